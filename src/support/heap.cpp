@@ -1,0 +1,31 @@
+#include "support/heap.h"
+
+#include <atomic>
+#include <cstdlib>
+
+namespace OXA {
+
+namespace {
+
+std::atomic<AllocationGate> g_gate{nullptr};
+
+} // namespace
+
+void SetAllocationGate(AllocationGate gate) noexcept { g_gate.store(gate, std::memory_order_relaxed); }
+
+bool AllocationAllowed() noexcept
+{
+    const AllocationGate gate = g_gate.load(std::memory_order_relaxed);
+    return !gate || gate();
+}
+
+void* AllocateBytes(size_t bytes) noexcept { return AllocationAllowed() ? std::malloc(bytes) : nullptr; }
+
+void* AllocateZeroedBytes(size_t bytes) noexcept
+{
+    return AllocationAllowed() ? std::calloc(1, bytes) : nullptr;
+}
+
+void FreeBytes(void* block) noexcept { std::free(block); }
+
+} // namespace OXA

@@ -1,0 +1,14 @@
+#!/usr/bin/env bash
+# Builds everything and passes all tests, in release and under the sanitizers.
+set -euo pipefail
+cd "$(dirname "$0")"
+tools/packages.sh
+
+jobs=$(nproc)
+cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=Release -DOXA_BENCHMARKS=ON
+cmake --build build/release -j "$jobs"
+cmake -S . -B build/sanitize -G Ninja -DCMAKE_BUILD_TYPE=Debug -DOXA_SANITIZE=ON
+cmake --build build/sanitize -j "$jobs"
+
+ctest --test-dir build/release -j "$jobs" --output-on-failure
+ctest --test-dir build/sanitize -j "$jobs" --output-on-failure

@@ -1,0 +1,34 @@
+// Makes the n-th allocation fail, so that tests can walk every failure point of an operation.
+#pragma once
+
+#include <cstdint>
+
+namespace OXA::TestTools {
+
+// While alive, lets `allowed` allocations pass and refuses the next one (only that one).
+class FailAllocation
+{
+public:
+    explicit FailAllocation(uint64_t allowed);
+    ~FailAllocation();
+    FailAllocation(const FailAllocation&) = delete;
+    FailAllocation& operator=(const FailAllocation&) = delete;
+
+    // Whether the run got as far as the refused allocation.
+    bool Happened() const;
+};
+
+// Runs `operation` again and again, each time with one later allocation refused, until a run
+// needs no more allocations than were allowed. Returns the number of failure points seen.
+template <class Operation>
+uint64_t ForEachAllocationFailure(Operation&& operation)
+{
+    for (uint64_t allowed = 0;; ++allowed) {
+        FailAllocation failure(allowed);
+        operation();
+        if (!failure.Happened())
+            return allowed;
+    }
+}
+
+} // namespace OXA::TestTools
