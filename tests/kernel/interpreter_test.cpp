@@ -1,0 +1,362 @@
+// The interpreter that judges every kernel is itself judged here, on instruction words put together
+// by hand and results worked out separately.
+#include "shared/kernel/targets.h"
+
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+namespace OXA::TestTools {
+namespace {
+
+using enum Type;
+
+constexpr Family kFamilies[] = {Family::A, Family::B, Family::C, Family::D};
+
+// Regions by execution size: rows of up to eight consecutive elements.
+constexpr uint32_t kRegions[] = {0, 0x45, 0x69, 0x8D, 0x8D, 0x8D};
+constexpr uint32_t kScalar = 0, kEveryOtherWord = 0xAE;
+
+struct Operand
+{
+    unsigned file = 1;
+    unsigned reg = 0;
+    Type type = F32;
+    unsigned byte = 0;
+    int region = -1;
+    uint32_t immediate = 0;
+    const char* swizzle = nullptr;
+    bool negate = false;
+    bool addressPerLane = false;
+    unsigned mask = 15;
+    unsigned stride = 1;
+};
+
+Operand R(unsigned reg, Type type = F32, unsigned byte = 0, int region = -1)
+{
+    return {1, reg, type, byte, region};
+}
+Operand A(unsigned reg, Type type = U32, int region = -1) { return {0, reg, type, 0, region}; }
+Operand I(uint32_t value, Type type = U32) { return {3, 0, type, 0, -1, value}; }
+Operand V(unsigned reg, const char* swizzle = "xyzw")
+{
+    Operand operand = R(reg);
+    operand.swizzle = swizzle;
+    return operand;
+}
+Operand Masked(unsigned reg, unsigned mask)
+{
+    Operand operand = R(reg);
+    operand.mask = mask;
+    return operand;
+}
+
+struct Options
+{
+    bool noMask = false;
+    unsigned nibble = 0;
+    unsigned flag = 0;
+    unsigned predicate = 0;
+    bool inverse = false;
+    unsigned function = 0;
+    bool accumulator = false;
+    bool saturate = false;
+    bool align16 = false;
+    std::optional<int> jump = {};
+    int update = 0;
+};
+
+class Code
+{
+public:
+    explicit Code(Family family) : family_(family) {}
+
+    Code& Op(unsigned opcode, unsigned size, std::optional<Operand> destination = {},
+             std::vector<Operand> sources = {}, const Options& o = {})
+    {
+        const bool isNew = IsNew(family_);
+        const unsigned sizeCode = std::countr_zero(size);
+        std::array<uint32_t, 4> w{};
+        w[0] = opcode | o.align16 << 8 | o.predicate << 16 | o.inverse << 20 | sizeCode << 21 |
+               o.function << 24 | o.accumulator << 28 | static_cast<uint32_t>(o.saturate) << 31;
+        w[0] |= isNew ? o.nibble << 11 : static_cast<unsigned>(o.noMask) << 9;
+        w[1] |= isNew ? o.flag | o.noMask << 2 : o.nibble << 15;
+        w[2] |= isNew ? 0 : o.flag << 25;
+        if (destination) {
+            const unsigned type = static_cast<unsigned>(destination->type);
+            w[1] |= destination->file << (isNew ? 3 : 0) | type << (isNew ? 5 : 2) | destination->reg << 21 |
+                    destination->stride << 29;
+            w[1] |= (o.align16 ? destination->mask : destination->byte) << 16;
+        }
+        for (unsigned i = 0; i < sources.size(); ++i)
+            PlaceSource(w, i, sources[i], sizeCode);
+        if (o.jump && isNew) {
+            w[1] |= 3 << 9;
+            w[2] = o.update;
+            w[3] = *o.jump;
+        } else if (o.jump) {
+            w[3] = (*o.jump / 8 & 0xFFFF) | (o.update / 8 & 0xFFFF) << 16;
+        }
+        const auto* bytes = reinterpret_cast<const uint8_t*>(w.data());
+        bytes_.insert(bytes_.end(), bytes, bytes + 16);
+        return *this;
+    }
+
+    NativeThread Run(const std::map<unsigned, std::vector<uint32_t>>& registers, MessageTarget target = {},
+                     uint32_t channels = 0xFF)
+    {
+        Op(49, 8, A(0), {R(127, U32), I(0x82000010)}, {.function = 7});
+        NativeThread thread(bytes_, family_, Serve({target ? target : ThreadEnd, ThreadEnd}), channels);
+        thread.SetRegister(127, std::vector<uint32_t>(8));
+        for (const auto& [reg, dwords] : registers)
+            thread.SetRegister(reg, dwords);
+        thread.Run();
+        return thread;
+    }
+
+private:
+    void PlaceSource(std::array<uint32_t, 4>& w, unsigned i, const Operand& source, unsigned sizeCode) const
+    {
+        constexpr unsigned kFileShift[] = {9, 25, 5, 10}, kTypeShift[] = {11, 27, 7, 12};
+        const unsigned row = IsNew(family_) ? i : 2 + i;
+        w[IsNew(family_) ? 1 + i : 1] |= source.file << kFileShift[row] | static_cast<unsigned>(source.type)
+                                                                              << kTypeShift[row];
+        if (source.file == 3) {
+            w[3] = source.immediate;
+            return;
+        }
+        uint32_t word = source.reg << 5 | source.negate << 14;
+        if (source.swizzle) {
+            uint32_t selects[4];
+            for (int c = 0; c < 4; ++c)
+                selects[c] = std::string("xyzw").find(source.swizzle[c]);
+            word |= selects[0] | selects[1] << 2 | selects[2] << 16 | selects[3] << 18 | 3 << 21;
+        } else if (source.addressPerLane) {
+            word |= 1 << 15 | 15 << 21;
+        } else {
+            word |= source.byte | (source.region < 0 ? kRegions[sizeCode] : source.region) << 16;
+        }
+        w[2 + i] |= word;
+    }
+
+    Family family_;
+    std::vector<uint8_t> bytes_;
+};
+
+uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
+
+std::vector<uint32_t> Dwords(std::vector<float> values)
+{
+    std::vector<uint32_t> dwords;
+    for (float value : values)
+        dwords.push_back(Bits(value));
+    return dwords;
+}
+
+TEST(Interpreter, SingleOperationsWithAwkwardValues)
+{
+    struct Case
+    {
+        unsigned opcode, function;
+        Type type;
+        std::vector<std::pair<Type, uint32_t>> sources;
+        uint32_t expected;
+    };
+    const auto f = [](float value) { return std::pair{F32, Bits(value)}; };
+    const auto s = [](int32_t value) { return std::pair{S32, static_cast<uint32_t>(value)}; };
+    const auto u = [](uint32_t value) { return std::pair{U32, value}; };
+    const Case cases[] = {
+        {1, 0, S32, {f(-1.5f)}, ~0u},
+        {1, 0, S32, {f(3e9f)}, 0x7FFFFFFF},
+        {1, 0, U32, {f(-5)}, 0},
+        {70, 0, F32, {f(2.5f)}, Bits(2)},
+        {69, 0, F32, {f(-0.5f)}, Bits(-1)},
+        {67, 0, F32, {f(-0.25f)}, Bits(0.75f)},
+        {64, 0, F32, {f(1e-39f), f(0)}, 0},
+        {64, 0, F32, {f(16777216), f(1)}, Bits(16777216)},
+        {64, 0, F32, {f(16777216), f(3)}, Bits(16777220)},
+        {2, 4, F32, {f(NAN), f(2)}, Bits(2)},
+        {2, 5, F32, {f(0.0f), f(-0.0f)}, 0x80000000},
+        {2, 4, S32, {s(-7), s(3)}, 3},
+        {12, 0, U32, {u(0x80000000), u(31)}, ~0u},
+        {8, 0, U32, {u(0x80000000), u(33)}, 0x40000000},
+        {56, 1, F32, {f(-0.0f), f(0)}, Bits(-INFINITY)},
+        {56, 12, S32, {s(-7), s(2)}, static_cast<uint32_t>(-3)},
+        {56, 13, S32, {s(-7), s(2)}, ~0u},
+        {56, 12, U32, {u(7), u(0)}, ~0u},
+        {75, 0, U32, {u(0x8000)}, 16},
+        {75, 0, U32, {s(-0x10000)}, 16},
+        {76, 0, U32, {u(0x8000)}, 15},
+        {75, 0, U32, {u(0)}, ~0u},
+        {74, 0, U32, {u(0)}, 32},
+        {23, 0, U32, {u(1)}, 0x80000000},
+        {25, 0, U32, {u(8), u(4)}, 0xFF0},
+        {19, 0, U32, {f(1)}, 0x3C00},
+    };
+    for (Family family : kFamilies)
+        for (const Case& c : cases) {
+            SCOPED_TRACE(testing::Message() << "opcode " << c.opcode << " function " << c.function);
+            std::vector<Operand> operands;
+            std::map<unsigned, std::vector<uint32_t>> registers;
+            for (unsigned i = 0; i < c.sources.size(); ++i) {
+                operands.push_back(R(2 + i, c.sources[i].first));
+                registers[2 + i].assign(8, c.sources[i].second);
+            }
+            NativeThread thread = Code(family)
+                                      .Op(c.opcode, 8, R(10, c.type), operands, {.function = c.function})
+                                      .Run(registers);
+            EXPECT_EQ(thread.Register(10)[5], c.expected);
+        }
+}
+
+TEST(Interpreter, ChannelsOfALoopGoTheirOwnWays)
+{
+    const std::vector<uint32_t> start = {0, 1, 2, 3, 7, 12, 40, 5}, limits = {9, 9, 12, 3, 7, 30, 41, 0};
+    for (Family family : kFamilies) {
+        const unsigned i = 2, total = 3, limit = 4;
+        Code code(family);
+        code.Op(64, 8, R(i, S32), {R(i, S32), I(1, S32)})                            // 0 loop: ++i
+            .Op(16, 8, A(0, F32), {R(i, S32), R(limit, S32)}, {.function = 3})       // 1
+            .Op(40, 8, {}, {}, {.predicate = 1, .jump = 16 * 12, .update = 16 * 12}) // 2 leave when i > limit
+            .Op(5, 8, R(5, U32), {R(i, U32), I(3)})                                  // 3
+            .Op(16, 8, A(0, F32), {R(5, U32), I(0)}, {.flag = 1, .function = 1})     // 4
+            .Op(34, 8, {}, {},
+                {.flag = 1, .predicate = 1, .jump = 16 * 2, .update = 16 * 2})   // 5 if i % 4 == 0
+            .Op(41, 8, {}, {}, {.jump = 16, .update = 16 * 8})                   // 6 continue
+            .Op(37, 8, {}, {}, {.jump = 16 * 7})                                 // 7
+            .Op(16, 8, A(0, F32), {R(5, U32), I(1)}, {.flag = 2, .function = 1}) // 8
+            .Op(34, 8, {}, {},
+                {.flag = 2, .predicate = 1, .jump = 16 * 3, .update = 16 * 4}) // 9 if i % 4 == 1
+            .Op(64, 8, R(total, S32), {R(total, S32), I(100, S32)})            // 10
+            .Op(36, 8, {}, {}, {.jump = 16 * 2, .update = 16 * 2})             // 11
+            .Op(64, 8, R(total, S32), {R(total, S32), R(i, S32)})              // 12
+            .Op(37, 8, {}, {}, {.jump = 16})                                   // 13
+            .Op(39, 8, {}, {}, {.jump = -16 * 14});                            // 14
+        NativeThread thread =
+            code.Run({{2, start}, {3, std::vector<uint32_t>(8)}, {4, limits}}, {}, 0b11110111);
+        for (unsigned lane = 0; lane < 8; ++lane) {
+            uint32_t expected = 0;
+            for (int value = static_cast<int>(start[lane]) + 1;
+                 lane != 3 && value <= static_cast<int>(limits[lane]); ++value)
+                expected += value % 4 == 0 ? 0 : value % 4 == 1 ? 100 : value;
+            EXPECT_EQ(thread.Register(3)[lane], expected) << "lane " << lane;
+        }
+        EXPECT_TRUE(thread.notes.empty()) << thread.notes[0];
+    }
+}
+
+TEST(Interpreter, WideProductsGoThroughTheAccumulator)
+{
+    const std::vector<uint32_t> a = {0, 1, ~0u, 0x7FFFFFFF, 0x80000000, 123456789, 0u - 987654321, 65536};
+    const std::vector<uint32_t> b = {5, ~0u, ~0u, 0x7FFFFFFF, 0x80000000, 0u - 1000003, 77777777, 65537};
+    for (Family family : kFamilies)
+        for (Type type : {S32, U32}) {
+            const Operand low = IsNew(family) ? R(11, U16, 0, kEveryOtherWord) : R(11, type);
+            NativeThread thread =
+                Code(family)
+                    .Op(65, 8, A(0x20, type), {R(10, type), low})
+                    .Op(73, 8, R(12, type), {R(10, type), R(11, type)}, {.accumulator = true})
+                    .Op(1, 8, R(13, type), {A(0x20, type)})
+                    .Run({{10, a}, {11, b}});
+            for (unsigned lane = 0; lane < 8; ++lane) {
+                const uint64_t product = type == U32
+                                             ? uint64_t{a[lane]} * b[lane]
+                                             : static_cast<uint64_t>(int64_t{static_cast<int32_t>(a[lane])} *
+                                                                     static_cast<int32_t>(b[lane]));
+                EXPECT_EQ(thread.Register(12)[lane], product >> 32);
+                EXPECT_EQ(thread.Register(13)[lane], static_cast<uint32_t>(product));
+            }
+        }
+}
+
+TEST(Interpreter, SwizzlesMasksAndReplicatedPredicatesOfBothVertices)
+{
+    const std::vector<float> a = {1, 2, 3, 4, -1, 0.5f, 8, 2}, b = {2, 0, -1, 0.5f, 4, 4, 0.25f, 1};
+    for (Family family : kFamilies) {
+        Operand reversed = V(2, "wzyx");
+        reversed.negate = true;
+        Operand null = A(0, F32);
+        NativeThread thread =
+            Code(family)
+                .Op(84, 8, Masked(10, 2), {V(2), V(3)}, {.align16 = true})
+                .Op(85, 8, Masked(10, 4), {reversed, V(3)}, {.align16 = true})
+                .Op(16, 8, null, {V(2), V(3)}, {.flag = 1, .function = 3, .align16 = true})
+                .Op(1, 8, Masked(10, 9), {V(3, "yyyy")}, {.flag = 1, .predicate = 5, .align16 = true})
+                .Op(64, 8, R(11), {V(2), I(0x48403000, S8)}, {.align16 = true}) // + (0, 1, 2, 3)
+                .Run({{2, Dwords(a)}, {3, Dwords(b)}, {10, Dwords(std::vector<float>(8, 9))}});
+        for (unsigned vertex : {0, 4}) {
+            const float *x = &a[vertex], *y = &b[vertex];
+            const float moved = x[3] > y[3] ? y[1] : 9;
+            const float expected[] = {moved, x[0] * y[0] + x[1] * y[1] + x[2] * y[2] + x[3] * y[3],
+                                      -(x[3] * y[0] + x[2] * y[1] + x[1] * y[2]) + y[3], moved};
+            for (unsigned c = 0; c < 4; ++c) {
+                EXPECT_EQ(thread.Floats(10)[vertex + c], expected[c]);
+                EXPECT_EQ(thread.Floats(11)[vertex + c], x[c] + static_cast<float>(c));
+            }
+        }
+    }
+}
+
+TEST(Interpreter, IndexedRegistersAndBufferMessages)
+{
+    const std::vector<uint32_t> offsets = {0, 4, 36, 64, 28, 100, 8, 32};
+    std::vector<uint32_t> table(32);
+    for (unsigned i = 0; i < 32; ++i)
+        table[i] = 1000 + i;
+    for (Family family : kFamilies) {
+        Buffers buffers;
+        std::vector<uint8_t>& memory = buffers.surfaces[3];
+        for (uint32_t i = 0; i < 64; ++i)
+            for (unsigned byte = 0; byte < 4; ++byte)
+                memory.push_back(byte ? 0 : i);
+        const bool isA = family == Family::A;
+        const uint32_t read = isA ? 5 : 1, write = isA ? 13 : 9, eight = 2 << 12;
+        const Options send{.function = isA ? 10u : 12u};
+        Operand indexed = R(0, U32);
+        indexed.addressPerLane = true;
+        NativeThread thread =
+            Code(family)
+                .Op(64, 8, A(0x10, U16), {R(5, U16, 0, kEveryOtherWord), I(20 * 32 * 0x10001, U16)},
+                    {.noMask = true})
+                .Op(1, 8, R(6, U32), {indexed})
+                .Op(49, 8, R(30, U32), {R(5, U32), I(3 | read << 14 | eight | 0xC << 8 | 1 << 25 | 2 << 20)},
+                    send)
+                .Op(64, 8, R(40, U32), {R(5, U32), I(100)})
+                .Op(64, 8, R(41, U32), {R(30, U32), R(31, U32)})
+                .Op(49, 8, A(0), {R(40, U32), I(3 | write << 14 | eight | 0xE << 8 | 2 << 25)}, send)
+                .Run({{5, offsets}, {20, table}, {6, std::vector<uint32_t>(8, 7)}}, buffers.Target(), 0x7F);
+        std::vector<uint8_t> expected(256);
+        for (unsigned i = 0; i < 64; ++i)
+            expected[4 * i] = i;
+        for (unsigned lane = 0; lane < 7; ++lane) {
+            EXPECT_EQ(thread.Register(6)[lane], table[offsets[lane] / 4]);
+            expected[100 + offsets[lane]] = offsets[lane] / 2 + 1;
+        }
+        EXPECT_EQ(thread.Register(6)[7], 7u);
+        EXPECT_EQ(memory, expected);
+    }
+}
+
+TEST(Interpreter, RefusesWhatHasNoMeaning)
+{
+    const auto refused = [](Code code) {
+        try {
+            code.Run({{2, std::vector<uint32_t>(8)}, {3, std::vector<uint32_t>(8)}});
+            return std::string();
+        } catch (const std::runtime_error& error) {
+            return std::string(error.what());
+        }
+    };
+    EXPECT_NE(refused(Code(Family::A).Op(66, 8, R(1), {R(2), R(3)})), "");
+    EXPECT_NE(refused(Code(Family::A).Op(2, 8, R(1), {R(2), R(3)})), "") << "select without predicate";
+    EXPECT_NE(refused(Code(Family::A).Op(46, 8)), "") << "goto does not exist there";
+    EXPECT_NE(refused(Code(Family::A).Op(1, 16, R(127), {R(2)}, {.noMask = true})), "")
+        << "beyond the registers";
+    EXPECT_NE(refused(Code(Family::A).Op(49, 8, A(0), {R(2), I(0x02000000)}, {.function = 3})), "")
+        << "nobody answers";
+}
+
+} // namespace
+} // namespace OXA::TestTools

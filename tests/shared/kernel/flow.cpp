@@ -1,0 +1,197 @@
+// Flow control: every channel waits at a code offset and is enabled again when execution gets there.
+#include "shared/kernel/thread.h"
+
+#include <cstring>
+
+namespace OXA::TestTools {
+
+void NativeThread::Wait(uint32_t channels, int64_t offset)
+{
+    if (!channels)
+        return;
+    waiting_[offset] |= channels;
+    mask_ &= ~channels;
+}
+
+// To the next instruction, or along the jump target when no channel is enabled there.
+void NativeThread::GoOn(const Instruction& instruction, int64_t jumpTarget)
+{
+    const int64_t following = instruction.Next();
+    pointer_ = mask_ || waiting_.count(following) ? following : jumpTarget;
+}
+
+void NativeThread::Expect(int64_t offset, unsigned opcode)
+{
+    const unsigned found = At(offset).opcode;
+    if (found != opcode)
+        throw ExecutionError("the second target names opcode " + std::to_string(found) + " at " +
+                             std::to_string(offset));
+}
+
+namespace {
+
+int64_t JumpTarget(const Instruction& instruction)
+{
+    return instruction.offset + instruction.JumpBytes(instruction.jumpTarget.value());
+}
+
+int64_t UpdateTarget(const Instruction& instruction)
+{
+    return instruction.offset + instruction.JumpBytes(instruction.updateTarget.value());
+}
+
+} // namespace
+
+bool NativeThread::Flow(const Instruction& instruction)
+{
+    switch (instruction.opcode) {
+    case 32:
+        Jump(instruction);
+        return true;
+    case 33:
+        JumpByRegister(instruction);
+        return true;
+    case 34:
+        If(instruction);
+        return true;
+    case 35:
+        if (instruction.jumpTarget)
+            Leave(instruction, false);
+        else
+            JumpByRegister(instruction);
+        return true;
+    case 36:
+        Wait(ActiveChannels(instruction) & mask_, JumpTarget(instruction));
+        GoOn(instruction, JumpTarget(instruction));
+        return true;
+    case 37:
+    case 47:
+        GoOn(instruction, JumpTarget(instruction));
+        return true;
+    case 39:
+        LoopEnd(instruction);
+        return true;
+    case 40:
+        Expect(UpdateTarget(instruction), 39);
+        Leave(instruction, true);
+        return true;
+    case 46:
+        if (instruction.accumulatorWrite)
+            throw ExecutionError("goto with branch control");
+        [[fallthrough]];
+    case 41:
+    case 42:
+        Leave(instruction, false);
+        return true;
+    case 44:
+        Call(instruction);
+        return true;
+    case 45:
+        Return(instruction);
+        return true;
+    case 48:
+        pointer_ = instruction.Next(); // the notification is taken as given
+        return true;
+    default:
+        return false;
+    }
+}
+
+void NativeThread::If(const Instruction& instruction)
+{
+    const int64_t jump = JumpTarget(instruction);
+    Expect(UpdateTarget(instruction), 37);
+    const uint32_t covered = ActiveChannels(instruction) & mask_;
+    const uint32_t entering = covered & PassedChannels(instruction);
+    // Channels outside the execution size follow the others: an `if` of one channel decides for all.
+    Wait(entering ? covered & ~entering : mask_, jump);
+    GoOn(instruction, jump);
+}
+
+void NativeThread::LoopEnd(const Instruction& instruction)
+{
+    const uint32_t again = ActiveChannels(instruction) & mask_ & PassedChannels(instruction);
+    if (!again) {
+        pointer_ = instruction.Next();
+        return;
+    }
+    Wait(mask_ & ~again, instruction.Next());
+    pointer_ = JumpTarget(instruction);
+}
+
+// A loop exit names the loop's end, and its channels resume behind it.
+void NativeThread::Leave(const Instruction& instruction, bool behindTarget)
+{
+    const int64_t update = UpdateTarget(instruction);
+    Wait(ActiveChannels(instruction) & mask_ & PassedChannels(instruction),
+         behindTarget ? At(update).Next() : update);
+    GoOn(instruction, JumpTarget(instruction));
+}
+
+void NativeThread::Jump(const Instruction& instruction)
+{
+    const Source& source = instruction.sources[1];
+    if (source.file != File::Immediate)
+        throw ExecutionError("jump by a register");
+    const bool taken =
+        (instruction.noMask || mask_) && (PassedChannels(instruction) >> instruction.firstChannel & 1);
+    pointer_ =
+        instruction.Next() +
+        (taken ? instruction.JumpBytes(static_cast<int32_t>(static_cast<uint32_t>(source.immediate))) : 0);
+}
+
+void NativeThread::JumpByRegister(const Instruction& instruction)
+{
+    const Source& source = instruction.sources[0];
+    if (instruction.predicate || source.file != File::General)
+        throw ExecutionError("a jump by register takes an unpredicated distance in a general register");
+    const uint32_t raw = Load({File::General, source.reg, static_cast<int>(source.byte)}, 4, instruction);
+    if (family_ != Family::A)
+        pointer_ = instruction.offset + static_cast<int32_t>(raw);
+    else if (instruction.opcode == 35)
+        pointer_ = instruction.offset + static_cast<int16_t>(raw) * 8;
+    else
+        pointer_ = instruction.offset + int64_t{static_cast<int32_t>(raw)} * 8;
+}
+
+void NativeThread::Call(const Instruction& instruction)
+{
+    if (instruction.predicate)
+        throw ExecutionError("predicated call");
+    const Destination& destination = *instruction.destination;
+    if (destination.file == File::Architecture && (destination.reg & 0xF0) == kInstructionPointer) {
+        pointer_ = JumpTarget(instruction); // only a jump
+        return;
+    }
+    Place place{destination.file, destination.reg, static_cast<int>(destination.byte)};
+    if (destination.indirect)
+        place = {destination.file, 0, Address(destination.addressElement, destination.addressOffset)};
+    StoreBits(place, 4, instruction.Next(), instruction);
+    place.byte += 4;
+    StoreBits(place, 4, mask_, instruction);
+    calls_.emplace_back(instruction.Next(), mask_);
+    pointer_ = JumpTarget(instruction);
+}
+
+void NativeThread::Return(const Instruction& instruction)
+{
+    const Source& source = instruction.sources[0];
+    Place place{source.file, source.reg, static_cast<int>(source.byte)};
+    if (source.indirect)
+        place = {source.file, 0, Address(source.addressElement, source.addressOffset)};
+    const uint32_t target = Load(place, 4, instruction);
+    if (calls_.empty() || calls_.back().first != target)
+        throw ExecutionError("return to " + std::to_string(target) +
+                             ", which is not where the last call came from");
+    if (instruction.predicate)
+        throw ExecutionError("predicated return");
+    Wait(mask_, target);
+    if (waiting_[target] != calls_.back().second) {
+        pointer_ = instruction.Next();
+        return;
+    }
+    calls_.pop_back();
+    pointer_ = target;
+}
+
+} // namespace OXA::TestTools

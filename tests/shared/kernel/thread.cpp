@@ -1,0 +1,276 @@
+#include "shared/kernel/thread.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+namespace OXA::TestTools {
+
+namespace {
+
+[[noreturn]] void Undefined(const std::string& what) { throw ExecutionError(what); }
+
+} // namespace
+
+uint32_t Message::Dword(unsigned reg, unsigned index) const
+{
+    uint32_t value;
+    std::memcpy(&value, payload.at(reg).data() + 4 * index, sizeof value);
+    return value;
+}
+
+float Message::Float(unsigned reg, unsigned index) const { return std::bit_cast<float>(Dword(reg, index)); }
+
+NativeThread::NativeThread(std::span<const uint8_t> code, Family family, MessageTarget target,
+                           uint32_t channels)
+    : halfSpacing(family == Family::C ? 4 : 2), code_(code.begin(), code.end()), family_(family),
+      target_(std::move(target)), mask_(channels)
+{
+    for (unsigned reg : {kStateRegister, kControlRegister, kNotifyRegister, kTimeRegister})
+        architecture_[reg] = {};
+}
+
+void NativeThread::SetRegister(unsigned reg, std::span<const uint32_t> dwords)
+{
+    if (32 * reg + dwords.size_bytes() > registers_.size())
+        Undefined("register " + std::to_string(reg) + " lies outside the register file");
+    std::memcpy(registers_.data() + 32 * reg, dwords.data(), dwords.size_bytes());
+    std::fill_n(defined_.begin() + 32 * reg, dwords.size_bytes(), true);
+}
+
+void NativeThread::SetFloats(unsigned reg, std::span<const float> values)
+{
+    std::vector<uint32_t> dwords;
+    for (float value : values)
+        dwords.push_back(std::bit_cast<uint32_t>(value));
+    SetRegister(reg, dwords);
+}
+
+void NativeThread::SetRegister(unsigned reg, std::initializer_list<float> values)
+{
+    SetFloats(reg, std::span(values.begin(), values.size()));
+}
+
+std::array<uint32_t, 8> NativeThread::Register(unsigned reg) const
+{
+    std::array<uint32_t, 8> dwords;
+    std::memcpy(dwords.data(), registers_.data() + 32 * reg, 32);
+    return dwords;
+}
+
+std::array<float, 8> NativeThread::Floats(unsigned reg) const
+{
+    return std::bit_cast<std::array<float, 8>>(Register(reg));
+}
+
+uint32_t NativeThread::Flag(unsigned reg) const
+{
+    uint32_t value;
+    std::memcpy(&value, flags_.data() + 4 * reg, 4);
+    return value;
+}
+
+void NativeThread::SetFlag(unsigned reg, uint32_t value) { std::memcpy(flags_.data() + 4 * reg, &value, 4); }
+
+uint32_t NativeThread::Architecture(unsigned reg, unsigned dword)
+{
+    const Store store = ArchitectureStore(reg, Instruction{});
+    uint32_t value;
+    std::memcpy(&value, store.bytes + store.base + 4 * dword, 4);
+    return value;
+}
+
+void NativeThread::Run()
+{
+    while (!ended_)
+        Step();
+}
+
+void NativeThread::RunTo(uint32_t offset)
+{
+    while (!ended_ && pointer_ < offset)
+        Step();
+    if (!ended_)
+        if (const auto waiting = waiting_.find(pointer_); waiting != waiting_.end()) {
+            mask_ |= waiting->second;
+            waiting_.erase(waiting);
+        }
+}
+
+const Instruction& NativeThread::At(int64_t offset)
+{
+    const auto found = decoded_.find(offset);
+    if (found != decoded_.end())
+        return found->second;
+    if (offset < 0 || offset >= static_cast<int64_t>(code_.size()))
+        Undefined("execution left the code at " + std::to_string(offset));
+    return decoded_.emplace(offset, Decode(code_, static_cast<uint32_t>(offset), family_)).first->second;
+}
+
+void NativeThread::Note(const Instruction& instruction, const std::string& text)
+{
+    const std::string line = std::to_string(instruction.offset) + ": " + text;
+    if (std::find(notes.begin(), notes.end(), line) == notes.end())
+        notes.push_back(line);
+}
+
+void NativeThread::Step()
+{
+    if (++steps_ > stepLimit)
+        Undefined("step limit reached at " + std::to_string(pointer_));
+    const Instruction& instruction = At(pointer_);
+    if (const auto waiting = waiting_.find(pointer_); waiting != waiting_.end()) {
+        CheckJoin(instruction);
+        mask_ |= waiting->second;
+        waiting_.erase(waiting);
+    }
+    if (trace)
+        trace(*this, instruction);
+    try {
+        Execute(instruction);
+    } catch (const ExecutionError& error) {
+        Undefined("at " + std::to_string(instruction.offset) + ": " + error.what() + " [" +
+                  Text(instruction) + "]");
+    }
+}
+
+void NativeThread::Execute(const Instruction& instruction)
+{
+    if (Flow(instruction))
+        return;
+    std::optional<int64_t> target;
+    if (instruction.IsSend())
+        Send(instruction);
+    else if (instruction.opcode != 126)
+        target = Compute(instruction);
+    pointer_ = target.value_or(instruction.Next());
+}
+
+// Channels may only come back where flow control stands or has just stood.
+void NativeThread::CheckJoin(const Instruction& instruction)
+{
+    const auto isFlow = [](unsigned opcode) { return opcode >= 32 && opcode <= 48; };
+    if (instruction.opcode == 37 || instruction.opcode == 39 || instruction.opcode == 42 ||
+        instruction.opcode == 47 || !instruction.offset)
+        return;
+    for (uint32_t back : {16u, 8u}) {
+        if (back > instruction.offset)
+            continue;
+        try {
+            const Instruction before = Decode(code_, instruction.offset - back, family_);
+            if (before.size == back &&
+                (isFlow(before.opcode) ||
+                 (before.opcode == 64 && before.destination->file == File::Architecture)))
+                return;
+        } catch (const DecodeError&) {
+        }
+    }
+    Note(instruction, std::string("channels rejoin at a plain ") + instruction.name);
+}
+
+uint32_t NativeThread::PassedChannels(const Instruction& instruction) const
+{
+    const uint32_t everything =
+        static_cast<uint32_t>(((uint64_t{1} << instruction.executionSize) - 1) << instruction.firstChannel);
+    const unsigned mode = instruction.predicate;
+    if (!mode)
+        return everything;
+    const uint32_t value = Flag(instruction.flag >> 1) >> 16 * (instruction.flag & 1);
+    if ((instruction.flag & 1) && instruction.firstChannel + instruction.executionSize > 16)
+        Undefined("predicate beyond the end of its flag register");
+    const bool align1 = instruction.form == Instruction::Form::Align1;
+    uint32_t passed = 0;
+    const auto byGroup = [&](unsigned group, auto&& holds) {
+        const uint32_t ones = static_cast<uint32_t>((uint64_t{1} << group) - 1);
+        for (unsigned base = 0; base < 32; base += group)
+            if (holds(value >> base & ones, ones))
+                passed |= ones << base;
+    };
+    if (mode == 1)
+        passed = value;
+    else if (align1 && mode >= 8 && mode <= 13)
+        byGroup(8u << (mode - 8) / 2,
+                [&](uint32_t part, uint32_t ones) { return mode & 1 ? part == ones : part != 0; });
+    else if (!align1 && mode >= 2 && mode <= 5)
+        byGroup(4, [&](uint32_t part, uint32_t) { return part >> (mode - 2) & 1; });
+    else if (!align1 && mode == 6)
+        byGroup(4, [](uint32_t part, uint32_t) { return part != 0; });
+    else
+        Undefined("predicate control " + std::to_string(mode) + " in this form");
+    return (instruction.predicateInverse ? ~passed : passed) & everything;
+}
+
+uint32_t NativeThread::ActiveChannels(const Instruction& instruction) const
+{
+    const uint32_t channels =
+        static_cast<uint32_t>(((uint64_t{1} << instruction.executionSize) - 1) << instruction.firstChannel);
+    return instruction.noMask ? channels : channels & mask_;
+}
+
+void NativeThread::Send(const Instruction& instruction)
+{
+    const uint32_t active = ActiveChannels(instruction) & PassedChannels(instruction);
+    const auto fromAddress = [&](unsigned byte) {
+        uint32_t value;
+        std::memcpy(&value, address_.data() + byte, 4);
+        return value;
+    };
+    const bool split = instruction.form == Instruction::Form::SplitSend;
+    if (!instruction.descriptor && !split &&
+        (instruction.sources[1].file != File::Architecture ||
+         (instruction.sources[1].reg & 0xF0) != kAddressRegister))
+        Undefined("the descriptor of a send comes from the address register only");
+    const uint32_t descriptor = instruction.descriptor ? *instruction.descriptor
+                                                       : fromAddress(split ? 0 : instruction.sources[1].byte);
+    const Source& first = instruction.sources[0];
+    if (first.file != File::General || first.indirect || first.byte)
+        Undefined("payload of a send is not a whole general register");
+    const unsigned length = descriptor >> 25 & 15;
+    if (!length)
+        Undefined("send without payload");
+    std::vector<unsigned> numbers;
+    for (unsigned i = 0; i < length; ++i)
+        numbers.push_back(first.reg + i);
+    for (unsigned i = 0; i < instruction.extendedLength; ++i)
+        numbers.push_back(instruction.sources[1].reg + i);
+    Message message{instruction.function,
+                    descriptor,
+                    instruction.extendedDescriptor ? *instruction.extendedDescriptor : fromAddress(0),
+                    {},
+                    active >> instruction.firstChannel,
+                    instruction.executionSize,
+                    instruction.firstChannel,
+                    family_,
+                    instruction.endOfThread || descriptor >> 31,
+                    instruction.offset};
+    for (unsigned number : numbers) {
+        if (number > 127)
+            Undefined("payload outside the general registers");
+        const auto begin = defined_.begin() + 32 * number;
+        if (std::none_of(begin, begin + 32, [](bool defined) { return defined; }))
+            Note(instruction, "sends r" + std::to_string(number) + ", which nothing has written");
+        std::copy_n(registers_.begin() + 32 * number, 32, message.payload.emplace_back().begin());
+    }
+    const std::optional<Response> response = target_ ? target_(message) : std::nullopt;
+    if (!response)
+        Undefined("nobody serves message target " + std::to_string(message.target));
+    if (response->size() != message.ResponseLength())
+        Undefined("target " + std::to_string(message.target) + " answered " +
+                  std::to_string(response->size()) + " registers, the descriptor expects " +
+                  std::to_string(message.ResponseLength()));
+    if (!response->empty() &&
+        (instruction.destination->file != File::General || instruction.destination->indirect))
+        Undefined("response of a send does not go to general registers");
+    int byte = 0;
+    for (const ResponseRegister& reg : *response)
+        for (unsigned i = 0; i < 32; ++i, ++byte)
+            if (reg.written >> i & 1)
+                StoreBits({File::General, instruction.destination->reg, byte}, 1, reg.bytes[i], instruction);
+    if (message.endOfThread) {
+        ended_ = true;
+        if (!waiting_.empty())
+            Note(instruction, "the thread ends while channels wait");
+    }
+}
+
+} // namespace OXA::TestTools
