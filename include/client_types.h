@@ -1,0 +1,153 @@
+// What every client driver hands over when it creates a compiler: which GPU it drives, how its
+// binding tables are laid out, and the levels it chooses per compile.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace OXA {
+
+enum class RenderCoreFamily : uint32_t
+{
+    FamA = 9,
+    FamB = 10,
+    FamC = 11,
+    FamD = 12,
+    Next = 0x7ffffffe, // known by name only: compilers can be created for it, kernels cannot
+};
+
+enum class ProductFamily : uint32_t
+{
+    Product13 = 13,
+    KRT = 14,
+    Product15 = 15,
+    NEB = 16,
+    TUL = 17,
+    OSK = 18,
+    Product19 = 19,
+    Product20 = 20, // some instruction forms depend on it, but no compiler can be created for it
+    LIM = 21,
+    Next = 0x7ffffffe,
+};
+
+// The platform descriptor. Clients may pass any value, so readers must expect codes without a name.
+struct PLATFORM_STR
+{
+    ProductFamily product;
+    uint32_t carried[2];
+    RenderCoreFamily renderCore;
+    uint32_t platformValue; // two of its bits switch on workarounds of single products
+    uint16_t revision;
+    uint16_t secondRevision;
+    uint32_t carriedLast;
+};
+static_assert(sizeof(PLATFORM_STR) == 28);
+static_assert(offsetof(PLATFORM_STR, renderCore) == 12);
+static_assert(offsetof(PLATFORM_STR, revision) == 20);
+
+enum class COMPILER_CLIENT_TYPE : uint32_t
+{
+    Direct3D9 = 0,
+    Direct3D10 = 1, // and 11
+    Direct3D12 = 2,
+    OpenGL = 3,
+    OpenCL = 4,
+};
+
+enum class SHADER_TYPE : uint32_t
+{
+    Vertex = 0,
+    Geometry = 1,
+    Pixel = 2,
+    Hull = 3,
+    Domain = 4,
+    Compute = 5,
+};
+constexpr uint32_t kShaderTypeCount = 6;
+
+enum class OPTIMIZER_LEVEL : uint32_t
+{
+    None = 0, // pixel shaders then get their SIMD8 kernel only
+    Default = 1,
+    Full = 2,
+};
+
+// Which kernels a pixel compile tries.
+enum class SIMD_LEVEL : uint32_t
+{
+    All = 0,
+    Simd8Only = 1,
+    NoSimd8 = 2,
+};
+
+// A bit set: the two parts that a system routine may consist of.
+enum class SYSTEM_THREAD_MODE_ENUM : uint32_t
+{
+    SaveAndRestore = 1, // generated: saves the thread's registers around the exception
+    PrebuiltKernel = 2, // the platform's kernel from the library's resources
+};
+
+// What the client's adapter reports. The client's record may be longer; nothing behind the last
+// field here is read, and nothing at all after the compiler has been created.
+struct _SOxaAdapterInfo
+{
+    uint32_t features;
+    // Counts that replace the product's own; zero keeps those.
+    uint32_t executionUnits;
+    uint32_t threads;
+    uint32_t useGroups; // FamD takes the group count only when this is set
+    uint32_t groups;
+    uint32_t carried[8];
+    uint32_t workaroundOverrides;
+};
+static_assert(offsetof(_SOxaAdapterInfo, workaroundOverrides) == 52);
+
+// Where one stage's resources lie in its binding table. Ranges name their first and last index.
+struct SStageBindingLayout
+{
+    uint32_t systemRoutine;
+    uint32_t firstConstantBuffer;
+    uint32_t lastConstantBuffer;
+    uint32_t carried3;
+    uint32_t firstSecondaryConstantBuffer;
+    uint32_t lastSecondaryConstantBuffer;
+    uint32_t firstUAV;
+    uint32_t lastUAV;
+    uint32_t firstSecondaryUAV;
+    uint32_t lastSecondaryUAV;
+    uint32_t baseA; // two bases of the driver's own surfaces, the profiling surface among them
+    uint32_t baseB;
+    uint32_t threadGroupMemory;
+    uint32_t firstRenderTarget;
+    uint32_t lastRenderTarget;
+    uint32_t firstResource;
+    uint32_t lastResource;
+    uint32_t defaultIndex; // the null surface
+    uint32_t renderTargetBaseOpenGL;
+    uint32_t registerKind21Memory; // memory behind IL registers of kind 21
+    uint32_t carried20;
+    uint32_t openCLSurface; // must be within the hardware's binding table
+    uint32_t constantBufferCount;
+    uint32_t immediateConstantSlot; // both slots count from firstConstantBuffer
+    uint32_t interfaceCallSlot;
+    uint32_t resourceCount;
+    uint32_t carried26;
+};
+static_assert(sizeof(SStageBindingLayout) == 108);
+static_assert(offsetof(SStageBindingLayout, interfaceCallSlot) == 24 * sizeof(uint32_t));
+
+struct SBindingTableLayout
+{
+    SStageBindingLayout stages[kShaderTypeCount]; // by SHADER_TYPE
+
+    const SStageBindingLayout& operator[](SHADER_TYPE stage) const
+    {
+        return stages[static_cast<uint32_t>(stage)];
+    }
+};
+static_assert(sizeof(SBindingTableLayout) == 648);
+
+// The client's debug state: accepted and handed on, never read.
+struct SCompilerDebugState;
+
+} // namespace OXA
