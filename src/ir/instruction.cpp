@@ -1,0 +1,135 @@
+#include "ir/instruction.h"
+
+#include <algorithm>
+#include <memory>
+
+namespace OXA {
+
+CIRInstruction::CIRInstruction(const SIRHome& home, IRKind kind, IROpcode opcode, uint32_t width)
+    : home(home), opcode(opcode), kind(kind), width(static_cast<uint8_t>(width))
+{
+}
+
+CIRInstruction::CIRInstruction(const CIRInstruction& other)
+    : RefCounted(other), home(other.home), opcode(other.opcode), kind(other.kind), width(other.width),
+      channelGroup(other.channelGroup), auxiliarySpan(other.auxiliarySpan), precise(other.precise),
+      secondHalf(other.secondHalf), noMask(other.noMask), narrowingClass(other.narrowingClass),
+      widthPlan(other.widthPlan), uniformity(other.uniformity)
+{
+}
+
+CIRInstruction::~CIRInstruction() { FreeBytes(destinations_); }
+
+ErrorCode CIRInstruction::AllocateOperands(const SIROperandCounts& counts)
+{
+    // Room for a tied source for every destination, so that adding them cannot fail.
+    const uint32_t destinations = counts.destinations + counts.extraDestinations;
+    const uint32_t sources = counts.sources + counts.extraSources + counts.spareSources + destinations;
+    void* block = AllocateBytes(destinations * sizeof(SIRDestination) + sources * sizeof(SIRSource));
+    if (!block)
+        return ErrorCode::OutOfMemory;
+    FreeBytes(destinations_);
+    destinations_ = static_cast<SIRDestination*>(block);
+    sources_ = reinterpret_cast<SIRSource*>(destinations_ + destinations);
+    std::uninitialized_default_construct_n(destinations_, destinations);
+    std::uninitialized_default_construct_n(sources_, sources);
+    counts_ = counts;
+    return ErrorCode::Success;
+}
+
+ErrorCode CIRInstruction::InitOperands(const SIROperandCounts& counts)
+{
+    const ErrorCode status = AllocateOperands(counts);
+    if (!Ok(status))
+        return status;
+    tiedSources_ = tiedExtraSources_ = 0;
+    for (SIRDestination& destination : AllDestinations())
+        destination.span = 1;
+    for (uint32_t i = 0; i < counts.destinations; ++i)
+        Destination(i).type = GetDestinationDataType(i);
+    for (uint32_t i = 0; i < counts.extraSources; ++i)
+        ExtraSource(i).span = 1;
+    return status;
+}
+
+ErrorCode CIRInstruction::CopyOperandsFrom(const CIRInstruction& other)
+{
+    const ErrorCode status = AllocateOperands(other.counts_);
+    if (!Ok(status))
+        return status;
+    std::ranges::copy(other.AllDestinations(), destinations_);
+    std::ranges::copy(other.AllSources(), sources_);
+    tiedSources_ = other.tiedSources_;
+    tiedExtraSources_ = other.tiedExtraSources_;
+    trailingSource_ = other.trailingSource_;
+    return status;
+}
+
+ErrorCode CIRInstruction::CopySourceFrom(const CIRInstruction* other, uint32_t otherIndex, uint32_t index)
+{
+    if (!other || otherIndex >= other->AllSourceCount() || index >= AllSourceCount())
+        return ErrorCode::Failure;
+    Source(index) = other->Source(otherIndex);
+    return ErrorCode::Success;
+}
+
+ErrorCode CIRInstruction::CopyDestinationFrom(const CIRInstruction* other, uint32_t otherIndex,
+                                              uint32_t index)
+{
+    if (!other || otherIndex >= other->AllDestinationCount() || index >= AllDestinationCount())
+        return ErrorCode::Failure;
+    Destination(index) = other->Destination(otherIndex);
+    return ErrorCode::Success;
+}
+
+void CIRInstruction::SetSourceElement(uint32_t index, uint32_t reg, uint32_t element)
+{
+    SIRSource& source = Source(index);
+    source.reg = reg;
+    source.span = 1;
+    source.element = element & 31;
+    source.isImmediate = false;
+    source.elementSelected = true;
+}
+
+void CIRInstruction::SetSourceQuad(uint32_t index, uint32_t reg, uint32_t element, bool broadcast)
+{
+    SIRSource& source = Source(index);
+    if (broadcast) {
+        source.swizzle = ReplicateSwizzle(element);
+        element &= ~3u;
+    }
+    source.reg = reg;
+    source.span = 1;
+    source.element = element & 31;
+    source.isImmediate = false;
+    source.quadReplicated = true;
+}
+
+void CIRInstruction::AppendTiedSource(uint32_t span)
+{
+    if (tiedSources_ >= counts_.destinations)
+        return;
+    SIRSource* place = sources_ + counts_.sources - trailingSource_;
+    SIRSource* end = sources_ + AllSourceCount();
+    std::copy_backward(place, end, end + 1);
+    *place = SIRSource();
+    place->span = static_cast<uint8_t>(span);
+    place->swizzle = kAllComponents;
+    ++counts_.sources;
+    ++tiedSources_;
+}
+
+void CIRInstruction::AppendTiedExtraSource()
+{
+    if (tiedExtraSources_ >= counts_.extraDestinations)
+        return;
+    SIRSource& source = sources_[AllSourceCount()];
+    source = SIRSource();
+    source.span = 1;
+    source.swizzle = kAllComponents;
+    ++counts_.extraSources;
+    ++tiedExtraSources_;
+}
+
+} // namespace OXA

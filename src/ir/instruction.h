@@ -1,0 +1,341 @@
+// The root of all IR instructions. A kind's class derives from it, or from CIRInstructionEx
+// when it sends a message, and overrides only the answers that differ from the ones here.
+#pragma once
+
+#include "ir/home.h"
+#include "ir/kinds.h"
+#include "ir/opcode_traits.h"
+#include "ir/operand.h"
+#include "support/ref_ptr.h"
+#include "support/status.h"
+
+#include <cassert>
+#include <span>
+
+namespace OXA {
+
+class CBasicBlock;
+class CDefUseChains;
+class CNativeCodeEmitter;
+class CRegisterAccessRecorder;
+struct SIRPropagation;
+
+// How many operands of each sort an instruction has.
+struct SIROperandCounts
+{
+    uint16_t sources = 0;
+    uint8_t destinations = 0;
+    uint8_t extraSources = 0; // flag and index registers
+    uint8_t extraDestinations = 0;
+    uint8_t spareSources = 0; // room for sources that a pass may insert later
+};
+
+// Names a source whose registers a destination takes over.
+struct SIRTie
+{
+    static constexpr uint8_t kOverlaps = 4;
+    static constexpr uint8_t kOldValue = 132; // the source is what the destination held before
+
+    uint8_t code = 0; // 0: none; bit 7: the two may share registers only where the source ends
+    uint32_t source = 0;
+    uint32_t offset = 0; // register within the source
+
+    explicit operator bool() const { return code != 0; }
+};
+
+// Channels under which a register of a destination is written. The first code of each range;
+// quarters, halves and nibbles count up from it.
+namespace Footprint {
+constexpr uint32_t kWhole = 1; // all channels
+constexpr uint32_t kQuarter = 2;
+constexpr uint32_t kPackedQuarter = 6; // 16-bit data
+constexpr uint32_t kPackedHalf = 10;
+constexpr uint32_t kNibble = 12; // 64-bit data: four channels a register
+} // namespace Footprint
+
+// What happens to an instruction when SIMD8 code is rebuilt at SIMD16.
+enum class WidthPlan : uint8_t
+{
+    Keep = 0,
+    Duplicate = 1,
+    Widen = 2,
+};
+
+constexpr uint8_t kNarrowedToOneRun = 3; // CIRInstruction::narrowingClass
+
+constexpr int32_t kUniform = 0; // levels of CIRInstruction::uniformity
+constexpr int32_t kVarying = -1;
+constexpr int32_t kUniformityUnset = -2;
+
+constexpr uint32_t kNoBlockNumber = 0xFFFFFFFF;
+constexpr uint32_t kNoMessageRegister = 1024;
+
+class CIRInstruction : public RefCounted
+{
+public:
+    ~CIRInstruction() override;
+    CIRInstruction& operator=(const CIRInstruction&) = delete;
+
+    const SIRHome& home;
+    IROpcode opcode;
+    const IRKind kind;
+    uint8_t width;             // channels executed: 1, 2, 4, 8, 16 or 32
+    uint8_t channelGroup = 0;  // quarter or half of a wide dispatch that it serves
+    uint8_t auxiliarySpan = 0; // registers of the message block that a send builds
+
+    bool precise : 1 = false;    // never removed, and only rewritten where the result stays exact
+    bool secondHalf : 1 = false; // serves the second eight channels of its dispatch
+    bool noMask : 1 = false;     // runs on all channels, enabled or not
+    bool removed : 1 = false;    // taken out of its basic block
+    uint8_t narrowingClass : 2 = 0;
+    WidthPlan widthPlan : 2 = WidthPlan::Widen;
+    int32_t uniformity = kUniformityUnset;
+
+    // Kept by whoever holds the instruction in a list: a block of a translator or a basic block.
+    CIRInstruction* previous = nullptr;
+    CIRInstruction* next = nullptr;
+    CBasicBlock* block = nullptr;
+    uint32_t blockNumber = kNoBlockNumber;
+    uint32_t position = 0;             // within the block, where a pass numbered it
+    CIRInstruction* partner = nullptr; // the other half while code is rebuilt at another width
+
+    // Operands. An index past the regular ones goes on into the extra ones.
+    uint32_t SourceCount() const { return counts_.sources; }
+    uint32_t ExtraSourceCount() const { return counts_.extraSources; }
+    uint32_t AllSourceCount() const { return counts_.sources + counts_.extraSources; }
+    uint32_t DestinationCount() const { return counts_.destinations; }
+    uint32_t ExtraDestinationCount() const { return counts_.extraDestinations; }
+    uint32_t AllDestinationCount() const { return counts_.destinations + counts_.extraDestinations; }
+
+    SIRSource& Source(uint32_t index) { return AllSources()[CheckedSource(index)]; }
+    const SIRSource& Source(uint32_t index) const { return AllSources()[CheckedSource(index)]; }
+    SIRSource& ExtraSource(uint32_t index) { return Source(counts_.sources + index); }
+    const SIRSource& ExtraSource(uint32_t index) const { return Source(counts_.sources + index); }
+    SIRDestination& Destination(uint32_t index) { return destinations_[CheckedDestination(index)]; }
+    const SIRDestination& Destination(uint32_t index) const
+    {
+        return destinations_[CheckedDestination(index)];
+    }
+    SIRDestination& ExtraDestination(uint32_t index) { return Destination(counts_.destinations + index); }
+    const SIRDestination& ExtraDestination(uint32_t index) const
+    {
+        return Destination(counts_.destinations + index);
+    }
+
+    std::span<SIRSource> Sources() { return {sources_, counts_.sources}; }
+    std::span<const SIRSource> Sources() const { return {sources_, counts_.sources}; }
+    std::span<SIRSource> AllSources() { return {sources_, AllSourceCount()}; }
+    std::span<const SIRSource> AllSources() const { return {sources_, AllSourceCount()}; }
+    std::span<SIRDestination> Destinations() { return {destinations_, counts_.destinations}; }
+    std::span<const SIRDestination> Destinations() const { return {destinations_, counts_.destinations}; }
+    std::span<SIRDestination> AllDestinations() { return {destinations_, AllDestinationCount()}; }
+    std::span<const SIRDestination> AllDestinations() const { return {destinations_, AllDestinationCount()}; }
+
+    // The sources end with the tied ones, behind which one trailing source may follow.
+    uint32_t TiedSourceCount() const { return tiedSources_; }
+    uint32_t TiedExtraSourceCount() const { return tiedExtraSources_; }
+    bool HasTrailingSource() const { return trailingSource_; }
+    void SetTrailingSource(bool present) { trailingSource_ = present; }
+    uint32_t GetRegularSourceCount() const { return counts_.sources - tiedSources_ - trailingSource_; }
+    SIRSource& TiedSource(uint32_t index) { return Source(GetRegularSourceCount() + index); }
+    const SIRSource& TiedSource(uint32_t index) const { return Source(GetRegularSourceCount() + index); }
+
+    // Gives the instruction fresh operands: sources without a register, the others spanning one.
+    ErrorCode InitOperands(const SIROperandCounts& counts);
+    // A copy with operands of its own, in no list; empty without memory.
+    virtual RefPtr<CIRInstruction> Clone() const = 0;
+
+    ErrorCode CopySourceFrom(const CIRInstruction* other, uint32_t otherIndex, uint32_t index);
+    ErrorCode CopyDestinationFrom(const CIRInstruction* other, uint32_t otherIndex, uint32_t index);
+    // One element of a register for all channels.
+    void SetSourceElement(uint32_t index, uint32_t reg, uint32_t element);
+    // Four consecutive elements for each group of four channels, or with broadcast one of them.
+    void SetSourceQuad(uint32_t index, uint32_t reg, uint32_t element, bool broadcast);
+    void SetSourceImmediate(uint32_t index, uint32_t value, CDefUseChains* chains = nullptr);
+
+    // Tied sources make the old value of a register that the instruction writes only in part one
+    // of its inputs.
+    void AppendTiedSource(uint32_t span);
+    void AppendTiedExtraSource();
+    void AddTiedSources();
+
+    uint32_t CountImmediateSources() const;
+    uint32_t CountDestinationsNotSkipped() const;
+    bool HasPartialWriteMask() const;
+    bool HasTypedOperand() const;
+    // Index of the destination that writes the register, or AllDestinationCount().
+    uint32_t FindRegisterOperand(uint32_t reg) const;
+
+    // --- What the instruction is. Most answers are columns of the opcode table; those that read the
+    // object's fields or differ by generation are virtual.
+    bool Has(IRTrait trait) const { return TraitsOf(opcode).Has(trait); }
+    bool IsMove() const { return opcode == IROpcode::RegisterMove || opcode == IROpcode::FlagCopy; }
+    bool IsHeadMerge() const { return kind == IRKind::HeadMerge; }
+    bool IsControlFlow() const { return kind == IRKind::ControlFlow; }
+    bool IsSubroutineInstruction() const { return kind == IRKind::Subroutine; }
+    bool IsSubroutineOp() const { return Has(IRTrait::SubroutineFrame); }
+    bool IsCall() const { return opcode == IROpcode::FunctionCall; }
+    bool IsReturnPoint() const { return opcode == IROpcode::FunctionEntry; }
+    bool IsIndirectJump() const { return Has(IRTrait::IndirectJump); }
+    bool IsLabelDefinition() const { return opcode == IROpcode::InterfaceBody; }
+    bool EndsBlock() const { return Has(IRTrait::EndsBlock); }
+    bool EndsBlockAlone() const { return Has(IRTrait::EndsBlockAlone); }
+    bool MarksBlock() const { return Has(IRTrait::MarksBlock); }
+    // Nothing moves across it.
+    virtual bool IsFlowBoundary() const;
+
+    virtual bool MustKeep() const;
+    virtual bool IsMovable() const;
+    // The same for instructions that write whole registers; a compare may set its flag as well.
+    virtual bool IsMovableWhole(bool allowFlagDestination = false) const;
+    virtual bool IsHoistable() const;
+    virtual bool IsReorderable() const;
+    virtual bool HasMultipleResults() const;
+    virtual bool IsOrdinaryComputation() const; // its sources may become one-element reads
+    // Same fields of the class; the caller has compared opcode and operands.
+    virtual bool IsEquivalentTo(const CIRInstruction& other) const;
+
+    bool IsCompare() const { return Has(IRTrait::Compare); }
+    bool HasFullSpecialDestinations() const { return Has(IRTrait::FlagResult); }
+    bool IsCommutative() const { return Has(IRTrait::Commutative); }
+    bool IsDotProduct() const { return Has(IRTrait::DotProduct); }
+    bool IsMathFunction() const { return Has(IRTrait::Math); }
+    bool UsesAccumulator() const { return Has(IRTrait::UsesAccumulator); }
+    bool BlocksSinkingIntoUse() const { return Has(IRTrait::StopsSinking); }
+    bool IsPayloadFixed() const { return Has(IRTrait::FixedPayload); }
+    virtual bool IsImmediateLoad() const;      // loads a constant into a register
+    virtual bool IsConstantDefinition() const; // source 0 is the very value that arrives
+    virtual bool IsUniformCandidate() const;   // may become one scalar value
+    virtual bool IsMultiRegisterMove() const;
+
+    // Messages and memory.
+    bool IsOutputTargetRead() const { return kind == IRKind::RenderTargetRead; }
+    bool IsClusterSource() const { return kind == IRKind::Vec4Sample || kind == IRKind::Sample; }
+    bool IsBufferLoad() const { return kind == IRKind::SurfaceRead; }
+    bool IsScratchArrayRead() const { return Has(IRTrait::ScratchArrayRead); }
+    bool IsSpill() const { return Has(IRTrait::Spill); }
+    bool IsFill() const { return Has(IRTrait::Fill); }
+    bool IsSplitStore() const { return opcode == IROpcode::FlagToInteger; }
+    bool IsSplitLoad() const { return Has(IRTrait::LoadsFlag); }
+    bool IsGroupedRead() const { return Has(IRTrait::GroupedRead); }
+    bool IsElementRead() const { return Has(IRTrait::ElementRead); }
+    bool IsComponentReadOpcode() const { return Has(IRTrait::ComponentRead); }
+    bool IsComponentRead() const { return uniformity != kUniform && IsComponentReadOpcode(); }
+    bool IsCombinableLoad() const { return opcode == IROpcode::Vec4LoadTexel; }
+    bool IsAlignableLoad() const { return Has(IRTrait::AlignableLoad); }
+    bool IsAlignableStore() const { return Has(IRTrait::AlignableStore); }
+    bool IsAlignableAccess() const { return Has(IRTrait::AlignableAccess); }
+    bool IsLoweredRead() const { return Has(IRTrait::LoweredRead); }
+    virtual bool IsEndOfThread() const;
+    virtual bool IsBatched() const; // sent together with its neighbours, without a thread switch between
+    virtual bool HasFixedLastSources() const;
+    virtual bool IsBatchCandidate() const;
+    virtual uint32_t GetHeaderRegisterCount() const;
+    virtual bool UsesSplitPayload() const;
+    virtual uint32_t GetBlockRegister(uint32_t part) const; // kNoMessageRegister: none
+    virtual uint32_t GetPayloadBlockRegister() const;
+    virtual uint32_t GetResourceKind() const; // 6 and 19 name binding-table resources
+    virtual uint32_t GetResourceIndex() const;
+    virtual uint32_t GetAccessVersion() const;
+    virtual void SetAccessVersion(uint32_t version);
+    virtual bool HasStatusRegister() const; // one register more in the response
+    virtual bool IsSingleChannel() const;
+
+    // Width.
+    virtual ErrorCode ApplyExecutionWidth(uint32_t channels);
+    virtual bool IsWideData() const; // 64-bit channels: two registers for eight of them
+    virtual bool IsNotWideData() const;
+    // Must be emitted as halves of eight channels.
+    virtual bool IsWidthLimited() const;
+    // A destination may not share registers with a source.
+    virtual bool RequiresDistinctDestination() const;
+    virtual bool KeepsDestinationWidth(uint32_t destination) const;
+    virtual bool IsPackedHalfForm() const;
+    // Quarter control of a native instruction that executes the given channels as the given half.
+    uint32_t QuarterControl(uint32_t nativeWidth, uint32_t half) const;
+
+    // Operands.
+    virtual IRDataType GetSourceDataType(uint32_t source) const;
+    virtual IRDataType GetDestinationDataType(uint32_t destination) const;
+    // No result: the native sequence needs the register, and it gets a fresh one.
+    virtual bool IsScratchDestination(uint32_t destination) const;
+    virtual bool UsesWriteMask(uint32_t destination, bool force) const;
+    virtual bool AllowsWriteMaskNarrowing(uint32_t destination, bool force) const;
+    virtual bool AllowsSourceSwizzle() const;
+    virtual bool HasSwizzleMaskConflict() const;
+    virtual bool AcceptsElementSources() const;
+    virtual bool AcceptsSourceModifiers() const;
+    virtual bool AcceptsByteSourceForFamily(uint32_t code) const;
+    virtual bool IsIndexMarked(uint32_t source) const;
+    virtual bool ReadsDeclaredRegisters() const;
+    // Which part of the register file a register of a destination covers.
+    virtual uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const;
+
+    // Predicate: the flag register is the first extra source.
+    virtual bool ForcesTiedSources() const; // channels that it switches off keep their old value
+    virtual void SetPredicated(bool predicated);
+    virtual bool GetPredicateInverse() const;
+    virtual void SetPredicateInverse(bool inverse, uint32_t source);
+    virtual bool TracksPredicateInverse() const;
+    virtual bool HasPlainPredicate() const;
+
+    // Ties between sources and destinations.
+    virtual bool NeedsTiedSources() const;
+    virtual SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const;
+    virtual SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const;
+
+    // The accumulator in place of a register.
+    virtual void SetImplicitDestination(bool implicit);
+    virtual bool HasImplicitDestination() const;
+    virtual void MarkSourceForwarded(uint32_t source);
+    virtual bool IsSourceForwarded(uint32_t source) const;
+    virtual bool IsSourceMarked(uint32_t source) const;
+    virtual bool HasMarkedSources() const;
+
+    // Values that few kinds keep.
+    virtual uint8_t GetSecondaryModifier() const;
+    virtual void SetSecondaryModifier(uint8_t modifier);
+    virtual bool HasRecordedConstant() const;
+    virtual bool HasMaskValue() const;
+    virtual bool HasHeadMark() const;
+    virtual void SetHeadMark(bool marked);
+    virtual ErrorCode SetJumpTable(uint32_t count, const uint32_t* callees);
+    virtual std::span<const uint32_t> GetJumpTable() const;
+    virtual CIRInstruction* AsDeclarationInstruction();
+
+    // --- What it does.
+    virtual ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter);
+    // Records constants and may leave a simpler instruction in the record.
+    virtual ErrorCode PropagateValues(SIRPropagation& propagation);
+    bool HasRegisterAccessRecord() const { return Has(IRTrait::AccessRecord); }
+    virtual void RecordRegisterAccesses(CRegisterAccessRecorder& recorder) const;
+
+protected:
+    CIRInstruction(const SIRHome& home, IRKind kind, IROpcode opcode, uint32_t width);
+    // Copies everything but the operands, the lists and the references.
+    CIRInstruction(const CIRInstruction& other);
+
+    ErrorCode CopyOperandsFrom(const CIRInstruction& other);
+
+private:
+    ErrorCode AllocateOperands(const SIROperandCounts& counts);
+    uint32_t CheckedSource(uint32_t index) const
+    {
+        assert(index < AllSourceCount());
+        return index;
+    }
+    uint32_t CheckedDestination(uint32_t index) const
+    {
+        assert(index < AllDestinationCount());
+        return index;
+    }
+
+    SIRSource* sources_ = nullptr; // lies in the same block as the destinations
+    SIRDestination* destinations_ = nullptr;
+    SIROperandCounts counts_;
+    uint8_t tiedSources_ = 0;
+    uint8_t tiedExtraSources_ = 0;
+    bool trailingSource_ = false;
+};
+
+} // namespace OXA

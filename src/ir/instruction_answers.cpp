@@ -1,0 +1,277 @@
+// What an instruction answers unless its kind knows better.
+#include "ir/instruction.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+bool CIRInstruction::IsFlowBoundary() const
+{
+    return IsCall() || IsIndirectJump() || IsLabelDefinition() || IsControlFlow() || EndsBlock() ||
+           IsHeadMerge();
+}
+
+bool CIRInstruction::MustKeep() const { return precise || Has(IRTrait::AlwaysKept); }
+
+bool CIRInstruction::HasMultipleResults() const
+{
+    return counts_.extraDestinations > 1 || (counts_.extraDestinations == 1 && counts_.destinations > 1);
+}
+
+bool CIRInstruction::IsMovable() const
+{
+    switch (kind) {
+    case IRKind::HeadMerge:
+    case IRKind::RegisterJoin:
+    case IRKind::ControlFlow:
+    case IRKind::Subroutine:
+    case IRKind::Declaration:
+    case IRKind::Label:
+    case IRKind::NoOperation:
+    case IRKind::RenderTargetRead:
+        return false;
+    default:
+        return !IsMove() && !HasMultipleResults() && !EndsBlock() && !EndsBlockAlone() && !MustKeep() &&
+               !IsScratchArrayRead() && !IsAlignableAccess();
+    }
+}
+
+bool CIRInstruction::IsMovableWhole(bool) const
+{
+    return !HasPartialWriteMask() && counts_.extraDestinations == 0 && IsMovable();
+}
+
+bool CIRInstruction::IsHoistable() const
+{
+    switch (kind) {
+    case IRKind::Label:
+    case IRKind::ControlFlow:
+    case IRKind::HeadMerge:
+    case IRKind::Declaration:
+        return false;
+    default:
+        return !ForcesTiedSources() && !IsMove() && !MustKeep() && !IsCall() &&
+               counts_.extraDestinations == 0 && !EndsBlockAlone();
+    }
+}
+
+bool CIRInstruction::IsReorderable() const
+{
+    if (kind == IRKind::RegisterJoin || kind == IRKind::RegisterSplit)
+        return !precise;
+    return IsClusterSource() || IsGroupedRead();
+}
+
+bool CIRInstruction::IsOrdinaryComputation() const
+{
+    if (kind == IRKind::RegisterJoin)
+        return counts_.extraDestinations != 0;
+    return kind != IRKind::RegisterSplit && !IsMove() && opcode != IROpcode::TypedMove;
+}
+
+bool CIRInstruction::IsEquivalentTo(const CIRInstruction&) const { return false; }
+bool CIRInstruction::IsImmediateLoad() const { return false; }
+bool CIRInstruction::IsConstantDefinition() const { return false; }
+bool CIRInstruction::IsUniformCandidate() const { return false; }
+
+bool CIRInstruction::IsMultiRegisterMove() const
+{
+    return opcode == IROpcode::RegisterMove && Destination(0).span > 1;
+}
+
+bool CIRInstruction::IsEndOfThread() const { return false; }
+bool CIRInstruction::IsBatched() const { return false; }
+bool CIRInstruction::HasFixedLastSources() const { return false; }
+bool CIRInstruction::IsBatchCandidate() const { return false; }
+uint32_t CIRInstruction::GetHeaderRegisterCount() const { return 0; }
+bool CIRInstruction::UsesSplitPayload() const { return false; }
+uint32_t CIRInstruction::GetBlockRegister(uint32_t) const { return 0; }
+uint32_t CIRInstruction::GetPayloadBlockRegister() const { return 0; }
+uint32_t CIRInstruction::GetResourceKind() const { return 0; }
+uint32_t CIRInstruction::GetResourceIndex() const { return 0; }
+uint32_t CIRInstruction::GetAccessVersion() const { return 0; }
+void CIRInstruction::SetAccessVersion(uint32_t) {}
+bool CIRInstruction::HasStatusRegister() const { return false; }
+bool CIRInstruction::IsSingleChannel() const { return false; }
+
+ErrorCode CIRInstruction::ApplyExecutionWidth(uint32_t) { return ErrorCode::Success; }
+bool CIRInstruction::IsWideData() const { return false; }
+bool CIRInstruction::IsNotWideData() const { return !IsWideData() && !Has(IRTrait::FixedWidth); }
+bool CIRInstruction::IsWidthLimited() const { return false; }
+bool CIRInstruction::IsPackedHalfForm() const { return false; }
+
+IRDataType CIRInstruction::GetSourceDataType(uint32_t) const { return IRDataType::None; }
+IRDataType CIRInstruction::GetDestinationDataType(uint32_t) const { return IRDataType::None; }
+bool CIRInstruction::IsScratchDestination(uint32_t) const { return false; }
+bool CIRInstruction::UsesWriteMask(uint32_t, bool) const { return false; }
+bool CIRInstruction::AllowsWriteMaskNarrowing(uint32_t destination, bool force) const
+{
+    return UsesWriteMask(destination, force);
+}
+bool CIRInstruction::AllowsSourceSwizzle() const { return false; }
+bool CIRInstruction::AcceptsElementSources() const { return false; }
+bool CIRInstruction::AcceptsSourceModifiers() const { return false; }
+bool CIRInstruction::IsIndexMarked(uint32_t) const { return false; }
+bool CIRInstruction::ReadsDeclaredRegisters() const { return false; }
+
+bool CIRInstruction::ForcesTiedSources() const { return false; }
+void CIRInstruction::SetPredicated(bool) {}
+bool CIRInstruction::GetPredicateInverse() const { return false; }
+void CIRInstruction::SetPredicateInverse(bool, uint32_t) {}
+bool CIRInstruction::TracksPredicateInverse() const { return false; }
+bool CIRInstruction::HasPlainPredicate() const { return true; }
+
+void CIRInstruction::SetImplicitDestination(bool) {}
+bool CIRInstruction::HasImplicitDestination() const { return false; }
+void CIRInstruction::MarkSourceForwarded(uint32_t) {}
+bool CIRInstruction::IsSourceForwarded(uint32_t) const { return false; }
+bool CIRInstruction::IsSourceMarked(uint32_t) const { return false; }
+bool CIRInstruction::HasMarkedSources() const { return false; }
+
+uint8_t CIRInstruction::GetSecondaryModifier() const { return 0; }
+void CIRInstruction::SetSecondaryModifier(uint8_t) {}
+bool CIRInstruction::HasRecordedConstant() const { return false; }
+bool CIRInstruction::HasMaskValue() const { return false; }
+bool CIRInstruction::HasHeadMark() const { return false; }
+void CIRInstruction::SetHeadMark(bool) {}
+ErrorCode CIRInstruction::SetJumpTable(uint32_t, const uint32_t*) { return ErrorCode::Failure; }
+std::span<const uint32_t> CIRInstruction::GetJumpTable() const { return {}; }
+CIRInstruction* CIRInstruction::AsDeclarationInstruction() { return nullptr; }
+
+ErrorCode CIRInstruction::EmitNativeCode(CNativeCodeEmitter&) { return ErrorCode::Failure; }
+ErrorCode CIRInstruction::PropagateValues(SIRPropagation&) { return ErrorCode::Success; }
+void CIRInstruction::RecordRegisterAccesses(CRegisterAccessRecorder&) const {}
+
+// --- Answers that follow from the operands.
+
+bool CIRInstruction::KeepsDestinationWidth(uint32_t destination) const
+{
+    if (destination >= AllDestinationCount() || Has(IRTrait::KeepsWidth))
+        return true;
+    const bool isExtra = destination >= DestinationCount();
+    switch (opcode) {
+    case IROpcode::SurfaceByteCompareWrite:
+        return isExtra;
+    case IROpcode::ScalarClearExecutingInMask:
+        return destination != 1;
+    case IROpcode::ScalarTiledOffset:
+        return destination == 0 || isExtra;
+    default:
+        return isExtra || narrowingClass == kNarrowedToOneRun || widthPlan == WidthPlan::Keep ||
+               HasFullSpecialDestinations();
+    }
+}
+
+bool CIRInstruction::RequiresDistinctDestination() const
+{
+    // Emitted in halves, the second half would read what the first has overwritten.
+    if (width > 8 && IsWidthLimited() && !Has(IRTrait::SurvivesHalfSplit))
+        return true;
+    switch (kind) {
+    case IRKind::Scratch:
+    case IRKind::Vec4StageMessage:
+    case IRKind::ArrayElementRead:
+    case IRKind::PackWide:
+    case IRKind::UnpackWide:
+    case IRKind::SurfaceRead:
+    case IRKind::MemoryMessage:
+    case IRKind::IndexedArray:
+    case IRKind::Profiling:
+    case IRKind::Vec4SurfaceRead:
+        return true;
+    case IRKind::ScalarAlu:
+    case IRKind::ScalarCompare:
+        if (width == 16 && IsWideData())
+            return true;
+        if (DestinationCount() != 0 && Destination(0).halfStride &&
+            std::ranges::any_of(Sources(), [](const SIRSource& s) { return s.packing == Packing::Dword; }))
+            return true;
+        break;
+    default:
+        break;
+    }
+    switch (opcode) {
+    case IROpcode::ScalarMove:
+    case IROpcode::ScalarNot:
+        return home.generation <= Generation::FamB && Destination(0).span == 2 && Source(0).span == 1 &&
+               !Source(0).elementSelected;
+    case IROpcode::ScalarFraction:
+    case IROpcode::ScalarRoundDown:
+    case IROpcode::ScalarRoundToZero:
+        return width != 8;
+    case IROpcode::ScalarMaximumS32:
+    case IROpcode::ScalarMaximumU32:
+        return HasPartialWriteMask();
+    default:
+        return Has(IRTrait::DistinctDestination);
+    }
+}
+
+uint32_t CIRInstruction::QuarterControl(uint32_t nativeWidth, uint32_t half) const
+{
+    if (half != 1)
+        return channelGroup;
+    if (nativeWidth == 16)
+        return 2;
+    const bool isHalved = width == 16 && (nativeWidth == 4 || nativeWidth == 8);
+    return isHalved && (channelGroup == 0 || channelGroup == 2) ? channelGroup + 1u : channelGroup;
+}
+
+uint32_t CIRInstruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+{
+    const SIRDestination& operand = Destination(destination);
+    if (noMask || !operand.IsRegister() || IsScratchDestination(destination))
+        return Footprint::kWhole;
+    switch (width) {
+    case 8:
+        if (channelGroup > 3)
+            return Footprint::kWhole;
+        if (IsWideData() && operand.span == 2)
+            return Footprint::kNibble + 2 * channelGroup + (part != 0);
+        return (operand.halfStride ? Footprint::kPackedQuarter : Footprint::kQuarter) + channelGroup;
+    case 16:
+        if (channelGroup != 0 && channelGroup != 2)
+            return Footprint::kWhole;
+        if (IsWideData() && operand.span == 4)
+            return part < 4 ? Footprint::kNibble + 2 * channelGroup + part : Footprint::kWhole;
+        if (operand.halfStride)
+            return Footprint::kPackedHalf + channelGroup / 2;
+        return Footprint::kQuarter + channelGroup + (part & 1);
+    case 32:
+        return Footprint::kWhole;
+    default:
+        return Footprint::kQuarter;
+    }
+}
+
+bool CIRInstruction::NeedsTiedSources() const { return ForcesTiedSources() || HasPartialWriteMask(); }
+SIRTie CIRInstruction::GetTiedRegister(uint32_t, uint32_t) const { return {}; }
+
+SIRTie CIRInstruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+{
+    if (destination >= AllDestinationCount() || !Destination(destination).IsRegister())
+        return {};
+    const bool isExtra = destination >= DestinationCount();
+    if (!isExtra) {
+        if (SIRTie tie = GetTiedRegister(destination, offset)) {
+            tie.code = tie.offset < Source(tie.source).span ? SIRTie::kOverlaps : 0;
+            return tie;
+        }
+    }
+    if (!ForcesTiedSources() && !HasPartialWriteMask())
+        return {};
+    const uint32_t first = isExtra ? AllSourceCount() - tiedExtraSources_ : GetRegularSourceCount();
+    const uint32_t index = isExtra ? destination - DestinationCount() : destination;
+    if (index >= (isExtra ? tiedExtraSources_ : tiedSources_) ||
+        Source(first + index).span != Destination(destination).span)
+        return {};
+    return {SIRTie::kOldValue, first + index, offset};
+}
+
+// Which opcodes read packed bytes depends on the product family that the code names.
+bool CIRInstruction::AcceptsByteSourceForFamily(uint32_t family) const
+{
+    return Has(IRTrait::ByteSources) || (Has(IRTrait::ByteSourcesOnSome) && (family == 16 || family == 18));
+}
+
+} // namespace OXA

@@ -1,0 +1,62 @@
+// The families of IR instructions: a kind selects the class.
+#pragma once
+
+#include <cstdint>
+
+namespace OXA {
+
+// The classes carry the number in their name: CIRKind17Instruction is the class of ScalarAlu.
+enum class IRKind : uint8_t
+{
+    Transfer = 0,      // register and flag moves, broadcasts, indexed register access, raw memory messages
+    RegisterJoin = 1,  // several narrow registers into one wide block
+    RegisterSplit = 2, // one wide block into narrow registers
+    RegisterBlockCopy = 3,   // run of registers out of a register array at a constant offset
+    ControlFlow = 4,         // if, else, loops, breaks, joins
+    Subroutine = 5,          // calls, returns, return stack, indirect jumps
+    EndOfThread = 6,         // end-of-thread message of compute
+    Synchronise = 7,         // memory fence, thread-group barrier
+    Scratch = 8,             // register spill and fill
+    Vec4Alu = 9,             // vec4 arithmetic, logic, conversion
+    Vec4Compare = 10,        // vec4 compare into a flag
+    Vec4Sample = 11,         // vec4 sampling, texel load, resource query
+    Vec4BufferRead = 13,     // vec4 data-port read
+    Vec4StageMessage = 14,   // stage inputs and outputs of the vec4 path
+    FieldWrite = 15,         // one field of one dword of a register
+    ArrayElementRead = 16,   // element of a register array
+    ScalarAlu = 17,          // per-channel arithmetic, logic, conversion, moves
+    ScalarCompare = 18,      // compare into a flag or mask word
+    Sample = 19,             // scalar-path sampling
+    BlockTransfer = 21,      // linear and two-dimensional block reads and writes
+    PackWide = 23,           // two 32-bit halves into a 64-bit value
+    UnpackWide = 24,         // a 64-bit value into its halves
+    SurfaceRead = 26,        // surface reads, atomics with result
+    SurfaceWrite = 27,       // surface writes, atomics without result
+    VertexHandover = 29,     // keeps vertex outputs alive to the end of the thread; emits nothing
+    PixelAuxiliary = 30,     // pixel positions, fog factor, payload flags, interpolation weights
+    RenderTargetWrite = 31,  // pixel output write
+    Declaration = 33,        // names a register that is defined outside the stream
+    Label = 34,              // code label
+    NoOperation = 35,        // one native no-operation
+    HeadMerge = 36,          // value that enters a block from several predecessors
+    Vec4Move = 38,           // four-channel masked move
+    ComputeSetup = 42,       // compute payload fields and message headers
+    MemoryMessage = 44,      // compute memory reads, writes, atomics
+    ComputeMessage = 45,     // compute messages with a header block and several bindings
+    HullPack = 46,           // vec4 register-pair moves of hull shaders
+    Vec4BitUpdate = 48,      // cut and stream bits of vec4 geometry
+    FieldExtract = 49,       // five-bit field into a vec4
+    IndexedArray = 50,       // register array at a run-time index
+    TimeRead = 51,           // time counter
+    Profiling = 52,          // per-thread profiling record
+    Vec4SurfaceRead = 53,    // vec4 surface reads, atomics with result
+    Vec4SurfaceWrite = 54,   // vec4 surface writes, atomics without result
+    BlockBitUpdate = 55,     // cut and stream bits of scalar geometry
+    ScalarStageMessage = 56, // stage inputs and outputs of the scalar path
+    RenderTargetRead = 57,   // reads an output target back
+    HalfRegisterMove = 58,   // moves on halves of a register
+};
+
+constexpr uint32_t kIRKindCount = 59;
+
+} // namespace OXA

@@ -1,0 +1,108 @@
+// Operands of IR instructions: eight bytes each, copied by value.
+#pragma once
+
+#include <cstdint>
+
+namespace OXA {
+
+// Bits 0-1 are the element size, bits 2-3 the class.
+enum class IRDataType : uint8_t
+{
+    None = 0, // untyped; reads as 32 bits
+    F16 = 1,
+    F32 = 2,
+    F64 = 3,
+    S8 = 4,
+    S16 = 5,
+    S32 = 6,
+    S64 = 7,
+    U8 = 8,
+    U16 = 9,
+    U32 = 10,
+    U64 = 11,
+    Bits8 = 12,
+    Bits16 = 13,
+    Bits32 = 14,
+    Bits64 = 15,
+};
+
+constexpr bool IsFloat(IRDataType type) { return type >= IRDataType::F16 && type <= IRDataType::F64; }
+constexpr bool IsSigned(IRDataType type) { return type >= IRDataType::S8 && type <= IRDataType::S64; }
+constexpr bool IsUnsigned(IRDataType type) { return type >= IRDataType::U8 && type <= IRDataType::U64; }
+constexpr bool Is64Bit(IRDataType type) { return (static_cast<uint8_t>(type) & 3) == 3; }
+
+// How the elements of a register lie when they are narrower than the value they stand for.
+enum class Packing : uint8_t
+{
+    Dword = 0, // full 32-bit elements
+    Word = 1,
+    Byte = 2,
+    ByteAlternate = 3,
+};
+
+constexpr uint8_t kAllComponents = 0xF;
+constexpr uint8_t kIdentitySwizzle = 0xE4;
+// One component for all four.
+constexpr uint8_t ReplicateSwizzle(uint32_t component)
+{
+    return static_cast<uint8_t>((component & 3) * 0x55);
+}
+constexpr uint32_t SwizzleComponent(uint8_t swizzle, uint32_t component)
+{
+    return (swizzle >> (2 * component)) & 3;
+}
+
+// What sources and destinations share.
+struct SIROperand
+{
+    uint32_t reg = 0;        // IR register number; the value when a source is an immediate
+    uint8_t span = 0;        // number of consecutive registers covered; 0: no register
+    uint8_t element : 5 = 0; // first element within the register
+    bool halfStride : 1 = false;
+    Packing packing : 2 = Packing::Dword;
+
+    // Only register operands take part in definition-use chains and register sets.
+    bool IsRegister() const { return span != 0; }
+    bool IsRegister(uint32_t number) const { return span != 0 && reg == number; }
+    bool Covers(uint32_t number) const { return number - reg < span; }
+};
+
+struct SIRSource : SIROperand
+{
+    uint8_t swizzle = kIdentitySwizzle; // 2 bits a component; a tied source keeps its component mask here
+    bool elementSelected : 1 = false;   // one element, broadcast to all channels
+    bool quadReplicated : 1 = false;    // four elements, repeated across the channels
+    bool absolute : 1 = false;
+    bool negate : 1 = false;
+    bool isImmediate : 1 = false;
+    bool elementScaled : 1 = false; // the element counts in units of the stride already
+    bool readSigned : 1 = false;    // how a packed element extends
+    bool readUnsigned : 1 = false;
+
+    uint32_t Immediate() const { return reg; }
+    uint8_t TiedMask() const { return swizzle; }
+    bool HasModifier() const { return absolute || negate; }
+    // Packing and type bits stay: they say how the value is stored.
+    void MakeImmediate(uint32_t value)
+    {
+        reg = value;
+        span = 0;
+        absolute = negate = false;
+        isImmediate = true;
+    }
+};
+static_assert(sizeof(SIRSource) == 8);
+
+struct SIRDestination : SIROperand
+{
+    uint8_t writeMask : 4 = kAllComponents;
+    IRDataType type : 4 = IRDataType::None;
+    bool saturate : 1 = false;
+    bool halfPrecision : 1 = false;     // with a packed element the value is a 16-bit float
+    bool splitWithoutMove : 1 = false;  // a register split emits no move for it
+    bool selectsSubElement : 1 = false; // writes one part of each dword: subElement
+    uint8_t subElement : 2 = 0;
+};
+static_assert(sizeof(SIRDestination) == 8);
+
+} // namespace OXA
