@@ -18,6 +18,7 @@ class CBasicBlock;
 class CDefUseChains;
 class CNativeCodeEmitter;
 class CRegisterAccessRecorder;
+struct SIROperandLayout;
 struct SIRPropagation;
 
 // How many operands of each sort an instruction has.
@@ -315,10 +316,22 @@ protected:
     // Copies everything but the operands, the lists and the references.
     CIRInstruction(const CIRInstruction& other);
 
-    ErrorCode CopyOperandsFrom(const CIRInstruction& other);
+    // The body of every Clone.
+    template <class T>
+    static RefPtr<CIRInstruction> CloneAs(const T& original)
+    {
+        RefPtr<T> copy(new T(original));
+        if (!copy || !Ok(copy->CopyOperandsFrom(original)))
+            return {};
+        return copy;
+    }
+    // Gives the instruction the operands of its opcode's row; fails when the table has none.
+    ErrorCode LayOutOperands(std::span<const SIROperandLayout> rows, uint32_t registersPerValue,
+                             bool predicated);
 
 private:
     ErrorCode AllocateOperands(const SIROperandCounts& counts);
+    ErrorCode CopyOperandsFrom(const CIRInstruction& other);
     uint32_t CheckedSource(uint32_t index) const
     {
         assert(index < AllSourceCount());

@@ -1,0 +1,72 @@
+// How instructions come into being: everyone asks CreateInstruction, which finds the kind of the
+// opcode and calls the create function that the kind's file defines.
+#pragma once
+
+#include "ir/instruction.h"
+
+#include <concepts>
+
+namespace OXA {
+
+// What an instruction needs to know beside its opcode and width to lay out its operands and to set
+// its fields. A kind reads what concerns it and ignores the rest; write .name = value at the call.
+struct SIRArguments
+{
+    uint32_t registers = 1;  // that one value takes at the instruction's width
+    bool predicated = false; // runs under a flag: the first extra source
+};
+
+// Empty when memory ran out, or when the kind has no such opcode on this generation.
+using IRCreateFunction = RefPtr<CIRInstruction>(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                const SIRArguments& arguments);
+
+IRCreateFunction CreateInstruction;
+
+#define IR_FACTORY(kind, function) IRCreateFunction function;
+#include "ir/classes/factories.def"
+#undef IR_FACTORY
+
+// The create function of a kind with one class: that class has a constructor (home, opcode, width,
+// arguments) and an Initialize(arguments) that lays out the operands.
+template <std::derived_from<CIRInstruction> T>
+RefPtr<CIRInstruction> NewInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                      const SIRArguments& arguments)
+{
+    RefPtr<T> instruction(new T(home, opcode, width, arguments));
+    if (!instruction || !Ok(instruction->Initialize(arguments)))
+        return {};
+    return instruction;
+}
+
+// Stands for the class of a kind on a generation that lacks it.
+struct NoClass
+{
+};
+
+// The create function of a kind with one class a generation, in their order.
+template <class A, class B, class C, class D>
+RefPtr<CIRInstruction> NewForGeneration(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                        const SIRArguments& arguments)
+{
+    const auto create = [&]<class T>(T*) -> RefPtr<CIRInstruction> {
+        if constexpr (std::is_same_v<T, NoClass>)
+            return {};
+        else
+            return NewInstruction<T>(home, opcode, width, arguments);
+    };
+    switch (home.generation) {
+    case Generation::FamA:
+        return create(static_cast<A*>(nullptr));
+    case Generation::FamB:
+        return create(static_cast<B*>(nullptr));
+    case Generation::FamC:
+        return create(static_cast<C*>(nullptr));
+    case Generation::FamD:
+        return create(static_cast<D*>(nullptr));
+    case Generation::Unknown:
+        break;
+    }
+    return {};
+}
+
+} // namespace OXA

@@ -1,0 +1,43 @@
+#include "ir/operand_layout.h"
+
+#include "ir/instruction.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+const SIROperandLayout* FindLayout(std::span<const SIROperandLayout> rows, IROpcode opcode)
+{
+    const auto row = std::ranges::lower_bound(rows, opcode, {}, &SIROperandLayout::last);
+    return row != rows.end() && row->first <= opcode ? &*row : nullptr;
+}
+
+ErrorCode CIRInstruction::LayOutOperands(std::span<const SIROperandLayout> rows, uint32_t registersPerValue,
+                                         bool predicated)
+{
+    const SIROperandLayout* row = FindLayout(rows, opcode);
+    if (!row)
+        return ErrorCode::Failure;
+    const bool hasPredicate = row->predicate == PredicateSource::Always ||
+                              (row->predicate == PredicateSource::WhenPredicated && predicated);
+    const ErrorCode status = InitOperands({
+        .sources = row->sources.count,
+        .destinations = row->destinations.count,
+        .extraSources = static_cast<uint8_t>(row->extraSources.count + hasPredicate),
+        .extraDestinations = row->extraDestinations.count,
+        .spareSources = row->spareSources,
+    });
+    if (!Ok(status))
+        return status;
+    const auto setSpans = [registersPerValue](const SIRSpans& spans, auto operands) {
+        for (uint32_t i = 0; i < spans.count; ++i)
+            operands[i].span = spans.spans[i].Registers(registersPerValue);
+    };
+    setSpans(row->destinations, Destinations());
+    setSpans(row->sources, Sources());
+    setSpans(row->extraSources, AllSources().subspan(SourceCount() + hasPredicate));
+    setSpans(row->extraDestinations, AllDestinations().subspan(DestinationCount()));
+    return status;
+}
+
+} // namespace OXA

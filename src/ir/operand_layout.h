@@ -1,0 +1,89 @@
+// Which operands an opcode has: rows that the kinds' classes own, read by CIRInstruction::LayOutOperands.
+#pragma once
+
+#include "ir/opcodes.h"
+
+#include <array>
+#include <initializer_list>
+#include <span>
+
+namespace OXA {
+
+// Registers that an operand covers: a fixed number, or a multiple of what one value takes at the
+// instruction's width (one for 8 channels of 32 bits, two for 16).
+struct SIRSpan
+{
+    uint8_t fixed = 0;
+    uint8_t values = 0;
+
+    constexpr SIRSpan(int fixed) : fixed(static_cast<uint8_t>(fixed)) {}
+    constexpr SIRSpan(int fixed, int values)
+        : fixed(static_cast<uint8_t>(fixed)), values(static_cast<uint8_t>(values))
+    {
+    }
+    constexpr uint8_t Registers(uint32_t registersPerValue) const
+    {
+        return static_cast<uint8_t>(fixed + values * registersPerValue);
+    }
+};
+
+constexpr SIRSpan Values(int count) { return {0, count}; }
+constexpr SIRSpan kValue = Values(1);
+constexpr SIRSpan kNoRegister = 0; // an immediate, or set later
+
+// The spans of a run of operands.
+struct SIRSpans
+{
+    static constexpr uint32_t kMax = 8;
+
+    uint8_t count = 0;
+    std::array<SIRSpan, kMax> spans = {0, 0, 0, 0, 0, 0, 0, 0};
+
+    constexpr SIRSpans() = default;
+    constexpr SIRSpans(std::initializer_list<SIRSpan> list)
+    {
+        for (SIRSpan span : list)
+            spans[count++] = span;
+    }
+    static constexpr SIRSpans Same(uint32_t number, SIRSpan span)
+    {
+        SIRSpans all;
+        for (; all.count < number; ++all.count)
+            all.spans[all.count] = span;
+        return all;
+    }
+};
+
+enum class PredicateSource : uint8_t
+{
+    WhenPredicated, // the first extra source, if the instruction is predicated
+    Always,
+    Never,
+};
+
+// One row for a run of opcodes.
+struct SIROperandLayout
+{
+    IROpcode first;
+    IROpcode last;
+    SIRSpans destinations = {};
+    SIRSpans sources = {};
+    PredicateSource predicate = PredicateSource::WhenPredicated;
+    SIRSpans extraSources = {}; // behind the predicate
+    SIRSpans extraDestinations = {};
+    uint8_t spareSources = 0; // room for sources that a pass may insert
+};
+
+// Rows stand in ascending order; check each table with a static_assert.
+constexpr bool IsOrdered(std::span<const SIROperandLayout> rows)
+{
+    for (size_t i = 0; i < rows.size(); ++i)
+        if (rows[i].first > rows[i].last || (i > 0 && rows[i].first <= rows[i - 1].last))
+            return false;
+    return true;
+}
+
+// Null when the table has no row for the opcode: the class then asks the one it derives from.
+const SIROperandLayout* FindLayout(std::span<const SIROperandLayout> rows, IROpcode opcode);
+
+} // namespace OXA
