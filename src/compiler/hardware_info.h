@@ -66,66 +66,65 @@ struct SHardwareFlags
     }
 };
 
-// What code generation needs to know of one execution unit and of the chip around it.
-// Every word is part of the record; those named "carried" have no reader.
+// What code generation needs to know of one execution unit and of the chip around it. Values
+// that every product shares stand here, the others come from the generation's column and the
+// configuration level. Those named "carried" have no reader yet.
 struct SExecutionLimits
 {
-    uint32_t clipDistances;
-    uint32_t generalRegisters;
-    uint32_t allocationParameter;
-    uint32_t executionUnits;
-    uint32_t unitsInFirstGroup;
-    uint32_t unitsPerGroup;
-    uint32_t groups;
-    uint32_t unitsWithSaveArea;
-    uint32_t threadsPerUnit;
-    uint32_t pooledUnits; // units that share a thread group on low-power chips
-    uint32_t carried40[3];
-    int32_t minJumpDistance;
-    int32_t maxJumpDistance;
-    uint32_t minScratchBytes;
-    uint32_t carried46[2];
-    uint32_t unrollBudget;
-    uint32_t pixelThreadBudget;
-    uint32_t kernelAlignment;
-    uint32_t lastBindingTableIndex;
-    uint32_t mergedLoadSizes[4];      // a count, then the sizes
-    uint32_t mergedComponentSizes[3]; // likewise
-    uint32_t joinsGroups;
+    uint32_t clipDistances = 8;
+    uint32_t generalRegisters = 128;
+    uint32_t allocationParameter = 4;
+    uint32_t executionUnits = 0;
+    uint32_t unitsInFirstGroup = 0;
+    uint32_t unitsPerGroup = 0;
+    uint32_t groups = 0;
+    uint32_t unitsWithSaveArea = 0;
+    uint32_t threadsPerUnit = 0;
+    uint32_t pooledUnits = 0; // units that share a thread group on low-power chips
+    uint32_t carried41 = 4;
+    int32_t minJumpDistance = 0;
+    int32_t maxJumpDistance = 0;
+    uint32_t minScratchBytes = 1024;
+    uint32_t carried46 = 2097152;
+    uint32_t carried47 = 131072;
+    uint32_t unrollBudget = 0;
+    uint32_t pixelThreadBudget = 0;
+    uint32_t kernelAlignment = 64;
+    uint32_t lastBindingTableIndex = 0;
+    uint32_t mergedLoadSizes[4] = {3, 2, 4, 8};   // a count, then the sizes
+    uint32_t mergedComponentSizes[3] = {2, 1, 4}; // likewise
+    uint32_t joinsGroups = 0;
 };
 
 struct SHardwareInfo : SExecutionLimits
 {
-    uint32_t minVertexThreads;
-    uint32_t maxVertexThreads;
-    uint32_t minHullThreads;
-    uint32_t maxHullThreads;
-    uint32_t carried4;
-    uint32_t carried5;
-    uint32_t minDomainThreads;
-    uint32_t maxDomainThreads;
-    uint32_t minGeometryThreads;
-    uint32_t maxGeometryThreads;
-    uint32_t minPixelThreads;
-    uint32_t maxPixelThreads;
-    uint32_t minComputeThreads;
-    uint32_t maxComputeThreads;
-    uint32_t carried14;
-    uint32_t threads; // of the whole chip
-    uint32_t carried16;
-    uint32_t levelBytes;
-    uint32_t carried18;
-    uint32_t pushConstantBytes;
-    uint32_t samplersPerGroup;
-    uint32_t carried21;
-    uint32_t registerBytes;
-    uint32_t sharedMemoryGranularity;
-    uint32_t carried24;
-    uint32_t scratchBudget;
-    uint32_t carried26;
-    uint32_t floatConstants;
-    uint32_t integerConstants;
-    uint32_t boolConstants;
+    uint32_t minVertexThreads = 1;
+    uint32_t maxVertexThreads = 0;
+    uint32_t minHullThreads = 1;
+    uint32_t maxHullThreads = 0;
+    uint32_t carried4 = 1;
+    uint32_t carried5 = 0;
+    uint32_t minDomainThreads = 1;
+    uint32_t maxDomainThreads = 0;
+    uint32_t minGeometryThreads = 0;
+    uint32_t maxGeometryThreads = 0;
+    uint32_t minPixelThreads = 0;
+    uint32_t maxPixelThreads = 0;
+    uint32_t minComputeThreads = 0;
+    uint32_t maxComputeThreads = 0;
+    uint32_t threads = 0; // of the whole chip
+    uint32_t levelBytes = 0;
+    uint32_t pushConstantBytes = 1984;
+    uint32_t samplersPerGroup = 4;
+    uint32_t carried21 = 64;
+    uint32_t registerBytes = 32;
+    uint32_t sharedMemoryGranularity = 0;
+    uint32_t carried24 = 0;
+    uint32_t scratchBudget = 4194304;
+    uint32_t carried26 = 1024;
+    uint32_t floatConstants = 256;
+    uint32_t integerConstants = 0;
+    uint32_t boolConstants = 16;
 };
 
 // Fills both records from what the client passed in. Fails for a product that the generation

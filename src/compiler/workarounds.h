@@ -2,7 +2,8 @@
 // and its revision, tested wherever an instruction sequence, a limit or a code path depends on it.
 #pragma once
 
-#include <cstddef>
+#include "client_types.h"
+
 #include <cstdint>
 
 namespace OXA {
@@ -52,7 +53,7 @@ enum class Workaround : uint16_t
     HeaderForFlatBinding = WorkaroundBit(11, 6),
     SplitsFlatAccesses = WorkaroundBit(11, 7),
     NoTwoKernelDomain = WorkaroundBit(11, 23),
-    DomainOutputField516 = WorkaroundBit(12, 8),
+    ReportsDomainDispatch = WorkaroundBit(12, 8),
     ClosesOpenStrips = WorkaroundBit(12, 11), // with one more vertex at the geometry thread's end
     CentroidFromPayload = WorkaroundBit(12, 17),
     BindingsBeforeThreadIds = WorkaroundBit(12, 18), // order of the compute payload
@@ -146,10 +147,15 @@ public:
         const uint32_t mask = 1u << (bit % 32);
         words_[bit / 32] = on ? words_[bit / 32] | mask : words_[bit / 32] & ~mask;
     }
+    void SetWordBits(uint32_t word, uint32_t bits) { words_[word] |= bits; }
     friend bool operator==(const WorkaroundTable&, const WorkaroundTable&) = default;
 
 private:
     uint32_t words_[kWorkaroundWords] = {};
 };
+
+// Sets what the product and its revision call for in a cleared table. False for a product that
+// its render-core family does not have.
+bool SetProductWorkarounds(const PLATFORM_STR& platform, uint32_t adapterFeatures, WorkaroundTable& table);
 
 } // namespace OXA
