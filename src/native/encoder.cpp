@@ -1,0 +1,155 @@
+#include "native/encoder.h"
+
+namespace OXA {
+
+namespace {
+
+RefPtr<CNativeEncoder> CreateEncoder(const PLATFORM_STR& platform, AccessMode mode)
+{
+    const NativeGeneration* generation = FindNativeGeneration(platform.renderCore);
+    return generation ? MakeRef<CNativeEncoder>(*generation, mode) : nullptr;
+}
+
+// Codes that number an exact place: 0..7, and one for none.
+constexpr uint32_t kExactPlaces = 8;
+
+} // namespace
+
+RefPtr<CNativeEncoder> CreateAlign1Encoder(const PLATFORM_STR& platform)
+{
+    return CreateEncoder(platform, AccessMode::Align1);
+}
+
+RefPtr<CNativeEncoder> CreateAlign16Encoder(const PLATFORM_STR& platform)
+{
+    return CreateEncoder(platform, AccessMode::Align16);
+}
+
+void CNativeEncoder::SetImmediateSource(uint32_t source, uint32_t value, NativeType type, PackedFormat format,
+                                        bool toSigned, bool toUnsigned)
+{
+    const auto twice = [](uint32_t half) { return (half & 0xffff) * 0x10001; };
+    const NativeType narrow = NarrowDataTypeSigned(format, toSigned, toUnsigned, type).type;
+    switch (narrow) {
+    case NativeType::U16:
+    case NativeType::S16:
+        SetSourceImmediate(source, twice(value), static_cast<ImmediateType>(narrow));
+        break;
+    // There are no 8-bit immediates: their type codes mean packed vectors. The 16-bit types hold
+    // the same values.
+    case NativeType::U8:
+        SetSourceImmediate(source, twice(value & 0xff), ImmediateType::U16);
+        break;
+    case NativeType::S8:
+        SetSourceImmediate(source, twice(static_cast<uint32_t>(static_cast<int8_t>(value))),
+                           ImmediateType::S16);
+        break;
+    case NativeType::F16:
+        SetSourceImmediate(source, twice(FloatBitsToHalf(value)), ImmediateType::F16);
+        break;
+    default:
+        SetSourceImmediate(source, value, static_cast<ImmediateType>(narrow));
+        break;
+    }
+}
+
+void CNativeEncoder::SetExtendedDescriptor(uint16_t descriptor)
+{
+    if (!generation_.HasExtendedDescriptors())
+        return;
+    if (!IsSend(Opcode())) {
+        Put(NativeFields::kSplitExtendedDescriptor, descriptor);
+        return;
+    }
+    uint32_t rest = descriptor;
+    for (const NativeField& part : NativeFields::kExtendedDescriptorParts) {
+        Put(part, rest);
+        rest >>= part.width;
+    }
+}
+
+void CNativeEncoder::SetSplitSendDestination(RegisterFile file, uint32_t reg, uint32_t element,
+                                             NativeType type)
+{
+    Put(NativeFields::kSplitDestinationFile, file);
+    Put(layout_.destination.type, type);
+    Put(NativeFields::kDestinationSubregister.Above(4), GetDataTypeSize(type, element) >> 4);
+    Put(NativeFields::kDestinationRegister, reg);
+    Put(NativeFields::kDestinationIndirect, 0);
+}
+
+void CNativeEncoder::SetSplitSendPayload(uint32_t firstRegister, uint32_t messageLength,
+                                         uint32_t secondRegister, uint32_t extendedLength)
+{
+    Put(NativeFields::kSourceRegister, firstRegister);
+    Put(NativeFields::kSplitSource0Half, 0);
+    Put(NativeFields::kSourceIndirect, 0);
+    if (!Get(NativeFields::kSplitDescriptorInRegister))
+        Put(NativeFields::kMessageLength, messageLength);
+
+    const bool hasSecond = extendedLength != 0;
+    Put(NativeFields::kSplitSource1Indirect, 0);
+    Put(NativeFields::kSplitExtendedLength, extendedLength);
+    Put(NativeFields::kSplitSource1Register, hasSecond ? secondRegister : 0);
+    Put(NativeFields::kSplitSource1File, hasSecond ? RegisterFile::General : RegisterFile::Architecture);
+}
+
+// Three bits hold the offset in dwords. Where 16-bit destinations exist, the lowest of them also
+// stands for the odd 16-bit element; the destination's type tells which is meant.
+void CNativeEncoder::SetDestinationSubreg3Src(uint32_t byteOffset)
+{
+    const uint32_t oddHalf = layout_.threeSource.subregisterWord.width ? (byteOffset >> 1) & 1 : 0;
+    Put(NativeFields::kThreeSourceSubregister, (byteOffset >> 2) | oddHalf);
+}
+
+// All sources share one type, but for a mark that makes sources 1 and 2 16-bit floats.
+void CNativeEncoder::SetSourceType3Src(uint32_t source, NativeType type)
+{
+    const NativeField isHalf = layout_.threeSource.isHalf[source < 3 ? source : 3];
+    if (isHalf.width)
+        Put(isHalf, type == NativeType::F16);
+    else
+        Put(layout_.threeSource.sourceType, TypeCode3Src(type));
+}
+
+void CNativeEncoder::SetSource0Swizzle(uint32_t exactPlace)
+{
+    if (layout_.hasExactPlaces && exactPlace < kExactPlaces)
+        SetSrcSwizzle(0, static_cast<uint8_t>(exactPlace));
+}
+
+void CNativeEncoder::SetWriteMask(uint32_t exactPlace)
+{
+    if (layout_.hasExactPlaces && exactPlace < kExactPlaces)
+        SetDstWriteMask(exactPlace);
+}
+
+void CNativeEncoder::SetSwizzle3SrcByCode(uint32_t source, uint32_t exactPlace)
+{
+    if (exactPlace <= kExactPlaces)
+        SetSwizzle3Src(source, static_cast<uint8_t>(exactPlace));
+}
+
+void CNativeEncoder::SetWriteMask3SrcByCode(uint32_t exactPlace)
+{
+    if (exactPlace <= kExactPlaces)
+        SetWriteMask3Src(exactPlace);
+}
+
+void CNativeEncoder::BuildMovNoMask(uint32_t destination, uint32_t source, uint32_t sourceElement,
+                                    uint32_t channels, NativeType type, bool negate, bool absolute,
+                                    const SourceRegion* region)
+{
+    ResetToNop();
+    SetOpcode(NativeOpcode::Move);
+    SetExecSize(channels);
+    SetDestination(RegisterFile::General, destination, 0, type);
+    SetSourceOperand(0, RegisterFile::General, source, sourceElement, type);
+    SetSrcNegate(0, negate);
+    SetSrcAbsolute(0, absolute);
+    SetMaskControl(MaskControl::AllChannels);
+    if (region)
+        SetSrcRegion(0, *region);
+}
+
+} // namespace OXA
