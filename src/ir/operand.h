@@ -1,6 +1,8 @@
 // Operands of IR instructions: eight bytes each, copied by value.
 #pragma once
 
+#include "native/packing.h"
+
 #include <cstdint>
 
 namespace OXA {
@@ -30,15 +32,6 @@ constexpr bool IsFloat(IRDataType type) { return type >= IRDataType::F16 && type
 constexpr bool IsSigned(IRDataType type) { return type >= IRDataType::S8 && type <= IRDataType::S64; }
 constexpr bool IsUnsigned(IRDataType type) { return type >= IRDataType::U8 && type <= IRDataType::U64; }
 constexpr bool Is64Bit(IRDataType type) { return (static_cast<uint8_t>(type) & 3) == 3; }
-
-// How the elements of a register lie when they are narrower than the value they stand for.
-enum class Packing : uint8_t
-{
-    Dword = 0, // full 32-bit elements
-    Word = 1,
-    Byte = 2,
-    ByteAlternate = 3,
-};
 
 constexpr uint8_t kAllComponents = 0xF;
 constexpr uint8_t kIdentitySwizzle = 0xE4;

@@ -1,5 +1,6 @@
 #include "native/packing.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace OXA {

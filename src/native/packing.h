@@ -4,8 +4,6 @@
 
 #include "native/opcodes.h"
 
-#include <algorithm>
-
 namespace OXA {
 
 enum class Packing : uint8_t
@@ -56,7 +54,7 @@ constexpr NarrowType NarrowDataType(PackedFormat format, NativeType type)
     }
     // An element that could not be narrowed has no gap to lose.
     if (format.halfStride)
-        narrow.ratio = format.unitStride ? 1 : std::max(narrow.ratio / 2, 1u);
+        narrow.ratio = format.unitStride ? 1 : (narrow.ratio + 1) / 2;
     return narrow;
 }
 
