@@ -1,21 +1,9 @@
-// The result of every fallible operation.
+// How statuses combine within the library.
 #pragma once
 
-#include <cstdint>
+#include "error_code.h"
 
 namespace OXA {
-
-// A bit word, because clients and the compiler's own layers test single bits of it: bit 0 set
-// means success, whatever the other bits say. Test with Ok, never by comparing.
-enum class [[nodiscard]] ErrorCode : uint32_t
-{
-    Success = 1,
-    Failure = 2, // unsupported input, or a step that failed
-    OutOfMemory = 4,
-    Busy = 8, // the shader object is being compiled by another thread
-};
-
-constexpr bool Ok(ErrorCode status) { return (static_cast<uint32_t>(status) & 1) != 0; }
 
 // The status after a failure: keeps what earlier failures said and is no success any more.
 constexpr ErrorCode Fail(ErrorCode status, ErrorCode reason)
