@@ -261,8 +261,9 @@ void ReadThreeSource(Instruction& instruction)
     Destination destination;
     destination.type = ThreeSourceType(isNew ? Bits(d1, 14, 16) : Bits(d1, 12, 13), isNew);
     destination.reg = Bits(d1, 24, 31);
+    // Counted in dwords; for a 16-bit float the lowest bit is the odd element instead.
     destination.byte =
-        isNew ? Bits(d1, 21, 21) << 1 | Bits(d1, 22, 22) << 3 | Bits(d1, 23, 23) << 4 : Bits(d1, 21, 23) << 2;
+        destination.type == Type::F16 ? Bits(d1, 21, 21) << 1 | Bits(d1, 22, 23) << 3 : Bits(d1, 21, 23) << 2;
     destination.mask = Bits(d1, 17, 20);
     instruction.destination = destination;
 
