@@ -26,7 +26,7 @@ struct SIROperandCounts
 {
     uint16_t sources = 0;
     uint8_t destinations = 0;
-    uint8_t extraSources = 0; // flag and index registers
+    uint16_t extraSources = 0; // flag and index registers
     uint8_t extraDestinations = 0;
     uint8_t spareSources = 0; // room for sources that a pass may insert later
 };
@@ -88,6 +88,8 @@ public:
     bool secondHalf : 1 = false; // serves the second eight channels of its dispatch
     bool noMask : 1 = false;     // runs on all channels, enabled or not
     bool removed : 1 = false;    // taken out of its basic block
+    // A loop whose body runs once, so that its end never jumps back; also on the jumps out of it.
+    bool singlePass : 1 = false;
     uint8_t narrowingClass : 2 = 0;
     WidthPlan widthPlan : 2 = WidthPlan::Widen;
     int32_t uniformity = kUniformityUnset;
@@ -98,6 +100,7 @@ public:
     CBasicBlock* block = nullptr;
     uint32_t blockNumber = kNoBlockNumber;
     uint32_t position = 0;             // within the block, where a pass numbered it
+    uint32_t firstUse = 0;             // of its entries in the definition-use chains, which keep it
     CIRInstruction* partner = nullptr; // the other half while code is rebuilt at another width
 
     // Operands. An index past the regular ones goes on into the extra ones.
@@ -302,6 +305,7 @@ public:
     virtual void SetHeadMark(bool marked);
     virtual ErrorCode SetJumpTable(uint32_t count, const uint32_t* callees);
     virtual std::span<const uint32_t> GetJumpTable() const;
+    virtual void SetJumpDistance(uint32_t instructions); // that a return from an inlined function skips
     virtual CIRInstruction* AsDeclarationInstruction();
 
     // --- What it does.

@@ -136,6 +136,7 @@ bool CIRInstruction::HasHeadMark() const { return false; }
 void CIRInstruction::SetHeadMark(bool) {}
 ErrorCode CIRInstruction::SetJumpTable(uint32_t, const uint32_t*) { return ErrorCode::Failure; }
 std::span<const uint32_t> CIRInstruction::GetJumpTable() const { return {}; }
+void CIRInstruction::SetJumpDistance(uint32_t) {}
 CIRInstruction* CIRInstruction::AsDeclarationInstruction() { return nullptr; }
 
 ErrorCode CIRInstruction::EmitNativeCode(CNativeCodeEmitter&) { return ErrorCode::Failure; }

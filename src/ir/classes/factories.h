@@ -14,6 +14,7 @@ struct SIRArguments
 {
     uint32_t registers = 1;  // that one value takes at the instruction's width
     bool predicated = false; // runs under a flag: the first extra source
+    uint32_t sources = 0;    // of an opcode that takes any number: the values a head merge joins
 };
 
 // Empty when memory ran out, or when the kind has no such opcode on this generation.

@@ -1,0 +1,37 @@
+#include "ir/classes/control/declaration.h"
+
+namespace OXA {
+
+ErrorCode CIRKind33Instruction::Initialize(const SIRArguments& arguments)
+{
+    const bool isFlag = opcode == IROpcode::DeclareFlag;
+    const ErrorCode status = InitOperands({.destinations = !isFlag, .extraDestinations = isFlag});
+    if (Ok(status))
+        Destination(0).span = static_cast<uint8_t>(arguments.registers);
+    return status;
+}
+
+uint32_t CIRKind33DeclarationInstruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+{
+    constexpr uint32_t kFirstInQuarters = 2;
+    constexpr uint32_t kOneHalfEach = 8; // its index tells which half of the dispatch it serves
+    if (payloadKind < kFirstInQuarters || payloadKind > kOneHalfEach)
+        return CIRKind33Instruction::GetDestinationFootprint(destination, part);
+
+    const bool oneHalf = payloadKind == kOneHalfEach;
+    const uint32_t quarter = oneHalf ? part : part / 2;
+    if (quarter > 1)
+        return Footprint::kWhole;
+    const bool secondHalf = oneHalf ? index != 0 : channelGroup != 0;
+    return Footprint::kQuarter + 2 * secondHalf + quarter;
+}
+
+RefPtr<CIRInstruction> CreateKind33Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                               const SIRArguments& arguments)
+{
+    if (opcode == IROpcode::DeclarePayloadRegister)
+        return NewInstruction<CIRKind33DeclarationInstruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRKind33Instruction>(home, opcode, width, arguments);
+}
+
+} // namespace OXA

@@ -1,0 +1,38 @@
+// Kind 33, Declaration: names a register that the program receives or defines outside the
+// instruction stream, so that passes see a definition for it. Emits nothing.
+#pragma once
+
+#include "ir/classes/factories.h"
+
+namespace OXA {
+
+class CIRKind33Instruction : public CIRInstruction
+{
+public:
+    CIRKind33Instruction(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
+        : CIRInstruction(home, IRKind::Declaration, opcode, 0)
+    {
+    }
+    // The argument `registers` is the size of what is declared.
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    ErrorCode EmitNativeCode(CNativeCodeEmitter&) override { return ErrorCode::Success; }
+};
+
+// A register of the thread's payload.
+class CIRKind33DeclarationInstruction : public CIRKind33Instruction
+{
+public:
+    using CIRKind33Instruction::CIRKind33Instruction;
+
+    uint32_t payloadKind = 100; // what it holds; 2 to 8 arrive in quarters of a wide dispatch
+    uint32_t index = 0;         // among the registers of that kind
+    uint32_t argument = 0;
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    CIRInstruction* AsDeclarationInstruction() override { return this; }
+    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
+};
+
+} // namespace OXA

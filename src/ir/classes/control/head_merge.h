@@ -1,0 +1,44 @@
+// Kind 36, HeadMerge: the value of a register that enters a block from several predecessors, one
+// source for each. Stands at the top of its block.
+#pragma once
+
+#include "ir/classes/factories.h"
+
+namespace OXA {
+
+class CIRKind36Instruction : public CIRInstruction
+{
+public:
+    CIRKind36Instruction(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
+        : CIRInstruction(home, IRKind::HeadMerge, opcode, 0)
+    {
+    }
+    // HeadMergeFlag has its operands among the extra ones.
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    uint32_t mergedRegister = 0; // the register it stands for, before names became unique
+    uint32_t value = 0;          // free for passes
+    // Kept by the block: its head merges, newest first.
+    CIRKind36Instruction* previousHead = nullptr;
+    CIRKind36Instruction* nextHead = nullptr;
+
+    // Registers that each of its values takes.
+    void SetSpan(uint8_t registers);
+
+    RefPtr<CIRInstruction> Clone() const override;
+    bool IsUniformCandidate() const override { return true; }
+    bool IsOrdinaryComputation() const override { return false; }
+    bool AcceptsElementSources() const override { return narrowingClass != 0; }
+    IRDataType GetSourceDataType(uint32_t source) const override;
+    bool HasHeadMark() const override { return mark_; }
+    void SetHeadMark(bool marked) override { mark_ = marked; }
+
+private:
+    bool mark_ = false;
+};
+
+// Empty when there is no memory.
+RefPtr<CIRInstruction> CreateHeadMerge(const SIRHome& home, IROpcode opcode, uint32_t sources,
+                                       uint32_t mergedRegister);
+
+} // namespace OXA

@@ -1,0 +1,30 @@
+// The instructions of one function while it is translated, before basic blocks exist.
+#pragma once
+
+#include "ir/instruction_list.h"
+
+namespace OXA {
+
+class CIRBlock : public RefCounted
+{
+public:
+    explicit CIRBlock(const SIRHome& home) : home(home) {}
+
+    const SIRHome& home;
+    // Stamped into every instruction that is appended: the translator keeps the number of the IL
+    // instruction here that it is working on.
+    uint32_t blockNumber = kNoBlockNumber;
+    CIRInstructionList instructions;
+
+    // Takes what a factory returned; an empty pointer means that it had no memory.
+    ErrorCode AppendInstruction(RefPtr<CIRInstruction> instruction)
+    {
+        if (!instruction)
+            return ErrorCode::OutOfMemory;
+        instruction->blockNumber = blockNumber;
+        instructions.Append(std::move(instruction));
+        return ErrorCode::Success;
+    }
+};
+
+} // namespace OXA
