@@ -1,0 +1,140 @@
+// Operands whose encoding depends on something else: the execution size, the packing of elements,
+// the form of a value.
+#include "native/decoder.h"
+#include "native/encoder.h"
+#include "native/platform.h"
+
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cmath>
+
+namespace OXA {
+namespace {
+
+using TestTools::Platform;
+using enum RenderCoreFamily;
+using File = RegisterFile;
+using Type = NativeType;
+
+class NativeOperands : public testing::Test
+{
+protected:
+    NativeOperands() { Reset(8); }
+
+    void Reset(uint32_t channels)
+    {
+        code->ResetToNop();
+        code->SetOpcode(NativeOpcode::Add);
+        code->SetExecSize(channels);
+        decoder->Decode(code->Instruction());
+    }
+    std::string RegionOf(uint32_t source) const
+    {
+        return std::to_string(ElementsOf(decoder->GetSrcVertStride(source))) + ";" +
+               std::to_string(decoder->GetSrcWidth(source)) + "," +
+               std::to_string(decoder->GetSrcHorzStride(source));
+    }
+
+    RefPtr<CNativeEncoder> code = CreateAlign1Encoder(Platform(FamC));
+    RefPtr<CNativeDecoder> decoder = CreateNativeDecoder(Platform(FamC));
+};
+
+TEST_F(NativeOperands, RegionsFollowExecutionSizeAndPacking)
+{
+    struct Case
+    {
+        uint32_t channels;
+        PackedFormat format;
+        const char* region;
+        Type type;
+        uint32_t byte; // of element 1
+    };
+    for (const Case& c : {Case{1, {}, "0;1,0", Type::U32, 4}, Case{2, {}, "2;2,1", Type::U32, 4},
+                          Case{4, {}, "4;4,1", Type::U32, 4}, Case{16, {}, "8;8,1", Type::U32, 4},
+                          Case{8, {Packing::Word}, "16;8,2", Type::U16, 4},
+                          Case{8, {Packing::Word, true}, "8;8,1", Type::U16, 2},
+                          Case{4, {Packing::Byte}, "16;4,4", Type::U8, 4},
+                          Case{4, {Packing::Byte, true}, "8;4,2", Type::U8, 2},
+                          Case{4, {Packing::Byte, true, true}, "4;4,1", Type::U8, 1},
+                          Case{8, {Packing::Dword, true}, "8;8,1", Type::U32, 4}}) {
+        SCOPED_TRACE(testing::Message() << c.channels << " channels, region " << c.region);
+        Reset(c.channels);
+        code->SetSourceOperandStrided(1, File::General, 12, 1, Type::U32, c.format);
+        EXPECT_EQ(RegionOf(1), c.region);
+        EXPECT_EQ(decoder->GetSrcType(1), c.type);
+        EXPECT_EQ(decoder->GetSrcSubRegNumber(1), c.byte);
+    }
+}
+
+TEST_F(NativeOperands, QuartersNeedASizeThatFitsThem)
+{
+    for (const auto& [channels, quarter, expected] :
+         {std::array{8u, 3u, 3u}, std::array{1u, 2u, 2u}, std::array{2u, 2u, 0u}, std::array{32u, 1u, 0u},
+          std::array{16u, 4u, 0u}}) {
+        Reset(channels);
+        code->SetQuarterControl(1);
+        code->SetQuarterControl(quarter);
+        EXPECT_EQ(decoder->GetQuarterControl(), expected) << channels << " channels";
+    }
+}
+
+TEST_F(NativeOperands, ImmediatesTakeTheFormOfTheirType)
+{
+    struct Case
+    {
+        uint32_t value;
+        Type type;
+        PackedFormat format;
+        bool toSigned;
+        uint32_t stored;
+        ImmediateType storedType;
+    };
+    const uint32_t one = std::bit_cast<uint32_t>(1.0f);
+    for (const Case& c : {Case{0x12345678, Type::U32, {}, false, 0x12345678, ImmediateType::U32},
+                          Case{0x1234, Type::U16, {}, false, 0x12341234, ImmediateType::U16},
+                          Case{0x1234, Type::U32, {Packing::Word}, true, 0x12341234, ImmediateType::S16},
+                          Case{one, Type::F32, {}, false, one, ImmediateType::F32},
+                          Case{one, Type::F32, {Packing::Word}, false, 0x3c003c00, ImmediateType::F16},
+                          // The codes of the 8-bit types stand for packed vectors.
+                          Case{0xfe, Type::U32, {Packing::Byte}, false, 0x00fe00fe, ImmediateType::U16},
+                          Case{0xfe, Type::S32, {Packing::Byte}, false, 0xfffefffe, ImmediateType::S16}}) {
+        SCOPED_TRACE(testing::Message() << std::hex << c.value << ", type " << static_cast<int>(c.type));
+        code->SetImmediateSource(1, c.value, c.type, c.format, c.toSigned);
+        EXPECT_EQ(code->Instruction().word[3], c.stored);
+        EXPECT_EQ(decoder->GetSrcRegFile(1), File::Immediate);
+        EXPECT_EQ(decoder->GetImmediateType(1), c.storedType);
+    }
+}
+
+TEST(NativePacking, HalfFloatsCutTheMantissa)
+{
+    for (const auto& [value, half] :
+         {std::pair{0.0f, 0x0000}, std::pair{-0.0f, 0x8000}, std::pair{1.0f, 0x3c00},
+          std::pair{-2.5f, 0xc100}, std::pair{65504.0f, 0x7bff}, std::pair{65536.0f, 0x7c00},
+          std::pair{0x1p-14f, 0x0400}, std::pair{0x1p-24f, 0x0001}, std::pair{0x1.8p-15f, 0x0300},
+          std::pair{0x1p-25f, 0x0000}, std::pair{1.0f + 0x1.8p-10f, 0x3c01}, std::pair{-HUGE_VALF, 0xfc00}})
+        EXPECT_EQ(FloatBitsToHalf(std::bit_cast<uint32_t>(value)), half) << value;
+}
+
+TEST(NativePacking, RestrictedFloatsTakeExactValuesOnly)
+{
+    for (const auto& [value, expected] :
+         {std::pair{1.0f, 0x30}, std::pair{-2.0f, 0xc0}, std::pair{0.25f, 0x10}, std::pair{0.1328125f, 0x01},
+          std::pair{0.0f, 0x00}, std::pair{-0.0f, 0x80}, std::pair{31.0f, 0x7f}}) {
+        uint8_t encoded;
+        ASSERT_TRUE(EncodeVectorFloat8(value, encoded)) << value;
+        EXPECT_EQ(encoded, expected) << value;
+    }
+    for (float value : {0.125f, 32.0f, 1.01f, HUGE_VALF, std::bit_cast<float>(0x7fc00000), 0x1p-140f}) {
+        uint8_t encoded;
+        EXPECT_FALSE(EncodeVectorFloat8(value, encoded)) << value;
+    }
+    uint32_t packed = 0;
+    EXPECT_TRUE(PackVectorFloat4({1.0f, 0.0f, -2.0f, 0.25f}, packed));
+    EXPECT_EQ(packed, 0x10c00030u);
+    EXPECT_FALSE(PackVectorFloat4({1.0f, 0.0f, 0.3f, 0.25f}, packed));
+}
+
+} // namespace
+} // namespace OXA
