@@ -20,6 +20,10 @@ bool CIRInstruction::HasMultipleResults() const
 
 bool CIRInstruction::IsMovable() const
 {
+    if (Has(IRTrait::Immovable))
+        return false;
+    if (Has(IRTrait::Movable))
+        return true;
     switch (kind) {
     case IRKind::HeadMerge:
     case IRKind::RegisterJoin:
@@ -50,7 +54,7 @@ bool CIRInstruction::IsHoistable() const
     case IRKind::Declaration:
         return false;
     default:
-        return !ForcesTiedSources() && !IsMove() && !MustKeep() && !IsCall() &&
+        return !Has(IRTrait::NotHoistable) && !ForcesTiedSources() && !IsMove() && !MustKeep() && !IsCall() &&
                counts_.extraDestinations == 0 && !EndsBlockAlone();
     }
 }
@@ -64,9 +68,7 @@ bool CIRInstruction::IsReorderable() const
 
 bool CIRInstruction::IsOrdinaryComputation() const
 {
-    if (kind == IRKind::RegisterJoin)
-        return counts_.extraDestinations != 0;
-    return kind != IRKind::RegisterSplit && !IsMove() && opcode != IROpcode::TypedMove;
+    return !Has(IRTrait::FixedSources) && (kind != IRKind::RegisterJoin || counts_.extraDestinations != 0);
 }
 
 bool CIRInstruction::IsEquivalentTo(const CIRInstruction&) const { return false; }
@@ -100,8 +102,11 @@ bool CIRInstruction::IsNotWideData() const { return !IsWideData() && !Has(IRTrai
 bool CIRInstruction::IsWidthLimited() const { return false; }
 bool CIRInstruction::IsPackedHalfForm() const { return false; }
 
-IRDataType CIRInstruction::GetSourceDataType(uint32_t) const { return IRDataType::None; }
-IRDataType CIRInstruction::GetDestinationDataType(uint32_t) const { return IRDataType::None; }
+IRDataType CIRInstruction::GetSourceDataType(uint32_t) const
+{
+    return Has(IRTrait::LikeResult) ? Destination(0).type : TraitsOf(opcode).sourceType;
+}
+IRDataType CIRInstruction::GetDestinationDataType(uint32_t) const { return TraitsOf(opcode).resultType; }
 bool CIRInstruction::IsScratchDestination(uint32_t) const { return false; }
 bool CIRInstruction::UsesWriteMask(uint32_t, bool) const { return false; }
 bool CIRInstruction::AllowsWriteMaskNarrowing(uint32_t destination, bool force) const
@@ -110,7 +115,21 @@ bool CIRInstruction::AllowsWriteMaskNarrowing(uint32_t destination, bool force) 
 }
 bool CIRInstruction::AllowsSourceSwizzle() const { return false; }
 bool CIRInstruction::AcceptsElementSources() const { return false; }
-bool CIRInstruction::AcceptsSourceModifiers() const { return false; }
+
+bool CIRInstruction::AcceptsSourceModifiers() const
+{
+    if (IsMathFunction()) {
+        const bool isDivision = !IsFloat(TraitsOf(opcode).sourceType);
+        return home.generation > Generation::FamA &&
+               !(isDivision && home.hardware.Has(Workaround::NoWideMultiplyModifiers));
+    }
+    if (Has(IRTrait::LikeResult) && (kind == IRKind::ScalarAlu || kind == IRKind::Vec4Alu)) {
+        const IRDataType type = Destination(0).type;
+        return type == IRDataType::F32 || type == IRDataType::S32;
+    }
+    return Has(IRTrait::SourceModifiers);
+}
+
 bool CIRInstruction::IsIndexMarked(uint32_t) const { return false; }
 bool CIRInstruction::ReadsDeclaredRegisters() const { return false; }
 

@@ -6,18 +6,86 @@
 namespace OXA {
 namespace {
 
-constexpr uint64_t Traits(std::initializer_list<IRTrait> traits)
+// What a row lists behind the kind.
+struct Property
+{
+    uint64_t traits = 0;
+    IRDataType sourceType = IRDataType::None;
+    IRDataType resultType = IRDataType::None;
+
+    constexpr Property(IRTrait trait) : traits(BitOf(trait)) {}
+    constexpr Property(IRDataType source, IRDataType result) : sourceType(source), resultType(result) {}
+};
+
+constexpr Property From(IRDataType type) { return {type, IRDataType::None}; }
+constexpr Property To(IRDataType type) { return {IRDataType::None, type}; }
+constexpr Property On(IRDataType type) { return {type, type}; }
+
+constexpr uint64_t BitsOf(std::initializer_list<IRTrait> traits)
 {
     uint64_t bits = 0;
     for (IRTrait trait : traits)
-        bits |= uint64_t{1} << static_cast<uint32_t>(trait);
+        bits |= BitOf(trait);
     return bits;
 }
 
+// What holds for every opcode of a kind.
+constexpr uint64_t KindTraits(IRKind kind)
+{
+    using enum IRTrait;
+    switch (kind) {
+    case IRKind::Synchronise:
+        return BitsOf({AlwaysKept, EndsBlock});
+    case IRKind::Profiling:
+        return BitsOf({AlwaysKept, EndsBlock, EndsBlockAlone});
+    case IRKind::VertexHandover:
+        return BitsOf({AlwaysKept});
+    case IRKind::RenderTargetWrite:
+        return BitsOf({AlwaysKept, FixedSources});
+    case IRKind::Vec4SurfaceWrite:
+        return BitsOf({AlwaysKept, Immovable});
+    case IRKind::SurfaceWrite:
+        return BitsOf({AlwaysKept, Immovable, FixedSources});
+    case IRKind::SurfaceRead:
+    case IRKind::Vec4SurfaceRead:
+    case IRKind::BlockTransfer:
+        return BitsOf({Immovable});
+    case IRKind::MemoryMessage:
+    case IRKind::Scratch:
+        return BitsOf({Immovable, NotHoistable});
+    case IRKind::IndexedArray:
+        return BitsOf({Immovable, NotHoistable, FixedSources});
+    case IRKind::Vec4StageMessage:
+        return BitsOf({FixedSources});
+    case IRKind::Sample:
+        return BitsOf({FixedSources, Movable});
+    default:
+        return 0;
+    }
+}
+
+constexpr SIROpcodeTraits Row(const char* name, IRKind kind, std::initializer_list<Property> properties)
+{
+    SIROpcodeTraits row{name, kind};
+    for (const Property& property : properties) {
+        row.traits |= property.traits;
+        if (property.sourceType != IRDataType::None)
+            row.sourceType = property.sourceType;
+        if (property.resultType != IRDataType::None)
+            row.resultType = property.resultType;
+    }
+    uint64_t inherited = KindTraits(kind);
+    if (row.Has(IRTrait::Movable))
+        inherited &= ~BitOf(IRTrait::Immovable);
+    row.traits |= inherited;
+    return row;
+}
+
 constexpr auto kTraits = [] {
+    using enum IRDataType;
     using enum IRTrait;
     std::array<SIROpcodeTraits, kIROpcodeCount> table{};
-#define IR_OPCODE(number, name, kind, ...) table[number] = {#name, IRKind::kind, Traits({__VA_ARGS__})};
+#define IR_OPCODE(number, name, kind, ...) table[number] = Row(#name, IRKind::kind, {__VA_ARGS__});
 #include "ir/opcodes/all.def"
 #undef IR_OPCODE
     return table;

@@ -3,52 +3,71 @@
 
 #include "ir/kinds.h"
 #include "ir/opcodes.h"
+#include "ir/operand.h"
 
 namespace OXA {
 
 enum class IRTrait : uint8_t
 {
+    // Moving and removing. Movable beats what the kind or the other answers say, Immovable beats both.
     AlwaysKept,      // has effects beyond its results
+    Movable,         // a computation like any other: may be repeated, merged and moved
+    Immovable,       // never that
+    NotHoistable,    // stays in its block
+    StopsSinking,    // computations do not sink into it
+    EndsBlock,       // nothing may follow it in its block
+    EndsBlockAlone,  // the same, and nothing may stand before it
+    MarksBlock,      // its block is treated as a whole
+    SubroutineFrame, // opens a subroutine body or calls it
+    IndirectJump,    // goes on at an address from a table
+
+    // Arithmetic.
     Commutative,     // sources 0 and 1 may change places; selects and compares then adapt their condition
     Compare,         // sets a flag register from two values
     FlagResult,      // its flag registers are written whole
     DotProduct,      // reads a fixed set of components
     Math,            // runs on the extended-math unit
     UsesAccumulator, // destroys what the accumulator holds
-    SubroutineFrame, // opens a subroutine body or calls it
-    IndirectJump,    // goes on at an address from a table
-    EndsBlock,       // nothing may follow it in its block
-    EndsBlockAlone,  // the same, and nothing may stand before it
-    MarksBlock,      // its block is treated as a whole
-    StopsSinking,    // computations do not sink into it
-    FixedPayload,    // operands keep the packing that the message prescribes
-    FixedWidth,      // cannot be rebuilt at another width
-    Spill,           // scratch memory for registers that found no place
+
+    // What sources and destinations may be.
+    LikeResult,          // the sources have the type that the creator gave the first destination
+    FixedSources,        // no source may become a one-element read
+    SourceModifiers,     // sources may be negated or made absolute
+    ByteSources,         // reads packed bytes
+    ByteSourcesOnSome,   // does so on some product families only
+    DistinctDestination, // must not overwrite its sources
+    SurvivesHalfSplit,   // may overwrite its sources though it is emitted in halves
+    FixedPayload,        // operands keep the packing that the message prescribes
+    FixedWidth,          // cannot be rebuilt at another width
+    KeepsWidth,          // its destinations keep their size when code is rebuilt at another width
+
+    // Memory.
+    Spill, // scratch memory for registers that found no place
     Fill,
     ScratchArrayRead, // register arrays held in memory
-    LoadsFlag,        // ordinary registers into a flag register
     GroupedRead,      // buffer reads whose registers may be combined
     ElementRead,      // buffer reads at a register offset
     ComponentRead,    // buffer reads at one offset a channel
     AlignableLoad,    // compute memory accesses whose offsets may be proved aligned
     AlignableStore,
     AlignableAccess,
-    ByteSources,         // reads packed bytes
-    ByteSourcesOnSome,   // does so on some product families only
-    KeepsWidth,          // its destinations keep their size when code is rebuilt at another width
-    SurvivesHalfSplit,   // may overwrite its sources though it is emitted in halves
-    DistinctDestination, // must not overwrite its sources
-    LoweredRead,         // a compute read that a pass may rebuild
-    AccessRecord,        // reports its register accesses native instruction by native instruction
+    LoweredRead, // a compute read that a pass may rebuild
+
+    LoadsFlag,    // ordinary registers into a flag register
+    AccessRecord, // reports its register accesses native instruction by native instruction
 };
+
+constexpr uint64_t BitOf(IRTrait trait) { return uint64_t{1} << static_cast<uint32_t>(trait); }
 
 struct SIROpcodeTraits
 {
     const char* name = nullptr; // null: no such opcode
     IRKind kind = IRKind::Transfer;
-    uint64_t traits = 0;
+    IRDataType sourceType = IRDataType::None;
+    IRDataType resultType = IRDataType::None;
+    uint64_t traits = 0; // those of the kind included
 
-    constexpr bool Has(IRTrait trait) const { return (traits >> static_cast<uint32_t>(trait)) & 1; }
+    constexpr bool Has(IRTrait trait) const { return (traits & BitOf(trait)) != 0; }
 };
 
 // Total: an opcode without a row has no name and no traits.
