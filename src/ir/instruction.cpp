@@ -13,8 +13,8 @@ CIRInstruction::CIRInstruction(const SIRHome& home, IRKind kind, IROpcode opcode
 CIRInstruction::CIRInstruction(const CIRInstruction& other)
     : RefCounted(other), home(other.home), opcode(other.opcode), kind(other.kind), width(other.width),
       channelGroup(other.channelGroup), auxiliarySpan(other.auxiliarySpan), precise(other.precise),
-      secondHalf(other.secondHalf), noMask(other.noMask), singlePass(other.singlePass), narrowingClass(other.narrowingClass),
-      widthPlan(other.widthPlan), uniformity(other.uniformity)
+      secondHalf(other.secondHalf), noMask(other.noMask), singlePass(other.singlePass),
+      narrowingClass(other.narrowingClass), widthPlan(other.widthPlan), uniformity(other.uniformity)
 {
 }
 
