@@ -100,7 +100,7 @@ int32_t CNativeDecoder::IndirectOffset(const NativeLayout::Indirect& fields) con
     return static_cast<int32_t>(offset << kUnused) >> kUnused;
 }
 
-// --- Destination
+// Destination
 
 RegisterFile CNativeDecoder::GetDstRegFile() const
 {
@@ -151,7 +151,7 @@ bool CNativeDecoder::IsDstIndirect() const
     return form_ == Form::TwoSource && Get(NativeFields::kDestinationIndirect);
 }
 
-// --- Sources
+// Sources
 
 RegisterFile CNativeDecoder::GetSrcRegFile(uint32_t source) const
 {
@@ -243,7 +243,7 @@ bool CNativeDecoder::IsSrcIndirect(uint32_t source) const
     return GetSource(NativeFields::kSourceIndirect, source);
 }
 
-// --- Sends
+// Sends
 
 bool CNativeDecoder::IsDescriptorInRegister() const
 {
@@ -282,7 +282,7 @@ uint32_t CNativeDecoder::GetExtendedMessageLength() const
     return generation_.HasExtendedDescriptors() && IsAnySend() ? Get(NativeFields::kSplitExtendedLength) : 0;
 }
 
-// --- Register counts
+// Register counts
 
 // The count is that of 32-bit elements side by side.
 uint32_t CNativeDecoder::AdjustForType(uint32_t count, NativeType type, uint32_t firstByte,

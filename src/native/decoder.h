@@ -34,7 +34,7 @@ public:
     bool IsAnySend() const { return IsSplitSend() || OXA::IsSend(Opcode()); }
     bool IsBranch() const; // any opcode that may leave the straight line of execution
 
-    // --- Control fields
+    // Control fields
     ExecutionSize GetExecSize() const
     {
         return static_cast<ExecutionSize>(Get(NativeFields::kExecutionSize));
@@ -72,7 +72,7 @@ public:
     uint32_t GetJumpTargetField() const { return Get(layout_.jumpTarget); }
     uint32_t GetUpdateTargetField() const { return Get(layout_.updateTarget); }
 
-    // --- Destination
+    // Destination
     RegisterFile GetDstRegFile() const;
     uint32_t GetDstRegNumber() const;
     uint32_t GetDstSubRegNumber() const; // in bytes
@@ -86,7 +86,7 @@ public:
     // General registers that the operand covers, counted from its first; 0 for the null register.
     uint32_t GetDstRegCount() const;
 
-    // --- Sources
+    // Sources
     RegisterFile GetSrcRegFile(uint32_t source) const;
     uint32_t GetSrcRegNumber(uint32_t source) const;
     uint32_t GetSrcSubRegNumber(uint32_t source) const; // in bytes
@@ -118,7 +118,7 @@ public:
     }
     uint32_t GetSrcRegCount(uint32_t source) const;
 
-    // --- Sends
+    // Sends
     // The descriptor, unless a register holds it until the send runs.
     std::optional<uint32_t> GetDescriptor() const;
     bool IsDescriptorInRegister() const;

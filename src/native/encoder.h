@@ -65,13 +65,13 @@ public:
     const SNativeInstruction& Instruction() const { return instruction_; }
     bool IsFamily(RenderCoreFamily family) const { return generation_.family == family; }
 
-    // --- Starting an instruction
+    // Starting an instruction
     void ResetToNop() { instruction_ = layout_.nop[static_cast<size_t>(mode_)]; }
     void ResetToSend() { instruction_ = layout_.send[static_cast<size_t>(mode_)]; }
     void ResetToSends() { instruction_ = {static_cast<uint32_t>(NativeOpcode::SplitSend), 0, 0, 0}; } // FamD
     void ResetToNop3Src() { instruction_ = kThreeSourceNop; }
 
-    // --- Control fields
+    // Control fields
     void SetOpcode(NativeOpcode opcode)
     {
         Put(NativeFields::kOpcode, opcode);
@@ -128,7 +128,7 @@ public:
     void SetJumpTargetField(uint32_t distance) { Put(layout_.jumpTarget, distance); }
     void SetUpdateTargetField(uint32_t distance) { Put(layout_.updateTarget, distance); }
 
-    // --- Destination
+    // Destination
     void SetDstRegFile(RegisterFile file) { Put(layout_.destination.file, file); }
     void SetDstRegType(NativeType type) { Put(layout_.destination.type, type); }
     void SetDstHorzStride(uint32_t elements)
@@ -146,21 +146,18 @@ public:
         SetDstRegType(type);
         PlaceDestination(reg, GetDataTypeSize(type, element));
     }
-    // For packed elements: the offset counts elements of the full type.
+    // For packed elements. The offset counts elements of the full type, unless it is scaled already.
     void SetDestinationOperand(RegisterFile file, uint32_t reg, uint32_t element, NativeType type,
-                               PackedFormat format)
+                               PackedFormat format, bool elementScaled = false)
     {
         const NarrowType narrow = NarrowDataType(format, type);
-        SetDestination(file, reg, narrow.ratio * element, narrow.type);
+        SetDestination(file, reg, elementScaled ? element : narrow.ratio * element, narrow.type);
         SetDstHorzStride(narrow.ratio);
     }
     void SetDestinationOperandGrf(uint32_t reg, uint32_t element, NativeType type, PackedFormat format,
                                   bool elementScaled)
     {
-        const NarrowType narrow = NarrowDataType(format, type);
-        SetDestination(RegisterFile::General, reg, elementScaled ? element : narrow.ratio * element,
-                       narrow.type);
-        SetDstHorzStride(narrow.ratio);
+        SetDestinationOperand(RegisterFile::General, reg, element, type, format, elementScaled);
     }
     void SetDestinationArf(uint32_t reg, uint32_t subregisterBytes)
     {
@@ -178,7 +175,7 @@ public:
             Put(NativeFields::kDestinationStride, HorizontalStride::Elements1);
     }
 
-    // --- Sources 0 and 1; others are ignored
+    // Sources 0 and 1; others are ignored
     void SetSrcRegFile(uint32_t source, RegisterFile file) { Put(layout_.Source(source).file, file); }
     void SetSrcRegType(uint32_t source, NativeType type)
     {
@@ -278,7 +275,7 @@ public:
         PutSource(NativeFields::kSourceSwizzleZW, source, swizzle >> 4);
     }
 
-    // --- Immediates: whichever source they are, they fill word 3
+    // Immediates: whichever source they are, they fill word 3
     void SetSourceImmediate(uint32_t source, uint32_t value, ImmediateType type)
     {
         Put(NativeFields::kImmediate, value);
@@ -294,7 +291,7 @@ public:
     void SetImmediateSource(uint32_t source, uint32_t value, NativeType type, PackedFormat format = {},
                             bool toSigned = false, bool toUnsigned = false);
 
-    // --- Sends
+    // Sends
     void SetMessageDescriptor(uint32_t descriptor) { Put(NativeFields::kDescriptor, descriptor); }
     // FamD; nothing on the others. Comes after source 0, whose region lies in the same bits.
     void SetExtendedDescriptor(uint16_t descriptor);
@@ -306,7 +303,7 @@ public:
     void SetSplitSendPayload(uint32_t firstRegister, uint32_t messageLength, uint32_t secondRegister,
                              uint32_t extendedLength);
 
-    // --- Three-source form; types come before byte offsets, whose place depends on them
+    // Three-source form
     void SetDestination3Src(uint32_t reg, uint32_t element, NativeType type, PackedFormat format = {})
     {
         const NarrowType narrow = NarrowDataType(format, type);
@@ -350,14 +347,14 @@ public:
     }
     void SetFlagRegister3Src(uint32_t flag) { Put(layout_.threeSource.flagRegister, flag); }
 
-    // --- Steps of divisions and roots, FamC and FamD: swizzle and write mask then number the place
+    // Steps of divisions and roots, FamC and FamD: swizzle and write mask then number the place
     // beside each register that keeps a value's exact part. Place 8 is none; numbers above are ignored.
     void SetSource0Swizzle(uint32_t exactPlace);
     void SetWriteMask(uint32_t exactPlace);
     void SetSwizzle3SrcByCode(uint32_t source, uint32_t exactPlace);
     void SetWriteMask3SrcByCode(uint32_t exactPlace);
 
-    // --- Whole instructions
+    // Whole instructions
     // A move of general registers that ignores the channel mask, with the region of its size unless
     // one is given.
     void BuildMovNoMask(uint32_t destination, uint32_t source, uint32_t sourceElement, uint32_t channels,
