@@ -65,6 +65,25 @@ ErrorCode CIRInstruction::CopyOperandsFrom(const CIRInstruction& other)
     return status;
 }
 
+ErrorCode CIRInstruction::AppendExtraDestination()
+{
+    const std::span<const SIRDestination> oldDestinations = AllDestinations();
+    const std::span<const SIRSource> oldSources = AllSources();
+    SIRDestination* oldBlock = std::exchange(destinations_, nullptr);
+    SIROperandCounts counts = counts_;
+    ++counts.extraDestinations;
+    const ErrorCode status = AllocateOperands(counts);
+    if (!Ok(status)) {
+        destinations_ = oldBlock;
+        return status;
+    }
+    std::ranges::copy(oldDestinations, destinations_);
+    std::ranges::copy(oldSources, sources_);
+    Destination(AllDestinationCount() - 1).span = 1;
+    FreeBytes(oldBlock);
+    return status;
+}
+
 ErrorCode CIRInstruction::CopySourceFrom(const CIRInstruction* other, uint32_t otherIndex, uint32_t index)
 {
     if (!other || otherIndex >= other->AllSourceCount() || index >= AllSourceCount())

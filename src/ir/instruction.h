@@ -16,6 +16,7 @@ namespace OXA {
 
 class CBasicBlock;
 class CDefUseChains;
+class CIRFeatures;
 class CNativeCodeEmitter;
 class CRegisterAccessRecorder;
 struct SIROperandLayout;
@@ -146,6 +147,8 @@ public:
 
     // Gives the instruction fresh operands: sources without a register, the others spanning one.
     ErrorCode InitOperands(const SIROperandCounts& counts);
+    // One extra destination more, of one register that the caller names.
+    ErrorCode AppendExtraDestination();
     // A copy with operands of its own, in no list; empty without memory.
     virtual RefPtr<CIRInstruction> Clone() const = 0;
 
@@ -305,6 +308,7 @@ public:
     virtual void SetHeadMark(bool marked);
     virtual ErrorCode SetJumpTable(uint32_t count, const uint32_t* callees);
     virtual std::span<const uint32_t> GetJumpTable() const;
+    virtual void RecordFeatures(CIRFeatures& features) const; // that only fields of the class tell
     virtual void SetJumpDistance(uint32_t instructions); // that a return from an inlined function skips
     virtual CIRInstruction* AsDeclarationInstruction();
 

@@ -155,6 +155,7 @@ bool CIRInstruction::HasHeadMark() const { return false; }
 void CIRInstruction::SetHeadMark(bool) {}
 ErrorCode CIRInstruction::SetJumpTable(uint32_t, const uint32_t*) { return ErrorCode::Failure; }
 std::span<const uint32_t> CIRInstruction::GetJumpTable() const { return {}; }
+void CIRInstruction::RecordFeatures(CIRFeatures&) const {}
 void CIRInstruction::SetJumpDistance(uint32_t) {}
 CIRInstruction* CIRInstruction::AsDeclarationInstruction() { return nullptr; }
 
