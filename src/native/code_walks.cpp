@@ -1,0 +1,207 @@
+#include "native/code_walks.h"
+
+#include <algorithm>
+#include <array>
+
+namespace OXA {
+
+namespace {
+
+bool IsOfClass(RegisterFile file, uint32_t reg, ArchitectureRegister kind)
+{
+    return file == RegisterFile::Architecture && (reg & 0xF0) == static_cast<uint32_t>(kind);
+}
+
+bool EndsThread(const CNativeDecoder& instruction)
+{
+    return instruction.IsAnySend() && instruction.GetDescriptor().value_or(0) >> 31;
+}
+
+// --- Pending writes
+
+// One slot for each 16-bit flag register and one for the address register.
+constexpr uint32_t kFlagSlots = 4;
+constexpr uint32_t kAddressSlot = kFlagSlots;
+using SlotMask = uint32_t;
+
+SlotMask SlotOfFlagField(const CNativeDecoder& instruction) { return 1u << instruction.GetFlagRegister(); }
+
+// An operand that names a flag register covers one half of it or both.
+SlotMask SlotsOfFlagOperand(uint32_t reg, uint32_t byteOffset, uint32_t elementSize)
+{
+    const uint32_t first = (reg & 1) * 2;
+    return elementSize > 2 ? 3u << first : 1u << (first + (byteOffset >> 1 & 1));
+}
+
+SlotMask FlagsRead(const CNativeDecoder& instruction)
+{
+    SlotMask slots = 0;
+    if (instruction.GetPredicateControl() != PredicateControl::None)
+        slots |= SlotOfFlagField(instruction);
+    const uint32_t reg = instruction.GetSrcRegNumber(0);
+    if (IsOfClass(instruction.GetSrcRegFile(0), reg, ArchitectureRegister::Flag))
+        slots |= SlotsOfFlagOperand(reg, instruction.GetSrcSubRegNumber(0), instruction.GetSrcElementSize(0));
+    return slots;
+}
+
+bool ReadsAddress(const CNativeDecoder& instruction)
+{
+    if (instruction.IsDstIndirect() || instruction.IsSrcIndirect(0) || instruction.IsSrcIndirect(1))
+        return true;
+    const auto names = [&](uint32_t source) {
+        return IsOfClass(instruction.GetSrcRegFile(source), instruction.GetSrcRegNumber(source),
+                         ArchitectureRegister::Address);
+    };
+    return names(0) || (IsSend(instruction.Opcode()) && names(1));
+}
+
+SlotMask SlotsWritten(const CNativeDecoder& instruction)
+{
+    const RegisterFile file = instruction.GetDstRegFile();
+    const uint32_t reg = instruction.GetDstRegNumber();
+    if (IsOfClass(file, reg, ArchitectureRegister::Flag))
+        return SlotsOfFlagOperand(reg, instruction.GetDstSubRegNumber(), instruction.GetDstElementSize());
+    // In messages and math functions the field means something else. With a general destination the
+    // write is waited for through that.
+    const bool hasCondition = instruction.Opcode() != NativeOpcode::Math && !instruction.IsAnySend() &&
+                              instruction.GetCondModifier() != ConditionModifier::None;
+    if (hasCondition && file != RegisterFile::General)
+        return SlotOfFlagField(instruction);
+    return IsOfClass(file, reg, ArchitectureRegister::Address) ? 1u << kAddressSlot : 0;
+}
+
+// --- Payload reuse
+
+constexpr uint32_t kRegisters = 256; // what a register number can name
+
+// The last send that read each register as payload, as long as nothing has written there.
+class PayloadReaders
+{
+public:
+    PayloadReaders(std::span<SNativeInstruction> code, CNativeDecoder& decoder)
+        : code_(code), decoder_(decoder)
+    {
+    }
+
+    void EnterBlock(uint32_t firstInstruction) { blockStart_ = firstInstruction; }
+
+    void Read(uint32_t reg, uint32_t send, bool marksEarlier)
+    {
+        const uint32_t earlier = ReaderOf(reg);
+        if (earlier != kNobody && marksEarlier && Target(earlier) == Target(send))
+            NativeFields::kAccumulatorWrite.Write(code_[earlier], 1);
+        readers_[reg] = send + 1;
+    }
+
+    void Write(uint32_t reg)
+    {
+        const uint32_t send = ReaderOf(reg);
+        if (send == kNobody)
+            return;
+        NativeFields::kAccumulatorWrite.Write(code_[send], 0);
+        decoder_.Decode(code_[send]);
+        ForEachPayloadRegister(decoder_, [&](uint32_t other) {
+            if (readers_[other] == send + 1)
+                readers_[other] = 0;
+        });
+    }
+
+    // For a message whose length only the run time knows.
+    void WriteAnything()
+    {
+        for (uint32_t reg = 0; reg < kRegisters; ++reg)
+            Write(reg);
+    }
+
+    template <class Function>
+    static void ForEachPayloadRegister(const CNativeDecoder& send, Function function)
+    {
+        for (uint32_t source = 0; source < (send.IsSplitSend() ? 2u : 1u); ++source)
+            if (send.GetSrcRegFile(source) == RegisterFile::General)
+                for (uint32_t i = 0; i < send.GetSrcRegCount(source); ++i)
+                    if (send.GetSrcRegNumber(source) + i < kRegisters)
+                        function(send.GetSrcRegNumber(source) + i);
+    }
+
+private:
+    static constexpr uint32_t kNobody = UINT32_MAX;
+
+    uint32_t ReaderOf(uint32_t reg) const
+    {
+        return readers_[reg] > blockStart_ ? readers_[reg] - 1 : kNobody;
+    }
+    uint32_t Target(uint32_t send) const { return NativeFields::kFunction.Read(code_[send]); }
+
+    std::span<SNativeInstruction> code_;
+    CNativeDecoder& decoder_;
+    uint32_t blockStart_ = 0;
+    std::array<uint32_t, kRegisters> readers_{}; // instruction + 1; older than the block means none
+};
+
+bool HasIndirectDestination(std::span<const SNativeInstruction> code, CNativeDecoder& decoder)
+{
+    for (const SNativeInstruction& instruction : code) {
+        decoder.Decode(instruction);
+        if (decoder.IsDstIndirect())
+            return true;
+    }
+    return false;
+}
+
+} // namespace
+
+void MarkPendingWritesBeforeEndOfThread(std::span<SNativeInstruction> code, CNativeDecoder& decoder)
+{
+    SNativeInstruction* pending[kFlagSlots + 1] = {};
+    const auto set = [&](SlotMask slots, SNativeInstruction* writer) {
+        for (uint32_t slot = 0; slot <= kAddressSlot; ++slot)
+            if (slots >> slot & 1)
+                pending[slot] = writer;
+    };
+    for (SNativeInstruction& instruction : code) {
+        decoder.Decode(instruction);
+        if (const SlotMask flags = FlagsRead(decoder))
+            set(flags, nullptr);
+        else if (ReadsAddress(decoder))
+            set(1u << kAddressSlot, nullptr);
+        set(SlotsWritten(decoder), &instruction);
+        if (!EndsThread(decoder))
+            continue;
+        for (SNativeInstruction* writer : pending)
+            if (writer)
+                NativeFields::kThreadControl.Write(*writer, static_cast<uint32_t>(ThreadControl::Switch));
+    }
+}
+
+void MarkSendPayloadReuse(std::span<SNativeInstruction> code, std::span<const uint32_t> blockEnds,
+                          bool skipsThreadEnd, CNativeDecoder& decoder)
+{
+    // Such a write could change any payload.
+    if (HasIndirectDestination(code, decoder))
+        return;
+    PayloadReaders readers(code, decoder);
+    uint32_t i = 0;
+    for (const uint32_t blockEnd : blockEnds) {
+        readers.EnterBlock(i);
+        for (; i <= blockEnd && i < code.size(); ++i) {
+            decoder.Decode(code[i]);
+            if (decoder.IsAnySend()) {
+                const bool marksEarlier = !(skipsThreadEnd && EndsThread(decoder));
+                PayloadReaders::ForEachPayloadRegister(
+                    decoder, [&](uint32_t reg) { readers.Read(reg, i, marksEarlier); });
+                if (decoder.IsDescriptorInRegister()) {
+                    readers.WriteAnything();
+                    continue;
+                }
+            }
+            if (decoder.GetDstRegFile() != RegisterFile::General)
+                continue;
+            const uint32_t first = decoder.GetDstRegNumber();
+            const uint32_t end = std::min(first + decoder.GetDstRegCount(), kRegisters);
+            for (uint32_t reg = first; reg < end; ++reg)
+                readers.Write(reg);
+        }
+    }
+}
+
+} // namespace OXA

@@ -1,0 +1,114 @@
+#include "native/code_walks.h"
+
+#include "native/code.h"
+
+#include <gtest/gtest.h>
+
+#include <initializer_list>
+
+namespace OXA {
+namespace {
+
+using TestTools::Code;
+using enum RenderCoreFamily;
+
+constexpr uint32_t kOneRegister = 1u << 25;
+constexpr uint32_t kThreadEnd = kOneRegister | 1u << 31;
+
+void CompareIntoFlag(Code& code, uint32_t flag)
+{
+    code.Op(NativeOpcode::Compare, 8, [&](CNativeEncoder& encoder) {
+        encoder.SetDestinationArf(0, 0);
+        encoder.SetSourceOperand(0, RegisterFile::General, 4, 0, NativeType::F32);
+        encoder.SetCondModifier(ConditionModifier::Less);
+        encoder.SetFlagRegister(flag);
+    });
+}
+
+bool Switches(const SNativeInstruction& instruction)
+{
+    return NativeFields::kThreadControl.Read(instruction) == static_cast<uint32_t>(ThreadControl::Switch);
+}
+
+TEST(CodeWalks, WritesThatNobodyWaitedForSwitchThreadsBeforeTheEnd)
+{
+    struct Case
+    {
+        const char* name;
+        void (*between)(Code&);
+        bool switches;
+    };
+    for (RenderCoreFamily family : {FamA, FamC})
+        for (const Case& c : std::initializer_list<Case>{
+                 {"nothing", [](Code&) {}, true},
+                 {"another flag is read",
+                  [](Code& code) {
+                      code.Move(20, 0, 21, [](CNativeEncoder& encoder) {
+                          encoder.SetPredicateControl(PredicateControl::Normal);
+                          encoder.SetFlagRegister(0);
+                      });
+                  },
+                  true},
+                 {"the flag is a predicate",
+                  [](Code& code) {
+                      code.Move(20, 0, 21, [](CNativeEncoder& encoder) {
+                          encoder.SetPredicateControl(PredicateControl::Normal);
+                          encoder.SetFlagRegister(1);
+                      });
+                  },
+                  false},
+                 {"the flag is copied",
+                  [](Code& code) {
+                      code.Move(20, 0, 21, [](CNativeEncoder& encoder) {
+                          encoder.SetSourceOperand(0, RegisterFile::Architecture, 0x30, 1, NativeType::U16);
+                      });
+                  },
+                  false},
+             }) {
+            Code code(family);
+            CompareIntoFlag(code, 1);
+            c.between(code);
+            code.Send(MessageTarget::RenderTarget, 0, 2, kThreadEnd);
+            MarkPendingWritesBeforeEndOfThread(code.instructions, *code.decoder);
+            EXPECT_EQ(Switches(code.instructions[0]), c.switches) << c.name;
+        }
+
+    // Without an end there is nothing to wait for.
+    Code open(FamC);
+    CompareIntoFlag(open, 1);
+    open.Send(MessageTarget::RenderTarget, 0, 2, kOneRegister);
+    MarkPendingWritesBeforeEndOfThread(open.instructions, *open.decoder);
+    EXPECT_FALSE(Switches(open.instructions[0]));
+}
+
+bool IsMarkedAsReused(Code code, std::initializer_list<uint32_t> blockEnds, bool skipsThreadEnd = false)
+{
+    MarkSendPayloadReuse(code.instructions, std::span(blockEnds.begin(), blockEnds.size()), skipsThreadEnd,
+                         *code.decoder);
+    return NativeFields::kAccumulatorWrite.Read(code.instructions[0]);
+}
+
+TEST(CodeWalks, UnchangedPayloadsOfOneTargetAreReused)
+{
+    constexpr MessageTarget kSampler = MessageTarget::Sampler;
+    constexpr uint32_t kTwoRegisters = 2u << 25;
+    const Code::Change intoRegister = [](CNativeEncoder& encoder) {
+        encoder.SetSourceOperand(1, RegisterFile::Architecture, 0x10, 0, NativeType::U32);
+    };
+    const auto first = [&] { return Code(FamC).Send(kSampler, 10, 2, kTwoRegisters | 1u << 20); };
+
+    EXPECT_TRUE(IsMarkedAsReused(first().Move(20, 0, 2).Send(kSampler, 11, 3, kOneRegister), {2}));
+    EXPECT_FALSE(IsMarkedAsReused(first().Move(3, 0, 20).Send(kSampler, 11, 3, kOneRegister), {2}));
+    EXPECT_FALSE(IsMarkedAsReused(first().Send(MessageTarget::Memory, 11, 3, kOneRegister), {1}));
+    EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 11, 3, kOneRegister), {0, 1}));
+    // A later write to the rest of the payload counts, too.
+    EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 11, 3, kOneRegister).Move(2, 0, 20), {2}));
+    // A response of unknown length may lie anywhere.
+    EXPECT_FALSE(IsMarkedAsReused(
+        first().Send(kSampler, 2, 30, 0, intoRegister).Send(kSampler, 11, 3, kOneRegister), {2}));
+    EXPECT_TRUE(IsMarkedAsReused(first().Send(kSampler, 0, 3, kThreadEnd), {1}));
+    EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 0, 3, kThreadEnd), {1}, true));
+}
+
+} // namespace
+} // namespace OXA
