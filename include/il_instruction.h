@@ -168,10 +168,11 @@ public:
     ErrorCode DebugPrint(const CShaderDebugLocationInfo* info, char* buffer, uint32_t size) const;
 
 private:
-    friend struct CShaderInstructionLayout;
-    struct Operands;
-    template <class Visitor>
-    void VisitPrecision(Visitor visitor);
+    friend struct ILInstructionFields;
+    struct Immediates
+    {
+        uint32_t channels[kChannelCount];
+    };
 
     // Drivers are compiled against this layout.
     SShaderOpcodeToken header_;
@@ -181,7 +182,7 @@ private:
     int32_t destinationIndirectOffsets_[kInlineDestinations];
     SShaderSourceRegisterToken predicate_;
     SShaderSourceRegisterToken sources_[kInlineSources];
-    uint32_t immediates_[kInlineSources][kChannelCount];
+    Immediates immediates_[kInlineSources];
     SShaderSourceRegisterToken sourceIndirects_[kInlineSources];
     int32_t sourceIndirectRegisterOffsets_[kInlineSources];
     int32_t sourceIndirectOffsets_[kInlineSources];
@@ -197,7 +198,7 @@ private:
     int32_t* moreDestinationIndirectRegisterOffsets_;
     int32_t* moreDestinationIndirectOffsets_;
     SShaderSourceRegisterToken* moreSources_;
-    uint32_t (*moreImmediates_)[kChannelCount];
+    Immediates* moreImmediates_;
     SShaderSourceRegisterToken* moreSourceIndirects_;
     int32_t* moreSourceIndirectRegisterOffsets_;
     int32_t* moreSourceIndirectOffsets_;

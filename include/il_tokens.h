@@ -131,11 +131,12 @@ struct SShaderSwizzle
         XYZW = 0xE4, // every channel feeds itself
     };
 
-    uint8_t value = XYZW;
+    uint8_t value;
 
+    constexpr SShaderSwizzle(uint32_t bits = XYZW) : value(static_cast<uint8_t>(bits)) {}
     static constexpr SShaderSwizzle Of(uint32_t x, uint32_t y, uint32_t z, uint32_t w)
     {
-        return {static_cast<uint8_t>(x | y << 2 | z << 4 | w << 6)};
+        return x | y << 2 | z << 4 | w << 6;
     }
     static constexpr SShaderSwizzle Replicate(uint32_t channel)
     {
@@ -163,7 +164,9 @@ struct SShaderWriteMask
         XYZW = 15,
     };
 
-    uint8_t value = XYZW;
+    uint8_t value;
+
+    constexpr SShaderWriteMask(uint32_t bits = XYZW) : value(bits & XYZW) {}
 
     constexpr bool operator[](uint32_t channel) const { return (value >> channel & 1) != 0; }
     constexpr operator uint8_t() const { return value; }
@@ -201,6 +204,8 @@ struct SShaderOpcodeToken
     bool returnsMappingStatus : 1 = false; // a further destination tells whether the memory is mapped
     uint32_t reserved : 5 = 0;
 
+    constexpr SShaderOpcodeToken() = default;
+    constexpr SShaderOpcodeToken(ILOpcode operation) : opcode(operation) {}
     static constexpr SShaderOpcodeToken FromBits(uint32_t bits)
     {
         return std::bit_cast<SShaderOpcodeToken>(bits);
@@ -232,6 +237,11 @@ struct alignas(8) SShaderSourceRegisterToken
     bool nonUniformIndex : 1 = false; // lanes may disagree about the addressed resource
     uint32_t reserved : 8 = 0;
 
+    constexpr SShaderSourceRegisterToken() = default;
+    constexpr SShaderSourceRegisterToken(ILRegister kind, uint32_t number, SShaderSwizzle swizzle = {})
+        : number(number), kind(kind), swizzle(swizzle)
+    {
+    }
     static constexpr SShaderSourceRegisterToken FromBits(uint64_t bits)
     {
         return std::bit_cast<SShaderSourceRegisterToken>(bits);
@@ -242,7 +252,7 @@ struct alignas(8) SShaderSourceRegisterToken
         return a.Bits() == b.Bits();
     }
 
-    constexpr SShaderSwizzle Swizzle() const { return {static_cast<uint8_t>(swizzle)}; }
+    constexpr SShaderSwizzle Swizzle() const { return swizzle; }
     // The value that feeds a channel.
     constexpr uint32_t Selector(uint32_t channel) const { return Swizzle()[channel]; }
 };
@@ -262,6 +272,12 @@ struct alignas(8) SShaderDestinationRegisterToken
     bool nonUniformIndex : 1 = false; // lanes may disagree about the addressed resource
     uint32_t reserved : 15 = 0;
 
+    constexpr SShaderDestinationRegisterToken() = default;
+    constexpr SShaderDestinationRegisterToken(ILRegister kind, uint32_t number,
+                                              SShaderWriteMask writeMask = {})
+        : number(number), kind(kind), writeMask(writeMask)
+    {
+    }
     static constexpr SShaderDestinationRegisterToken FromBits(uint64_t bits)
     {
         return std::bit_cast<SShaderDestinationRegisterToken>(bits);
@@ -273,7 +289,7 @@ struct alignas(8) SShaderDestinationRegisterToken
         return a.Bits() == b.Bits();
     }
 
-    constexpr SShaderWriteMask WriteMask() const { return {static_cast<uint8_t>(writeMask)}; }
+    constexpr SShaderWriteMask WriteMask() const { return writeMask; }
     constexpr bool Writes(uint32_t channel) const { return WriteMask()[channel]; }
 };
 static_assert(sizeof(SShaderDestinationRegisterToken) == 8);

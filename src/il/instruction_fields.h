@@ -1,0 +1,222 @@
+// The fields of an instruction as data. Setting up, storing, reading, hashing, copying and measuring
+// an instruction visit the same fields under the same conditions, so these stand here once.
+#pragma once
+
+#include "il/opcode_table.h"
+#include "il_instruction.h"
+
+#include <type_traits>
+
+namespace OXA {
+
+// One value that every destination, or every source, has. The first operands keep theirs in the
+// instruction itself; those of a variable-length instruction continue in an extension array.
+template <class T, uint32_t InlineCount>
+struct ILOperandField
+{
+    T (CShaderInstruction::*inlineValues)[InlineCount];
+    T* CShaderInstruction::*moreValues;
+    uint32_t CShaderInstruction::*capacity;
+    T initial = {};
+
+    // Null for an operand beyond the capacity, or whose extension has been given back.
+    template <class Instruction>
+    auto Find(Instruction& instruction, uint32_t index) const
+    {
+        using Value = std::conditional_t<std::is_const_v<Instruction>, const T, T>;
+        if (index >= instruction.*capacity)
+            return static_cast<Value*>(nullptr);
+        if (index < InlineCount)
+            return static_cast<Value*>(&(instruction.*inlineValues)[index]);
+        Value* more = instruction.*moreValues;
+        return more ? more + (index - InlineCount) : nullptr;
+    }
+    // An operand that doesn't exist answers with the first.
+    template <class Instruction>
+    auto& At(Instruction& instruction, uint32_t index) const
+    {
+        auto* value = Find(instruction, index);
+        return value ? *value : (instruction.*inlineValues)[0];
+    }
+    // An operand that doesn't exist answers with 0.
+    T Get(const CShaderInstruction& instruction, uint32_t index) const
+    {
+        const T* value = Find(instruction, index);
+        return value ? *value : T{};
+    }
+    void Set(CShaderInstruction& instruction, uint32_t index, const T& value) const
+    {
+        if (T* slot = Find(instruction, index))
+            *slot = value;
+    }
+};
+
+// A friend of the instruction: names its fields and tells which of them are present.
+struct ILInstructionFields
+{
+    using I = CShaderInstruction;
+    template <class T>
+    using OfDestination = ILOperandField<T, I::kInlineDestinations>;
+    template <class T>
+    using OfSource = ILOperandField<T, I::kInlineSources>;
+
+    static constexpr OfDestination<SShaderDestinationRegisterToken> kDestination{
+        &I::destinations_, &I::moreDestinations_, &I::destinationCapacity_};
+    static constexpr OfDestination<SShaderSourceRegisterToken> kDestinationIndirect{
+        &I::destinationIndirects_, &I::moreDestinationIndirects_, &I::destinationCapacity_};
+    static constexpr OfDestination<int32_t> kDestinationIndirectRegisterOffset{
+        &I::destinationIndirectRegisterOffsets_, &I::moreDestinationIndirectRegisterOffsets_,
+        &I::destinationCapacity_};
+    static constexpr OfDestination<int32_t> kDestinationIndirectOffset{
+        &I::destinationIndirectOffsets_, &I::moreDestinationIndirectOffsets_, &I::destinationCapacity_};
+
+    static constexpr OfSource<SShaderSourceRegisterToken> kSource{&I::sources_, &I::moreSources_,
+                                                                  &I::sourceCapacity_};
+    static constexpr OfSource<I::Immediates> kImmediates{&I::immediates_, &I::moreImmediates_,
+                                                         &I::sourceCapacity_};
+    static constexpr OfSource<SShaderSourceRegisterToken> kSourceIndirect{
+        &I::sourceIndirects_, &I::moreSourceIndirects_, &I::sourceCapacity_};
+    static constexpr OfSource<int32_t> kSourceIndirectRegisterOffset{
+        &I::sourceIndirectRegisterOffsets_, &I::moreSourceIndirectRegisterOffsets_, &I::sourceCapacity_};
+    static constexpr OfSource<int32_t> kSourceIndirectOffset{
+        &I::sourceIndirectOffsets_, &I::moreSourceIndirectOffsets_, &I::sourceCapacity_};
+    static constexpr OfSource<SShaderSourceRegisterToken> kSourceAccess{
+        &I::sourceAccesses_, &I::moreSourceAccesses_, &I::sourceCapacity_};
+    static constexpr OfSource<int32_t> kSourceAccessRegisterOffset{
+        &I::sourceAccessRegisterOffsets_, &I::moreSourceAccessRegisterOffsets_, &I::sourceCapacity_};
+    static constexpr OfSource<int32_t> kSourceAccessOffset{&I::sourceAccessOffsets_,
+                                                           &I::moreSourceAccessOffsets_, &I::sourceCapacity_};
+    static constexpr OfSource<uint32_t> kPrintfDataType{&I::printfDataTypes_, &I::morePrintfDataTypes_,
+                                                        &I::sourceCapacity_};
+    static constexpr OfSource<int32_t> kPrintfDataSize{&I::printfDataSizes_, &I::morePrintfDataSizes_,
+                                                       &I::sourceCapacity_, -1};
+
+    template <class Visit>
+    static void ForEachDestinationField(Visit visit)
+    {
+        visit(kDestination);
+        visit(kDestinationIndirect);
+        visit(kDestinationIndirectRegisterOffset);
+        visit(kDestinationIndirectOffset);
+    }
+    template <class Visit>
+    static void ForEachSourceField(Visit visit)
+    {
+        visit(kSource);
+        visit(kImmediates);
+        visit(kSourceIndirect);
+        visit(kSourceIndirectRegisterOffset);
+        visit(kSourceIndirectOffset);
+        visit(kSourceAccess);
+        visit(kSourceAccessRegisterOffset);
+        visit(kSourceAccessOffset);
+        visit(kPrintfDataType);
+        visit(kPrintfDataSize);
+    }
+
+    static uint32_t NumSources(const I& instruction)
+    {
+        const SShaderOpcodeToken& header = instruction.header_;
+        return IsVariableLengthOpcode(header) ? instruction.sourceCapacity_ : GetOpcodeNumSources(header);
+    }
+
+    // The visits below go through the present fields in stored order. `visit` is called with a
+    // selector: a function from an instruction to its field. Each field is visited before its value
+    // decides about later ones, so that a visitor may also fill the instruction.
+
+    template <class Visit>
+    static void VisitDestination(const I& instruction, uint32_t d, Visit&& visit)
+    {
+        visit([d](auto& i) -> auto& { return kDestination.At(i, d); });
+        const SShaderDestinationRegisterToken token = kDestination.At(instruction, d);
+        if (token.hasIndirect)
+            VisitAddress(instruction, kDestinationIndirect, kDestinationIndirectRegisterOffset, d, visit);
+        if (token.hasIndirectOffset)
+            visit([d](auto& i) -> auto& { return kDestinationIndirectOffset.At(i, d); });
+    }
+
+    template <class Visit>
+    static void VisitPrintfData(uint32_t s, Visit&& visit)
+    {
+        visit([s](auto& i) -> auto& { return kPrintfDataType.At(i, s); });
+        visit([s](auto& i) -> auto& { return kPrintfDataSize.At(i, s); });
+    }
+
+    template <class Visit>
+    static void VisitSource(const I& instruction, uint32_t s, Visit&& visit)
+    {
+        visit([s](auto& i) -> auto& { return kSource.At(i, s); });
+        const SShaderSourceRegisterToken token = kSource.At(instruction, s);
+        if (token.kind == ILRegister::Immediate) {
+            for (uint32_t channel = 0; channel < std::min(token.number, kChannelCount); ++channel)
+                visit([=](auto& i) -> auto& { return kImmediates.At(i, s).channels[channel]; });
+            return;
+        }
+        if (token.hasAccess)
+            VisitAddress(instruction, kSourceAccess, kSourceAccessRegisterOffset, s, visit);
+        if (token.hasAccessOffset)
+            visit([s](auto& i) -> auto& { return kSourceAccessOffset.At(i, s); });
+        if (token.hasIndirect)
+            VisitAddress(instruction, kSourceIndirect, kSourceIndirectRegisterOffset, s, visit);
+        if (token.hasIndirectOffset)
+            visit([s](auto& i) -> auto& { return kSourceIndirectOffset.At(i, s); });
+        if (token.hasAddressOffsets)
+            for (uint32_t axis = 0; axis < 3; ++axis)
+                visit([=](auto& i) -> auto& { return i.addressOffsets_[axis]; });
+    }
+
+    template <class Visit>
+    static void VisitPredicate(const I& instruction, Visit&& visit)
+    {
+        if (instruction.header_.hasPredicate)
+            visit([](auto& i) -> auto& { return i.predicate_; });
+    }
+
+    // The values behind the operands that the program's meaning depends on.
+    template <class Visit>
+    static void VisitExtras(const I& instruction, Visit&& visit)
+    {
+        const SShaderOpcodeToken& header = instruction.header_;
+        if (OpcodeHasLabel(header))
+            visit([](auto& i) -> auto& { return i.label_; });
+        if (OpcodeHasStreamOutNumber(header))
+            visit([](auto& i) -> auto& { return i.streamOutNumber_; });
+        if (header.hasResourceType)
+            visit([](auto& i) -> auto& { return i.resourceType_; });
+        if (OpcodeHasSinglePassLoopFlag(header))
+            visit([](auto& i) -> auto& { return i.singlePassLoop_; });
+    }
+
+    template <class Visit>
+    static void VisitIndices(Visit&& visit)
+    {
+        visit([](auto& i) -> auto& { return i.profileIndex_; });
+        visit([](auto& i) -> auto& { return i.ilInstructionIndex_; });
+    }
+
+    // All operands with everything that belongs to them.
+    template <class Visit>
+    static void VisitOperands(const I& instruction, Visit&& visit)
+    {
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(instruction.header_); ++d)
+            VisitDestination(instruction, d, visit);
+        VisitPredicate(instruction, visit);
+        for (uint32_t s = 0; s < NumSources(instruction); ++s) {
+            if (IsVariableLengthOpcode(instruction.header_) && kPrintfDataType.Get(instruction, s) != 0)
+                VisitPrintfData(s, visit);
+            VisitSource(instruction, s, visit);
+        }
+    }
+
+private:
+    template <class Registers, class Offsets, class Visit>
+    static void VisitAddress(const I& instruction, const Registers& registers, const Offsets& offsets,
+                             uint32_t index, Visit&& visit)
+    {
+        visit([&](auto& i) -> auto& { return registers.At(i, index); });
+        if (registers.At(instruction, index).hasIndirectOffset)
+            visit([&](auto& i) -> auto& { return offsets.At(i, index); });
+    }
+};
+
+} // namespace OXA

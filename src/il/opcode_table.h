@@ -1,0 +1,178 @@
+// What each operation of the input language takes, and which fields its instructions carry.
+#pragma once
+
+#include "il_tokens.h"
+
+#include <algorithm>
+#include <cstdint>
+
+namespace OXA {
+
+// How an operation reads a source.
+enum class ILData : uint8_t
+{
+    None = 0, // no typed value
+    Float = 1,
+    Int = 2,
+    UInt = 3,
+    Int16 = 4,
+    UInt16 = 5,
+    Int8 = 6,
+    UInt8 = 7,
+    Double = 8,
+    Int64 = 9,
+    UInt64 = 10,
+    Untyped = 11, // 32 bits passed on as they are; negation treats them as a float
+};
+
+// The data of every source. The last one given holds for all further sources.
+struct ILSourceData
+{
+    constexpr ILSourceData(ILData all) : classes{all, all, all, all} {}
+    constexpr ILSourceData(ILData first, ILData rest) : classes{first, rest, rest, rest} {}
+    constexpr ILSourceData(ILData a, ILData b, ILData rest) : classes{a, b, rest, rest} {}
+    constexpr ILSourceData(ILData a, ILData b, ILData c, ILData rest) : classes{a, b, c, rest} {}
+
+    constexpr ILData operator[](uint32_t source) const { return classes[std::min(source, 3u)]; }
+
+    ILData classes[4];
+};
+
+// A set of sources: bit s for source s, bit 7 for all from there on.
+using ILSourceSet = uint8_t;
+constexpr ILSourceSet kAllSources = 0xFF;
+constexpr ILSourceSet kAllButFirstSource = 0xFE;
+template <class... Index>
+constexpr ILSourceSet Sources(Index... index)
+{
+    return static_cast<ILSourceSet>((0 | ... | (1 << index)));
+}
+constexpr bool Contains(ILSourceSet set, uint32_t source) { return (set >> std::min(source, 7u) & 1) != 0; }
+
+// Where an operation takes registers that stand for memory, samplers and pointers.
+struct ILOperandPlaces
+{
+    uint8_t sampler = 0;  // its source; 0 for none
+    uint8_t resource = 0; // its source; 0 for none
+    ILSourceSet moreResources = 0;
+    ILSourceSet memory = 0;
+    uint8_t memoryDestinations = 0; // so many, from destination 0 on
+    ILSourceSet pointers = 0;
+    bool pointerDestination = false; // destination 0
+};
+
+struct ILOpcodeInfo
+{
+    enum Flags : uint32_t
+    {
+        Predicable = 1 << 0,
+        // Fields of the header that compact streams keep for the operation.
+        CarriesResourceType = 1 << 1,
+        CarriesComparison = 1 << 2,
+        CarriesTest = 1 << 3,
+        // Fields of the header that must be set.
+        NeedsComparison = 1 << 4,
+        NeedsTest = 1 << 5,
+        // Values behind the operands.
+        HasLabel = 1 << 6,
+        HasStreamNumber = 1 << 7,
+        HasSinglePass = 1 << 8,
+        MayReturnMapping = 1 << 9, // a second destination, when the header asks for it
+        TestsPredicate = 1 << 10,  // source 0 may be a predicate register
+        AsksRasterizer = 1 << 11,  // source 0 may be the rasterizer
+        TakesAddressSpace = 1 << 12,
+        ComparesTexels = 1 << 13,
+        NarrowData = 1 << 14, // works on 8 or 16 bits
+    };
+
+    constexpr bool Has(Flags flag) const { return (flags & flag) != 0; }
+
+    ILOpcode opcode;
+    uint8_t destinations;
+    uint8_t sources;
+    ILSourceData data;
+    uint32_t flags = 0;
+    ILOperandPlaces places = {};
+};
+
+// By opcode; the last row stands for every number that is no opcode.
+extern const ILOpcodeInfo g_ilOpcodes[kILOpcodeCount + 1];
+
+inline const ILOpcodeInfo& InfoOf(ILOpcode opcode)
+{
+    return g_ilOpcodes[std::min(static_cast<uint32_t>(opcode), kILOpcodeCount)];
+}
+inline const ILOpcodeInfo& InfoOf(const SShaderOpcodeToken& token) { return InfoOf(token.opcode); }
+
+inline uint32_t GetOpcodeNumDestinations(const SShaderOpcodeToken& token)
+{
+    const ILOpcodeInfo& info = InfoOf(token);
+    return info.destinations + (token.returnsMappingStatus && info.Has(ILOpcodeInfo::MayReturnMapping));
+}
+// 0 for the variable-length opcode: each of its instructions has a count of its own.
+inline uint32_t GetOpcodeNumSources(const SShaderOpcodeToken& token) { return InfoOf(token).sources; }
+inline ILData GetOpcodeSourceDataType(const SShaderOpcodeToken& token, uint32_t source)
+{
+    return InfoOf(token).data[source];
+}
+
+inline bool OpcodeUsesSampler(const SShaderOpcodeToken& token) { return InfoOf(token).places.sampler != 0; }
+inline uint32_t GetOpcodeSamplerSourceIndex(const SShaderOpcodeToken& token)
+{
+    return InfoOf(token).places.sampler;
+}
+inline uint32_t GetOpcodeResourceSourceIndex(const SShaderOpcodeToken& token)
+{
+    return InfoOf(token).places.resource;
+}
+
+inline bool IsVariableLengthOpcode(const SShaderOpcodeToken& token)
+{
+    return token.opcode == ILOpcode::Printf;
+}
+inline bool OpcodeHasLabel(const SShaderOpcodeToken& token)
+{
+    return InfoOf(token).Has(ILOpcodeInfo::HasLabel);
+}
+inline bool OpcodeHasStreamOutNumber(const SShaderOpcodeToken& token)
+{
+    return InfoOf(token).Has(ILOpcodeInfo::HasStreamNumber);
+}
+inline bool OpcodeHasSinglePassLoopFlag(const SShaderOpcodeToken& token)
+{
+    return InfoOf(token).Has(ILOpcodeInfo::HasSinglePass);
+}
+inline bool OpcodeRequiresHeaderBits10To12(const SShaderOpcodeToken& token)
+{
+    return InfoOf(token).Has(ILOpcodeInfo::NeedsComparison);
+}
+inline bool OpcodeRequiresHeaderBits13To14(const SShaderOpcodeToken& token)
+{
+    return InfoOf(token).Has(ILOpcodeInfo::NeedsTest);
+}
+// Sampling that compares texels with a reference.
+inline bool IsOpcodeInSetA(const SShaderOpcodeToken& token)
+{
+    return InfoOf(token).Has(ILOpcodeInfo::ComparesTexels);
+}
+// Operations on 8-bit and 16-bit data.
+inline bool IsOpcodeInSetB(const SShaderOpcodeToken& token)
+{
+    return InfoOf(token).Has(ILOpcodeInfo::NarrowData);
+}
+
+inline bool OpcodeSupportsPredicate(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Predicable); }
+inline bool OpcodeUsesHeaderBit24(ILOpcode opcode)
+{
+    return InfoOf(opcode).Has(ILOpcodeInfo::CarriesResourceType);
+}
+inline bool OpcodeUsesHeaderBits10To12(ILOpcode opcode)
+{
+    return InfoOf(opcode).Has(ILOpcodeInfo::CarriesComparison);
+}
+inline bool OpcodeUsesHeaderBits13To14(ILOpcode opcode)
+{
+    return InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest);
+}
+
+} // namespace OXA

@@ -1,0 +1,46 @@
+// Operand tokens as the front ends and the rewrites of the input language build and test them.
+#pragma once
+
+#include "il_tokens.h"
+
+namespace OXA {
+
+constexpr SShaderSourceRegisterToken MakeSourceTokenKind1(uint32_t temporary, SShaderSwizzle swizzle = {})
+{
+    return {ILRegister::Temporary, temporary, swizzle};
+}
+constexpr SShaderSourceRegisterToken MakeSourceTokenKind2(uint32_t input, SShaderSwizzle swizzle = {})
+{
+    return {ILRegister::Input, input, swizzle};
+}
+constexpr SShaderSourceRegisterToken MakeSourceTokenKind7(uint32_t constant, SShaderSwizzle swizzle = {})
+{
+    return {ILRegister::Constant, constant, swizzle};
+}
+constexpr SShaderDestinationRegisterToken MakeDestinationTokenKind1(uint32_t temporary,
+                                                                    SShaderWriteMask writeMask)
+{
+    return {ILRegister::Temporary, temporary, writeMask};
+}
+
+struct SImmediateSourceOperand
+{
+    SShaderSourceRegisterToken token;
+    uint32_t values[kChannelCount];
+};
+static_assert(sizeof(SImmediateSourceOperand) == 24);
+
+// One value for all channels.
+constexpr SImmediateSourceOperand MakeImmediateSourceOperand(uint32_t value)
+{
+    return {{ILRegister::Immediate, 1, SShaderSwizzle::XXXX}, {value, value, value, value}};
+}
+
+// A register read as it is: no sign changes, no addressing beyond its number.
+constexpr bool SourceTokenHasNoModifiers(const SShaderSourceRegisterToken& token)
+{
+    return !token.negate && !token.absolute && !token.hasAddressOffsets && !token.hasIndirect &&
+           !token.hasIndirectOffset && !token.hasAccess && !token.hasAccessOffset;
+}
+
+} // namespace OXA
