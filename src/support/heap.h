@@ -15,6 +15,14 @@ using AllocationGate = bool (*)() noexcept;
 void SetAllocationGate(AllocationGate gate) noexcept;
 bool AllocationAllowed() noexcept;
 
+// Debug builds ask for each block of a pool as well: there a test wants to see every request
+// fail, not only the few that find their pool empty.
+#ifdef NDEBUG
+inline bool BlockAllowed() noexcept { return true; }
+#else
+inline bool BlockAllowed() noexcept { return AllocationAllowed(); }
+#endif
+
 // Base of everything created with new: the expression yields null instead of throwing, and
 // the constructor does not run.
 class HeapAllocated

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "support/heap.h"
+#include "support/status.h"
 
 #include <cstdint>
 #include <utility>
@@ -20,14 +21,12 @@ public:
     void Release() const
     {
         if (--references_ == 0)
-            const_cast<RefCounted*>(this)->Destroy();
+            delete this; // by the operator of the object's own class, which knows its pool
     }
     uint32_t ReferenceCount() const { return references_; }
 
 protected:
     virtual ~RefCounted() = default;
-    // Objects from a pool return their block there instead.
-    virtual void Destroy() { delete this; }
 
 private:
     mutable uint32_t references_ = 0;
@@ -94,6 +93,16 @@ template <class T, class... Arguments>
 RefPtr<T> MakeRef(Arguments&&... arguments)
 {
     return RefPtr<T>(new T(std::forward<Arguments>(arguments)...));
+}
+
+// Ends a factory: `return Initialized(MakeRef<T>(...), ...)`. Constructors can't fail, Initialize
+// can; the object is then released and the pointer empty.
+template <class T, class... Arguments>
+RefPtr<T> Initialized(RefPtr<T> object, Arguments&&... arguments)
+{
+    if (object && !Ok(object->Initialize(std::forward<Arguments>(arguments)...)))
+        object.Reset();
+    return object;
 }
 
 } // namespace OXA

@@ -1,0 +1,84 @@
+#include "support/chunk_buffer.h"
+
+#include "support/heap.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace OXA {
+
+struct CChunkBuffer::Chunk
+{
+    Chunk* next;
+    uint32_t capacity;
+    uint32_t used;
+
+    unsigned char* Data() { return reinterpret_cast<unsigned char*>(this + 1); }
+    bool HasRoom(uint32_t bytes) const { return capacity - used >= bytes; }
+};
+
+CChunkBuffer::~CChunkBuffer()
+{
+    while (Chunk* chunk = first_) {
+        first_ = chunk->next;
+        FreeBytes(chunk);
+    }
+}
+
+CChunkBuffer::Chunk* CChunkBuffer::NewChunk(uint32_t capacity)
+{
+    auto* chunk = static_cast<Chunk*>(AllocateBytes(sizeof(Chunk) + capacity));
+    return chunk ? new (chunk) Chunk{nullptr, capacity, 0} : nullptr;
+}
+
+void* CChunkBuffer::Allocate(uint32_t bytes)
+{
+    constexpr uint32_t kChunkBytes = 4096;
+    if (bytes > UINT32_MAX - size_)
+        return nullptr;
+    if (!current_ || !current_->HasRoom(bytes)) {
+        Chunk*& next = current_ ? current_->next : first_;
+        if (!next || !next->HasRoom(bytes)) {
+            Chunk* chunk = NewChunk(std::max(bytes, kChunkBytes));
+            if (!chunk)
+                return nullptr;
+            chunk->next = next;
+            next = chunk;
+        }
+        current_ = next;
+    }
+    void* start = current_->Data() + current_->used;
+    current_->used += bytes;
+    size_ += bytes;
+    return std::memset(start, 0, bytes);
+}
+
+void* CChunkBuffer::Flatten()
+{
+    if (size_ == 0)
+        return nullptr;
+    if (first_->used == size_)
+        return first_->Data();
+    Chunk* joined = NewChunk(size_);
+    if (!joined)
+        return nullptr;
+    while (Chunk* chunk = first_) {
+        std::memcpy(joined->Data() + joined->used, chunk->Data(), chunk->used);
+        joined->used += chunk->used;
+        first_ = chunk->next;
+        FreeBytes(chunk);
+    }
+    first_ = current_ = joined;
+    return joined->Data();
+}
+
+void CChunkBuffer::Reset()
+{
+    for (Chunk* chunk = first_; chunk; chunk = chunk->next)
+        chunk->used = 0;
+    current_ = first_;
+    size_ = 0;
+}
+
+} // namespace OXA

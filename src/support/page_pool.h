@@ -1,0 +1,20 @@
+// Pages of 4 KB for the block pools of all threads.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace OXA {
+
+constexpr size_t kPoolPageBytes = 4096;
+// The last page of a segment ends with the segment's own record, so no page is used to its end.
+constexpr size_t kUsablePageBytes = kPoolPageBytes - 24;
+
+// Aligned on its size and not cleared; null without memory.
+void* AllocatePoolPage() noexcept;
+void FreePoolPage(void* page) noexcept;
+
+// Pages that are handed out now. What a finished compile left behind shows here.
+uint32_t PoolPagesInUse() noexcept;
+
+} // namespace OXA

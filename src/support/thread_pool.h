@@ -1,0 +1,28 @@
+// Blocks for the small objects that a compile makes and drops by the thousand: list nodes, map
+// entries. Every thread has pools of its own, so nothing is locked.
+#pragma once
+
+#include <cstddef>
+
+namespace OXA {
+
+constexpr size_t kLargestThreadBlock = 208;
+
+// Aligned on 8 bytes and not cleared; null without memory. A block goes back on the thread that
+// took it.
+void* AllocateThreadBlock(size_t bytes) noexcept;
+void FreeThreadBlock(void* block) noexcept;
+
+// Base of classes whose objects live in such blocks.
+class ThreadPooled
+{
+public:
+    static void* operator new(size_t bytes) noexcept { return AllocateThreadBlock(bytes); }
+    static void operator delete(void* block) noexcept
+    {
+        if (block)
+            FreeThreadBlock(block);
+    }
+};
+
+} // namespace OXA
