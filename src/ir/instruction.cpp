@@ -11,24 +11,24 @@ CIRInstruction::CIRInstruction(const SIRHome& home, IRKind kind, IROpcode opcode
 }
 
 CIRInstruction::CIRInstruction(const CIRInstruction& other)
-    : RefCounted(other), home(other.home), opcode(other.opcode), kind(other.kind), width(other.width),
+    : PooledObject(other), home(other.home), opcode(other.opcode), kind(other.kind), width(other.width),
       channelGroup(other.channelGroup), auxiliarySpan(other.auxiliarySpan), precise(other.precise),
       secondHalf(other.secondHalf), noMask(other.noMask), singlePass(other.singlePass),
       narrowingClass(other.narrowingClass), widthPlan(other.widthPlan), uniformity(other.uniformity)
 {
 }
 
-CIRInstruction::~CIRInstruction() { FreeBytes(destinations_); }
+CIRInstruction::~CIRInstruction() { CObjectAllocator::Free(destinations_); }
 
 ErrorCode CIRInstruction::AllocateOperands(const SIROperandCounts& counts)
 {
     // Room for a tied source for every destination, so that adding them cannot fail.
     const uint32_t destinations = counts.destinations + counts.extraDestinations;
     const uint32_t sources = counts.sources + counts.extraSources + counts.spareSources + destinations;
-    void* block = AllocateBytes(destinations * sizeof(SIRDestination) + sources * sizeof(SIRSource));
+    void* block = home.pool.Allocate(destinations * sizeof(SIRDestination) + sources * sizeof(SIRSource));
     if (!block)
         return ErrorCode::OutOfMemory;
-    FreeBytes(destinations_);
+    CObjectAllocator::Free(destinations_);
     destinations_ = static_cast<SIRDestination*>(block);
     sources_ = reinterpret_cast<SIRSource*>(destinations_ + destinations);
     std::uninitialized_default_construct_n(destinations_, destinations);
@@ -80,7 +80,7 @@ ErrorCode CIRInstruction::AppendExtraDestination()
     std::ranges::copy(oldDestinations, destinations_);
     std::ranges::copy(oldSources, sources_);
     Destination(AllDestinationCount() - 1).span = 1;
-    FreeBytes(oldBlock);
+    CObjectAllocator::Free(oldBlock);
     return status;
 }
 

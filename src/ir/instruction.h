@@ -6,7 +6,7 @@
 #include "ir/kinds.h"
 #include "ir/opcode_traits.h"
 #include "ir/operand.h"
-#include "support/ref_ptr.h"
+#include "support/object_pool.h"
 #include "support/status.h"
 
 #include <cassert>
@@ -72,7 +72,7 @@ constexpr int32_t kUniformityUnset = -2;
 constexpr uint32_t kNoBlockNumber = 0xFFFFFFFF;
 constexpr uint32_t kNoMessageRegister = 1024;
 
-class CIRInstruction : public RefCounted
+class CIRInstruction : public PooledObject
 {
 public:
     ~CIRInstruction() override;
@@ -309,7 +309,7 @@ public:
     virtual ErrorCode SetJumpTable(uint32_t count, const uint32_t* callees);
     virtual std::span<const uint32_t> GetJumpTable() const;
     virtual void RecordFeatures(CIRFeatures& features) const; // that only fields of the class tell
-    virtual void SetJumpDistance(uint32_t instructions); // that a return from an inlined function skips
+    virtual void SetJumpDistance(uint32_t instructions);      // that a return from an inlined function skips
     virtual CIRInstruction* AsDeclarationInstruction();
 
     // --- What it does.
@@ -328,7 +328,7 @@ protected:
     template <class T>
     static RefPtr<CIRInstruction> CloneAs(const T& original)
     {
-        RefPtr<T> copy(new T(original));
+        RefPtr<T> copy = MakePooled<T>(original.home.pool, original);
         if (!copy || !Ok(copy->CopyOperandsFrom(original)))
             return {};
         return copy;

@@ -33,10 +33,7 @@ template <std::derived_from<CIRInstruction> T>
 RefPtr<CIRInstruction> NewInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
                                       const SIRArguments& arguments)
 {
-    RefPtr<T> instruction(new T(home, opcode, width, arguments));
-    if (!instruction || !Ok(instruction->Initialize(arguments)))
-        return {};
-    return instruction;
+    return Initialized(MakePooled<T>(home.pool, home, opcode, width, arguments), arguments);
 }
 
 // Stands for the class of a kind on a generation that lacks it.
