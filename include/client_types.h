@@ -2,6 +2,8 @@
 // binding tables are laid out, and the levels it chooses per compile.
 #pragma once
 
+#include "export.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -149,5 +151,9 @@ static_assert(sizeof(SBindingTableLayout) == 648);
 
 // The client's debug state: accepted and handed on, never read.
 struct SCompilerDebugState;
+
+// Drivers may offer callbacks; the library has no use for them.
+struct SClientCallbacks;
+OXA_EXPORT void SetClientCallbacks(const SClientCallbacks* callbacks);
 
 } // namespace OXA

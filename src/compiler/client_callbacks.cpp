@@ -1,0 +1,7 @@
+#include "client_types.h"
+
+namespace OXA {
+
+void SetClientCallbacks(const SClientCallbacks*) {}
+
+} // namespace OXA
