@@ -208,6 +208,15 @@ struct ILInstructionFields
         }
     }
 
+    // Drivers are compiled against this layout.
+    static_assert(offsetof(I, destinations_) == 8 && offsetof(I, destinationIndirects_) == 40);
+    static_assert(offsetof(I, predicate_) == 104 && offsetof(I, sources_) == 112);
+    static_assert(offsetof(I, immediates_) == 176 && offsetof(I, sourceIndirects_) == 304);
+    static_assert(offsetof(I, sourceAccesses_) == 432 && offsetof(I, printfDataTypes_) == 560);
+    static_assert(offsetof(I, moreDestinations_) == 624 && offsetof(I, addressOffsets_) == 736);
+    static_assert(offsetof(I, resourceType_) == 752 && offsetof(I, destinationCapacity_) == 764);
+    static_assert(offsetof(I, singlePassLoop_) == 772 && offsetof(I, ilInstructionIndex_) == 780);
+
 private:
     template <class Registers, class Offsets, class Visit>
     static void VisitAddress(const I& instruction, const Registers& registers, const Offsets& offsets,
