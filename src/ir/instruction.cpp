@@ -125,6 +125,18 @@ void CIRInstruction::SetSourceQuad(uint32_t index, uint32_t reg, uint32_t elemen
     source.quadReplicated = true;
 }
 
+bool CIRInstruction::InsertSource(uint32_t index)
+{
+    if (counts_.spareSources == 0 || index > counts_.sources)
+        return false;
+    SIRSource* end = sources_ + AllSourceCount();
+    std::copy_backward(sources_ + index, end, end + 1);
+    sources_[index] = SIRSource();
+    ++counts_.sources;
+    --counts_.spareSources;
+    return true;
+}
+
 void CIRInstruction::AppendTiedSource(uint32_t span)
 {
     if (tiedSources_ >= counts_.destinations)

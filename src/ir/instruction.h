@@ -160,6 +160,10 @@ public:
     void SetSourceQuad(uint32_t index, uint32_t reg, uint32_t element, bool broadcast);
     void SetSourceImmediate(uint32_t index, uint32_t value, CDefUseChains* chains = nullptr);
 
+    // Makes room for one more source before the regular source `index`. Only opcodes whose layout
+    // has spare sources can take it; false for others.
+    bool InsertSource(uint32_t index);
+
     // Tied sources make the old value of a register that the instruction writes only in part one
     // of its inputs.
     void AppendTiedSource(uint32_t span);
@@ -257,6 +261,8 @@ public:
     // A destination may not share registers with a source.
     virtual bool RequiresDistinctDestination() const;
     virtual bool KeepsDestinationWidth(uint32_t destination) const;
+    // The source stays the register that it is: no immediate, no other width.
+    bool IsSourceFixed(uint32_t source) const;
     virtual bool IsPackedHalfForm() const;
     // Quarter control of a native instruction that executes the given channels as the given half.
     uint32_t QuarterControl(uint32_t nativeWidth, uint32_t half) const;

@@ -183,6 +183,38 @@ bool CIRInstruction::KeepsDestinationWidth(uint32_t destination) const
     }
 }
 
+bool CIRInstruction::IsSourceFixed(uint32_t source) const
+{
+    if (source >= SourceCount() || widthPlan == WidthPlan::Keep || narrowingClass == kNarrowedToOneRun ||
+        Source(source).elementSelected)
+        return true;
+    if (kind == IRKind::ComputeSetup || kind == IRKind::MemoryMessage)
+        return false;
+    // The header closes the sources of a message; pixel outputs have their mask before it.
+    if (HasFixedLastSources() && GetHeaderRegisterCount() != 0) {
+        const bool isTarget = kind == IRKind::RenderTargetWrite || kind == IRKind::RenderTargetRead;
+        if (source + 1 + isTarget >= SourceCount())
+            return true;
+    }
+    switch (opcode) {
+    case IROpcode::ScratchScatteredWrite:
+    case IROpcode::ScratchPairedOffsetWrite:
+    case IROpcode::ScratchBlockWriteIndexed:
+    case IROpcode::AddressTableRead:
+    case IROpcode::BarycentricsAtSampleNonPerspective:
+    case IROpcode::BarycentricsAtSamplePerspective:
+        return source == 0;
+    case IROpcode::ChannelRead:
+        return source + 1 == AllSourceCount();
+    case IROpcode::ScalarPrefixSumMasked:
+        return source == 2;
+    case IROpcode::ScalarPrefixSumImmediateMasked:
+        return source == 1;
+    default:
+        return Has(IRTrait::KeepsSources);
+    }
+}
+
 bool CIRInstruction::RequiresDistinctDestination() const
 {
     // Emitted in halves, the second half would read what the first has overwritten.

@@ -36,6 +36,7 @@ enum class IRTrait : uint8_t
     ByteSources,         // reads packed bytes
     ByteSourcesOnSome,   // does so on some product families only
     DistinctDestination, // must not overwrite its sources
+    KeepsSources,        // its sources stay the registers that they are
     SurvivesHalfSplit,   // may overwrite its sources though it is emitted in halves
     FixedPayload,        // operands keep the packing that the message prescribes
     FixedWidth,          // cannot be rebuilt at another width

@@ -2,10 +2,9 @@
 
 #include "native/decoder.h"
 #include "native/opcode_table.h"
+#include "support/text_writer.h"
 
 #include <bit>
-#include <cstdarg>
-#include <cstdio>
 
 namespace OXA {
 
@@ -51,14 +50,12 @@ constexpr const char* kArchitectureRegisters[] = {
     "null",    "address", "accumulator", "flag",  "enabled", "a80.",  "a96.",  "state",
     "control", "notify",  "ip",          "a176.", "time",    "a208.", "a224.", "scratch"};
 
-class InstructionText
+class InstructionText : public TextWriter
 {
 public:
     InstructionText(const CNativeDecoder& decoder, char* buffer, size_t capacity)
-        : decoder_(decoder), buffer_(buffer), capacity_(capacity)
+        : TextWriter(buffer, capacity), decoder_(decoder)
     {
-        if (capacity_)
-            buffer_[0] = 0;
     }
 
     size_t Write()
@@ -72,18 +69,10 @@ public:
         Add("(%u)", decoder_.GetChannels());
         AddOperands(opcode);
         AddOptions(opcode);
-        return length_;
+        return Length();
     }
 
 private:
-    [[gnu::format(printf, 2, 3)]] void Add(const char* format, ...)
-    {
-        const size_t used = std::min(length_, capacity_);
-        va_list arguments;
-        va_start(arguments, format);
-        length_ += static_cast<size_t>(std::vsnprintf(buffer_ + used, capacity_ - used, format, arguments));
-        va_end(arguments);
-    }
     void Separate()
     {
         Add("%s", hasOperand_ ? ", " : " ");
@@ -289,9 +278,6 @@ private:
     }
 
     const CNativeDecoder& decoder_;
-    char* buffer_;
-    size_t capacity_;
-    size_t length_ = 0;
     bool hasOperand_ = false;
 };
 

@@ -1,0 +1,96 @@
+#include "ir/constants.h"
+
+#include "native/packing.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kSign = 0x80000000;
+constexpr uint32_t kInfinity = 0x7F800000;
+constexpr uint16_t kHalfNan = 0x7FFF;
+constexpr uint32_t kNan = 0x7FFFFFFF;
+
+bool IsNan(uint32_t bits) { return (bits & ~kSign) > kInfinity; }
+
+// Keeps what fits into a narrow integer: the nearest value when saturating, else the low bits.
+uint32_t NarrowSigned(uint32_t value, int32_t limit, bool saturate)
+{
+    if (saturate)
+        return static_cast<uint32_t>(std::clamp(static_cast<int32_t>(value), -limit - 1, limit));
+    return value & (2 * static_cast<uint32_t>(limit) + 1);
+}
+
+uint32_t NarrowUnsigned(uint32_t value, uint32_t limit, bool saturate)
+{
+    return saturate ? std::min(value, limit) : value & limit;
+}
+
+uint32_t Narrow(uint32_t value, const SIRDestination& destination)
+{
+    const bool isWord = destination.packing == Packing::Word;
+    switch (destination.type) {
+    case IRDataType::S32:
+        return NarrowSigned(value, isWord ? 0x7FFF : 0x7F, destination.saturate);
+    case IRDataType::U32:
+        return NarrowUnsigned(value, isWord ? 0xFFFF : 0xFF, destination.saturate);
+    case IRDataType::F32:
+        if (!destination.halfPrecision)
+            return value;
+        return IsNan(value) ? kNan : HalfToFloat(FloatBitsToHalf(value));
+    default:
+        return value;
+    }
+}
+
+} // namespace
+
+SIRConstant ConvertConstantForDestination(const SIRDestination& destination, SIRConstant constant)
+{
+    const bool toFloat = IsFloat(destination.type);
+    if (constant.isFloat != toFloat && constant.packing == Packing::Word) {
+        if (toFloat)
+            constant.value = HalfToFloat(static_cast<uint16_t>(constant.value));
+        else
+            constant.value = IsNan(constant.value) ? kHalfNan : FloatBitsToHalf(constant.value);
+    }
+    constant.isFloat = toFloat;
+    if (destination.saturate && destination.type == IRDataType::F32)
+        constant.value = std::bit_cast<uint32_t>(SaturateFloat(std::bit_cast<float>(constant.value)));
+    const bool isNarrow = destination.packing == Packing::Word || destination.packing == Packing::Byte;
+    if (isNarrow && (destination.halfPrecision || destination.saturate))
+        constant.value = Narrow(constant.value, destination);
+    constant.packing = std::max(constant.packing, destination.packing);
+    return constant;
+}
+
+std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool absolute, bool negate)
+{
+    if (type == IRDataType::U32 || type == IRDataType::U64)
+        return negate ? std::nullopt : std::optional(value);
+    if (type == IRDataType::F32)
+        return (absolute ? value & ~kSign : value) ^ (negate ? kSign : 0);
+    if (absolute && (value & kSign))
+        value = -value;
+    return negate ? -value : value;
+}
+
+uint32_t HalfToFloat(uint16_t half)
+{
+    const uint32_t sign = (half & 0x8000u) << 16;
+    const uint32_t exponent = half >> 10 & 31;
+    const uint32_t fraction = half & 0x3FF;
+    if (exponent == 31)
+        return sign | kInfinity | fraction << 13;
+    if (exponent != 0)
+        return sign | (exponent + 112) << 23 | fraction << 13;
+    // A denormal is its fraction times 2^-24, which a float holds as a normal number.
+    return sign | std::bit_cast<uint32_t>(std::ldexp(static_cast<float>(fraction), -24));
+}
+
+float SaturateFloat(float value) { return value > 0 ? std::min(value, 1.0f) : 0.0f; }
+
+} // namespace OXA

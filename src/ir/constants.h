@@ -1,0 +1,28 @@
+// Constants that value propagation moves between operands.
+#pragma once
+
+#include "ir/operand.h"
+
+#include <optional>
+
+namespace OXA {
+
+struct SIRConstant
+{
+    uint32_t value = 0;
+    bool isFloat = false;
+    Packing packing = Packing::Dword; // how the value was stored
+};
+
+// What the destination holds when the constant arrives there: its type, packing and saturation applied.
+SIRConstant ConvertConstantForDestination(const SIRDestination& destination, SIRConstant constant);
+
+// The value under a source's absolute and negate flags. None for the negative of an unsigned integer.
+std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool absolute, bool negate);
+
+// Exact for every half, not-a-numbers included.
+uint32_t HalfToFloat(uint16_t half);
+// Keeps denormals; everything that is no positive number becomes zero.
+float SaturateFloat(float value);
+
+} // namespace OXA
