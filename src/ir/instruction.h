@@ -16,9 +16,11 @@ namespace OXA {
 
 class CBasicBlock;
 class CDefUseChains;
+class CDynamicBitSet;
 class CIRFeatures;
 class CNativeCodeEmitter;
-class CRegisterAccessRecorder;
+class UnionFind;
+class CChannelAccessCollector;
 struct SIROperandLayout;
 struct SIRPropagation;
 
@@ -218,6 +220,8 @@ public:
     virtual bool IsConstantDefinition() const; // source 0 is the very value that arrives
     virtual bool IsUniformCandidate() const;   // may become one scalar value
     virtual bool IsMultiRegisterMove() const;
+    // A move, join or split whose two sides are the same registers, or registers of one class.
+    bool IsCopyWithinClass(const UnionFind* classes) const;
 
     // Messages and memory.
     bool IsOutputTargetRead() const { return kind == IRKind::RenderTargetRead; }
@@ -323,7 +327,16 @@ public:
     // Records constants and may leave a simpler instruction in the record.
     virtual ErrorCode PropagateValues(SIRPropagation& propagation);
     bool HasRegisterAccessRecord() const { return Has(IRTrait::AccessRecord); }
-    virtual void RecordRegisterAccesses(CRegisterAccessRecorder& recorder) const;
+    virtual void RecordRegisterAccesses(CChannelAccessCollector& accesses) const;
+
+    // --- Sets of registers.
+    // In the alignment analysis the set holds registers whose value may be no multiple of the
+    // divisor. A source is free of it when the value is one for certain.
+    bool IsSourceFreeOfSet(uint32_t index, uint32_t divisor, const CDynamicBitSet& registers) const;
+    ErrorCode MarkDestinationInSet(uint32_t index, CDynamicBitSet& registers, bool& added) const;
+    virtual ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const;
+    // Takes out of the set of unread registers what the instruction reads.
+    virtual void RemoveSourcesFromSet(CDynamicBitSet& unread, bool& changed) const;
 
 protected:
     CIRInstruction(const SIRHome& home, IRKind kind, IROpcode opcode, uint32_t width);

@@ -161,7 +161,7 @@ CIRInstruction* CIRInstruction::AsDeclarationInstruction() { return nullptr; }
 
 ErrorCode CIRInstruction::EmitNativeCode(CNativeCodeEmitter&) { return ErrorCode::Failure; }
 ErrorCode CIRInstruction::PropagateValues(SIRPropagation&) { return ErrorCode::Success; }
-void CIRInstruction::RecordRegisterAccesses(CRegisterAccessRecorder&) const {}
+void CIRInstruction::RecordRegisterAccesses(CChannelAccessCollector&) const {}
 
 // --- Answers that follow from the operands.
 

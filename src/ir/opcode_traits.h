@@ -30,6 +30,7 @@ enum class IRTrait : uint8_t
     UsesAccumulator, // destroys what the accumulator holds
 
     // What sources and destinations may be.
+    CarriesValue,        // hands its sources on: they count as read only when a result is
     LikeResult,          // the sources have the type that the creator gave the first destination
     FixedSources,        // no source may become a one-element read
     SourceModifiers,     // sources may be negated or made absolute
