@@ -1,0 +1,86 @@
+#include "native/instruction_map.h"
+
+#include "native/code.h"
+#include "native/kernel_padding.h"
+#include "shared/allocation_failure.h"
+#include "support/chunk_buffer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <vector>
+
+namespace OXA {
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+constexpr uint32_t kUnknown = CInstructionMapRecorder::kUnknown;
+
+TEST(InstructionMap, FollowsTheCodeWhenItIsReordered)
+{
+    CInstructionMapRecorder recorder(SHADER_TYPE::Pixel);
+    ASSERT_TRUE(Ok(recorder.Record(3, 7)));
+    ASSERT_TRUE(Ok(recorder.Record(0, 8)));
+    ASSERT_TRUE(Ok(recorder.Record(2, 9)));
+    EXPECT_THAT(recorder.GetMap(), ElementsAre(7, 7, 7, 9, 9));
+    const CInstructionMapRecorder::CodeRun runs[] = {{4, 1}, {kUnknown, 1}, {0, 2}, {4, 2}};
+    ASSERT_TRUE(Ok(recorder.RemapToLayout(runs)));
+    EXPECT_THAT(recorder.GetMap(), ElementsAre(9, kUnknown, 7, 7, 9, kUnknown));
+}
+
+TEST(InstructionMap, EachVariantKeepsItsFirstMap)
+{
+    CInstructionMapRecorder recorder(SHADER_TYPE::Geometry);
+    for (uint32_t source : {1, 2}) {
+        ASSERT_TRUE(Ok(recorder.Record(2, source)));
+        ASSERT_TRUE(Ok(recorder.FinishVariant(1, {})));
+    }
+    uint32_t* maps[CInstructionMapRecorder::kMaxMaps] = {};
+    uint32_t sizes[CInstructionMapRecorder::kMaxMaps] = {};
+    ASSERT_TRUE(Ok(recorder.CopyMaps(maps, sizes)));
+    EXPECT_EQ(maps[0], nullptr);
+    ASSERT_EQ(sizes[1], 8u);
+    EXPECT_THAT(std::span(maps[1], 2), ElementsAre(1, 1));
+    FreeBytes(maps[1]);
+}
+
+TEST(InstructionMap, HullKernelsFindTheirInstructionsInTheirPhases)
+{
+    const std::vector<SNativeInstruction> moves =
+        TestTools::Code(RenderCoreFamily::FamC).Move(1, 0, 2).Move(3, 0, 4).Move(5, 0, 6).instructions;
+    const auto run = [&] {
+        CInstructionMapRecorder recorder(SHADER_TYPE::Hull);
+        const std::vector<SNativeInstruction> phases[] = {{moves[0], moves[1]}, {moves[0]}};
+        ErrorCode status = recorder.Record(1, 10);
+        Merge(status, recorder.Record(1, 11));
+        Merge(status, recorder.FinishVariant(0, phases[0]));
+        Merge(status, recorder.Record(1, 12));
+        Merge(status, recorder.FinishVariant(1, phases[1]));
+        const std::vector<SNativeInstruction> kernel = {moves[1], moves[0], moves[0], moves[0], moves[2]};
+        Merge(status, recorder.MapByContent(kernel));
+        if (Ok(status)) {
+            EXPECT_THAT(recorder.GetMap(), ElementsAre(11, 10, 12, kUnknown, kUnknown));
+        }
+    };
+    EXPECT_GT(TestTools::ForEachAllocationFailure(run), 0u);
+}
+
+TEST(KernelPadding, ZerosFollowTheCodeInOnePiece)
+{
+    CChunkBuffer code;
+    EXPECT_EQ(AppendCodePadding(code), ErrorCode::Failure);
+    EXPECT_EQ(code.Size(), 0u);
+
+    std::vector<uint8_t> expected(560, 0);
+    std::fill_n(expected.begin(), 48, 0xAB);
+    std::memset(code.Allocate(48), 0xAB, 48);
+    ASSERT_TRUE(Ok(AppendCodePadding(code)));
+    ASSERT_EQ(code.Size(), expected.size());
+    EXPECT_THAT(std::span(static_cast<const uint8_t*>(code.Flatten()), code.Size()),
+                ElementsAreArray(expected));
+}
+
+} // namespace
+} // namespace OXA
