@@ -78,11 +78,10 @@ bool CTreeBitSet::TestBit(uint32_t bit) const
 
 bool CTreeBitSet::Exchange(uint32_t bit, bool value)
 {
-    if (bit >= size_) {
+    if (bit >= size_ && bit != UINT32_MAX)
         Resize(bit + 1);
-        if (bit >= size_)
-            return false;
-    }
+    if (bit >= size_)
+        return false;
     const Slot unchanged = value ? kAll : kNone;
     Slot* slot = &root_;
     for (uint32_t level = depth_; level > 0; --level) {
