@@ -7,6 +7,7 @@
 #include "export.h"
 #include "il_tokens.h"
 
+#include <cstddef>
 #include <cstdint>
 
 namespace OXA {
@@ -218,5 +219,14 @@ struct s_shader
         SComputeShaderIfcProperties compute;
     };
 };
+
+// Drivers are compiled against this layout.
+static_assert(sizeof(s_shader) == 608);
+static_assert(offsetof(s_shader, inputs) == 16);
+static_assert(offsetof(s_shader, immediateConstants) == 352);
+static_assert(offsetof(s_shader, interfaces) == 512);
+static_assert(offsetof(s_shader, stream) == 560);
+static_assert(offsetof(s_shader, pixel) == 576);
+static_assert(offsetof(SPixelShaderIfcProperties, shadingPhases) == 24);
 
 } // namespace OXA

@@ -2,6 +2,8 @@
 // they come: a code without a name here is kept and handed on.
 #pragma once
 
+#include "il_tokens.h"
+
 #include <cstdint>
 
 namespace OXA {
@@ -89,6 +91,14 @@ enum class SHADER_MASK : uint32_t
 constexpr SHADER_MASK operator|(SHADER_MASK a, SHADER_MASK b)
 {
     return static_cast<SHADER_MASK>(static_cast<uint32_t>(a) | static_cast<uint32_t>(b));
+}
+constexpr bool Contains(SHADER_MASK mask, SHADER_CHANNEL channel)
+{
+    return (static_cast<uint32_t>(mask) >> static_cast<uint32_t>(channel) & 1) != 0;
+}
+constexpr SHADER_MASK MaskOf(SHADER_CHANNEL channel)
+{
+    return static_cast<SHADER_MASK>(1u << static_cast<uint32_t>(channel));
 }
 
 enum class SHADER_RESOURCE_RETURN_TYPE : uint32_t

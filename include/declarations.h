@@ -68,6 +68,8 @@ class OXA_EXPORT CShaderFiniteDecl : public CShaderDecl
 {
 public:
     static constexpr uint32_t kUndeclared = 0xffffffff;
+    // Declarations that grow with the program stop here.
+    static constexpr uint32_t kMostRegisters = 1u << 20;
 
     static ErrorCode Create(uint32_t maxRegisters, CShaderFiniteDecl*& declaration);
     static void Delete(CShaderFiniteDecl*& declaration);
@@ -113,6 +115,7 @@ private:
     uint32_t count_ = 0;
     uint32_t* indices_ = nullptr;
     uint32_t* declared_ = nullptr;
+    uint32_t listedCount_ = 0; // entries of declared_
 };
 
 // Registers that a binding model with register spaces maps to resources: each may carry the bounds
@@ -128,6 +131,50 @@ public:
 
 protected:
     CShaderResourceBaseDecl(bool growable, uint32_t maxRegisters);
+};
+
+// What the classes below share: a record for each register. Describing a register does not declare
+// it, and the record of an undeclared register may be read.
+template <class Record, class Base = CShaderFiniteDecl>
+class OXA_EXPORT CShaderRecordDecl : public Base
+{
+public:
+    void Compress() override;
+    ~CShaderRecordDecl() override;
+    // False once Compress found nothing declared.
+    bool IsValid() const { return elements_ != nullptr; }
+
+protected:
+    CShaderRecordDecl(bool growable, uint32_t maxRegisters) : Base(growable, maxRegisters) {}
+    ErrorCode Initialize() override;
+
+    uint32_t ElementCount() const;
+    // All zero for a register without a record.
+    const Record& Element(uint32_t number) const;
+    // Null for a register that can't have one.
+    Record* ElementToWrite(uint32_t number);
+    // Room for the records of all registers below `count`.
+    bool ResizeElements(uint32_t count);
+
+private:
+    friend class CDeclarationStream;
+
+    CElementListArray<Record>* elements_ = nullptr;
+};
+
+// The same for records with bounds and a register space.
+template <class Record>
+class OXA_EXPORT CShaderBoundDecl : public CShaderRecordDecl<Record, CShaderResourceBaseDecl>
+{
+public:
+    void SetBounds(uint32_t number, uint32_t lower, uint32_t upper) override;
+    void SetSpace(uint32_t number, uint32_t space) override;
+    uint32_t GetLBound(uint32_t number) const override;
+    uint32_t GetUBound(uint32_t number) const override;
+    uint32_t GetSpace(uint32_t number) const override;
+
+protected:
+    using CShaderRecordDecl<Record, CShaderResourceBaseDecl>::CShaderRecordDecl;
 };
 
 // One input register.
@@ -146,7 +193,7 @@ struct SShaderInputDeclType
 static_assert(sizeof(SShaderInputDeclType) == 24);
 static_assert(offsetof(SShaderInputDeclType, usage) == 8);
 
-class OXA_EXPORT CShaderInputDecl : public CShaderFiniteDecl
+class OXA_EXPORT CShaderInputDecl : public CShaderRecordDecl<SShaderInputDeclType>
 {
 public:
     static constexpr uint32_t kNoRegister = 0xffffffff;
@@ -154,7 +201,6 @@ public:
     static ErrorCode Create(uint32_t maxRegisters, CShaderInputDecl*& declaration);
     static void Delete(CShaderInputDecl*& declaration);
 
-    void Compress() override;
     ~CShaderInputDecl() override;
 
     // Adds channels to the register's mask; an empty mask clears it.
@@ -177,7 +223,6 @@ public:
     SShaderInputDeclType GetInputDeclElement(uint32_t number) const;
     const SShaderInputDeclType& GetShaderInputDecl(uint32_t number) const;
     uint32_t GetInputDeclSize() const;
-    bool IsValid() const { return elements_ != nullptr; }
 
     bool HasFogFactor() const { return hasFogFactor_; }
     // The register that carries the instance or vertex ID, or kNoRegister.
@@ -194,10 +239,8 @@ public:
 
 protected:
     explicit CShaderInputDecl(uint32_t maxRegisters);
-    ErrorCode Initialize() override;
 
 private:
-    CElementListArray<SShaderInputDeclType>* elements_ = nullptr;
     bool hasIndexing_ = false;
     bool hasFogFactor_ = false;
     uint32_t instanceIDRegister_ = kNoRegister;
@@ -231,19 +274,13 @@ static_assert(offsetof(SShaderResourceDeclType, lowerBound) == 20);
 
 // Shader resources, unordered-access views or thread-group shared memory: the shader object has one
 // declaration for each.
-class OXA_EXPORT CShaderResourceDecl : public CShaderResourceBaseDecl
+class OXA_EXPORT CShaderResourceDecl : public CShaderBoundDecl<SShaderResourceDeclType>
 {
 public:
     static ErrorCode Create(uint32_t maxRegisters, CShaderResourceDecl*& declaration);
     static void Delete(CShaderResourceDecl*& declaration);
 
-    void Compress() override;
     ~CShaderResourceDecl() override;
-    void SetBounds(uint32_t number, uint32_t lower, uint32_t upper) override;
-    void SetSpace(uint32_t number, uint32_t space) override;
-    uint32_t GetLBound(uint32_t number) const override;
-    uint32_t GetUBound(uint32_t number) const override;
-    uint32_t GetSpace(uint32_t number) const override;
 
     void SetResourceType(uint32_t number, SHADER_RESOURCE_TYPE type);
     SHADER_RESOURCE_TYPE GetResourceType(uint32_t number) const;
@@ -274,16 +311,9 @@ public:
 
     SShaderResourceDeclType GetResourceDeclElement(uint32_t number) const;
     uint32_t GetResourceDeclSize() const;
-    bool IsValid() const { return elements_ != nullptr; }
 
 protected:
     explicit CShaderResourceDecl(uint32_t maxRegisters);
-    ErrorCode Initialize() override;
-
-private:
-    friend class CDeclarationStream;
-
-    CElementListArray<SShaderResourceDeclType>* elements_ = nullptr;
 };
 
 struct SShaderSamplerDeclType
@@ -296,28 +326,21 @@ struct SShaderSamplerDeclType
 };
 static_assert(sizeof(SShaderSamplerDeclType) == 16);
 
-class OXA_EXPORT CShaderSamplerDecl : public CShaderResourceBaseDecl
+class OXA_EXPORT CShaderSamplerDecl : public CShaderBoundDecl<SShaderSamplerDeclType>
 {
 public:
     static ErrorCode Create(uint32_t maxRegisters, CShaderSamplerDecl*& declaration);
     static void Delete(CShaderSamplerDecl*& declaration);
 
+    // Keeps all records.
+    void Compress() override;
     ~CShaderSamplerDecl() override;
-    void SetBounds(uint32_t number, uint32_t lower, uint32_t upper) override;
-    void SetSpace(uint32_t number, uint32_t space) override;
-    uint32_t GetLBound(uint32_t number) const override;
-    uint32_t GetUBound(uint32_t number) const override;
-    uint32_t GetSpace(uint32_t number) const override;
 
     void SetSamplerType(uint32_t number, SHADER_SAMPLER_TYPE type);
     SHADER_SAMPLER_TYPE GetSamplerType(uint32_t number) const;
 
 protected:
     explicit CShaderSamplerDecl(uint32_t maxRegisters);
-    ErrorCode Initialize() override;
-
-private:
-    CElementListArray<SShaderSamplerDeclType>* elements_ = nullptr;
 };
 
 struct SShaderConstantBufferDeclType
@@ -329,35 +352,22 @@ struct SShaderConstantBufferDeclType
 };
 static_assert(sizeof(SShaderConstantBufferDeclType) == 16);
 
-class OXA_EXPORT CShaderConstantBufferDecl : public CShaderResourceBaseDecl
+class OXA_EXPORT CShaderConstantBufferDecl : public CShaderBoundDecl<SShaderConstantBufferDeclType>
 {
 public:
     static ErrorCode Create(uint32_t maxRegisters, CShaderConstantBufferDecl*& declaration);
     static void Delete(CShaderConstantBufferDecl*& declaration);
 
-    void Compress() override;
     ~CShaderConstantBufferDecl() override;
-    void SetBounds(uint32_t number, uint32_t lower, uint32_t upper) override;
-    void SetSpace(uint32_t number, uint32_t space) override;
-    uint32_t GetLBound(uint32_t number) const override;
-    uint32_t GetUBound(uint32_t number) const override;
-    uint32_t GetSpace(uint32_t number) const override;
 
     void SetSize(uint32_t number, uint32_t size);
     uint32_t GetSize(uint32_t number) const;
 
     SShaderConstantBufferDeclType GetResourceDeclElement(uint32_t number) const;
     uint32_t GetResourceDeclSize() const;
-    bool IsValid() const { return elements_ != nullptr; }
 
 protected:
     explicit CShaderConstantBufferDecl(uint32_t maxRegisters);
-    ErrorCode Initialize() override;
-
-private:
-    friend class CDeclarationStream;
-
-    CElementListArray<SShaderConstantBufferDeclType>* elements_ = nullptr;
 };
 
 } // namespace OXA

@@ -1,0 +1,196 @@
+#include "il/program.h"
+
+#include "il/hashing.h"
+#include "support/status.h"
+
+#include <utility>
+
+namespace OXA {
+
+void ReleaseShaderInstructionList(RefPtr<CShaderInstructionList>& list)
+{
+    if (list)
+        list->Clear();
+    list.Reset();
+}
+
+void CShaderInstructionList::Clear()
+{
+    for (CShaderInstruction* instruction : instructions_)
+        delete instruction;
+    Array<CShaderInstruction*>().Swap(instructions_);
+}
+
+void CShaderInstructionList::DropPacked()
+{
+    packed_.Reset();
+    packedCount_ = 0;
+}
+
+// Takes the instruction over only when it succeeds.
+ErrorCode CShaderInstructionList::Append(CShaderInstruction* instruction)
+{
+    if (!instruction)
+        return ErrorCode::OutOfMemory;
+    ErrorCode status = Unpack();
+    if (Ok(status))
+        status = instructions_.PushBack(instruction);
+    if (Ok(status))
+        DropPacked();
+    return status;
+}
+
+ErrorCode CShaderInstructionList::AddNewInstruction(CShaderInstruction*& added)
+{
+    added = new CShaderInstruction;
+    const ErrorCode status = Append(added);
+    if (!Ok(status))
+        delete std::exchange(added, nullptr);
+    return status;
+}
+
+ErrorCode CShaderInstructionList::AddInstruction(CShaderInstruction& instruction)
+{
+    CShaderInstruction* added;
+    return AddInstructionAndGet(instruction, added);
+}
+
+ErrorCode CShaderInstructionList::AddInstructionAndGet(CShaderInstruction& instruction,
+                                                       CShaderInstruction*& added)
+{
+    added = nullptr;
+    ErrorCode status = instruction.Compile(version_);
+    if (!Ok(status))
+        return status;
+    auto* copy = new CShaderInstruction;
+    if (!copy)
+        return ErrorCode::OutOfMemory;
+    status = copy->CopyInstruction(instruction);
+    if (copy->GetILInstructionIndex() == CShaderInstruction::kNoILInstructionIndex)
+        copy->SetILInstructionIndex(currentILIndex_);
+    if (Ok(status))
+        status = copy->Compile(version_);
+    if (Ok(status))
+        status = Append(copy);
+    if (!Ok(status)) {
+        delete copy;
+        return status;
+    }
+    added = copy;
+    return status;
+}
+
+ErrorCode CShaderInstructionList::MoveInstructionFrom(CShaderInstructionList& other, uint32_t index)
+{
+    CShaderInstruction* moved;
+    return MoveInstructionFromAndGet(other, index, moved);
+}
+
+ErrorCode CShaderInstructionList::MoveInstructionFromAndGet(CShaderInstructionList& other, uint32_t index,
+                                                            CShaderInstruction*& moved)
+{
+    moved = nullptr;
+    CShaderInstruction* instruction = other.GetInstruction(index);
+    if (!instruction)
+        return kNoInstruction;
+    const ErrorCode status = Append(instruction);
+    if (!Ok(status))
+        return status;
+    moved = instruction;
+    return other.DetachInstruction(index);
+}
+
+ErrorCode CShaderInstructionList::DetachInstruction(uint32_t index)
+{
+    if (index >= instructions_.Size())
+        return kNoInstruction;
+    instructions_[index] = nullptr;
+    return ErrorCode::Success;
+}
+
+ErrorCode CShaderInstructionList::CopyInstructionTo(uint32_t index, CShaderInstruction& target) const
+{
+    const CShaderInstruction* instruction = GetInstruction(index);
+    return instruction ? target.CopyInstruction(*instruction) : kNoInstruction;
+}
+
+ErrorCode CShaderInstructionList::SerializeInstructions()
+{
+    if (instructions_.Empty())
+        return ErrorCode::Success;
+    DropPacked();
+    ErrorCode status = ErrorCode::Success;
+    for (CShaderInstruction* instruction : instructions_) {
+        status = instruction ? instruction->Compile(version_) : kNoInstruction;
+        if (!Ok(status))
+            break;
+        void* bytes = packed_.Allocate(instruction->GetLength());
+        status = bytes ? instruction->WriteToStream(bytes, instruction->GetLength()) : ErrorCode::OutOfMemory;
+        if (!Ok(status))
+            break;
+    }
+    if (Ok(status))
+        packedCount_ = instructions_.Size();
+    else
+        DropPacked(); // a program cut short must not pass for the whole one
+    return status;
+}
+
+ErrorCode CShaderInstructionList::Pack()
+{
+    const ErrorCode status = HasPackedInstructions() ? ErrorCode::Success : SerializeInstructions();
+    if (Ok(status))
+        Clear();
+    return status;
+}
+
+ErrorCode CShaderInstructionList::Unpack()
+{
+    if (!instructions_.Empty() || !HasPackedInstructions())
+        return ErrorCode::Success;
+    const auto* bytes = static_cast<const unsigned char*>(packed_.Flatten());
+    ErrorCode status = bytes ? instructions_.Reserve(packedCount_) : ErrorCode::OutOfMemory;
+    for (uint32_t position = 0; Ok(status) && position < packed_.Size();) {
+        auto* instruction = new CShaderInstruction;
+        if (!instruction) {
+            status = ErrorCode::OutOfMemory;
+            break;
+        }
+        status = instruction->ReadFromStream(bytes + position, packed_.Size() - position, version_);
+        Merge(status, instructions_.PushBack(instruction)); // has room
+        position += instruction->GetLength();
+    }
+    if (!Ok(status))
+        Clear();
+    return status;
+}
+
+uint64_t CShaderInstructionList::HashCode() const
+{
+    SequenceHash hash;
+    for (const CShaderInstruction* instruction : instructions_) {
+        if (!instruction)
+            break;
+        hash.Add(instruction->Hash());
+    }
+    return hash.Value();
+}
+
+uint32_t CShaderInstructionList::FindReadersOfRegister(uint32_t number,
+                                                       Array<CShaderInstruction*>& readers) const
+{
+    const auto reads = [number](const CShaderInstruction& instruction) {
+        for (uint32_t source = 0; source < instruction.GetNumSources(); ++source) {
+            const SShaderSourceRegisterToken& token = instruction.GetSourceRegister(source);
+            if (token.kind == ILRegister::Temporary && token.number == number)
+                return true;
+        }
+        return false;
+    };
+    for (CShaderInstruction* instruction : instructions_)
+        if (instruction && reads(*instruction) && !Ok(readers.PushBack(instruction)))
+            break;
+    return readers.Size();
+}
+
+} // namespace OXA
