@@ -216,10 +216,11 @@ public:
     bool UsesAccumulator() const { return Has(IRTrait::UsesAccumulator); }
     bool BlocksSinkingIntoUse() const { return Has(IRTrait::StopsSinking); }
     bool IsPayloadFixed() const { return Has(IRTrait::FixedPayload); }
-    virtual bool IsImmediateLoad() const;      // loads a constant into a register
-    virtual bool IsConstantDefinition() const; // source 0 is the very value that arrives
-    virtual bool IsUniformCandidate() const;   // may become one scalar value
-    virtual bool IsMultiRegisterMove() const;
+    bool IsImmediateLoad() const; // loads a constant into a register
+    // Source 0 is the very value that arrives there.
+    bool IsConstantDefinition() const { return opcode == IROpcode::ScalarLoadImmediate; }
+    virtual bool IsUniformCandidate() const; // may become one scalar value
+    bool IsMultiRegisterMove() const;
     // A move, join or split whose two sides are the same registers, or registers of one class.
     bool IsCopyWithinClass(const UnionFind* classes) const;
 

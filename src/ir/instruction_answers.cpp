@@ -15,6 +15,11 @@ bool CIRInstruction::MustKeep() const { return precise || Has(IRTrait::AlwaysKep
 
 bool CIRInstruction::HasMultipleResults() const
 {
+    // The flags of the enabled channels differ from place to place, as a second result would.
+    if (opcode == IROpcode::EnabledChannelsToFlag)
+        return true;
+    if (HasFullSpecialDestinations())
+        return false;
     return counts_.extraDestinations > 1 || (counts_.extraDestinations == 1 && counts_.destinations > 1);
 }
 
@@ -72,13 +77,24 @@ bool CIRInstruction::IsOrdinaryComputation() const
 }
 
 bool CIRInstruction::IsEquivalentTo(const CIRInstruction&) const { return false; }
-bool CIRInstruction::IsImmediateLoad() const { return false; }
-bool CIRInstruction::IsConstantDefinition() const { return false; }
-bool CIRInstruction::IsUniformCandidate() const { return false; }
+
+bool CIRInstruction::IsImmediateLoad() const
+{
+    const bool isMove = opcode == IROpcode::ScalarMove || opcode == IROpcode::Vec4Move;
+    return Has(IRTrait::ImmediateLoad) || (isMove && Source(0).isImmediate);
+}
+
+// Under a predicate some channels keep an old value, so there is no one value for all.
+bool CIRInstruction::IsUniformCandidate() const
+{
+    return Has(IRTrait::UniformCandidate) && !Has(IRTrait::NeverUniform) && !ForcesTiedSources();
+}
 
 bool CIRInstruction::IsMultiRegisterMove() const
 {
-    return opcode == IROpcode::RegisterMove && Destination(0).span > 1;
+    const bool isScalar = kind == IRKind::ScalarAlu || kind == IRKind::ScalarCompare;
+    return (isScalar || opcode == IROpcode::RegisterMove) && DestinationCount() != 0 &&
+           Destination(0).span > 1;
 }
 
 bool CIRInstruction::IsEndOfThread() const { return false; }
@@ -114,7 +130,10 @@ bool CIRInstruction::AllowsWriteMaskNarrowing(uint32_t destination, bool force) 
     return UsesWriteMask(destination, force);
 }
 bool CIRInstruction::AllowsSourceSwizzle() const { return false; }
-bool CIRInstruction::AcceptsElementSources() const { return false; }
+bool CIRInstruction::AcceptsElementSources() const
+{
+    return Has(IRTrait::ElementSources) && !Has(IRTrait::WholeSources) && !ForcesTiedSources();
+}
 
 bool CIRInstruction::AcceptsSourceModifiers() const
 {

@@ -34,6 +34,14 @@ constexpr uint64_t KindTraits(IRKind kind)
 {
     using enum IRTrait;
     switch (kind) {
+    case IRKind::Transfer:
+    case IRKind::ScalarCompare:
+        return BitsOf({ElementSources});
+    case IRKind::ScalarAlu:
+        return BitsOf({ElementSources, UniformCandidate});
+    case IRKind::PackWide:
+    case IRKind::UnpackWide:
+        return BitsOf({UniformCandidate});
     case IRKind::Synchronise:
         return BitsOf({AlwaysKept, EndsBlock});
     case IRKind::Profiling:
@@ -51,8 +59,9 @@ constexpr uint64_t KindTraits(IRKind kind)
     case IRKind::BlockTransfer:
         return BitsOf({Immovable});
     case IRKind::MemoryMessage:
-    case IRKind::Scratch:
         return BitsOf({Immovable, NotHoistable});
+    case IRKind::Scratch:
+        return BitsOf({Immovable, NotHoistable, ElementSources});
     case IRKind::IndexedArray:
         return BitsOf({Immovable, NotHoistable, FixedSources});
     case IRKind::Vec4StageMessage:

@@ -22,16 +22,21 @@ enum class IRTrait : uint8_t
     IndirectJump,    // goes on at an address from a table
 
     // Arithmetic.
-    Commutative,     // sources 0 and 1 may change places; selects and compares then adapt their condition
-    Compare,         // sets a flag register from two values
-    FlagResult,      // its flag registers are written whole
-    DotProduct,      // reads a fixed set of components
-    Math,            // runs on the extended-math unit
-    UsesAccumulator, // destroys what the accumulator holds
+    Commutative,      // sources 0 and 1 may change places; selects and compares then adapt their condition
+    Compare,          // sets a flag register from two values
+    FlagResult,       // its flag registers are written whole
+    DotProduct,       // reads a fixed set of components
+    ImmediateLoad,    // puts a constant into a register
+    UniformCandidate, // may become one scalar value for all channels
+    NeverUniform,     // not so, although the rest of the kind may
+    Math,             // runs on the extended-math unit
+    UsesAccumulator,  // destroys what the accumulator holds
 
     // What sources and destinations may be.
     CarriesValue,        // hands its sources on: they count as read only when a result is
     LikeResult,          // the sources have the type that the creator gave the first destination
+    ElementSources,      // reads one element of a register as well as all of it
+    WholeSources,        // not so, although the rest of the kind does
     FixedSources,        // no source may become a one-element read
     SourceModifiers,     // sources may be negated or made absolute
     ByteSources,         // reads packed bytes
