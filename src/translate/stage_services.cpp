@@ -1,0 +1,12 @@
+#include "translate/stage_services.h"
+
+#include "translate/ir_building.h"
+
+namespace OXA {
+
+void IStageServices::FetchIndexedInput(const CShaderInstruction&, CIRBuilder& ir, uint32_t, uint8_t)
+{
+    ir.Refuse();
+}
+
+} // namespace OXA

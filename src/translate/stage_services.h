@@ -1,0 +1,119 @@
+// What a back translator asks the stage that it translates for.
+#pragma once
+
+#include "client_types.h"
+#include "il_tokens.h"
+#include "translate/label_stacks.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+class CIRBuilder;
+class CShader;
+class CShaderInstruction;
+class CShaderResourceDecl;
+
+// What the translation of a stage counts. The compile driver and some passes read it.
+struct STranslationCounters
+{
+    uint32_t indexedTemporaryWrites = 0;
+    uint32_t indexedOutputWrites = 0;
+    uint32_t spillsAndFills = 0;
+    uint32_t maxIfDepth = 0;
+    uint32_t maxLoopDepth = 0;
+
+    void NoteIfDepth(uint32_t depth) { maxIfDepth = std::max(maxIfDepth, depth); }
+    void NoteLoopDepth(uint32_t depth) { maxLoopDepth = std::max(maxLoopDepth, depth); }
+};
+
+// How the objects that share a thread lie in a register of stage data.
+enum class StageStorage : uint32_t
+{
+    HullPatch = 0,
+    Vertex = 1,
+    Domain = 2, // half a register for each input
+    Other = 3,
+};
+
+// Each question is answered here for a stage that it does not concern; a stage overrides the rest.
+class IStageServices
+{
+public:
+    virtual ~IStageServices() = default;
+
+    CLabelStacks labels;
+    STranslationCounters counters;
+
+    virtual CShader* GetShader() const { return nullptr; }
+    // False while a subroutine is translated.
+    virtual bool IsMainFunction() const { return true; }
+    virtual bool IsAdditionalEntryFunction() const { return false; }
+    virtual uint32_t GetCurrentFunctionId() const { return 0; }
+    virtual uint32_t GetEntryIndex() const { return 0; }
+
+    // --- The program's declarations.
+    // Kinds: Resource, UAV, and for compute SharedMemory. 0 and 8 say that there is none.
+    virtual uint32_t GetResourceType(ILRegister, uint32_t) const { return 0; }
+    virtual uint32_t GetReturnType(ILRegister, uint32_t) const { return 8; }
+    virtual uint32_t GetResourceStride(ILRegister, uint32_t) const { return 0; }
+    virtual uint32_t GetTGSMOffset(uint32_t) const { return 0; }
+
+    virtual uint32_t GetInputCount() const { return 0; }
+    virtual uint32_t GetMaxInputRegister() const { return 0; }
+    virtual bool IsInputDeclared(uint32_t) const { return false; }
+    virtual bool IsInputIndexed(uint32_t) const { return false; }
+    virtual uint32_t GetMaxIndexedInputRegister() const { return 0; }
+    virtual uint32_t GetNumIndexedInputRegisters() const { return 0; }
+    // Patch constants, where the stage has them beside its inputs.
+    virtual uint32_t GetStageInputCount() const { return 0; }
+    virtual bool IsStageInputDeclared(uint32_t) const { return false; }
+    virtual uint32_t GetInputVertexCount() const { return 1; }
+
+    virtual uint32_t GetOutputCount() const { return 0; }
+    virtual uint32_t GetMaxOutputRegister() const { return 0; }
+    virtual bool IsOutputDeclared(uint32_t) const { return false; }
+    virtual bool IsOutputIndexed(uint32_t) const { return false; }
+
+    // --- How inputs reach the kernel.
+    virtual StageStorage GetStorageKind() const { return StageStorage::Other; }
+    // 0: registers of the payload. Otherwise the stage fetches them itself, see FetchIndexedInput.
+    virtual uint32_t GetInputAccessMode() const { return 0; }
+    virtual void FetchIndexedInput(const CShaderInstruction&, CIRBuilder&, uint32_t source, uint8_t mask);
+    virtual uint32_t GetStageInputMode() const { return 0; } // the same question of the scalar path
+    virtual bool HasPatchInputs() const { return false; }
+    virtual bool IsStageDispatchMode() const { return false; }
+    virtual bool IsSecondStageDispatchMode() const { return false; }
+    virtual bool NeedsIndexedInputArray() const { return false; }
+    // Channels may disagree about a resource that they access.
+    virtual bool UsesIndexedResourceAccess() const { return false; }
+
+    // --- Compute.
+    virtual CNamedLabels* GetNamedLabels() { return nullptr; }
+
+    // --- Pixel.
+    virtual bool IsSamplerResultFixedUp(uint32_t) const { return false; }
+    virtual uint32_t GetSamplerFormatCode(uint32_t) const { return 0; }
+    virtual bool IsSamplerResultSwapped(uint32_t) const { return false; }
+    virtual bool IsSamplerInstrumented(uint32_t) const { return false; }
+    virtual uint32_t GetSamplerInstrumentMode(uint32_t) const { return 0; }
+    virtual bool IsSamplerLodIgnored(uint32_t) const { return false; }
+    virtual CShaderResourceDecl* GetSamplerDeclaration() const { return nullptr; }
+    virtual bool UseAlternateCompareSampleOpcodes() const { return false; }
+    // A video format is spread over several resources.
+    virtual uint32_t GetResourcePlaneClass(uint32_t) const { return 0; }
+    virtual void GetResourcePlaneRegisters(uint32_t resource, uint32_t& first, uint32_t& second) const
+    {
+        first = second = resource;
+    }
+    // Bit n: passes keep all channels that a read of resource n returns.
+    virtual uint32_t GetResourceFlagMask() const { return 0; }
+    virtual bool IsOutputPrepassEnabled() const { return false; }
+    virtual bool MayKillPixels() const { return false; }
+    virtual ErrorCode NoteDiscard() { return ErrorCode::Failure; }
+    virtual bool HasDiscard() const { return false; }
+    // Called whenever translation is back outside all control flow.
+    virtual void EmitPendingStageStep(CIRBuilder&) {}
+};
+
+} // namespace OXA

@@ -1,0 +1,54 @@
+// Turns the input program of one stage into IR.
+//
+// A stage translator stands for the shader: it declares the thread's payload, writes the prologue
+// and the epilogue around the program, and handles the operations that only its stage has. It owns
+// one back translator (vec4/ or scalar/) for all others. That one asks the stage for labels,
+// declarations and options: stage_services.h.
+#pragma once
+
+#include "compiler/hardware_info.h"
+#include "support/ref_ptr.h"
+#include "translate/stage_services.h"
+
+namespace OXA {
+
+class CIRBlock;
+class CShaderILFunction;
+class CTranslationContext;
+
+// What every translator of one compile attempt works with.
+struct STranslationSetup
+{
+    CTranslationContext& context; // register numbers
+    const SHardwareFlags& hardware;
+    PLATFORM_STR platform;
+    uint32_t simdMode; // 4, 8 or 16 channels
+    Generation generation = GenerationOf(platform);
+};
+
+// The root of the stage translators. It lives for one compile attempt, on one thread.
+class CILTranslator : public RefCounted, public IStageServices
+{
+public:
+    const STranslationSetup setup;
+
+    explicit CILTranslator(const STranslationSetup& setup) : setup(setup) {}
+
+    CTranslationContext& Context() const { return setup.context; }
+    uint32_t GetSimdMode() const { return setup.simdMode; }
+    // Instructions carry four channels of one object, instead of one channel of many objects.
+    virtual bool IsVec4() const { return false; }
+
+    // --- The steps of a translation, in their order.
+    virtual ErrorCode Initialize() { return ErrorCode::Success; }
+    virtual void BeginTranslation() {}
+    virtual ErrorCode DeclarePayloadRegisters() { return ErrorCode::Failure; }
+    virtual void PrepareInputRegisters() {}
+    virtual ErrorCode TranslateFunction(CShaderILFunction&, CIRBlock&) { return ErrorCode::Failure; }
+
+    // Where a thread jumps that ends before its program does.
+    static constexpr uint32_t kNoLabel = 0xFFFFFFFF;
+    virtual uint32_t GetEarlyExitLabel() const { return kNoLabel; }
+};
+
+} // namespace OXA

@@ -1,0 +1,120 @@
+// Operations that nobody has written yet: a program that uses one fails to compile. Take a line out
+// when its body lands in the source that translator.h names.
+#include "translate/vec4/translator.h"
+
+namespace OXA {
+
+#define PENDING(name)                                                                                        \
+    void CVec4Translator::name(IL, IR ir) { ir.Refuse(); }
+#define PENDING_ROW(name)                                                                                    \
+    void CVec4Translator::name(IL, IR ir, Operation) { ir.Refuse(); }
+
+// one_source.cpp
+PENDING_ROW(TranslateUnaryOp)
+PENDING_ROW(TranslateRound)
+PENDING_ROW(TranslateTypedMove)
+PENDING_ROW(TranslateLeadingZeroCount)
+PENDING_ROW(TranslateHalfConversion)
+
+// two_source.cpp
+PENDING_ROW(TranslateBinaryOp)
+PENDING_ROW(TranslateCompare)
+PENDING_ROW(TranslateMaximumMinimum)
+
+// select.cpp
+PENDING(TranslateSign)
+PENDING_ROW(TranslateClamp)
+PENDING(TranslateConditionalMove)
+PENDING_ROW(TranslateCompareSelect)
+PENDING(TranslateComponentGather)
+PENDING(TranslateSwapConditional)
+PENDING_ROW(TranslateMultiplyAdd)
+PENDING(TranslateLerp)
+
+// dot.cpp
+PENDING_ROW(TranslateDotProduct)
+PENDING(TranslateCrossProduct)
+PENDING_ROW(TranslateNormalize)
+
+// integer_pairs.cpp
+PENDING_ROW(TranslateTwoResultIntegerOp)
+
+// bit_fields.cpp
+PENDING_ROW(TranslateBitFieldExtract)
+PENDING(TranslateBitFieldInsert)
+PENDING(TranslateMaskedSad)
+PENDING(TranslateColorSpaceConversion)
+
+// math.cpp
+PENDING_ROW(TranslateMathFunction)
+PENDING(TranslateSinCos)
+PENDING(TranslateSinCosXY)
+PENDING(TranslateTangent)
+PENDING_ROW(TranslateArcFunction)
+PENDING(TranslateDivide)
+PENDING(TranslatePower)
+PENDING_ROW(TranslateIntegerDivide)
+
+// double_precision.cpp and wide_integers.cpp
+PENDING_ROW(TranslateDoubleArithmetic)
+PENDING(TranslateDoubleConditionalMove)
+PENDING_ROW(TranslateDoubleToSingle)
+PENDING(TranslateDoubleCompare)
+PENDING_ROW(TranslateDoubleDivide)
+PENDING_ROW(TranslateDoubleMacro)
+PENDING_ROW(TranslateWideInteger)
+
+// flow_control.cpp
+PENDING(TranslateConditionalBranch)
+PENDING_ROW(TranslateCompareBranch)
+PENDING(TranslateElse)
+PENDING(TranslateEndIf)
+PENDING(TranslateLoop)
+PENDING(TranslateEndLoop)
+PENDING(TranslateContinue)
+PENDING(TranslateBreak)
+PENDING(TranslateCountedLoopBegin)
+PENDING(TranslateWhileLoopBegin)
+PENDING(TranslateTestedLoopEnd)
+PENDING(TranslateSwitch)
+PENDING(TranslateDefault)
+
+// calls.cpp
+PENDING(TranslateCall)
+PENDING(TranslateFunctionEntry)
+PENDING(TranslateReturn)
+PENDING(TranslateInterfaceCall)
+PENDING(TranslateLabeledMarker)
+PENDING(TranslateInterfaceReturn)
+
+// indexed_temporaries.cpp
+PENDING(TranslateAddressedLoad)
+PENDING(TranslateAddressedStore)
+
+// sampling.cpp, gather.cpp, gradients.cpp, resource_info.cpp, sample_position.cpp
+PENDING(TranslateSample)
+PENDING(TranslateGather)
+PENDING(TranslateSampleGradient)
+PENDING(TranslateResourceInfo)
+PENDING(TranslateSampleInfo)
+PENDING(TranslateSamplePosition)
+PENDING(TranslateSamplePositionFamC)
+
+// buffers.cpp, typed_uavs.cpp, atomics.cpp
+PENDING(TranslateRawStructuredLoadFamA)
+PENDING(TranslateRawStructuredLoad)
+PENDING(TranslateRawStore)
+PENDING(TranslateTypedUavLoad)
+PENDING(TranslateTypedUavStore)
+PENDING(TranslateAtomic)
+PENDING(TranslateImmediateAtomic)
+PENDING(TranslateAtomicCounter)
+PENDING(TranslateSync)
+
+// dispatch.cpp
+PENDING(TranslateProfiling)
+
+#undef PENDING
+#undef PENDING_ROW
+
+} // namespace OXA
