@@ -1,0 +1,130 @@
+#include "native/subroutine_positions.h"
+
+#include "il/declarations_functions.h"
+#include "native/code.h"
+
+#include <gtest/gtest.h>
+
+#include <initializer_list>
+#include <memory>
+
+namespace OXA {
+namespace {
+
+using enum RenderCoreFamily;
+
+constexpr uint32_t kInstruction = sizeof(SNativeInstruction);
+
+// One interface of one method, two implementing types, each with a body of its own.
+class Subroutines
+{
+public:
+    Subroutines()
+    {
+        EXPECT_TRUE(Ok(CShaderInterfaceDecl::Create(0, interfaces_)));
+        EXPECT_TRUE(Ok(CShaderFunctionTableDecl::Create(0, tables_)));
+        EXPECT_TRUE(Ok(CShaderFunctionBodyDecl::Create(0, bodies_)));
+        interfaces_->Declare(kInterface);
+        const uint32_t tables[] = {0, 1};
+        SShaderInterfaceDeclType record;
+        EXPECT_TRUE(interfaces_->DeclareInterface(kInterface, 3, 1, 2, tables, 0, record));
+        for (uint32_t i : tables) {
+            bodies_->Declare(kBodies[i]);
+            tables_->Declare(i);
+            EXPECT_TRUE(tables_->DeclareTable(i, 1, &kBodies[i]));
+            record.bodies[i] = kBodies[i];
+        }
+    }
+    ~Subroutines()
+    {
+        CShaderInterfaceDecl::Delete(interfaces_);
+        CShaderFunctionTableDecl::Delete(tables_);
+        CShaderFunctionBodyDecl::Delete(bodies_);
+    }
+
+    uint32_t Slot(uint32_t table, uint32_t variant) const
+    {
+        return tables_->FindTable(table)->slots[0][variant];
+    }
+
+    ErrorCode Resolve(const CSubroutinePositions& positions, uint32_t variant, TestTools::Code& code,
+                      int32_t maxJumpDistance = 1000)
+    {
+        SExecutionLimits limits;
+        limits.minJumpDistance = -maxJumpDistance;
+        limits.maxJumpDistance = maxJumpDistance;
+        CNativeEncoder encoder(*FindNativeGeneration(code.platform.renderCore), AccessMode::Align1);
+        return positions.ResolveOffsets({*interfaces_, *tables_, *bodies_}, variant,
+                                        {code.instructions, code.platform, limits, *code.decoder, encoder});
+    }
+
+    static constexpr uint32_t kInterface = 4;
+    static constexpr uint32_t kBodies[] = {7, 9};
+
+private:
+    CShaderInterfaceDecl* interfaces_ = nullptr;
+    CShaderFunctionTableDecl* tables_ = nullptr;
+    CShaderFunctionBodyDecl* bodies_ = nullptr;
+};
+
+void Record(CSubroutinePositions& positions, uint32_t call, uint32_t firstBody, uint32_t secondBody)
+{
+    EXPECT_TRUE(Ok(positions.RecordCall(Subroutines::kInterface, 0, call * kInstruction)));
+    EXPECT_TRUE(Ok(positions.RecordBody(Subroutines::kBodies[0], firstBody * kInstruction)));
+    EXPECT_TRUE(Ok(positions.RecordBody(Subroutines::kBodies[1], secondBody * kInstruction)));
+}
+
+TEST(SubroutinePositions, TablesTellTheDistanceFromTheCallToEachBody)
+{
+    for (RenderCoreFamily family : TestTools::kFamilies) {
+        TestTools::Code code(family);
+        Subroutines subroutines;
+        CSubroutinePositions positions;
+        Record(positions, 2, 42, 1);
+        positions.Relocate([](uint32_t position) { return position + (position > 16 ? kInstruction : 0); });
+        ASSERT_TRUE(Ok(subroutines.Resolve(positions, 1, code)));
+        const int32_t unit = family == FamA ? 8 : 1;
+        EXPECT_EQ(subroutines.Slot(0, 1), 640u / unit);
+        EXPECT_EQ(static_cast<int32_t>(subroutines.Slot(1, 1)), -32 / unit);
+        EXPECT_EQ(subroutines.Slot(0, 0), 0u); // other variants
+
+        // Without the call, its bodies stand behind it.
+        ASSERT_TRUE(Ok(subroutines.Resolve(CSubroutinePositions(), 2, code)));
+        EXPECT_EQ(subroutines.Slot(0, 2), 16u / unit);
+    }
+}
+
+TEST(SubroutinePositions, CallsOfFamAThatReachTooFarJumpThroughTheirRegister)
+{
+    TestTools::Code code(FamA);
+    code.Op(NativeOpcode::JumpToRegister, 1, [](CNativeEncoder& encoder) {
+        encoder.SetSourceOperand(0, RegisterFile::General, 12, 3, NativeType::U32);
+    });
+    Subroutines subroutines;
+    CSubroutinePositions positions;
+    Record(positions, 0, 4, 40);
+    ASSERT_TRUE(Ok(subroutines.Resolve(positions, 0, code, 20)));
+    EXPECT_EQ(subroutines.Slot(0, 0), 4 * kInstruction);
+    EXPECT_EQ(subroutines.Slot(1, 0), 40 * kInstruction);
+
+    code.decoder->Decode(code.instructions[0]);
+    EXPECT_EQ(code.decoder->Opcode(), NativeOpcode::Add);
+    EXPECT_TRUE(code.decoder->IsBranch());
+    EXPECT_EQ(code.decoder->GetSrcRegNumber(1), 12u);
+    EXPECT_EQ(code.decoder->GetSrcSubRegNumber(1), 12u);
+    // What stands there now is no call any more.
+    EXPECT_FALSE(Ok(subroutines.Resolve(positions, 0, code, 20)));
+}
+
+TEST(SubroutinePositions, ACallNeedsAllItsBodies)
+{
+    TestTools::Code code(FamC);
+    Subroutines subroutines;
+    CSubroutinePositions positions;
+    EXPECT_TRUE(Ok(positions.RecordCall(Subroutines::kInterface, 0, 0)));
+    EXPECT_TRUE(Ok(positions.RecordBody(Subroutines::kBodies[0], 16)));
+    EXPECT_FALSE(Ok(subroutines.Resolve(positions, 0, code)));
+}
+
+} // namespace
+} // namespace OXA
