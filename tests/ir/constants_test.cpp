@@ -1,4 +1,5 @@
 #include "ir/constants.h"
+#include "ir/propagation.h"
 
 #include <gtest/gtest.h>
 
@@ -94,6 +95,25 @@ TEST(Constants, TakeTheModifiersOfASource)
     EXPECT_EQ(ModifyConstant(0xFFFFFFFB, IRDataType::S32, true, false), 5u);
     EXPECT_EQ(ModifyConstant(5, IRDataType::S32, true, true), 0xFFFFFFFBu);
     EXPECT_EQ(ModifyConstant(5, IRDataType::U32, false, true), std::nullopt);
+}
+
+TEST(Constants, AreFoundBehindRegisters)
+{
+    CConstantRegisterTable table;
+    ASSERT_TRUE(Ok(table.Insert(7, {.value = 5})));
+    ASSERT_TRUE(Ok(table.Insert(7, 2, {.value = 9, .packing = Packing::Word})));
+    SIRSource source;
+    source.reg = 7;
+    source.span = 1;
+    source.negate = true;
+    EXPECT_EQ(FindSourceConstant(source, IRDataType::S32, table)->value, static_cast<uint32_t>(-5));
+    EXPECT_EQ(FindSourceConstant(source, IRDataType::S32, 2, table)->value, static_cast<uint32_t>(-9));
+    EXPECT_EQ(FindSourceConstant(source, IRDataType::S32, 2, table)->packing, Packing::Word);
+    EXPECT_FALSE(FindSourceConstant(source, IRDataType::S32, 1, table));
+    EXPECT_FALSE(FindSourceConstant(source, IRDataType::U32, table)) << "no negative unsigned values";
+    source.MakeImmediate(7);
+    EXPECT_EQ(FindSourceConstant(source, IRDataType::S32, table)->value, 7u);
+    EXPECT_FALSE(FindSourceConstant(SIRSource(), IRDataType::S32, table));
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 #include "ir/instruction.h"
+#include "ir/register_numbers.h"
 
 #include "shared/allocation_failure.h"
 #include "shared/ir_home.h"
@@ -241,6 +242,28 @@ TEST_F(Instruction, KnowsMultiplesOfADivisor)
     changed = false;
     EXPECT_TRUE(Ok(ir->AddDestinationsToSet(4, unaligned, changed)));
     EXPECT_FALSE(changed);
+}
+
+TEST_F(Instruction, GivesScratchDestinationsRegistersThatNobodyElseHas)
+{
+    const auto ir = Make(IROpcode::ScalarAdd, {.destinations = 2});
+    ir->scratchDestination = 1;
+    ir->Destination(0).reg = 5;
+    ir->Destination(1).span = 3;
+    SRegisterNumbers numbers{.base = 100};
+    RenumberDestinations(*ir, numbers);
+    EXPECT_EQ(ir->Destination(0).reg, 5u);
+    EXPECT_EQ(ir->Destination(1).reg, 100u);
+    EXPECT_EQ(numbers.Bound(), 103u);
+
+    SSharedScratch shared{.count = 4};
+    for (int i = 0; i < 2; ++i)
+        AssignSharedScratchRegisters(*ir, shared, numbers);
+    EXPECT_EQ(ir->Destination(1).reg, 103u);
+    EXPECT_EQ(numbers.Bound(), 107u);
+    ir->Destination(1).span = 5;
+    AssignSharedScratchRegisters(*ir, shared, numbers);
+    EXPECT_EQ(ir->Destination(1).reg, 107u) << "more than are shared";
 }
 
 } // namespace
