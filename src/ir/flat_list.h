@@ -1,7 +1,8 @@
 // The instructions of one function while it is translated, before basic blocks exist.
 #pragma once
 
-#include "ir/instruction_list.h"
+#include "ir/instruction.h"
+#include "ir/linked_list.h"
 
 namespace OXA {
 
@@ -14,7 +15,7 @@ public:
     // Stamped into every instruction that is appended: the translator keeps the number of the IL
     // instruction here that it is working on.
     uint32_t blockNumber = kNoBlockNumber;
-    CIRInstructionList instructions;
+    LinkedList<CIRInstruction> instructions;
 
     // Takes what a factory returned; an empty pointer means that it had no memory.
     ErrorCode AppendInstruction(RefPtr<CIRInstruction> instruction)

@@ -85,6 +85,13 @@ inline uint32_t JumpTargetCount(const CIRInstruction& instruction)
     return FlowRoleOf(instruction.opcode).targets;
 }
 
+// Leading sources that hold labels, whether it jumps there or not.
+inline uint32_t LabelSourceCount(const CIRInstruction& instruction)
+{
+    const bool isJump = instruction.IsCall() || instruction.opcode == IROpcode::InterfaceReturn;
+    return isJump ? 1 : FlowRoleOf(instruction.opcode).labels;
+}
+
 // The label that one of its jumps leads to.
 inline uint32_t JumpTarget(const CIRInstruction& instruction, uint32_t index)
 {

@@ -1,0 +1,210 @@
+#include "ir/basic_block.h"
+
+#include "ir/flow_graph.h"
+#include "ir/flow_roles.h"
+#include "pipeline/ir_program.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+ErrorCode Erase(Array<CBasicBlock*>& blocks, const CBasicBlock& block)
+{
+    CBasicBlock** found = std::ranges::find(blocks, &block);
+    if (found == blocks.end())
+        return ErrorCode::Failure;
+    std::move(found + 1, blocks.end(), found);
+    blocks.PopBack();
+    return ErrorCode::Success;
+}
+
+ErrorCode Replace(Array<CBasicBlock*>& blocks, const CBasicBlock& oldBlock, CBasicBlock& newBlock)
+{
+    CBasicBlock** found = std::ranges::find(blocks, &oldBlock);
+    if (found == blocks.end())
+        return ErrorCode::Failure;
+    *found = &newBlock;
+    return ErrorCode::Success;
+}
+
+} // namespace
+
+CBasicBlock::CBasicBlock(CFlowGraph& graph, uint32_t number, const SBlockDepths& depths)
+    : graph(&graph), number(number), depths(depths), registers(graph.program.pool)
+{
+}
+
+CBasicBlock::~CBasicBlock() = default;
+
+bool CBasicBlock::HasPredecessor(const CBasicBlock& block) const
+{
+    // A block has few successors, but may have a predecessor for every jump of the program.
+    return std::ranges::find(block.successors, this) != block.successors.end();
+}
+
+ErrorCode CBasicBlock::RemovePredecessor(const CBasicBlock& block) { return Erase(predecessors, block); }
+ErrorCode CBasicBlock::RemoveSuccessor(const CBasicBlock& block) { return Erase(successors, block); }
+
+ErrorCode CBasicBlock::ReplacePredecessor(const CBasicBlock& oldBlock, CBasicBlock& newBlock)
+{
+    return Replace(predecessors, oldBlock, newBlock);
+}
+
+ErrorCode CBasicBlock::ReplaceSuccessor(const CBasicBlock& oldBlock, CBasicBlock& newBlock)
+{
+    return Replace(successors, oldBlock, newBlock);
+}
+
+CBasicBlock* CBasicBlock::NextInDominatorTree() const
+{
+    if (dominators.firstChild)
+        return dominators.firstChild;
+    const CBasicBlock* at = this;
+    while (at && !at->dominators.nextSibling)
+        at = at->ImmediateDominator();
+    return at ? at->dominators.nextSibling : nullptr;
+}
+
+void CBasicBlock::Link(CIRInstruction* place, RefPtr<CIRInstruction> instruction)
+{
+    CIRInstruction& added = *instruction;
+    instructions_.InsertBefore(place, std::move(instruction));
+    added.block = this;
+    added.removed = false;
+    holdsCall |= added.IsCall();
+    holdsSubroutineCall |= added.opcode == IROpcode::SubroutineCall;
+    holdsReturn |= added.opcode == IROpcode::FunctionReturn;
+    isMarked |= added.MarksBlock();
+    if (added.IsHeadMerge()) {
+        auto& head = static_cast<CIRKind36Instruction&>(added);
+        head.nextHead = firstHead_;
+        if (firstHead_)
+            firstHead_->previousHead = &head;
+        firstHead_ = &head;
+    }
+}
+
+RefPtr<CIRInstruction> CBasicBlock::Unlink(CIRInstruction& instruction)
+{
+    if (instruction.IsHeadMerge()) {
+        auto& head = static_cast<CIRKind36Instruction&>(instruction);
+        (head.previousHead ? head.previousHead->nextHead : firstHead_) = head.nextHead;
+        if (head.nextHead)
+            head.nextHead->previousHead = head.previousHead;
+        head.previousHead = head.nextHead = nullptr;
+    }
+    instruction.block = nullptr;
+    return instructions_.Remove(instruction);
+}
+
+ErrorCode CBasicBlock::InsertInstructionBefore(CIRInstruction* place, RefPtr<CIRInstruction> instruction)
+{
+    if (!instruction)
+        return ErrorCode::OutOfMemory;
+    CIRInstruction& added = *instruction;
+    Link(place, std::move(instruction));
+
+    CIRProgram& program = graph->program;
+    program.features.Record(added);
+    if (ImmediatePostDominator() && added.IsEndOfThread())
+        program.features.Set(IRFeature::EarlyEndOfThread);
+    return program.chains.Register(added);
+}
+
+CIRInstruction* CBasicBlock::InsertNew(CIRInstruction* place, RefPtr<CIRInstruction> instruction)
+{
+    CIRInstruction* added = instruction.Get();
+    if (added && place)
+        added->blockNumber = place->blockNumber;
+    return Ok(InsertInstructionBefore(place, std::move(instruction))) ? added : nullptr;
+}
+
+CIRInstruction* CBasicBlock::InsertFlagCopyBefore(CIRInstruction* place, uint32_t width, uint32_t destination,
+                                                  uint32_t source)
+{
+    RefPtr<CIRInstruction> copy = CreateInstruction(graph->program.home, IROpcode::FlagCopy, width, {});
+    if (copy) {
+        copy->ExtraDestination(0).reg = destination;
+        copy->ExtraSource(0).reg = source;
+    }
+    return InsertNew(place, std::move(copy));
+}
+
+CIRInstruction* CBasicBlock::InsertMoveBefore(CIRInstruction* place, uint32_t width,
+                                              const SIRDestination& destination, uint32_t source)
+{
+    RefPtr<CIRInstruction> move = CreateInstruction(graph->program.home, IROpcode::RegisterMove, width,
+                                                    {.registers = destination.span});
+    if (move) {
+        move->Destination(0) = destination;
+        static_cast<SIROperand&>(move->Source(0)) = destination; // the same packing
+        move->Source(0).reg = source;
+    }
+    return InsertNew(place, std::move(move));
+}
+
+CIRInstruction* CBasicBlock::InsertDeclarationBefore(CIRInstruction* place, uint32_t reg, uint32_t span)
+{
+    RefPtr<CIRInstruction> declaration =
+        CreateInstruction(graph->program.home, IROpcode::DeclareRegister, 0, {.registers = span});
+    if (declaration)
+        declaration->Destination(0).reg = reg;
+    return InsertNew(place, std::move(declaration));
+}
+
+CIRInstruction* CBasicBlock::FindFirstNonLeadingInstruction(bool skipHeads) const
+{
+    CIRInstruction* at = instructions_.First();
+    while (at && (LeadsBlock(*at) || (skipHeads && at->IsHeadMerge())))
+        at = at->next;
+    return at;
+}
+
+RefPtr<CIRInstruction> CBasicBlock::TakeInstruction(CIRInstruction& instruction)
+{
+    graph->program.chains.Unregister(instruction);
+    return Unlink(instruction);
+}
+
+void CBasicBlock::PurgeRemovedInstructions()
+{
+    for (CIRInstruction& instruction : instructions_)
+        if (instruction.removed)
+            RemoveInstruction(instruction);
+}
+
+CIRInstruction* CBasicBlock::PurgeRemovedInstructionsFrom(CIRInstruction* first)
+{
+    while (first && first->removed) {
+        CIRInstruction* next = first->next;
+        RemoveInstruction(*first);
+        first = next;
+    }
+    return first;
+}
+
+void CBasicBlock::MoveInstructionHere(CIRInstruction& instruction)
+{
+    Link(nullptr, instruction.block->Unlink(instruction));
+}
+
+void CBasicBlock::MoveInstructionsFrom(CIRInstruction* first)
+{
+    for (CIRInstruction& instruction : LinkedList<CIRInstruction>::Forward(first))
+        MoveInstructionHere(instruction);
+}
+
+bool CBasicBlock::IsOutsideMarkedRegion() const
+{
+    const CIRProgram& program = graph->program;
+    if (!program.isOpenCL || !program.guardsCalls)
+        return true;
+    if (program.functions.Size() != 1 || holdsCall ||
+        std::ranges::any_of(predecessors, &CBasicBlock::holdsCall))
+        return false;
+    return graph->function.isMain ||
+           (!holdsReturn && std::ranges::none_of(successors, &CBasicBlock::holdsReturn));
+}
+
+} // namespace OXA

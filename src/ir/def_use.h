@@ -1,0 +1,101 @@
+// Who defines each register of a program, and who uses it.
+#pragma once
+
+#include "support/arrays.h"
+#include "support/ref_ptr.h"
+
+namespace OXA {
+
+class CIRInstruction;
+
+// Blocks keep the chains true while instructions enter and leave them; whoever writes an operand of
+// an instruction that stands in a block tells them. Off until the program has unique names.
+class CDefUseChains : public RefCounted
+{
+    // Entries of one register form a chain, newest first, and so do the entries of one user: a use
+    // is found along the shorter of the two. Entry 0 stands for none.
+    struct Use
+    {
+        CIRInstruction* user = nullptr;
+        uint32_t reg = 0;
+        uint32_t next = 0;
+        uint32_t previous = 0;
+        uint32_t nextOfUser = 0;
+        uint32_t previousOfUser = 0;
+    };
+
+public:
+    // The users of a register, newest first, each once. The loop's body may end the use it is given.
+    class Users
+    {
+    public:
+        Users(const CDefUseChains* chains, uint32_t use) : chains_(chains), use_(use), then_(Next(use)) {}
+        CIRInstruction& operator*() const { return *chains_->uses_[use_].user; }
+        Users& operator++()
+        {
+            use_ = then_;
+            then_ = Next(use_);
+            return *this;
+        }
+        bool operator==(const Users& other) const { return use_ == other.use_; }
+        Users begin() const { return *this; }
+        Users end() const { return {chains_, 0}; }
+
+    private:
+        uint32_t Next(uint32_t use) const { return use ? chains_->uses_[use].next : 0; }
+
+        const CDefUseChains* chains_;
+        uint32_t use_;
+        uint32_t then_;
+    };
+
+    bool enabled = false;
+
+    // Forgets everything and makes room for that many registers.
+    ErrorCode Reset(uint32_t registers);
+
+    // Null when nobody defines the register.
+    CIRInstruction* Definition(uint32_t reg) const { return definitions_.Get(reg); }
+    uint32_t DefinitionCount() const { return definitions_.Size(); }
+    ErrorCode SetDefinition(uint32_t reg, CIRInstruction* instruction)
+    {
+        return definitions_.SetAt(reg, instruction);
+    }
+    // False when the destination is no register or the chains are off.
+    bool ClearDefinitionOf(const CIRInstruction& instruction, uint32_t destination);
+
+    Users UsersOf(uint32_t reg) const { return {this, heads_.Get(reg)}; }
+    bool HasUses(uint32_t reg) const { return heads_.Get(reg) != 0; }
+    bool IsUser(uint32_t reg, const CIRInstruction& instruction) const { return Find(reg, instruction) != 0; }
+    // Null when there is none, or more than one.
+    CIRInstruction* OnlyUser(uint32_t reg) const;
+    // These stop as soon as the answer is known.
+    bool HasUseCount(uint32_t reg, uint32_t count) const;
+    bool HasMoreUsesThan(uint32_t reg, uint32_t count) const;
+    uint32_t CountUses(uint32_t reg) const;
+
+    // An instruction counts once, however many of its sources name the register.
+    ErrorCode AddUse(uint32_t reg, CIRInstruction& instruction);
+    void RemoveUse(uint32_t reg, CIRInstruction& instruction);
+    // Before a source is overwritten: ends its use unless another source names the same register.
+    // Returns whether it did.
+    bool EndUseOfSource(CIRInstruction& instruction, uint32_t source);
+    // Every user of the old register reads the new one.
+    ErrorCode ReplaceRegister(uint32_t oldRegister, uint32_t newRegister);
+
+    // All operands of an instruction at once; nothing while the chains are off.
+    ErrorCode Register(CIRInstruction& instruction);
+    void Unregister(CIRInstruction& instruction);
+
+private:
+    uint32_t Find(uint32_t reg, const CIRInstruction& instruction) const;
+    uint32_t FirstUseOf(const CIRInstruction& instruction) const;
+    void Unlink(uint32_t use);
+
+    Array<CIRInstruction*> definitions_;
+    Array<uint32_t> heads_;
+    Array<Use> uses_;
+    uint32_t free_ = 0;
+};
+
+} // namespace OXA

@@ -1,0 +1,176 @@
+#include "ir/flow_graph.h"
+
+#include "ir/dominators.h"
+#include "pipeline/ir_program.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// Blocks inserted after the trees were built have no numbers; their own links lead up to older ones.
+bool DominatesIn(SDominance CBasicBlock::*tree, const CBasicBlock& a, const CBasicBlock& b)
+{
+    const SDominance& above = a.*tree;
+    for (const CBasicBlock* at = &b; at; at = (at->*tree).immediate) {
+        const SDominance& node = at->*tree;
+        if (at == &a)
+            return true;
+        if (node.first != node.last && above.first != above.last)
+            return node.first >= above.first && node.first < above.last;
+        if (node.immediate == at)
+            return false;
+    }
+    return false;
+}
+
+} // namespace
+
+CFlowGraph::~CFlowGraph() = default;
+
+void CFlowGraph::RenumberBlocks()
+{
+    numberLimit_ = 0;
+    for (CBasicBlock& block : blocks_)
+        block.number = numberLimit_++;
+}
+
+CBasicBlock* CFlowGraph::CreateBlockBefore(CBasicBlock* place, const SBlockDepths& depths)
+{
+    RefPtr<CBasicBlock> block = MakeRef<CBasicBlock>(*this, numberLimit_, depths);
+    CBasicBlock* created = block.Get();
+    if (created) {
+        ++numberLimit_;
+        blocks_.InsertBefore(place, std::move(block));
+    }
+    return created;
+}
+
+CBasicBlock* CFlowGraph::CreateBlockAfter(CBasicBlock* previous, const SBlockDepths& depths)
+{
+    CBasicBlock* block = CreateBlockBefore(nullptr, depths);
+    if (block && previous && !Ok(Connect(*previous, *block)))
+        return nullptr;
+    return block;
+}
+
+CBasicBlock* CFlowGraph::PrependEntryBlock()
+{
+    CBasicBlock* block = CreateBlockBefore(entry, {});
+    if (!block || !Ok(Connect(*block, *entry)))
+        return nullptr;
+    entry = block;
+    return block;
+}
+
+CBasicBlock* CFlowGraph::InsertBlockOnEdge(CBasicBlock& from, CBasicBlock& to, bool keepEdge)
+{
+    CBasicBlock* block = CreateBlockBefore(&to, from.depths + SBlockDepths{1, 1, 0});
+    if (!block)
+        return nullptr;
+    ErrorCode status = ErrorCode::Success;
+    if (keepEdge) {
+        Merge(status, Connect(from, *block));
+        Merge(status, Connect(*block, to));
+    } else {
+        // The new block takes the places of the old edge, so that head merges need no change.
+        Merge(status, block->predecessors.PushBack(&from));
+        Merge(status, block->successors.PushBack(&to));
+        Merge(status, from.ReplaceSuccessor(to, *block));
+        Merge(status, to.ReplacePredecessor(from, *block));
+    }
+    return Ok(status) ? block : nullptr;
+}
+
+RefPtr<CBasicBlock> CFlowGraph::RemoveBlock(CBasicBlock& block)
+{
+    for (CIRInstruction& instruction : block.Instructions())
+        program.chains.Unregister(instruction);
+    return blocks_.Remove(block);
+}
+
+void CFlowGraph::RemoveTemporaryBlocks()
+{
+    for (CBasicBlock& block : blocks_)
+        if (block.isTemporary)
+            RemoveBlock(block);
+}
+
+ErrorCode CFlowGraph::Connect(CBasicBlock& from, CBasicBlock& to)
+{
+    ErrorCode status = from.successors.PushBack(&to);
+    if (Ok(status) && !Ok(status = to.predecessors.PushBack(&from)))
+        from.successors.PopBack();
+    return status;
+}
+
+ErrorCode CFlowGraph::Disconnect(CBasicBlock& from, CBasicBlock& to)
+{
+    const ErrorCode status = from.RemoveSuccessor(to);
+    return Ok(status) ? to.RemovePredecessor(from) : status;
+}
+
+ErrorCode CFlowGraph::TakeOverSuccessors(CBasicBlock& block, CBasicBlock& oldBlock)
+{
+    ErrorCode status = block.successors.Reserve(block.successors.Size() + oldBlock.successors.Size());
+    if (!Ok(status))
+        return status;
+    for (CBasicBlock* successor : oldBlock.successors) {
+        Merge(status, block.successors.PushBack(successor));
+        Merge(status, successor->ReplacePredecessor(oldBlock, block));
+    }
+    oldBlock.successors.Clear();
+    Merge(status, Connect(oldBlock, block));
+    return status;
+}
+
+ErrorCode CFlowGraph::ComputeBlockOrders()
+{
+    // A block that can only loop on itself gets a way out to the code behind it.
+    for (CBasicBlock& block : blocks_) {
+        if (block.successors.Size() != 1 || block.successors[0] != &block || !block.next ||
+            block.next->depths.loop >= block.depths.loop)
+            continue;
+        if (!Ok(Connect(block, *block.next)))
+            return ErrorCode::OutOfMemory;
+    }
+    ErrorCode status = OrderBlocks(blocks_, numberLimit_, *entry, kForward, forward_);
+    Merge(status, OrderBlocks(blocks_, numberLimit_, *exit, kBackward, backward_));
+    return status;
+}
+
+ErrorCode CFlowGraph::ComputeDominatorTree()
+{
+    return BuildDominatorTree(blocks_, numberLimit_, *entry, kForward);
+}
+
+ErrorCode CFlowGraph::ComputePostDominatorTree()
+{
+    return BuildDominatorTree(blocks_, numberLimit_, *exit, kBackward);
+}
+
+void CFlowGraph::ClearDominators()
+{
+    for (CBasicBlock& block : blocks_) {
+        block.dominators = {.order = block.dominators.order};
+        block.postDominators = {.order = block.postDominators.order};
+    }
+}
+
+bool CFlowGraph::Dominates(const CBasicBlock& a, const CBasicBlock& b)
+{
+    return DominatesIn(&CBasicBlock::dominators, a, b);
+}
+
+bool CFlowGraph::PostDominates(const CBasicBlock& a, const CBasicBlock& b)
+{
+    return DominatesIn(&CBasicBlock::postDominators, a, b);
+}
+
+void CFlowGraph::SetImmediateDominator(CBasicBlock& block, CBasicBlock& dominator)
+{
+    block.dominators.immediate = &dominator;
+    block.dominators.nextSibling = std::exchange(dominator.dominators.firstChild, &block);
+}
+
+} // namespace OXA
