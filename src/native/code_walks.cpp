@@ -9,7 +9,7 @@ namespace {
 
 bool IsOfClass(RegisterFile file, uint32_t reg, ArchitectureRegister kind)
 {
-    return file == RegisterFile::Architecture && (reg & 0xF0) == static_cast<uint32_t>(kind);
+    return file == RegisterFile::Architecture && ClassOf(reg) == kind;
 }
 
 bool EndsThread(const CNativeDecoder& instruction)

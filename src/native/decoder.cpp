@@ -18,13 +18,6 @@ constexpr NativeType DecodeThreeSourceType(uint32_t code)
     return code < std::size(kTypes) ? kTypes[code] : NativeType::F32;
 }
 
-constexpr bool Is64Bit(NativeType type)
-{
-    return type == NativeType::F64 || type == NativeType::U64 || type == NativeType::S64;
-}
-
-constexpr ArchitectureRegister ClassOf(uint32_t reg) { return static_cast<ArchitectureRegister>(reg & 0xf0); }
-
 constexpr uint32_t RegistersOfClass(uint32_t reg, uint32_t count)
 {
     switch (ClassOf(reg)) {

@@ -159,6 +159,8 @@ enum class ArchitectureRegister : uint8_t
     SystemScratch = 0xf0, // holds the flag register during the system routine
 };
 
+constexpr ArchitectureRegister ClassOf(uint32_t reg) { return static_cast<ArchitectureRegister>(reg & 0xf0); }
+
 // Element types of register operands.
 enum class NativeType : uint8_t
 {
@@ -174,6 +176,11 @@ enum class NativeType : uint8_t
     S64 = 9,  // signed 64-bit integer; FamC, FamD
     F16 = 10, // 16-bit float; FamC, FamD
 };
+
+constexpr bool Is64Bit(NativeType type)
+{
+    return type == NativeType::F64 || type == NativeType::U64 || type == NativeType::S64;
+}
 
 // Types of immediates: the same field as NativeType, but some codes mean something else.
 enum class ImmediateType : uint8_t

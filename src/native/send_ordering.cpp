@@ -11,11 +11,6 @@ namespace {
 
 constexpr uint32_t kRegisters = 256; // more than any generation has
 
-bool Is64Bit(NativeType type)
-{
-    return type == NativeType::F64 || type == NativeType::U64 || type == NativeType::S64;
-}
-
 bool IsInteger32(NativeType type) { return type == NativeType::U32 || type == NativeType::S32; }
 
 // --- Batches
