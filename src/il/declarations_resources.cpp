@@ -186,6 +186,8 @@ void CShaderSamplerDecl::Delete(CShaderSamplerDecl*& declaration)
     delete std::exchange(declaration, nullptr);
 }
 
+void CShaderSamplerDecl::Compress() { CShaderFiniteDecl::Compress(); }
+
 void CShaderSamplerDecl::SetSamplerType(uint32_t number, SHADER_SAMPLER_TYPE type)
 {
     if (SShaderSamplerDeclType* sampler = ElementToWrite(number))
