@@ -1,6 +1,8 @@
 // Questions about the operands of an instruction, and the ties between them.
 #include "ir/instruction.h"
 
+#include "ir/def_use.h"
+
 #include <algorithm>
 
 namespace OXA {
@@ -52,6 +54,13 @@ bool CIRInstruction::HasSwizzleMaskConflict() const
                     return true;
     }
     return false;
+}
+
+void CIRInstruction::SetSourceImmediate(uint32_t index, uint32_t value, CDefUseChains* chains)
+{
+    if (chains)
+        chains->EndUseOfSource(*this, index);
+    Source(index).MakeImmediate(value);
 }
 
 void CIRInstruction::AddTiedSources()
