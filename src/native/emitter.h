@@ -1,0 +1,68 @@
+// The code-generation context of a compile: what emitters need besides the IR instruction.
+// They make their instructions through ir/emit_helpers.h.
+#pragma once
+
+#include "compiler/native/arch_register_map.h"
+#include "compiler/native/message_descriptor.h"
+#include "native/decoder.h"
+#include "native/encoder.h"
+
+namespace OXA {
+
+class CChunkBuffer;
+
+// How IR registers lie in the general registers.
+enum class RegisterLayout : uint8_t
+{
+    Whole, // one each
+    Pairs, // vec4 code of two vertices: two in each, four channels wide
+};
+
+class CNativeCodeEmitter : public RefCounted
+{
+public:
+    CNativeCodeEmitter(const PLATFORM_STR& platform, const SHardwareFlags& hardware,
+                       const SExecutionLimits& limits);
+    ErrorCode Initialize();
+
+    // --- The target
+    const PLATFORM_STR& Platform() const { return platform_; }
+    Generation GetGeneration() const { return GenerationOf(platform_); }
+    const SHardwareFlags& Hardware() const { return hardware_; }
+    const SExecutionLimits& Limits() const { return limits_; }
+    const CMessageDescriptorBuilder& Descriptors() const { return descriptors_; }
+    uint32_t ArchRegister(ArchitectureRegister kind, uint32_t index = 0) const
+    {
+        return archRegisters_.GetRegisterNumber(kind, index);
+    }
+
+    // --- Where IR registers lie
+    void SetRegisterLayout(RegisterLayout layout) { layout_ = layout; }
+    uint32_t GetIndicesPerRegister() const { return layout_ == RegisterLayout::Pairs ? 2 : 1; }
+    uint32_t GetExecutionWidth() const { return 8 / GetIndicesPerRegister(); }
+    uint32_t MapRegisterIndex(uint32_t reg) const { return reg / GetIndicesPerRegister(); }
+    uint32_t MapElementOffset(uint32_t reg) const { return reg % GetIndicesPerRegister() * 4; }
+
+    // --- Code
+    CNativeEncoder& Encoder(AccessMode mode) { return *encoders_[static_cast<size_t>(mode)]; }
+    CNativeDecoder& Decoder() { return *decoder_; }
+
+    // The compile driver's, for as long as it emits one kernel.
+    void SetCodeBuffer(CChunkBuffer* code) { code_ = code; }
+    // Completes fields that depend on the whole instruction and appends it.
+    ErrorCode AppendNativeInstruction(SNativeInstruction& instruction);
+
+private:
+    const PLATFORM_STR platform_;
+    const SHardwareFlags& hardware_;
+    const SExecutionLimits limits_;
+    const CMessageDescriptorBuilder descriptors_;
+    const CArchRegisterMap archRegisters_;
+    RegisterLayout layout_ = RegisterLayout::Whole;
+
+    RefPtr<CNativeEncoder> encoders_[2]; // by AccessMode
+    RefPtr<CNativeDecoder> decoder_;
+    CChunkBuffer* code_ = nullptr;
+};
+
+} // namespace OXA
