@@ -104,7 +104,7 @@ public:
         Replace(declaration, section);
         declaration.ResizeElements(count);
         for (uint32_t number = 0; number < count; ++number) {
-            Record record;
+            Record record{};
             stream.Read(record);
             if (number < declaration.ElementCount())
                 (*declaration.elements_)[number] = record;
