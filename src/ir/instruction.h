@@ -198,6 +198,7 @@ public:
     virtual bool IsFlowBoundary() const;
 
     virtual bool MustKeep() const;
+    bool IsInBranchOrLoop() const;
     virtual bool IsMovable() const;
     // The same for instructions that write whole registers; a compare may set its flag as well.
     virtual bool IsMovableWhole(bool allowFlagDestination = false) const;
@@ -213,7 +214,7 @@ public:
     bool IsCommutative() const { return Has(IRTrait::Commutative); }
     bool IsDotProduct() const { return Has(IRTrait::DotProduct); }
     bool IsMathFunction() const { return Has(IRTrait::Math); }
-    bool UsesAccumulator() const { return Has(IRTrait::UsesAccumulator); }
+    virtual bool UsesAccumulator() const;
     bool BlocksSinkingIntoUse() const { return Has(IRTrait::StopsSinking); }
     bool IsPayloadFixed() const { return Has(IRTrait::FixedPayload); }
     bool IsImmediateLoad() const; // loads a constant into a register
@@ -279,7 +280,7 @@ public:
     virtual bool IsScratchDestination(uint32_t destination) const;
     virtual bool UsesWriteMask(uint32_t destination, bool force) const;
     virtual bool AllowsWriteMaskNarrowing(uint32_t destination, bool force) const;
-    virtual bool AllowsSourceSwizzle() const;
+    bool AllowsSourceSwizzle() const;
     virtual bool HasSwizzleMaskConflict() const;
     virtual bool AcceptsElementSources() const;
     virtual bool AcceptsSourceModifiers() const;
@@ -327,7 +328,7 @@ public:
     virtual ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter);
     // Records constants and may leave a simpler instruction in the record.
     virtual ErrorCode PropagateValues(SIRPropagation& propagation);
-    bool HasRegisterAccessRecord() const { return Has(IRTrait::AccessRecord); }
+    virtual bool HasRegisterAccessRecord() const;
     virtual void RecordRegisterAccesses(CChannelAccessCollector& accesses) const;
 
     // --- Sets of registers.

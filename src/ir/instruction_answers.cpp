@@ -1,6 +1,8 @@
 // What an instruction answers unless its kind knows better.
 #include "ir/instruction.h"
 
+#include "ir/basic_block.h"
+
 #include <algorithm>
 
 namespace OXA {
@@ -113,7 +115,24 @@ bool CIRInstruction::HasStatusRegister() const { return false; }
 bool CIRInstruction::IsSingleChannel() const { return false; }
 
 ErrorCode CIRInstruction::ApplyExecutionWidth(uint32_t) { return ErrorCode::Success; }
-bool CIRInstruction::IsWideData() const { return false; }
+bool CIRInstruction::IsInBranchOrLoop() const
+{
+    return block && (block->depths.branch != 0 || block->depths.loop != 0);
+}
+
+bool CIRInstruction::IsWideData() const
+{
+    switch (opcode) {
+    case IROpcode::RegisterMove:
+    case IROpcode::AddressTableBuild:
+    case IROpcode::UnpackByteLowest:
+    case IROpcode::TypedMove:
+        return Is64Bit(Destination(0).type);
+    default:
+        return Has(IRTrait::WideData);
+    }
+}
+
 bool CIRInstruction::IsNotWideData() const { return !IsWideData() && !Has(IRTrait::FixedWidth); }
 bool CIRInstruction::IsWidthLimited() const { return false; }
 bool CIRInstruction::IsPackedHalfForm() const { return false; }
@@ -124,12 +143,23 @@ IRDataType CIRInstruction::GetSourceDataType(uint32_t) const
 }
 IRDataType CIRInstruction::GetDestinationDataType(uint32_t) const { return TraitsOf(opcode).resultType; }
 bool CIRInstruction::IsScratchDestination(uint32_t) const { return false; }
-bool CIRInstruction::UsesWriteMask(uint32_t, bool) const { return false; }
+
+bool CIRInstruction::UsesWriteMask(uint32_t destination, bool force) const
+{
+    return Has(IRTrait::WriteMask) && !Has(IRTrait::NoComponents) &&
+           (force || !IsScratchDestination(destination));
+}
+
 bool CIRInstruction::AllowsWriteMaskNarrowing(uint32_t destination, bool force) const
 {
     return UsesWriteMask(destination, force);
 }
-bool CIRInstruction::AllowsSourceSwizzle() const { return false; }
+
+bool CIRInstruction::AllowsSourceSwizzle() const
+{
+    return Has(IRTrait::SourceSwizzle) && !Has(IRTrait::NoComponents);
+}
+
 bool CIRInstruction::AcceptsElementSources() const
 {
     return Has(IRTrait::ElementSources) && !Has(IRTrait::WholeSources) && !ForcesTiedSources();
@@ -180,6 +210,8 @@ CIRInstruction* CIRInstruction::AsDeclarationInstruction() { return nullptr; }
 
 ErrorCode CIRInstruction::EmitNativeCode(CNativeCodeEmitter&) { return ErrorCode::Failure; }
 ErrorCode CIRInstruction::PropagateValues(SIRPropagation&) { return ErrorCode::Success; }
+bool CIRInstruction::UsesAccumulator() const { return Has(IRTrait::UsesAccumulator); }
+bool CIRInstruction::HasRegisterAccessRecord() const { return Has(IRTrait::AccessRecord); }
 void CIRInstruction::RecordRegisterAccesses(CChannelAccessCollector&) const {}
 
 // --- Answers that follow from the operands.

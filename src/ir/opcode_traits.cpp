@@ -1,5 +1,6 @@
 #include "ir/opcode_traits.h"
 
+#include <algorithm>
 #include <array>
 #include <initializer_list>
 
@@ -39,9 +40,15 @@ constexpr uint64_t KindTraits(IRKind kind)
         return BitsOf({ElementSources});
     case IRKind::ScalarAlu:
         return BitsOf({ElementSources, UniformCandidate});
+    case IRKind::Vec4Alu:
+        return BitsOf({WriteMask, SourceSwizzle});
+    case IRKind::Vec4Compare:
+    case IRKind::Vec4Move:
+    case IRKind::TimeRead:
+        return BitsOf({WriteMask});
     case IRKind::PackWide:
     case IRKind::UnpackWide:
-        return BitsOf({UniformCandidate});
+        return BitsOf({UniformCandidate, WideData});
     case IRKind::Synchronise:
         return BitsOf({AlwaysKept, EndsBlock});
     case IRKind::Profiling:
@@ -99,6 +106,15 @@ constexpr auto kTraits = [] {
 #undef IR_OPCODE
     return table;
 }();
+
+constexpr uint32_t kRowCount = 0
+#define IR_OPCODE(...) +1
+#include "ir/opcodes/all.def"
+#undef IR_OPCODE
+    ;
+static_assert(std::ranges::count_if(kTraits, [](const auto& row) { return row.name != nullptr; }) ==
+                  kRowCount,
+              "two rows have the same number");
 
 constexpr SIROpcodeTraits kNoOpcode;
 

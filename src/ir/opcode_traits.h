@@ -37,6 +37,9 @@ enum class IRTrait : uint8_t
     LikeResult,          // the sources have the type that the creator gave the first destination
     ElementSources,      // reads one element of a register as well as all of it
     WholeSources,        // not so, although the rest of the kind does
+    WriteMask,           // its write masks choose components
+    SourceSwizzle,       // its swizzles do
+    NoComponents,        // neither, although the rest of the kind works on components
     FixedSources,        // no source may become a one-element read
     SourceModifiers,     // sources may be negated or made absolute
     ByteSources,         // reads packed bytes
@@ -46,6 +49,7 @@ enum class IRTrait : uint8_t
     SurvivesHalfSplit,   // may overwrite its sources though it is emitted in halves
     FixedPayload,        // operands keep the packing that the message prescribes
     FixedWidth,          // cannot be rebuilt at another width
+    WideData,            // computes on 64-bit channels
     KeepsWidth,          // its destinations keep their size when code is rebuilt at another width
 
     // Memory.
