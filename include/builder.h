@@ -22,7 +22,7 @@ class CShaderInstruction;
 class OXA_EXPORT CShaderIfc : public s_shader
 {
 public:
-    SHADER_TYPE GetType() const { return stage; }
+    SHADER_TYPE GetType() const;
 
     // Inputs and outputs. The mask names the channels that the usage belongs to; a register may be
     // declared in several calls.
@@ -67,7 +67,7 @@ public:
 
     // Checks the instruction for the builder's version and appends a copy.
     ErrorCode AddInstruction(CShaderInstruction& instruction);
-    uint32_t GetInstructionCount() const { return instructionCount; }
+    uint32_t GetInstructionCount() const;
     // Kept for clients that call it: the compile entries do the work.
     ErrorCode Compile();
 
@@ -79,14 +79,14 @@ public:
     bool HasClipCullDistances() const;
 
     // Views of what was declared; they live as long as the builder.
-    const CShaderInOutDeclIfc* GetInputRegisterDeclarations() const { return &inputs; }
-    const CShaderInOutDeclIfc* GetOutputRegisterDeclarations() const { return &outputs; }
-    const CShaderTemporaryDeclIfc* GetTemporaryRegisterDeclarations() const { return &temporaries; }
-    const CShaderDeclIfc* GetConstantRegisterDeclarations() const { return &constantRegisters; }
-    const CShaderDeclIfc* GetConstantBufferDeclarations() const { return &constantBuffers; }
-    const CShaderResourceDeclIfc* GetResourceDeclarations() const { return &resources; }
-    const CShaderViewDeclIfc* GetViewDeclarations() const { return &views; }
-    const CShaderSamplerDeclIfc* GetSamplerDeclarations() const { return &samplers; }
+    const CShaderInOutDeclIfc* GetInputRegisterDeclarations() const;
+    const CShaderInOutDeclIfc* GetOutputRegisterDeclarations() const;
+    const CShaderTemporaryDeclIfc* GetTemporaryRegisterDeclarations() const;
+    const CShaderDeclIfc* GetConstantRegisterDeclarations() const;
+    const CShaderDeclIfc* GetConstantBufferDeclarations() const;
+    const CShaderResourceDeclIfc* GetResourceDeclarations() const;
+    const CShaderViewDeclIfc* GetViewDeclarations() const;
+    const CShaderSamplerDeclIfc* GetSamplerDeclarations() const;
 };
 
 class OXA_EXPORT CVertexShaderIfc : public CShaderIfc
@@ -108,11 +108,8 @@ public:
     void DeclarePrimitiveID();
     void DeclareOutputControlPointID();
 
-    const CShaderInOutDeclIfc* GetPatchConstantInputDeclarations() const { return &patchConstantInputs; }
-    const CShaderInOutDeclIfc* GetOutputControlPointInputDeclarations() const
-    {
-        return &outputControlPointInputs;
-    }
+    const CShaderInOutDeclIfc* GetPatchConstantInputDeclarations() const;
+    const CShaderInOutDeclIfc* GetOutputControlPointInputDeclarations() const;
 };
 
 class OXA_EXPORT CDomainShaderIfc : public CShaderIfc
@@ -130,7 +127,7 @@ public:
     void DeclarePatchConstantSignature(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask);
     void DeclarePrimitiveID();
 
-    const CShaderInOutDeclIfc* GetPatchConstantInputDeclarations() const { return &patchConstantInputs; }
+    const CShaderInOutDeclIfc* GetPatchConstantInputDeclarations() const;
 };
 
 class OXA_EXPORT CGeometryShaderIfc : public CShaderIfc
@@ -158,13 +155,13 @@ public:
     // A multi-rate shader has, beside its own program, a phase that runs at another rate. The
     // phase is a builder of its own; the shader owns it.
     ErrorCode SetIsMultiRateShader();
-    bool IsMultiRateShader() const { return pixel.multiRate; }
+    bool IsMultiRateShader() const;
     void SetShadingRate(OXA_SHADING_RATE rate);
     // Refused when the shader has its phase already.
     ErrorCode CreateShadingPhase(OXA_SHADING_RATE rate, CPixelShaderIfc*& phase);
     ErrorCode GetShadingPhase(OXA_SHADING_RATE rate, CPixelShaderIfc*& phase) const;
     bool HasShadingPhase(OXA_SHADING_RATE rate) const;
-    uint32_t GetNumShadingPhases() const { return pixel.shadingPhaseCount; }
+    uint32_t GetNumShadingPhases() const;
     // The first registers hand values from the program that runs per pixel to the one per sample.
     void DeclarePixelToSampleRegisters(uint32_t count);
 
@@ -182,7 +179,7 @@ public:
 
     uint32_t GetRenderTargetCount() const;
     bool GetRenderTargetActive(uint32_t index) const;
-    uint32_t GetMaxRenderTargetIndex() const { return outputs.highest; }
+    uint32_t GetMaxRenderTargetIndex() const;
 };
 
 class OXA_EXPORT CComputeShaderIfc : public CShaderIfc

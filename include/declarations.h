@@ -5,7 +5,8 @@
 // Every operation takes register numbers as they come: declaring or describing a register beyond
 // the declaration's maximum does nothing, and asking for one gives zero.
 //
-// The order of the virtual operations is part of the library's binary interface. Append only.
+// Drivers create and delete declarations through the static operations of their class. The order of
+// the virtual operations is part of the binary interface; the fields are not, so nothing is inline.
 #pragma once
 
 #include "declaration_codes.h"
@@ -43,8 +44,8 @@ public:
     virtual void Compress();
     virtual ~CShaderDecl();
 
-    uint32_t GetMaxNumber() const { return highest_; }
-    uint32_t GetMinNumber() const { return lowest_; }
+    uint32_t GetMaxNumber() const;
+    uint32_t GetMinNumber() const;
     // The first number behind both `start` and everything declared.
     uint32_t GetNextUndeclared(uint32_t start) const;
 
@@ -85,16 +86,16 @@ public:
     ~CShaderFiniteDecl() override;
 
     // How many registers the declaration has room for.
-    uint32_t GetMaxRegisters() const { return maxRegisters_; }
+    uint32_t GetMaxRegisters() const;
 
     // One entry a register: kUndeclared, or how many registers were declared before this one
     // (after Compress: how many declared registers have a lower number). Null after the
     // Compress of an empty declaration.
-    const uint32_t* GetDeclaredIndexList() const { return indices_; }
+    const uint32_t* GetDeclaredIndexList() const;
     void GetDeclaredIndexList(const uint32_t*& indices, uint32_t& maxRegisters) const;
 
     // The declared registers in ascending order. Null until Compress.
-    const uint32_t* GetListOfDeclared() const { return declared_; }
+    const uint32_t* GetListOfDeclared() const;
     void GetListOfDeclared(const uint32_t*& numbers, uint32_t& count) const;
 
     using CShaderDecl::GetNextUndeclared;
@@ -141,13 +142,13 @@ class OXA_EXPORT CShaderRecordDecl : public Base
 public:
     void Compress() override;
     ~CShaderRecordDecl() override;
-    // False once Compress found nothing declared.
-    bool IsValid() const { return elements_ != nullptr; }
 
 protected:
     CShaderRecordDecl(bool growable, uint32_t maxRegisters) : Base(growable, maxRegisters) {}
     ErrorCode Initialize() override;
 
+    // No record is kept once Compress found nothing declared.
+    bool HasElements() const { return elements_ != nullptr; }
     uint32_t ElementCount() const;
     // All zero for a register without a record.
     const Record& Element(uint32_t number) const;
@@ -214,7 +215,7 @@ public:
     uint32_t GetUsageIndex(uint32_t number, SHADER_CHANNEL channel) const;
     void SetIndexed(uint32_t number, bool indexed);
     bool IsIndexed(uint32_t number) const;
-    bool HasIndexing() const { return hasIndexing_; }
+    bool HasIndexing() const;
 
     // Notes that the program reads the channels which the swizzle selects.
     void AddUse(uint32_t number, SShaderSwizzle swizzle, bool atReducedPrecision);
@@ -223,19 +224,20 @@ public:
     SShaderInputDeclType GetInputDeclElement(uint32_t number) const;
     const SShaderInputDeclType& GetShaderInputDecl(uint32_t number) const;
     uint32_t GetInputDeclSize() const;
+    bool IsValid() const; // until Compress finds nothing declared
 
-    bool HasFogFactor() const { return hasFogFactor_; }
+    bool HasFogFactor() const;
     // The register that carries the instance or vertex ID, or kNoRegister.
-    uint32_t GetInstanceIDRegisterNum() const { return instanceIDRegister_; }
-    uint32_t GetVertexIDRegisterNum() const { return vertexIDRegister_; }
+    uint32_t GetInstanceIDRegisterNum() const;
+    uint32_t GetVertexIDRegisterNum() const;
 
     // The range of registers that the program indexes at run time, as the front end found it.
-    void SetMaxIndexedInputRegisterNum(uint32_t number) { maxIndexedRegister_ = number; }
-    uint32_t GetMaxIndexedInputRegisterNum() const { return maxIndexedRegister_; }
-    void SetMinIndexedInputRegisterNum(uint32_t number) { minIndexedRegister_ = number; }
-    uint32_t GetMinIndexedInputRegisterNum() const { return minIndexedRegister_; }
-    void SetNumIndexedInputRegisters(uint32_t count) { indexedRegisterCount_ = count; }
-    uint32_t GetNumIndexedInputRegisters() const { return indexedRegisterCount_; }
+    void SetMaxIndexedInputRegisterNum(uint32_t number);
+    uint32_t GetMaxIndexedInputRegisterNum() const;
+    void SetMinIndexedInputRegisterNum(uint32_t number);
+    uint32_t GetMinIndexedInputRegisterNum() const;
+    void SetNumIndexedInputRegisters(uint32_t count);
+    uint32_t GetNumIndexedInputRegisters() const;
 
 protected:
     explicit CShaderInputDecl(uint32_t maxRegisters);
@@ -311,6 +313,7 @@ public:
 
     SShaderResourceDeclType GetResourceDeclElement(uint32_t number) const;
     uint32_t GetResourceDeclSize() const;
+    bool IsValid() const; // until Compress finds nothing declared
 
 protected:
     explicit CShaderResourceDecl(uint32_t maxRegisters);
@@ -365,6 +368,7 @@ public:
 
     SShaderConstantBufferDeclType GetResourceDeclElement(uint32_t number) const;
     uint32_t GetResourceDeclSize() const;
+    bool IsValid() const; // until Compress finds nothing declared
 
 protected:
     explicit CShaderConstantBufferDecl(uint32_t maxRegisters);

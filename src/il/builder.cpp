@@ -83,6 +83,8 @@ void FreeShaderOpenGL(s_shader*& shader)
     FreeBytes(freed);
 }
 
+SHADER_TYPE CShaderIfc::GetType() const { return stage; }
+
 // Inputs and outputs
 
 void CShaderIfc::DeclareInput(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask)
@@ -226,6 +228,7 @@ ErrorCode CShaderIfc::AddInstruction(CShaderInstruction& instruction)
     return AppendInstructionToStream(this, &instruction) ? status : Fail(status, ErrorCode{});
 }
 
+uint32_t CShaderIfc::GetInstructionCount() const { return instructionCount; }
 ErrorCode CShaderIfc::Compile() { return ErrorCode::Success; }
 
 uint64_t CShaderIfc::HashCode() const
@@ -236,5 +239,16 @@ uint64_t CShaderIfc::HashCode() const
 }
 
 void CShaderIfc::SetHashCode(uint64_t code) { hashCode = code; }
+
+// Views
+
+const CShaderInOutDeclIfc* CShaderIfc::GetInputRegisterDeclarations() const { return &inputs; }
+const CShaderInOutDeclIfc* CShaderIfc::GetOutputRegisterDeclarations() const { return &outputs; }
+const CShaderTemporaryDeclIfc* CShaderIfc::GetTemporaryRegisterDeclarations() const { return &temporaries; }
+const CShaderDeclIfc* CShaderIfc::GetConstantRegisterDeclarations() const { return &constantRegisters; }
+const CShaderDeclIfc* CShaderIfc::GetConstantBufferDeclarations() const { return &constantBuffers; }
+const CShaderResourceDeclIfc* CShaderIfc::GetResourceDeclarations() const { return &resources; }
+const CShaderViewDeclIfc* CShaderIfc::GetViewDeclarations() const { return &views; }
+const CShaderSamplerDeclIfc* CShaderIfc::GetSamplerDeclarations() const { return &samplers; }
 
 } // namespace OXA

@@ -125,6 +125,16 @@ void CHullShaderIfc::DeclarePatchConstantSignature(uint32_t number, SHADER_USAGE
     DeclareOutputChannels(hullPatchConstantSignature, number, mask, usage);
 }
 
+const CShaderInOutDeclIfc* CHullShaderIfc::GetPatchConstantInputDeclarations() const
+{
+    return &patchConstantInputs;
+}
+
+const CShaderInOutDeclIfc* CHullShaderIfc::GetOutputControlPointInputDeclarations() const
+{
+    return &outputControlPointInputs;
+}
+
 // Domain
 
 ErrorCode CDomainShaderIfc::Create(SHADER_VERSION_TYPE version, CDomainShaderIfc*& builder)
@@ -163,6 +173,11 @@ void CDomainShaderIfc::DeclareIndexedPatchConstantInput(uint32_t first, uint32_t
 void CDomainShaderIfc::DeclarePatchConstantSignature(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask)
 {
     DeclareInputChannels(domainPatchConstantSignature, number, mask, usage);
+}
+
+const CShaderInOutDeclIfc* CDomainShaderIfc::GetPatchConstantInputDeclarations() const
+{
+    return &patchConstantInputs;
 }
 
 // Geometry
@@ -226,6 +241,9 @@ ErrorCode CPixelShaderIfc::SetIsMultiRateShader()
     pixel.multiRate = true;
     return ErrorCode::Success;
 }
+
+bool CPixelShaderIfc::IsMultiRateShader() const { return pixel.multiRate; }
+uint32_t CPixelShaderIfc::GetNumShadingPhases() const { return pixel.shadingPhaseCount; }
 
 ErrorCode CPixelShaderIfc::CreateShadingPhase(OXA_SHADING_RATE rate, CPixelShaderIfc*& phase)
 {
@@ -312,6 +330,8 @@ uint32_t CPixelShaderIfc::GetRenderTargetCount() const
         count += IsRenderTarget(EntryAt(outputs, number));
     return count;
 }
+
+uint32_t CPixelShaderIfc::GetMaxRenderTargetIndex() const { return outputs.highest; }
 
 bool CPixelShaderIfc::GetRenderTargetActive(uint32_t index) const
 {

@@ -54,6 +54,8 @@ uint32_t CShaderDecl::GetCount() const { return lowest_ <= highest_ ? highest_ -
 
 void CShaderDecl::Compress() {}
 
+uint32_t CShaderDecl::GetMaxNumber() const { return highest_; }
+uint32_t CShaderDecl::GetMinNumber() const { return lowest_; }
 uint32_t CShaderDecl::GetNextUndeclared(uint32_t start) const { return std::max(highest_, start) + 1; }
 
 // Declaration register by register
@@ -169,6 +171,10 @@ void CShaderFiniteDecl::Compress()
     listedCount_ = count_;
     maxRegisters_ = highest_ + 1;
 }
+
+uint32_t CShaderFiniteDecl::GetMaxRegisters() const { return maxRegisters_; }
+const uint32_t* CShaderFiniteDecl::GetDeclaredIndexList() const { return indices_; }
+const uint32_t* CShaderFiniteDecl::GetListOfDeclared() const { return declared_; }
 
 void CShaderFiniteDecl::GetDeclaredIndexList(const uint32_t*& indices, uint32_t& maxRegisters) const
 {

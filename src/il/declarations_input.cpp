@@ -140,6 +140,18 @@ const SShaderInputDeclType& CShaderInputDecl::GetShaderInputDecl(uint32_t number
 }
 
 uint32_t CShaderInputDecl::GetInputDeclSize() const { return ElementCount(); }
+bool CShaderInputDecl::IsValid() const { return HasElements(); }
+
+bool CShaderInputDecl::HasIndexing() const { return hasIndexing_; }
+bool CShaderInputDecl::HasFogFactor() const { return hasFogFactor_; }
+uint32_t CShaderInputDecl::GetInstanceIDRegisterNum() const { return instanceIDRegister_; }
+uint32_t CShaderInputDecl::GetVertexIDRegisterNum() const { return vertexIDRegister_; }
+void CShaderInputDecl::SetMaxIndexedInputRegisterNum(uint32_t number) { maxIndexedRegister_ = number; }
+uint32_t CShaderInputDecl::GetMaxIndexedInputRegisterNum() const { return maxIndexedRegister_; }
+void CShaderInputDecl::SetMinIndexedInputRegisterNum(uint32_t number) { minIndexedRegister_ = number; }
+uint32_t CShaderInputDecl::GetMinIndexedInputRegisterNum() const { return minIndexedRegister_; }
+void CShaderInputDecl::SetNumIndexedInputRegisters(uint32_t count) { indexedRegisterCount_ = count; }
+uint32_t CShaderInputDecl::GetNumIndexedInputRegisters() const { return indexedRegisterCount_; }
 
 // Outputs, and inputs without interpolation
 

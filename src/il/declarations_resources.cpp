@@ -170,6 +170,7 @@ SShaderResourceDeclType CShaderResourceDecl::GetResourceDeclElement(uint32_t num
 }
 
 uint32_t CShaderResourceDecl::GetResourceDeclSize() const { return ElementCount(); }
+bool CShaderResourceDecl::IsValid() const { return HasElements(); }
 
 // Samplers
 
@@ -229,5 +230,6 @@ SShaderConstantBufferDeclType CShaderConstantBufferDecl::GetResourceDeclElement(
 }
 
 uint32_t CShaderConstantBufferDecl::GetResourceDeclSize() const { return ElementCount(); }
+bool CShaderConstantBufferDecl::IsValid() const { return HasElements(); }
 
 } // namespace OXA
