@@ -18,7 +18,7 @@ constexpr bool IsMemoryAtomic(IROpcode opcode)
         {MemoryAtomicAdd, MemoryAtomicCompareExchange},
         {MemoryAtomicAddLowered, MemoryAtomicCompareExchangeLowered},
         {MemoryAtomicAddAddress64, MemoryAtomicCompareExchangeAddress64},
-        {Unnamed1015, MemoryAtomicCompareExchangeSecondAddress64},
+        {MemoryAtomicFloatCode2, MemoryAtomicCompareExchangeSecondAddress64},
     };
     return std::ranges::any_of(
         kRanges, [opcode](const IROpcode(&range)[2]) { return opcode >= range[0] && opcode <= range[1]; });
@@ -56,12 +56,12 @@ constexpr uint64_t FeaturesOf(IROpcode opcode, IRKind kind)
     add(IRFeature::MovesOrHeads,
         kind == IRKind::Transfer || kind == IRKind::ScalarAlu || isMemory || kind == IRKind::HeadMerge);
     add(IRFeature::LongLatency,
-        (isSample && !IsAny(opcode, {Unnamed708, SampleResourceSizeLevelZero})) ||
+        (isSample && !IsAny(opcode, {FilterType4ToShared, SampleResourceSizeLevelZero})) ||
             kind == IRKind::SurfaceRead ||
             IsAny(opcode,
                   {ScalarMultiplyWideS32, ScalarMultiplyWideU32, ScalarMultiplyAddS32, ScalarMultiplyAddU32,
-                   ScalarAddCarryToFlag, ScalarSubtractBorrowToFlag, MemoryReadChannelsLowered, Unnamed1015,
-                   Unnamed1016, MemoryAtomicCompareExchangeSecond}) ||
+                   ScalarAddCarryToFlag, ScalarSubtractBorrowToFlag, MemoryReadChannelsLowered,
+                   MemoryAtomicFloatCode2, MemoryAtomicFloatCode1, MemoryAtomicCompareExchangeSecond}) ||
             (opcode >= MemoryAtomicAddLowered && opcode <= MemoryAtomicCompareExchangeLowered));
     add(IRFeature::SynchronisedMemory, kind == IRKind::Synchronise);
     add(IRFeature::RequestHeader, IsAny(opcode, {ComputeRequestHeaderAdjust, ComputeRequestHeaderFromZero}));

@@ -51,7 +51,6 @@ constexpr auto kRoles = [] {
     set(IROpcode::LoopContinueConditional, {EndsBlock,    1, 1, 2});
     set(IROpcode::LoopBreak,               {EndsBlock,    1, 1, 2, kJumpsAlways});
     set(IROpcode::LoopBreakConditional,    {EndsBlock,    1, 1, 2});
-    set(IROpcode::Unnamed61,               {EndsBlock,    0, 0, 0});
     set(IROpcode::LeaveToLabel,            {EndsBlock,    1, 1, 2});
     set(IROpcode::GotoConditional,         {EndsBlock,    2, 0, 2});
     set(IROpcode::Goto,                    {EndsBlock,    2, 0, 2});
