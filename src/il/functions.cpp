@@ -146,7 +146,7 @@ CShaderILFunction* CShaderILFunction::ActiveCycleStart()
 
 // Function lists
 
-ErrorCode CShaderILFunctionList::AddFunction(RefPtr<CShaderILFunction> function)
+ErrorCode CShaderILFunctionList::AddFunction(const RefPtr<CShaderILFunction>& function)
 {
     if (!function)
         return ErrorCode::Failure;

@@ -59,6 +59,13 @@ public:
         Array<CShaderILFunction*> callees;
     };
 
+    // In the client's source text; zero when it isn't known.
+    struct SourceLocation
+    {
+        uint32_t line = 0;
+        uint32_t fileIndex = 0;
+    };
+
     // Both are empty without memory. `locations` belongs to the shader.
     static RefPtr<CShaderILFunction> Create(SHADER_VERSION_TYPE version, ILFunctionKind kind, uint32_t number,
                                             const CShaderDebugLocationInfo* locations);
@@ -76,6 +83,8 @@ public:
     uint32_t Number() const { return number_; }
     uint32_t Parameter() const { return parameter_; }
     const CShaderDebugLocationInfo* Locations() const { return locations_; }
+    SourceLocation Location() const { return location_; }
+    void SetLocation(SourceLocation location) { location_ = location; }
     // The position in its list.
     uint32_t Index() const { return index_; }
     void SetIndex(uint32_t index) { index_ = index; }
@@ -126,6 +135,7 @@ private:
     uint32_t index_ = 0;
     RefPtr<CShaderInstructionList> instructions_;
     const CShaderDebugLocationInfo* locations_;
+    SourceLocation location_;
     CallGraph calls_;
     Visit visit_;
 };
@@ -135,7 +145,7 @@ class CShaderILFunctionList : public RefCounted
 public:
     static RefPtr<CShaderILFunctionList> Create() { return MakeRef<CShaderILFunctionList>(); }
 
-    ErrorCode AddFunction(RefPtr<CShaderILFunction> function);
+    ErrorCode AddFunction(const RefPtr<CShaderILFunction>& function);
 
     uint32_t Size() const { return functions_.Size(); }
     // Null beyond the end.
