@@ -60,19 +60,19 @@ public:
     // the instruction is then as new. The form without a size trusts the stream to be whole.
     ErrorCode ReadFromStream(const void* stream, size_t streamSize, SHADER_VERSION_TYPE version);
     ErrorCode ReadFromStream(const void* stream, SHADER_VERSION_TYPE version);
-    uint32_t GetLength() const { return length_; }
+    uint32_t GetLength() const;
 
     // Equal instructions have equal hashes, on every machine. Positions in the program don't count,
     // nor do the numbers of destination registers.
     uint64_t Hash() const;
 
-    SShaderOpcodeToken& GetHeader() { return header_; }
-    const SShaderOpcodeToken& GetHeader() const { return header_; }
-    void SetHeader(const SShaderOpcodeToken& header) { header_ = header; }
+    SShaderOpcodeToken& GetHeader();
+    const SShaderOpcodeToken& GetHeader() const;
+    void SetHeader(const SShaderOpcodeToken& header);
 
     // Room for operands: 4 and 8, or what InitVariable was asked for.
-    uint32_t GetNumDestinations() const { return destinationCapacity_; }
-    uint32_t GetNumSources() const { return sourceCapacity_; }
+    uint32_t GetNumDestinations() const;
+    uint32_t GetNumSources() const;
 
     SShaderDestinationRegisterToken& GetDestinationRegister(uint32_t index);
     const SShaderDestinationRegisterToken& GetDestinationRegister(uint32_t index) const;
@@ -85,9 +85,9 @@ public:
     int32_t GetDestinationIndirectOffset(uint32_t index) const;
     void SetDestinationIndirectOffset(uint32_t index, int32_t offset);
 
-    SShaderSourceRegisterToken& GetPredicateRegister() { return predicate_; }
-    const SShaderSourceRegisterToken& GetPredicateRegister() const { return predicate_; }
-    void SetPredicateRegister(const SShaderSourceRegisterToken& token) { predicate_ = token; }
+    SShaderSourceRegisterToken& GetPredicateRegister();
+    const SShaderSourceRegisterToken& GetPredicateRegister() const;
+    void SetPredicateRegister(const SShaderSourceRegisterToken& token);
 
     SShaderSourceRegisterToken& GetSourceRegister(uint32_t index);
     const SShaderSourceRegisterToken& GetSourceRegister(uint32_t index) const;
@@ -116,35 +116,35 @@ public:
     void SetPrintfDataSize(uint32_t index, int32_t size);
 
     // Offsets in texels, one set an instruction. The setter also announces them in source 0's token.
-    int32_t& GetSourceAddressOffsetU() { return addressOffsets_[0]; }
-    int32_t& GetSourceAddressOffsetV() { return addressOffsets_[1]; }
-    int32_t& GetSourceAddressOffsetW() { return addressOffsets_[2]; }
-    const int32_t& GetSourceAddressOffsetU() const { return addressOffsets_[0]; }
-    const int32_t& GetSourceAddressOffsetV() const { return addressOffsets_[1]; }
-    const int32_t& GetSourceAddressOffsetW() const { return addressOffsets_[2]; }
+    int32_t& GetSourceAddressOffsetU();
+    int32_t& GetSourceAddressOffsetV();
+    int32_t& GetSourceAddressOffsetW();
+    const int32_t& GetSourceAddressOffsetU() const;
+    const int32_t& GetSourceAddressOffsetV() const;
+    const int32_t& GetSourceAddressOffsetW() const;
     void SetSourceAddressOffset(int32_t u, int32_t v, int32_t w);
 
     // For operands whose resource is only known at run time. The setter announces it in the header.
-    SHADER_RESOURCE_TYPE GetResourceType() const { return resourceType_; }
+    SHADER_RESOURCE_TYPE GetResourceType() const;
     void SetResourceType(SHADER_RESOURCE_TYPE type);
 
     // The function that a call names and a function body begins with.
-    uint32_t GetLabel() const { return label_; }
-    void SetLabel(uint32_t label) { label_ = label; }
+    uint32_t GetLabel() const;
+    void SetLabel(uint32_t label);
     // The output stream of geometry operations that name one.
-    uint32_t GetAddressableStreamOutNo() const { return streamOutNumber_; }
-    void SetAddressableStreamOutNo(uint32_t number) { streamOutNumber_ = number; }
+    uint32_t GetAddressableStreamOutNo() const;
+    void SetAddressableStreamOutNo(uint32_t number);
     // On the start of a loop: its body runs once.
-    bool GetIsSinglePassLoop() const { return singlePassLoop_; }
-    void SetIsSinglePassLoop(bool singlePass) { singlePassLoop_ = singlePass; }
+    bool GetIsSinglePassLoop() const;
+    void SetIsSinglePassLoop(bool singlePass);
     // The counter that a profiling operation writes.
-    uint32_t GetProfileInstructionIndex() const { return profileIndex_; }
-    void SetProfileInstructionIndex(uint32_t index) { profileIndex_ = index; }
+    uint32_t GetProfileInstructionIndex() const;
+    void SetProfileInstructionIndex(uint32_t index);
     // The instruction of the client's program that this one belongs to.
-    uint32_t GetILInstructionIndex() const { return ilInstructionIndex_; }
-    void SetILInstructionIndex(uint32_t index) { ilInstructionIndex_ = index; }
+    uint32_t GetILInstructionIndex() const;
+    void SetILInstructionIndex(uint32_t index);
 
-    bool ReturnsMappingStatus() const { return header_.returnsMappingStatus; }
+    bool ReturnsMappingStatus() const;
     bool HasAddressSpaceArgument() const; // the memory operand stands for an address space, not a binding
     bool SupportsPredicate() const;
 

@@ -60,9 +60,9 @@ struct ILInstructionFields
     template <class T>
     using OfSource = ILOperandField<T, I::kInlineSources>;
 
-    static constexpr OfDestination<SShaderDestinationRegisterToken> kDestination{
+    static constexpr OfDestination<SShaderDestinationRegisterToken> kDestinationRegister{
         &I::destinations_, &I::moreDestinations_, &I::destinationCapacity_};
-    static constexpr OfDestination<SShaderSourceRegisterToken> kDestinationIndirect{
+    static constexpr OfDestination<SShaderSourceRegisterToken> kDestinationIndirectRegister{
         &I::destinationIndirects_, &I::moreDestinationIndirects_, &I::destinationCapacity_};
     static constexpr OfDestination<int32_t> kDestinationIndirectRegisterOffset{
         &I::destinationIndirectRegisterOffsets_, &I::moreDestinationIndirectRegisterOffsets_,
@@ -70,17 +70,17 @@ struct ILInstructionFields
     static constexpr OfDestination<int32_t> kDestinationIndirectOffset{
         &I::destinationIndirectOffsets_, &I::moreDestinationIndirectOffsets_, &I::destinationCapacity_};
 
-    static constexpr OfSource<SShaderSourceRegisterToken> kSource{&I::sources_, &I::moreSources_,
-                                                                  &I::sourceCapacity_};
+    static constexpr OfSource<SShaderSourceRegisterToken> kSourceRegister{&I::sources_, &I::moreSources_,
+                                                                          &I::sourceCapacity_};
     static constexpr OfSource<I::Immediates> kImmediates{&I::immediates_, &I::moreImmediates_,
                                                          &I::sourceCapacity_};
-    static constexpr OfSource<SShaderSourceRegisterToken> kSourceIndirect{
+    static constexpr OfSource<SShaderSourceRegisterToken> kSourceIndirectRegister{
         &I::sourceIndirects_, &I::moreSourceIndirects_, &I::sourceCapacity_};
     static constexpr OfSource<int32_t> kSourceIndirectRegisterOffset{
         &I::sourceIndirectRegisterOffsets_, &I::moreSourceIndirectRegisterOffsets_, &I::sourceCapacity_};
     static constexpr OfSource<int32_t> kSourceIndirectOffset{
         &I::sourceIndirectOffsets_, &I::moreSourceIndirectOffsets_, &I::sourceCapacity_};
-    static constexpr OfSource<SShaderSourceRegisterToken> kSourceAccess{
+    static constexpr OfSource<SShaderSourceRegisterToken> kSourceAccessRegister{
         &I::sourceAccesses_, &I::moreSourceAccesses_, &I::sourceCapacity_};
     static constexpr OfSource<int32_t> kSourceAccessRegisterOffset{
         &I::sourceAccessRegisterOffsets_, &I::moreSourceAccessRegisterOffsets_, &I::sourceCapacity_};
@@ -94,20 +94,20 @@ struct ILInstructionFields
     template <class Visit>
     static void ForEachDestinationField(Visit visit)
     {
-        visit(kDestination);
-        visit(kDestinationIndirect);
+        visit(kDestinationRegister);
+        visit(kDestinationIndirectRegister);
         visit(kDestinationIndirectRegisterOffset);
         visit(kDestinationIndirectOffset);
     }
     template <class Visit>
     static void ForEachSourceField(Visit visit)
     {
-        visit(kSource);
+        visit(kSourceRegister);
         visit(kImmediates);
-        visit(kSourceIndirect);
+        visit(kSourceIndirectRegister);
         visit(kSourceIndirectRegisterOffset);
         visit(kSourceIndirectOffset);
-        visit(kSourceAccess);
+        visit(kSourceAccessRegister);
         visit(kSourceAccessRegisterOffset);
         visit(kSourceAccessOffset);
         visit(kPrintfDataType);
@@ -127,10 +127,11 @@ struct ILInstructionFields
     template <class Visit>
     static void VisitDestination(const I& instruction, uint32_t d, Visit&& visit)
     {
-        visit([d](auto& i) -> auto& { return kDestination.At(i, d); });
-        const SShaderDestinationRegisterToken token = kDestination.At(instruction, d);
+        visit([d](auto& i) -> auto& { return kDestinationRegister.At(i, d); });
+        const SShaderDestinationRegisterToken token = kDestinationRegister.At(instruction, d);
         if (token.hasIndirect)
-            VisitAddress(instruction, kDestinationIndirect, kDestinationIndirectRegisterOffset, d, visit);
+            VisitAddress(instruction, kDestinationIndirectRegister, kDestinationIndirectRegisterOffset, d,
+                         visit);
         if (token.hasIndirectOffset)
             visit([d](auto& i) -> auto& { return kDestinationIndirectOffset.At(i, d); });
     }
@@ -145,19 +146,19 @@ struct ILInstructionFields
     template <class Visit>
     static void VisitSource(const I& instruction, uint32_t s, Visit&& visit)
     {
-        visit([s](auto& i) -> auto& { return kSource.At(i, s); });
-        const SShaderSourceRegisterToken token = kSource.At(instruction, s);
+        visit([s](auto& i) -> auto& { return kSourceRegister.At(i, s); });
+        const SShaderSourceRegisterToken token = kSourceRegister.At(instruction, s);
         if (token.kind == ILRegister::Immediate) {
             for (uint32_t channel = 0; channel < std::min(token.number, kChannelCount); ++channel)
                 visit([=](auto& i) -> auto& { return kImmediates.At(i, s).channels[channel]; });
             return;
         }
         if (token.hasAccess)
-            VisitAddress(instruction, kSourceAccess, kSourceAccessRegisterOffset, s, visit);
+            VisitAddress(instruction, kSourceAccessRegister, kSourceAccessRegisterOffset, s, visit);
         if (token.hasAccessOffset)
             visit([s](auto& i) -> auto& { return kSourceAccessOffset.At(i, s); });
         if (token.hasIndirect)
-            VisitAddress(instruction, kSourceIndirect, kSourceIndirectRegisterOffset, s, visit);
+            VisitAddress(instruction, kSourceIndirectRegister, kSourceIndirectRegisterOffset, s, visit);
         if (token.hasIndirectOffset)
             visit([s](auto& i) -> auto& { return kSourceIndirectOffset.At(i, s); });
         if (token.hasAddressOffsets)

@@ -63,7 +63,7 @@ void ChangeValues(uint32_t (&values)[kChannelCount], ILData data, Sign sign)
 // Changes the sign of an immediate. A register's sign is in its token, which is handed back.
 SShaderSourceRegisterToken* SignImmediate(CShaderInstruction& instruction, uint32_t index, Sign sign)
 {
-    SShaderSourceRegisterToken* source = ILInstructionFields::kSource.Find(instruction, index);
+    SShaderSourceRegisterToken* source = ILInstructionFields::kSourceRegister.Find(instruction, index);
     if (!source || source->kind != ILRegister::Immediate)
         return source;
     ChangeValues(ILInstructionFields::kImmediates.At(instruction, index).channels,
