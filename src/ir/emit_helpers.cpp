@@ -50,7 +50,7 @@ NativeStep::~NativeStep()
 {
     code_.isBuilding_ = false;
     if (Ok(code_.status_))
-        code_.status_ = code_.emitter.AppendNativeInstruction(encoder_.Instruction());
+        code_.status_ = code_.emitter.AppendNativeInstruction(encoder_.Instruction(), labels_);
 }
 
 NativeStep::Place NativeStep::PlaceOf(const NativeOperand& operand) const

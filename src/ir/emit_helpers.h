@@ -19,7 +19,7 @@
 //         });
 //     }
 //
-//     // A header, then one register a value (emit_message.h).
+//     // A header, then one register a value; see emit_message.h.
 //     void EmitStageWrite(EmitContext& code, const CIRInstructionEx& message, uint32_t offset)
 //     {
 //         PayloadWriter payload(code, message);
@@ -27,7 +27,8 @@
 //         payload.AddSources(1, message.GetRegularSourceCount());
 //         payload.Send(MessageTarget::StageData,
 //                      code.Descriptors().BuildStageDataDescriptor(
-//                          payload.Shape(), StageDataOperation::ScalarWrite, offset));
+//                          payload.Shape(), StageDataOperation::Vec4Write, offset))
+//             .NoMask(code.emitter.HasRegisterPairs());
 //     }
 //
 // Each statement appends one instruction when it ends. Numbers name operands of the IR instruction.
@@ -110,15 +111,16 @@ public:
         encoder_.SetThreadControl(control);
         return *this;
     }
-    // Labels of the places where a branch lets channels go on: see NativeOpcode.
+    // Labels of the places where a branch lets channels go on: see NativeOpcode. On a move: loads the
+    // distance that the branch behind it takes from a register.
     NativeStep& Jump(uint32_t label)
     {
-        encoder_.SetJumpTargetField(label);
+        labels_.jump = label;
         return *this;
     }
     NativeStep& Update(uint32_t label)
     {
-        encoder_.SetUpdateTargetField(label);
+        labels_.update = label;
         return *this;
     }
 
@@ -161,6 +163,7 @@ private:
     uint8_t sources_ = 0;
     bool hasImmediate_ = false;
     bool isPredicated_ = false;
+    JumpLabels labels_;
 };
 
 // The descriptor of a message: a number, or address register 0 when the run time completes it.
@@ -223,6 +226,15 @@ public:
                     NativeType type = NativeType::U32, uint32_t channels = 0);
     NativeStep Vec4Send(MessageTarget target, const MessageDescriptor& descriptor,
                         const MessagePayload& payload, uint32_t channels = 0);
+
+    // --- Places to jump to
+    uint32_t NewLabel() { return emitter.Code() ? emitter.Code()->NewLabel() : kNoLabel; }
+    // The label names the next instruction.
+    void MarkLabel(uint32_t label)
+    {
+        if (Ok(status_))
+            status_ = emitter.Code() ? emitter.Code()->MarkLabel(label) : ErrorCode::Failure;
+    }
 
     // --- Operands
     NativeOperand Source(uint32_t index) const;

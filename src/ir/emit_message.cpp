@@ -31,9 +31,10 @@ void PayloadWriter::HeaderField(uint32_t element, const NativeOperand& value)
 void PayloadWriter::Add(const NativeOperand& value, NativeType type)
 {
     const uint32_t channelsInRegister = format_.halfStride ? 16 : Is64Bit(type) ? 4 : 8;
-    const uint32_t registers = IsPaired() ? 1 : std::max(code_.Width() / channelsInRegister, 1u);
+    const uint32_t registers =
+        code_.emitter.HasRegisterPairs() ? 1 : std::max(code_.Width() / channelsInRegister, 1u);
     if (NeedsCopy(registers)) {
-        if (IsPaired())
+        if (code_.emitter.HasRegisterPairs())
             code_.SetUp(NativeOpcode::Move, type, 4).Dst(Place(position_)).Src(value);
         else
             code_.Op(NativeOpcode::Move, type).Dst(Place(position_)).Src(value);
@@ -54,7 +55,8 @@ void PayloadWriter::AddSources(uint32_t first, uint32_t end)
 // Two values that share a register already, or one value twice.
 bool PayloadWriter::AddPair(uint32_t source)
 {
-    if (!IsPaired() || position_ % 2 != 0 || !NeedsCopy(1) || !message_.NeedsPayloadCopy(position_ + 1, 1))
+    if (!code_.emitter.HasRegisterPairs() || position_ % 2 != 0 || !NeedsCopy(1) ||
+        !message_.NeedsPayloadCopy(position_ + 1, 1))
         return false;
     const NativeOperand lower = code_.Source(source);
     const NativeOperand upper = code_.Source(source + 1);

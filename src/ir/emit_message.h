@@ -45,7 +45,6 @@ public:
     }
 
 private:
-    bool IsPaired() const { return code_.emitter.GetIndicesPerRegister() == 2; }
     bool NeedsCopy(uint32_t count) const { return message_.NeedsPayloadCopy(position_, count); }
     NativeOperand Place(uint32_t position) const;
     bool AddPair(uint32_t source);

@@ -1,9 +1,5 @@
 #include "native/emitter.h"
 
-#include "support/chunk_buffer.h"
-
-#include <cstring>
-
 namespace OXA {
 
 CNativeCodeEmitter::CNativeCodeEmitter(const PLATFORM_STR& platform, const SHardwareFlags& hardware,
@@ -15,21 +11,87 @@ CNativeCodeEmitter::CNativeCodeEmitter(const PLATFORM_STR& platform, const SHard
 
 ErrorCode CNativeCodeEmitter::Initialize()
 {
+    native_ = FindNativeGeneration(platform_.renderCore);
+    if (!native_)
+        return ErrorCode::Failure;
     decoder_ = CreateNativeDecoder(platform_);
     encoders_[static_cast<size_t>(AccessMode::Align1)] = CreateAlign1Encoder(platform_);
     encoders_[static_cast<size_t>(AccessMode::Align16)] = CreateAlign16Encoder(platform_);
     return SuccessIf(decoder_ && encoders_[0] && encoders_[1], ErrorCode::OutOfMemory);
 }
 
-ErrorCode CNativeCodeEmitter::AppendNativeInstruction(SNativeInstruction& instruction)
+namespace {
+
+// Flow control that the structure of the program decides never waits.
+bool IsStructuredFlow(NativeOpcode opcode)
+{
+    switch (opcode) {
+    case NativeOpcode::If:
+    case NativeOpcode::Else:
+    case NativeOpcode::EndIf:
+    case NativeOpcode::LoopEnd:
+    case NativeOpcode::LoopBreak:
+    case NativeOpcode::LoopContinue:
+    case NativeOpcode::Goto:
+    case NativeOpcode::GotoJoin:
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool TouchesControlRegister(const CNativeDecoder& instruction)
+{
+    const auto isControl = [](RegisterFile file, uint32_t reg) {
+        return file == RegisterFile::Architecture &&
+               (reg & 0xF0) == static_cast<uint32_t>(ArchitectureRegister::Control);
+    };
+    return isControl(instruction.GetDstRegFile(), instruction.GetDstRegNumber()) ||
+           isControl(instruction.GetSrcRegFile(0), instruction.GetSrcRegNumber(0)) ||
+           isControl(instruction.GetSrcRegFile(1), instruction.GetSrcRegNumber(1));
+}
+
+bool IsDataPort(MessageTarget target, Generation generation)
+{
+    return target == MessageTarget::Memory || target == MessageTarget::Surface ||
+           (target == MessageTarget::CompositeSurface && generation == Generation::FamD);
+}
+
+// The second sixteen channels find their flags in the upper half of the register by themselves: the
+// instruction names the lower half. Emitters of compares name the upper one, as the IR does.
+bool NameLowerFlags(SNativeInstruction& instruction, const CNativeDecoder& decoder,
+                    const NativeLayout& layout)
+{
+    // The value of a 64-bit immediate fills the word where the flag register would stand.
+    const bool hasImmediate64 =
+        decoder.Opcode() == NativeOpcode::MoveImmediate64 && decoder.Family() <= RenderCoreFamily::FamB;
+    if (decoder.GetQuarterControl() < 2 || hasImmediate64)
+        return true;
+    const uint32_t flag = decoder.GetFlagRegister();
+    if (decoder.Opcode() == NativeOpcode::Compare && (flag & 1) == 0)
+        return false;
+    (decoder.IsThreeSource() ? layout.threeSource.flagRegister : layout.flagRegister)
+        .Write(instruction, flag & ~1u);
+    return true;
+}
+
+} // namespace
+
+ErrorCode CNativeCodeEmitter::AppendNativeInstruction(SNativeInstruction& instruction,
+                                                      const JumpLabels& labels)
 {
     if (!code_)
         return ErrorCode::Failure;
-    void* place = code_->Allocate(sizeof instruction);
-    if (!place)
-        return ErrorCode::OutOfMemory;
-    std::memcpy(place, &instruction, sizeof instruction);
-    return ErrorCode::Success;
+    decoder_->Decode(instruction);
+    const NativeOpcode opcode = decoder_->Opcode();
+    if (!IsStructuredFlow(opcode) && TouchesControlRegister(*decoder_))
+        NativeFields::kThreadControl.Write(instruction, static_cast<uint32_t>(ThreadControl::Switch));
+    if (!NameLowerFlags(instruction, *decoder_, *native_->layout))
+        return ErrorCode::Failure;
+    const ErrorCode status = code_->Append(instruction, labels);
+    if (Ok(status) && IsSend(opcode) && IsDataPort(decoder_->GetSendTarget(), GetGeneration()))
+        sendsToDataPort_ = true;
+    return status;
 }
 
 } // namespace OXA

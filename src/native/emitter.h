@@ -4,12 +4,9 @@
 
 #include "compiler/native/arch_register_map.h"
 #include "compiler/native/message_descriptor.h"
-#include "native/decoder.h"
-#include "native/encoder.h"
+#include "native/code_buffer.h"
 
 namespace OXA {
-
-class CChunkBuffer;
 
 // How IR registers lie in the general registers.
 enum class RegisterLayout : uint8_t
@@ -37,8 +34,9 @@ public:
     }
 
     // --- Where IR registers lie
-    void SetRegisterLayout(RegisterLayout layout) { layout_ = layout; }
-    uint32_t GetIndicesPerRegister() const { return layout_ == RegisterLayout::Pairs ? 2 : 1; }
+    void SetRegisterLayout(RegisterLayout layout) { registerLayout_ = layout; }
+    bool HasRegisterPairs() const { return registerLayout_ == RegisterLayout::Pairs; }
+    uint32_t GetIndicesPerRegister() const { return HasRegisterPairs() ? 2 : 1; }
     uint32_t GetExecutionWidth() const { return 8 / GetIndicesPerRegister(); }
     uint32_t MapRegisterIndex(uint32_t reg) const { return reg / GetIndicesPerRegister(); }
     uint32_t MapElementOffset(uint32_t reg) const { return reg % GetIndicesPerRegister() * 4; }
@@ -47,10 +45,13 @@ public:
     CNativeEncoder& Encoder(AccessMode mode) { return *encoders_[static_cast<size_t>(mode)]; }
     CNativeDecoder& Decoder() { return *decoder_; }
 
-    // The compile driver's, for as long as it emits one kernel.
-    void SetCodeBuffer(CChunkBuffer* code) { code_ = code; }
-    // Completes fields that depend on the whole instruction and appends it.
-    ErrorCode AppendNativeInstruction(SNativeInstruction& instruction);
+    // The kernel that is being emitted; the compile driver's. Every emission fails without one.
+    void SetCode(CNativeCode* code) { code_ = code; }
+    CNativeCode* Code() const { return code_; }
+    // Completes the fields that depend on the whole instruction and appends it.
+    ErrorCode AppendNativeInstruction(SNativeInstruction& instruction, const JumpLabels& labels = {});
+    // Whether any kernel so far sends to a data port.
+    bool SendsToDataPort() const { return sendsToDataPort_; }
 
 private:
     const PLATFORM_STR platform_;
@@ -58,11 +59,13 @@ private:
     const SExecutionLimits limits_;
     const CMessageDescriptorBuilder descriptors_;
     const CArchRegisterMap archRegisters_;
-    RegisterLayout layout_ = RegisterLayout::Whole;
+    RegisterLayout registerLayout_ = RegisterLayout::Whole;
 
+    const NativeGeneration* native_ = nullptr;
     RefPtr<CNativeEncoder> encoders_[2]; // by AccessMode
     RefPtr<CNativeDecoder> decoder_;
-    CChunkBuffer* code_ = nullptr;
+    CNativeCode* code_ = nullptr;
+    bool sendsToDataPort_ = false;
 };
 
 } // namespace OXA

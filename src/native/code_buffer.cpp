@@ -1,0 +1,88 @@
+#include "native/code_buffer.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace OXA {
+
+ErrorCode CNativeCode::Append(const SNativeInstruction& instruction, const JumpLabels& labels)
+{
+    ErrorCode status = ErrorCode::Success;
+    SNativeInstruction copy = instruction;
+    if (labels.HasAny()) {
+        const bool oneEarlier = NativeFields::kMarker.Read(copy);
+        NativeFields::kMarker.Write(copy, 0);
+        status = jumps_.PushBack({Count(), labels, oneEarlier});
+    }
+    void* place = Ok(status) ? bytes_.Allocate(sizeof copy) : nullptr;
+    if (!place)
+        return ErrorCode::OutOfMemory;
+    std::memcpy(place, &copy, sizeof copy);
+    return ErrorCode::Success;
+}
+
+std::span<SNativeInstruction> CNativeCode::Instructions()
+{
+    auto* first = static_cast<SNativeInstruction*>(bytes_.Flatten());
+    return {first, first ? Count() : 0};
+}
+
+ErrorCode CNativeCode::EndBlock()
+{
+    const uint32_t last = Count() - 1;
+    const bool isNew = Count() > 0 && (blockEnds_.Empty() || blockEnds_.Back() != last);
+    return isNew ? blockEnds_.PushBack(last) : ErrorCode::Success;
+}
+
+ErrorCode CNativeCode::IsolateLastInstruction()
+{
+    ErrorCode status = ErrorCode::Success;
+    if (Count() > 1 && (blockEnds_.Empty() || blockEnds_.Back() < Count() - 2))
+        status = blockEnds_.PushBack(Count() - 2);
+    Merge(status, EndBlock());
+    return status;
+}
+
+ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction)
+{
+    if (places.empty())
+        return ErrorCode::Success;
+    const uint32_t oldCount = Count();
+    if (!bytes_.Allocate(static_cast<uint32_t>(places.size_bytes() / sizeof(uint32_t) * sizeof instruction)))
+        return ErrorCode::OutOfMemory;
+    const std::span<SNativeInstruction> code = Instructions();
+    if (code.empty())
+        return ErrorCode::OutOfMemory;
+
+    // From the end, so that everything moves once.
+    uint32_t end = oldCount;
+    for (size_t i = places.size(); i-- > 0;) {
+        std::move_backward(&code[places[i]], &code[0] + end, &code[0] + end + i + 1);
+        code[places[i] + i] = instruction;
+        end = places[i];
+    }
+
+    const auto moved = [&](uint32_t index) {
+        const auto inFront = std::upper_bound(places.begin(), places.end(), index) - places.begin();
+        return index + static_cast<uint32_t>(inFront);
+    };
+    labels_.Relocate(moved);
+    for (LabelledJump& jump : jumps_)
+        jump.instruction = moved(jump.instruction);
+    for (uint32_t& blockEnd : blockEnds_)
+        blockEnd = moved(blockEnd);
+    constexpr uint32_t kBytes = sizeof(SNativeInstruction);
+    subroutines.Relocate([&](uint32_t position) { return moved(position / kBytes) * kBytes; });
+    return ErrorCode::Success;
+}
+
+void CNativeCode::Reset()
+{
+    bytes_.Reset();
+    labels_.Clear();
+    jumps_.Clear();
+    blockEnds_.Clear();
+    subroutines.Clear();
+}
+
+} // namespace OXA

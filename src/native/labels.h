@@ -1,0 +1,52 @@
+// Places in the code of a kernel that jumps name until their distances are known.
+#pragma once
+
+#include "support/hash_map.h"
+
+namespace OXA {
+
+constexpr uint32_t kNoLabel = 0xFFFFFFFF;
+
+// Where a branch lets channels go on: see NativeOpcode for what the two mean to each.
+struct JumpLabels
+{
+    uint32_t jump = kNoLabel;
+    uint32_t update = kNoLabel;
+
+    bool HasAny() const { return jump != kNoLabel || update != kNoLabel; }
+};
+
+class CCodeLabels
+{
+public:
+    // For jumps that emitters make of their own. The labels of the IR are numbered from below.
+    uint32_t New() { return nextOwn_++; }
+
+    ErrorCode Mark(uint32_t label, uint32_t instruction)
+    {
+        return label == kNoLabel ? ErrorCode::Failure : positions_.Insert(label, instruction);
+    }
+    // The instruction behind the label; null when it was never marked.
+    const uint32_t* Find(uint32_t label) const { return positions_.Find(label); }
+
+    // Follows code that moved: `moved` gives the new place of an instruction.
+    template <class Move>
+    void Relocate(Move moved)
+    {
+        for (auto entry : positions_)
+            entry.value = moved(entry.value);
+    }
+    void Clear()
+    {
+        positions_.Clear();
+        nextOwn_ = kFirstOwn;
+    }
+
+private:
+    static constexpr uint32_t kFirstOwn = 0x80000000;
+
+    HashMap<uint32_t, uint32_t> positions_;
+    uint32_t nextOwn_ = kFirstOwn;
+};
+
+} // namespace OXA

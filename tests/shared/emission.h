@@ -1,0 +1,54 @@
+// The native code of IR instructions as readable lines:
+//
+//     Emission emission(RenderCoreFamily::FamC);
+//     auto ir = CreateInstruction(emission, IROpcode::..., 8, {});
+//     EXPECT_THAT(emission.LinesOf(*ir), ElementsAre("add(8) r2.0<1>:f32, r3.0<8;8,1>:f32, 1.0:f32"));
+#pragma once
+
+#include "native/emitter.h"
+#include "native/text.h"
+#include "shared/ir_home.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+namespace OXA::TestTools {
+
+struct Emission : IRHome
+{
+    explicit Emission(RenderCoreFamily family) : IRHome(family), emitter(platform, hardware, limits)
+    {
+        EXPECT_EQ(emitter.Initialize(), ErrorCode::Success);
+        emitter.SetCode(&code);
+    }
+
+    // What the function appends. A failure shows as a last line.
+    template <class Emit>
+    std::vector<std::string> LinesFrom(Emit emit)
+    {
+        const uint32_t first = code.Count();
+        const ErrorCode status = emit();
+        std::vector<std::string> lines;
+        for (const SNativeInstruction& instruction : code.Instructions().subspan(first)) {
+            char text[256];
+            emitter.Decoder().Decode(instruction);
+            WriteInstructionText(emitter.Decoder(), text, sizeof text);
+            lines.emplace_back(text);
+        }
+        if (status != ErrorCode::Success)
+            lines.push_back("status " + std::to_string(static_cast<uint32_t>(status)));
+        return lines;
+    }
+    std::vector<std::string> LinesOf(CIRInstruction& ir)
+    {
+        return LinesFrom([&] { return ir.EmitNativeCode(emitter); });
+    }
+
+    SExecutionLimits limits;
+    CNativeCode code;
+    CNativeCodeEmitter emitter;
+};
+
+} // namespace OXA::TestTools
