@@ -1,8 +1,8 @@
 // Where the instructions of a program stand in the client's source text.
 #pragma once
 
+#include "support/arrays.h"
 #include "support/ref_ptr.h"
-#include "support/status.h"
 
 #include <cstdint>
 
@@ -17,25 +17,20 @@ public:
 
     // `location` holds the line in its low 24 bits and the column above.
     ErrorCode AddLocation(uint32_t location, uint32_t fileIndex, uint32_t& index);
-    ErrorCode Finalize();
+    void Finalize() { finished_ = true; }
     // Takes over the entries of a finished table that has any.
     ErrorCode CopyFrom(const CShaderDebugLocationInfo& source);
 
-    bool IsEmpty() const { return count_ == 0; }
+    bool IsEmpty() const { return entries_.Empty(); }
 
     // All 0 for an index without an entry.
-    uint64_t GetLocation(uint32_t index) const { return finished_ && index < count_ ? entries_[index] : 0; }
+    uint64_t GetLocation(uint32_t index) const { return finished_ ? entries_.Get(index) : 0; }
     uint32_t GetLineNumber(uint32_t index) const { return GetLocation(index) & 0xFFFFFF; }
     uint32_t GetColumnNumber(uint32_t index) const { return GetLocation(index) >> 24 & 0xFF; }
     uint32_t GetFileIndex(uint32_t index) const { return static_cast<uint32_t>(GetLocation(index) >> 32); }
 
 private:
-    ~CShaderDebugLocationInfo() override { FreeBytes(entries_); }
-    bool Reserve(uint32_t count);
-
-    uint64_t* entries_ = nullptr;
-    uint32_t count_ = 0;
-    uint32_t capacity_ = 0;
+    Array<uint64_t> entries_;
     bool finished_ = false;
 };
 

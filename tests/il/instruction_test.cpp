@@ -191,7 +191,7 @@ TEST(Instruction, KnowsItsPlaceInTheSourceText)
 
     const RefPtr<CShaderDebugLocationInfo> copy = CShaderDebugLocationInfo::Create();
     EXPECT_FALSE(Ok(copy->CopyFrom(*locations)));
-    ASSERT_EQ(locations->Finalize(), ErrorCode::Success);
+    locations->Finalize();
     ASSERT_EQ(copy->CopyFrom(*locations), ErrorCode::Success);
     for (const auto* table : {locations.Get(), copy.Get()}) {
         EXPECT_EQ(instruction.GetILLineNumber(table), 5u);
