@@ -12,7 +12,7 @@ ErrorCode CNativeCode::Append(const SNativeInstruction& instruction, const JumpL
     if (labels.HasAny()) {
         const bool oneEarlier = NativeFields::kMarker.Read(copy);
         NativeFields::kMarker.Write(copy, 0);
-        status = jumps_.PushBack({Count(), labels, oneEarlier});
+        status = jumps_.PushBack({Count(), labels.jump, labels.update, oneEarlier});
     }
     void* place = Ok(status) ? bytes_.Allocate(sizeof copy) : nullptr;
     if (!place)
@@ -66,9 +66,17 @@ ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNat
         const auto inFront = std::upper_bound(places.begin(), places.end(), index) - places.begin();
         return index + static_cast<uint32_t>(inFront);
     };
-    labels_.Relocate(moved);
-    for (LabelledJump& jump : jumps_)
+    // Channels that wait for an instruction are found only right behind the branch in front of it.
+    const auto movedTarget = [&](uint32_t index) {
+        const auto inFront = std::lower_bound(places.begin(), places.end(), index) - places.begin();
+        return index + static_cast<uint32_t>(inFront);
+    };
+    for (Jump& jump : jumps_) {
         jump.instruction = moved(jump.instruction);
+        jump.jump = movedTarget(jump.jump);
+        if (jump.update != kNoLabel)
+            jump.update = movedTarget(jump.update);
+    }
     for (uint32_t& blockEnd : blockEnds_)
         blockEnd = moved(blockEnd);
     constexpr uint32_t kBytes = sizeof(SNativeInstruction);

@@ -30,16 +30,18 @@ public:
 
     CSubroutinePositions subroutines;
 
-    // --- Finishing
+    // --- Finishing, in this order
     // The whole code; empty without memory.
     std::span<SNativeInstruction> Instructions();
-    // Puts a copy of the instruction in front of each of the given ones, which ascend. Labels, jumps
-    // and blocks move along; a jump to one of the given instructions skips the new one. Distances
-    // that stand in the code are wrong afterwards, until ResolveJumps runs again.
+    // Finds the instructions where branches land. Fails for a label that was never marked and for a
+    // place that is not what the opcode expects.
+    ErrorCode BindLabels();
+    // Puts a copy of the instruction in front of each of the given ones, which ascend and don't close
+    // blocks. Branches and blocks move along; a branch to one of the given instructions lands on the
+    // new one. Distances that stand in the code already are wrong until WriteDistances runs again.
     ErrorCode InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction);
-    // Writes the distance to its labels into every branch. Fails for a label that was never marked,
-    // for a target that is not what the opcode expects there, and for a distance outside its field.
-    ErrorCode ResolveJumps(Generation generation, const SExecutionLimits& limits);
+    // Fails for a distance that its field can't hold.
+    ErrorCode WriteDistances(Generation generation, const SExecutionLimits& limits);
 
     // What the driver takes, padding included.
     CChunkBuffer& Bytes() { return bytes_; }
@@ -48,17 +50,18 @@ public:
     void Reset();
 
 private:
-    struct LabelledJump
+    struct Jump
     {
         uint32_t instruction;
-        JumpLabels labels;
-        bool oneEarlier; // lands on the instruction in front of the label
+        // Labels at first, then instructions.
+        uint32_t jump;
+        uint32_t update;
+        bool oneEarlier; // lands on the instruction in front of its label
     };
-    class Resolver;
 
     CChunkBuffer bytes_;
     CCodeLabels labels_;
-    Array<LabelledJump> jumps_; // ascending, as they were appended
+    Array<Jump> jumps_;
     Array<uint32_t> blockEnds_;
 };
 

@@ -1,172 +1,157 @@
 // Where branches land, and how each generation writes down the distance.
 #include "native/code_buffer.h"
 
-#include <algorithm>
+#include <optional>
 
 namespace OXA {
 
 namespace {
 
-// The distance fields of one branch. Distances count from the branch itself or from the next
-// instruction, in bytes or in units of eight.
+using enum NativeOpcode;
+
+// Tells what stands where; nothing outside the code.
+class Opcodes
+{
+public:
+    explicit Opcodes(std::span<const SNativeInstruction> code) : code_(code) {}
+
+    NativeOpcode operator[](uint32_t index) const
+    {
+        return index < code_.size() ? static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code_[index]))
+                                    : NoOperation;
+    }
+    // Channels may rejoin there.
+    bool IsJoin(uint32_t index) const
+    {
+        const NativeOpcode opcode = (*this)[index];
+        return opcode == Else || opcode == EndIf || opcode == LoopEnd;
+    }
+
+private:
+    std::span<const SNativeInstruction> code_;
+};
+
+// A label stands behind the instruction that closes a block, where execution goes on. The hardware
+// wants some branches to land on the closing instruction itself.
+std::optional<uint32_t> JumpTarget(const Opcodes& opcodes, NativeOpcode branch, uint32_t place)
+{
+    switch (branch) {
+    case EndIf:
+        return opcodes[place - 1] == Else ? place - 1 : place;
+    case LoopBreak:
+    case LoopContinue:
+        if (opcodes.IsJoin(place - 1))
+            return place - 1;
+        return opcodes.IsJoin(place) ? std::optional(place) : std::nullopt;
+    default:
+        return place;
+    }
+}
+
+std::optional<uint32_t> UpdateTarget(const Opcodes& opcodes, NativeOpcode branch, uint32_t place)
+{
+    if (branch != LoopBreak)
+        return place;
+    for (const uint32_t target : {place - 1, place + 1, place})
+        if (opcodes[target] == LoopEnd)
+            return target;
+    return std::nullopt;
+}
+
+// The distance fields of a branch.
 struct DistanceForm
 {
     bool isNarrow;  // both distances share word 3
     bool isBounded; // the limits of the hardware hold
-    int32_t unit;   // bytes
-    int32_t origin; // instructions
+    int32_t unit;   // in bytes
+    int32_t origin; // instructions behind the branch from which the distance counts
 };
 
-DistanceForm FormOf(NativeOpcode opcode, Generation generation)
+DistanceForm FormOf(NativeOpcode branch, Generation generation)
 {
     const bool isOld = generation < Generation::FamC;
     const int32_t unitOfA = generation == Generation::FamA ? 8 : 1;
-    switch (opcode) {
-    case NativeOpcode::Jump:
+    switch (branch) {
+    case Jump:
         return {false, false, unitOfA, 1};
-    case NativeOpcode::Call:
+    case Call:
         return {generation == Generation::FamA, generation != Generation::FamB, unitOfA, 0};
-    case NativeOpcode::Add: // to the instruction pointer
+    case Add: // to the instruction pointer
         return {false, false, 1, 0};
-    case NativeOpcode::Move: // loads the distance for the branch behind it
+    case Move: // loads the distance for the branch behind it
         return {generation == Generation::FamA, false, unitOfA, 1};
     default:
         return {isOld, true, isOld ? 8 : 1, 0};
     }
 }
 
-constexpr NativeField kNarrowJump{3, 0, 16};
-constexpr NativeField kNarrowUpdate{3, 16, 16};
-constexpr NativeField kWideJump{3, 0, 32};
-constexpr NativeField kWideUpdate{2, 0, 32};
+struct DistanceFields
+{
+    NativeField jump;
+    NativeField update;
+};
+constexpr DistanceFields kWideFields{{3, 0, 32}, {2, 0, 32}};
+constexpr DistanceFields kNarrowFields{{3, 0, 16}, {3, 16, 16}};
 
 } // namespace
 
-class CNativeCode::Resolver
+ErrorCode CNativeCode::BindLabels()
 {
-public:
-    Resolver(CNativeCode& code, Generation generation, const SExecutionLimits& limits)
-        : labels_(code.labels_), code_(code.Instructions()), generation_(generation), limits_(limits)
-    {
-    }
-
-    bool HasCode() const { return !code_.empty(); }
-    ErrorCode Resolve(const LabelledJump& jump);
-
-private:
-    using enum NativeOpcode;
-
-    NativeOpcode OpcodeAt(int64_t index) const
-    {
-        return index >= 0 && index < static_cast<int64_t>(code_.size())
-                   ? static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code_[static_cast<size_t>(index)]))
-                   : NoOperation;
-    }
-    // Channels may rejoin there.
-    bool IsJoin(int64_t index) const
-    {
-        const NativeOpcode opcode = OpcodeAt(index);
-        return opcode == Else || opcode == EndIf || opcode == LoopEnd;
-    }
-
-    std::optional<int64_t> JumpTarget(const LabelledJump& jump, NativeOpcode opcode) const;
-    std::optional<int64_t> UpdateTarget(const LabelledJump& jump, NativeOpcode opcode) const;
-    bool Write(const LabelledJump& jump, const DistanceForm& form, NativeField field, int64_t target);
-
-    const CCodeLabels& labels_;
-    const std::span<SNativeInstruction> code_;
-    const Generation generation_;
-    const SExecutionLimits& limits_;
-};
-
-// A label stands behind the instruction that closes a block, where execution goes on. The hardware
-// wants some branches to land on the closing instruction itself.
-std::optional<int64_t> CNativeCode::Resolver::JumpTarget(const LabelledJump& jump, NativeOpcode opcode) const
-{
-    const uint32_t* place = labels_.Find(jump.labels.jump);
-    if (!place)
-        return std::nullopt;
-    const int64_t target = int64_t{*place} - jump.oneEarlier;
-    switch (opcode) {
-    case EndIf:
-        return OpcodeAt(target - 1) == Else ? target - 1 : target;
-    case LoopBreak:
-    case LoopContinue:
-        if (IsJoin(target - 1))
-            return target - 1;
-        return IsJoin(target) ? std::optional(target) : std::nullopt;
-    default:
-        return target;
-    }
-}
-
-std::optional<int64_t> CNativeCode::Resolver::UpdateTarget(const LabelledJump& jump,
-                                                           NativeOpcode opcode) const
-{
-    const uint32_t* place = labels_.Find(jump.labels.update);
-    if (!place)
-        return std::nullopt;
-    if (opcode != LoopBreak)
-        return *place;
-    for (const int64_t target : {int64_t{*place} - 1, int64_t{*place} + 1, int64_t{*place}})
-        if (OpcodeAt(target) == LoopEnd)
-            return target;
-    return std::nullopt;
-}
-
-bool CNativeCode::Resolver::Write(const LabelledJump& jump, const DistanceForm& form, NativeField field,
-                                  int64_t target)
-{
-    constexpr int64_t kBytes = sizeof(SNativeInstruction);
-    const int64_t distance = (target - jump.instruction - form.origin) * kBytes / form.unit;
-    const int64_t lowest = form.isBounded ? limits_.minJumpDistance : form.isNarrow ? INT16_MIN : INT32_MIN;
-    const int64_t highest = form.isBounded  ? limits_.maxJumpDistance
-                            : form.isNarrow ? UINT16_MAX - 1
-                                            : INT32_MAX;
-    const bool fits = distance >= lowest && distance <= highest;
-    if (fits)
-        field.Write(code_[jump.instruction], static_cast<uint32_t>(distance));
-    return fits;
-}
-
-ErrorCode CNativeCode::Resolver::Resolve(const LabelledJump& jump)
-{
-    SNativeInstruction& branch = code_[jump.instruction];
-    const NativeOpcode opcode = OpcodeAt(jump.instruction);
-    const DistanceForm form = FormOf(opcode, generation_);
-
-    const std::optional<int64_t> target = JumpTarget(jump, opcode);
-    if (!target || !Write(jump, form, form.isNarrow ? kNarrowJump : kWideJump, *target))
-        return ErrorCode::Failure;
-
-    // FamA's branch through a register takes both distances from it.
-    if (opcode == Move && generation_ == Generation::FamA)
-        kNarrowUpdate.Write(branch, branch.word[3]);
-
-    // Emitters set it on every opcode alike; here the bit means something else.
-    if (opcode == If && generation_ >= Generation::FamC)
-        NativeFields::kAccumulatorWrite.Write(branch, 0);
-
-    const NativeField update = form.isNarrow ? kNarrowUpdate : kWideUpdate;
-    if (opcode == Else && generation_ >= Generation::FamC)
-        return SuccessIf(Write(jump, form, update, *target), ErrorCode::Failure);
-    if (jump.labels.update == kNoLabel)
-        return ErrorCode::Success;
-    const std::optional<int64_t> updateTarget = UpdateTarget(jump, opcode);
-    return SuccessIf(updateTarget && Write(jump, form, update, *updateTarget), ErrorCode::Failure);
-}
-
-ErrorCode CNativeCode::ResolveJumps(Generation generation, const SExecutionLimits& limits)
-{
-    if (jumps_.Empty())
-        return ErrorCode::Success;
-    Resolver resolver(*this, generation, limits);
-    if (!resolver.HasCode())
-        return ErrorCode::OutOfMemory;
+    const Opcodes opcodes(Instructions());
+    const auto bind = [&](const Jump& jump, uint32_t& label, auto targetOf) {
+        const uint32_t* place = labels_.Find(label);
+        const auto target =
+            place ? targetOf(opcodes, opcodes[jump.instruction], *place - jump.oneEarlier) : std::nullopt;
+        label = target.value_or(0);
+        return SuccessIf(target.has_value(), ErrorCode::Failure);
+    };
     ErrorCode status = ErrorCode::Success;
-    for (const LabelledJump& jump : jumps_)
-        Merge(status, resolver.Resolve(jump));
+    for (Jump& jump : jumps_) {
+        Merge(status, bind(jump, jump.jump, JumpTarget));
+        if (jump.update != kNoLabel)
+            Merge(status, bind(jump, jump.update, UpdateTarget));
+    }
     return status;
+}
+
+ErrorCode CNativeCode::WriteDistances(Generation generation, const SExecutionLimits& limits)
+{
+    const std::span<SNativeInstruction> code = Instructions();
+    if (code.empty())
+        return SuccessIf(jumps_.Empty(), ErrorCode::OutOfMemory);
+
+    for (const Jump& jump : jumps_) {
+        SNativeInstruction& branch = code[jump.instruction];
+        const auto opcode = static_cast<NativeOpcode>(NativeFields::kOpcode.Read(branch));
+        const DistanceForm form = FormOf(opcode, generation);
+        const int64_t lowest = form.isBounded  ? limits.minJumpDistance
+                               : form.isNarrow ? INT16_MIN
+                                               : INT32_MIN;
+        const int64_t highest = form.isBounded  ? limits.maxJumpDistance
+                                : form.isNarrow ? UINT16_MAX - 1
+                                                : INT32_MAX;
+        const auto write = [&](NativeField field, uint32_t target) {
+            const int64_t instructions = int64_t{target} - jump.instruction - form.origin;
+            const int64_t distance = instructions * int64_t{sizeof branch} / form.unit;
+            field.Write(branch, static_cast<uint32_t>(distance));
+            return distance >= lowest && distance <= highest;
+        };
+
+        const DistanceFields& fields = form.isNarrow ? kNarrowFields : kWideFields;
+        bool fits = write(fields.jump, jump.jump);
+        if (opcode == Else && generation >= Generation::FamC)
+            fits = fits && write(fields.update, jump.jump);
+        else if (jump.update != kNoLabel && opcode != Else)
+            fits = fits && write(fields.update, jump.update);
+        else if (opcode == Move && form.isNarrow) // FamA's branch takes both distances from the register
+            fits = fits && write(fields.update, jump.jump);
+        if (!fits)
+            return ErrorCode::Failure;
+        // Emitters set it on all blocks alike; on an opening one the bit means something else.
+        if (opcode == If && generation >= Generation::FamC)
+            NativeFields::kAccumulatorWrite.Write(branch, 0);
+    }
+    return ErrorCode::Success;
 }
 
 } // namespace OXA

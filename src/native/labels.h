@@ -29,13 +29,6 @@ public:
     // The instruction behind the label; null when it was never marked.
     const uint32_t* Find(uint32_t label) const { return positions_.Find(label); }
 
-    // Follows code that moved: `moved` gives the new place of an instruction.
-    template <class Move>
-    void Relocate(Move moved)
-    {
-        for (auto entry : positions_)
-            entry.value = moved(entry.value);
-    }
     void Clear()
     {
         positions_.Clear();
