@@ -38,7 +38,7 @@ enum class Workaround : uint16_t
     // Stages
     PackedThreadIds = 267,               // WA_08_11
     CentroidFromPayloadSelection = 270,  // WA_08_14
-    JumpBehindMain = 272,                // WA_08_16: main jumps over the subroutines that follow it
+    CallBeforeMainEnd = 272,             // WA_08_16: in kernels with subroutines
     RotatesStripTriangles = 282,         // WA_08_26: odd ones, in geometry shaders of OpenGL
     RotatesAdjacencyTriangles = 283,     // WA_08_27
     VertexFormatFixUp = 286,             // WA_08_30

@@ -5,6 +5,7 @@
 //     EXPECT_THAT(emission.LinesOf(*ir), ElementsAre("add(8) r2.0<1>:f32, r3.0<8;8,1>:f32, 1.0:f32"));
 #pragma once
 
+#include "ir/instruction.h"
 #include "native/emitter.h"
 #include "native/text.h"
 #include "shared/ir_home.h"

@@ -1,0 +1,58 @@
+#include "native/function_jumps.h"
+
+#include "native/emitter.h"
+
+namespace OXA {
+
+namespace {
+
+// A branch relative to the instruction pointer, for whichever channels run.
+CNativeEncoder& StartBranch(CNativeCodeEmitter& emitter, NativeOpcode opcode, uint32_t channels,
+                            SourceRegion region)
+{
+    const uint32_t instructionPointer = emitter.ArchRegister(ArchitectureRegister::InstructionPointer);
+    CNativeEncoder& branch = emitter.Encoder(AccessMode::Align1);
+    branch.ResetToNop();
+    branch.SetOpcode(opcode);
+    branch.SetExecSize(channels);
+    branch.SetMaskControl(MaskControl::AllChannels);
+    branch.SetDestination(RegisterFile::Architecture, instructionPointer, 0, NativeType::S32);
+    branch.SetDstHorzStride(region.horizontalStride);
+    branch.SetSourceOperand(0, RegisterFile::Architecture, instructionPointer, 0, NativeType::S32);
+    branch.SetSrcRegion(0, region);
+    return branch;
+}
+
+} // namespace
+
+ErrorCode EmitJumpToLabel(CNativeCodeEmitter& emitter, uint32_t label)
+{
+    CNativeEncoder& jump = StartBranch(emitter, NativeOpcode::Jump, 1, kScalarRegion);
+    jump.SetSourceImmediate(1, 0, ImmediateType::S32);
+    return emitter.AppendNativeInstruction(jump.Instruction(), {.jump = label});
+}
+
+ErrorCode InsertCallBeforeLast(CNativeCodeEmitter& emitter)
+{
+    CNativeCode* code = emitter.Code();
+    if (!code || code->Count() == 0)
+        return ErrorCode::Failure;
+    CNativeEncoder& call = StartBranch(emitter, NativeOpcode::Call, 2, {2, 2, 1});
+    if (emitter.Hardware().Has(Workaround::SwitchAtCall))
+        call.SetThreadControl(ThreadControl::Switch);
+    const uint32_t toNext =
+        sizeof(SNativeInstruction) / (emitter.GetGeneration() == Generation::FamA ? 8 : 1);
+    call.SetSourceImmediate(1, toNext, ImmediateType::S32);
+
+    // Jumps to the last instruction land on the call, too.
+    const std::span<const SNativeInstruction> before = code->Instructions();
+    ErrorCode status =
+        before.empty() ? ErrorCode::OutOfMemory : code->Append(SNativeInstruction(before.back()));
+    const std::span<SNativeInstruction> after = code->Instructions();
+    if (!Ok(status) || after.empty())
+        return ErrorCode::OutOfMemory;
+    after[after.size() - 2] = call.Instruction();
+    return code->EndBlock();
+}
+
+} // namespace OXA
