@@ -44,11 +44,30 @@ public:
     virtual void BeginTranslation() {}
     virtual ErrorCode DeclarePayloadRegisters() { return ErrorCode::Failure; }
     virtual void PrepareInputRegisters() {}
-    virtual ErrorCode TranslateFunction(CShaderILFunction&, CIRBlock&) { return ErrorCode::Failure; }
+    // Appends the IR of a function, for the main program with prologue and epilogue.
+    virtual ErrorCode TranslateFunction(CShaderILFunction& function, CIRBlock& block);
 
     // Where a thread jumps that ends before its program does.
     static constexpr uint32_t kNoLabel = 0xFFFFFFFF;
     virtual uint32_t GetEarlyExitLabel() const { return kNoLabel; }
+
+    bool IsMainFunction() const override;
+    uint32_t GetCurrentFunctionId() const override;
+
+protected:
+    // An operation of the stage's own, or one for the back translator.
+    virtual ErrorCode TranslateInstruction(const CShaderInstruction&, CIRBlock&)
+    {
+        return ErrorCode::Failure;
+    }
+    virtual ErrorCode EmitPrologue(CIRBlock&) { return ErrorCode::Success; }
+    virtual ErrorCode EmitEpilogue(CIRBlock&) { return ErrorCode::Success; }
+
+    ErrorCode TranslateInstructions(CShaderILFunction& function, CIRBlock& block);
+    // What every instruction gets when its operands are complete.
+    void CompleteInstructions(CIRBlock& block);
+
+    CShaderILFunction* currentFunction_ = nullptr;
 };
 
 } // namespace OXA

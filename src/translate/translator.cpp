@@ -1,0 +1,57 @@
+#include "translate/translator.h"
+
+#include "il/functions.h"
+#include "ir/flat_list.h"
+
+namespace OXA {
+
+bool CILTranslator::IsMainFunction() const
+{
+    return !currentFunction_ ||
+           (currentFunction_->Kind() <= ILFunctionKind::Kind2 && currentFunction_->Index() == 0);
+}
+
+uint32_t CILTranslator::GetCurrentFunctionId() const
+{
+    return currentFunction_ ? currentFunction_->Number() : 0;
+}
+
+ErrorCode CILTranslator::TranslateFunction(CShaderILFunction& function, CIRBlock& block)
+{
+    currentFunction_ = &function;
+    const bool isMain = IsMainFunction();
+    ErrorCode status = isMain ? EmitPrologue(block) : ErrorCode::Success;
+    if (Ok(status))
+        status = TranslateInstructions(function, block);
+    if (Ok(status) && isMain)
+        status = EmitEpilogue(block);
+    if (Ok(status))
+        CompleteInstructions(block);
+    return status;
+}
+
+ErrorCode CILTranslator::TranslateInstructions(CShaderILFunction& function, CIRBlock& block)
+{
+    CShaderInstructionList* program = function.GetInstructions();
+    if (!program)
+        return ErrorCode::OutOfMemory;
+    const uint32_t count = program->GetInstructionCount();
+    for (uint32_t i = 0; i < count; ++i) {
+        const CShaderInstruction* il = program->GetInstruction(i);
+        if (!il)
+            return ErrorCode::Failure; // a rewrite took it out and put nothing in its place
+        block.blockNumber = il->GetILInstructionIndex();
+        const ErrorCode status = TranslateInstruction(*il, block);
+        if (!Ok(status))
+            return status;
+    }
+    return ErrorCode::Success;
+}
+
+void CILTranslator::CompleteInstructions(CIRBlock& block)
+{
+    for (CIRInstruction& instruction : block.instructions)
+        instruction.AddTiedSources();
+}
+
+} // namespace OXA
