@@ -1,6 +1,7 @@
 #include "native/code_walks.h"
 
 #include "native/code.h"
+#include "shared/emission.h"
 
 #include <gtest/gtest.h>
 
@@ -28,6 +29,37 @@ void CompareIntoFlag(Code& code, uint32_t flag)
 bool Switches(const SNativeInstruction& instruction)
 {
     return NativeFields::kThreadControl.Read(instruction) == static_cast<uint32_t>(ThreadControl::Switch);
+}
+
+TEST(CodeWalks, DivisionsAndPowersPauseBeforeWideWrites)
+{
+    struct Case
+    {
+        MathFunction function;
+        uint32_t channels; // of the instruction behind it
+        size_t count;
+    };
+    for (const Case& c : std::initializer_list<Case>{{MathFunction::Divide, 16, 3},
+                                                     {MathFunction::Power, 16, 3},
+                                                     {MathFunction::Sine, 16, 2},
+                                                     {MathFunction::Divide, 8, 2}}) {
+        Code pair(FamC);
+        for (NativeOpcode opcode : {NativeOpcode::Math, NativeOpcode::Move})
+            pair.Op(opcode, opcode == NativeOpcode::Math ? 8 : c.channels, [&](CNativeEncoder& code) {
+                code.SetDestination(RegisterFile::General, 10, 0, NativeType::F32);
+                code.SetSourceOperand(0, RegisterFile::General, 2, 0, NativeType::F32);
+                if (opcode == NativeOpcode::Math)
+                    code.SetMathFunction(c.function);
+            });
+        TestTools::Emission emission(FamC);
+        for (SNativeInstruction instruction : pair.instructions)
+            ASSERT_TRUE(Ok(emission.emitter.AppendNativeInstruction(instruction)));
+        ASSERT_TRUE(Ok(InsertNopAfterMath(emission.emitter)));
+        const std::span<const SNativeInstruction> code = emission.code.Instructions();
+        ASSERT_EQ(code.size(), c.count);
+        EXPECT_EQ(code.front(), pair.instructions[0]);
+        EXPECT_EQ(code.back(), pair.instructions[1]);
+    }
 }
 
 TEST(CodeWalks, WritesThatNobodyWaitedForSwitchThreadsBeforeTheEnd)
