@@ -89,6 +89,18 @@ MessagePayload PayloadWriter::Registers() const
     return payload;
 }
 
+ResourceBinding FindResource(EmitContext& code, ILRegister kind, uint32_t number)
+{
+    const SEmittedStage& stage = code.emitter.stage;
+    std::optional<ResourceBinding> binding;
+    if (kind == ILRegister::SharedMemory && stage.layout)
+        binding = ResourceBinding{stage.layout->threadGroupMemory};
+    else if (stage.resources)
+        binding = stage.resources->Find(kind, number);
+    code.Require(binding.has_value());
+    return binding.value_or(ResourceBinding{});
+}
+
 MessageDescriptor DescriptorInRegister(EmitContext& code, uint32_t descriptor)
 {
     code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(code.Address()).Src(Immediate(descriptor));

@@ -56,6 +56,10 @@ private:
     bool hasHeader_ = false;
 };
 
+// Where a resource register lies in the binding table. The emission fails when the client's layout
+// does not cover it.
+ResourceBinding FindResource(EmitContext& code, ILRegister kind, uint32_t number);
+
 // Adds an index into the binding table, at most `bound`, to a descriptor. An index that only the run
 // time knows makes it a descriptor in the address register.
 MessageDescriptor DynamicDescriptor(EmitContext& code, uint32_t descriptor, const NativeOperand& index,

@@ -20,6 +20,18 @@ ErrorCode CNativeCodeEmitter::Initialize()
     return SuccessIf(decoder_ && encoders_[0] && encoders_[1], ErrorCode::OutOfMemory);
 }
 
+uint32_t CNativeCodeEmitter::RenderTargetBinding(uint32_t target) const
+{
+    if (!stage.layout)
+        return 0;
+    return stage.renderTargets ? stage.layout->firstRenderTarget + target : stage.layout->defaultIndex;
+}
+
+uint32_t CNativeCodeEmitter::FirstRenderTargetBinding() const
+{
+    return stage.layout && stage.isOpenGL ? stage.layout->renderTargetBaseOpenGL : RenderTargetBinding(0);
+}
+
 namespace {
 
 // Flow control that the structure of the program decides never waits.

@@ -5,8 +5,11 @@
 #include "compiler/native/arch_register_map.h"
 #include "compiler/native/message_descriptor.h"
 #include "native/code_buffer.h"
+#include "native/emitter_stages.h"
 
 namespace OXA {
+
+class CInstructionMapRecorder;
 
 // How IR registers lie in the general registers.
 enum class RegisterLayout : uint8_t
@@ -33,6 +36,15 @@ public:
         return archRegisters_.GetRegisterNumber(kind, index);
     }
 
+    // --- The shader
+    SEmittedStage stage;
+    // The entry of an output in the binding table; the null surface when the layout has none.
+    uint32_t RenderTargetBinding(uint32_t target) const;
+    uint32_t FirstRenderTargetBinding() const;
+    // Kept for the driver: the register that the last IR register write named, and the counters in use.
+    uint32_t writtenRegister = 0;
+    uint64_t usedCounters = 0;
+
     // --- Where IR registers lie
     void SetRegisterLayout(RegisterLayout layout) { registerLayout_ = layout; }
     bool HasRegisterPairs() const { return registerLayout_ == RegisterLayout::Pairs; }
@@ -50,6 +62,8 @@ public:
     CNativeCode* Code() const { return code_; }
     // Completes the fields that depend on the whole instruction and appends it.
     ErrorCode AppendNativeInstruction(SNativeInstruction& instruction, const JumpLabels& labels = {});
+    // Learns which IR instruction each native one comes from; null when nobody asks.
+    CInstructionMapRecorder* sourceMap = nullptr;
     // Whether any kernel so far sends to a data port.
     bool SendsToDataPort() const { return sendsToDataPort_; }
 

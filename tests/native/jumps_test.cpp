@@ -5,8 +5,6 @@
 #include "shared/kernel/thread.h"
 #include "shared/plain_instruction.h"
 
-#include <chrono>
-
 namespace OXA {
 namespace {
 
@@ -23,9 +21,6 @@ struct Kernel : Emission
         : Emission(family), ir(MakePooled<PlainInstruction>(pool, *this, IROpcode::Vec4Add, 8)),
           emit(emitter, *ir)
     {
-        const bool isNarrow = family <= FamB;
-        limits.minJumpDistance = isNarrow ? INT16_MIN : -INT32_MAX;
-        limits.maxJumpDistance = isNarrow ? INT16_MAX : INT32_MAX;
     }
 
     ErrorCode WriteDistances() { return code.WriteDistances(GenerationOf(platform), limits); }

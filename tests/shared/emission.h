@@ -17,9 +17,19 @@
 
 namespace OXA::TestTools {
 
+inline SExecutionLimits LimitsOf(RenderCoreFamily family)
+{
+    const bool isNarrow = family <= RenderCoreFamily::FamB;
+    SExecutionLimits limits;
+    limits.minJumpDistance = isNarrow ? INT16_MIN : -INT32_MAX;
+    limits.maxJumpDistance = isNarrow ? INT16_MAX : INT32_MAX;
+    return limits;
+}
+
 struct Emission : IRHome
 {
-    explicit Emission(RenderCoreFamily family) : IRHome(family), emitter(platform, hardware, limits)
+    explicit Emission(RenderCoreFamily family)
+        : IRHome(family), limits(LimitsOf(family)), emitter(platform, hardware, limits)
     {
         EXPECT_EQ(emitter.Initialize(), ErrorCode::Success);
         emitter.SetCode(&code);
@@ -47,7 +57,7 @@ struct Emission : IRHome
         return LinesFrom([&] { return ir.EmitNativeCode(emitter); });
     }
 
-    SExecutionLimits limits;
+    const SExecutionLimits limits;
     CNativeCode code;
     CNativeCodeEmitter emitter;
 };

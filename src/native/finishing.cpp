@@ -1,0 +1,104 @@
+#include "native/finishing.h"
+
+#include "native/code_walks.h"
+#include "native/emitter.h"
+#include "native/instruction_map.h"
+#include "native/kernel_padding.h"
+#include "native/no_operations.h"
+#include "native/send_ordering.h"
+
+namespace OXA {
+
+namespace {
+
+ErrorCode WriteDistances(CNativeCodeEmitter& emitter, const FinishingSteps&)
+{
+    return emitter.Code()->WriteDistances(emitter.GetGeneration(), emitter.Limits());
+}
+
+ErrorCode BindLabels(CNativeCodeEmitter& emitter, const FinishingSteps&)
+{
+    return emitter.Code()->BindLabels();
+}
+
+ErrorCode SeparateIndirectOperands(CNativeCodeEmitter& emitter, const FinishingSteps&)
+{
+    bool inserted = false;
+    return emitter.Hardware().Has(Workaround::NopAfterBranchToIndirect)
+               ? InsertNopsBehindBranches(emitter, inserted)
+               : ErrorCode::Success;
+}
+
+ErrorCode OrderCode(CNativeCodeEmitter& emitter, const FinishingSteps&)
+{
+    const std::span<SNativeInstruction> code = emitter.Code()->Instructions();
+    MarkIndependentWrites(code, emitter.Platform(), emitter.Decoder());
+    GatherBatchedSends(code, emitter.Code()->BlockEnds(), emitter.Decoder());
+    return ErrorCode::Success;
+}
+
+ErrorCode MarkPayloads(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
+{
+    if (steps.marksPayloadReuse)
+        MarkSendPayloadReuse(emitter.Code()->Instructions(), emitter.Code()->BlockEnds(),
+                             emitter.Hardware().Has(Workaround::NoReuseMarkBeforeThreadEnd),
+                             emitter.Decoder());
+    return ErrorCode::Success;
+}
+
+ErrorCode SeparateMath(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
+{
+    if (!emitter.Hardware().Has(Workaround::NopAfterMath))
+        return ErrorCode::Success;
+    bool inserted = false;
+    const ErrorCode status = InsertNopsBehindMath(emitter, inserted);
+    return Ok(status) && inserted ? WriteDistances(emitter, steps) : status;
+}
+
+ErrorCode MarkPendingWrites(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
+{
+    if (steps.isPixel && emitter.Hardware().Has(Workaround::MarksWritesBeforeThreadEnd))
+        MarkPendingWritesBeforeEndOfThread(emitter.Code()->Instructions(), emitter.Decoder());
+    return ErrorCode::Success;
+}
+
+ErrorCode CloseSourceMap(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
+{
+    return emitter.sourceMap ? emitter.sourceMap->FinishVariant(steps.variant, emitter.Code()->Instructions())
+                             : ErrorCode::Success;
+}
+
+ErrorCode ResolveSubroutines(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
+{
+    CNativeCode& code = *emitter.Code();
+    if (!steps.subroutines || !code.subroutines.HasCalls())
+        return ErrorCode::Success;
+    return code.subroutines.ResolveOffsets(*steps.subroutines, steps.variant,
+                                           {code.Instructions(), emitter.Platform(), emitter.Limits(),
+                                            emitter.Decoder(), emitter.Encoder(AccessMode::Align1)});
+}
+
+ErrorCode Pad(CNativeCodeEmitter& emitter, const FinishingSteps&)
+{
+    return AppendCodePadding(emitter.Code()->Bytes());
+}
+
+// Each step relies on the ones in front of it. One that adds or drops instructions stands in front
+// of the distances, or writes them again.
+constexpr decltype(&FinishCode) kSteps[] = {
+    BindLabels,   SeparateIndirectOperands, WriteDistances, OrderCode,          MarkPayloads,
+    SeparateMath, MarkPendingWrites,        CloseSourceMap, ResolveSubroutines, Pad,
+};
+
+} // namespace
+
+ErrorCode FinishCode(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
+{
+    ErrorCode status = SuccessIf(emitter.Code(), ErrorCode::Failure);
+    for (const auto step : kSteps)
+        if (Ok(status))
+            status = step(emitter, steps);
+    return status;
+}
+
+} // namespace OXA

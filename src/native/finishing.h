@@ -1,0 +1,21 @@
+// From emitted code to a finished kernel.
+#pragma once
+
+#include "native/subroutine_positions.h"
+
+namespace OXA {
+
+class CNativeCodeEmitter;
+
+struct FinishingSteps
+{
+    bool isPixel = false;
+    bool marksPayloadReuse = false;
+    uint32_t variant = 0; // of the dispatch
+    const SubroutineDeclarations* subroutines = nullptr;
+};
+
+// Places branches, reorders and marks the emitter's code, and pads it.
+ErrorCode FinishCode(CNativeCodeEmitter& emitter, const FinishingSteps& steps);
+
+} // namespace OXA

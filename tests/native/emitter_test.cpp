@@ -1,0 +1,133 @@
+#include "native/finishing.h"
+
+#include "native/code.h"
+#include "shared/emission.h"
+
+#include <chrono>
+
+namespace OXA {
+namespace {
+
+using TestTools::Code;
+using TestTools::Emission;
+using enum RenderCoreFamily;
+
+// The flag that the appended instruction names, or nothing when it was refused.
+std::optional<uint32_t> AppendedFlag(RenderCoreFamily family, NativeOpcode opcode, uint32_t quarter,
+                                     uint32_t flag)
+{
+    Emission emission(family);
+    Code code(family);
+    code.Op(opcode, 8, [&](CNativeEncoder& encoder) {
+        encoder.SetQuarterControl(quarter);
+        encoder.SetFlagRegister(flag);
+        encoder.SetFlagRegister3Src(flag);
+    });
+    if (!Ok(emission.emitter.AppendNativeInstruction(code.instructions[0]))) {
+        EXPECT_EQ(emission.code.Count(), 0u);
+        return std::nullopt;
+    }
+    emission.emitter.Decoder().Decode(emission.code.Instructions()[0]);
+    return emission.emitter.Decoder().GetFlagRegister();
+}
+
+TEST(NativeCodeEmitter, UpperChannelsNameTheLowerFlags)
+{
+    for (const RenderCoreFamily family : TestTools::kFamilies) {
+        SCOPED_TRACE(static_cast<uint32_t>(family));
+        EXPECT_EQ(AppendedFlag(family, NativeOpcode::Add, 1, 3), 3u);
+        EXPECT_EQ(AppendedFlag(family, NativeOpcode::Add, 3, 3), 2u);
+        EXPECT_EQ(AppendedFlag(family, NativeOpcode::MultiplyAdd, 2, 1), 0u);
+        EXPECT_EQ(AppendedFlag(family, NativeOpcode::Compare, 2, 1), 0u);
+        EXPECT_EQ(AppendedFlag(family, NativeOpcode::Compare, 2, 2), std::nullopt);
+        EXPECT_EQ(AppendedFlag(family, NativeOpcode::Compare, 1, 2), 2u);
+    }
+    EXPECT_EQ(AppendedFlag(FamB, NativeOpcode::MoveImmediate64, 3, 3), 3u);
+}
+
+TEST(NativeCodeEmitter, ControlRegistersSwitchThreads)
+{
+    const auto threadControl = [](NativeOpcode opcode, auto change) {
+        Emission emission(FamC);
+        Code code(FamC);
+        code.Op(opcode, 1, change);
+        EXPECT_TRUE(Ok(emission.emitter.AppendNativeInstruction(code.instructions[0])));
+        emission.emitter.Decoder().Decode(emission.code.Instructions()[0]);
+        return emission.emitter.Decoder().GetThreadControl();
+    };
+    const auto writes = [](CNativeEncoder& code) { code.SetDestinationArf(0x80, 0); };
+    const auto reads = [](CNativeEncoder& code) { code.SetSource0Arf(0x81, 4); };
+    const auto neither = [](CNativeEncoder& code) {
+        code.SetDestination(RegisterFile::General, 0x80, 0, NativeType::U32);
+    };
+    EXPECT_EQ(threadControl(NativeOpcode::Move, writes), ThreadControl::Switch);
+    EXPECT_EQ(threadControl(NativeOpcode::Move, reads), ThreadControl::Switch);
+    EXPECT_EQ(threadControl(NativeOpcode::Move, neither), ThreadControl::Normal);
+    EXPECT_EQ(threadControl(NativeOpcode::EndIf, writes), ThreadControl::Normal);
+}
+
+TEST(NativeCodeEmitter, BlocksEndWhereTheCodeStood)
+{
+    Emission emission(FamA);
+    const auto append = [&](uint32_t count) {
+        for (uint32_t i = 0; i < count; ++i)
+            ASSERT_TRUE(Ok(emission.code.Append({})));
+    };
+    EXPECT_TRUE(Ok(emission.code.EndBlock())); // nothing yet
+    append(4);
+    EXPECT_TRUE(Ok(emission.code.EndBlock()));
+    EXPECT_TRUE(Ok(emission.code.EndBlock())); // an empty block
+    append(6);
+    EXPECT_TRUE(Ok(emission.code.IsolateLastInstruction()));
+    append(1);
+    EXPECT_TRUE(Ok(emission.code.IsolateLastInstruction()));
+    constexpr uint32_t kPlaces[] = {0, 4, 9};
+    EXPECT_TRUE(Ok(emission.code.InsertBefore(kPlaces, {})));
+    const auto ends = emission.code.BlockEnds();
+    EXPECT_EQ(std::vector(ends.begin(), ends.end()), (std::vector<uint32_t>{4, 10, 12, 13}));
+}
+
+// Branches on hardware that wants a no-operation between them and indirect operands, in a kernel
+// long enough to show any step that takes more than linear time.
+TEST(NativeCodeEmitter, FinishesLongKernels)
+{
+    constexpr uint32_t kBlocks = 25000;
+    Emission emission(FamC);
+    emission.hardware.workarounds.Set(Workaround::NopAfterBranchToIndirect);
+    Code code(FamC);
+    code.Op(NativeOpcode::If, 8, [](CNativeEncoder&) {})
+        .Op(NativeOpcode::Move, 8,
+            [](CNativeEncoder& move) {
+                move.SetDestinationIndirect(RegisterFile::General, 0, 32, NativeType::U32);
+                move.SetSourceOperand(0, RegisterFile::General, 2, 0, NativeType::U32);
+            })
+        .Op(NativeOpcode::Add, 8, [](CNativeEncoder&) {})
+        .Op(NativeOpcode::EndIf, 8, [](CNativeEncoder&) {});
+
+    const auto start = std::chrono::steady_clock::now();
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < kBlocks; ++i) {
+        const uint32_t end = emission.code.NewLabel(), behind = emission.code.NewLabel();
+        Merge(status, emission.emitter.AppendNativeInstruction(code.instructions[0], {end, end}));
+        Merge(status, emission.emitter.AppendNativeInstruction(code.instructions[1]));
+        Merge(status, emission.emitter.AppendNativeInstruction(code.instructions[2]));
+        Merge(status, emission.code.MarkLabel(end));
+        Merge(status, emission.emitter.AppendNativeInstruction(code.instructions[3], {behind}));
+        Merge(status, emission.code.MarkLabel(behind));
+        Merge(status, emission.code.EndBlock());
+    }
+    ASSERT_EQ(status, ErrorCode::Success);
+    ASSERT_EQ(FinishCode(emission.emitter, {.isPixel = true, .marksPayloadReuse = true}), ErrorCode::Success);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+
+    const std::span<SNativeInstruction> finished = emission.code.Instructions();
+    ASSERT_EQ(finished.size_bytes(), kBlocks * 5 * 16 + 512u);
+    for (uint32_t i = 0; i < kBlocks; ++i) {
+        EXPECT_EQ(finished[i * 5].word[3], 4 * 16u); // over the no-operation
+        EXPECT_EQ(NativeFields::kOpcode.Read(finished[i * 5 + 1]),
+                  static_cast<uint32_t>(NativeOpcode::NoOperation));
+    }
+}
+
+} // namespace
+} // namespace OXA
