@@ -9,6 +9,13 @@ CNativeCodeEmitter::CNativeCodeEmitter(const PLATFORM_STR& platform, const SHard
 {
 }
 
+RefPtr<CNativeCodeEmitter> CreateNativeCodeEmitter(const PLATFORM_STR& platform,
+                                                   const SHardwareFlags& hardware,
+                                                   const SExecutionLimits& limits)
+{
+    return Initialized(MakeRef<CNativeCodeEmitter>(platform, hardware, limits));
+}
+
 ErrorCode CNativeCodeEmitter::Initialize()
 {
     native_ = FindNativeGeneration(platform_.renderCore);

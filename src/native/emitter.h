@@ -1,5 +1,7 @@
 // The code-generation context of a compile: what emitters need besides the IR instruction.
-// They make their instructions through ir/emit_helpers.h.
+// They make their instructions through ir/emit_helpers.h. The compile driver creates one context for
+// all its kernels, gives it the code of each before the emission, and finishes that code behind it:
+// see native/finishing.h.
 #pragma once
 
 #include "compiler/native/arch_register_map.h"
@@ -81,5 +83,10 @@ private:
     CNativeCode* code_ = nullptr;
     bool sendsToDataPort_ = false;
 };
+
+// Null for a family without native code, or without memory. The hardware flags outlive the context.
+RefPtr<CNativeCodeEmitter> CreateNativeCodeEmitter(const PLATFORM_STR& platform,
+                                                   const SHardwareFlags& hardware,
+                                                   const SExecutionLimits& limits);
 
 } // namespace OXA

@@ -87,6 +87,14 @@ TEST(NativeCodeEmitter, BlocksEndWhereTheCodeStood)
     EXPECT_EQ(std::vector(ends.begin(), ends.end()), (std::vector<uint32_t>{4, 10, 12, 13}));
 }
 
+TEST(NativeCodeEmitter, ExistsOnlyWhereNativeCodeDoes)
+{
+    const SHardwareFlags hardware;
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        EXPECT_TRUE(CreateNativeCodeEmitter(TestTools::Platform(family), hardware, {}));
+    EXPECT_FALSE(CreateNativeCodeEmitter(TestTools::Platform(RenderCoreFamily::Next), hardware, {}));
+}
+
 // Branches on hardware that wants a no-operation between them and indirect operands, in a kernel
 // long enough to show any step that takes more than linear time.
 TEST(NativeCodeEmitter, FinishesLongKernels)
