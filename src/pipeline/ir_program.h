@@ -1,14 +1,21 @@
 // One shader while it is compiled: its functions, and what their instructions share.
+//
+// A compile driver creates one for each attempt; that translates the shader. Passes then change the
+// program in place, and EmitNativeCode ends it. Tests build programs without a driver: such a
+// program has no translator and no context.
 #pragma once
 
 #include "ir/def_use.h"
 #include "ir/feature_flags.h"
 #include "ir/flow_graph.h"
 #include "ir/home.h"
+#include "pipeline/compile_host.h"
 #include "support/hash_map.h"
 #include "support/object_pool.h"
 
 namespace OXA {
+
+class CILTranslator;
 
 // Numbers of code labels. Translators count up from 0; copies of code take theirs from the top, so
 // that neither needs to know the other.
@@ -31,27 +38,87 @@ private:
     uint32_t copied_ = 0xFFFF; // which is a fixed label, and the native layer's begin above it
 };
 
+// Registers that a function reads and writes. The extra ones are flag and index registers.
+struct SRegisterUse
+{
+    explicit SRegisterUse(CObjectAllocator& pool)
+        : written(pool), writtenExtra(pool), read(pool), readExtra(pool)
+    {
+    }
+    CTreeBitSet written;
+    CTreeBitSet writtenExtra;
+    CTreeBitSet read;
+    CTreeBitSet readExtra;
+};
+
+// What the dataflow analyses record for a function, beside SBlockRegisters.
+struct SFunctionRegisters
+{
+    explicit SFunctionRegisters(CObjectAllocator& pool)
+        : alwaysWritten(pool), liveIn(pool), liveOut(pool), calledIn{CTreeBitSet(pool), CTreeBitSet(pool)},
+          own(pool), all(pool), outputs(pool)
+    {
+    }
+    CTreeBitSet alwaysWritten; // on every path
+    CTreeBitSet liveIn;        // read before it is written, as callers see it
+    CTreeBitSet liveOut;       // after some call
+    CTreeBitSet calledIn[2];   // liveIn across calls, in the two phases of that analysis
+    SRegisterUse own;          // by the function's own instructions
+    SRegisterUse all;          // and by all that it calls
+    CTreeBitSet outputs;       // handed to the callers by a copy at the exit
+    // The outputs get consecutive names, in the order of their registers.
+    uint32_t firstOutputName = 0;
+    uint32_t callSite = 0; // while callers are renamed: the next one
+};
+
 class CIRFunction : public RefCounted
 {
 public:
-    CIRFunction(CIRProgram& program, uint32_t identifier, bool isMain)
-        : program(program), identifier(identifier), isMain(isMain)
-    {
-    }
+    CIRFunction(CIRProgram& program, uint32_t identifier, bool isMain);
+    // The source outlives the program.
+    CIRFunction(CIRProgram& program, CShaderILFunction& source);
+    ~CIRFunction() override;
+
+    // Translates the source and cuts it into blocks.
+    ErrorCode Translate();
 
     CIRProgram& program;
+    CShaderILFunction* const source; // null in tests
     const uint32_t identifier;
     const bool isMain; // the program proper, no function that it calls
     RefPtr<CFlowGraph> flowGraph;
+
+    SFunctionRegisters registers;
+    Array<CBasicBlock*> returnSites; // where the function's calls go on
+    bool processed = false;          // by the analysis that runs
+
+    // 0 and false for the main function, and without a source.
+    uint32_t GetCallSiteCount() const;
+    bool IsRecursive() const;
+};
+
+// A dimension of the thread group, chosen for combining memory accesses along it.
+struct SGroupDimensions
+{
+    static constexpr uint32_t kNone = 4;
+
+    uint32_t chosen = 0;
+    uint32_t lowestMarked = kNone;
+    bool marked[4] = {};
 };
 
 class CIRProgram : public RefCounted
 {
 public:
-    CIRProgram(const PLATFORM_STR& platform, const SHardwareFlags& hardware)
-        : platform(platform), hardware(hardware)
-    {
-    }
+    // An empty program.
+    CIRProgram(const PLATFORM_STR& platform, const SHardwareFlags& hardware);
+    // Translates the shader of the host. Empty when that fails: the driver then reports the lack of
+    // memory. All three outlive the program, or are replaced by Reuse.
+    static RefPtr<CIRProgram> Create(ICompileHost& host, CILTranslator& translator,
+                                     CTranslationContext& context);
+    ~CIRProgram() override;
+
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter);
 
     // Everything below lives in the pool, so it goes last.
     CObjectAllocator pool;
@@ -59,9 +126,17 @@ public:
     const SHardwareFlags hardware;
     const SIRHome home{pool, this->platform, this->hardware};
 
+    ICompileHost* host = nullptr;
+    CILTranslator* translator = nullptr;
+    CTranslationContext* context = nullptr;
+    SCompileSubject subject;
+    SCompileOptions options;
+
     CDefUseChains chains;
     CIRFeatures features;
     CIRLabels labels;
+    // Payload registers, as opcode DeclarePayloadRegister. The context appends to them.
+    LinkedList<CIRInstruction> declarations;
 
     // OpenCL keeps calls and returns in blocks of their own, and may forbid that values are reused
     // around them.
@@ -71,6 +146,39 @@ public:
     Array<RefPtr<CIRFunction>> functions;               // the first one is the main program
     Array<RefPtr<CIRFunction>> embedded;                // put into the main program at labels that name them
     HashMap<uint32_t, RefPtr<CIRFunction>> subroutines; // put in where they are called, by identifier
+
+    // Never the main program; null when no function has that identifier. Entries of the array may be
+    // null, too: functions that nobody uses are not translated.
+    CIRFunction* FindFunctionById(uint32_t identifier) const;
+
+    // --- What passes tell each other.
+    uint32_t simdWidth = 0;           // of the dispatch: 8, 16 or 32; 0 on the vec4 path
+    CTreeBitSet extraRegisters{pool}; // those that extra operands name, as of the last liveness analysis
+    bool hasRegionTree = false;       // liveness then follows it
+    bool allowsLinearScan = true;
+    bool blocksAreLinked = false; // ahead of the allocator, once
+    bool scratchHeaderPlaced = false;
+    SGroupDimensions groupDimensions;
+
+    // --- A SIMD16 pixel compile starts from what its SIMD8 compile kept.
+    bool isReused = false;
+    LinkedList<CIRInstruction> savedDeclarations;
+    uint32_t savedRegisterCount = 0;
+    void Reuse(CILTranslator& translator, CTranslationContext& context);
+
+    // --- Figures that compute drivers ask for after the passes.
+    // Whether most of a long program works on types that make another emission faster, and the hint
+    // to the emitters that it does.
+    bool IsFloatDominated() const;
+    void MarkBlocksFloatDominated();
+    // The register that the last barrier with two results writes second.
+    uint32_t FindPairResultRegister(uint32_t otherwise) const;
+
+private:
+    ErrorCode Initialize();
+    ErrorCode DeclareReturnRegisters();
+    ErrorCode TranslateFunctions();
+    ErrorCode TranslateSubroutines();
 };
 
 } // namespace OXA

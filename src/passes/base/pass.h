@@ -1,0 +1,119 @@
+// The base of the passes. A pass is one idea, told in Visit; the walk over functions, blocks and
+// instructions, the number of changes and the status belong to the base:
+//
+//     // Removes moves of a register to itself.
+//     class CSelfMovePass : public CPass
+//     {
+//     public:
+//         using CPass::CPass;
+//
+//     private:
+//         bool Visit(CIRInstruction& ir) override // true: changed something
+//         {
+//             if (!ir.IsMove() || ir.Source(0).reg != ir.Destination(0).reg)
+//                 return false;
+//             ir.block->RemoveInstruction(ir);
+//             return true;
+//         }
+//     };
+//
+//     status = RunPass<CSelfMovePass>(program);
+//
+// A pass that works block by block or function by function overrides VisitBlock or VisitFunction
+// instead. Steps that can fail go through Check; the first failure ends the walk.
+#pragma once
+
+#include "pipeline/ir_program.h"
+
+#include <optional>
+
+namespace OXA {
+
+// The order in which a pass sees the blocks of a function.
+enum class BlockOrder : uint8_t
+{
+    Forward, // as the edges lead: a block behind those that come before it, loops aside
+    Backward,
+    Code, // as the blocks stand in the code
+    CodeFromEnd,
+};
+
+class CPass
+{
+public:
+    // Clears the program's Changed feature. The destructor sets it again when the pass changed
+    // something, so a pass that runs others keeps what they report.
+    explicit CPass(CIRProgram& program);
+    virtual ~CPass() { ReportChanged(); }
+    CPass(const CPass&) = delete;
+    CPass& operator=(const CPass&) = delete;
+
+    // Visits the functions, the main program last.
+    virtual ErrorCode Run();
+
+    uint32_t Changes() const { return changes_; }
+    ErrorCode Status() const { return status_; }
+    // For a pass that others ask before it ends.
+    void ReportChanged();
+
+    CIRProgram& program;
+    CDefUseChains& chains;
+
+    // --- What passes ask about values. The chains must be on.
+
+    // The constant that a source reads, its modifiers applied. A packed vector holds four 8-bit
+    // floats: whoever doesn't ask for it gets its bits.
+    std::optional<uint32_t> GetConstantSourceValue(const CIRInstruction& ir, uint32_t source,
+                                                   bool* isPackedVector = nullptr) const;
+    // The same for one component of a vec4 source, through copies and partial writes.
+    std::optional<uint32_t> GetSourceComponentConstant(const CIRInstruction& ir, uint32_t source,
+                                                       uint32_t component) const;
+    // The one number that all written components read from source 1.
+    std::optional<float> GetUniformSourceConstant(const CIRInstruction& ir) const;
+
+    // The instruction that computes the components which a vec4 source reads, behind copies, moves and
+    // partial writes; null when several do. The swizzle then names components of its result. With
+    // exactMask it must compute no others.
+    CIRInstruction* FindSourceDefinition(const CIRInstruction& ir, uint32_t source, uint8_t& swizzle,
+                                         bool exactMask) const;
+    // The first one behind a chain of copies that all serve the same channels.
+    CIRInstruction* SkipCopyChain(CIRInstruction* ir, uint8_t channelGroup) const;
+
+    // Lets the users of a register read one element of another, which may be a component for all four.
+    // False in allReplaced when some source could not take it.
+    ErrorCode PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newRegister, uint8_t element,
+                                        bool replicate, bool& allReplaced);
+
+    // How many loops are around a block, also where they are made of gotos.
+    uint32_t GetBlockLoopDepth(const CBasicBlock& block) const;
+    // Whether 16-bit floats are worth using on this target.
+    bool PrefersHalfFloats() const;
+
+protected:
+    virtual BlockOrder Order() const { return BlockOrder::Forward; }
+
+    virtual void VisitFunction(CIRFunction& function);
+    virtual void VisitBlock(CBasicBlock& block);
+    virtual bool Visit(CIRInstruction&) { return false; }
+
+    // Keeps the first failure. True while there was none.
+    bool Check(ErrorCode status)
+    {
+        Merge(status_, status);
+        return Ok(status_);
+    }
+    void CountChange(uint32_t changes = 1) { changes_ += changes; }
+
+private:
+    uint32_t changes_ = 0;
+    ErrorCode status_ = ErrorCode::Success;
+};
+
+// Runs a pass that nobody asks anything afterwards.
+template <class Pass, class... Arguments>
+ErrorCode RunPass(CIRProgram& program, Arguments&&... arguments)
+{
+    return Pass(program, std::forward<Arguments>(arguments)...).Run();
+}
+
+} // namespace OXA

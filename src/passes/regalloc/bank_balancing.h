@@ -1,0 +1,53 @@
+// An instruction that reads two registers of one bank takes a cycle more: values that are read
+// together go to different banks.
+#pragma once
+
+#include "support/arrays.h"
+
+#include <span>
+
+namespace OXA {
+
+class CFlowGraph;
+class CInterferenceGraph;
+class CIRProgram;
+
+// The registers of a function that instructions read in pairs, with their partners.
+class CRegisterPairs
+{
+public:
+    // Registers below the base lie in the payload: two of them are no pair.
+    ErrorCode Build(const CFlowGraph& graph, uint32_t registerBase, uint32_t registerCount);
+
+    struct Entry
+    {
+        uint32_t reg = 0;
+        uint32_t firstPartner = 0;
+        uint32_t partners = 0; // each as often as the two are read together
+    };
+    // In the order in which they get banks: those of many pairs first.
+    std::span<const Entry> Entries() const { return {entries_.Data(), entries_.Size()}; }
+    std::span<const uint32_t> PartnersOf(const Entry& entry) const
+    {
+        return {partners_.Data() + entry.firstPartner, entry.partners};
+    }
+
+private:
+    Array<Entry> entries_;
+    Array<uint32_t> partners_;
+};
+
+// What the linear scan knows of a register; the others stay as they are.
+class IRegisterBanks
+{
+public:
+    virtual ~IRegisterBanks() = default;
+    // The bank that the register would like to have, kNoBank so far; null for one without a range.
+    virtual uint8_t* BankOf(uint32_t reg) = 0;
+};
+
+ErrorCode BalanceRegisterBanks(const CIRProgram& program, IRegisterBanks& banks, uint32_t registerCount);
+// The same for groups. Those of the payload have the bank where they lie.
+ErrorCode BalanceGroupBanks(const CIRProgram& program, CInterferenceGraph& graph, uint32_t bankDivisor);
+
+} // namespace OXA

@@ -1,0 +1,99 @@
+// Which registers hold values at the same time, and the search for places that keep them apart.
+#pragma once
+
+#include "passes/regalloc/register_groups.h"
+#include "support/bit_set.h"
+#include "support/sparse_set.h"
+#include "support/tree_bit_set_array.h"
+
+#include <optional>
+
+namespace OXA {
+
+// The register file while groups are placed in it.
+struct SRegisterPlaces
+{
+    uint32_t limit = 0;       // registers that this file has
+    uint32_t bankDivisor = 1; // 2 where a value takes two registers
+    uint32_t unplaced = 0;    // stands for no place; not below any limit
+    Array<uint32_t>& places;  // by register
+};
+
+struct SRegisterSearch
+{
+    uint32_t start = 0; // goes on at the beginning behind the last register
+    bool useBank = false;
+    bool probe = false; // leaves the places as they are
+};
+
+// The bank that a place in the register file belongs to. An instruction reads two registers at once
+// when their banks differ.
+constexpr uint32_t BankOf(uint32_t place, uint32_t bankDivisor)
+{
+    const uint32_t index = bankDivisor > 1 ? place / 2 : place;
+    return (index >> 5 & 2) + (index & 1);
+}
+
+class CInterferenceGraph : public CRegisterGroupSet
+{
+public:
+    CInterferenceGraph(CObjectAllocator& pool, uint32_t registers) : CRegisterGroupSet(registers), pool_(pool)
+    {
+    }
+    ErrorCode Initialize() override;
+
+    void AddInterference(uint32_t a, uint32_t b);
+    // Bit n of a row: the register interferes with register n.
+    CTreeBitSet& Row(uint32_t reg) const { return rows_[reg]; }
+    bool Interferes(uint32_t a, uint32_t b) const override;
+    bool RangesInterfere(const SRegisterGroup& a, const SRegisterGroup& b) const;
+    void JoinGroups(uint32_t from, uint32_t into, uint32_t offset) override;
+
+    // How many places the neighbours of each group can take away from it.
+    ErrorCode ComputeDegrees();
+    // Its neighbours no longer count it.
+    ErrorCode RemoveGroup(uint32_t group);
+
+    // Of a register, relative to the others; nothing for a group whose registers are all in the set.
+    static std::optional<float> SpillCost(const SRegisterGroup& group, const CDynamicBitSet& unspillable);
+
+    // Where the group fits between its neighbours, or the limit. Registers without a place block none.
+    uint32_t FindFreeRegister(const SRegisterGroup& group, const SRegisterPlaces& file,
+                              const SRegisterSearch& search);
+
+    // For a group that fits nowhere: moves its neighbours (not the fixed ones), or else spills those of
+    // one place when that is cheaper than the group itself.
+    struct Eviction
+    {
+        bool mayMove = false;
+        const CSparseSet& fixedGroups;
+        const CDynamicBitSet& unspillable; // registers
+        CDynamicBitSet& spilled;           // takes the registers
+        bool& spilledSome;
+    };
+    ErrorCode PlaceWithEviction(uint32_t group, const SRegisterPlaces& file, const Eviction& eviction);
+
+private:
+    struct Candidate;
+    struct Neighbour
+    {
+        int32_t low = 0;
+        int32_t high = 0;
+    };
+
+    template <class Visitor>
+    ErrorCode ForEachNeighbour(uint32_t group, uint32_t firstRegister, Visitor visit);
+    ErrorCode CollectCandidates(uint32_t group, const SRegisterPlaces& file, const Eviction& eviction,
+                                Array<Candidate>& candidates) const;
+    ErrorCode PlaceWithNeighbours(const SRegisterGroup& group, const SRegisterPlaces& file,
+                                  const Array<Candidate>& candidates, bool& placed);
+
+    CObjectAllocator& pool_;
+    CTreeBitSetArray rows_;
+    // Scratch, by group: how far its registers lie from the group that asks.
+    Array<Neighbour> neighbours_;
+    CSparseSet touched_;
+    Array<uint8_t> blocked_; // by place
+};
+
+} // namespace OXA

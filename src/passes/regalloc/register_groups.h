@@ -1,0 +1,89 @@
+// Registers that must lie side by side in the register file.
+#pragma once
+
+#include "support/arrays.h"
+#include "support/union_find.h"
+
+namespace OXA {
+
+enum class RegisterSpace : uint8_t
+{
+    Ordinary = 1,
+    Second = 2, // flags and indices
+};
+
+// Which registers a group may start at.
+enum class RegisterAlignment : uint8_t
+{
+    Any = 0,
+    Even = 1,
+    Odd = 2,
+};
+
+// The requirement of registers that stand an odd distance away from those that have it.
+constexpr RegisterAlignment Flipped(RegisterAlignment alignment, uint32_t distance)
+{
+    return alignment == RegisterAlignment::Any || distance % 2 == 0
+               ? alignment
+               : static_cast<RegisterAlignment>(3 - static_cast<uint8_t>(alignment));
+}
+
+constexpr uint8_t kNoBank = 255;
+
+struct SRegisterGroup
+{
+    uint32_t first = 0;
+    uint32_t count = 0; // 0: another group took this one in
+    RegisterSpace space = RegisterSpace::Ordinary;
+    RegisterAlignment alignment = RegisterAlignment::Any;
+    uint8_t bank = kNoBank; // that it would like to start in
+
+    uint32_t degree = 0;      // registers that its neighbours can take away from it
+    uint32_t savedDegree = 0; // before neighbours were removed
+    float cost = 0;           // of spilling it
+
+    uint32_t End() const { return first + count; }
+};
+
+// What may be joined depends on what a derived class knows of the registers.
+class CRegisterGroupSet
+{
+public:
+    static constexpr uint32_t kNoGroup = 0xFFFFFFFF;
+
+    explicit CRegisterGroupSet(uint32_t registers) : registerCount(registers) {}
+    CRegisterGroupSet(const CRegisterGroupSet&) = delete;
+    CRegisterGroupSet& operator=(const CRegisterGroupSet&) = delete;
+    virtual ~CRegisterGroupSet() = default;
+
+    virtual ErrorCode Initialize();
+
+    // Whether two registers hold values at the same time. One does so with itself.
+    virtual bool Interferes(uint32_t a, uint32_t b) const = 0;
+    // Lays one group over another, so that its first register becomes the one at the offset. The
+    // registers that meet are one class afterwards, and the group is gone.
+    virtual void JoinGroups(uint32_t from, uint32_t into, uint32_t offset);
+
+    // Makes a group of these registers. Groups that they touch become part of it.
+    ErrorCode AddRange(uint32_t first, uint32_t count, RegisterSpace space);
+
+    uint32_t GroupOf(uint32_t reg) const { return groupOf_.Get(classes.Find(reg)); }
+    SRegisterGroup& Group(uint32_t index) const { return groups_[index]; }
+    // Groups that are gone count, too.
+    uint32_t GroupCount() const { return groups_.Size(); }
+
+    const uint32_t registerCount;
+    UnionFind classes; // registers that became one
+
+    // Messages that end a thread are sent from the end of the register file: their payload, and the
+    // second part of a split one.
+    uint32_t pending[2] = {kNoGroup, kNoGroup};
+
+private:
+    void SetGroup(uint32_t first, uint32_t end, uint32_t group);
+
+    Array<uint32_t> groupOf_; // by the register that stands for a class
+    Array<SRegisterGroup> groups_;
+};
+
+} // namespace OXA
