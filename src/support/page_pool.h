@@ -14,7 +14,7 @@ constexpr size_t kUsablePageBytes = kPoolPageBytes - 24;
 void* AllocatePoolPage() noexcept;
 void FreePoolPage(void* page) noexcept;
 
-// Pages that are handed out now. What a finished compile left behind shows here.
+// Pages that are handed out now, to all threads.
 uint32_t PoolPagesInUse() noexcept;
 
 } // namespace OXA

@@ -19,6 +19,9 @@ constexpr void Merge(ErrorCode& sequence, ErrorCode step)
 }
 
 // For steps that answer with a pointer or a flag instead of a status.
-constexpr ErrorCode SuccessIf(bool done, ErrorCode otherwise) { return done ? ErrorCode::Success : otherwise; }
+constexpr ErrorCode SuccessIf(bool done, ErrorCode otherwise)
+{
+    return done ? ErrorCode::Success : otherwise;
+}
 
 } // namespace OXA

@@ -5,17 +5,22 @@
 #include "support/poison.h"
 
 #include <cassert>
-#include <cstdint>
+#include <new>
+#include <utility>
 
 namespace OXA {
 
 namespace {
 
 constexpr size_t kGranule = 8;
-constexpr size_t kBlockArea = kUsablePageBytes - 8;
+// The records of neighbouring pages start this far apart within their pages. Were all at the same
+// place, a cache could hold only few of them.
+constexpr size_t kCacheLine = 64;
+constexpr size_t kRecordPlaces = 4;
+constexpr size_t kBlockArea = kUsablePageBytes - (kRecordPlaces - 1) * kCacheLine - 8;
 
-// A page of equal blocks. A returned block starts with the offset of the one returned before it;
-// the chain ends at `untouched`, from where on no block was ever handed out.
+// The record of a page of equal blocks, and the blocks. A returned block starts with the offset of
+// the one returned before it; the chain ends at `untouched`, from where on no block was handed out.
 struct BlockPage
 {
     uint16_t blocksInUse;
@@ -24,41 +29,70 @@ struct BlockPage
     uint16_t blockBytes;
     unsigned char blocks[kBlockArea];
 
+    static void* PageOf(void* block)
+    {
+        return reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(block) & ~(kPoolPageBytes - 1));
+    }
     static BlockPage* Of(void* block)
     {
-        return reinterpret_cast<BlockPage*>(reinterpret_cast<uintptr_t>(block) & ~(kPoolPageBytes - 1));
+        const auto page = reinterpret_cast<uintptr_t>(PageOf(block));
+        return reinterpret_cast<BlockPage*>(page + page / kPoolPageBytes % kRecordPlaces * kCacheLine);
     }
     uint16_t& LinkIn(void* block) { return *static_cast<uint16_t*>(block); }
     bool IsFull() const { return nextFree + size_t{blockBytes} > kBlockArea; }
 };
-static_assert(sizeof(BlockPage) == kUsablePageBytes);
 
 // The page of each block size that this thread takes blocks from. A full page leaves its place
-// and lives on until its last block comes back.
-thread_local BlockPage* t_pages[kLargestThreadBlock / kGranule + 1];
+// and lives on until its last block comes back. The library is loaded by running programs, which
+// have little room for variables of this model, but any other makes the look-up cost more than all
+// the rest.
+[[gnu::tls_model(
+    "initial-exec")]] constinit thread_local BlockPage* t_pages[kLargestThreadBlock / kGranule + 1];
 
-BlockPage* NewPage(size_t blockBytes)
+constinit thread_local uint32_t t_pagesInUse = 0;
+
+// A thread keeps some empty pages, because the compiles of other threads want the common pool too.
+class SparePages
 {
-    auto* page = static_cast<BlockPage*>(AllocatePoolPage());
-    if (page) {
-        page->blocksInUse = page->nextFree = page->untouched = 0;
-        page->blockBytes = static_cast<uint16_t>(blockBytes);
-        Poison(page->blocks, kBlockArea);
+public:
+    ~SparePages()
+    {
+        while (count_ > 0)
+            FreePoolPage(Take());
+        count_ = kMax; // for what the thread releases even later
     }
-    return page;
-}
+    void* Take()
+    {
+        if (count_ == 0)
+            return AllocatePoolPage();
+        --count_;
+        return std::exchange(first_, first_->next);
+    }
+    void Return(void* page)
+    {
+        if (count_ == kMax) {
+            FreePoolPage(page);
+            return;
+        }
+        ++count_;
+        first_ = new (page) Spare{first_};
+    }
 
-} // namespace
+private:
+    static constexpr uint32_t kMax = 64;
 
-void* AllocateThreadBlock(size_t bytes) noexcept
+    struct Spare
+    {
+        Spare* next;
+    };
+    Spare* first_ = nullptr;
+    uint32_t count_ = 0;
+};
+
+thread_local SparePages t_sparePages;
+
+void* TakeBlock(BlockPage& page, BlockPage*& current)
 {
-    assert(bytes > 0 && bytes <= kLargestThreadBlock);
-    const size_t granules = (bytes + kGranule - 1) / kGranule;
-    BlockPage*& current = t_pages[granules];
-    if (!BlockAllowed() || (!current && !(current = NewPage(granules * kGranule))))
-        return nullptr;
-
-    BlockPage& page = *current;
     void* block = page.blocks + page.nextFree;
     Unpoison(block, page.blockBytes);
     if (page.nextFree == page.untouched)
@@ -71,20 +105,54 @@ void* AllocateThreadBlock(size_t bytes) noexcept
     return block;
 }
 
-void FreeThreadBlock(void* block) noexcept
+// This and the next function stay out of the way of the common case.
+[[gnu::noinline]] void* TakeFromNewPage(size_t granules)
 {
-    BlockPage* page = BlockPage::Of(block);
-    if (--page->blocksInUse > 0) {
-        page->LinkIn(block) = page->nextFree;
-        page->nextFree = static_cast<uint16_t>(static_cast<unsigned char*>(block) - page->blocks);
-        Poison(block, page->blockBytes);
-        return;
-    }
+    void* memory = t_sparePages.Take();
+    if (!memory)
+        return nullptr;
+    ++t_pagesInUse;
+    BlockPage* page = BlockPage::Of(memory);
+    page->blocksInUse = page->nextFree = page->untouched = 0;
+    page->blockBytes = static_cast<uint16_t>(granules * kGranule);
+    Poison(page->blocks, kBlockArea);
+    return TakeBlock(*page, t_pages[granules] = page);
+}
+
+[[gnu::noinline]] void ReleasePage(BlockPage* page)
+{
     BlockPage*& current = t_pages[page->blockBytes / kGranule];
     if (current == page)
         current = nullptr;
     Unpoison(page->blocks, kBlockArea);
-    FreePoolPage(page);
+    t_sparePages.Return(BlockPage::PageOf(page));
+    --t_pagesInUse;
 }
+
+} // namespace
+
+void* AllocateThreadBlock(size_t bytes) noexcept
+{
+    assert(bytes > 0 && bytes <= kLargestThreadBlock);
+    if (!BlockAllowed())
+        return nullptr;
+    const size_t granules = (bytes + kGranule - 1) / kGranule;
+    BlockPage*& current = t_pages[granules];
+    return current ? TakeBlock(*current, current) : TakeFromNewPage(granules);
+}
+
+void FreeThreadBlock(void* block) noexcept
+{
+    BlockPage* page = BlockPage::Of(block);
+    if (--page->blocksInUse == 0) {
+        ReleasePage(page);
+        return;
+    }
+    page->LinkIn(block) = page->nextFree;
+    page->nextFree = static_cast<uint16_t>(static_cast<unsigned char*>(block) - page->blocks);
+    Poison(block, page->blockBytes);
+}
+
+uint32_t ThreadPagesInUse() noexcept { return t_pagesInUse; }
 
 } // namespace OXA

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 namespace OXA {
 
@@ -12,6 +13,9 @@ constexpr size_t kLargestThreadBlock = 208;
 // took it.
 void* AllocateThreadBlock(size_t bytes) noexcept;
 void FreeThreadBlock(void* block) noexcept;
+
+// Pages in which this thread has blocks. What a finished compile left behind shows here.
+uint32_t ThreadPagesInUse() noexcept;
 
 // Base of classes whose objects live in such blocks.
 class ThreadPooled

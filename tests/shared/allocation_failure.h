@@ -1,7 +1,7 @@
 // Makes the n-th allocation fail, so that tests can walk every failure point of an operation.
 #pragma once
 
-#include "support/page_pool.h"
+#include "support/thread_pool.h"
 
 #include <gtest/gtest.h>
 
@@ -29,11 +29,11 @@ public:
 template <class Operation>
 uint64_t ForEachAllocationFailure(Operation&& operation)
 {
-    const uint32_t pagesBefore = PoolPagesInUse();
+    const uint32_t pagesBefore = ThreadPagesInUse();
     for (uint64_t allowed = 0;; ++allowed) {
         FailAllocation failure(allowed);
         operation();
-        EXPECT_EQ(PoolPagesInUse(), pagesBefore) << "leaked when allocation " << allowed << " failed";
+        EXPECT_EQ(ThreadPagesInUse(), pagesBefore) << "leaked when allocation " << allowed << " failed";
         if (!failure.Happened())
             return allowed;
     }

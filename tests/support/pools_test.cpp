@@ -33,12 +33,12 @@ TEST(PagePool, FillsTheFullestSegmentAndItsLowestPageFirst)
         EXPECT_EQ(AllocatePoolPage(), pages[i]);
     for (void* page : pages)
         FreePoolPage(page);
-    EXPECT_EQ(PoolPagesInUse(), 0u);
 }
 
 TEST(PagePool, GoesOnWithMemoryOfTheSystemWhenItsOwnIsUsedUp)
 {
     constexpr size_t kMoreThanOwn = 2 * 64 * kSegmentBytes / kPoolPageBytes;
+    const uint32_t pagesBefore = PoolPagesInUse();
     for (int round = 0; round < 2; ++round) {
         std::set<void*> pages;
         for (size_t i = 0; i < kMoreThanOwn; ++i) {
@@ -51,7 +51,7 @@ TEST(PagePool, GoesOnWithMemoryOfTheSystemWhenItsOwnIsUsedUp)
         EXPECT_EQ(pages.size(), kMoreThanOwn);
         for (void* page : pages)
             FreePoolPage(page);
-        EXPECT_EQ(PoolPagesInUse(), 0u);
+        EXPECT_EQ(PoolPagesInUse(), pagesBefore);
     }
 }
 
@@ -89,16 +89,18 @@ void ChurnThreadBlocks(uint32_t seed)
     }
     while (!blocks.empty())
         release(blocks.size() - 1);
+    EXPECT_EQ(ThreadPagesInUse(), 0u);
 }
 
 TEST(ThreadPool, ThreadsShareThePagesButNoBlock)
 {
+    const uint32_t pagesBefore = PoolPagesInUse();
     std::vector<std::thread> threads;
     for (uint32_t seed = 0; seed < 6; ++seed)
         threads.emplace_back(ChurnThreadBlocks, seed);
     for (std::thread& thread : threads)
         thread.join();
-    EXPECT_EQ(PoolPagesInUse(), 0u);
+    EXPECT_EQ(PoolPagesInUse(), pagesBefore);
 }
 
 TEST(ThreadPool, TheBlockReturnedLastIsTheNextToGo)
