@@ -166,7 +166,9 @@ void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
         encoder_.SetSourceOperand(source, operand.file, place.reg, place.element, place.type);
     }
     const uint32_t row = std::min<uint32_t>(channels_, 8);
-    if (operand.isScalar)
+    if (operand.hasAddressPerChannel)
+        encoder_.SetSrc0RegionVxH(1, 0);
+    else if (operand.isScalar)
         encoder_.SetSrcRegion(source, kScalarRegion);
     else if (operand.hasRegion)
         encoder_.SetSrcRegion(source, operand.region);

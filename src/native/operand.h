@@ -41,6 +41,7 @@ struct NativeOperand
 
     // Register-indirect: the register is the address element, the offset counts bytes.
     bool isIndirect = false;
+    bool hasAddressPerChannel = false; // from that element on; source 0 only
     int16_t offset = 0;
 
     constexpr NativeOperand operator-() const
@@ -107,6 +108,12 @@ struct NativeOperand
         operand.writeMask = kAllWritten;
         return operand;
     }
+    constexpr NativeOperand In(PackedFormat newFormat) const
+    {
+        NativeOperand operand = *this;
+        operand.format = newFormat;
+        return operand;
+    }
     // A narrow element in each channel's own 32 bits.
     constexpr NativeOperand InLanes() const
     {
@@ -137,6 +144,14 @@ constexpr NativeOperand Indirect(uint32_t addressElement, int32_t offset = 0)
     operand.isIndirect = true;
     operand.reg = addressElement;
     operand.offset = static_cast<int16_t>(offset);
+    return operand;
+}
+
+// The same with an address for each channel, in consecutive elements.
+constexpr NativeOperand IndirectPerChannel(uint32_t addressElement, int32_t offset = 0)
+{
+    NativeOperand operand = Indirect(addressElement, offset);
+    operand.hasAddressPerChannel = true;
     return operand;
 }
 

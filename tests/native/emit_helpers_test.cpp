@@ -166,6 +166,24 @@ TEST(EmitHelpers, NarrowElementsLieWhereTheFormatSays)
                             "move(16) r50.0<2>:f16, r51.4<8;8,1>:u8"));
 }
 
+TEST(EmitHelpers, AddressesChooseRegisters)
+{
+    Emission emission(FamC);
+    auto ir = Instruction(emission, 8, {.sources = 2});
+    const auto read = [](EmitContext& code) {
+        code.Op(NativeOpcode::Add, NativeType::U16)
+            .Dst(code.Address())
+            .Src(code.Source(1).As(NativeType::U16))
+            .Src(Immediate(32 * code.Source(0).reg));
+        code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(IndirectPerChannel(0, 4));
+        code.Op(NativeOpcode::Move, NativeType::U32).Dst(Indirect(1)).Src(Indirect(2).Element(0));
+    };
+    EXPECT_THAT(LinesOf(emission, *ir, read),
+                ElementsAre("add(8) address0.0<1>:u16, r30.0<16;8,2>:u16, 0x280:u16",
+                            "move(8) r10.0<1>:u32, r[address.0+4]<each;1,0>:u32",
+                            "move(8) r[address.1+0]<1>:u32, r[address.2+0]<0;1,0>:u32"));
+}
+
 TEST(EmitHelpers, ThreeSourcesAndTiedOnes)
 {
     Emission emission(FamB);
