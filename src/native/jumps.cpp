@@ -97,7 +97,10 @@ constexpr DistanceFields kNarrowFields{{3, 0, 16}, {3, 16, 16}};
 
 ErrorCode CNativeCode::BindLabels()
 {
-    const Opcodes opcodes(Instructions());
+    const std::span<const SNativeInstruction> code = Instructions();
+    if (code.size() != Count())
+        return ErrorCode::OutOfMemory;
+    const Opcodes opcodes(code);
     const auto bind = [&](const Jump& jump, uint32_t& label, auto targetOf) {
         const uint32_t* place = labels_.Find(label);
         const auto target =
@@ -117,8 +120,8 @@ ErrorCode CNativeCode::BindLabels()
 ErrorCode CNativeCode::WriteDistances(Generation generation, const SExecutionLimits& limits)
 {
     const std::span<SNativeInstruction> code = Instructions();
-    if (code.empty())
-        return SuccessIf(jumps_.Empty(), ErrorCode::OutOfMemory);
+    if (code.size() != Count())
+        return ErrorCode::OutOfMemory;
 
     for (const Jump& jump : jumps_) {
         SNativeInstruction& branch = code[jump.instruction];

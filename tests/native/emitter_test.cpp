@@ -1,6 +1,7 @@
 #include "native/finishing.h"
 
 #include "native/code.h"
+#include "shared/allocation_failure.h"
 #include "shared/emission.h"
 
 #include <chrono>
@@ -93,6 +94,31 @@ TEST(NativeCodeEmitter, ExistsOnlyWhereNativeCodeDoes)
     for (const RenderCoreFamily family : TestTools::kFamilies)
         EXPECT_TRUE(CreateNativeCodeEmitter(TestTools::Platform(family), hardware, {}));
     EXPECT_FALSE(CreateNativeCodeEmitter(TestTools::Platform(RenderCoreFamily::Next), hardware, {}));
+}
+
+TEST(NativeCodeEmitter, ReportsMissingMemory)
+{
+    Emission emission(FamC);
+    emission.hardware.workarounds.Set(Workaround::NopAfterMath);
+    Code code(FamC);
+    code.Op(NativeOpcode::Math, 16, [](CNativeEncoder& math) { math.SetMathFunction(MathFunction::Power); })
+        .Op(NativeOpcode::Move, 16,
+            [](CNativeEncoder& move) { move.SetDestination(RegisterFile::General, 10, 0, NativeType::U32); })
+        .Op(NativeOpcode::EndIf, 8, [](CNativeEncoder&) {});
+    const uint64_t failures = TestTools::ForEachAllocationFailure([&] {
+        CNativeCode kernel;
+        emission.emitter.SetCode(&kernel);
+        const uint32_t label = kernel.NewLabel();
+        ErrorCode status = kernel.MarkLabel(label);
+        for (uint32_t i = 0; i < 300; ++i)
+            Merge(status, emission.emitter.AppendNativeInstruction(code.instructions[i % 3],
+                                                                   {i % 3 == 2 ? label : kNoLabel}));
+        Merge(status, kernel.EndBlock());
+        if (Ok(status))
+            status = FinishCode(emission.emitter, {});
+        EXPECT_TRUE(status == ErrorCode::OutOfMemory || kernel.Count() == 400 + 32) << kernel.Count();
+    });
+    EXPECT_GT(failures, 5u);
 }
 
 // Branches on hardware that wants a no-operation between them and indirect operands, in a kernel
