@@ -93,6 +93,7 @@ public:
     const uint32_t registersPerChannel; // that one value takes: 2 where 16 channels are executed
 
     NamedRegisters<> threadHeader{translated};
+    SSharedScratch sharedScratch{64}; // for the scratch destinations of all instructions
     NamedRegisters<96> constants{translated};
     // While calls return through a stack, its registers; 0 otherwise.
     uint32_t returnStackSize = 0;

@@ -4,6 +4,12 @@
 
 namespace OXA {
 
+const SShaderInputDescriptor& IStageServices::GetInputDescriptor() const
+{
+    static const SShaderInputDescriptor kNone;
+    return kNone;
+}
+
 void IStageServices::FetchIndexedInput(const CShaderInstruction&, CIRBuilder& ir, uint32_t, uint8_t)
 {
     ir.Refuse();

@@ -1,11 +1,11 @@
 // What a back translator asks the stage that it translates for.
 #pragma once
 
-#include "client_types.h"
-#include "il_tokens.h"
+#include "support/binding_resolution.h"
 #include "translate/label_stacks.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace OXA {
 
@@ -25,6 +25,15 @@ struct STranslationCounters
 
     void NoteIfDepth(uint32_t depth) { maxIfDepth = std::max(maxIfDepth, depth); }
     void NoteLoopDepth(uint32_t depth) { maxLoopDepth = std::max(maxLoopDepth, depth); }
+};
+
+// A resource as an operand names it.
+struct SResourceOperand
+{
+    ILRegister kind;
+    uint32_t number;
+    bool isIndexed; // at run time
+    std::optional<uint32_t> element;
 };
 
 // How the objects that share a thread lie in a register of stage data.
@@ -51,6 +60,17 @@ public:
     virtual bool IsAdditionalEntryFunction() const { return false; }
     virtual uint32_t GetCurrentFunctionId() const { return 0; }
     virtual uint32_t GetEntryIndex() const { return 0; }
+
+    // --- Where resources are bound.
+    // The request that finds a resource of the program: the element of an array of resources when the
+    // register has an index. Fails for what the program did not declare.
+    virtual ErrorCode ResolveResourceBinding(const SResourceOperand&, SRegisterBinding&) const
+    {
+        return ErrorCode::Failure;
+    }
+    virtual const SShaderInputDescriptor& GetInputDescriptor() const;
+    // In registers; 0 when it is not known.
+    virtual uint32_t GetConstantBufferSize(uint32_t) const { return 0; }
 
     // --- The program's declarations.
     // Kinds: Resource, UAV, and for compute SharedMemory. 0 and 8 say that there is none.

@@ -2,6 +2,7 @@
 
 #include "il/functions.h"
 #include "ir/flat_list.h"
+#include "pipeline/translation_context.h"
 
 namespace OXA {
 
@@ -50,8 +51,10 @@ ErrorCode CILTranslator::TranslateInstructions(CShaderILFunction& function, CIRB
 
 void CILTranslator::CompleteInstructions(CIRBlock& block)
 {
-    for (CIRInstruction& instruction : block.instructions)
+    for (CIRInstruction& instruction : block.instructions) {
         instruction.AddTiedSources();
+        AssignSharedScratchRegisters(instruction, Context().sharedScratch, Context().translated);
+    }
 }
 
 } // namespace OXA

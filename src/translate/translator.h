@@ -22,8 +22,20 @@ struct STranslationSetup
     CTranslationContext& context; // register numbers
     const SHardwareFlags& hardware;
     PLATFORM_STR platform;
+    COMPILER_CLIENT_TYPE client;
+    SHADER_TYPE stage;
+    // Instructions carry four channels of one object, instead of one channel of many objects.
+    bool isVec4;
     uint32_t simdMode; // 4, 8 or 16 channels
     Generation generation = GenerationOf(platform);
+
+    // A register of the thread serves two objects, four channels for each.
+    bool HasHalfRegisters() const { return isVec4 && simdMode == 4; }
+    // The big chip of the generation has messages with 64-bit addresses, which the others lack.
+    bool HasWideAddresses() const
+    {
+        return platform.renderCore == RenderCoreFamily::FamC && platform.product == ProductFamily::NEB;
+    }
 };
 
 // The root of the stage translators. It lives for one compile attempt, on one thread.
@@ -36,8 +48,7 @@ public:
 
     CTranslationContext& Context() const { return setup.context; }
     uint32_t GetSimdMode() const { return setup.simdMode; }
-    // Instructions carry four channels of one object, instead of one channel of many objects.
-    virtual bool IsVec4() const { return false; }
+    bool IsVec4() const { return setup.isVec4; }
 
     // --- The steps of a translation, in their order.
     virtual ErrorCode Initialize() { return ErrorCode::Success; }

@@ -350,7 +350,7 @@ ErrorCode CVec4Translator::TranslateInstruction(const CShaderInstruction& il, CI
     if (row->closes != Vec4Construct::None)
         CloseConstruct(ir, row->closes);
     if (row->branches)
-        services_.counters.NoteIfDepth(ifDepth_ + 1);
+        stage.counters.NoteIfDepth(ifDepth_ + 1);
     if (ir)
         row->handler(*this, il, ir, row->operation);
     return ir.Status();
@@ -360,9 +360,9 @@ void CVec4Translator::OpenConstruct(CIRBuilder& ir, Vec4Construct construct)
 {
     ir.Check(constructs_.Push(construct));
     if (construct == Vec4Construct::If)
-        services_.counters.NoteIfDepth(++ifDepth_);
+        stage.counters.NoteIfDepth(++ifDepth_);
     else if (construct >= Vec4Construct::Loop)
-        services_.counters.NoteLoopDepth(++loopDepth_);
+        stage.counters.NoteLoopDepth(++loopDepth_);
 }
 
 void CVec4Translator::CloseConstruct(CIRBuilder& ir, Vec4Construct construct)

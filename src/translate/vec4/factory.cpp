@@ -1,18 +1,16 @@
+#include "pipeline/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {
 
-RefPtr<CVec4Translator> CVec4Translator::Create(const STranslationSetup& setup, SHADER_TYPE stage,
-                                                IStageServices& services)
+CVec4Translator::CVec4Translator(const STranslationSetup& setup, IStageServices& stage)
+    : setup(setup), context(static_cast<CVec4TranslationContext&>(setup.context)), stage(stage)
 {
-    if (setup.generation == Generation::Unknown)
-        return {};
-    return MakeRef<CVec4Translator>(setup, stage, services);
 }
 
-CVec4Translator::CVec4Translator(const STranslationSetup& setup, SHADER_TYPE stage, IStageServices& services)
-    : setup(setup), stageType(stage), services_(services)
+RefPtr<CVec4Translator> CVec4Translator::Create(const STranslationSetup& setup, IStageServices& stage)
 {
+    return setup.generation == Generation::Unknown ? nullptr : MakeRef<CVec4Translator>(setup, stage);
 }
 
 } // namespace OXA

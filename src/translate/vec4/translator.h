@@ -23,7 +23,6 @@
 namespace OXA {
 
 class CVec4TranslationContext;
-struct SOperandLocation;
 
 // What handlers need to know of an operation beside its operands.
 struct SVec4Operation
@@ -50,37 +49,26 @@ class CVec4Translator : public RefCounted
 {
 public:
     // Empty when there is no memory, or no such generation.
-    static RefPtr<CVec4Translator> Create(const STranslationSetup& setup, SHADER_TYPE stage,
-                                          IStageServices& services);
+    static RefPtr<CVec4Translator> Create(const STranslationSetup& setup, IStageServices& stage);
 
-    CVec4Translator(const STranslationSetup& setup, SHADER_TYPE stage, IStageServices& services);
+    CVec4Translator(const STranslationSetup& setup, IStageServices& stage);
 
     const STranslationSetup setup;
-    const SHADER_TYPE stageType;
+    CVec4TranslationContext& context;
+    IStageServices& stage;
 
     // Appends the IR of one instruction. Fails for an operation that this path does not have.
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block);
 
-    // --- operands.cpp: every handler computes in temporaries, never in the program's registers.
-    // Temporaries of 16 channels take two registers, 0 and 1 of each group.
+    // --- handler_steps.cpp: every handler computes in temporaries, never in the program's registers.
+    // Where 16 channels are executed a value takes two registers, and both belong to its temporary.
+    uint32_t RegistersPerValue() const;
     uint32_t SourceTemporary(uint32_t source, uint32_t part = 0) const;
     uint32_t ResultTemporary(uint32_t destination = 0, uint32_t part = 0) const;
     uint32_t AddressRegister(uint32_t index, uint32_t part = 0) const;
     uint32_t FlagRegister(uint32_t index = 0) const;
-    uint32_t RegistersPerValue() const;
     // A source that has been fetched, read as the program reads it.
     IRValue Source(const CShaderInstruction& il, uint32_t source) const;
-
-    // Source i into its temporary. The mask matters for immediates only.
-    void FetchSourceOperand(const CShaderInstruction& il, CIRBuilder& ir, uint32_t source,
-                            uint8_t mask = kAllComponents);
-    // The old value of a destination into its temporary, for the channels that nobody will write.
-    void PrepareDestinationOperand(const CShaderInstruction& il, CIRBuilder& ir, uint32_t destination);
-    void StoreDestinationOperand(const CShaderInstruction& il, CIRBuilder& ir, uint32_t destination,
-                                 uint8_t mask = kAllComponents);
-    // The program's predicate into a flag register.
-    void LoadInstructionPredicate(const CShaderInstruction& il, CIRBuilder& ir, uint32_t flag = 0);
-    void LoadSourcePredicate(const CShaderInstruction& il, CIRBuilder& ir, uint32_t source);
 
     // How nearly every handler begins: fetches the first sources, prepares destination 0 when a
     // channel of it keeps its value, and loads the predicate into flag 0.
@@ -89,6 +77,22 @@ public:
     // destination 0 with its write mask and saturation. The caller adds the sources.
     CIRStep Compute(const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode,
                     IRDataType type = IRDataType::None, uint32_t registers = 1);
+    // The same into another register.
+    CIRStep ComputeInto(const IRTarget& target, const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode,
+                        uint32_t registers = 1);
+
+    // The program's predicate, or the one that a source names, into a flag register.
+    void LoadInstructionPredicate(const CShaderInstruction& il, CIRBuilder& ir, uint32_t flag = 0);
+    void LoadSourcePredicate(const CShaderInstruction& il, CIRBuilder& ir, uint32_t source);
+
+    // --- operands.cpp
+    // Source i into its temporary. The mask matters for immediates only.
+    void FetchSourceOperand(const CShaderInstruction& il, CIRBuilder& ir, uint32_t source,
+                            uint8_t mask = kAllComponents);
+    // The old value of a destination into its temporary, for the channels that nobody will write.
+    void PrepareDestinationOperand(const CShaderInstruction& il, CIRBuilder& ir, uint32_t destination);
+    void StoreDestinationOperand(const CShaderInstruction& il, CIRBuilder& ir, uint32_t destination,
+                                 uint8_t mask = kAllComponents);
 
     void EmitRegisterMove(CIRBuilder& ir, uint32_t address, const SShaderSourceRegisterToken& from,
                           uint32_t offset);
@@ -224,12 +228,12 @@ private:
     void TranslateProfiling(IL, IR);
     void TranslateNothing(IL, IR) {}
 
+    void LoadPredicate(CIRBuilder& ir, const SShaderSourceRegisterToken& from, uint32_t flag);
     void OpenConstruct(CIRBuilder& ir, Vec4Construct construct);
     void CloseConstruct(CIRBuilder& ir, Vec4Construct construct);
     // A break leaves the innermost construct; only a loop ends with it.
     bool IsInnermostLoop() const { return constructs_.Top() >= Vec4Construct::Loop; }
 
-    IStageServices& services_;
     SmallStack<Vec4Construct> constructs_;
     uint32_t ifDepth_ = 0;
     uint32_t loopDepth_ = 0;

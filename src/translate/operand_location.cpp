@@ -1,0 +1,79 @@
+#include "translate/operand_location.h"
+
+#include "il_instruction.h"
+#include "pipeline/translation_context.h"
+
+namespace OXA {
+namespace {
+
+bool IsBound(ILRegister kind)
+{
+    return kind == ILRegister::Sampler || kind == ILRegister::Resource ||
+           kind == ILRegister::ConstantBuffer || kind == ILRegister::UAV;
+}
+
+// A constant at a run-time index is the hardware's to check.
+ErrorCode CheckConstantOffset(const IStageServices& stage, const CShaderInstruction& il, uint32_t source)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    const uint32_t size = stage.GetConstantBufferSize(token.number);
+    if (size == 0 || token.hasIndirect)
+        return ErrorCode::Success;
+    const int32_t offset = token.hasIndirectOffset ? il.GetSourceIndirectOffset(source) : 0;
+    return SuccessIf(offset >= 0 && static_cast<uint32_t>(offset) < size, ErrorCode::Failure);
+}
+
+} // namespace
+
+ErrorCode GetSourceOperandLocation(const IStageServices& stage, const CShaderInstruction& il, uint32_t source,
+                                   SRegisterBinding& location)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    if (!IsBound(token.kind)) {
+        location = {token.kind, token.number};
+        return ErrorCode::Success;
+    }
+
+    SResourceOperand operand = {token.kind, token.number, token.hasAccess, {}};
+    if (token.hasAccessOffset)
+        operand.element = il.GetSourceAccessOffset(source);
+    const ErrorCode status = stage.ResolveResourceBinding(operand, location);
+    if (!Ok(status) || token.kind != ILRegister::ConstantBuffer)
+        return status;
+    return CheckConstantOffset(stage, il, source);
+}
+
+SResourceBinding ResolveRegisterLocation(const STranslationSetup& setup, const IStageServices& stage,
+                                         const SRegisterBinding& location)
+{
+    using Kind = SResourceBinding::Kind;
+    if (location.kind == ILRegister::Rasterizer || location.kind == ILRegister::SharedMemory)
+        return {Kind::Unresolved};
+    if (!IsBound(location.kind) || location.kind == ILRegister::Sampler)
+        return {};
+
+    SResourceBinding found = ResolveBindingTableRange(stage.GetInputDescriptor(), location);
+    if (!found.IsInPayload())
+        return found;
+    // The payload counts in whole registers of the thread, translation in registers of the program.
+    constexpr uint32_t kDwords = CCompilerInput::kBlockDwords;
+    const uint32_t dword = found.first * kDwords + found.second;
+    const uint32_t unit = setup.HasHalfRegisters() ? kDwords / 2 : kDwords;
+    auto& registers =
+        found.kind == Kind::RootDescriptor ? setup.context.prepared97 : setup.context.prepared99;
+    found.first = registers(dword / unit);
+    found.second = dword % unit;
+    return found;
+}
+
+bool IsRegisterResident(const STranslationSetup& setup, const IStageServices& stage,
+                        const SRegisterBinding& location, ErrorCode& status)
+{
+    if (setup.client != COMPILER_CLIENT_TYPE::Direct3D12)
+        return false;
+    const SResourceBinding found = ResolveRegisterLocation(setup, stage, location);
+    status = SuccessIf(static_cast<bool>(found), ErrorCode::Failure);
+    return found.IsInPayload();
+}
+
+} // namespace OXA

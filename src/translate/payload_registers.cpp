@@ -1,0 +1,116 @@
+#include "translate/payload_registers.h"
+
+#include "il/declarations_indexed_temp.h"
+#include "pipeline/translation_context.h"
+#include "support/compile_input.h"
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kBlockBytes = CCompilerInput::kBlockDwords * sizeof(uint32_t);
+
+uint32_t BlocksFor(uint32_t bytes) { return (bytes + kBlockBytes - 1) / kBlockBytes; }
+
+class PreparedRegisters
+{
+public:
+    PreparedRegisters(CTranslationContext& context, bool hasHalves)
+        : context_(context), perBlock_(hasHalves ? 2 : 1)
+    {
+    }
+
+    void DeclareConstants(uint32_t blocks)
+    {
+        const uint32_t count = blocks * perBlock_;
+        context_.firstPreparedRegister = context_.translated.Take(count);
+        for (uint32_t i = 0; i < count && Ok(status); ++i)
+            Declare(PayloadKind::Prepared96, i, context_.firstPreparedRegister + i);
+    }
+
+    // A table gets its size once in a compile.
+    void DeclareTable(PayloadKind kind, RegisterTable<1>& table, uint32_t blocks)
+    {
+        const uint32_t count = blocks * perBlock_;
+        if (!Ok(status) || count == 0)
+            return;
+        Merge(status, table.Count() ? ErrorCode::Failure : table.Resize(count));
+        for (uint32_t i = 0; i < count && Ok(status); ++i)
+            Declare(kind, i, table(i));
+    }
+
+    void DeclareOne(PayloadKind kind, uint32_t reg) { context_.DeclareSpecialRegister(status, {kind}, reg); }
+
+    ErrorCode status = ErrorCode::Success;
+
+private:
+    void Declare(PayloadKind kind, uint32_t number, uint32_t reg)
+    {
+        const uint32_t half = perBlock_ == 2 ? number : 0;
+        context_.DeclareSpecialRegister(status, {kind, number / perBlock_, half}, reg);
+    }
+
+    CTranslationContext& context_;
+    const uint32_t perBlock_;
+};
+
+} // namespace
+
+ErrorCode DeclarePreparedRegisters(CTranslationContext& context, const SShaderInputDescriptor& descriptor,
+                                   bool hasHalves)
+{
+    if (!descriptor.HasConstantsInRegisters())
+        return ErrorCode::Success;
+
+    const CCompilerInput& input = *descriptor.input;
+    PreparedRegisters prepared(context, hasHalves);
+    prepared.DeclareConstants(input.rootConstantBlocks);
+    prepared.DeclareTable(
+        PayloadKind::Prepared97, context.prepared97,
+        BlocksFor(input.CountRootDescriptors() * input.rootDescriptorDwords * sizeof(uint32_t)));
+
+    // All static samplers share a table of their own.
+    const uint32_t samplerTables = input.samplers.Size() + !input.staticSamplers.Empty();
+    if (samplerTables != 0) {
+        const uint32_t tablesPerBlock = CCompilerInput::kBlockDwords / input.samplerTableDwords;
+        prepared.DeclareTable(PayloadKind::Prepared98, context.prepared98,
+                              samplerTables / tablesPerBlock + 1);
+    }
+    prepared.DeclareTable(PayloadKind::Prepared99, context.prepared99,
+                          BlocksFor(input.GetConstantBlock(0).size));
+    if (input.hasConstantBlock[1])
+        prepared.DeclareOne(PayloadKind::SampleInfo, context.prepared12());
+    if (input.hasConstantBlock[2])
+        prepared.DeclareOne(PayloadKind::UnpackSelect, context.prepared18());
+    return prepared.status;
+}
+
+bool IsVec4ArrayInRegisters(const CShaderIndexedTempDecl& arrays, uint32_t number)
+{
+    // The last of the selections is the one for vec4 kernels, where all channels share a register.
+    constexpr uint32_t kVec4Row = SShaderIndexedTempDeclType::kRows - 1;
+    for (uint32_t channel = 0; channel < kChannelCount; ++channel)
+        if (arrays.IsChannelMarked(number, kVec4Row, channel))
+            return true;
+    return false;
+}
+
+ErrorCode AssignVec4ArrayRegisters(CTranslationContext& context, const CShaderIndexedTempDecl& arrays)
+{
+    for (uint32_t number = 0; arrays.GetCount() != 0 && number <= arrays.GetMaxNumber(); ++number) {
+        const uint32_t size = arrays.GetArraySize(number);
+        if (size == 0)
+            continue;
+        SIndexedArray array = {.registers = size};
+        if (IsVec4ArrayInRegisters(arrays, number)) {
+            array.firstRegister = context.translated.Take(size);
+        } else {
+            array.scratchOffset = context.scratch.FirstArray() + context.scratch.arrays;
+            context.scratch.arrays += size;
+        }
+        if (!Ok(context.arrays.SetAt(number, array)))
+            return ErrorCode::OutOfMemory;
+    }
+    return ErrorCode::Success;
+}
+
+} // namespace OXA
