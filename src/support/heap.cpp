@@ -1,7 +1,8 @@
 #include "support/heap.h"
 
+#include "support/system.h"
+
 #include <atomic>
-#include <cstdlib>
 
 namespace OXA {
 
@@ -19,13 +20,13 @@ bool AllocationAllowed() noexcept
     return !gate || gate();
 }
 
-void* AllocateBytes(size_t bytes) noexcept { return AllocationAllowed() ? std::malloc(bytes) : nullptr; }
+void* AllocateBytes(size_t bytes) noexcept { return AllocationAllowed() ? SystemAllocate(bytes) : nullptr; }
 
 void* AllocateZeroedBytes(size_t bytes) noexcept
 {
-    return AllocationAllowed() ? std::calloc(1, bytes) : nullptr;
+    return AllocationAllowed() ? SystemAllocateZeroed(bytes) : nullptr;
 }
 
-void FreeBytes(void* block) noexcept { std::free(block); }
+void FreeBytes(void* block) noexcept { SystemFree(block); }
 
 } // namespace OXA

@@ -1,9 +1,16 @@
 #include "support/system.h"
 
 #include <cstdint>
+#include <cstdlib>
 #include <sys/mman.h>
 
 namespace OXA {
+
+void* SystemAllocate(size_t bytes) noexcept { return std::malloc(bytes); }
+
+void* SystemAllocateZeroed(size_t bytes) noexcept { return std::calloc(1, bytes); }
+
+void SystemFree(void* block) noexcept { std::free(block); }
 
 void* AllocateSegment() noexcept
 {

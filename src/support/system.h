@@ -6,11 +6,20 @@
 
 namespace OXA {
 
+// The heap of the process. Everyone else allocates through support/heap.h.
+void* SystemAllocate(size_t bytes) noexcept;
+void* SystemAllocateZeroed(size_t bytes) noexcept;
+void SystemFree(void* block) noexcept;
+
 constexpr size_t kSegmentBytes = 0x10000;
 
 // Zeroed memory of kSegmentBytes, aligned on its size; null when there is none.
 void* AllocateSegment() noexcept;
 void FreeSegment(void* segment) noexcept;
+
+// A plain variable of each thread that is reached as fast as any other. The library is loaded by
+// running programs, which have room for a few hundred bytes of such variables in all.
+#define OXA_FAST_THREAD_LOCAL [[gnu::tls_model("initial-exec")]] constinit thread_local
 
 // The thread that holds the lock may enter it again, and leaves it as often as it entered.
 class SystemLock

@@ -3,6 +3,7 @@
 #include "support/heap.h"
 #include "support/page_pool.h"
 #include "support/poison.h"
+#include "support/system.h"
 
 #include <cassert>
 #include <new>
@@ -43,11 +44,8 @@ struct BlockPage
 };
 
 // The page of each block size that this thread takes blocks from. A full page leaves its place
-// and lives on until its last block comes back. The library is loaded by running programs, which
-// have little room for variables of this model, but any other makes the look-up cost more than all
-// the rest.
-[[gnu::tls_model(
-    "initial-exec")]] constinit thread_local BlockPage* t_pages[kLargestThreadBlock / kGranule + 1];
+// and lives on until its last block comes back.
+OXA_FAST_THREAD_LOCAL BlockPage* t_pages[kLargestThreadBlock / kGranule + 1];
 
 constinit thread_local uint32_t t_pagesInUse = 0;
 
