@@ -1,3 +1,4 @@
+#include "ir/classes/control/label.h"
 #include "ir/emit_helpers.h"
 
 #include "native/platform.h"
@@ -177,6 +178,21 @@ TEST(Jumps, EveryGenerationCountsInItsOwnUnits)
             EXPECT_EQ(branch.word[3], c.expected[i].jump);
             EXPECT_EQ(i < 2 ? 0 : branch.word[2], c.expected[i].update);
         }
+}
+
+TEST(Jumps, LabelsOfTheIRHaveAnyNumber)
+{
+    for (const uint32_t number : {0u, 0x10001u, 0x7FFFFFFFu}) {
+        Kernel kernel(FamA);
+        const RefPtr<CIRInstruction> label = CreateLabel(kernel, number);
+        kernel.emit.Op(EndIf, NativeType::U32).Jump(number);
+        kernel.Nops(1);
+        ASSERT_EQ(label->EmitNativeCode(kernel.emitter), ErrorCode::Success);
+        kernel.Label(); // one of the emitters' own at the same place
+        kernel.Nops(1);
+        ASSERT_EQ(kernel.Resolve(), ErrorCode::Success);
+        EXPECT_EQ(kernel.code.Instructions()[0].word[3], 4u);
+    }
 }
 
 TEST(Jumps, BadOnesFail)

@@ -1,11 +1,18 @@
 #include "ir/classes/control/label.h"
 
+#include "native/emitter.h"
+
 namespace OXA {
 
 RefPtr<CIRInstruction> CreateKind34Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
                                                const SIRArguments& arguments)
 {
     return NewInstruction<CIRKind34Instruction>(home, opcode, width, arguments);
+}
+
+ErrorCode CIRKind34Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    return emitter.Code() ? emitter.Code()->MarkLabel(Identifier()) : ErrorCode::Failure;
 }
 
 CIRKind34Instruction* AsLabel(CIRInstruction* instruction)
