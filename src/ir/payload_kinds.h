@@ -135,4 +135,10 @@ enum class PayloadKind : uint8_t
     None = 100,
 };
 
+// Values of the channels of a wide dispatch, which passes may take apart.
+constexpr bool ArrivesInQuarters(PayloadKind kind)
+{
+    return kind >= PayloadKind::PerspectivePixel && kind <= PayloadKind::SourceDepth;
+}
+
 } // namespace OXA

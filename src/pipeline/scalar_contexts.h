@@ -15,10 +15,15 @@ public:
     CScalarTranslationContext(const SRegisterCounts& counts, uint32_t halves, uint32_t registersPerChannel);
     ErrorCode Initialize() override;
 
-    const uint32_t halves;
-    // While halves are translated on their own, all of them use the registers of the first.
-    bool isSplit = false;
-    uint32_t MapHalf(uint32_t half) const { return isSplit ? 0 : half; }
+    uint32_t halves;
+    // The halves may be translated one after the other; then each has the tables to itself.
+    std::optional<uint32_t> onlyHalf;
+    void TranslateOnlyHalf(uint32_t half)
+    {
+        onlyHalf = half;
+        halves = 1;
+    }
+    uint32_t MapHalf(uint32_t half) const { return onlyHalf.value_or(half); }
 
     // The program's registers: register, channel, half, part of the value.
     RegisterTable<4> temporaries{translated};
@@ -237,26 +242,17 @@ public:
                                                           uint32_t patchConstants);
 };
 
-struct SScalarHullContextSetup
-{
-    SRegisterCounts counts;
-    uint32_t controlPoints = 0;
-    uint32_t patchOutputs = 0;
-    uint32_t patchConstants = 0;
-    uint32_t inputHandles = 0;
-    bool isOpenGL = false;
-};
-
 class CScalarHullTranslationContext : public CScalarStageTranslationContext
 {
 public:
-    explicit CScalarHullTranslationContext(const SScalarHullContextSetup& setup);
-    static RefPtr<CScalarHullTranslationContext> Create(const SScalarHullContextSetup& setup);
+    explicit CScalarHullTranslationContext(const SHullRegisterCounts& counts)
+        : CScalarStageTranslationContext(counts, counts.inputHandles, counts.patchConstants), hull(counts)
+    {
+    }
+    static RefPtr<CScalarHullTranslationContext> Create(const SHullRegisterCounts& counts);
     ErrorCode Initialize() override;
 
-    const SScalarHullContextSetup setup;
-    // OpenGL programs may read inputs past the last one, and get that.
-    uint32_t ClampedInput(uint32_t input, uint32_t channel, uint32_t part = 0);
+    const SHullRegisterCounts hull;
 
     uint32_t GetPatchOutputRegister(uint32_t output, uint32_t channel, uint32_t half, uint32_t part) override
     {

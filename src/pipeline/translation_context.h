@@ -30,6 +30,24 @@ struct SRegisterCounts
     uint32_t arrays = 0; // of temporaries that are addressed by an index
 };
 
+// Hull compiles its control points and its patch constants separately.
+struct SHullRegisterCounts : SRegisterCounts
+{
+    uint32_t patchOutputs = 0;
+    // What the patch constants may read beside the inputs.
+    uint32_t outputControlPoints = 0;
+    uint32_t patchConstants = 0;
+    uint32_t inputHandles = 0;
+    bool isOpenGL = false;
+
+    bool IsPatchPhase() const { return outputControlPoints || patchConstants; }
+    // OpenGL programs may read past the last input, and get that.
+    uint32_t ClampInput(uint32_t input) const
+    {
+        return isOpenGL && inputs && input >= inputs ? inputs - 1 : input;
+    }
+};
+
 // What a payload register holds.
 struct SPayloadItem
 {
@@ -69,6 +87,9 @@ struct SScratchAreas
     uint32_t FirstSpill() const { return FirstArray() + arrays; }
     uint32_t Total() const { return FirstSpill() + spills; }
 };
+
+// What the payload calls the constants of a stage. Hull has others for its patch constants.
+PayloadKind ConstantKindOf(SHADER_TYPE stage, bool isVec4, bool isPatchPhase = false);
 
 class CTranslationContext : public RefCounted
 {
@@ -121,16 +142,10 @@ public:
     // Null without memory; nothing happens after a failure.
     CIRKind33DeclarationInstruction* DeclareSpecialRegister(ErrorCode& status, const SPayloadItem& item,
                                                             uint32_t reg, uint32_t span = 1);
-    // An even constant register stands for the next one, too, on the scalar path. The register that
-    // carries this constant; nothing when there is none.
+    // Which register of the payload carries a constant; nothing when none does.
     std::optional<uint32_t> FindConstantRegister(uint32_t constant) const;
-    // The highest constant that a declaration covers.
-    struct HighestConstant
-    {
-        int32_t constant = -1;
-        uint32_t reg = 0;
-    };
-    HighestConstant FindHighestConstant() const;
+    // The last constant that the payload carries.
+    std::optional<uint32_t> FindLastConstant() const;
 
     // Set by the program, which owns the declarations and the memory.
     void Attach(const SIRHome& home, LinkedList<CIRInstruction>& declarations)
@@ -140,17 +155,20 @@ public:
     }
     LinkedList<CIRInstruction>& Declarations() const { return *declarations_; }
 
-    // --- Layout. An allocator asks for it, as often as it starts over; the driver answers with its
-    // ReserveRegisters, in the order of the payload, and ends with PlaceDeclarations. The classes then
-    // know the place of every declared register.
+    // --- Layout. An allocator asks for it whenever it starts over. The driver answers by reserving
+    // registers in the order of the payload, and ends with PlaceDeclarations: the classes then have the
+    // number of the place where each declared register lies.
     ErrorCode LayoutPayload(CRegisterClasses* classes);
     ICompileHost* host = nullptr;
 
-    // Consecutive registers from the base on. Without an item nobody will ask for them.
+    // The next registers of the payload.
     uint32_t ReserveRegisters(uint32_t count);
-    ErrorCode ReserveRegisters(const SPayloadItem& item, uint32_t count = 1);
-    // A second item in the register that was reserved last.
-    ErrorCode ShareLastRegister(const SPayloadItem& item);
+    ErrorCode ReserveRegisters(const SPayloadItem& item, uint32_t count = 1)
+    {
+        return PlaceItem(item, ReserveRegisters(count));
+    }
+    // An item may share its register with others.
+    ErrorCode PlaceItem(const SPayloadItem& item, uint32_t reg) { return places_.Insert(item.Key(), reg); }
     // Fails when a declared register was given no place.
     ErrorCode PlaceDeclarations(CRegisterClasses* classes);
     // Every declared register becomes the one that stands for its class.

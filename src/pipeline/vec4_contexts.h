@@ -42,9 +42,9 @@ public:
     NamedRegisters<> bindingTableBase{translated};
     NamedRegisters<> constantBase{translated};
 
-    // Handles of inputs that the kernel fetches itself.
+    // Handles of inputs that the kernel fetches itself, and how many registers hold them.
+    NamedRegisters<> inputHandles{translated};
     uint32_t inputHandleCount = 0;
-    RegisterTable<1> inputHandles{translated};
 
     NamedRegisters<4> clipPlanes{translated};
     NamedRegisters<> flag{translated};
@@ -103,7 +103,6 @@ class CGeometryTranslationContext : public CVec4TranslationContext
 public:
     explicit CGeometryTranslationContext(const SGeometryContextSetup& setup);
     static RefPtr<CGeometryTranslationContext> Create(const SGeometryContextSetup& setup);
-    ErrorCode Initialize() override;
 
     const SGeometryContextSetup setup;
     uint32_t handlesToRelease = 0;
@@ -154,26 +153,19 @@ public:
     NamedRegisters<> constant{translated};
 };
 
-struct SHullContextSetup
-{
-    SRegisterCounts counts;
-    uint32_t registersPerChannel = 1; // 1 for the control points, 2 for the patch constants
-    uint32_t patchConstants = 0;
-    uint32_t controlPoints = 0;
-    uint32_t inputHandles = 0;
-    bool isOpenGL = false;
-};
-
 class CHullTranslationContext : public CVec4PatchTranslationContext
 {
 public:
-    explicit CHullTranslationContext(const SHullContextSetup& setup);
-    static RefPtr<CHullTranslationContext> Create(const SHullContextSetup& setup);
+    // A value takes one register for the control points, two for the patch constants.
+    CHullTranslationContext(const SHullRegisterCounts& counts, uint32_t registersPerChannel)
+        : CVec4PatchTranslationContext(counts, registersPerChannel, counts.patchConstants), hull(counts)
+    {
+    }
+    static RefPtr<CHullTranslationContext> Create(const SHullRegisterCounts& counts,
+                                                  uint32_t registersPerChannel);
     ErrorCode Initialize() override;
 
-    const SHullContextSetup setup;
-    // OpenGL programs may read inputs past the last one, and get that.
-    uint32_t ClampedInput(uint32_t input);
+    const SHullRegisterCounts hull;
 
     NamedRegisters<> controlPointIndex{translated};
     NamedRegisters<> patchInstance{translated};

@@ -13,12 +13,11 @@ ErrorCode CIRKind33Instruction::Initialize(const SIRArguments& arguments)
 
 uint32_t CIRKind33DeclarationInstruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
-    constexpr uint32_t kFirstInQuarters = 2;
-    constexpr uint32_t kOneHalfEach = 8; // its index tells which half of the dispatch it serves
-    if (payloadKind < kFirstInQuarters || payloadKind > kOneHalfEach)
+    if (!ArrivesInQuarters(payloadKind))
         return CIRKind33Instruction::GetDestinationFootprint(destination, part);
 
-    const bool oneHalf = payloadKind == kOneHalfEach;
+    // The index tells which half of the dispatch it serves.
+    const bool oneHalf = payloadKind == PayloadKind::SourceDepth;
     const uint32_t quarter = oneHalf ? part : part / 2;
     if (quarter > 1)
         return Footprint::kWhole;

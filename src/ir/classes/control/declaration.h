@@ -3,6 +3,7 @@
 #pragma once
 
 #include "ir/classes/factories.h"
+#include "ir/payload_kinds.h"
 
 namespace OXA {
 
@@ -26,7 +27,7 @@ class CIRKind33DeclarationInstruction : public CIRKind33Instruction
 public:
     using CIRKind33Instruction::CIRKind33Instruction;
 
-    uint32_t payloadKind = 100; // what it holds; 2 to 8 arrive in quarters of a wide dispatch
+    PayloadKind payloadKind = PayloadKind::None;
     uint32_t index = 0;         // among the registers of that kind
     uint32_t argument = 0;
 
