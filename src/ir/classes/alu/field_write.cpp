@@ -1,0 +1,115 @@
+#include "ir/classes/alu/field_write.h"
+
+#include "ir/emit_helpers.h"
+#include "ir/operand_layout.h"
+
+namespace OXA {
+namespace {
+
+constexpr SIROperandLayout kOperands[] = {
+    {IROpcode::FieldWriteImmediate, IROpcode::FieldWriteImmediate, {kValue}, {kValue}},
+    {IROpcode::FieldWriteRegister, IROpcode::FieldWriteRegister, {kValue}, {kValue, 1}},
+};
+static_assert(IsOrdered(kOperands));
+
+// Bits that the value sets, then bits that it clears.
+void EmitImmediate(EmitContext& code, const NativeOperand& dword, const SRegisterField& field, uint32_t value)
+{
+    if (field.bits >= 32) {
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(dword).Src(Immediate(value));
+        return;
+    }
+    const uint32_t ones = (1u << field.bits) - 1;
+    const uint32_t mask = ones << field.firstBit;
+    const uint32_t bits = value << field.firstBit;
+    if (value != 0)
+        code.SetUp(NativeOpcode::Or, NativeType::U32, 1).Dst(dword).Src(dword).Src(Immediate(bits & mask));
+    if (value != ones)
+        code.SetUp(NativeOpcode::And, NativeType::U32, 1).Dst(dword).Src(dword).Src(Immediate(bits | ~mask));
+}
+
+void EmitRegister(EmitContext& code, const NativeOperand& dword, const CIRKind15Instruction& ir)
+{
+    const uint32_t component = SwizzleComponent(ir.Source(1).swizzle, 0) + (ir.readsSecondHalf ? 4 : 0);
+    const NativeOperand value = code.Source(1).Plain().Element(component);
+    if (ir.field.bits == 32) {
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(dword).Src(value);
+        return;
+    }
+    if (!code.Require(ir.field.bits == 16 && ir.field.firstBit % 16 == 0))
+        return;
+    const uint32_t word = 2 * dword.element + ir.field.firstBit / 16;
+    code.SetUp(NativeOpcode::Move, NativeType::U16, 1).Dst(GeneralRegister(dword.reg, word)).Src(value);
+}
+
+} // namespace
+
+ErrorCode CIRKind15Instruction::Initialize(const SIRArguments& arguments)
+{
+    return LayOutOperands(kOperands, arguments.registers, false);
+}
+
+bool CIRKind15Instruction::IsEquivalentTo(const CIRInstruction& other) const
+{
+    const auto& write = static_cast<const CIRKind15Instruction&>(other);
+    return field == write.field && value == write.value && readsSecondHalf == write.readsSecondHalf &&
+           Source(0).span == write.Source(0).span;
+}
+
+SIRTie CIRKind15Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+{
+    const SIRSource& old = Source(0);
+    if (destination == 0 && offset < old.span && !old.quadReplicated)
+        return {SIRTie::kOldValue, 0, offset};
+    return CIRInstruction::GetTiedSource(destination, offset);
+}
+
+ErrorCode CIRKind15Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    EmitContext code(emitter, *this);
+    if (Destination(0).reg != Source(0).reg)
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(0).Src(0);
+    const NativeOperand dword = code.Destination(0).Plain().Element(field.dword);
+    if (opcode == IROpcode::FieldWriteImmediate)
+        EmitImmediate(code, dword, field, value);
+    else
+        EmitRegister(code, dword, *this);
+    return code.Status();
+}
+
+RefPtr<CIRInstruction> CreateKind15Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                               const SIRArguments& arguments)
+{
+    return NewInstruction<CIRKind15Instruction>(home, opcode, width, arguments);
+}
+
+namespace {
+
+RefPtr<CIRInstruction> Create(const SIRHome& home, IROpcode opcode, uint32_t width, uint32_t registers,
+                              const SRegisterField& field, uint32_t value, bool readsSecondHalf)
+{
+    RefPtr<CIRInstruction> ir = CreateInstruction(home, opcode, width, {.registers = registers});
+    if (ir) {
+        auto* write = static_cast<CIRKind15Instruction*>(ir.Get());
+        write->field = field;
+        write->value = value;
+        write->readsSecondHalf = readsSecondHalf;
+    }
+    return ir;
+}
+
+} // namespace
+
+RefPtr<CIRInstruction> CreateFieldWrite(const SIRHome& home, uint32_t width, uint32_t registers,
+                                        const SRegisterField& field, uint32_t value)
+{
+    return Create(home, IROpcode::FieldWriteImmediate, width, registers, field, value, false);
+}
+
+RefPtr<CIRInstruction> CreateFieldWriteFromRegister(const SIRHome& home, uint32_t width, uint32_t registers,
+                                                    const SRegisterField& field, bool readsSecondHalf)
+{
+    return Create(home, IROpcode::FieldWriteRegister, width, registers, field, 0, readsSecondHalf);
+}
+
+} // namespace OXA

@@ -1,0 +1,49 @@
+// Kind 15, FieldWrite: a copy of a register in which one field of one dword is new. Stages fill message
+// headers with it.
+#pragma once
+
+#include "ir/classes/factories.h"
+
+namespace OXA {
+
+struct SRegisterField
+{
+    uint32_t dword = 0;
+    uint32_t firstBit = 0;
+    uint32_t bits = 32;
+
+    bool operator==(const SRegisterField&) const = default;
+};
+
+class CIRKind15Instruction : public CIRInstruction
+{
+public:
+    CIRKind15Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRInstruction(home, IRKind::FieldWrite, opcode, width)
+    {
+    }
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    SRegisterField field;
+    uint32_t value = 0; // of FieldWriteImmediate
+    bool readsSecondHalf =
+        false; // FieldWriteRegister: the value lies four dwords further, with the second object
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction& other) const override;
+    bool NeedsTiedSources() const override { return true; }
+    SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
+
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+};
+
+// Both take the register that they change as source 0, and the argument `registers` is its size.
+// Empty when there is no memory.
+RefPtr<CIRInstruction> CreateFieldWrite(const SIRHome& home, uint32_t width, uint32_t registers,
+                                        const SRegisterField& field, uint32_t value);
+// The value is the component that source 1's swizzle puts first.
+RefPtr<CIRInstruction> CreateFieldWriteFromRegister(const SIRHome& home, uint32_t width, uint32_t registers,
+                                                    const SRegisterField& field,
+                                                    bool readsSecondHalf = false);
+
+} // namespace OXA

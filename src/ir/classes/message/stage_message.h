@@ -1,0 +1,66 @@
+// Kind 14, Vec4StageMessage: what vertex, hull, domain and geometry kernels of the vec4 path write to
+// the data of their stage, and read from it. Each instruction is one message: a header register, then
+// the values.
+#pragma once
+
+#include "ir/classes/factories.h"
+#include "ir/message_instruction.h"
+
+namespace OXA {
+
+struct SStageAccess
+{
+    uint32_t offset = 0;           // into the stage's data, in registers
+    bool addsHeaderOffset = false; // each object's own offset, in dword 3 or 4 of the header
+    bool endOfThread = false;
+    bool releasesInput = false; // a read after which nobody needs that input
+    bool isInterleaved = true;  // the values of two objects lie side by side; only while a register holds two
+
+    bool operator==(const SStageAccess&) const = default;
+};
+
+class CIRKind14Instruction : public CIRInstructionEx
+{
+public:
+    CIRKind14Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRInstructionEx(home, IRKind::Vec4StageMessage, opcode, width)
+    {
+    }
+    // The argument `registers` is the size of the header. A write of several values has `sources`, the
+    // header among them.
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    SStageAccess access;
+    uint32_t unfoldedSources = 0; // a bit each: whatever computes them stays as it is
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction& other) const override;
+    bool MustKeep() const override { return access.releasesInput || CIRInstructionEx::MustKeep(); }
+    bool IsEndOfThread() const override { return access.endOfThread; }
+    bool IsIndexMarked(uint32_t source) const override
+    {
+        return source < 32 && (unfoldedSources >> source & 1) != 0;
+    }
+
+    // The payload is the last destination.
+    bool IsScratchDestination(uint32_t destination) const override
+    {
+        return destination + 1 == DestinationCount();
+    }
+    uint32_t GetHeaderRegisterCount() const override { return 1; }
+    uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
+    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
+    bool NeedsTiedSources() const override { return true; }
+    SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
+
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+
+private:
+    bool PatchesHeader() const;
+};
+
+// Empty when there is no memory or the message would be too long.
+RefPtr<CIRInstruction> CreateStageMessage(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                          const SIRArguments& arguments, const SStageAccess& access);
+
+} // namespace OXA

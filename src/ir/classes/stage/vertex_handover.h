@@ -1,0 +1,31 @@
+// Kind 29, VertexHandover: names registers that a vertex thread hands over when it ends, so that their
+// values stay alive until then. Emits nothing. FamA and FamB.
+#pragma once
+
+#include "ir/classes/factories.h"
+#include "ir/message_instruction.h"
+
+namespace OXA {
+
+class CIRKind29Instruction : public CIRInstructionEx
+{
+public:
+    CIRKind29Instruction(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
+        : CIRInstructionEx(home, IRKind::VertexHandover, opcode, 8)
+    {
+    }
+    // The argument `sources` counts the registers, at most 15.
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    bool endOfThread = false; // the program's last one
+    uint32_t writeOffset = 0; // of its registers among the program's outputs, in pairs of registers
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEndOfThread() const override { return endOfThread; }
+    uint32_t GetHeaderRegisterCount() const override { return 1; }
+    // Registers that hold one constant in all their components need not stay alive.
+    ErrorCode PropagateValues(SIRPropagation& propagation) override;
+    ErrorCode EmitNativeCode(CNativeCodeEmitter&) override { return ErrorCode::Success; }
+};
+
+} // namespace OXA
