@@ -96,8 +96,9 @@ bool IsVec4ArrayInRegisters(const CShaderIndexedTempDecl& arrays, uint32_t numbe
 
 ErrorCode AssignVec4ArrayRegisters(CTranslationContext& context, const CShaderIndexedTempDecl& arrays)
 {
-    for (uint32_t number = 0; arrays.GetCount() != 0 && number <= arrays.GetMaxNumber(); ++number) {
-        const uint32_t size = arrays.GetArraySize(number);
+    const uint32_t end = arrays.GetCount() ? arrays.GetMaxNumber() + 1 : 0;
+    for (uint32_t number = 0; number < end; ++number) {
+        const uint32_t size = arrays.IsDeclared(number) ? arrays.GetArraySize(number) : 0;
         if (size == 0)
             continue;
         SIndexedArray array = {.registers = size};

@@ -1,0 +1,66 @@
+// Translates operations of the input language on the vec4 path and shows their IR as text.
+#pragma once
+
+#include "ir/flat_list.h"
+#include "ir/text.h"
+#include "pipeline/vec4_contexts.h"
+#include "shared/ir_home.h"
+#include "translate/vec4/translator.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+namespace OXA::TestTools {
+
+using Lines = std::vector<std::string>;
+
+inline Lines TextOf(const CIRBlock& block)
+{
+    Lines lines;
+    for (const CIRInstruction& instruction : block.instructions) {
+        char text[256];
+        WriteInstructionText(instruction, text, sizeof(text));
+        lines.push_back(text);
+    }
+    return lines;
+}
+
+// Every translation starts with an empty block; registers and open constructs stay.
+class Vec4Translation
+{
+public:
+    explicit Vec4Translation(RenderCoreFamily family = RenderCoreFamily::FamC, uint32_t simdMode = 8,
+                             IStageServices* stage = nullptr)
+        : home(family), stage(stage ? *stage : plainStage_)
+    {
+        context = CVertexTranslationContext::Create({8, 8, 8, 8});
+        context->Attach(home, declarations);
+        translator = CVec4Translator::Create(
+            {*context, home.hardware, home.platform, client, SHADER_TYPE::Vertex, true, simdMode},
+            this->stage);
+    }
+
+    // Null text when the operation is refused.
+    Lines Translate(const CShaderInstruction& il)
+    {
+        block = MakeRef<CIRBlock>(home);
+        status = translator->TranslateInstruction(il, *block);
+        return TextOf(*block);
+    }
+
+    IRHome home;
+    COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10;
+    LinkedList<CIRInstruction> declarations;
+    RefPtr<CVertexTranslationContext> context;
+    IStageServices& stage;
+    RefPtr<CVec4Translator> translator;
+    RefPtr<CIRBlock> block;
+    ErrorCode status = ErrorCode::Success;
+
+private:
+    IStageServices plainStage_;
+};
+
+} // namespace OXA::TestTools
