@@ -11,10 +11,25 @@ struct NativeStep::Place
     uint32_t stride; // from element to element
 };
 
+namespace {
+
+// The three-source form belongs to the align16 encoder.
+AccessMode EncoderOf(NativeOpcode opcode, AccessMode mode)
+{
+    return IsThreeSource(opcode) ? AccessMode::Align16 : mode;
+}
+
+bool IsCompare(NativeOpcode opcode)
+{
+    return opcode == NativeOpcode::Compare || opcode == NativeOpcode::CompareNan;
+}
+
+} // namespace
+
 NativeStep::NativeStep(EmitContext& code, Form form, AccessMode mode, NativeOpcode opcode, NativeType type,
                        uint32_t channels)
-    : code_(code), encoder_(code.emitter.Encoder(mode)), form_(form), mode_(mode), type_(type),
-      channels_(static_cast<uint8_t>(channels ? channels : code.Width()))
+    : code_(code), encoder_(code.emitter.Encoder(EncoderOf(opcode, mode))), form_(form), mode_(mode),
+      type_(type), channels_(static_cast<uint8_t>(channels ? channels : code.Width()))
 {
     assert(!code.isBuilding_ && "the previous instruction's statement has not ended");
     code.isBuilding_ = true;
@@ -109,6 +124,9 @@ NativeStep& NativeStep::Dst(const NativeOperand& operand)
             encoder_.SetDstHorzStride(place.stride);
     }
     encoder_.SetSaturate(operand.saturate);
+    if (IsCompare(encoder_.Opcode()) && operand.file == RegisterFile::Architecture &&
+        code_.emitter.Hardware().Has(Workaround::SwitchAfterFlagCompare))
+        Thread(ThreadControl::Switch);
     if (operand.isResult && form_ == Form::Operation && !isPredicated_ && code_.ir.ForcesTiedSources())
         Predicated();
     return *this;
@@ -176,14 +194,21 @@ void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
         encoder_.SetSrcRegion(source, {row * place.stride, row, place.stride});
 }
 
-void NativeStep::PutThreeSource(uint32_t source, const NativeOperand& operand)
+void NativeStep::PutThreeSource(uint32_t source, NativeOperand operand)
 {
+    // This form repeats one element, but no row of four.
+    if (operand.hasRegion && operand.region.verticalStride == 0) {
+        if (IsReplicatedSwizzle(operand.swizzle))
+            operand = operand.Element(operand.swizzle & 3);
+        else if (channels_ > 4)
+            code_.Fail();
+    }
     const Place place = PlaceOf(operand);
     encoder_.SetSource3Src(source, place.reg, place.element, place.type);
     encoder_.SetSourceNegate3Src(source, operand.negate);
     encoder_.SetSourceAbs3Src(source, operand.absolute);
     encoder_.SetSourceReplicate3Src(source, operand.isScalar);
-    encoder_.SetSwizzle3Src(source, operand.swizzle);
+    encoder_.SetSwizzle3Src(source, operand.isScalar ? NativeOperand::kAllInOrder : operand.swizzle);
 }
 
 // --- Condition and predicate
@@ -215,8 +240,7 @@ NativeStep& NativeStep::If(uint32_t flag, bool inverse, PredicateControl control
 NativeStep& NativeStep::Predicated(PredicateControl control)
 {
     const SIRSource& flag = code_.ir.ExtraSource(0);
-    if (mode_ == AccessMode::Align16 && !IsThreeSource(encoder_.Opcode()) &&
-        IsReplicatedSwizzle(flag.swizzle))
+    if (mode_ == AccessMode::Align16 && IsReplicatedSwizzle(flag.swizzle))
         control = static_cast<PredicateControl>(static_cast<uint8_t>(PredicateControl::ComponentX) +
                                                 (flag.swizzle & 3));
     return If(flag.reg, code_.ir.GetPredicateInverse(), control);
@@ -264,19 +288,9 @@ uint32_t EmitContext::QuarterOfPart(uint32_t channels) const
     return ir.channelGroup + partStart_ / 8;
 }
 
-namespace {
-
-// The three-source form belongs to the align16 encoder.
-AccessMode ModeOf(NativeOpcode opcode)
-{
-    return IsThreeSource(opcode) ? AccessMode::Align16 : AccessMode::Align1;
-}
-
-} // namespace
-
 NativeStep EmitContext::Op(NativeOpcode opcode, NativeType type, uint32_t channels)
 {
-    return {*this, NativeStep::Form::Operation, ModeOf(opcode), opcode, type, channels};
+    return {*this, NativeStep::Form::Operation, AccessMode::Align1, opcode, type, channels};
 }
 NativeStep EmitContext::Vec4Op(NativeOpcode opcode, NativeType type, uint32_t channels)
 {
@@ -292,7 +306,7 @@ NativeStep EmitContext::Vec4Math(MathFunction function, NativeType type, uint32_
 }
 NativeStep EmitContext::SetUp(NativeOpcode opcode, NativeType type, uint32_t channels)
 {
-    return {*this, NativeStep::Form::SetUp, ModeOf(opcode), opcode, type, channels};
+    return {*this, NativeStep::Form::SetUp, AccessMode::Align1, opcode, type, channels};
 }
 NativeStep EmitContext::Vec4SetUp(NativeOpcode opcode, NativeType type, uint32_t channels)
 {

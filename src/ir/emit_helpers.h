@@ -151,7 +151,7 @@ private:
     Place PlaceOf(const NativeOperand& operand) const;
     void PutImmediate(uint32_t source, const NativeOperand& operand);
     void PutSource(uint32_t source, const NativeOperand& operand);
-    void PutThreeSource(uint32_t source, const NativeOperand& operand);
+    void PutThreeSource(uint32_t source, NativeOperand operand);
     void SetFlag(uint32_t flag);
 
     EmitContext& code_;

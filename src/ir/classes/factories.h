@@ -12,9 +12,10 @@ namespace OXA {
 // its fields. A kind reads what concerns it and ignores the rest; write .name = value at the call.
 struct SIRArguments
 {
-    uint32_t registers = 1;  // that one value takes at the instruction's width
-    bool predicated = false; // runs under a flag: the first extra source
-    uint32_t sources = 0;    // of an opcode that takes any number: the values a head merge joins
+    uint32_t registers = 1;      // that one value takes at the instruction's width
+    bool predicated = false;     // runs under a flag: the first extra source
+    uint32_t sources = 0;        // of an opcode that takes any number: the values a head merge joins
+    bool writesRegister = false; // of a compare: results go to a register, too, not only to the flag
 };
 
 // Empty when memory ran out, or when the kind has no such opcode on this generation.

@@ -1,0 +1,74 @@
+// Integer operations whose full result exists in the accumulator only.
+#include "ir/classes/alu/vec4_alu/emission.h"
+
+namespace OXA {
+namespace {
+
+// The accumulator beside destination 0: vec4 operands work on the same half of their registers.
+NativeOperand AccumulatorOfResult(const EmitContext& code)
+{
+    return code.Accumulator().At(code.Destination(0).element);
+}
+
+// The first operand of destination 2 that lies in the same half as the given one.
+NativeOperand BounceRegister(const EmitContext& code, const NativeOperand& like)
+{
+    const uint32_t first = code.ir.Destination(2).reg;
+    const NativeOperand bounce = code.Register(first);
+    return bounce.element == like.element ? bounce : code.Register(first + 1);
+}
+
+// Both results of an operation that leaves the second one in the accumulator. The accumulator
+// receives what is written, so components that only the second result wants are computed apart.
+void PutBothResults(EmitContext& code, NativeOpcode opcode, NativeType type)
+{
+    const NativeOperand accumulator = AccumulatorOfResult(code);
+    const NativeOperand first = code.Destination(0);
+    const NativeOperand second = code.Destination(1);
+    const uint8_t onlySecond = second.writeMask & ~first.writeMask;
+    if (onlySecond)
+        code.Vec4Op(opcode, type)
+            .WriteAccumulator()
+            .Dst(code.Null().At(first.element).Masked(onlySecond))
+            .Src(0)
+            .Src(1);
+    if (first.writeMask)
+        code.Vec4Op(opcode, type).WriteAccumulator().Dst(0).Saturate(false).Src(0).Src(1);
+    if (!second.writeMask)
+        return;
+    if (first.element == second.element) {
+        code.Vec4Op(NativeOpcode::Move, type).Dst(1).Src(accumulator);
+        return;
+    }
+    const NativeOperand bounce = BounceRegister(code, first);
+    code.Op(NativeOpcode::Move, type).Dst(bounce).Src(accumulator);
+    code.Vec4Op(NativeOpcode::Move, type).Dst(1).Src(bounce);
+}
+
+} // namespace
+
+// The multiplier takes 16 bits of source 1 at a time.
+void EmitVec4IntegerMultiplyAdd(EmitContext& code, const Vec4Emission& row)
+{
+    const NativeOperand product = AccumulatorOfResult(code);
+    code.Vec4Op(NativeOpcode::Multiply, row.type).Dst(product).Src(0).Src(1);
+    code.Vec4Op(NativeOpcode::MultiplyHigh, row.type)
+        .WriteAccumulator()
+        .Dst(code.Null().At(product.element))
+        .Src(0)
+        .Src(1);
+    code.Vec4Op(NativeOpcode::Add, row.type).Dst(0).Src(product).Src(2);
+}
+
+void EmitVec4WideMultiply(EmitContext& code, const Vec4Emission& row)
+{
+    code.Vec4Op(NativeOpcode::Multiply, row.type).Dst(AccumulatorOfResult(code)).Src(0).Src(1);
+    PutBothResults(code, NativeOpcode::MultiplyHigh, row.type);
+}
+
+void EmitVec4WithCarry(EmitContext& code, const Vec4Emission& row)
+{
+    PutBothResults(code, row.As<NativeOpcode>(), row.type);
+}
+
+} // namespace OXA

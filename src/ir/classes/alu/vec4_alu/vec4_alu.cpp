@@ -1,0 +1,146 @@
+#include "ir/classes/alu/vec4_alu/vec4_alu.h"
+
+#include "ir/operand_layout.h"
+#include "native/encoder.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+constexpr SIRSpans kOneValue{kValue};
+constexpr SIRSpans kTwoValues = SIRSpans::Same(2, kValue);
+constexpr SIRSpans kThreeValues = SIRSpans::Same(3, kValue);
+constexpr SIRSpans kValueAndImmediate{kValue, kNoRegister};
+
+constexpr SIROperandLayout kLayouts[] = {
+    {Vec4LoadPackedImmediate, Vec4LoadPackedImmediate, kOneValue, {kNoRegister}},
+    {Vec4F32ToS32, Vec4S32ToF32, kOneValue, kOneValue},
+    {Vec4S16ToS32, Vec4U16ToF32, kOneValue, kOneValue, PredicateSource::Never},
+    {Vec4F32ToU32, Vec4Reciprocal, kOneValue, kOneValue},
+    // The sequences work in a block of registers and set a flag.
+    {Vec4ArcCos, Vec4ArcSin, {kValue, 8}, kOneValue, PredicateSource::WhenPredicated, {}, {1}},
+    {Vec4ArcTan, Vec4ArcTan, {kValue, 7}, kOneValue, PredicateSource::WhenPredicated, {}, {1}},
+    {Vec4RoundDown, Vec4LeadingZeros, kOneValue, kOneValue},
+    {Vec4AddPackedImmediate, Vec4MultiplyImmediateU32, kOneValue, kValueAndImmediate},
+    {Vec4And, Vec4Xor, kOneValue, kTwoValues},
+    // May grow into a multiply-add.
+    {Vec4Add, Vec4Add, kOneValue, kTwoValues, PredicateSource::WhenPredicated, {}, {}, 1},
+    {Vec4Multiply, Vec4DotHomogeneous, kOneValue, kTwoValues},
+    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, kTwoValues, kTwoValues},
+    {Vec4QuotientS32, Vec4RemainderU32, kOneValue, kTwoValues},
+    {Vec4MathFunction8, Vec4MathFunction8, kOneValue, kOneValue},
+    {Vec4MultiplyAdd, Vec4MultiplyAddU32, kOneValue, kThreeValues},
+    {Vec4Select, Vec4Select, kOneValue, kTwoValues, PredicateSource::Always},
+    {Vec4SelectPackedImmediate, Vec4SelectPackedImmediate, kOneValue, kValueAndImmediate,
+     PredicateSource::Always},
+    {Vec4Maximum, Vec4MinimumU32, kOneValue, kTwoValues},
+    {Vec4Interpolate, Vec4Interpolate, kOneValue, kThreeValues},
+    {Vec4ByteExtract, Vec4ByteExtract, kOneValue, kOneValue},
+    {Vec4F32ToF16, Vec4FirstBitHighSigned, kOneValue, kOneValue},
+    {Vec4ShiftLeftAlternate, Vec4ShiftRightSignedAlternate, kOneValue, kTwoValues},
+    {Vec4BitExtractU32, Vec4BitExtractS32, kOneValue, kThreeValues},
+    {Vec4CountBits, Vec4ReverseBits, kOneValue, kOneValue},
+    {Vec4BitInsert, Vec4BitInsert, kOneValue, SIRSpans::Same(4, kValue)},
+    {Vec4BitMask, Vec4BitMask, kOneValue, kTwoValues},
+    {Vec4BitMerge, Vec4BitMerge, kOneValue, kThreeValues},
+    {Vec4AddCarry, Vec4SubtractBorrow, kTwoValues, kTwoValues},
+    {Vec4Divide, Vec4Divide, kOneValue, kTwoValues},
+};
+static_assert(IsOrdered(kLayouts));
+
+// Four channels fill half a register, and a result may not come from the other half of the
+// accumulator: two registers more, so that one of them has the half that is needed.
+constexpr SIRSpans kResultsAndBounce{kValue, kValue, 2};
+constexpr SIROperandLayout kHalfRegisterLayouts[] = {
+    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, kResultsAndBounce, kTwoValues},
+    {Vec4AddCarry, Vec4SubtractBorrow, kResultsAndBounce, kTwoValues},
+};
+static_assert(IsOrdered(kHalfRegisterLayouts));
+
+constexpr bool HasTwoResults(IROpcode opcode)
+{
+    return opcode == Vec4MultiplyWideS32 || opcode == Vec4MultiplyWideU32 || opcode == Vec4AddCarry ||
+           opcode == Vec4SubtractBorrow;
+}
+
+} // namespace
+
+bool CIRKind9Instruction::IsEquivalentTo(const CIRInstruction& other) const
+{
+    return ForcesTiedSources() == other.ForcesTiedSources() &&
+           GetPredicateInverse() == other.GetPredicateInverse();
+}
+
+bool CIRKind9Instruction::IsOrdinaryComputation() const
+{
+    // Three sources can repeat one element of a register, but not four.
+    if (opcode == Vec4MultiplyAdd)
+        return std::ranges::any_of(Sources().first(3),
+                                   [](const SIRSource& s) { return IsReplicatedSwizzle(s.swizzle); });
+    return CIRInstruction::IsOrdinaryComputation();
+}
+
+bool CIRKind9Instruction::IsScratchDestination(uint32_t destination) const
+{
+    return destination < DestinationCount() && destination > (HasTwoResults(opcode) ? 1u : 0u);
+}
+
+// The halves of a product come from one run through the accumulator.
+bool CIRKind9Instruction::AllowsWriteMaskNarrowing(uint32_t destination, bool force) const
+{
+    return opcode != Vec4MultiplyWideS32 && opcode != Vec4MultiplyWideU32 &&
+           UsesWriteMask(destination, force);
+}
+
+uint32_t CIRKind9Instruction::GetDestinationFootprint(uint32_t destination, uint32_t) const
+{
+    return noMask || IsScratchDestination(destination) ? Footprint::kWhole : Footprint::kQuarter;
+}
+
+ErrorCode CIRKind9InstructionFamAB::Initialize(const SIRArguments& arguments)
+{
+    const bool fillsHalfRegisters = width == 4 && FindLayout(kHalfRegisterLayouts, opcode);
+    const std::span<const SIROperandLayout> layouts =
+        fillsHalfRegisters ? std::span<const SIROperandLayout>(kHalfRegisterLayouts) : kLayouts;
+    const ErrorCode status = LayOutOperands(layouts, arguments.registers, arguments.predicated);
+    // The widening conversions know no predicate.
+    if (ExtraSourceCount() == 0)
+        SetPredicated(false);
+    return status;
+}
+
+namespace {
+
+// FamC multiplies 32 bits at once and converts 16-bit floats by moves.
+constexpr bool DiffersOnFamC(IROpcode opcode)
+{
+    switch (opcode) {
+    case Vec4MultiplyWideS32:
+    case Vec4MultiplyWideU32:
+    case Vec4MultiplyAddS32:
+    case Vec4MultiplyAddU32:
+    case Vec4F32ToF16:
+    case Vec4F16ToF32:
+    case Vec4AddCarry:
+    case Vec4SubtractBorrow:
+        return true;
+    default:
+        return false;
+    }
+}
+
+} // namespace
+
+RefPtr<CIRInstruction> CreateKind9Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                              const SIRArguments& arguments)
+{
+    if (home.generation >= Generation::FamC && DiffersOnFamC(opcode))
+        return {};
+    using AB = CIRKind9InstructionFamAB;
+    return NewForGeneration<AB, AB, AB, AB>(home, opcode, width, arguments);
+}
+
+} // namespace OXA

@@ -1,0 +1,54 @@
+// Kind 9, Vec4Alu: arithmetic, logic and conversions on vectors of four components, in the align16
+// form of the native code. A register holds the vectors of two vertices.
+//
+// An operation is a row in three tables: its properties in ir/opcodes/vec4_alu.def, its operands in
+// vec4_alu.cpp, its native code in emission.cpp. A generation that does an operation another way has
+// a class of its own, whose tables are asked first.
+#pragma once
+
+#include "ir/classes/factories.h"
+
+namespace OXA {
+
+class CIRKind9Instruction : public CIRInstruction
+{
+public:
+    CIRKind9Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
+        : CIRInstruction(home, IRKind::Vec4Alu, opcode, width), predicated_(arguments.predicated)
+    {
+    }
+
+    // Where the flag source names several components: any of them switches the whole vector on,
+    // instead of each its own component.
+    bool anyComponentDecides = false;
+
+    bool IsHoistable() const override { return !IsImmediateLoad() && CIRInstruction::IsHoistable(); }
+    bool IsEquivalentTo(const CIRInstruction& other) const override;
+    bool IsOrdinaryComputation() const override;
+    bool IsScratchDestination(uint32_t destination) const override;
+    bool AllowsWriteMaskNarrowing(uint32_t destination, bool force) const override;
+    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
+
+    bool ForcesTiedSources() const override { return predicated_; }
+    void SetPredicated(bool predicated) override { predicated_ = predicated; }
+    bool GetPredicateInverse() const override { return predicateInverse_; }
+    void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
+    bool TracksPredicateInverse() const override { return true; }
+    bool HasPlainPredicate() const override { return !anyComponentDecides; }
+
+private:
+    bool predicated_;
+    bool predicateInverse_ = false;
+};
+
+class CIRKind9InstructionFamAB : public CIRKind9Instruction
+{
+public:
+    using CIRKind9Instruction::CIRKind9Instruction;
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+};
+
+} // namespace OXA

@@ -1,0 +1,91 @@
+#include "ir/classes/alu/vec4_compare.h"
+
+#include "ir/emit_helpers.h"
+#include "ir/operand_layout.h"
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+struct CompareForm
+{
+    NativeOpcode opcode;
+    NativeType type;
+};
+
+constexpr CompareForm FormOf(IROpcode opcode)
+{
+    switch (opcode) {
+    case Vec4CompareNan:
+        return {NativeOpcode::CompareNan, NativeType::F32};
+    case Vec4CompareS32:
+        return {NativeOpcode::Compare, NativeType::S32};
+    case Vec4CompareU32:
+        return {NativeOpcode::Compare, NativeType::U32};
+    default:
+        return {NativeOpcode::Compare, NativeType::F32};
+    }
+}
+
+constexpr bool IsHandled(IROpcode opcode)
+{
+    return opcode == Vec4ComparePackedImmediate || (opcode >= Vec4Compare && opcode <= Vec4CompareU32);
+}
+
+// Components that are not compared keep their flags, so the old ones have to be there first.
+void MoveTiedFlag(EmitContext& code)
+{
+    if (code.ir.TiedExtraSourceCount() == 0)
+        return;
+    const SIRSource& before = code.ir.ExtraSource(0);
+    const uint32_t flag = code.ir.ExtraDestination(0).reg;
+    if (before.IsRegister() && before.reg != flag)
+        code.SetUp(NativeOpcode::Move, NativeType::U16, 1).Dst(code.Flag(flag)).Src(code.Flag(before.reg));
+}
+
+} // namespace
+
+ErrorCode CIRKind10Instruction::Initialize(const SIRArguments& arguments)
+{
+    if (!IsHandled(opcode))
+        return ErrorCode::Failure;
+    const ErrorCode status =
+        InitOperands({.sources = 2, .destinations = arguments.writesRegister, .extraDestinations = 1});
+    if (Ok(status))
+        Source(0).span = Source(1).span = 1;
+    return status;
+}
+
+bool CIRKind10Instruction::IsEquivalentTo(const CIRInstruction& other) const
+{
+    return comparison_ == static_cast<const CIRKind10Instruction&>(other).comparison_;
+}
+
+ErrorCode CIRKind10Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    if (!IsHandled(opcode))
+        return ErrorCode::Failure;
+    EmitContext code(emitter, *this);
+    MoveTiedFlag(code);
+    const CompareForm form = FormOf(opcode);
+    const NativeOperand result = HasDestination() ? code.Destination(0) : code.Null();
+    NativeOperand second = code.Source(1);
+    if (opcode == Vec4ComparePackedImmediate)
+        second = second.As(ImmediateType::PackedFloat8);
+    code.Vec4Op(form.opcode, form.type)
+        .Condition(ToNativeConditionModifier(comparison_))
+        .Dst(result.Masked(ExtraDestination(0).writeMask))
+        .Src(0)
+        .Src(second);
+    MoveTiedSourceVec4(code, 0);
+    return code.Status();
+}
+
+RefPtr<CIRInstruction> CreateKind10Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                               const SIRArguments& arguments)
+{
+    return NewInstruction<CIRKind10Instruction>(home, opcode, width, arguments);
+}
+
+} // namespace OXA

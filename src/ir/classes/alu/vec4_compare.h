@@ -1,0 +1,41 @@
+// Kind 10, Vec4Compare: compares vectors component by component into a flag register, the extra
+// destination. Its write mask says which components.
+#pragma once
+
+#include "compiler/native/type_codes.h"
+#include "ir/classes/factories.h"
+
+namespace OXA {
+
+class CIRKind10Instruction : public CIRInstruction
+{
+public:
+    CIRKind10Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRInstruction(home, IRKind::Vec4Compare, opcode, width)
+    {
+    }
+    // With the argument `writesRegister` a destination receives the results as masks of 32 bits, too.
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    Comparison GetComparison() const { return comparison_; }
+    void SetComparison(Comparison comparison)
+    {
+        if (comparison != Comparison::None)
+            comparison_ = comparison;
+    }
+    bool HasDestination() const { return DestinationCount() != 0; }
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool MustKeep() const override { return false; }
+    bool IsEquivalentTo(const CIRInstruction& other) const override;
+    bool AllowsWriteMaskNarrowing(uint32_t destination, bool force) const override
+    {
+        return !HasDestination() && UsesWriteMask(destination, force);
+    }
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+
+private:
+    Comparison comparison_ = Comparison::NotEqual;
+};
+
+} // namespace OXA
