@@ -75,10 +75,18 @@ public:
         new (&entries_[size_++]) T(std::move(value));
         return ErrorCode::Success;
     }
-    void PopBack()
+    T PopBack()
     {
-        assert(size_ > 0);
+        T last = std::move(Back());
         entries_[--size_].~T();
+        return last;
+    }
+    bool Contains(const T& value) const
+    {
+        for (const T& entry : *this)
+            if (entry == value)
+                return true;
+        return false;
     }
     // Keeps the storage for the next entries.
     void Clear()

@@ -19,10 +19,7 @@ struct Segment
     Segment* previous;
     uint64_t freePages; // a bit for each
 
-    static Segment* Of(void* page)
-    {
-        return reinterpret_cast<Segment*>(reinterpret_cast<uintptr_t>(page) & ~(kSegmentBytes - 1));
-    }
+    static Segment* Of(void* page) { return reinterpret_cast<Segment*>(AlignDown(page, kSegmentBytes)); }
 };
 static_assert(sizeof(Segment) == kSegmentBytes);
 static_assert(kUsablePageBytes == kPoolPageBytes - (kSegmentBytes - offsetof(Segment, next)));

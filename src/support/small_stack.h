@@ -31,12 +31,9 @@ public:
     }
     T Pop()
     {
-        const T top = Top();
-        if (size_ > kInline)
-            deeper_.PopBack();
-        if (size_ > 0)
-            --size_;
-        return top;
+        if (size_ == 0)
+            return T{};
+        return --size_ >= kInline ? deeper_.PopBack() : inline_[size_];
     }
 
 private:

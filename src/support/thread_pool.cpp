@@ -30,14 +30,11 @@ struct BlockPage
     uint16_t blockBytes;
     unsigned char blocks[kBlockArea];
 
-    static void* PageOf(void* block)
-    {
-        return reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(block) & ~(kPoolPageBytes - 1));
-    }
     static BlockPage* Of(void* block)
     {
-        const auto page = reinterpret_cast<uintptr_t>(PageOf(block));
-        return reinterpret_cast<BlockPage*>(page + page / kPoolPageBytes % kRecordPlaces * kCacheLine);
+        unsigned char* page = AlignDown(block, kPoolPageBytes);
+        const size_t place = reinterpret_cast<uintptr_t>(page) / kPoolPageBytes % kRecordPlaces;
+        return reinterpret_cast<BlockPage*>(page + place * kCacheLine);
     }
     uint16_t& LinkIn(void* block) { return *static_cast<uint16_t*>(block); }
     bool IsFull() const { return nextFree + size_t{blockBytes} > kBlockArea; }
@@ -55,13 +52,13 @@ class SparePages
 public:
     ~SparePages()
     {
-        while (count_ > 0)
+        while (first_)
             FreePoolPage(Take());
         count_ = kMax; // for what the thread releases even later
     }
     void* Take()
     {
-        if (count_ == 0)
+        if (!first_)
             return AllocatePoolPage();
         --count_;
         return std::exchange(first_, first_->next);
@@ -123,7 +120,7 @@ void* TakeBlock(BlockPage& page, BlockPage*& current)
     if (current == page)
         current = nullptr;
     Unpoison(page->blocks, kBlockArea);
-    t_sparePages.Return(BlockPage::PageOf(page));
+    t_sparePages.Return(AlignDown(page, kPoolPageBytes));
     --t_pagesInUse;
 }
 
