@@ -191,6 +191,8 @@ void CBasicBlock::MoveInstructionHere(CIRInstruction& instruction)
 
 void CBasicBlock::MoveInstructionsFrom(CIRInstruction* first)
 {
+    if (first && first->block == this) // already at the end
+        return;
     for (CIRInstruction& instruction : LinkedList<CIRInstruction>::Forward(first))
         MoveInstructionHere(instruction);
 }

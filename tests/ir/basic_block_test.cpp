@@ -1,0 +1,188 @@
+// Whatever enters, leaves or moves between blocks: chains, features and lists stay true.
+#include "shared/allocation_failure.h"
+#include "shared/ir_program_text.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <random>
+#include <set>
+
+namespace OXA {
+namespace {
+
+using TestTools::IRProgramText;
+using TestTools::ParseInstruction;
+using TestTools::ToText;
+
+constexpr uint32_t kRegisters = 12;
+
+// Compares the chains with what the instructions of the program say.
+void ExpectTrueChains(const IRProgramText& program)
+{
+    std::multiset<std::pair<uint32_t, const CIRInstruction*>> uses;
+    for (const CBasicBlock& block : program.Graph().Blocks()) {
+        uint32_t heads = 0;
+        for (const CIRInstruction& instruction : block.Instructions()) {
+            EXPECT_EQ(instruction.block, &block);
+            heads += instruction.IsHeadMerge();
+            std::set<uint32_t> read;
+            for (const SIRSource& source : instruction.AllSources())
+                if (source.IsRegister())
+                    read.insert(source.reg);
+            for (const uint32_t reg : read)
+                uses.insert({reg, &instruction});
+        }
+        EXPECT_EQ(std::distance(block.Heads().begin(), block.Heads().end()), heads);
+    }
+    const CDefUseChains& chains = program->chains;
+    for (uint32_t reg = 0; reg < kRegisters; ++reg) {
+        std::multiset<std::pair<uint32_t, const CIRInstruction*>> recorded;
+        for (const CIRInstruction& user : chains.UsersOf(reg))
+            recorded.insert({reg, &user});
+        const auto [first, last] =
+            std::pair(uses.lower_bound({reg, nullptr}), uses.lower_bound({reg + 1, nullptr}));
+        EXPECT_TRUE(std::ranges::equal(recorded, std::ranges::subrange(first, last))) << "r" << reg;
+        EXPECT_EQ(chains.CountUses(reg), recorded.size());
+        EXPECT_TRUE(chains.HasUseCount(reg, static_cast<uint32_t>(recorded.size())));
+        EXPECT_FALSE(chains.HasMoreUsesThan(reg, static_cast<uint32_t>(recorded.size())));
+        if (const CIRInstruction* definition = chains.Definition(reg)) {
+            EXPECT_LT(definition->FindRegisterOperand(reg), definition->AllDestinationCount());
+        }
+    }
+}
+
+TEST(BasicBlock, KeepsChainsTrueThroughRandomEdits)
+{
+    std::mt19937 random(7);
+    const auto reg = [&random] { return "r" + std::to_string(random() % kRegisters); };
+    const IRProgramText program("b0 -> b1\nb1 -> b2\nb2");
+    ASSERT_TRUE(Ok(program.EnableChains()));
+    const auto anyInstruction = [&](const CBasicBlock& block) {
+        CIRInstruction* at = block.Instructions().First();
+        for (uint32_t steps = random() % (block.Instructions().Count() + 1); at && steps > 0; --steps)
+            at = at->next;
+        return at;
+    };
+    for (uint32_t step = 0; step < 3000; ++step) {
+        CBasicBlock& block = program.Block(random() % 3);
+        CIRInstruction* place = anyInstruction(block);
+        const char* opcode = random() % 4 == 0 ? "HeadMerge " : "ScalarAdd ";
+        switch (random() % 7) {
+        case 0:
+        case 1:
+            ASSERT_TRUE(Ok(block.InsertInstructionBefore(
+                place, ParseInstruction(program->home, opcode + reg() + " = " + reg() + ", " + reg()))));
+            break;
+        case 2:
+            if (place)
+                block.RemoveInstruction(*place);
+            break;
+        case 3:
+            program.Block(random() % 3).MoveInstructionsFrom(place);
+            break;
+        case 4:
+            ASSERT_TRUE(Ok(program->chains.ReplaceRegister(random() % kRegisters, random() % kRegisters)));
+            break;
+        case 5:
+            if (place)
+                place->SetSourceImmediate(0, 1, &program->chains);
+            break;
+        default:
+            for (CIRInstruction& instruction : block.Instructions())
+                instruction.removed = random() % 8 == 0;
+            block.PurgeRemovedInstructions();
+        }
+        if (step % 50 == 0)
+            ExpectTrueChains(program);
+    }
+    ExpectTrueChains(program);
+}
+
+TEST(BasicBlock, PutsHeadMergesBehindWhatMustStandFirst)
+{
+    const IRProgramText program(R"(
+      b0 -> b1
+      b1
+      L1:
+        EndIf = L1
+        ScalarMove r1 = 1)");
+    CBasicBlock& block = program.Block(1);
+    for (const char* head : {"HeadMerge r2 = r3", "HeadMergeFlag ; r4 = ; r5"})
+        ASSERT_TRUE(Ok(block.InsertAtHead(ParseInstruction(program->home, head))));
+    EXPECT_EQ(ToText(program.Graph()), ToText(IRProgramText(R"(
+      b0 -> b1
+      b1
+      L1:
+        EndIf = L1
+        HeadMergeFlag ; r4 = ; r5
+        HeadMerge r2 = r3
+        ScalarMove r1 = 1)")
+                                                  .Graph()));
+    EXPECT_EQ(block.FindFirstNonLeadingInstruction(true), block.Instructions().Last());
+}
+
+TEST(BasicBlock, RecordsWhatTheProgramHolds)
+{
+    struct Case
+    {
+        const char* instruction;
+        std::vector<IRFeature> features;
+    };
+    using enum IRFeature;
+    for (const Case& c : {
+             Case{"ScalarAdd r1 = r2, r3", {Alu, PlainAdd, Width8, MovesOrHeads}},
+             Case{"ScalarAdd(16) r1..2/word = r2..3, r4..5",
+                  {Alu, PlainWidth16, TypedOperands, MovesOrHeads}},
+             Case{"ScalarAdd(16) r1 = r2, r3; r4", {Alu, PlainAdd, MovesOrHeads}},
+             Case{"HeadMerge r1 = r2", {MovesOrHeads}},
+             Case{"BoundBlockRead r1 = 0", {GroupedRead, Reorderable, Width8, MovesOrHeads}},
+             Case{"SubroutineCall = L1", {ControlFlow, SubroutineCall, Width8}},
+             Case{"MemoryRead r1 = 0, r2", {SurfaceRead, LongLatency, MovesOrHeads, Width8}},
+             Case{"MemoryWrite = 0, r2", {SurfaceWrite, MovesOrHeads, Width8}},
+             Case{"MemoryAtomicAdd = 0, r2", {SurfaceWrite, SurfaceAccess, MovesOrHeads, Width8}},
+         }) {
+        SCOPED_TRACE(c.instruction);
+        CIRFeatures features;
+        const TestTools::IRProgramText program("b0");
+        features.Record(*ParseInstruction(program->home, c.instruction));
+        for (uint32_t i = 0; i <= static_cast<uint32_t>(SubroutineCall); ++i) {
+            const auto feature = static_cast<IRFeature>(i);
+            EXPECT_EQ(features.Has(feature), std::ranges::count(c.features, feature) != 0) << "feature " << i;
+        }
+    }
+}
+
+TEST(BasicBlock, SurvivesFailuresOfEveryAllocation)
+{
+    const uint64_t failures = TestTools::ForEachAllocationFailure([] {
+        const IRProgramText program(R"(
+            InterfaceCall = r1, 0, 0 {calls 4 4}
+          L1:
+            LoopStart
+          L2:
+            LoopBreakConditional = L3, L4; r9
+            ScalarAdd r1 = r1, 1
+          L3:
+            LoopEnd = L2
+          L4:
+            ScalarMove r3 = 3
+          L5/1:
+            EndOfThread
+          embedded 1
+            ScalarMove r7 = 7
+          subroutine 4
+            ScalarMove r2 = 2
+            InterfaceReturn = 0)");
+        if (!Ok(program.status) || !Ok(program.EnableChains()))
+            return;
+        CBasicBlock& block = program.Block(0);
+        if (!Ok(block.AppendInstruction(ParseInstruction(program->home, "ScalarAdd r500 = r600, r700"))))
+            return;
+        block.RemoveInstruction(*block.Instructions().Last());
+        (void)program.Graph().SplitBlocks();
+    });
+    EXPECT_GT(failures, 50u);
+}
+
+} // namespace
+} // namespace OXA

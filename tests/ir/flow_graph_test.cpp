@@ -1,0 +1,307 @@
+// Flow graphs built from translated code, and cut again after passes moved it.
+#include "shared/allocation_failure.h"
+#include "shared/ir_program_text.h"
+#include "shared/plain_instruction.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::IRProgramText;
+using TestTools::ToText;
+
+// Names what is expected in the same form.
+std::string Graph(std::string_view text) { return ToText(IRProgramText(text).Graph()); }
+
+struct Case
+{
+    const char* what;
+    const char* code;
+    const char* blocks;
+};
+
+TEST(FlowGraph, CutsStructuredCodeIntoBlocks)
+{
+    const Case cases[] = {
+        {"straight code is one block", R"(
+            ScalarMove r1 = 1.5
+            EndOfThread)",
+         R"(b0
+            ScalarMove r1 = 1.5
+            EndOfThread)"},
+        {"branch with two arms", R"(
+            If = L1, L2; r9
+            ScalarAdd r2 = r1, r1
+            Else = L2
+          L1:
+            ScalarAdd r2 = r1, 3
+          L2:
+            EndIf = L2
+            EndOfThread)",
+         R"(b0 -> b1, b2
+            If = L1, L2; r9
+          b1 -> b2, b3
+            ScalarAdd r2 = r1, r1
+            Else = L2
+          b2 -> b3
+          L1:
+            ScalarAdd r2 = r1, 3
+          b3
+          L2:
+            EndIf = L2
+            EndOfThread)"},
+        {"loop with a way out", R"(
+            LoopStart
+          L1:
+            LoopBreakConditional = L2, L3; r9
+            ScalarAdd r1 = r1, 1
+          L2:
+            LoopEnd = L1
+          L3:
+            EndOfThread)",
+         R"(b0 -> b1
+            LoopStart
+          b1 loop 1 -> b2, b4
+          L1:
+            LoopBreakConditional = L2, L3; r9
+          b2 loop 1 -> b3
+            ScalarAdd r1 = r1, 1
+          b3 loop 1 -> b1
+          L2:
+            LoopEnd = L1
+          b4
+          L3:
+            EndOfThread)"},
+        {"labels behind a loop stand alone: the first belongs to those that leave it", R"(
+            LoopStart
+          L1:
+            LoopBreakConditional = L2, L3; r9
+            LoopEndConditional = L1; r8
+          L2:
+          L3:
+            EndOfThread)",
+         R"(b0 -> b1
+            LoopStart
+          b1 loop 1 -> b2, b4
+          L1:
+            LoopBreakConditional = L2, L3; r9
+          b2 loop 1 -> b3, b1
+            LoopEndConditional = L1; r8
+          b3 -> b4
+          L2:
+          b4
+          L3:
+            EndOfThread)"},
+        {"elsewhere they share a block", R"(
+            ScalarMove r1 = 1
+          L1:
+          L2:
+            EndOfThread)",
+         R"(b0 -> b1
+            ScalarMove r1 = 1
+          b1
+          L1:
+          L2:
+            EndOfThread)"},
+        {"code behind an endless loop goes, but the thread's end stays", R"(
+            LoopStart
+          L1:
+            ScalarMove r1 = 1
+            LoopEnd = L1
+          L2:
+            LoopStart
+          L3:
+            ScalarMove r2 = 1
+            LoopEnd = L3
+          L4:
+            EndOfThread)",
+         R"(b0 -> b1
+            LoopStart
+          b1 loop 1 -> b1, b2
+          L1:
+            ScalarMove r1 = 1
+            LoopEnd = L1
+          b2
+          L4:
+            EndOfThread)"},
+        {"a fence stands alone, but steps of the program's start stay together", R"(
+            ScalarMove r1 = 1
+            MemoryFence
+            SharedMemoryStateLoad
+            DenormModeKeep
+            ScalarMove r2 = 1)",
+         R"(b0 -> b1
+            ScalarMove r1 = 1
+            MemoryFence
+            SharedMemoryStateLoad
+            DenormModeKeep
+          b1
+            ScalarMove r2 = 1)"},
+        {"jump that may lead nowhere", R"(
+            LeaveToLabel = L1, L7
+          L1:
+            EndOfThread)",
+         R"(b0 -> b1
+            LeaveToLabel = L1, L7
+          b1
+          L1:
+            EndOfThread)"},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        const IRProgramText program(c.code);
+        EXPECT_TRUE(Ok(program.status));
+        EXPECT_EQ(ToText(program.Graph()), Graph(c.blocks));
+    }
+}
+
+TEST(FlowGraph, RefusesCodeThatDoesNotNest)
+{
+    for (const char* code : {"Else = L1", "EndIf = L1", "LoopEnd = L1\nL1:", "If = L1; r9\nEndOfThread"}) {
+        SCOPED_TRACE(code);
+        EXPECT_EQ(IRProgramText(code).status, ErrorCode::Failure);
+    }
+}
+
+TEST(FlowGraph, PutsCalleesWhereTheyAreCalled)
+{
+    const IRProgramText program(R"(
+        InterfaceCall = r1, 0, 0 {calls 4 5}
+      L1:
+        ScalarMove r2 = 2
+        InterfaceCall = r1, 0, 0 {calls 4}
+      L2:
+        EndOfThread
+      subroutine 4
+        LoopStart
+      L7:
+        ScalarAdd r3 = r3, 1
+        LoopEndConditional = L7; r9
+      L8:
+        InterfaceReturn = 0
+      subroutine 5
+        ScalarMove r3 = 5
+        InterfaceReturn = 0)");
+    ASSERT_TRUE(Ok(program.status));
+    // Each copy has labels of its own, and the last callee needs no jump back.
+    EXPECT_EQ(ToText(program.Graph()), Graph(R"(
+      b0 -> b1, b4
+        InterfaceCall = r1, 0, 0
+      b1 -> b2
+        LoopStart
+      b2 loop 1 -> b3, b2
+      L65534:
+        ScalarAdd r3 = r3, 1
+        LoopEndConditional = L65534; r9
+      b3 -> b5
+      L65533:
+        InterfaceReturn = L1
+      b4 -> b5
+        ScalarMove r3 = 5
+      b5 -> b6
+      L1:
+        ScalarMove r2 = 2
+        InterfaceCall = r1, 0, 0
+      b6 -> b7
+        LoopStart
+      b7 loop 1 -> b8, b7
+      L65532:
+        ScalarAdd r3 = r3, 1
+        LoopEndConditional = L65532; r9
+      b8 -> b9
+      L65531:
+      b9
+      L2:
+        EndOfThread)"));
+    EXPECT_TRUE(program.Graph().hasLoops);
+    const auto& jumpBack =
+        static_cast<const TestTools::PlainInstruction&>(*program.Block(3).Instructions().Last());
+    EXPECT_EQ(jumpBack.jumpDistance, 2u) << "the instructions of the callee behind it";
+
+    EXPECT_EQ(IRProgramText("InterfaceCall = r1, 0, 0 {calls 4}\nL1:").status, ErrorCode::Failure)
+        << "no callee";
+    EXPECT_EQ(
+        IRProgramText("InterfaceCall = r1, 0, 0 {calls 4}\nEndOfThread\nsubroutine 4\nInterfaceReturn = 0")
+            .status,
+        ErrorCode::Failure)
+        << "nowhere to go on";
+}
+
+TEST(FlowGraph, PutsPartsOfAPixelShaderAtTheirLabels)
+{
+    const IRProgramText program(R"(
+        If = L1, L1; r9
+        ScalarMove r1 = 1
+      L3/2:
+        ScalarMove r3 = 3
+        LoopBreakConditional = L1, L1; r8
+        ScalarMove r4 = 4
+      L1:
+        EndIf = L1
+        EndOfThread
+      embedded 2
+        ScalarMove r2 = 20
+        If = L1, L1; r7
+        ScalarMove r2 = 21
+      L1:
+        EndIf = L1)");
+    ASSERT_TRUE(Ok(program.status));
+    EXPECT_EQ(ToText(program.Graph()), Graph(R"(
+      b0 -> b1, b5
+        If = L1, L1; r9
+      b1 -> b2, b3
+        ScalarMove r1 = 1
+        ScalarMove r2 = 20
+        If = L65534, L65534; r7
+      b2 -> b3
+        ScalarMove r2 = 21
+      b3 -> b4, b5
+      L65534:
+        EndIf = L65534
+        ScalarMove r3 = 3
+        LoopBreakConditional = L1, L1; r8
+      b4 -> b5
+        ScalarMove r4 = 4
+      b5
+      L1:
+        EndIf = L1
+        EndOfThread)"));
+    EXPECT_EQ(IRProgramText("EndOfThread\nembedded 1\nScalarMove r1 = 1").status, ErrorCode::Failure)
+        << "no label";
+}
+
+TEST(FlowGraph, LeadsSubroutinesBackToTheirCallers)
+{
+    const IRProgramText program(R"(
+        SubroutineCall = L5
+        ScalarMove r1 = 1
+        SubroutineCall = L5
+        EndOfThread
+      L5:
+        SubroutineEntry = L5
+        ScalarMove r2 = 2
+        SubroutineReturn)");
+    ASSERT_TRUE(Ok(program.status));
+    EXPECT_EQ(ToText(program.Graph()), Graph(R"(
+      b0 -> b3
+        SubroutineCall = L5
+      b1 -> b3
+        ScalarMove r1 = 1
+        SubroutineCall = L5
+      b2
+        EndOfThread
+      b3 -> b4
+      L5:
+        SubroutineEntry = L5
+      b4 -> b1, b2
+        ScalarMove r2 = 2
+        SubroutineReturn)"));
+    EXPECT_EQ(program.Graph().exit, &program.Block(2));
+    EXPECT_EQ(program.Block(1).continuation, &program.Block(2));
+    ASSERT_EQ(program.Block(3).subroutineBlocks.Size(), 1u);
+    EXPECT_EQ(program.Block(3).subroutineBlocks[0], &program.Block(4));
+}
+
+} // namespace
+} // namespace OXA
