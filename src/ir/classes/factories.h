@@ -16,6 +16,10 @@ struct SIRArguments
     bool predicated = false;     // runs under a flag: the first extra source
     uint32_t sources = 0;        // of an opcode that takes any number: the values a head merge joins
     bool writesRegister = false; // of a compare: results go to a register, too, not only to the flag
+
+    uint32_t blockRegisters = 1;          // that a spill, a fill or a block copy moves
+    bool spillsInPlace = false;           // without registers for the message, where that is possible
+    IRDataType data = IRDataType::Bits32; // that a spill or a fill moves
 };
 
 // Empty when memory ran out, or when the kind has no such opcode on this generation.
