@@ -184,6 +184,7 @@ public:
 
     // Tells runs of neighbouring messages that they may be sent as a batch.
     ErrorCode MarkBatches();
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) const;
 
 private:
     CIRInstruction* InsertNew(CIRInstruction* place, RefPtr<CIRInstruction> instruction);

@@ -73,6 +73,8 @@ public:
     // Hands the successors of one block to another, which becomes its only one.
     static ErrorCode TakeOverSuccessors(CBasicBlock& block, CBasicBlock& oldBlock);
 
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) const;
+
     // --- Orders and trees, as of their last computation.
     ErrorCode ComputeBlockOrders();
     ErrorCode ComputeDominatorTree();

@@ -237,7 +237,7 @@ ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
     case FlowRole::EndsBlock:
         if (flow.opcode == IROpcode::LoopBreak || flow.opcode == IROpcode::LoopBreakConditional)
             flow.singlePass = loops_.Top().singlePass;
-        graph_.hasGotos |= flow.opcode >= IROpcode::GotoConditional && flow.opcode <= IROpcode::GotoJoin;
+        graph_.hasGotos |= IsGoto(flow.opcode);
         return OpenBlock(block);
     case FlowRole::None:
         break;

@@ -107,24 +107,22 @@ ErrorCode CFlowGraph::SplitBlocks()
 
 ErrorCode CFlowGraph::ResolveJoinTargets()
 {
-    const auto isFlow = [](const CIRInstruction& instruction) { return instruction.IsControlFlow(); };
-    const auto isJoin = [](const CIRInstruction& instruction) {
-        return instruction.opcode == IROpcode::GotoJoin;
-    };
-    // The last such instruction of a block. Its first instruction does not count: a join there has
-    // no label of its own.
     const auto findLast = [](const CBasicBlock& block, auto&& matches) -> CIRInstruction* {
         for (CIRInstruction& instruction : block.Instructions().Reversed())
-            if (instruction.previous && matches(instruction))
+            if (matches(instruction))
                 return &instruction;
         return nullptr;
+    };
+    const auto isFlow = [](const CIRInstruction& ir) { return ir.IsControlFlow(); };
+    // A join that opens its block has no label to jump to.
+    const auto isJoin = [](const CIRInstruction& ir) {
+        return ir.previous && ir.opcode == IROpcode::GotoJoin;
     };
 
     const CIRInstruction* nextJoin = nullptr;
     for (CBasicBlock& block : blocks_.Reversed()) {
         CIRInstruction* jump = findLast(block, isFlow);
-        if (jump && nextJoin && jump->opcode >= IROpcode::GotoConditional &&
-            jump->opcode <= IROpcode::GotoJoin) {
+        if (jump && nextJoin && IsGoto(jump->opcode)) {
             const CIRKind34Instruction* label = AsLabel(nextJoin->previous);
             if (!label)
                 return ErrorCode::Failure;

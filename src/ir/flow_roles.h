@@ -69,6 +69,12 @@ constexpr SFlowRole FlowRoleOf(IROpcode opcode)
     return row < FlowRoles::kCount ? FlowRoles::kRoles[row] : SFlowRole();
 }
 
+// Jumps between any two places, and the places where their channels meet again.
+constexpr bool IsGoto(IROpcode opcode)
+{
+    return opcode >= IROpcode::GotoConditional && opcode <= IROpcode::GotoJoin;
+}
+
 inline bool ClosesLoop(const CIRInstruction* instruction)
 {
     return instruction && FlowRoleOf(instruction->opcode).role == FlowRole::ClosesLoop;

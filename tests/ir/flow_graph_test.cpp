@@ -303,5 +303,105 @@ TEST(FlowGraph, LeadsSubroutinesBackToTheirCallers)
     EXPECT_EQ(program.Block(3).subroutineBlocks[0], &program.Block(4));
 }
 
+TEST(FlowGraph, CutsBlocksAgainWherePassesJoinedCode)
+{
+    const IRProgramText program(R"(
+      b0 -> b1
+        ScalarMove r1 = 1
+        If = L1, L1; r9
+        ScalarMove r2 = 2
+      L1:
+        EndIf = L1
+        LoopStart
+      L2:
+      L3:
+        ScalarMove r3 = 3
+        LoopEndConditional = L2; r8
+      L4:
+      L5:
+        ScalarMove r4 = 4
+      b1
+        EndOfThread)");
+    ASSERT_TRUE(Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(program.Graph().SplitBlocks()));
+    EXPECT_EQ(ToText(program.Graph()), Graph(R"(
+      b0 -> b1, b2
+        ScalarMove r1 = 1
+        If = L1, L1; r9
+      b1 -> b2
+        ScalarMove r2 = 2
+      b2 -> b3
+      L1:
+        EndIf = L1
+        LoopStart
+      b3 loop 1 -> b4, b3
+      L2:
+      L3:
+        ScalarMove r3 = 3
+        LoopEndConditional = L2; r8
+      b4 -> b5
+      L4:
+      b5 -> b6
+      L5:
+        ScalarMove r4 = 4
+      b6
+        EndOfThread)"));
+    EXPECT_TRUE(program.Block(2).isLoopHeader);
+    EXPECT_FALSE(program.Block(0).isLoopHeader);
+    EXPECT_EQ(program->chains.OnlyUser(9)->block, &program.Block(0)) << "moved instructions keep their uses";
+
+    EXPECT_EQ(IRProgramText("b0\nElse = L1\nEndOfThread").Graph().SplitBlocks(), ErrorCode::Failure);
+    EXPECT_EQ(IRProgramText("b0\nIf = L1; r9\nEndOfThread").Graph().SplitBlocks(), ErrorCode::Failure)
+        << "no label";
+}
+
+TEST(FlowGraph, TellsJumpsTheNextJoin)
+{
+    const char* code = R"(
+        GotoConditional = 0, L7; r9
+        ScalarMove r1 = 1
+        Goto = 0, L7
+      L5:
+        GotoJoin = 0
+      L7:
+        GotoJoin = 0
+        EndOfThread)";
+    const IRProgramText program(code);
+    ASSERT_TRUE(Ok(program.Graph().ResolveJoinTargets()));
+    std::vector<uint32_t> targets;
+    for (const CBasicBlock& block : program.Graph().Blocks())
+        for (const CIRInstruction& instruction : block.Instructions())
+            if (instruction.IsControlFlow())
+                targets.push_back(instruction.Source(0).Immediate());
+    EXPECT_EQ(targets, std::vector<uint32_t>({5, 5, 7, 0})) << "behind the last join nothing joins";
+}
+
+TEST(FlowGraph, KeepsCallsApartForOpenCL)
+{
+    constexpr const char* kCode = R"(
+        ScalarMove r1 = 1
+        FunctionCall = 0
+        ScalarMove r2 = 2
+        FunctionReturn = 0
+        EndOfThread)";
+    EXPECT_EQ(IRProgramText(kCode).Graph().BlockCount(), 1u);
+
+    const IRProgramText program("opencl" + std::string(kCode));
+    EXPECT_EQ(ToText(program.Graph()), Graph(R"(
+      b0 -> b1
+        ScalarMove r1 = 1
+        FunctionCall = 0
+      b1 -> b2
+        ScalarMove r2 = 2
+      b2
+        FunctionReturn = 0
+        EndOfThread)"));
+    EXPECT_TRUE(program.Block(1).IsOutsideMarkedRegion());
+    program->guardsCalls = true;
+    EXPECT_FALSE(program.Block(0).IsOutsideMarkedRegion());
+    EXPECT_FALSE(program.Block(1).IsOutsideMarkedRegion()) << "behind a call";
+    EXPECT_TRUE(program.Block(2).IsOutsideMarkedRegion()) << "a return ends functions, not the main program";
+}
+
 } // namespace
 } // namespace OXA

@@ -468,6 +468,10 @@ IRProgramText::IRProgramText(Text text, RenderCoreFamily family)
         status = ErrorCode::OutOfMemory;
         return;
     }
+    if (Text kOpenCL = "opencl"; text.starts_with(kOpenCL)) {
+        program->isOpenCL = true;
+        text.remove_prefix(kOpenCL.size());
+    }
     // The main program comes first in the text, but is built last: it takes parts of the others.
     const std::vector<Function> functions = SplitFunctions(text);
     for (size_t i = functions.size(); i-- > 0 && Ok(status);)
