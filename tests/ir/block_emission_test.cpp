@@ -3,6 +3,7 @@
 #include "native/instruction_map.h"
 #include "shared/emission.h"
 #include "shared/ir_program_text.h"
+#include "shared/plain_instruction.h"
 
 #include <gtest/gtest.h>
 
@@ -75,8 +76,8 @@ TEST_F(BlockEmission, BoundsWhatMayBeReordered)
 TEST_F(BlockEmission, StopsAtTheFirstFailure)
 {
     Add(IROpcode::SampleFence, 1);
-    ASSERT_TRUE(Ok(program.Block(0).AppendInstruction(
-        TestTools::ParseInstruction(program->home, "GotoJoin = L1")))); // a class without native code
+    ASSERT_TRUE(Ok(program.Block(0).AppendInstruction(MakePooled<TestTools::PlainInstruction>(
+        program->pool, program->home, IROpcode::ScalarAdd)))); // a class without native code
     Add(IROpcode::SampleFence, 1, 1);
     Emission emission(RenderCoreFamily::FamC);
     EXPECT_FALSE(Ok(program.Graph().EmitNativeCode(emission.emitter)));

@@ -1,7 +1,7 @@
 // Flow graphs built from translated code, and cut again after passes moved it.
+#include "ir/classes/control/subroutine.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_program_text.h"
-#include "shared/plain_instruction.h"
 
 #include <gtest/gtest.h>
 
@@ -215,8 +215,7 @@ TEST(FlowGraph, PutsCalleesWhereTheyAreCalled)
       L2:
         EndOfThread)"));
     EXPECT_TRUE(program.Graph().hasLoops);
-    const auto& jumpBack =
-        static_cast<const TestTools::PlainInstruction&>(*program.Block(3).Instructions().Last());
+    const auto& jumpBack = static_cast<const CIRKind5Instruction&>(*program.Block(3).Instructions().Last());
     EXPECT_EQ(jumpBack.jumpDistance, 2u) << "the instructions of the callee behind it";
 
     EXPECT_EQ(IRProgramText("InterfaceCall = r1, 0, 0 {calls 4}\nL1:").status, ErrorCode::Failure)

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <bit>
 #include <charconv>
+#include <deque>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <map>
@@ -289,7 +290,8 @@ void SetMark(CIRInstruction& ir, Text mark)
     } else if (reader.Skip("single pass")) {
         ir.singlePass = true;
     } else if (reader.Skip("calls")) {
-        std::vector<uint32_t> callees;
+        static std::deque<std::vector<uint32_t>> tables; // instructions don't copy theirs
+        std::vector<uint32_t>& callees = tables.emplace_back();
         while (reader.Skip(" "))
             callees.push_back(reader.Number());
         EXPECT_TRUE(Ok(ir.SetJumpTable(static_cast<uint32_t>(callees.size()), callees.data()))) << mark;

@@ -3,8 +3,6 @@
 
 #include "ir/instruction.h"
 
-#include <vector>
-
 namespace OXA::TestTools {
 
 class PlainInstruction : public CIRInstruction
@@ -20,20 +18,11 @@ public:
     bool IsWideData() const override { return wide; }
     bool IsScratchDestination(uint32_t index) const override { return index == scratchDestination; }
     IRDataType GetDestinationDataType(uint32_t) const override { return type; }
-    ErrorCode SetJumpTable(uint32_t count, const uint32_t* functions) override
-    {
-        callees.assign(functions, functions + count);
-        return ErrorCode::Success;
-    }
-    std::span<const uint32_t> GetJumpTable() const override { return callees; }
-    void SetJumpDistance(uint32_t instructions) override { jumpDistance = instructions; }
 
     bool predicated = false;
     bool wide = false;
     uint32_t scratchDestination = ~0u;
     IRDataType type = IRDataType::None;
-    std::vector<uint32_t> callees;
-    uint32_t jumpDistance = 0;
 };
 
 } // namespace OXA::TestTools

@@ -1,0 +1,138 @@
+#include "ir/classes/control/control_flow.h"
+
+#include "ir/classes/control/subroutine.h"
+#include "ir/emit_helpers.h"
+#include "ir/operand_layout.h"
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+constexpr SIRSpans kOneLabel = SIRSpans::Same(1, kNoRegister);
+constexpr SIRSpans kTwoLabels = SIRSpans::Same(2, kNoRegister);
+
+// clang-format off
+constexpr SIROperandLayout kOperands[] = {
+    {If,                      If,                      {}, kTwoLabels, PredicateSource::Always},
+    {Else,                    EndIf,                   {}, kOneLabel},
+    {LoopStart,               LoopStart},
+    {LoopEnd,                 LoopEnd,                 {}, kOneLabel},
+    {LoopContinue,            LoopContinue,            {}, kTwoLabels},
+    {LoopContinueConditional, LoopContinueConditional, {}, kTwoLabels, PredicateSource::Always},
+    {LoopBreak,               LoopBreak,               {}, kTwoLabels},
+    {LoopBreakConditional,    LoopBreakConditional,    {}, kTwoLabels, PredicateSource::Always},
+    {LoopEndConditional,      LoopEndConditional,      {}, kOneLabel,  PredicateSource::Always},
+    {LeaveToLabel,            LeaveToLabel,            {}, kTwoLabels},
+    {GotoConditional,         GotoConditional,         {}, kTwoLabels, PredicateSource::Always},
+    {Goto,                    Goto,                    {}, kTwoLabels},
+    {GotoJoin,                GotoJoin,                {}, kOneLabel},
+    {SubroutineEntry,         SubroutineEntry,         {}, kOneLabel},
+    {SubroutineCall,          SubroutineCall,          {}, {kNoRegister, kNoRegister, kReturnStack}},
+};
+// clang-format on
+static_assert(IsOrdered(kOperands));
+
+// From If on.
+constexpr NativeOpcode kNativeBranches[] = {
+    NativeOpcode::If,           NativeOpcode::Else,        NativeOpcode::EndIf,
+    NativeOpcode::NoOperation,  NativeOpcode::LoopEnd,     NativeOpcode::LoopContinue,
+    NativeOpcode::LoopContinue, NativeOpcode::LoopBreak,   NativeOpcode::LoopBreak,
+    NativeOpcode::LoopEnd,      NativeOpcode::NoOperation, NativeOpcode::Leave,
+    NativeOpcode::Goto,         NativeOpcode::Goto,        NativeOpcode::GotoJoin,
+};
+static_assert(std::size(kNativeBranches) == static_cast<size_t>(GotoJoin) - static_cast<size_t>(If) + 1);
+
+bool IsGoto(IROpcode opcode) { return opcode >= GotoConditional && opcode <= GotoJoin; }
+
+// Inverted, all channels agree when the flag is set for none of them.
+PredicateControl ControlForAllChannels(uint32_t width, bool inverse)
+{
+    switch (width) {
+    case 8:
+        return inverse ? PredicateControl::AnyOfEight : PredicateControl::AllOfEight;
+    case 16:
+        return inverse ? PredicateControl::AnyOfSixteen : PredicateControl::AllOfSixteen;
+    case 32:
+        return inverse ? PredicateControl::AnyOfThirtyTwo : PredicateControl::AllOfThirtyTwo;
+    default:
+        return PredicateControl::None;
+    }
+}
+
+} // namespace
+
+ErrorCode CIRKind4Instruction::Initialize(const SIRArguments&)
+{
+    if (IsGoto(opcode) && home.generation < Generation::FamC)
+        return ErrorCode::Failure;
+    const ErrorCode status = LayOutOperands(kOperands, ReturnStackUnits(width), false);
+    if (Ok(status) && ExtraSourceCount() != 0 && width == 32)
+        ExtraSource(0).span = 2; // a flag register has 16 bits
+    return status;
+}
+
+ErrorCode CIRKind4Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    EmitContext code(emitter, *this);
+    if (opcode == LoopStart)
+        return ErrorCode::Success;
+    if (opcode == SubroutineEntry)
+        EmitReturnPoint(code);
+    else if (opcode == SubroutineCall)
+        EmitCall(code);
+    else
+        EmitBranch(code);
+    return code.Status();
+}
+
+void CIRKind4Instruction::EmitBranch(EmitContext& code) const
+{
+    const NativeOpcode native =
+        kNativeBranches[static_cast<uint32_t>(opcode) - static_cast<uint32_t>(IROpcode::If)];
+    NativeStep branch = isVec4 ? code.Vec4Op(native, NativeType::U32) : code.Op(native, NativeType::U32);
+    branch.Jump(Source(0).Immediate());
+    if (SourceCount() == 2)
+        branch.Update(Source(1).Immediate());
+    else
+        branch.Encoder().SetUpdateTargetField(0); // vec4 instructions start with other bits there
+    if (ExtraSourceCount() != 0)
+        branch.Predicated(GetPredicateControl());
+
+    if (IsGoto(opcode)) {
+        branch.Quarter(channelGroup).Encoder().SetBranchControl(jumpsBack);
+        return;
+    }
+    branch.NoMask(false);
+    if (opcode == Else && uniformity == kUniform)
+        branch.Encoder().SetMarker(true);
+    const NativeOperand instructionPointer = code.Architecture(ArchitectureRegister::InstructionPointer);
+    if (native == NativeOpcode::Leave)
+        branch.Quarter(channelGroup).Dst(instructionPointer);
+    const bool leavesBlocks = native >= NativeOpcode::LoopBreak && native <= NativeOpcode::Leave;
+    if (leavesBlocks && home.generation < Generation::FamC)
+        branch.Src(instructionPointer.Rows(0, 1, 0)).Src(Immediate(0).As(ImmediateType::S32));
+}
+
+PredicateControl CIRKind4Instruction::GetPredicateControl() const
+{
+    const bool agree = forAllChannels && !isVec4 && (opcode == If || opcode == LoopEndConditional);
+    return agree ? ControlForAllChannels(width, predicateInverse_) : PredicateControl::Normal;
+}
+
+void CIRKind4Instruction::EmitCall(EmitContext& code) const
+{
+    // The function was given no place for its return address.
+    if (!code.Require(Source(1).Immediate() != kOnReturnStack))
+        return;
+    EmitCallThroughRegister(code, code.Source(2).Plain(), Source(0).Immediate());
+    EmitReturnPoint(code);
+}
+
+RefPtr<CIRInstruction> CreateKind4Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                              const SIRArguments& arguments)
+{
+    return NewInstruction<CIRKind4Instruction>(home, opcode, width, arguments);
+}
+
+} // namespace OXA

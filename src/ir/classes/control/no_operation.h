@@ -1,0 +1,21 @@
+// Kind 35, NoOperation: one native no-operation.
+#pragma once
+
+#include "ir/classes/factories.h"
+
+namespace OXA {
+
+class CIRKind35Instruction : public CIRInstruction
+{
+public:
+    CIRKind35Instruction(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
+        : CIRInstruction(home, IRKind::NoOperation, opcode, 0)
+    {
+    }
+    ErrorCode Initialize(const SIRArguments&) { return InitOperands({}); }
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+};
+
+} // namespace OXA
