@@ -12,6 +12,8 @@ struct SIRConstant
     uint32_t value = 0;
     bool isFloat = false;
     Packing packing = Packing::Dword; // how the value was stored
+
+    bool operator==(const SIRConstant&) const = default;
 };
 
 // What the destination holds when the constant arrives there: its type, packing and saturation applied.

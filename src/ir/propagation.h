@@ -46,7 +46,7 @@ struct SIRPropagation
     bool keepsDenormals32 = false;
 
     uint32_t changes = 0; // made to instructions in place
-    RefPtr<CIRInstruction> replacement;
+    RefPtr<CIRInstruction> replacement = nullptr;
 
     // Whether folding the instruction must keep denormals: its widest operand decides.
     bool KeepsDenormals(const CIRInstruction& instruction) const;

@@ -19,6 +19,10 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     ErrorCode EmitNativeCode(CNativeCodeEmitter&) override { return ErrorCode::Success; }
+    ErrorCode AddDestinationsToSet(uint32_t, CDynamicBitSet&, bool&) const override
+    {
+        return ErrorCode::Success;
+    }
 };
 
 // A register of the thread's payload.
@@ -28,7 +32,7 @@ public:
     using CIRKind33Instruction::CIRKind33Instruction;
 
     PayloadKind payloadKind = PayloadKind::None;
-    uint32_t index = 0;         // among the registers of that kind
+    uint32_t index = 0; // among the registers of that kind
     uint32_t argument = 0;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }

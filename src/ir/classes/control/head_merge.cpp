@@ -1,5 +1,9 @@
 #include "ir/classes/control/head_merge.h"
 
+#include "ir/basic_block.h"
+#include "ir/def_use.h"
+#include "ir/propagation.h"
+
 namespace OXA {
 
 ErrorCode CIRKind36Instruction::Initialize(const SIRArguments& arguments)
@@ -32,9 +36,38 @@ RefPtr<CIRInstruction> CIRKind36Instruction::Clone() const
     return copy;
 }
 
-IRDataType CIRKind36Instruction::GetSourceDataType(uint32_t) const
+ErrorCode CIRKind36Instruction::PropagateValues(SIRPropagation& propagation)
 {
-    return opcode == IROpcode::HeadMerge ? Destination(0).type : IRDataType::None;
+    if (opcode != IROpcode::HeadMerge || !block || !propagation.chains)
+        return ErrorCode::Success;
+    const SIRConstant* common = nullptr;
+    for (const SIRSource& source : Sources()) {
+        if (!source.IsRegister())
+            return ErrorCode::Success;
+        const CIRInstruction* definition = propagation.chains->Definition(source.reg);
+        const SIRConstant* constant = propagation.constants.Find(source.reg);
+        // What a caller passes belongs to the caller's function, and may still change there.
+        if (!constant || !definition || !definition->block || definition->block->graph != block->graph)
+            return ErrorCode::Success;
+        if (common && *common != *constant)
+            return ErrorCode::Success;
+        common = constant;
+    }
+    if (!common)
+        return ErrorCode::Success;
+    return propagation.constants.Insert(Destination(0).reg,
+                                        ConvertConstantForDestination(Destination(0), *common));
+}
+
+ErrorCode CIRKind36Instruction::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers,
+                                                     bool& changed) const
+{
+    if (opcode != IROpcode::HeadMerge)
+        return CIRInstruction::AddDestinationsToSet(divisor, registers, changed);
+    for (uint32_t i = 0; i < SourceCount(); ++i)
+        if (!IsSourceFreeOfSet(i, divisor, registers))
+            return MarkDestinationInSet(0, registers, changed);
+    return ErrorCode::Success;
 }
 
 RefPtr<CIRInstruction> CreateKind36Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,

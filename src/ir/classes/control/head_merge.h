@@ -26,12 +26,12 @@ public:
     void SetSpan(uint8_t registers);
 
     RefPtr<CIRInstruction> Clone() const override;
-    bool IsUniformCandidate() const override { return true; }
-    bool IsOrdinaryComputation() const override { return false; }
     bool AcceptsElementSources() const override { return narrowingClass != 0; }
-    IRDataType GetSourceDataType(uint32_t source) const override;
     bool HasHeadMark() const override { return mark_; }
     void SetHeadMark(bool marked) override { mark_ = marked; }
+    // A constant that arrives from everywhere is the constant of the result.
+    ErrorCode PropagateValues(SIRPropagation& propagation) override;
+    ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
 
 private:
     bool mark_ = false;

@@ -1,0 +1,103 @@
+// Labels, declarations and head merges.
+#include "ir/classes/control/declaration.h"
+#include "ir/classes/control/head_merge.h"
+#include "ir/propagation.h"
+
+#include "shared/ir_program_text.h"
+#include "support/bit_set.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::IRProgramText;
+using TestTools::ParseInstruction;
+
+TEST(HeadMerge, PassesOnWhatArrivesFromEverywhere)
+{
+    struct Case
+    {
+        const char* what;
+        uint32_t first, second; // 0: unknown
+        const char* merge;
+        uint32_t merged;
+    };
+    for (const Case& c : {Case{"the same", 5, 5, "HeadMerge r3 = r1, r2", 5},
+                          Case{"different", 5, 6, "HeadMerge r3 = r1, r2", 0},
+                          Case{"one unknown", 5, 0, "HeadMerge r3 = r1, r2", 0},
+                          Case{"narrowed", 0x105, 0x105, "HeadMerge r3:u32/byte.sat = r1, r2", 0xFF},
+                          Case{"undefined", 5, 5, "HeadMerge r3 = r1, r7", 0}}) {
+        SCOPED_TRACE(c.what);
+        const IRProgramText program(std::string("b0 -> b1\nScalarMove r1 = 5\nScalarMove r2 = 5\nb1\n") +
+                                    c.merge);
+        ASSERT_TRUE(Ok(program.EnableChains()));
+        CConstantRegisterTable constants;
+        for (const auto& [reg, value] :
+             {std::pair(1u, c.first), std::pair(2u, c.second), std::pair(7u, 5u)}) {
+            if (value != 0) {
+                ASSERT_TRUE(Ok(constants.Insert(reg, {.value = value})));
+            }
+        }
+        SIRPropagation propagation{constants, &program->chains};
+        ASSERT_TRUE(Ok(program.Block(1).Instructions().First()->PropagateValues(propagation)));
+        const SIRConstant* merged = constants.Find(3);
+        EXPECT_EQ(merged ? merged->value : 0, c.merged);
+    }
+}
+
+TEST(HeadMerge, IsAlignedWhenAllItsValuesAre)
+{
+    const IRProgramText program("b0");
+    CDynamicBitSet unaligned;
+    ASSERT_TRUE(Ok(unaligned.Set(1)));
+    const auto joins = [&](const char* merge) {
+        bool changed = false;
+        EXPECT_TRUE(Ok(ParseInstruction(program->home, merge)->AddDestinationsToSet(4, unaligned, changed)));
+        return changed;
+    };
+    EXPECT_FALSE(joins("HeadMerge r9 = r2, 8"));
+    EXPECT_FALSE(joins("DeclareRegister r9"));
+    EXPECT_TRUE(joins("HeadMerge r9 = r2, 6"));
+    EXPECT_TRUE(joins("HeadMerge r8 = r2, r1"));
+    EXPECT_FALSE(joins("HeadMerge r8 = r2, r1")) << "already there";
+}
+
+TEST(HeadMerge, TakesAnyNumberOfPredecessors)
+{
+    const IRProgramText program("b0");
+    const auto flag = CreateHeadMerge(program->home, IROpcode::HeadMergeFlag, 1000, 7);
+    ASSERT_TRUE(flag);
+    EXPECT_EQ(flag->ExtraSourceCount(), 1000u);
+    EXPECT_FALSE(CreateHeadMerge(program->home, IROpcode::HeadMerge, 0x10001, 7));
+}
+
+TEST(Declaration, KnowsWhichChannelsAPayloadRegisterServes)
+{
+    const IRProgramText program("b0");
+    struct Case
+    {
+        PayloadKind kind;
+        uint32_t index, group;
+        std::vector<uint32_t> footprints;
+    };
+    for (const Case& c :
+         {Case{PayloadKind::LinearPixel, 0, 0, {2, 2, 3, 3, 1}},
+          Case{PayloadKind::LinearPixel, 0, 2, {4, 4, 5, 5, 1}},
+          Case{PayloadKind::SourceDepth, 0, 0, {2, 3, 1}}, Case{PayloadKind::SourceDepth, 1, 0, {4, 5, 1}},
+          Case{PayloadKind::None, 0, 0, {2, 2}}}) {
+        const auto ir =
+            CreateInstruction(program->home, IROpcode::DeclarePayloadRegister, 0, {.registers = 5});
+        auto& declaration = static_cast<CIRKind33DeclarationInstruction&>(*ir);
+        declaration.payloadKind = c.kind;
+        declaration.index = c.index;
+        declaration.channelGroup = static_cast<uint8_t>(c.group);
+        for (uint32_t part = 0; part < c.footprints.size(); ++part)
+            EXPECT_EQ(declaration.GetDestinationFootprint(0, part), c.footprints[part])
+                << static_cast<uint32_t>(c.kind) << ", " << part;
+        EXPECT_EQ(ir->AsDeclarationInstruction(), ir.Get());
+    }
+}
+
+} // namespace
+} // namespace OXA
