@@ -338,7 +338,7 @@ NativeOperand EmitContext::Architecture(ArchitectureRegister kind, uint32_t inde
     return operand;
 }
 
-NativeOperand EmitContext::Source(uint32_t index) const
+NativeOperand EmitContext::Source(uint32_t index, uint32_t registersFurther) const
 {
     const SIRSource& source = ir.Source(index);
     NativeOperand operand;
@@ -347,7 +347,7 @@ NativeOperand EmitContext::Source(uint32_t index) const
     else if (ir.IsSourceMarked(index))
         operand = Accumulator(source.elementSelected ? 0 : partStart_ / 8).At(source.element);
     else
-        operand = Register(source.reg).At(source.element);
+        operand = Register(source.reg + registersFurther).At(source.element);
 
     operand.hasLanes = true;
     operand.format = {source.packing, source.halfStride};
@@ -365,14 +365,14 @@ NativeOperand EmitContext::Source(uint32_t index) const
     return operand;
 }
 
-NativeOperand EmitContext::Destination(uint32_t index) const
+NativeOperand EmitContext::Destination(uint32_t index, uint32_t registersFurther) const
 {
     const SIRDestination& destination = ir.Destination(index);
     NativeOperand operand;
     if (index == 0 && ir.HasImplicitDestination()) {
         operand = Accumulator(partStart_ / 8);
     } else {
-        operand = Register(destination.reg).At(destination.element);
+        operand = Register(destination.reg + registersFurther).At(destination.element);
         operand.firstChannel = static_cast<uint8_t>(partStart_);
     }
     operand.hasLanes = true;

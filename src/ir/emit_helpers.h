@@ -236,9 +236,9 @@ public:
             status_ = emitter.Code() ? emitter.Code()->MarkLabel(label) : ErrorCode::Failure;
     }
 
-    // --- Operands
-    NativeOperand Source(uint32_t index) const;
-    NativeOperand Destination(uint32_t index) const;
+    // --- Operands. One that spans several registers begins at its first, or so many further.
+    NativeOperand Source(uint32_t index, uint32_t registersFurther = 0) const;
+    NativeOperand Destination(uint32_t index, uint32_t registersFurther = 0) const;
     // A general register by its IR number.
     NativeOperand Register(uint32_t irRegister) const;
     NativeOperand Architecture(ArchitectureRegister kind, uint32_t index = 0, uint32_t element = 0) const;

@@ -50,6 +50,7 @@ struct SIRTie
 // Channels under which a register of a destination is written. The first code of each range;
 // quarters, halves and nibbles count up from it.
 namespace Footprint {
+constexpr uint32_t kNone = 0;  // not told
 constexpr uint32_t kWhole = 1; // all channels
 constexpr uint32_t kQuarter = 2;
 constexpr uint32_t kPackedQuarter = 6; // 16-bit data

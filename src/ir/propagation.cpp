@@ -19,6 +19,16 @@ std::optional<SIRConstant> Evaluate(const SIRSource& source, IRDataType type, co
 
 } // namespace
 
+ErrorCode CConstantRegisterTable::Copy(uint32_t reg, const SIRDestination& destination)
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t slot = 0; slot <= 4 && Ok(status); ++slot)
+        if (const SIRConstant* known = constants_.Find(Key(reg, slot)))
+            status = constants_.Insert(Key(destination.reg, slot),
+                                       ConvertConstantForDestination(destination, *known));
+    return status;
+}
+
 std::optional<SIRConstant> FindSourceConstant(const SIRSource& source, IRDataType type,
                                               const CConstantRegisterTable& constants)
 {

@@ -20,6 +20,8 @@ public:
     {
         return constants_.Insert(Key(reg, component), constant);
     }
+    // The destination receives what the register holds.
+    ErrorCode Copy(uint32_t reg, const SIRDestination& destination);
     const SIRConstant* Find(uint32_t reg) const { return constants_.Find(Key(reg, 4)); }
     const SIRConstant* Find(uint32_t reg, uint32_t component) const
     {

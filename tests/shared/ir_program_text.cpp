@@ -317,14 +317,16 @@ RefPtr<CIRInstruction> Create(const SIRHome& home, const Line& line)
 {
     const uint32_t sources = CountUntied(line.sources.regular);
     const uint32_t extraSources = CountUntied(line.sources.extra);
+    const auto destinations = static_cast<uint32_t>(line.destinations.regular.size());
     if (HasClass(TraitsOf(line.opcode).kind))
         return CreateInstruction(home, line.opcode, line.width,
                                  {.registers = line.width > 8 ? 2u : 1u,
                                   .predicated = extraSources != 0,
-                                  .sources = std::max(sources, extraSources)});
+                                  .sources = std::max(sources, extraSources),
+                                  .parts = std::max({sources, extraSources, destinations})});
     return MakePlain(home, line.opcode, line.width,
                      {.sources = static_cast<uint16_t>(sources),
-                      .destinations = static_cast<uint8_t>(line.destinations.regular.size()),
+                      .destinations = static_cast<uint8_t>(destinations),
                       .extraSources = static_cast<uint16_t>(extraSources),
                       .extraDestinations = static_cast<uint8_t>(line.destinations.extra.size())});
 }

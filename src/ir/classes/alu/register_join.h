@@ -1,0 +1,32 @@
+// Kind 1, RegisterJoin: puts the registers of several values side by side.
+#pragma once
+
+#include "ir/classes/factories.h"
+
+namespace OXA {
+
+class CIRKind1Instruction : public CIRInstruction
+{
+public:
+    CIRKind1Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRInstruction(home, IRKind::RegisterJoin, opcode, width)
+    {
+    }
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+
+    bool IsMovableWhole(bool allowFlagDestination) const override;
+    bool IsWidthLimited() const override;
+    bool IsScratchDestination(uint32_t destination) const override;
+    IRDataType GetSourceDataType(uint32_t source) const override;
+    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
+    ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
+
+    bool NeedsTiedSources() const override;
+    SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
+};
+
+} // namespace OXA

@@ -1,0 +1,136 @@
+#include "ir/classes/alu/register_split.h"
+
+#include "compiler/native/type_codes.h"
+#include "ir/emit_helpers.h"
+#include "ir/propagation.h"
+
+namespace OXA {
+
+RefPtr<CIRInstruction> CreateKind2Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                              const SIRArguments& arguments)
+{
+    return NewInstruction<CIRKind2Instruction>(home, opcode, width, arguments);
+}
+
+ErrorCode CIRKind2Instruction::Initialize(const SIRArguments& arguments)
+{
+    const auto parts = static_cast<uint8_t>(arguments.parts);
+    const uint32_t registers = arguments.registers * parts;
+    if (parts != arguments.parts || registers > UINT8_MAX)
+        return ErrorCode::Failure;
+    const ErrorCode status = InitOperands({.sources = 1, .destinations = parts});
+    if (!Ok(status))
+        return status;
+    Source(0).span = static_cast<uint8_t>(registers);
+    for (SIRDestination& destination : Destinations())
+        destination.span = static_cast<uint8_t>(arguments.registers);
+    return status;
+}
+
+ErrorCode CIRKind2Instruction::PropagateValues(SIRPropagation& propagation)
+{
+    ErrorCode status = ErrorCode::Success;
+    for (const SIRDestination& destination : AllDestinations())
+        if (destination.IsRegister())
+            Merge(status, propagation.constants.Copy(Source(0).reg, destination));
+    return status;
+}
+
+bool CIRKind2Instruction::IsMovableWhole(bool allowFlagDestination) const
+{
+    return opcode == IROpcode::RegisterSplit || CIRInstruction::IsMovableWhole(allowFlagDestination);
+}
+
+IRDataType CIRKind2Instruction::GetSourceDataType(uint32_t) const
+{
+    MergedDataType merged;
+    if (opcode == IROpcode::RegisterSplitHalves)
+        for (const SIRDestination& destination : Destinations())
+            if (destination.type != IRDataType::None)
+                merged.Merge(destination.type);
+    return merged.type;
+}
+
+uint32_t CIRKind2Instruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+{
+    if (opcode == IROpcode::RegisterSplit)
+        return CIRInstruction::GetDestinationFootprint(destination, part);
+    if (noMask)
+        return Footprint::kWhole;
+    if (width != 16)
+        return Footprint::kQuarter;
+    if (channelGroup != 0 && channelGroup != 2)
+        return Footprint::kWhole;
+    if (Destination(destination).span != 2)
+        return Footprint::kQuarter + channelGroup + (destination != 0);
+    return destination < 2 && part < 2 ? Footprint::kNibble + 2 * channelGroup + 2 * destination + part
+                                       : Footprint::kWhole;
+}
+
+ErrorCode CIRKind2Instruction::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers,
+                                                    bool& changed) const
+{
+    return IsSourceFreeOfSet(0, divisor, registers)
+               ? ErrorCode::Success
+               : CIRInstruction::AddDestinationsToSet(divisor, registers, changed);
+}
+
+bool CIRKind2Instruction::NeedsTiedSources() const { return !SplitsPackedHalves(); }
+
+SIRTie CIRKind2Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+{
+    for (uint32_t i = 0; i < destination; ++i)
+        offset += Destination(i).span;
+    return {SIRTie::kOverlaps, 0, offset};
+}
+
+void CIRKind2Instruction::EmitPackedHalves(EmitContext& code) const
+{
+    for (uint32_t half = 0; half < 2; ++half) {
+        NativeOperand value = code.Source(0);
+        value.firstChannel = static_cast<uint8_t>(8 * half);
+        NativeOperand target = code.Destination(half);
+        target.format = value.format;
+        code.Op(NativeOpcode::Move, NativeType::U32, 8).Quarter(channelGroup + half).Dst(target).Src(value);
+    }
+}
+
+void CIRKind2Instruction::EmitParts(EmitContext& code) const
+{
+    const bool isHalves = opcode == IROpcode::RegisterSplitHalves;
+    uint32_t offset = 0;
+    for (uint32_t i = 0; i < DestinationCount(); offset += Destination(i++).span) {
+        const SIRDestination& part = Destination(i);
+        if (!code.Require(part.span <= 2))
+            return;
+        if (!part.IsRegister() || part.reg == Source(0).reg + offset || part.splitWithoutMove)
+            continue;
+        // Halves of 16 channels that take two registers each are 64 bits wide.
+        const bool isWide = isHalves && width == 16 && part.span == 2;
+        uint32_t channels = part.span == 2 && !isWide ? 16 : 8;
+        if (part.span == 1 && (width == 4 || part.halfStride))
+            channels = width;
+        NativeOperand value = code.Source(0, offset);
+        NativeType type = NativeType::U32;
+        if (isWide) {
+            type = home.generation <= Generation::FamB ? NativeType::F64 : NativeType::U64;
+            value = value.Rows(4, 4, 1);
+        }
+        code.Op(NativeOpcode::Move, type, channels)
+            .Quarter(QuarterControl(channels, isHalves && i != 0 && channels != 16))
+            .Dst(i)
+            .Src(value);
+    }
+}
+
+ErrorCode CIRKind2Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    EmitContext code(emitter, *this);
+    if (SplitsPackedHalves())
+        EmitPackedHalves(code);
+    else
+        EmitParts(code);
+    return code.Status();
+}
+
+} // namespace OXA

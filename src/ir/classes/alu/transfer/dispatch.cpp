@@ -1,0 +1,101 @@
+// Which emitter makes the native code of an opcode.
+#include "ir/classes/alu/transfer/emitters.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+struct Row
+{
+    IROpcode opcode;
+    TransferEmitter* emit;
+};
+
+// Emission of these opcodes fails until their group of emitters exists.
+constexpr TransferEmitter* kNotYet = nullptr;
+
+void EmitNothing(EmitContext&, const CIRKind0Instruction&) {}
+
+constexpr Row kEmitters[] = {
+    {IROpcode::BoundScatteredRead, kNotYet},
+    {IROpcode::BoundPairedOffsetRead, kNotYet},
+    {IROpcode::BoundPairedOffsetReadVec4, kNotYet},
+    {IROpcode::BoundBlockRead, kNotYet},
+    {IROpcode::BoundBlockReadPrologue, kNotYet},
+    {IROpcode::BoundBlockReadIndexed, kNotYet},
+    {IROpcode::ScratchScatteredRead, kNotYet},
+    {IROpcode::ScratchPairedOffsetRead, kNotYet},
+    {IROpcode::ScratchPairedOffsetReadIndexed, kNotYet},
+    {IROpcode::ScratchScatteredWrite, kNotYet},
+    {IROpcode::ScratchPairedOffsetWriteImmediate, kNotYet},
+    {IROpcode::ScratchPairedOffsetWrite, kNotYet},
+    {IROpcode::ScratchBlockWrite, kNotYet},
+    {IROpcode::ScratchBlockWriteIndexed, kNotYet},
+    {IROpcode::RegisterMove, EmitRegisterMove},
+    {IROpcode::FlagCopy, kNotYet},
+    {IROpcode::FlagCopyPerChannel, kNotYet},
+    {IROpcode::FlagToInteger, kNotYet},
+    {IROpcode::FlagRead, kNotYet},
+    {IROpcode::FlagAndImmediate, kNotYet},
+    {IROpcode::NonZeroToFlag, kNotYet},
+    {IROpcode::FlagLoadWord, kNotYet},
+    {IROpcode::FlagLoadWordOrNot, kNotYet},
+    {IROpcode::FlagAndWords, kNotYet},
+    {IROpcode::ChannelIndex, EmitChannelIndex},
+    {IROpcode::BroadcastElementAligned, EmitBroadcastElement},
+    {IROpcode::BroadcastElement, EmitBroadcastElement},
+    {IROpcode::BroadcastQuad, EmitBroadcastQuad},
+    {IROpcode::AddressTableRead, kNotYet},
+    {IROpcode::AddressTableBuild, kNotYet},
+    {IROpcode::UnpackByteLowest, EmitUnpackElement},
+    {IROpcode::UnpackByteSecond, EmitUnpackElement},
+    {IROpcode::UnpackByteThird, EmitUnpackElement},
+    {IROpcode::UnpackByteHighest, EmitUnpackElement},
+    {IROpcode::UnpackWordLow, EmitUnpackElement},
+    {IROpcode::UnpackWordHigh, EmitUnpackElement},
+    {IROpcode::PackBytes, EmitPackElements},
+    {IROpcode::PackWords, EmitPackElements},
+    {IROpcode::KeepAlive, EmitNothing},
+    {IROpcode::TypedMove, EmitRegisterMove},
+    {IROpcode::EnabledChannelsToFlag, kNotYet},
+    {IROpcode::SelectHalfByFirstChannel, kNotYet},
+    {IROpcode::FirstEnabledChannel, kNotYet},
+    {IROpcode::ChannelRead, kNotYet},
+    {IROpcode::RoundingModeTowardZero, kNotYet},
+    {IROpcode::RoundingModeUp, kNotYet},
+    {IROpcode::RoundingModeDown, kNotYet},
+    {IROpcode::RoundingModeDefault, kNotYet},
+    {IROpcode::SharedMemoryStateLoad, kNotYet},
+    {IROpcode::DenormModeFlush, kNotYet},
+    {IROpcode::DenormModeKeep, kNotYet},
+    {IROpcode::SamplerLoadVec4, kNotYet},
+    {IROpcode::SamplerLoad, kNotYet},
+    {IROpcode::RegisterArrayRead, kNotYet},
+    {IROpcode::RegisterListRead, kNotYet},
+    {IROpcode::RegisterArrayWrite, kNotYet},
+    {IROpcode::RegisterArrayReplace, kNotYet},
+    {IROpcode::BarycentricsAtSampleNonPerspective, kNotYet},
+    {IROpcode::BarycentricsAtSamplePerspective, kNotYet},
+};
+static_assert(std::ranges::is_sorted(kEmitters, {}, &Row::opcode));
+
+} // namespace
+
+TransferEmitter* CIRKind0Instruction::FindEmitter() const
+{
+    const Row* row = std::ranges::lower_bound(kEmitters, opcode, {}, &Row::opcode);
+    return row != std::end(kEmitters) && row->opcode == opcode ? row->emit : nullptr;
+}
+
+ErrorCode CIRKind0Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    EmitContext code(emitter, *this);
+    if (TransferEmitter* emit = FindEmitter())
+        emit(code, *this);
+    else
+        code.Fail();
+    return code.Status();
+}
+
+} // namespace OXA

@@ -1,0 +1,263 @@
+// The operands of kind 0.
+#include "ir/classes/alu/transfer/transfer.h"
+
+#include "il_tokens.h"
+#include "ir/operand_layout.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+// Opcodes whose operands follow from the opcode alone.
+constexpr SIROperandLayout kRows[] = {
+    {.first = RegisterMove, .last = RegisterMove, .destinations = {kValue}, .sources = {kValue}},
+    {.first = FlagCopy, .last = FlagCopy, .extraSources = {1}, .extraDestinations = {1}},
+    {.first = FlagCopyPerChannel,
+     .last = FlagCopyPerChannel,
+     .destinations = {kValue},
+     .extraSources = {1},
+     .extraDestinations = {1}},
+    {.first = FlagToInteger, .last = FlagRead, .destinations = {kValue}, .extraSources = {1}},
+    {.first = FlagAndImmediate,
+     .last = FlagAndImmediate,
+     .destinations = {kValue},
+     .sources = {kValue},
+     .extraSources = {1}},
+    {.first = NonZeroToFlag,
+     .last = NonZeroToFlag,
+     .destinations = {kNoRegister},
+     .sources = {kValue},
+     .extraDestinations = {1}},
+    {.first = FlagLoadWord, .last = FlagLoadWordOrNot, .sources = {1}, .extraDestinations = {1}},
+    {.first = FlagAndWords, .last = FlagAndWords, .sources = {1, 1}, .extraDestinations = {1}},
+    {.first = ChannelIndex, .last = ChannelIndex, .destinations = {kValue}},
+    {.first = BroadcastElementAligned, .last = BroadcastQuad, .destinations = {kValue}, .sources = {1}},
+    {.first = UnpackByteLowest, .last = UnpackWordHigh, .destinations = {kValue}, .sources = {kValue}},
+    {.first = PackBytes, .last = PackBytes, .destinations = {kValue}, .sources = SIRSpans::Same(8, kValue)},
+    {.first = PackWords, .last = PackWords, .destinations = {kValue}, .sources = SIRSpans::Same(4, kValue)},
+    {.first = KeepAlive, .last = KeepAlive, .sources = {kValue}},
+    {.first = TypedMove, .last = TypedMove, .destinations = {kValue}, .sources = {kValue}},
+    {.first = EnabledChannelsToFlag, .last = EnabledChannelsToFlag, .extraDestinations = {1}},
+    {.first = SelectHalfByFirstChannel,
+     .last = SelectHalfByFirstChannel,
+     .destinations = {kValue},
+     .sources = {kValue},
+     .extraDestinations = {1}},
+    {.first = AddressScatteredRead,
+     .last = AddressScatteredRead,
+     .destinations = {kValue},
+     .sources = {Values(2)}},
+    {.first = FirstEnabledChannel, .last = FirstEnabledChannel, .destinations = {1}},
+    {.first = ChannelRead, .last = ChannelRead, .destinations = {1}, .sources = {kValue, 1}},
+    {.first = RoundingModeTowardZero, .last = SharedMemoryStateLoad},
+    {.first = DenormModeFlush, .last = DenormModeKeep, .sources = {1}},
+    {.first = BarycentricsAtSampleNonPerspective,
+     .last = BarycentricsAtSamplePerspective,
+     .destinations = {Values(2)},
+     .sources = {1}},
+};
+static_assert(IsOrdered(kRows));
+
+enum class Header : uint8_t
+{
+    WithoutTable, // only for messages that do not go through the binding table
+    Always,
+};
+
+// A message reads its header, the sources given here, the address of its memory if it does not go
+// through the binding table, and the run-time index into that table.
+struct MessageLayout
+{
+    IROpcode opcode;
+    Header header;
+    SIRSpans sources;
+    SIRSpans payload; // behind the header
+    bool hasResponse = true;
+};
+
+constexpr MessageLayout kMessages[] = {
+    {BoundScatteredRead, Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
+    {BoundPairedOffsetRead, Header::WithoutTable, {kNoRegister, kNoRegister}, {kValue}},
+    {BoundPairedOffsetReadVec4, Header::WithoutTable, {1, kNoRegister, kNoRegister}, {1}},
+    {BoundBlockRead, Header::Always, {kNoRegister}, {}},
+    {BoundBlockReadPrologue, Header::Always, {kNoRegister}, {}},
+    {BoundBlockReadIndexed, Header::Always, {kValue, kNoRegister}, {}},
+    {ScratchScatteredRead, Header::Always, {kValue, kNoRegister}, {kValue}},
+    {ScratchPairedOffsetRead, Header::Always, {kNoRegister}, {kValue}},
+    {ScratchPairedOffsetReadIndexed, Header::Always, {1, kNoRegister}, {1}},
+    {ScratchScatteredWrite, Header::Always, {kValue, kValue, kNoRegister}, {kValue, kValue}, false},
+    {ScratchPairedOffsetWriteImmediate, Header::Always, {kValue, kNoRegister}, {1, kValue}, false},
+    {ScratchPairedOffsetWrite, Header::Always, {kValue, kValue, kNoRegister}, {kValue, kValue}, false},
+    {ScratchBlockWrite, Header::Always, {kValue, kNoRegister}, {kValue}, false},
+    {ScratchBlockWriteIndexed, Header::Always, {kValue, kValue, kNoRegister}, {kValue}, false},
+    {AddressPairedOffsetRead, Header::Always, {kNoRegister, kNoRegister}, {kValue}},
+    {AddressPairedOffsetReadVec4, Header::Always, {1, kNoRegister, kNoRegister}, {1}},
+    {AddressBlockRead, Header::Always, {kNoRegister}, {}},
+    {AddressBlockReadIndexed, Header::Always, {kValue, kNoRegister}, {}},
+    {SamplerLoadVec4, Header::WithoutTable, {1, kNoRegister, kNoRegister}, {kValue}},
+    {SamplerLoad, Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
+};
+static_assert(std::ranges::is_sorted(kMessages, {}, &MessageLayout::opcode));
+
+const MessageLayout* FindMessage(IROpcode opcode)
+{
+    const MessageLayout* row = std::ranges::lower_bound(kMessages, opcode, {}, &MessageLayout::opcode);
+    return row != std::end(kMessages) && row->opcode == opcode ? row : nullptr;
+}
+
+} // namespace
+
+CIRKind0Instruction::CIRKind0Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                         const SIRArguments& arguments)
+    : CIRInstructionEx(home, IRKind::Transfer, opcode, width), predicated_(arguments.predicated),
+      usesBindingTable_(arguments.usesBindingTable), dynamicIndex_(arguments.dynamicIndex)
+{
+}
+
+uint32_t CIRKind0Instruction::GetHeaderRegisterCount() const
+{
+    const MessageLayout* message = FindMessage(opcode);
+    return message && (message->header == Header::Always || !usesBindingTable_);
+}
+
+bool CIRKind0Instruction::HasFixedLastSources() const
+{
+    return FindMessage(opcode) || opcode == AddressScatteredRead ||
+           opcode == BarycentricsAtSampleNonPerspective || opcode == BarycentricsAtSamplePerspective;
+}
+
+uint32_t CIRKind0Instruction::GetResourceKind() const
+{
+    const bool isScratch = opcode >= ScratchScatteredRead && opcode <= ScratchBlockWriteIndexed;
+    const bool isBuffer = (FindMessage(opcode) && !isScratch) || opcode == AddressScatteredRead;
+    return static_cast<uint32_t>(isBuffer ? ILRegister::ConstantBuffer : ILRegister::None);
+}
+
+ErrorCode CIRKind0Instruction::LayOut(const SIROperandLayout& row, uint32_t registersPerValue)
+{
+    return LayOutOperands({&row, 1}, registersPerValue, predicated_);
+}
+
+ErrorCode CIRKind0Instruction::LayOutMessage(uint32_t registers)
+{
+    const MessageLayout& message = *FindMessage(opcode);
+    const uint32_t response = registers;
+    // Four components for each channel.
+    if (opcode == SamplerLoad && registers >= 4)
+        registers /= 4;
+    // Four channels fill half a register, but a message takes whole ones.
+    const uint32_t step = width == 4 ? 2 : 1;
+    const auto roundUp = [step](uint32_t count) { return (count + step - 1) / step * step; };
+
+    SIROperandLayout row{.first = opcode, .last = opcode};
+    const auto append = [](SIRSpans& spans, SIRSpan span) { spans.spans[spans.count++] = span; };
+    uint32_t payload = 0;
+    if (GetHeaderRegisterCount() != 0) {
+        append(row.sources, static_cast<int>(step));
+        payload = step;
+    }
+    for (uint32_t i = 0; i < message.sources.count; ++i)
+        append(row.sources, message.sources.spans[i]);
+    if (!usesBindingTable_)
+        append(row.sources, 1);
+    if (dynamicIndex_)
+        append(row.sources, 1);
+
+    for (uint32_t i = 0; i < message.payload.count; ++i)
+        payload += roundUp(message.payload.spans[i].Registers(registers));
+    auxiliarySpan = static_cast<uint8_t>(payload);
+    if (message.hasResponse)
+        append(row.destinations, static_cast<int>(response));
+    else
+        registerCount = registers;
+    append(row.destinations, static_cast<int>(payload));
+    return LayOut(row, registers);
+}
+
+// Registers of a list that the creator names one by one, behind the first sources.
+ErrorCode CIRKind0Instruction::LayOutList(const SIROperandLayout& row, uint32_t registers, uint32_t count,
+                                          uint32_t span)
+{
+    const auto sources = static_cast<uint16_t>(row.sources.count + count);
+    if (sources != row.sources.count + count)
+        return ErrorCode::Failure;
+    const ErrorCode status = InitOperands({.sources = sources, .destinations = 1});
+    if (!Ok(status))
+        return status;
+    Destination(0).span = row.destinations.spans[0].Registers(registers);
+    for (uint32_t i = 0; i < sources; ++i)
+        Source(i).span =
+            i < row.sources.count ? row.sources.spans[i].Registers(registers) : static_cast<uint8_t>(span);
+    return status;
+}
+
+ErrorCode CIRKind0Instruction::Initialize(const SIRArguments& arguments)
+{
+    const uint32_t registers = arguments.registers;
+    const SIRSpan array = static_cast<int>(arguments.arrayRegisters);
+    // They look at all channels to choose one.
+    noMask = opcode == FirstEnabledChannel || opcode == ChannelRead;
+    if (FindMessage(opcode))
+        return LayOutMessage(registers);
+
+    SIROperandLayout row{.first = opcode, .last = opcode};
+    switch (opcode) {
+    case FlagToInteger: // 32 channels: two flag registers, and values as two halves
+        if (registers != 4)
+            break;
+        row.destinations = {2, 2};
+        row.extraSources = {2};
+        return LayOut(row);
+    case NonZeroToFlag:
+        if (registers != 4)
+            break;
+        row.destinations = {kNoRegister};
+        row.sources = {2, 2};
+        row.extraDestinations = {2};
+        return LayOut(row);
+    case ChannelRead:
+        if (width != 32)
+            break;
+        row.destinations = {1, 4}; // the halves side by side
+        row.sources = {kValue, kValue, 1};
+        return LayOut(row, registers);
+    case RegisterArrayRead:
+        row.destinations = {kValue};
+        row.sources = {kValue, array};
+        return LayOut(row, registers);
+    case RegisterArrayWrite:
+        row.destinations = {1};
+        row.sources = {array, kValue, kValue};
+        return LayOut(row, registers);
+    case RegisterArrayReplace:
+        row.destinations = {array};
+        if (predicated_)
+            row.destinations = {array, kValue};
+        row.sources = {array, kValue, kValue};
+        return LayOut(row, registers);
+    case AddressTableRead:
+        row.destinations = {1};
+        row.sources = {1, array, kValue};
+        return LayOutList(row, registers, arguments.sources, 1);
+    case AddressTableBuild:
+        row.destinations = {array};
+        return LayOutList(row, registers, arguments.sources, 1);
+    case RegisterListRead:
+        row.destinations = {kValue};
+        row.sources = {kValue};
+        return LayOutList(row, registers, arguments.sources, registers);
+    default:
+        break;
+    }
+    const ErrorCode status = LayOutOperands(kRows, registers, predicated_);
+    if (Ok(status) && opcode == BroadcastQuad)
+        Source(0).quadReplicated = true;
+    else if (Ok(status) && (opcode == BroadcastElement || opcode == BroadcastElementAligned))
+        Source(0).elementSelected = true;
+    return status;
+}
+
+} // namespace OXA

@@ -1,0 +1,101 @@
+// Copies of whole registers, and values that all channels share.
+#include "ir/classes/alu/transfer/emitters.h"
+
+namespace OXA {
+
+void EmitRegisterMove(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    const uint32_t from = ir.Source(0).reg;
+    const uint32_t to = ir.Destination(0).reg;
+    if (from == to)
+        return;
+    const uint32_t registers = ir.Source(0).span;
+    const uint32_t channelsInRegister = code.emitter.GetExecutionWidth();
+    const uint32_t channels = channelsInRegister * registers;
+    const bool isPackedHalf = ir.Destination(0).halfStride && registers == 1 && ir.width >= 8;
+    if (ir.width == channels || isPackedHalf) {
+        code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(0);
+        return;
+    }
+    if (ir.IsWideData() && 2 * ir.width == channels) {
+        code.ForEachHalf([&] {
+            NativeOperand value = code.Source(0);
+            if (!value.hasRegion)
+                value = value.Rows(4, 4, 1);
+            code.Op(NativeOpcode::Move, NativeType::F64).Dst(0).Src(value);
+        });
+        return;
+    }
+
+    // Several values side by side. Where source and destination overlap, none may be overwritten
+    // before it is copied.
+    if (!code.Require(ir.width == 4 || ir.width == 8 || ir.width == 16))
+        return;
+    const uint32_t step = std::max(ir.width / channelsInRegister, 1u);
+    const uint32_t steps = (registers + step - 1) / step;
+    for (uint32_t i = 0; i < steps; ++i) {
+        const uint32_t first = (to < from ? i : steps - 1 - i) * step;
+        const uint32_t count = std::min(step, registers - first);
+        code.Op(NativeOpcode::Move, NativeType::U32, count * channelsInRegister)
+            .Dst(code.Destination(0, first))
+            .Src(code.Source(0, first));
+    }
+}
+
+void EmitChannelIndex(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    if (!code.Require(8u * ir.Destination(0).span == ir.width))
+        return;
+    const NativeOperand lower = code.Destination(0).Plain();
+    code.ForEachHalf([&](uint32_t half) {
+        const NativeOperand index = code.Destination(0).Plain();
+        // The lower half may only be read again when it was written on all channels.
+        const bool continuesLower = half == 1 && ir.noMask;
+        if (!continuesLower) {
+            // A dword takes two of the eight elements.
+            code.Op(NativeOpcode::Move, NativeType::U32)
+                .Dst(index)
+                .Src(Immediate(0x77665544).As(ImmediateType::PackedS4));
+            code.Op(NativeOpcode::Move, NativeType::U32, 4)
+                .Dst(index)
+                .Src(Immediate(0x33221100).As(ImmediateType::PackedS4));
+        }
+        if (half == 1 || ir.channelGroup % 2 == 1)
+            code.Op(NativeOpcode::Add, NativeType::U32)
+                .Dst(index)
+                .Src(continuesLower ? lower : index)
+                .Src(Immediate(8));
+    });
+}
+
+void EmitBroadcastElement(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    if (!code.Require(ir.width == 8 || ir.width == 16))
+        return;
+    const Generation generation = code.emitter.GetGeneration();
+    const IRDataType type = ir.Destination(0).type;
+    const bool isWide = Is64Bit(type);
+    NativeType copied = NativeType::U32;
+    if (isWide)
+        copied = generation <= Generation::FamB ? NativeType::F64 : NativeType::U64;
+    else if (type == IRDataType::F16)
+        copied = NativeType::F16;
+    const auto copy = [&] {
+        NativeOperand value = code.Source(0);
+        value.isScalar = true;
+        code.Op(NativeOpcode::Move, copied).Dst(0).Src(value);
+    };
+    // Sixteen wide values take four registers, more than one instruction writes before FamD.
+    if (isWide && generation < Generation::FamD)
+        code.ForEachHalf(copy);
+    else
+        copy();
+}
+
+void EmitBroadcastQuad(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    if (code.Require(ir.width == 8))
+        code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(code.Source(0).Rows(0, 4, 1));
+}
+
+} // namespace OXA

@@ -1,0 +1,216 @@
+// What kind 0 answers to the passes.
+#include "ir/classes/alu/transfer/transfer.h"
+
+#include "ir/propagation.h"
+
+namespace OXA {
+
+using enum IROpcode;
+
+RefPtr<CIRInstruction> CreateKind0Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                              const SIRArguments& arguments)
+{
+    using AB = CIRKind0Instruction;
+    return NewForGeneration<AB, AB, AB, AB>(home, opcode, width, arguments);
+}
+
+bool CIRKind0Instruction::IsEquivalentTo(const CIRInstruction& other) const
+{
+    if (other.kind != IRKind::Transfer)
+        return false;
+    const auto& same = static_cast<const CIRKind0Instruction&>(other);
+    return resourceIndex == same.resourceIndex && resourceSlot == same.resourceSlot &&
+           component == same.component && registerCount == same.registerCount &&
+           pairedOffsets == same.pairedOffsets && elementBytes == same.elementBytes &&
+           elementIsSigned == same.elementIsSigned && arrayOffset == same.arrayOffset &&
+           predicated_ == same.predicated_ && predicateInverse_ == same.predicateInverse_ &&
+           usesBindingTable_ == same.usesBindingTable_ && dynamicIndex_ == same.dynamicIndex_;
+}
+
+ErrorCode CIRKind0Instruction::PropagateValues(SIRPropagation& propagation)
+{
+    switch (opcode) {
+    case RegisterMove:
+    case FlagCopy:
+    case TypedMove:
+        return propagation.constants.Copy(Source(0).reg, Destination(0));
+    case RegisterArrayReplace:
+        if (Source(1).isImmediate && !Source(2).isImmediate) {
+            const auto value = FindSourceConstant(Source(2), GetSourceDataType(2), propagation.constants);
+            if (value) {
+                SetSourceImmediate(2, value->value, propagation.chains);
+                ++propagation.changes;
+            }
+        }
+        return ErrorCode::Success;
+    default:
+        return ErrorCode::Success;
+    }
+}
+
+bool CIRKind0Instruction::IsMovableWhole(bool allowFlagDestination) const
+{
+    if (opcode == FirstEnabledChannel || opcode == ChannelRead)
+        return opcode == ChannelRead;
+    return CIRInstructionEx::IsMovableWhole(allowFlagDestination);
+}
+
+bool CIRKind0Instruction::RequiresDistinctDestination() const
+{
+    // The index is read again between the messages.
+    if (dynamicIndex_)
+        return true;
+    switch (opcode) {
+    case BoundPairedOffsetReadVec4:
+    case AddressPairedOffsetReadVec4:
+        return !NeedsTiedSources();
+    case UnpackByteLowest:
+    case UnpackByteSecond:
+    case UnpackByteThird:
+    case UnpackByteHighest:
+    case UnpackWordLow:
+    case UnpackWordHigh:
+        return width > 8; // the upper half is read after the lower one is written
+    default:
+        return CIRInstructionEx::RequiresDistinctDestination();
+    }
+}
+
+bool CIRKind0Instruction::IsPackedHalfForm() const
+{
+    return (opcode == RegisterMove || opcode == TypedMove) && width > 8 && Destination(0).halfStride &&
+           Source(0).halfStride;
+}
+
+bool CIRKind0Instruction::IsScratchDestination(uint32_t destination) const
+{
+    switch (opcode) {
+    case FlagCopyPerChannel:
+    case NonZeroToFlag:
+    case RegisterArrayWrite:
+        return destination == 0;
+    case ChannelRead:
+        return destination == 1;
+    case RegisterArrayReplace:
+        return predicated_ && destination == 1;
+    default:
+        return auxiliarySpan != 0 && destination + 1 == DestinationCount();
+    }
+}
+
+IRDataType CIRKind0Instruction::GetSourceDataType(uint32_t source) const
+{
+    if (opcode == RegisterArrayRead && source == 1)
+        return IRDataType::U32;
+    return CIRInstructionEx::GetSourceDataType(source);
+}
+
+uint32_t CIRKind0Instruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+{
+    const uint32_t root = CIRInstructionEx::GetDestinationFootprint(destination, part);
+    if (noMask || IsScratchDestination(destination))
+        return Footprint::kWhole;
+    switch (opcode) {
+    // Responses come as the message has them.
+    case BoundPairedOffsetRead:
+    case BoundPairedOffsetReadVec4:
+    case BoundBlockRead:
+    case BoundBlockReadPrologue:
+    case BoundBlockReadIndexed:
+    case ScratchPairedOffsetRead:
+    case ScratchPairedOffsetReadIndexed:
+    case AddressPairedOffsetRead:
+    case AddressPairedOffsetReadVec4:
+    case AddressBlockRead:
+    case AddressBlockReadIndexed:
+    case SamplerLoadVec4:
+    case EnabledChannelsToFlag:
+        return Footprint::kNone;
+    case FlagToInteger:
+        // Each destination of 32 channels is one half of them.
+        if (width == 16 && DestinationCount() == 2)
+            return Footprint::kQuarter + 2 * destination + (part & 1);
+        return root;
+    case RegisterListRead:
+        return Footprint::kQuarter;
+    case BarycentricsAtSampleNonPerspective:
+    case BarycentricsAtSamplePerspective:
+        return Footprint::kQuarter + (channelGroup == 0 ? 0 : 2);
+    case FlagLoadWord:
+    case FlagLoadWordOrNot:
+    case KeepAlive:
+    case SelectHalfByFirstChannel:
+        return Footprint::kWhole;
+    default:
+        return root;
+    }
+}
+
+ErrorCode CIRKind0Instruction::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers,
+                                                    bool& changed) const
+{
+    const bool isAligned = opcode == BroadcastElementAligned ||
+                           (opcode == RegisterMove && IsSourceFreeOfSet(0, divisor, registers));
+    return isAligned ? ErrorCode::Success
+                     : CIRInstructionEx::AddDestinationsToSet(divisor, registers, changed);
+}
+
+// The offsets lie in a register just as the message wants them, so that it is the payload.
+bool CIRKind0Instruction::SendsOffsetsAsTheyAre() const
+{
+    const SIRSource& offsets = Source(0);
+    return opcode == BoundPairedOffsetReadVec4 && !pairedOffsets && GetHeaderRegisterCount() == 0 &&
+           auxiliarySpan == 1 && offsets.span == 1 && offsets.element == 0 && !offsets.elementSelected &&
+           !offsets.quadReplicated && offsets.swizzle == kIdentitySwizzle;
+}
+
+bool CIRKind0Instruction::NeedsTiedSources() const
+{
+    switch (opcode) {
+    case RegisterMove:
+    case FlagCopy:
+    case FlagCopyPerChannel:
+    case TypedMove:
+    case RegisterArrayWrite:
+    case RegisterArrayReplace:
+        return true;
+    default:
+        return SendsOffsetsAsTheyAre();
+    }
+}
+
+SIRTie CIRKind0Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+{
+    switch (opcode) {
+    case RegisterMove:
+    case FlagCopy:
+    case TypedMove:
+        if (destination < AllSourceCount() && offset < Source(destination).span)
+            return {SIRTie::kOverlaps, destination, offset};
+        break;
+    case FlagCopyPerChannel:
+        if (destination == 1)
+            return {SIRTie::kOverlaps, SourceCount(), 0};
+        break;
+    case RegisterArrayReplace:
+        if (destination == 0)
+            return {SIRTie::kOverlaps, 0, offset};
+        break;
+    case BoundPairedOffsetReadVec4:
+        if (destination == 1 && SendsOffsetsAsTheyAre() && Source(1).isImmediate &&
+            Source(1).Immediate() == 0 && !Source(2).IsRegister() && !Source(2).isImmediate)
+            return {SIRTie::kOldValue, 0, 0};
+        break;
+    default:
+        break;
+    }
+    return CIRInstructionEx::GetTiedSource(destination, offset);
+}
+
+uint32_t CIRKind0Instruction::GetBlockRegister(uint32_t part) const
+{
+    return part == 0 && DestinationCount() != 0 ? Destination(DestinationCount() - 1).reg
+                                                : kNoMessageRegister;
+}
+
+} // namespace OXA

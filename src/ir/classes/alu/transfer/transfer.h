@@ -1,0 +1,87 @@
+// Kind 0, Transfer: copies, broadcasts and repacks registers, moves flags, reads and writes register
+// arrays, and sends simple memory messages.
+#pragma once
+
+#include "ir/classes/factories.h"
+#include "ir/message_instruction.h"
+
+namespace OXA {
+
+class CIRKind0Instruction;
+class EmitContext;
+
+// Makes the native instructions of an opcode; all of them stand in emitters.h.
+using TransferEmitter = void(EmitContext& code, const CIRKind0Instruction& ir);
+
+// What all generations have in common, which is all there is on FamA and FamB. A generation that adds or
+// changes opcodes derives its class, lays out and emits those, and passes the rest on.
+class CIRKind0Instruction : public CIRInstructionEx
+{
+public:
+    CIRKind0Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments);
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    // Memory messages: what they access, and how.
+    uint32_t resourceIndex = 0;
+    uint32_t resourceSlot = 0;
+    uint32_t component = 0;     // of a scattered read: dwords added to every offset
+    uint32_t registerCount = 0; // that a write stores
+    bool pairedOffsets = false; // each half of the register has its offset, whatever the mask
+
+    // Register arrays: one element in the low part of each dword.
+    uint32_t elementBytes = 4;
+    bool elementIsSigned = false;
+    uint32_t arrayOffset = 0; // in bytes, from the array's first register
+
+    bool readsDeclaredRegisters = false; // sources mean the values that the program starts with
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction& other) const override;
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    ErrorCode PropagateValues(SIRPropagation& propagation) override;
+
+    bool IsMovableWhole(bool allowFlagDestination) const override;
+    bool RequiresDistinctDestination() const override;
+    bool IsPackedHalfForm() const override;
+    bool ReadsDeclaredRegisters() const override { return readsDeclaredRegisters; }
+    bool IsScratchDestination(uint32_t destination) const override;
+    IRDataType GetSourceDataType(uint32_t source) const override;
+    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
+    ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
+
+    bool ForcesTiedSources() const override { return predicated_; }
+    bool GetPredicateInverse() const override { return predicateInverse_; }
+    void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
+    bool NeedsTiedSources() const override;
+    SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
+
+    // Messages: the last destination is the payload.
+    bool HasFixedLastSources() const override;
+    uint32_t GetHeaderRegisterCount() const override;
+    uint32_t GetBlockRegister(uint32_t part) const override;
+    uint32_t GetPayloadBlockRegister() const override { return GetBlockRegister(0); }
+    uint32_t GetResourceKind() const override;
+    uint32_t GetResourceIndex() const override { return resourceIndex; }
+    uint32_t GetResourceSlot() const override { return resourceSlot; }
+    bool UsesNoBindingTable() const override { return !usesBindingTable_; }
+    uint32_t GetPayloadSourceIndex() const override { return SourceCount() - 1 - dynamicIndex_; }
+    bool HasDynamicDescriptor() const override { return dynamicIndex_; }
+
+protected:
+    // Null for an opcode that the generation does not emit.
+    virtual TransferEmitter* FindEmitter() const;
+
+private:
+    ErrorCode LayOut(const SIROperandLayout& row, uint32_t registersPerValue = 1);
+    ErrorCode LayOutList(const SIROperandLayout& row, uint32_t registersPerValue, uint32_t count,
+                         uint32_t span);
+    ErrorCode LayOutMessage(uint32_t registersPerValue);
+    bool SendsOffsetsAsTheyAre() const;
+
+    const bool predicated_;
+    bool predicateInverse_ = false;
+    const bool usesBindingTable_;
+    const bool dynamicIndex_;
+};
+
+} // namespace OXA

@@ -1,0 +1,77 @@
+// Runs the native code of a single IR instruction and reads its operands channel by channel:
+//
+//     EmitHarness harness(RenderCoreFamily::FamA);
+//     auto move = harness.Create(IROpcode::RegisterMove, 16, {.registers = 2});
+//     const Registers after = harness.Run(*move);
+//     for (uint32_t channel = 0; channel < 16; ++channel)
+//         EXPECT_EQ(after.Value(move->Destination(0), channel),
+//                   harness.registers.Value(move->Source(0), channel));
+//
+// Or, where every channel of destination 0 follows from the sources of that channel:
+//
+//     harness.ExpectEachChannel(*add, [](const auto& s) { return s[0] + s[1]; });
+#pragma once
+
+#include "ir/classes/factories.h"
+#include "shared/emission.h"
+#include "shared/kernel/thread.h"
+
+#include <array>
+#include <functional>
+#include <random>
+
+namespace OXA::TestTools {
+
+constexpr uint32_t kAllChannels = 0xFFFFFFFF;
+
+// What general and flag registers hold.
+struct Registers
+{
+    std::array<std::array<uint32_t, 8>, 128> general{};
+    std::array<uint16_t, 4> flags{}; // numbered as IR flag registers are
+
+    // What a channel reads or writes, with the operand's packing and element, but without its
+    // modifiers. 64-bit values only by Value64.
+    uint32_t Value(const SIRSource& source, uint32_t channel) const;
+    uint32_t Value(const SIRDestination& destination, uint32_t channel) const;
+    uint64_t Value64(const SIROperand& operand, uint32_t channel) const;
+    bool Flag(const SIROperand& flag, uint32_t channel) const
+    {
+        return flags[flag.reg + channel / 16] >> channel % 16 & 1;
+    }
+    bool operator==(const Registers&) const = default;
+};
+
+class EmitHarness : public Emission
+{
+public:
+    explicit EmitHarness(RenderCoreFamily family, uint32_t seed = 1);
+
+    // What the next run starts with: random bits, unless the test says otherwise.
+    Registers registers;
+    void FillRandom();
+    void FillFloats(float low, float high);
+    // Answers sends.
+    MessageTarget target;
+
+    // The instruction with registers of their own for all operands; see AssignRegisters.
+    RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t width, const SIRArguments& arguments = {});
+    // Destinations from r10 on, sources from r50 on, flags read from f0.0 on, flags written from f1.0
+    // on. Sources that the layout gives no register become the immediate 0.
+    static void AssignRegisters(CIRInstruction& ir);
+
+    // The registers after the instruction. Channels are those of the whole dispatch: an instruction
+    // of channel group 2 serves the channels from 16 on.
+    Registers Run(CIRInstruction& ir, uint32_t channels = kAllChannels);
+
+    // Runs the instruction and compares destination 0 in every channel: enabled ones hold what
+    // `meaning` makes of the source values, the others what they held before.
+    using Sources = std::array<uint32_t, 8>;
+    void ExpectEachChannel(CIRInstruction& ir, const std::function<uint32_t(const Sources&)>& meaning,
+                           uint32_t channels = kAllChannels);
+
+private:
+    std::mt19937 random_;
+};
+
+} // namespace OXA::TestTools
