@@ -110,12 +110,21 @@ public:
     // The program wants the exact result.
     CIRStep& Precise(bool precise);
 
-    // For the fields that only one kind has: Set(&CIRKind10Instruction::comparison, value).
+    // For what only one kind has, a field or its setter:
+    //     .Set(&CIRKind0Instruction::resourceSlot, slot)
+    //     .Set(&CIRKind10Instruction::SetComparison, Comparison::Less)
     template <class Kind, class Field, class Value>
     CIRStep& Set(Field Kind::*field, const Value& value)
     {
         if (instruction_)
             static_cast<Kind*>(instruction_)->*field = value;
+        return *this;
+    }
+    template <class Kind, class Argument, class Value>
+    CIRStep& Set(void (Kind::*setter)(Argument), const Value& value)
+    {
+        if (instruction_)
+            (static_cast<Kind*>(instruction_)->*setter)(value);
         return *this;
     }
     // Null after a failure.

@@ -32,17 +32,17 @@ class Vec4Translation
 {
 public:
     explicit Vec4Translation(RenderCoreFamily family = RenderCoreFamily::FamC, uint32_t simdMode = 8,
-                             IStageServices* stage = nullptr)
+                             IStageServices* stage = nullptr, uint32_t registersPerValue = 1)
         : home(family), stage(stage ? *stage : plainStage_)
     {
-        context = CVertexTranslationContext::Create({8, 8, 8, 8});
+        context =
+            Initialized(MakeRef<CVec4TranslationContext>(SRegisterCounts{8, 8, 8, 8}, registersPerValue));
         context->Attach(home, declarations);
         translator = CVec4Translator::Create(
             {*context, home.hardware, home.platform, client, SHADER_TYPE::Vertex, true, simdMode},
             this->stage);
     }
 
-    // Null text when the operation is refused.
     Lines Translate(const CShaderInstruction& il)
     {
         block = MakeRef<CIRBlock>(home);
@@ -53,7 +53,7 @@ public:
     IRHome home;
     COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10;
     LinkedList<CIRInstruction> declarations;
-    RefPtr<CVertexTranslationContext> context;
+    RefPtr<CVec4TranslationContext> context;
     IStageServices& stage;
     RefPtr<CVec4Translator> translator;
     RefPtr<CIRBlock> block;

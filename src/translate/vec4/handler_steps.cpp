@@ -1,5 +1,6 @@
 // What the handlers of all operations have in common.
 #include "il_instruction.h"
+#include "ir/classes/alu/vec4_compare.h"
 #include "pipeline/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
@@ -74,6 +75,37 @@ CIRStep CVec4Translator::ComputeInto(const IRTarget& target, const CShaderInstru
         step.Predicate({FlagRegister(), predicate.Swizzle()}, predicate.negate);
     }
     return step;
+}
+
+CIRStep CVec4Translator::Compare(CIRBuilder& ir, IROpcode opcode, ILComparison comparison, const IRValue& a,
+                                 const IRValue& b, uint32_t flag)
+{
+    CIRStep step = ir.Op(opcode);
+    step.Set(&CIRKind10Instruction::SetComparison, static_cast<Comparison>(comparison));
+    step.Src(a).Src(b).ExtraDst(FlagRegister(flag));
+    return step;
+}
+
+void CVec4Translator::JoinParts(CIRBuilder& ir, uint32_t reg)
+{
+    const uint32_t parts = RegistersPerValue();
+    if (parts == 1)
+        return;
+    CIRStep join = ir.Op(IROpcode::RegisterJoinPacked, {.parts = parts});
+    join.Dst(reg);
+    for (uint32_t i = 0; i < parts; ++i)
+        join.Src(reg + i);
+}
+
+void CVec4Translator::SplitParts(CIRBuilder& ir, uint32_t reg)
+{
+    const uint32_t parts = RegistersPerValue();
+    if (parts == 1)
+        return;
+    CIRStep split = ir.Op(IROpcode::RegisterSplitHalves, {.parts = parts});
+    split.Src(reg);
+    for (uint32_t i = 0; i < parts; ++i)
+        split.Dst(reg + i);
 }
 
 // The program has one predicate register.

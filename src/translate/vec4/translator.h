@@ -81,6 +81,14 @@ public:
     CIRStep ComputeInto(const IRTarget& target, const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode,
                         uint32_t registers = 1);
 
+    // A flag for each component: whether the comparison holds. None means not equal.
+    CIRStep Compare(CIRBuilder& ir, IROpcode opcode, ILComparison comparison, const IRValue& a,
+                    const IRValue& b, uint32_t flag = 0);
+
+    // Some operations work on a value as one run of registers. Nothing to do where it is one register.
+    void JoinParts(CIRBuilder& ir, uint32_t reg);
+    void SplitParts(CIRBuilder& ir, uint32_t reg);
+
     // The program's predicate, or the one that a source names, into a flag register.
     void LoadInstructionPredicate(const CShaderInstruction& il, CIRBuilder& ir, uint32_t flag = 0);
     void LoadSourcePredicate(const CShaderInstruction& il, CIRBuilder& ir, uint32_t source);

@@ -1,0 +1,35 @@
+// Registers that move to the thread's scratch memory and back, for the register allocators.
+#pragma once
+
+#include "ir/operand.h"
+#include "support/ref_ptr.h"
+
+namespace OXA {
+
+class CBasicBlock;
+class CILTranslator;
+class CIRInstruction;
+struct SIRHome;
+
+struct SScratchMove
+{
+    uint32_t reg = 0;
+    uint32_t registers = 1;
+    uint32_t place = 0; // in scratch memory, in registers
+    uint32_t width = 8;
+    IRDataType data = IRDataType::Bits32; // Bits16 and Bits64 lie differently in memory
+    uint8_t channelGroup = 0;
+    bool noMask = false;
+    bool inPlace = false; // a spill without registers for the message, where that is possible
+};
+
+// The instruction is in no block yet, and its scratch destinations have no numbers. Empty without
+// memory, or when the data can't move at that width.
+RefPtr<CIRInstruction> CreateSpill(CILTranslator& translator, const SIRHome& home, const SScratchMove& move);
+RefPtr<CIRInstruction> CreateFill(CILTranslator& translator, const SIRHome& home, const SScratchMove& move);
+
+// A numbered spill in front of an instruction of the block, or at its end.
+ErrorCode InsertSpill(CILTranslator& translator, CBasicBlock& block, CIRInstruction* before,
+                      const SScratchMove& move);
+
+} // namespace OXA

@@ -1,0 +1,116 @@
+#include "il_instruction.h"
+#include "translate/spills.h"
+#include "translate/vec4_translation.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::Lines;
+using TestTools::Vec4Translation;
+
+class Vec4Steps : public testing::Test
+{
+protected:
+    Lines Text() { return TestTools::TextOf(*block); }
+
+    Vec4Translation on{RenderCoreFamily::FamA};
+    RefPtr<CIRBlock> block = MakeRef<CIRBlock>(on.home);
+    CIRBuilder ir{*block, 8};
+    CShaderInstruction il;
+};
+
+TEST_F(Vec4Steps, ResultsFollowTheProgramsOperands)
+{
+    SShaderOpcodeToken header = ILOpcode::AddFloat;
+    header.precise = true;
+    il.SetHeader(header);
+    SShaderDestinationRegisterToken destination(ILRegister::Temporary, 1, SShaderWriteMask::XY);
+    destination.saturate = true;
+    il.SetDestinationRegister(0, destination);
+    SShaderSourceRegisterToken source(ILRegister::Input, 2, SShaderSwizzle::Of(3, 2, 1, 0));
+    source.negate = source.absolute = true;
+    il.SetSourceRegister(1, source);
+
+    on.translator->Compute(il, ir, IROpcode::Vec4Add, IRDataType::F32)
+        .Src(IRValue::Immediate(1.0f))
+        .Src(on.translator->Source(il, 1));
+    EXPECT_TRUE(ir);
+    EXPECT_EQ(Text(), Lines{"Vec4Add(8) r0.xy:f32.sat = 0x3f800000, -|r1.wzyx| {precise}"});
+}
+
+TEST_F(Vec4Steps, PredicatesSwitchOffWhatTheProgramSays)
+{
+    SShaderOpcodeToken header = ILOpcode::Move;
+    header.hasPredicate = true;
+    il.SetHeader(header);
+    SShaderSourceRegisterToken predicate(ILRegister::Predicate, 0, SShaderSwizzle::YYYY);
+    predicate.negate = true;
+    il.SetPredicateRegister(predicate);
+
+    on.translator->LoadInstructionPredicate(il, ir);
+    on.translator->Compute(il, ir, IROpcode::Vec4Move).Src(on.translator->Source(il, 0));
+    EXPECT_TRUE(ir);
+    EXPECT_EQ(Text(),
+              (Lines{"FlagCopy(8); r1 =; r0", "Vec4Move(8) r2 = r3; r1.yyyy {inversely predicated}"}));
+
+    predicate.number = 1; // there is only one
+    il.SetPredicateRegister(predicate);
+    on.translator->LoadInstructionPredicate(il, ir);
+    EXPECT_FALSE(ir);
+}
+
+TEST_F(Vec4Steps, AFailureEndsTheSequence)
+{
+    ir.Op(IROpcode::Vec4Move).Dst(1).Src(2);
+    ir.Op(IROpcode::Vec4Move).Dst(1).Src(2).Src(3).Src(4); // more than it has
+    ir.Op(IROpcode::Vec4Move).Dst(1).Src(2);
+    EXPECT_FALSE(ir);
+    EXPECT_EQ(Text().size(), 2u);
+}
+
+// Compares fill one flag register and selections read it, component by component.
+TEST_F(Vec4Steps, ComparesSetFlags)
+{
+    on.translator->Compare(ir, IROpcode::Vec4CompareS32, ILComparison::Less, 5, IRValue::Immediate(3u), 1);
+    EXPECT_EQ(Text(), Lines{"Vec4CompareS32(8); r0 = r5, 0x3"});
+}
+
+// Where 16 channels are executed, two registers hold a value, and some operations take them as one.
+TEST(Vec4Parts, LieSideBySide)
+{
+    Vec4Translation on(RenderCoreFamily::FamA, 8, nullptr, 2);
+    const auto block = MakeRef<CIRBlock>(on.home);
+    CIRBuilder ir(*block, 8);
+    const uint32_t source = on.translator->SourceTemporary(0);
+    const uint32_t result = on.translator->ResultTemporary();
+    EXPECT_EQ(on.translator->SourceTemporary(0, 1), source + 1);
+    EXPECT_EQ(on.translator->ResultTemporary(0, 1), result + 1);
+
+    on.translator->JoinParts(ir, result);
+    on.translator->SplitParts(ir, result);
+    EXPECT_TRUE(ir);
+    EXPECT_EQ(TestTools::TextOf(*block),
+              (Lines{"RegisterJoinPacked(8) r2..3 = r2, r3", "RegisterSplitHalves(8) r2, r3 = r2..3"}));
+}
+
+// For the register allocators, which place what they get.
+TEST(Spills, MoveRegistersUnderTheThreadsHeader)
+{
+    Vec4Translation on(RenderCoreFamily::FamC);
+    CILTranslator stage(
+        {*on.context, on.home.hardware, on.home.platform, on.client, SHADER_TYPE::Vertex, true, 8});
+    const auto block = MakeRef<CIRBlock>(on.home);
+    const SScratchMove move = {.reg = 50, .registers = 2, .place = 7, .channelGroup = 2};
+    ASSERT_TRUE(Ok(block->AppendInstruction(CreateSpill(stage, on.home, move))));
+    on.context->scratchHeader = 99;
+    ASSERT_TRUE(Ok(block->AppendInstruction(CreateFill(stage, on.home, move))));
+    EXPECT_EQ(TestTools::TextOf(*block), (Lines{"ScratchSpill(8) r0..1 = r0, r50..51, 0x7 {group 2}",
+                                                "ScratchFill(8) r50..51:b32 = r99, 0x7 {no-mask}"}));
+    EXPECT_EQ(block->instructions.First()->channelGroup, 2);
+    EXPECT_EQ(stage.counters.spillsAndFills, 2u);
+}
+
+} // namespace
+} // namespace OXA
