@@ -43,7 +43,7 @@ NativeStep::NativeStep(EmitContext& code, Form form, AccessMode mode, NativeOpco
     else
         encoder_.ResetToNop();
     encoder_.SetOpcode(opcode);
-    encoder_.SetExecSize(uint32_t{channels_});
+    encoder_.SetExecSize(CountsHalves(type) ? 2 * channels_ : uint32_t{channels_});
     if (form == Form::SetUp) {
         NoMask();
         return;
@@ -52,6 +52,12 @@ NativeStep::NativeStep(EmitContext& code, Form form, AccessMode mode, NativeOpco
     if (code.partWidth_ == 4 && code.ir.width > 4)
         encoder_.SetNibControl(code.partStart_ & 4);
     NoMask(code.ir.noMask);
+}
+
+// FamA counts the channels of 64-bit values, and the elements in their regions, in halves of 32 bits.
+bool NativeStep::CountsHalves(NativeType type) const
+{
+    return mode_ == AccessMode::Align1 && Is64Bit(type) && code_.emitter.GetGeneration() == Generation::FamA;
 }
 
 NativeStep::NativeStep(EmitContext& code, AccessMode mode, MathFunction function, NativeType type,
@@ -183,14 +189,18 @@ void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
     } else {
         encoder_.SetSourceOperand(source, operand.file, place.reg, place.element, place.type);
     }
-    const uint32_t row = std::min<uint32_t>(channels_, 8);
+    // A row of elements may not cross from one register into the next.
+    const uint32_t row = std::min<uint32_t>(channels_, Is64Bit(place.type) ? 4 : 8);
+    const bool isQuad = operand.hasRegion && operand.region.verticalStride == 0 && operand.region.width == 4;
     if (operand.hasAddressPerChannel)
         encoder_.SetSrc0RegionVxH(1, 0);
     else if (operand.isScalar)
-        encoder_.SetSrcRegion(source, kScalarRegion);
+        encoder_.SetSrcRegion(source, CountsHalves(place.type) ? SourceRegion{0, 2, 1} : kScalarRegion);
+    else if (isQuad)
+        encoder_.SetSrcRegion(source, {0, 4, place.stride});
     else if (operand.hasRegion)
         encoder_.SetSrcRegion(source, operand.region);
-    else if (place.stride != 1 && row != 1)
+    else if (row != 1 && (place.stride != 1 || row < std::min<uint32_t>(channels_, 8)))
         encoder_.SetSrcRegion(source, {row * place.stride, row, place.stride});
 }
 

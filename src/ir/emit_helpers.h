@@ -147,6 +147,7 @@ private:
     {
         return operand.type == NativeOperand::kOwnType ? type_ : static_cast<NativeType>(operand.type);
     }
+    bool CountsHalves(NativeType type) const;
     struct Place;
     Place PlaceOf(const NativeOperand& operand) const;
     void PutImmediate(uint32_t source, const NativeOperand& operand);
@@ -287,6 +288,12 @@ public:
     void ForEachHalf(Body body, Order order = Order::LowerFirst)
     {
         ForEachPart(8, body, order);
+    }
+    // As many channels as one instruction takes of 64-bit values.
+    template <class Body>
+    void ForEachWidePart(Body body, Order order = Order::LowerFirst)
+    {
+        ForEachPart(emitter.GetGeneration() <= Generation::FamB ? 4 : 8, body, order);
     }
     uint32_t Width() const { return partWidth_; }
 

@@ -2,14 +2,16 @@
 #include "ir/classes/alu/transfer/transfer.h"
 #include "shared/emit_harness.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace OXA::TestTools {
 namespace {
 
 using enum IROpcode;
-
 using enum RenderCoreFamily;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
 constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kSomeChannels = 0x5A3C96E7;
 
@@ -55,6 +57,151 @@ TEST(RegisterMoves, GiveEachChannelItsValue)
                 ir->noMask = true;
                 harness.ExpectEachChannel(*ir, c.meaning, kSomeChannels);
             }
+}
+
+struct Format
+{
+    Packing packing;
+    bool halfStride;
+};
+
+TEST(RegisterMoves, KeepPackedElementsInTheirPlaces)
+{
+    constexpr Format kFormats[] = {
+        {Packing::Word, false}, {Packing::Word, true}, {Packing::Byte, false}, {Packing::Byte, true}};
+    for (const Format& to : kFormats)
+        for (const Format& from : kFormats)
+            for (uint32_t width : {8, 16}) {
+                if (to.packing != from.packing)
+                    continue;
+                SCOPED_TRACE(testing::Message() << "packing " << int(to.packing) << ", half stride "
+                                                << from.halfStride << " to " << to.halfStride);
+                EmitHarness harness(FamC);
+                const auto ir = harness.Create(RegisterMove, width, {.registers = width / 8});
+                const auto setFormat = [width](SIROperand& operand, const Format& format) {
+                    operand.packing = format.packing;
+                    operand.halfStride = format.halfStride;
+                    operand.span = static_cast<uint8_t>(format.halfStride ? 1 : width / 8);
+                };
+                setFormat(ir->Source(0), from);
+                setFormat(ir->Destination(0), to);
+                harness.ExpectEachChannel(*ir, Source0, kSomeChannels);
+                ir->SetSourceElement(0, 50, 3);
+                harness.ExpectEachChannel(*ir, Source0, kSomeChannels);
+                ir->Source(0).elementSelected = false;
+                ir->SetSourceQuad(0, 50, 2, false);
+                harness.ExpectEachChannel(*ir, Source0, kSomeChannels);
+            }
+}
+
+// Whole registers, whatever lies in them, on either side of an overlap.
+TEST(RegisterMoves, CopyRunsOfRegisters)
+{
+    struct Run
+    {
+        uint32_t width;
+        uint8_t registers;
+        IRDataType type = IRDataType::None;
+    };
+    for (RenderCoreFamily family : kFamilies)
+        for (const Run& run : {Run{8, 2}, Run{8, 5}, Run{16, 3}, Run{16, 4}, Run{8, 2, IRDataType::F64},
+                               Run{16, 4, IRDataType::F64}})
+            for (uint32_t source : {50, 11, 9}) {
+                SCOPED_TRACE(testing::Message() << "width " << run.width << ", " << int(run.registers)
+                                                << " registers from " << source);
+                EmitHarness harness(family);
+                const auto ir = harness.Create(RegisterMove, run.width, {.registers = run.registers});
+                ir->Destination(0).type = run.type;
+                ir->Source(0).reg = source;
+                Registers expected = harness.registers;
+                for (uint32_t i = 0; i < run.registers; ++i)
+                    expected.general[10 + i] = harness.registers.general[source + i];
+                EXPECT_EQ(harness.Run(*ir).ChangesSince(harness.registers),
+                          expected.ChangesSince(harness.registers));
+            }
+}
+
+TEST(RegisterMoves, CopyVerticesInPairs)
+{
+    for (uint8_t registers : {1, 2, 3, 4})
+        for (uint32_t destination : {10, 11}) {
+            EmitHarness harness(FamB);
+            harness.emitter.SetRegisterLayout(RegisterLayout::Pairs);
+            const auto ir = harness.Create(RegisterMove, 4, {.registers = registers});
+            ir->Destination(0).reg = destination;
+            Registers expected = harness.registers;
+            for (uint32_t i = 0; i < registers; ++i)
+                std::copy_n(harness.registers.general[(50 + i) / 2].begin() + i % 2 * 4, 4,
+                            expected.general[(destination + i) / 2].begin() + (destination + i) % 2 * 4);
+            EXPECT_EQ(harness.Run(*ir).ChangesSince(harness.registers),
+                      expected.ChangesSince(harness.registers))
+                << int(registers) << " registers";
+        }
+}
+
+TEST(RegisterMoves, BroadcastWideElements)
+{
+    for (RenderCoreFamily family : kFamilies)
+        for (uint32_t width : {8, 16}) {
+            EmitHarness harness(family);
+            const auto ir = harness.Create(BroadcastElement, width, {.registers = width / 4});
+            ir->Destination(0).type = IRDataType::Bits64;
+            ir->Source(0).element = 2;
+            const Registers after = harness.Run(*ir);
+            for (uint32_t channel = 0; channel < width; ++channel)
+                EXPECT_EQ(after.Value64(ir->Destination(0), channel),
+                          harness.registers.Value64(ir->Source(0), 0));
+        }
+}
+
+TEST(RegisterMoves, NumberTheChannels)
+{
+    for (RenderCoreFamily family : kFamilies)
+        for (bool noMask : {false, true})
+            for (uint32_t group = 0; group < 4; ++group) {
+                SCOPED_TRACE(group);
+                EmitHarness harness(family);
+                const uint32_t width = group % 2 == 0 ? 16 : 8;
+                const auto ir = harness.Create(ChannelIndex, width, {.registers = width / 8});
+                ir->noMask = noMask;
+                ir->channelGroup = static_cast<uint8_t>(group);
+                const Registers after = harness.Run(*ir);
+                for (uint32_t channel = 0; channel < width; ++channel)
+                    EXPECT_EQ(after.Value(ir->Destination(0), channel), channel + 8 * (group % 2));
+            }
+}
+
+TEST(RegisterMoves, PackPartsOfTheirSources)
+{
+    for (RenderCoreFamily family : kFamilies)
+        for (const auto& [opcode, count, bits] :
+             {std::tuple{PackBytes, 4u, 8u}, std::tuple{PackWords, 2u, 16u}})
+            for (uint32_t width : {8, 16}) {
+                EmitHarness harness(family);
+                const auto ir = harness.Create(opcode, width, {.registers = width / 8});
+                for (uint32_t i = 0; i < count; ++i)
+                    ir->Source(count + i).MakeImmediate(count - 1 - i);
+                ir->Source(1).elementSelected = true;
+                ir->Source(0).MakeImmediate(0x12345678);
+                harness.ExpectEachChannel(
+                    *ir,
+                    [count, bits](const auto& s) {
+                        uint32_t packed = 0;
+                        for (uint32_t i = 0; i < count; ++i)
+                            packed |= (s[i] >> s[count + i] * bits & ((1u << bits) - 1)) << i * bits;
+                        return packed;
+                    },
+                    kSomeChannels);
+            }
+}
+
+TEST(RegisterMoves, LeaveOutWhatIsInPlace)
+{
+    EmitHarness harness(FamA);
+    const auto move = harness.Create(RegisterMove, 16, {.registers = 2});
+    move->Source(0).reg = move->Destination(0).reg;
+    EXPECT_THAT(harness.LinesOf(*move), IsEmpty());
+    EXPECT_THAT(harness.LinesOf(*harness.Create(KeepAlive, 8)), IsEmpty());
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "shared/emit_harness.h"
 
 #include <bit>
+#include <cstdio>
 #include <cstring>
 
 namespace OXA::TestTools {
@@ -45,6 +46,29 @@ uint64_t Registers::Value64(const SIROperand& operand, uint32_t channel) const
 {
     const uint32_t* low = general[operand.reg].data() + operand.element + 2 * channel;
     return low[0] | uint64_t{low[1]} << 32;
+}
+
+std::string Registers::ChangesSince(const Registers& before) const
+{
+    std::string changes;
+    char text[16];
+    for (size_t i = 0; i < general.size(); ++i) {
+        if (general[i] == before.general[i])
+            continue;
+        changes += "r" + std::to_string(i) + " =";
+        for (uint32_t dword : general[i]) {
+            std::snprintf(text, sizeof text, " %08x", dword);
+            changes += text;
+        }
+        changes += '\n';
+    }
+    for (size_t i = 0; i < flags.size(); ++i) {
+        if (flags[i] == before.flags[i])
+            continue;
+        std::snprintf(text, sizeof text, "f%zu.%zu = %04x\n", i / 2, i % 2, flags[i]);
+        changes += text;
+    }
+    return changes;
 }
 
 EmitHarness::EmitHarness(RenderCoreFamily family, uint32_t seed) : Emission(family), random_(seed)

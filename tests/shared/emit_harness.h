@@ -10,6 +10,8 @@
 // Or, where every channel of destination 0 follows from the sources of that channel:
 //
 //     harness.ExpectEachChannel(*add, [](const auto& s) { return s[0] + s[1]; });
+//
+// To check all registers at once, compare after.ChangesSince(harness.registers).
 #pragma once
 
 #include "ir/classes/factories.h"
@@ -39,7 +41,8 @@ struct Registers
     {
         return flags[flag.reg + channel / 16] >> channel % 16 & 1;
     }
-    bool operator==(const Registers&) const = default;
+    // What is not as it was before, one register a line: "r10 = 00000001 ...", "f0.1 = 00ff".
+    std::string ChangesSince(const Registers& before) const;
 };
 
 class EmitHarness : public Emission

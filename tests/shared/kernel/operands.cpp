@@ -194,7 +194,12 @@ NativeThread::Value NativeThread::Read(const Instruction& instruction, unsigned 
     const Source& source = instruction.sources[index];
     Value value;
     if (source.file == File::Immediate) {
-        value = ReadImmediate(source, lane * layout.step);
+        unsigned position = lane * layout.step;
+        // Eight nibbles stand for eight words side by side: a dword of the result takes two of them.
+        if (const auto& destination = instruction.destination;
+            source.type != Type::S8 && destination && !destination->mask)
+            position = lane * destination->horizontalStride * SizeOf(destination->type) / 2;
+        value = ReadImmediate(source, position);
     } else {
         value.type = source.type;
         value.raw = Load(SourcePlace(instruction, source, lane, layout), SizeOf(source.type), instruction);

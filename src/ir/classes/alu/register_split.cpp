@@ -95,31 +95,44 @@ void CIRKind2Instruction::EmitPackedHalves(EmitContext& code) const
     }
 }
 
+// Of 64 bits a channel, in two registers each.
+void CIRKind2Instruction::EmitWideHalves(EmitContext& code) const
+{
+    const NativeType type = home.generation <= Generation::FamB ? NativeType::F64 : NativeType::U64;
+    code.ForEachWidePart([&] {
+        const NativeOperand value = code.Source(0);
+        const uint32_t half = value.firstChannel / 8;
+        if (!NeedsMove(half, 2 * half))
+            return;
+        NativeOperand target = code.Destination(half);
+        target.firstChannel %= 8;
+        code.Op(NativeOpcode::Move, type).Dst(target).Src(value);
+    });
+}
+
+bool CIRKind2Instruction::NeedsMove(uint32_t part, uint32_t offset) const
+{
+    const SIRDestination& target = Destination(part);
+    return target.IsRegister() && target.reg != Source(0).reg + offset && !target.splitWithoutMove;
+}
+
 void CIRKind2Instruction::EmitParts(EmitContext& code) const
 {
-    const bool isHalves = opcode == IROpcode::RegisterSplitHalves;
     uint32_t offset = 0;
     for (uint32_t i = 0; i < DestinationCount(); offset += Destination(i++).span) {
         const SIRDestination& part = Destination(i);
         if (!code.Require(part.span <= 2))
             return;
-        if (!part.IsRegister() || part.reg == Source(0).reg + offset || part.splitWithoutMove)
+        if (!NeedsMove(i, offset))
             continue;
-        // Halves of 16 channels that take two registers each are 64 bits wide.
-        const bool isWide = isHalves && width == 16 && part.span == 2;
-        uint32_t channels = part.span == 2 && !isWide ? 16 : 8;
+        uint32_t channels = 8u * part.span;
         if (part.span == 1 && (width == 4 || part.halfStride))
             channels = width;
-        NativeOperand value = code.Source(0, offset);
-        NativeType type = NativeType::U32;
-        if (isWide) {
-            type = home.generation <= Generation::FamB ? NativeType::F64 : NativeType::U64;
-            value = value.Rows(4, 4, 1);
-        }
-        code.Op(NativeOpcode::Move, type, channels)
-            .Quarter(QuarterControl(channels, isHalves && i != 0 && channels != 16))
+        const bool isSecondHalf = opcode == IROpcode::RegisterSplitHalves && i != 0 && channels == 8;
+        code.Op(NativeOpcode::Move, NativeType::U32, channels)
+            .Quarter(QuarterControl(channels, isSecondHalf))
             .Dst(i)
-            .Src(value);
+            .Src(code.Source(0, offset));
     }
 }
 
@@ -128,6 +141,8 @@ ErrorCode CIRKind2Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     EmitContext code(emitter, *this);
     if (SplitsPackedHalves())
         EmitPackedHalves(code);
+    else if (opcode == IROpcode::RegisterSplitHalves && width == 16 && Destination(0).span == 2)
+        EmitWideHalves(code);
     else
         EmitParts(code);
     return code.Status();

@@ -36,6 +36,8 @@ private:
         return opcode == IROpcode::RegisterSplitHalves && Source(0).halfStride;
     }
     void EmitPackedHalves(EmitContext& code) const;
+    void EmitWideHalves(EmitContext& code) const;
+    bool NeedsMove(uint32_t part, uint32_t offset) const;
     void EmitParts(EmitContext& code) const;
 };
 

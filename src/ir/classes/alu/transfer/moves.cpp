@@ -9,7 +9,8 @@ void EmitRegisterMove(EmitContext& code, const CIRKind0Instruction& ir)
     const uint32_t to = ir.Destination(0).reg;
     if (from == to)
         return;
-    const uint32_t registers = ir.Source(0).span;
+    // One element, or a packed value, may lie in fewer registers than the other side takes.
+    const uint32_t registers = std::max(ir.Source(0).span, ir.Destination(0).span);
     const uint32_t channelsInRegister = code.emitter.GetExecutionWidth();
     const uint32_t channels = channelsInRegister * registers;
     const bool isPackedHalf = ir.Destination(0).halfStride && registers == 1 && ir.width >= 8;
@@ -17,24 +18,21 @@ void EmitRegisterMove(EmitContext& code, const CIRKind0Instruction& ir)
         code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(0);
         return;
     }
+    // Where source and destination overlap, nothing may be overwritten before it is copied.
+    const bool isUpward = to < from;
     if (ir.IsWideData() && 2 * ir.width == channels) {
-        code.ForEachHalf([&] {
-            NativeOperand value = code.Source(0);
-            if (!value.hasRegion)
-                value = value.Rows(4, 4, 1);
-            code.Op(NativeOpcode::Move, NativeType::F64).Dst(0).Src(value);
-        });
+        code.ForEachWidePart([&] { code.Op(NativeOpcode::Move, NativeType::F64).Dst(0).Src(0); },
+                             isUpward ? EmitContext::Order::LowerFirst : EmitContext::Order::UpperFirst);
         return;
     }
 
-    // Several values side by side. Where source and destination overlap, none may be overwritten
-    // before it is copied.
+    // Several values side by side.
     if (!code.Require(ir.width == 4 || ir.width == 8 || ir.width == 16))
         return;
     const uint32_t step = std::max(ir.width / channelsInRegister, 1u);
     const uint32_t steps = (registers + step - 1) / step;
     for (uint32_t i = 0; i < steps; ++i) {
-        const uint32_t first = (to < from ? i : steps - 1 - i) * step;
+        const uint32_t first = (isUpward ? i : steps - 1 - i) * step;
         const uint32_t count = std::min(step, registers - first);
         code.Op(NativeOpcode::Move, NativeType::U32, count * channelsInRegister)
             .Dst(code.Destination(0, first))
@@ -85,9 +83,8 @@ void EmitBroadcastElement(EmitContext& code, const CIRKind0Instruction& ir)
         value.isScalar = true;
         code.Op(NativeOpcode::Move, copied).Dst(0).Src(value);
     };
-    // Sixteen wide values take four registers, more than one instruction writes before FamD.
     if (isWide && generation < Generation::FamD)
-        code.ForEachHalf(copy);
+        code.ForEachWidePart(copy);
     else
         copy();
 }
