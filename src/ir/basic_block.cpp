@@ -104,12 +104,16 @@ ErrorCode CBasicBlock::InsertInstructionBefore(CIRInstruction* place, RefPtr<CIR
         return ErrorCode::OutOfMemory;
     CIRInstruction& added = *instruction;
     Link(place, std::move(instruction));
+    RecordFeatures(added);
+    return graph->program.chains.Register(added);
+}
 
-    CIRProgram& program = graph->program;
-    program.features.Record(added);
-    if (ImmediatePostDominator() && added.IsEndOfThread())
-        program.features.Set(IRFeature::EarlyEndOfThread);
-    return program.chains.Register(added);
+void CBasicBlock::RecordFeatures(const CIRInstruction& instruction)
+{
+    CIRFeatures& features = graph->program.features;
+    features.Record(instruction);
+    if (ImmediatePostDominator() && instruction.IsEndOfThread())
+        features.Set(IRFeature::EarlyEndOfThread);
 }
 
 CIRInstruction* CBasicBlock::InsertNew(CIRInstruction* place, RefPtr<CIRInstruction> instruction)

@@ -95,9 +95,12 @@ public:
     bool holdsCall = false; // of a function
     bool holdsSubroutineCall = false;
     bool holdsReturn = false;
-    bool isMarked = false;    // holds an instruction that answers MarksBlock
-    bool isTemporary = false; // exists for one width of the program only
-    bool requiresJoin = true; // until a pass finds that its channels never part
+    bool isMarked = false;        // holds an instruction that answers MarksBlock
+    bool isTemporary = false;     // exists for one width of the program only
+    bool requiresJoin = true;     // until a pass finds that its channels never part
+    bool splitsWideLogic = false; // emits logic on 64-bit integers as two halves
+    // What the region tree found: it also sees loops that are made of gotos.
+    uint32_t regionLoopDepth = 0;
 
     // Source i of a head merge is the value that arrives from predecessor i.
     Array<CBasicBlock*> predecessors;
@@ -178,6 +181,9 @@ public:
     void MoveInstructionHere(CIRInstruction& instruction);
     // The same with all that follow.
     void MoveInstructionsFrom(CIRInstruction* first);
+
+    // Tells the program what an instruction of the block brings along.
+    void RecordFeatures(const CIRInstruction& instruction);
 
     // Whether values may be reused across the block's ends.
     bool IsOutsideMarkedRegion() const;

@@ -28,6 +28,17 @@ bool HasSourceModifiers(const CIRInstruction& instruction)
     return std::ranges::any_of(instruction.Sources(), &SIRSource::HasModifier);
 }
 
+bool IsSourceTiedToDestination(const CIRInstruction& instruction, uint32_t source)
+{
+    if (!instruction.NeedsTiedSources())
+        return false;
+    for (uint32_t i = 0; i < instruction.AllDestinationCount(); ++i)
+        for (uint32_t part = 0; part < instruction.Destination(i).span; ++part)
+            if (const SIRTie tie = instruction.GetTiedSource(i, part); tie && tie.source == source)
+                return true;
+    return false;
+}
+
 void MarkTiedSources(CIRInstruction& instruction)
 {
     for (uint32_t i = 0; i < instruction.TiedSourceCount(); ++i) {

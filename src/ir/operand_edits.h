@@ -16,6 +16,8 @@ struct SIROperandRef
 };
 
 bool HasSourceModifiers(const CIRInstruction& instruction);
+// Whether a destination may take over the registers of the source.
+bool IsSourceTiedToDestination(const CIRInstruction& instruction, uint32_t source);
 void MarkTiedSources(CIRInstruction& instruction); // as unconstrained
 
 // Packs an operand no tighter than it is packed already, or leaves it unconstrained.

@@ -53,6 +53,8 @@ uint16_t FloatBitsToHalf(uint32_t bits)
     return static_cast<uint16_t>((bits >> 16 & 0x8000) | (step.base + ((bits & 0x7fffff) >> step.shift)));
 }
 
+constexpr uint32_t kLowestVectorExponent = 124;
+
 bool EncodeVectorFloat8(float value, uint8_t& encoded)
 {
     const uint32_t bits = std::bit_cast<uint32_t>(value);
@@ -61,14 +63,20 @@ bool EncodeVectorFloat8(float value, uint8_t& encoded)
         encoded = static_cast<uint8_t>(sign);
         return true;
     }
-    constexpr uint32_t kLowestExponent = 124;
-    const uint32_t exponent = (bits >> 23 & 0xff) - kLowestExponent;
+    const uint32_t exponent = (bits >> 23 & 0xff) - kLowestVectorExponent;
     const uint32_t mantissa = bits & 0x7fffff;
     const bool meansZero = exponent == 0 && mantissa == 0;
     if (exponent > 7 || (mantissa & 0x7ffff) || meansZero)
         return false;
     encoded = static_cast<uint8_t>(sign | exponent << 4 | mantissa >> 19);
     return true;
+}
+
+float DecodeVectorFloat8(uint8_t encoded)
+{
+    const uint32_t magnitude = encoded & 0x7f;
+    const uint32_t bits = magnitude ? (kLowestVectorExponent << 23) + (magnitude << 19) : 0;
+    return std::bit_cast<float>(bits | static_cast<uint32_t>(encoded >> 7) << 31);
 }
 
 bool PackVectorFloat4(const float (&values)[4], uint32_t& packed)

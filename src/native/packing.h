@@ -81,6 +81,7 @@ uint16_t FloatBitsToHalf(uint32_t bits);
 // Restricted 8-bit floats: one sign, three exponent and four mantissa bits. False when the value
 // has no such form.
 bool EncodeVectorFloat8(float value, uint8_t& encoded);
+float DecodeVectorFloat8(uint8_t encoded);
 bool PackVectorFloat4(const float (&values)[4], uint32_t& packed);
 
 } // namespace OXA

@@ -167,18 +167,22 @@ public:
     void Reuse(CILTranslator& translator, CTranslationContext& context);
 
     // --- Figures that compute drivers ask for after the passes.
-    // Whether most of a long program works on types that make another emission faster, and the hint
-    // to the emitters that it does.
-    bool IsFloatDominated() const;
-    void MarkBlocksFloatDominated();
+    // Whether a long program works on 64-bit integers most of the time; it is faster when their logic
+    // is emitted as two halves.
+    bool IsWideIntegerDominated() const;
+    void SplitWideLogic();
     // The register that the last barrier with two results writes second.
     uint32_t FindPairResultRegister(uint32_t otherwise) const;
 
-private:
+    // For Create.
     ErrorCode Initialize();
+
+private:
+    void Attach(CILTranslator& translator, CTranslationContext& context);
     ErrorCode DeclareReturnRegisters();
-    ErrorCode TranslateFunctions();
     ErrorCode TranslateSubroutines();
+    ErrorCode TranslateList(const CShaderILFunctionList* list, Array<RefPtr<CIRFunction>>& translated);
+    RefPtr<CIRFunction> TranslateFunction(ErrorCode& status, CShaderILFunction& source);
 };
 
 } // namespace OXA

@@ -65,11 +65,12 @@ public:
     // floats: whoever doesn't ask for it gets its bits.
     std::optional<uint32_t> GetConstantSourceValue(const CIRInstruction& ir, uint32_t source,
                                                    bool* isPackedVector = nullptr) const;
-    // The same for one component of a vec4 source, through copies and partial writes.
+    // The constant in one component of the register that a vec4 source reads, through copies and
+    // partial writes. The source's modifiers are left to the caller.
     std::optional<uint32_t> GetSourceComponentConstant(const CIRInstruction& ir, uint32_t source,
                                                        uint32_t component) const;
-    // The one number that all written components read from source 1.
-    std::optional<float> GetUniformSourceConstant(const CIRInstruction& ir) const;
+    // The one number that a vec4 source reads for all written components, its modifiers applied.
+    std::optional<float> GetUniformSourceConstant(const CIRInstruction& ir, uint32_t source) const;
 
     // The instruction that computes the components which a vec4 source reads, behind copies, moves and
     // partial writes; null when several do. The swizzle then names components of its result. With
@@ -105,6 +106,11 @@ protected:
     void CountChange(uint32_t changes = 1) { changes_ += changes; }
 
 private:
+    CIRInstruction* DefinitionOf(const SIRSource& source) const
+    {
+        return source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+    }
+
     uint32_t changes_ = 0;
     ErrorCode status_ = ErrorCode::Success;
 };

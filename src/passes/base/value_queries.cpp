@@ -1,0 +1,197 @@
+// What passes ask about values.
+#include "ir/constants.h"
+#include "ir/operand_edits.h"
+#include "passes/base/pass.h"
+#include "translate/translator.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+// The value that a source's modifiers make of a constant, where its type says what they mean.
+std::optional<uint32_t> ReadConstant(uint32_t value, const SIRSource& source, IRDataType type)
+{
+    if (!source.HasModifier())
+        return value;
+    if (type != IRDataType::F32 && type != IRDataType::S32 && type != IRDataType::U32)
+        return {};
+    return ModifyConstant(value, type, source.absolute, source.negate);
+}
+
+// Renames components by a source's swizzle: those that hold component c then hold what it reads for c.
+// Only masked components count; false when one of them reads something that isn't written.
+struct ComponentWalk
+{
+    uint8_t names;
+    uint8_t used = 0;
+
+    bool Follow(uint8_t sourceSwizzle, uint8_t mask, uint8_t written)
+    {
+        const uint8_t before = names;
+        for (uint32_t c = 0; c < 4; ++c) {
+            if (!(mask >> c & 1))
+                continue;
+            const uint32_t read = SwizzleComponent(sourceSwizzle, c);
+            if (!(written >> read & 1))
+                return false;
+            used |= 1 << read;
+            for (uint32_t field = 0; field < 4; ++field)
+                if (SwizzleComponent(before, field) == c)
+                    names = static_cast<uint8_t>((names & ~(3 << 2 * field)) | read << 2 * field);
+        }
+        return true;
+    }
+};
+
+bool IsFloatMove(const CIRInstruction& ir)
+{
+    return ir.opcode == IROpcode::Vec4Move && ir.Destination(0).type == IRDataType::F32;
+}
+
+} // namespace
+
+std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, uint32_t source,
+                                                      bool* isPackedVector) const
+{
+    const SIRSource& read = ir.Source(source);
+    if (read.isImmediate)
+        return read.Immediate(); // its modifiers were applied when it was set
+    const CIRInstruction* definition = DefinitionOf(read);
+    if (source >= ir.SourceCount() - ir.TiedSourceCount() || !definition || !definition->IsImmediateLoad() ||
+        definition->ForcesTiedSources())
+        return {};
+
+    const bool isVector = definition->opcode == IROpcode::ScalarConstantVector;
+    const uint32_t element = isVector ? read.element : 0;
+    if (element >= definition->SourceCount() || !definition->Source(element).isImmediate)
+        return {};
+    uint32_t value = definition->Source(element).Immediate();
+    const bool isPacked = definition->opcode == IROpcode::Vec4LoadPackedImmediate;
+    if (definition->Destination(0).saturate) {
+        if (isPacked)
+            return {};
+        value = std::bit_cast<uint32_t>(SaturateFloat(std::bit_cast<float>(value)));
+    }
+    if (isPackedVector)
+        *isPackedVector = isPacked;
+    return ReadConstant(value, read, ir.GetSourceDataType(source));
+}
+
+std::optional<uint32_t> CPass::GetSourceComponentConstant(const CIRInstruction& ir, uint32_t source,
+                                                          uint32_t component) const
+{
+    const SIRSource& read = ir.Source(source);
+    if (read.isImmediate)
+        return read.Immediate();
+    if (source >= ir.SourceCount() - ir.TiedSourceCount())
+        return {};
+
+    const CIRInstruction* writer = DefinitionOf(read);
+    while (writer) {
+        if (writer->channelGroup != ir.channelGroup || writer->TiedSourceCount() > 1)
+            return {};
+        if (writer->IsMove())
+            writer = DefinitionOf(writer->Source(0));
+        else if (writer->Destination(0).writeMask >> component & 1)
+            break;
+        else if (writer->TiedSourceCount() && writer->TiedSource(0).TiedMask() >> component & 1)
+            writer = DefinitionOf(writer->TiedSource(0));
+        else
+            return {};
+    }
+    if (!writer || writer->kind != IRKind::Vec4Alu || !writer->Source(0).isImmediate ||
+        writer->ForcesTiedSources() || writer->Destination(0).saturate)
+        return {};
+    const uint32_t value = writer->Source(0).Immediate();
+    if (writer->opcode == IROpcode::Vec4LoadPackedImmediate)
+        return std::bit_cast<uint32_t>(DecodeVectorFloat8(static_cast<uint8_t>(value >> 8 * component)));
+    return writer->opcode == IROpcode::Vec4Move ? std::optional(value) : std::nullopt;
+}
+
+std::optional<float> CPass::GetUniformSourceConstant(const CIRInstruction& ir, uint32_t source) const
+{
+    const SIRSource& read = ir.Source(source);
+    std::optional<float> common;
+    for (uint32_t c = 0; c < 4; ++c) {
+        if (!(ir.Destination(0).writeMask >> c & 1))
+            continue;
+        const std::optional<uint32_t> bits =
+            GetSourceComponentConstant(ir, source, SwizzleComponent(read.swizzle, c));
+        const std::optional<uint32_t> value =
+            bits && !read.isImmediate ? ReadConstant(*bits, read, IRDataType::F32) : bits;
+        if (!value || (common && *common != std::bit_cast<float>(*value)))
+            return {};
+        common = std::bit_cast<float>(*value);
+    }
+    return common;
+}
+
+CIRInstruction* CPass::FindSourceDefinition(const CIRInstruction& ir, uint32_t source, uint8_t& swizzle,
+                                            bool exactMask) const
+{
+    uint8_t sourceSwizzle = ir.Source(source).swizzle;
+    uint8_t mask = ir.DestinationCount() ? ir.Destination(0).writeMask : kAllComponents;
+    uint8_t used = kAllComponents;
+    uint8_t written = kAllComponents;
+    CIRInstruction* definition = DefinitionOf(ir.Source(source));
+    while (definition) {
+        if (definition->channelGroup != ir.channelGroup || definition->TiedSourceCount() > 1)
+            return nullptr;
+        if (definition->ForcesTiedSources()) {
+            written = kAllComponents;
+            break;
+        }
+        if (definition->IsMove()) {
+            definition = DefinitionOf(definition->Source(0));
+            continue;
+        }
+        written = definition->Destination(0).writeMask;
+        ComponentWalk walk{swizzle};
+        if (!walk.Follow(sourceSwizzle, mask, written)) {
+            // The components may all stand in the old value that the definition adds to. They keep
+            // their names there, so the swizzle waits for whoever computes them.
+            ComponentWalk older{swizzle};
+            if (definition->TiedSourceCount() == 0 ||
+                !older.Follow(sourceSwizzle, mask, definition->TiedSource(0).TiedMask()))
+                return nullptr;
+            used = older.used;
+            definition = DefinitionOf(definition->TiedSource(0));
+            continue;
+        }
+        swizzle = walk.names;
+        used = walk.used;
+        if (!IsFloatMove(*definition))
+            break;
+        const SIRSource& moved = definition->Source(0);
+        if (!moved.IsRegister() || moved.HasModifier() || definition->Destination(0).saturate ||
+            (exactMask && written != used))
+            return nullptr;
+        sourceSwizzle = moved.swizzle;
+        mask = written;
+        definition = DefinitionOf(moved);
+    }
+    return definition && (used & ~written) == 0 && (!exactMask || written == used) ? definition : nullptr;
+}
+
+CIRInstruction* CPass::SkipCopyChain(CIRInstruction* ir, uint8_t channelGroup) const
+{
+    while (ir && ir->IsMove())
+        ir = ir->channelGroup == channelGroup ? DefinitionOf(ir->Source(0)) : nullptr;
+    return ir;
+}
+
+uint32_t CPass::GetBlockLoopDepth(const CBasicBlock& block) const
+{
+    return program.features.Has(IRFeature::Goto) ? block.regionLoopDepth : block.depths.loop;
+}
+
+bool CPass::PrefersHalfFloats() const
+{
+    const Generation generation = program.home.generation;
+    if (program.isOpenCL)
+        return generation >= Generation::FamC;
+    return generation == Generation::FamD || program.platform.product == ProductFamily::TUL;
+}
+
+} // namespace OXA

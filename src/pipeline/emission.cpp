@@ -1,0 +1,107 @@
+// From the IR of a shader to native code, once the passes are done.
+#include "native/emitter.h"
+#include "native/function_jumps.h"
+#include "native/instruction_map.h"
+#include "pipeline/ir_program.h"
+
+#include <ranges>
+
+namespace OXA {
+namespace {
+
+ErrorCode EmitInstruction(CIRInstruction& ir, CNativeCodeEmitter& emitter)
+{
+    CNativeCode& code = *emitter.Code();
+    const uint32_t before = code.Count();
+    ErrorCode status = ir.EmitNativeCode(emitter);
+    if (Ok(status) && emitter.Hardware().Has(Workaround::CallsEndNativeBlocks) &&
+        (ir.IsCall() || ir.IsReturnPoint()))
+        status = code.IsolateLastInstruction();
+    if (emitter.sourceMap) {
+        const uint32_t source =
+            ir.kind == IRKind::Profiling ? CInstructionMapRecorder::kInstrumentation : ir.blockNumber;
+        Merge(status, emitter.sourceMap->Record(code.Count() - before, source));
+    }
+    return status;
+}
+
+ErrorCode EmitFunction(const CIRFunction& function, CNativeCodeEmitter& emitter)
+{
+    for (const CBasicBlock& block : function.flowGraph->Blocks()) {
+        ErrorCode status = ErrorCode::Success;
+        for (CIRInstruction& ir : block.Instructions())
+            if (status = EmitInstruction(ir, emitter); !Ok(status))
+                return status;
+        if (status = emitter.Code()->EndBlock(); !Ok(status))
+            return status;
+    }
+    return ErrorCode::Success;
+}
+
+} // namespace
+
+ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    if (!emitter.Code())
+        return ErrorCode::Failure;
+    // The functions stand behind the main program, which must not run into them.
+    const bool hasFunctions = functions.Size() > 1;
+    const bool jumpsOver = hasFunctions && subject.stage == SHADER_TYPE::Hull;
+    const uint32_t end = jumpsOver ? emitter.Code()->NewLabel() : 0;
+
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < functions.Size() && Ok(status); ++i) {
+        if (functions[i])
+            status = EmitFunction(*functions[i], emitter);
+        if (!Ok(status) || i > 0 || !hasFunctions)
+            continue;
+        if (jumpsOver)
+            status = EmitJumpToLabel(emitter, end);
+        else if (emitter.Hardware().Has(Workaround::CallBeforeMainEnd))
+            status = InsertCallBeforeLast(emitter);
+    }
+    return Ok(status) && jumpsOver ? emitter.Code()->MarkLabel(end) : status;
+}
+
+bool CIRProgram::IsWideIntegerDominated() const
+{
+    constexpr uint32_t kShortProgram = 1000;
+    constexpr auto isWide = [](IRDataType type) { return Is64Bit(type) && !IsFloat(type); };
+    uint32_t instructions = 0;
+    uint32_t wide = 0;
+    for (const RefPtr<CIRFunction>& function : functions) {
+        if (!function)
+            continue;
+        for (const CBasicBlock& block : function->flowGraph->Blocks()) {
+            instructions += block.Instructions().Count();
+            for (const CIRInstruction& ir : block.Instructions())
+                wide += ir.DestinationCount() > 0 && ir.SourceCount() > 0 && isWide(ir.Destination(0).type) &&
+                        isWide(ir.GetSourceDataType(0));
+        }
+    }
+    return instructions > kShortProgram && wide > instructions / 4.0f * 3;
+}
+
+void CIRProgram::SplitWideLogic()
+{
+    for (const RefPtr<CIRFunction>& function : functions)
+        if (function)
+            for (CBasicBlock& block : function->flowGraph->Blocks())
+                block.splitsWideLogic = true;
+}
+
+uint32_t CIRProgram::FindPairResultRegister(uint32_t otherwise) const
+{
+    for (uint32_t i = functions.Size(); i-- > 0;) {
+        if (!functions[i])
+            continue;
+        for (const CBasicBlock* block : functions[i]->flowGraph->ForwardOrder() | std::views::reverse)
+            for (const CIRInstruction& ir : block->Instructions())
+                if (ir.kind == IRKind::Synchronise && ir.DestinationCount() >= 2 &&
+                    ir.Destination(1).IsRegister())
+                    return ir.Destination(1).reg;
+    }
+    return otherwise;
+}
+
+} // namespace OXA
