@@ -1,45 +1,11 @@
 // From the IR of a shader to native code, once the passes are done.
 #include "native/emitter.h"
 #include "native/function_jumps.h"
-#include "native/instruction_map.h"
 #include "pipeline/ir_program.h"
 
 #include <ranges>
 
 namespace OXA {
-namespace {
-
-ErrorCode EmitInstruction(CIRInstruction& ir, CNativeCodeEmitter& emitter)
-{
-    CNativeCode& code = *emitter.Code();
-    const uint32_t before = code.Count();
-    ErrorCode status = ir.EmitNativeCode(emitter);
-    if (Ok(status) && emitter.Hardware().Has(Workaround::CallsEndNativeBlocks) &&
-        (ir.IsCall() || ir.IsReturnPoint()))
-        status = code.IsolateLastInstruction();
-    if (emitter.sourceMap) {
-        const uint32_t source =
-            ir.kind == IRKind::Profiling ? CInstructionMapRecorder::kInstrumentation : ir.blockNumber;
-        Merge(status, emitter.sourceMap->Record(code.Count() - before, source));
-    }
-    return status;
-}
-
-ErrorCode EmitFunction(const CIRFunction& function, CNativeCodeEmitter& emitter)
-{
-    for (const CBasicBlock& block : function.flowGraph->Blocks()) {
-        ErrorCode status = ErrorCode::Success;
-        for (CIRInstruction& ir : block.Instructions())
-            if (status = EmitInstruction(ir, emitter); !Ok(status))
-                return status;
-        if (status = emitter.Code()->EndBlock(); !Ok(status))
-            return status;
-    }
-    return ErrorCode::Success;
-}
-
-} // namespace
-
 ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     if (!emitter.Code())
@@ -52,7 +18,7 @@ ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
     ErrorCode status = ErrorCode::Success;
     for (uint32_t i = 0; i < functions.Size() && Ok(status); ++i) {
         if (functions[i])
-            status = EmitFunction(*functions[i], emitter);
+            status = functions[i]->flowGraph->EmitNativeCode(emitter);
         if (!Ok(status) || i > 0 || !hasFunctions)
             continue;
         if (jumpsOver)
