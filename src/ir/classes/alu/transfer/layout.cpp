@@ -136,6 +136,24 @@ uint32_t CIRKind0Instruction::GetResourceKind() const
     return static_cast<uint32_t>(isBuffer ? ILRegister::ConstantBuffer : ILRegister::None);
 }
 
+SReadAddress CIRKind0Instruction::GetReadAddress() const
+{
+    const MessageLayout* message = FindMessage(opcode);
+    if (!message || !message->hasResponse)
+        return {};
+    const bool hasOffset = message->sources.spans[0].Registers(1) != 0;
+    const uint32_t first = GetHeaderRegisterCount();
+    return {
+        .resourceIndex = resourceIndex,
+        .resourceSlot = resourceSlot,
+        .offset = hasOffset ? &Source(first) : nullptr,
+        .position = &Source(first + hasOffset),
+        .component = component,
+        .memory = usesBindingTable_ ? nullptr : &Source(GetPayloadSourceIndex()),
+        .index = dynamicIndex_ ? &Source(SourceCount() - 1) : nullptr,
+    };
+}
+
 ErrorCode CIRKind0Instruction::LayOut(const SIROperandLayout& row, uint32_t registersPerValue)
 {
     return LayOutOperands({&row, 1}, registersPerValue, predicated_);

@@ -50,9 +50,8 @@ ErrorCode CIRKind0Instruction::PropagateValues(SIRPropagation& propagation)
 
 bool CIRKind0Instruction::IsMovableWhole(bool allowFlagDestination) const
 {
-    if (opcode == FirstEnabledChannel || opcode == ChannelRead)
-        return opcode == ChannelRead;
-    return CIRInstructionEx::IsMovableWhole(allowFlagDestination);
+    return opcode != FirstEnabledChannel &&
+           (opcode == ChannelRead || CIRInstructionEx::IsMovableWhole(allowFlagDestination));
 }
 
 bool CIRKind0Instruction::RequiresDistinctDestination() const
@@ -131,11 +130,6 @@ uint32_t CIRKind0Instruction::GetDestinationFootprint(uint32_t destination, uint
         if (width == 16 && DestinationCount() == 2)
             return Footprint::kQuarter + 2 * destination + (part & 1);
         return root;
-    case RegisterListRead:
-        return Footprint::kQuarter;
-    case BarycentricsAtSampleNonPerspective:
-    case BarycentricsAtSamplePerspective:
-        return Footprint::kQuarter + (channelGroup == 0 ? 0 : 2);
     case FlagLoadWord:
     case FlagLoadWordOrNot:
     case KeepAlive:
@@ -158,9 +152,10 @@ ErrorCode CIRKind0Instruction::AddDestinationsToSet(uint32_t divisor, CDynamicBi
 // The offsets lie in a register just as the message wants them, so that it is the payload.
 bool CIRKind0Instruction::SendsOffsetsAsTheyAre() const
 {
+    if (opcode != BoundPairedOffsetReadVec4 || pairedOffsets || GetHeaderRegisterCount() != 0)
+        return false;
     const SIRSource& offsets = Source(0);
-    return opcode == BoundPairedOffsetReadVec4 && !pairedOffsets && GetHeaderRegisterCount() == 0 &&
-           auxiliarySpan == 1 && offsets.span == 1 && offsets.element == 0 && !offsets.elementSelected &&
+    return auxiliarySpan == 1 && offsets.span == 1 && offsets.element == 0 && !offsets.elementSelected &&
            !offsets.quadReplicated && offsets.swizzle == kIdentitySwizzle;
 }
 

@@ -13,6 +13,18 @@ class EmitContext;
 // Makes the native instructions of an opcode; all of them stand in emitters.h.
 using TransferEmitter = void(EmitContext& code, const CIRKind0Instruction& ir);
 
+// What a memory message reads. Two that agree in all but the position read at a known distance.
+struct SReadAddress
+{
+    uint32_t resourceIndex = 0;
+    uint32_t resourceSlot = 0;
+    const SIRSource* offset = nullptr; // from a register; null: at the position alone
+    const SIRSource* position = nullptr;
+    uint32_t component = 0;
+    const SIRSource* memory = nullptr; // its address, if it does not go through the binding table
+    const SIRSource* index = nullptr;  // added to the entry of the binding table at run time
+};
+
 // What all generations have in common, which is all there is on FamA and FamB. A generation that adds or
 // changes opcodes derives its class, lays out and emits those, and passes the rest on.
 class CIRKind0Instruction : public CIRInstructionEx
@@ -56,6 +68,7 @@ public:
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
 
     // Messages: the last destination is the payload.
+    SReadAddress GetReadAddress() const;
     bool HasFixedLastSources() const override;
     uint32_t GetHeaderRegisterCount() const override;
     uint32_t GetBlockRegister(uint32_t part) const override;
