@@ -10,6 +10,7 @@ namespace OXA {
 namespace {
 
 constexpr uint32_t kSign = 0x80000000;
+constexpr uint32_t kHalfSign = 0x8000;
 constexpr uint32_t kInfinity = 0x7F800000;
 constexpr uint16_t kHalfNan = 0x7FFF;
 constexpr uint32_t kNan = 0x7FFFFFFF;
@@ -71,8 +72,10 @@ std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool abs
 {
     if (type == IRDataType::U32 || type == IRDataType::U64)
         return negate ? std::nullopt : std::optional(value);
-    if (type == IRDataType::F32)
-        return (absolute ? value & ~kSign : value) ^ (negate ? kSign : 0);
+    if (type == IRDataType::F32 || type == IRDataType::F16) {
+        const uint32_t sign = type == IRDataType::F16 ? kHalfSign : kSign;
+        return (absolute ? value & ~sign : value) ^ (negate ? sign : 0);
+    }
     if (absolute && (value & kSign))
         value = -value;
     return negate ? -value : value;

@@ -1,5 +1,6 @@
 #include "ir/classes/alu/vec4_compare.h"
 
+#include "ir/classes/alu/vec4_constant.h"
 #include "ir/emit_helpers.h"
 #include "ir/operand_layout.h"
 
@@ -80,6 +81,37 @@ ErrorCode CIRKind10Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
         .Src(second);
     MoveTiedSourceVec4(code, 0);
     return code.Status();
+}
+
+// A constant becomes the immediate of source 1.
+ErrorCode CIRKind10Instruction::PropagateValues(SIRPropagation& propagation)
+{
+    const uint8_t components = ExtraDestination(0).writeMask;
+    if (components == 0 || TiedSourceCount() != 0 || opcode == Vec4ComparePackedImmediate ||
+        opcode == Vec4CompareNan)
+        return ErrorCode::Success;
+    const auto first = FindSourceConstant(*this, 0, components, propagation.constants);
+    const auto second = FindSourceConstant(*this, 1, components, propagation.constants);
+    const uint32_t source = first ? 0 : 1;
+    if (first.has_value() == second.has_value() || Source(source).isImmediate)
+        return ErrorCode::Success;
+
+    const Vec4Constant& constant = first ? *first : *second;
+    std::optional<uint32_t> immediate = constant.Uniform();
+    if (!immediate && opcode == Vec4Compare) {
+        immediate = constant.Packed();
+        if (immediate)
+            opcode = Vec4ComparePackedImmediate;
+    }
+    if (!immediate)
+        return ErrorCode::Success;
+    SetSourceImmediate(source, *immediate, propagation.chains);
+    ++propagation.changes;
+    if (source == 0) {
+        std::swap(Source(0), Source(1));
+        comparison_ = SwapComparisonOperands(comparison_);
+    }
+    return ErrorCode::Success;
 }
 
 RefPtr<CIRInstruction> CreateKind10Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,

@@ -33,6 +33,7 @@ public:
         return !HasDestination() && UsesWriteMask(destination, force);
     }
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    ErrorCode PropagateValues(SIRPropagation& propagation) override;
 
 private:
     Comparison comparison_ = Comparison::NotEqual;

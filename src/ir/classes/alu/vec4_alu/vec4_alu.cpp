@@ -105,11 +105,10 @@ ErrorCode CIRKind9InstructionFamAB::Initialize(const SIRArguments& arguments)
     const bool fillsHalfRegisters = width == 4 && FindLayout(kHalfRegisterLayouts, opcode);
     const std::span<const SIROperandLayout> layouts =
         fillsHalfRegisters ? std::span<const SIROperandLayout>(kHalfRegisterLayouts) : kLayouts;
-    const ErrorCode status = LayOutOperands(layouts, arguments.registers, arguments.predicated);
-    // The widening conversions know no predicate.
-    if (ExtraSourceCount() == 0)
-        SetPredicated(false);
-    return status;
+    // The widening conversions know no predicate, and in a select the flag chooses between values.
+    const SIROperandLayout* layout = FindLayout(layouts, opcode);
+    SetPredicated(arguments.predicated && layout && layout->predicate == PredicateSource::WhenPredicated);
+    return LayOutOperands(layouts, arguments.registers, arguments.predicated);
 }
 
 namespace {

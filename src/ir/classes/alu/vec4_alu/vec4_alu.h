@@ -1,9 +1,9 @@
 // Kind 9, Vec4Alu: arithmetic, logic and conversions on vectors of four components, in the align16
 // form of the native code. A register holds the vectors of two vertices.
 //
-// An operation is a row in three tables: its properties in ir/opcodes/vec4_alu.def, its operands in
-// vec4_alu.cpp, its native code in emission.cpp. A generation that does an operation another way has
-// a class of its own, whose tables are asked first.
+// An operation is a row in each of these tables: its properties in ir/opcodes/vec4_alu.def, its operands
+// in vec4_alu.cpp, its native code in emission.cpp, its value in fold_values.cpp. A generation that does an
+// operation another way has a class of its own, whose tables are asked first.
 #pragma once
 
 #include "ir/classes/factories.h"
@@ -35,6 +35,9 @@ public:
     void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
     bool TracksPredicateInverse() const override { return true; }
     bool HasPlainPredicate() const override { return !anyComponentDecides; }
+
+    // The rules stand in the sources fold*.cpp.
+    ErrorCode PropagateValues(SIRPropagation& propagation) override;
 
 private:
     bool predicated_;

@@ -1,0 +1,88 @@
+// Multiply-add, interpolation and bit-field insert of which some sources are known constants.
+#include "ir/classes/alu/vec4_alu/fold.h"
+#include "ir/value_fold.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+bool IsZero(std::optional<uint32_t> value) { return value && (*value & ~kFloatSign) == 0; }
+bool IsOne(std::optional<uint32_t> value) { return value && (*value & ~kFloatSign) == kFloatOne; }
+
+Vec4Constant Product(const Vec4Constant& a, const Vec4Constant& b, bool keepsDenormals)
+{
+    Vec4Constant product{a.mask};
+    for (uint32_t c = 0; c < 4; ++c)
+        product.values[c] = std::bit_cast<uint32_t>(FoldFloatMultiply(
+            std::bit_cast<float>(a.values[c]), std::bit_cast<float>(b.values[c]), keepsDenormals));
+    return product;
+}
+
+// Both factors are constant.
+ErrorCode SimplifyConstantProduct(Vec4Folding& folding)
+{
+    const bool isZero = IsZero(folding.UniformConstant(0)) || IsZero(folding.UniformConstant(1));
+    if (isZero && folding.IgnoresZeroSign() && folding.IgnoresNonFinite())
+        return folding.BecomeSource(2);
+    if (!folding.ChangesRounding())
+        return ErrorCode::Success;
+    return folding.BecomeOperationOnConstant(
+        Vec4Add, 2, Product(*folding.Constant(0), *folding.Constant(1), folding.KeepsDenormals()));
+}
+
+// x * 1 + c, or with -1.
+ErrorCode SimplifyUnitFactor(Vec4Folding& folding, uint32_t other, bool negate)
+{
+    const Vec4Constant* addend = folding.Constant(2);
+    if (!addend)
+        return folding.BecomeOperation(Vec4Add, std::array{other, 2u}, negate);
+    if (IsZero(folding.UniformConstant(2)) && folding.IgnoresZeroSign())
+        return folding.BecomeSource(other, negate);
+    return folding.BecomeOperationOnConstant(Vec4Add, other, *addend, negate);
+}
+
+} // namespace
+
+ErrorCode SimplifyVec4MultiplyAdd(Vec4Folding& folding)
+{
+    if (folding.Constant(0) && folding.Constant(1))
+        return SimplifyConstantProduct(folding);
+    const Vec4Constant* addend = folding.Constant(2);
+    const bool addsNothing = IsZero(folding.UniformConstant(2)) && folding.IgnoresZeroSign();
+    if (!folding.Constant(0) && !folding.Constant(1))
+        return addsNothing ? folding.BecomeOperation(Vec4Multiply, std::array{0u, 1u}) : ErrorCode::Success;
+
+    const uint32_t factorSource = folding.Constant(0) ? 0 : 1;
+    const uint32_t other = 1 - factorSource;
+    const std::optional<uint32_t> factor = folding.UniformConstant(factorSource);
+    if (IsOne(factor))
+        return SimplifyUnitFactor(folding, other, *factor == kFloatMinusOne);
+    if (IsZero(factor) && folding.IgnoresZeroSign() && folding.IgnoresNonFinite())
+        return addend ? folding.BecomeConstant(*addend) : folding.BecomeSource(2);
+    if (addsNothing)
+        return folding.BecomeOperationOnConstant(Vec4Multiply, other, *folding.Constant(factorSource));
+    return ErrorCode::Success;
+}
+
+ErrorCode SimplifyVec4Interpolate(Vec4Folding& folding)
+{
+    const std::optional<uint32_t> weight = folding.UniformConstant(0);
+    const bool isAll = folding.ir.Destination(0).writeMask == kAllComponents;
+    if (!weight || !isAll || folding.Constant(1) || folding.Constant(2))
+        return ErrorCode::Success;
+    if (IsZero(weight))
+        return folding.BecomeSource(2);
+    return *weight == kFloatOne ? folding.BecomeSource(1) : ErrorCode::Success;
+}
+
+ErrorCode SimplifyVec4BitInsert(Vec4Folding& folding)
+{
+    const std::optional<uint32_t> offset = folding.UniformConstant(1);
+    return offset ? folding.MakeImmediate(1, *offset) : ErrorCode::Success;
+}
+
+} // namespace OXA

@@ -1,0 +1,14 @@
+// A simpler instruction in the place of another, as value propagation makes them.
+#pragma once
+
+#include "ir/instruction.h"
+
+namespace OXA {
+
+// Runs on the same channels under the same predicate and writes what the given destination of the old
+// instruction wrote. Its sources are the caller's. Stands in no block and not in the chains; empty
+// without memory.
+RefPtr<CIRInstruction> CreateReplacement(const CIRInstruction& old, IROpcode opcode,
+                                         uint32_t destination = 0);
+
+} // namespace OXA
