@@ -202,6 +202,17 @@ SIRTie CIRKind0Instruction::GetTiedSource(uint32_t destination, uint32_t offset)
     return CIRInstructionEx::GetTiedSource(destination, offset);
 }
 
+DataPortKind CIRKind0Instruction::GetDataPort() const
+{
+    if (opcode >= AddressScatteredRead && opcode <= AddressBlockReadIndexed)
+        return DataPortKind::Surface;
+    if (opcode > BoundBlockReadIndexed)
+        return DataPortKind::Memory;
+    if (home.hardware.Has(Workaround::MessagesThroughDataCache))
+        return DataPortKind::ReadPort;
+    return usesBindingTable_ ? DataPortKind::BufferReadPort : DataPortKind::Memory;
+}
+
 uint32_t CIRKind0Instruction::GetBlockRegister(uint32_t part) const
 {
     return part == 0 && DestinationCount() != 0 ? Destination(DestinationCount() - 1).reg

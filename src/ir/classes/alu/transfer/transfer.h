@@ -69,6 +69,7 @@ public:
 
     // Messages: the last destination is the payload.
     SReadAddress GetReadAddress() const;
+    DataPortKind GetDataPort() const;
     bool HasFixedLastSources() const override;
     uint32_t GetHeaderRegisterCount() const override;
     uint32_t GetBlockRegister(uint32_t part) const override;
