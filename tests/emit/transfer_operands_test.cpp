@@ -36,7 +36,7 @@ TEST(TransferOperands, FollowFromTheOpcodeAndItsArguments)
     const IRHome home;
     for (const Case& c : {
              Case{RegisterMove, 16, {.registers = 2}, "2 = 2"},
-             Case{FlagCopyPerChannel, 16, {.registers = 2}, "2; 1 = ; 1"},
+             Case{FlagCopyPerChannel, 16, {.registers = 2, .predicated = true}, "2; 1 = ; 1"},
              Case{FlagToInteger, 32, {.registers = 4}, "2 2 = ; 2"},
              Case{NonZeroToFlag, 32, {.registers = 4}, "0; 2 = 2 2"},
              Case{ChannelRead, 32, {.registers = 2}, "1 4 = 2 2 1"},

@@ -108,11 +108,19 @@ const MessageLayout* FindMessage(IROpcode opcode)
     return row != std::end(kMessages) && row->opcode == opcode ? row : nullptr;
 }
 
+// The flags that the other opcodes read are what they work on.
+constexpr bool CanBePredicated(IROpcode opcode)
+{
+    return opcode == RegisterArrayWrite || opcode == RegisterArrayReplace ||
+           opcode == BarycentricsAtSampleNonPerspective || opcode == BarycentricsAtSamplePerspective;
+}
+
 } // namespace
 
 CIRKind0Instruction::CIRKind0Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
                                          const SIRArguments& arguments)
-    : CIRInstructionEx(home, IRKind::Transfer, opcode, width), predicated_(arguments.predicated),
+    : CIRInstructionEx(home, IRKind::Transfer, opcode, width),
+      predicated_(arguments.predicated && CanBePredicated(opcode)),
       usesBindingTable_(arguments.usesBindingTable), dynamicIndex_(arguments.dynamicIndex)
 {
 }
