@@ -46,8 +46,10 @@ public:
     virtual uint8_t* BankOf(uint32_t reg) = 0;
 };
 
-ErrorCode BalanceRegisterBanks(const CIRProgram& program, IRegisterBanks& banks, uint32_t registerCount);
-// The same for groups. Those of the payload have the bank where they lie.
-ErrorCode BalanceGroupBanks(const CIRProgram& program, CInterferenceGraph& graph, uint32_t bankDivisor);
+ErrorCode BalanceRegisterBanks(const CIRProgram& program, IRegisterBanks& banks, uint32_t registerBase,
+                               uint32_t registerCount);
+// The same for groups. Those below the base have the bank where they lie.
+ErrorCode BalanceGroupBanks(const CIRProgram& program, CInterferenceGraph& graph, uint32_t registerBase,
+                            uint32_t bankDivisor);
 
 } // namespace OXA

@@ -84,7 +84,7 @@ private:
     template <class Visitor>
     ErrorCode ForEachNeighbour(uint32_t group, uint32_t firstRegister, Visitor visit);
     ErrorCode CollectCandidates(uint32_t group, const SRegisterPlaces& file, const Eviction& eviction,
-                                Array<Candidate>& candidates) const;
+                                Array<Candidate>& candidates);
     ErrorCode PlaceWithNeighbours(const SRegisterGroup& group, const SRegisterPlaces& file,
                                   const Array<Candidate>& candidates, bool& placed);
 

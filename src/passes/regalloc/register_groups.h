@@ -67,7 +67,11 @@ public:
     // Makes a group of these registers. Groups that they touch become part of it.
     ErrorCode AddRange(uint32_t first, uint32_t count, RegisterSpace space);
 
-    uint32_t GroupOf(uint32_t reg) const { return groupOf_.Get(classes.Find(reg)); }
+    uint32_t GroupOf(uint32_t reg) const
+    {
+        const uint32_t member = classes.Find(reg);
+        return member < groupOf_.Size() ? groupOf_[member] : kNoGroup;
+    }
     SRegisterGroup& Group(uint32_t index) const { return groups_[index]; }
     // Groups that are gone count, too.
     uint32_t GroupCount() const { return groups_.Size(); }

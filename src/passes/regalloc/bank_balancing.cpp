@@ -1,0 +1,203 @@
+#include "passes/regalloc/bank_balancing.h"
+
+#include "passes/regalloc/interference_graph.h"
+#include "pipeline/ir_program.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// Which two of its three or four registers an instruction reads at the same time.
+struct PairRow
+{
+    IROpcode opcode;
+    uint8_t first; // source; the second one follows it
+};
+
+constexpr PairRow kPairs[] = {
+    {IROpcode::Vec4MultiplyAdd, 0},
+    {IROpcode::Vec4MultiplyAddF64, 0},
+    {IROpcode::Vec4Interpolate, 1},
+    {IROpcode::Vec4BitExtractU32, 1},
+    {IROpcode::Vec4BitExtractS32, 1},
+    {IROpcode::Vec4BitMerge, 1},
+    {IROpcode::Vec4BitInsert, 2},
+    {IROpcode::ScalarMultiplyAdd, 0},
+    {IROpcode::ScalarMultiplyAddF64, 0},
+    {IROpcode::ScalarMacroMultiplyAdd, 0},
+    {IROpcode::ScalarInterpolate, 1},
+    {IROpcode::ScalarBitExtractU32, 1},
+    {IROpcode::ScalarBitExtractS32, 1},
+    {IROpcode::ScalarBitMerge, 1},
+    {IROpcode::ScalarSelectByZeroCompare, 1},
+    {IROpcode::ScalarBitInsert, 2},
+};
+
+template <class Visitor>
+void ForEachPair(const CFlowGraph& graph, uint32_t registerBase, uint32_t registerCount, Visitor visit)
+{
+    for (const CBasicBlock& block : graph.Blocks()) {
+        for (const CIRInstruction& ir : block.Instructions()) {
+            const PairRow* row = std::ranges::find(kPairs, ir.opcode, &PairRow::opcode);
+            if (row == std::end(kPairs) || row->first + 1u >= ir.SourceCount())
+                continue;
+            const SIRSource& a = ir.Source(row->first);
+            const SIRSource& b = ir.Source(row->first + 1);
+            const bool areFixed = a.reg < registerBase && b.reg < registerBase;
+            if (a.IsRegister() && b.IsRegister() && a.reg != b.reg && !areFixed &&
+                std::max(a.reg, b.reg) < registerCount)
+                visit(a.reg, b.reg);
+        }
+    }
+}
+
+constexpr uint32_t kBanks = 4;
+
+// How badly two banks go together. A register without a bank counts as the last one.
+uint32_t Conflict(uint32_t a, uint32_t b)
+{
+    return ((a ^ b) % 2 == 0) + ((a < 2) == (b < 2)) + (a == b ? 3 : 0);
+}
+
+// The bank beside it; registers of a group alternate between the two.
+uint8_t BankAt(uint8_t bank, uint32_t distance)
+{
+    return bank == kNoBank ? bank : static_cast<uint8_t>(bank ^ (distance & 1));
+}
+
+// Counts how often each bank was chosen, so that ties go to the one in less use.
+class BankChooser
+{
+public:
+    template <class Cost>
+    uint8_t Choose(Cost costOf) const
+    {
+        uint8_t best = 0;
+        uint32_t lowest = costOf(best);
+        for (uint8_t bank = 1; bank < kBanks && (lowest != 0 || used_[best] != 0); ++bank) {
+            const uint32_t cost = costOf(bank);
+            if (cost < lowest || (cost == lowest && used_[bank] < used_[best])) {
+                best = bank;
+                lowest = cost;
+            }
+        }
+        return best;
+    }
+    void Use(uint8_t bank) { ++used_[bank]; }
+
+private:
+    uint32_t used_[kBanks] = {};
+};
+
+// Runs on every function's pairs.
+template <class Balance>
+ErrorCode BalanceFunctions(const CIRProgram& program, uint32_t registerBase, uint32_t registerCount,
+                           Balance balance)
+{
+    for (uint32_t i = program.functions.Size(); i-- > 0;) {
+        const CIRFunction* function = program.functions[i].Get();
+        if (!function || !function->flowGraph)
+            continue;
+        CRegisterPairs pairs;
+        if (const ErrorCode status = pairs.Build(*function->flowGraph, registerBase, registerCount);
+            !Ok(status))
+            return status;
+        BankChooser chooser;
+        for (const CRegisterPairs::Entry& entry : pairs.Entries())
+            balance(entry, pairs.PartnersOf(entry), chooser);
+    }
+    return ErrorCode::Success;
+}
+
+} // namespace
+
+ErrorCode CRegisterPairs::Build(const CFlowGraph& graph, uint32_t registerBase, uint32_t registerCount)
+{
+    constexpr uint32_t kMany = 4;
+    entries_.Clear();
+    partners_.Clear();
+    Array<uint32_t> counts;
+    if (!Ok(counts.Resize(registerCount)))
+        return ErrorCode::OutOfMemory;
+    ForEachPair(graph, registerBase, registerCount, [&counts](uint32_t a, uint32_t b) {
+        ++counts[a];
+        ++counts[b];
+    });
+
+    // From here on a count says where the register's next partner goes.
+    uint32_t total = 0;
+    ErrorCode status = ErrorCode::Success;
+    for (const bool wantsMany : {true, false}) {
+        for (uint32_t reg = 0; reg < registerCount; ++reg) {
+            const uint32_t count = counts[reg];
+            if (count == 0 || (count >= kMany) != wantsMany)
+                continue;
+            Merge(status, entries_.PushBack({reg, total, count}));
+            total += count;
+        }
+    }
+    for (const Entry& entry : entries_)
+        counts[entry.reg] = entry.firstPartner;
+    Merge(status, partners_.Resize(total));
+    if (Ok(status))
+        ForEachPair(graph, registerBase, registerCount, [&](uint32_t a, uint32_t b) {
+            partners_[counts[a]++] = b;
+            partners_[counts[b]++] = a;
+        });
+    return status;
+}
+
+ErrorCode BalanceRegisterBanks(const CIRProgram& program, IRegisterBanks& banks, uint32_t registerBase,
+                               uint32_t registerCount)
+{
+    const auto balance = [&banks](const CRegisterPairs::Entry& entry, std::span<const uint32_t> partners,
+                                  BankChooser& chooser) {
+        uint8_t* bank = banks.BankOf(entry.reg);
+        if (!bank || *bank != kNoBank)
+            return;
+        *bank = chooser.Choose([&](uint8_t candidate) {
+            uint32_t cost = 0;
+            for (const uint32_t partner : partners)
+                if (const uint8_t* other = banks.BankOf(partner))
+                    cost += Conflict(candidate, *other);
+            return cost;
+        });
+        chooser.Use(BankAt(*bank, 1));
+    };
+    return BalanceFunctions(program, registerBase, registerCount, balance);
+}
+
+ErrorCode BalanceGroupBanks(const CIRProgram& program, CInterferenceGraph& graph, uint32_t registerBase,
+                            uint32_t bankDivisor)
+{
+    for (uint32_t i = 0; i < graph.GroupCount(); ++i) {
+        SRegisterGroup& group = graph.Group(i);
+        const bool isFixed = group.first < registerBase;
+        group.bank = isFixed ? static_cast<uint8_t>(BankOf(group.first, bankDivisor)) : kNoBank;
+    }
+    const auto balance = [&graph](const CRegisterPairs::Entry& entry, std::span<const uint32_t> partners,
+                                  BankChooser& chooser) {
+        const uint32_t index = graph.GroupOf(entry.reg);
+        if (index == CRegisterGroupSet::kNoGroup || graph.Group(index).bank != kNoBank)
+            return;
+        SRegisterGroup& group = graph.Group(index);
+        group.bank = chooser.Choose([&](uint8_t candidate) {
+            uint32_t cost = 0;
+            for (const uint32_t partner : partners) {
+                const uint32_t other = graph.GroupOf(partner);
+                if (other == CRegisterGroupSet::kNoGroup)
+                    continue;
+                const uint8_t bank = BankAt(graph.Group(other).bank, partner - graph.Group(other).first);
+                for (uint32_t i = 0; i < group.count; ++i)
+                    cost += Conflict(BankAt(candidate, i), BankAt(bank, i));
+            }
+            return cost;
+        });
+        for (uint32_t i = 0; i < group.count; ++i)
+            chooser.Use(BankAt(group.bank, i));
+    };
+    return BalanceFunctions(program, registerBase, graph.registerCount, balance);
+}
+
+} // namespace OXA

@@ -1,0 +1,304 @@
+#include "passes/regalloc/interference_graph.h"
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+
+namespace OXA {
+
+// A start in the register file, and the neighbours that lie in the way there.
+struct CInterferenceGraph::Candidate
+{
+    Array<uint32_t> occupants;
+    bool canMoveThem = false;
+};
+
+namespace {
+
+// Places for a group of aligned registers are apart by two.
+uint32_t Stride(const SRegisterGroup& group) { return group.alignment == RegisterAlignment::Any ? 1 : 2; }
+uint32_t FirstStart(const SRegisterGroup& group) { return group.alignment == RegisterAlignment::Odd; }
+
+bool CanStartAt(const SRegisterGroup& group, uint32_t place, uint32_t limit)
+{
+    return place + group.count <= limit && (place - FirstStart(group)) % Stride(group) == 0;
+}
+
+uint32_t DegreeFrom(const SRegisterGroup& group, uint32_t places)
+{
+    return places + (group.alignment != RegisterAlignment::Any);
+}
+
+void Place(const SRegisterGroup& group, Array<uint32_t>& places, uint32_t start)
+{
+    for (uint32_t i = 0; i < group.count; ++i)
+        places[group.first + i] = start + i;
+}
+
+void Unplace(const SRegisterGroup& group, const SRegisterPlaces& file)
+{
+    std::fill_n(file.places.begin() + group.first, group.count, file.unplaced);
+}
+
+ErrorCode AddTo(CDynamicBitSet& set, const SRegisterGroup& group)
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        Merge(status, set.Set(reg));
+    return status;
+}
+
+} // namespace
+
+ErrorCode CInterferenceGraph::Initialize()
+{
+    const ErrorCode status = CRegisterGroupSet::Initialize();
+    return Ok(status) ? rows_.Reset(pool_, registerCount, registerCount) : status;
+}
+
+void CInterferenceGraph::AddInterference(uint32_t a, uint32_t b)
+{
+    rows_[a].SetBit(b);
+    rows_[b].SetBit(a);
+}
+
+bool CInterferenceGraph::Interferes(uint32_t a, uint32_t b) const { return a == b || rows_[a].TestBit(b); }
+
+bool CInterferenceGraph::RangesInterfere(const SRegisterGroup& a, const SRegisterGroup& b) const
+{
+    for (uint32_t i = a.first; i < a.End(); ++i)
+        if (rows_[i].FindNextSetIndex(b.first) < b.End())
+            return true;
+    return false;
+}
+
+void CInterferenceGraph::JoinGroups(uint32_t from, uint32_t into, uint32_t offset)
+{
+    const SRegisterGroup gone = Group(from);
+    const uint32_t target = Group(into).first + offset;
+    CRegisterGroupSet::JoinGroups(from, into, offset);
+    for (uint32_t i = 0; i < gone.count; ++i) {
+        CTreeBitSet& row = rows_[gone.first + i];
+        for (const uint32_t neighbour : row) {
+            rows_[neighbour].ClearBit(gone.first + i);
+            rows_[neighbour].SetBit(target + i);
+        }
+        rows_[target + i].UnionWith(row);
+        row.ClearAll();
+    }
+}
+
+// Visits the neighbours that have registers from the given one on, with the number of places that
+// either of the two can take away from the other.
+template <class Visitor>
+ErrorCode CInterferenceGraph::ForEachNeighbour(uint32_t group, uint32_t firstRegister, Visitor visit)
+{
+    const SRegisterGroup& asking = Group(group);
+    ErrorCode status =
+        neighbours_.Size() < GroupCount() ? neighbours_.Resize(GroupCount()) : ErrorCode::Success;
+    touched_.Clear();
+    for (uint32_t i = 0; i < asking.count && Ok(status); ++i) {
+        const CTreeBitSet& row = rows_[asking.first + i];
+        for (uint32_t reg = row.FindNextSetIndex(firstRegister); reg < row.Size();
+             reg = row.FindNextSetIndex(reg + 1)) {
+            const uint32_t other = GroupOf(reg);
+            if (other == group || other == kNoGroup)
+                continue;
+            const auto distance = static_cast<int32_t>(reg - Group(other).first - i);
+            Neighbour& neighbour = neighbours_[other];
+            if (touched_.Contains(other)) {
+                neighbour = {std::min(neighbour.low, distance), std::max(neighbour.high, distance)};
+            } else {
+                neighbour = {distance, distance};
+                Merge(status, touched_.Insert(other));
+            }
+        }
+    }
+    for (const uint32_t other : touched_)
+        if (Ok(status))
+            visit(other, static_cast<uint32_t>(neighbours_[other].high - neighbours_[other].low + 1));
+    return status;
+}
+
+ErrorCode CInterferenceGraph::ComputeDegrees()
+{
+    for (uint32_t i = 0; i < GroupCount(); ++i)
+        Group(i).degree = 0;
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < GroupCount() && Ok(status); ++i) {
+        SRegisterGroup& group = Group(i);
+        status = ForEachNeighbour(i, group.End(), [&](uint32_t other, uint32_t places) {
+            group.degree += DegreeFrom(group, places);
+            Group(other).degree += DegreeFrom(Group(other), places);
+        });
+    }
+    return status;
+}
+
+ErrorCode CInterferenceGraph::RemoveGroup(uint32_t group)
+{
+    Group(group).degree = 0;
+    return ForEachNeighbour(group, 0, [this](uint32_t other, uint32_t places) {
+        SRegisterGroup& neighbour = Group(other);
+        neighbour.degree -= std::min(neighbour.degree, DegreeFrom(neighbour, places));
+    });
+}
+
+std::optional<float> CInterferenceGraph::SpillCost(const SRegisterGroup& group,
+                                                   const CDynamicBitSet& unspillable)
+{
+    uint32_t reg = group.first;
+    while (reg < group.End() && unspillable.Test(reg))
+        ++reg;
+    if (reg == group.End())
+        return {};
+    // Other sizes need several scratch messages.
+    const bool isOneMessage = std::has_single_bit(group.count) && group.count <= 8;
+    return group.cost / std::max(group.savedDegree, 1u) * (isOneMessage ? 1.0f : 100.0f);
+}
+
+uint32_t CInterferenceGraph::FindFreeRegister(const SRegisterGroup& group, const SRegisterPlaces& file,
+                                              const SRegisterSearch& search)
+{
+    if (group.count > file.limit || !Ok(blocked_.Resize(std::max(blocked_.Size(), file.limit))))
+        return file.limit;
+    std::fill_n(blocked_.begin(), file.limit, 0);
+    for (uint32_t i = 0; i < group.count; ++i) {
+        for (const uint32_t reg : rows_[group.first + i]) {
+            const uint32_t start = file.places[reg] - i;
+            const bool isOwn = reg - group.first < group.count;
+            if (!isOwn && start < file.limit)
+                blocked_[start] = 1;
+        }
+    }
+
+    uint8_t bank = search.useBank ? group.bank : kNoBank;
+    if (bank != kNoBank && group.alignment != RegisterAlignment::Any)
+        bank = (bank & 2) | FirstStart(group);
+
+    const uint32_t end = file.limit - group.count + 1;
+    const uint32_t stride = Stride(group);
+    const uint32_t start = stride == 1 ? search.start : (search.start & ~1u) | FirstStart(group);
+    uint32_t found = file.limit;
+    const auto searchUpTo = [&](uint32_t from, uint32_t to) {
+        for (uint32_t place = from; place < to; place += stride) {
+            if (blocked_[place])
+                continue;
+            found = place; // of another bank only while there is no better one
+            if (bank == kNoBank || BankOf(place, file.bankDivisor) == bank)
+                return true;
+        }
+        return false;
+    };
+    if (!searchUpTo(start, end))
+        searchUpTo(FirstStart(group), std::min(search.start, end));
+    if (found != file.limit && !search.probe)
+        Place(group, file.places, found);
+    return found;
+}
+
+ErrorCode CInterferenceGraph::CollectCandidates(uint32_t index, const SRegisterPlaces& file,
+                                                const Eviction& eviction, Array<Candidate>& candidates)
+{
+    const SRegisterGroup& group = Group(index);
+    ErrorCode status = candidates.Resize(file.limit - group.count + 1);
+    if (!Ok(status))
+        return status;
+    for (Candidate& candidate : candidates)
+        candidate.canMoveThem = eviction.mayMove;
+
+    const auto addOccupant = [&](Candidate& candidate, uint32_t other) {
+        Array<uint32_t>& occupants = candidate.occupants;
+        if (!occupants.Empty() && occupants.Back() == other)
+            return;
+        // Moving is simple only for neighbours that don't care about each other.
+        if (candidate.canMoveThem)
+            candidate.canMoveThem = !eviction.fixedGroups.Contains(other) &&
+                                    std::ranges::none_of(occupants, [&](uint32_t occupant) {
+                                        return RangesInterfere(Group(occupant), Group(other));
+                                    });
+        Merge(status, occupants.PushBack(other));
+    };
+    const ErrorCode visited = ForEachNeighbour(index, 0, [&](uint32_t other, uint32_t) {
+        const SRegisterGroup& neighbour = Group(other);
+        for (uint32_t i = 0; i < group.count; ++i) {
+            const CTreeBitSet& row = rows_[group.first + i];
+            for (uint32_t reg = neighbour.first; reg < neighbour.End(); ++reg) {
+                const uint32_t start = file.places[reg] - i;
+                if (start < candidates.Size() && CanStartAt(group, start, file.limit) && row.TestBit(reg))
+                    addOccupant(candidates[start], other);
+            }
+        }
+    });
+    Merge(status, visited);
+    return status;
+}
+
+ErrorCode CInterferenceGraph::PlaceWithNeighbours(const SRegisterGroup& group, const SRegisterPlaces& file,
+                                                  const Array<Candidate>& candidates, bool& placed)
+{
+    Array<uint32_t> newPlaces;
+    for (uint32_t start = FirstStart(group); start < candidates.Size(); start += Stride(group)) {
+        const Candidate& candidate = candidates[start];
+        if (!candidate.canMoveThem)
+            continue;
+        Place(group, file.places, start);
+        newPlaces.Clear();
+        for (const uint32_t occupant : candidate.occupants) {
+            const uint32_t place = FindFreeRegister(Group(occupant), file, {.useBank = true, .probe = true});
+            if (place == file.limit)
+                break;
+            if (!Ok(newPlaces.PushBack(place)))
+                return ErrorCode::OutOfMemory;
+        }
+        placed = newPlaces.Size() == candidate.occupants.Size();
+        if (placed) {
+            for (uint32_t i = 0; i < newPlaces.Size(); ++i)
+                Place(Group(candidate.occupants[i]), file.places, newPlaces[i]);
+            return ErrorCode::Success;
+        }
+        Unplace(group, file);
+    }
+    return ErrorCode::Success;
+}
+
+ErrorCode CInterferenceGraph::PlaceWithEviction(uint32_t index, const SRegisterPlaces& file,
+                                                const Eviction& eviction)
+{
+    const SRegisterGroup& group = Group(index);
+    Array<Candidate> candidates;
+    ErrorCode status = ErrorCode::Success;
+    bool placed = false;
+    if (group.count <= file.limit)
+        status = CollectCandidates(index, file, eviction, candidates);
+    if (Ok(status) && eviction.mayMove)
+        status = PlaceWithNeighbours(group, file, candidates, placed);
+    if (!Ok(status) || placed)
+        return status;
+
+    // A group that gains nothing from being spilled takes the place of any other.
+    constexpr float kAnything = std::numeric_limits<float>::infinity();
+    float cheapest = SpillCost(group, eviction.unspillable).value_or(kAnything);
+    uint32_t winner = candidates.Size();
+    for (uint32_t start = FirstStart(group); start < candidates.Size(); start += Stride(group)) {
+        float cost = 0;
+        for (const uint32_t occupant : candidates[start].occupants)
+            cost += SpillCost(Group(occupant), eviction.unspillable).value_or(kAnything);
+        if (cost < cheapest) {
+            cheapest = cost;
+            winner = start;
+        }
+    }
+
+    eviction.spilledSome = true;
+    if (winner == candidates.Size())
+        return AddTo(eviction.spilled, group);
+    for (const uint32_t occupant : candidates[winner].occupants) {
+        Unplace(Group(occupant), file);
+        Merge(status, AddTo(eviction.spilled, Group(occupant)));
+    }
+    Place(group, file.places, winner);
+    return status;
+}
+
+} // namespace OXA
