@@ -116,6 +116,10 @@ public:
     NamedRegisters<> threadHeader{translated};
     SSharedScratch sharedScratch{64}; // for the scratch destinations of all instructions
     NamedRegisters<96> constants{translated};
+
+    // The thread's profiling record, and a flag for the instructions that keep it.
+    NamedRegisters<3> profilingRecord{translated};
+    NamedRegisters<> profilingFlag{translated};
     // While calls return through a stack, its registers; 0 otherwise.
     uint32_t returnStackSize = 0;
     NamedRegisters<> returnStack{translated};

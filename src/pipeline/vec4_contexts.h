@@ -27,8 +27,6 @@ public:
     NamedRegisters<3> flags{translated};
     NamedRegisters<8> cubeScratch{translated};
     NamedRegisters<2> vectors{translated};
-    NamedRegisters<3> messageRegisters{translated};
-    NamedRegisters<2> messageFlags{translated};
 
     // System values.
     NamedRegisters<> primitiveId{translated};

@@ -13,6 +13,7 @@ class CIRBuilder;
 class CShader;
 class CShaderInstruction;
 class CShaderResourceDecl;
+struct SShaderProfilingInfo;
 
 // What the translation of a stage counts. The compile driver and some passes read it.
 struct STranslationCounters
@@ -60,6 +61,8 @@ public:
     virtual bool IsAdditionalEntryFunction() const { return false; }
     virtual uint32_t GetCurrentFunctionId() const { return 0; }
     virtual uint32_t GetEntryIndex() const { return 0; }
+    // Null when the client does not measure the kernel.
+    virtual const SShaderProfilingInfo* GetProfilingInfo() const { return nullptr; }
 
     // --- Where resources are bound.
     // The request that finds a resource of the program: the element of an array of resources when the

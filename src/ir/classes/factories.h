@@ -8,6 +8,8 @@
 
 namespace OXA {
 
+struct SProfilingSetup;
+
 // What an instruction needs to know beside its opcode and width to lay out its operands and to set
 // its fields. A kind reads what concerns it and ignores the rest; write .name = value at the call.
 struct SIRArguments
@@ -25,6 +27,8 @@ struct SIRArguments
     uint32_t arrayRegisters = 0;  // of a register array or an address table
     bool usesBindingTable = true; // a memory message; otherwise one source more names the memory
     bool dynamicIndex = false;    // a memory message whose last source adds to the binding-table index
+
+    const SProfilingSetup* profiling = nullptr; // the instruction keeps a copy
 };
 
 // Empty when memory ran out, or when the kind has no such opcode on this generation.

@@ -1,6 +1,7 @@
 // Which handler translates an operation of the input language, and with which values.
 #include "il_instruction.h"
 #include "ir/flat_list.h"
+#include "translate/profiling.h"
 #include "translate/vec4/translator.h"
 
 #include <array>
@@ -355,6 +356,8 @@ ErrorCode CVec4Translator::TranslateInstruction(const CShaderInstruction& il, CI
         row->handler(*this, il, ir, row->operation);
     return ir.Status();
 }
+
+void CVec4Translator::TranslateProfiling(IL il, IR ir) { OXA::TranslateProfiling(setup, stage, il, ir); }
 
 void CVec4Translator::OpenConstruct(CIRBuilder& ir, Vec4Construct construct)
 {

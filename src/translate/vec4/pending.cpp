@@ -43,7 +43,6 @@ PENDING_ROW(TranslateUnaryOp)
 PENDING_ROW(TranslateRound)
 PENDING_ROW(TranslateTypedMove)
 PENDING_ROW(TranslateLeadingZeroCount)
-PENDING_ROW(TranslateHalfConversion)
 
 // two_source.cpp
 PENDING_ROW(TranslateBinaryOp)
@@ -139,9 +138,6 @@ PENDING(TranslateAtomic)
 PENDING(TranslateImmediateAtomic)
 PENDING(TranslateAtomicCounter)
 PENDING(TranslateSync)
-
-// dispatch.cpp
-PENDING(TranslateProfiling)
 
 #undef PENDING
 #undef PENDING_ROW

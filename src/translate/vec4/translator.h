@@ -135,6 +135,8 @@ private:
     void TranslateRound(IL, IR, Operation);
     void TranslateTypedMove(IL, IR, Operation);
     void TranslateLeadingZeroCount(IL, IR, Operation);
+
+    // --- modes.cpp
     void TranslateHalfConversion(IL, IR, Operation); // under a rounding mode of its own
 
     // --- two_source.cpp

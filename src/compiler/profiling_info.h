@@ -1,0 +1,61 @@
+// How a client has a kernel measured: each thread keeps a record in registers and writes it out at
+// its end.
+#pragma once
+
+#include "client_types.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace OXA {
+
+enum class ProfilingMode : uint32_t
+{
+    None = 0,
+    Threads = 1,        // when each thread ran
+    Counters = 2,       // and what instructions of the program count
+    CountersMarked = 3, // with marks for a simulator in place of the counted values
+    Accumulated = 4,    // as 2, with times that add up
+    AccumulatedMarked = 5,
+    ComputeThreads = 8,
+};
+
+// Clients hand it over as it is.
+struct SShaderProfilingInfo
+{
+    static constexpr uint32_t kCounters = 26;
+
+    ProfilingMode mode;
+    uint32_t tag; // marks the written records
+    uint32_t carried2[27];
+    uint32_t counterBits[kCounters]; // 16, 32 or 64 where a counter starts with a value of the record
+    uint32_t filters;                // low byte: only threads that pass the filters are measured
+    uint32_t stateHighField;         // low 16 bits
+    uint32_t stateMask;
+    uint32_t stateLowField; // low 16 bits
+    uint32_t carried59;
+    uint32_t flushesRecord;
+    uint32_t carried61[3];
+    const char* kernelName; // whose kernel it is for
+
+    // Whether operations of the program that write counters have an effect.
+    bool CountsInstructions() const
+    {
+        return mode == ProfilingMode::Counters || mode == ProfilingMode::Accumulated;
+    }
+};
+static_assert(sizeof(SShaderProfilingInfo) == 264);
+static_assert(offsetof(SShaderProfilingInfo, filters) == 55 * sizeof(uint32_t));
+static_assert(offsetof(SShaderProfilingInfo, kernelName) == 64 * sizeof(uint32_t));
+
+// What a profiling instruction needs to know beside its opcode.
+struct SProfilingSetup
+{
+    const SShaderProfilingInfo& info;
+    COMPILER_CLIENT_TYPE client;
+    // The record lies in the last registers, for code that the compile driver puts behind the program.
+    bool usesLastRegisters = false;
+    uint32_t counter = 0; // that it updates
+};
+
+} // namespace OXA
