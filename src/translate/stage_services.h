@@ -1,6 +1,7 @@
 // What a back translator asks the stage that it translates for.
 #pragma once
 
+#include "declaration_codes.h"
 #include "support/binding_resolution.h"
 #include "translate/label_stacks.h"
 
@@ -76,9 +77,15 @@ public:
     virtual uint32_t GetConstantBufferSize(uint32_t) const { return 0; }
 
     // --- The program's declarations.
-    // Kinds: Resource, UAV, and for compute SharedMemory. 0 and 8 say that there is none.
-    virtual uint32_t GetResourceType(ILRegister, uint32_t) const { return 0; }
-    virtual uint32_t GetReturnType(ILRegister, uint32_t) const { return 8; }
+    // Of resources, UAVs and, for compute, shared memory.
+    virtual SHADER_RESOURCE_TYPE GetResourceType(ILRegister, uint32_t) const
+    {
+        return SHADER_RESOURCE_TYPE::Undeclared;
+    }
+    virtual SHADER_RESOURCE_RETURN_TYPE GetReturnType(ILRegister, uint32_t) const
+    {
+        return SHADER_RESOURCE_RETURN_TYPE::None;
+    }
     virtual uint32_t GetResourceStride(ILRegister, uint32_t) const { return 0; }
     virtual uint32_t GetTGSMOffset(uint32_t) const { return 0; }
 
