@@ -11,9 +11,20 @@
 
 namespace OXA {
 
+struct MovedCode;
+
 class CNativeCode : public HeapAllocated
 {
 public:
+    struct Jump
+    {
+        uint32_t instruction;
+        // Labels at first, then instructions.
+        uint32_t jump;
+        uint32_t update = kNoLabel;
+        bool oneEarlier = false; // lands on the instruction in front of its label
+    };
+
     // --- Appending
     ErrorCode Append(const SNativeInstruction& instruction, const JumpLabels& labels = {});
     uint32_t Count() const { return bytes_.Size() / sizeof(SNativeInstruction); }
@@ -40,6 +51,9 @@ public:
     // blocks. Branches and blocks move along; a branch to one of the given instructions lands on the
     // new one. Distances that stand in the code already are wrong until WriteDistances runs again.
     ErrorCode InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction);
+    std::span<const Jump> Jumps() const { return {jumps_.Data(), jumps_.Size()}; }
+    // The runs ascend, and no branch lands within one. The given instruction becomes the jumps.
+    ErrorCode MoveToEnd(std::span<const MovedCode> moved, const SNativeInstruction& jump);
     // Fails for a distance that its field can't hold.
     ErrorCode WriteDistances(Generation generation, const SExecutionLimits& limits);
 
@@ -50,15 +64,6 @@ public:
     void Reset();
 
 private:
-    struct Jump
-    {
-        uint32_t instruction;
-        // Labels at first, then instructions.
-        uint32_t jump;
-        uint32_t update;
-        bool oneEarlier; // lands on the instruction in front of its label
-    };
-
     CChunkBuffer bytes_;
     CCodeLabels labels_;
     Array<Jump> jumps_;

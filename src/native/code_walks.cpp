@@ -1,7 +1,5 @@
 #include "native/code_walks.h"
 
-#include "native/emitter.h"
-
 #include <algorithm>
 #include <array>
 
@@ -150,36 +148,7 @@ bool HasIndirectDestination(std::span<const SNativeInstruction> code, CNativeDec
     return false;
 }
 
-bool NeedsPauseBehind(const SNativeInstruction& instruction)
-{
-    const auto function = static_cast<MathFunction>(NativeFields::kFunction.Read(instruction));
-    return static_cast<NativeOpcode>(NativeFields::kOpcode.Read(instruction)) == NativeOpcode::Math &&
-           (function == MathFunction::Divide || function == MathFunction::Power);
-}
-
 } // namespace
-
-ErrorCode InsertNopAfterMath(CNativeCodeEmitter& emitter)
-{
-    CNativeCode* code = emitter.Code();
-    if (!code)
-        return ErrorCode::Failure;
-    Array<uint32_t> places;
-    const std::span<const SNativeInstruction> instructions = code->Instructions();
-    for (uint32_t i = 1; i < instructions.size(); ++i) {
-        if (!NeedsPauseBehind(instructions[i - 1]))
-            continue;
-        emitter.Decoder().Decode(instructions[i]);
-        if (emitter.Decoder().GetDstRegCount() >= 2 && !Ok(places.PushBack(i)))
-            return ErrorCode::OutOfMemory;
-    }
-    if (places.Empty())
-        return ErrorCode::Success;
-    CNativeEncoder& nop = emitter.Encoder(AccessMode::Align1);
-    nop.ResetToNop();
-    const ErrorCode status = code->InsertBefore({places.Data(), places.Size()}, nop.Instruction());
-    return Ok(status) ? code->WriteDistances(emitter.GetGeneration(), emitter.Limits()) : status;
-}
 
 void MarkPendingWritesBeforeEndOfThread(std::span<SNativeInstruction> code, CNativeDecoder& decoder)
 {

@@ -1,5 +1,4 @@
-// Walks over finished code: they pause where the hardware must, and tell it which results and
-// payloads matter later.
+// Walks over finished code that tell the hardware which results and payloads matter later.
 #pragma once
 
 #include "native/decoder.h"
@@ -7,12 +6,6 @@
 #include <span>
 
 namespace OXA {
-
-class CNativeCodeEmitter;
-
-// Hardware with Workaround::NopAfterMath needs a pause between a division or power and an
-// instruction that writes several registers.
-ErrorCode InsertNopAfterMath(CNativeCodeEmitter& emitter);
 
 // A flag or address register that is written and never read again may still be on its way when the
 // thread ends. Such writes switch threads, which waits for them.

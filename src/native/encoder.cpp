@@ -152,4 +152,15 @@ void CNativeEncoder::BuildMovNoMask(uint32_t destination, uint32_t source, uint3
         SetSrcRegion(0, *region);
 }
 
+void CNativeEncoder::StartRelativeJump()
+{
+    constexpr auto kInstructionPointer = static_cast<uint32_t>(ArchitectureRegister::InstructionPointer);
+    ResetToNop();
+    SetOpcode(NativeOpcode::Add);
+    SetExecSize(1);
+    SetMaskControl(MaskControl::AllChannels);
+    SetDestinationArf(kInstructionPointer, 0);
+    SetSource0Arf(kInstructionPointer, 0);
+}
+
 } // namespace OXA

@@ -360,6 +360,8 @@ public:
     void BuildMovNoMask(uint32_t destination, uint32_t source, uint32_t sourceElement, uint32_t channels,
                         NativeType type, bool negate = false, bool absolute = false,
                         const SourceRegion* region = nullptr);
+    // An addition to the instruction pointer, for all channels: source 1 is the distance in bytes.
+    void StartRelativeJump();
 
 private:
     static constexpr SNativeInstruction kThreeSourceNop{{0x0000017e, 0x001e0000, 0x390001c8, 0x00072000}};

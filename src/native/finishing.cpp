@@ -2,6 +2,7 @@
 
 #include "native/code_walks.h"
 #include "native/emitter.h"
+#include "native/far_jumps.h"
 #include "native/instruction_map.h"
 #include "native/kernel_padding.h"
 #include "native/no_operations.h"
@@ -21,12 +22,15 @@ ErrorCode BindLabels(CNativeCodeEmitter& emitter, const FinishingSteps&)
     return emitter.Code()->BindLabels();
 }
 
+ErrorCode ReachTargets(CNativeCodeEmitter& emitter, const FinishingSteps&)
+{
+    return ReachFarTargets(emitter);
+}
+
 ErrorCode SeparateIndirectOperands(CNativeCodeEmitter& emitter, const FinishingSteps&)
 {
-    bool inserted = false;
-    return emitter.Hardware().Has(Workaround::NopAfterBranchToIndirect)
-               ? InsertNopsBehindBranches(emitter, inserted)
-               : ErrorCode::Success;
+    return emitter.Hardware().Has(Workaround::NopAfterBranchToIndirect) ? InsertNopsBehindBranches(emitter)
+                                                                        : ErrorCode::Success;
 }
 
 ErrorCode OrderCode(CNativeCodeEmitter& emitter, const FinishingSteps&)
@@ -46,13 +50,10 @@ ErrorCode MarkPayloads(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
     return ErrorCode::Success;
 }
 
-ErrorCode SeparateMath(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
+ErrorCode SeparateMath(CNativeCodeEmitter& emitter, const FinishingSteps&)
 {
-    if (!emitter.Hardware().Has(Workaround::NopAfterMath))
-        return ErrorCode::Success;
-    bool inserted = false;
-    const ErrorCode status = InsertNopsBehindMath(emitter, inserted);
-    return Ok(status) && inserted ? WriteDistances(emitter, steps) : status;
+    return emitter.Hardware().Has(Workaround::NopAfterMath) ? InsertNopsBehindMath(emitter)
+                                                            : ErrorCode::Success;
 }
 
 ErrorCode MarkPendingWrites(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
@@ -83,11 +84,21 @@ ErrorCode Pad(CNativeCodeEmitter& emitter, const FinishingSteps&)
     return AppendCodePadding(emitter.Code()->Bytes());
 }
 
-// Each step relies on the ones in front of it. One that adds or drops instructions stands in front
-// of the distances, or writes them again.
+// Each step relies on the ones in front of it. The first ones take the order of the code for the
+// order of execution, so far code moves behind them, and all that moves stands in front of the
+// distances.
 constexpr decltype(&FinishCode) kSteps[] = {
-    BindLabels,   SeparateIndirectOperands, WriteDistances, OrderCode,          MarkPayloads,
-    SeparateMath, MarkPendingWrites,        CloseSourceMap, ResolveSubroutines, Pad,
+    BindLabels,
+    OrderCode,
+    MarkPayloads,
+    SeparateMath,
+    MarkPendingWrites,
+    ReachTargets,
+    SeparateIndirectOperands,
+    WriteDistances,
+    CloseSourceMap,
+    ResolveSubroutines,
+    Pad,
 };
 
 } // namespace

@@ -1,5 +1,6 @@
 // Where branches land, and how each generation writes down the distance.
 #include "native/code_buffer.h"
+#include "native/jump_distance.h"
 
 #include <optional>
 
@@ -58,16 +59,17 @@ std::optional<uint32_t> UpdateTarget(const Opcodes& opcodes, NativeOpcode branch
     return std::nullopt;
 }
 
-// The distance fields of a branch.
-struct DistanceForm
+struct DistanceFields
 {
-    bool isNarrow;  // both distances share word 3
-    bool isBounded; // the limits of the hardware hold
-    int32_t unit;   // in bytes
-    int32_t origin; // instructions behind the branch from which the distance counts
+    NativeField jump;
+    NativeField update;
 };
+constexpr DistanceFields kWideFields{{3, 0, 32}, {2, 0, 32}};
+constexpr DistanceFields kNarrowFields{{3, 0, 16}, {3, 16, 16}};
 
-DistanceForm FormOf(NativeOpcode branch, Generation generation)
+} // namespace
+
+DistanceForm DistanceFormOf(NativeOpcode branch, Generation generation)
 {
     const bool isOld = generation < Generation::FamC;
     const int32_t unitOfA = generation == Generation::FamA ? 8 : 1;
@@ -84,16 +86,6 @@ DistanceForm FormOf(NativeOpcode branch, Generation generation)
         return {isOld, true, isOld ? 8 : 1, 0};
     }
 }
-
-struct DistanceFields
-{
-    NativeField jump;
-    NativeField update;
-};
-constexpr DistanceFields kWideFields{{3, 0, 32}, {2, 0, 32}};
-constexpr DistanceFields kNarrowFields{{3, 0, 16}, {3, 16, 16}};
-
-} // namespace
 
 ErrorCode CNativeCode::BindLabels()
 {
@@ -126,18 +118,10 @@ ErrorCode CNativeCode::WriteDistances(Generation generation, const SExecutionLim
     for (const Jump& jump : jumps_) {
         SNativeInstruction& branch = code[jump.instruction];
         const auto opcode = static_cast<NativeOpcode>(NativeFields::kOpcode.Read(branch));
-        const DistanceForm form = FormOf(opcode, generation);
-        const int64_t lowest = form.isBounded  ? limits.minJumpDistance
-                               : form.isNarrow ? INT16_MIN
-                                               : INT32_MIN;
-        const int64_t highest = form.isBounded  ? limits.maxJumpDistance
-                                : form.isNarrow ? UINT16_MAX - 1
-                                                : INT32_MAX;
+        const DistanceForm form = DistanceFormOf(opcode, generation);
         const auto write = [&](NativeField field, uint32_t target) {
-            const int64_t instructions = int64_t{target} - jump.instruction - form.origin;
-            const int64_t distance = instructions * int64_t{sizeof branch} / form.unit;
-            field.Write(branch, static_cast<uint32_t>(distance));
-            return distance >= lowest && distance <= highest;
+            field.Write(branch, static_cast<uint32_t>(form.Distance(jump.instruction, target)));
+            return form.Reaches(jump.instruction, target, limits);
         };
 
         const DistanceFields& fields = form.isNarrow ? kNarrowFields : kWideFields;

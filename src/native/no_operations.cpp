@@ -37,7 +37,7 @@ ErrorCode MoveSourceMap(CInstructionMapRecorder& map, std::span<const uint32_t> 
 
 // The test looks at two neighbours: first the earlier one, then, if that holds, the later one.
 template <class First, class Second>
-ErrorCode InsertBetween(CNativeCodeEmitter& emitter, First first, Second second, bool& inserted)
+ErrorCode InsertBetween(CNativeCodeEmitter& emitter, First first, Second second)
 {
     CNativeDecoder& decoder = emitter.Decoder();
     Array<uint32_t> places;
@@ -51,8 +51,7 @@ ErrorCode InsertBetween(CNativeCodeEmitter& emitter, First first, Second second,
         followsFirst = first(decoder);
         ++index;
     }
-    inserted = !places.Empty();
-    if (!Ok(status) || !inserted)
+    if (!Ok(status) || places.Empty())
         return status;
     const std::span<const uint32_t> all{places.Data(), places.Size()};
     status = emitter.Code()->InsertBefore(all, NoOperationOf(emitter));
@@ -63,18 +62,17 @@ ErrorCode InsertBetween(CNativeCodeEmitter& emitter, First first, Second second,
 
 } // namespace
 
-ErrorCode InsertNopsBehindBranches(CNativeCodeEmitter& emitter, bool& inserted)
+ErrorCode InsertNopsBehindBranches(CNativeCodeEmitter& emitter)
 {
     return InsertBetween(
         emitter, [](const CNativeDecoder& instruction) { return instruction.IsBranch(); },
         [](const CNativeDecoder& instruction) {
             return instruction.IsDstIndirect() || instruction.IsSrcIndirect(0) ||
                    instruction.IsSrcIndirect(1);
-        },
-        inserted);
+        });
 }
 
-ErrorCode InsertNopsBehindMath(CNativeCodeEmitter& emitter, bool& inserted)
+ErrorCode InsertNopsBehindMath(CNativeCodeEmitter& emitter)
 {
     return InsertBetween(
         emitter,
@@ -83,7 +81,7 @@ ErrorCode InsertNopsBehindMath(CNativeCodeEmitter& emitter, bool& inserted)
             return instruction.Opcode() == NativeOpcode::Math &&
                    (function == MathFunction::Divide || function == MathFunction::Power);
         },
-        [](const CNativeDecoder& instruction) { return instruction.GetDstRegCount() >= 2; }, inserted);
+        [](const CNativeDecoder& instruction) { return instruction.GetDstRegCount() >= 2; });
 }
 
 } // namespace OXA

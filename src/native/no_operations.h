@@ -1,4 +1,4 @@
-// No-operations that some products need between two instructions.
+// No-operations that some products need between two instructions. Distances are written afterwards.
 #pragma once
 
 #include "support/status.h"
@@ -7,12 +7,11 @@ namespace OXA {
 
 class CNativeCodeEmitter;
 
-// In front of an operand that is addressed by a register, right behind a branch. Comes before the
-// distances are written. Says whether there was such a place: the code must not be reordered then.
-ErrorCode InsertNopsBehindBranches(CNativeCodeEmitter& emitter, bool& inserted);
+// In front of an operand that is addressed by a register, right behind a branch. The code must not be
+// reordered afterwards.
+ErrorCode InsertNopsBehindBranches(CNativeCodeEmitter& emitter);
 
-// Between a division or a power and an instruction that writes several registers. The distances are
-// wrong afterwards.
-ErrorCode InsertNopsBehindMath(CNativeCodeEmitter& emitter, bool& inserted);
+// Between a division or a power and an instruction that writes several registers.
+ErrorCode InsertNopsBehindMath(CNativeCodeEmitter& emitter);
 
 } // namespace OXA

@@ -25,14 +25,8 @@ ErrorCode ConvertCallToRegisterJump(const KernelCode& kernel, uint32_t position)
     const uint32_t reg = kernel.decoder.GetSrcRegNumber(0);
     const uint32_t element = kernel.decoder.GetSrcSubRegNumber(0) / GetDataTypeSize(NativeType::U32, 1);
 
-    constexpr auto kInstructionPointer = static_cast<uint32_t>(ArchitectureRegister::InstructionPointer);
     CNativeEncoder& jump = kernel.encoder;
-    jump.ResetToNop();
-    jump.SetOpcode(NativeOpcode::Add);
-    jump.SetExecSize(1);
-    jump.SetMaskControl(MaskControl::AllChannels);
-    jump.SetDestinationArf(kInstructionPointer, 0);
-    jump.SetSource0Arf(kInstructionPointer, 0);
+    jump.StartRelativeJump();
     jump.SetSourceOperand(1, RegisterFile::General, reg, element, NativeType::U32);
     call = jump.Instruction();
     return ErrorCode::Success;

@@ -2,7 +2,7 @@
 #include "ir/emit_helpers.h"
 #include "native/finishing.h"
 #include "shared/emission.h"
-#include "shared/kernel/thread.h"
+#include "shared/kernel/targets.h"
 #include "shared/plain_instruction.h"
 
 #include <gmock/gmock.h>
@@ -22,7 +22,11 @@ constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 struct Kernel : Emission
 {
     explicit Kernel(RenderCoreFamily family, uint32_t width = 8)
-        : Emission(family), width(width),
+        : Kernel(family, width, TestTools::LimitsOf(family))
+    {
+    }
+    Kernel(RenderCoreFamily family, uint32_t width, const SExecutionLimits& limits)
+        : Emission(family, limits), width(width),
           plain(MakePooled<TestTools::PlainInstruction>(pool, *this, Vec4Add, width)), emit(emitter, *plain)
     {
     }
@@ -48,6 +52,8 @@ struct Kernel : Emission
     // state = (state ^ state >> 3) + value
     void Mix(uint32_t value)
     {
+        for (uint32_t i = 0; i < filling; ++i)
+            emit.SetUp(NativeOpcode::NoOperation, NativeType::U32, 1);
         Step(NativeOpcode::ShiftRight, kScratch, kState, Immediate(3));
         Step(NativeOpcode::Xor, kState, kState, Register(kScratch));
         Step(NativeOpcode::Add, kState, kState, Immediate(value));
@@ -81,15 +87,18 @@ struct Kernel : Emission
     std::vector<uint32_t> Run(const std::vector<uint32_t>& states)
     {
         EXPECT_EQ(emit.Status(), ErrorCode::Success);
-        const uint32_t end = code.Count() * sizeof(SNativeInstruction);
-        EXPECT_EQ(FinishCode(emitter, {}), ErrorCode::Success);
+        emit.Send(MessageTarget::ThreadEnd, 0x82000010, {127, 1}).NoMask();
+        if (FinishCode(emitter, {}) != ErrorCode::Success) {
+            ADD_FAILURE();
+            return {};
+        }
         const auto bytes = std::as_bytes(code.Instructions());
         TestTools::NativeThread thread({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()},
-                                       static_cast<TestTools::Family>(platform.renderCore), {},
-                                       width == 16 ? 0xFFFF : 0xFF);
+                                       static_cast<TestTools::Family>(platform.renderCore),
+                                       TestTools::ThreadEnd, width == 16 ? 0xFFFF : 0xFF);
         thread.SetRegister(2 * kState, states);
         thread.SetRegister(127, std::vector<uint32_t>(8));
-        thread.RunTo(end);
+        thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         std::vector<uint32_t> results;
         for (uint32_t i = 0; i < width / 8; ++i)
@@ -101,6 +110,7 @@ struct Kernel : Emission
     static constexpr uint32_t kFlag = 1, kState = 1, kScratch = 2, kFirstCounter = 3;
 
     const uint32_t width;
+    uint32_t filling = 0; // instructions that make it longer
     RefPtr<TestTools::PlainInstruction> plain;
     EmitContext emit;
 };
@@ -295,22 +305,56 @@ private:
     std::vector<Loop> loops_;
 };
 
+void Check(Kernel& kernel, const std::vector<Statement>& program, uint32_t seed = 0)
+{
+    Writer(kernel).Write(program);
+    std::vector<uint32_t> states = Lanes(kernel.width, seed);
+    const std::vector<uint32_t> results = kernel.Run(states);
+    for (uint32_t& state : states)
+        Follow(program, state);
+    EXPECT_EQ(results, states) << "family " << static_cast<uint32_t>(kernel.platform.renderCore) << ", width "
+                               << kernel.width << ", program " << seed;
+}
+
 TEST(ControlFlow, LanesGoTheirOwnWaysThroughAnyProgram)
 {
     for (const RenderCoreFamily family : kFamilies)
         for (const uint32_t width : {8u, 16u})
-            for (uint32_t seed = 0; seed < 100; ++seed) {
-                SCOPED_TRACE(testing::Message() << "family " << static_cast<uint32_t>(family) << ", width "
-                                                << width << ", program " << seed);
-                const std::vector<Statement> program = Generator(seed).Block(3, false);
+            for (uint32_t seed = 0; seed < 100 && !testing::Test::HasFailure(); ++seed) {
                 Kernel kernel(family, width);
-                Writer(kernel).Write(program);
-                std::vector<uint32_t> states = Lanes(width, seed);
-                const std::vector<uint32_t> results = kernel.Run(states);
-                for (uint32_t& state : states)
-                    Follow(program, state);
-                ASSERT_EQ(results, states);
+                Check(kernel, Generator(seed).Block(3, false), seed);
             }
+}
+
+// As if the distance fields were much shorter than they are.
+TEST(ControlFlow, CodeMovesWhereBranchesReachTooFar)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (uint32_t seed = 0; seed < 100 && !testing::Test::HasFailure(); ++seed) {
+            Kernel whole(family);
+            whole.filling = 20;
+            Check(whole, Generator(seed).Block(3, false), seed);
+
+            SExecutionLimits limits;
+            const uint32_t reach = whole.code.Count() / 5;
+            limits.maxJumpDistance = static_cast<int32_t>(reach * (family < FamC ? 2 : 16));
+            limits.minJumpDistance = -limits.maxJumpDistance;
+            Kernel kernel(family, 8, limits);
+            kernel.filling = whole.filling;
+            Check(kernel, Generator(seed).Block(3, false), seed);
+        }
+}
+
+TEST(ControlFlow, KernelsMayBeLongerThanTheirDistanceFields)
+{
+    const Statement mix{Statement::kMix, 11}, leave{Statement::kBreak, 5};
+    const Statement choice{Statement::kIf, 3, true, true, {mix}, {mix, leave}};
+    for (const RenderCoreFamily family : kFamilies) {
+        Kernel kernel(family);
+        kernel.filling = 17000;
+        Check(kernel, {{Statement::kLoop, 3, false, false, {mix, choice, mix}}});
+        EXPECT_GT(kernel.code.Count(), 65536u);
+    }
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "native/code_walks.h"
 
 #include "native/code.h"
+#include "native/no_operations.h"
 #include "shared/emission.h"
 
 #include <gtest/gtest.h>
@@ -54,7 +55,7 @@ TEST(CodeWalks, DivisionsAndPowersPauseBeforeWideWrites)
         TestTools::Emission emission(FamC);
         for (SNativeInstruction instruction : pair.instructions)
             ASSERT_TRUE(Ok(emission.emitter.AppendNativeInstruction(instruction)));
-        ASSERT_TRUE(Ok(InsertNopAfterMath(emission.emitter)));
+        ASSERT_TRUE(Ok(InsertNopsBehindMath(emission.emitter)));
         const std::span<const SNativeInstruction> code = emission.code.Instructions();
         ASSERT_EQ(code.size(), c.count);
         EXPECT_EQ(code.front(), pair.instructions[0]);

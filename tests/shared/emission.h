@@ -28,8 +28,9 @@ inline SExecutionLimits LimitsOf(RenderCoreFamily family)
 
 struct Emission : IRHome
 {
-    explicit Emission(RenderCoreFamily family)
-        : IRHome(family), limits(LimitsOf(family)), emitter(platform, hardware, limits)
+    explicit Emission(RenderCoreFamily family) : Emission(family, LimitsOf(family)) {}
+    Emission(RenderCoreFamily family, const SExecutionLimits& limits)
+        : IRHome(family), limits(limits), emitter(platform, hardware, limits)
     {
         EXPECT_EQ(emitter.Initialize(), ErrorCode::Success);
         emitter.SetCode(&code);

@@ -1,0 +1,34 @@
+// How each generation writes down the distance from a branch to where it lands.
+#pragma once
+
+#include "compiler/hardware_info.h"
+#include "native/opcodes.h"
+
+namespace OXA {
+
+struct DistanceForm
+{
+    bool isNarrow;  // both distances share word 3
+    bool isBounded; // the limits of the hardware hold
+    int32_t unit;   // in bytes
+    int32_t origin; // instructions behind the branch from which the distance counts
+
+    // Between two instructions.
+    int64_t Distance(uint32_t from, uint32_t to) const
+    {
+        constexpr int64_t kInstructionBytes = 16;
+        return (int64_t{to} - from - origin) * kInstructionBytes / unit;
+    }
+    bool Reaches(uint32_t from, uint32_t to, const SExecutionLimits& limits) const
+    {
+        const int64_t distance = Distance(from, to);
+        if (isBounded)
+            return distance >= limits.minJumpDistance && distance <= limits.maxJumpDistance;
+        return isNarrow ? distance >= INT16_MIN && distance < UINT16_MAX
+                        : distance >= INT32_MIN && distance <= INT32_MAX;
+    }
+};
+
+DistanceForm DistanceFormOf(NativeOpcode branch, Generation generation);
+
+} // namespace OXA

@@ -1,0 +1,61 @@
+#include "native/far_jumps.h"
+
+#include "native/instruction_map.h"
+#include "shared/emission.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// What points into the code follows it when it moves.
+TEST(FarJumps, SourcesBlocksAndSubroutinesMoveAlong)
+{
+    constexpr uint32_t kLength = 20000, kBranch = 5, kBody = 6, kBlock = 100;
+    constexpr uint32_t kBytes = sizeof(SNativeInstruction);
+    TestTools::Emission emission(RenderCoreFamily::FamB);
+    CInstructionMapRecorder map(SHADER_TYPE::Pixel);
+    emission.emitter.sourceMap = &map;
+    const uint32_t end = emission.code.NewLabel();
+    CNativeEncoder& encoder = emission.emitter.Encoder(AccessMode::Align1);
+    ErrorCode status = emission.code.subroutines.RecordBody(0, kBody * kBytes);
+    for (uint32_t i = 0; i < kLength; ++i) {
+        encoder.ResetToNop();
+        encoder.SetOpcode(i == kBranch ? NativeOpcode::If : NativeOpcode::Move);
+        encoder.SetSourceImmediate(0, i, ImmediateType::U32); // each carries its number
+        const JumpLabels labels = i == kBranch ? JumpLabels{end, end} : JumpLabels();
+        Merge(status, emission.emitter.AppendNativeInstruction(encoder.Instruction(), labels));
+        Merge(status, map.Record(1, i));
+        Merge(status, i % kBlock == kBlock - 1 ? emission.code.EndBlock() : ErrorCode::Success);
+    }
+    Merge(status, emission.code.MarkLabel(end));
+    Merge(status, emission.emitter.AppendNativeInstruction(encoder.Instruction()));
+    Merge(status, map.Record(1, kLength - 1));
+    Merge(status, emission.code.BindLabels());
+    Merge(status, ReachFarTargets(emission.emitter));
+    ASSERT_EQ(status, ErrorCode::Success);
+
+    const std::span<const SNativeInstruction> code = emission.code.Instructions();
+    const auto isJump = [&](uint32_t i) {
+        return static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code[i])) == NativeOpcode::Add;
+    };
+    ASSERT_EQ(code.size(), kLength + 3) << "a jump to the moved code and one back";
+    ASSERT_EQ(map.GetMap().size(), code.size());
+    for (uint32_t i = 0; i < code.size(); ++i)
+        ASSERT_EQ(map.GetMap()[i], isJump(i) ? CInstructionMapRecorder::kUnknown : code[i].word[3]);
+
+    const std::span<const uint32_t> blocks = emission.code.BlockEnds();
+    EXPECT_EQ(blocks.size(), kLength / kBlock + 2);
+    EXPECT_TRUE(std::is_sorted(blocks.begin(), blocks.end()));
+    for (const uint32_t last : blocks)
+        EXPECT_TRUE(isJump(last) || code[last].word[3] % kBlock == kBlock - 1);
+    emission.code.subroutines.Relocate([&](uint32_t position) {
+        EXPECT_TRUE(isJump(position / kBytes));
+        return position;
+    });
+}
+
+} // namespace
+} // namespace OXA
