@@ -61,9 +61,10 @@ ErrorCode CIRProgram::Initialize()
     ErrorCode status = translator->DeclarePayloadRegisters();
     if (Ok(status))
         status = DeclareReturnRegisters();
+    if (Ok(status))
+        status = translator->PrepareInputRegisters();
     if (!Ok(status))
         return status;
-    translator->PrepareInputRegisters();
 
     // Callers take in what is translated before them.
     status = TranslateSubroutines();

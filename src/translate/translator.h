@@ -56,7 +56,7 @@ public:
     virtual ErrorCode Initialize() { return ErrorCode::Success; }
     virtual void BeginTranslation() {}
     virtual ErrorCode DeclarePayloadRegisters() { return ErrorCode::Failure; }
-    virtual void PrepareInputRegisters() {}
+    virtual ErrorCode PrepareInputRegisters() { return ErrorCode::Success; }
     // Appends the IR of a function, for the main program with prologue and epilogue.
     virtual ErrorCode TranslateFunction(CShaderILFunction& function, CIRBlock& block);
 
