@@ -2,23 +2,9 @@
 
 #include "support/system.h"
 
-#include <atomic>
-
 namespace OXA {
 
-namespace {
-
-std::atomic<AllocationGate> g_gate{nullptr};
-
-} // namespace
-
-void SetAllocationGate(AllocationGate gate) noexcept { g_gate.store(gate, std::memory_order_relaxed); }
-
-bool AllocationAllowed() noexcept
-{
-    const AllocationGate gate = g_gate.load(std::memory_order_relaxed);
-    return !gate || gate();
-}
+AllocationGate g_allocationGate = nullptr;
 
 void* AllocateBytes(size_t bytes) noexcept { return AllocationAllowed() ? SystemAllocate(bytes) : nullptr; }
 

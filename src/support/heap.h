@@ -9,19 +9,20 @@ void* AllocateBytes(size_t bytes) noexcept;
 void* AllocateZeroedBytes(size_t bytes) noexcept;
 void FreeBytes(void* block) noexcept;
 
-// Asked before every allocation, from the heap or of a page; false makes that allocation fail.
-// Tests install one to prove that every layer reports a status and leaks nothing.
+// Asked before every allocation, from the heap, of a page or of a block of a pool; false makes that
+// allocation fail. Tests install one to prove that every layer reports a status and leaks nothing.
 using AllocationGate = bool (*)() noexcept;
-void SetAllocationGate(AllocationGate gate) noexcept;
-bool AllocationAllowed() noexcept;
+extern AllocationGate g_allocationGate;
 
-// Debug builds ask for each block of a pool as well: there a test wants to see every request
-// fail, not only the few that find their pool empty.
-#ifdef NDEBUG
-inline bool BlockAllowed() noexcept { return true; }
-#else
-inline bool BlockAllowed() noexcept { return AllocationAllowed(); }
-#endif
+inline void SetAllocationGate(AllocationGate gate) noexcept
+{
+    __atomic_store_n(&g_allocationGate, gate, __ATOMIC_RELAXED);
+}
+inline bool AllocationAllowed() noexcept
+{
+    const AllocationGate gate = __atomic_load_n(&g_allocationGate, __ATOMIC_RELAXED);
+    return !gate || gate();
+}
 
 // Base of everything created with new: the expression yields null instead of throwing, and
 // the constructor does not run.

@@ -114,7 +114,7 @@ void* CObjectAllocator::Allocate(size_t bytes) noexcept
             header->pool = nullptr;
             block = header->Block();
         }
-    } else if (BlockAllowed()) {
+    } else if (AllocationAllowed()) {
         block = pools_[kClassOfGranules[(bytes + kGranule - 1) / kGranule]].Allocate();
     }
     if (!block)

@@ -129,7 +129,7 @@ void* TakeBlock(BlockPage& page, BlockPage*& current)
 void* AllocateThreadBlock(size_t bytes) noexcept
 {
     assert(bytes > 0 && bytes <= kLargestThreadBlock);
-    if (!BlockAllowed())
+    if (!AllocationAllowed())
         return nullptr;
     const size_t granules = (bytes + kGranule - 1) / kGranule;
     BlockPage*& current = t_pages[granules];
