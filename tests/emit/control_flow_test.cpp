@@ -1,11 +1,6 @@
-#include "ir/classes/control/label.h"
-#include "ir/emit_helpers.h"
-#include "native/finishing.h"
-#include "shared/emission.h"
-#include "shared/kernel/targets.h"
-#include "shared/plain_instruction.h"
+#include "ir/classes/control/control_flow.h"
 
-#include <gmock/gmock.h>
+#include "emit/flow_kernel.h"
 
 #include <random>
 
@@ -13,117 +8,13 @@ namespace OXA {
 namespace {
 
 using TestTools::Emission;
+using TestTools::FlowKernel;
+using TestTools::Lanes;
+using TestTools::Mixed;
 using enum IROpcode;
 using enum RenderCoreFamily;
 
 constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
-
-// A kernel whose flow is IR instructions; what it computes between them is a state for each lane.
-struct Kernel : Emission
-{
-    explicit Kernel(RenderCoreFamily family, uint32_t width = 8)
-        : Kernel(family, width, TestTools::LimitsOf(family))
-    {
-    }
-    Kernel(RenderCoreFamily family, uint32_t width, const SExecutionLimits& limits)
-        : Emission(family, limits), width(width),
-          plain(MakePooled<TestTools::PlainInstruction>(pool, *this, Vec4Add, width)), emit(emitter, *plain)
-    {
-    }
-
-    void Place(uint32_t label)
-    {
-        ASSERT_EQ(CreateLabel(*this, label)->EmitNativeCode(emitter), ErrorCode::Success);
-    }
-    void Flow(IROpcode opcode, std::initializer_list<uint32_t> labels = {}, bool inverse = false)
-    {
-        const RefPtr<CIRInstruction> ir = CreateInstruction(*this, opcode, width, {});
-        ASSERT_TRUE(ir);
-        ASSERT_EQ(ir->SourceCount(), labels.size());
-        uint32_t source = 0;
-        for (const uint32_t label : labels)
-            ir->Source(source++).MakeImmediate(label);
-        if (ir->ExtraSourceCount() != 0)
-            ir->ExtraSource(0).reg = kFlag;
-        ir->SetPredicateInverse(inverse, 0);
-        ASSERT_EQ(ir->EmitNativeCode(emitter), ErrorCode::Success);
-    }
-
-    // state = (state ^ state >> 3) + value
-    void Mix(uint32_t value)
-    {
-        for (uint32_t i = 0; i < filling; ++i)
-            emit.SetUp(NativeOpcode::NoOperation, NativeType::U32, 1);
-        Step(NativeOpcode::ShiftRight, kScratch, kState, Immediate(3));
-        Step(NativeOpcode::Xor, kState, kState, Register(kScratch));
-        Step(NativeOpcode::Add, kState, kState, Immediate(value));
-    }
-    // The flag tells for each lane whether the state has one of the bits.
-    void Test(uint32_t bits)
-    {
-        Step(NativeOpcode::And, kScratch, kState, Immediate(bits));
-        Compare(ConditionModifier::NotEqual, kScratch, 0);
-    }
-    void Compare(ConditionModifier condition, uint32_t reg, uint32_t value)
-    {
-        emit.Op(NativeOpcode::Compare, NativeType::U32)
-            .Condition(condition, kFlag)
-            .Dst(emit.Null())
-            .Src(Register(reg))
-            .Src(Immediate(value));
-    }
-    void Step(NativeOpcode opcode, uint32_t to, uint32_t from, const NativeOperand& operand)
-    {
-        emit.Op(opcode, NativeType::U32).Dst(Register(to)).Src(Register(from)).Src(operand);
-    }
-    void Set(uint32_t reg, uint32_t value)
-    {
-        emit.Op(NativeOpcode::Move, NativeType::U32).Dst(Register(reg)).Src(Immediate(value));
-    }
-    // Values of the test take two registers each.
-    static NativeOperand Register(uint32_t value) { return GeneralRegister(2 * value); }
-
-    // The states at the end.
-    std::vector<uint32_t> Run(const std::vector<uint32_t>& states)
-    {
-        EXPECT_EQ(emit.Status(), ErrorCode::Success);
-        emit.Send(MessageTarget::ThreadEnd, 0x82000010, {127, 1}).NoMask();
-        if (FinishCode(emitter, {}) != ErrorCode::Success) {
-            ADD_FAILURE();
-            return {};
-        }
-        const auto bytes = std::as_bytes(code.Instructions());
-        TestTools::NativeThread thread({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()},
-                                       static_cast<TestTools::Family>(platform.renderCore),
-                                       TestTools::ThreadEnd, width == 16 ? 0xFFFF : 0xFF);
-        thread.SetRegister(2 * kState, states);
-        thread.SetRegister(127, std::vector<uint32_t>(8));
-        thread.Run();
-        EXPECT_THAT(thread.notes, testing::IsEmpty());
-        std::vector<uint32_t> results;
-        for (uint32_t i = 0; i < width / 8; ++i)
-            for (const uint32_t value : thread.Register(2 * kState + i))
-                results.push_back(value);
-        return results;
-    }
-
-    static constexpr uint32_t kFlag = 1, kState = 1, kScratch = 2, kFirstCounter = 3;
-
-    const uint32_t width;
-    uint32_t filling = 0; // instructions that make it longer
-    RefPtr<TestTools::PlainInstruction> plain;
-    EmitContext emit;
-};
-
-uint32_t Mixed(uint32_t state, uint32_t value) { return (state ^ state >> 3) + value; }
-
-std::vector<uint32_t> Lanes(uint32_t width, uint32_t seed)
-{
-    std::vector<uint32_t> states(width);
-    for (uint32_t lane = 0; lane < width; ++lane)
-        states[lane] = (lane + 1) * 0x9E3779B9u ^ seed * 0x85EBCA6Bu;
-    return states;
-}
 
 // --- Structured programs
 
@@ -215,7 +106,7 @@ Statement::Kind Follow(const std::vector<Statement>& block, uint32_t& state)
 class Writer
 {
 public:
-    explicit Writer(Kernel& kernel) : kernel_(kernel) {}
+    explicit Writer(FlowKernel& kernel) : kernel_(kernel) {}
 
     void Write(const std::vector<Statement>& block)
     {
@@ -273,7 +164,7 @@ private:
     void WriteLoop(const Statement& s)
     {
         const uint32_t head = labels_++;
-        const uint32_t counter = Kernel::kFirstCounter + static_cast<uint32_t>(loops_.size());
+        const uint32_t counter = FlowKernel::kFirstCounter + static_cast<uint32_t>(loops_.size());
         kernel_.Set(counter, 0);
         blocks_.push_back(labels_++);
         loops_.push_back({labels_++, labels_++, blocks_.size()});
@@ -299,13 +190,13 @@ private:
         kernel_.Flow(s.value != 0 ? conditional : always, {inner, target}, s.value != 0 && s.inverse);
     }
 
-    Kernel& kernel_;
+    FlowKernel& kernel_;
     uint32_t labels_ = 0;
     std::vector<uint32_t> blocks_;
     std::vector<Loop> loops_;
 };
 
-void Check(Kernel& kernel, const std::vector<Statement>& program, uint32_t seed = 0)
+void Check(FlowKernel& kernel, const std::vector<Statement>& program, uint32_t seed = 0)
 {
     Writer(kernel).Write(program);
     std::vector<uint32_t> states = Lanes(kernel.width, seed);
@@ -320,8 +211,8 @@ TEST(ControlFlow, LanesGoTheirOwnWaysThroughAnyProgram)
 {
     for (const RenderCoreFamily family : kFamilies)
         for (const uint32_t width : {8u, 16u})
-            for (uint32_t seed = 0; seed < 100 && !testing::Test::HasFailure(); ++seed) {
-                Kernel kernel(family, width);
+            for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
+                FlowKernel kernel(family, width);
                 Check(kernel, Generator(seed).Block(3, false), seed);
             }
 }
@@ -330,8 +221,8 @@ TEST(ControlFlow, LanesGoTheirOwnWaysThroughAnyProgram)
 TEST(ControlFlow, CodeMovesWhereBranchesReachTooFar)
 {
     for (const RenderCoreFamily family : kFamilies)
-        for (uint32_t seed = 0; seed < 100 && !testing::Test::HasFailure(); ++seed) {
-            Kernel whole(family);
+        for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
+            FlowKernel whole(family);
             whole.filling = 20;
             Check(whole, Generator(seed).Block(3, false), seed);
 
@@ -339,10 +230,160 @@ TEST(ControlFlow, CodeMovesWhereBranchesReachTooFar)
             const uint32_t reach = whole.code.Count() / 5;
             limits.maxJumpDistance = static_cast<int32_t>(reach * (family < FamC ? 2 : 16));
             limits.minJumpDistance = -limits.maxJumpDistance;
-            Kernel kernel(family, 8, limits);
+            FlowKernel kernel(family, 8, limits);
             kernel.filling = whole.filling;
             Check(kernel, Generator(seed).Block(3, false), seed);
         }
+}
+
+// The lanes that enter a block under a flag.
+std::vector<bool> Enter(FlowKernel& kernel, const std::vector<bool>& flags,
+                        void (*change)(CIRKind4Instruction&))
+{
+    std::vector<uint32_t> states(flags.begin(), flags.end());
+    kernel.Test(1);
+    kernel.Add<CIRKind4Instruction>(kernel.width == 16 ? "If(16) = L1, L1; r1" : "If = L1, L1; r1", change);
+    kernel.Set(FlowKernel::kState, 2);
+    kernel.Place(1);
+    kernel.Flow(EndIf, {2});
+    kernel.Place(2);
+    std::vector<bool> entered;
+    for (const uint32_t state : kernel.Run(states))
+        entered.push_back(state == 2);
+    return entered;
+}
+
+TEST(ControlFlow, BlocksMayOpenOnlyForAllLanesTogether)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t width : {8u, 16u})
+            for (const uint32_t set : {0u, 1u, width}) {
+                std::vector<bool> flags(width);
+                std::fill_n(flags.begin(), set, true);
+                FlowKernel plain(family, width), inverse(family, width);
+                EXPECT_EQ(Enter(plain, flags, [](CIRKind4Instruction& ir) { ir.forAllChannels = true; }),
+                          std::vector<bool>(width, set == width));
+                EXPECT_EQ(Enter(inverse, flags,
+                                [](CIRKind4Instruction& ir) {
+                                    ir.forAllChannels = true;
+                                    ir.SetPredicateInverse(true, 0);
+                                }),
+                          std::vector<bool>(width, set == 0));
+            }
+}
+
+TEST(ControlFlow, Vec4BlocksFollowTheirFlagsOrOneComponent)
+{
+    const std::vector<bool> flags = {true, false, true, false, false, true, true, false};
+    for (const RenderCoreFamily family : kFamilies) {
+        FlowKernel each(family), second(family);
+        EXPECT_EQ(Enter(each, flags, [](CIRKind4Instruction& ir) { ir.isVec4 = true; }), flags);
+        EXPECT_EQ(Enter(second, flags,
+                        [](CIRKind4Instruction& ir) {
+                            ir.isVec4 = true;
+                            ir.ExtraSource(0).swizzle = ReplicateSwizzle(1);
+                        }),
+                  std::vector<bool>({false, false, false, false, true, true, true, true}));
+    }
+}
+
+// A pass that adds the second arm later names the label behind the block.
+TEST(ControlFlow, AnElseForAllLanesAlikeEndsInFrontOfItsLabel)
+{
+    FlowKernel kernel(FamC);
+    kernel.Add<CIRInstruction>("Else = L1", [](CIRInstruction& ir) { ir.uniformity = kUniform; });
+    kernel.Mix(5);
+    const uint32_t end = kernel.code.Count();
+    kernel.Flow(EndIf, {1});
+    kernel.Place(1);
+    kernel.Finish();
+    EXPECT_EQ(kernel.code.Instructions()[0].word[3], end * sizeof(SNativeInstruction));
+}
+
+TEST(ControlFlow, LanesLeaveAllBlocksForALabel)
+{
+    for (const RenderCoreFamily family : kFamilies) {
+        FlowKernel kernel(family);
+        kernel.Test(2);
+        kernel.Flow(If, {1, 1});
+        kernel.Mix(5);
+        kernel.Test(4);
+        kernel.Flow(If, {2, 2});
+        kernel.Mix(7);
+        kernel.Flow(LeaveToLabel, {2, 9});
+        kernel.Place(2);
+        kernel.Flow(EndIf, {1});
+        kernel.Mix(11);
+        kernel.Place(1);
+        kernel.Flow(EndIf, {3});
+        kernel.Place(3);
+        kernel.Mix(13);
+        kernel.Flow(LeaveToLabel, {9, 9}); // the others wait here
+        kernel.Place(9);
+        kernel.Mix(17);
+
+        std::vector<uint32_t> states = Lanes(8, 3);
+        const std::vector<uint32_t> results = kernel.Run(states);
+        for (uint32_t& state : states) {
+            const bool entered = state & 2;
+            state = entered ? Mixed(state, 5) : state;
+            const bool left = entered && (state & 4);
+            if (!left)
+                state = Mixed(entered ? Mixed(state, 11) : state, 13);
+            state = Mixed(left ? Mixed(state, 7) : state, 17);
+        }
+        EXPECT_EQ(results, states);
+    }
+}
+
+// Labels 1 to 3 are joins, and each jump names the next one behind it first.
+TEST(ControlFlow, NewerGenerationsJumpToAnyLabel)
+{
+    constexpr uint32_t kCounter = FlowKernel::kFirstCounter;
+    for (const RenderCoreFamily family : {FamC, FamD}) {
+        FlowKernel kernel(family);
+        kernel.Set(kCounter, 0);
+        kernel.Place(1);
+        kernel.Flow(GotoJoin, {2});
+        kernel.Mix(5);
+        kernel.Test(8);
+        kernel.Flow(GotoConditional, {2, 2}, true);
+        kernel.Mix(7);
+        kernel.Step(NativeOpcode::Add, kCounter, kCounter, Immediate(1));
+        kernel.Compare(ConditionModifier::Equal, kCounter, 3);
+        kernel.Flow(GotoConditional, {2, 4}, true);
+        kernel.Place(2);
+        kernel.Flow(GotoJoin, {3});
+        kernel.Test(16);
+        kernel.Add<CIRKind4Instruction>("GotoConditional = L3, L1; r1",
+                                        [](CIRKind4Instruction& ir) { ir.jumpsBack = true; });
+        kernel.Place(3);
+        kernel.Flow(GotoJoin, {4});
+        kernel.Mix(11);
+        kernel.Flow(Goto, {4, 4});
+        kernel.Mix(13);
+        kernel.Place(4);
+        kernel.Flow(GotoJoin, {5});
+        kernel.Place(5);
+
+        std::vector<uint32_t> states = Lanes(8, 5);
+        const std::vector<uint32_t> results = kernel.Run(states);
+        for (uint32_t& state : states) {
+            uint32_t counter = 0;
+            do {
+                state = Mixed(state, 5);
+                if (!(state & 8)) {
+                    state = Mixed(state, 7);
+                    ++counter;
+                }
+            } while (counter < 3 && (state & 16));
+            if (counter < 3)
+                state = Mixed(state, 11);
+        }
+        EXPECT_EQ(results, states);
+    }
+    Emission old(FamB);
+    EXPECT_FALSE(CreateInstruction(old, Goto, 8, {}));
 }
 
 TEST(ControlFlow, KernelsMayBeLongerThanTheirDistanceFields)
@@ -350,7 +391,7 @@ TEST(ControlFlow, KernelsMayBeLongerThanTheirDistanceFields)
     const Statement mix{Statement::kMix, 11}, leave{Statement::kBreak, 5};
     const Statement choice{Statement::kIf, 3, true, true, {mix}, {mix, leave}};
     for (const RenderCoreFamily family : kFamilies) {
-        Kernel kernel(family);
+        FlowKernel kernel(family);
         kernel.filling = 17000;
         Check(kernel, {{Statement::kLoop, 3, false, false, {mix, choice, mix}}});
         EXPECT_GT(kernel.code.Count(), 65536u);

@@ -1,12 +1,11 @@
 #include "native/subroutine_positions.h"
 
-#include "il/declarations_functions.h"
 #include "native/code.h"
+#include "shared/interface_declarations.h"
 
 #include <gtest/gtest.h>
 
 #include <initializer_list>
-#include <memory>
 
 namespace OXA {
 namespace {
@@ -15,38 +14,9 @@ using enum RenderCoreFamily;
 
 constexpr uint32_t kInstruction = sizeof(SNativeInstruction);
 
-// One interface of one method, two implementing types, each with a body of its own.
-class Subroutines
+class Subroutines : public TestTools::InterfaceDeclarations
 {
 public:
-    Subroutines()
-    {
-        EXPECT_TRUE(Ok(CShaderInterfaceDecl::Create(0, interfaces_)));
-        EXPECT_TRUE(Ok(CShaderFunctionTableDecl::Create(0, tables_)));
-        EXPECT_TRUE(Ok(CShaderFunctionBodyDecl::Create(0, bodies_)));
-        interfaces_->Declare(kInterface);
-        const uint32_t tables[] = {0, 1};
-        SShaderInterfaceDeclType record;
-        EXPECT_TRUE(interfaces_->DeclareInterface(kInterface, 3, 1, 2, tables, 0, record));
-        for (uint32_t i : tables) {
-            bodies_->Declare(kBodies[i]);
-            tables_->Declare(i);
-            EXPECT_TRUE(tables_->DeclareTable(i, 1, &kBodies[i]));
-            record.bodies[i] = kBodies[i];
-        }
-    }
-    ~Subroutines()
-    {
-        CShaderInterfaceDecl::Delete(interfaces_);
-        CShaderFunctionTableDecl::Delete(tables_);
-        CShaderFunctionBodyDecl::Delete(bodies_);
-    }
-
-    uint32_t Slot(uint32_t table, uint32_t variant) const
-    {
-        return tables_->FindTable(table)->slots[0][variant];
-    }
-
     ErrorCode Resolve(const CSubroutinePositions& positions, uint32_t variant, TestTools::Code& code,
                       int32_t maxJumpDistance = 1000)
     {
@@ -54,17 +24,9 @@ public:
         limits.minJumpDistance = -maxJumpDistance;
         limits.maxJumpDistance = maxJumpDistance;
         CNativeEncoder encoder(*FindNativeGeneration(code.platform.renderCore), AccessMode::Align1);
-        return positions.ResolveOffsets({*interfaces_, *tables_, *bodies_}, variant,
+        return positions.ResolveOffsets(*this, variant,
                                         {code.instructions, code.platform, limits, *code.decoder, encoder});
     }
-
-    static constexpr uint32_t kInterface = 4;
-    static constexpr uint32_t kBodies[] = {7, 9};
-
-private:
-    CShaderInterfaceDecl* interfaces_ = nullptr;
-    CShaderFunctionTableDecl* tables_ = nullptr;
-    CShaderFunctionBodyDecl* bodies_ = nullptr;
 };
 
 void Record(CSubroutinePositions& positions, uint32_t call, uint32_t firstBody, uint32_t secondBody)

@@ -55,10 +55,12 @@ bool NativeThread::Flow(const Instruction& instruction)
         If(instruction);
         return true;
     case 35:
-        if (instruction.jumpTarget)
+        if (!instruction.jumpTarget)
+            JumpByRegister(instruction);
+        else if (instruction.predicate)
             Leave(instruction, false);
         else
-            JumpByRegister(instruction);
+            pointer_ = UpdateTarget(instruction); // with all channels, whatever its size
         return true;
     case 36:
         Wait(ActiveChannels(instruction) & mask_, JumpTarget(instruction));
@@ -76,9 +78,8 @@ bool NativeThread::Flow(const Instruction& instruction)
         Leave(instruction, true);
         return true;
     case 46:
-        if (instruction.accumulatorWrite)
-            throw ExecutionError("goto with branch control");
-        [[fallthrough]];
+        Goto(instruction);
+        return true;
     case 41:
     case 42:
         Leave(instruction, false);
@@ -126,6 +127,21 @@ void NativeThread::Leave(const Instruction& instruction, bool behindTarget)
     Wait(ActiveChannels(instruction) & mask_ & PassedChannels(instruction),
          behindTarget ? At(update).Next() : update);
     GoOn(instruction, JumpTarget(instruction));
+}
+
+// Backwards the channels that pass go at once, and the others wait behind the jump. Forwards the
+// channels go that don't pass, or all when there is nothing to pass.
+void NativeThread::Goto(const Instruction& instruction)
+{
+    const uint32_t covered = ActiveChannels(instruction) & mask_;
+    const uint32_t passed = covered & PassedChannels(instruction);
+    if (!instruction.accumulatorWrite) {
+        Wait(instruction.predicate ? covered & ~passed : covered, UpdateTarget(instruction));
+        GoOn(instruction, JumpTarget(instruction));
+        return;
+    }
+    Wait(covered & ~passed, JumpTarget(instruction));
+    pointer_ = passed ? UpdateTarget(instruction) : JumpTarget(instruction);
 }
 
 void NativeThread::Jump(const Instruction& instruction)
@@ -186,7 +202,7 @@ void NativeThread::Return(const Instruction& instruction)
     if (instruction.predicate)
         throw ExecutionError("predicated return");
     Wait(mask_, target);
-    if (waiting_[target] != calls_.back().second) {
+    if (calls_.back().second & ~waiting_[target]) { // others may wait there, too
         pointer_ = instruction.Next();
         return;
     }

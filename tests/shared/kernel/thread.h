@@ -171,6 +171,7 @@ private:
     void If(const Instruction& instruction);
     void LoopEnd(const Instruction& instruction);
     void Leave(const Instruction& instruction, bool behindTarget);
+    void Goto(const Instruction& instruction);
     void Jump(const Instruction& instruction);
     void JumpByRegister(const Instruction& instruction);
     void Call(const Instruction& instruction);

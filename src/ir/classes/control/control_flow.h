@@ -25,8 +25,9 @@ public:
     // On opening a block and on closing a loop: the condition must hold for all channels, else it
     // holds for none.
     bool forAllChannels = false;
-    // On a jump to any label: the label stands in front of it. Channels that jump go there at once, and
-    // the others wait for the join behind the jump.
+    // On a jump to any label: the label stands in front of it. Channels that pass the predicate go there
+    // at once, and the others wait for the join behind the jump. A jump forwards works the other way
+    // round: the channels that pass go on.
     bool jumpsBack = false;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
