@@ -63,13 +63,17 @@ std::optional<uint32_t> ResolveSourceConstant(const CIRInstruction& instruction,
     return constant;
 }
 
-ErrorCode MarkUniformOperandTree(CIRInstruction& instruction, const CDefUseChains& chains)
+namespace {
+
+// Enters only what passes the filter.
+template <class Filter>
+ErrorCode MarkOperandTree(CIRInstruction& instruction, const CDefUseChains& chains, Filter enters)
 {
     Worklist worklist;
     ErrorCode status = worklist.PushBack(&instruction);
     while (Ok(status) && !worklist.Empty()) {
         CIRInstruction& marked = TakeLast(worklist);
-        if (marked.noMask || marked.uniformity < kUniform)
+        if (marked.noMask || !enters(marked))
             continue;
         marked.noMask = true;
         for (const SIRSource& source : marked.AllSources())
@@ -77,6 +81,20 @@ ErrorCode MarkUniformOperandTree(CIRInstruction& instruction, const CDefUseChain
                 Merge(status, worklist.PushBack(definition));
     }
     return status;
+}
+
+} // namespace
+
+ErrorCode MarkUniformOperandTree(CIRInstruction& instruction, const CDefUseChains& chains)
+{
+    return MarkOperandTree(instruction, chains,
+                           [](const CIRInstruction& ir) { return ir.uniformity >= kUniform; });
+}
+
+ErrorCode PropagateNoMask(CIRInstruction& instruction, const CDefUseChains& chains)
+{
+    instruction.noMask = false; // its creator may have marked it, but not its operands
+    return MarkOperandTree(instruction, chains, [](const CIRInstruction&) { return true; });
 }
 
 } // namespace OXA

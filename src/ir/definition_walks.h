@@ -19,4 +19,7 @@ std::optional<uint32_t> ResolveSourceConstant(const CIRInstruction& instruction,
 // value differs from channel to channel.
 ErrorCode MarkUniformOperandTree(CIRInstruction& instruction, const CDefUseChains& chains);
 
+// The same without stopping, for an instruction that reads more channels than execute.
+ErrorCode PropagateNoMask(CIRInstruction& instruction, const CDefUseChains& chains);
+
 } // namespace OXA

@@ -254,6 +254,7 @@ public:
     virtual uint32_t GetPayloadBlockRegister() const;
     virtual uint32_t GetResourceKind() const; // 6 and 19 name binding-table resources
     virtual uint32_t GetResourceIndex() const;
+    virtual uint32_t GetElementBytes() const; // that a compute access moves at a time
     virtual uint32_t GetAccessVersion() const;
     virtual void SetAccessVersion(uint32_t version);
     virtual bool HasStatusRegister() const; // one register more in the response

@@ -109,6 +109,7 @@ uint32_t CIRInstruction::GetBlockRegister(uint32_t) const { return 0; }
 uint32_t CIRInstruction::GetPayloadBlockRegister() const { return 0; }
 uint32_t CIRInstruction::GetResourceKind() const { return 0; }
 uint32_t CIRInstruction::GetResourceIndex() const { return 0; }
+uint32_t CIRInstruction::GetElementBytes() const { return 4; }
 uint32_t CIRInstruction::GetAccessVersion() const { return 0; }
 void CIRInstruction::SetAccessVersion(uint32_t) {}
 bool CIRInstruction::HasStatusRegister() const { return false; }
