@@ -38,6 +38,7 @@ struct SIROperandCounts
 struct SIRTie
 {
     static constexpr uint8_t kOverlaps = 4;
+    static constexpr uint8_t kPartOfArray = 8; // some of the source's registers
     static constexpr uint8_t kOldValue = 132; // the source is what the destination held before
 
     uint8_t code = 0; // 0: none; bit 7: the two may share registers only where the source ends

@@ -137,6 +137,11 @@ constexpr NativeOperand Immediate(uint32_t value)
     operand.reg = value;
     return operand;
 }
+// The address of a 32-bit element of a general register.
+constexpr uint32_t ByteAddress(const NativeOperand& operand)
+{
+    return 32 * operand.reg + 4 * operand.element;
+}
 // The register at the byte address that an element of the address register holds, and an offset.
 constexpr NativeOperand Indirect(uint32_t addressElement, int32_t offset = 0)
 {

@@ -1,0 +1,88 @@
+// Arrays that lie in consecutive registers. The elements of one that all channels index alike, or one
+// object of a vec4 program; where every channel has its own index, the transfer kind reads and writes.
+//
+// Kind 3, RegisterBlockCopy: a run of registers at a constant offset.
+// Kind 16, ArrayElementRead: dwords of an array of handles, into a message header.
+// Kind 50, IndexedArray: a vec4 element at a run-time index.
+#pragma once
+
+#include "ir/classes/factories.h"
+
+namespace OXA {
+
+class CIRKind3Instruction : public CIRInstruction
+{
+public:
+    CIRKind3Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRInstruction(home, IRKind::RegisterBlockCopy, opcode, width)
+    {
+    }
+    // Sources: the offset in bytes, an immediate; the array. Of `arrayRegisters` it copies `blockRegisters`.
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
+    bool NeedsTiedSources() const override { return Source(0).isImmediate; }
+    SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+
+private:
+    uint32_t FirstRegister() const { return Source(0).Immediate() / 32; }
+};
+
+class CIRKind16Instruction : public CIRInstruction
+{
+public:
+    CIRKind16Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRInstruction(home, IRKind::ArrayElementRead, opcode, width)
+    {
+    }
+    // Sources: a message header of `registers`, whose first dwords get the handle of each object that the
+    // thread serves; the array of `arrayRegisters`; for the indexed form also the index. Destination 1 is
+    // then a register to compute in.
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    uint32_t element = 0; // added to the index
+    // Of two objects each has its own handles, four in its half of every register. Otherwise the array is
+    // one handle a dword, for both.
+    bool hasHandlesPerObject = false;
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction& other) const override;
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+};
+
+// An element holds a vec4 for each of the two objects in a register. The opcodes named after half
+// registers know elements of 16 bytes that both read.
+class CIRKind50Instruction : public CIRInstruction
+{
+public:
+    CIRKind50Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRInstruction(home, IRKind::IndexedArray, opcode, width)
+    {
+    }
+    // Sources: the array of `arrayRegisters`, the index, for a write the value, then, but not for bytes,
+    // an immediate that adds to the index. A write makes a new array.
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    // Where writes for disabled objects go.
+    bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
+    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
+    bool NeedsTiedSources() const override { return IsWrite(); }
+    SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+
+private:
+    bool IsWrite() const
+    {
+        return opcode == IROpcode::IndexedArrayWrite || opcode == IROpcode::IndexedArrayWriteHalfRegister;
+    }
+};
+
+// Empty when there is no memory.
+RefPtr<CIRInstruction> CreateArrayElementRead(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                              const SIRArguments& arguments, uint32_t element,
+                                              bool hasHandlesPerObject);
+
+} // namespace OXA

@@ -1,0 +1,54 @@
+#include "ir/classes/alu/register_arrays.h"
+#include "ir/emit_helpers.h"
+
+namespace OXA {
+
+ErrorCode CIRKind3Instruction::Initialize(const SIRArguments& arguments)
+{
+    if (width < 8)
+        return ErrorCode::Failure;
+    const ErrorCode status = InitOperands({.sources = 2, .destinations = 1});
+    if (Ok(status)) {
+        Source(1).span = static_cast<uint8_t>(arguments.arrayRegisters);
+        Destination(0).span = static_cast<uint8_t>(arguments.blockRegisters);
+    }
+    return status;
+}
+
+SIRTie CIRKind3Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+{
+    if (destination != 0 || !Source(0).isImmediate)
+        return CIRInstruction::GetTiedSource(destination, offset);
+    return {SIRTie::kPartOfArray, 1, FirstRegister() + offset};
+}
+
+ErrorCode CIRKind3Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    EmitContext code(emitter, *this);
+    if (!code.Require(Source(0).isImmediate))
+        return code.Status();
+    const uint32_t from = Source(1).reg + FirstRegister();
+    const uint32_t to = Destination(0).reg;
+    if (from == to)
+        return code.Status();
+
+    // Array and block may overlap.
+    const uint32_t count = Destination(0).span;
+    const uint32_t step = count % (width / 8) == 0 ? width / 8 : 1;
+    for (uint32_t done = 0; done < count; done += step) {
+        const uint32_t i = from < to ? count - step - done : done;
+        code.Op(NativeOpcode::Move, NativeType::U32, 8 * step)
+            .Quarter(channelGroup + i % (width / 8))
+            .Dst(code.Register(to + i))
+            .Src(code.Register(from + i));
+    }
+    return code.Status();
+}
+
+RefPtr<CIRInstruction> CreateKind3Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                              const SIRArguments& arguments)
+{
+    return NewInstruction<CIRKind3Instruction>(home, opcode, width, arguments);
+}
+
+} // namespace OXA

@@ -1,0 +1,46 @@
+#include "ir/classes/alu/time_read.h"
+
+#include "ir/emit_helpers.h"
+
+namespace OXA {
+
+ErrorCode CIRKind51Instruction::Initialize(const SIRArguments& arguments)
+{
+    const ErrorCode status = InitOperands({.destinations = 1});
+    if (Ok(status))
+        Destination(0).span = static_cast<uint8_t>(arguments.registers);
+    return status;
+}
+
+ErrorCode CIRKind51Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    EmitContext code(emitter, *this);
+    if (TiedSourceCount() != 0 && TiedSource(0).IsRegister() && TiedSource(0).reg != Destination(0).reg) {
+        const SIRSource& old = TiedSource(0);
+        code.Vec4SetUp(NativeOpcode::Move, NativeType::U32, old.span == 2 ? 8 : width)
+            .Dst(code.Destination(0).Masked(old.TiedMask()))
+            .Src(code.Register(old.reg));
+    }
+    NativeOperand time = code.Architecture(ArchitectureRegister::TimeCounter).Rows(0, 4, 1);
+    time.swizzle = swizzle;
+    code.Vec4SetUp(NativeOpcode::Move, NativeType::U32, std::min<uint32_t>(width, 8)).Dst(0).Src(time);
+    return code.Status();
+}
+
+RefPtr<CIRInstruction> CreateKind51Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                               const SIRArguments& arguments)
+{
+    return NewInstruction<CIRKind51Instruction>(home, opcode, width, arguments);
+}
+
+RefPtr<CIRInstruction> CreateTimeRead(const SIRHome& home, uint32_t width, uint32_t registers,
+                                      uint8_t swizzle)
+{
+    RefPtr<CIRInstruction> read =
+        CreateInstruction(home, IROpcode::TimeRead, width, {.registers = registers});
+    if (read)
+        static_cast<CIRKind51Instruction*>(read.Get())->swizzle = swizzle;
+    return read;
+}
+
+} // namespace OXA

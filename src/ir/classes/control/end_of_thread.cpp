@@ -1,0 +1,33 @@
+#include "ir/classes/control/end_of_thread.h"
+
+#include "ir/emit_helpers.h"
+
+namespace OXA {
+
+ErrorCode CIRKind6Instruction::Initialize(const SIRArguments&)
+{
+    const ErrorCode status = InitOperands({.sources = 1, .destinations = 1});
+    if (Ok(status))
+        Source(0).span = 1;
+    return status;
+}
+
+ErrorCode CIRKind6Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    EmitContext code(emitter, *this);
+    const NativeOperand message = code.Destination(0);
+    if (Destination(0).reg != Source(0).reg)
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(message).Src(0);
+    const uint32_t descriptor =
+        code.Descriptors().BuildTarget7Descriptor({.payload = 1, .endOfThread = true}, true, false, false);
+    code.Send(MessageTarget::ThreadEnd, descriptor, {message.reg, 1}, NativeType::U32, 8);
+    return code.Status();
+}
+
+RefPtr<CIRInstruction> CreateKind6Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                              const SIRArguments& arguments)
+{
+    return NewInstruction<CIRKind6Instruction>(home, opcode, width, arguments);
+}
+
+} // namespace OXA
