@@ -140,9 +140,10 @@ ErrorCode CIRKind50Instruction::Initialize(const SIRArguments& arguments)
 {
     if (width != 4 && width != 8)
         return ErrorCode::Failure;
-    const bool isNarrowWrite = IsWrite() && width == 4;
-    return LayOutOperands(isNarrowWrite ? std::span(kOperandsOfOneObject) : std::span(kOperands),
-                          arguments.arrayRegisters, false);
+    std::span<const SIROperandLayout> rows = kOperands;
+    if (IsWrite() && width == 4)
+        rows = kOperandsOfOneObject;
+    return LayOutOperands(rows, arguments.arrayRegisters, false);
 }
 
 uint32_t CIRKind50Instruction::GetDestinationFootprint(uint32_t destination, uint32_t) const
