@@ -51,8 +51,6 @@ uint32_t CountMessage(ScratchForm form, uint32_t width)
     return width == 16 && form != ScratchForm::Qwords ? 3 : 2;
 }
 
-bool CanSpillInPlace(ScratchForm form) { return form == ScratchForm::Whole || form == ScratchForm::Words; }
-
 // --- Layouts
 
 // 16-bit values of one register, from side by side to a dword each and back.
@@ -221,9 +219,6 @@ void EmitSpillInPlace(EmitContext& code, const CIRKind8Instruction& ir)
     if (!code.Require(spilled.reg != 0))
         return;
 
-    if (ir.form == ScratchForm::Words)
-        for (uint32_t i = 0; i < spilled.span; ++i)
-            MoveWords(code, spilled.reg + i, kInLanes, spilled.reg + i, kPacked);
     for (uint32_t i = 0; i < spilled.span; i += step.registers, place += step.places) {
         const uint32_t header = spilled.reg + i - 1;
         const bool isBorrowed = header != 0; // register 0 is the thread's header
@@ -239,9 +234,6 @@ void EmitSpillInPlace(EmitContext& code, const CIRKind8Instruction& ir)
                 .Dst(code.Register(header))
                 .Src(code.Accumulator());
     }
-    if (ir.form == ScratchForm::Words)
-        for (uint32_t i = 0; i < spilled.span; ++i)
-            MoveWords(code, spilled.reg + i, kPacked, spilled.reg + i, kInLanes);
 }
 
 } // namespace
@@ -262,7 +254,7 @@ ErrorCode CIRKind8Instruction::Initialize(const SIRArguments& arguments)
 
     const uint32_t moved = arguments.blockRegisters;
     uint32_t block = isFill ? CountUnpacked(form, moved) : CountMessage(form, width);
-    if (!isFill && arguments.spillsInPlace && CanSpillInPlace(form))
+    if (!isFill && arguments.spillsInPlace && form == ScratchForm::Whole)
         block = 0;
     const ErrorCode status = InitOperands({.sources = static_cast<uint16_t>(isFill ? 2 : 3),
                                            .destinations = static_cast<uint8_t>(isFill + (block != 0))});
