@@ -106,7 +106,7 @@ void ReadPlaces(EmitContext& code, uint32_t reg, uint32_t count, uint32_t place)
 void WritePlaces(EmitContext& code, uint32_t header, uint32_t count, uint32_t place, uint32_t quarter,
                  bool allChannels)
 {
-    if (!code.Require((place + count) * kPlaceBytes <= code.emitter.Limits().spillBytes))
+    if (!code.Require(place + count <= code.emitter.Limits().spillBytes / kPlaceBytes))
         return;
     const MessageShape shape{.payload = 1 + count, .header = true};
     const uint32_t descriptor = code.Descriptors().BuildScratchWriteDescriptor(
@@ -174,7 +174,7 @@ Step StepOf(const CIRKind8Instruction& ir)
 }
 
 // Register i of the data in the form that scratch memory keeps.
-void FillPayload(EmitContext& code, const CIRKind8Instruction& ir, uint32_t to, uint32_t i)
+void PutData(EmitContext& code, const CIRKind8Instruction& ir, uint32_t to, uint32_t i)
 {
     const uint32_t from = ir.Source(1).reg + i;
     switch (ir.form) {
@@ -204,7 +204,7 @@ void EmitSpill(EmitContext& code, const CIRKind8Instruction& ir)
     for (uint32_t i = 0; i < ir.Source(1).span; i += step.registers, place += step.places) {
         const bool isQword = ir.form == ScratchForm::Qwords;
         const uint32_t quarter = ir.channelGroup + (isQword ? i / 2 % (ir.width / 8) : 0);
-        FillPayload(code, ir, message + code.emitter.GetIndicesPerRegister(), i);
+        PutData(code, ir, message + code.emitter.GetIndicesPerRegister(), i);
         WritePlaces(code, message, step.places, place, quarter, ir.noMask || ir.IsLoneQword());
     }
 }
