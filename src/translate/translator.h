@@ -30,6 +30,7 @@ struct STranslationSetup
     bool isVec4;
     uint32_t simdMode; // 4, 8 or 16 channels
     Generation generation = GenerationOf(platform);
+    bool fastDivide = false; // CompileOption::FastDivide: by the reciprocal
 
     // A register of the thread serves two objects, four channels for each.
     bool HasHalfRegisters() const { return isVec4 && simdMode == 4; }

@@ -22,6 +22,27 @@ bool KeepsChannels(const CShaderInstruction& il)
     return il.GetHeader().hasPredicate || il.GetDestinationRegister(0).writeMask != kAllComponents;
 }
 
+// Operations with two results may be asked for one of them.
+bool IsWanted(const SShaderDestinationRegisterToken& destination)
+{
+    return destination.kind != ILRegister::Null && destination.writeMask != 0;
+}
+
+// Both destinations are the same register, with other components of it.
+bool NamesOneRegister(const CShaderInstruction& il)
+{
+    const SShaderDestinationRegisterToken& a = il.GetDestinationRegister(0);
+    const SShaderDestinationRegisterToken& b = il.GetDestinationRegister(1);
+    if (a.kind != b.kind || a.number != b.number || a.hasIndirect != b.hasIndirect ||
+        a.hasIndirectOffset != b.hasIndirectOffset)
+        return false;
+    if (a.hasIndirectOffset && il.GetDestinationIndirectOffset(0) != il.GetDestinationIndirectOffset(1))
+        return false;
+    return !a.hasIndirect ||
+           (il.GetDestinationIndirectRegister(0) == il.GetDestinationIndirectRegister(1) &&
+            il.GetDestinationIndirectRegisterOffset(0) == il.GetDestinationIndirectRegisterOffset(1));
+}
+
 } // namespace
 
 uint32_t CVec4Translator::RegistersPerValue() const { return context.registersPerChannel; }
@@ -48,10 +69,24 @@ IRValue CVec4Translator::Source(const CShaderInstruction& il, uint32_t source) c
     return {SourceTemporary(source), il.GetSourceRegister(source)};
 }
 
-void CVec4Translator::FetchOperands(const CShaderInstruction& il, CIRBuilder& ir, uint32_t sources)
+IRValue CVec4Translator::SourceFor(IROpcode opcode, const CShaderInstruction& il, CIRBuilder& ir,
+                                   uint32_t source)
+{
+    const IRValue value = Source(il, source);
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    if ((!value.negate && !value.absolute) || traits.Has(IRTrait::SourceModifiers) ||
+        traits.Has(IRTrait::LikeResult))
+        return value;
+    const IRDataType type = IsFloat(traits.sourceType) ? IRDataType::F32 : IRDataType::S32;
+    ir.Op(IROpcode::Vec4Move).Dst({value.reg, kAllComponents, type}).Src(value.Swizzled(kIdentitySwizzle));
+    return {value.reg, value.swizzle};
+}
+
+void CVec4Translator::FetchOperands(const CShaderInstruction& il, CIRBuilder& ir, uint32_t sources,
+                                    uint8_t components)
 {
     for (uint32_t i = 0; i < sources; ++i)
-        FetchSourceOperand(il, ir, i, il.GetDestinationRegister(0).writeMask);
+        FetchSourceOperand(il, ir, i, il.GetDestinationRegister(0).writeMask | components);
     if (KeepsChannels(il))
         PrepareDestinationOperand(il, ir, 0);
     if (il.GetHeader().hasPredicate)
@@ -77,12 +112,73 @@ CIRStep CVec4Translator::ComputeInto(const IRTarget& target, const CShaderInstru
     return step;
 }
 
+CIRStep CVec4Translator::Intermediate(const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode,
+                                      uint32_t reg, IRDataType type)
+{
+    CIRStep step = ir.Op(opcode);
+    step.Dst({reg, kAllComponents, type}).Precise(il.GetHeader().precise);
+    return step;
+}
+
+uint32_t CVec4Translator::FreeResult(const CShaderInstruction& il) const
+{
+    return ResultTemporary(il.GetHeader().hasPredicate ? 1 : 0);
+}
+
+void CVec4Translator::StoreFrom(const CShaderInstruction& il, CIRBuilder& ir, uint32_t reg, IRDataType type)
+{
+    if (reg != ResultTemporary())
+        Compute(il, ir, IROpcode::Vec4Move, type).Src(reg);
+    StoreDestinationOperand(il, ir, 0);
+}
+
+void CVec4Translator::FetchPairOperands(const CShaderInstruction& il, CIRBuilder& ir, uint32_t sources)
+{
+    const bool hasPredicate = il.GetHeader().hasPredicate;
+    const SShaderDestinationRegisterToken* destinations[] = {&il.GetDestinationRegister(0),
+                                                             &il.GetDestinationRegister(1)};
+    for (uint32_t i = 0; i < sources; ++i)
+        FetchSourceOperand(il, ir, i, destinations[0]->writeMask | destinations[1]->writeMask);
+    for (uint32_t i = 0; i < 2; ++i)
+        if (IsWanted(*destinations[i]) && (hasPredicate || destinations[i]->writeMask != kAllComponents))
+            PrepareDestinationOperand(il, ir, i);
+    if (hasPredicate)
+        LoadInstructionPredicate(il, ir);
+}
+
+IRTarget CVec4Translator::PairTarget(const CShaderInstruction& il, uint32_t destination) const
+{
+    return {ResultTemporary(destination), il.GetDestinationRegister(destination)};
+}
+
+void CVec4Translator::StorePair(const CShaderInstruction& il, CIRBuilder& ir)
+{
+    const bool wanted[] = {IsWanted(il.GetDestinationRegister(0)), IsWanted(il.GetDestinationRegister(1))};
+    // Stores write whole registers, so that the second one would undo the first.
+    if (wanted[0] && wanted[1] && NamesOneRegister(il))
+        ir.Op(IROpcode::Vec4Move)
+            .Dst({ResultTemporary(), il.GetDestinationRegister(1).WriteMask()})
+            .Src(ResultTemporary(1));
+    else if (wanted[1])
+        StoreDestinationOperand(il, ir, 1);
+    if (wanted[0])
+        StoreDestinationOperand(il, ir, 0);
+}
+
 CIRStep CVec4Translator::Compare(CIRBuilder& ir, IROpcode opcode, ILComparison comparison, const IRValue& a,
                                  const IRValue& b, uint32_t flag)
 {
     CIRStep step = ir.Op(opcode);
     step.Set(&CIRKind10Instruction::SetComparison, static_cast<Comparison>(comparison));
     step.Src(a).Src(b).ExtraDst(FlagRegister(flag));
+    return step;
+}
+
+CIRStep CVec4Translator::Select(CIRBuilder& ir, const IRTarget& target, const IRValue& a, const IRValue& b,
+                                uint32_t flag)
+{
+    CIRStep step = ir.Op(IROpcode::Vec4Select);
+    step.Dst(target).Src(a).Src(b).ExtraSrc(FlagRegister(flag));
     return step;
 }
 

@@ -6,7 +6,7 @@ namespace OXA {
 void CVec4Translator::TranslateHalfConversion(IL il, IR ir, Operation operation)
 {
     ir.Op(operation.opcode);
-    TranslateUnaryOp(il, ir, {IROpcode::Vec4F32ToF16});
+    TranslateOperation(il, ir, {IROpcode::Vec4F32ToF16});
     ir.Op(IROpcode::RoundingModeDefault);
 }
 

@@ -38,51 +38,6 @@ void CVec4Translator::PlaceLabel(IR ir, uint32_t, bool) { ir.Refuse(); }
 void CVec4Translator::EmitDenormModeSetup(IR ir) { ir.Refuse(); }
 void CVec4Translator::EmitBindingTableBase(IR ir) { ir.Refuse(); }
 
-// one_source.cpp
-PENDING_ROW(TranslateUnaryOp)
-PENDING_ROW(TranslateRound)
-PENDING_ROW(TranslateTypedMove)
-PENDING_ROW(TranslateLeadingZeroCount)
-
-// two_source.cpp
-PENDING_ROW(TranslateBinaryOp)
-PENDING_ROW(TranslateCompare)
-PENDING_ROW(TranslateMaximumMinimum)
-
-// select.cpp
-PENDING(TranslateSign)
-PENDING_ROW(TranslateClamp)
-PENDING(TranslateConditionalMove)
-PENDING_ROW(TranslateCompareSelect)
-PENDING(TranslateComponentGather)
-PENDING(TranslateSwapConditional)
-PENDING_ROW(TranslateMultiplyAdd)
-PENDING(TranslateLerp)
-
-// dot.cpp
-PENDING_ROW(TranslateDotProduct)
-PENDING(TranslateCrossProduct)
-PENDING_ROW(TranslateNormalize)
-
-// integer_pairs.cpp
-PENDING_ROW(TranslateTwoResultIntegerOp)
-
-// bit_fields.cpp
-PENDING_ROW(TranslateBitFieldExtract)
-PENDING(TranslateBitFieldInsert)
-PENDING(TranslateMaskedSad)
-PENDING(TranslateColorSpaceConversion)
-
-// math.cpp
-PENDING_ROW(TranslateMathFunction)
-PENDING(TranslateSinCos)
-PENDING(TranslateSinCosXY)
-PENDING(TranslateTangent)
-PENDING_ROW(TranslateArcFunction)
-PENDING(TranslateDivide)
-PENDING(TranslatePower)
-PENDING_ROW(TranslateIntegerDivide)
-
 // double_precision.cpp and wide_integers.cpp
 PENDING_ROW(TranslateDoubleArithmetic)
 PENDING(TranslateDoubleConditionalMove)

@@ -3,13 +3,16 @@
 //
 // An operation of the input program is one row of the table in dispatch.cpp and one handler here,
 // whose body stands in the source named above its group. Operations that differ only in values
-// share a handler and have their values in the row:
+// share a handler and have their values in the row. Most are a single IR instruction and share
+// TranslateOperation. The others look like this:
 //
-//     void CVec4Translator::TranslateRound(const CShaderInstruction& il, CIRBuilder& ir,
-//                                          const SVec4Operation& operation)
+//     // Base e by way of base 2.
+//     void CVec4Translator::TranslateExponentNatural(IL il, IR ir)
 //     {
 //         FetchOperands(il, ir, 1);
-//         Compute(il, ir, operation.opcode).Src(Source(il, 0));
+//         const uint32_t exponent = SourceTemporary(0);
+//         Intermediate(il, ir, IROpcode::Vec4Multiply, exponent).Src(Source(il, 0)).Src(kLog2OfE);
+//         Compute(il, ir, IROpcode::Vec4Exp2).Src(exponent);
 //         StoreDestinationOperand(il, ir, 0);
 //     }
 //
@@ -29,9 +32,10 @@ struct SVec4Operation
 {
     IROpcode opcode = IROpcode::None;
     IRDataType type = IRDataType::None; // of the result
-    uint8_t sources = 0;
-    // The generation computes it for both halves of a value at once.
-    bool joinsHalves = false;
+    uint8_t sources = 1;
+    // Of the sources, beside those that the destination writes.
+    uint8_t components = 0;
+    bool negatesLast = false; // the last source: a subtraction is an addition
 };
 
 // Structured control flow that is open. A program closes the last one first.
@@ -69,10 +73,15 @@ public:
     uint32_t FlagRegister(uint32_t index = 0) const;
     // A source that has been fetched, read as the program reads it.
     IRValue Source(const CShaderInstruction& il, uint32_t source) const;
+    // The same for an opcode that may know no modifiers: a move then applies them first. Ask once for a
+    // source, and before you create the instruction that reads it.
+    IRValue SourceFor(IROpcode opcode, const CShaderInstruction& il, CIRBuilder& ir, uint32_t source);
 
     // How nearly every handler begins: fetches the first sources, prepares destination 0 when a
-    // channel of it keeps its value, and loads the predicate into flag 0.
-    void FetchOperands(const CShaderInstruction& il, CIRBuilder& ir, uint32_t sources);
+    // channel of it keeps its value, and loads the predicate into flag 0. Names the components that
+    // the operation reads beside those that it writes.
+    void FetchOperands(const CShaderInstruction& il, CIRBuilder& ir, uint32_t sources,
+                       uint8_t components = 0);
     // The instruction that makes the result: under the program's predicate, into the temporary of
     // destination 0 with its write mask and saturation. The caller adds the sources.
     CIRStep Compute(const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode,
@@ -80,10 +89,26 @@ public:
     // The same into another register.
     CIRStep ComputeInto(const IRTarget& target, const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode,
                         uint32_t registers = 1);
+    // A value on the way there: all components, whatever the predicate.
+    CIRStep Intermediate(const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode, uint32_t reg,
+                         IRDataType type = IRDataType::None);
+
+    // Some instructions don't run under the predicate. Their result goes into the free register, which
+    // is the destination's temporary where there is no predicate, and StoreFrom lets through what the
+    // predicate says.
+    uint32_t FreeResult(const CShaderInstruction& il) const;
+    void StoreFrom(const CShaderInstruction& il, CIRBuilder& ir, uint32_t reg, IRDataType type);
+
+    // --- Two results, each with its own mask, in the temporaries of destinations 0 and 1.
+    void FetchPairOperands(const CShaderInstruction& il, CIRBuilder& ir, uint32_t sources);
+    IRTarget PairTarget(const CShaderInstruction& il, uint32_t destination) const;
+    void StorePair(const CShaderInstruction& il, CIRBuilder& ir);
 
     // A flag for each component: whether the comparison holds. None means not equal.
     CIRStep Compare(CIRBuilder& ir, IROpcode opcode, ILComparison comparison, const IRValue& a,
                     const IRValue& b, uint32_t flag = 0);
+    // `a` where the flag is set, else `b`.
+    CIRStep Select(CIRBuilder& ir, const IRTarget& target, const IRValue& a, const IRValue& b, uint32_t flag);
 
     // Some operations work on a value as one run of registers. Nothing to do where it is one register.
     void JoinParts(CIRBuilder& ir, uint32_t reg);
@@ -130,53 +155,54 @@ private:
     using IR = CIRBuilder&;
     using Operation = const SVec4Operation&;
 
-    // --- one_source.cpp
-    void TranslateUnaryOp(IL, IR, Operation);
-    void TranslateRound(IL, IR, Operation);
+    // --- arithmetic.cpp
+    void TranslateOperation(IL, IR, Operation); // one IR instruction on all sources
+    void TranslateMaximumMinimum(IL, IR, Operation);
+    void TranslateMove(IL, IR, Operation);
     void TranslateTypedMove(IL, IR, Operation);
-    void TranslateLeadingZeroCount(IL, IR, Operation);
+    void TranslateFraction(IL, IR, Operation);
 
     // --- modes.cpp
     void TranslateHalfConversion(IL, IR, Operation); // under a rounding mode of its own
 
-    // --- two_source.cpp
-    void TranslateBinaryOp(IL, IR, Operation);
-    void TranslateCompare(IL, IR, Operation);
-    void TranslateMaximumMinimum(IL, IR, Operation);
-
     // --- select.cpp
+    void TranslateCompare(IL, IR, Operation);
+    void TranslateSetPredicate(IL, IR, Operation);
     void TranslateSign(IL, IR);
     void TranslateClamp(IL, IR, Operation);
     void TranslateConditionalMove(IL, IR);
     void TranslateCompareSelect(IL, IR, Operation);
     void TranslateComponentGather(IL, IR);
     void TranslateSwapConditional(IL, IR);
-    void TranslateMultiplyAdd(IL, IR, Operation);
-    void TranslateLerp(IL, IR);
 
     // --- dot.cpp
-    void TranslateDotProduct(IL, IR, Operation);
+    void TranslateDot2(IL, IR, Operation);
     void TranslateCrossProduct(IL, IR);
     void TranslateNormalize(IL, IR, Operation);
 
-    // --- integer_pairs.cpp: a low and a high half, a sum and its carry.
+    // --- integer_pairs.cpp: a high and a low half, a sum and its carry, a quotient and the remainder.
     void TranslateTwoResultIntegerOp(IL, IR, Operation);
+    void TranslateIntegerDivide(IL, IR, Operation);
 
     // --- bit_fields.cpp
+    void TranslateTrailingZeroCount(IL, IR);
     void TranslateBitFieldExtract(IL, IR, Operation);
-    void TranslateBitFieldInsert(IL, IR);
+    void TranslateBitFieldInsert(IL, IR, Operation);
     void TranslateMaskedSad(IL, IR);
+
+    // --- color_conversion.cpp
     void TranslateColorSpaceConversion(IL, IR);
 
     // --- math.cpp
-    void TranslateMathFunction(IL, IR, Operation);
+    void TranslateExponentNatural(IL, IR);
+    void TranslateLogarithmNatural(IL, IR);
+    void TranslateWave(IL, IR, Operation); // sine or cosine
     void TranslateSinCos(IL, IR);
     void TranslateSinCosXY(IL, IR);
     void TranslateTangent(IL, IR);
     void TranslateArcFunction(IL, IR, Operation);
-    void TranslateDivide(IL, IR);
-    void TranslatePower(IL, IR);
-    void TranslateIntegerDivide(IL, IR, Operation);
+    void TranslateDivide(IL, IR, Operation);
+    void TranslatePower(IL, IR, Operation);
 
     // --- double_precision.cpp and wide_integers.cpp
     void TranslateDoubleArithmetic(IL, IR, Operation);
@@ -233,6 +259,13 @@ private:
     void TranslateImmediateAtomic(IL, IR);
     void TranslateAtomicCounter(IL, IR);
     void TranslateSync(IL, IR);
+
+    // Of sources 0 and 1, as the program says.
+    CIRStep CompareSources(IL, IR, IROpcode opcode, const IRTarget& flag, bool writesRegister = false);
+
+    // The angle in source 0, in a range where the math unit is precise.
+    IRValue ReducedAngle(IL, IR);
+    void ComputeWave(const IRTarget& target, IL, IR, IROpcode opcode, const IRValue& angle);
 
     // --- dispatch.cpp
     void TranslateProfiling(IL, IR);
