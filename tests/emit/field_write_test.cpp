@@ -37,12 +37,12 @@ public:
     void Expect(CIRInstruction& ir, const SRegisterField& field, uint32_t value)
     {
         const uint32_t perRegister = isPaired ? 2 : 1;
-        for (bool isInPlace : {false, true}) {
-            AssignRegisters(ir);
-            if (ir.SourceCount() > 1)
-                ir.Source(1).reg = 81;
-            if (isInPlace)
-                ir.Destination(0).reg = ir.Source(0).reg;
+        AssignRegisters(ir);
+        if (ir.SourceCount() > 1)
+            ir.Source(1).reg = 81;
+        // A register of its own, the one that changes, and the one that the value lies in.
+        for (uint32_t result : {10u, ir.Source(0).reg, 80u + !isPaired}) {
+            ir.Destination(0).reg = result;
             Registers expected = registers;
             auto& changed = expected.general[ir.Destination(0).reg / perRegister];
             changed = registers.general[ir.Source(0).reg / perRegister];

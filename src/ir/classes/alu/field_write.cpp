@@ -13,12 +13,8 @@ constexpr SIROperandLayout kOperands[] = {
 static_assert(IsOrdered(kOperands));
 
 // Bits that the value sets, then bits that it clears.
-void EmitImmediate(EmitContext& code, const NativeOperand& dword, const SRegisterField& field, uint32_t value)
+void EmitBits(EmitContext& code, const NativeOperand& dword, const SRegisterField& field, uint32_t value)
 {
-    if (field.bits >= 32) {
-        code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(dword).Src(Immediate(value));
-        return;
-    }
     const uint32_t ones = (1u << field.bits) - 1;
     const uint32_t mask = ones << field.firstBit;
     const uint32_t bits = value << field.firstBit;
@@ -28,17 +24,12 @@ void EmitImmediate(EmitContext& code, const NativeOperand& dword, const SRegiste
         code.SetUp(NativeOpcode::And, NativeType::U32, 1).Dst(dword).Src(dword).Src(Immediate(bits | ~mask));
 }
 
-void EmitRegister(EmitContext& code, const NativeOperand& dword, const CIRKind15Instruction& ir)
+void EmitHalf(EmitContext& code, const NativeOperand& dword, const SRegisterField& field,
+              const NativeOperand& value)
 {
-    const uint32_t component = SwizzleComponent(ir.Source(1).swizzle, 0) + (ir.readsSecondHalf ? 4 : 0);
-    const NativeOperand value = code.Source(1).Plain().Element(component);
-    if (ir.field.bits == 32) {
-        code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(dword).Src(value);
+    if (!code.Require(field.bits == 16 && field.firstBit % 16 == 0))
         return;
-    }
-    if (!code.Require(ir.field.bits == 16 && ir.field.firstBit % 16 == 0))
-        return;
-    const uint32_t word = 2 * dword.element + ir.field.firstBit / 16;
+    const uint32_t word = 2 * dword.element + field.firstBit / 16;
     code.SetUp(NativeOpcode::Move, NativeType::U16, 1).Dst(GeneralRegister(dword.reg, word)).Src(value);
 }
 
@@ -67,13 +58,27 @@ SIRTie CIRKind15Instruction::GetTiedSource(uint32_t destination, uint32_t offset
 ErrorCode CIRKind15Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
-    if (Destination(0).reg != Source(0).reg)
-        code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(0).Src(0);
-    const NativeOperand dword = code.Destination(0).Plain().Element(field.dword);
-    if (opcode == IROpcode::FieldWriteImmediate)
-        EmitImmediate(code, dword, field, value);
+    const NativeOperand result = code.Destination(0).Plain();
+    NativeOperand newValue = Immediate(value);
+    if (opcode == IROpcode::FieldWriteRegister)
+        newValue = code.Source(1).Plain().Element(SwizzleComponent(Source(1).swizzle, 0) +
+                                                  (readsSecondHalf ? 4 : 0));
+
+    if (Destination(0).reg != Source(0).reg) {
+        if (newValue.file == RegisterFile::General && newValue.reg == result.reg) {
+            // The copy would overwrite it.
+            code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(code.Address()).Src(newValue);
+            newValue = code.Address();
+        }
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(result).Src(0);
+    }
+    const NativeOperand dword = result.Element(field.dword);
+    if (field.bits == 32)
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(dword).Src(newValue);
+    else if (opcode == IROpcode::FieldWriteImmediate)
+        EmitBits(code, dword, field, value);
     else
-        EmitRegister(code, dword, *this);
+        EmitHalf(code, dword, field, newValue);
     return code.Status();
 }
 

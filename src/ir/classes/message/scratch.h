@@ -47,6 +47,7 @@ public:
     uint32_t GetPayloadBlockRegister() const override;
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
     bool NeedsTiedSources() const override { return false; }
+    bool AcceptsElementSources() const override { return false; }
     bool UsesAccumulator() const override { return SpillsInPlace(); }
 
     // One register of 64-bit values belongs to no channel in particular.
