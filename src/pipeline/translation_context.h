@@ -72,6 +72,8 @@ struct SIndexedArray
     uint32_t firstRegister = 0;
     uint32_t registers = 0;
     uint32_t scratchOffset = 0;
+    bool isInRegisters = false;
+    uint8_t components = 0; // that the program reads
 };
 
 // Registers' worth of scratch memory, one area behind the other.

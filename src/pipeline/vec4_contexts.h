@@ -40,6 +40,11 @@ public:
     NamedRegisters<> bindingTableBase{translated};
     NamedRegisters<> constantBase{translated};
 
+    // What the program indexes, as one run: the inputs, those outputs.
+    NamedRegisters<> allInputs{translated};
+    uint32_t allInputCount = 0;
+    SIndexedArray indexedOutputs;
+
     // Handles of inputs that the kernel fetches itself, and how many registers hold them.
     NamedRegisters<> inputHandles{translated};
     uint32_t inputHandleCount = 0;
@@ -64,14 +69,12 @@ public:
     // The vertex as it leaves: header, position, clip distances, then the outputs.
     NamedRegisters<4> vertexHeader{translated};
     RegisterTable<1> outputSlots{translated};
-    NamedRegisters<> indexedOutputBase{translated};
 
     NamedRegisters<2> fixUps{translated};
     NamedRegisters<> vertexId{translated};
     NamedRegisters<2> positionTransform{translated};
     NamedRegisters<2> planePosition{translated};
     NamedRegisters<2> extraPositions{translated};
-    NamedRegisters<> allInputs{translated};
 
     NamedRegisters<> defaultHeaderSource{translated};
     NamedRegisters<> scratchValue{translated};
@@ -107,7 +110,6 @@ public:
 
     NamedRegisters<> alternativeHeader{translated};
     NamedRegisters<> primitiveIdCopy{translated};
-    NamedRegisters<> firstInput{translated};
     NamedRegisters<> index{translated};
     NamedRegisters<> relativeIndex{translated};
     NamedRegisters<> streamId{translated};
@@ -133,8 +135,6 @@ public:
     const uint32_t patchConstantCount;
     RegisterTable<1> patchConstants{translated}; // two of them in a register
     NamedRegisters<> savedHeader{translated};
-    NamedRegisters<> pushedInputs{translated};
-    uint32_t pushedInputCount = 0;
 };
 
 class CDomainTranslationContext : public CVec4PatchTranslationContext

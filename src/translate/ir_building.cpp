@@ -50,6 +50,9 @@ void Fill(SIRSource* source, const IRValue& value)
     source->swizzle = value.swizzle;
     source->negate = value.negate;
     source->absolute = value.absolute;
+    source->element = value.element;
+    source->elementSelected |= value.elementSelected;
+    source->quadReplicated |= value.quadReplicated;
 }
 
 void Fill(SIRDestination* destination, const IRTarget& target)

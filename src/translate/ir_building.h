@@ -25,6 +25,9 @@ struct IRValue
     bool negate = false;
     bool absolute = false;
     bool isImmediate = false;
+    bool elementSelected = false;
+    bool quadReplicated = false;
+    uint8_t element = 0; // the first that is read
 
     constexpr IRValue(uint32_t reg, uint8_t swizzle = kIdentitySwizzle) : reg(reg), swizzle(swizzle) {}
     // A register that holds a source of the input program, read as the program reads that source.
@@ -63,6 +66,22 @@ struct IRValue
     constexpr IRValue Channel(uint32_t channel) const
     {
         return Swizzled(ReplicateSwizzle(SwizzleComponent(swizzle, channel)));
+    }
+    // One element of the register, for all channels.
+    constexpr IRValue Element(uint32_t number) const
+    {
+        IRValue value = *this;
+        value.elementSelected = true;
+        value.element = static_cast<uint8_t>(number);
+        return value;
+    }
+    // Four elements of it, the same for every object.
+    constexpr IRValue Quad(uint32_t first) const
+    {
+        IRValue value = *this;
+        value.quadReplicated = true;
+        value.element = static_cast<uint8_t>(first);
+        return value;
     }
 };
 

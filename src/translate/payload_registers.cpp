@@ -101,8 +101,10 @@ ErrorCode AssignVec4ArrayRegisters(CTranslationContext& context, const CShaderIn
         const uint32_t size = arrays.IsDeclared(number) ? arrays.GetArraySize(number) : 0;
         if (size == 0)
             continue;
-        SIndexedArray array = {.registers = size};
-        if (IsVec4ArrayInRegisters(arrays, number)) {
+        SIndexedArray array = {.registers = size,
+                               .isInRegisters = IsVec4ArrayInRegisters(arrays, number),
+                               .components = static_cast<uint8_t>(arrays.GetChannelMask(number))};
+        if (array.isInRegisters) {
             array.firstRegister = context.translated.Take(size);
         } else {
             array.scratchOffset = context.scratch.FirstArray() + context.scratch.arrays;

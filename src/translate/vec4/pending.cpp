@@ -9,16 +9,6 @@ namespace OXA {
 #define PENDING_ROW(name)                                                                                    \
     void CVec4Translator::name(IL, IR ir, Operation) { ir.Refuse(); }
 
-// operands.cpp
-void CVec4Translator::FetchSourceOperand(IL, IR ir, uint32_t, uint8_t) { ir.Refuse(); }
-void CVec4Translator::PrepareDestinationOperand(IL, IR ir, uint32_t) { ir.Refuse(); }
-void CVec4Translator::StoreDestinationOperand(IL, IR ir, uint32_t, uint8_t) { ir.Refuse(); }
-void CVec4Translator::EmitRegisterMove(IR ir, uint32_t, const SShaderSourceRegisterToken&, uint32_t)
-{
-    ir.Refuse();
-}
-void CVec4Translator::EmitIndexedRegisterMove(IR ir, uint32_t, uint32_t, uint32_t) { ir.Refuse(); }
-
 // flow_control.cpp
 void CVec4Translator::OpenConditional(IR ir, uint8_t, bool) { ir.Refuse(); }
 void CVec4Translator::EmitElse(IR ir) { ir.Refuse(); }

@@ -26,6 +26,10 @@
 namespace OXA {
 
 class CVec4TranslationContext;
+template <uint32_t... Extents>
+class NamedRegisters;
+struct SIndexedArray;
+struct SVec4RegisterIndex;
 
 // What handlers need to know of an operation beside its operands.
 struct SVec4Operation
@@ -127,9 +131,10 @@ public:
     void StoreDestinationOperand(const CShaderInstruction& il, CIRBuilder& ir, uint32_t destination,
                                  uint8_t mask = kAllComponents);
 
+    // The register that addresses an operand, into address register `address`. Its offset counts where
+    // the token says that it has one.
     void EmitRegisterMove(CIRBuilder& ir, uint32_t address, const SShaderSourceRegisterToken& from,
                           uint32_t offset);
-    void EmitIndexedRegisterMove(CIRBuilder& ir, uint32_t address, uint32_t number, uint32_t offset);
 
     // --- flow_control.cpp: also for the stages, whose prologues and epilogues branch.
     void OpenConditional(CIRBuilder& ir, uint8_t swizzle, bool inverse); // on flag 0
@@ -270,6 +275,37 @@ private:
     // --- dispatch.cpp
     void TranslateProfiling(IL, IR);
     void TranslateNothing(IL, IR) {}
+
+    // --- operands.cpp. Registers of the program on their way into a temporary (`into`) and out of it.
+    void Move(IR, uint32_t into, uint32_t from);
+    void StoreRegister(IR, uint32_t into, uint32_t from, uint8_t mask);
+    void LoadImmediate(IL, IR, uint32_t source, uint8_t mask);
+    void ReadConstant(IR, uint32_t into, uint32_t number);
+
+    // --- operands_inputs.cpp
+    void ReadInput(IR, uint32_t into, uint32_t number);
+    void FetchInput(IL, IR, uint32_t source, uint8_t mask);
+
+    // --- operands_arrays.cpp
+    void ReadTemporary(IR, const SVec4RegisterIndex& index, uint32_t into);
+    void WriteTemporary(IR, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask);
+    void ReadArrayElement(IR, uint32_t into, uint32_t array, uint32_t element);
+    void ReadOutput(IR, const SVec4RegisterIndex& index, uint32_t into);
+    void WriteOutput(IR, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask);
+
+    // The register that an index ends up in.
+    uint32_t ScaleIndex(IR, const SVec4RegisterIndex& index);
+    uint32_t MoveIndex(IR, const SVec4RegisterIndex& index);
+    uint32_t OutputIndex(IR, const SVec4RegisterIndex& index);
+    void FindPlace(IR, uint32_t index, NamedRegisters<2>& map);
+
+    const SIndexedArray& IndexedOutputs(IR);
+    template <class Visit>
+    void ForEachElement(const SIndexedArray& array, const Visit& visit);
+    void JoinArray(IR, const SIndexedArray& array);
+    void SplitArray(IR, const SIndexedArray& array);
+    void ReadRegisterArray(IR, const SIndexedArray& array, uint32_t into, uint32_t index, uint32_t offset);
+    void WriteRegisterArray(IR, const SIndexedArray& array, uint32_t index, uint32_t offset, uint32_t from);
 
     void LoadPredicate(CIRBuilder& ir, const SShaderSourceRegisterToken& from, uint32_t flag);
     void OpenConstruct(CIRBuilder& ir, Vec4Construct construct);

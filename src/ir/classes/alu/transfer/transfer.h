@@ -39,6 +39,7 @@ public:
     uint32_t component = 0;     // of a scattered read: dwords added to every offset
     uint32_t registerCount = 0; // that a write stores
     bool pairedOffsets = false; // each half of the register has its offset, whatever the mask
+    uint32_t writesBefore = 0;  // to the arrays in scratch memory that it reads
 
     // Register arrays: one element in the low part of each dword.
     uint32_t elementBytes = 4;
