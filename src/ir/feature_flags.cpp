@@ -1,5 +1,7 @@
 #include "ir/feature_flags.h"
 
+#include "il_tokens.h"
+
 #include <algorithm>
 #include <array>
 
@@ -109,8 +111,8 @@ bool WritesSurface(const CIRInstruction& ir)
 
 bool TouchesSynchronisedMemory(const CIRInstruction& ir)
 {
-    const uint32_t kind = ir.GetResourceKind();
-    return kind == 19 || kind == 20 || kind == 30;
+    const auto kind = static_cast<ILRegister>(ir.GetResourceKind());
+    return kind == ILRegister::UAV || kind == ILRegister::SharedMemory || kind == ILRegister::Pointer;
 }
 
 constexpr Rule kRules[] = {

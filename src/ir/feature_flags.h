@@ -37,8 +37,8 @@ enum class IRFeature : uint8_t
     BatchCandidateToo, // always set with BatchCandidate, cleared on its own
     LongLatency,       // vec4 form, or operations worth moving away from their users
     SynchronisedMemory,
-    SeveralBlocks, // some function has more than one
-    ArrayAccess,   // a compute access to an array that may fit in registers
+    SeveralBlocks,       // some function has more than one
+    PrivateMemoryAccess, // to arrays of a work item, which may fit in registers
 
     UnalignedAccess = 32, // a compute access whose offset is not proved aligned yet
     MaskResult,           // a compare into a mask word

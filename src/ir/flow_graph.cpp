@@ -157,6 +157,21 @@ void CFlowGraph::ClearDominators()
     }
 }
 
+uint32_t CFlowGraph::FindPairResultRegister(uint32_t otherThan) const
+{
+    for (const CBasicBlock* block : ForwardOrder()) {
+        for (const CIRInstruction& instruction : block->Instructions()) {
+            if (instruction.kind != IRKind::Synchronise || instruction.DestinationCount() < 2 ||
+                !instruction.Destination(1).IsRegister())
+                continue;
+            if (instruction.Destination(1).reg != otherThan)
+                return instruction.Destination(1).reg;
+            break; // only the first one of a block counts
+        }
+    }
+    return otherThan;
+}
+
 bool CFlowGraph::Dominates(const CBasicBlock& a, const CBasicBlock& b)
 {
     return DominatesIn(&CBasicBlock::dominators, a, b);

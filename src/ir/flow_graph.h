@@ -74,6 +74,8 @@ public:
     static ErrorCode TakeOverSuccessors(CBasicBlock& block, CBasicBlock& oldBlock);
 
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) const;
+    // The second result of a fence or barrier, if that is another register than the given one.
+    uint32_t FindPairResultRegister(uint32_t otherThan) const;
 
     // --- Orders and trees, as of their last computation.
     ErrorCode ComputeBlockOrders();

@@ -1,0 +1,18 @@
+// What an instruction reads of its sources, component by component, and what sort of arithmetic it is.
+#pragma once
+
+#include "ir/instruction.h"
+
+namespace OXA {
+
+// Masks of four components; none of an operand that is no register. Extra sources count from 0.
+uint32_t GetSourceChannelsRead(const CIRInstruction& instruction, uint32_t source);
+uint32_t GetExtraSourceChannelsRead(const CIRInstruction& instruction, uint32_t source);
+
+// Whether a destination writes a component of which a tied source supplies the old value.
+bool TiedSourceOverlapsDestination(const CIRInstruction& instruction);
+
+bool IsAddition(const CIRInstruction& instruction);
+bool IsMultiplication(const CIRInstruction& instruction);
+
+} // namespace OXA

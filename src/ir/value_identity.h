@@ -1,0 +1,25 @@
+// Finds instructions that compute the same value.
+#pragma once
+
+#include <cstdint>
+
+namespace OXA {
+
+class CIRInstruction;
+
+// Sources 0 and 1 may change places without any other change.
+bool IsOrderFree(const CIRInstruction& instruction);
+
+// Equal for instructions that compute the same value.
+uint32_t ComputeValueHash(const CIRInstruction& instruction);
+
+struct SIdentityRules
+{
+    // Moves and selects must agree in the exact type of their results, not only in its size.
+    bool exactTypes = false;
+    bool writeMasks = false; // must agree too
+};
+
+bool IsSameComputation(const CIRInstruction& a, const CIRInstruction& b, const SIdentityRules& rules);
+
+} // namespace OXA
