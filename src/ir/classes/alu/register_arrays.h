@@ -52,8 +52,8 @@ public:
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
 };
 
-// An element holds a vec4 for each of the two objects in a register. The opcodes named after half
-// registers know elements of 16 bytes that both read.
+// An element holds a vec4 for each of the two objects in a register. With the opcodes named after half
+// registers it holds one for both: reads find them 16 bytes apart, a write fills both halves.
 class CIRKind50Instruction : public CIRInstruction
 {
 public:
