@@ -3,7 +3,6 @@
 #include "native/function_jumps.h"
 #include "pipeline/ir_program.h"
 
-#include <ranges>
 
 namespace OXA {
 ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
@@ -59,13 +58,10 @@ void CIRProgram::SplitWideLogic()
 uint32_t CIRProgram::FindPairResultRegister(uint32_t otherwise) const
 {
     for (uint32_t i = functions.Size(); i-- > 0;) {
-        if (!functions[i])
-            continue;
-        for (const CBasicBlock* block : functions[i]->flowGraph->ForwardOrder() | std::views::reverse)
-            for (const CIRInstruction& ir : block->Instructions())
-                if (ir.kind == IRKind::Synchronise && ir.DestinationCount() >= 2 &&
-                    ir.Destination(1).IsRegister())
-                    return ir.Destination(1).reg;
+        const uint32_t reg =
+            functions[i] ? functions[i]->flowGraph->FindPairResultRegister(otherwise) : otherwise;
+        if (reg != otherwise)
+            return reg;
     }
     return otherwise;
 }

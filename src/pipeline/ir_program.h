@@ -171,7 +171,7 @@ public:
     // is emitted as two halves.
     bool IsWideIntegerDominated() const;
     void SplitWideLogic();
-    // The register that the last barrier with two results writes second.
+    // The register that a function's first barrier with two results writes second.
     uint32_t FindPairResultRegister(uint32_t otherwise) const;
 
     // For Create.

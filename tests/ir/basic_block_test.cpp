@@ -121,6 +121,29 @@ TEST(BasicBlock, PutsHeadMergesBehindWhatMustStandFirst)
     EXPECT_EQ(block.FindFirstNonLeadingInstruction(true), block.Instructions().Last());
 }
 
+TEST(BasicBlock, MakesCopiesAndDeclarations)
+{
+    const IRProgramText program("b0\nScalarAdd r1 = r2, r3");
+    CBasicBlock& block = program.Block(0);
+    CIRInstruction* place = block.Instructions().First();
+    place->blockNumber = 7;
+    SIRDestination packed;
+    packed.reg = 10;
+    packed.span = 2;
+    packed.packing = Packing::Word;
+    packed.type = IRDataType::F32;
+    ASSERT_TRUE(block.InsertMoveBefore(place, 16, packed, 20));
+    ASSERT_TRUE(block.InsertFlagCopyBefore(place, 16, 30, 31));
+    ASSERT_TRUE(block.InsertDeclarationBefore(place, 40, 2));
+    EXPECT_EQ(ToText(program.Graph()), R"(b0
+  RegisterMove(16) r10..11:f32/word = r20..21/word
+  FlagCopy(16); r30 =; r31
+  DeclareRegister(0) r40..41
+  ScalarAdd(8) r1 = r2, r3
+)");
+    EXPECT_EQ(block.Instructions().First()->blockNumber, 7u);
+}
+
 TEST(BasicBlock, RecordsWhatTheProgramHolds)
 {
     struct Case

@@ -402,5 +402,29 @@ TEST(FlowGraph, KeepsCallsApartForOpenCL)
     EXPECT_TRUE(program.Block(2).IsOutsideMarkedRegion()) << "a return ends functions, not the main program";
 }
 
+// Thousands of jumps to one label, and as many constructs inside each other.
+TEST(FlowGraph, StaysFastOnLongPrograms)
+{
+    constexpr uint32_t kConstructs = 10'000;
+    std::string code = "LoopStart\nL1:\n";
+    for (uint32_t i = 0; i < kConstructs; ++i)
+        code += "If = L" + std::to_string(i + 10) + ", L2; r9\nLoopBreakConditional = L2, L3; r8\n";
+    for (uint32_t i = kConstructs; i-- > 0;)
+        code += "ScalarAdd r1 = r1, r2\nL" + std::to_string(i + 10) + ":\nEndIf = L2\n";
+    code += "L2:\nLoopEnd = L1\nL3:\nEndOfThread";
+    const IRProgramText program(code);
+    ASSERT_TRUE(Ok(program.status));
+    EXPECT_EQ(program.Graph().exit->predecessors.Size(), kConstructs);
+
+    ASSERT_TRUE(Ok(program.EnableChains()));
+    EXPECT_EQ(program->chains.CountUses(1), kConstructs);
+    ASSERT_TRUE(Ok(program->chains.ReplaceRegister(1, 3)));
+    ASSERT_TRUE(Ok(program.Graph().SplitBlocks()));
+    for (CBasicBlock& block : program.Graph().Blocks())
+        for (CIRInstruction& instruction : block.Instructions())
+            block.RemoveInstruction(instruction);
+    EXPECT_FALSE(program->chains.HasUses(3));
+}
+
 } // namespace
 } // namespace OXA
