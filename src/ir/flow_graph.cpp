@@ -24,6 +24,43 @@ bool DominatesIn(SDominance CBasicBlock::*tree, const CBasicBlock& a, const CBas
     return false;
 }
 
+void UnlinkFromParent(SDominance CBasicBlock::*tree, CBasicBlock& block)
+{
+    CBasicBlock* parent = (block.*tree).immediate;
+    if (!parent || parent == &block)
+        return;
+    CBasicBlock** link = &(parent->*tree).firstChild;
+    while (*link != &block)
+        link = &((*link)->*tree).nextSibling;
+    *link = (block.*tree).nextSibling;
+}
+
+void LinkToParent(SDominance CBasicBlock::*tree, CBasicBlock& block, CBasicBlock& parent)
+{
+    (block.*tree).immediate = &parent;
+    (block.*tree).nextSibling = std::exchange((parent.*tree).firstChild, &block);
+}
+
+// What a block dominated falls to the one above it.
+void LeaveTree(SDominance CBasicBlock::*tree, CBasicBlock& block)
+{
+    SDominance& node = block.*tree;
+    UnlinkFromParent(tree, block);
+    while (CBasicBlock* child = node.firstChild) {
+        node.firstChild = (child->*tree).nextSibling;
+        if (node.immediate && node.immediate != &block)
+            LinkToParent(tree, *child, *node.immediate);
+        else
+            (child->*tree).immediate = nullptr;
+    }
+}
+
+void LeaveOrder(Array<CBasicBlock*>& order, const CBasicBlock& block)
+{
+    if (std::remove(order.begin(), order.end(), &block) != order.end())
+        order.PopBack();
+}
+
 } // namespace
 
 CFlowGraph::~CFlowGraph() = default;
@@ -86,6 +123,10 @@ RefPtr<CBasicBlock> CFlowGraph::RemoveBlock(CBasicBlock& block)
 {
     for (CIRInstruction& instruction : block.Instructions())
         program.chains.Unregister(instruction);
+    LeaveTree(&CBasicBlock::dominators, block);
+    LeaveTree(&CBasicBlock::postDominators, block);
+    LeaveOrder(forward_, block);
+    LeaveOrder(backward_, block);
     return blocks_.Remove(block);
 }
 
@@ -184,8 +225,8 @@ bool CFlowGraph::PostDominates(const CBasicBlock& a, const CBasicBlock& b)
 
 void CFlowGraph::SetImmediateDominator(CBasicBlock& block, CBasicBlock& dominator)
 {
-    block.dominators.immediate = &dominator;
-    block.dominators.nextSibling = std::exchange(dominator.dominators.firstChild, &block);
+    UnlinkFromParent(&CBasicBlock::dominators, block);
+    LinkToParent(&CBasicBlock::dominators, block, dominator);
 }
 
 } // namespace OXA

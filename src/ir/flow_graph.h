@@ -51,7 +51,8 @@ public:
     // Tells every jump to a label which join comes next.
     ErrorCode ResolveJoinTargets();
 
-    // --- Editing. New blocks are null without memory. Orders and trees stay as they were.
+    // --- Editing. New blocks are null without memory, and stand in no order or tree until those are
+    // computed again. Removed blocks leave them at once.
     CBasicBlock* CreateBlockBefore(CBasicBlock* place,
                                    const SBlockDepths& depths); // at the end without a place
     // At the end of the code; with a previous block also the edge from it.
@@ -89,7 +90,7 @@ public:
     std::span<CBasicBlock* const> BackwardOrder() const { return {backward_.Data(), backward_.Size()}; }
     static bool Dominates(const CBasicBlock& a, const CBasicBlock& b);
     static bool PostDominates(const CBasicBlock& a, const CBasicBlock& b);
-    // For a block that came after the trees.
+    // For a block that came after the trees, and for what it now dominates.
     static void SetImmediateDominator(CBasicBlock& block, CBasicBlock& dominator);
 
 private:

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
+#include <set>
 
 namespace OXA {
 namespace {
@@ -142,8 +143,36 @@ TEST_F(Dominators, KnowBlocksThatCameAfterTheTrees)
     EXPECT_TRUE(CFlowGraph::Dominates(*between, program.Block(2)));
     EXPECT_TRUE(CFlowGraph::Dominates(program.Block(0), *between));
     EXPECT_FALSE(CFlowGraph::Dominates(*between, program.Block(3)));
+    uint32_t visited = 0;
+    for (const CBasicBlock* at = Graph().entry; at; at = at->NextInDominatorTree())
+        ++visited;
+    EXPECT_EQ(visited, 5u);
     EXPECT_EQ(program.Block(2).predecessors[0], between);
     EXPECT_EQ(program.Block(1).successors[0], between);
+}
+
+TEST_F(Dominators, ForgetBlocksThatGo)
+{
+    program = IRProgramText(R"(
+      b0 -> b1
+      b1 -> b2, b3
+      b2 -> b3
+      b3 -> b4
+      b4)");
+    CBasicBlock& gone = program.Block(3);
+    ASSERT_TRUE(Ok(CFlowGraph::Connect(program.Block(2), program.Block(4))));
+    ASSERT_TRUE(Ok(CFlowGraph::Disconnect(gone, program.Block(4))));
+    ASSERT_TRUE(Ok(CFlowGraph::Disconnect(program.Block(1), gone)));
+    ASSERT_TRUE(Ok(CFlowGraph::Disconnect(program.Block(2), gone)));
+    Graph().RemoveBlock(gone);
+    EXPECT_EQ(Graph().ForwardOrder().size(), 4u);
+    EXPECT_EQ(Graph().BackwardOrder().size(), 4u);
+    EXPECT_EQ(program.Block(4).ImmediateDominator(), &program.Block(1));
+    EXPECT_EQ(program.Block(1).ImmediatePostDominator(), &program.Block(4));
+    std::set<uint32_t> visited;
+    for (const CBasicBlock* at = Graph().entry; at; at = at->NextInDominatorTree())
+        visited.insert(at->number);
+    EXPECT_EQ(visited, std::set<uint32_t>({0, 1, 2, 4}));
 }
 
 // Deep nests and long chains of joins are where quadratic algorithms and recursion show.
