@@ -175,6 +175,16 @@ TEST(BasicBlock, RecordsWhatTheProgramHolds)
     }
 }
 
+TEST(BasicBlock, NoticesThreadsThatEndEarly)
+{
+    for (const uint32_t number : {0u, 1u}) {
+        const IRProgramText program("b0 -> b1\nb1");
+        ASSERT_TRUE(
+            Ok(program.Block(number).AppendInstruction(ParseInstruction(program->home, "EndOfThread"))));
+        EXPECT_EQ(program->features.Has(IRFeature::EarlyEndOfThread), number == 0);
+    }
+}
+
 TEST(BasicBlock, SurvivesFailuresOfEveryAllocation)
 {
     const uint64_t failures = TestTools::ForEachAllocationFailure([] {
