@@ -31,6 +31,9 @@ ErrorCode CVec4TranslationContext::Initialize()
     Merge(status, inputs.Resize(counts.inputs));
     Merge(status, outputs.Resize(counts.outputs));
     Merge(status, sourceTemporaries.Resize(kOperands, 8u));
+    // Messages take the header as a whole, also where registers count in halves.
+    if (registersPerChannel > 1)
+        threadHeader.Set(translated.Take(registersPerChannel));
     return status;
 }
 

@@ -65,6 +65,9 @@ public:
     // Null when the client does not measure the kernel.
     virtual const SShaderProfilingInfo* GetProfilingInfo() const { return nullptr; }
 
+    // Bit n: the program uses OXA_FLOAT_PRECISION n and asked for this treatment of its denormal numbers.
+    virtual uint32_t GetPrecisionsOfDenormMode(OXA_FLOAT_DENORM_MODE) const { return 0; }
+
     // --- Where resources are bound.
     // The request that finds a resource of the program: the element of an array of resources when the
     // register has an index. Fails for what the program did not declare.
@@ -117,6 +120,8 @@ public:
     virtual bool NeedsIndexedInputArray() const { return false; }
     // Channels may disagree about a resource that they access.
     virtual bool UsesIndexedResourceAccess() const { return false; }
+    // The program chooses among more samplers than a message descriptor can name.
+    virtual bool HasIndexedHighSamplers() const { return false; }
 
     // --- Compute.
     virtual CNamedLabels* GetNamedLabels() { return nullptr; }

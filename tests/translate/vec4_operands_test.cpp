@@ -1,4 +1,6 @@
 #include "il_instruction.h"
+#include "ir/classes/alu/transfer/transfer.h"
+#include "shared/fake_stage.h"
 #include "translate/vec4_translation.h"
 
 #include <gtest/gtest.h>
@@ -6,31 +8,18 @@
 namespace OXA {
 namespace {
 
+using TestTools::FakeStage;
 using TestTools::Lines;
 using TestTools::Vec4Translation;
-
-class OperandStage : public IStageServices
-{
-public:
-    uint32_t inputs = 8;
-    StageStorage storage = StageStorage::Vertex;
-
-    StageStorage GetStorageKind() const override { return storage; }
-    uint32_t GetInputCount() const override { return inputs; }
-    uint32_t GetMaxInputRegister() const override { return 7; }
-    bool IsInputDeclared(uint32_t) const override { return true; }
-    bool IsOutputDeclared(uint32_t) const override { return true; }
-    bool IsOutputIndexed(uint32_t output) const override { return output >= 4; }
-};
 
 // Temporaries have the numbers 100 and up, inputs 200, outputs 300.
 class Vec4Operands : public testing::Test
 {
 protected:
-    void Start(uint32_t simdMode = 8)
+    void Start(uint32_t simdMode = 8, RenderCoreFamily family = RenderCoreFamily::FamA)
     {
-        on = std::make_unique<Vec4Translation>(RenderCoreFamily::FamA, simdMode, &stage,
-                                               simdMode == 4 ? 2 : 1);
+        block.Reset();
+        on = std::make_unique<Vec4Translation>(family, simdMode, &stage, simdMode == 4 ? 2 : 1);
         for (uint32_t i = 0; i < 8; ++i) {
             on->context->temporaries.Set(100 + i, i);
             on->context->inputs.Set(200 + i, i);
@@ -43,6 +32,16 @@ protected:
         il.SetSourceRegister(0, token);
         return Run([&](CIRBuilder& ir) { on->translator->FetchSourceOperand(il, ir, 0, mask); });
     }
+    Lines Prepare(const SShaderDestinationRegisterToken& token)
+    {
+        il.SetDestinationRegister(0, token);
+        return Run([&](CIRBuilder& ir) { on->translator->PrepareDestinationOperand(il, ir, 0); });
+    }
+    Lines Store(const SShaderDestinationRegisterToken& token, uint8_t mask = kAllComponents)
+    {
+        il.SetDestinationRegister(0, token);
+        return Run([&](CIRBuilder& ir) { on->translator->StoreDestinationOperand(il, ir, 0, mask); });
+    }
     template <class Work>
     Lines Run(const Work& work)
     {
@@ -53,7 +52,7 @@ protected:
         return TestTools::TextOf(*block);
     }
 
-    OperandStage stage;
+    FakeStage stage;
     std::unique_ptr<Vec4Translation> on;
     RefPtr<CIRBlock> block;
     CShaderInstruction il;
@@ -76,7 +75,7 @@ TEST_F(Vec4Operands, PlainRegistersAreCopied)
 
     // Four channels fill half a register of the thread, so that each constant has one for itself.
     Start(4);
-    EXPECT_EQ(Fetch({ILRegister::Constant, 5}), Lines{"RegisterMove(4) r0 = r2"});
+    EXPECT_EQ(Fetch({ILRegister::Constant, 5}), Lines{"RegisterMove(4) r2 = r4"});
 }
 
 TEST_F(Vec4Operands, ImmediatesTakeAsFewInstructionsAsPossible)
@@ -102,15 +101,156 @@ TEST_F(Vec4Operands, ImmediatesTakeAsFewInstructionsAsPossible)
 TEST_F(Vec4Operands, ResultsGoToTheProgramsRegisters)
 {
     Start();
-    const auto store = [&](const SShaderDestinationRegisterToken& token, uint8_t mask = kAllComponents) {
-        il.SetDestinationRegister(0, token);
-        return Run([&](CIRBuilder& ir) { on->translator->StoreDestinationOperand(il, ir, 0, mask); });
-    };
-    EXPECT_EQ(store({ILRegister::Temporary, 1}), Lines{"RegisterMove(8) r101 = r0"});
-    EXPECT_EQ(store({ILRegister::Output, 1}, 0b0101), Lines{"Vec4Move(8) r301.xz:f32 = r0"});
-    EXPECT_EQ(store({ILRegister::Predicate, 0}), Lines{"FlagCopy(8); r2 =; r1"});
-    store({ILRegister::Immediate, 1});
+    EXPECT_EQ(Store({ILRegister::Temporary, 1}), Lines{"RegisterMove(8) r101 = r0"});
+    EXPECT_EQ(Store({ILRegister::Output, 1}, 0b0101), Lines{"Vec4Move(8) r301.xz:f32 = r0"});
+    EXPECT_EQ(Store({ILRegister::Predicate, 0}), Lines{"FlagCopy(8); r2 =; r1"});
+    Store({ILRegister::Immediate, 1});
     EXPECT_FALSE(Ok(status));
+}
+
+// The address of an element is known, or it comes from a register.
+TEST_F(Vec4Operands, ArraysInScratchMemoryAreReadAndWrittenByMessages)
+{
+    Start();
+    ASSERT_TRUE(
+        Ok(on->context->arrays.SetAt(2, {.registers = 10, .scratchOffset = 64, .components = 0b0011})));
+    SShaderSourceRegisterToken source(ILRegister::Temporary, 2);
+    source.hasIndirectOffset = true;
+    il.SetSourceIndirectOffset(0, 3);
+    EXPECT_EQ(Fetch(source), Lines{"ScratchPairedOffsetRead(8) r0, r0..1 = r1, 0x43"});
+    source.hasIndirect = true;
+    il.SetSourceIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::YYYY});
+    EXPECT_EQ(Fetch(source), (Lines{"RegisterMove(8) r2 = r101", "Vec4ShiftLeft(8) r2:u32 = r2.yyyy, 0x1",
+                                    "ScratchPairedOffsetReadIndexed(8) r0, r0..1 = r1, r2, 0x43"}));
+
+    SShaderDestinationRegisterToken target(ILRegister::Temporary, 2);
+    target.hasIndirectOffset = true;
+    il.SetDestinationIndirectOffset(0, 3);
+    EXPECT_EQ(Store(target), Lines{"ScratchPairedOffsetWriteImmediate(8) r0..2 = r1, r3, 0x43"});
+    target.hasIndirect = true;
+    il.SetDestinationIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::YYYY});
+    EXPECT_EQ(Store(target), (Lines{"RegisterMove(8) r2 = r101", "Vec4ShiftLeft(8) r2:u32 = r2.yyyy, 0x1",
+                                    "ScratchPairedOffsetWrite(8) r0..2 = r1, r2, r3, 0x43"}));
+
+    // Reads before and after a write may differ.
+    Fetch(source);
+    EXPECT_EQ(static_cast<CIRKind0Instruction&>(*block->instructions.Last()).writesBefore, 2u);
+}
+
+// An array is written whole, with the old values of what the instruction leaves alone.
+TEST_F(Vec4Operands, OldValuesAreReadWhereSomebodyUsesThem)
+{
+    Start();
+    ASSERT_TRUE(
+        Ok(on->context->arrays.SetAt(2, {.registers = 10, .scratchOffset = 64, .components = 0b0011})));
+    SShaderDestinationRegisterToken target(ILRegister::Temporary, 2, 0b0001);
+    EXPECT_EQ(Prepare(target), Lines{"RegisterMove(8) r0 = r102"});
+    target.hasIndirectOffset = true;
+    EXPECT_EQ(Prepare(target), Lines{"ScratchPairedOffsetRead(8) r0, r0..1 = r1, 0x40"});
+    target.writeMask = 0b0111;
+    EXPECT_EQ(Prepare(target), Lines{"DeclareRegister(0) r0"});
+    SShaderOpcodeToken header = ILOpcode::Move;
+    header.hasPredicate = true;
+    il.SetHeader(header);
+    EXPECT_EQ(Prepare(target), Lines{"ScratchPairedOffsetRead(8) r0, r0..1 = r1, 0x40"});
+}
+
+// Messages return registers of the thread, of which the first half is wanted.
+TEST_F(Vec4Operands, HalfRegistersComeFromWholeOnes)
+{
+    Start(4);
+    ASSERT_TRUE(Ok(on->context->arrays.SetAt(2, {.registers = 10, .scratchOffset = 64})));
+    SShaderSourceRegisterToken source(ILRegister::Temporary, 2);
+    source.hasIndirectOffset = source.hasIndirect = true;
+    il.SetSourceIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::XXXX});
+    EXPECT_EQ(Fetch(source), (Lines{"RegisterMove(4) r4 = r101", "Vec4ShiftLeft(4) r4:u32 = r4.xxxx, 0x0",
+                                    "ScratchPairedOffsetReadIndexed(4) r2..3, r0..3 = r0..1, r4, 0x40",
+                                    "RegisterSplitHalves(4) r2, r3 = r2..3"}));
+    source.kind = ILRegister::ConstantBuffer;
+    EXPECT_EQ(Fetch(source), (Lines{"RegisterMove(4) r4 = r101",
+                                    "BoundPairedOffsetReadVec4(4) r2..3, r0..1 = r4.xxxx, 0x0, -",
+                                    "RegisterSplitHalves(4) r2, r3 = r2..3"}));
+}
+
+TEST_F(Vec4Operands, ConstantBuffersAreReadInBlocksWhereAllChannelsRun)
+{
+    Start();
+    SShaderSourceRegisterToken constant(ILRegister::ConstantBuffer, 2);
+    constant.hasIndirectOffset = true;
+    il.SetSourceIndirectOffset(0, 3);
+    EXPECT_EQ(Fetch(constant),
+              (Lines{"BoundBlockRead(8) r0, r0 = r1, 0x3", "BroadcastQuad(8) r0 = r0[0..3]"}));
+    const auto& load = static_cast<CIRKind0Instruction&>(*block->instructions.First());
+    EXPECT_EQ(load.resourceIndex, 2u);
+    EXPECT_EQ(load.resourceSlot, 2u);
+
+    constant.hasIndirect = true;
+    il.SetSourceIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::YYYY});
+    EXPECT_EQ(Fetch(constant),
+              (Lines{"RegisterMove(8) r2 = r101", "BoundPairedOffsetReadVec4(8) r0, r0 = r2.yyyy, 0x3, -"}));
+}
+
+// The buffer is one of an array; its index counts from the first enabled channel.
+TEST_F(Vec4Operands, ConstantBuffersMayBeChosenAtRunTime)
+{
+    Start();
+    stage.hasIndexedResources = true;
+    SShaderSourceRegisterToken constant(ILRegister::ConstantBuffer, 2);
+    constant.hasAccess = constant.hasAccessOffset = true;
+    il.SetSourceAccessRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::ZZZZ});
+    il.SetSourceAccessOffset(0, 5);
+    EXPECT_EQ(Fetch(constant),
+              (Lines{"RegisterMove(8) r1 = r101", "FirstEnabledChannel(8) r2 {no-mask}",
+                     "ChannelRead(8) r1 = r1.zzzz, r2 {no-mask}", "Vec4AddS32(8) r1:s32 = r1, 0x5 {no-mask}",
+                     "BoundBlockRead(8) r0, r0 = r3, 0x0, r1[0..3]", "BroadcastQuad(8) r0 = r0[0..3]"}));
+}
+
+TEST_F(Vec4Operands, ResourcesMayBeChosenAtRunTime)
+{
+    Start();
+    SShaderSourceRegisterToken resource(ILRegister::Resource, 0);
+    resource.hasIndirect = true;
+    il.SetSourceIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::ZZZZ});
+    EXPECT_EQ(Fetch(resource),
+              (Lines{"RegisterMove(8) r1 = r101", "Vec4Move(8) r1:f32 = r1[0..3].zzzz {no-mask}",
+                     "RegisterMove(1) r0 = r1"}));
+    resource.kind = ILRegister::Sampler;
+    resource.hasIndirectOffset = true;
+    il.SetSourceIndirectOffset(0, 3);
+    EXPECT_EQ(
+        Fetch(resource),
+        (Lines{"RegisterMove(8) r1 = r101", "Vec4Move(8) r1:f32 = r1[0..3].zzzz {no-mask}",
+               "Vec4AddS32(8) r0:s32 = r1, 0x3 {no-mask}", "Vec4ShiftLeft(8) r0:u32 = r0, 0x8 {no-mask}"}));
+}
+
+// Root constants of the pipeline, which the client puts into the payload.
+TEST_F(Vec4Operands, RootConstantsLieInThePayload)
+{
+    Start();
+    on->context->firstPreparedRegister = 400;
+    stage.descriptor.input = MakeRef<CCompilerInput>();
+    stage.descriptor.input->constantsInRegisters = true;
+    ASSERT_TRUE(
+        Ok(stage.descriptor.input->rootConstants.PushBack({.reg = 2, .count = 7, .block = 1, .dword = 4})));
+    SShaderSourceRegisterToken constant(ILRegister::ConstantBuffer, 2, SShaderSwizzle::ZZZZ);
+    constant.hasIndirectOffset = true;
+    il.SetSourceIndirectOffset(0, 1);
+    EXPECT_EQ(Fetch(constant), Lines{"BroadcastQuad(8) r0 = r402[0..3]"});
+    constant.swizzle = SShaderSwizzle::WWWW; // one too far
+    Fetch(constant);
+    EXPECT_FALSE(Ok(status));
+}
+
+TEST_F(Vec4Operands, ModesOfTheThread)
+{
+    stage.denormPrecisions[1] = 0b011;
+    stage.denormPrecisions[2] = 0b100;
+    Start();
+    EXPECT_EQ(Run([&](CIRBuilder& ir) { on->translator->EmitDenormModeSetup(ir); }),
+              Lines{"DenormModeKeep(8) = 0x4 {no-mask}"});
+    Start(8, RenderCoreFamily::FamC);
+    EXPECT_EQ(Run([&](CIRBuilder& ir) { on->translator->EmitDenormModeSetup(ir); }),
+              (Lines{"DenormModeFlush(8) = 0x2 {no-mask}", "DenormModeKeep(8) = 0x4 {no-mask}"}));
 }
 
 } // namespace

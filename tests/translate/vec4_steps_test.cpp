@@ -92,7 +92,7 @@ TEST(Vec4Parts, LieSideBySide)
     on.translator->SplitParts(ir, result);
     EXPECT_TRUE(ir);
     EXPECT_EQ(TestTools::TextOf(*block),
-              (Lines{"RegisterJoinPacked(8) r2..3 = r2, r3", "RegisterSplitHalves(8) r2, r3 = r2..3"}));
+              (Lines{"RegisterJoinPacked(8) r4..5 = r4, r5", "RegisterSplitHalves(8) r4, r5 = r4..5"}));
 }
 
 // For the register allocators, which place what they get.

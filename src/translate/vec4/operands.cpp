@@ -39,6 +39,12 @@ void CVec4Translator::FetchSourceOperand(IL il, IR ir, uint32_t source, uint8_t 
         return FetchInput(il, ir, source, mask);
     case ILRegister::Output:
         return ReadOutput(ir, index, into);
+    case ILRegister::Sampler:
+    case ILRegister::Resource:
+    case ILRegister::UAV:
+        return ReadTableIndex(ir, token.kind, index, into);
+    case ILRegister::ConstantBuffer:
+        return FetchConstantBuffer(il, ir, source);
     case ILRegister::Constant:
         return ReadConstant(ir, into, token.number);
     case ILRegister::Immediate:
@@ -69,6 +75,8 @@ void CVec4Translator::PrepareDestinationOperand(IL il, IR ir, uint32_t destinati
         return ReadTemporary(ir, index, into);
     case ILRegister::Output:
         return ReadOutput(ir, index, into);
+    case ILRegister::UAV:
+        return ReadTableIndex(ir, token.kind, index, into);
     default:
         return ir.Refuse();
     }

@@ -24,10 +24,6 @@ void CVec4Translator::EmitContinue(IR ir) { ir.Refuse(); }
 void CVec4Translator::EmitJump(IR ir, uint32_t, bool) { ir.Refuse(); }
 void CVec4Translator::PlaceLabel(IR ir, uint32_t, bool) { ir.Refuse(); }
 
-// modes.cpp
-void CVec4Translator::EmitDenormModeSetup(IR ir) { ir.Refuse(); }
-void CVec4Translator::EmitBindingTableBase(IR ir) { ir.Refuse(); }
-
 // double_precision.cpp and wide_integers.cpp
 PENDING_ROW(TranslateDoubleArithmetic)
 PENDING(TranslateDoubleConditionalMove)

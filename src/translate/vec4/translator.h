@@ -29,6 +29,7 @@ class CVec4TranslationContext;
 template <uint32_t... Extents>
 class NamedRegisters;
 struct SIndexedArray;
+struct SRootConstants;
 struct SVec4RegisterIndex;
 
 // What handlers need to know of an operation beside its operands.
@@ -285,6 +286,17 @@ private:
     // --- operands_inputs.cpp
     void ReadInput(IR, uint32_t into, uint32_t number);
     void FetchInput(IL, IR, uint32_t source, uint8_t mask);
+
+    // --- operands_resources.cpp
+    struct ConstantOperand;
+    uint32_t LoadTableIndex(IR, uint32_t address, const SShaderSourceRegisterToken& from,
+                            uint32_t fromOffset);
+    void ReadTableIndex(IR, ILRegister kind, const SVec4RegisterIndex& operand, uint32_t into);
+    void FetchConstantBuffer(IL, IR, uint32_t source);
+    CIRStep LoadConstant(IR, IROpcode opcode, uint32_t into, const ConstantOperand& constant,
+                         const IRValue* element = nullptr);
+    void ReadRootConstant(IR, uint32_t into, const SVec4RegisterIndex& index, const SRootConstants& constants,
+                          SShaderSwizzle swizzle);
 
     // --- operands_arrays.cpp
     void ReadTemporary(IR, const SVec4RegisterIndex& index, uint32_t into);
