@@ -21,6 +21,7 @@ class CIRFeatures;
 class CNativeCodeEmitter;
 class UnionFind;
 class CChannelAccessCollector;
+enum class Comparison : uint8_t;
 struct SIROperandLayout;
 struct SIRPropagation;
 
@@ -212,6 +213,8 @@ public:
     virtual bool IsEquivalentTo(const CIRInstruction& other) const;
 
     bool IsCompare() const { return Has(IRTrait::Compare); }
+    virtual Comparison GetComparison() const; // None where nothing is compared
+    virtual void SetComparison(Comparison comparison);
     bool HasFullSpecialDestinations() const { return Has(IRTrait::FlagResult); }
     bool IsCommutative() const { return Has(IRTrait::Commutative); }
     bool IsDotProduct() const { return Has(IRTrait::DotProduct); }

@@ -1,6 +1,7 @@
 // What an instruction answers unless its kind knows better.
 #include "ir/instruction.h"
 
+#include "compiler/native/type_codes.h"
 #include "ir/basic_block.h"
 
 #include <algorithm>
@@ -79,6 +80,9 @@ bool CIRInstruction::IsOrdinaryComputation() const
 }
 
 bool CIRInstruction::IsEquivalentTo(const CIRInstruction&) const { return false; }
+
+Comparison CIRInstruction::GetComparison() const { return Comparison::None; }
+void CIRInstruction::SetComparison(Comparison) {}
 
 bool CIRInstruction::IsImmediateLoad() const
 {

@@ -1,5 +1,6 @@
 #include "ir/text.h"
 
+#include "compiler/native/type_codes.h"
 #include "ir/instruction.h"
 #include "support/text_writer.h"
 
@@ -117,10 +118,19 @@ private:
             Add(" {precise}");
         if (ir.ForcesTiedSources())
             Add(" {%spredicated}", ir.GetPredicateInverse() ? "inversely " : "");
+        if (ir.GetComparison() != Comparison::None)
+            Add(" {%s}", NameOf(ir.GetComparison()));
     }
 };
 
 } // namespace
+
+const char* NameOf(Comparison comparison)
+{
+    constexpr const char* kNames[] = {"none", "greater",   "equal",         "greater or equal",
+                                      "less", "not equal", "less or equal", "7"};
+    return kNames[static_cast<uint32_t>(comparison) & 7];
+}
 
 size_t WriteInstructionText(const CIRInstruction& instruction, char* buffer, size_t capacity)
 {

@@ -279,6 +279,9 @@ void SetSources(CIRInstruction& ir, uint32_t first, const std::vector<Source>& s
 
 void SetMark(CIRInstruction& ir, Text mark)
 {
+    for (uint8_t code = 1; code < 7; ++code)
+        if (const auto comparison = static_cast<Comparison>(code); mark.substr(1) == NameOf(comparison))
+            return ir.SetComparison(comparison);
     Reader reader(mark);
     reader.Expect(reader.Skip("{"), "a mark");
     if (reader.Skip("group ")) {

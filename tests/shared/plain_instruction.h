@@ -1,6 +1,7 @@
 // An instruction with whatever operands a test wants, for code that asks only the root's questions.
 #pragma once
 
+#include "compiler/native/type_codes.h"
 #include "ir/instruction.h"
 
 namespace OXA::TestTools {
@@ -15,11 +16,18 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool ForcesTiedSources() const override { return predicated; }
+    void SetPredicated(bool present) override { predicated = present; }
+    bool GetPredicateInverse() const override { return inverse; }
+    void SetPredicateInverse(bool isInverse, uint32_t) override { inverse = isInverse; }
+    Comparison GetComparison() const override { return comparison; }
+    void SetComparison(Comparison wanted) override { comparison = wanted; }
     bool IsWideData() const override { return wide; }
     bool IsScratchDestination(uint32_t index) const override { return index == scratchDestination; }
     IRDataType GetDestinationDataType(uint32_t) const override { return type; }
 
     bool predicated = false;
+    bool inverse = false;
+    Comparison comparison = Comparison::None;
     bool wide = false;
     uint32_t scratchDestination = ~0u;
     IRDataType type = IRDataType::None;

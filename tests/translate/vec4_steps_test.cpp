@@ -74,7 +74,7 @@ TEST_F(Vec4Steps, AFailureEndsTheSequence)
 TEST_F(Vec4Steps, ComparesSetFlags)
 {
     on.translator->Compare(ir, IROpcode::Vec4CompareS32, ILComparison::Less, 5, IRValue::Immediate(3u), 1);
-    EXPECT_EQ(Text(), Lines{"Vec4CompareS32(8); r0 = r5, 0x3"});
+    EXPECT_EQ(Text(), Lines{"Vec4CompareS32(8); r0 = r5, 0x3 {less}"});
 }
 
 // Where 16 channels are executed, two registers hold a value, and some operations take them as one.

@@ -17,8 +17,8 @@ public:
     // With the argument `writesRegister` a destination receives the results as masks of 32 bits, too.
     ErrorCode Initialize(const SIRArguments& arguments);
 
-    Comparison GetComparison() const { return comparison_; }
-    void SetComparison(Comparison comparison)
+    Comparison GetComparison() const override { return comparison_; }
+    void SetComparison(Comparison comparison) override
     {
         if (comparison != Comparison::None)
             comparison_ = comparison;
