@@ -58,6 +58,7 @@ struct SIROperand
     bool IsRegister() const { return span != 0; }
     bool IsRegister(uint32_t number) const { return span != 0 && reg == number; }
     bool Covers(uint32_t number) const { return number - reg < span; }
+    bool operator==(const SIROperand&) const = default;
 };
 
 struct SIRSource : SIROperand
@@ -75,6 +76,7 @@ struct SIRSource : SIROperand
     uint32_t Immediate() const { return reg; }
     uint8_t TiedMask() const { return swizzle; }
     bool HasModifier() const { return absolute || negate; }
+    bool operator==(const SIRSource&) const = default;
     // Packing and type bits stay: they say how the value is stored.
     void MakeImmediate(uint32_t value)
     {
@@ -95,6 +97,8 @@ struct SIRDestination : SIROperand
     bool splitWithoutMove : 1 = false;  // a register split emits no move for it
     bool selectsSubElement : 1 = false; // writes one part of each dword: subElement
     uint8_t subElement : 2 = 0;
+
+    bool operator==(const SIRDestination&) const = default;
 };
 static_assert(sizeof(SIRDestination) == 8);
 

@@ -97,6 +97,24 @@ public:
     bool IsRecursive() const;
 };
 
+// What analyses found out about the program and still holds. They set their flag; a pass that changes
+// the program says what it leaves true, see CPass::Keeps.
+struct SValidAnalyses
+{
+    bool dominators = false; // and post-dominators, in all functions
+    bool regions = false;    // the region trees
+    bool liveness = false;   // SBlockRegisters and SFunctionRegisters
+    bool accessVersions = false;
+
+    void KeepOnly(const SValidAnalyses& kept)
+    {
+        dominators &= kept.dominators;
+        regions &= kept.regions;
+        liveness &= kept.liveness;
+        accessVersions &= kept.accessVersions;
+    }
+};
+
 // A dimension of the thread group, chosen for combining memory accesses along it.
 struct SGroupDimensions
 {
@@ -152,6 +170,7 @@ public:
     CIRFunction* FindFunctionById(uint32_t identifier) const;
 
     // --- What passes tell each other.
+    SValidAnalyses valid;
     uint32_t simdWidth = 0;           // of the dispatch: 8, 16 or 32; 0 on the vec4 path
     CTreeBitSet extraRegisters{pool}; // those that extra operands name, as of the last liveness analysis
     bool hasRegionTree = false;       // liveness then follows it

@@ -45,6 +45,20 @@ public:
     NamedRegisters<2> secondLaneMasks{translated};
     NamedRegisters<2> halfStates{translated};
 
+    // 16-bit copies of the constants, for programs whose prologue makes them: sized there.
+    enum class ConstantCopy : uint32_t
+    {
+        Float,
+        Signed,
+        Unsigned,
+    };
+    RegisterTable<2> constantCopies{translated};
+    uint32_t GetConstantCopy(uint32_t constant, ConstantCopy copy)
+    {
+        return constantCopies.Count() ? constantCopies(constant, static_cast<uint32_t>(copy))
+                                      : constants(constant);
+    }
+
     NamedRegisters<> indexRegister{translated};
     NamedRegisters<2> indexParts{translated};
     NamedRegisters<> bindingTableBase{translated};
@@ -113,10 +127,16 @@ public:
     NamedRegisters<2, 2> stencil{translated};
     RegisterTable<2> inputChannels{translated}; // input register, channel
 
-    // Kernels that run in phases of different rate.
-    NamedRegisters<2> phase{translated};
-    uint32_t firstPhaseRegister = kUnassignedRegister;
-    uint32_t phaseRegisters = 0;
+    // Kernels that run in phases of different rate keep outputs from phase to phase.
+    NamedRegisters<> phaseCounter{translated};
+    NamedRegisters<> phaseValue{translated};
+    uint32_t firstPhaseOutput = kUnassignedRegister;
+    uint32_t phaseOutputs = 0;
+    void ReservePhaseOutputs(uint32_t count)
+    {
+        phaseOutputs = count;
+        firstPhaseOutput = translated.Take(halves * registersPerChannel * 4 * count);
+    }
 
 private:
     RegisterTable<4> variants_[kInputVariants] = {RegisterTable<4>(translated), RegisterTable<4>(translated),

@@ -89,8 +89,14 @@ TEST(Pass, TellsTheProgramWhetherItChanged)
         EXPECT_TRUE(Ok(RunPass<VisitingPass>(*program, BlockOrder::Code, 3u)));
     }
     EXPECT_TRUE(program->features.Has(IRFeature::Changed)) << "a pass within another reports, too";
+
+    program->valid = {.dominators = true, .liveness = true};
     EXPECT_TRUE(Ok(RunPass<VisitingPass>(*program, BlockOrder::Code)));
     EXPECT_FALSE(program->features.Has(IRFeature::Changed));
+    EXPECT_TRUE(program->valid.liveness);
+    EXPECT_TRUE(Ok(RunPass<VisitingPass>(*program, BlockOrder::Code, 3u)));
+    EXPECT_FALSE(program->valid.liveness) << "the changes may have moved values";
+    EXPECT_TRUE(program->valid.dominators);
 }
 
 TEST(Pass, RecomputesFeaturesFromWhatIsThere)

@@ -17,10 +17,17 @@ void CPass::ReportChanged()
 
 ErrorCode CPass::Run()
 {
+    VisitProgram();
+    if (changes_ > 0)
+        program.valid.KeepOnly(Keeps());
+    return status_;
+}
+
+void CPass::VisitProgram()
+{
     for (uint32_t i = program.functions.Size(); i-- > 0 && Ok(status_);)
         if (CIRFunction* function = program.functions[i].Get(); function && function->flowGraph)
             VisitFunction(*function);
-    return status_;
 }
 
 void CPass::VisitFunction(CIRFunction& function)

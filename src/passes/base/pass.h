@@ -19,8 +19,10 @@
 //
 //     status = RunPass<CSelfMovePass>(program);
 //
-// A pass that works block by block or function by function overrides VisitBlock or VisitFunction
-// instead. Steps that can fail go through Check; the first failure ends the walk.
+// A pass that works block by block, function by function or on the program as a whole overrides
+// VisitBlock, VisitFunction or VisitProgram instead. Steps that can fail go through Check; the first
+// failure ends the walk. Keeps says which analyses survive the pass: by default those of blocks and
+// edges, for most passes only touch instructions.
 #pragma once
 
 #include "pipeline/ir_program.h"
@@ -48,8 +50,7 @@ public:
     CPass(const CPass&) = delete;
     CPass& operator=(const CPass&) = delete;
 
-    // Visits the functions, the main program last.
-    virtual ErrorCode Run();
+    ErrorCode Run();
 
     uint32_t Changes() const { return changes_; }
     ErrorCode Status() const { return status_; }
@@ -92,7 +93,10 @@ public:
 
 protected:
     virtual BlockOrder Order() const { return BlockOrder::Forward; }
+    // What stays true of the program although the pass changed it.
+    virtual SValidAnalyses Keeps() const { return {.dominators = true, .regions = true}; }
 
+    virtual void VisitProgram(); // the functions, the main program last
     virtual void VisitFunction(CIRFunction& function);
     virtual void VisitBlock(CBasicBlock& block);
     virtual bool Visit(CIRInstruction&) { return false; }
