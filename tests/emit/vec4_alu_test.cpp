@@ -10,6 +10,8 @@
 namespace OXA {
 namespace {
 
+using TestTools::Dot;
+using TestTools::Each;
 using TestTools::Vec4Component;
 using TestTools::Vec4Harness;
 using TestTools::Vec4Meaning;
@@ -24,29 +26,6 @@ struct Case
     Vec4Meaning second = {};         // what destination 1 receives
     uint32_t immediate = 0x50484030; // 1, 2, 3, 4 where it is packed
 };
-
-// The same function for every component, of sources with the types of its parameters.
-template <class Result, class... Sources>
-Vec4Meaning Each(Result (*function)(Sources...))
-{
-    return [function](const Vec4Component& at) {
-        return [&]<size_t... kIndex>(std::index_sequence<kIndex...>)
-        {
-            return std::bit_cast<uint32_t>(function(at.Source<Sources>(kIndex)...));
-        }
-        (std::index_sequence_for<Sources...>());
-    };
-}
-
-Vec4Meaning Dot(uint32_t components, bool isHomogeneous = false)
-{
-    return [=](const Vec4Component& at) {
-        double sum = isHomogeneous ? at.Source<float>(1, 3) : 0;
-        for (uint32_t c = 0; c < components; ++c)
-            sum += double{at.Source<float>(0, c)} * at.Source<float>(1, c);
-        return std::bit_cast<uint32_t>(static_cast<float>(sum));
-    };
-}
 
 using U = uint32_t;
 using S = int32_t;

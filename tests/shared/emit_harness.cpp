@@ -132,6 +132,19 @@ Registers EmitHarness::Run(CIRInstruction& ir, uint32_t channels)
 {
     code.Reset();
     EXPECT_EQ(ir.EmitNativeCode(emitter), ErrorCode::Success);
+    return RunCode(channels);
+}
+
+Registers EmitHarness::Run(LinkedList<CIRInstruction>& instructions, uint32_t channels)
+{
+    code.Reset();
+    for (CIRInstruction& ir : instructions)
+        EXPECT_EQ(ir.EmitNativeCode(emitter), ErrorCode::Success) << TraitsOf(ir.opcode).name;
+    return RunCode(channels);
+}
+
+Registers EmitHarness::RunCode(uint32_t channels)
+{
     const std::span<SNativeInstruction> instructions = code.Instructions();
     const std::span bytes(reinterpret_cast<const uint8_t*>(instructions.data()), instructions.size_bytes());
 

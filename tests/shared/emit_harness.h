@@ -15,6 +15,7 @@
 #pragma once
 
 #include "ir/classes/factories.h"
+#include "ir/linked_list.h"
 #include "shared/emission.h"
 #include "shared/kernel/thread.h"
 
@@ -66,6 +67,8 @@ public:
     // The registers after the instruction. Channels are those of the whole dispatch: an instruction
     // of channel group 2 serves the channels from 16 on.
     Registers Run(CIRInstruction& ir, uint32_t channels = kAllChannels);
+    // The same for a whole sequence.
+    Registers Run(LinkedList<CIRInstruction>& instructions, uint32_t channels = kAllChannels);
 
     // Runs the instruction and compares destination 0 in every channel: enabled ones hold what
     // `meaning` makes of the source values, the others what they held before.
@@ -74,6 +77,8 @@ public:
                            uint32_t channels = kAllChannels);
 
 private:
+    Registers RunCode(uint32_t channels);
+
     std::mt19937 random_;
 };
 

@@ -54,13 +54,15 @@ bool IsNan(const SIRDestination& destination, uint32_t value)
     return destination.type == IRDataType::F32 && std::isnan(std::bit_cast<float>(value));
 }
 
-// Floats in their order, so that neighbours differ by one.
-int64_t Ordered(uint32_t bits)
-{
-    return bits >> 31 ? -static_cast<int64_t>(bits & 0x7FFFFFFF) : static_cast<int64_t>(bits);
-}
-
 } // namespace
+
+int64_t FloatsApart(uint32_t a, uint32_t b)
+{
+    const auto ordered = [](uint32_t bits) {
+        return bits >> 31 ? -static_cast<int64_t>(bits & 0x7FFFFFFF) : static_cast<int64_t>(bits);
+    };
+    return std::abs(ordered(a) - ordered(b));
+}
 
 RefPtr<CIRInstruction> Vec4Harness::CreateRandom(IROpcode opcode, bool allowsNegation)
 {
@@ -164,7 +166,7 @@ void Vec4Harness::ExpectResult(const CIRInstruction& ir, const Registers& after,
             const uint32_t value = Component(after, result, vertex, component);
             if (IsNan(result, value) && IsNan(result, expected))
                 continue;
-            EXPECT_LE(std::abs(Ordered(value) - Ordered(expected)), isWritten ? steps : 0)
+            EXPECT_LE(FloatsApart(value, expected), isWritten ? steps : 0)
                 << TraitsOf(ir.opcode).name << " destination " << destination << " vertex " << vertex
                 << " component " << component << std::hex << ": " << value << " instead of " << expected;
         }

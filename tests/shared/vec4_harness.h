@@ -33,6 +33,32 @@ struct Vec4Component
 
 using Vec4Meaning = std::function<uint32_t(const Vec4Component&)>;
 
+// The same function for every component, of sources with the types of its parameters.
+template <class Result, class... Sources>
+Vec4Meaning Each(Result (*function)(Sources...))
+{
+    return [function](const Vec4Component& at) {
+        return [&]<size_t... kIndex>(std::index_sequence<kIndex...>)
+        {
+            return std::bit_cast<uint32_t>(function(at.Source<Sources>(kIndex)...));
+        }
+        (std::index_sequence_for<Sources...>());
+    };
+}
+
+inline Vec4Meaning Dot(uint32_t components, bool isHomogeneous = false)
+{
+    return [=](const Vec4Component& at) {
+        double sum = isHomogeneous ? at.Source<float>(1, 3) : 0;
+        for (uint32_t c = 0; c < components; ++c)
+            sum += double{at.Source<float>(0, c)} * at.Source<float>(1, c);
+        return std::bit_cast<uint32_t>(static_cast<float>(sum));
+    };
+}
+
+// 0 for equal bits, 1 for neighbours.
+int64_t FloatsApart(uint32_t a, uint32_t b);
+
 class Vec4Harness : public EmitHarness
 {
 public:

@@ -33,7 +33,7 @@ constexpr Row kEmitters[] = {
     {IROpcode::ScratchBlockWrite, kNotYet},
     {IROpcode::ScratchBlockWriteIndexed, kNotYet},
     {IROpcode::RegisterMove, EmitRegisterMove},
-    {IROpcode::FlagCopy, kNotYet},
+    {IROpcode::FlagCopy, EmitFlagCopy},
     {IROpcode::FlagCopyPerChannel, kNotYet},
     {IROpcode::FlagToInteger, kNotYet},
     {IROpcode::FlagRead, kNotYet},

@@ -16,4 +16,7 @@ TransferEmitter EmitBroadcastQuad;
 TransferEmitter EmitUnpackElement;
 TransferEmitter EmitPackElements;
 
+// flags.cpp
+TransferEmitter EmitFlagCopy;
+
 } // namespace OXA

@@ -1,0 +1,441 @@
+// What programs compute on the vec4 path: every operation is translated with random operands, and its
+// native code runs on random registers.
+#include "translate/vec4_execution.h"
+
+#include "il/opcode_table.h"
+#include "il_instruction.h"
+#include "ir/constants.h"
+#include "shared/vec4_harness.h"
+
+#include <gmock/gmock.h>
+
+#include <bit>
+#include <cmath>
+
+namespace OXA {
+namespace {
+
+using TestTools::Dot;
+using TestTools::Each;
+using TestTools::Registers;
+using TestTools::Vec4Component;
+using TestTools::Vec4Execution;
+using TestTools::Vec4Meaning;
+
+using U = uint32_t;
+using S = int32_t;
+using Op = ILOpcode;
+
+struct Case
+{
+    ILOpcode opcode;
+    Vec4Meaning meaning;
+    uint32_t steps = 0; // floats that the result may be away from the exact one
+    float low = -8, high = 8;
+    Vec4Meaning second = {}; // what destination 1 receives
+};
+
+Vec4Meaning Normalized(uint32_t components)
+{
+    return [=](const Vec4Component& at) {
+        double sum = 0;
+        for (uint32_t c = 0; c < components; ++c)
+            sum += std::pow(double{at.Source<float>(0, c)}, 2);
+        return std::bit_cast<U>(static_cast<float>(at.Source<float>(0) / std::sqrt(sum)));
+    };
+}
+
+U Ones(U width) { return (1u << (width & 31)) - 1; }
+S SignExtend(S value, U width)
+{
+    const U unused = -width & 31;
+    return unused ? static_cast<S>(static_cast<U>(value) << unused) >> unused : 0;
+}
+U Mask(bool holds) { return holds ? ~0u : 0; }
+
+const Case kCases[] = {
+    {Op::Move, Each(+[](float a) { return a; })},
+    {Op::MoveInt, Each(+[](S a) { return a; })},
+    {Op::MoveFloat, Each(+[](float a) { return a; })},
+    {Op::NegateInt, Each(+[](U a) { return -a; })},
+    {Op::TypedMoveInt, Each(+[](U a) { return a; })},
+    {Op::FloatToInt, Each(+[](float a) { return static_cast<S>(a); })},
+    {Op::FloatToUInt, Each(+[](float a) { return a > 0 ? static_cast<U>(a) : 0; })},
+    {Op::IntToFloat, Each(+[](S a) { return static_cast<float>(a); })},
+    {Op::UIntToFloat, Each(+[](U a) { return static_cast<float>(a); })},
+    {Op::RoundNearestEven, Each(+[](float a) { return std::nearbyint(a); })},
+    {Op::RoundDown, Each(+[](float a) { return std::floor(a); })},
+    {Op::RoundUp, Each(+[](float a) { return std::ceil(a); })},
+    {Op::RoundTowardZero, Each(+[](float a) { return std::trunc(a); })},
+    {Op::Fraction, Each(+[](float a) { return a - std::floor(a); })},
+
+    {Op::Not, Each(+[](U a) { return ~a; })},
+    {Op::FirstBitHigh, Each(+[](U a) { return static_cast<U>(std::countl_zero(a)); })},
+    {Op::FirstBitLow, Each(+[](U a) { return static_cast<U>(std::countr_zero(a)); })},
+    {Op::FirstBitHighSigned, Each(+[](S a) { return static_cast<U>(std::countl_zero(U(a < 0 ? ~a : a))); })},
+    {Op::BitCount, Each(+[](U a) { return static_cast<U>(std::popcount(a)); })},
+    {Op::LeadingZeroCount, Each(+[](U a) { return static_cast<U>(std::countl_zero(a)); })},
+    {Op::TrailingZeroCount, Each(+[](U a) { return static_cast<U>(std::countr_zero(a)); })},
+
+    {Op::BitFieldExtractUInt, Each(+[](U width, U offset, U a) { return a >> (offset & 31) & Ones(width); })},
+    {Op::BitFieldExtractInt,
+     Each(+[](U width, U offset, S a) { return SignExtend(a >> (offset & 31), width); })},
+    {Op::BitFieldInsert, Each(+[](U width, U offset, U value, U base) {
+         const U mask = Ones(width) << (offset & 31);
+         return (value << (offset & 31) & mask) | (base & ~mask);
+     })},
+    {Op::MaskedByteDifferenceSum, Each(+[](U reference, U other, U sum) {
+         for (U shift = 0; shift < 32; shift += 8)
+             if (const S byte = reference >> shift & 0xFF)
+                 sum += std::abs(byte - static_cast<S>(other >> shift & 0xFF));
+         return sum;
+     })},
+
+    {Op::AddFloat, Each(+[](float a, float b) { return a + b; })},
+    {Op::MultiplyFloat, Each(+[](float a, float b) { return a * b; })},
+    {Op::AddInt, Each(+[](U a, U b) { return a + b; })},
+    {Op::SubtractUInt, Each(+[](U a, U b) { return a - b; })},
+    {Op::And, Each(+[](U a, U b) { return a & b; })},
+    {Op::Or, Each(+[](U a, U b) { return a | b; })},
+    {Op::ExclusiveOr, Each(+[](U a, U b) { return a ^ b; })},
+    {Op::ShiftLeft, Each(+[](U a, U b) { return a << (b & 31); })},
+    {Op::ShiftRightLogical, Each(+[](U a, U b) { return a >> (b & 31); })},
+    {Op::ShiftRightArithmetic, Each(+[](S a, U b) { return a >> (b & 31); })},
+    {Op::ShiftLeftInt, Each(+[](U a, U b) { return a << (b & 31); })},
+    {Op::ShiftRightInt, Each(+[](S a, U b) { return a >> (b & 31); })},
+    {Op::MaximumFloat, Each(+[](float a, float b) { return std::fmax(a, b); })},
+    {Op::MinimumFloat, Each(+[](float a, float b) { return std::fmin(a, b); })},
+    {Op::MaximumInt, Each(+[](S a, S b) { return std::max(a, b); })},
+    {Op::MinimumInt, Each(+[](S a, S b) { return std::min(a, b); })},
+    {Op::MaximumUInt, Each(+[](U a, U b) { return std::max(a, b); })},
+    {Op::MinimumUInt, Each(+[](U a, U b) { return std::min(a, b); })},
+
+    // Comparisons ask whether source 0 is less, and conditions whether it isn't zero.
+    {Op::CompareFloat, Each(+[](float a, float b) { return Mask(a < b); })},
+    {Op::CompareInt, Each(+[](S a, S b) { return Mask(a < b); })},
+    {Op::CompareUInt, Each(+[](U a, U b) { return Mask(a < b); })},
+    {Op::CompareSelectFloat, Each(+[](float a, float b, float c, float d) { return a < b ? c : d; })},
+    {Op::CompareSelectInt, Each(+[](S a, S b, float c, float d) { return a < b ? c : d; })},
+    {Op::CompareSelectUInt, Each(+[](U a, U b, float c, float d) { return a < b ? c : d; })},
+    {Op::ConditionalMove, Each(+[](U a, float b, float c) { return a ? b : c; })},
+    {Op::SwapConditional, Each(+[](U a, float b, float c) { return a ? c : b; }), 0, -8, 8,
+     Each(+[](U a, float b, float c) { return a ? b : c; })},
+    {Op::SignFloat, Each(+[](float a) { return static_cast<float>((a > 0) - (a < 0)); })},
+    {Op::ClampFloat, Each(+[](float a, float b, float c) { return std::min(std::max(a, b), c); })},
+    {Op::ClampInt, Each(+[](S a, S b, S c) { return std::min(std::max(a, b), c); })},
+    {Op::ClampUInt, Each(+[](U a, U b, U c) { return std::min(std::max(a, b), c); })},
+    {Op::PackComponents, [](const Vec4Component& at) { return at.Source(at.component); }},
+
+    {Op::MultiplyAddFloat, Each(+[](float a, float b, float c) { return std::fma(a, b, c); })},
+    {Op::MultiplyAddInt, Each(+[](U a, U b, U c) { return a * b + c; })},
+    {Op::MultiplyAddUInt, Each(+[](U a, U b, U c) { return a * b + c; })},
+    {Op::Lerp, Each(+[](float a, float b, float c) { return a * (b - c) + c; }), 64, 0.5f, 1},
+    {Op::Dot2, Dot(2)},
+    {Op::Dot3, Dot(3)},
+    {Op::Dot4, Dot(4)},
+    {Op::DotHomogeneous, Dot(3, true)},
+    {Op::CrossProduct,
+     [](const Vec4Component& at) {
+         const uint32_t next = (at.component + 1) % 3;
+         const uint32_t last = (at.component + 2) % 3;
+         const float subtracted = at.Source<float>(0, last) * at.Source<float>(1, next);
+         const float result = std::fma(at.Source<float>(0, next), at.Source<float>(1, last), -subtracted);
+         return std::bit_cast<U>(at.component == 3 ? 1 : result);
+     }},
+    {Op::Normalize2, Normalized(2), 4},
+    {Op::Normalize3, Normalized(3), 4},
+    {Op::Normalize4, Normalized(4), 4},
+
+    {Op::MultiplyInt, Each(+[](S a, S b) { return static_cast<S>(int64_t{a} * b >> 32); }), 0, 0, 0,
+     Each(+[](U a, U b) { return a * b; })},
+    {Op::MultiplyUInt, Each(+[](U a, U b) { return static_cast<U>(uint64_t{a} * b >> 32); }), 0, 0, 0,
+     Each(+[](U a, U b) { return a * b; })},
+    {Op::AddCarryUInt, Each(+[](U a, U b) { return a + b; }), 0, 0, 0,
+     Each(+[](U a, U b) { return U{a + b < a}; })},
+    {Op::SubtractBorrowUInt, Each(+[](U a, U b) { return a - b; }), 0, 0, 0,
+     Each(+[](U a, U b) { return U{a < b}; })},
+    {Op::DivideInt, Each(+[](S a, S b) { return a / b; }), 0, 0, 0, Each(+[](S a, S b) { return a % b; })},
+    {Op::DivideUInt, Each(+[](U a, U b) { return a / b; }), 0, 0, 0, Each(+[](U a, U b) { return a % b; })},
+
+    {Op::Cosine, Each(+[](float a) { return std::cos(a); }), 2},
+    {Op::Sine, Each(+[](float a) { return std::sin(a); }), 2},
+    {Op::SineCosine, Each(+[](float a) { return std::sin(a); }), 2, -8, 8,
+     Each(+[](float a) { return std::cos(a); })},
+    {Op::SineCosineLegacy,
+     [](const Vec4Component& at) {
+         const float angle = at.Source<float>(0);
+         const float results[] = {std::cos(angle), std::sin(angle), 0, 1};
+         return std::bit_cast<U>(results[at.component]);
+     },
+     2},
+    {Op::Tangent, Each(+[](float a) { return std::tan(a); }), 8, -1, 1},
+    {Op::ArcCosine, Each(+[](float a) { return std::acos(a); }), 20, -1, 1},
+    {Op::ArcSine, Each(+[](float a) { return std::asin(a); }), 20, -1, 1},
+    {Op::ArcTangent, Each(+[](float a) { return std::atan(a); }), 20},
+    {Op::ExponentBase2, Each(+[](float a) { return std::exp2(a); }), 2},
+    {Op::ExponentNatural, Each(+[](float a) { return std::exp(a); }), 32},
+    {Op::LogarithmBase2, Each(+[](float a) { return std::log2(a); }), 2, 2, 8},
+    {Op::LogarithmNatural, Each(+[](float a) { return std::log(a); }), 4, 2, 8},
+    {Op::ReciprocalFloat, Each(+[](float a) { return 1 / a; })},
+    {Op::ReciprocalSquareRootFloat, Each(+[](float a) { return 1 / std::sqrt(a); }), 2, 0.1f},
+    {Op::SquareRootFloat, Each(+[](float a) { return std::sqrt(a); }), 0, 0},
+    {Op::DivideFloat, Each(+[](float a, float b) { return a / b; }), 2},
+    {Op::Power, Each(+[](float a, float b) { return std::pow(a, b); }), 100, 0.1f},
+};
+
+// One instruction with random operands, and what it means.
+class RandomInstruction
+{
+public:
+    RandomInstruction(const Case& c, Vec4Execution& run, std::mt19937& random)
+        : case_(c), run_(run), random_(random)
+    {
+        il.SetHeader(Header());
+        if (il.GetHeader().hasPredicate) {
+            SShaderSourceRegisterToken predicate(ILRegister::Predicate, 0, PredicateSwizzle());
+            predicate.negate = Chance();
+            il.SetPredicateRegister(predicate);
+        }
+        MakeDestinations();
+        for (uint32_t i = 0; i < GetOpcodeNumSources(il.GetHeader()); ++i)
+            MakeSource(i);
+        FillRegisters();
+    }
+
+    CShaderInstruction il;
+
+    void ExpectMeaning()
+    {
+        const Registers before = run_.machine.registers;
+        const Registers after = run_.Run(il);
+        SCOPED_TRACE(testing::PrintToString(run_.text));
+        for (uint32_t vertex = 0; vertex < run_.vertices; ++vertex)
+            for (uint32_t component = 0; component < 4; ++component)
+                for (uint32_t number = 0; number < Vec4Execution::kTemporaries; ++number)
+                    ExpectTemporary(before, after, number, vertex, component);
+    }
+
+    Vec4Component Read(const Registers& state, uint32_t vertex, uint32_t component) const
+    {
+        Vec4Component at;
+        at.component = component;
+        for (uint32_t i = 0; i < GetOpcodeNumSources(il.GetHeader()); ++i)
+            for (uint32_t c = 0; c < 4; ++c)
+                at.sources[i][c] = SourceValue(state, i, vertex, c);
+        return at;
+    }
+    bool Runs(const Registers& state, uint32_t vertex, uint32_t component) const
+    {
+        const SShaderSourceRegisterToken& predicate = il.GetPredicateRegister();
+        return !il.GetHeader().hasPredicate ||
+               Vec4Execution::Predicate(state, vertex, predicate.Selector(component)) != predicate.negate;
+    }
+
+private:
+    uint32_t Next(uint32_t bound) { return static_cast<uint32_t>(random_() >> 8) % bound; }
+    bool Chance() { return Next(2) != 0; }
+    bool ReadsFloats(uint32_t source = 0) const
+    {
+        return GetOpcodeSourceDataType(il.GetHeader(), source) == ILData::Float;
+    }
+    bool GivesFloats() const
+    {
+        const Op opcode = il.GetHeader().opcode;
+        return ReadsFloats() && opcode != Op::FloatToInt && opcode != Op::FloatToUInt &&
+               opcode != Op::CompareFloat;
+    }
+
+    SShaderOpcodeToken Header()
+    {
+        SShaderOpcodeToken header(case_.opcode);
+        header.hasPredicate = Chance();
+        header.comparison = ILComparison::Less;
+        header.test = ILTest::NonZero;
+        return header;
+    }
+    SShaderSwizzle PredicateSwizzle()
+    {
+        return Chance() ? SShaderSwizzle::Replicate(Next(4)) : SShaderSwizzle();
+    }
+    void MakeDestinations()
+    {
+        const uint32_t count = GetOpcodeNumDestinations(il.GetHeader());
+        const bool sharesRegister = count == 2 && Chance();
+        SShaderDestinationRegisterToken first(ILRegister::Temporary, Next(3), 1 + Next(15));
+        first.saturate = GivesFloats() && Chance();
+        il.SetDestinationRegister(0, first);
+        if (count == 2)
+            il.SetDestinationRegister(1, {ILRegister::Temporary, first.number + (sharesRegister ? 0 : 1),
+                                          sharesRegister ? ~first.writeMask : Next(16)});
+    }
+    void MakeSource(uint32_t i)
+    {
+        const ILData data = GetOpcodeSourceDataType(il.GetHeader(), i);
+        SShaderSourceRegisterToken source(ILRegister::Temporary, Next(Vec4Execution::kTemporaries),
+                                          Next(256));
+        if (Next(4) == 0 && data != ILData::None) {
+            source = {ILRegister::Immediate, 4};
+            for (uint32_t c = 0; c < 4; ++c) {
+                const uint32_t value = RandomValue();
+                il.SetSourceImmediateValue(i, c, &value);
+            }
+        } else if (data == ILData::Int || data == ILData::Untyped ||
+                   (data == ILData::Float && case_.low < 0)) {
+            source.negate = Chance();
+            source.absolute = Chance();
+        }
+        il.SetSourceRegister(i, source);
+    }
+
+    uint32_t RandomValue()
+    {
+        const uint32_t bits = static_cast<uint32_t>(random_());
+        if (GetOpcodeSourceDataType(il.GetHeader(), 7) == ILData::Untyped)
+            return (bits & ~0x40000000u) | 0x20000000; // an ordinary number, as a float too
+        if (!ReadsFloats())
+            return Chance() ? bits : 1 + bits % 40;
+        return std::bit_cast<U>(std::uniform_real_distribution<float>(case_.low, case_.high)(random_));
+    }
+    void FillRegisters()
+    {
+        run_.machine.FillRandom();
+        const bool readsZeros = il.GetHeader().opcode == Op::SignFloat ||
+                                il.GetHeader().opcode == Op::ConditionalMove ||
+                                il.GetHeader().opcode == Op::SwapConditional;
+        for (uint32_t number = 0; number < Vec4Execution::kTemporaries; ++number)
+            for (uint32_t i = 0; i < 4 * run_.vertices; ++i)
+                run_.Temporary(run_.machine.registers, number, i / 4, i % 4) =
+                    readsZeros && Chance() ? 0 : RandomValue();
+    }
+
+    uint32_t SourceValue(const Registers& state, uint32_t i, uint32_t vertex, uint32_t component) const
+    {
+        const SShaderSourceRegisterToken& source = il.GetSourceRegister(i);
+        if (source.kind == ILRegister::Immediate)
+            return il.GetSourceImmediateValue(i, component);
+        uint32_t value = run_.Temporary(state, source.number, vertex, source.Selector(component));
+        const bool isInteger = GetOpcodeSourceDataType(il.GetHeader(), i) == ILData::Int;
+        if (source.absolute)
+            value = !isInteger ? value & 0x7FFFFFFF : static_cast<S>(value) < 0 ? -value : value;
+        if (source.negate)
+            value = isInteger ? -value : value ^ 0x80000000;
+        return value;
+    }
+    void ExpectTemporary(const Registers& before, const Registers& after, uint32_t number, uint32_t vertex,
+                         uint32_t component) const
+    {
+        uint32_t expected = run_.Temporary(before, number, vertex, component);
+        uint32_t steps = 0;
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+            const SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(d);
+            if (destination.number != number || !destination.Writes(component) ||
+                !Runs(before, vertex, component))
+                continue;
+            expected = (d == 0 ? case_.meaning : case_.second)(Read(before, vertex, component));
+            if (destination.saturate)
+                expected = std::bit_cast<U>(SaturateFloat(std::bit_cast<float>(expected)));
+            steps = case_.steps;
+        }
+        const uint32_t value = run_.Temporary(after, number, vertex, component);
+        if (GivesFloats() && std::isnan(std::bit_cast<float>(value)) &&
+            std::isnan(std::bit_cast<float>(expected)))
+            return;
+        EXPECT_LE(TestTools::FloatsApart(value, expected), steps)
+            << "r" << number << " of vertex " << vertex << ", component " << component << std::hex << ": "
+            << value << " instead of " << expected;
+    }
+
+    const Case& case_;
+    Vec4Execution& run_;
+    std::mt19937& random_;
+};
+
+void RunCases(std::span<const Case> cases, Vec4Execution& run)
+{
+    std::mt19937 random;
+    for (const Case& c : cases)
+        for (uint32_t round = 0; round < 20 && !testing::Test::HasFailure(); ++round) {
+            SCOPED_TRACE("operation " + std::to_string(static_cast<U>(c.opcode)));
+            RandomInstruction(c, run, random).ExpectMeaning();
+        }
+}
+
+TEST(Vec4Arithmetic, ComputesWhatTheProgramSays)
+{
+    for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB})
+        for (uint32_t simdMode : {8, 4}) {
+            Vec4Execution run(family, simdMode);
+            RunCases(kCases, run);
+        }
+}
+
+// Products and options choose other instructions for the same results.
+TEST(Vec4Arithmetic, ComputesTheSameInOtherWays)
+{
+    Vec4Execution run(RenderCoreFamily::FamB);
+    for (Workaround workaround : {Workaround::Dot2AsDot3, Workaround::FractionAbsolute,
+                                  Workaround::FractionBelowOne, Workaround::PowerThroughLogarithm})
+        run.on.home.hardware.workarounds.Set(workaround);
+    run.ChangeSetup([](STranslationSetup& setup) { setup.fastDivide = true; });
+    RunCases(kCases, run);
+}
+
+uint32_t OpenGLField(U width) { return width < 32 ? Ones(width) : ~0u; }
+
+const Case kOpenGLCases[] = {
+    {Op::BitFieldExtractUInt,
+     Each(+[](U width, U offset, U a) { return a >> (offset & 31) & OpenGLField(width); })},
+    {Op::BitFieldExtractInt, Each(+[](U width, U offset, S a) {
+         return width < 32 ? SignExtend(a >> (offset & 31), width) : a >> (offset & 31);
+     })},
+    {Op::BitFieldInsert, Each(+[](U width, U offset, U value, U base) {
+         const U mask = OpenGLField(width) << (offset & 31);
+         return (value << (offset & 31) & mask) | (base & ~mask);
+     })},
+    {Op::Sine, Each(+[](float a) { return std::sin(a); }), 2},
+    {Op::Tangent, Each(+[](float a) { return std::tan(a); }), 8, -1, 1},
+};
+
+TEST(Vec4Arithmetic, ComputesWhatOpenGLDefines)
+{
+    Vec4Execution run(RenderCoreFamily::FamB);
+    run.ChangeSetup([](STranslationSetup& setup) { setup.client = COMPILER_CLIENT_TYPE::OpenGL; });
+    RunCases(kOpenGLCases, run);
+
+    // The math unit would lose these angles.
+    CShaderInstruction il;
+    il.SetHeader(Op::Sine);
+    il.SetDestinationRegister(0, {ILRegister::Temporary, 1});
+    il.SetSourceRegister(0, {ILRegister::Temporary, 0});
+    for (uint32_t i = 0; i < 8; ++i)
+        run.Temporary(run.machine.registers, 0, i / 4, i % 4) = std::bit_cast<U>(1000.0f * i - 3333);
+    const Registers after = run.Run(il);
+    for (uint32_t i = 0; i < 8; ++i)
+        EXPECT_NEAR(std::bit_cast<float>(run.Temporary(after, 1, i / 4, i % 4)), std::sin(1000.0 * i - 3333),
+                    1e-3);
+    EXPECT_THAT(run.text, testing::Contains(testing::HasSubstr("Vec4RoundToZero")));
+}
+
+TEST(Vec4Arithmetic, ComparesIntoThePredicate)
+{
+    const Case compare{Op::CompareFloat, Each(+[](float a, float b) { return Mask(a < b); })};
+    Vec4Execution run(RenderCoreFamily::FamA);
+    std::mt19937 random;
+    for (uint32_t round = 0; round < 50; ++round) {
+        RandomInstruction instruction(compare, run, random);
+        const SShaderWriteMask mask = instruction.il.GetDestinationRegister(0).writeMask;
+        instruction.il.SetDestinationRegister(0, {ILRegister::Predicate, 0, mask});
+        const Registers before = run.machine.registers;
+        const Registers after = run.Run(instruction.il);
+        SCOPED_TRACE(testing::PrintToString(run.text));
+        for (uint32_t i = 0; i < 8; ++i) {
+            const bool isWritten = mask[i % 4] && instruction.Runs(before, i / 4, i % 4);
+            EXPECT_EQ(Vec4Execution::Predicate(after, i / 4, i % 4),
+                      isWritten ? compare.meaning(instruction.Read(before, i / 4, i % 4)) != 0
+                                : Vec4Execution::Predicate(before, i / 4, i % 4));
+        }
+    }
+}
+
+} // namespace
+} // namespace OXA
