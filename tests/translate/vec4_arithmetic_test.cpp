@@ -259,14 +259,18 @@ private:
     }
     void MakeDestinations()
     {
-        const uint32_t count = GetOpcodeNumDestinations(il.GetHeader());
-        const bool sharesRegister = count == 2 && Chance();
         SShaderDestinationRegisterToken first(ILRegister::Temporary, Next(3), 1 + Next(15));
         first.saturate = GivesFloats() && Chance();
+        SShaderDestinationRegisterToken second(ILRegister::Temporary, first.number + 1, Next(16));
+        const uint32_t kind = Next(4);
+        if (kind == 0) // other components of one register
+            second = {ILRegister::Temporary, first.number, 15u - first.writeMask};
+        else if (kind == 1)
+            second = {ILRegister::Null, 0};
+        else if (kind == 2 && GetOpcodeNumDestinations(il.GetHeader()) == 2)
+            first = {ILRegister::Null, 0};
         il.SetDestinationRegister(0, first);
-        if (count == 2)
-            il.SetDestinationRegister(1, {ILRegister::Temporary, first.number + (sharesRegister ? 0 : 1),
-                                          sharesRegister ? ~first.writeMask : Next(16)});
+        il.SetDestinationRegister(1, second);
     }
     void MakeSource(uint32_t i)
     {
@@ -328,8 +332,8 @@ private:
         uint32_t steps = 0;
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
             const SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(d);
-            if (destination.number != number || !destination.Writes(component) ||
-                !Runs(before, vertex, component))
+            if (destination.kind != ILRegister::Temporary || destination.number != number ||
+                !destination.Writes(component) || !Runs(before, vertex, component))
                 continue;
             expected = (d == 0 ? case_.meaning : case_.second)(Read(before, vertex, component));
             if (destination.saturate)
@@ -398,11 +402,16 @@ const Case kOpenGLCases[] = {
 
 TEST(Vec4Arithmetic, ComputesWhatOpenGLDefines)
 {
-    Vec4Execution run(RenderCoreFamily::FamB);
-    run.ChangeSetup([](STranslationSetup& setup) { setup.client = COMPILER_CLIENT_TYPE::OpenGL; });
-    RunCases(kOpenGLCases, run);
+    const auto setClient = [](STranslationSetup& setup) { setup.client = COMPILER_CLIENT_TYPE::OpenGL; };
+    for (RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC}) {
+        Vec4Execution run(family);
+        run.ChangeSetup(setClient);
+        RunCases(kOpenGLCases, run);
+    }
 
     // The math unit would lose these angles.
+    Vec4Execution run(RenderCoreFamily::FamB);
+    run.ChangeSetup(setClient);
     CShaderInstruction il;
     il.SetHeader(Op::Sine);
     il.SetDestinationRegister(0, {ILRegister::Temporary, 1});
@@ -414,6 +423,67 @@ TEST(Vec4Arithmetic, ComputesWhatOpenGLDefines)
         EXPECT_NEAR(std::bit_cast<float>(run.Temporary(after, 1, i / 4, i % 4)), std::sin(1000.0 * i - 3333),
                     1e-3);
     EXPECT_THAT(run.text, testing::Contains(testing::HasSubstr("Vec4RoundToZero")));
+}
+
+// A tiny negative number is so close to the next whole number that its fraction is rounded up to 1.
+// Components that the predicate excludes may hold a 1 of their own.
+TEST(Vec4Arithmetic, KeepsFractionsBelowOne)
+{
+    Vec4Execution run(RenderCoreFamily::FamA);
+    run.on.home.hardware.workarounds.Set(Workaround::FractionBelowOne);
+    SShaderOpcodeToken header = Op::Fraction;
+    header.hasPredicate = true;
+    CShaderInstruction il;
+    il.SetHeader(header);
+    il.SetPredicateRegister({ILRegister::Predicate, 0});
+    il.SetDestinationRegister(0, {ILRegister::Temporary, 1});
+    il.SetSourceRegister(0, {ILRegister::Temporary, 0});
+    for (uint32_t i = 0; i < 8; ++i) {
+        run.Temporary(run.machine.registers, 0, i / 4, i % 4) = std::bit_cast<U>(-1e-12f);
+        run.Temporary(run.machine.registers, 1, i / 4, i % 4) = std::bit_cast<U>(1.0f);
+    }
+    const Registers after = run.Run(il);
+    for (uint32_t i = 0; i < 8; ++i) {
+        const bool runs = Vec4Execution::Predicate(run.machine.registers, i / 4, i % 4);
+        EXPECT_EQ(std::bit_cast<float>(run.Temporary(after, 1, i / 4, i % 4)),
+                  runs ? std::nextafter(1.0f, 0.0f) : 1);
+    }
+}
+
+TEST(Vec4Arithmetic, ConvertsColorsThereAndBack)
+{
+    Vec4Execution run(RenderCoreFamily::FamA);
+    const auto convert = [&](Op opcode, uint32_t standard, uint32_t to, uint32_t from) {
+        CShaderInstruction il;
+        il.SetHeader(opcode);
+        il.SetDestinationRegister(0, {ILRegister::Temporary, to});
+        il.SetSourceRegister(0, {ILRegister::Temporary, from});
+        il.SetSourceRegister(1, {ILRegister::Immediate, 1});
+        il.SetSourceImmediateValue(1, 0, &standard);
+        run.machine.registers = run.Run(il);
+    };
+    const auto color = [&](uint32_t number, uint32_t component) {
+        return std::bit_cast<float>(run.Temporary(run.machine.registers, number, 0, component));
+    };
+    const float white[] = {1, 1, 1};
+    const float orange[] = {1, 0.5f, 0.25f};
+    const float lumaOfWhite[] = {235 / 255.0f, 1, 235 / 255.0f};
+    for (uint32_t standard = 0; standard < 3; ++standard)
+        for (const auto& rgb : {white, orange}) {
+            run.machine.FillFloats(0, 1);
+            for (uint32_t c = 0; c < 3; ++c)
+                run.Temporary(run.machine.registers, 0, 0, c) = std::bit_cast<U>(rgb[c]);
+            const float fourth = color(2, 3);
+            convert(Op::RgbToYuv, standard, 1, 0);
+            convert(Op::YuvToRgb, standard, 2, 1);
+            for (uint32_t c = 0; c < 3; ++c)
+                EXPECT_NEAR(color(2, c), rgb[c], 0.01) << standard;
+            EXPECT_EQ(color(2, 3), fourth);
+            if (rgb == white) {
+                EXPECT_NEAR(color(1, 0), lumaOfWhite[standard], 0.005);
+                EXPECT_NEAR(color(1, 1), 0.5, 0.001);
+            }
+        }
 }
 
 TEST(Vec4Arithmetic, ComparesIntoThePredicate)

@@ -38,13 +38,9 @@ void CVec4Translator::TranslateMaximumMinimum(IL il, IR ir, Operation operation)
     FetchOperands(il, ir, 2);
     const IRValue a = SourceFor(operation.opcode, il, ir, 0);
     const IRValue b = SourceFor(operation.opcode, il, ir, 1);
-    const uint32_t result = FreeResult(il);
-    ir.Op(operation.opcode)
-        .Dst({result, il.GetDestinationRegister(0)})
-        .Src(a)
-        .Src(b)
-        .Precise(il.GetHeader().precise);
-    StoreFrom(il, ir, result, operation.type);
+    const IRTarget result = UnpredicatedResult(il, operation.type);
+    ir.Op(operation.opcode).Dst(result).Src(a).Src(b).Precise(il.GetHeader().precise);
+    StoreFrom(il, ir, result);
 }
 
 // Later passes can often do without copies of whole registers.

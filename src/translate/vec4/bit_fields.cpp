@@ -27,7 +27,7 @@ void CVec4Translator::TranslateBitFieldExtract(IL il, IR ir, Operation operation
     const IRValue width = SourceFor(operation.opcode, il, ir, 0);
     const IRValue offset = SourceFor(operation.opcode, il, ir, 1);
     const IRValue value = SourceFor(operation.opcode, il, ir, 2);
-    const IRTarget field(FreeResult(il), il.GetDestinationRegister(0));
+    const IRTarget field = UnpredicatedResult(il, operation.type);
     const IROpcode shift = operation.opcode == Vec4BitExtractS32 ? Vec4ShiftRightSigned : Vec4ShiftRight;
 
     Compare(ir, Vec4CompareU32, ILComparison::Less, width, IRValue::Immediate(32u), 1);
@@ -38,7 +38,7 @@ void CVec4Translator::TranslateBitFieldExtract(IL il, IR ir, Operation operation
         .Src(offset)
         .Src(value)
         .Predicate(FlagRegister(1));
-    StoreFrom(il, ir, field.reg, operation.type);
+    StoreFrom(il, ir, field);
 }
 
 void CVec4Translator::TranslateBitFieldInsert(IL il, IR ir, Operation operation)

@@ -2,6 +2,7 @@
 #include "il_instruction.h"
 #include "ir/classes/alu/vec4_compare.h"
 #include "pipeline/vec4_contexts.h"
+#include "translate/vec4/register_index.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {
@@ -22,25 +23,15 @@ bool KeepsChannels(const CShaderInstruction& il)
     return il.GetHeader().hasPredicate || il.GetDestinationRegister(0).writeMask != kAllComponents;
 }
 
-// Operations with two results may be asked for one of them.
-bool IsWanted(const SShaderDestinationRegisterToken& destination)
-{
-    return destination.kind != ILRegister::Null && destination.writeMask != 0;
-}
-
 // Both destinations are the same register, with other components of it.
 bool NamesOneRegister(const CShaderInstruction& il)
 {
-    const SShaderDestinationRegisterToken& a = il.GetDestinationRegister(0);
-    const SShaderDestinationRegisterToken& b = il.GetDestinationRegister(1);
-    if (a.kind != b.kind || a.number != b.number || a.hasIndirect != b.hasIndirect ||
-        a.hasIndirectOffset != b.hasIndirectOffset)
+    const auto a = SVec4RegisterIndex::OfDestination(il, 0);
+    const auto b = SVec4RegisterIndex::OfDestination(il, 1);
+    if (il.GetDestinationRegister(0).kind != il.GetDestinationRegister(1).kind || a.number != b.number ||
+        a.offset != b.offset || !a.addressing != !b.addressing)
         return false;
-    if (a.hasIndirectOffset && il.GetDestinationIndirectOffset(0) != il.GetDestinationIndirectOffset(1))
-        return false;
-    return !a.hasIndirect ||
-           (il.GetDestinationIndirectRegister(0) == il.GetDestinationIndirectRegister(1) &&
-            il.GetDestinationIndirectRegisterOffset(0) == il.GetDestinationIndirectRegisterOffset(1));
+    return !a.addressing || (*a.addressing == *b.addressing && a.addressingOffset == b.addressingOffset);
 }
 
 } // namespace
@@ -94,16 +85,16 @@ void CVec4Translator::FetchOperands(const CShaderInstruction& il, CIRBuilder& ir
 }
 
 CIRStep CVec4Translator::Compute(const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode,
-                                 IRDataType type, uint32_t registers)
+                                 IRDataType type)
 {
-    return ComputeInto({ResultTemporary(), il.GetDestinationRegister(0), type}, il, ir, opcode, registers);
+    return ComputeInto({ResultTemporary(), il.GetDestinationRegister(0), type}, il, ir, opcode);
 }
 
 CIRStep CVec4Translator::ComputeInto(const IRTarget& target, const CShaderInstruction& il, CIRBuilder& ir,
-                                     IROpcode opcode, uint32_t registers)
+                                     IROpcode opcode)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
-    CIRStep step = ir.Op(opcode, {.registers = registers, .predicated = header.hasPredicate});
+    CIRStep step = ir.Op(opcode, {.predicated = header.hasPredicate});
     step.Dst(target).Precise(header.precise);
     if (header.hasPredicate) {
         const SShaderSourceRegisterToken& predicate = il.GetPredicateRegister();
@@ -120,15 +111,19 @@ CIRStep CVec4Translator::Intermediate(const CShaderInstruction& il, CIRBuilder& 
     return step;
 }
 
-uint32_t CVec4Translator::FreeResult(const CShaderInstruction& il) const
+IRTarget CVec4Translator::UnpredicatedResult(const CShaderInstruction& il, IRDataType type) const
 {
-    return ResultTemporary(il.GetHeader().hasPredicate ? 1 : 0);
+    const bool isApart = il.GetHeader().hasPredicate;
+    IRTarget result(ResultTemporary(isApart), il.GetDestinationRegister(0), type);
+    if (isApart)
+        result.writeMask = kAllComponents;
+    return result;
 }
 
-void CVec4Translator::StoreFrom(const CShaderInstruction& il, CIRBuilder& ir, uint32_t reg, IRDataType type)
+void CVec4Translator::StoreFrom(const CShaderInstruction& il, CIRBuilder& ir, const IRTarget& result)
 {
-    if (reg != ResultTemporary())
-        Compute(il, ir, IROpcode::Vec4Move, type).Src(reg);
+    if (result.reg != ResultTemporary())
+        Compute(il, ir, IROpcode::Vec4Move, result.type).Src(result.reg);
     StoreDestinationOperand(il, ir, 0);
 }
 
@@ -148,7 +143,11 @@ void CVec4Translator::FetchPairOperands(const CShaderInstruction& il, CIRBuilder
 
 IRTarget CVec4Translator::PairTarget(const CShaderInstruction& il, uint32_t destination) const
 {
-    return {ResultTemporary(destination), il.GetDestinationRegister(destination)};
+    IRTarget target(ResultTemporary(destination), il.GetDestinationRegister(destination));
+    // There is no old value beside a result that goes nowhere.
+    if (!IsWanted(il.GetDestinationRegister(destination)))
+        target.writeMask = kAllComponents;
+    return target;
 }
 
 void CVec4Translator::StorePair(const CShaderInstruction& il, CIRBuilder& ir)

@@ -10,9 +10,8 @@ void CVec4Translator::TranslateTwoResultIntegerOp(IL il, IR ir, Operation operat
     const IRValue a = SourceFor(operation.opcode, il, ir, 0);
     const IRValue b = SourceFor(operation.opcode, il, ir, 1);
     const bool isBorrow = operation.opcode == IROpcode::Vec4SubtractBorrow;
-    // Without the carry nobody needs the accumulator.
-    if ((isBorrow || operation.opcode == IROpcode::Vec4AddCarry) &&
-        il.GetDestinationRegister(1).writeMask == 0)
+    const bool hasCarry = isBorrow || operation.opcode == IROpcode::Vec4AddCarry;
+    if (hasCarry && !IsWanted(il.GetDestinationRegister(1))) // no need of the accumulator
         ComputeInto(PairTarget(il, 0), il, ir, IROpcode::Vec4AddS32).Src(a).Src(isBorrow ? -b : b);
     else
         ComputeInto(PairTarget(il, 0), il, ir, operation.opcode).Dst(PairTarget(il, 1)).Src(a).Src(b);

@@ -54,6 +54,9 @@ void CVec4Translator::FetchSourceOperand(IL il, IR ir, uint32_t source, uint8_t 
             .Dst({into, kAllComponents, IRDataType::F32})
             .Src({context.primitiveId(), 0});
         return;
+    case ILRegister::CycleCounter:
+        ir.Op(IROpcode::TimeRead).Dst(into);
+        return;
     default:
         return ir.Refuse();
     }

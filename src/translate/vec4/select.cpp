@@ -29,9 +29,9 @@ void CVec4Translator::TranslateCompare(IL il, IR ir, Operation operation)
     }
     FetchOperands(il, ir, 2);
     // Written for every component that is compared, so the write mask has to wait.
-    const uint32_t mask = ResultTemporary(1);
+    const IRTarget mask(ResultTemporary(1), kAllComponents, S32);
     CompareSources(il, ir, operation.opcode, FlagRegister(1), true).Dst(mask);
-    StoreFrom(il, ir, mask, S32);
+    StoreFrom(il, ir, mask);
 }
 
 void CVec4Translator::TranslateSetPredicate(IL il, IR ir, Operation operation)
@@ -60,7 +60,7 @@ void CVec4Translator::TranslateSetPredicate(IL il, IR ir, Operation operation)
 void CVec4Translator::TranslateSign(IL il, IR ir)
 {
     FetchOperands(il, ir, 1);
-    const IRTarget sign(FreeResult(il), il.GetDestinationRegister(0), F32);
+    const IRTarget sign = UnpredicatedResult(il, F32);
     const auto setWhere = [&](ILComparison comparison, float value) {
         Compare(ir, IROpcode::Vec4Compare, comparison, Source(il, 0), IRValue::Immediate(0.0f), 1);
         ir.Op(IROpcode::Vec4Move, {.predicated = true})
@@ -71,14 +71,14 @@ void CVec4Translator::TranslateSign(IL il, IR ir)
     ir.Op(IROpcode::Vec4Move).Dst(sign).Src(IRValue::Immediate(0.0f));
     setWhere(ILComparison::Greater, 1.0f);
     setWhere(ILComparison::Less, -1.0f);
-    StoreFrom(il, ir, sign.reg, F32);
+    StoreFrom(il, ir, sign);
 }
 
 // The upper bound wins where the bounds cross.
 void CVec4Translator::TranslateClamp(IL il, IR ir, Operation operation)
 {
     FetchOperands(il, ir, 3);
-    const IRTarget clamped(FreeResult(il), il.GetDestinationRegister(0), operation.type);
+    const IRTarget clamped = UnpredicatedResult(il, operation.type);
     const auto bound = [&](ILComparison comparison, const IRValue& value, const IRValue& limit) {
         Compare(ir, operation.opcode, comparison, value, limit, 1);
         Select(ir, clamped, value, limit, 1);
@@ -88,7 +88,7 @@ void CVec4Translator::TranslateClamp(IL il, IR ir, Operation operation)
     const IRValue upper = SourceFor(operation.opcode, il, ir, 2);
     bound(ILComparison::GreaterEqual, value, lower);
     bound(ILComparison::Less, clamped.reg, upper);
-    StoreFrom(il, ir, clamped.reg, operation.type);
+    StoreFrom(il, ir, clamped);
 }
 
 void CVec4Translator::TranslateConditionalMove(IL il, IR ir)
@@ -99,20 +99,20 @@ void CVec4Translator::TranslateConditionalMove(IL il, IR ir)
         return;
     }
     FetchOperands(il, ir, 3);
-    const IRTarget chosen(FreeResult(il), il.GetDestinationRegister(0), F32);
+    const IRTarget chosen = UnpredicatedResult(il, F32);
     const uint32_t taken = test == ILTest::NonZero ? 1 : 2;
     Compare(ir, IROpcode::Vec4CompareS32, ILComparison::NotEqual, Source(il, 0), IRValue::Immediate(0u), 1);
     Select(ir, chosen, Source(il, taken), Source(il, 3 - taken), 1);
-    StoreFrom(il, ir, chosen.reg, F32);
+    StoreFrom(il, ir, chosen);
 }
 
 void CVec4Translator::TranslateCompareSelect(IL il, IR ir, Operation operation)
 {
     FetchOperands(il, ir, 4);
-    const IRTarget chosen(FreeResult(il), il.GetDestinationRegister(0), F32);
+    const IRTarget chosen = UnpredicatedResult(il, F32);
     CompareSources(il, ir, operation.opcode, FlagRegister(1));
     Select(ir, chosen, Source(il, 2), Source(il, 3), 1);
-    StoreFrom(il, ir, chosen.reg, F32);
+    StoreFrom(il, ir, chosen);
 }
 
 // Every component comes from a source of its own.

@@ -90,21 +90,25 @@ public:
     // The instruction that makes the result: under the program's predicate, into the temporary of
     // destination 0 with its write mask and saturation. The caller adds the sources.
     CIRStep Compute(const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode,
-                    IRDataType type = IRDataType::None, uint32_t registers = 1);
+                    IRDataType type = IRDataType::None);
     // The same into another register.
-    CIRStep ComputeInto(const IRTarget& target, const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode,
-                        uint32_t registers = 1);
+    CIRStep ComputeInto(const IRTarget& target, const CShaderInstruction& il, CIRBuilder& ir,
+                        IROpcode opcode);
     // A value on the way there: all components, whatever the predicate.
     CIRStep Intermediate(const CShaderInstruction& il, CIRBuilder& ir, IROpcode opcode, uint32_t reg,
                          IRDataType type = IRDataType::None);
 
-    // Some instructions don't run under the predicate. Their result goes into the free register, which
-    // is the destination's temporary where there is no predicate, and StoreFrom lets through what the
-    // predicate says.
-    uint32_t FreeResult(const CShaderInstruction& il) const;
-    void StoreFrom(const CShaderInstruction& il, CIRBuilder& ir, uint32_t reg, IRDataType type);
+    // Some instructions don't run under the predicate. Where there is one, their result goes into a
+    // register of its own, and StoreFrom lets through what the predicate says.
+    IRTarget UnpredicatedResult(const CShaderInstruction& il, IRDataType type) const;
+    void StoreFrom(const CShaderInstruction& il, CIRBuilder& ir, const IRTarget& result);
 
-    // --- Two results, each with its own mask, in the temporaries of destinations 0 and 1.
+    // --- Two results, each with its own mask, in the temporaries of destinations 0 and 1. Programs may
+    // ask for one of them.
+    static bool IsWanted(const SShaderDestinationRegisterToken& destination)
+    {
+        return destination.kind != ILRegister::Null && destination.writeMask != 0;
+    }
     void FetchPairOperands(const CShaderInstruction& il, CIRBuilder& ir, uint32_t sources);
     IRTarget PairTarget(const CShaderInstruction& il, uint32_t destination) const;
     void StorePair(const CShaderInstruction& il, CIRBuilder& ir);
