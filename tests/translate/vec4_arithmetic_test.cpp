@@ -5,6 +5,7 @@
 #include "il/opcode_table.h"
 #include "il_instruction.h"
 #include "ir/constants.h"
+#include "native/packing.h"
 #include "shared/vec4_harness.h"
 
 #include <gmock/gmock.h>
@@ -63,6 +64,8 @@ const Case kCases[] = {
     {Op::FloatToUInt, Each(+[](float a) { return a > 0 ? static_cast<U>(a) : 0; })},
     {Op::IntToFloat, Each(+[](S a) { return static_cast<float>(a); })},
     {Op::UIntToFloat, Each(+[](U a) { return static_cast<float>(a); })},
+    {Op::FloatToHalf, Each(+[](float a) { return U{FloatBitsToHalf(std::bit_cast<U>(a))}; }), 1},
+    {Op::HalfToFloat, Each(+[](U a) { return HalfToFloat(static_cast<uint16_t>(a)); }), 0, 0},
     {Op::RoundNearestEven, Each(+[](float a) { return std::nearbyint(a); })},
     {Op::RoundDown, Each(+[](float a) { return std::floor(a); })},
     {Op::RoundUp, Each(+[](float a) { return std::ceil(a); })},
@@ -240,9 +243,8 @@ private:
     }
     bool GivesFloats() const
     {
-        const Op opcode = il.GetHeader().opcode;
-        return ReadsFloats() && opcode != Op::FloatToInt && opcode != Op::FloatToUInt &&
-               opcode != Op::CompareFloat;
+        constexpr Op kOthers[] = {Op::FloatToInt, Op::FloatToUInt, Op::FloatToHalf, Op::CompareFloat};
+        return ReadsFloats() && std::ranges::find(kOthers, il.GetHeader().opcode) == std::end(kOthers);
     }
 
     SShaderOpcodeToken Header()
@@ -484,6 +486,24 @@ TEST(Vec4Arithmetic, ConvertsColorsThereAndBack)
                 EXPECT_NEAR(color(1, 1), 0.5, 0.001);
             }
         }
+}
+
+TEST(Vec4Arithmetic, RefusesWhatHasNoMeaning)
+{
+    TestTools::Vec4Translation on;
+    CShaderInstruction il;
+    il.SetDestinationRegister(0, {ILRegister::Temporary, 0});
+    for (uint32_t i = 0; i < 3; ++i)
+        il.SetSourceRegister(i, {ILRegister::Temporary, i});
+    il.SetHeader(Op::ConditionalMove); // when?
+    on.Translate(il);
+    EXPECT_EQ(on.status, ErrorCode::Failure);
+
+    const uint32_t standard = 3;
+    il.SetHeader(Op::RgbToYuv);
+    il.SetSourceImmediateValue(1, 0, &standard);
+    on.Translate(il);
+    EXPECT_EQ(on.status, ErrorCode::Failure);
 }
 
 TEST(Vec4Arithmetic, ComparesIntoThePredicate)
