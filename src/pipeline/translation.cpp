@@ -81,10 +81,11 @@ ErrorCode CIRProgram::DeclareReturnRegisters()
     constexpr uint32_t kStackRegisters = 9;
     const SPayloadItem undefined{PayloadKind::Undefined};
     ErrorCode status = ErrorCode::Success;
-    if (context->returnStackSize)
-        context->DeclareSpecialRegister(status, undefined, context->returnStack(),
-                                        translator->GetSimdMode() == 4 ? 2 * kStackRegisters
-                                                                       : kStackRegisters);
+    if (context->returnStackSize) {
+        const uint32_t registers = translator->GetSimdMode() == 4 ? 2 * kStackRegisters : kStackRegisters;
+        context->returnStack.Set(context->translated.Take(registers));
+        context->DeclareSpecialRegister(status, undefined, context->returnStack(), registers);
+    }
     for (uint32_t i = 0; i < context->functionSlots; ++i)
         context->DeclareSpecialRegister(status, undefined, context->firstFunctionSlot + i);
     return status;

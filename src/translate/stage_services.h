@@ -13,6 +13,7 @@ namespace OXA {
 class CIRBuilder;
 class CShader;
 class CShaderInstruction;
+class CShaderInterfaceDecl;
 class CShaderResourceDecl;
 struct SShaderProfilingInfo;
 
@@ -57,6 +58,8 @@ public:
     STranslationCounters counters;
 
     virtual CShader* GetShader() const { return nullptr; }
+    // Those of the program that calls choose a body of at run time.
+    virtual const CShaderInterfaceDecl* GetInterfaces() const { return nullptr; }
     // False while a subroutine is translated.
     virtual bool IsMainFunction() const { return true; }
     virtual bool IsAdditionalEntryFunction() const { return false; }

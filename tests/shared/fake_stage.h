@@ -18,9 +18,11 @@ public:
     bool hasIndexedResources = false;
     uint32_t denormPrecisions[3] = {}; // by OXA_FLOAT_DENORM_MODE
     SShaderInputDescriptor descriptor;
+    const CShaderInterfaceDecl* interfaces = nullptr;
 
     bool IsMainFunction() const override { return isMainFunction; }
     uint32_t GetCurrentFunctionId() const override { return function; }
+    const CShaderInterfaceDecl* GetInterfaces() const override { return interfaces; }
     StageStorage GetStorageKind() const override { return storage; }
     uint32_t GetInputAccessMode() const override { return inputAccessMode; }
     uint32_t GetInputCount() const override { return std::popcount(inputs); }

@@ -9,21 +9,6 @@ namespace OXA {
 #define PENDING_ROW(name)                                                                                    \
     void CVec4Translator::name(IL, IR ir, Operation) { ir.Refuse(); }
 
-// flow_control.cpp
-void CVec4Translator::OpenConditional(IR ir, uint8_t, bool) { ir.Refuse(); }
-void CVec4Translator::EmitElse(IR ir) { ir.Refuse(); }
-void CVec4Translator::CloseConditional(IR ir) { ir.Refuse(); }
-void CVec4Translator::EmitCompareImmediate(IR ir, IROpcode, ILComparison, const IRValue&, uint32_t)
-{
-    ir.Refuse();
-}
-void CVec4Translator::EmitLoopBegin(IR ir, bool) { ir.Refuse(); }
-void CVec4Translator::EmitLoopEnd(IR ir) { ir.Refuse(); }
-void CVec4Translator::EmitBreak(IR ir) { ir.Refuse(); }
-void CVec4Translator::EmitContinue(IR ir) { ir.Refuse(); }
-void CVec4Translator::EmitJump(IR ir, uint32_t, bool) { ir.Refuse(); }
-void CVec4Translator::PlaceLabel(IR ir, uint32_t, bool) { ir.Refuse(); }
-
 // double_precision.cpp and wide_integers.cpp
 PENDING_ROW(TranslateDoubleArithmetic)
 PENDING(TranslateDoubleConditionalMove)
@@ -32,29 +17,6 @@ PENDING(TranslateDoubleCompare)
 PENDING_ROW(TranslateDoubleDivide)
 PENDING_ROW(TranslateDoubleMacro)
 PENDING_ROW(TranslateWideInteger)
-
-// flow_control.cpp
-PENDING(TranslateConditionalBranch)
-PENDING_ROW(TranslateCompareBranch)
-PENDING(TranslateElse)
-PENDING(TranslateEndIf)
-PENDING(TranslateLoop)
-PENDING(TranslateEndLoop)
-PENDING(TranslateContinue)
-PENDING(TranslateBreak)
-PENDING(TranslateCountedLoopBegin)
-PENDING(TranslateWhileLoopBegin)
-PENDING(TranslateTestedLoopEnd)
-PENDING(TranslateSwitch)
-PENDING(TranslateDefault)
-
-// calls.cpp
-PENDING(TranslateCall)
-PENDING(TranslateFunctionEntry)
-PENDING(TranslateReturn)
-PENDING(TranslateInterfaceCall)
-PENDING(TranslateLabeledMarker)
-PENDING(TranslateInterfaceReturn)
 
 // indexed_temporaries.cpp
 PENDING(TranslateAddressedLoad)

@@ -48,7 +48,6 @@ enum class Vec4Construct : uint8_t
 {
     None,
     If,
-    Switch,
     Loop,
     WhileLoop,
     CountedLoop,
@@ -234,9 +233,14 @@ private:
     void TranslateBreak(IL, IR);
     void TranslateCountedLoopBegin(IL, IR);
     void TranslateWhileLoopBegin(IL, IR);
-    void TranslateTestedLoopEnd(IL, IR); // of both
-    void TranslateSwitch(IL, IR);
-    void TranslateDefault(IL, IR);
+    void TranslateConditionalLoopEnd(IL, IR);
+
+    bool IsInLoop() const { return loopDepth_ != 0; }
+    CIRStep Branch(IR, IROpcode opcode);
+    CIRStep JumpOut(IR, IROpcode opcode, uint32_t label); // of the innermost loop
+    bool LoadCondition(IL, IR, ILTest test);
+    void PlaceLoopEndLabels(IR);
+    void LeaveLoop(IR);
 
     // --- calls.cpp
     void TranslateCall(IL, IR);

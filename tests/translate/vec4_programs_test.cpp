@@ -1,0 +1,383 @@
+// Whole programs with branches: translated for the vec4 path, emitted, and run by the model of a thread.
+#include "emit/flow_kernel.h"
+#include "il_instruction.h"
+#include "native/function_jumps.h"
+#include "shared/fake_stage.h"
+#include "translate/vec4_translation.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace OXA {
+namespace {
+
+using TestTools::FakeStage;
+using TestTools::FlowKernel;
+using TestTools::Mixed;
+using TestTools::Vec4Translation;
+using Op = ILOpcode;
+
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+constexpr uint32_t kState = 0, kScratch = 1, kFirstCounter = 2; // temporaries of the program
+constexpr uint32_t kObjects = 2;
+constexpr uint32_t kFunction = 7;
+
+struct Statement
+{
+    enum Kind
+    {
+        kMix,
+        kIf,
+        kLoop,
+        kBreak,
+        kContinue,
+    };
+    Kind kind;
+    uint32_t value = 0; // what to mix in, the bits to test (0: no test), or the rounds of a loop
+    uint32_t component = 0;
+    ILTest test = ILTest::NonZero;
+    uint32_t form = 0; // of several that mean the same
+    std::vector<Statement> body = {};
+    std::vector<Statement> otherwise = {};
+};
+
+class Generator
+{
+public:
+    explicit Generator(uint32_t seed) : random_(seed) {}
+
+    std::vector<Statement> Block(uint32_t depth, bool inLoop)
+    {
+        std::vector<Statement> block;
+        for (uint32_t i = 0, count = 1 + Below(4); i < count; ++i) {
+            block.push_back({Statement::kMix, Below(UINT32_MAX)});
+            Statement statement{static_cast<Statement::Kind>(Below(inLoop ? 5 : 3))};
+            const bool hasBody = statement.kind == Statement::kIf || statement.kind == Statement::kLoop;
+            if (hasBody && depth == 0)
+                continue;
+            statement.value =
+                statement.kind == Statement::kLoop ? 1 + Below(4) : 1u << Below(32) | 1u << Below(32);
+            statement.component = Below(4);
+            statement.test = Below(2) ? ILTest::Zero : ILTest::NonZero;
+            statement.form = Below(12);
+            if (hasBody)
+                statement.body = Block(depth - 1, inLoop || statement.kind == Statement::kLoop);
+            if (statement.kind == Statement::kIf && Below(2))
+                statement.otherwise = Block(depth - 1, inLoop);
+            const bool isLast = inLoop && !hasBody && statement.kind != Statement::kMix && Below(4) == 0;
+            if (isLast)
+                statement.value = 0;
+            block.push_back(statement);
+            if (isLast)
+                break;
+        }
+        return block;
+    }
+
+private:
+    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
+
+    std::mt19937 random_;
+};
+
+using Object = std::array<uint32_t, 4>;
+
+// What the program means to an object. Returns the jump that left the block.
+Statement::Kind Follow(const std::vector<Statement>& block, Object& state)
+{
+    for (const Statement& s : block) {
+        const bool isZero = (state[s.component] & s.value) == 0;
+        const bool holds = s.value == 0 || isZero == (s.test == ILTest::Zero);
+        Statement::Kind left = Statement::kMix;
+        switch (s.kind) {
+        case Statement::kMix:
+            for (uint32_t& component : state)
+                component = Mixed(component, s.value);
+            break;
+        case Statement::kIf:
+            left = Follow(holds ? s.body : s.otherwise, state);
+            break;
+        case Statement::kLoop:
+            for (uint32_t i = 0; i < s.value; ++i)
+                if (Follow(s.body, state) == Statement::kBreak)
+                    break;
+            break;
+        default:
+            left = holds ? s.kind : Statement::kMix;
+        }
+        if (left != Statement::kMix)
+            return left;
+    }
+    return Statement::kMix;
+}
+
+struct Source
+{
+    SShaderSourceRegisterToken token;
+    uint32_t value = 0;
+};
+Source Immediate(uint32_t value) { return {{ILRegister::Immediate, 1}, value}; }
+Source Temporary(uint32_t number, SShaderSwizzle swizzle = {})
+{
+    return {{ILRegister::Temporary, number, swizzle}};
+}
+
+class Program
+{
+public:
+    explicit Program(RenderCoreFamily family) : on(family, 8, &stage), kernel(family)
+    {
+        on.context->translated.Take(4);
+        on.context->temporaries.Set(2 * FlowKernel::kState, kState);
+        for (uint32_t flag = 0; flag < 3; ++flag)
+            on.context->flags.Set(flag, flag);
+        on.context->predicate.Set(3);
+    }
+
+    void Add(Op opcode, std::initializer_list<SShaderDestinationRegisterToken> destinations = {},
+             std::initializer_list<Source> sources = {})
+    {
+        Add(SShaderOpcodeToken(opcode), destinations, sources);
+    }
+    void Add(const SShaderOpcodeToken& header,
+             std::initializer_list<SShaderDestinationRegisterToken> destinations,
+             std::initializer_list<Source> sources)
+    {
+        CShaderInstruction il;
+        il.SetHeader(header);
+        il.SetLabel(kFunction);
+        uint32_t i = 0;
+        for (const SShaderDestinationRegisterToken& destination : destinations)
+            il.SetDestinationRegister(i++, destination);
+        i = 0;
+        for (const Source& source : sources) {
+            il.SetSourceRegister(i, source.token);
+            il.SetSourceImmediateValue(i++, 0, &source.value);
+        }
+        on.Translate(il);
+        ASSERT_EQ(on.status, ErrorCode::Success) << static_cast<uint32_t>(header.opcode);
+        for (CIRInstruction& ir : on.block->instructions)
+            ASSERT_EQ(ir.EmitNativeCode(kernel.emitter), ErrorCode::Success) << TestTools::ToText(ir);
+    }
+    std::vector<uint32_t> Run(const std::vector<uint32_t>& states) { return kernel.Run(states); }
+
+    FakeStage stage;
+    Vec4Translation on;
+    FlowKernel kernel;
+};
+
+class Writer
+{
+public:
+    explicit Writer(Program& program) : program_(program) {}
+
+    void Write(const std::vector<Statement>& block)
+    {
+        for (const Statement& s : block)
+            switch (s.kind) {
+            case Statement::kMix:
+                Compute(Op::ShiftRightLogical, kScratch, Temporary(kState), Immediate(3));
+                Compute(Op::ExclusiveOr, kState, Temporary(kState), Temporary(kScratch));
+                Compute(Op::AddInt, kState, Temporary(kState), Immediate(s.value));
+                break;
+            case Statement::kIf:
+                WriteIf(s);
+                break;
+            case Statement::kLoop:
+                WriteLoop(s);
+                break;
+            case Statement::kBreak:
+                WriteJump(s, Op::Break, Op::BreakConditional);
+                break;
+            case Statement::kContinue:
+                WriteJump(s, Op::Continue, Op::ContinueConditional);
+                break;
+            }
+    }
+
+    void Test(Op opcode, const Statement& s)
+    {
+        Compute(Op::And, kScratch, Temporary(kState), Immediate(s.value));
+        SShaderOpcodeToken header(opcode);
+        header.test = s.test;
+        program_.Add(header, {}, {Temporary(kScratch, SShaderSwizzle::Replicate(s.component))});
+    }
+
+private:
+    void Compute(Op opcode, uint32_t to, const Source& a, const Source& b)
+    {
+        program_.Add(opcode, {{ILRegister::Temporary, to}}, {a, b});
+    }
+    void Set(uint32_t to, uint32_t value)
+    {
+        program_.Add(Op::MoveInt, {{ILRegister::Temporary, to}}, {Immediate(value)});
+    }
+
+    void WriteIf(const Statement& s)
+    {
+        const Source tested = Temporary(kScratch, SShaderSwizzle::Replicate(s.component));
+        SShaderOpcodeToken header(Op::If);
+        switch (s.form % 3) {
+        case 0:
+            Test(Op::If, s);
+            break;
+        case 1:
+            Compute(Op::And, kScratch, Temporary(kState), Immediate(s.value));
+            header.opcode = Op::IfCompareUInt;
+            header.comparison = s.test == ILTest::Zero ? ILComparison::Equal : ILComparison::NotEqual;
+            program_.Add(header, {}, {tested, Immediate(0)});
+            break;
+        case 2:
+            Compute(Op::And, kScratch, Temporary(kState), Immediate(s.value));
+            header.opcode = Op::CompareUInt;
+            header.comparison = ILComparison::NotEqual;
+            program_.Add(header, {{ILRegister::Predicate, 0}}, {Temporary(kScratch), Immediate(0)});
+            header = Op::If;
+            header.test = s.test;
+            program_.Add(header, {}, {{{ILRegister::Predicate, 0, tested.token.Swizzle()}}});
+            break;
+        }
+        Write(s.body);
+        if (!s.otherwise.empty()) {
+            program_.Add(Op::Else);
+            Write(s.otherwise);
+        }
+        program_.Add(Op::EndIf);
+    }
+    void WriteJump(const Statement& s, Op always, Op conditional)
+    {
+        if (s.value != 0)
+            Test(conditional, s);
+        else
+            program_.Add(always);
+    }
+
+    static bool HasContinue(const std::vector<Statement>& block)
+    {
+        return std::ranges::any_of(block, [](const Statement& s) {
+            return s.kind == Statement::kContinue ||
+                   (s.kind == Statement::kIf && (HasContinue(s.body) || HasContinue(s.otherwise)));
+        });
+    }
+    void WriteLoop(const Statement& s)
+    {
+        const uint32_t counter = kFirstCounter + depth_++;
+        const SShaderSwizzle component = SShaderSwizzle::Replicate(s.component);
+        SShaderOpcodeToken test(Op::BreakConditional);
+        // A continue passes by the condition at a loop's end.
+        const uint32_t form = HasContinue(s.body) ? s.form % 3 : s.form % 4;
+        switch (form) {
+        case 0: // leaves in its middle
+            Set(counter, s.value);
+            program_.Add(Op::Loop);
+            test.test = ILTest::Zero;
+            program_.Add(test, {}, {Temporary(counter, component)});
+            Compute(Op::AddInt, counter, Temporary(counter), Immediate(UINT32_MAX));
+            Write(s.body);
+            program_.Add(Op::EndLoop);
+            break;
+        case 1:
+            Set(counter, s.value);
+            test.opcode = Op::WhileLoop;
+            test.test = ILTest::NonZero;
+            program_.Add(test, {}, {Temporary(counter, component)});
+            Compute(Op::AddInt, counter, Temporary(counter), Immediate(UINT32_MAX));
+            Write(s.body);
+            program_.Add(Op::EndWhileLoop);
+            break;
+        case 2:
+            Set(counter, 0); // the loop writes one component
+            program_.Add(Op::CountedLoop, {{ILRegister::Temporary, counter, 1u << s.component}},
+                         {Immediate(10), Immediate(10 + 3 * s.value), Immediate(3)});
+            Write(s.body);
+            program_.Add(Op::EndCountedLoop);
+            break;
+        case 3:
+            Set(counter, s.value);
+            program_.Add(Op::RepeatLoop);
+            Compute(Op::AddInt, counter, Temporary(counter), Immediate(UINT32_MAX));
+            Write(s.body);
+            test.opcode = Op::EndRepeatLoop;
+            test.test = ILTest::Zero;
+            program_.Add(test, {}, {Temporary(counter, component)});
+            break;
+        }
+        --depth_;
+    }
+
+    Program& program_;
+    uint32_t depth_ = 0;
+};
+
+// Each object goes its own way through the program.
+template <class Meaning>
+void Check(Program& program, uint32_t seed, const Meaning& meaning)
+{
+    const std::vector<uint32_t> states = TestTools::Lanes(4 * kObjects, seed);
+    std::vector<uint32_t> expected;
+    for (uint32_t object = 0; object < kObjects; ++object) {
+        Object state;
+        std::copy_n(states.begin() + 4 * object, 4, state.begin());
+        meaning(state);
+        expected.insert(expected.end(), state.begin(), state.end());
+    }
+    EXPECT_EQ(program.Run(states), expected) << "program " << seed;
+}
+
+TEST(Vec4Programs, BranchAsTheyMean)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
+            const std::vector<Statement> statements = Generator(seed).Block(3, false);
+            Program program(family);
+            Writer(program).Write(statements);
+            Check(program, seed, [&](Object& state) { Follow(statements, state); });
+        }
+}
+
+TEST(Vec4Programs, FunctionsReturnToTheirCallers)
+{
+    constexpr uint32_t kMain = 60000, kReturn = 100;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const bool hasOwnPlace : {false, true})
+            for (uint32_t seed = 0; seed < 10 && !testing::Test::HasFailure(); ++seed) {
+                Generator generator(seed);
+                const std::vector<Statement> function = generator.Block(1, false);
+                const std::vector<Statement> before = generator.Block(1, false);
+                const Statement call{Statement::kIf, 0x10101010, seed % 4};
+                Program program(family);
+                program.on.context->returnStack.Set(kReturn);
+                if (hasOwnPlace) {
+                    ASSERT_TRUE(Ok(program.on.context->returnAddresses.Insert(kFunction, {kReturn, 2})));
+                }
+
+                ASSERT_TRUE(Ok(EmitJumpToLabel(program.kernel.emitter, kMain)));
+                program.stage.isMainFunction = false;
+                program.stage.function = kFunction;
+                program.Add(Op::Label);
+                Writer(program).Write(function);
+                program.Add(Op::Return);
+
+                program.kernel.Place(kMain);
+                program.kernel.Add("ReturnStackInitialise = r100");
+                program.stage.isMainFunction = true;
+                program.Add(Op::Label);
+                Writer(program).Write(before);
+                program.Add(Op::Call);
+                Writer(program).Test(Op::If, call);
+                program.Add(Op::Call);
+                program.Add(Op::EndIf);
+                program.Add(Op::Return);
+                Check(program, seed, [&](Object& state) {
+                    Follow(before, state);
+                    Follow(function, state);
+                    if (state[call.component] & call.value)
+                        Follow(function, state);
+                });
+            }
+}
+
+} // namespace
+} // namespace OXA
