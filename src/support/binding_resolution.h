@@ -4,7 +4,18 @@
 #include "il_tokens.h"
 #include "support/compile_input.h"
 
+#include <optional>
+
 namespace OXA {
+
+// A resource as an operand names it.
+struct SResourceOperand
+{
+    ILRegister kind;
+    uint32_t number;
+    bool isIndexed; // at run time
+    std::optional<uint32_t> element;
+};
 
 // A register to look up.
 struct SRegisterBinding

@@ -6,7 +6,6 @@
 #include "translate/label_stacks.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace OXA {
 
@@ -28,15 +27,6 @@ struct STranslationCounters
 
     void NoteIfDepth(uint32_t depth) { maxIfDepth = std::max(maxIfDepth, depth); }
     void NoteLoopDepth(uint32_t depth) { maxLoopDepth = std::max(maxLoopDepth, depth); }
-};
-
-// A resource as an operand names it.
-struct SResourceOperand
-{
-    ILRegister kind;
-    uint32_t number;
-    bool isIndexed; // at run time
-    std::optional<uint32_t> element;
 };
 
 // How the objects that share a thread lie in a register of stage data.

@@ -17,6 +17,7 @@ class CIRInstruction;
 class CShaderILFunction;
 class CTranslationContext;
 struct SMessageRequest;
+struct SShaderILState;
 
 // What every translator of one compile attempt works with.
 struct STranslationSetup
@@ -31,6 +32,11 @@ struct STranslationSetup
     uint32_t simdMode; // 4, 8 or 16 channels
     Generation generation = GenerationOf(platform);
     bool fastDivide = false; // CompileOption::FastDivide: by the reciprocal
+
+    // The shader. Stage translators have all but the last; a back translator asks its stage instead.
+    SShaderILState* program = nullptr;
+    const SShaderInputDescriptor* bindings = nullptr;
+    const SShaderProfilingInfo* profiling = nullptr; // null when the client does not measure the kernel
 
     // A register of the thread serves two objects, four channels for each.
     bool HasHalfRegisters() const { return isVec4 && simdMode == 4; }
@@ -76,6 +82,30 @@ public:
 
     bool IsMainFunction() const override;
     uint32_t GetCurrentFunctionId() const override;
+
+    // --- declaration_answers.cpp: what the back translator asks about the shader. A stage overrides what it
+    // declares elsewhere.
+    const SShaderProfilingInfo* GetProfilingInfo() const override { return setup.profiling; }
+    uint32_t GetPrecisionsOfDenormMode(OXA_FLOAT_DENORM_MODE mode) const override;
+    ErrorCode ResolveResourceBinding(const SResourceOperand& operand,
+                                     SRegisterBinding& binding) const override;
+    const SShaderInputDescriptor& GetInputDescriptor() const override;
+    uint32_t GetConstantBufferSize(uint32_t buffer) const override;
+    SHADER_RESOURCE_TYPE GetResourceType(ILRegister kind, uint32_t number) const override;
+    SHADER_RESOURCE_RETURN_TYPE GetReturnType(ILRegister kind, uint32_t number) const override;
+    uint32_t GetResourceStride(ILRegister kind, uint32_t number) const override;
+    uint32_t GetInputCount() const override;
+    uint32_t GetMaxInputRegister() const override;
+    bool IsInputDeclared(uint32_t input) const override;
+    bool IsInputIndexed(uint32_t input) const override;
+    uint32_t GetMaxIndexedInputRegister() const override;
+    uint32_t GetNumIndexedInputRegisters() const override;
+    uint32_t GetOutputCount() const override;
+    uint32_t GetMaxOutputRegister() const override;
+    bool IsOutputDeclared(uint32_t output) const override;
+    bool IsOutputIndexed(uint32_t output) const override;
+    bool UsesIndexedResourceAccess() const override;
+    bool HasIndexedHighSamplers() const override;
 
 protected:
     // An operation of the stage's own, or one for the back translator.

@@ -1,0 +1,109 @@
+// What a stage tells its back translator from the shader's declarations.
+#include "shader/il_state.h"
+#include "translate/translator.h"
+
+#include <iterator>
+
+namespace OXA {
+namespace {
+
+// Null for other kinds of register, which only some stages have.
+const CShaderResourceDecl* FindResources(const SShaderILState& program, ILRegister kind)
+{
+    return kind == ILRegister::Resource ? program.resources.Get()
+           : kind == ILRegister::UAV    ? program.uavs.Get()
+                                        : nullptr;
+}
+
+} // namespace
+
+uint32_t CILTranslator::GetPrecisionsOfDenormMode(OXA_FLOAT_DENORM_MODE mode) const
+{
+    const SShaderILState& program = *setup.program;
+    const bool uses[] = {program.use.usesPrecision, true, program.use.usesDoubles};
+    uint32_t precisions = 0;
+    for (uint32_t i = 0; i < std::size(uses); ++i)
+        precisions |= (uses[i] && program.denormModes[i] == mode) << i;
+    return precisions;
+}
+
+ErrorCode CILTranslator::ResolveResourceBinding(const SResourceOperand& operand,
+                                                SRegisterBinding& binding) const
+{
+    return setup.program->ResolveBinding(GetInputDescriptor(), operand, binding);
+}
+
+const SShaderInputDescriptor& CILTranslator::GetInputDescriptor() const
+{
+    return setup.bindings ? *setup.bindings : IStageServices::GetInputDescriptor();
+}
+
+uint32_t CILTranslator::GetConstantBufferSize(uint32_t buffer) const
+{
+    return setup.program->constantBuffers->GetSize(buffer);
+}
+
+SHADER_RESOURCE_TYPE CILTranslator::GetResourceType(ILRegister kind, uint32_t number) const
+{
+    const CShaderResourceDecl* resources = FindResources(*setup.program, kind);
+    return resources ? resources->GetResourceType(number) : SHADER_RESOURCE_TYPE::Undeclared;
+}
+
+SHADER_RESOURCE_RETURN_TYPE CILTranslator::GetReturnType(ILRegister kind, uint32_t number) const
+{
+    const CShaderResourceDecl* resources = FindResources(*setup.program, kind);
+    return resources && resources->IsDeclared(number) ? resources->GetReturnType(number)
+                                                      : SHADER_RESOURCE_RETURN_TYPE::None;
+}
+
+uint32_t CILTranslator::GetResourceStride(ILRegister kind, uint32_t number) const
+{
+    constexpr uint32_t kNoStride = 0x7FFFFFFF;
+    const CShaderResourceDecl* resources = FindResources(*setup.program, kind);
+    if (!resources)
+        return kNoStride;
+    return resources->IsDeclared(number) ? resources->GetResourceStride(number) : 0;
+}
+
+uint32_t CILTranslator::GetInputCount() const { return setup.program->inputs->GetCount(); }
+
+uint32_t CILTranslator::GetMaxInputRegister() const { return setup.program->inputs->GetMaxNumber(); }
+
+bool CILTranslator::IsInputDeclared(uint32_t input) const { return setup.program->inputs->IsDeclared(input); }
+
+bool CILTranslator::IsInputIndexed(uint32_t input) const { return setup.program->inputs->IsIndexed(input); }
+
+uint32_t CILTranslator::GetMaxIndexedInputRegister() const
+{
+    return setup.program->inputs->GetMaxIndexedInputRegisterNum();
+}
+
+uint32_t CILTranslator::GetNumIndexedInputRegisters() const
+{
+    return setup.program->inputs->GetNumIndexedInputRegisters();
+}
+
+uint32_t CILTranslator::GetOutputCount() const { return setup.program->outputs->GetCount(); }
+
+uint32_t CILTranslator::GetMaxOutputRegister() const { return setup.program->outputs->GetMaxNumber(); }
+
+bool CILTranslator::IsOutputDeclared(uint32_t output) const
+{
+    return setup.program->outputs->IsDeclared(output);
+}
+
+bool CILTranslator::IsOutputIndexed(uint32_t output) const
+{
+    return setup.program->outputs->IsIndexed(output);
+}
+
+bool CILTranslator::UsesIndexedResourceAccess() const
+{
+    const SProgramUse& use = setup.program->use;
+    return !setup.HasHalfRegisters() &&
+           (use.indexesResources || use.indexesSamplers || use.indexesConstantBuffers);
+}
+
+bool CILTranslator::HasIndexedHighSamplers() const { return setup.program->HasIndexedHighSamplers(); }
+
+} // namespace OXA
