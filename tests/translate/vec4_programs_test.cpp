@@ -379,5 +379,38 @@ TEST(Vec4Programs, FunctionsReturnToTheirCallers)
             }
 }
 
+// Each component has a byte address. Elements of both objects lie side by side, in dwords.
+TEST(Vec4Programs, ComponentsFindTheirPlaceInArrays)
+{
+    const std::vector<uint32_t> bytes = {0, 4, 36, 60, 16, 8, 20, 12};
+    const auto dword = [&](uint32_t lane, uint32_t component) {
+        const uint32_t object = lane / 4, byte = bytes[4 * object + component];
+        return 8 * (byte / 16) + 4 * object + byte / 4 % 4;
+    };
+    for (const uint8_t mask : {0b1111, 0b0110}) {
+        Program program(RenderCoreFamily::FamB);
+        program.on.context->addressRegisters.Set(2 * FlowKernel::kState, 1, 0); // what the kernel returns
+        program.on.context->temporaries.Set(100, kScratch);
+        ASSERT_TRUE(Ok(program.on.context->arrays.SetAt(5, {.registers = 4})));
+        CShaderInstruction il;
+        il.SetHeader(Op::StoreIndexedTemporary);
+        il.SetDestinationRegister(0, {ILRegister::Temporary, 5, mask});
+        il.SetSourceRegister(0, {ILRegister::Temporary, kScratch, SShaderSwizzle::Of(3, 2, 1, 0)});
+        il.SetSourceRegister(1, {ILRegister::Immediate, 1});
+        program.on.Translate(il);
+        ASSERT_EQ(program.on.status, ErrorCode::Success);
+        for (CIRInstruction& ir : program.on.block->instructions)
+            if (ir.opcode != IROpcode::ScratchScatteredWrite) {
+                ASSERT_EQ(ir.EmitNativeCode(program.kernel.emitter), ErrorCode::Success);
+            }
+        program.kernel.Finish();
+
+        std::vector<uint32_t> expected;
+        for (uint32_t lane = 0; lane < 8; ++lane) // components without a place of their own follow the first
+            expected.push_back(dword(lane, 3 - (mask >> lane % 4 & 1 ? lane % 4 : 1)));
+        EXPECT_EQ(program.kernel.Execute(std::vector<uint32_t>(8), {{100, bytes}}), expected);
+    }
+}
+
 } // namespace
 } // namespace OXA

@@ -18,10 +18,6 @@ PENDING_ROW(TranslateDoubleDivide)
 PENDING_ROW(TranslateDoubleMacro)
 PENDING_ROW(TranslateWideInteger)
 
-// indexed_temporaries.cpp
-PENDING(TranslateAddressedLoad)
-PENDING(TranslateAddressedStore)
-
 // sampling.cpp, gather.cpp, gradients.cpp, resource_info.cpp, sample_position.cpp
 PENDING(TranslateSample)
 PENDING(TranslateGather)

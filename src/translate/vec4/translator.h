@@ -253,6 +253,8 @@ private:
     // --- indexed_temporaries.cpp
     void TranslateAddressedLoad(IL, IR);
     void TranslateAddressedStore(IL, IR);
+    uint32_t LoadDwordAddresses(IL, IR, uint8_t mask);
+    IRValue FirstElement(IR, uint32_t array) const;
 
     // --- sampling.cpp, gather.cpp, gradients.cpp, resource_info.cpp, sample_position.cpp
     void TranslateSample(IL, IR);
