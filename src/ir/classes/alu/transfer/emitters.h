@@ -15,8 +15,19 @@ TransferEmitter EmitBroadcastQuad;
 // repacking.cpp
 TransferEmitter EmitUnpackElement;
 TransferEmitter EmitPackElements;
+// One of the bytes or words of each channel's dword.
+NativeOperand PartOf(const NativeOperand& value, NativeType type, uint32_t part);
 
 // flags.cpp
 TransferEmitter EmitFlagCopy;
+TransferEmitter EmitFlagCopyPerChannel;
+TransferEmitter EmitFlagToInteger;
+TransferEmitter EmitNonZeroToFlag;
+TransferEmitter EmitFlagRead;
+TransferEmitter EmitFlagAndImmediate;
+TransferEmitter EmitFlagLoadWord;
+TransferEmitter EmitFlagAndWords;
+TransferEmitter EmitEnabledChannelsToFlag;
+TransferEmitter EmitSelectHalfByFirstChannel;
 
 } // namespace OXA

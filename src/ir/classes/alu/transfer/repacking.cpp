@@ -2,9 +2,7 @@
 #include "ir/classes/alu/transfer/emitters.h"
 
 namespace OXA {
-namespace {
 
-// One of the bytes or words of each channel's dword.
 NativeOperand PartOf(const NativeOperand& value, NativeType type, uint32_t part)
 {
     const uint32_t bytes = GetDataTypeSize(type, 1);
@@ -17,6 +15,8 @@ NativeOperand PartOf(const NativeOperand& value, NativeType type, uint32_t part)
     operand.elementScaled = true;
     return operand;
 }
+
+namespace {
 
 struct Part
 {
