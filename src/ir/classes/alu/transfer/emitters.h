@@ -30,4 +30,8 @@ TransferEmitter EmitFlagAndWords;
 TransferEmitter EmitEnabledChannelsToFlag;
 TransferEmitter EmitSelectHalfByFirstChannel;
 
+// address_table.cpp
+TransferEmitter EmitAddressTableRead;
+TransferEmitter EmitAddressTableBuild;
+
 } // namespace OXA
