@@ -412,11 +412,13 @@ bool IsTiedElsewhere(const CIRInstruction& ir, uint32_t destination)
 
 void MoveTiedSources(EmitContext& code)
 {
+    const uint32_t registersPerMove = std::max(code.ir.width / code.emitter.GetExecutionWidth(), 1u);
     for (uint32_t i = 0; i < code.ir.TiedSourceCount(); ++i)
-        if (IsTiedElsewhere(code.ir, i))
+        for (uint32_t reg = 0; IsTiedElsewhere(code.ir, i) && reg < code.ir.Destination(i).span;
+             reg += registersPerMove)
             code.Op(NativeOpcode::Move, NativeType::U32)
-                .Dst(code.Destination(i).Plain())
-                .Src(code.Source(code.ir.GetRegularSourceCount() + i).Plain());
+                .Dst(code.Destination(i, reg).Plain())
+                .Src(code.Source(code.ir.GetRegularSourceCount() + i, reg).Plain());
 }
 
 void MoveTiedSourceVec4(EmitContext& code, uint32_t destination)

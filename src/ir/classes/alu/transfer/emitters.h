@@ -29,9 +29,20 @@ TransferEmitter EmitFlagLoadWord;
 TransferEmitter EmitFlagAndWords;
 TransferEmitter EmitEnabledChannelsToFlag;
 TransferEmitter EmitSelectHalfByFirstChannel;
+// Sets the flags of the instruction's enabled channels, from this flag register on.
+void MarkEnabledChannels(EmitContext& code, uint32_t flag);
 
 // address_table.cpp
 TransferEmitter EmitAddressTableRead;
 TransferEmitter EmitAddressTableBuild;
+
+// control_registers.cpp
+TransferEmitter EmitRoundingMode;
+TransferEmitter EmitDenormMode;
+TransferEmitter EmitSharedMemoryStateLoad;
+TransferEmitter EmitFirstEnabledChannel;
+
+// sample_weights.cpp
+TransferEmitter EmitBarycentricsAtSample;
 
 } // namespace OXA

@@ -142,10 +142,11 @@ void EmitFlagAndWords(EmitContext& code, const CIRKind0Instruction& ir)
 void MarkEnabledChannels(EmitContext& code, uint32_t flag)
 {
     const NativeOperand same = GeneralRegister(0).Element(0);
-    code.ForEachPart(WritesInHalves(code) ? 8 : 16, [&] {
+    const uint32_t channels = WritesInHalves(code) ? 8 : 16;
+    code.ForEachPart(channels, [&](uint32_t part) {
         code.Op(NativeOpcode::Compare, NativeType::U32)
             .NoMask(false)
-            .Condition(ConditionModifier::Equal, flag)
+            .Condition(ConditionModifier::Equal, flag + part * channels / 16)
             .Dst(code.Null())
             .Src(same)
             .Src(same);
