@@ -412,5 +412,125 @@ TEST(Vec4Programs, ComponentsFindTheirPlaceInArrays)
     }
 }
 
+// Registers that a program reaches by an index of its own for each object.
+class Indexing
+{
+public:
+    static constexpr uint32_t kIndex = 100, kFirst = 20, kMap = 60, kValue = 110; // native registers
+    static constexpr uint32_t kRegisters = 0b101011;                              // declared, and so on
+
+    explicit Indexing(RenderCoreFamily family) : program(family)
+    {
+        CVec4TranslationContext& context = *program.on.context;
+        context.temporaries.Set(kIndex, 1);
+        context.temporaries.Set(kValue, 2);
+        context.translated.Take(110);
+        for (uint32_t reg = kFirst; reg < kFirst + 20; ++reg)
+            for (uint32_t dword = 0; dword < 8; ++dword)
+                registers[reg].push_back(100 * reg + dword);
+        registers[kIndex] = {9, 2, 9, 9, 9, 4, 9, 9};
+        registers[kValue] = {1, 2, 3, 4, 5, 6, 7, 8};
+        // For the registers 0 to 3, 4 and 5: how many declared ones there are before.
+        registers[kMap] = {0x02000100, 0x00000300, 0, 0, 0x02000100, 0x00000300, 0, 0};
+        registers[kMap + 1] = std::vector<uint32_t>(8);
+    }
+    static SShaderSourceRegisterToken Index() { return {ILRegister::Temporary, 1, SShaderSwizzle::YYYY}; }
+
+    void Read(ILRegister kind, uint32_t number, uint32_t offset, bool isIndexed)
+    {
+        Move([&](CShaderInstruction& il) {
+            il.SetDestinationRegister(0, {ILRegister::Temporary, kState});
+            SShaderSourceRegisterToken source(kind, number);
+            source.hasIndirect = isIndexed;
+            source.hasIndirectOffset = true;
+            il.SetSourceRegister(0, source);
+            il.SetSourceIndirectRegister(0, Index());
+            il.SetSourceIndirectOffset(0, static_cast<int32_t>(offset));
+        });
+    }
+    void Write(ILRegister kind, uint32_t number, uint32_t offset, SShaderWriteMask mask)
+    {
+        Move([&](CShaderInstruction& il) {
+            SShaderDestinationRegisterToken destination(kind, number, mask);
+            destination.hasIndirect = destination.hasIndirectOffset = true;
+            il.SetDestinationRegister(0, destination);
+            il.SetDestinationIndirectRegister(0, Index());
+            il.SetDestinationIndirectOffset(0, static_cast<int32_t>(offset));
+            il.SetSourceRegister(0, {ILRegister::Temporary, 2});
+        });
+    }
+    std::vector<uint32_t> Run()
+    {
+        program.kernel.Finish();
+        return program.kernel.Execute(std::vector<uint32_t>(8), registers);
+    }
+    // An element for each object.
+    static std::vector<uint32_t> Elements(uint32_t first, uint32_t second)
+    {
+        std::vector<uint32_t> values;
+        for (uint32_t dword = 0; dword < 8; ++dword)
+            values.push_back(100 * (kFirst + (dword < 4 ? first : second)) + dword);
+        return values;
+    }
+
+    Program program;
+    std::map<unsigned, std::vector<uint32_t>> registers;
+
+private:
+    template <class Fill>
+    void Move(const Fill& fill)
+    {
+        CShaderInstruction il;
+        il.SetHeader(Op::MoveInt);
+        fill(il);
+        program.on.Translate(il);
+        ASSERT_EQ(program.on.status, ErrorCode::Success);
+        for (CIRInstruction& ir : program.on.block->instructions)
+            ASSERT_EQ(ir.EmitNativeCode(program.kernel.emitter), ErrorCode::Success) << TestTools::ToText(ir);
+    }
+};
+
+TEST(Vec4Programs, ObjectsIndexRegistersEachForItself)
+{
+    for (const RenderCoreFamily family : kFamilies) {
+        SCOPED_TRACE(static_cast<uint32_t>(family));
+        const SIndexedArray array = {
+            .firstRegister = Indexing::kFirst, .registers = 6, .isInRegisters = true};
+        Indexing read(family), write(family);
+        ASSERT_TRUE(Ok(read.program.on.context->arrays.SetAt(5, array)));
+        read.Read(ILRegister::Temporary, 5, 1, true);
+        EXPECT_EQ(read.Run(), Indexing::Elements(3, 5));
+
+        ASSERT_TRUE(Ok(write.program.on.context->arrays.SetAt(5, array)));
+        write.Write(ILRegister::Temporary, 5, 1, SShaderWriteMask::XYZW);
+        write.Read(ILRegister::Temporary, 5, 3, false);
+        EXPECT_EQ(write.Run(), (std::vector<uint32_t>{1, 2, 3, 4, 2304, 2305, 2306, 2307}));
+
+        // Inputs lie side by side, without those that are not declared.
+        for (const uint32_t declared : {0b111111u, Indexing::kRegisters}) {
+            Indexing inputs(family);
+            inputs.program.stage.inputs = declared;
+            inputs.program.on.context->allInputs.Set(Indexing::kFirst);
+            inputs.program.on.context->allInputCount = std::popcount(declared);
+            inputs.program.on.context->inputMap.Set(Indexing::kMap, 0);
+            inputs.program.on.context->inputMap.Set(Indexing::kMap + 1, 1);
+            inputs.Read(ILRegister::Input, 0, 1, true);
+            EXPECT_EQ(inputs.Run(),
+                      declared == Indexing::kRegisters ? Indexing::Elements(2, 3) : Indexing::Elements(3, 5));
+        }
+
+        // Outputs have registers of their own.
+        Indexing outputs(family);
+        outputs.program.stage.outputs = outputs.program.stage.indexedOutputs = Indexing::kRegisters;
+        for (uint32_t i = 0; i < 6; ++i)
+            outputs.program.on.context->outputs.Set(Indexing::kFirst + 2 * i, i);
+        outputs.program.on.context->outputMap.Set(Indexing::kMap, 0);
+        outputs.program.on.context->outputMap.Set(Indexing::kMap + 1, 1);
+        outputs.Write(ILRegister::Output, 0, 1, 0b0101);
+        outputs.Read(ILRegister::Output, 3, 0, false);
+        EXPECT_EQ(outputs.Run(), (std::vector<uint32_t>{1, 2601, 3, 2603, 2604, 2605, 2606, 2607}));
+    }
+}
+
 } // namespace
 } // namespace OXA

@@ -173,27 +173,27 @@ const SIndexedArray& CVec4Translator::IndexedOutputs(IR ir)
     return array;
 }
 
-// The prologue wrote down which place an output has among those that are indexed.
 uint32_t CVec4Translator::OutputIndex(IR ir, const SVec4RegisterIndex& index)
 {
-    const uint32_t place = AddressRegister(0);
+    const uint32_t number = AddressRegister(0), place = AddressRegister(1);
     EmitRegisterMove(ir, 0, *index.addressing, index.addressingOffset);
     ir.Op(IROpcode::Vec4AddS32)
-        .Dst(place)
-        .Src({place, index.addressing->Swizzle()})
+        .Dst(number)
+        .Src({number, index.addressing->Swizzle()})
         .Src(IRValue::Immediate(index.Fixed()));
-    FindPlace(ir, place, context.outputMap);
+    FindPlace(ir, place, context.outputMap, number);
     return place;
 }
 
-void CVec4Translator::FindPlace(IR ir, uint32_t index, NamedRegisters<2>& map)
+// The prologue wrote down which place a register has among those that lie side by side: a byte each.
+void CVec4Translator::FindPlace(IR ir, uint32_t place, NamedRegisters<2>& map, uint32_t number)
 {
     const uint32_t first = map(0);
     map(1); // behind it
     ir.Op(IROpcode::IndexedArrayReadByte, {.arrayRegisters = 2})
-        .Dst(index)
+        .Dst(place)
         .Src(first)
-        .Src(IRValue(index).Channel(0));
+        .Src(IRValue(number).Channel(0));
 }
 
 void CVec4Translator::ReadOutput(IR ir, const SVec4RegisterIndex& index, uint32_t into)

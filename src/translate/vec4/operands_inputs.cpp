@@ -65,12 +65,13 @@ void CVec4Translator::FetchInput(IL il, IR ir, uint32_t source, uint8_t mask)
     uint32_t place = vertex * inputs;
     if (index.addressing) {
         EmitRegisterMove(ir, 0, *index.addressing, index.addressingOffset);
+        const bool isDense = IsRunDense(stage);
         ir.Op(IROpcode::Vec4AddS32)
-            .Dst(into)
+            .Dst(isDense ? into : address)
             .Src({address, index.addressing->Swizzle()})
             .Src(IRValue::Immediate(index.Fixed()));
-        if (!IsRunDense(stage))
-            FindPlace(ir, into, context.inputMap);
+        if (!isDense)
+            FindPlace(ir, into, context.inputMap, address);
     } else {
         place += PlaceInRun(stage, index.Fixed());
     }

@@ -319,7 +319,7 @@ private:
     uint32_t ScaleIndex(IR, const SVec4RegisterIndex& index);
     uint32_t MoveIndex(IR, const SVec4RegisterIndex& index);
     uint32_t OutputIndex(IR, const SVec4RegisterIndex& index);
-    void FindPlace(IR, uint32_t index, NamedRegisters<2>& map);
+    void FindPlace(IR, uint32_t place, NamedRegisters<2>& map, uint32_t number);
 
     const SIndexedArray& IndexedOutputs(IR);
     template <class Visit>
