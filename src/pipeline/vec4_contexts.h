@@ -18,6 +18,7 @@ public:
     RegisterTable<1> temporaries{translated};
     RegisterTable<1> inputs{translated};
     RegisterTable<1> outputs{translated};
+    RegisterTable<1> patchConstants{translated}; // two of them in a register
     NamedRegisters<> predicate{translated};
 
     // Where handlers compute. The second index counts the registers of one value.
@@ -133,7 +134,6 @@ public:
     ErrorCode Initialize() override;
 
     const uint32_t patchConstantCount;
-    RegisterTable<1> patchConstants{translated}; // two of them in a register
     NamedRegisters<> savedHeader{translated};
 };
 

@@ -15,4 +15,10 @@ void IStageServices::FetchIndexedInput(const CShaderInstruction&, CIRBuilder& ir
     ir.Refuse();
 }
 
+void IStageServices::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t) { ir.Refuse(); }
+void IStageServices::WritePatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t, uint8_t)
+{
+    ir.Refuse();
+}
+
 } // namespace OXA

@@ -38,6 +38,14 @@ enum class StageStorage : uint32_t
     Other = 3,
 };
 
+// A register that lies in the memory of a patch.
+struct SPatchRegister
+{
+    ILRegister kind;
+    uint32_t number;               // of a control point's registers: counted over all control points
+    std::optional<uint32_t> index; // the register whose first component adds to it
+};
+
 // Each question is answered here for a stage that it does not concern; a stage overrides the rest.
 class IStageServices
 {
@@ -107,6 +115,14 @@ public:
     virtual uint32_t GetInputAccessMode() const { return 0; }
     virtual void FetchIndexedInput(const CShaderInstruction&, CIRBuilder&, uint32_t source, uint8_t mask);
     virtual uint32_t GetStageInputMode() const { return 0; } // the same question of the scalar path
+    // Patch constants, outputs of control points: hull. What is read is wanted in `into`, where the index
+    // may lie before.
+    virtual void ReadPatchRegister(CIRBuilder&, const SPatchRegister&, uint32_t into);
+    virtual void WritePatchRegister(CIRBuilder&, const SPatchRegister&, uint32_t from, uint8_t mask);
+    // From a register of one control point to the same of the next.
+    virtual uint32_t GetControlPointPitch(ILRegister) const { return 0; }
+    // What ILRegister::StageValue stands for.
+    virtual uint32_t GetStageValue() const { return 0; }
     virtual bool HasPatchInputs() const { return false; }
     virtual bool IsStageDispatchMode() const { return false; }
     virtual bool IsSecondStageDispatchMode() const { return false; }

@@ -12,6 +12,25 @@ using TestTools::FakeStage;
 using TestTools::Lines;
 using TestTools::Vec4Translation;
 
+// Tells what it is asked to read and write.
+class PatchStage : public FakeStage
+{
+public:
+    uint32_t GetControlPointPitch(ILRegister) const override { return 4; }
+    void ReadPatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t into) override
+    {
+        ir.Op(IROpcode::Vec4MultiplyAddS32)
+            .Dst(into)
+            .Src(IRValue::Immediate(static_cast<uint32_t>(place.kind)))
+            .Src(IRValue::Immediate(place.number))
+            .Src(place.index.value_or(999));
+    }
+    void WritePatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t from, uint8_t mask) override
+    {
+        ir.Op(IROpcode::Vec4Add).Dst({*place.index, mask}).Src(from).Src(IRValue::Immediate(place.number));
+    }
+};
+
 // Temporaries have the numbers 100 and up, inputs 200, outputs 300.
 class Vec4Operands : public testing::Test
 {
@@ -52,7 +71,7 @@ protected:
         return TestTools::TextOf(*block);
     }
 
-    FakeStage stage;
+    PatchStage stage;
     std::unique_ptr<Vec4Translation> on;
     RefPtr<CIRBlock> block;
     CShaderInstruction il;
@@ -239,6 +258,43 @@ TEST_F(Vec4Operands, RootConstantsLieInThePayload)
     constant.swizzle = SShaderSwizzle::WWWW; // one too far
     Fetch(constant);
     EXPECT_FALSE(Ok(status));
+}
+
+TEST_F(Vec4Operands, RegistersOfThePatchAreTheStages)
+{
+    Start();
+    SShaderSourceRegisterToken source(ILRegister::OutputControlPoint, 0);
+    source.hasIndirectOffset = source.hasAccessOffset = true;
+    il.SetSourceIndirectOffset(0, 3);
+    il.SetSourceAccessOffset(0, 2);
+    EXPECT_EQ(Fetch(source), Lines{"Vec4MultiplyAddS32(8) r0:s32 = 0xe, 0xb, r999"});
+    source.hasIndirect = source.hasAccess = true;
+    il.SetSourceIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::YYYY});
+    il.SetSourceAccessRegister(0, {ILRegister::Temporary, 2, SShaderSwizzle::ZZZZ});
+    EXPECT_EQ(Fetch(source),
+              (Lines{"RegisterMove(8) r1 = r101", "Vec4Move(8) r0:s32 = r1.yyyy", "RegisterMove(8) r1 = r102",
+                     "Vec4MultiplyAddS32(8) r0:s32 = r1.zzzz, 0x4, r0",
+                     "Vec4MultiplyAddS32(8) r0:s32 = 0xe, 0xb, r0"}));
+    // An output of the thread's own control point has a register here.
+    source = {ILRegister::Output, 5};
+    source.hasAccess = true;
+    il.SetSourceIndirectOffset(0, 0);
+    EXPECT_EQ(Fetch(source),
+              (Lines{"RegisterMove(8) r1 = r102", "Vec4MultiplyImmediateS32(8) r0:s32 = r1.zzzz, 0x4",
+                     "Vec4MultiplyAddS32(8) r0:s32 = 0x3, 0x5, r0"}));
+    il.SetSourceAccessRegister(0, {ILRegister::OutputControlPointID, 0});
+    EXPECT_EQ(Fetch(source), Lines{"RegisterMove(8) r0 = r305"});
+
+    SShaderDestinationRegisterToken target(ILRegister::PatchOutput, 6, 0b0011);
+    target.hasIndirect = true;
+    il.SetDestinationIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::YYYY});
+    EXPECT_EQ(Store(target), (Lines{"RegisterMove(8) r1 = r101", "Vec4Move(8) r1:s32 = r1.yyyy",
+                                    "Vec4Add(8) r1.xy:f32 = r2, 0x6"}));
+
+    stage.storage = StageStorage::Domain; // two in a register of the payload
+    ASSERT_TRUE(Ok(on->context->patchConstants.Resize(4)));
+    on->context->patchConstants.Set(500, 2);
+    EXPECT_EQ(Fetch({ILRegister::PatchConstant, 5}), Lines{"BroadcastQuad(8) r0 = r500[4..7]"});
 }
 
 TEST_F(Vec4Operands, ModesOfTheThread)

@@ -38,7 +38,8 @@ void CVec4Translator::FetchSourceOperand(IL il, IR ir, uint32_t source, uint8_t 
     case ILRegister::Input:
         return FetchInput(il, ir, source, mask);
     case ILRegister::Output:
-        return ReadOutput(ir, index, into);
+        return NamesControlPoint(il, source) ? FetchPatchRegister(il, ir, source)
+                                             : ReadOutput(ir, index, into);
     case ILRegister::Sampler:
     case ILRegister::Resource:
     case ILRegister::UAV:
@@ -49,16 +50,14 @@ void CVec4Translator::FetchSourceOperand(IL il, IR ir, uint32_t source, uint8_t 
         return ReadConstant(ir, into, token.number);
     case ILRegister::Immediate:
         return LoadImmediate(il, ir, source, mask);
-    case ILRegister::PrimitiveID:
-        ir.Op(IROpcode::Vec4Move)
-            .Dst({into, kAllComponents, IRDataType::F32})
-            .Src({context.primitiveId(), 0});
-        return;
-    case ILRegister::CycleCounter:
-        ir.Op(IROpcode::TimeRead).Dst(into);
-        return;
+    case ILRegister::PatchConstant:
+        return FetchPatchConstant(il, ir, source, mask);
+    case ILRegister::OutputControlPoint:
+        return FetchPatchRegister(il, ir, source);
+    case ILRegister::PatchOutput:
+        return ReadPatchOutput(ir, index, into);
     default:
-        return ir.Refuse();
+        return ReadSystemValue(ir, token.kind, into);
     }
 }
 
@@ -80,6 +79,8 @@ void CVec4Translator::PrepareDestinationOperand(IL il, IR ir, uint32_t destinati
         return ReadOutput(ir, index, into);
     case ILRegister::UAV:
         return ReadTableIndex(ir, token.kind, index, into);
+    case ILRegister::PatchOutput:
+        return ReadPatchOutput(ir, index, into);
     default:
         return ir.Refuse();
     }
@@ -95,10 +96,38 @@ void CVec4Translator::StoreDestinationOperand(IL il, IR ir, uint32_t destination
         return WriteTemporary(ir, index, from, mask);
     case ILRegister::Output:
         return WriteOutput(ir, index, from, mask);
+    case ILRegister::PatchOutput:
+        return WritePatchOutput(ir, index, from, token.writeMask);
     case ILRegister::Predicate: // compares leave their result in a flag register
         if (token.number != 0)
             ir.Refuse();
         ir.Op(IROpcode::FlagCopy).ExtraSrc(FlagRegister()).ExtraDst(context.predicate());
+        return;
+    default:
+        return ir.Refuse();
+    }
+}
+
+// What the hardware, or the stage's prologue, knows of each object.
+void CVec4Translator::ReadSystemValue(IR ir, ILRegister kind, uint32_t into)
+{
+    const auto move = [&](const IRValue& value, IRDataType type) {
+        ir.Op(IROpcode::Vec4Move).Dst({into, kAllComponents, type}).Src(value);
+    };
+    switch (kind) {
+    case ILRegister::PrimitiveID:
+        return move({context.primitiveId(), SShaderSwizzle::XXXX}, IRDataType::F32);
+    case ILRegister::OutputControlPointID:
+        return move({context.controlPointId(), SShaderSwizzle::XXXX}, IRDataType::S32);
+    case ILRegister::ForkInstanceID:
+    case ILRegister::JoinInstanceID:
+        return move({context.instanceId(), SShaderSwizzle::XXXX}, IRDataType::F32);
+    case ILRegister::DomainPoint:
+        return move(context.domainPoint(), IRDataType::F32);
+    case ILRegister::StageValue:
+        return move(IRValue::Immediate(stage.GetStageValue()), IRDataType::S32);
+    case ILRegister::GeometryInstanceID:
+        ir.Op(IROpcode::Vec4InstanceIdExtract).Dst(into).Src(context.threadHeader());
         return;
     default:
         return ir.Refuse();

@@ -15,7 +15,7 @@ void CVec4Translator::ReadTemporary(IR ir, const SVec4RegisterIndex& index, uint
     else if (!index.addressing)
         ReadArrayElement(ir, into, index.number, index.offset);
     else if (array.isInRegisters)
-        ReadRegisterArray(ir, array, into, MoveIndex(ir, index), index.offset);
+        ReadRegisterArray(ir, array, into, MoveIndex(ir, index, AddressRegister(0)), index.offset);
     else {
         const uint32_t scaled = ScaleIndex(ir, index);
         ir.Op(IROpcode::ScratchPairedOffsetReadIndexed, {.registers = RegistersPerValue()})
@@ -53,7 +53,7 @@ void CVec4Translator::WriteTemporary(IR ir, const SVec4RegisterIndex& index, uin
     }
     if (array.isInRegisters) {
         if (index.addressing)
-            WriteRegisterArray(ir, array, MoveIndex(ir, index), index.offset, from);
+            WriteRegisterArray(ir, array, MoveIndex(ir, index, AddressRegister(0)), index.offset, from);
         else
             Move(ir, array.firstRegister + index.offset, from);
         return;
@@ -86,14 +86,13 @@ uint32_t CVec4Translator::ScaleIndex(IR ir, const SVec4RegisterIndex& index)
 }
 
 // Register arrays take the index from the first component.
-uint32_t CVec4Translator::MoveIndex(IR ir, const SVec4RegisterIndex& index)
+uint32_t CVec4Translator::MoveIndex(IR ir, const SVec4RegisterIndex& index, uint32_t into)
 {
-    const uint32_t moved = AddressRegister(0);
     EmitRegisterMove(ir, 0, *index.addressing, index.addressingOffset);
     ir.Op(IROpcode::Vec4Move)
-        .Dst({moved, kAllComponents, IRDataType::S32})
-        .Src({moved, index.addressing->Swizzle()});
-    return moved;
+        .Dst({into, kAllComponents, IRDataType::S32})
+        .Src({AddressRegister(0), index.addressing->Swizzle()});
+    return into;
 }
 
 // --- Arrays in registers

@@ -43,6 +43,21 @@ void CVec4Translator::ReadInput(IR ir, uint32_t into, uint32_t number)
         Move(ir, into, context.inputs(number));
 }
 
+// Source's temporary holds the index within a vertex, if the program gives one at run time.
+void CVec4Translator::AddVertex(IL il, IR ir, uint32_t source, uint32_t registersPerVertex)
+{
+    const SShaderSourceRegisterToken& vertex = il.GetSourceAccessRegister(source);
+    if (!CanNameVertex(vertex.kind))
+        return ir.Refuse();
+    EmitRegisterMove(ir, 0, vertex, il.GetSourceAccessRegisterOffset(source));
+    const uint32_t index = SourceTemporary(source);
+    const bool hasIndex = il.GetSourceRegister(source).hasIndirect;
+    CIRStep step = ir.Op(hasIndex ? IROpcode::Vec4MultiplyAddS32 : IROpcode::Vec4MultiplyImmediateS32);
+    step.Dst(index).Src({AddressRegister(0), vertex.Swizzle()}).Src(IRValue::Immediate(registersPerVertex));
+    if (hasIndex)
+        step.Src(index);
+}
+
 void CVec4Translator::FetchInput(IL il, IR ir, uint32_t source, uint8_t mask)
 {
     if (const uint32_t mode = stage.GetInputAccessMode(); mode == 1)
@@ -75,17 +90,8 @@ void CVec4Translator::FetchInput(IL il, IR ir, uint32_t source, uint8_t mask)
     } else {
         place += PlaceInRun(stage, index.Fixed());
     }
-    if (token.hasAccess) {
-        const SShaderSourceRegisterToken& access = il.GetSourceAccessRegister(source);
-        if (!CanNameVertex(access.kind))
-            return ir.Refuse();
-        EmitRegisterMove(ir, 0, access, il.GetSourceAccessRegisterOffset(source));
-        CIRStep step =
-            ir.Op(index.addressing ? IROpcode::Vec4MultiplyAddS32 : IROpcode::Vec4MultiplyImmediateS32);
-        step.Dst(into).Src({address, access.Swizzle()}).Src(IRValue::Immediate(inputs));
-        if (index.addressing)
-            step.Src(into);
-    }
+    if (token.hasAccess)
+        AddVertex(il, ir, source, inputs);
     ir.Op(hasHalves ? IROpcode::IndexedArrayReadHalfRegister : IROpcode::IndexedArrayRead,
           {.arrayRegisters = context.allInputCount})
         .Dst(into)

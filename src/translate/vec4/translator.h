@@ -296,6 +296,15 @@ private:
     // --- operands_inputs.cpp
     void ReadInput(IR, uint32_t into, uint32_t number);
     void FetchInput(IL, IR, uint32_t source, uint8_t mask);
+    void AddVertex(IL, IR, uint32_t source, uint32_t registersPerVertex);
+
+    // --- operands_patch.cpp
+    static bool NamesControlPoint(IL, uint32_t source);
+    void FetchPatchRegister(IL, IR, uint32_t source);
+    void FetchPatchConstant(IL, IR, uint32_t source, uint8_t mask);
+    void ReadPatchOutput(IR, const SVec4RegisterIndex& index, uint32_t into);
+    void WritePatchOutput(IR, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask);
+    void ReadSystemValue(IR, ILRegister kind, uint32_t into);
 
     // --- operands_resources.cpp
     struct ConstantOperand;
@@ -317,7 +326,7 @@ private:
 
     // The register that an index ends up in.
     uint32_t ScaleIndex(IR, const SVec4RegisterIndex& index);
-    uint32_t MoveIndex(IR, const SVec4RegisterIndex& index);
+    uint32_t MoveIndex(IR, const SVec4RegisterIndex& index, uint32_t into);
     uint32_t OutputIndex(IR, const SVec4RegisterIndex& index);
     void FindPlace(IR, uint32_t place, NamedRegisters<2>& map, uint32_t number);
 
