@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ir/basic_block.h"
+#include "ir/region_tree.h"
 
 #include <span>
 
@@ -92,6 +93,9 @@ public:
     static bool PostDominates(const CBasicBlock& a, const CBasicBlock& b);
     // For a block that came after the trees, and for what it now dominates.
     static void SetImmediateDominator(CBasicBlock& block, CBasicBlock& dominator);
+
+    // Built on request: regions.Build(graph).
+    CRegionTree regions;
 
 private:
     LinkedList<CBasicBlock> blocks_;
