@@ -11,6 +11,8 @@ TransferEmitter EmitRegisterMove;
 TransferEmitter EmitChannelIndex;
 TransferEmitter EmitBroadcastElement;
 TransferEmitter EmitBroadcastQuad;
+// Copies a run of registers from source 0 to destination 0.
+void CopyRegisters(EmitContext& code, uint32_t registers);
 
 // repacking.cpp
 TransferEmitter EmitUnpackElement;
@@ -44,5 +46,11 @@ TransferEmitter EmitFirstEnabledChannel;
 
 // sample_weights.cpp
 TransferEmitter EmitBarycentricsAtSample;
+
+// register_arrays.cpp
+TransferEmitter EmitChannelRead;
+TransferEmitter EmitRegisterArrayRead;
+TransferEmitter EmitRegisterArrayWrite;
+TransferEmitter EmitRegisterArrayReplace;
 
 } // namespace OXA

@@ -3,6 +3,22 @@
 
 namespace OXA {
 
+void CopyRegisters(EmitContext& code, uint32_t registers)
+{
+    const uint32_t channelsInRegister = code.emitter.GetExecutionWidth();
+    const uint32_t step = std::max(code.ir.width / channelsInRegister, 1u);
+    const uint32_t steps = (registers + step - 1) / step;
+    // Where source and destination overlap, nothing may be overwritten before it is copied.
+    const bool isUpward = code.ir.Destination(0).reg < code.ir.Source(0).reg;
+    for (uint32_t i = 0; i < steps; ++i) {
+        const uint32_t first = (isUpward ? i : steps - 1 - i) * step;
+        const uint32_t count = std::min(step, registers - first);
+        code.Op(NativeOpcode::Move, NativeType::U32, count * channelsInRegister)
+            .Dst(code.Destination(0, first).Plain())
+            .Src(code.Source(0, first));
+    }
+}
+
 void EmitRegisterMove(EmitContext& code, const CIRKind0Instruction& ir)
 {
     const uint32_t from = ir.Source(0).reg;
@@ -18,26 +34,15 @@ void EmitRegisterMove(EmitContext& code, const CIRKind0Instruction& ir)
         code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(0);
         return;
     }
-    // Where source and destination overlap, nothing may be overwritten before it is copied.
-    const bool isUpward = to < from;
     if (ir.IsWideData() && 2 * ir.width == channels) {
         code.ForEachWidePart([&] { code.Op(NativeOpcode::Move, NativeType::F64).Dst(0).Src(0); },
-                             isUpward ? EmitContext::Order::LowerFirst : EmitContext::Order::UpperFirst);
+                             to < from ? EmitContext::Order::LowerFirst : EmitContext::Order::UpperFirst);
         return;
     }
 
     // Several values side by side.
-    if (!code.Require(ir.width == 4 || ir.width == 8 || ir.width == 16))
-        return;
-    const uint32_t step = std::max(ir.width / channelsInRegister, 1u);
-    const uint32_t steps = (registers + step - 1) / step;
-    for (uint32_t i = 0; i < steps; ++i) {
-        const uint32_t first = (isUpward ? i : steps - 1 - i) * step;
-        const uint32_t count = std::min(step, registers - first);
-        code.Op(NativeOpcode::Move, NativeType::U32, count * channelsInRegister)
-            .Dst(code.Destination(0, first))
-            .Src(code.Source(0, first));
-    }
+    if (code.Require(ir.width == 4 || ir.width == 8 || ir.width == 16))
+        CopyRegisters(code, registers);
 }
 
 void EmitChannelIndex(EmitContext& code, const CIRKind0Instruction& ir)

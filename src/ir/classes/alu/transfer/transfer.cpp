@@ -22,10 +22,9 @@ bool CIRKind0Instruction::IsEquivalentTo(const CIRInstruction& other) const
     return resourceIndex == same.resourceIndex && resourceSlot == same.resourceSlot &&
            component == same.component && registerCount == same.registerCount &&
            pairedOffsets == same.pairedOffsets && writesBefore == same.writesBefore &&
-           elementBytes == same.elementBytes && elementIsSigned == same.elementIsSigned &&
-           arrayOffset == same.arrayOffset && predicated_ == same.predicated_ &&
-           predicateInverse_ == same.predicateInverse_ && usesBindingTable_ == same.usesBindingTable_ &&
-           dynamicIndex_ == same.dynamicIndex_;
+           elementBytes == same.elementBytes && arrayOffset == same.arrayOffset &&
+           predicated_ == same.predicated_ && predicateInverse_ == same.predicateInverse_ &&
+           usesBindingTable_ == same.usesBindingTable_ && dynamicIndex_ == same.dynamicIndex_;
 }
 
 ErrorCode CIRKind0Instruction::PropagateValues(SIRPropagation& propagation)

@@ -41,9 +41,8 @@ public:
     bool pairedOffsets = false; // each half of the register has its offset, whatever the mask
     uint32_t writesBefore = 0;  // to the arrays in scratch memory that it reads
 
-    // Register arrays: one element in the low part of each dword.
+    // Register arrays: one element in the low part of each dword. What is read has zeros above it.
     uint32_t elementBytes = 4;
-    bool elementIsSigned = false;
     uint32_t arrayOffset = 0; // in bytes, from the array's first register
 
     bool readsDeclaredRegisters = false; // sources mean the values that the program starts with

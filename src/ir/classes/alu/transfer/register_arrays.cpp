@@ -1,0 +1,127 @@
+// Elements of a run of registers. An immediate index counts elements, one in a register counts bytes.
+#include "ir/classes/alu/transfer/emitters.h"
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kRegisterBytes = 32;
+// An indirect operand adds no more to its address.
+constexpr uint32_t kLargestOffset = 511;
+
+NativeType ElementType(const CIRKind0Instruction& ir)
+{
+    return ir.elementBytes == 1 ? NativeType::U8 : ir.elementBytes == 2 ? NativeType::U16 : NativeType::U32;
+}
+
+// Registers from the first of an array to the element at an immediate index.
+uint32_t RegistersTo(const CIRKind0Instruction& ir, const SIRSource& index)
+{
+    return ir.arrayOffset / kRegisterBytes + index.Immediate() * std::max(ir.width / 8, 1);
+}
+
+// Gives each channel the address of its element. Channels that are switched off keep the old one.
+void LoadAddresses(EmitContext& code, const CIRKind0Instruction& ir, uint32_t array, uint32_t index)
+{
+    const uint32_t first = ByteAddress(code.Register(ir.Source(array).reg)) + ir.arrayOffset;
+    NativeStep add = code.Op(NativeOpcode::Add, NativeType::U16);
+    add.Dst(code.Address()).Src(index).Src(Immediate(first));
+    if (ir.ForcesTiedSources())
+        add.Predicated();
+}
+
+// Some products need an instruction behind an indirect read that writes the same register. This one
+// copies no channel at all.
+void SpaceIndirectRead(EmitContext& code)
+{
+    const NativeOperand result = code.Destination(0).Plain();
+    code.Op(NativeOpcode::MaskedMove, NativeType::U32, 1)
+        .Dst(result)
+        .Src(GeneralRegister(result.reg == 0 ? 1 : 0))
+        .Src(Immediate(0))
+        .Encoder()
+        .SetDependencyControl(DependencyControl::SecondOfPair);
+}
+
+} // namespace
+
+void EmitRegisterArrayRead(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    const NativeType type = ElementType(ir);
+    const SIRSource& index = ir.Source(0);
+    if (index.isImmediate) {
+        const NativeOperand element = code.Source(1, RegistersTo(ir, index)).Plain();
+        code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(element.As(type));
+        return;
+    }
+    const bool isSpaced = code.emitter.Hardware().Has(Workaround::SpacesIndirectReads);
+    code.ForEachHalf([&] {
+        LoadAddresses(code, ir, 1, 0);
+        code.Op(NativeOpcode::Move, NativeType::U32)
+            .Dst(0)
+            .Src(IndirectPerChannel(0).As(type))
+            .Encoder()
+            .SetDependencyControl(isSpaced ? DependencyControl::FirstOfPair : DependencyControl::Normal);
+        if (isSpaced)
+            SpaceIndirectRead(code);
+    });
+}
+
+// Each channel has a place of its own, so they write one after the other. The disabled ones write to the
+// destination, which nobody reads.
+void EmitRegisterArrayWrite(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    if (!code.Require(ir.width == 8))
+        return;
+    code.SetUp(NativeOpcode::Move, NativeType::U16, 8)
+        .Dst(code.Address())
+        .Src(Immediate(ByteAddress(code.Destination(0))));
+    LoadAddresses(code, ir, 0, 1);
+    const NativeOperand value = code.Source(2).Plain();
+    for (uint32_t channel = 0; channel < 8; ++channel)
+        code.SetUp(NativeOpcode::Move, ElementType(ir), 1)
+            .Dst(Indirect(channel))
+            .Src(value.isScalar ? value : value.At(channel));
+}
+
+void EmitRegisterArrayReplace(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    const SIRSource& index = ir.Source(1);
+    if (!code.Require(index.isImmediate))
+        return;
+    if (ir.Destination(0).reg != ir.Source(0).reg)
+        CopyRegisters(code, ir.Destination(0).span);
+    code.Op(NativeOpcode::Move, NativeType::U32).Dst(code.Destination(0, RegistersTo(ir, index))).Src(2);
+}
+
+void EmitChannelRead(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    const auto step = [&code](NativeOpcode opcode) { return code.SetUp(opcode, NativeType::U32, 1); };
+    const NativeOperand result = code.Destination(0).Plain();
+    const SIRSource& value = ir.Source(0);
+    const uint32_t component = SwizzleComponent(value.swizzle, 0);
+    if (value.elementSelected || value.quadReplicated) {
+        const uint32_t further = value.quadReplicated ? component : 0;
+        step(NativeOpcode::Move).Dst(result).Src(code.Source(0).Plain().Element(further));
+        return;
+    }
+
+    uint32_t first = value.reg;
+    if (ir.width == 32 && ir.Source(1).reg != value.reg + 2) {
+        first = ir.Destination(1).reg;
+        for (uint32_t half = 0; half < 2; ++half)
+            code.SetUp(NativeOpcode::Move, NativeType::U32, 16)
+                .Dst(code.Destination(1, 2 * half).Plain())
+                .Src(code.Source(half).Plain());
+    }
+    const uint32_t address = ByteAddress(code.Register(first)) + 4 * component;
+    NativeOperand index = code.Source(ir.GetRegularSourceCount() - 1).Plain().Element(0);
+    const bool isFar = address > kLargestOffset;
+    if (isFar) {
+        step(NativeOpcode::Add).Dst(result).Src(index).Src(Immediate(address / 4));
+        index = result;
+    }
+    step(NativeOpcode::ShiftLeft).Dst(code.Address(2).As(NativeType::U16)).Src(index).Src(Immediate(2));
+    step(NativeOpcode::Move).Dst(result).Src(Indirect(2, isFar ? 0 : address));
+}
+
+} // namespace OXA
