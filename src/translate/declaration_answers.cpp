@@ -97,6 +97,8 @@ bool CILTranslator::IsOutputIndexed(uint32_t output) const
     return setup.program->outputs->IsIndexed(output);
 }
 
+const CShaderInterfaceDecl* CILTranslator::GetInterfaces() const { return setup.program->interfaces.Get(); }
+
 bool CILTranslator::UsesIndexedResourceAccess() const
 {
     const SProgramUse& use = setup.program->use;

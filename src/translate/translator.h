@@ -104,6 +104,7 @@ public:
     uint32_t GetMaxOutputRegister() const override;
     bool IsOutputDeclared(uint32_t output) const override;
     bool IsOutputIndexed(uint32_t output) const override;
+    const CShaderInterfaceDecl* GetInterfaces() const override;
     bool UsesIndexedResourceAccess() const override;
     bool HasIndexedHighSamplers() const override;
 

@@ -1,6 +1,7 @@
 #include "ir/classes/control/control_flow.h"
 
 #include "emit/flow_kernel.h"
+#include "shared/branching_program.h"
 
 #include <random>
 
@@ -11,6 +12,8 @@ using TestTools::Emission;
 using TestTools::FlowKernel;
 using TestTools::Lanes;
 using TestTools::Mixed;
+using TestTools::Statement;
+using TestTools::StatementGenerator;
 using enum IROpcode;
 using enum RenderCoreFamily;
 
@@ -18,88 +21,13 @@ constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
 // --- Structured programs
 
-struct Statement
+struct Lane
 {
-    enum Kind
-    {
-        kMix,
-        kIf,
-        kLoop,
-        kBreak,
-        kContinue,
-    };
-    Kind kind;
-    uint32_t value = 0; // what to mix in, or the bits to test; 0: always
-    bool inverse = false;
-    bool hasElse = false;
-    std::vector<Statement> body = {};
-    std::vector<Statement> otherwise = {};
+    uint32_t value;
+
+    void Mix(uint32_t with) { value = Mixed(value, with); }
+    bool Has(uint32_t bits, uint32_t) const { return value & bits; }
 };
-
-class Generator
-{
-public:
-    explicit Generator(uint32_t seed) : random_(seed) {}
-
-    std::vector<Statement> Block(uint32_t depth, bool inLoop)
-    {
-        std::vector<Statement> block;
-        for (uint32_t i = 0, count = 1 + Below(4); i < count; ++i) {
-            block.push_back({Statement::kMix, Below(UINT32_MAX)});
-            const auto kind = static_cast<Statement::Kind>(Below(inLoop ? 5 : 3));
-            if (depth == 0 && (kind == Statement::kIf || kind == Statement::kLoop))
-                continue;
-            Statement statement{kind,
-                                kind == Statement::kLoop ? 1 + Below(4) : 1u << Below(32) | 1u << Below(32)};
-            statement.inverse = Below(2);
-            if (kind == Statement::kIf || kind == Statement::kLoop)
-                statement.body = Block(depth - 1, inLoop || kind == Statement::kLoop);
-            if (kind == Statement::kIf && Below(2)) {
-                statement.hasElse = true;
-                statement.otherwise = Block(depth - 1, inLoop);
-            }
-            const bool jumps = kind == Statement::kBreak || kind == Statement::kContinue;
-            if (jumps && Below(4) == 0)
-                statement.value = 0;
-            block.push_back(statement);
-            if (statement.value == 0 && jumps)
-                break;
-        }
-        return block;
-    }
-
-private:
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
-
-    std::mt19937 random_;
-};
-
-// What the program means to one lane. Returns the jump that left the block.
-Statement::Kind Follow(const std::vector<Statement>& block, uint32_t& state)
-{
-    for (const Statement& s : block) {
-        const bool holds = s.value == 0 || ((state & s.value) != 0) != s.inverse;
-        Statement::Kind left = Statement::kMix;
-        switch (s.kind) {
-        case Statement::kMix:
-            state = Mixed(state, s.value);
-            break;
-        case Statement::kIf:
-            left = Follow(holds ? s.body : s.otherwise, state);
-            break;
-        case Statement::kLoop:
-            for (uint32_t i = 0; i < s.value; ++i)
-                if (Follow(s.body, state) == Statement::kBreak)
-                    break;
-            break;
-        default:
-            left = holds ? s.kind : Statement::kMix;
-        }
-        if (left != Statement::kMix)
-            return left;
-    }
-    return Statement::kMix;
-}
 
 // Writes the program as translation does: a label stands behind the instruction that closes its block,
 // and jumps out of a loop name the end of the innermost block first.
@@ -144,7 +72,7 @@ private:
         kernel_.Test(s.value);
         kernel_.Flow(If, {blocks_.back(), end}, s.inverse);
         Write(s.body);
-        if (s.hasElse) {
+        if (!s.otherwise.empty()) {
             const uint32_t otherwise = std::exchange(blocks_.back(), labels_++);
             kernel_.Flow(Else, {blocks_.back()});
             kernel_.Place(otherwise);
@@ -201,8 +129,11 @@ void Check(FlowKernel& kernel, const std::vector<Statement>& program, uint32_t s
     Writer(kernel).Write(program);
     std::vector<uint32_t> states = Lanes(kernel.width, seed);
     const std::vector<uint32_t> results = kernel.Run(states);
-    for (uint32_t& state : states)
-        Follow(program, state);
+    for (uint32_t& state : states) {
+        Lane lane{state};
+        Follow(program, lane);
+        state = lane.value;
+    }
     EXPECT_EQ(results, states) << "family " << static_cast<uint32_t>(kernel.platform.renderCore) << ", width "
                                << kernel.width << ", program " << seed;
 }
@@ -213,7 +144,7 @@ TEST(ControlFlow, LanesGoTheirOwnWaysThroughAnyProgram)
         for (const uint32_t width : {8u, 16u})
             for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
                 FlowKernel kernel(family, width);
-                Check(kernel, Generator(seed).Block(3, false), seed);
+                Check(kernel, StatementGenerator(seed).Block(3), seed);
             }
 }
 
@@ -224,7 +155,7 @@ TEST(ControlFlow, CodeMovesWhereBranchesReachTooFar)
         for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
             FlowKernel whole(family);
             whole.filling = 20;
-            Check(whole, Generator(seed).Block(3, false), seed);
+            Check(whole, StatementGenerator(seed).Block(3), seed);
 
             SExecutionLimits limits;
             const uint32_t reach = whole.code.Count() / 5;
@@ -232,7 +163,7 @@ TEST(ControlFlow, CodeMovesWhereBranchesReachTooFar)
             limits.minJumpDistance = -limits.maxJumpDistance;
             FlowKernel kernel(family, 8, limits);
             kernel.filling = whole.filling;
-            Check(kernel, Generator(seed).Block(3, false), seed);
+            Check(kernel, StatementGenerator(seed).Block(3), seed);
         }
 }
 
@@ -389,11 +320,11 @@ TEST(ControlFlow, NewerGenerationsJumpToAnyLabel)
 TEST(ControlFlow, KernelsMayBeLongerThanTheirDistanceFields)
 {
     const Statement mix{Statement::kMix, 11}, leave{Statement::kBreak, 5};
-    const Statement choice{Statement::kIf, 3, true, true, {mix}, {mix, leave}};
+    const Statement choice{Statement::kIf, 3, true, {mix}, {mix, leave}};
     for (const RenderCoreFamily family : kFamilies) {
         FlowKernel kernel(family);
         kernel.filling = 17000;
-        Check(kernel, {{Statement::kLoop, 3, false, false, {mix, choice, mix}}});
+        Check(kernel, {{Statement::kLoop, 3, false, {mix, choice, mix}}});
         EXPECT_GT(kernel.code.Count(), 65536u);
     }
 }

@@ -2,12 +2,11 @@
 #include "emit/flow_kernel.h"
 #include "il_instruction.h"
 #include "native/function_jumps.h"
+#include "shared/branching_program.h"
 #include "shared/fake_stage.h"
 #include "translate/vec4_translation.h"
 
 #include <gtest/gtest.h>
-
-#include <random>
 
 namespace OXA {
 namespace {
@@ -15,6 +14,8 @@ namespace {
 using TestTools::FakeStage;
 using TestTools::FlowKernel;
 using TestTools::Mixed;
+using TestTools::Statement;
+using TestTools::StatementGenerator;
 using TestTools::Vec4Translation;
 using Op = ILOpcode;
 
@@ -24,94 +25,17 @@ constexpr uint32_t kState = 0, kScratch = 1, kFirstCounter = 2; // temporaries o
 constexpr uint32_t kObjects = 2;
 constexpr uint32_t kFunction = 7;
 
-struct Statement
+struct Object
 {
-    enum Kind
+    std::array<uint32_t, 4> components;
+
+    void Mix(uint32_t with)
     {
-        kMix,
-        kIf,
-        kLoop,
-        kBreak,
-        kContinue,
-    };
-    Kind kind;
-    uint32_t value = 0; // what to mix in, the bits to test (0: no test), or the rounds of a loop
-    uint32_t component = 0;
-    ILTest test = ILTest::NonZero;
-    uint32_t form = 0; // of several that mean the same
-    std::vector<Statement> body = {};
-    std::vector<Statement> otherwise = {};
-};
-
-class Generator
-{
-public:
-    explicit Generator(uint32_t seed) : random_(seed) {}
-
-    std::vector<Statement> Block(uint32_t depth, bool inLoop)
-    {
-        std::vector<Statement> block;
-        for (uint32_t i = 0, count = 1 + Below(4); i < count; ++i) {
-            block.push_back({Statement::kMix, Below(UINT32_MAX)});
-            Statement statement{static_cast<Statement::Kind>(Below(inLoop ? 5 : 3))};
-            const bool hasBody = statement.kind == Statement::kIf || statement.kind == Statement::kLoop;
-            if (hasBody && depth == 0)
-                continue;
-            statement.value =
-                statement.kind == Statement::kLoop ? 1 + Below(4) : 1u << Below(32) | 1u << Below(32);
-            statement.component = Below(4);
-            statement.test = Below(2) ? ILTest::Zero : ILTest::NonZero;
-            statement.form = Below(12);
-            if (hasBody)
-                statement.body = Block(depth - 1, inLoop || statement.kind == Statement::kLoop);
-            if (statement.kind == Statement::kIf && Below(2))
-                statement.otherwise = Block(depth - 1, inLoop);
-            const bool isLast = inLoop && !hasBody && statement.kind != Statement::kMix && Below(4) == 0;
-            if (isLast)
-                statement.value = 0;
-            block.push_back(statement);
-            if (isLast)
-                break;
-        }
-        return block;
+        for (uint32_t& value : components)
+            value = Mixed(value, with);
     }
-
-private:
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
-
-    std::mt19937 random_;
+    bool Has(uint32_t bits, uint32_t component) const { return components[component] & bits; }
 };
-
-using Object = std::array<uint32_t, 4>;
-
-// What the program means to an object. Returns the jump that left the block.
-Statement::Kind Follow(const std::vector<Statement>& block, Object& state)
-{
-    for (const Statement& s : block) {
-        const bool isZero = (state[s.component] & s.value) == 0;
-        const bool holds = s.value == 0 || isZero == (s.test == ILTest::Zero);
-        Statement::Kind left = Statement::kMix;
-        switch (s.kind) {
-        case Statement::kMix:
-            for (uint32_t& component : state)
-                component = Mixed(component, s.value);
-            break;
-        case Statement::kIf:
-            left = Follow(holds ? s.body : s.otherwise, state);
-            break;
-        case Statement::kLoop:
-            for (uint32_t i = 0; i < s.value; ++i)
-                if (Follow(s.body, state) == Statement::kBreak)
-                    break;
-            break;
-        default:
-            left = holds ? s.kind : Statement::kMix;
-        }
-        if (left != Statement::kMix)
-            return left;
-    }
-    return Statement::kMix;
-}
 
 struct Source
 {
@@ -168,6 +92,8 @@ public:
     FlowKernel kernel;
 };
 
+ILTest TestOf(const Statement& s) { return s.inverse ? ILTest::Zero : ILTest::NonZero; }
+
 class Writer
 {
 public:
@@ -201,7 +127,7 @@ public:
     {
         Compute(Op::And, kScratch, Temporary(kState), Immediate(s.value));
         SShaderOpcodeToken header(opcode);
-        header.test = s.test;
+        header.test = TestOf(s);
         program_.Add(header, {}, {Temporary(kScratch, SShaderSwizzle::Replicate(s.component))});
     }
 
@@ -226,7 +152,7 @@ private:
         case 1:
             Compute(Op::And, kScratch, Temporary(kState), Immediate(s.value));
             header.opcode = Op::IfCompareUInt;
-            header.comparison = s.test == ILTest::Zero ? ILComparison::Equal : ILComparison::NotEqual;
+            header.comparison = s.inverse ? ILComparison::Equal : ILComparison::NotEqual;
             program_.Add(header, {}, {tested, Immediate(0)});
             break;
         case 2:
@@ -235,7 +161,7 @@ private:
             header.comparison = ILComparison::NotEqual;
             program_.Add(header, {{ILRegister::Predicate, 0}}, {Temporary(kScratch), Immediate(0)});
             header = Op::If;
-            header.test = s.test;
+            header.test = TestOf(s);
             program_.Add(header, {}, {{{ILRegister::Predicate, 0, tested.token.Swizzle()}}});
             break;
         }
@@ -319,9 +245,9 @@ void Check(Program& program, uint32_t seed, const Meaning& meaning)
     std::vector<uint32_t> expected;
     for (uint32_t object = 0; object < kObjects; ++object) {
         Object state;
-        std::copy_n(states.begin() + 4 * object, 4, state.begin());
+        std::copy_n(states.begin() + 4 * object, 4, state.components.begin());
         meaning(state);
-        expected.insert(expected.end(), state.begin(), state.end());
+        expected.insert(expected.end(), state.components.begin(), state.components.end());
     }
     EXPECT_EQ(program.Run(states), expected) << "program " << seed;
 }
@@ -330,7 +256,7 @@ TEST(Vec4Programs, BranchAsTheyMean)
 {
     for (const RenderCoreFamily family : kFamilies)
         for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
-            const std::vector<Statement> statements = Generator(seed).Block(3, false);
+            const std::vector<Statement> statements = StatementGenerator(seed).Block(3);
             Program program(family);
             Writer(program).Write(statements);
             Check(program, seed, [&](Object& state) { Follow(statements, state); });
@@ -343,10 +269,10 @@ TEST(Vec4Programs, FunctionsReturnToTheirCallers)
     for (const RenderCoreFamily family : kFamilies)
         for (const bool hasOwnPlace : {false, true})
             for (uint32_t seed = 0; seed < 10 && !testing::Test::HasFailure(); ++seed) {
-                Generator generator(seed);
-                const std::vector<Statement> function = generator.Block(1, false);
-                const std::vector<Statement> before = generator.Block(1, false);
-                const Statement call{Statement::kIf, 0x10101010, seed % 4};
+                StatementGenerator generator(seed);
+                const std::vector<Statement> function = generator.Block(1);
+                const std::vector<Statement> before = generator.Block(1);
+                const Statement call{.kind = Statement::kIf, .value = 0x10101010, .component = seed % 4};
                 Program program(family);
                 program.on.context->returnStack.Set(kReturn);
                 if (hasOwnPlace) {
@@ -373,7 +299,7 @@ TEST(Vec4Programs, FunctionsReturnToTheirCallers)
                 Check(program, seed, [&](Object& state) {
                     Follow(before, state);
                     Follow(function, state);
-                    if (state[call.component] & call.value)
+                    if (state.Has(call.value, call.component))
                         Follow(function, state);
                 });
             }

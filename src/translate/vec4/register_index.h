@@ -17,19 +17,22 @@ struct SVec4RegisterIndex
 
     static SVec4RegisterIndex OfSource(const CShaderInstruction& il, uint32_t i)
     {
-        const SShaderSourceRegisterToken& token = il.GetSourceRegister(i);
-        return {token.number, static_cast<uint32_t>(il.GetSourceIndirectOffset(i)),
-                token.hasIndirect ? &il.GetSourceIndirectRegister(i) : nullptr,
-                static_cast<uint32_t>(il.GetSourceIndirectRegisterOffset(i)),
-                !token.hasIndirect && !token.hasIndirectOffset};
+        return Of(il.GetSourceRegister(i), il.GetSourceIndirectOffset(i), il.GetSourceIndirectRegister(i),
+                  il.GetSourceIndirectRegisterOffset(i));
     }
     static SVec4RegisterIndex OfDestination(const CShaderInstruction& il, uint32_t i)
     {
-        const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(i);
-        return {token.number, static_cast<uint32_t>(il.GetDestinationIndirectOffset(i)),
-                token.hasIndirect ? &il.GetDestinationIndirectRegister(i) : nullptr,
-                static_cast<uint32_t>(il.GetDestinationIndirectRegisterOffset(i)),
-                !token.hasIndirect && !token.hasIndirectOffset};
+        return Of(il.GetDestinationRegister(i), il.GetDestinationIndirectOffset(i),
+                  il.GetDestinationIndirectRegister(i), il.GetDestinationIndirectRegisterOffset(i));
+    }
+
+private:
+    template <class Token>
+    static SVec4RegisterIndex Of(const Token& token, int32_t offset,
+                                 const SShaderSourceRegisterToken& addressing, int32_t addressingOffset)
+    {
+        return {token.number, static_cast<uint32_t>(offset), token.hasIndirect ? &addressing : nullptr,
+                static_cast<uint32_t>(addressingOffset), !token.hasIndirect && !token.hasIndirectOffset};
     }
 };
 

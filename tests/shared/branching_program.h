@@ -1,0 +1,96 @@
+// Random programs with blocks, loops and jumps out of them, to test what translates or emits branches.
+#pragma once
+
+#include <cstdint>
+#include <random>
+#include <vector>
+
+namespace OXA::TestTools {
+
+struct Statement
+{
+    enum Kind
+    {
+        kMix,
+        kIf,
+        kLoop,
+        kBreak,
+        kContinue,
+    };
+    Kind kind;
+    uint32_t value = 0; // what to mix in, the bits to test (0: no test), or the rounds of a loop
+    bool inverse = false;
+    std::vector<Statement> body = {};
+    std::vector<Statement> otherwise = {};
+    uint32_t component = 0; // to test, where the state has four
+    uint32_t form = 0;      // below 12: for writers that can write a statement in several ways
+};
+
+class StatementGenerator
+{
+public:
+    explicit StatementGenerator(uint32_t seed) : random_(seed) {}
+
+    std::vector<Statement> Block(uint32_t depth, bool inLoop = false)
+    {
+        std::vector<Statement> block;
+        for (uint32_t i = 0, count = 1 + Below(4); i < count; ++i) {
+            block.push_back({Statement::kMix, Below(UINT32_MAX)});
+            Statement statement{static_cast<Statement::Kind>(Below(inLoop ? 5 : 3))};
+            const bool isIf = statement.kind == Statement::kIf, isLoop = statement.kind == Statement::kLoop;
+            if (depth == 0 && (isIf || isLoop))
+                continue;
+            statement.value = isLoop ? 1 + Below(4) : 1u << Below(32) | 1u << Below(32);
+            statement.inverse = Below(2);
+            statement.component = Below(4);
+            statement.form = Below(12);
+            if (isIf || isLoop)
+                statement.body = Block(depth - 1, inLoop || isLoop);
+            if (isIf && Below(2))
+                statement.otherwise = Block(depth - 1, inLoop);
+            const bool leaves = statement.kind >= Statement::kBreak && Below(4) == 0;
+            if (leaves)
+                statement.value = 0;
+            block.push_back(statement);
+            if (leaves)
+                break;
+        }
+        return block;
+    }
+
+private:
+    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
+
+    std::mt19937 random_;
+};
+
+// What the program means to a state, which has Mix(value) and Has(bits, component). Returns the jump that
+// left the block.
+template <class State>
+Statement::Kind Follow(const std::vector<Statement>& block, State& state)
+{
+    for (const Statement& s : block) {
+        const bool holds = s.value == 0 || state.Has(s.value, s.component) != s.inverse;
+        Statement::Kind left = Statement::kMix;
+        switch (s.kind) {
+        case Statement::kMix:
+            state.Mix(s.value);
+            break;
+        case Statement::kIf:
+            left = Follow(holds ? s.body : s.otherwise, state);
+            break;
+        case Statement::kLoop:
+            for (uint32_t i = 0; i < s.value; ++i)
+                if (Follow(s.body, state) == Statement::kBreak)
+                    break;
+            break;
+        default:
+            left = holds ? s.kind : Statement::kMix;
+        }
+        if (left != Statement::kMix)
+            return left;
+    }
+    return Statement::kMix;
+}
+
+} // namespace OXA::TestTools
