@@ -140,8 +140,9 @@ bool CVec4Translator::LoadCondition(IL il, IR ir, ILTest test)
         return test == ILTest::Zero;
     }
     FetchSourceOperand(il, ir, 0);
+    // No modifier makes a zero of another number.
     Compare(ir, IROpcode::Vec4CompareS32, test == ILTest::Zero ? ILComparison::Equal : ILComparison::NotEqual,
-            Source(il, 0), IRValue::Immediate(0u));
+            {SourceTemporary(0), il.GetSourceRegister(0).Swizzle()}, IRValue::Immediate(0u));
     return false;
 }
 
@@ -228,7 +229,8 @@ void CVec4Translator::TranslateCountedLoopBegin(IL il, IR ir)
     FetchSourceOperand(il, ir, 1, mask);
     FetchSourceOperand(il, ir, 2, mask);
     step(counter, Source(il, 2));
-    Compare(ir, IROpcode::Vec4CompareS32, ILComparison::Less, counter, Source(il, 1));
+    const IRValue limit = SourceFor(IROpcode::Vec4CompareS32, il, ir, 1);
+    Compare(ir, IROpcode::Vec4CompareS32, ILComparison::Less, counter, limit);
     JumpOut(ir, IROpcode::LoopBreakConditional, stage.labels.GetBreakLabel())
         .Predicate({FlagRegister(), counter.swizzle}, true);
 }
