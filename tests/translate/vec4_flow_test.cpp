@@ -1,4 +1,5 @@
 #include "il_instruction.h"
+#include "shared/allocation_failure.h"
 #include "shared/fake_stage.h"
 #include "shared/interface_declarations.h"
 #include "shared/ir_program_text.h"
@@ -120,6 +121,26 @@ TEST_F(Vec4Flow, LongProgramsRunOutOfLabels)
         ASSERT_TRUE(Ok(stage.labels.AllocateLabel(label)));
     Translate(Op::Loop);
     EXPECT_FALSE(Ok(on.status));
+}
+
+TEST_F(Vec4Flow, DeepProgramsFailCleanlyWithoutMemory)
+{
+    CShaderInstruction loop, condition;
+    loop.SetHeader(Op::Loop);
+    condition.SetHeader(Tested(Op::If));
+    condition.SetSourceRegister(0, this->condition);
+    const uint64_t failures = TestTools::ForEachAllocationFailure([&] {
+        FakeStage deep;
+        const auto translator = CVec4Translator::Create(on.translator->setup, deep);
+        const auto block = MakeRef<CIRBlock>(on.home);
+        if (!translator || !block)
+            return;
+        ErrorCode status = ErrorCode::Success;
+        for (uint32_t i = 0; i < 20 && Ok(status); ++i)
+            status = translator->TranslateInstruction(i % 2 ? condition : loop, *block);
+        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
+    });
+    EXPECT_GT(failures, 5u);
 }
 
 TEST_F(Vec4Flow, InterfacesCallOneOfTheirBodies)
