@@ -10,6 +10,7 @@
 #include "il/declarations_in_out.h"
 #include "il/functions.h"
 #include "il/owned_declaration.h"
+#include "shader/pushed_constants.h"
 #include "support/binding_resolution.h"
 
 namespace OXA {
@@ -151,6 +152,7 @@ struct SShaderILState : RefCounted
     // Once the main program is cut into functions, see FunctionListOf.
     RefPtr<CShaderILFunctionList> functions[kFunctionLists];
     Array<uint32_t> immediateConstants;
+    CPushedConstantTable pushedConstants;
 
     // --- What declarations said.
     SSystemValueInput instanceId;
@@ -166,7 +168,7 @@ struct SShaderILState : RefCounted
     bool allowsRegisterKind31 = false;
     bool allowsCycleCounter = false;
     bool forbidsRefactoring = false;           // the program's arithmetic stays as the client wrote it
-    bool hasDriverFlag = false;                // set for Direct3D 9
+    bool forbidsFusing = false;                // Direct3D 9: products are rounded before they are added
     OXA_FLOAT_DENORM_MODE denormModes[3] = {}; // by OXA_FLOAT_PRECISION
     uint32_t extraAttributeOutput = 0;         // OpenGL: the output register with a second position
 

@@ -1,0 +1,347 @@
+// Defaults of all switches, one row for each compile that turns one on. A switch without a row is off.
+#include "shader/compile_defaults.h"
+
+#include <initializer_list>
+
+namespace OXA {
+namespace {
+
+// Each value of each property has a bit, and a compile has the bits of its own values. A value that is not
+// known here has none, and meets every condition on its property.
+struct Property
+{
+    uint32_t firstBit;
+    uint32_t valueCount;
+};
+constexpr Property kLevel = {0, 3};
+constexpr Property kPath = {3, 2};
+constexpr Property kClient = {5, 5};
+constexpr Property kStage = {10, 6};
+constexpr Property kFamily = {16, 5};
+// These have one bit, for compiles that a condition on them excludes.
+constexpr Property kIsFixed = {21, 1}; // no rewrite may change the program's rounding
+constexpr Property kIsSmallChip = {22, 1};
+constexpr Property kNeverForcesExpansion = {23, 1};
+constexpr Property kNeverSetsExpansion = {24, 1};
+constexpr Property kCannotPush = {25, 1};
+
+template <class Value>
+constexpr uint32_t Bit(Property property, Value value)
+{
+    const auto number = static_cast<uint32_t>(value);
+    return number < property.valueCount ? 1u << (property.firstBit + number) : 0;
+}
+
+// `a & b` asks for both. `a | b` joins values of one property.
+class When
+{
+public:
+    template <class... Value>
+    explicit constexpr When(Property property, Value... values)
+        : allowed_(~(((1u << property.valueCount) - 1) << property.firstBit) |
+                   (0 | ... | Bit(property, values)))
+    {
+    }
+    static constexpr When Always() { return When({0, 0}); }
+
+    constexpr bool Holds(uint32_t compile) const { return (compile & ~allowed_) == 0; }
+
+    friend constexpr When operator&(When a, When b) { return When(a.allowed_ & b.allowed_); }
+    friend constexpr When operator|(When a, When b) { return When(a.allowed_ | b.allowed_); }
+
+private:
+    explicit constexpr When(uint32_t allowed) : allowed_(allowed) {}
+
+    uint32_t allowed_;
+};
+
+constexpr When kLevel1(kLevel, OPTIMIZER_LEVEL::Default);
+constexpr When kOptimized(kLevel, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full);
+constexpr When kScalar(kPath, false);
+constexpr When kVec4(kPath, true);
+
+constexpr When kDirect3D9(kClient, COMPILER_CLIENT_TYPE::Direct3D9);
+constexpr When kDirect3D10(kClient, COMPILER_CLIENT_TYPE::Direct3D10);
+constexpr When kDirect3D12(kClient, COMPILER_CLIENT_TYPE::Direct3D12);
+constexpr When kOpenGL(kClient, COMPILER_CLIENT_TYPE::OpenGL);
+constexpr When kOpenCL(kClient, COMPILER_CLIENT_TYPE::OpenCL);
+constexpr When kNotDirect3D12 = kDirect3D9 | kDirect3D10 | kOpenGL | kOpenCL;
+constexpr When kGraphics = kDirect3D9 | kDirect3D10 | kDirect3D12 | kOpenGL;
+
+constexpr When kVertex(kStage, SHADER_TYPE::Vertex);
+constexpr When kPixel(kStage, SHADER_TYPE::Pixel);
+constexpr When kDomain(kStage, SHADER_TYPE::Domain);
+constexpr When kCompute(kStage, SHADER_TYPE::Compute);
+constexpr When kGeometryOrHull(kStage, SHADER_TYPE::Geometry, SHADER_TYPE::Hull);
+constexpr When kGeometryPipeline = kVertex | kGeometryOrHull | kDomain;
+constexpr When kNotCompute = kGeometryPipeline | kPixel;
+constexpr When kNotVertex = kGeometryOrHull | kDomain | kPixel | kCompute;
+constexpr When kNotHullOrCompute = kVertex | kDomain | kPixel | When(kStage, SHADER_TYPE::Geometry);
+
+constexpr When kFamA(kFamily, 0);
+constexpr When kFamB(kFamily, 1);
+constexpr When kFamC(kFamily, 2);
+constexpr When kFamD(kFamily, 3);
+constexpr When kNext(kFamily, 4);
+constexpr When kFamAB = kFamA | kFamB;
+constexpr When kFromFamC = kFamC | kFamD | kNext;
+constexpr When kFromFamB = kFamB | kFromFamC;
+constexpr When kNotFamD = kFamAB | kFamC | kNext;
+
+constexpr When kMayRefactor(kIsFixed);
+constexpr When kBigChip(kIsSmallChip);
+constexpr When kForcesExpansion(kNeverForcesExpansion);
+constexpr When kSetsExpansion(kNeverSetsExpansion);
+constexpr When kMayPush(kCannotPush);
+
+// Where several rows turn a switch on, one that holds is enough.
+template <class Switch>
+struct Row
+{
+    Switch number;
+    When when = When::Always();
+    uint32_t value = 1;
+};
+
+namespace Options {
+using enum CompileOption;
+
+// clang-format off
+constexpr Row<CompileOption> kRows[] = {
+    {ValueNumbering, kOptimized},
+    {MergeLoadsEarly, kOptimized},
+    {MergeLoadsLate, kOptimized},
+    {MergeScatteredLoads, kOptimized & (kFamAB | kNext)},
+    {MergeScatteredLoads, kOptimized & kFamC & kNotHullOrCompute},
+    {MergeScatteredLoads, kOptimized & kFamD & kNotCompute},
+    {ForwardComponents, kOptimized},
+    {CompileOption{5}, kOpenCL},
+    {HoistLatency, kGraphics & kOptimized},
+    {ClusterInstructions, kOpenCL & kNotVertex},
+    {SinkPlanes, kPixel & kScalar & kLevel1},
+    {BatchMessages, kFamB & kCompute & kScalar},
+    {CoalesceCopies},
+    {CompileOption{11}},
+    {CompileOption{12}},
+    {CompileOption{13}},
+    {CompileOption{14}},
+    {CompileOption{15}, kNotCompute},
+    {CompileOption{16}},
+    {CombineConstantOffsetLoads, kFamAB & (kPixel | kCompute) & kScalar & kLevel1},
+    {CombineConstantOffsetLoads, kFromFamC & kScalar},
+    {NativeScheduling, kOptimized},
+    {IntegerWidth, kFromFamC & kOpenCL},
+    {IntegerByteRange, kFromFamB & kOpenCL},
+    {IntegerWidthWide, kFromFamC & kOpenCL},
+    {IntegerWidthHalves, kFromFamC & kOpenCL},
+    {IntegerWidthSplits, kFromFamC & kOpenCL},
+    {CombineWordPairs},
+    {TrackRegisterValues, kOpenCL},
+    {LowerInstructions, kOptimized},
+    {HoistFromLoops, kOptimized},
+    {CompileOption{28}, kGraphics & (kVertex | kPixel)},
+    {ChooseGroupDimension, kCompute & kScalar},
+    {NarrowExecution, kFamAB & (kPixel | kCompute) & kScalar},
+    {NarrowExecution, kFromFamC & kScalar},
+    {MarkUniformClasses, kFamAB & (kPixel | kCompute) & kScalar},
+    {MarkUniformClasses, kFromFamC & kScalar},
+    {CombineResourceLoads, kGeometryPipeline & kVec4 & kOptimized},
+    {RotateRegisters, kOptimized},
+    {FoldConstants, kOptimized},
+    {FoldShortPixelShaders},
+    {BalanceBanks, kOptimized},
+    {CompileOption{37}, kOptimized},
+    {ExpandMessagesWithDiscard, kForcesExpansion & kNotDirect3D12},
+    {ExpandMessages, kSetsExpansion & kFamAB & (kPixel | kCompute) & kScalar & kLevel1},
+    {ExpandMessages, kSetsExpansion & kFromFamC & kScalar},
+    {SplitWideInstructions, kFamAB & (kPixel | kCompute) & kScalar & kLevel1},
+    {SplitWideInstructions, kFromFamC & kScalar},
+    {AlignedAccesses42, kCompute & kLevel1},
+    {ForwardPartialWrites, kGeometryPipeline & kVec4},
+    {CombineMemoryLoads, kFamAB & (kPixel | kCompute) & kScalar & kLevel1},
+    {CombineMemoryLoads, kFromFamC & kScalar},
+    {CombineMemoryLoadsLate, kOpenCL},
+    {CombineMemoryStores, kFamAB & (kPixel | kCompute) & kScalar & kLevel1},
+    {CombineMemoryStores, kFromFamC & kScalar},
+    {SpillOnce},
+    {RequestRetries},
+    {SinkInstructions},
+    {PropagateMoves},
+    {FoldCompares, kScalar},
+    {PromoteConstants, kFamAB},
+    {PromoteConstants, kFromFamC & kNotCompute},
+    {PromoteArithmeticConstants, kFamAB},
+    {TraceAddCarries, kOpenCL},
+    {CutAtConstantBranches},
+    {SpillConstants},
+    {SchedulePressure, kOpenCL & kOptimized},
+    {TrimUnusedResults},
+    {RemoveUnreachable},
+    {MarkPayloadReuse, kFamD | kNext},
+    {PruneInputChannels, kFamD & kGraphics & kVertex & kScalar},
+    {PruneInputs, (kDirect3D9 | kOpenGL) & (kVertex | kPixel)},
+    {PromoteRegisterArrays, kOpenCL},
+    {LinearScan},
+    {CleanUpJumps, kFromFamC & kOpenCL},
+    {FoldFirstRoundFlag, kNotFamD},
+    {PackImmediateMoves, kOptimized},
+    {FoldRawMoves, kOptimized},
+    {SeedPrecision, kFromFamC},
+    {FloatDominatedHint, kBigChip & kOpenCL},
+    {RejectCostlyLoops, kOpenCL},
+    {RejectManyClusters, kOpenCL},
+    {IgnoreZeroSign, kGraphics & kMayRefactor},
+    {IgnoreNonFinite, kGraphics & kMayRefactor},
+    {ChangeRounding, kGraphics & kMayRefactor},
+    {LinkBlocks},
+    {CoalesceReads, kCompute},
+    {AnalyzeRegions},
+    {ReadCoalescingLimit, kScalar, 5},
+    {ConstantPromotionMinimum, kFamAB, 5},
+    {ConstantPromotionMinimum, kFromFamC & kNotCompute, 5},
+    {PowerBudget, kOptimized & kFamA, 1},
+    {PowerBudget, kOptimized & kFamB, 3},
+    {PowerBudget, kOptimized & kFromFamC, 4},
+    {SquareRootCost, kOptimized & kFamA, 1},
+    {SquareRootCost, kOptimized & kFamB, 2},
+    {SquareRootCost, kOptimized & kFromFamC, 4},
+    {ReciprocalCost, kOptimized & kFamA, 1},
+    {ReciprocalCost, kOptimized & kFamB, 2},
+    {ReciprocalCost, kOptimized & kFromFamC, 4},
+    {FastDivide, kGraphics & kMayRefactor},
+    {GatherComponents},
+    {RecognizePowers},
+    {CompileOption{98}},
+    {SimplifyCompares},
+    {SimplifyFlagConsumers},
+    {FactorSharedOperands},
+    {FactorMultipliers},
+    {FoldReciprocalRoots},
+    {SimplifySelects},
+    {ReassociateMinMax},
+    {CancelProducts},
+    {WidenDotProducts},
+    {FoldDotProducts},
+    {CompileOption{110}},
+    {FuseMultiplyAdds, kGraphics & kMayRefactor},
+    {MergeBitFields},
+    {FormInterpolations},
+    {SimplifyInterpolations},
+    {FoldInterpolationsOfOne},
+    {FoldBitFieldShifts},
+    {FoldShiftPairs},
+    {DistributeShifts, kOpenCL},
+    {MergeAddImmediates, kOpenCL},
+    {FoldMaskedShifts},
+    {WordPairs},
+    {NarrowWideIntegers},
+    {ForwardIndexedReads},
+    {FuseZeroCompares},
+    {ForwardMoveComponents},
+    {FoldDotProductAdds},
+    {ForwardExtractedComponents},
+    {FormFloor, kScalar & kMayRefactor},
+    {CompileOption{129}},
+    {ExpandPowers},
+    {CompileOption{131}},
+    {MergeComponents},
+};
+// clang-format on
+} // namespace Options
+
+namespace Controls {
+using enum CompileControl;
+
+// clang-format off
+constexpr Row<CompileControl> kRows[] = {
+    {ScalarizeIndexedTemporaries},
+    {CompileControl{1}},
+    {UnrollLoops},
+    {Peephole},
+    {RemoveDecidedBranches},
+    {FoldConstantSwitches},
+    {SimplifyEmptyBranches},
+    {MarkPixelShaders, kGraphics & kNotCompute},
+    {LowerSwitches},
+    {CompileControl{9}},
+    {InlineFunctions},
+    {ConvertSubroutines, kDirect3D12 & (kPixel | kCompute)},
+    {PushConstants, kNotDirect3D12 & kGraphics & (kVertex | kPixel | kDomain)},
+    {PushConstants, kNotDirect3D12 & kGraphics & kGeometryOrHull & kMayPush},
+    {LowerPrecisionOpcodes, kOpenCL},
+    {PromoteIndexedTemporaries},
+    {PropagateConstants, kOptimized},
+    {PropagationCleanUp, kOptimized},
+    {LowerPrintf, kOpenCL},
+    {LowerExtensions},
+    {RemoveUnconsumedOutputs, (kDirect3D9 | kOpenGL) & kVertex},
+    {MarkOrderedAccesses, kOpenGL},
+    {FoldConstantPointers, kFamAB & kOpenCL},
+    {FuseMultiplyAdds},
+    {MovesToSelect},
+    {DecideConditionalMoves},
+    {MergeStructuredLoads, kGraphics},
+    {MergeStructuredLoads, kFromFamC},
+    {MergeExponents, kGraphics},
+    {MergeExponents, kFromFamC},
+    {SelectToMinMax},
+    {DiscardUnderIf, kGraphics},
+    {DiscardUnderIf, kFromFamC},
+    {BreakUnderIf},
+    {ContinueBeforeBreak},
+    {MoveToMinMax},
+    {KeepMovesAtReturns, kOpenCL},
+    {UnrollLimit, When::Always(), 512},
+    {PushedRegisterPairs, When::Always(), 32},
+    {PartialUnrollFactor},
+    {LowerIndexedResources},
+};
+// clang-format on
+} // namespace Controls
+
+uint32_t FamilyIndex(RenderCoreFamily family)
+{
+    return family == RenderCoreFamily::Next
+               ? 4
+               : static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA);
+}
+
+uint32_t Describe(const SCompileProperties& compile)
+{
+    const ProductFamily product = compile.platform.product;
+    const bool isBigChip = product == ProductFamily::TUL || product == ProductFamily::LIM;
+    const auto lacks = [&compile](Property property, Workaround workaround) {
+        return compile.flags.Has(workaround) ? 0 : Bit(property, 0);
+    };
+    return Bit(kLevel, compile.level) | Bit(kPath, compile.isVec4) | Bit(kClient, compile.client) |
+           Bit(kStage, compile.stage) | Bit(kFamily, FamilyIndex(compile.platform.renderCore)) |
+           (compile.forbidsRefactoring ? Bit(kIsFixed, 0) : 0) | (isBigChip ? 0 : Bit(kIsSmallChip, 0)) |
+           lacks(kNeverForcesExpansion, Workaround::ForcesMessageExpansion) |
+           lacks(kNeverSetsExpansion, Workaround::SetsMessageExpansion) |
+           (compile.flags.Has(Workaround::NoHullGeometryControl12) ? Bit(kCannotPush, 0) : 0);
+}
+
+template <class Switches, class Switch, size_t rows>
+Switches GetDefaults(const SCompileProperties& compile, const Row<Switch> (&table)[rows])
+{
+    const uint32_t properties = Describe(compile);
+    Switches switches;
+    for (const Row<Switch>& row : table)
+        if (row.when.Holds(properties))
+            switches[row.number] = row.value;
+    return switches;
+}
+
+} // namespace
+
+SCompileOptions GetDefaultOptions(const SCompileProperties& compile)
+{
+    return GetDefaults<SCompileOptions>(compile, Options::kRows);
+}
+
+SCompileControls GetDefaultControls(const SCompileProperties& compile)
+{
+    return GetDefaults<SCompileControls>(compile, Controls::kRows);
+}
+
+} // namespace OXA

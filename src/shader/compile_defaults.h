@@ -1,0 +1,53 @@
+// What the switches of a compile stand at when the client says nothing, and what the client said.
+#pragma once
+
+#include "compiler/hardware_info.h"
+#include "pipeline/compile_options.h"
+#include "shader/compile_controls.h"
+
+#include <iterator>
+
+namespace OXA {
+
+// All that defaults depend on.
+struct SCompileProperties
+{
+    PLATFORM_STR platform = {};
+    const SHardwareFlags& flags;
+    COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10;
+    SHADER_TYPE stage = SHADER_TYPE::Vertex;
+    OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
+    bool isVec4 = false;
+    bool forbidsRefactoring = false; // see SShaderILState
+};
+
+SCompileOptions GetDefaultOptions(const SCompileProperties& compile);
+SCompileControls GetDefaultControls(const SCompileProperties& compile);
+
+// What the client set by number. It goes before every default.
+template <class Switches>
+class CClientSettings
+{
+public:
+    // False for a number that no switch has.
+    bool Set(uint32_t number, uint32_t value)
+    {
+        if (number >= std::size(isSet_))
+            return false;
+        settings_.values[number] = value;
+        isSet_[number] = true;
+        return true;
+    }
+    void ApplyTo(Switches& switches) const
+    {
+        for (uint32_t number = 0; number < std::size(isSet_); ++number)
+            if (isSet_[number])
+                switches.values[number] = settings_.values[number];
+    }
+
+private:
+    Switches settings_;
+    bool isSet_[std::size(Switches().values)] = {};
+};
+
+} // namespace OXA

@@ -1,0 +1,86 @@
+#include "shader/shader.h"
+
+#include "compiler/compiler.h"
+
+namespace OXA {
+
+CShader::CShader(SHADER_TYPE stage, SHADER_VERSION_TYPE version, CShaderCompiler* compiler,
+                 const SShaderInputDescriptor& bindings)
+    : stage(stage), version(version), compiler(compiler), bindings(bindings)
+{
+}
+
+// A clone answers for the same program with settings of its own.
+CShader::CShader(const CShader& source)
+    : RefCounted(), stage(source.stage), version(source.version), compiler(source.compiler),
+      bindings(source.bindings), program(source.program), optimizerLevel(source.optimizerLevel),
+      locations(source.locations), profiling(source.profiling), hashCode(source.hashCode)
+{
+}
+
+CShader::~CShader() = default;
+
+ErrorCode CShader::Initialize()
+{
+    if (program)
+        return ErrorCode::Success;
+    program = SShaderILState::Create(version, bindings);
+    locations = CShaderDebugLocationInfo::Create();
+    return SuccessIf(program && locations, ErrorCode::OutOfMemory);
+}
+
+void CShader::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex)
+{
+    Current().DeclareInput(reg, usage, channels, usageIndex);
+}
+
+void CShader::DeclareOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex)
+{
+    Current().DeclareOutput(reg, usage, channels, usageIndex);
+}
+
+ErrorCode CShader::AddInstruction(CShaderInstruction& instruction, uint32_t location, uint32_t fileIndex)
+{
+    if (location) {
+        uint32_t index = 0;
+        const ErrorCode status = locations->AddLocation(location, fileIndex, index);
+        if (!Ok(status))
+            return status;
+        instruction.SetILInstructionIndex(index);
+    }
+    return Current().mainProgram->AddInstruction(instruction);
+}
+
+ErrorCode CShader::SetCompileOption(uint32_t option, uint32_t value)
+{
+    return SuccessIf(clientOptions_.Set(option, value), ErrorCode::Failure);
+}
+
+ErrorCode CShader::SetCompileControl(uint32_t control, uint32_t value)
+{
+    return SuccessIf(clientControls_.Set(control, value), ErrorCode::Failure);
+}
+
+SCompileProperties CShader::DescribeCompile(bool isVec4) const
+{
+    return {compiler->platform, compiler->flags, compiler->client,           stage,
+            optimizerLevel,     isVec4,          program->forbidsRefactoring};
+}
+
+void CShader::FillOptions(bool isVec4, SCompileOptions& options) const
+{
+    options = GetDefaultOptions(DescribeCompile(isVec4));
+    clientOptions_.ApplyTo(options);
+    if (program->forbidsFusing)
+        options[CompileOption::FuseMultiplyAdds] = 0;
+}
+
+void CShader::FillControls()
+{
+    controls = GetDefaultControls(DescribeCompile(false));
+    clientControls_.ApplyTo(controls);
+    if (program->forbidsFusing)
+        controls[CompileControl::FuseMultiplyAdds] = 0;
+}
+
+} // namespace OXA

@@ -1,0 +1,88 @@
+// A shader object: one shader of a client, from its first declaration to any number of compiles.
+//
+// A front end creates the class of the stage, declares registers and adds instructions:
+//
+//     shader->DeclareInput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
+//     shader->Current().temporaries->Declare(0);
+//     status = shader->AddInstruction(move);
+//
+// A compile holds `compileLock`, lets the compiler object prepare the program and hands it to a driver.
+#pragma once
+
+#include "compiler/profiling_info.h"
+#include "il/debug_location_info.h"
+#include "shader/compile_defaults.h"
+#include "shader/il_state.h"
+#include "support/system.h"
+
+namespace OXA {
+
+class CShaderCompiler;
+
+class CShader : public RefCounted
+{
+public:
+    const SHADER_TYPE stage;
+    const SHADER_VERSION_TYPE version;
+    CShaderCompiler* compiler; // outlives its shaders; OpenCL attaches it when the program is complete
+    SShaderInputDescriptor bindings;
+    RefPtr<SShaderILState> program; // shared with clones
+
+    // One compile at a time: whoever finds it taken answers ErrorCode::Busy.
+    SystemLock compileLock;
+    OPTIMIZER_LEVEL optimizerLevel = OPTIMIZER_LEVEL::Default; // of the last compile
+    SCompileControls controls;                                 // likewise
+    RefPtr<CShaderDebugLocationInfo> locations;
+    SShaderProfilingInfo profiling = {};
+    uint64_t hashCode = 0;
+    bool clientFlag = false;
+    bool needsPrecise = false;    // OpenGL: no rewrite may change the program's rounding
+    uint32_t pushedRegisters = 0; // see CPushedConstantTable
+
+    // Room for the program. Stages add their own declarations.
+    virtual ErrorCode Initialize();
+
+    // Shares the program. Null without memory, and once the program is packed.
+    virtual RefPtr<CShader> Clone() const = 0;
+
+    // --- Front ends write the program through these. Stages note what they need to know.
+    virtual void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
+                              uint32_t usageIndex = 0);
+    virtual void DeclareOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
+                               uint32_t usageIndex = 0);
+    // Where inputs, outputs, temporaries and instructions go: a hull shader has several programs. Resources,
+    // samplers and buffers are always declared in `program`.
+    virtual SShaderILState& Current() { return *program; }
+    // Appends a copy. A location has the line in its low 24 bits and the column above; 0 when it isn't known.
+    virtual ErrorCode AddInstruction(CShaderInstruction& instruction, uint32_t location = 0,
+                                     uint32_t fileIndex = 0);
+
+    // Clients know options and controls by number. Fails for numbers that none has.
+    ErrorCode SetCompileOption(uint32_t option, uint32_t value);
+    ErrorCode SetCompileControl(uint32_t control, uint32_t value);
+    // The defaults of a compile, under what the client set. Controls stay in the shader.
+    void FillOptions(bool isVec4, SCompileOptions& options) const;
+    void FillControls();
+
+    // The declaration of a kind of register that resources of any sort have; null where the stage has none.
+    virtual const CShaderDecl* FindDeclaration(ILRegister kind) const
+    {
+        return program->FindBoundDeclaration(kind);
+    }
+    // A register that only some stages have.
+    virtual bool HasStageRegister(ILRegister, uint32_t /*number*/, bool /*isIndexed*/) const { return false; }
+
+protected:
+    CShader(SHADER_TYPE stage, SHADER_VERSION_TYPE version, CShaderCompiler* compiler,
+            const SShaderInputDescriptor& bindings);
+    CShader(const CShader& source); // for clones
+    ~CShader() override;
+
+private:
+    SCompileProperties DescribeCompile(bool isVec4) const;
+
+    CClientSettings<SCompileOptions> clientOptions_;
+    CClientSettings<SCompileControls> clientControls_;
+};
+
+} // namespace OXA
