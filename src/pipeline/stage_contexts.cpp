@@ -42,13 +42,6 @@ RefPtr<CVertexTranslationContext> CVertexTranslationContext::Create(const SRegis
     return Initialized(MakeRef<CVertexTranslationContext>(counts));
 }
 
-ErrorCode CVertexTranslationContext::Initialize()
-{
-    ErrorCode status = CVec4TranslationContext::Initialize();
-    Merge(status, outputSlots.Resize(counts.outputs));
-    return status;
-}
-
 CGeometryTranslationContext::CGeometryTranslationContext(const SGeometryContextSetup& setup)
     : CVec4TranslationContext(WithInputsOfAll(setup.counts, setup.vertices), setup.registersPerChannel),
       setup(setup)

@@ -65,11 +65,9 @@ class CVertexTranslationContext : public CVec4TranslationContext
 public:
     explicit CVertexTranslationContext(const SRegisterCounts& counts) : CVec4TranslationContext(counts, 1) {}
     static RefPtr<CVertexTranslationContext> Create(const SRegisterCounts& counts);
-    ErrorCode Initialize() override;
 
-    // The vertex as it leaves: header, position, clip distances, then the outputs.
+    // What leaves before the outputs: selections, the position, clip distances.
     NamedRegisters<4> vertexHeader{translated};
-    RegisterTable<1> outputSlots{translated};
 
     NamedRegisters<2> fixUps{translated};
     NamedRegisters<> vertexId{translated};
@@ -77,10 +75,8 @@ public:
     NamedRegisters<2> planePosition{translated};
     NamedRegisters<2> extraPositions{translated};
 
-    NamedRegisters<> defaultHeaderSource{translated};
     NamedRegisters<> scratchValue{translated};
     NamedRegisters<> shift{translated};
-    NamedRegisters<> clamp{translated};
 };
 
 // What a geometry kernel works on at once.

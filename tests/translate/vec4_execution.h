@@ -9,8 +9,6 @@
 #include "shared/emit_harness.h"
 #include "translate/vec4_translation.h"
 
-#include <map>
-
 namespace OXA::TestTools {
 
 class Vec4Execution
@@ -23,7 +21,7 @@ public:
         : on(family, simdMode, nullptr, simdMode == 4 ? 2 : 1), machine(family), vertices(simdMode / 4)
     {
         machine.emitter.SetRegisterLayout(simdMode == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
-        flags_[on.context->predicate()] = kPredicate;
+        flags_.Add(on.context->predicate()); // the first one
     }
 
     Vec4Translation on;
@@ -45,10 +43,7 @@ public:
         for (CIRInstruction& ir : on.block->instructions) {
             ir.AddTiedSources();
             AssignSharedScratchRegisters(ir, on.context->sharedScratch, on.context->translated);
-            for (uint32_t i = 0; i < ir.ExtraDestinationCount(); ++i)
-                NumberFlag(ir.ExtraDestination(i));
-            for (uint32_t i = 0; i < ir.ExtraSourceCount(); ++i)
-                NumberFlag(ir.ExtraSource(i));
+            flags_.Renumber(ir);
         }
         return machine.Run(on.block->instructions);
     }
@@ -73,15 +68,7 @@ public:
 private:
     static constexpr uint32_t kPredicate = 0;
 
-    // The translator numbers flags among all registers, and there are only four.
-    template <class Operand>
-    void NumberFlag(Operand& flag)
-    {
-        if (flag.IsRegister())
-            flag.reg = flags_.try_emplace(flag.reg, static_cast<uint32_t>(flags_.size())).first->second;
-    }
-
-    std::map<uint32_t, uint32_t> flags_;
+    FlagNumbers flags_;
 };
 
 } // namespace OXA::TestTools

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,30 @@ inline Lines TextOf(const CIRBlock& block)
     }
     return lines;
 }
+
+// Translators number flags among all registers, and a thread has only four.
+class FlagNumbers
+{
+public:
+    uint32_t Add(uint32_t flag)
+    {
+        return numbers_.try_emplace(flag, static_cast<uint32_t>(numbers_.size())).first->second;
+    }
+    void Renumber(CIRInstruction& ir)
+    {
+        const auto renumber = [&](SIROperand& flag) {
+            if (flag.IsRegister())
+                flag.reg = Add(flag.reg);
+        };
+        for (uint32_t i = 0; i < ir.ExtraDestinationCount(); ++i)
+            renumber(ir.ExtraDestination(i));
+        for (uint32_t i = 0; i < ir.ExtraSourceCount(); ++i)
+            renumber(ir.ExtraSource(i));
+    }
+
+private:
+    std::map<uint32_t, uint32_t> numbers_;
+};
 
 // Every translation starts with an empty block; registers and open constructs stay.
 class Vec4Translation

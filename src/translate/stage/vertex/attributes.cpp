@@ -1,0 +1,125 @@
+// Vertex attributes of OpenGL that the hardware hands over as integers, and that become floats here.
+#include "pipeline/vec4_contexts.h"
+#include "shader/il_state.h"
+#include "shader/vertex_compile_state.h"
+#include "translate/stage/vertex/translator.h"
+#include "translate/vec4/translator.h"
+
+namespace OXA {
+namespace {
+
+constexpr uint8_t kXYZ = 0b0111;
+constexpr uint8_t kW = 0b1000;
+constexpr uint8_t kSwizzleZYXW = 0xC6;
+
+constexpr IROpcode ToFloat(SVertexAttributeFormat format)
+{
+    return format.IsSigned() ? IROpcode::Vec4S32ToF32 : IROpcode::Vec4U32ToF32;
+}
+
+constexpr IROpcode ShiftRight(SVertexAttributeFormat format)
+{
+    return format.IsSigned() ? IROpcode::Vec4ShiftRightSigned : IROpcode::Vec4ShiftRight;
+}
+
+void MoveInteger(CIRBuilder& ir, uint32_t reg, uint8_t mask, uint32_t value)
+{
+    if (mask != 0)
+        ir.Op(IROpcode::Vec4Move).Dst({reg, mask, IRDataType::S32}).Src(IRValue::Immediate(value));
+}
+
+void Scale(CIRBuilder& ir, uint32_t reg, uint8_t mask, float factor)
+{
+    ir.Op(IROpcode::Vec4Multiply).Dst({reg, mask}).Src(reg).Src(IRValue::Immediate(factor));
+}
+
+} // namespace
+
+void CVertexShaderTranslator::ConvertAttributes(CIRBuilder& ir)
+{
+    for (uint32_t i = 0; i < SVertexCompileState::kAttributes; ++i) {
+        const auto& [isConverted, format] = state_.attributes[i];
+        if (!isConverted || !IsInputDeclared(i))
+            continue;
+        if (format.IsPacked() && format.IsInteger())
+            UnpackInteger(ir, i, format);
+        else if (format.IsPacked())
+            ConvertFixedPoint(ir, i, format);
+        else if (format.IsInteger())
+            ConvertInteger(ir, i, format);
+    }
+}
+
+void CVertexShaderTranslator::ConvertFixedPoint(CIRBuilder& ir, uint32_t input, SVertexAttributeFormat format)
+{
+    const uint32_t reg = context_.inputs(input);
+    const uint8_t mask =
+        static_cast<uint8_t>(setup.program->inputs->GetMask(input)) & format.FixedPointChannels();
+    if (mask == 0)
+        return;
+    ir.Op(IROpcode::Vec4S32ToF32).Dst({reg, mask}).Src(reg);
+    Scale(ir, reg, mask, 1.0f / 65536);
+}
+
+// 10, 10, 10 and 2 bits that arrive in x. Each field goes to the top of its component, and from there to
+// the bottom, which extends its sign.
+void CVertexShaderTranslator::UnpackInteger(CIRBuilder& ir, uint32_t input, SVertexAttributeFormat format)
+{
+    const uint32_t reg = context_.inputs(input);
+    const uint32_t distance = context_.scratchValue();
+    const uint32_t atTop = context_.shift();
+    uint32_t toTop = 0;
+    PackVectorFloat4({0, 10, 20, 30}, toTop);
+    ir.Op(IROpcode::Vec4LoadPackedImmediate).Dst(distance).Src(IRValue::Immediate(toTop));
+    ir.Op(IROpcode::Vec4F32ToU32).Dst(distance).Src(distance);
+    ir.Op(IROpcode::Vec4ShiftLeft).Dst(atTop).Src(IRValue(reg).Channel(0)).Src(distance);
+    MoveInteger(ir, distance, kXYZ, 22);
+    ir.Op(ShiftRight(format)).Dst(reg).Src(atTop).Src(distance);
+    ir.Op(ToFloat(format)).Dst(reg).Src(reg);
+    if (!format.IsNormalized())
+        return;
+
+    if (!format.IsSigned()) {
+        Scale(ir, reg, kXYZ, 1.0f / 1023);
+        Scale(ir, reg, kW, 1.0f / 3);
+        return;
+    }
+    // The lowest value of each field stands for -1 as well.
+    const IRValue lowest = IRValue::Immediate(-1.0f);
+    Scale(ir, reg, kXYZ, 1.0f / 511);
+    vec4_->Compare(ir, IROpcode::Vec4Compare, ILComparison::Greater, reg, lowest);
+    vec4_->Select(ir, {reg, kAllComponents, IRDataType::F32}, reg, lowest, 0);
+}
+
+// The same fields, which the hardware took apart: as floats when they are normalised.
+void CVertexShaderTranslator::ConvertInteger(CIRBuilder& ir, uint32_t input, SVertexAttributeFormat format)
+{
+    const uint32_t reg = context_.inputs(input);
+    const uint32_t value = context_.scratchValue();
+    const auto mask = static_cast<uint8_t>(setup.program->inputs->GetMask(input));
+    if (format.SwapsXZ())
+        ir.Op(IROpcode::Vec4Move).Dst({reg, mask, IRDataType::S32}).Src({reg, kSwizzleZYXW});
+
+    if (format.IsSigned() && format.IsNormalized() && mask & kW) {
+        // Two bits came without their sign, as thirds: 1 stays 1, and both 2 and 3 are -1.
+        const IRValue w = IRValue(reg).Channel(3);
+        ir.Op(IROpcode::Vec4Move).Dst(value).Src(IRValue::Immediate(0u));
+        vec4_->Compare(ir, IROpcode::Vec4Compare, ILComparison::Greater, w, IRValue::Immediate(0.3f));
+        ir.Op(IROpcode::Vec4Move, {.predicated = true})
+            .Dst(value)
+            .Src(IRValue::Immediate(1.0f))
+            .Predicate(vec4_->FlagRegister());
+        vec4_->Compare(ir, IROpcode::Vec4Compare, ILComparison::Greater, w, IRValue::Immediate(0.5f));
+        const IRValue x = IRValue(value).Channel(0);
+        vec4_->Select(ir, {reg, kW, IRDataType::F32}, -x, x, 0);
+    } else if (format.IsSigned() && !format.IsNormalized()) {
+        MoveInteger(ir, value, mask & kXYZ, 22);
+        MoveInteger(ir, value, mask & kW, 30);
+        ir.Op(IROpcode::Vec4ShiftLeft).Dst({reg, mask}).Src(reg).Src(value);
+        ir.Op(IROpcode::Vec4ShiftRightSigned).Dst({reg, mask}).Src(reg).Src(value);
+    }
+    if (!format.StaysInteger() && !format.IsNormalized())
+        ir.Op(ToFloat(format)).Dst({reg, mask}).Src(reg);
+}
+
+} // namespace OXA

@@ -1,0 +1,94 @@
+// What a vertex thread brings: the registers that are filled when it starts.
+#include "pipeline/vec4_contexts.h"
+#include "shader/il_state.h"
+#include "shader/vertex_compile_state.h"
+#include "translate/payload_registers.h"
+#include "translate/stage/vertex/translator.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+class Payload
+{
+public:
+    explicit Payload(CVertexTranslationContext& context) : context_(context) {}
+
+    void Declare(PayloadKind kind, uint32_t reg, uint32_t index = 0, uint32_t span = 1)
+    {
+        context_.DeclareSpecialRegister(status, {kind, index}, reg, span);
+    }
+    template <class Table>
+    void DeclareFirst(uint32_t count, PayloadKind kind, Table& table)
+    {
+        for (uint32_t i = 0; i < count; ++i)
+            Declare(kind, table(i), i);
+    }
+
+    // Two share a register of the thread, so that both come when the program reads one.
+    void DeclareConstants(const CShaderFiniteDecl& constants)
+    {
+        if (constants.GetCount() == 0)
+            return;
+        for (uint32_t i = 0; i <= constants.GetMaxNumber(); i += 2) {
+            if (!constants.IsDeclared(i) && !constants.IsDeclared(i + 1))
+                continue;
+            Declare(PayloadKind::VertexConstants, context_.constants(i), i);
+            Declare(PayloadKind::VertexConstants, context_.constants(i + 1), i + 1);
+        }
+    }
+
+    // Each has a register, and all together are a run, for programs that index them.
+    void DeclareInputs(const CShaderInputDecl& inputs)
+    {
+        if (inputs.GetCount() == 0)
+            return;
+        for (uint32_t i = 0; i <= inputs.GetMaxNumber(); ++i)
+            if (inputs.IsDeclared(i))
+                Declare(PayloadKind::VertexInput, context_.inputs(i), i);
+        context_.allInputCount = inputs.GetCount();
+        context_.allInputs.Set(context_.translated.Take(context_.allInputCount));
+        Declare(PayloadKind::VertexInput, context_.allInputs(), inputs.GetMinNumber(),
+                context_.allInputCount);
+    }
+
+    ErrorCode status = ErrorCode::Success;
+
+private:
+    CVertexTranslationContext& context_;
+};
+
+} // namespace
+
+ErrorCode CVertexShaderTranslator::DeclarePayloadRegisters()
+{
+    constexpr uint32_t kBytesInRegister = 32;
+    constexpr uint32_t kMatrixRegisters = 2;
+    const SShaderILState& program = *setup.program;
+
+    Payload payload(context_);
+    payload.Declare(PayloadKind::ThreadHeader, context_.threadHeader());
+    if (FixesInputs())
+        payload.DeclareFirst(program.inputs->GetCount() > kBytesInRegister ? 2 : 1, PayloadKind::VertexFixUp,
+                             context_.fixUps);
+    payload.DeclareFirst((std::popcount(state_.clipPlanes) + 1) / 2, PayloadKind::VertexClipPlanes,
+                         context_.clipPlanes);
+    if (AddsVertexId())
+        payload.Declare(PayloadKind::VertexId, context_.vertexId());
+    if (state_.transformsPosition)
+        payload.DeclareFirst(kMatrixRegisters, PayloadKind::VertexTransform, context_.positionTransform);
+    if (state_.transformsForPlanes)
+        payload.DeclareFirst(kMatrixRegisters, PayloadKind::VertexPlanePosition, context_.planePosition);
+    if (WritesExtraPosition()) {
+        payload.Declare(PayloadKind::VertexExtraPosition, context_.extraPositions(0));
+        if (state_.flipsExtraPosition)
+            payload.Declare(PayloadKind::VertexSecondExtraPosition, context_.extraPositions(1));
+    }
+    payload.DeclareConstants(*program.constantRegisters);
+    Merge(payload.status, DeclarePreparedRegisters(context_, GetInputDescriptor(), false));
+    payload.DeclareInputs(*program.inputs);
+    return payload.status;
+}
+
+} // namespace OXA
