@@ -71,6 +71,13 @@ bool PayloadWriter::AddPair(uint32_t source)
     return true;
 }
 
+NativeOperand PayloadWriter::Take(uint32_t registers)
+{
+    const NativeOperand place = Place(position_);
+    position_ += registers * code_.emitter.GetIndicesPerRegister();
+    return place;
+}
+
 uint32_t PayloadWriter::Length() const
 {
     const uint32_t inRegister = code_.emitter.GetIndicesPerRegister();

@@ -23,12 +23,15 @@ public:
     void LeaveHeader();
     void Header(const NativeOperand& value);
     void HeaderField(uint32_t element, const NativeOperand& value);
+    NativeOperand HeaderElement(uint32_t element) const { return Place(0).At(element).Element(0); }
 
     // One value for each channel.
     void Add(const NativeOperand& value, NativeType type = NativeType::U32);
     // The values of some sources of the message. In the layout of register pairs two of them fill a
     // register, by one move where they can.
     void AddSources(uint32_t first, uint32_t end);
+    // The next whole registers, for values that the emitter computes in their place.
+    NativeOperand Take(uint32_t registers = 1);
 
     uint32_t Length() const; // in registers
     MessagePayload Registers() const;
@@ -42,6 +45,12 @@ public:
                     NativeType type = NativeType::U32, uint32_t channels = 0)
     {
         return code_.Send(target, descriptor, Registers(), type, channels);
+    }
+    // To a data port: eight channels, or sixteen.
+    NativeStep Send(DataPortKind port, const MessageDescriptor& descriptor, uint32_t channels)
+    {
+        const MessageTarget target = code_.emitter.Encoder(AccessMode::Align1).TargetOf(port);
+        return Send(target, descriptor, channels == 16 ? NativeType::U16 : NativeType::U32, channels);
     }
 
 private:

@@ -118,12 +118,12 @@ public:
     void SetCondModifier(ConditionModifier condition) { Put(NativeFields::kFunction, condition); }
     void SetMathFunction(MathFunction function) { Put(NativeFields::kFunction, function); }
     void SetMessageTarget(MessageTarget target) { Put(NativeFields::kFunction, target); }
-    void SetDataPortTarget(DataPortKind port)
+    MessageTarget TargetOf(DataPortKind port) const
     {
         const auto index = static_cast<size_t>(port);
-        SetMessageTarget(index < std::size(generation_.dataPorts) ? generation_.dataPorts[index]
-                                                                  : MessageTarget::None);
+        return index < std::size(generation_.dataPorts) ? generation_.dataPorts[index] : MessageTarget::None;
     }
+    void SetDataPortTarget(DataPortKind port) { SetMessageTarget(TargetOf(port)); }
 
     void SetJumpTargetField(uint32_t distance) { Put(layout_.jumpTarget, distance); }
     void SetUpdateTargetField(uint32_t distance) { Put(layout_.updateTarget, distance); }

@@ -53,4 +53,11 @@ TransferEmitter EmitRegisterArrayRead;
 TransferEmitter EmitRegisterArrayWrite;
 TransferEmitter EmitRegisterArrayReplace;
 
+// scratch_arrays.cpp
+TransferEmitter EmitScratchScatteredRead;
+TransferEmitter EmitScratchScatteredWrite;
+TransferEmitter EmitScratchVertexRead;
+TransferEmitter EmitScratchVertexWrite;
+TransferEmitter EmitScratchBlockWrite;
+
 } // namespace OXA

@@ -1,0 +1,148 @@
+// Arrays in the thread's own memory: temporaries and outputs that the program indexes.
+#include "ir/classes/alu/transfer/emitters.h"
+#include "ir/emit_message.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+uint32_t ThreadMemory(const EmitContext& code)
+{
+    return code.emitter.GetGeneration() <= Generation::FamB ? 255 : 253;
+}
+
+// --- One value for each channel
+
+// The offset counts registers, the message dwords.
+void PutOffsets(EmitContext& code, PayloadWriter& payload)
+{
+    const uint32_t registers = code.ir.Source(code.ir.SourceCount() - 1).Immediate();
+    code.Op(NativeOpcode::Add, NativeType::S32)
+        .Dst(payload.Take(code.ir.width / 8))
+        .Src(1)
+        .Src(Immediate(8 * registers));
+}
+
+uint32_t LanesOf(const CIRInstruction& ir)
+{
+    return static_cast<uint32_t>(ir.width == 16 ? ScatteredLanes::Lanes16 : ScatteredLanes::Lanes8);
+}
+
+// --- A vec4 for each of two vertices, 16 bytes apart
+
+// A thread that serves one vertex does everything twice.
+bool ServesOne(const EmitContext& code) { return code.ir.width == 4; }
+
+void PutVertexOffsets(EmitContext& code, PayloadWriter& payload, bool isIndexed)
+{
+    const uint32_t element = code.ir.Source(code.ir.SourceCount() - 1).Immediate();
+    const uint32_t vertices = ServesOne(code) ? 1 : 2;
+    const NativeOperand offsets = payload.Take();
+    for (uint32_t vertex = 0; vertex < vertices; ++vertex) {
+        const NativeOperand place = offsets.At(4 * vertex);
+        const NativeOperand offset = Immediate(vertices * element + vertex);
+        const uint32_t channels = 8 / vertices;
+        if (isIndexed)
+            code.SetUp(NativeOpcode::Add, NativeType::S32, channels)
+                .Dst(place)
+                .Src(code.Source(1).Plain().At(4 * vertex).Rows(0, 4, 1))
+                .Src(offset);
+        else
+            code.SetUp(NativeOpcode::Move, NativeType::S32, channels).Dst(place).Src(offset);
+    }
+}
+
+} // namespace
+
+void EmitScratchScatteredRead(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    const uint32_t registers = ir.Destination(0).span;
+    if (!code.Require((ir.width == 8 || ir.width == 16) && ir.width == 8 * registers))
+        return;
+    PayloadWriter payload(code, ir);
+    payload.Header(code.Source(0));
+    PutOffsets(code, payload);
+    const uint32_t descriptor =
+        code.Descriptors().BuildReadDescriptor(payload.Shape(registers), DataPortKind::Memory,
+                                               ReadMessage::Scattered, LanesOf(ir), ThreadMemory(code));
+    payload.Send(ir.GetDataPort(), descriptor, ir.width).Dst(0);
+}
+
+void EmitScratchScatteredWrite(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    if (!code.Require(ir.width == 8 || ir.width == 16))
+        return;
+    PayloadWriter payload(code, ir);
+    payload.Header(code.Source(0));
+    PutOffsets(code, payload);
+    payload.Add(code.Source(2));
+    const uint32_t descriptor = code.Descriptors().BuildWriteDescriptor(
+        payload.Shape(), DataPortKind::Memory, WriteMessage::Scattered, LanesOf(ir), ThreadMemory(code));
+    payload.Send(DataPortKind::Memory, descriptor, ir.width);
+}
+
+void EmitScratchVertexRead(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    PayloadWriter payload(code, ir);
+    payload.Header(code.Source(0));
+    PutVertexOffsets(code, payload, ir.opcode == IROpcode::ScratchPairedOffsetReadIndexed);
+    const uint32_t descriptor = code.Descriptors().BuildReadDescriptor(
+        payload.Shape(1), DataPortKind::Memory, ReadMessage::PairedOffset, 0, ThreadMemory(code));
+    payload.Send(ir.GetDataPort(), descriptor, 8).NoMask(ir.noMask || ServesOne(code)).Dst(0);
+}
+
+void EmitScratchVertexWrite(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    const bool isIndexed = ir.opcode == IROpcode::ScratchPairedOffsetWrite;
+    const bool allChannels = ir.noMask || ServesOne(code);
+    PayloadWriter payload(code, ir);
+    payload.Header(code.Source(0));
+    PutVertexOffsets(code, payload, isIndexed);
+    NativeOperand value = code.Source(isIndexed ? 2 : 1).Plain();
+    if (ServesOne(code))
+        value = value.Rows(0, 4, 1);
+    code.Op(NativeOpcode::Move, NativeType::U32, 8).NoMask(allChannels).Dst(payload.Take()).Src(value);
+    const uint32_t descriptor = code.Descriptors().BuildWriteDescriptor(
+        payload.Shape(), DataPortKind::Memory, WriteMessage::PairedOffset, 0, ThreadMemory(code));
+    payload.Send(DataPortKind::Memory, descriptor, 8).NoMask(allChannels);
+}
+
+// Consecutive registers, in as few messages as they take.
+void EmitScratchBlockWrite(EmitContext& code, const CIRKind0Instruction& ir)
+{
+    const bool isIndexed = ir.opcode == IROpcode::ScratchBlockWriteIndexed;
+    const uint32_t first = ir.Source(ir.SourceCount() - 1).Immediate();
+    const uint32_t unitsPerRegister = ServesOne(code) ? 1 : 2; // of 16 bytes
+    for (uint32_t done = 0, count; done < ir.registerCount && Ok(code.Status()); done += count) {
+        count = ServesOne(code) ? 1 : std::min(std::bit_floor(ir.registerCount - done), 4u);
+        const BlockSize size = ServesOne(code) ? BlockSize::Bytes16
+                               : count == 4    ? BlockSize::Bytes128
+                               : count == 2    ? BlockSize::Bytes64
+                                               : BlockSize::Bytes32;
+        PayloadWriter payload(code, ir);
+        payload.Header(code.Source(0));
+        const NativeOperand offset = Immediate(unitsPerRegister * (first + done));
+        if (isIndexed)
+            code.SetUp(NativeOpcode::Add, NativeType::S32, 1)
+                .Dst(payload.HeaderElement(2))
+                .Src(code.Source(2).Plain())
+                .Src(offset);
+        else
+            payload.HeaderField(2, offset);
+
+        const uint32_t registersPerValue = std::max(ir.width / 8, 1);
+        for (uint32_t i = 0, registers; i < count; i += registers) {
+            registers = std::min(registersPerValue, count - i);
+            code.Op(NativeOpcode::Move, NativeType::U32, ServesOne(code) ? 4 : 8 * registers)
+                .Dst(payload.Take(registers))
+                .Src(code.Source(1, done + i).Plain());
+        }
+        const uint32_t descriptor = code.Descriptors().BuildWriteDescriptor(
+            payload.Shape(), DataPortKind::Memory, WriteMessage::Block, static_cast<uint32_t>(size),
+            ThreadMemory(code));
+        payload.Send(DataPortKind::Memory, descriptor, 16);
+    }
+}
+
+} // namespace OXA
