@@ -123,6 +123,12 @@ struct SGroupDimensions
     uint32_t chosen = 0;
     uint32_t lowestMarked = kNone;
     bool marked[4] = {};
+
+    void Mark(uint32_t dimension)
+    {
+        marked[dimension] = true;
+        lowestMarked = dimension < lowestMarked ? dimension : lowestMarked;
+    }
 };
 
 class CIRProgram : public RefCounted

@@ -126,6 +126,8 @@ public:
     NamedRegisters<2> unpacked{translated};
     NamedRegisters<2, 2> stencil{translated};
     RegisterTable<2> inputChannels{translated}; // input register, channel
+    // A bit for each channel of an input register that the optimized program reads.
+    uint8_t inputChannelsRead[32] = {};
 
     // Kernels that run in phases of different rate keep outputs from phase to phase.
     NamedRegisters<> phaseCounter{translated};

@@ -1,0 +1,95 @@
+#include "pipeline/driver_steps.h"
+
+#include "ir/classes/control/declaration.h"
+#include "ir/definition_walks.h"
+#include "pipeline/scalar_contexts.h"
+
+namespace OXA {
+namespace {
+
+template <class Visit>
+void ForEachPayloadRegister(const CIRProgram& program, PayloadKind kind, Visit visit)
+{
+    for (CIRInstruction& ir : program.declarations) {
+        const auto& declared = static_cast<CIRKind33DeclarationInstruction&>(ir);
+        if (declared.payloadKind == kind)
+            visit(declared);
+    }
+}
+
+template <class Visit>
+void ForEachRead(const CIRProgram& program, uint32_t reg, Visit visit)
+{
+    for (CIRInstruction& user : program.chains.UsersOf(reg))
+        for (SIRSource& source : user.AllSources())
+            if (source.IsRegister(reg))
+                visit(source);
+}
+
+// The header tells which group the thread belongs to, x and y in these elements.
+void SwapGroupCoordinates(CIRProgram& program)
+{
+    constexpr uint32_t kGroupX = 1;
+    constexpr uint32_t kGroupY = 6;
+    ForEachPayloadRegister(program, PayloadKind::ThreadHeader, [&program](const CIRInstruction& header) {
+        ForEachRead(program, header.Destination(0).reg, [](SIRSource& read) {
+            if (read.element == kGroupX || read.element == kGroupY)
+                read.element = kGroupX + kGroupY - read.element;
+        });
+    });
+}
+
+} // namespace
+
+bool CUnmaskCallTargetsPass::Visit(CIRInstruction& ir)
+{
+    if (ir.opcode == IROpcode::InterfaceCall)
+        Check(PropagateNoMask(ir, chains));
+    return false;
+}
+
+void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& group)
+{
+    constexpr uint32_t kY = 1;
+    SGroupDimensions& dimensions = program.groupDimensions;
+    const auto fills = [&](uint32_t dimension) { return group.size[dimension] % simdMode == 0; };
+
+    group.swapsXAndY = program.features.Has(IRFeature::FirstIndexPreferred);
+    if (group.swapsXAndY) {
+        SwapGroupCoordinates(program);
+        dimensions.chosen = kY;
+        return;
+    }
+    if (program.features.Has(IRFeature::SecondIndexPreferred) && !group.keepsOrder) {
+        dimensions.chosen = kY;
+        if (group.isDeclared && fills(kY))
+            dimensions.Mark(kY);
+        return;
+    }
+    if (!group.isDeclared)
+        return;
+    dimensions.chosen = 0;
+    for (uint32_t dimension = 0; dimension < std::size(group.size); ++dimension) {
+        if (fills(dimension)) {
+            dimensions.chosen = dimension;
+            dimensions.Mark(dimension);
+            return;
+        }
+    }
+}
+
+void MarkInputsRead(const CIRProgram& program)
+{
+    auto& context = static_cast<CPixelTranslationContext&>(*program.context);
+    ForEachPayloadRegister(
+        program, PayloadKind::PixelAttribute, [&](const CIRKind33DeclarationInstruction& setup) {
+            // The register holds four coefficients for each of two channels.
+            ForEachRead(program, setup.Destination(0).reg, [&](const SIRSource& read) {
+                const uint32_t both = read.elementSelected ? (read.element < 4 ? 1 : 2) : 3;
+                if (setup.index < std::size(context.inputChannelsRead))
+                    context.inputChannelsRead[setup.index] |= static_cast<uint8_t>(both << setup.argument);
+            });
+        });
+}
+
+} // namespace OXA

@@ -1,0 +1,24 @@
+#include "pipeline/pass_pipeline.h"
+
+#include "pipeline/step_table.h"
+
+namespace OXA {
+
+ErrorCode RunPassPipeline(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result)
+{
+    result = {};
+    program.simdWidth = request.simdWidth;
+    CPipelineRun run(program, request, result);
+    if (!run.IsOptimizedBefore()) {
+        run.Run(kSetUpSteps);
+        run.Run(kMainSteps);
+    }
+    run.Run(kLateSteps);
+    run.Run(kBudgetSteps);
+    if (!result.overBudget || request.maySpill)
+        run.Run(kAllocationSteps);
+    result.pressure = run.pressure;
+    return run.status;
+}
+
+} // namespace OXA

@@ -1,0 +1,82 @@
+// Optimises a translated program in place and gives its values registers. Which steps that takes, and in
+// what order, stands in step_table.cpp.
+//
+// Some transformations make a program faster but longer-lived in its registers. When it then needs too
+// many, the result names them, and the compile driver translates the shader again without them:
+//
+//     SPipelineResult result;
+//     status = RunPassPipeline(*program, request, result);
+//     if (result.overBudget && result.retryWithout.any())
+//         request.without = result.retryWithout; // and once more
+#pragma once
+
+#include "compiler/hardware_info.h"
+#include "pipeline/ir_program.h"
+
+#include <bitset>
+
+namespace OXA {
+
+struct SPixelPayloadSetup;
+
+using CompileOptionSet = std::bitset<kCompileOptionCount>;
+
+// The thread group of a compute shader, as the program declares it.
+struct SThreadGroup
+{
+    bool isDeclared = false;
+    uint32_t size[3] = {};
+    bool keepsOrder = false; // something depends on the order of the threads
+    // Answer: groups are counted along y first, and the dispatch must say so.
+    bool swapsXAndY = false;
+};
+
+// Sees the program after every step that ran. For tests and for looking into a compile.
+class IPipelineObserver
+{
+public:
+    virtual ~IPipelineObserver() = default;
+    virtual void AfterStep(const char* step, const CIRProgram& program) = 0;
+};
+
+struct SPipelineRequest
+{
+    const SExecutionLimits& limits;
+    uint32_t simdWidth = 0; // 8, 16 or 32; 0 on the vec4 path
+    // Values that find no register go to memory. Otherwise a program that needs too many stops before it
+    // gets any.
+    bool maySpill = true;
+    CompileOptionSet without = {}; // steps left out although their options are on
+
+    // --- What stages add.
+    SThreadGroup* threadGroup = nullptr;
+    const SPixelPayloadSetup* pixelSetup = nullptr; // null: the payload is used as it arrives
+    bool isPlainPixelShader = false;                // of the kind whose short programs are folded further
+    bool savesForSimd16 = false;                    // that compile goes on from this one's program
+    // An earlier compile of the shader put constants into the payload, and its client has been told.
+    bool hasPromotedConstants = false;
+
+    IPipelineObserver* observer = nullptr;
+};
+
+struct SPipelineResult
+{
+    bool overBudget = false; // needs more registers than there are
+    // Steps that raised the need. None in a compile that leaves some out already.
+    CompileOptionSet retryWithout;
+    bool rejectsWidth = false; // a narrower dispatch will be faster
+
+    uint32_t generalRegisters = 0; // that the kernel uses
+    uint32_t extraRegisters = 0;   // flag registers and the like
+    uint32_t pressure = 0;         // most registers alive at a time, as measured last
+
+    // Constants went into values that are split afterwards.
+    bool foldedUntyped = false;
+    bool foldedTyped = false;
+    bool promotedArrays = false;     // from memory to registers
+    bool wantsOtherMessages = false; // a compute access has none at this width
+};
+
+ErrorCode RunPassPipeline(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result);
+
+} // namespace OXA

@@ -1,0 +1,112 @@
+#include "pipeline/pipeline_run.h"
+
+#include "pipeline/step.h"
+#include "shader/il_state.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+bool HasFunctions(const CIRProgram& program, ILFunctionKind kind)
+{
+    const CShaderILFunctionList* list = program.host ? program.host->Functions(kind) : nullptr;
+    return list && list->Size() != 0;
+}
+
+// Kernels of OpenCL call functions as other stages call recursive ones: through memory.
+bool HasTiedFunctions(const CIRProgram& program)
+{
+    const bool isKernel = program.isOpenCL && program.subject.stage == SHADER_TYPE::Compute;
+    return std::ranges::any_of(program.functions, [isKernel](const RefPtr<CIRFunction>& function) {
+        return function && (function->IsRecursive() || (isKernel && function->GetCallSiteCount() != 0));
+    });
+}
+
+SCompileOptions RemainingOptions(const CIRProgram& program, const SPipelineRequest& request)
+{
+    SCompileOptions options = program.options;
+    for (uint32_t i = 0; i < kCompileOptionCount; ++i)
+        if (request.without.test(i))
+            options.values[i] = 0;
+    // Nobody compiles a third time.
+    if (request.without.any())
+        options[CompileOption::RequestRetries] = 0;
+    return options;
+}
+
+} // namespace
+
+CPipelineRun::CPipelineRun(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result)
+    : program(program), request(request), result(result), options(RemainingOptions(program, request)),
+      stage(program.subject.stage), isVec4(program.translator && program.translator->IsVec4()),
+      simdMode(program.translator ? program.translator->GetSimdMode() : 8),
+      hasSharedFunctions(HasFunctions(program, ILFunctionKind::Kind5)),
+      hasTiedFunctions(hasSharedFunctions || HasTiedFunctions(program)),
+      batchesMessages(program.options[CompileOption::BatchMessages] &&
+                      program.options[CompileOption::HoistLatency]),
+      maySpill(request.maySpill)
+{
+    const auto switchOff = [this](std::initializer_list<CompileOption> unusable) {
+        for (const CompileOption option : unusable)
+            options[option] = 0;
+    };
+    if (hasSharedFunctions)
+        switchOff({CompileOption::HoistFromLoops, CompileOption::SchedulePressure,
+                   CompileOption::SinkInstructions, CompileOption::RemoveUnreachable});
+    if (isVec4 || simdMode < 16)
+        switchOff({CompileOption::SplitWideInstructions});
+    if (simdMode == 4 && (stage == SHADER_TYPE::Geometry || stage == SHADER_TYPE::Hull))
+        switchOff({CompileOption::LinkBlocks});
+}
+
+bool CPipelineRun::IsSingleBlock() const
+{
+    return program.functions.Size() == 1 && program.functions[0] &&
+           program.functions[0]->flowGraph->BlockCount() == 1;
+}
+
+bool CPipelineRun::HasDiscard() const { return program.translator && program.translator->HasDiscard(); }
+
+bool CPipelineRun::IsOptimizedBefore() const { return program.isReused && request.simdWidth == 16; }
+
+bool CPipelineRun::IsShortPixelShader() const
+{
+    constexpr uint32_t kShort = 50; // operations
+    const SShaderILState* state = program.translator ? program.translator->setup.program : nullptr;
+    return options[CompileOption::FoldShortPixelShaders] && stage == SHADER_TYPE::Pixel &&
+           program.platform.product >= ProductFamily::TUL && request.isPlainPixelShader && state &&
+           state->mainProgram->GetInstructionCount() < kShort;
+}
+
+bool CPipelineRun::RunStep(const SPipelineStep& step)
+{
+    if (!step.run || !step.isWanted(*this))
+        return false;
+    step.run(*this);
+    if (request.observer && Ok(status))
+        request.observer->AfterStep(step.name, program);
+    return true;
+}
+
+void CPipelineRun::Run(std::span<const SPipelineStep> steps)
+{
+    bool ranLast = false;
+    for (const SPipelineStep& step : steps) {
+        if (!Ok(status))
+            return;
+        if (step.belongsToLast) {
+            if (ranLast)
+                RunStep(step);
+            continue;
+        }
+        const uint32_t bound = RegisterBound();
+        program.features.Set(IRFeature::Changed, false);
+        ranLast = RunStep(step);
+        changed = program.features.Has(IRFeature::Changed);
+        addedRegisters = RegisterBound() != bound;
+    }
+}
+
+} // namespace OXA

@@ -1,0 +1,72 @@
+// One run of the pass pipeline: what its steps work with and leave for one another.
+#pragma once
+
+#include "passes/base/pass.h"
+#include "pipeline/pass_pipeline.h"
+#include "pipeline/translation_context.h"
+
+#include <span>
+
+namespace OXA {
+
+struct SPipelineStep;
+
+class CPipelineRun
+{
+public:
+    CPipelineRun(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result);
+
+    // Up to the first step that fails.
+    void Run(std::span<const SPipelineStep> steps);
+
+    CIRProgram& program;
+    const SPipelineRequest& request;
+    SPipelineResult& result;
+    SCompileOptions options; // of the program, without the steps that are left out
+    ErrorCode status = ErrorCode::Success;
+
+    // --- Facts about the compile.
+    const SHADER_TYPE stage;
+    const bool isVec4;
+    const uint32_t simdMode;       // of the translator
+    const bool hasSharedFunctions; // that every function may call
+    const bool hasTiedFunctions;   // the registers of callers and callees depend on one another
+    const bool batchesMessages;
+
+    bool IsFor(COMPILER_CLIENT_TYPE client) const { return program.subject.client == client; }
+    bool IsSingleBlock() const;
+    bool HasDiscard() const;
+    // The SIMD8 compile of the same shader has run the main steps.
+    bool IsOptimizedBefore() const;
+    // May be folded further than others.
+    bool IsShortPixelShader() const;
+    // Above all registers that the program names.
+    uint32_t RegisterBound() const { return program.context ? program.context->registers.Bound() : 0; }
+
+    // --- What the last step did that stands for itself.
+    bool changed = false;
+    bool addedRegisters = false;
+
+    // --- What steps leave for later ones.
+    bool foundConstantCompares = false; // branches may go one way only
+    bool foundEqualValues = false;      // that folding made
+    bool combinedLoads = false;
+    bool movedValues = false; // since the lifetimes of registers were computed
+    uint32_t pressure = 0;    // registers alive at a time, at most
+    uint32_t previousPressure = 0;
+    uint32_t widestInstruction = 0; // registers that one instruction names, at most
+    bool usesLinearScan = false;
+    bool usesSingleBlockAllocator = false;
+    bool maySpill;
+
+    bool RetriesWithout(CompileOption option) const
+    {
+        return result.retryWithout.test(static_cast<uint32_t>(option));
+    }
+    bool ColorsGraph() const { return !usesLinearScan && !usesSingleBlockAllocator; }
+
+private:
+    bool RunStep(const SPipelineStep& step);
+};
+
+} // namespace OXA

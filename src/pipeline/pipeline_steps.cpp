@@ -1,0 +1,134 @@
+#include "pipeline/pipeline_steps.h"
+
+#include "il/declarations_functions.h"
+#include "passes/base/recompute_features.h"
+#include "pipeline/driver_steps.h"
+#include "shader/il_state.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+template <class Visit>
+void ForEachGraph(CPipelineRun& run, Visit visit)
+{
+    for (const RefPtr<CIRFunction>& function : run.program.functions)
+        if (function && Ok(run.status))
+            run.status = visit(*function->flowGraph);
+}
+
+ErrorCode ComputeTrees(CFlowGraph& graph)
+{
+    ErrorCode status = graph.ComputeDominatorTree();
+    Merge(status, graph.ComputePostDominatorTree());
+    if (Ok(status) && graph.hasGotos)
+        status = graph.ResolveJoinTargets();
+    return status;
+}
+
+bool DeclaresInterfaces(const CPipelineRun& run)
+{
+    const SShaderILState* state = run.program.translator ? run.program.translator->setup.program : nullptr;
+    return state && state->interfaces->GetCount() != 0;
+}
+
+} // namespace
+
+void FindDominators(CPipelineRun& run)
+{
+    ForEachGraph(run, ComputeTrees);
+    run.program.valid.dominators = Ok(run.status);
+    if (!std::ranges::any_of(run.program.functions, [](const RefPtr<CIRFunction>& function) {
+            return function && function->flowGraph->hasLoops;
+        }))
+        run.options[CompileOption::HoistFromLoops] = 0;
+}
+
+void FindRegions(CPipelineRun& run)
+{
+    bool isStructured = run.program.functions.Size() <= 1 && !run.hasSharedFunctions;
+    if (isStructured) {
+        ForEachGraph(run, [&isStructured](CFlowGraph& graph) {
+            const ErrorCode status = graph.regions.Build(graph);
+            isStructured &= graph.regions.IsStructured();
+            return status;
+        });
+        run.program.valid.regions = Ok(run.status);
+    }
+    run.program.hasRegionTree = isStructured;
+}
+
+void RebuildFlowGraphs(CPipelineRun& run)
+{
+    const bool rebuildsRegions = run.options[CompileOption::AnalyzeRegions] && run.program.hasRegionTree;
+    ForEachGraph(run, [](CFlowGraph& graph) {
+        const ErrorCode status = graph.SplitBlocks();
+        graph.ClearDominators();
+        return Ok(status) ? ComputeTrees(graph) : status;
+    });
+    run.program.valid.dominators = Ok(run.status);
+    if (rebuildsRegions && Ok(run.status))
+        FindRegions(run);
+}
+
+void EnableChains(CPipelineRun& run) { run.program.chains.enabled = true; }
+void DisableChains(CPipelineRun& run) { run.program.chains.enabled = false; }
+
+void RecountFeatures(CPipelineRun& run)
+{
+    run.program.features.Clear();
+    Merge(run.status, RunPass<CRecomputeFeaturesPass>(run.program));
+}
+
+void CheckBudget(CPipelineRun& run)
+{
+    run.result.overBudget |= run.pressure > run.request.limits.generalRegisters;
+}
+
+// That allocator takes simple pixel shaders only.
+void ConsiderLinearScan(CPipelineRun& run)
+{
+    CIRProgram& program = run.program;
+    const CIRFeatures& features = program.features;
+    const auto isOn = [&run](CompileOption option) { return run.options[option] != 0; };
+    if (!program.allowsLinearScan || !isOn(CompileOption::LinearScan))
+        return;
+    const bool isSingleBlock = run.IsSingleBlock();
+    const bool needsSingleBlock =
+        features.Has(IRFeature::MaskResult) || isOn(CompileOption::LinearScanSingleBlock);
+    const bool wantsNarrow = isOn(CompileOption::LinearScanSimd8);
+
+    run.usesLinearScan =
+        run.stage == SHADER_TYPE::Pixel && program.hasRegionTree && program.functions.Size() == 1 &&
+        program.functions[0] && !program.functions[0]->flowGraph->hasGotos &&
+        !features.Has(IRFeature::Loop) && (isSingleBlock || !needsSingleBlock) &&
+        (run.request.simdWidth == 8 || !wantsNarrow) &&
+        !(features.Has(IRFeature::TypedOperands) && run.request.simdWidth > 8 && run.maySpill) &&
+        !(features.Has(IRFeature::EarlyEndOfThread) && features.Has(IRFeature::MaskedEndOfThread)) &&
+        !DeclaresInterfaces(run);
+    program.allowsLinearScan = run.usesLinearScan;
+}
+
+void ConsiderSingleBlockAllocator(CPipelineRun& run)
+{
+    const uint32_t width = run.request.simdWidth;
+    run.usesSingleBlockAllocator =
+        !run.usesLinearScan && run.IsSingleBlock() && run.widestInstruction < width / 2 &&
+        (!run.IsFor(COMPILER_CLIENT_TYPE::OpenCL) || (run.pressure < width && width < 32));
+}
+
+void ArrangeThreadGroup(CPipelineRun& run)
+{
+    if (run.request.threadGroup)
+        ArrangeThreadGroup(run.program, run.simdMode, *run.request.threadGroup);
+}
+
+void MarkInputsRead(CPipelineRun& run)
+{
+    if (run.program.context)
+        MarkInputsRead(run.program);
+}
+
+} // namespace OXA

@@ -1,0 +1,49 @@
+// Steps of the pipeline that work on the run itself: they prepare the flow graphs, weigh the need for
+// registers and choose an allocator.
+#pragma once
+
+#include "pipeline/pipeline_run.h"
+
+namespace OXA {
+
+// --- Flow graphs.
+void FindDominators(CPipelineRun& run);
+void FindRegions(CPipelineRun& run);
+// After passes moved and merged code.
+void RebuildFlowGraphs(CPipelineRun& run);
+void EnableChains(CPipelineRun& run);
+void DisableChains(CPipelineRun& run);
+void RecountFeatures(CPipelineRun& run);
+
+// --- Options.
+template <CompileOption... unusable>
+void SwitchOff(CPipelineRun& run)
+{
+    ((run.options[unusable] = 0), ...);
+}
+// The last step may have raised the need for registers: a program that needs too many is compiled again
+// without it.
+template <CompileOption costly>
+void RetryWithout(CPipelineRun& run)
+{
+    if (run.options[CompileOption::RequestRetries])
+        run.result.retryWithout.set(static_cast<uint32_t>(costly));
+}
+template <CompileOption... cheap>
+void RetryWith(CPipelineRun& run)
+{
+    (run.result.retryWithout.reset(static_cast<uint32_t>(cheap)), ...);
+}
+inline void NoteMoves(CPipelineRun& run) { run.movedValues = true; }
+
+// --- Registers.
+void CheckBudget(CPipelineRun& run);
+void ConsiderLinearScan(CPipelineRun& run);
+void ConsiderSingleBlockAllocator(CPipelineRun& run);
+inline void ForbidSpills(CPipelineRun& run) { run.maySpill = false; }
+
+// --- What driver_steps.h offers, with what the run knows.
+void ArrangeThreadGroup(CPipelineRun& run);
+void MarkInputsRead(CPipelineRun& run);
+
+} // namespace OXA
