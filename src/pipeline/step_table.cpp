@@ -6,74 +6,12 @@
 #include "passes/base/recompute_features.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
+#include "pipeline/step_conditions.h"
 
 namespace OXA {
 namespace {
 
-using enum CompileOption;
-using enum IRFeature;
-using R = CPipelineRun;
-
-// --- Conditions that have a name.
-constexpr auto Vec4 = Is<&R::isVec4>;
-constexpr auto SingleBlock = Is<&R::IsSingleBlock>;
-constexpr auto OneFunction = When([](const R& run) { return run.program.functions.Size() == 1; });
-constexpr auto OpenCL = When([](const R& run) { return run.IsFor(COMPILER_CLIENT_TYPE::OpenCL); });
-constexpr auto Direct3D12 = When([](const R& run) { return run.IsFor(COMPILER_CLIENT_TYPE::Direct3D12); });
-constexpr auto Pixel = When([](const R& run) { return run.stage == SHADER_TYPE::Pixel; });
-constexpr auto Compute = When([](const R& run) { return run.stage == SHADER_TYPE::Compute; });
-constexpr auto FamD =
-    When([](const R& run) { return run.program.platform.renderCore == RenderCoreFamily::FamD; });
-constexpr auto Simd32 = When([](const R& run) { return run.request.simdWidth > 16; });
-constexpr auto InHalves = When([](const R& run) { return run.simdMode > 8; });
-
-constexpr auto HasPixelSetup = When([](const R& run) { return run.request.pixelSetup != nullptr; });
-
-// What the last step did that stands for itself.
-constexpr auto LastChanged = Is<&R::changed>;
-constexpr auto AddedRegisters = Is<&R::addedRegisters>;
-
-constexpr auto OptimizedBefore = Is<&R::IsOptimizedBefore>;
-constexpr auto SavesForSimd16 = When([](const R& run) { return run.request.savesForSimd16; });
-constexpr auto MayPropagateMoves = On<PropagateMoves> && (Has<Move> || Has<TypedMove>);
-constexpr auto MaySeedPrecision = !Vec4 && Has<TypedOperands> && !Has<SubroutineCall>;
-constexpr auto MayNarrow = On<NarrowExecution> && Has<MovesOrHeads> && OneFunction;
-constexpr auto MaySink = On<SinkInstructions> && Has<DominatorTree>;
-constexpr auto MayHoist = On<HoistFromLoops> && Has<Loop>;
-constexpr auto MayAlign = On<AlignedAccesses42> || On<AlignedAccesses86> || On<AlignedAccesses87>;
-constexpr auto MayExpandMessages =
-    On<ExpandMessages> && Has<SurfaceAccess> && (On<ExpandMessagesWithDiscard> || !Is<&R::HasDiscard>);
-constexpr auto MayMergeComponentReads =
-    On<MergeScatteredLoads> && Has<ComponentRead> && When([](const R& run) {
-        return run.program.hardware.Has(Workaround::MergesComponentReads) && run.simdMode >= 8;
-    });
-constexpr auto MayCombineAlongGroup =
-    Compute && On<CombineStridedLoads> && On<ChooseGroupDimension> && Has<SurfaceRead> &&
-    When([](const R& run) { return run.program.groupDimensions.lowestMarked != SGroupDimensions::kNone; });
-constexpr auto MayPromoteConstants = On<PromoteConstants> && When([](const R& run) {
-                                         constexpr uint32_t kSpare = 10; // registers
-                                         return run.request.hasPromotedConstants ||
-                                                run.pressure + kSpare < run.request.limits.generalRegisters;
-                                     });
-
-constexpr auto CanMeasure = !Is<&R::hasSharedFunctions>;
-constexpr auto MovedCode = When(
-    [](const R& run) { return run.RetriesWithout(SinkInstructions) || run.RetriesWithout(HoistFromLoops); });
-constexpr auto LowerPressure = When([](const R& run) { return run.pressure < run.previousPressure; });
-constexpr auto HigherPressure = When([](const R& run) { return run.pressure > run.previousPressure; });
-// Callers and callees that share their registers are measured together only in halves of SIMD16.
-constexpr auto CanCheckBudget =
-    CanMeasure && When([](const R& run) { return !run.hasTiedFunctions || run.request.simdWidth >= 16; });
-constexpr auto FitsWithoutSpills =
-    When([](const R& run) { return !run.request.maySpill && !run.result.overBudget; });
-constexpr auto UsesLinearScan = Is<&R::usesLinearScan>;
-constexpr auto ColorsGraph = Is<&R::ColorsGraph>;
-constexpr auto WillBeRetried = When([](const R& run) { return run.result.retryWithout.any(); });
-constexpr auto MaySchedule =
-    On<SchedulePressure> && !Simd32 && !Is<&R::usesSingleBlockAllocator> && When([](const R& run) {
-        return !run.IsFor(COMPILER_CLIENT_TYPE::OpenCL) || !run.IsSingleBlock() ||
-               run.pressure >= run.request.simdWidth;
-    });
+using namespace Conditions;
 
 // --- Steps that several rows run.
 constexpr auto Lifetimes = NotBuilt;
@@ -101,7 +39,7 @@ constexpr SPipelineStep kSetUp[] = {
 
 constexpr SPipelineStep kMain[] = {
     Step("dead code",                Always,                                               DeadCode),
-    Step("pixel payload",            Pixel && HasPixelSetup,                               NotBuilt),
+    Step("pixel payload",            HasPixelSetup,                                        NotBuilt),
     Step("call targets",             !Vec4,                                                Run<CUnmaskCallTargetsPass>),
     Step("features",                 Always,                                               Run<CRecomputeFeaturesPass>),
     Then("costly passes off",        Has<RequestHeader>,                                   SwitchOff<HoistFromLoops, SchedulePressure>),
@@ -118,12 +56,12 @@ constexpr SPipelineStep kMain[] = {
     Step("word pairs",               On<CombineWordPairs>,                                 NotBuilt),
     Step("integer widths",           On<IntegerWidth> || On<IntegerByteRange>,             NotBuilt),
     Step("constants, first round",   On<FoldConstants>,                                    NotBuilt),
-    Then("moves",                    LastChanged && MayPropagateMoves,                        MoveValues),
+    Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("merged loads, early",      On<MergeLoadsEarly> && Has<GroupedRead>,              NotBuilt),
     Step("additions with carry",     On<TraceAddCarries> && Has<AddWithCarry>,             NotBuilt),
 
     Step("lowering",                 On<LowerInstructions> && Has<Alu>,                    NotBuilt),
-    Then("moves",                    LastChanged && On<PropagateMoves>,                       MoveValues),
+    Then("moves",                    LastChanged && On<PropagateMoves>,                    MoveValues),
     Then("constant branches",        Is<&R::foundConstantCompares> && On<CutAtConstantBranches>, NotBuilt),
     Then("dead code",                Always,                                               DeadCode),
     Then("integer widths, no bytes", On<IntegerWidth>,                                     NotBuilt),
@@ -140,21 +78,21 @@ constexpr SPipelineStep kMain[] = {
     Step("group dimension",          Compute && On<ChooseGroupDimension>,                  ArrangeThreadGroup),
     Step("uniform values",           Always,                                               UniformValues),
     Step("narrow execution",         MayNarrow && (!OpenCL || Simd32),                     NotBuilt),
-    Then("may go",                   LastChanged,                                             RetryWithout<MarkUniformClasses>),
+    Then("may go",                   LastChanged,                                          RetryWithout<MarkUniformClasses>),
     Then("equal values",             On<ValueNumbering> && OpenCL,                         NumberValues),
     Then("dead code",                On<ValueNumbering> && OpenCL,                         DeadCode),
     Step("neighbouring reads",       (On<CoalesceReads> || On<ReadCoalescingLimit>) && Has<ScatteredRead>, NotBuilt),
     Step("component copies",         On<ForwardComponents>,                                ForwardCopies),
     Step("message operations",       MayExpandMessages,                                    NotBuilt),
     Step("compute messages",         MayAlign || On<CoalesceReads>,                        NotBuilt),
-    Then("flow graphs",              LastChanged,                                             RebuildFlowGraphs),
-    Then("dead code",                LastChanged,                                             DeadCode),
-    Then("access versions",          LastChanged && (MayHoist || MaySink),                    AccessVersions),
+    Then("flow graphs",              LastChanged,                                          RebuildFlowGraphs),
+    Then("dead code",                LastChanged,                                          DeadCode),
+    Then("access versions",          LastChanged && (MayHoist || MaySink),                 AccessVersions),
 
     Step("constants, second round",  On<FoldConstants>,                                    NotBuilt),
     Then("equal values",             On<ValueNumbering> && (Is<&R::foundEqualValues> || Simd32), NumberValues),
-    Then("lowering",                 LastChanged && On<LowerInstructions> && Has<Alu>,        NotBuilt),
-    Then("moves",                    LastChanged && MayPropagateMoves,                        MoveValues),
+    Then("lowering",                 LastChanged && On<LowerInstructions> && Has<Alu>,     NotBuilt),
+    Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("register values",          On<TrackRegisterValues>,                              NotBuilt),
     Step("unreachable code",         On<RemoveUnreachable> && Has<SeveralBlocks>,          NotBuilt),
 };
@@ -170,7 +108,7 @@ constexpr SPipelineStep kLate[] = {
     Step("dead code",                Always,                                               DeadCode),
     Step("equal values",             On<ValueNumbering> && Is<&R::combinedLoads>,          NumberValues),
     Step("constant-offset loads",    On<CombineConstantOffsetLoads> && Has<RemovableRead>, NotBuilt),
-    Then("component copies",         LastChanged && On<ForwardComponents>,                    ForwardCopies),
+    Then("component copies",         LastChanged && On<ForwardComponents>,                 ForwardCopies),
     Step("merged loads, late",       On<MergeLoadsLate> && Has<GroupedRead>,               NotBuilt),
     Then("dead code",                AddedRegisters,                                       DeadCode),
     Step("merged scattered loads",   MayMergeComponentReads,                               NotBuilt),
@@ -184,26 +122,26 @@ constexpr SPipelineStep kLate[] = {
     Then("dead code",                Always,                                               DeadCode),
 
     Step("pressure",                 CanMeasure,                                           MeasurePressure),
-    Step("constants in the payload", MayPromoteConstants,                                  NotBuilt),
-    Then("values move",              LastChanged,                                             NoteMoves),
+    Step("constants in the payload", On<PromoteConstants> && (HasSpareRegisters || HasPromotedConstants), NotBuilt),
+    Then("values move",              LastChanged,                                          NoteMoves),
     Step("sinking",                  MaySink,                                              NotBuilt),
-    Then("may go",                   LastChanged,                                             RetryWithout<SinkInstructions>),
-    Then("values move",              LastChanged,                                             NoteMoves),
+    Then("may go",                   LastChanged,                                          RetryWithout<SinkInstructions>),
+    Then("values move",              LastChanged,                                          NoteMoves),
     Step("hoisting from loops",      MayHoist,                                             NotBuilt),
-    Then("may go",                   LastChanged,                                             RetryWithout<HoistFromLoops>),
-    Then("values move",              LastChanged,                                             NoteMoves),
+    Then("may go",                   LastChanged,                                          RetryWithout<HoistFromLoops>),
+    Then("values move",              LastChanged,                                          NoteMoves),
     Step("lifetimes",                Is<&R::movedValues>,                                  Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
     Step("pressure",                 CanMeasure && MovedCode,                              MeasurePressure),
     Then("may stay",                 LowerPressure,                                        RetryWith<SinkInstructions, HoistFromLoops>),
 
     Step("long latencies",           On<HoistLatency> && Has<Reorderable>,                 NotBuilt),
-    Then("may go",                   LastChanged,                                             RetryWithout<HoistLatency>),
+    Then("may go",                   LastChanged,                                          RetryWithout<HoistLatency>),
     Step("clusters",                 On<ClusterInstructions> && Has<Reorderable>,          NotBuilt),
-    Then("may go",                   LastChanged,                                             RetryWithout<ClusterInstructions>),
+    Then("may go",                   LastChanged,                                          RetryWithout<ClusterInstructions>),
     Step("uniform values",           OpenCL && MayNarrow && !Simd32,                       UniformValues),
     Step("narrow execution",         OpenCL && MayNarrow && !Simd32,                       NotBuilt),
-    Then("may go",                   LastChanged,                                             RetryWithout<MarkUniformClasses>),
+    Then("may go",                   LastChanged,                                          RetryWithout<MarkUniformClasses>),
     Step("memory loads",             OpenCL && MayNarrow && On<CombineMemoryLoadsLate>,    NotBuilt),
     Step("dead code",                OpenCL && MayNarrow,                                  DeadCode),
     Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 NotBuilt),
@@ -220,8 +158,8 @@ constexpr SPipelineStep kLate[] = {
 
 constexpr SPipelineStep kBudget[] = {
     Step("linear scan",              Always,                                               ConsiderLinearScan),
-    Step("head merges apart",        !UsesLinearScan && !SingleBlock,              SplitHeads),
-    Then("values move",              LastChanged,                                             NoteMoves),
+    Step("head merges apart",        !UsesLinearScan && !SingleBlock,                      SplitHeads),
+    Then("values move",              LastChanged,                                          NoteMoves),
     Step("lifetimes",                Is<&R::movedValues>,                                  Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
     Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
@@ -239,16 +177,16 @@ constexpr SPipelineStep kAllocation[] = {
     Step("output channels",          Pixel && FamD,                                        NotBuilt),
     Step("binding table",            Direct3D12,                                           NotBuilt),
     Step("redundant outputs",        Always,                                               NotBuilt),
-    Step("chains off",               !UsesLinearScan,                              DisableChains),
+    Step("chains off",               !UsesLinearScan,                                      DisableChains),
     Step("arrays in registers",      !UsesLinearScan && On<PromoteRegisterArrays> && Has<PrivateMemoryAccess>, NotBuilt),
-    Then("may go",                   LastChanged,                                             RetryWithout<PromoteRegisterArrays>),
+    Then("may go",                   LastChanged,                                          RetryWithout<PromoteRegisterArrays>),
     Step("no spills",                WillBeRetried,                                        ForbidSpills),
-    Step("linear scan",              UsesLinearScan,                               NotBuilt),
-    Then("head merges apart",        !UsesLinearScan && !SingleBlock,              SplitHeads), // it gave up
+    Step("linear scan",              UsesLinearScan,                                       NotBuilt),
+    Then("head merges apart",        !UsesLinearScan && !SingleBlock,                      SplitHeads), // it gave up
     Step("chains off",               Always,                                               DisableChains),
     Step("one block",                Is<&R::usesSingleBlockAllocator>,                     NotBuilt),
-    Step("links between blocks",     ColorsGraph && On<LinkBlocks>,                NotBuilt),
-    Step("graph colouring",          ColorsGraph,                                  NotBuilt),
+    Step("links between blocks",     ColorsGraph && On<LinkBlocks>,                        NotBuilt),
+    Step("graph colouring",          ColorsGraph,                                          NotBuilt),
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               NotBuilt),
     Step("batches",                  Has<BatchCandidate> && Is<&R::batchesMessages>,       Run<CMarkBatchesPass>),
 };

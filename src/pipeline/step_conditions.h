@@ -1,0 +1,69 @@
+// Conditions that the table of steps calls by name.
+#pragma once
+
+#include "pipeline/step.h"
+
+namespace OXA::Conditions {
+
+using enum CompileOption;
+using enum IRFeature;
+using R = CPipelineRun;
+
+constexpr auto Vec4 = Is<&R::isVec4>;
+constexpr auto SingleBlock = Is<&R::IsSingleBlock>;
+constexpr auto OneFunction = When([](const R& run) { return run.program.functions.Size() == 1; });
+constexpr auto OpenCL = When([](const R& run) { return run.IsFor(COMPILER_CLIENT_TYPE::OpenCL); });
+constexpr auto Direct3D12 = When([](const R& run) { return run.IsFor(COMPILER_CLIENT_TYPE::Direct3D12); });
+constexpr auto Pixel = When([](const R& run) { return run.stage == SHADER_TYPE::Pixel; });
+constexpr auto Compute = When([](const R& run) { return run.stage == SHADER_TYPE::Compute; });
+constexpr auto FamD =
+    When([](const R& run) { return run.program.platform.renderCore == RenderCoreFamily::FamD; });
+constexpr auto Simd32 = When([](const R& run) { return run.request.simdWidth > 16; });
+constexpr auto InHalves = When([](const R& run) { return run.simdMode > 8; });
+
+// What the last step did that stands for itself.
+constexpr auto LastChanged = Is<&R::changed>;
+constexpr auto AddedRegisters = Is<&R::addedRegisters>;
+
+constexpr auto OptimizedBefore = Is<&R::IsOptimizedBefore>;
+constexpr auto HasPixelSetup = When([](const R& run) { return run.request.pixelSetup != nullptr; });
+constexpr auto SavesForSimd16 = When([](const R& run) { return run.request.savesForSimd16; });
+constexpr auto MayPropagateMoves = On<PropagateMoves> && (Has<Move> || Has<TypedMove>);
+constexpr auto MaySeedPrecision = !Vec4 && Has<TypedOperands> && !Has<SubroutineCall>;
+constexpr auto MayNarrow = On<NarrowExecution> && Has<MovesOrHeads> && OneFunction;
+constexpr auto MaySink = On<SinkInstructions> && Has<DominatorTree>;
+constexpr auto MayHoist = On<HoistFromLoops> && Has<Loop>;
+constexpr auto MayAlign = On<AlignedAccesses42> || On<AlignedAccesses86> || On<AlignedAccesses87>;
+constexpr auto MayExpandMessages =
+    On<ExpandMessages> && Has<SurfaceAccess> && (On<ExpandMessagesWithDiscard> || !Is<&R::HasDiscard>);
+constexpr auto MayMergeComponentReads =
+    On<MergeScatteredLoads> && Has<ComponentRead> && When([](const R& run) {
+        return run.program.hardware.Has(Workaround::MergesComponentReads) && run.simdMode >= 8;
+    });
+constexpr auto MayCombineAlongGroup =
+    Compute && On<CombineStridedLoads> && On<ChooseGroupDimension> && Has<SurfaceRead> &&
+    When([](const R& run) { return run.program.groupDimensions.lowestMarked != SGroupDimensions::kNone; });
+constexpr auto HasSpareRegisters =
+    When([](const R& run) { return run.pressure + 10 < run.request.limits.generalRegisters; });
+constexpr auto HasPromotedConstants = When([](const R& run) { return run.request.hasPromotedConstants; });
+
+constexpr auto CanMeasure = !Is<&R::hasSharedFunctions>;
+constexpr auto MovedCode = When(
+    [](const R& run) { return run.RetriesWithout(SinkInstructions) || run.RetriesWithout(HoistFromLoops); });
+constexpr auto LowerPressure = When([](const R& run) { return run.pressure < run.previousPressure; });
+constexpr auto HigherPressure = When([](const R& run) { return run.pressure > run.previousPressure; });
+// Callers and callees that share their registers are measured together only in halves of SIMD16.
+constexpr auto CanCheckBudget =
+    CanMeasure && When([](const R& run) { return !run.hasTiedFunctions || run.request.simdWidth >= 16; });
+constexpr auto FitsWithoutSpills =
+    When([](const R& run) { return !run.request.maySpill && !run.result.overBudget; });
+constexpr auto UsesLinearScan = Is<&R::usesLinearScan>;
+constexpr auto ColorsGraph = Is<&R::ColorsGraph>;
+constexpr auto WillBeRetried = When([](const R& run) { return run.result.retryWithout.any(); });
+constexpr auto MaySchedule =
+    On<SchedulePressure> && !Simd32 && !Is<&R::usesSingleBlockAllocator> && When([](const R& run) {
+        return !run.IsFor(COMPILER_CLIENT_TYPE::OpenCL) || !run.IsSingleBlock() ||
+               run.pressure >= run.request.simdWidth;
+    });
+
+} // namespace OXA::Conditions
