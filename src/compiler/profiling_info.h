@@ -27,10 +27,15 @@ struct SShaderProfilingInfo
 
     ProfilingMode mode;
     uint32_t tag; // marks the written records
-    uint32_t carried2[27];
-    uint32_t counterBits[kCounters]; // 16, 32 or 64 where a counter starts with a value of the record
-    uint32_t filters;                // low byte: only threads that pass the filters are measured
-    uint32_t stateHighField;         // low 16 bits
+    uint32_t counterCount;
+    // The instruction of the client's program at which a counter is written.
+    uint32_t positions[kCounters];
+    // What is written there; 16, 32 or 64 where a counter starts with a value of the record instead.
+    uint32_t counterKinds[kCounters];
+    // Low byte: only threads that pass the filters are measured. The others run a second kernel without all
+    // this.
+    uint32_t filters;
+    uint32_t stateHighField; // low 16 bits
     uint32_t stateMask;
     uint32_t stateLowField; // low 16 bits
     uint32_t carried59;

@@ -54,19 +54,19 @@ struct SProgramUse
     bool offsetsTemporaries = false;
     bool indexesOutputs = false;
     bool offsetsOutputs = false;
+    bool indexesInputs = false;    // of one vertex or control point among several
     bool indexesResources = false; // and UAVs
     bool indexesSamplers = false;
-    bool indexesConstantBuffers = false;
-    bool addressesConstants = false; // within a buffer
+    bool indexesConstantBuffers = false; // or the constants in them
 
-    bool usesPrecision = false; // instructions ask for a precision of their own
+    bool usesPrecision = false;  // instructions ask for a precision of their own
+    bool usesNarrowData = false; // 8 or 16 bits, in operations that are made of wider ones
     bool usesDoubles = false;
     bool needsDoubleExpansion = false; // for operations that no generation has
     bool usesPredicates = false;
     bool hasFlowControl = false;
     bool hasCalls = false;
     bool readsBuffers = false;
-    bool usesWideAccesses = false; // of compute memory
     bool writesUAVs = false;
     // Openings minus closings, which must even out.
     uint32_t openBranches = 0;
@@ -77,10 +77,10 @@ struct SProgramUse
     uint32_t otherSamplers = 0; // and those that sample other textures
     uint32_t levelSamplers = 0; // under a bias or at an explicit level of detail
     // Two workarounds depend on how a resource is read.
-    SResourceSet gathered;
-    SResourceSet readOtherwiseThanGathered;
+    SResourceSet gatheredFromGreen;
+    SResourceSet notGathered; // read by other operations, too
     SResourceSet compared;
-    SResourceSet readOtherwiseThanCompared;
+    SResourceSet notCompared;
     uint32_t plainUAVs = 0xFFFFFFFF; // without atomics on single samples
 };
 
@@ -165,7 +165,7 @@ struct SShaderILState : RefCounted
     bool hasViewportIndexOutput = false;
     bool hasInvariantOutput = false;
     bool usesPrimitiveId = false;
-    bool allowsRegisterKind31 = false;
+    bool allowsGeometryInstanceId = false;
     bool allowsCycleCounter = false;
     bool forbidsRefactoring = false;           // the program's arithmetic stays as the client wrote it
     bool forbidsFusing = false;                // Direct3D 9: products are rounded before they are added

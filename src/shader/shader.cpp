@@ -47,6 +47,7 @@ ErrorCode CShader::AddInstruction(CShaderInstruction& instruction, uint32_t loca
         if (!Ok(status))
             return status;
         instruction.SetILInstructionIndex(index);
+        sourceInstructions_ = index;
     }
     return Current().mainProgram->AddInstruction(instruction);
 }

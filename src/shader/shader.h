@@ -64,12 +64,30 @@ public:
     void FillOptions(bool isVec4, SCompileOptions& options) const;
     void FillControls();
 
+    // --- instrumentation.cpp: what a client has measured, see SShaderProfilingInfo.
+    // Front ends call it before they translate an instruction of the client's program.
+    virtual ErrorCode BeginSourceInstruction();
+    // For programs that come complete: positions count their instructions.
+    ErrorCode InsertCounterOperations();
+
+    // --- validation.cpp, analysis.cpp: the first and the last step of the program's preparation.
+    // Checks every instruction and notes in the program what it uses.
+    virtual ErrorCode PrepareStage();
+    ErrorCode ValidateInstruction(const CShaderInstruction& instruction) const;
+    virtual void RecordInstructionUsage(const CShaderInstruction& instruction);
+    // The stage's own rules, once all instructions are known.
+    virtual ErrorCode FinishAnalysis() { return ErrorCode::Success; }
+    // Ends all changes to the declarations.
+    virtual ErrorCode PackDeclarations();
+    // Constants may reach the kernel in registers.
+    virtual bool CheckStageLimits() { return true; }
+
     // The declaration of a kind of register that resources of any sort have; null where the stage has none.
     virtual const CShaderDecl* FindDeclaration(ILRegister kind) const
     {
         return program->FindBoundDeclaration(kind);
     }
-    // A register that only some stages have.
+    // The program uses a register that only some stages have.
     virtual bool HasStageRegister(ILRegister, uint32_t /*number*/, bool /*isIndexed*/) const { return false; }
 
 protected:
@@ -83,6 +101,12 @@ private:
 
     CClientSettings<SCompileOptions> clientOptions_;
     CClientSettings<SCompileControls> clientControls_;
+
+    bool IsNextCounterAt(uint32_t sourceInstruction) const;
+
+    uint32_t sourceInstructions_ = 0;
+    uint32_t numberedInstructions_ = 0; // those that have an IL instruction index
+    uint32_t nextCounter_ = 0;
 };
 
 } // namespace OXA

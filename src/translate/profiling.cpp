@@ -96,7 +96,7 @@ public:
     void StoreCounters()
     {
         for (uint32_t counter = 0; counter < SShaderProfilingInfo::kCounters; ++counter) {
-            const uint32_t bits = info_.counterBits[counter];
+            const uint32_t bits = info_.counterKinds[counter];
             const IROpcode opcode = bits == 16   ? IROpcode::ProfilingStoreValueKind16
                                     : bits == 32 ? IROpcode::ProfilingStoreValueKind32
                                     : bits == 64 ? IROpcode::ProfilingStoreValueKind64

@@ -1,0 +1,227 @@
+// What the instructions of a program use. Translators, compile drivers and output records read it.
+#include "compiler/compiler.h"
+#include "il/instruction_fields.h"
+#include "shader/shader.h"
+
+namespace OXA {
+namespace {
+
+class UsageRecorder
+{
+public:
+    UsageRecorder(const CShader& shader, const CShaderInstruction& instruction)
+        : shader_(shader), program_(*shader.program), use_(program_.use), instruction_(instruction),
+          header_(instruction.GetHeader())
+    {
+    }
+
+    void Record()
+    {
+        RecordOperation();
+        if (OpcodeUsesSampler(header_))
+            RecordSampling();
+        for (uint32_t s = 0; s < ILInstructionFields::NumSources(instruction_); ++s)
+            RecordSource(s);
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(header_); ++d)
+            RecordDestination(d);
+        RecordSampleAtomics();
+    }
+
+private:
+    bool Is(ILOpcode first, ILOpcode last) const { return header_.opcode >= first && header_.opcode <= last; }
+    bool Has(Workaround workaround) const
+    {
+        return shader_.compiler && shader_.compiler->flags.Has(workaround);
+    }
+
+    void RecordOperation()
+    {
+        using enum ILOpcode;
+        const ILOpcode opcode = header_.opcode;
+        use_.readsBuffers |= opcode == LoadRaw || opcode == LoadStructured;
+        use_.usesPrecision |= instruction_.UsesPrecision();
+        use_.usesNarrowData |= IsOpcodeInSetB(header_);
+        use_.usesPredicates |= header_.hasPredicate;
+        use_.hasFlowControl |= IsFlowControl(opcode) && opcode != Return;
+        use_.hasCalls |= opcode == Call || opcode == CallConditional || opcode == Kind5FunctionCall;
+        use_.openBranches += NestingOf(opcode).branches;
+        use_.openLoops += NestingOf(opcode).loops;
+
+        const bool needsExpansion = Is(ClampDouble, SignDouble);
+        if (needsExpansion || Is(MoveDouble, ConditionalMoveDouble) || Is(AddDouble, MaximumDouble) ||
+            opcode == CompareDouble) {
+            use_.usesDoubles = true;
+            use_.needsDoubleExpansion |= needsExpansion;
+            OXA_FLOAT_DENORM_MODE& mode =
+                program_.denormModes[static_cast<uint32_t>(OXA_FLOAT_PRECISION::Double)];
+            if (mode == OXA_FLOAT_DENORM_MODE::Undeclared)
+                mode = OXA_FLOAT_DENORM_MODE::Keep;
+        }
+    }
+
+    bool IsGather() const
+    {
+        return header_.opcode == ILOpcode::Gather ||
+               Is(ILOpcode::GatherCompare, ILOpcode::GatherOffsetCompare);
+    }
+
+    void RecordSampling()
+    {
+        const SShaderSourceRegisterToken& resource =
+            instruction_.GetSourceRegister(GetOpcodeResourceSourceIndex(header_));
+        const SShaderSourceRegisterToken& sampler =
+            instruction_.GetSourceRegister(GetOpcodeSamplerSourceIndex(header_));
+        use_.samplers |= 1u << sampler.number % 32;
+        if (sampler.number >= 32)
+            return;
+
+        const SHADER_RESOURCE_TYPE type = resource.hasIndirect
+                                              ? instruction_.GetResourceType()
+                                              : program_.resources->GetResourceType(resource.number);
+        const uint32_t bit = 1u << sampler.number;
+        if (type == SHADER_RESOURCE_TYPE::TextureCube || type == SHADER_RESOURCE_TYPE::TextureCubeArray)
+            use_.cubeSamplers |= bit;
+        else if (type >= SHADER_RESOURCE_TYPE::Texture1D && type <= SHADER_RESOURCE_TYPE::Texture2DAlternate)
+            use_.otherSamplers |= bit;
+
+        const ILOpcode opcode = header_.opcode;
+        if (opcode == ILOpcode::SampleBias || opcode == ILOpcode::SampleBiasClamp ||
+            opcode == ILOpcode::SampleLevel)
+            use_.levelSamplers |= bit;
+
+        // The sampler's first selector names the channel that is gathered.
+        constexpr uint32_t kGreen = 1;
+        if (Has(Workaround::ReportsSampledResources) && IsGather() && sampler.Selector(0) == kGreen)
+            AddResource(use_.gatheredFromGreen, resource);
+        if (Has(Workaround::ReportsResourceUse) && IsOpcodeInSetA(header_))
+            AddResource(use_.compared, resource);
+    }
+
+    // One that is chosen at run time may be any.
+    void AddResource(SResourceSet& set, const SShaderSourceRegisterToken& resource) const
+    {
+        if (!resource.hasIndirect) {
+            set.Add(resource.number);
+            return;
+        }
+        for (uint32_t number = 0; number < SResourceSet::kResources; ++number)
+            if (program_.resources->IsDeclared(number))
+                set.Add(number);
+    }
+
+    void RecordSource(uint32_t s)
+    {
+        const SShaderSourceRegisterToken& source = instruction_.GetSourceRegister(s);
+        const bool isIndexed = source.hasIndirect || source.hasAccess;
+        const bool hasOffset =
+            source.hasIndirectOffset ||
+            (source.hasAccess && instruction_.GetSourceAccessRegister(s).hasIndirectOffset);
+        switch (source.kind) {
+        case ILRegister::Input:
+            use_.indexesInputs |= source.hasAccess;
+            break;
+        case ILRegister::Temporary:
+        case ILRegister::Output:
+            RecordRegisters(source.kind, isIndexed, hasOffset);
+            break;
+        case ILRegister::ConstantBuffer:
+            use_.indexesConstantBuffers |= isIndexed;
+            break;
+        case ILRegister::Sampler:
+            use_.indexesSamplers |= isIndexed;
+            if (source.hasIndirect)
+                DeclareSamplers();
+            break;
+        case ILRegister::Resource:
+            if (Has(Workaround::ReportsSampledResources) && !IsGather())
+                AddResource(use_.notGathered, source);
+            if (Has(Workaround::ReportsResourceUse) && !IsOpcodeInSetA(header_))
+                AddResource(use_.notCompared, source);
+            [[fallthrough]];
+        case ILRegister::UAV:
+            use_.indexesResources |= isIndexed;
+            break;
+        default:
+            break;
+        }
+    }
+
+    void RecordDestination(uint32_t d)
+    {
+        const SShaderDestinationRegisterToken& destination = instruction_.GetDestinationRegister(d);
+        const bool hasOffset =
+            destination.hasIndirectOffset ||
+            (destination.hasIndirect && instruction_.GetDestinationIndirectRegister(d).hasIndirectOffset);
+        RecordRegisters(destination.kind, destination.hasIndirect, hasOffset);
+        use_.writesUAVs |= destination.kind == ILRegister::UAV;
+    }
+
+    void RecordRegisters(ILRegister kind, bool isIndexed, bool hasOffset)
+    {
+        if (kind == ILRegister::Temporary) {
+            use_.indexesTemporaries |= isIndexed;
+            use_.offsetsTemporaries |= hasOffset;
+        } else if (kind == ILRegister::Output) {
+            use_.indexesOutputs |= isIndexed;
+            use_.offsetsOutputs |= hasOffset;
+        }
+    }
+
+    // All that an index can reach. OpenGL declares them itself.
+    void DeclareSamplers()
+    {
+        constexpr uint32_t kIndexedSamplers = 16;
+        if (shader_.compiler && shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL)
+            return;
+        for (uint32_t sampler = 0; sampler < kIndexedSamplers; ++sampler)
+            program_.samplers->Declare(sampler);
+    }
+
+    void RecordSampleAtomics()
+    {
+        if (!shader_.compiler || GenerationOf(shader_.compiler->platform) < Generation::FamD ||
+            !Is(ILOpcode::AtomicMultisampleAnd, ILOpcode::AtomicMultisampleExchange))
+            return;
+        const uint32_t uav = instruction_.GetDestinationRegister(1).number;
+        use_.plainUAVs = use_.indexesResources ? 0 : use_.plainUAVs & ~(1u << uav % 32);
+    }
+
+    const CShader& shader_;
+    SShaderILState& program_;
+    SProgramUse& use_;
+    const CShaderInstruction& instruction_;
+    const SShaderOpcodeToken& header_;
+};
+
+} // namespace
+
+void CShader::RecordInstructionUsage(const CShaderInstruction& instruction)
+{
+    UsageRecorder(*this, instruction).Record();
+}
+
+ErrorCode CShader::PrepareStage()
+{
+    program->use = {}; // of an attempt that failed
+    CShaderInstructionList& instructions = *program->mainProgram;
+    if (const ErrorCode status = instructions.Unpack(); !Ok(status))
+        return status;
+    for (uint32_t i = 0; i < instructions.GetInstructionCount(); ++i) {
+        const CShaderInstruction* instruction = instructions.GetInstruction(i);
+        if (!instruction)
+            return CShaderInstructionList::kNoInstruction;
+        if (const ErrorCode status = ValidateInstruction(*instruction); !Ok(status))
+            return status;
+        RecordInstructionUsage(*instruction);
+    }
+    return FinishAnalysis();
+}
+
+ErrorCode CShader::PackDeclarations()
+{
+    program->CompressDeclarations();
+    program->isPacked = true;
+    return ErrorCode::Success;
+}
+
+} // namespace OXA

@@ -1,0 +1,127 @@
+// Operations of the program that write a counter of the thread's profiling record.
+#include "shader/shader.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// What a client wants at an instruction, by its code in the record.
+struct CounterOperation
+{
+    uint32_t code;
+    ILOpcode operation;
+    ILOpcode accumulating;
+};
+
+constexpr CounterOperation kCounterOperations[] = {
+    {1, ILOpcode::ProfileStoreTime, ILOpcode::ProfileAccumulateTime},
+    {2, ILOpcode::ProfileTimeEnd, ILOpcode::ProfileTimeEnd},
+    {128, ILOpcode::ProfileStoreChannelMask, ILOpcode::ProfileStoreChannelMask},
+    {256, ILOpcode::ProfileCount, ILOpcode::ProfileCount},
+};
+
+bool Accumulates(const SShaderProfilingInfo& info) { return info.mode == ProfilingMode::Accumulated; }
+
+ILOpcode TimeOperation(const SShaderProfilingInfo& info)
+{
+    return Accumulates(info) ? ILOpcode::ProfileAccumulateTime : ILOpcode::ProfileStoreTime;
+}
+
+// None for counters that start with a value of the record: nothing happens at their instruction.
+ILOpcode OperationOf(const SShaderProfilingInfo& info, uint32_t counter)
+{
+    for (const CounterOperation& row : kCounterOperations)
+        if (row.code == info.counterKinds[counter])
+            return Accumulates(info) ? row.accumulating : row.operation;
+    return ILOpcode::None;
+}
+
+uint32_t CountCounters(const SShaderProfilingInfo& info)
+{
+    constexpr uint32_t kAccumulatedCounters = 20;
+    return info.CountsInstructions()
+               ? std::min(info.counterCount,
+                          Accumulates(info) ? kAccumulatedCounters : SShaderProfilingInfo::kCounters)
+               : 0;
+}
+
+bool IsTimeOperation(const CShaderInstruction& instruction)
+{
+    const ILOpcode opcode = instruction.GetHeader().opcode;
+    return opcode == ILOpcode::ProfileStoreTime || opcode == ILOpcode::ProfileAccumulateTime;
+}
+
+void MakeOperation(CShaderInstruction& instruction, ILOpcode opcode, uint32_t counter)
+{
+    instruction.Init();
+    instruction.SetHeader(opcode);
+    instruction.SetProfileInstructionIndex(counter);
+}
+
+} // namespace
+
+ErrorCode CShader::BeginSourceInstruction()
+{
+    const uint32_t number = sourceInstructions_++;
+    if (profiling.mode == ProfilingMode::None)
+        return ErrorCode::Success;
+
+    // All that was added since the last time belongs to the source instruction before this one.
+    const CShaderInstructionList& instructions = *Current().mainProgram;
+    for (; numberedInstructions_ < instructions.GetInstructionCount(); ++numberedInstructions_) {
+        CShaderInstruction* instruction = instructions.GetInstruction(numberedInstructions_);
+        if (instruction && !IsTimeOperation(*instruction) &&
+            instruction->GetILInstructionIndex() == CShaderInstruction::kNoILInstructionIndex)
+            instruction->SetILInstructionIndex(number - 1);
+    }
+
+    if (!profiling.CountsInstructions() || !IsNextCounterAt(number))
+        return ErrorCode::Success;
+    CShaderInstruction operation;
+    MakeOperation(operation, TimeOperation(profiling), nextCounter_++);
+    return AddInstruction(operation);
+}
+
+bool CShader::IsNextCounterAt(uint32_t sourceInstruction) const
+{
+    return nextCounter_ < std::min(profiling.counterCount, SShaderProfilingInfo::kCounters) &&
+           profiling.positions[nextCounter_] == sourceInstruction;
+}
+
+ErrorCode CShader::InsertCounterOperations()
+{
+    const uint32_t counters = CountCounters(profiling);
+    CShaderInstructionList& old = *program->mainProgram;
+    ErrorCode status = old.Unpack();
+    const auto isWanted = [&](uint32_t counter) {
+        return OperationOf(profiling, counter) != ILOpcode::None &&
+               profiling.positions[counter] < old.GetInstructionCount();
+    };
+    bool isAnyWanted = false;
+    for (uint32_t counter = 0; counter < counters; ++counter)
+        isAnyWanted |= isWanted(counter);
+    if (!Ok(status) || !isAnyWanted)
+        return status;
+
+    RefPtr<CShaderInstructionList> rewritten = CShaderInstructionList::Create(version);
+    if (!rewritten)
+        return ErrorCode::OutOfMemory;
+    for (uint32_t i = 0; Ok(status) && i < old.GetInstructionCount(); ++i) {
+        for (uint32_t counter = 0; counter < counters; ++counter) {
+            if (profiling.positions[counter] != i || !isWanted(counter))
+                continue;
+            CShaderInstruction operation;
+            MakeOperation(operation, OperationOf(profiling, counter), counter);
+            Merge(status, rewritten->AddInstruction(operation));
+        }
+        CShaderInstruction* instruction = old.GetInstruction(i);
+        Merge(status,
+              instruction ? rewritten->AddInstruction(*instruction) : CShaderInstructionList::kNoInstruction);
+    }
+    if (Ok(status))
+        program->mainProgram = std::move(rewritten);
+    return status;
+}
+
+} // namespace OXA
