@@ -30,12 +30,15 @@ uint32_t ComputedComponents(const CIRInstruction& instruction, uint32_t source)
     }
 }
 
-// The components of a source that supply the given ones of the result. Instructions with effects read
-// all that the swizzle names.
+// The components of a source that supply the given ones of the result. Messages and instructions with
+// effects read all that the swizzle names.
 uint32_t ReadThrough(const CIRInstruction& instruction, const SIRSource& source, uint32_t computed)
 {
-    if (instruction.DestinationCount() == 0 || instruction.MustKeep())
+    if (instruction.DestinationCount() == 0 || instruction.MustKeep() ||
+        !instruction.Has(IRTrait::WriteMask))
         computed = kAllComponents;
+    if (source.elementSelected)
+        return 1u << source.element % 4;
     uint32_t read = 0;
     for (uint32_t component = 0; component < 4; ++component)
         if (computed >> component & 1)

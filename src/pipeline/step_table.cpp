@@ -4,6 +4,8 @@
 #include "pipeline/step_table.h"
 
 #include "passes/base/recompute_features.h"
+#include "passes/late/partial_writes.h"
+#include "passes/late/trim_write_masks.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_conditions.h"
@@ -43,10 +45,13 @@ constexpr SPipelineStep kMain[] = {
     Step("call targets",             !Vec4,                                                Run<CUnmaskCallTargetsPass>),
     Step("features",                 Always,                                               Run<CRecomputeFeaturesPass>),
     Then("costly passes off",        Has<RequestHeader>,                                   SwitchOff<HoistFromLoops, SchedulePressure>),
-    Step("unused results",           On<TrimUnusedResults> && Has<LongLatency>,            NotBuilt),
+    Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
+    Then("dead code",                LastChanged,                                          DeadCode),
+    Step("unused results",           On<TrimUnusedResults> && !Vec4 && Has<LongLatency>,   NotBuilt),
+    Then("dead code",                LastChanged,                                          DeadCode),
     Step("types of results",         !Vec4,                                                NotBuilt),
     Step("precision seeds",          MaySeedPrecision,                                     NotBuilt),
-    Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             NotBuilt),
+    Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CBypassPartialWritesPass>),
     Step("moves",                    MayPropagateMoves,                                    MoveValues),
     Step("component copies",         On<ForwardComponents> && Vec4,                        ForwardCopies),
     Step("dead code",                Always,                                               DeadCode),
@@ -117,7 +122,10 @@ constexpr SPipelineStep kLate[] = {
     Step("resource loads",           On<CombineResourceLoads> && Has<CombinableLoad>,      NotBuilt),
     Step("dead code",                Always,                                               DeadCode),
     Step("width of instructions",    On<SplitWideInstructions> && Has<Width8> && Has<PlainWidth16>, NotBuilt),
-    Step("unused results",           On<TrimUnusedResults>,                                NotBuilt),
+    Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
+    Then("dead code",                LastChanged,                                          DeadCode),
+    Step("unused results",           On<TrimUnusedResults> && !Vec4,                       NotBuilt),
+    Then("dead code",                LastChanged,                                          DeadCode),
     Step("lifetimes",                !SingleBlock,                                         Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
 
@@ -145,12 +153,15 @@ constexpr SPipelineStep kLate[] = {
     Step("memory loads",             OpenCL && MayNarrow && On<CombineMemoryLoadsLate>,    NotBuilt),
     Step("dead code",                OpenCL && MayNarrow,                                  DeadCode),
     Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 NotBuilt),
-    Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             NotBuilt),
+    Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CForwardPartialWritesPass>),
     Step("compares",                 On<FoldCompares>,                                     NotBuilt),
     Step("precision",                MaySeedPrecision,                                     NotBuilt),
     Step("equal values in blocks",   On<ValueNumbering> && !Vec4,                          NotBuilt),
     Step("accumulator",              On<UseAccumulator> && Has<PlainAdd>,                  NotBuilt),
-    Step("unused results, headers",  On<TrimUnusedResults>,                                NotBuilt),
+    Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
+    Then("dead code",                LastChanged,                                          DeadCode),
+    Step("unused results, headers",  On<TrimUnusedResults> && !Vec4,                       NotBuilt),
+    Then("dead code",                LastChanged,                                          DeadCode),
     Step("inputs read",              Pixel,                                                MarkInputsRead),
     Step("constants, last round",    On<TrackRegisterValues> && On<FoldConstants>,         NotBuilt),
     Step("halves",                   InHalves,                                             NotBuilt),

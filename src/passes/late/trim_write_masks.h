@@ -1,0 +1,30 @@
+// Lets vec4 instructions compute only the components that somebody reads.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+// What nobody reads of an instruction it hands on from the old value of its destination, or leaves
+// undefined. One that has nothing left to compute goes, and its readers take the old value.
+class CTrimWriteMasksPass : public CPass
+{
+public:
+    using CPass::CPass;
+
+private:
+    BlockOrder Order() const override { return BlockOrder::Backward; }
+    void VisitBlock(CBasicBlock& block) override;
+    bool Visit(CIRInstruction& ir) override;
+
+    // The old value that a destination completes, null when it has none.
+    static SIRSource* OldValueOf(CIRInstruction& ir, uint32_t destination);
+    uint32_t ComponentsRead(const SIRDestination& destination, bool isExtra) const;
+
+    bool TrimDestination(CIRInstruction& ir, uint32_t destination);
+    bool ReplaceByOldValue(const SIRDestination& destination, const SIRSource* old);
+    void DropSource(CIRInstruction& ir, SIRSource& source);
+    bool RemoveUndefinedMerge(CIRInstruction& merge);
+};
+
+} // namespace OXA

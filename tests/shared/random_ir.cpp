@@ -1,0 +1,204 @@
+#include "shared/random_ir.h"
+
+#include <algorithm>
+#include <random>
+#include <utility>
+#include <vector>
+
+namespace OXA::TestTools {
+namespace {
+
+constexpr uint32_t kAllWritten = 15;
+
+class Generator
+{
+public:
+    Generator(uint32_t seed, const RandomIROptions& options) : options_(options), random_(seed) {}
+    std::string Run();
+
+private:
+    struct Block
+    {
+        std::string text;
+        std::vector<uint32_t> successors;
+    };
+
+    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
+    static std::string Name(uint32_t value) { return "r" + std::to_string(value); }
+    std::string Define()
+    {
+        values_.push_back(++names_);
+        return Name(names_);
+    }
+    uint32_t Latest(uint32_t back) const { return values_[values_.size() - 1 - back]; }
+    // Mostly something new, so that little of the program is dead.
+    std::string Any()
+    {
+        return Name(Latest(Below(static_cast<uint32_t>(std::min<size_t>(8, values_.size())))));
+    }
+
+    void Line(const std::string& line) { blocks_.back().text += "  " + line + "\n"; }
+    std::string Opcode(const char* name) const
+    {
+        return (options_.isVec4 ? "Vec4" : "Scalar") + std::string(name);
+    }
+    std::string Source();
+    void Operation();
+    void Branch(uint32_t length, uint32_t depth);
+    void Loop(uint32_t length, uint32_t depth);
+    void Body(uint32_t length, uint32_t depth);
+    void Merge(uint32_t a, uint32_t b) { Line("HeadMerge " + Define() + " = " + Name(a) + ", " + Name(b)); }
+    // A flag for the next jump.
+    std::string Test(const std::string& value, uint32_t limit);
+
+    uint32_t Last() const { return static_cast<uint32_t>(blocks_.size()) - 1; }
+    uint32_t Open(std::vector<uint32_t> from)
+    {
+        blocks_.push_back({});
+        for (const uint32_t block : from)
+            blocks_[block].successors.push_back(Last());
+        return Last();
+    }
+
+    const RandomIROptions options_;
+    std::mt19937 random_;
+    std::vector<uint32_t> values_; // that the next instruction may read
+    uint32_t names_ = 0;
+    std::vector<Block> blocks_ = {{}};
+};
+
+std::string Components(uint32_t mask)
+{
+    std::string components;
+    for (uint32_t i = 0; i < 4; ++i)
+        if (mask >> i & 1)
+            components += "xyzw"[i];
+    return components;
+}
+
+std::string Generator::Source()
+{
+    if (Below(8) == 0)
+        return std::to_string(Below(100));
+    if (!options_.isVec4 || Below(3) == 0)
+        return Any();
+    std::string swizzle = ".";
+    for (uint32_t i = 0; i < 4; ++i)
+        swizzle += "xyzw"[Below(4)];
+    return Any() + swizzle;
+}
+
+void Generator::Operation()
+{
+    static constexpr const char* kOperations[] = {"AddS32", "Xor", "And", "Or", "MaximumU32", "Move"};
+    const std::string operation = kOperations[Below(std::size(kOperations))];
+    std::string sources = operation == "Move" ? Source() : Any() + ", " + Source();
+    const uint32_t mask = options_.isVec4 && Below(2) ? 1 + Below(kAllWritten) : kAllWritten;
+    if (mask != kAllWritten)
+        sources += ", old " + Any() + "." + Components(~mask);
+    const std::string written = mask == kAllWritten ? "" : "." + Components(mask);
+    Line(Opcode(operation.c_str()) + " " + Define() + written + " = " + sources);
+}
+
+std::string Generator::Test(const std::string& value, uint32_t limit)
+{
+    const std::string flag = Name(++names_);
+    // The components of an object go the same way.
+    const std::string component = options_.isVec4 ? ".x" : "";
+    Line(Opcode("CompareU32") + " ; " + flag + " = " + value + component + ", " + std::to_string(limit) +
+         " {less}");
+    return flag;
+}
+
+void Generator::Branch(uint32_t length, uint32_t depth)
+{
+    Line("If = 0, 0; " + Test(Any(), 1 + Below(100)));
+    const uint32_t start = Last();
+    const std::vector<uint32_t> before = values_;
+    uint32_t ends[2] = {start, start};
+    uint32_t results[2][2] = {{Latest(0), Latest(1)}, {Latest(0), Latest(1)}};
+    for (uint32_t arm = Below(2); arm < 2; ++arm) {
+        Open({start});
+        Body(length / 2, depth + 1);
+        ends[arm] = Last();
+        results[arm][0] = Latest(0);
+        results[arm][1] = Latest(1);
+        values_ = before;
+    }
+    Open({ends[0], ends[1]});
+    Merge(results[0][0], results[1][0]);
+    Merge(results[0][1], results[1][1]);
+}
+
+void Generator::Loop(uint32_t length, uint32_t depth)
+{
+    const uint32_t start = names_ + 1; // counter, its merge and the merged value get the next names
+    Line(Opcode("Move") + " " + Name(start) + " = 0");
+    const uint32_t initial = Latest(0);
+    names_ += 3;
+    const uint32_t header = Open({Last()});
+    const size_t mergeAt = blocks_[header].text.size();
+    values_.push_back(start + 2);
+    Body(length, depth + 1);
+
+    const uint32_t next = ++names_;
+    Line(Opcode("AddS32") + " " + Name(next) + " = " + Name(start + 1) + ", 1");
+    const std::string merges = "  HeadMerge " + Name(start + 1) + " = " + Name(start) + ", " + Name(next) +
+                               "\n  HeadMerge " + Name(start + 2) + " = " + Name(initial) + ", " +
+                               Name(Latest(0)) + "\n";
+    blocks_[header].text.insert(mergeAt, merges);
+    Line("LoopEndConditional = 0; " + Test(Name(next), 1 + Below(4)));
+    const uint32_t latch = Last();
+    Open({latch});
+    blocks_[latch].successors.push_back(header);
+}
+
+void Generator::Body(uint32_t length, uint32_t depth)
+{
+    while (length > 0) {
+        const uint32_t part = std::min(length, 1 + Below(8));
+        const uint32_t shape = options_.hasControlFlow && depth < 4 && length > 8 ? Below(4) : 2;
+        if (shape == 0)
+            Branch(part * 2, depth);
+        else if (shape == 1)
+            Loop(part, depth);
+        else
+            for (uint32_t i = 0; i < part; ++i)
+                Operation();
+        length -= part;
+    }
+}
+
+std::string Generator::Run()
+{
+    for (uint32_t i = 0; i < 3; ++i)
+        Line("ChannelIndex " + Define());
+    const std::string first = Name(Latest(0));
+    Body(options_.length, 0);
+    for (uint32_t i = 0; i < 2; ++i) {
+        std::string result = Name(Latest(i));
+        if (options_.isVec4) { // of which one component matters
+            const std::string whole = std::exchange(result, Name(++names_));
+            Line("Vec4Move " + result + ".x = " + whole + ".z, old " + first + ".yzw");
+        }
+        Line("KeepAlive = " + result);
+    }
+
+    std::string text;
+    for (uint32_t i = 0; i < blocks_.size(); ++i) {
+        text += "b" + std::to_string(i);
+        for (size_t s = 0; s < blocks_[i].successors.size(); ++s)
+            text += (s ? ", b" : " -> b") + std::to_string(blocks_[i].successors[s]);
+        text += "\n" + blocks_[i].text;
+    }
+    return text;
+}
+
+} // namespace
+
+std::string RandomIRProgram(uint32_t seed, const RandomIROptions& options)
+{
+    return Generator(seed, options).Run();
+}
+
+} // namespace OXA::TestTools

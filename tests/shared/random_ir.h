@@ -1,0 +1,19 @@
+// Random IR programs whose registers have unique names, for tests that compare what a program does before
+// and after a pass. Read them with IRProgramText and run them with IRInterpreter.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace OXA::TestTools {
+
+struct RandomIROptions
+{
+    bool isVec4 = false;        // write masks, swizzles and partial writes
+    uint32_t length = 20;       // instructions, about
+    bool hasControlFlow = true; // branches and loops, with head merges
+};
+
+std::string RandomIRProgram(uint32_t seed, const RandomIROptions& options = {});
+
+} // namespace OXA::TestTools
