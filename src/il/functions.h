@@ -94,6 +94,8 @@ public:
 
     // The program with its instructions as objects; null when there is no memory to unpack it.
     CShaderInstructionList* GetInstructions();
+    // Leaves only the packed form of the program.
+    ErrorCode Pack() { return instructions_ ? instructions_->Pack() : ErrorCode::Success; }
     // Puts a rewritten program in the place of the old one.
     void SetInstructions(RefPtr<CShaderInstructionList> instructions);
 

@@ -15,6 +15,7 @@
 
 namespace OXA {
 
+class CShaderDebugLocationInfo;
 class CShaderFunctionBodyDecl;
 class CShaderFunctionTableDecl;
 class CShaderIndexedTempDecl;
@@ -113,6 +114,14 @@ struct SResourceProperties
     }
 };
 
+// Function tables may share a body. Each further one that lists it gets a number of its own, so that calls
+// through different tables stay apart; the functions are copies.
+struct SSharedBody
+{
+    uint32_t number = 0;
+    uint32_t copy = 0;
+};
+
 struct SShaderILState : RefCounted
 {
     static constexpr uint32_t kFunctionLists = 4;
@@ -149,8 +158,7 @@ struct SShaderILState : RefCounted
 
     // --- The program.
     RefPtr<CShaderInstructionList> mainProgram;
-    // Once the main program is cut into functions, see FunctionListOf.
-    RefPtr<CShaderILFunctionList> functions[kFunctionLists];
+    RefPtr<CShaderILFunctionList> functions[kFunctionLists]; // see FunctionsOf
     Array<uint32_t> immediateConstants;
     CPushedConstantTable pushedConstants;
 
@@ -171,6 +179,11 @@ struct SShaderILState : RefCounted
     bool forbidsFusing = false;                // Direct3D 9: products are rounded before they are added
     OXA_FLOAT_DENORM_MODE denormModes[3] = {}; // by OXA_FLOAT_PRECISION
     uint32_t extraAttributeOutput = 0;         // OpenGL: the output register with a second position
+
+    // Outputs that the next stage reads: a bit a register for each channel. The second word names registers
+    // that stay although nobody reads them.
+    uint32_t consumedOutputs[kChannelCount] = {};
+    uint32_t keptOutputs = 0;
 
     SProgramUse use;
 
@@ -212,6 +225,47 @@ struct SShaderILState : RefCounted
     void DeclareConstantBuffer(uint32_t reg);
     void DeclareConstantBuffer(uint32_t reg, const SRegisterRange& range, uint32_t size);
 
+    // Constants that the program brings along, in a buffer that the client's layout has a slot for.
+    ErrorCode DeclareImmediateConstants(const SShaderInputDescriptor& bindings, uint32_t count,
+                                        const uint32_t* values);
+    ErrorCode AppendImmediateConstants(uint32_t count, const uint32_t* values);
+
+    // Everything that another shader declares. Fails once this state is packed, and when memory ends.
+    ErrorCode CopyDeclarations(const SShaderILState& other);
+    // Appends the other shader's main program.
+    ErrorCode CopyProgram(SShaderILState& other);
+
+    // --- il_state_interfaces.cpp. A call through an interface finds its body in the function table that the
+    // client chose. Tables come before the interfaces that name them. False for numbers out of range and
+    // without memory.
+    bool DeclareFunctionTable(uint32_t table, uint32_t bodyCount, const uint32_t* bodyNumbers);
+    bool DeclareInterface(uint32_t reg, uint32_t arraySize, uint32_t methodCount, uint32_t tableCount,
+                          const uint32_t* tables);
+    // Where the client's choice for a method of an interface register stands among all calls.
+    std::optional<uint32_t> FindInterfaceSlot(uint32_t reg, uint32_t method) const;
+    // A body and its copies, as functions without instructions. Fails when they are more than `most`.
+    ErrorCode CreateBodyFunctions(uint32_t body, const CShaderDebugLocationInfo* locations, uint32_t most,
+                                  Array<RefPtr<CShaderILFunction>>& created) const;
+
+    // --- il_state_program.cpp. The main program is cut into functions while the shader is prepared.
+    RefPtr<CShaderILFunctionList>& FunctionsOf(ILFunctionKind kind);
+    ErrorCode AddFunction(const RefPtr<CShaderILFunction>& function);
+    CShaderILFunction* FindFunction(ILFunctionKind kind, uint32_t number);
+    CShaderILFunction* GetMainFunction() const;
+    // For a further function among the main program and its subroutines.
+    uint32_t GetNextFunctionNumber() const;
+    bool HasReachableSubroutines() const;
+    ErrorCode PackFunctions();
+
+    // What the main program needs, before it is cut.
+    ErrorCode RecordInputUses();
+    ErrorCode ApplyPartialPrecision();
+    ErrorCode ResetPrecision();
+
+    // Channels that nobody reads go, and with its last channel the register.
+    void PruneOutputs();
+    void PruneInputs(const uint32_t (&readChannels)[kChannelCount]);
+
     // Drops what no declared register needs, and sums up the rest. Stages add steps of their own, and then
     // mark the state as packed.
     void CompressDeclarations();
@@ -219,6 +273,13 @@ struct SShaderILState : RefCounted
 private:
     ~SShaderILState() override;
     void SumUpOutputs();
+    bool SeparateSharedBodies();
+    void CopyStageDeclarations(const SShaderILState& other);
+    ErrorCode CopyInterfaces(const SShaderILState& other);
+
+    Array<SSharedBody> sharedBodies_;
+    bool hasNewTables_ = false; // since their bodies were kept apart
+    uint32_t interfaceSlots_ = 0;
 };
 
 } // namespace OXA

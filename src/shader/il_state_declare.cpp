@@ -170,4 +170,25 @@ void SShaderILState::DeclareConstantBuffer(uint32_t reg, const SRegisterRange& r
     constantBuffers->SetSize(reg, size);
 }
 
+ErrorCode SShaderILState::DeclareImmediateConstants(const SShaderInputDescriptor& bindings, uint32_t count,
+                                                    const uint32_t* values)
+{
+    const uint32_t slot = bindings.Layout().immediateConstantSlot;
+    if (version == SHADER_VERSION_TYPE::V5)
+        DeclareConstantBuffer(slot, {}, count / kChannelCount);
+    else
+        DeclareConstantBuffer(slot);
+    immediateConstants.Clear();
+    return AppendImmediateConstants(count, values);
+}
+
+ErrorCode SShaderILState::AppendImmediateConstants(uint32_t count, const uint32_t* values)
+{
+    const uint32_t old = immediateConstants.Size();
+    if (count > UINT32_MAX - old || !Ok(immediateConstants.Resize(old + count)))
+        return ErrorCode::OutOfMemory;
+    std::copy_n(values, count, immediateConstants.Data() + old);
+    return ErrorCode::Success;
+}
+
 } // namespace OXA
