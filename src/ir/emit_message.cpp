@@ -96,14 +96,14 @@ MessagePayload PayloadWriter::Registers() const
     return payload;
 }
 
-ResourceBinding FindResource(EmitContext& code, ILRegister kind, uint32_t number)
+ResourceBinding FindResource(EmitContext& code, ILRegister kind, uint32_t number, uint32_t slot)
 {
     const SEmittedStage& stage = code.emitter.stage;
     std::optional<ResourceBinding> binding;
     if (kind == ILRegister::SharedMemory && stage.layout)
         binding = ResourceBinding{stage.layout->threadGroupMemory};
     else if (stage.resources)
-        binding = stage.resources->Find(kind, number);
+        binding = stage.resources->Find(kind, number, slot);
     code.Require(binding.has_value());
     return binding.value_or(ResourceBinding{});
 }

@@ -67,7 +67,7 @@ private:
 
 // Where a resource register lies in the binding table. The emission fails when the client's layout
 // does not cover it.
-ResourceBinding FindResource(EmitContext& code, ILRegister kind, uint32_t number);
+ResourceBinding FindResource(EmitContext& code, ILRegister kind, uint32_t number, uint32_t slot = 0);
 
 // Adds an index into the binding table, at most `bound`, to a descriptor. An index that only the run
 // time knows makes it a descriptor in the address register.

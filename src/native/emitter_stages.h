@@ -23,8 +23,9 @@ class IResourceBindings
 {
 public:
     virtual ~IResourceBindings() = default;
-    // Empty for a register that the layout does not cover.
-    virtual std::optional<ResourceBinding> Find(ILRegister kind, uint32_t number) const = 0;
+    // Empty for a register that the layout does not cover. Where the shader model binds ranges, the
+    // number is that of the declared range and the slot the register within it.
+    virtual std::optional<ResourceBinding> Find(ILRegister kind, uint32_t number, uint32_t slot) const = 0;
 };
 
 struct SEmittedStage

@@ -173,6 +173,7 @@ enum class SamplerMessage : uint8_t
 // Channels and parameter width of a sampler message.
 enum class SamplerLanes : uint8_t
 {
+    Vec4 = 0,            // two vertices, a component in each channel
     Lanes8 = 1,          // 8 channels
     Lanes16 = 2,         // 16 channels
     ExtendedMessage = 3, // used by FamC's extended and fence messages
@@ -260,6 +261,13 @@ enum class ElementSize : uint8_t
     Bytes1 = 0, // 1 byte per channel
     Bytes2 = 4, // 2 bytes per channel
     Bytes4 = 8, // 4 bytes per channel
+};
+
+// Control values of messages with paired offsets.
+enum class PairedSize : uint8_t
+{
+    Bytes16 = 0, // at each offset: one register in all
+    Bytes64 = 2, // four registers in all
 };
 
 // Control values of scattered messages.

@@ -244,23 +244,26 @@ Response Buffers::Block(const Message& message, unsigned binding, bool write)
     return response;
 }
 
-// 16 bytes for each half of a register; dwords 0 and 4 give the offsets in 16-byte units.
+// 16 bytes for each half of a register, or a run of four; dwords 0 and 4 give the offsets in 16-byte
+// units.
 Response Buffers::Paired(const Message& message, unsigned binding, bool write)
 {
-    const unsigned header = message.HasHeader();
-    ResponseRegister reg{{}, 0};
+    const unsigned header = message.HasHeader(), count = message.Field(8, 9) == 2 ? 4 : 1;
+    Response response(write ? 0 : count, ResponseRegister{{}, 0});
     for (unsigned half = 0; half < 2; ++half) {
         if (!(message.lanes >> 4 * half & 15))
             continue;
-        const int64_t address = 16 * int64_t{message.Dword(header, 4 * half)};
-        if (write) {
-            Write(binding, address, message.payload.at(header + 1).data() + 16 * half, 16);
-            continue;
+        for (unsigned i = 0; i < count; ++i) {
+            const int64_t address = 16 * (int64_t{message.Dword(header, 4 * half)} + i);
+            if (write) {
+                Write(binding, address, message.payload.at(header + 1 + i).data() + 16 * half, 16);
+                continue;
+            }
+            std::memcpy(response[i].bytes.data() + 16 * half, Read(binding, address, 16).data(), 16);
+            response[i].written |= 0xFFFFu << 16 * half;
         }
-        std::memcpy(reg.bytes.data() + 16 * half, Read(binding, address, 16).data(), 16);
-        reg.written |= 0xFFFFu << 16 * half;
     }
-    return write ? Response{} : Response{reg};
+    return response;
 }
 
 // One dword for each lane, at an offset counted in dwords.

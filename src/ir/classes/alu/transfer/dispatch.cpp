@@ -12,18 +12,15 @@ struct Row
     TransferEmitter* emit;
 };
 
-// Emission of these opcodes fails until their group of emitters exists.
-constexpr TransferEmitter* kNotYet = nullptr;
-
 void EmitNothing(EmitContext&, const CIRKind0Instruction&) {}
 
 constexpr Row kEmitters[] = {
-    {IROpcode::BoundScatteredRead, kNotYet},
-    {IROpcode::BoundPairedOffsetRead, kNotYet},
-    {IROpcode::BoundPairedOffsetReadVec4, kNotYet},
-    {IROpcode::BoundBlockRead, kNotYet},
-    {IROpcode::BoundBlockReadPrologue, kNotYet},
-    {IROpcode::BoundBlockReadIndexed, kNotYet},
+    {IROpcode::BoundScatteredRead, EmitBoundScatteredRead},
+    {IROpcode::BoundPairedOffsetRead, EmitBoundVertexReadAtImmediate},
+    {IROpcode::BoundPairedOffsetReadVec4, EmitBoundVertexRead},
+    {IROpcode::BoundBlockRead, EmitBoundBlockRead},
+    {IROpcode::BoundBlockReadPrologue, EmitBoundBlockRead},
+    {IROpcode::BoundBlockReadIndexed, EmitBoundBlockReadIndexed},
     {IROpcode::ScratchScatteredRead, EmitScratchScatteredRead},
     {IROpcode::ScratchPairedOffsetRead, EmitScratchVertexRead},
     {IROpcode::ScratchPairedOffsetReadIndexed, EmitScratchVertexRead},
@@ -69,8 +66,8 @@ constexpr Row kEmitters[] = {
     {IROpcode::SharedMemoryStateLoad, EmitSharedMemoryStateLoad},
     {IROpcode::DenormModeFlush, EmitDenormMode},
     {IROpcode::DenormModeKeep, EmitDenormMode},
-    {IROpcode::SamplerLoadVec4, kNotYet},
-    {IROpcode::SamplerLoad, kNotYet},
+    {IROpcode::SamplerLoadVec4, EmitSamplerVertexLoad},
+    {IROpcode::SamplerLoad, EmitSamplerLoad},
     {IROpcode::RegisterArrayRead, EmitRegisterArrayRead},
     {IROpcode::RegisterListRead, EmitRegisterArrayRead},
     {IROpcode::RegisterArrayWrite, EmitRegisterArrayWrite},

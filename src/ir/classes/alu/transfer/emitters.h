@@ -6,6 +6,9 @@
 
 namespace OXA {
 
+// Channels that one message serves.
+inline uint32_t MessageChannels(const CIRInstruction& ir) { return std::min<uint32_t>(ir.width, 16); }
+
 // moves.cpp
 TransferEmitter EmitRegisterMove;
 TransferEmitter EmitChannelIndex;
@@ -59,5 +62,19 @@ TransferEmitter EmitScratchScatteredWrite;
 TransferEmitter EmitScratchVertexRead;
 TransferEmitter EmitScratchVertexWrite;
 TransferEmitter EmitScratchBlockWrite;
+
+// buffer_reads.cpp
+TransferEmitter EmitBoundScatteredRead;
+TransferEmitter EmitBoundVertexReadAtImmediate;
+TransferEmitter EmitBoundVertexRead;
+TransferEmitter EmitBoundBlockRead;
+TransferEmitter EmitBoundBlockReadIndexed;
+// The offset of each vertex, for both halves of a register: from the first sources behind the header.
+void PutVertexOffsets(EmitContext& code, const CIRKind0Instruction& ir, const NativeOperand& offsets);
+void StepVertexOffsets(EmitContext& code, const NativeOperand& offsets); // to the next vec4
+
+// sampler_loads.cpp
+TransferEmitter EmitSamplerVertexLoad;
+TransferEmitter EmitSamplerLoad;
 
 } // namespace OXA

@@ -18,15 +18,16 @@ uint32_t ThreadMemory(const EmitContext& code)
 void PutOffsets(EmitContext& code, PayloadWriter& payload)
 {
     const uint32_t registers = code.ir.Source(code.ir.SourceCount() - 1).Immediate();
-    code.Op(NativeOpcode::Add, NativeType::S32)
-        .Dst(payload.Take(code.ir.width / 8))
+    code.Op(NativeOpcode::Add, NativeType::S32, MessageChannels(code.ir))
+        .Dst(payload.Take(MessageChannels(code.ir) / 8))
         .Src(1)
         .Src(Immediate(8 * registers));
 }
 
 uint32_t LanesOf(const CIRInstruction& ir)
 {
-    return static_cast<uint32_t>(ir.width == 16 ? ScatteredLanes::Lanes16 : ScatteredLanes::Lanes8);
+    return static_cast<uint32_t>(MessageChannels(ir) == 16 ? ScatteredLanes::Lanes16
+                                                           : ScatteredLanes::Lanes8);
 }
 
 // --- A vec4 for each of two vertices, 16 bytes apart
@@ -34,7 +35,7 @@ uint32_t LanesOf(const CIRInstruction& ir)
 // A thread that serves one vertex does everything twice.
 bool ServesOne(const EmitContext& code) { return code.ir.width == 4; }
 
-void PutVertexOffsets(EmitContext& code, PayloadWriter& payload, bool isIndexed)
+void PutVertexPlaces(EmitContext& code, PayloadWriter& payload, bool isIndexed)
 {
     const uint32_t element = code.ir.Source(code.ir.SourceCount() - 1).Immediate();
     const uint32_t vertices = ServesOne(code) ? 1 : 2;
@@ -58,7 +59,7 @@ void PutVertexOffsets(EmitContext& code, PayloadWriter& payload, bool isIndexed)
 void EmitScratchScatteredRead(EmitContext& code, const CIRKind0Instruction& ir)
 {
     const uint32_t registers = ir.Destination(0).span;
-    if (!code.Require((ir.width == 8 || ir.width == 16) && ir.width == 8 * registers))
+    if (!code.Require(ir.width >= 8 && MessageChannels(ir) == 8 * registers))
         return;
     PayloadWriter payload(code, ir);
     payload.Header(code.Source(0));
@@ -66,12 +67,12 @@ void EmitScratchScatteredRead(EmitContext& code, const CIRKind0Instruction& ir)
     const uint32_t descriptor =
         code.Descriptors().BuildReadDescriptor(payload.Shape(registers), DataPortKind::Memory,
                                                ReadMessage::Scattered, LanesOf(ir), ThreadMemory(code));
-    payload.Send(ir.GetDataPort(), descriptor, ir.width).Dst(0);
+    payload.Send(ir.GetDataPort(), descriptor, MessageChannels(ir)).Dst(0);
 }
 
 void EmitScratchScatteredWrite(EmitContext& code, const CIRKind0Instruction& ir)
 {
-    if (!code.Require(ir.width == 8 || ir.width == 16))
+    if (!code.Require(ir.width >= 8))
         return;
     PayloadWriter payload(code, ir);
     payload.Header(code.Source(0));
@@ -79,14 +80,14 @@ void EmitScratchScatteredWrite(EmitContext& code, const CIRKind0Instruction& ir)
     payload.Add(code.Source(2));
     const uint32_t descriptor = code.Descriptors().BuildWriteDescriptor(
         payload.Shape(), DataPortKind::Memory, WriteMessage::Scattered, LanesOf(ir), ThreadMemory(code));
-    payload.Send(DataPortKind::Memory, descriptor, ir.width);
+    payload.Send(DataPortKind::Memory, descriptor, MessageChannels(ir));
 }
 
 void EmitScratchVertexRead(EmitContext& code, const CIRKind0Instruction& ir)
 {
     PayloadWriter payload(code, ir);
     payload.Header(code.Source(0));
-    PutVertexOffsets(code, payload, ir.opcode == IROpcode::ScratchPairedOffsetReadIndexed);
+    PutVertexPlaces(code, payload, ir.opcode == IROpcode::ScratchPairedOffsetReadIndexed);
     const uint32_t descriptor = code.Descriptors().BuildReadDescriptor(
         payload.Shape(1), DataPortKind::Memory, ReadMessage::PairedOffset, 0, ThreadMemory(code));
     payload.Send(ir.GetDataPort(), descriptor, 8).NoMask(ir.noMask || ServesOne(code)).Dst(0);
@@ -98,7 +99,7 @@ void EmitScratchVertexWrite(EmitContext& code, const CIRKind0Instruction& ir)
     const bool allChannels = ir.noMask || ServesOne(code);
     PayloadWriter payload(code, ir);
     payload.Header(code.Source(0));
-    PutVertexOffsets(code, payload, isIndexed);
+    PutVertexPlaces(code, payload, isIndexed);
     NativeOperand value = code.Source(isIndexed ? 2 : 1).Plain();
     if (ServesOne(code))
         value = value.Rows(0, 4, 1);

@@ -1,0 +1,303 @@
+// What reads of constants and other buffers return.
+#include "ir/classes/alu/transfer/transfer.h"
+#include "shared/emit_harness.h"
+#include "shared/kernel/targets.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace OXA::TestTools {
+namespace {
+
+using enum IROpcode;
+using enum RenderCoreFamily;
+
+constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
+
+// How a message finds its buffer.
+enum class Way
+{
+    Table,
+    IndexedTable,
+    Address,
+};
+constexpr Way kWays[] = {Way::Table, Way::IndexedTable, Way::Address};
+
+class BufferHarness : public EmitHarness, private IResourceBindings
+{
+public:
+    BufferHarness(RenderCoreFamily family, uint32_t width, Way way)
+        : EmitHarness(family), width(width), way(way)
+    {
+        emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
+        emitter.stage.resources = this;
+        auto& bytes = buffers.surfaces[way == Way::Table          ? kFirst
+                                       : way == Way::IndexedTable ? kFirst + kIndex
+                                                                  : kFlat];
+        bytes.resize(16384);
+        for (size_t i = 0; i < bytes.size(); ++i)
+            bytes[i] = static_cast<uint8_t>(i * 7 + i / 256);
+        target = [this](const Message& message) { return Answer(message); };
+    }
+
+    RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t count)
+    {
+        auto ir = EmitHarness::Create(opcode, width,
+                                      {.registers = count,
+                                       .usesBindingTable = way != Way::Address,
+                                       .dynamicIndex = way == Way::IndexedTable});
+        auto& read = static_cast<CIRKind0Instruction&>(*ir);
+        read.resourceIndex = 3;
+        read.resourceSlot = 9;
+        first = read.GetHeaderRegisterCount();
+        if (way == Way::Address) {
+            ir->SetSourceElement(read.GetPayloadSourceIndex(), 90, 2);
+            Dwords(registers, 90)[2] = kAddress;
+        } else if (way == Way::IndexedTable) {
+            ir->SetSourceElement(ir->SourceCount() - 1, 92, 1);
+            Dwords(registers, 92)[1] = kIndex;
+        }
+        return ir;
+    }
+    uint32_t* Dwords(Registers& all, uint32_t reg) const
+    {
+        return all.general[0].data() + (width == 4 ? 4 : 8) * reg;
+    }
+    uint32_t At(uint32_t dword) const
+    {
+        uint32_t value;
+        const auto& bytes = buffers.surfaces.begin()->second;
+        std::memcpy(&value, bytes.data() + 4 * dword + (way == Way::Address ? kAddress : 0), 4);
+        return value;
+    }
+
+    const uint32_t width;
+    const Way way;
+    uint32_t first = 0; // source behind the header
+    Buffers buffers;
+
+private:
+    static constexpr uint32_t kFirst = 20, kIndex = 6, kFlat = ResourceBinding::kInPayload;
+    static constexpr uint32_t kAddress = 0x1234 * 2 & ~15u;
+
+    std::optional<ResourceBinding> Find(ILRegister kind, uint32_t number, uint32_t slot) const override
+    {
+        if (kind != ILRegister::ConstantBuffer || number != 3 || slot != 9)
+            return std::nullopt;
+        return ResourceBinding{way == Way::Address ? kFlat : kFirst, 8};
+    }
+    // Without a binding table the header adds to the offsets.
+    std::optional<Response> Answer(Message message)
+    {
+        if (way == Way::Address) {
+            const uint32_t kind = message.Field(14, 17), unit = kind == 3 ? 4 : 16;
+            const uint32_t further = message.Dword(0, 2) + (message.Dword(0, 5) & ~0x3FFu) / unit;
+            const auto add = [&](uint32_t reg, uint32_t dword, uint32_t value) {
+                value += kind == 0 ? 0 : message.Dword(reg, dword);
+                std::memcpy(message.payload.at(reg).data() + 4 * dword, &value, 4);
+            };
+            if (kind == 0)
+                add(0, 2, further);
+            for (uint32_t reg = 1; reg < message.payload.size(); ++reg)
+                for (uint32_t dword = 0; dword < 8; ++dword)
+                    add(reg, dword, further);
+        }
+        return buffers.Target()(message);
+    }
+};
+
+template <class Body>
+void ForEachWay(Body body)
+{
+    for (RenderCoreFamily family : kFamilies)
+        for (Way way : kWays) {
+            SCOPED_TRACE(testing::Message() << "family " << int(family) << ", way " << int(way));
+            body(family, way);
+        }
+}
+
+TEST(BufferReads, GiveEachChannelADword)
+{
+    ForEachWay([](RenderCoreFamily family, Way way) {
+        for (uint32_t width : {8, 16}) {
+            BufferHarness harness(family, width, way);
+            const auto ir = harness.Create(BoundScatteredRead, width / 8);
+            static_cast<CIRKind0Instruction&>(*ir).component = 2;
+            ir->Source(harness.first + 1).MakeImmediate(5);
+            for (uint32_t i = 0; i < width; ++i)
+                harness.Dwords(harness.registers, ir->Source(harness.first).reg)[i] = i * 37 % 64;
+            harness.ExpectEachChannel(
+                *ir, [&](const auto& s) { return harness.At(s[harness.first] + 2 + 4 * 5); }, 0xA5C3);
+            EXPECT_EQ(harness.buffers.outOfRange, 0u);
+        }
+    });
+}
+
+TEST(BufferReads, GiveVerticesTheSameVec4OrOneEach)
+{
+    ForEachWay([](RenderCoreFamily family, Way way) {
+        for (bool isPaired : {false, true}) {
+            BufferHarness harness(family, 8, way);
+            const auto ir = harness.Create(BoundPairedOffsetRead, 1);
+            static_cast<CIRKind0Instruction&>(*ir).pairedOffsets = isPaired;
+            ir->Source(harness.first).MakeImmediate(7);
+            ir->Source(harness.first + 1).MakeImmediate(12);
+            const Registers after = harness.Run(*ir);
+            for (uint32_t i = 0; i < 8; ++i)
+                EXPECT_EQ(after.Value(ir->Destination(0), i),
+                          harness.At(4 * (isPaired && i >= 4 ? 12 : 7) + i % 4));
+        }
+    });
+}
+
+TEST(BufferReads, GiveEachVertexItsVec4s)
+{
+    ForEachWay([](RenderCoreFamily family, Way way) {
+        for (uint32_t width : {4, 8})
+            for (uint32_t count : {1, 2, 3, 4})
+                for (uint32_t fixed : {0, 3, 0x0FFFFFFE})
+                    for (bool isPaired : {false, true}) {
+                        if (isPaired && width == 4)
+                            continue;
+                        SCOPED_TRACE(testing::Message() << "width " << width << ", " << count << " at "
+                                                        << fixed << ", paired " << isPaired);
+                        BufferHarness harness(family, width, way);
+                        const auto ir = harness.Create(BoundPairedOffsetReadVec4, count * 8 / width);
+                        static_cast<CIRKind0Instruction&>(*ir).pairedOffsets = isPaired;
+                        SIRSource& offset = ir->Source(harness.first);
+                        offset.swizzle = ReplicateSwizzle(isPaired ? 0 : 2);
+                        uint32_t* offsets = harness.Dwords(harness.registers, offset.reg);
+                        offsets[offset.swizzle & 3] = 20;
+                        offsets[(offset.swizzle & 3) + 4] = 31;
+                        ir->Source(harness.first + 1).MakeImmediate(fixed);
+                        ir->Source(harness.first + 2).MakeImmediate(9);
+                        Registers after = harness.Run(*ir);
+                        for (uint32_t i = 0; i < count * width; ++i) {
+                            const uint32_t vertex = i % width / 4;
+                            uint32_t vec4 = vertex && !isPaired ? 31 : 20;
+                            vec4 += vertex && isPaired ? 9 : static_cast<int32_t>(fixed << 4) >> 4;
+                            const uint32_t at = width == 4 ? i / 4 * 8 + i % 4 : i;
+                            EXPECT_EQ(harness.Dwords(after, ir->Destination(0).reg)[at],
+                                      harness.At(4 * (vec4 + i / width) + i % 4));
+                        }
+                    }
+    });
+}
+
+TEST(BufferReads, GiveRunsOfRegisters)
+{
+    ForEachWay([](RenderCoreFamily family, Way way) {
+        for (uint32_t width : {4, 8})
+            for (uint32_t count : {1, 2, 3, 4, 7}) {
+                SCOPED_TRACE(testing::Message() << "width " << width << ", " << count << " registers");
+                BufferHarness harness(family, width, way);
+                const auto ir = harness.Create(BoundBlockRead, count * 8 / width);
+                ir->Source(1).MakeImmediate(11);
+                Registers after = harness.Run(*ir, 0);
+                for (uint32_t i = 0; i < 8 * count; ++i)
+                    EXPECT_EQ(harness.Dwords(after, ir->Destination(0).reg)[i], harness.At(4 * 11 + i));
+            }
+    });
+}
+
+TEST(BufferReads, GiveAVec4AtOneIndex)
+{
+    ForEachWay([](RenderCoreFamily family, Way way) {
+        BufferHarness harness(family, 8, way);
+        const auto ir = harness.Create(BoundBlockReadIndexed, 1);
+        ir->Source(1).element = 3;
+        ir->Source(2).MakeImmediate(6);
+        harness.registers.general[ir->Source(1).reg][3] = 25;
+        const Registers after = harness.Run(*ir, 0);
+        for (uint32_t i = 0; i < 4; ++i)
+            EXPECT_EQ(after.Value(ir->Destination(0), i), harness.At(4 * 31 + i));
+    });
+}
+
+// Answers sampler loads: component c of element n is 16 n + c.
+std::optional<Response> LoadElements(const Message& message)
+{
+    if (message.target != 2 || message.Field(12, 16) != 7)
+        return std::nullopt;
+    const uint32_t header = message.HasHeader(), lanes = message.Field(17, 18);
+    Response response(message.ResponseLength(), ResponseRegister{{}, 0});
+    const auto put = [&](uint32_t reg, uint32_t dword, uint32_t value) {
+        std::memcpy(response.at(reg).bytes.data() + 4 * dword, &value, 4);
+        response[reg].written |= 15u << 4 * dword;
+    };
+    for (uint32_t lane = 0; lane < 8 * std::max(lanes, 1u); ++lane)
+        for (uint32_t c = 0; (message.lanes >> lane & 1) && c < 4; ++c)
+            if (lanes != 0)
+                put(lanes * c + lane / 8, lane % 8, 16 * message.Dword(header + lane / 8, lane % 8) + c);
+            else if (c == lane % 4)
+                put(0, lane, 16 * message.Dword(header, lane & 4) + c);
+    return response;
+}
+
+TEST(SamplerLoads, GiveFourComponents)
+{
+    for (Way way : {Way::Table, Way::IndexedTable})
+        for (RenderCoreFamily family : kFamilies)
+            for (uint32_t width : {8, 16}) {
+                SCOPED_TRACE(testing::Message() << "family " << int(family) << ", width " << width);
+                BufferHarness harness(family, width, way);
+                harness.target = LoadElements;
+                const auto ir = harness.Create(SamplerLoad, width / 2);
+                ir->Source(1).MakeImmediate(3);
+                const Registers after = harness.Run(*ir, 0xA5C3);
+                for (uint32_t i = 0; i < 4 * width; ++i) {
+                    const uint32_t channel = i % width;
+                    const uint32_t element = harness.registers.Value(ir->Source(0), channel) + 3;
+                    EXPECT_EQ(after.Value(ir->Destination(0), i),
+                              0xA5C3 >> channel & 1 ? 16 * element + i / width
+                                                    : harness.registers.Value(ir->Destination(0), i));
+                }
+            }
+}
+
+TEST(SamplerLoads, GiveEachVertexItsVec4s)
+{
+    for (Way way : kWays)
+        for (RenderCoreFamily family : kFamilies)
+            for (uint32_t width : {4, 8})
+                for (uint32_t count : {1, 3, 4}) {
+                    SCOPED_TRACE(testing::Message() << "family " << int(family) << ", width " << width << ", "
+                                                    << count << " registers");
+                    BufferHarness harness(family, width, way);
+                    harness.target = LoadElements;
+                    const auto ir = harness.Create(SamplerLoadVec4, count * 8 / width);
+                    SIRSource& offset = ir->Source(harness.first);
+                    offset.swizzle = ReplicateSwizzle(1);
+                    ir->Source(harness.first + 1).MakeImmediate(5);
+                    Registers after = harness.Run(*ir);
+                    for (uint32_t i = 0; i < count * width; ++i) {
+                        const uint32_t vertex = i % width / 4;
+                        const uint32_t element =
+                            harness.Dwords(harness.registers, offset.reg)[4 * vertex + 1] + 5 + i / width;
+                        const uint32_t at = width == 4 ? i / 4 * 8 + i % 4 : i;
+                        EXPECT_EQ(harness.Dwords(after, ir->Destination(0).reg)[at], 16 * element + i % 4);
+                    }
+                }
+}
+
+// The compute prologue knows the entry of the table, and no register of the program.
+TEST(BufferReads, TakeTheEntryFromThePayload)
+{
+    BufferHarness harness(FamC, 8, Way::IndexedTable);
+    const auto ir = harness.Create(BoundBlockReadPrologue, 1);
+    harness.emitter.stage.resources = nullptr;
+    harness.registers.general[92][1] = harness.buffers.surfaces.begin()->first;
+    EXPECT_EQ(harness.Run(*ir).general[ir->Destination(0).reg][5], harness.At(5));
+}
+
+TEST(BufferReads, FailForUnknownBuffers)
+{
+    BufferHarness harness(FamA, 8, Way::Table);
+    const auto ir = harness.Create(BoundBlockRead, 1);
+    static_cast<CIRKind0Instruction&>(*ir).resourceIndex = 4;
+    EXPECT_EQ(ir->EmitNativeCode(harness.emitter), ErrorCode::Failure);
+}
+
+} // namespace
+} // namespace OXA::TestTools
