@@ -27,6 +27,7 @@ enum class SHADER_USAGE : uint32_t
     SecondaryColor = 14, // channel w carries fog
     FogCoordinate = 15,
     FogFactor = 16,
+    Whole17 = 17, // reaches the kernel with all channels, whatever it reads
     BackColor = 18,
     BackSecondaryColor = 19,
     ClipDistance = 20,

@@ -182,8 +182,8 @@ struct SShaderILState : RefCounted
 
     // Outputs that the next stage reads: a bit a register for each channel. The second word names registers
     // that stay although nobody reads them.
-    uint32_t consumedOutputs[kChannelCount] = {};
-    uint32_t keptOutputs = 0;
+    uint32_t consumedOutputs[kChannelCount] = {~0u, ~0u, ~0u, ~0u};
+    uint32_t keptOutputs = ~0u;
 
     SProgramUse use;
 
@@ -243,6 +243,7 @@ struct SShaderILState : RefCounted
                           const uint32_t* tables);
     // Where the client's choice for a method of an interface register stands among all calls.
     std::optional<uint32_t> FindInterfaceSlot(uint32_t reg, uint32_t method) const;
+    uint32_t CountInterfaceSlots() const { return interfaceRegisters_ + interfaceSlots_; }
     // A body and its copies, as functions without instructions. Fails when they are more than `most`.
     ErrorCode CreateBodyFunctions(uint32_t body, const CShaderDebugLocationInfo* locations, uint32_t most,
                                   Array<RefPtr<CShaderILFunction>>& created) const;
@@ -279,6 +280,8 @@ private:
 
     Array<SSharedBody> sharedBodies_;
     bool hasNewTables_ = false; // since their bodies were kept apart
+    // The slots of the calls follow one for each interface register.
+    uint32_t interfaceRegisters_ = 0;
     uint32_t interfaceSlots_ = 0;
 };
 

@@ -11,6 +11,7 @@
 
 #include "compiler/profiling_info.h"
 #include "il/debug_location_info.h"
+#include "output_common.h"
 #include "shader/compile_defaults.h"
 #include "shader/il_state.h"
 #include "support/system.h"
@@ -36,8 +37,9 @@ public:
     SShaderProfilingInfo profiling = {};
     uint64_t hashCode = 0;
     bool clientFlag = false;
-    bool needsPrecise = false;    // OpenGL: no rewrite may change the program's rounding
-    uint32_t pushedRegisters = 0; // see CPushedConstantTable
+    bool needsPrecise = false;            // OpenGL: no rewrite may change the program's rounding
+    uint32_t pushedRegisters = 0;         // see CPushedConstantTable
+    Array<SUAVSubstitute> uavSubstitutes; // by UAV, up to the last one
 
     // Room for the program. Stages add their own declarations.
     virtual ErrorCode Initialize();
@@ -77,6 +79,8 @@ public:
     virtual void RecordInstructionUsage(const CShaderInstruction& instruction);
     // The stage's own rules, once all instructions are known.
     virtual ErrorCode FinishAnalysis() { return ErrorCode::Success; }
+    // For hardware that can't read all formats of UAVs.
+    ErrorCode ChooseUAVSubstitutes();
     // Ends all changes to the declarations.
     virtual ErrorCode PackDeclarations();
     // Constants may reach the kernel in registers.

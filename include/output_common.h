@@ -1,0 +1,84 @@
+// What every record that a compile hands to the driver begins with.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace OXA {
+
+class CVFuncOffsets;
+
+// A UAV whose format the hardware can't read, and the one to bind in its place.
+struct SUAVSubstitute
+{
+    uint8_t isValid;
+    uint8_t isWide; // 128 bits, which the kernel accesses in parts
+    uint32_t format;
+    uint32_t binding;
+};
+static_assert(sizeof(SUAVSubstitute) == 12);
+
+// Drivers read the fields where they are, and release the record with the operation of its stage. A stage
+// puts its own fields behind this part. Blocks are aligned on 8 or 16 bytes.
+struct SCompilerOutputCommon
+{
+    static constexpr uint32_t kInputs = 32;
+
+    void* immediateConstants; // of the program; their size is a multiple of 16
+    uint32_t immediateConstantBytes;
+    uint32_t interfaceSlotBytes;
+    CVFuncOffsets* functionOffsets; // null unless calls choose their function at run time
+    uint64_t reserved18;
+    // Constants that the driver copies into the payload. An entry names a buffer (bits 0 to 3), the channels
+    // (4 to 7) and the row (8 to 15).
+    uint16_t* gathers;
+    uint32_t gatherCount; // even
+    uint16_t gatheredBuffers;
+    uint32_t gatheredRegisters; // of 32 bytes
+    uint32_t constantBufferMask;
+    uint32_t uavSubstituteCount;
+    SUAVSubstitute* uavSubstitutes;
+    uint32_t reserved48[4];
+    void* sideData[3]; // about a kernel that is measured
+    uint32_t reserved70[3];
+    uint8_t sendsToDataPort;
+    // A bit for each resource; only for hardware with the workaround that needs it.
+    uint32_t gatheredResources[4];
+    uint32_t comparedResources[4];
+    uint32_t hasUAVs; // or is measured
+    uint8_t fetchesInputs;
+    // By declared input in ascending order: the channels that the program reads, and those among them that
+    // ...
+    uint32_t inputChannels[kInputs];
+    uint32_t secondInputChannels[kInputs];
+    uint32_t declaredInputs;
+    uint32_t plainUAVs;
+    uint8_t hasIndexedHighSamplers;
+    uint64_t usageMask; // FamA and FamB
+    uint32_t reserved1C0;
+    uint32_t reportedMinimum;
+    uint8_t emitsFence;
+};
+static_assert(sizeof(SCompilerOutputCommon) == 0x1D0);
+static_assert(offsetof(SCompilerOutputCommon, interfaceSlotBytes) == 0x0C);
+static_assert(offsetof(SCompilerOutputCommon, functionOffsets) == 0x10);
+static_assert(offsetof(SCompilerOutputCommon, gathers) == 0x20);
+static_assert(offsetof(SCompilerOutputCommon, gatheredBuffers) == 0x2C);
+static_assert(offsetof(SCompilerOutputCommon, gatheredRegisters) == 0x30);
+static_assert(offsetof(SCompilerOutputCommon, uavSubstituteCount) == 0x38);
+static_assert(offsetof(SCompilerOutputCommon, uavSubstitutes) == 0x40);
+static_assert(offsetof(SCompilerOutputCommon, sideData) == 0x58);
+static_assert(offsetof(SCompilerOutputCommon, sendsToDataPort) == 0x7C);
+static_assert(offsetof(SCompilerOutputCommon, gatheredResources) == 0x80);
+static_assert(offsetof(SCompilerOutputCommon, hasUAVs) == 0xA0);
+static_assert(offsetof(SCompilerOutputCommon, fetchesInputs) == 0xA4);
+static_assert(offsetof(SCompilerOutputCommon, inputChannels) == 0xA8);
+static_assert(offsetof(SCompilerOutputCommon, secondInputChannels) == 0x128);
+static_assert(offsetof(SCompilerOutputCommon, declaredInputs) == 0x1A8);
+static_assert(offsetof(SCompilerOutputCommon, plainUAVs) == 0x1AC);
+static_assert(offsetof(SCompilerOutputCommon, hasIndexedHighSamplers) == 0x1B0);
+static_assert(offsetof(SCompilerOutputCommon, usageMask) == 0x1B8);
+static_assert(offsetof(SCompilerOutputCommon, reportedMinimum) == 0x1C4);
+static_assert(offsetof(SCompilerOutputCommon, emitsFence) == 0x1C8);
+
+} // namespace OXA

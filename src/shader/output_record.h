@@ -1,0 +1,36 @@
+// Fills the part that the output records of all stages share.
+#pragma once
+
+#include "error_code.h"
+#include "output_common.h"
+
+namespace OXA {
+
+class CShader;
+
+// What the compile driver found out for it.
+struct SCompileFindings
+{
+    // By channel, a bit for each input register.
+    uint32_t inputChannels[4] = {};
+    uint32_t secondInputChannels[4] = {};
+    bool prunesInputChannels = false; // CompileOption::PruneInputChannels
+    bool sendsToDataPort = false;
+    bool emitsFence = false;
+    uint32_t reportedMinimum = 255;
+};
+
+ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SCompilerOutputCommon& output);
+// Frees what the common part points to.
+void ReleaseCommonOutput(SCompilerOutputCommon& output);
+
+// --- Blocks that a record points to. Drivers free them by the address that stands in front of the block.
+constexpr size_t kKernelAlignment = 16;
+constexpr size_t kTableAlignment = 8;
+
+// Zero-filled; null without memory.
+void* AllocateOutputBlock(size_t bytes, size_t alignment);
+void* CopyToOutputBlock(const void* data, size_t bytes, size_t alignment);
+void FreeOutputBlock(void* block);
+
+} // namespace OXA
