@@ -243,7 +243,9 @@ struct SShaderILState : RefCounted
                           const uint32_t* tables);
     // Where the client's choice for a method of an interface register stands among all calls.
     std::optional<uint32_t> FindInterfaceSlot(uint32_t reg, uint32_t method) const;
-    uint32_t CountInterfaceSlots() const { return interfaceRegisters_ + interfaceSlots_; }
+    uint32_t CountInterfaceSlots() const { return interfaceDataSlots_ + interfaceSlots_; }
+    // Direct3D: the slots of the calls stand behind one with data for each interface register.
+    void ReserveInterfaceData();
     // A body and its copies, as functions without instructions. Fails when they are more than `most`.
     ErrorCode CreateBodyFunctions(uint32_t body, const CShaderDebugLocationInfo* locations, uint32_t most,
                                   Array<RefPtr<CShaderILFunction>>& created) const;
@@ -280,8 +282,7 @@ private:
 
     Array<SSharedBody> sharedBodies_;
     bool hasNewTables_ = false; // since their bodies were kept apart
-    // The slots of the calls follow one for each interface register.
-    uint32_t interfaceRegisters_ = 0;
+    uint32_t interfaceDataSlots_ = 0;
     uint32_t interfaceSlots_ = 0;
 };
 

@@ -169,7 +169,7 @@ ErrorCode SShaderILState::CopyInterfaces(const SShaderILState& other)
     for (const SSharedBody& body : other.sharedBodies_)
         done = done && Ok(sharedBodies_.PushBack(body));
     hasNewTables_ = other.hasNewTables_;
-    interfaceRegisters_ = other.interfaceRegisters_;
+    interfaceDataSlots_ = other.interfaceDataSlots_;
     interfaceSlots_ = other.interfaceSlots_;
     return SuccessIf(done, ErrorCode::OutOfMemory);
 }

@@ -48,7 +48,6 @@ bool SShaderILState::DeclareInterface(uint32_t reg, uint32_t arraySize, uint32_t
     if (!interfaces->DeclareInterface(reg, arraySize, methodCount, tableCount, tables, interfaceSlots_,
                                       record))
         return false;
-    interfaceRegisters_ += arraySize;
     interfaceSlots_ += arraySize * methodCount;
 
     for (uint32_t column = 0; column < tableCount; ++column) {
@@ -61,13 +60,15 @@ bool SShaderILState::DeclareInterface(uint32_t reg, uint32_t arraySize, uint32_t
     return true;
 }
 
+void SShaderILState::ReserveInterfaceData() { interfaceDataSlots_ = interfaces->GetCount(); }
+
 std::optional<uint32_t> SShaderILState::FindInterfaceSlot(uint32_t reg, uint32_t method) const
 {
     SShaderInterfaceDeclType record;
     if (!interfaces->IsDeclared(reg) || !interfaces->GetInterface(reg, record) ||
         method >= record.methodCount)
         return {};
-    return interfaceRegisters_ + record.baseSlot + record.arraySize * method + (reg - record.firstRegister);
+    return interfaceDataSlots_ + record.baseSlot + record.arraySize * method + (reg - record.firstRegister);
 }
 
 ErrorCode SShaderILState::CreateBodyFunctions(uint32_t body, const CShaderDebugLocationInfo* locations,

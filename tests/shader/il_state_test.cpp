@@ -187,6 +187,10 @@ TEST(ShaderILState, EachFunctionTableHasBodiesOfItsOwn)
     EXPECT_EQ(state->FindInterfaceSlot(9, 0), 8u);
     EXPECT_EQ(state->FindInterfaceSlot(9, 2), std::nullopt);
     EXPECT_EQ(state->FindInterfaceSlot(10, 0), std::nullopt);
+    EXPECT_EQ(state->CountInterfaceSlots(), 10u);
+    state->ReserveInterfaceData();
+    EXPECT_EQ(state->FindInterfaceSlot(6, 1), 12u);
+    EXPECT_EQ(state->CountInterfaceSlots(), 15u);
 
     const uint32_t missing[] = {7};
     EXPECT_FALSE(state->DeclareInterface(20, 1, 1, 1, missing));
@@ -270,6 +274,8 @@ TEST(ShaderILState, DropsChannelsThatNobodyReads)
     state->DeclareOutput(2, SHADER_USAGE::Color, SHADER_MASK::X);
     state->DeclareOutput(3, SHADER_USAGE::Color, SHADER_MASK::X);
     state->DeclareOutput(33, SHADER_USAGE::Color, SHADER_MASK::X);
+    for (uint32_t& outputs : state->consumedOutputs)
+        outputs = 0;
     state->consumedOutputs[1] = 0b0010;
     state->keptOutputs = 0b1000;
     state->PruneOutputs();
