@@ -1,0 +1,210 @@
+#include "ilrewrite/resource_index_lowering.h"
+
+#include "il/opcode_table.h"
+#include "il/token_builders.h"
+#include "shader/il_state.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+bool IsBound(ILRegister kind)
+{
+    return kind == ILRegister::Sampler || kind == ILRegister::Resource ||
+           kind == ILRegister::ConstantBuffer || kind == ILRegister::UAV;
+}
+
+// The operand that an instruction chooses by an index.
+struct IndexedOperand
+{
+    bool isDestination;
+    uint32_t place;
+    ILRegister kind;
+    uint32_t number;
+    SShaderSourceRegisterToken index; // its first component is meant
+    int32_t indexOffset;              // of the index register within its own array
+    int32_t offset;                   // added to the index
+};
+
+class ResourceIndexLowering
+{
+public:
+    ResourceIndexLowering(SShaderILState& program, const SShaderInputDescriptor& bindings, SHADER_TYPE stage)
+        : program_(program), bindings_(bindings),
+          takesIndices_(stage == SHADER_TYPE::Pixel || stage == SHADER_TYPE::Compute)
+    {
+    }
+
+    ErrorCode Run(CShaderILFunction& function)
+    {
+        CShaderInstructionList* old = function.GetInstructions();
+        if (!old)
+            return ErrorCode::OutOfMemory;
+        if (!HasIndexedOperand(*old))
+            return ErrorCode::Success;
+        lowered_ = CShaderInstructionList::Create(program_.version);
+        ErrorCode status = SuccessIf(static_cast<bool>(lowered_), ErrorCode::OutOfMemory);
+        for (uint32_t i = 0; i < old->GetInstructionCount() && Ok(status); ++i) {
+            CShaderInstruction* instruction = old->GetInstruction(i);
+            if (!instruction)
+                return ErrorCode::Failure;
+            lowered_->SetCurrentILInstructionIndex(instruction->GetILInstructionIndex());
+            status = Append(*instruction);
+        }
+        if (Ok(status))
+            function.SetInstructions(std::move(lowered_));
+        return status;
+    }
+
+private:
+    struct Range
+    {
+        uint32_t first = 0;
+        uint32_t last = 0;
+    };
+
+    bool HasIndexedOperand(const CShaderInstructionList& program) const
+    {
+        for (uint32_t i = 0; i < program.GetInstructionCount(); ++i)
+            if (const CShaderInstruction* instruction = program.GetInstruction(i);
+                instruction && FindIndexedOperand(*instruction))
+                return true;
+        return false;
+    }
+
+    std::optional<IndexedOperand> FindIndexedOperand(const CShaderInstruction& il) const
+    {
+        for (uint32_t i = 0; i < GetOpcodeNumDestinations(il.GetHeader()); ++i) {
+            const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(i);
+            if (token.kind == ILRegister::UAV && token.hasIndirect)
+                return IndexedOperand{true,
+                                      i,
+                                      token.kind,
+                                      token.number,
+                                      il.GetDestinationIndirectRegister(i),
+                                      il.GetDestinationIndirectRegisterOffset(i),
+                                      token.hasIndirectOffset ? il.GetDestinationIndirectOffset(i) : 0};
+        }
+        for (uint32_t i = 0; i < GetOpcodeNumSources(il.GetHeader()); ++i) {
+            const SShaderSourceRegisterToken& token = il.GetSourceRegister(i);
+            const bool isLeft = takesIndices_ && token.kind == ILRegister::Resource && !token.nonUniformIndex;
+            if (token.hasAccess && IsBound(token.kind) && !isLeft)
+                return IndexedOperand{false,
+                                      i,
+                                      token.kind,
+                                      token.number,
+                                      il.GetSourceAccessRegister(i),
+                                      il.GetSourceAccessRegisterOffset(i),
+                                      token.hasAccessOffset ? il.GetSourceAccessOffset(i) : 0};
+        }
+        return {};
+    }
+
+    // An instruction may choose several operands; each choice stands in all branches of the one before.
+    ErrorCode Append(CShaderInstruction& instruction)
+    {
+        const std::optional<IndexedOperand> operand = FindIndexedOperand(instruction);
+        if (!operand)
+            return lowered_->AddInstruction(instruction);
+
+        CShaderInstruction direct;
+        Range range;
+        ErrorCode status = direct.CopyInstruction(instruction);
+        Merge(status, FindRange(*operand, range));
+        if (!Ok(status))
+            return status;
+        if (operand->isDestination) {
+            SShaderDestinationRegisterToken& token = direct.GetDestinationRegister(operand->place);
+            token.hasIndirect = token.nonUniformIndex = false;
+            token.hasIndirectOffset = true;
+        } else {
+            SShaderSourceRegisterToken& token = direct.GetSourceRegister(operand->place);
+            token.hasAccess = token.nonUniformIndex = false;
+            token.hasAccessOffset = true;
+        }
+        return Choose(direct, *operand, range);
+    }
+
+    ErrorCode Choose(CShaderInstruction& direct, const IndexedOperand& operand, Range range)
+    {
+        if (range.first == range.last) {
+            if (operand.isDestination)
+                direct.SetDestinationIndirectOffset(operand.place, range.first);
+            else
+                direct.SetSourceAccessOffset(operand.place, range.first);
+            return Append(direct);
+        }
+        const uint32_t middle = range.first + (range.last - range.first) / 2;
+        program_.use.hasFlowControl = true;
+        ErrorCode status =
+            AppendIf(operand, middle == range.first ? ILComparison::Equal : ILComparison::LessEqual,
+                     middle - operand.offset);
+        if (Ok(status))
+            status = Choose(direct, operand, {range.first, middle});
+        if (Ok(status))
+            status = AppendPlain(ILOpcode::Else);
+        if (Ok(status))
+            status = Choose(direct, operand, {middle + 1, range.last});
+        return Ok(status) ? AppendPlain(ILOpcode::EndIf) : status;
+    }
+
+    // With a sign: an offset may lead from below 0 into the range.
+    ErrorCode AppendIf(const IndexedOperand& operand, ILComparison comparison, uint32_t bound)
+    {
+        CShaderInstruction il;
+        SShaderOpcodeToken header = ILOpcode::IfCompareInt;
+        header.comparison = comparison;
+        il.SetHeader(header);
+        il.SetSourceRegister(0, operand.index);
+        il.SetSourceIndirectOffset(0, operand.indexOffset);
+        il.SetSourceRegister(1, MakeImmediateSourceOperand(bound).token);
+        for (uint32_t i = 0; i < kChannelCount; ++i)
+            il.SetSourceImmediateValue(1, i, &bound);
+        return lowered_->AddInstruction(il);
+    }
+    ErrorCode AppendPlain(ILOpcode opcode)
+    {
+        CShaderInstruction il;
+        il.SetHeader(opcode);
+        return lowered_->AddInstruction(il);
+    }
+
+    // What the index may reach, by the program's declaration and by the client's layout.
+    ErrorCode FindRange(const IndexedOperand& operand, Range& range) const
+    {
+        constexpr uint32_t kMostRegisters = 4096; // more would not fit into any kernel
+        const CShaderResourceBaseDecl* declaration = program_.FindBoundDeclaration(operand.kind);
+        const bool isImmediateBuffer = operand.kind == ILRegister::ConstantBuffer &&
+                                       operand.number == bindings_.Layout().immediateConstantSlot;
+        if (isImmediateBuffer || !declaration->IsDeclared(operand.number))
+            return ErrorCode::Failure;
+        range.first = range.last = declaration->GetLBound(operand.number);
+        if (!bindings_.input)
+            return ErrorCode::Success;
+        const SRegisterBinding first = {operand.kind, range.first, declaration->GetSpace(operand.number)};
+        const ErrorCode status = FindRangeEnd(*bindings_.input, first, range.last);
+        range.last = std::min(range.last, declaration->GetUBound(operand.number));
+        return Ok(status) ? SuccessIf(range.last - range.first < kMostRegisters, ErrorCode::Failure) : status;
+    }
+
+    SShaderILState& program_;
+    const SShaderInputDescriptor& bindings_;
+    const bool takesIndices_;
+    RefPtr<CShaderInstructionList> lowered_; // the function's new program
+};
+
+} // namespace
+
+ErrorCode LowerResourceIndices(SShaderILState& program, const SShaderInputDescriptor& bindings,
+                               SHADER_TYPE stage)
+{
+    ResourceIndexLowering lowering(program, bindings, stage);
+    ErrorCode status = ErrorCode::Success;
+    for (const RefPtr<CShaderILFunctionList>& list : program.functions)
+        for (uint32_t i = 0; list && i < list->Size() && Ok(status); ++i)
+            status = lowering.Run(*list->GetFunction(i));
+    return status;
+}
+
+} // namespace OXA

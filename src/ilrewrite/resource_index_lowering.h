@@ -1,0 +1,25 @@
+// Resources that a program chooses by an index: messages need to name the resource, so each access becomes
+// one for every resource that the index may reach.
+//
+//     sample r1, r2, t0[r0.x + 2]     if r0.x <= 1
+//                                         if r0.x == 0: sample r1, r2, t0[2]  else: sample r1, r2, t0[3]
+//                                     else
+//                                         sample r1, r2, t0[4]
+//                                     endif
+#pragma once
+
+#include "client_types.h"
+#include "support/status.h"
+
+namespace OXA {
+
+struct SShaderILState;
+struct SShaderInputDescriptor;
+
+// In all functions of the program. Pixel and compute kernels have messages that take an index, so there only
+// the resources go that differ from channel to channel. Fails where a range of the program has no place in
+// the client's layout.
+ErrorCode LowerResourceIndices(SShaderILState& program, const SShaderInputDescriptor& bindings,
+                               SHADER_TYPE stage);
+
+} // namespace OXA
