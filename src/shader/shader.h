@@ -6,7 +6,7 @@
 //     shader->Current().temporaries->Declare(0);
 //     status = shader->AddInstruction(move);
 //
-// A compile holds `compileLock`, lets the compiler object prepare the program and hands it to a driver.
+// A compile takes the object's lock, lets the compiler object prepare the program and hands it to a driver.
 #pragma once
 
 #include "compiler/profiling_info.h"
@@ -29,8 +29,7 @@ public:
     SShaderInputDescriptor bindings;
     RefPtr<SShaderILState> program; // shared with clones
 
-    // One compile at a time: whoever finds it taken answers ErrorCode::Busy.
-    SystemLock compileLock;
+    SystemLock compileLock;                                    // see CCompileLock
     OPTIMIZER_LEVEL optimizerLevel = OPTIMIZER_LEVEL::Default; // of the last compile
     SCompileControls controls;                                 // likewise
     RefPtr<CShaderDebugLocationInfo> locations;
@@ -44,8 +43,11 @@ public:
     // Room for the program. Stages add their own declarations.
     virtual ErrorCode Initialize();
 
-    // Shares the program. Null without memory, and once the program is packed.
-    virtual RefPtr<CShader> Clone() const = 0;
+    // Shares the program, and has settings of its own. Null without memory, and once the program is packed.
+    RefPtr<CShader> Clone() const { return program->isPacked ? nullptr : Copy(); }
+    // Declares the same, and on request has the same instructions, so that both can be rewritten apart. Null
+    // for stages that need none, see CreateSibling.
+    virtual RefPtr<CShader> CreateVariant(bool withInstructions) const;
 
     // --- Front ends write the program through these. Stages note what they need to know.
     virtual void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
@@ -95,6 +97,11 @@ public:
     virtual bool HasStageRegister(ILRegister, uint32_t /*number*/, bool /*isIndexed*/) const { return false; }
 
 protected:
+    // `MakeRef<CVertexShader>(*this)`
+    virtual RefPtr<CShader> Copy() const = 0;
+    // A new shader of the same stage, version, compiler and bindings.
+    virtual RefPtr<CShader> CreateSibling() const { return nullptr; }
+
     CShader(SHADER_TYPE stage, SHADER_VERSION_TYPE version, CShaderCompiler* compiler,
             const SShaderInputDescriptor& bindings);
     CShader(const CShader& source); // for clones
@@ -111,6 +118,26 @@ private:
     uint32_t sourceInstructions_ = 0;
     uint32_t numberedInstructions_ = 0; // those that have an IL instruction index
     uint32_t nextCounter_ = 0;
+};
+
+// Held during a compile. A second compile of the same object does not wait: it answers the status at once.
+class CCompileLock
+{
+public:
+    explicit CCompileLock(CShader& shader) : lock_(shader.compileLock), isHeld_(lock_.TryEnter()) {}
+    ~CCompileLock()
+    {
+        if (isHeld_)
+            lock_.Leave();
+    }
+    CCompileLock(const CCompileLock&) = delete;
+    CCompileLock& operator=(const CCompileLock&) = delete;
+
+    ErrorCode Status() const { return SuccessIf(isHeld_, ErrorCode::Busy); }
+
+private:
+    SystemLock& lock_;
+    bool isHeld_;
 };
 
 } // namespace OXA

@@ -1,0 +1,54 @@
+// A shader object of any stage, without what the stages add, and a compiler object for it.
+#pragma once
+
+#include "compiler/compiler.h"
+#include "shader/shader.h"
+
+namespace OXA::TestTools {
+
+struct TestShaderSetup
+{
+    SHADER_TYPE stage = SHADER_TYPE::Vertex;
+    SHADER_VERSION_TYPE version = SHADER_VERSION_TYPE::V4;
+    COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10;
+    RenderCoreFamily family = RenderCoreFamily::FamA;
+    SShaderInputDescriptor bindings = {};
+};
+
+class TestShader : public CShader
+{
+public:
+    static constexpr uint32_t kRegisters = 34;
+
+    static RefPtr<TestShader> Create(const TestShaderSetup& setup = {})
+    {
+        PLATFORM_STR platform = {};
+        platform.renderCore = setup.family;
+        const auto compiler = MakeRef<CShaderCompiler>(setup.client, platform);
+        return compiler ? Initialized(MakeRef<TestShader>(setup, compiler)) : nullptr;
+    }
+    TestShader(const TestShaderSetup& setup, const RefPtr<CShaderCompiler>& compiler)
+        : CShader(setup.stage, setup.version, compiler.Get(), setup.bindings), owner_(compiler)
+    {
+    }
+
+    ErrorCode Initialize() override
+    {
+        const ErrorCode status = CShader::Initialize();
+        return Ok(status) ? program->CreateStageDeclarations(kRegisters, kRegisters) : status;
+    }
+
+    SHardwareFlags& Hardware() { return owner_->flags; }
+
+protected:
+    RefPtr<CShader> Copy() const override { return MakeRef<TestShader>(*this); }
+    RefPtr<CShader> CreateSibling() const override
+    {
+        return Create({stage, version, compiler->client, compiler->platform.renderCore, bindings});
+    }
+
+private:
+    RefPtr<CShaderCompiler> owner_;
+};
+
+} // namespace OXA::TestTools
