@@ -1,5 +1,8 @@
 #include "translate/vertex_translation.h"
 
+#include "shared/compile_host.h"
+#include "shared/ir_program_text.h"
+
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -55,6 +58,25 @@ TEST(VertexTranslator, SurroundsTheProgram)
     const Vertices vertices = vertex.Run();
     EXPECT_THAT(vertices.registers[0], ElementsAre(Vec4{}, kFirst, kFirst, Vec4{11, 18, 33, 44}));
     EXPECT_THAT(vertices.registers[1], ElementsAre(Vec4{}, kSecond, kSecond, Vec4{5, 26, 37, 48}));
+}
+
+// Some chips read the thread's header when the thread ends.
+TEST(VertexTranslator, HeaderStaysAliveToTheProgramsEnd)
+{
+    VertexTranslation vertex;
+    vertex.machine.hardware.workarounds.Set(Workaround::KeepsHeaderToThreadEnd);
+    vertex.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+    vertex.program->DeclareOutput(0, Usage::Position, Mask::XYZW);
+    vertex.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}});
+    ASSERT_EQ(vertex.Translate(), ErrorCode::Success);
+    TestTools::CompileHost host;
+    vertex.main->Calls().reachable = true;
+    host.lists[ILFunctionKind::Kind2] = CShaderILFunctionList::Create();
+    ASSERT_TRUE(Ok(host.lists[ILFunctionKind::Kind2]->AddFunction(vertex.main)));
+    const auto program = CIRProgram::Create(host, *vertex.translator, *vertex.context);
+    ASSERT_TRUE(program);
+    EXPECT_THAT(TestTools::ToText(*program->functions[0]->flowGraph),
+                testing::EndsWith("Vec4StageWrite(8) r8..11 = r0, r6, r7, r5\n  KeepAlive(8) = r0\n"));
 }
 
 // --- What leaves
