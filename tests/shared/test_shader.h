@@ -22,14 +22,18 @@ public:
 
     static RefPtr<TestShader> Create(const TestShaderSetup& setup = {})
     {
-        PLATFORM_STR platform = {};
-        platform.renderCore = setup.family;
-        const auto compiler = MakeRef<CShaderCompiler>(setup.client, platform);
+        const RefPtr<CShaderCompiler> compiler = CreateCompiler(setup);
         return compiler ? Initialized(MakeRef<TestShader>(setup, compiler)) : nullptr;
     }
     TestShader(const TestShaderSetup& setup, const RefPtr<CShaderCompiler>& compiler)
         : CShader(setup.stage, setup.version, compiler.Get(), setup.bindings), owner_(compiler)
     {
+    }
+    static RefPtr<CShaderCompiler> CreateCompiler(const TestShaderSetup& setup)
+    {
+        PLATFORM_STR platform = {};
+        platform.renderCore = setup.family;
+        return MakeRef<CShaderCompiler>(setup.client, platform);
     }
 
     ErrorCode Initialize() override
