@@ -43,6 +43,9 @@ struct SShaderProfilingInfo
     uint32_t carried61[3];
     const char* kernelName; // whose kernel it is for
 
+    bool IsActive() const { return mode != ProfilingMode::None; }
+    // Whether threads that are not measured run a kernel of their own.
+    bool HasPlainKernel() const { return IsActive() && filters != 0; }
     // Whether operations of the program that write counters have an effect.
     bool CountsInstructions() const
     {

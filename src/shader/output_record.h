@@ -11,6 +11,8 @@ class CShader;
 // What the compile driver found out for it.
 struct SCompileFindings
 {
+    static constexpr uint32_t kInputs = SCompilerOutputCommon::kInputs;
+
     // By channel, a bit for each input register.
     uint32_t inputChannels[4] = {};
     uint32_t secondInputChannels[4] = {};
@@ -18,6 +20,21 @@ struct SCompileFindings
     bool sendsToDataPort = false;
     bool emitsFence = false;
     uint32_t reportedMinimum = 255;
+
+    // Inputs that have no bit count as read.
+    bool ReadsInput(uint32_t reg) const
+    {
+        const auto& [x, y, z, w] = inputChannels;
+        return reg >= kInputs || ((x | y | z | w) >> reg & 1) != 0;
+    }
+    // The masks have a bit for each channel.
+    void MarkInput(uint32_t reg, uint32_t channels, uint32_t second)
+    {
+        for (uint32_t channel = 0; channel < 4 && reg < kInputs; ++channel) {
+            inputChannels[channel] |= (channels >> channel & 1) << reg;
+            secondInputChannels[channel] |= (second >> channel & 1) << reg;
+        }
+    }
 };
 
 ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SCompilerOutputCommon& output);

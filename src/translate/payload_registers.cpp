@@ -14,14 +14,13 @@ uint32_t BlocksFor(uint32_t bytes) { return (bytes + kBlockBytes - 1) / kBlockBy
 class PreparedRegisters
 {
 public:
-    PreparedRegisters(CTranslationContext& context, bool hasHalves)
-        : context_(context), perBlock_(hasHalves ? 2 : 1)
+    PreparedRegisters(CTranslationContext& context, bool hasHalves) : context_(context), hasHalves_(hasHalves)
     {
     }
 
     void DeclareConstants(uint32_t blocks)
     {
-        const uint32_t count = blocks * perBlock_;
+        const uint32_t count = hasHalves_ ? 2 * blocks : blocks;
         context_.firstPreparedRegister = context_.translated.Take(count);
         for (uint32_t i = 0; i < count && Ok(status); ++i)
             Declare(PayloadKind::Prepared96, i, context_.firstPreparedRegister + i);
@@ -30,7 +29,7 @@ public:
     // A table gets its size once in a compile.
     void DeclareTable(PayloadKind kind, RegisterTable<1>& table, uint32_t blocks)
     {
-        const uint32_t count = blocks * perBlock_;
+        const uint32_t count = hasHalves_ ? 2 * blocks : blocks;
         if (!Ok(status) || count == 0)
             return;
         Merge(status, table.Count() ? ErrorCode::Failure : table.Resize(count));
@@ -45,15 +44,38 @@ public:
 private:
     void Declare(PayloadKind kind, uint32_t number, uint32_t reg)
     {
-        const uint32_t half = perBlock_ == 2 ? number : 0;
-        context_.DeclareSpecialRegister(status, {kind, number / perBlock_, half}, reg);
+        context_.DeclareSpecialRegister(status, PreparedItem(kind, number, hasHalves_), reg);
     }
 
     CTranslationContext& context_;
-    const uint32_t perBlock_;
+    const bool hasHalves_;
 };
 
 } // namespace
+
+SPayloadItem PreparedItem(PayloadKind kind, uint32_t number, bool hasHalves)
+{
+    return hasHalves ? SPayloadItem{kind, number / 2, number} : SPayloadItem{kind, number};
+}
+
+SPreparedPayload MeasurePreparedPayload(const SShaderInputDescriptor& descriptor)
+{
+    if (!descriptor.HasConstantsInRegisters())
+        return {};
+    const CCompilerInput& input = *descriptor.input;
+    // All static samplers share a table of their own.
+    const uint32_t samplerTables = input.samplers.Size() + !input.staticSamplers.Empty();
+    return {
+        .constants = input.rootConstantBlocks,
+        .descriptors =
+            BlocksFor(input.CountRootDescriptors() * input.rootDescriptorDwords * sizeof(uint32_t)),
+        .samplerTables =
+            samplerTables ? samplerTables / (CCompilerInput::kBlockDwords / input.samplerTableDwords) + 1 : 0,
+        .driverConstants = BlocksFor(input.GetConstantBlock(0).size),
+        .hasSampleInfo = input.hasConstantBlock[1],
+        .hasUnpackSelect = input.hasConstantBlock[2],
+    };
+}
 
 ErrorCode DeclarePreparedRegisters(CTranslationContext& context, const SShaderInputDescriptor& descriptor,
                                    bool hasHalves)
@@ -61,25 +83,15 @@ ErrorCode DeclarePreparedRegisters(CTranslationContext& context, const SShaderIn
     if (!descriptor.HasConstantsInRegisters())
         return ErrorCode::Success;
 
-    const CCompilerInput& input = *descriptor.input;
+    const SPreparedPayload payload = MeasurePreparedPayload(descriptor);
     PreparedRegisters prepared(context, hasHalves);
-    prepared.DeclareConstants(input.rootConstantBlocks);
-    prepared.DeclareTable(
-        PayloadKind::Prepared97, context.prepared97,
-        BlocksFor(input.CountRootDescriptors() * input.rootDescriptorDwords * sizeof(uint32_t)));
-
-    // All static samplers share a table of their own.
-    const uint32_t samplerTables = input.samplers.Size() + !input.staticSamplers.Empty();
-    if (samplerTables != 0) {
-        const uint32_t tablesPerBlock = CCompilerInput::kBlockDwords / input.samplerTableDwords;
-        prepared.DeclareTable(PayloadKind::Prepared98, context.prepared98,
-                              samplerTables / tablesPerBlock + 1);
-    }
-    prepared.DeclareTable(PayloadKind::Prepared99, context.prepared99,
-                          BlocksFor(input.GetConstantBlock(0).size));
-    if (input.hasConstantBlock[1])
+    prepared.DeclareConstants(payload.constants);
+    prepared.DeclareTable(PayloadKind::Prepared97, context.prepared97, payload.descriptors);
+    prepared.DeclareTable(PayloadKind::Prepared98, context.prepared98, payload.samplerTables);
+    prepared.DeclareTable(PayloadKind::Prepared99, context.prepared99, payload.driverConstants);
+    if (payload.hasSampleInfo)
         prepared.DeclareOne(PayloadKind::SampleInfo, context.prepared12());
-    if (input.hasConstantBlock[2])
+    if (payload.hasUnpackSelect)
         prepared.DeclareOne(PayloadKind::UnpackSelect, context.prepared18());
     return prepared.status;
 }

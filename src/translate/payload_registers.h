@@ -1,6 +1,7 @@
 // Registers for what a program reads without an instruction that makes it.
 #pragma once
 
+#include "ir/payload_kinds.h"
 #include "support/status.h"
 
 #include <cstdint>
@@ -9,11 +10,25 @@ namespace OXA {
 
 class CShaderIndexedTempDecl;
 class CTranslationContext;
+struct SPayloadItem;
 struct SShaderInputDescriptor;
 
-// Declares the payload registers with the constants, descriptors and sampler tables of a pipeline
-// that describes its own bindings. Other shaders have none. A thread that runs two objects of four
-// channels has halves: each register is then declared twice.
+// What the payload of a pipeline that describes its own bindings holds, in blocks of 32 bytes and in this
+// order. Other shaders have none of it.
+struct SPreparedPayload
+{
+    uint32_t constants = 0;       // Prepared96
+    uint32_t descriptors = 0;     // Prepared97
+    uint32_t samplerTables = 0;   // Prepared98
+    uint32_t driverConstants = 0; // Prepared99
+    bool hasSampleInfo = false;
+    bool hasUnpackSelect = false;
+};
+SPreparedPayload MeasurePreparedPayload(const SShaderInputDescriptor& descriptor);
+// The register `number` of a kind. Where registers are halves, two of them hold a block.
+SPayloadItem PreparedItem(PayloadKind kind, uint32_t number, bool hasHalves);
+
+// Declares the registers with these values. A thread that runs two objects of four channels has halves.
 ErrorCode DeclarePreparedRegisters(CTranslationContext& context, const SShaderInputDescriptor& descriptor,
                                    bool hasHalves);
 

@@ -1,0 +1,70 @@
+// The record of a compiled vertex shader. Drivers release it with the operation of its generation.
+#pragma once
+
+#include "output_common.h"
+
+namespace OXA {
+
+// FamA and FamB. Later generations begin with the same fields and add theirs behind them.
+struct SCompilerOutputVertexShader_FamA
+{
+    SCompilerOutputCommon common;
+
+    void* kernel; // null for a shader without outputs
+    uint32_t kernelBytes;
+    uint32_t reserved1DC;
+    uint32_t samplerGroups;
+    uint32_t bindingTableEntries;
+    uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
+    uint32_t reserved1EC;
+    uint32_t scratchBytes; // for each thread
+    uint32_t payloadStart; // the first register behind the thread's header
+    uint32_t inputReadLength;
+    uint32_t payloadSize;
+    uint32_t lastThread; // that may run at a time, counted from 0
+    uint32_t dispatchCode;
+    uint32_t entrySize;
+    uint32_t outputCount;
+    uint32_t entrySizeHalf;
+    // System values arrive in these channels of these inputs.
+    uint32_t hasInstanceId;
+    uint32_t hasVertexId;
+    uint32_t instanceIdInput;
+    uint32_t vertexIdInput;
+    uint32_t instanceIdChannels; // from FamC on
+    uint32_t vertexIdChannels;   // likewise
+    uint32_t clipDistances;      // a bit for each distance of the vertex, or for each plane of the client
+    uint32_t cullDistances;
+    uint32_t extraAttributeOutput;
+    uint32_t inputEnd; // behind the highest declared input
+    uint32_t writesViewportIndex;
+    uint32_t writesRenderTargetIndex;
+    uint32_t reserved244;
+};
+static_assert(sizeof(SCompilerOutputVertexShader_FamA) == 584);
+static_assert(offsetof(SCompilerOutputVertexShader_FamA, kernel) == 0x1D0);
+static_assert(offsetof(SCompilerOutputVertexShader_FamA, samplerGroups) == 0x1E0);
+static_assert(offsetof(SCompilerOutputVertexShader_FamA, scratchBytes) == 0x1F0);
+static_assert(offsetof(SCompilerOutputVertexShader_FamA, lastThread) == 0x200);
+static_assert(offsetof(SCompilerOutputVertexShader_FamA, entrySizeHalf) == 0x210);
+static_assert(offsetof(SCompilerOutputVertexShader_FamA, vertexIdInput) == 0x220);
+static_assert(offsetof(SCompilerOutputVertexShader_FamA, cullDistances) == 0x230);
+static_assert(offsetof(SCompilerOutputVertexShader_FamA, writesRenderTargetIndex) == 0x240);
+
+struct SCompilerOutputVertexShader_FamC
+{
+    SCompilerOutputVertexShader_FamA vertex;
+    uint32_t isScalar; // a channel for each vertex, instead of four for two vertices
+    uint32_t dispatchMode;
+    uint32_t dispatchValue;
+    uint32_t inputEnd; // instead of the field above
+};
+static_assert(sizeof(SCompilerOutputVertexShader_FamC) == 600);
+static_assert(offsetof(SCompilerOutputVertexShader_FamC, isScalar) == 0x248);
+
+struct SCompilerOutputVertexShader_FamD : SCompilerOutputVertexShader_FamC
+{
+};
+static_assert(sizeof(SCompilerOutputVertexShader_FamD) == 600);
+
+} // namespace OXA

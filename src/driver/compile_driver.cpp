@@ -1,0 +1,79 @@
+#include "driver/compile_driver.h"
+
+#include "compiler/compiler.h"
+#include "il/declarations_indexed_temp.h"
+#include "native/emitter.h"
+#include "pipeline/translation_context.h"
+#include "shader/shader.h"
+#include "translate/translator.h"
+
+namespace OXA {
+
+CCompileDriver::CCompileDriver(CShader& shader)
+    : sourceMap(shader.stage), shader_(shader), compiler_(*shader.compiler), program_(*shader.program),
+      resources_(shader)
+{
+}
+
+CCompileDriver::~CCompileDriver() = default;
+
+SCompileSubject CCompileDriver::Subject() const
+{
+    return {shader_.stage, compiler_.client, &shader_, shader_.locations.Get()};
+}
+
+CShaderILFunctionList* CCompileDriver::Functions(ILFunctionKind kind) const
+{
+    return program_.FunctionsOf(kind).Get();
+}
+
+void CCompileDriver::FillOptions(bool isVec4, SCompileOptions& options) const
+{
+    shader_.FillOptions(isVec4, options);
+}
+
+SRegisterCounts CCompileDriver::CountRegisters() const
+{
+    return {.temporaries = program_.temporaries->GetMaxNumber() + 1,
+            .inputs = program_.inputs->GetMaxNumber() + 1,
+            .outputs = program_.outputs->GetMaxNumber() + 1,
+            .arrays = program_.indexedTemporaries->GetMaxNumber() + 1};
+}
+
+STranslationSetup CCompileDriver::DescribeTranslation(CTranslationContext& context, bool isVec4,
+                                                      uint32_t simdMode) const
+{
+    SCompileOptions options;
+    FillOptions(isVec4, options);
+    return {.context = context,
+            .hardware = compiler_.flags,
+            .platform = compiler_.platform,
+            .client = compiler_.client,
+            .stage = shader_.stage,
+            .isVec4 = isVec4,
+            .simdMode = simdMode,
+            .fastDivide = options[CompileOption::FastDivide] != 0,
+            .program = &program_,
+            .bindings = &shader_.bindings,
+            .profiling = shader_.profiling.mode == ProfilingMode::None ? nullptr : &shader_.profiling};
+}
+
+ErrorCode CCompileDriver::PrepareEmitter(const SKernelForm& form)
+{
+    if (!emitter_)
+        emitter_ = CreateNativeCodeEmitter(compiler_.platform, compiler_.flags, compiler_.hardware);
+    if (!emitter_)
+        return ErrorCode::OutOfMemory;
+    const SShaderInputDescriptor& bindings = shader_.bindings;
+    emitter_->stage = {.dispatchWidth = form.channels,
+                       .layout = bindings.IsPresent() ? &bindings.Layout() : nullptr,
+                       .resources = &resources_,
+                       .inputs = program_.inputs.Get(),
+                       .isOpenGL = compiler_.client == COMPILER_CLIENT_TYPE::OpenGL};
+    emitter_->SetRegisterLayout(form.hasHalfRegisters ? RegisterLayout::Pairs : RegisterLayout::Whole);
+    emitter_->SetCode(&code);
+    emitter_->sourceMap = shader_.profiling.mode == ProfilingMode::None ? nullptr : &sourceMap;
+    return ErrorCode::Success;
+}
+
+} // namespace OXA

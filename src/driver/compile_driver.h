@@ -1,0 +1,83 @@
+// One compile of a shader: from its program to a finished kernel, and to what the client must know to
+// launch it.
+//
+// The shader object creates the driver of its stage, which compiles at once, and reads the kernel and the
+// figures from it. A stage says what its compiles are made of:
+//
+//     class CVertexCompileDriver : public CCompileDriver
+//     {
+//         RefPtr<CTranslationContext> CreateContext() override;                  // register numbers
+//         RefPtr<CILTranslator> CreateTranslator(CTranslationContext&) override; // from the program to IR
+//         ErrorCode LayoutPayloadRegisters(CTranslationContext&, CRegisterClasses*) override;
+//     };
+#pragma once
+
+#include "driver/resource_bindings.h"
+#include "native/code_buffer.h"
+#include "native/instruction_map.h"
+#include "pipeline/compile_host.h"
+#include "shader/output_record.h"
+
+namespace OXA {
+
+class CILTranslator;
+class CNativeCodeEmitter;
+class CShaderCompiler;
+struct SRegisterCounts;
+struct SShaderILState;
+struct STranslationSetup;
+
+// How a kernel is dispatched.
+struct SKernelForm
+{
+    uint32_t simdWidth = 0;        // see SPipelineRequest
+    uint32_t channels = 8;         // that a thread executes at once
+    bool hasHalfRegisters = false; // see RegisterLayout::Pairs
+    uint32_t variant = 0;          // among the kernels of the shader
+};
+
+class CCompileDriver : public RefCounted, public ICompileHost
+{
+public:
+    explicit CCompileDriver(CShader& shader);
+
+    // --- What the compile found out for the output record.
+    CNativeCode code;
+    CInstructionMapRecorder sourceMap; // of a kernel that is measured
+    SCompileFindings findings;
+    uint64_t usedCounters = 0;
+    uint32_t scratchBytes = 0; // of memory, for each thread
+
+    // --- For the steps of the compile.
+    SCompileSubject Subject() const override;
+    CShaderILFunctionList* Functions(ILFunctionKind kind) const override;
+    void FillOptions(bool isVec4, SCompileOptions& options) const override;
+
+protected:
+    ~CCompileDriver() override;
+
+    // Translates, optimises and emits the program, and finishes the code.
+    ErrorCode BuildKernel(const SKernelForm& form);
+    virtual RefPtr<CTranslationContext> CreateContext() = 0;
+    virtual RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) = 0;
+
+    SRegisterCounts CountRegisters() const;
+    STranslationSetup DescribeTranslation(CTranslationContext& context, bool isVec4, uint32_t simdMode) const;
+
+    CShader& shader_;
+    const CShaderCompiler& compiler_;
+    SShaderILState& program_;
+    SCompileOptions options_; // of the program that is being compiled
+
+private:
+    struct Attempt;
+
+    ErrorCode PrepareEmitter(const SKernelForm& form);
+    ErrorCode Translate(Attempt& attempt);
+    ErrorCode Emit(Attempt& attempt, const SKernelForm& form);
+
+    const CShaderResourceBindings resources_;
+    RefPtr<CNativeCodeEmitter> emitter_;
+};
+
+} // namespace OXA

@@ -1,0 +1,55 @@
+// Gives the values of a thread's payload their registers. A driver names them in the order in which the
+// hardware delivers them:
+//
+//     CPayloadLayout payload(context, program);
+//     payload.Place({PayloadKind::ThreadHeader});
+//     payload.PlaceConstants();
+//     return payload.Finish(classes);
+#pragma once
+
+#include "pipeline/translation_context.h"
+#include "shader/output_record.h"
+
+namespace OXA {
+
+struct SShaderILState;
+struct SShaderInputDescriptor;
+
+class CPayloadLayout
+{
+public:
+    CPayloadLayout(CTranslationContext& context, const SShaderILState& program)
+        : context_(context), program_(program)
+    {
+    }
+
+    void Place(const SPayloadItem& item, uint32_t registers = 1)
+    {
+        Merge(status_, context_.ReserveRegisters(item, registers));
+    }
+    // The same for the items 0 to count - 1 of a kind, which the client's driver fills.
+    void PlaceDriverValues(PayloadKind kind, uint32_t count, uint32_t registers = 1);
+    // Constants of the program and of the translator; two share a register.
+    void PlaceConstants(PayloadKind kind);
+    // Rounds what the client delivers up to whole pairs of registers.
+    void AlignConstants();
+    // What a pipeline that describes its own bindings delivers.
+    void PlacePreparedValues(const SShaderInputDescriptor& bindings, bool hasHalves);
+    ErrorCode Finish(CRegisterClasses* classes);
+
+    // Registers that the client's driver fills.
+    uint32_t driverValues = 0;
+    uint32_t constantPairs = 0;
+
+private:
+    void PlaceConstantPair(PayloadKind kind, uint32_t first);
+
+    CTranslationContext& context_;
+    const SShaderILState& program_;
+    ErrorCode status_ = ErrorCode::Success;
+};
+
+// Notes the channels of input registers that the declarations of a context stand for.
+void MarkDeclaredInputs(const CTranslationContext& context, SCompileFindings& findings);
+
+} // namespace OXA

@@ -1,0 +1,68 @@
+#include "driver/resource_bindings.h"
+
+#include "il/declarations_functions.h"
+#include "shader/shader.h"
+
+namespace OXA {
+namespace {
+
+class TableUse : public SBindingTableUse
+{
+public:
+    void Add(uint32_t first, uint32_t last)
+    {
+        constexpr uint32_t kGroup = 32;
+        entries = std::max(entries, last + 1);
+        for (uint32_t group = first / kGroup; group <= last / kGroup && group < 32; ++group)
+            groups |= 1u << group;
+    }
+    void Add(const CShaderDecl& declaration, uint32_t base)
+    {
+        if (declaration.GetCount() != 0)
+            Add(base + declaration.GetMinNumber(), base + declaration.GetMaxNumber());
+    }
+};
+
+} // namespace
+
+std::optional<ResourceBinding> CShaderResourceBindings::Find(ILRegister kind, uint32_t number,
+                                                             uint32_t slot) const
+{
+    SRegisterBinding wanted;
+    if (!Ok(shader_.program->ResolveBinding(shader_.bindings, {kind, number, false, slot}, wanted)))
+        return {};
+    const SResourceBinding found = ResolveBindingTableRange(shader_.bindings, wanted);
+    if (!found)
+        return {};
+    return found.IsInPayload() ? ResourceBinding{ResourceBinding::kInPayload}
+                               : ResourceBinding{found.first, found.second};
+}
+
+SBindingTableUse MeasureBindingTable(const CShader& shader)
+{
+    TableUse use;
+    if (!shader.bindings.hasLayout)
+        return use;
+    const SStageBindingLayout& layout = shader.bindings.layout;
+    const SShaderILState& program = *shader.program;
+    use.Add(*program.uavs, layout.firstUAV);
+    // These two lie among the constant buffers.
+    const auto addBuffer = [&](uint32_t slot) {
+        use.Add(layout.firstConstantBuffer + slot, layout.firstConstantBuffer + slot);
+    };
+    if (program.interfaces->GetCount() != 0)
+        addBuffer(layout.interfaceCallSlot);
+    if (!program.immediateConstants.Empty())
+        addBuffer(layout.immediateConstantSlot);
+    if (program.use.indexesConstantBuffers)
+        use.Add(layout.firstConstantBuffer, layout.lastConstantBuffer);
+    else
+        use.Add(*program.constantBuffers, layout.firstConstantBuffer);
+    if (program.use.indexesResources)
+        use.Add(layout.firstResource, layout.lastResource);
+    else
+        use.Add(*program.resources, layout.firstResource);
+    return use;
+}
+
+} // namespace OXA

@@ -1,0 +1,29 @@
+// Where the resources of a shader lie, for the emitters.
+#pragma once
+
+#include "native/emitter_stages.h"
+
+namespace OXA {
+
+class CShader;
+
+class CShaderResourceBindings : public IResourceBindings
+{
+public:
+    explicit CShaderResourceBindings(const CShader& shader) : shader_(shader) {}
+
+    std::optional<ResourceBinding> Find(ILRegister kind, uint32_t number, uint32_t slot) const override;
+
+private:
+    const CShader& shader_;
+};
+
+// What the binding table of a kernel must have room for. Both are 0 for a pipeline that describes its own.
+struct SBindingTableUse
+{
+    uint32_t entries = 0;
+    uint32_t groups = 0; // a bit for every 32 entries that the shader may access
+};
+SBindingTableUse MeasureBindingTable(const CShader& shader);
+
+} // namespace OXA

@@ -1,0 +1,47 @@
+#include "driver/return_places.h"
+
+#include "pipeline/compile_host.h"
+#include "pipeline/translation_context.h"
+
+namespace OXA {
+
+ErrorCode PlaceReturnAddresses(const ICompileHost& host, CTranslationContext& context)
+{
+    constexpr uint32_t kStackRegisters = 9;
+    constexpr uint32_t kPlaceDwords = 2;
+    const CShaderILFunctionList* const lists[] = {host.Functions(ILFunctionKind::Main),
+                                                  host.Functions(ILFunctionKind::Kind5)};
+    uint32_t functions = 0;
+    for (const CShaderILFunctionList* list : lists)
+        functions += list ? list->Size() : 0;
+    const CShaderILFunction* const main = lists[0] ? lists[0]->GetFunction(0) : nullptr;
+    if (!main || (functions == 1 && !main->Calls().reachesRecursion))
+        return ErrorCode::Success;
+    if (main->Calls().reachesRecursion)
+        context.returnStackSize = kStackRegisters * context.registersPerChannel;
+
+    // Functions at the same distance from the end of all calls never run at the same time. Kernels of OpenCL
+    // have many, and let those share a place.
+    const bool shares = host.Subject().client == COMPILER_CLIENT_TYPE::OpenCL;
+    const uint32_t places = shares ? main->Calls().depthBelow + 1 : functions;
+    const uint32_t placesInRegister = 8 / kPlaceDwords / context.registersPerChannel;
+    context.functionSlots = (places + placesInRegister - 1) / placesInRegister;
+    context.firstFunctionSlot = context.translated.Take(context.functionSlots);
+
+    ErrorCode status = ErrorCode::Success;
+    uint32_t next = 0;
+    for (const CShaderILFunctionList* list : lists) {
+        for (uint32_t i = 0; list && i < list->Size() && Ok(status); ++i) {
+            const CShaderILFunction& function = *list->GetFunction(i);
+            if (function.Calls().reachesRecursion)
+                continue;
+            const uint32_t place = shares ? function.Calls().depthBelow : next++;
+            status = context.returnAddresses.Insert(function.Number(),
+                                                    {context.firstFunctionSlot + place / placesInRegister,
+                                                     place % placesInRegister * kPlaceDwords});
+        }
+    }
+    return status;
+}
+
+} // namespace OXA

@@ -1,0 +1,89 @@
+// From a shader's program to a finished kernel. A program that needs too many registers is translated once
+// more, without the steps that raised the need.
+#include "compiler/compiler.h"
+#include "driver/compile_driver.h"
+#include "driver/return_places.h"
+#include "native/emitter.h"
+#include "native/finishing.h"
+#include "pipeline/pass_pipeline.h"
+#include "pipeline/translation_context.h"
+#include "shader/shader.h"
+#include "translate/translator.h"
+
+namespace OXA {
+
+// Each member refers to those before it.
+struct CCompileDriver::Attempt
+{
+    RefPtr<CTranslationContext> context;
+    RefPtr<CILTranslator> translator;
+    RefPtr<CIRProgram> program;
+};
+
+ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form)
+{
+    ErrorCode status = PrepareEmitter(form);
+    CompileOptionSet without;
+    bool isRetry = false;
+    while (Ok(status)) {
+        Attempt attempt;
+        SPipelineResult result;
+        status = Translate(attempt);
+        if (Ok(status))
+            status = RunPassPipeline(
+                *attempt.program,
+                {.limits = compiler_.hardware, .simdWidth = form.simdWidth, .without = without}, result);
+        if (!Ok(status))
+            break;
+        if (isRetry || !result.overBudget || result.retryWithout.none()) {
+            status = Emit(attempt, form);
+            break;
+        }
+        isRetry = true;
+        without = result.retryWithout;
+    }
+    if (emitter_)
+        emitter_->SetCode(nullptr);
+    return status;
+}
+
+ErrorCode CCompileDriver::Translate(Attempt& attempt)
+{
+    attempt.context = CreateContext();
+    if (!attempt.context)
+        return ErrorCode::OutOfMemory;
+    const ErrorCode status = PlaceReturnAddresses(*this, *attempt.context);
+    if (!Ok(status))
+        return status;
+    attempt.translator = CreateTranslator(*attempt.context);
+    if (attempt.translator)
+        attempt.program = CIRProgram::Create(*this, *attempt.translator, *attempt.context);
+    if (!attempt.program)
+        return ErrorCode::OutOfMemory;
+    options_ = attempt.program->options;
+    return ErrorCode::Success;
+}
+
+ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form)
+{
+    ErrorCode status = attempt.program->EmitNativeCode(*emitter_);
+    usedCounters = emitter_->usedCounters;
+    findings.sendsToDataPort |= emitter_->SendsToDataPort();
+    findings.prunesInputChannels = options_[CompileOption::PruneInputChannels] != 0;
+    if (!Ok(status))
+        return Fail(status, ErrorCode::OutOfMemory);
+
+    // The hardware knows powers of two.
+    const uint32_t neededBytes = attempt.context->scratch.Total() * compiler_.hardware.registerBytes;
+    for (scratchBytes = neededBytes ? compiler_.hardware.minScratchBytes : 0; scratchBytes < neededBytes;)
+        scratchBytes *= 2;
+
+    const SubroutineDeclarations subroutines{*program_.interfaces, *program_.functionTables,
+                                             *program_.functionBodies};
+    return FinishCode(*emitter_, {.isPixel = shader_.stage == SHADER_TYPE::Pixel,
+                                  .marksPayloadReuse = options_[CompileOption::MarkPayloadReuse] != 0,
+                                  .variant = form.variant,
+                                  .subroutines = &subroutines});
+}
+
+} // namespace OXA

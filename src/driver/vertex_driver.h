@@ -1,0 +1,36 @@
+// Compiles vertex shaders for FamA and FamB, where a thread works on two vertices.
+#pragma once
+
+#include "driver/compile_driver.h"
+
+namespace OXA {
+
+class CPayloadLayout;
+struct SVertexCompileState;
+
+class CVertexCompileDriver : public CCompileDriver
+{
+public:
+    // Compiles. Empty when that fails, and for other generations. The state outlives the driver.
+    static RefPtr<CVertexCompileDriver> Create(CShader& shader, const SVertexCompileState& state);
+    CVertexCompileDriver(CShader& shader, const SVertexCompileState& state);
+    ErrorCode Initialize();
+
+    // --- In registers, for the output record.
+    uint32_t payloadStart = 0;    // behind the thread's header
+    uint32_t inputReadLength = 0; // counts pairs
+    uint32_t entrySize = 0; // of a vertex between the stages, in pairs: it comes and leaves in the same place
+
+    ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
+
+protected:
+    RefPtr<CTranslationContext> CreateContext() override;
+    RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) override;
+
+private:
+    uint32_t PlaceInputs(CTranslationContext& context, CPayloadLayout& payload);
+
+    const SVertexCompileState& state_;
+};
+
+} // namespace OXA
