@@ -43,6 +43,9 @@ bool SShaderILState::DeclareInterface(uint32_t reg, uint32_t arraySize, uint32_t
 {
     if (hasNewTables_ && !SeparateSharedBodies())
         return false;
+    const uint32_t registers = interfaces->GetMaxRegisters();
+    if (reg >= registers || arraySize > registers - reg || methodCount > UINT16_MAX)
+        return false;
     SShaderInterfaceDeclType record;
     interfaces->Declare(reg);
     if (!interfaces->DeclareInterface(reg, arraySize, methodCount, tableCount, tables, interfaceSlots_,

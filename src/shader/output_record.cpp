@@ -1,7 +1,9 @@
 #include "shader/output_record.h"
 
 #include "compiler/compiler.h"
+#include "il/declarations_functions.h"
 #include "shader/constant_gathers.h"
+#include "shader/function_offsets.h"
 #include "shader/shader.h"
 
 #include <algorithm>
@@ -84,6 +86,10 @@ ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SC
     }
     FillInputChannels(*program.inputs, findings, output);
 
+    // Without them the driver keeps the functions that the kernel was compiled with.
+    if (program.functionTables->GetCount() != 0)
+        output.functionOffsets = CVFuncOffsets::Create(program).Detach();
+
     const bool hasLongBuffer = shader.compiler->client == COMPILER_CLIENT_TYPE::Direct3D9;
     ErrorCode status = GatherConstants(program.pushedConstants, hasLongBuffer, output);
     Merge(status, CopyTable(shader.uavSubstitutes, kTableAlignment, output.uavSubstitutes));
@@ -93,6 +99,7 @@ ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SC
 
 void ReleaseCommonOutput(SCompilerOutputCommon& output)
 {
+    RefPtr<CVFuncOffsets>::Adopt(std::exchange(output.functionOffsets, nullptr));
     FreeOutputBlock(std::exchange(output.immediateConstants, nullptr));
     FreeOutputBlock(std::exchange(output.gathers, nullptr));
     FreeOutputBlock(std::exchange(output.uavSubstitutes, nullptr));

@@ -1,0 +1,49 @@
+// Lets a driver choose the functions behind a shader's interfaces without a new compile: it writes their
+// place into the buffer that the kernel's calls read.
+#pragma once
+
+#include "support/arrays.h"
+#include "support/ref_ptr.h"
+
+#include <span>
+
+namespace OXA {
+
+struct SShaderILState;
+
+// What a function table puts into the call buffer.
+struct SFunctionTableOffsets
+{
+    struct Body
+    {
+        uint32_t words[3];
+    };
+    // An interface register that the table may be bound to.
+    struct CallSite
+    {
+        uint32_t reg = 0;
+        Array<uint32_t> positions; // of each method, in dwords
+    };
+
+    uint32_t table = 0;
+    Array<Body> bodies;
+    Array<CallSite> callSites;
+};
+
+class CVFuncOffsets : public RefCounted
+{
+public:
+    // Of a shader whose kernel is finished. Empty without memory.
+    static RefPtr<CVFuncOffsets> Create(const SShaderILState& program);
+
+    // Binds a table to each interface register. Tables that the shader lacks are passed over; one that
+    // doesn't fit its register ends the update.
+    ErrorCode UpdateCallBuffer(uint32_t* callBuffer, std::span<const uint32_t> boundTables) const;
+
+    Array<SFunctionTableOffsets> tables;
+
+private:
+    ErrorCode AddTable(const SShaderILState& program, uint32_t number);
+};
+
+} // namespace OXA
