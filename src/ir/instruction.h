@@ -262,6 +262,9 @@ public:
     virtual uint32_t GetAccessVersion() const;
     virtual void SetAccessVersion(uint32_t version);
     virtual bool HasStatusRegister() const; // one register more in the response
+    // A read that returns up to four channels may leave some out. 0: it has no such choice.
+    virtual uint8_t GetResultChannels() const;
+    virtual void SetResultChannels(uint8_t channels);
     virtual bool IsSingleChannel() const;
 
     // Width.

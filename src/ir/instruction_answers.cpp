@@ -117,6 +117,8 @@ uint32_t CIRInstruction::GetElementBytes() const { return 4; }
 uint32_t CIRInstruction::GetAccessVersion() const { return 0; }
 void CIRInstruction::SetAccessVersion(uint32_t) {}
 bool CIRInstruction::HasStatusRegister() const { return false; }
+uint8_t CIRInstruction::GetResultChannels() const { return 0; }
+void CIRInstruction::SetResultChannels(uint8_t) {}
 bool CIRInstruction::IsSingleChannel() const { return false; }
 
 ErrorCode CIRInstruction::ApplyExecutionWidth(uint32_t) { return ErrorCode::Success; }

@@ -5,6 +5,7 @@
 
 #include "passes/base/recompute_features.h"
 #include "passes/late/partial_writes.h"
+#include "passes/late/trim_results.h"
 #include "passes/late/trim_write_masks.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
@@ -47,7 +48,7 @@ constexpr SPipelineStep kMain[] = {
     Then("costly passes off",        Has<RequestHeader>,                                   SwitchOff<HoistFromLoops, SchedulePressure>),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
     Then("dead code",                LastChanged,                                          DeadCode),
-    Step("unused results",           On<TrimUnusedResults> && !Vec4 && Has<LongLatency>,   NotBuilt),
+    Step("unused results",           On<TrimUnusedResults> && !Vec4 && Has<LongLatency>,   Run<CTrimResultsPass, true>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("types of results",         !Vec4,                                                NotBuilt),
     Step("precision seeds",          MaySeedPrecision,                                     NotBuilt),
@@ -124,7 +125,7 @@ constexpr SPipelineStep kLate[] = {
     Step("width of instructions",    On<SplitWideInstructions> && Has<Width8> && Has<PlainWidth16>, NotBuilt),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
     Then("dead code",                LastChanged,                                          DeadCode),
-    Step("unused results",           On<TrimUnusedResults> && !Vec4,                       NotBuilt),
+    Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, false>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("lifetimes",                !SingleBlock,                                         Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
@@ -160,7 +161,7 @@ constexpr SPipelineStep kLate[] = {
     Step("accumulator",              On<UseAccumulator> && Has<PlainAdd>,                  NotBuilt),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
     Then("dead code",                LastChanged,                                          DeadCode),
-    Step("unused results, headers",  On<TrimUnusedResults> && !Vec4,                       NotBuilt),
+    Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, false>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("inputs read",              Pixel,                                                MarkInputsRead),
     Step("constants, last round",    On<TrackRegisterValues> && On<FoldConstants>,         NotBuilt),

@@ -24,12 +24,15 @@ public:
     bool IsWideData() const override { return wide; }
     bool IsScratchDestination(uint32_t index) const override { return index == scratchDestination; }
     IRDataType GetDestinationDataType(uint32_t) const override { return type; }
+    uint8_t GetResultChannels() const override { return resultChannels; }
+    void SetResultChannels(uint8_t channels) override { resultChannels = channels; }
 
     bool predicated = false;
     bool inverse = false;
     Comparison comparison = Comparison::None;
     bool wide = false;
     uint32_t scratchDestination = ~0u;
+    uint8_t resultChannels = 0;
     IRDataType type = IRDataType::None;
 };
 

@@ -1,0 +1,43 @@
+// Drops results of scalar instructions that nobody reads.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+// Reads of four channels whose splits use fewer ask for just those. Instructions with several
+// destinations lose the unused ones.
+class CTrimResultsPass : public CPass
+{
+public:
+    // Surface reads change once only: later passes count on the layout of their results.
+    CTrimResultsPass(CIRProgram& program, bool trimsSurfaceReads)
+        : CPass(program), trimsSurfaceReads_(trimsSurfaceReads)
+    {
+    }
+
+private:
+    BlockOrder Order() const override { return BlockOrder::Backward; }
+    void VisitBlock(CBasicBlock& block) override;
+    bool Visit(CIRInstruction& ir) override;
+
+    bool IsUnused(const SIRDestination& destination) const
+    {
+        return destination.IsRegister() && !chains.HasUses(destination.reg);
+    }
+    void DropDestination(CIRInstruction& ir, uint32_t index);
+    bool DropUnusedDestinations(CIRInstruction& ir, uint32_t first, uint32_t end);
+    bool TrimWideMultiply(CIRInstruction& ir);
+    bool TrimMultiplyAdd(CIRInstruction& ir);
+    bool TrimSeparateChannels(CIRInstruction& ir);
+
+    // Of a result whose channels lie one behind the other.
+    bool TrimChannels(CIRInstruction& ir);
+    uint8_t ChannelsRead(const CIRInstruction& ir) const;
+    bool RemoveWithSplits(CIRInstruction& ir);
+    bool WriteWithoutSplit(CIRInstruction& ir, CIRInstruction& split, uint32_t channel);
+
+    const bool trimsSurfaceReads_;
+};
+
+} // namespace OXA
