@@ -17,7 +17,9 @@ ErrorCode CVertexShader::Initialize()
 
 ErrorCode CVertexShader::PrepareStage()
 {
-    const ErrorCode status = CShader::PrepareStage();
+    ErrorCode status = RelocateSystemValues();
+    if (Ok(status))
+        status = CShader::PrepareStage();
     // Shaders without outputs don't run, but these have an effect.
     if (Ok(status) && program->outputs->GetCount() == 0 && program->use.writesUAVs)
         DeclareOutput(0, SHADER_USAGE::None, SHADER_MASK::X);
