@@ -214,7 +214,7 @@ ErrorCode CShader::PrepareStage()
             return status;
         RecordInstructionUsage(*instruction);
     }
-    return FinishAnalysis();
+    return FinishCompile();
 }
 
 ErrorCode CShader::PackDeclarations()

@@ -322,26 +322,25 @@ uint32_t Describe(const SCompileProperties& compile)
 }
 
 template <class Switches, class Switch, size_t rows>
-Switches GetDefaults(const SCompileProperties& compile, const Row<Switch> (&table)[rows])
+void SetDefaults(const SCompileProperties& compile, const Row<Switch> (&table)[rows], Switches& switches)
 {
     const uint32_t properties = Describe(compile);
-    Switches switches;
+    switches = {};
     for (const Row<Switch>& row : table)
         if (row.when.Holds(properties))
             switches[row.number] = row.value;
-    return switches;
 }
 
 } // namespace
 
-SCompileOptions GetDefaultOptions(const SCompileProperties& compile)
+void SetDefaultCompileOptions(const SCompileProperties& compile, SCompileOptions& options)
 {
-    return GetDefaults<SCompileOptions>(compile, Options::kRows);
+    SetDefaults(compile, Options::kRows, options);
 }
 
-SCompileControls GetDefaultControls(const SCompileProperties& compile)
+void SetDefaultCompileControls(const SCompileProperties& compile, SCompileControls& controls)
 {
-    return GetDefaults<SCompileControls>(compile, Controls::kRows);
+    SetDefaults(compile, Controls::kRows, controls);
 }
 
 } // namespace OXA

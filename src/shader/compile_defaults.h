@@ -21,8 +21,8 @@ struct SCompileProperties
     bool forbidsRefactoring = false; // see SShaderILState
 };
 
-SCompileOptions GetDefaultOptions(const SCompileProperties& compile);
-SCompileControls GetDefaultControls(const SCompileProperties& compile);
+void SetDefaultCompileOptions(const SCompileProperties& compile, SCompileOptions& options);
+void SetDefaultCompileControls(const SCompileProperties& compile, SCompileControls& controls);
 
 // What the client set by number. It goes before every default.
 template <class Switches>

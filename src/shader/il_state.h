@@ -158,6 +158,7 @@ struct SShaderILState : RefCounted
 
     // --- The program.
     RefPtr<CShaderInstructionList> mainProgram;
+    uint32_t numberedInstructions = 0; // of it: those that know their place in the client's program
     RefPtr<CShaderILFunctionList> functions[kFunctionLists]; // see FunctionsOf
     Array<uint32_t> immediateConstants;
     CPushedConstantTable pushedConstants;
@@ -243,7 +244,7 @@ struct SShaderILState : RefCounted
                           const uint32_t* tables);
     // Where the client's choice for a method of an interface register stands among all calls.
     std::optional<uint32_t> FindInterfaceSlot(uint32_t reg, uint32_t method) const;
-    uint32_t CountInterfaceSlots() const { return interfaceDataSlots_ + interfaceSlots_; }
+    uint32_t GetInterfaceSlotCount() const { return interfaceDataSlots_ + interfaceSlots_; }
     // Direct3D: the slots of the calls stand behind one with data for each interface register.
     void ReserveInterfaceData();
     // A body and its copies, as functions without instructions. Fails when they are more than `most`.

@@ -69,8 +69,9 @@ ErrorCode CShader::BeginSourceInstruction()
 
     // All that was added since the last time belongs to the source instruction before this one.
     const CShaderInstructionList& instructions = *Current().mainProgram;
-    for (; numberedInstructions_ < instructions.GetInstructionCount(); ++numberedInstructions_) {
-        CShaderInstruction* instruction = instructions.GetInstruction(numberedInstructions_);
+    uint32_t& numbered = Current().numberedInstructions;
+    for (; numbered < instructions.GetInstructionCount(); ++numbered) {
+        CShaderInstruction* instruction = instructions.GetInstruction(numbered);
         if (instruction && !IsTimeOperation(*instruction) &&
             instruction->GetILInstructionIndex() == CShaderInstruction::kNoILInstructionIndex)
             instruction->SetILInstructionIndex(number - 1);
@@ -89,7 +90,7 @@ bool CShader::IsNextCounterAt(uint32_t sourceInstruction) const
            profiling.positions[nextCounter_] == sourceInstruction;
 }
 
-ErrorCode CShader::InsertCounterOperations()
+ErrorCode CShader::InsertInstrumentationMarkers()
 {
     const uint32_t counters = CountCounters(profiling);
     CShaderInstructionList& old = *program->mainProgram;

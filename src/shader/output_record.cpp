@@ -69,7 +69,7 @@ ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SC
     const SProgramUse& use = program.use;
     const SHardwareFlags& hardware = shader.compiler->flags;
 
-    output.interfaceSlotBytes = kBytesPerRegister * program.CountInterfaceSlots();
+    output.interfaceSlotBytes = kBytesPerRegister * program.GetInterfaceSlotCount();
     output.constantBufferMask = program.constantBufferMask;
     output.uavSubstituteCount = shader.uavSubstitutes.Size();
     output.plainUAVs = use.plainUAVs;

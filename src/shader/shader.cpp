@@ -84,7 +84,7 @@ SCompileProperties CShader::DescribeCompile(bool isVec4) const
 
 void CShader::FillOptions(bool isVec4, SCompileOptions& options) const
 {
-    options = GetDefaultOptions(DescribeCompile(isVec4));
+    SetDefaultCompileOptions(DescribeCompile(isVec4), options);
     clientOptions_.ApplyTo(options);
     if (program->forbidsFusing)
         options[CompileOption::FuseMultiplyAdds] = 0;
@@ -92,7 +92,7 @@ void CShader::FillOptions(bool isVec4, SCompileOptions& options) const
 
 void CShader::FillControls()
 {
-    controls = GetDefaultControls(DescribeCompile(false));
+    SetDefaultCompileControls(DescribeCompile(false), controls);
     clientControls_.ApplyTo(controls);
     if (program->forbidsFusing)
         controls[CompileControl::FuseMultiplyAdds] = 0;

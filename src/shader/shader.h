@@ -61,6 +61,9 @@ public:
     virtual ErrorCode AddInstruction(CShaderInstruction& instruction, uint32_t location = 0,
                                      uint32_t fileIndex = 0);
 
+    // Errors in the kernel can be traced back to the client's text, or are to be.
+    bool HasDebugLocations() const { return profiling.mode != ProfilingMode::None || !locations->IsEmpty(); }
+
     // Clients know options and controls by number. Fails for numbers that none has.
     ErrorCode SetCompileOption(uint32_t option, uint32_t value);
     ErrorCode SetCompileControl(uint32_t control, uint32_t value);
@@ -72,7 +75,7 @@ public:
     // Front ends call it before they translate an instruction of the client's program.
     virtual ErrorCode BeginSourceInstruction();
     // For programs that come complete: positions count their instructions.
-    ErrorCode InsertCounterOperations();
+    ErrorCode InsertInstrumentationMarkers();
 
     // --- validation.cpp, analysis.cpp: the first and the last step of the program's preparation.
     // Checks every instruction and notes in the program what it uses.
@@ -80,9 +83,9 @@ public:
     ErrorCode ValidateInstruction(const CShaderInstruction& instruction) const;
     virtual void RecordInstructionUsage(const CShaderInstruction& instruction);
     // The stage's own rules, once all instructions are known.
-    virtual ErrorCode FinishAnalysis() { return ErrorCode::Success; }
-    // For hardware that can't read all formats of UAVs.
-    ErrorCode ChooseUAVSubstitutes();
+    virtual ErrorCode FinishCompile() { return ErrorCode::Success; }
+    // Fills uavSubstitutes, for hardware that can't read all formats.
+    ErrorCode BuildEntryTable();
     // Ends all changes to the declarations.
     virtual ErrorCode PackDeclarations();
     // Constants may reach the kernel in registers.
@@ -109,14 +112,11 @@ protected:
 
 private:
     SCompileProperties DescribeCompile(bool isVec4) const;
+    bool IsNextCounterAt(uint32_t sourceInstruction) const;
 
     CClientSettings<SCompileOptions> clientOptions_;
     CClientSettings<SCompileControls> clientControls_;
-
-    bool IsNextCounterAt(uint32_t sourceInstruction) const;
-
     uint32_t sourceInstructions_ = 0;
-    uint32_t numberedInstructions_ = 0; // those that have an IL instruction index
     uint32_t nextCounter_ = 0;
 };
 

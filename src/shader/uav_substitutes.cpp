@@ -33,7 +33,7 @@ uint32_t FindReadableFormat(uint32_t format)
 
 } // namespace
 
-ErrorCode CShader::ChooseUAVSubstitutes()
+ErrorCode CShader::BuildEntryTable()
 {
     uavSubstitutes.Clear();
     const CShaderResourceDecl& uavs = *program->uavs;

@@ -161,8 +161,12 @@ TEST(CompileDefaults, FollowTheRulesForEveryCompile)
                                                    .level = static_cast<OPTIMIZER_LEVEL>(compile.level),
                                                    .isVec4 = !compile.scalar,
                                                    .forbidsRefactoring = !compile.refactoring};
-            ASSERT_EQ(Compare(GetDefaultOptions(properties), kOptionRules, compile) + "/" +
-                          Compare(GetDefaultControls(properties), kControlRules, compile),
+            SCompileOptions options;
+            SCompileControls controls;
+            SetDefaultCompileOptions(properties, options);
+            SetDefaultCompileControls(properties, controls);
+            ASSERT_EQ(Compare(options, kOptionRules, compile) + "/" +
+                          Compare(controls, kControlRules, compile),
                       "/")
                 << "family " << family << " client " << compile.client << " stage " << compile.stage
                 << " level " << compile.level << " flags " << flags;

@@ -50,7 +50,7 @@ TEST(FunctionOffsets, PutTheChosenFunctionsIntoTheCallBuffer)
 {
     const auto shader = MakeShader();
     const auto offsets = CVFuncOffsets::Create(*shader->program);
-    std::vector<uint32_t> buffer(shader->program->CountInterfaceSlots() * 4);
+    std::vector<uint32_t> buffer(shader->program->GetInterfaceSlotCount() * 4);
     // The methods of an array lie apart: one after the other for all its elements.
     const uint32_t tables[] = {7, 4, 4};
     EXPECT_TRUE(Ok(offsets->UpdateCallBuffer(buffer.data(), tables)));

@@ -187,10 +187,10 @@ TEST(ShaderILState, EachFunctionTableHasBodiesOfItsOwn)
     EXPECT_EQ(state->FindInterfaceSlot(9, 0), 8u);
     EXPECT_EQ(state->FindInterfaceSlot(9, 2), std::nullopt);
     EXPECT_EQ(state->FindInterfaceSlot(10, 0), std::nullopt);
-    EXPECT_EQ(state->CountInterfaceSlots(), 10u);
+    EXPECT_EQ(state->GetInterfaceSlotCount(), 10u);
     state->ReserveInterfaceData();
     EXPECT_EQ(state->FindInterfaceSlot(6, 1), 12u);
-    EXPECT_EQ(state->CountInterfaceSlots(), 15u);
+    EXPECT_EQ(state->GetInterfaceSlotCount(), 15u);
 
     const uint32_t missing[] = {7};
     EXPECT_FALSE(state->DeclareInterface(20, 1, 1, 1, missing));

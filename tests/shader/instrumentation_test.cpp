@@ -57,11 +57,11 @@ TEST(Instrumentation, WritesCountersWhereTheClientWantsThem)
     AddCounter(info, 2, 2);
     AddCounter(info, 9, 1); // beyond the end
 
-    EXPECT_TRUE(Ok(shader->InsertCounterOperations())); // nothing is measured
+    EXPECT_TRUE(Ok(shader->InsertInstrumentationMarkers())); // nothing is measured
     EXPECT_EQ(OpcodesOf(*shader).size(), 3u);
 
     info.mode = ProfilingMode::Accumulated;
-    EXPECT_TRUE(Ok(shader->InsertCounterOperations()));
+    EXPECT_TRUE(Ok(shader->InsertInstrumentationMarkers()));
     EXPECT_THAT(OpcodesOf(*shader),
                 ElementsAre(ProfileCount, Move, Move, ProfileAccumulateTime, ProfileTimeEnd, Move));
     EXPECT_THAT(CountersOf(*shader), ElementsAre(2, 0, 0, 0, 3, 0));
@@ -81,7 +81,7 @@ TEST(Instrumentation, HasRoomForAFixedNumberOfCounters)
         for (uint32_t i = 0; i < SShaderProfilingInfo::kCounters; ++i)
             AddCounter(shader->profiling, 0, 1);
         shader->profiling.counterCount = 1000;
-        EXPECT_TRUE(Ok(shader->InsertCounterOperations()));
+        EXPECT_TRUE(Ok(shader->InsertInstrumentationMarkers()));
         EXPECT_EQ(OpcodesOf(*shader).size(), c.counters + 1);
     }
 }
@@ -115,7 +115,7 @@ TEST(Instrumentation, LeavesTheProgramAloneWithoutMemory)
             return;
         shader->profiling.mode = ProfilingMode::Counters;
         AddCounter(shader->profiling, 0, 1);
-        const bool done = Ok(shader->InsertCounterOperations());
+        const bool done = Ok(shader->InsertInstrumentationMarkers());
         EXPECT_EQ(shader->program->mainProgram->GetInstructionCount(), done ? 2u : 1u);
     });
 }
