@@ -17,8 +17,8 @@ public:
     static constexpr uint32_t kTemporaries = 6;
 
     // In mode 4 a thread has one vertex, and a value takes half a register.
-    explicit Vec4Execution(RenderCoreFamily family, uint32_t simdMode = 8)
-        : on(family, simdMode, nullptr, simdMode == 4 ? 2 : 1), machine(family), vertices(simdMode / 4)
+    explicit Vec4Execution(RenderCoreFamily family, uint32_t simdMode = 8, IStageServices* stage = nullptr)
+        : on(family, simdMode, stage, simdMode == 4 ? 2 : 1), machine(family), vertices(simdMode / 4)
     {
         machine.emitter.SetRegisterLayout(simdMode == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
         flags_.Add(on.context->predicate()); // the first one
