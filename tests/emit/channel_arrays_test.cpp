@@ -185,6 +185,8 @@ TEST(ChannelRead, FindsTheChannelOfAnyValue)
                         const uint32_t expected =
                             harness.registers.Value(ir->Source(channel / 16), channel % 16);
                         EXPECT_EQ(harness.Run(*ir, 0).general[ir->Destination(0).reg][0], expected);
+                        ir->Destination(0).reg = reg; // which nobody reads behind it
+                        EXPECT_EQ(harness.Run(*ir, 0).general[reg][0], expected);
                     }
 }
 

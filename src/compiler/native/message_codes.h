@@ -247,6 +247,13 @@ enum class BlockSize : uint8_t
     Bytes128 = 4, // four registers
 };
 
+// The largest block within a run of registers.
+constexpr uint32_t LargestBlock(uint32_t registers) { return registers >= 4 ? 4 : registers >= 2 ? 2 : 1; }
+constexpr BlockSize BlockSizeOf(uint32_t registers)
+{
+    return registers == 4 ? BlockSize::Bytes128 : registers == 2 ? BlockSize::Bytes64 : BlockSize::Bytes32;
+}
+
 // Control bits 4 and 5 of untyped surface messages.
 enum class SurfaceLanes : uint8_t
 {

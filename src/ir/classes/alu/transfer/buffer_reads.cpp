@@ -2,8 +2,6 @@
 #include "ir/classes/alu/transfer/emitters.h"
 #include "ir/emit_message.h"
 
-#include <bit>
-
 namespace OXA {
 namespace {
 
@@ -29,6 +27,8 @@ public:
     BufferReader(EmitContext& code, const CIRKind0Instruction& ir)
         : payload(code, ir), code_(code), ir_(ir), binding_(BindingOf(code, ir))
     {
+        if (ir.GetHeaderRegisterCount() != 0)
+            payload.LeaveHeader();
     }
 
     // A buffer that is not in the binding table has its address in a register. The header takes the
@@ -64,13 +64,9 @@ public:
     NativeStep Send(ReadMessage message, uint32_t control, uint32_t response, uint32_t channels)
     {
         const DataPortKind port = ir_.GetDataPort();
-        MessageDescriptor descriptor = code_.Descriptors().BuildReadDescriptor(
-            payload.Shape(response), port, message, control, binding_.index);
-        if (ir_.HasDynamicDescriptor())
-            descriptor =
-                DynamicDescriptor(code_, descriptor.value,
-                                  code_.Source(ir_.SourceCount() - 1).Plain().Element(0), binding_.further);
-        return payload.Send(port, descriptor, channels);
+        const uint32_t descriptor = code_.Descriptors().BuildReadDescriptor(payload.Shape(response), port,
+                                                                            message, control, binding_.index);
+        return payload.Send(port, CompleteDescriptor(code_, ir_, descriptor, binding_), channels);
     }
 
     PayloadWriter payload;
@@ -99,6 +95,15 @@ NativeOperand Response(const EmitContext& code, uint32_t reg)
 
 } // namespace
 
+MessageDescriptor CompleteDescriptor(EmitContext& code, const CIRKind0Instruction& ir, uint32_t descriptor,
+                                     const ResourceBinding& binding)
+{
+    if (!ir.HasDynamicDescriptor())
+        return descriptor;
+    const NativeOperand index = code.Source(ir.SourceCount() - 1).Plain().Element(0);
+    return DynamicDescriptor(code, descriptor, index, binding.further);
+}
+
 // Each channel has its own offset, counted in dwords.
 void EmitBoundScatteredRead(EmitContext& code, const CIRKind0Instruction& ir)
 {
@@ -106,12 +111,12 @@ void EmitBoundScatteredRead(EmitContext& code, const CIRKind0Instruction& ir)
     if (!code.Require(channels >= 8))
         return;
     BufferReader buffer(code, ir);
-    buffer.PutHeader(2);
     const uint32_t first = ir.GetHeaderRegisterCount();
     code.Op(NativeOpcode::Add, NativeType::S32, channels)
         .Dst(buffer.payload.Take(channels / 8))
         .Src(first)
         .Src(Immediate(ir.component + 4 * ir.Source(first + 1).Immediate()));
+    buffer.PutHeader(2);
     const ScatteredLanes lanes = channels == 16 ? ScatteredLanes::Lanes16 : ScatteredLanes::Lanes8;
     buffer.Send(ReadMessage::Scattered, static_cast<uint32_t>(lanes), channels / 8, channels).Dst(0);
 }
@@ -150,7 +155,6 @@ void EmitBoundVertexReadAtImmediate(EmitContext& code, const CIRKind0Instruction
     if (!code.Require(ir.width == 8))
         return;
     BufferReader buffer(code, ir);
-    buffer.PutHeader(4);
     const uint32_t first = ir.GetHeaderRegisterCount();
     const NativeOperand offsets = buffer.payload.Take();
     const uint32_t count = ir.pairedOffsets ? 2 : 1;
@@ -158,6 +162,7 @@ void EmitBoundVertexReadAtImmediate(EmitContext& code, const CIRKind0Instruction
         code.SetUp(NativeOpcode::Move, NativeType::S32, 8 / count)
             .Dst(offsets.At(4 * half))
             .Src(Immediate(OffsetOf(ir.Source(first + half))));
+    buffer.PutHeader(4);
     buffer.Send(ReadMessage::PairedOffset, static_cast<uint32_t>(PairedSize::Bytes16), 1, 8)
         .NoMask(ir.noMask || ir.pairedOffsets)
         .Dst(0);
@@ -171,9 +176,9 @@ void EmitBoundVertexRead(EmitContext& code, const CIRKind0Instruction& ir)
                       registers <= 4))
         return;
     BufferReader buffer(code, ir);
-    buffer.PutHeader(4);
     const NativeOperand offsets = buffer.payload.Take();
     PutVertexOffsets(code, ir, offsets);
+    buffer.PutHeader(4);
 
     const bool isWhole = registers == 4;
     const PairedSize size = isWhole ? PairedSize::Bytes64 : PairedSize::Bytes16;
@@ -194,13 +199,10 @@ void EmitBoundBlockRead(EmitContext& code, const CIRKind0Instruction& ir)
     BufferReader buffer(code, ir);
     buffer.PutHeader(4, first);
     for (uint32_t done = 0, count; done < registers && Ok(code.Status()); done += count) {
-        count = std::min(std::bit_floor(registers - done), 4u);
-        const BlockSize size = count == 4   ? BlockSize::Bytes128
-                               : count == 2 ? BlockSize::Bytes64
-                                            : BlockSize::Bytes32;
+        count = LargestBlock(registers - done);
         if (done != 0)
             buffer.PutOffset(first + 2 * done);
-        buffer.Send(ReadMessage::Block, static_cast<uint32_t>(size), count, 16)
+        buffer.Send(ReadMessage::Block, static_cast<uint32_t>(BlockSizeOf(count)), count, 16)
             .NoMask()
             .Dst(Response(code, done));
     }

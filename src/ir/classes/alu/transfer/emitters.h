@@ -72,6 +72,9 @@ TransferEmitter EmitBoundBlockReadIndexed;
 // The offset of each vertex, for both halves of a register: from the first sources behind the header.
 void PutVertexOffsets(EmitContext& code, const CIRKind0Instruction& ir, const NativeOperand& offsets);
 void StepVertexOffsets(EmitContext& code, const NativeOperand& offsets); // to the next vec4
+// Adds the run-time index into the binding table, if the message has one.
+MessageDescriptor CompleteDescriptor(EmitContext& code, const CIRKind0Instruction& ir, uint32_t descriptor,
+                                     const ResourceBinding& binding);
 
 // sampler_loads.cpp
 TransferEmitter EmitSamplerVertexLoad;

@@ -113,15 +113,16 @@ void EmitChannelRead(EmitContext& code, const CIRKind0Instruction& ir)
                 .Dst(code.Destination(1, 2 * half).Plain())
                 .Src(code.Source(half).Plain());
     }
-    const uint32_t address = ByteAddress(code.Register(first)) + 4 * component;
-    NativeOperand index = code.Source(ir.GetRegularSourceCount() - 1).Plain().Element(0);
-    const bool isFar = address > kLargestOffset;
-    if (isFar) {
-        step(NativeOpcode::Add).Dst(result).Src(index).Src(Immediate(address / 4));
-        index = result;
-    }
-    step(NativeOpcode::ShiftLeft).Dst(code.Address(2).As(NativeType::U16)).Src(index).Src(Immediate(2));
-    step(NativeOpcode::Move).Dst(result).Src(Indirect(2, isFar ? 0 : address));
+    const uint32_t offset = ByteAddress(code.Register(first)) + 4 * component;
+    const NativeOperand address = code.Address(2).As(NativeType::U16);
+    const bool isFar = offset > kLargestOffset;
+    step(NativeOpcode::ShiftLeft)
+        .Dst(address)
+        .Src(code.Source(ir.GetRegularSourceCount() - 1).Plain().Element(0))
+        .Src(Immediate(2));
+    if (isFar)
+        step(NativeOpcode::Add).Dst(address).Src(address).Src(Immediate(offset));
+    step(NativeOpcode::Move).Dst(result).Src(Indirect(2, isFar ? 0 : offset));
 }
 
 } // namespace OXA

@@ -11,13 +11,10 @@ NativeStep SendLoad(EmitContext& code, const CIRKind0Instruction& ir, const Mess
     const ResourceBinding binding =
         FindResource(code, static_cast<ILRegister>(ir.GetResourceKind()), ir.resourceIndex, ir.resourceSlot);
     const MessageShape shape{payload.length, response, ir.GetHeaderRegisterCount() != 0};
-    MessageDescriptor descriptor = code.Descriptors().BuildSamplerDescriptor(
-        shape, lanes, SamplerMessage::Load, 0, binding.index, isHalf);
-    if (ir.HasDynamicDescriptor())
-        descriptor = DynamicDescriptor(code, descriptor.value,
-                                       code.Source(ir.SourceCount() - 1).Plain().Element(0), binding.further);
+    const uint32_t descriptor = code.Descriptors().BuildSamplerDescriptor(shape, lanes, SamplerMessage::Load,
+                                                                          0, binding.index, isHalf);
     const uint32_t channels = lanes == SamplerLanes::Lanes16 ? 16 : 8;
-    return code.Send(MessageTarget::Sampler, descriptor, payload,
+    return code.Send(MessageTarget::Sampler, CompleteDescriptor(code, ir, descriptor, binding), payload,
                      channels == 16 ? NativeType::U16 : NativeType::U32, channels);
 }
 
@@ -60,9 +57,11 @@ void EmitSamplerVertexLoad(EmitContext& code, const CIRKind0Instruction& ir)
     }
     PayloadWriter payload(code, ir);
     if (hasHeader)
-        payload.Header(code.Source(0));
+        payload.LeaveHeader();
     const NativeOperand offsets = payload.Take();
     PutVertexOffsets(code, ir, offsets);
+    if (hasHeader)
+        payload.Header(code.Source(0));
     for (uint32_t i = 0; i < registers; ++i) {
         if (i != 0)
             StepVertexOffsets(code, offsets);
@@ -81,11 +80,13 @@ void EmitSamplerLoad(EmitContext& code, const CIRKind0Instruction& ir)
     const uint32_t hasHeader = ir.GetHeaderRegisterCount();
     PayloadWriter payload(code, ir);
     if (hasHeader)
-        payload.Header(code.Source(0));
+        payload.LeaveHeader();
     code.Op(NativeOpcode::Add, NativeType::S32, channels)
         .Dst(payload.Take(channels / 8))
         .Src(hasHeader)
         .Src(Immediate(ir.Source(hasHeader + 1).Immediate()));
+    if (hasHeader)
+        payload.Header(code.Source(0));
     SendLoad(code, ir, payload.Registers(), channels == 16 ? SamplerLanes::Lanes16 : SamplerLanes::Lanes8,
              result.span, result.packing == Packing::Word)
         .Dst(0);

@@ -2,8 +2,6 @@
 #include "ir/classes/alu/transfer/emitters.h"
 #include "ir/emit_message.h"
 
-#include <bit>
-
 namespace OXA {
 namespace {
 
@@ -62,8 +60,9 @@ void EmitScratchScatteredRead(EmitContext& code, const CIRKind0Instruction& ir)
     if (!code.Require(ir.width >= 8 && MessageChannels(ir) == 8 * registers))
         return;
     PayloadWriter payload(code, ir);
-    payload.Header(code.Source(0));
+    payload.LeaveHeader();
     PutOffsets(code, payload);
+    payload.Header(code.Source(0));
     const uint32_t descriptor =
         code.Descriptors().BuildReadDescriptor(payload.Shape(registers), DataPortKind::Memory,
                                                ReadMessage::Scattered, LanesOf(ir), ThreadMemory(code));
@@ -75,9 +74,10 @@ void EmitScratchScatteredWrite(EmitContext& code, const CIRKind0Instruction& ir)
     if (!code.Require(ir.width >= 8))
         return;
     PayloadWriter payload(code, ir);
-    payload.Header(code.Source(0));
+    payload.LeaveHeader();
     PutOffsets(code, payload);
     payload.Add(code.Source(2));
+    payload.Header(code.Source(0));
     const uint32_t descriptor = code.Descriptors().BuildWriteDescriptor(
         payload.Shape(), DataPortKind::Memory, WriteMessage::Scattered, LanesOf(ir), ThreadMemory(code));
     payload.Send(DataPortKind::Memory, descriptor, MessageChannels(ir));
@@ -86,8 +86,9 @@ void EmitScratchScatteredWrite(EmitContext& code, const CIRKind0Instruction& ir)
 void EmitScratchVertexRead(EmitContext& code, const CIRKind0Instruction& ir)
 {
     PayloadWriter payload(code, ir);
-    payload.Header(code.Source(0));
+    payload.LeaveHeader();
     PutVertexPlaces(code, payload, ir.opcode == IROpcode::ScratchPairedOffsetReadIndexed);
+    payload.Header(code.Source(0));
     const uint32_t descriptor = code.Descriptors().BuildReadDescriptor(
         payload.Shape(1), DataPortKind::Memory, ReadMessage::PairedOffset, 0, ThreadMemory(code));
     payload.Send(ir.GetDataPort(), descriptor, 8).NoMask(ir.noMask || ServesOne(code)).Dst(0);
@@ -98,12 +99,13 @@ void EmitScratchVertexWrite(EmitContext& code, const CIRKind0Instruction& ir)
     const bool isIndexed = ir.opcode == IROpcode::ScratchPairedOffsetWrite;
     const bool allChannels = ir.noMask || ServesOne(code);
     PayloadWriter payload(code, ir);
-    payload.Header(code.Source(0));
+    payload.LeaveHeader();
     PutVertexPlaces(code, payload, isIndexed);
     NativeOperand value = code.Source(isIndexed ? 2 : 1).Plain();
     if (ServesOne(code))
         value = value.Rows(0, 4, 1);
     code.Op(NativeOpcode::Move, NativeType::U32, 8).NoMask(allChannels).Dst(payload.Take()).Src(value);
+    payload.Header(code.Source(0));
     const uint32_t descriptor = code.Descriptors().BuildWriteDescriptor(
         payload.Shape(), DataPortKind::Memory, WriteMessage::PairedOffset, 0, ThreadMemory(code));
     payload.Send(DataPortKind::Memory, descriptor, 8).NoMask(allChannels);
@@ -116,11 +118,8 @@ void EmitScratchBlockWrite(EmitContext& code, const CIRKind0Instruction& ir)
     const uint32_t first = ir.Source(ir.SourceCount() - 1).Immediate();
     const uint32_t unitsPerRegister = ServesOne(code) ? 1 : 2; // of 16 bytes
     for (uint32_t done = 0, count; done < ir.registerCount && Ok(code.Status()); done += count) {
-        count = ServesOne(code) ? 1 : std::min(std::bit_floor(ir.registerCount - done), 4u);
-        const BlockSize size = ServesOne(code) ? BlockSize::Bytes16
-                               : count == 4    ? BlockSize::Bytes128
-                               : count == 2    ? BlockSize::Bytes64
-                                               : BlockSize::Bytes32;
+        count = ServesOne(code) ? 1 : LargestBlock(ir.registerCount - done);
+        const BlockSize size = ServesOne(code) ? BlockSize::Bytes16 : BlockSizeOf(count);
         PayloadWriter payload(code, ir);
         payload.Header(code.Source(0));
         const NativeOperand offset = Immediate(unitsPerRegister * (first + done));

@@ -69,6 +69,8 @@ bool CIRKind0Instruction::RequiresDistinctDestination() const
     case UnpackByteHighest:
     case UnpackWordLow:
     case UnpackWordHigh:
+    case RegisterArrayRead:
+    case RegisterListRead:
         return width > 8; // the upper half is read after the lower one is written
     default:
         return CIRInstructionEx::RequiresDistinctDestination();
