@@ -86,12 +86,13 @@ ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SC
     }
     FillInputChannels(*program.inputs, findings, output);
 
-    // Without them the driver keeps the functions that the kernel was compiled with.
-    if (program.functionTables->GetCount() != 0)
-        output.functionOffsets = CVFuncOffsets::Create(program).Detach();
-
     const bool hasLongBuffer = shader.compiler->client == COMPILER_CLIENT_TYPE::Direct3D9;
     ErrorCode status = GatherConstants(program.pushedConstants, hasLongBuffer, output);
+    if (program.functionTables->GetCount() != 0) {
+        // The kernel's calls lead nowhere until the driver has filled their buffer with these.
+        output.functionOffsets = CVFuncOffsets::Create(program).Detach();
+        Merge(status, SuccessIf(output.functionOffsets, ErrorCode::OutOfMemory));
+    }
     Merge(status, CopyTable(shader.uavSubstitutes, kTableAlignment, output.uavSubstitutes));
     Merge(status, FillImmediateConstants(program.immediateConstants, output));
     return status;

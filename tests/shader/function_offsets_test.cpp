@@ -1,6 +1,7 @@
 #include "shader/function_offsets.h"
 
 #include "il/declarations_functions.h"
+#include "shader/output_record.h"
 #include "shared/allocation_failure.h"
 #include "shared/test_shader.h"
 
@@ -67,6 +68,29 @@ TEST(FunctionOffsets, PutTheChosenFunctionsIntoTheCallBuffer)
     const uint32_t unfit[] = {9, 9, 7, 4}; // the last interface knows one type only
     EXPECT_FALSE(Ok(offsets->UpdateCallBuffer(buffer.data(), unfit)));
     EXPECT_TRUE(Written(buffer).empty());
+}
+
+TEST(FunctionOffsets, KnowTypesWithoutMethods)
+{
+    const auto shader = TestShader::Create();
+    EXPECT_TRUE(shader->program->DeclareFunctionTable(0, 0, nullptr));
+    const auto offsets = CVFuncOffsets::Create(*shader->program);
+    ASSERT_TRUE(offsets);
+    EXPECT_TRUE(offsets->tables[0].bodies.Empty());
+}
+
+// A record without them would let the kernel call whatever its buffer holds.
+TEST(FunctionOffsets, BelongToEveryRecordThatIsComplete)
+{
+    ForEachAllocationFailure([] {
+        const auto shader = MakeShader();
+        if (!shader)
+            return;
+        SCompilerOutputCommon output = {};
+        const ErrorCode status = FillCommonOutput(*shader, {}, output);
+        EXPECT_EQ(Ok(status), output.functionOffsets != nullptr);
+        ReleaseCommonOutput(output);
+    });
 }
 
 TEST(FunctionOffsets, SurviveRunningOutOfMemory)
