@@ -1,8 +1,6 @@
 // Defaults of all switches, one row for each compile that turns one on. A switch without a row is off.
 #include "shader/compile_defaults.h"
 
-#include <initializer_list>
-
 namespace OXA {
 namespace {
 

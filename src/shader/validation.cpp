@@ -5,8 +5,6 @@
 #include "il/instruction_fields.h"
 #include "shader/shader.h"
 
-#include <iterator>
-
 namespace OXA {
 namespace {
 
