@@ -1,11 +1,11 @@
 // Compiles vertex shaders and runs their kernels:
 //
-//     VertexCompile vertex(RenderCoreFamily::FamA, COMPILER_CLIENT_TYPE::OpenGL);
+//     VertexCompile vertex(RenderCoreFamily::FamA);
 //     vertex.shader->DeclareInput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
 //     vertex.shader->DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
 //     vertex.Add(ILOpcode::Move, {ILRegister::Output, 0}, {{ILRegister::Input, 0}});
 //     ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
-//     vertex.SetPayload(1, {1, 2, 3, 4}, {5, 6, 7, 8});
+//     vertex.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
 //     const Vertices vertices = vertex.Run();
 #pragma once
 
@@ -13,13 +13,13 @@
 #include "shader/vertex_compile_state.h"
 #include "shader/vertex_output.h"
 #include "shader/vertex_shader.h"
-#include "shared/kernel/targets.h"
+#include "shared/vertices.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+#include <map>
 
 namespace OXA::TestTools {
-
-using Vec4 = std::array<float, 4>;
 
 class VertexCompile
 {
@@ -63,6 +63,34 @@ public:
     std::span<const uint8_t> Kernel() const
     {
         return {static_cast<const uint8_t*>(output->kernel), output->kernelBytes};
+    }
+
+    // Of the next run. What a vertex misses here is 0.
+    std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
+    std::map<uint32_t, Vec4> constants;
+
+    // As the client's driver does: the payload's place and the inputs that the kernel reads come from the
+    // record, the constants from the program's declaration.
+    Vertices Run()
+    {
+        StageOutputs outputs;
+        NativeThread thread(Kernel(), static_cast<Family>(family), outputs.Target());
+        const std::array<uint32_t, 8> header = {0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x77, 0x88};
+        thread.SetRegister(0, header);
+        uint32_t reg = output->payloadStart;
+        const auto set = [&](const Vec4& low, const Vec4& high) {
+            thread.SetRegister(reg++, {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]});
+        };
+        const CShaderFiniteDecl& declared = *shader->program->constantRegisters;
+        for (uint32_t i = 0; declared.GetCount() != 0 && i <= declared.GetMaxNumber(); i += 2)
+            if (declared.IsDeclared(i) || declared.IsDeclared(i + 1))
+                set(constants[i], constants[i + 1]);
+        for (uint32_t i = 0; i < output->inputEnd; ++i)
+            if (output->common.declaredInputs >> i & 1)
+                set(inputs[i][0], inputs[i][1]);
+        thread.Run();
+        EXPECT_THAT(thread.notes, testing::IsEmpty());
+        return Vertices(outputs);
     }
 };
 

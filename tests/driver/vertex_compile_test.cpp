@@ -1,0 +1,174 @@
+// Vertex shaders from their program to running kernels and the records of their clients.
+#include "shared/allocation_failure.h"
+#include "shared/vertex_compile.h"
+
+#include <thread>
+
+namespace OXA {
+namespace {
+
+using testing::ElementsAre;
+using TestTools::Vec4;
+using TestTools::VertexCompile;
+using TestTools::Vertices;
+using Mask = SHADER_MASK;
+using Usage = SHADER_USAGE;
+using enum ILRegister;
+
+constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default,
+                                       OPTIMIZER_LEVEL::Full};
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB};
+
+// Hands on a position, and adds a constant to it for a texture coordinate.
+void WriteProgram(VertexCompile& vertex)
+{
+    vertex.shader->DeclareInput(0, Usage::Position, Mask::XYZW);
+    vertex.shader->DeclareOutput(0, Usage::Position, Mask::XYZW);
+    vertex.shader->DeclareOutput(1, Usage::TextureCoordinate, Mask::XYZW);
+    vertex.shader->program->constantRegisters->Declare(0);
+    vertex.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}});
+    vertex.Add(ILOpcode::AddFloat, {Output, 1}, {{Input, 0}, {Constant, 0}});
+}
+
+void ExpectKernel(VertexCompile& vertex)
+{
+    vertex.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+    vertex.constants[0] = {10, 20, 30, 40};
+    const Vertices vertices = vertex.Run();
+    EXPECT_THAT(vertices.registers[0],
+                ElementsAre(Vec4{}, Vec4{1, 2, 3, 4}, Vec4{1, 2, 3, 4}, Vec4{11, 22, 33, 44}));
+    EXPECT_THAT(vertices.registers[1],
+                ElementsAre(Vec4{}, Vec4{5, 6, 7, 8}, Vec4{5, 6, 7, 8}, Vec4{15, 26, 37, 48}));
+}
+
+// All of it, with the gaps between the fields.
+void ExpectRecord(const SCompilerOutputVertexShader_FamA& record,
+                  const SCompilerOutputVertexShader_FamA& expected)
+{
+    const auto* const words = reinterpret_cast<const uint32_t*>(&record);
+    const auto* const expectedWords = reinterpret_cast<const uint32_t*>(&expected);
+    for (uint32_t i = 0; i < sizeof record / sizeof *words; ++i)
+        EXPECT_EQ(words[i], expectedWords[i]) << "offset " << i * sizeof *words;
+}
+
+TEST(VertexCompile, KernelsWriteWhatTheProgramSays)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        for (OPTIMIZER_LEVEL level : kLevels) {
+            SCOPED_TRACE(testing::Message()
+                         << static_cast<uint32_t>(family) << " " << static_cast<uint32_t>(level));
+            VertexCompile vertex(family);
+            WriteProgram(vertex);
+            ASSERT_EQ(vertex.Compile(level), ErrorCode::Success);
+            ExpectKernel(vertex);
+        }
+    }
+}
+
+TEST(VertexCompile, RecordTellsHowToLaunchTheKernel)
+{
+    VertexCompile vertex(RenderCoreFamily::FamA);
+    WriteProgram(vertex);
+    ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+    const SCompilerOutputVertexShader_FamA& output = *vertex.output;
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(output.kernel) % 16, 0u);
+
+    SCompilerOutputVertexShader_FamA expected = {};
+    expected.kernel = output.kernel;
+    expected.kernelBytes = output.kernelBytes;
+    expected.common.inputChannels[0] = expected.common.secondInputChannels[0] = 0xF;
+    expected.common.declaredInputs = 1;
+    expected.common.plainUAVs = 0xFFFFFFFF;
+    expected.common.reportedMinimum = 255;
+    expected.payloadStart = 1;
+    expected.inputReadLength = 1;
+    expected.lastThread = 127;
+    expected.dispatchCode = 1;
+    expected.entrySize = 2;
+    expected.outputCount = 2;
+    expected.entrySizeHalf = 1;
+    expected.inputEnd = 1;
+    ExpectRecord(output, expected);
+}
+
+TEST(VertexCompile, RecordNamesSystemValuesAndDistances)
+{
+    VertexCompile vertex(RenderCoreFamily::FamB, COMPILER_CLIENT_TYPE::Direct3D9);
+    vertex.shader->DeclareInput(0, Usage::Position, Mask::XYZW);
+    vertex.shader->DeclareInput(2, Usage::InstanceID, Mask::X);
+    vertex.shader->DeclareInput(3, Usage::VertexID, Mask::X);
+    vertex.shader->DeclareOutput(0, Usage::ClipDistance, Mask::XYZW);
+    vertex.shader->DeclareOutput(1, Usage::CullDistance, Mask::X);
+    vertex.shader->DeclareOutput(2, Usage::ViewportArrayIndex, Mask::X);
+    vertex.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}});
+    vertex.Add(ILOpcode::Move, {Output, 1}, {{Input, 2}});
+    vertex.Add(ILOpcode::Move, {Output, 2}, {{Input, 3}});
+    ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+    const SCompilerOutputVertexShader_FamA& output = *vertex.output;
+    EXPECT_EQ(output.clipDistances, 0x0Fu);
+    EXPECT_EQ(output.cullDistances, 0x10u);
+    EXPECT_EQ(output.dispatchCode, 2u);
+    EXPECT_EQ(output.hasInstanceId, 1u);
+    EXPECT_EQ(output.instanceIdInput, 2u);
+    EXPECT_EQ(output.hasVertexId, 1u);
+    EXPECT_EQ(output.vertexIdInput, 3u);
+    EXPECT_EQ(output.inputEnd, 4u);
+    EXPECT_EQ(output.common.declaredInputs, 0b1101u);
+    EXPECT_EQ(output.writesViewportIndex, 1u);
+    EXPECT_EQ(output.writesRenderTargetIndex, 0u);
+
+    vertex.state.clipPlanes = 0b101;
+    ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+    EXPECT_EQ(vertex.output->clipDistances, 0b101u);
+}
+
+TEST(VertexCompile, ShadersWithoutOutputsHaveNoKernel)
+{
+    VertexCompile vertex(RenderCoreFamily::FamA);
+    vertex.shader->DeclareInput(0, Usage::Position, Mask::XYZW);
+    vertex.shader->program->temporaries->Declare(0);
+    vertex.Add(ILOpcode::Move, {Temporary, 0}, {{Input, 0}});
+    ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+    SCompilerOutputVertexShader_FamA expected = {};
+    expected.inputReadLength = 1;
+    ExpectRecord(*vertex.output, expected);
+}
+
+TEST(VertexCompile, OneCompileAtATime)
+{
+    VertexCompile vertex(RenderCoreFamily::FamA);
+    WriteProgram(vertex);
+    vertex.shader->compileLock.Enter();
+    std::thread([&] { EXPECT_EQ(vertex.Compile(), ErrorCode::Busy); }).join();
+    EXPECT_EQ(vertex.output, nullptr);
+    vertex.shader->compileLock.Leave();
+    std::thread([&] { EXPECT_EQ(vertex.Compile(), ErrorCode::Success); }).join();
+}
+
+TEST(VertexCompile, ReportsTheLackOfMemory)
+{
+    for (OPTIMIZER_LEVEL level : kLevels) {
+        const uint32_t pages = ThreadPagesInUse();
+        bool isRefused = true;
+        for (uint64_t allowed = 0; isRefused; ++allowed) {
+            SCOPED_TRACE(allowed);
+            VertexCompile vertex(RenderCoreFamily::FamA);
+            WriteProgram(vertex);
+            ErrorCode status;
+            {
+                const TestTools::FailAllocation failure(allowed);
+                status = vertex.Compile(level);
+                isRefused = failure.Happened();
+            }
+            // Some allocations only save time or space.
+            if (Ok(status))
+                ExpectKernel(vertex);
+            else
+                EXPECT_TRUE(isRefused);
+        }
+        EXPECT_EQ(ThreadPagesInUse(), pages);
+    }
+}
+
+} // namespace
+} // namespace OXA
