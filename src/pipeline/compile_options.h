@@ -18,6 +18,13 @@ enum class CompileOption : uint8_t
     SinkPlanes = 8,
     BatchMessages = 9, // together with HoistLatency
     CoalesceCopies = 10,
+    // Which copies that concerns. Messages may then share what they were given.
+    CoalesceMoves = 11,
+    CoalesceTypedMoves = 12,
+    CoalesceSplits = 13,
+    CoalesceJoins = 14,
+    CoalesceMessagesFreely = 15,
+    CoalesceHeadersLast = 16,
     CombineConstantOffsetLoads = 17,
     NativeScheduling = 18,
     IntegerWidth = 19,

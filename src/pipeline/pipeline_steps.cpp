@@ -2,6 +2,7 @@
 
 #include "il/declarations_functions.h"
 #include "passes/base/recompute_features.h"
+#include "passes/regalloc/graph_coloring.h"
 #include "pipeline/driver_steps.h"
 #include "shader/il_state.h"
 #include "translate/translator.h"
@@ -117,6 +118,20 @@ void ConsiderSingleBlockAllocator(CPipelineRun& run)
     run.usesSingleBlockAllocator =
         !run.usesLinearScan && run.IsSingleBlock() && run.widestInstruction < width / 2 &&
         (!run.IsFor(COMPILER_CLIENT_TYPE::OpenCL) || (run.pressure < width && width < 32));
+}
+
+void ColorRegisters(CPipelineRun& run)
+{
+    if (!run.program.context)
+        return;
+    const SRegisterBudget budget{run.request.limits.generalRegisters, run.request.limits.allocationParameter,
+                                 run.request.simdWidth, run.maySpill};
+    CGraphColoringRegisterPass pass(run.program, budget, run.options);
+    Merge(run.status, pass.Run());
+    run.result.overBudget |= pass.overBudget;
+    run.result.generalRegisters = pass.registersUsed;
+    run.result.extraRegisters = budget.extraRegisters;
+    run.pressure = pass.pressure;
 }
 
 void ArrangeThreadGroup(CPipelineRun& run)

@@ -40,6 +40,7 @@ inline void NoteMoves(CPipelineRun& run) { run.movedValues = true; }
 void CheckBudget(CPipelineRun& run);
 void ConsiderLinearScan(CPipelineRun& run);
 void ConsiderSingleBlockAllocator(CPipelineRun& run);
+void ColorRegisters(CPipelineRun& run);
 inline void ForbidSpills(CPipelineRun& run) { run.maySpill = false; }
 
 // --- What driver_steps.h offers, with what the run knows.

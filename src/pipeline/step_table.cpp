@@ -198,7 +198,7 @@ constexpr SPipelineStep kAllocation[] = {
     Step("chains off",               Always,                                               DisableChains),
     Step("one block",                Is<&R::usesSingleBlockAllocator>,                     NotBuilt),
     Step("links between blocks",     ColorsGraph && On<LinkBlocks>,                        NotBuilt),
-    Step("graph colouring",          ColorsGraph,                                          NotBuilt),
+    Step("graph colouring",          ColorsGraph,                                          ColorRegisters),
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               NotBuilt),
     Step("batches",                  Has<BatchCandidate> && Is<&R::batchesMessages>,       Run<CMarkBatchesPass>),
 };

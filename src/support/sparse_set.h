@@ -5,7 +5,7 @@
 
 namespace OXA {
 
-// Iterates in the order of insertion.
+// Iterates in the order of insertion, until a member is removed.
 class CSparseSet
 {
 public:
@@ -26,6 +26,17 @@ public:
         if (!Ok(positions_.SetAt(value, members_.Size())))
             return ErrorCode::OutOfMemory;
         return members_.PushBack(value);
+    }
+    void Remove(uint32_t value)
+    {
+        if (!Contains(value))
+            return;
+        const uint32_t position = positions_[value];
+        const uint32_t last = members_.PopBack();
+        if (last != value) {
+            members_[position] = last;
+            positions_[last] = position;
+        }
     }
     void Clear() { members_.Clear(); }
 

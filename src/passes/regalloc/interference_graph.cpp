@@ -62,6 +62,12 @@ void CInterferenceGraph::AddInterference(uint32_t a, uint32_t b)
     rows_[b].SetBit(a);
 }
 
+void CInterferenceGraph::ClearInterferences()
+{
+    for (uint32_t reg = 0; reg < rows_.Size(); ++reg)
+        rows_[reg].ClearAll();
+}
+
 bool CInterferenceGraph::Interferes(uint32_t a, uint32_t b) const { return a == b || rows_[a].TestBit(b); }
 
 bool CInterferenceGraph::RangesInterfere(const SRegisterGroup& a, const SRegisterGroup& b) const

@@ -43,6 +43,7 @@ public:
     ErrorCode Initialize() override;
 
     void AddInterference(uint32_t a, uint32_t b);
+    void ClearInterferences();
     // Bit n of a row: the register interferes with register n.
     CTreeBitSet& Row(uint32_t reg) const { return rows_[reg]; }
     bool Interferes(uint32_t a, uint32_t b) const override;
@@ -53,6 +54,8 @@ public:
     ErrorCode ComputeDegrees();
     // Its neighbours no longer count it.
     ErrorCode RemoveGroup(uint32_t group);
+    // Those that the last call met.
+    const CSparseSet& LastNeighbours() const { return touched_; }
 
     // Of a register, relative to the others; nothing for a group whose registers are all in the set.
     static std::optional<float> SpillCost(const SRegisterGroup& group, const CDynamicBitSet& unspillable);

@@ -1,0 +1,45 @@
+// Registers that always hold the same constant: it can be loaded again where it is needed, so that it
+// takes neither a register nor memory in between.
+#pragma once
+
+#include "support/arrays.h"
+
+namespace OXA {
+
+class CIRInstruction;
+class CIRProgram;
+
+class CConstantDefinitions
+{
+public:
+    ErrorCode Run(const CIRProgram& program, uint32_t registers);
+
+    // The instruction that loads the constant; null for other registers.
+    const CIRInstruction* DefinitionOf(uint32_t reg) const
+    {
+        const Definition known = definitions_.Get(reg);
+        return known.state == State::Constant ? known.load : nullptr;
+    }
+    bool IsConstant(uint32_t reg) const { return DefinitionOf(reg) != nullptr; }
+
+private:
+    enum class State : uint8_t
+    {
+        Unwritten,
+        Constant,
+        Varying,
+    };
+    struct Definition
+    {
+        State state = State::Unwritten;
+        const CIRInstruction* load = nullptr;
+    };
+
+    void Visit(const CIRInstruction& ir);
+    void Write(uint32_t reg, const Definition& written);
+
+    Array<Definition> definitions_;
+    bool changed_ = false;
+};
+
+} // namespace OXA

@@ -1,0 +1,147 @@
+#include "passes/regalloc/copy_coalescing.h"
+
+#include "passes/regalloc/renumbering.h"
+#include "pipeline/translation_context.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// How a copied register may become the one it is copied into.
+enum CopyForm : uint8_t
+{
+    kIntoResult = 1 | 4,    // the value is computed where it is wanted
+    kIntoValue = 2 | 4 | 8, // the copy stays where the value is
+    kIntoArray = 8,
+};
+
+} // namespace
+
+ErrorCode CCopyCoalescer::Run(const CIRProgram& program, bool& changed)
+{
+    changed = false;
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        if (isFirstWalk_ && !options_[CompileOption::CoalesceMessagesFreely])
+            taken_.Clear();
+        for (CIRInstruction& ir : block.Instructions()) {
+            if (!Ok(status_))
+                return;
+            if (ir.NeedsTiedSources() && !ir.IsCopyWithinClass(&groups_.classes))
+                changed |= Coalesce(ir) != 0;
+            if (ir.IsMove() && ir.IsCopyWithinClass(&groups_.classes))
+                block.RemoveInstruction(ir);
+        }
+    });
+    isFirstWalk_ = false;
+    return status_;
+}
+
+bool CCopyCoalescer::IsWanted(const CIRInstruction& ir) const
+{
+    if (ir.IsMove())
+        return options_[CompileOption::CoalesceMoves];
+    if (ir.opcode == IROpcode::TypedMove)
+        return options_[CompileOption::CoalesceTypedMoves];
+    if (ir.kind == IRKind::RegisterSplit)
+        return options_[CompileOption::CoalesceSplits];
+    return ir.kind != IRKind::RegisterJoin || options_[CompileOption::CoalesceJoins];
+}
+
+uint32_t CCopyCoalescer::Coalesce(const CIRInstruction& ir)
+{
+    if (!IsWanted(ir))
+        return 0;
+    Merge(status_, Prepare(ir));
+    uint32_t joined = 0;
+    for (uint32_t i = 0; i < ir.AllDestinationCount() && Ok(status_); ++i)
+        if (ir.Destination(i).IsRegister())
+            joined += CoalesceDestination(ir, i);
+    return joined;
+}
+
+bool CCopyCoalescer::IsTaken(const SIROperand& operand) const
+{
+    for (uint32_t i = 0; i < operand.span; ++i)
+        if (taken_.Contains(groups_.classes.Find(operand.reg + i)))
+            return true;
+    return false;
+}
+
+uint32_t CCopyCoalescer::CoalesceDestination(const CIRInstruction& ir, uint32_t index)
+{
+    const SIRDestination& destination = ir.Destination(index);
+    const bool isPayload = index < ir.DestinationCount() && ir.IsScratchDestination(index);
+    const bool isProtected = isPayload && !options_[CompileOption::CoalesceMessagesFreely] &&
+                             (ir.MustKeep() || ir.IsClusterSource());
+    if (isProtected && (!isFirstWalk_ || IsTaken(destination)))
+        return 0;
+    // The header may get its register last: it has most users.
+    const bool startsWithSecond = isPayload && options_[CompileOption::CoalesceHeadersLast] &&
+                                  ir.HasFixedLastSources() && ir.GetHeaderRegisterCount() != 0;
+
+    uint32_t joined = 0;
+    for (uint32_t i = 0; i < destination.span; ++i) {
+        const uint32_t offset = (i + startsWithSecond) % destination.span;
+        const SIRTie tie = GetCopySource(ir, index, offset);
+        if (!tie || !ir.Source(tie.source).IsRegister())
+            continue;
+        const uint32_t value = groups_.classes.Find(ir.Source(tie.source).reg + tie.offset);
+        const uint32_t result = groups_.classes.Find(destination.reg + offset);
+        if (isProtected && taken_.Contains(value))
+            break;
+        uint32_t registers = tie.code & kIntoResult ? TryJoin(value, result) : 0;
+        if (registers == 0 && tie.code & kIntoValue)
+            registers = TryJoin(result, value);
+        if (registers == 0 && tie.code & kIntoArray)
+            registers = TryJoin(value, result);
+        joined += registers;
+    }
+    if (isProtected && joined != 0)
+        for (uint32_t i = 0; i < destination.span; ++i)
+            Merge(status_, taken_.Insert(groups_.classes.Find(destination.reg + i)));
+    return joined;
+}
+
+uint32_t CCopyCoalescer::TryJoin(uint32_t reg, uint32_t into)
+{
+    const uint32_t from = groups_.GroupOf(reg);
+    const uint32_t target = groups_.GroupOf(into);
+    if (from == target || from == CRegisterGroupSet::kNoGroup || target == CRegisterGroupSet::kNoGroup ||
+        from == groups_.pending[0] || from == groups_.pending[1])
+        return 0;
+    const SRegisterGroup group = groups_.Group(from);
+    const SRegisterGroup& wider = groups_.Group(target);
+    const uint32_t offset = into - wider.first - (reg - group.first);
+    if (!CanJoin(group, wider, offset))
+        return 0;
+    groups_.JoinGroups(from, target, offset);
+    for (uint32_t i = 0; i < group.count; ++i) {
+        if (footprints_)
+            footprints_->Join(group.first + i, wider.first + offset + i);
+        NoteJoined(group.first + i, wider.first + offset + i);
+    }
+    return group.count;
+}
+
+bool CCopyCoalescer::CanJoin(const SRegisterGroup& group, const SRegisterGroup& into, uint32_t offset) const
+{
+    // What lies in the payload stays there.
+    if (group.first < context_.registers.base || group.space != into.space)
+        return false;
+    if (group.count > into.count || offset > into.count - group.count)
+        return false;
+    const RegisterAlignment wanted = Flipped(group.alignment, offset);
+    if (wanted != RegisterAlignment::Any && into.alignment != RegisterAlignment::Any &&
+        wanted != into.alignment)
+        return false;
+    for (uint32_t i = 0; i < group.count; ++i) {
+        const uint32_t reg = group.first + i, other = into.first + offset + i;
+        if (context_.IsReservedRegister(reg) || context_.IsReservedRegister(other) ||
+            Interferes(reg, other) || (footprints_ && !footprints_->CanJoin(reg, other)))
+            return false;
+    }
+    return true;
+}
+
+} // namespace OXA

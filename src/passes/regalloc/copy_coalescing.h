@@ -1,0 +1,58 @@
+// Gives a value and what it is copied into the same register, so that the copy needs no instruction.
+#pragma once
+
+#include "passes/regalloc/group_building.h"
+
+namespace OXA {
+
+class CBasicBlock;
+class CTranslationContext;
+struct SCompileOptions;
+
+class CCopyCoalescer
+{
+public:
+    // The groups know what interferes. Footprints are null where channels never follow different branches.
+    CCopyCoalescer(CTranslationContext& context, CRegisterGroupSet& groups, CRegisterFootprints* footprints,
+                   const SCompileOptions& options)
+        : context_(context), groups_(groups), footprints_(footprints), options_(options)
+    {
+    }
+    virtual ~CCopyCoalescer() = default;
+
+    // One walk over the program. Copies that became idle are removed. True in changed when registers
+    // became one.
+    ErrorCode Run(const CIRProgram& program, bool& changed);
+
+protected:
+    // --- What an allocator with other knowledge of its registers does differently.
+    virtual ErrorCode Prepare(const CIRInstruction&) { return ErrorCode::Success; }
+    virtual bool Interferes(uint32_t a, uint32_t b) const { return groups_.Interferes(a, b); }
+    virtual SIRTie GetCopySource(const CIRInstruction& ir, uint32_t destination, uint32_t offset) const
+    {
+        return ir.GetTiedSource(destination, offset);
+    }
+    virtual void NoteJoined(uint32_t, uint32_t) {}
+
+    CTranslationContext& context_;
+    CRegisterGroupSet& groups_;
+
+private:
+    bool IsWanted(const CIRInstruction& ir) const;
+    // Returns how many registers became others.
+    uint32_t Coalesce(const CIRInstruction& ir);
+    uint32_t CoalesceDestination(const CIRInstruction& ir, uint32_t destination);
+    // Lays the group of one register over that of another.
+    uint32_t TryJoin(uint32_t reg, uint32_t into);
+    bool CanJoin(const SRegisterGroup& group, const SRegisterGroup& into, uint32_t offset) const;
+    bool IsTaken(const SIROperand& operand) const;
+
+    CRegisterFootprints* const footprints_;
+    const SCompileOptions& options_;
+    // Registers that a message has got its payload in. Another one that wants them keeps its copy.
+    CSparseSet taken_;
+    bool isFirstWalk_ = true;
+    ErrorCode status_ = ErrorCode::Success;
+};
+
+} // namespace OXA

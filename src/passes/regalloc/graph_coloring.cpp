@@ -1,0 +1,130 @@
+#include "passes/regalloc/graph_coloring.h"
+
+#include "passes/regalloc/bank_balancing.h"
+#include "passes/regalloc/constant_definitions.h"
+#include "passes/regalloc/copy_coalescing.h"
+#include "passes/regalloc/group_coloring.h"
+#include "passes/regalloc/interference_build.h"
+#include "passes/regalloc/live_registers.h"
+#include "passes/regalloc/renumbering.h"
+#include "passes/regalloc/spill_costs.h"
+#include "pipeline/translation_context.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+CGraphColoringRegisterPass::CGraphColoringRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
+                                                       const SCompileOptions& options)
+    : CPass(program), budget_(budget), options_(options), context_(*program.context),
+      isVec4_(program.translator && program.translator->IsVec4()),
+      hasHalfRegisters_(program.translator && program.translator->setup.HasHalfRegisters())
+{
+}
+
+void CGraphColoringRegisterPass::VisitProgram()
+{
+    // Names are not unique any more.
+    chains.enabled = false;
+    CountChange();
+    if (!Check(RenumberRegisters(program)))
+        return;
+    while (!TryAllocate() && Ok(Status()) && !overBudget)
+        isFirstRound_ = false;
+    program.valid.liveness = false;
+}
+
+ErrorCode CGraphColoringRegisterPass::BuildInterferences(CInterferenceGraph& graph)
+{
+    // Copies that become idle make room for others, but soon there is little left to gain.
+    constexpr uint32_t kMostWalks = 8;
+    const SGroupRules rules{isVec4_, hasHalfRegisters_, budget_.simdWidth > 16};
+    ErrorCode status = graph.Initialize();
+    Merge(status, BuildRegisterGroups(program, rules, graph));
+    CRegisterFootprints footprints;
+    const bool tracksFootprints = IsOn(CompileOption::LinkBlocks);
+    if (tracksFootprints)
+        Merge(status, footprints.Record(program, graph.registerCount));
+    CRegisterFootprints* const known = tracksFootprints ? &footprints : nullptr;
+
+    CCopyCoalescer coalescer(context_, graph, known, options_);
+    bool changed = Ok(status);
+    for (uint32_t walk = 0; changed && Ok(status) && walk < kMostWalks; ++walk) {
+        graph.ClearInterferences();
+        status = CInterferenceBuilder(program, graph, known).Run();
+        changed = false;
+        if (Ok(status) && isFirstRound_ && IsOn(CompileOption::CoalesceCopies))
+            status = coalescer.Run(program, changed);
+    }
+    if (Ok(status))
+        ForEachRegisterOperand(
+            program, [&graph](SIROperand& operand) { operand.reg = graph.classes.Find(operand.reg); });
+    return status;
+}
+
+bool CGraphColoringRegisterPass::TryAllocate()
+{
+    if (!Check(FindLiveRegisters(program, context_.allocated)))
+        return false;
+    CInterferenceGraph graph(program.pool, context_.allocated);
+    if (!Check(BuildInterferences(graph)))
+        return false;
+
+    CConstantDefinitions constants;
+    CSpillCosts costs;
+    if (!Check(constants.Run(program, graph.registerCount)) ||
+        !Check(costs.Measure(program, graph, IsOn(CompileOption::SpillConstants) ? &constants : nullptr)))
+        return false;
+    if (isFirstRound_)
+        pressure = std::max(context_.registers.base, costs.pressure);
+
+    SColoringRules rules{.registers = budget_.registers,
+                         .extraRegisters = budget_.extraRegisters,
+                         .bankDivisor = hasHalfRegisters_ ? 2u : 1u,
+                         .balancesBanks = IsOn(CompileOption::BalanceBanks),
+                         .rotates = IsOn(CompileOption::RotateRegisters),
+                         .maySpill = budget_.maySpill};
+    if (rules.balancesBanks &&
+        !Check(BalanceGroupBanks(program, graph, context_.registers.base, rules.bankDivisor)))
+        return false;
+    // The better banks may cost registers.
+    for (;;) {
+        CGroupColoring coloring(context_, graph, costs, &constants, rules);
+        if (!Check(coloring.Run()))
+            return false;
+        if (!coloring.HasSpills())
+            return Check(ApplyPlaces(coloring));
+        if (!rules.balancesBanks || budget_.registers <= costs.pressure)
+            break;
+        rules.balancesBanks = false;
+    }
+    overBudget = true;
+    return false;
+}
+
+ErrorCode CGraphColoringRegisterPass::ApplyPlaces(const CGroupColoring& coloring)
+{
+    ErrorCode status = ErrorCode::Success;
+    const auto place = [&](SIROperand& operand, uint32_t limit) {
+        if (!operand.IsRegister())
+            return;
+        const uint32_t first = coloring.places.Get(operand.reg);
+        if (operand.reg >= coloring.places.Size() || first + operand.span > limit)
+            status = ErrorCode::Failure;
+        operand.reg = first;
+    };
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions()) {
+            for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
+                place(ir.Destination(i),
+                      i < ir.DestinationCount() ? budget_.registers : budget_.extraRegisters);
+            for (uint32_t i = 0; i < ir.AllSourceCount(); ++i)
+                place(ir.Source(i), i < ir.SourceCount() ? budget_.registers : budget_.extraRegisters);
+        }
+    });
+    registersUsed = coloring.registersUsed;
+    return status;
+}
+
+} // namespace OXA

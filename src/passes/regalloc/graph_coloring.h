@@ -1,0 +1,50 @@
+// The register allocator for programs of any shape. It finds out which values are alive at the same time,
+// lets copies share their registers, and colours that graph with the registers there are. Values that find
+// none go to the thread's scratch memory, and the allocator starts over.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+class CGroupColoring;
+class CInterferenceGraph;
+class CRegisterFootprints;
+
+struct SRegisterBudget
+{
+    uint32_t registers = 0;
+    uint32_t extraRegisters = 0; // flags
+    uint32_t simdWidth = 0;
+    // Otherwise a program that needs more is left as it is, for the driver to translate again.
+    bool maySpill = true;
+};
+
+class CGraphColoringRegisterPass : public CPass
+{
+public:
+    CGraphColoringRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
+                               const SCompileOptions& options);
+
+    // --- After the run.
+    bool overBudget = false;
+    uint32_t registersUsed = 0;
+    uint32_t pressure = 0; // registers alive at a time, at most
+
+private:
+    void VisitProgram() override;
+    // Names the registers by their places when all have one.
+    bool TryAllocate();
+    ErrorCode BuildInterferences(CInterferenceGraph& graph);
+    ErrorCode ApplyPlaces(const CGroupColoring& coloring);
+    bool IsOn(CompileOption option) const { return options_[option] != 0; }
+
+    const SRegisterBudget budget_;
+    const SCompileOptions& options_;
+    CTranslationContext& context_;
+    const bool isVec4_;
+    const bool hasHalfRegisters_;
+    bool isFirstRound_ = true;
+};
+
+} // namespace OXA

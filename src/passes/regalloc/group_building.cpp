@@ -1,0 +1,137 @@
+#include "passes/regalloc/group_building.h"
+
+#include "passes/regalloc/renumbering.h"
+
+namespace OXA {
+
+ErrorCode CRegisterFootprints::Record(const CIRProgram& program, uint32_t registers)
+{
+    footprints_.Clear();
+    if (!Ok(footprints_.Resize(registers)))
+        return ErrorCode::OutOfMemory;
+    ForEachBlock(program, [this](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions()) {
+            for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
+                for (uint32_t part = 0; part < ir.Destination(i).span; ++part) {
+                    const uint32_t footprint = ir.GetDestinationFootprint(i, part);
+                    uint8_t& known = footprints_[ir.Destination(i).reg + part];
+                    // Written in two ways, a register may change in any channel.
+                    if (footprint != Footprint::kNone)
+                        known = known == Footprint::kNone || known == footprint
+                                    ? static_cast<uint8_t>(footprint)
+                                    : static_cast<uint8_t>(Footprint::kWhole);
+                }
+            }
+        }
+    });
+    return ErrorCode::Success;
+}
+
+namespace {
+
+class CGroupBuilder
+{
+public:
+    CGroupBuilder(const SGroupRules& rules, CRegisterGroupSet& groups) : rules_(rules), groups_(groups) {}
+
+    ErrorCode Add(const CIRInstruction& ir)
+    {
+        for (const SIRSource& source : ir.Sources())
+            AddOrdinary(source);
+        for (const SIRDestination& destination : ir.Destinations())
+            AddOrdinary(destination);
+        for (uint32_t i = 0; i < ir.ExtraSourceCount(); ++i)
+            AddRange(ir.ExtraSource(i), RegisterSpace::Second);
+        for (uint32_t i = 0; i < ir.ExtraDestinationCount(); ++i)
+            AddFlag(ir, ir.ExtraDestination(i));
+        return status_;
+    }
+
+    // Of an instruction that ends the thread.
+    void PinPayload(const CIRInstruction& ir)
+    {
+        if (!ir.IsEndOfThread())
+            return;
+        // The first destination of a sampling message is its result.
+        for (uint32_t i = ir.IsClusterSource(); i < ir.DestinationCount(); ++i) {
+            const SIRDestination& payload = ir.Destination(i);
+            if (!payload.IsRegister())
+                continue;
+            if (!ir.UsesSplitPayload() || payload.reg == ir.GetBlockRegister(0))
+                PinGroup(groups_.GroupOf(payload.reg), groups_.pending[0]);
+            else if (payload.reg == ir.GetBlockRegister(1))
+                PinGroup(groups_.GroupOf(payload.reg), groups_.pending[1]);
+        }
+    }
+
+private:
+    void AddRange(const SIROperand& operand, RegisterSpace space)
+    {
+        if (operand.IsRegister())
+            Merge(status_, groups_.AddRange(operand.reg, operand.span, space));
+    }
+
+    void AddOrdinary(const SIROperand& operand)
+    {
+        AddRange(operand, RegisterSpace::Ordinary);
+        // In half registers a message begins with a whole one.
+        const bool isPair = operand.span % 2 == 0 || (rules_.hasHalfRegisters && operand.span > 1);
+        if (rules_.alignsPairs && operand.IsRegister() && isPair)
+            Align(operand.reg, RegisterAlignment::Even);
+    }
+
+    void AddFlag(const CIRInstruction& ir, const SIROperand& flag)
+    {
+        AddRange(flag, RegisterSpace::Second);
+        const bool isDeclared = ir.kind == IRKind::Declaration;
+        if (rules_.alignsFlags && flag.IsRegister() && !isDeclared && ir.channelGroup < 4)
+            Align(flag.reg, ir.channelGroup < 2 ? RegisterAlignment::Even : RegisterAlignment::Odd);
+    }
+
+    // Where the register must lie decides for its whole group.
+    void Align(uint32_t reg, RegisterAlignment alignment)
+    {
+        if (!Ok(status_))
+            return;
+        SRegisterGroup& group = groups_.Group(groups_.GroupOf(reg));
+        group.alignment = Flipped(alignment, reg - group.first);
+    }
+
+    // Threads may end in several ways, each with a message of its own in the same registers.
+    void PinGroup(uint32_t group, uint32_t& pinned)
+    {
+        if (pinned == CRegisterGroupSet::kNoGroup)
+            pinned = group;
+        if (pinned == group)
+            return;
+        const bool isLarger = groups_.Group(group).count > groups_.Group(pinned).count;
+        const uint32_t smaller = isLarger ? pinned : group;
+        pinned = isLarger ? group : pinned;
+        groups_.JoinGroups(smaller, pinned, 0);
+    }
+
+    const SGroupRules& rules_;
+    CRegisterGroupSet& groups_;
+    ErrorCode status_ = ErrorCode::Success;
+};
+
+} // namespace
+
+ErrorCode BuildRegisterGroups(const CIRProgram& program, const SGroupRules& rules, CRegisterGroupSet& groups)
+{
+    CGroupBuilder builder(rules, groups);
+    ErrorCode status = ErrorCode::Success;
+    ForEachBlock(program, [&](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            Merge(status, builder.Add(ir));
+    });
+    // Groups are complete now, so those of messages can become one.
+    if (Ok(status))
+        ForEachBlock(program, [&](const CBasicBlock& block) {
+            for (const CIRInstruction& ir : block.Instructions())
+                builder.PinPayload(ir);
+        });
+    return status;
+}
+
+} // namespace OXA

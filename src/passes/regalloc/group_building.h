@@ -1,0 +1,49 @@
+// What the operands of a program ask of the places of its registers.
+#pragma once
+
+#include "ir/instruction.h"
+#include "passes/regalloc/interference_graph.h"
+
+namespace OXA {
+
+class CIRProgram;
+
+// Under which channels each register is written. Two values that are never alive in the same channel
+// may share a register when both are written under the same ones. See Footprint.
+class CRegisterFootprints
+{
+public:
+    ErrorCode Record(const CIRProgram& program, uint32_t registers);
+
+    bool Agree(uint32_t a, uint32_t b) const
+    {
+        const uint8_t footprint = footprints_.Get(a);
+        return footprint > Footprint::kWhole && footprint == footprints_.Get(b);
+    }
+    // Whether registers of one value may become one. Those that nobody writes go with all.
+    bool CanJoin(uint32_t a, uint32_t b) const
+    {
+        const uint8_t footprint = footprints_.Get(a), other = footprints_.Get(b);
+        return footprint == other || footprint == Footprint::kNone || other == Footprint::kNone;
+    }
+    void Join(uint32_t from, uint32_t into)
+    {
+        if (footprints_.Get(into) == Footprint::kNone && from < footprints_.Size())
+            footprints_[into] = footprints_[from];
+    }
+
+private:
+    Array<uint8_t> footprints_;
+};
+
+struct SGroupRules
+{
+    bool alignsPairs = false; // what a vec4 instruction reads or writes as pairs
+    bool hasHalfRegisters = false;
+    bool alignsFlags = false; // a dispatch of 32 channels takes two flag registers at once
+};
+
+// Registers of one operand lie side by side; what ends a thread is sent from the end of the file.
+ErrorCode BuildRegisterGroups(const CIRProgram& program, const SGroupRules& rules, CRegisterGroupSet& groups);
+
+} // namespace OXA

@@ -1,0 +1,196 @@
+#include "passes/regalloc/group_coloring.h"
+
+#include "passes/regalloc/constant_definitions.h"
+#include "passes/regalloc/spill_costs.h"
+#include "pipeline/translation_context.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+ErrorCode CGroupColoring::Run()
+{
+    ErrorCode status = graph_.ComputeDegrees();
+    Merge(status, places.Resize(graph_.registerCount));
+    Merge(status, spilled.Resize(graph_.registerCount));
+    if (Ok(status))
+        status = PlaceFixedGroups();
+    if (Ok(status))
+        status = SortGroups();
+    if (Ok(status))
+        status = OrderGroups();
+    for (const RegisterSpace space : {RegisterSpace::Ordinary, RegisterSpace::Second})
+        if (Ok(status))
+            status = PlaceGroups(space);
+    CountPlaces();
+    return status;
+}
+
+void CGroupColoring::CountPlaces()
+{
+    registersUsed = context_.registers.base;
+    for (uint32_t i = 0; i < graph_.GroupCount(); ++i)
+        if (const SRegisterGroup& group = graph_.Group(i); group.count != 0 &&
+                                                           group.space == RegisterSpace::Ordinary &&
+                                                           places.Get(group.first) != unplaced_)
+            registersUsed = std::max(registersUsed, places.Get(group.first) + group.count);
+}
+
+ErrorCode CGroupColoring::PlaceFixedGroups()
+{
+    const uint32_t base = context_.registers.base;
+    unplaced_ = std::max(rules_.registers, rules_.extraRegisters);
+    std::ranges::fill(places, unplaced_);
+    if (base > rules_.registers)
+        return ErrorCode::Failure;
+    for (uint32_t reg = 0; reg < std::min(base, places.Size()); ++reg)
+        places[reg] = reg;
+    PlaceAtEnd();
+
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < graph_.GroupCount(); ++i) {
+        const SRegisterGroup& group = graph_.Group(i);
+        if (group.count == 0 || places[group.first] == unplaced_)
+            continue;
+        // Registers that belong to the payload, and others that would have to lie behind it.
+        if (places[group.End() - 1] == unplaced_)
+            return ErrorCode::Failure;
+        Merge(status, fixed_.Insert(i));
+    }
+    return status;
+}
+
+// The message that ends the thread. When it has two parts, one follows the other.
+void CGroupColoring::PlaceAtEnd()
+{
+    uint32_t registers = 0;
+    bool isAligned = false;
+    for (const uint32_t group : graph_.pending) {
+        if (group == CRegisterGroupSet::kNoGroup)
+            continue;
+        registers += graph_.Group(group).count;
+        isAligned |= graph_.Group(group).alignment == RegisterAlignment::Even;
+    }
+    if (registers == 0 || registers > rules_.registers)
+        return;
+    uint32_t place = rules_.registers - registers;
+    if (isAligned)
+        place &= ~1u;
+    for (const uint32_t group : graph_.pending)
+        if (group != CRegisterGroupSet::kNoGroup)
+            for (uint32_t i = 0; i < graph_.Group(group).count; ++i)
+                places[graph_.Group(group).first + i] = place++;
+}
+
+ErrorCode CGroupColoring::Block(uint32_t group)
+{
+    constexpr auto isLater = [](const Blocked& a, const Blocked& b) { return a.degree > b.degree; };
+    const ErrorCode status = blocked_.PushBack({Demand(graph_.Group(group)), group});
+    if (Ok(status))
+        std::push_heap(blocked_.begin(), blocked_.end(), isLater);
+    return status;
+}
+
+uint32_t CGroupColoring::TakeLeastBlocked()
+{
+    constexpr auto isLater = [](const Blocked& a, const Blocked& b) { return a.degree > b.degree; };
+    while (!blocked_.Empty()) {
+        std::pop_heap(blocked_.begin(), blocked_.end(), isLater);
+        const Blocked least = blocked_.PopBack();
+        if (waiting_.Contains(least.group) && Demand(graph_.Group(least.group)) == least.degree)
+            return least.group;
+    }
+    return CRegisterGroupSet::kNoGroup;
+}
+
+ErrorCode CGroupColoring::SortGroups()
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = graph_.GroupCount(); i-- > 0;) {
+        SRegisterGroup& group = graph_.Group(i);
+        group.savedDegree = group.degree;
+        if (group.count == 0 || fixed_.Contains(i))
+            continue;
+        if (IsFree(i)) {
+            Merge(status, free_.PushBack(i));
+        } else {
+            Merge(status, waiting_.Insert(i));
+            Merge(status, Block(i));
+        }
+    }
+    return status;
+}
+
+// A group that has a place whatever its neighbours get goes last, which frees others. When there is none,
+// the one with the fewest neighbours may still be lucky.
+ErrorCode CGroupColoring::OrderGroups()
+{
+    ErrorCode status = ErrorCode::Success;
+    while (Ok(status)) {
+        if (free_.Empty()) {
+            const uint32_t least = TakeLeastBlocked();
+            if (least == CRegisterGroupSet::kNoGroup)
+                break;
+            waiting_.Remove(least);
+            Merge(status, free_.PushBack(least));
+        }
+        const uint32_t group = free_.PopBack();
+        Merge(status, order_.PushBack(group));
+        if (waiting_.Empty())
+            continue;
+        Merge(status, graph_.RemoveGroup(group));
+        for (const uint32_t neighbour : graph_.LastNeighbours()) {
+            if (!waiting_.Contains(neighbour))
+                continue;
+            if (IsFree(neighbour)) {
+                waiting_.Remove(neighbour);
+                Merge(status, free_.PushBack(neighbour));
+            } else {
+                Merge(status, Block(neighbour));
+            }
+        }
+    }
+    return status;
+}
+
+// Without memory at hand, only constants may leave their registers.
+bool CGroupColoring::MayGoOn() const
+{
+    if (rules_.maySpill || !HasSpills())
+        return true;
+    for (uint32_t reg = spilled.FindNext(0); reg < spilled.Size(); reg = spilled.FindNext(reg + 1))
+        if (!constants_ || !constants_->IsConstant(reg))
+            return false;
+    return true;
+}
+
+ErrorCode CGroupColoring::PlaceGroups(RegisterSpace space)
+{
+    const bool isOrdinary = space == RegisterSpace::Ordinary;
+    const uint32_t limit = isOrdinary ? rules_.registers : rules_.extraRegisters;
+    const SRegisterPlaces file{limit, isOrdinary ? rules_.bankDivisor : 1, unplaced_, places};
+    SRegisterSearch search{.useBank = isOrdinary && rules_.balancesBanks};
+    bool& spillsSome = isOrdinary ? spillsOrdinary : spillsExtra;
+
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = order_.Size(); i-- > 0 && Ok(status) && MayGoOn();) {
+        const SRegisterGroup& group = graph_.Group(order_[i]);
+        if (group.space != space)
+            continue;
+        const uint32_t place = graph_.FindFreeRegister(group, file, search);
+        if (place == limit) {
+            status = graph_.PlaceWithEviction(order_[i], file,
+                                              {.mayMove = isOrdinary && !spillsSome,
+                                               .fixedGroups = fixed_,
+                                               .unspillable = costs_.unspillable,
+                                               .spilled = spilled,
+                                               .spilledSome = spillsSome});
+            continue;
+        }
+        if (isOrdinary && rules_.rotates)
+            search.start = (place + group.count) % limit;
+    }
+    return status;
+}
+
+} // namespace OXA

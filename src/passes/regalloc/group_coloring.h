@@ -1,0 +1,84 @@
+// Gives every group of registers a place in the register file, and chooses the ones that must leave it.
+#pragma once
+
+#include "passes/regalloc/interference_graph.h"
+
+namespace OXA {
+
+class CConstantDefinitions;
+class CSpillCosts;
+class CTranslationContext;
+
+struct SColoringRules
+{
+    uint32_t registers = 0;      // ordinary ones that there are
+    uint32_t extraRegisters = 0; // flags
+    uint32_t bankDivisor = 1;    // 2: a register of the file serves two numbers
+    bool balancesBanks = false;
+    bool rotates =
+        false; // goes on behind the last place, so that neighbouring values don't wait for one another
+    bool maySpill = true; // otherwise only constants leave, which are loaded again
+};
+
+class CGroupColoring
+{
+public:
+    CGroupColoring(const CTranslationContext& context, CInterferenceGraph& graph, const CSpillCosts& costs,
+                   const CConstantDefinitions* constants, const SColoringRules& rules)
+        : context_(context), graph_(graph), costs_(costs), constants_(constants), rules_(rules)
+    {
+    }
+
+    ErrorCode Run();
+
+    // By register; that of a spilled one means nothing.
+    Array<uint32_t> places;
+    uint32_t registersUsed = 0;
+    CDynamicBitSet spilled;
+    bool spillsOrdinary = false;
+    bool spillsExtra = false;
+    bool HasSpills() const { return spillsOrdinary || spillsExtra; }
+
+private:
+    struct Blocked
+    {
+        uint32_t degree;
+        uint32_t group;
+    };
+
+    uint32_t LimitOf(const SRegisterGroup& group) const
+    {
+        return group.space == RegisterSpace::Ordinary ? rules_.registers : rules_.extraRegisters;
+    }
+    // Places that the group and its neighbours need in the worst case.
+    static uint32_t Demand(const SRegisterGroup& group)
+    {
+        return group.count + group.degree + (group.alignment != RegisterAlignment::Any);
+    }
+    bool IsFree(uint32_t group) const { return Demand(graph_.Group(group)) <= LimitOf(graph_.Group(group)); }
+
+    ErrorCode PlaceFixedGroups();
+    void PlaceAtEnd();
+    void CountPlaces();
+    ErrorCode SortGroups();
+    ErrorCode OrderGroups();
+    ErrorCode Block(uint32_t group);
+    uint32_t TakeLeastBlocked();
+    ErrorCode PlaceGroups(RegisterSpace space);
+    bool MayGoOn() const;
+
+    const CTranslationContext& context_;
+    CInterferenceGraph& graph_;
+    const CSpillCosts& costs_;
+    const CConstantDefinitions* const constants_;
+    const SColoringRules& rules_;
+
+    uint32_t unplaced_ = 0;
+    CSparseSet fixed_;
+    CSparseSet waiting_;     // too many neighbours for a place to be certain
+    Array<Blocked> blocked_; // the same as a heap, with entries that are out of date
+    Array<uint32_t> free_;
+    Array<uint32_t> order_; // the last group gets its place first
+};
+
+} // namespace OXA

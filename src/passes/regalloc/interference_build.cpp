@@ -1,0 +1,277 @@
+#include "passes/regalloc/interference_build.h"
+
+#include "ir/access_collector.h"
+#include "ir/classes/control/subroutine.h"
+#include "passes/regalloc/renumbering.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+// What an instruction reads and writes, native instruction by native instruction.
+class CStagedAccesses : public CChannelAccessCollector
+{
+public:
+    using CChannelAccessCollector::CChannelAccessCollector;
+
+    void EndInstruction() override { EndStage(); }
+    void EndTiedMove() override { EndStage(); }
+
+    // In order; of one native instruction the reads come first.
+    Array<SChannelAccess> all;
+    ErrorCode status = ErrorCode::Success;
+
+private:
+    void EndStage()
+    {
+        for (const Accesses* accesses : {&regular_, &extra_})
+            for (const SChannelAccess& read : accesses->reads)
+                Merge(status, all.PushBack(read));
+        for (const Accesses* accesses : {&regular_, &extra_})
+            for (const SChannelAccess& write : accesses->writes)
+                Merge(status, all.PushBack(write));
+        Merge(status, SuccessIf(IsComplete(), ErrorCode::OutOfMemory));
+        Clear();
+    }
+};
+
+namespace {
+
+// Copies may share their registers, whoever reads them later. A destination that takes over only a part
+// of an old value changes it.
+bool IsCopy(const SIRTie& tie) { return tie && tie.code < 0x80; }
+
+// An instruction that begins by copying old values, or works in several steps, reads its other sources
+// after its first write.
+bool ReadsAfterWriting(const CIRInstruction& ir)
+{
+    if (ir.RequiresDistinctDestination() || ir.HasSwizzleMaskConflict())
+        return true;
+    const bool writesComponents = ir.HasPartialWriteMask() && !ir.ForcesTiedSources();
+    return ir.NeedsTiedSources() && !writesComponents;
+}
+
+} // namespace
+
+ErrorCode CInterferenceBuilder::Run()
+{
+    for (const RefPtr<CIRFunction>& function : program_.functions)
+        if (function && function->flowGraph)
+            for (const CBasicBlock& block : function->flowGraph->Blocks().Reversed())
+                VisitBlock(*function, block);
+    Merge(status_, program_.pool.Status());
+    return status_;
+}
+
+CSparseSet& CInterferenceBuilder::LiveSetOf(uint32_t reg)
+{
+    return program_.extraRegisters.TestBit(reg) ? liveExtra_ : live_;
+}
+
+void CInterferenceBuilder::Connect(uint32_t a, uint32_t b)
+{
+    if (a != b)
+        graph_.AddInterference(a, b);
+}
+
+void CInterferenceBuilder::ConnectAll(uint32_t reg, const CSparseSet& live)
+{
+    for (const uint32_t other : live)
+        Connect(reg, other);
+}
+
+void CInterferenceBuilder::ConnectExcept(uint32_t reg, CSparseSet& live, uint32_t except)
+{
+    for (const uint32_t other : live)
+        if (other != except)
+            Connect(reg, other);
+}
+
+void CInterferenceBuilder::ConnectOtherBranches(uint32_t reg)
+{
+    for (const uint32_t other : elsewhere_)
+        if (!footprints_->Agree(reg, other))
+            Connect(reg, other);
+}
+
+void CInterferenceBuilder::Insert(CSparseSet& live, const SIROperand& operand)
+{
+    for (uint32_t i = 0; i < operand.span; ++i)
+        Merge(status_, live.Insert(ClassOf(operand.reg + i)));
+}
+
+void CInterferenceBuilder::VisitBlock(const CIRFunction& function, const CBasicBlock& block)
+{
+    for (CSparseSet* set : {&live_, &liveExtra_, &elsewhere_})
+        set->Clear();
+    for (const uint32_t reg : block.registers.liveOut)
+        Merge(status_, LiveSetOf(reg).Insert(ClassOf(reg)));
+    if (footprints_)
+        for (const uint32_t reg : block.registers.usedBelow)
+            if (!program_.extraRegisters.TestBit(reg))
+                Merge(status_, elsewhere_.Insert(ClassOf(reg)));
+
+    for (const CIRInstruction& ir : block.Instructions().Reversed()) {
+        if (!Ok(status_))
+            return;
+        Visit(ir);
+    }
+    // What a program gets from outside is there at the same time, whether or not anybody defines it.
+    if (&block == function.flowGraph->entry && function.isMain)
+        for (const CSparseSet* live : {&live_, &liveExtra_})
+            for (const uint32_t reg : *live)
+                ConnectAll(reg, *live);
+}
+
+void CInterferenceBuilder::Visit(const CIRInstruction& ir)
+{
+    if (ir.IsCopyWithinClass(&graph_.classes)) {
+        InsertSources(ir);
+        return;
+    }
+    if (ir.HasRegisterAccessRecord()) {
+        CStagedAccesses stages(ir);
+        ir.RecordRegisterAccesses(stages);
+        Merge(status_, stages.status);
+        if (!stages.all.Empty()) {
+            ConnectStages(ir, stages);
+            return;
+        }
+    }
+    Merge(status_, FindTies(ir));
+    if (!Ok(status_))
+        return;
+    InsertSourcesReadLate(ir);
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
+        Insert(i < ir.DestinationCount() ? live_ : liveExtra_, ir.Destination(i));
+    ConnectDestinations(ir);
+    ConnectCalleeWrites(ir);
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
+        for (uint32_t part = 0; part < ir.Destination(i).span; ++part)
+            (i < ir.DestinationCount() ? live_ : liveExtra_).Remove(ClassOf(ir.Destination(i).reg + part));
+    InsertSources(ir);
+    InsertCalleeReads(ir);
+    if (ir.IsMultiRegisterMove())
+        ConnectOverlaps(ir);
+}
+
+void CInterferenceBuilder::InsertSources(const CIRInstruction& ir)
+{
+    for (uint32_t i = 0; i < ir.AllSourceCount(); ++i)
+        Insert(i < ir.SourceCount() ? live_ : liveExtra_, ir.Source(i));
+}
+
+void CInterferenceBuilder::InsertSourcesReadLate(const CIRInstruction& ir)
+{
+    if (ReadsAfterWriting(ir)) {
+        InsertSources(ir);
+        return;
+    }
+    // The second eight channels read the element when the first have got their results.
+    if (ir.width == 16)
+        for (const SIRSource& source : ir.Sources())
+            if (source.elementSelected)
+                Insert(live_, source);
+}
+
+// The register from which a destination takes its value, when both may be one.
+uint32_t CInterferenceBuilder::TieOf(const CIRInstruction& ir, uint32_t destination, uint32_t offset)
+{
+    const SIRTie tie = ir.GetTiedSource(destination, offset);
+    if (!tie || !ir.Source(tie.source).IsRegister())
+        return kNoTie;
+    const uint32_t tied = ClassOf(ir.Source(tie.source).reg + tie.offset);
+    const CSparseSet& live = destination < ir.DestinationCount() ? live_ : liveExtra_;
+    if (!IsCopy(tie) && live.Contains(tied))
+        return kNoTie;
+    // Another destination may lie there already.
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
+        for (uint32_t part = 0; part < ir.Destination(i).span; ++part)
+            if ((i != destination || part != offset) && ClassOf(ir.Destination(i).reg + part) == tied)
+                return kNoTie;
+    return tied;
+}
+
+ErrorCode CInterferenceBuilder::FindTies(const CIRInstruction& ir)
+{
+    ties_.Clear();
+    if (!ir.NeedsTiedSources())
+        return ErrorCode::Success;
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
+        for (uint32_t part = 0; part < ir.Destination(i).span; ++part)
+            Merge(status, ties_.PushBack(TieOf(ir, i, part)));
+    return status;
+}
+
+void CInterferenceBuilder::ConnectDestinations(const CIRInstruction& ir)
+{
+    uint32_t written = 0;
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
+        const bool isOrdinary = i < ir.DestinationCount();
+        for (uint32_t part = 0; part < ir.Destination(i).span; ++part, ++written) {
+            const uint32_t reg = ClassOf(ir.Destination(i).reg + part);
+            ConnectExcept(reg, isOrdinary ? live_ : liveExtra_,
+                          written < ties_.Size() ? ties_[written] : kNoTie);
+            if (footprints_ && isOrdinary)
+                ConnectOtherBranches(reg);
+        }
+    }
+}
+
+void CInterferenceBuilder::ConnectStages(const CIRInstruction& ir, const CStagedAccesses& stages)
+{
+    for (uint32_t i = stages.all.Size(); i-- > 0;) {
+        const SChannelAccess& access = stages.all[i];
+        const bool isOrdinary =
+            access.operand < (access.isDestination ? ir.DestinationCount() : ir.SourceCount());
+        CSparseSet& live = isOrdinary ? live_ : liveExtra_;
+        const uint32_t reg = stages.FindChannelRoot(access, graph_.classes);
+        if (!access.isWrite) {
+            Merge(status_, live.Insert(reg));
+            continue;
+        }
+        const bool mayBeTied = access.isDestination && ir.NeedsTiedSources();
+        ConnectExcept(reg, live, mayBeTied ? TieOf(ir, access.operand, access.channel) : kNoTie);
+        live.Remove(reg);
+        if (footprints_ && isOrdinary)
+            ConnectOtherBranches(reg);
+    }
+}
+
+// A register that is written before a later one of the source is read can't be that one.
+void CInterferenceBuilder::ConnectOverlaps(const CIRInstruction& ir)
+{
+    for (const SIRDestination& destination : ir.Destinations()) {
+        for (const SIRSource& source : ir.Sources()) {
+            const bool isScalar = source.span == 1 && destination.span > 1;
+            if (!source.IsRegister() || (source.span != destination.span && !isScalar))
+                continue;
+            for (uint32_t i = 0; i + 1 < destination.span; ++i)
+                for (uint32_t k = isScalar ? 0 : i + 1; k < source.span; ++k)
+                    Connect(ClassOf(destination.reg + i), ClassOf(source.reg + k));
+        }
+    }
+}
+
+void CInterferenceBuilder::ConnectCalleeWrites(const CIRInstruction& ir)
+{
+    const CIRFunction* callee = FindCallee(program_, ir);
+    if (!callee)
+        return;
+    const auto connect = [this](const CTreeBitSet& written, const CSparseSet& live) {
+        for (const uint32_t reg : written)
+            ConnectAll(ClassOf(reg), live);
+    };
+    connect(callee->registers.all.written, live_);
+    connect(callee->registers.all.writtenExtra, liveExtra_);
+}
+
+void CInterferenceBuilder::InsertCalleeReads(const CIRInstruction& ir)
+{
+    if (const CIRFunction* callee = FindCallee(program_, ir))
+        for (const uint32_t reg : callee->registers.liveIn)
+            Merge(status_, LiveSetOf(reg).Insert(ClassOf(reg)));
+}
+
+} // namespace OXA

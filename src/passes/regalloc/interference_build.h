@@ -1,0 +1,66 @@
+// Finds out which registers of a program hold values at the same time.
+#pragma once
+
+#include "passes/regalloc/group_building.h"
+
+namespace OXA {
+
+class CBasicBlock;
+class CIRFunction;
+class CStagedAccesses;
+
+class CInterferenceBuilder
+{
+public:
+    // With footprints, channels that follow another branch keep what they have: their values interfere
+    // unless the writes here leave their channels alone.
+    CInterferenceBuilder(const CIRProgram& program, CInterferenceGraph& graph,
+                         const CRegisterFootprints* footprints)
+        : program_(program), graph_(graph), footprints_(footprints)
+    {
+    }
+
+    // Needs the live registers of the program. Finds more the more often it runs with registers that
+    // became one meanwhile: fewer of them interfere.
+    ErrorCode Run();
+
+private:
+    static constexpr uint32_t kNoTie = 0xFFFFFFFF;
+
+    uint32_t ClassOf(uint32_t reg) const { return graph_.classes.Find(reg); }
+    uint32_t TieOf(const CIRInstruction& ir, uint32_t destination, uint32_t offset);
+    CSparseSet& LiveSetOf(uint32_t reg);
+
+    void VisitBlock(const CIRFunction& function, const CBasicBlock& block);
+    void ConnectInputs();
+    void Visit(const CIRInstruction& ir);
+
+    void Insert(CSparseSet& live, const SIROperand& operand);
+    void InsertSources(const CIRInstruction& ir);
+    void InsertSourcesReadLate(const CIRInstruction& ir);
+    void InsertCalleeReads(const CIRInstruction& ir);
+    ErrorCode FindTies(const CIRInstruction& ir);
+    void ConnectDestinations(const CIRInstruction& ir);
+    void ConnectStages(const CIRInstruction& ir, const CStagedAccesses& stages);
+    void ConnectCalleeWrites(const CIRInstruction& ir);
+    void ConnectOverlaps(const CIRInstruction& ir);
+
+    void Connect(uint32_t a, uint32_t b);
+    void ConnectAll(uint32_t reg, const CSparseSet& live);
+    void ConnectExcept(uint32_t reg, CSparseSet& live, uint32_t except);
+    void ConnectOtherBranches(uint32_t reg);
+
+    const CIRProgram& program_;
+    CInterferenceGraph& graph_;
+    const CRegisterFootprints* const footprints_;
+    ErrorCode status_ = ErrorCode::Success;
+
+    // By the register that stands for a class.
+    CSparseSet live_;
+    CSparseSet liveExtra_;
+    CSparseSet elsewhere_; // alive in channels that follow another branch
+    // Of each register that the instruction writes: the one that it may share its place with.
+    Array<uint32_t> ties_;
+};
+
+} // namespace OXA

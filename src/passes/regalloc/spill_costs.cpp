@@ -1,0 +1,167 @@
+#include "passes/regalloc/spill_costs.h"
+
+#include "passes/regalloc/constant_definitions.h"
+#include "passes/regalloc/renumbering.h"
+#include "pipeline/translation_context.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+namespace OXA {
+namespace {
+
+bool NeedsSourcesInRegisters(const CIRInstruction& ir)
+{
+    using enum IROpcode;
+    constexpr IROpcode kOpcodes[] = {KeepAlive, SubroutineCall, FunctionCall, FunctionReturn,
+                                     SubroutineReturn};
+    return std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes);
+}
+
+// The operands of one register file.
+template <class Operand>
+std::span<const Operand> Part(std::span<const Operand> all, uint32_t ordinary, bool wantsExtra)
+{
+    return wantsExtra ? all.subspan(ordinary) : all.first(ordinary);
+}
+
+template <class Operand, class Visit>
+void ForEachRegister(std::span<const Operand> operands, Visit visit)
+{
+    for (const Operand& operand : operands)
+        for (uint32_t i = 0; i < operand.span; ++i)
+            visit(operand.reg + i);
+}
+
+// Some value is read here for the last time, so that its register becomes free for another.
+bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live)
+{
+    return std::ranges::any_of(sources, [&live](const SIRSource& source) {
+        for (uint32_t i = 0; i < source.span; ++i)
+            if (!live.Contains(source.reg + i))
+                return true;
+        return false;
+    });
+}
+
+} // namespace
+
+ErrorCode CSpillCosts::Measure(const CIRProgram& program, CInterferenceGraph& graph,
+                               const CConstantDefinitions* constants)
+{
+    const uint32_t registers = graph.registerCount;
+    for (CDynamicBitSet* set : {&unspillable, &scratch, &packed, &charged_})
+        Merge(status_, set->Resize(registers));
+    Merge(status_, costs_.Resize(registers));
+    if (!Ok(status_))
+        return status_;
+    ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, graph.classes, block); });
+
+    for (uint32_t i = 0; i < graph.GroupCount(); ++i) {
+        SRegisterGroup& group = graph.Group(i);
+        for (uint32_t reg = group.first; reg < group.End(); ++reg) {
+            if (!charged_.Test(reg)) {
+                Merge(status_, unspillable.Set(reg));
+                Merge(status_, scratch.ClearBit(reg));
+            }
+            if (!constants || !constants->IsConstant(reg))
+                group.cost += 2 * costs_[reg];
+        }
+    }
+    const CTranslationContext& context = *program.context;
+    const bool hasHalfRegisters = program.translator && program.translator->setup.HasHalfRegisters();
+    for (uint32_t reg = 0; reg < context.registers.base; ++reg)
+        if (context.IsReservedRegister(reg))
+            for (uint32_t i = 0; i <= hasHalfRegisters; ++i)
+                Merge(status_, unspillable.Set(reg + i));
+    return status_;
+}
+
+void CSpillCosts::MeasureBlock(const CIRProgram& program, const UnionFind& classes, const CBasicBlock& block)
+{
+    const float weight = std::pow(10.0f, static_cast<float>(block.depths.loop));
+    for (SPoint* point : {&ordinary_, &extra_}) {
+        point->live.Clear();
+        point->read.Clear();
+    }
+    for (const uint32_t reg : block.registers.liveOut)
+        Merge(status_,
+              (program.extraRegisters.TestBit(reg) ? extra_ : ordinary_).live.Insert(classes.Find(reg)));
+    pressure = std::max(pressure, ordinary_.live.Size());
+    for (const CIRInstruction& ir : block.Instructions().Reversed())
+        Visit(ir, weight);
+    ChargeReads(ordinary_, weight);
+    ChargeReads(extra_, weight);
+    if (&block == block.graph->entry)
+        for (const SPoint* point : {&ordinary_, &extra_})
+            for (const uint32_t reg : point->live)
+                costs_[reg] += weight;
+}
+
+void CSpillCosts::Visit(const CIRInstruction& ir, float weight)
+{
+    const bool isCharged = ir.kind != IRKind::Declaration && !ir.IsCopyWithinClass(nullptr);
+    NoteProperties(ir);
+    for (const bool isExtra : {false, true}) {
+        SPoint& point = isExtra ? extra_ : ordinary_;
+        const auto results = Part(ir.AllDestinations(), ir.DestinationCount(), isExtra);
+        const auto sources = Part(ir.AllSources(), ir.SourceCount(), isExtra);
+        ForEachRegister(results, [&point](uint32_t reg) {
+            point.read.Remove(reg);
+            point.live.Remove(reg);
+        });
+        if (isCharged && !point.read.Empty() && FreesRegister(sources, point.live))
+            ChargeReads(point, weight);
+        ForEachRegister(sources, [&](uint32_t reg) {
+            Merge(status_, point.read.Insert(reg));
+            Merge(status_, point.live.Insert(reg));
+        });
+    }
+    if (isCharged)
+        ChargeWrites(ir, weight);
+    pressure = std::max(pressure, ordinary_.live.Size());
+}
+
+void CSpillCosts::NoteProperties(const CIRInstruction& ir)
+{
+    constexpr auto registersOf = [](const auto& operand) { return std::span(&operand, 1); };
+    const auto addTo = [this](CDynamicBitSet& set) {
+        return [this, &set](uint32_t reg) { Merge(status_, set.Set(reg)); };
+    };
+    for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
+        const SIRDestination& destination = ir.Destination(i);
+        if (ir.IsScratchDestination(i))
+            ForEachRegister(registersOf(destination), addTo(scratch));
+        for (uint32_t part = 0; part < destination.span; ++part) {
+            const uint32_t footprint = ir.GetDestinationFootprint(i, part);
+            const bool isPackedHalf = footprint >= Footprint::kPackedHalf && footprint < Footprint::kNibble;
+            if (isPackedHalf || (ir.width > 8 && destination.halfStride))
+                Merge(status_, packed.Set(destination.reg + part));
+        }
+    }
+    if (NeedsSourcesInRegisters(ir))
+        ForEachRegister(ir.AllSources(), addTo(unspillable));
+    if (ir.HasTrailingSource())
+        ForEachRegister(registersOf(ir.Source(ir.SourceCount() - 1)), addTo(unspillable));
+}
+
+void CSpillCosts::ChargeWrites(const CIRInstruction& ir, float weight)
+{
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
+        if (i >= ir.DestinationCount() || !ir.IsScratchDestination(i))
+            for (uint32_t part = 0; part < ir.Destination(i).span; ++part)
+                costs_[ir.Destination(i).reg + part] += weight;
+}
+
+void CSpillCosts::ChargeReads(SPoint& point, float weight)
+{
+    for (const uint32_t reg : point.read) {
+        costs_[reg] += weight;
+        Merge(status_, charged_.Set(reg));
+    }
+    point.read.Clear();
+}
+
+} // namespace OXA

@@ -1,0 +1,48 @@
+// What it would cost to keep each register in memory.
+#pragma once
+
+#include "passes/regalloc/interference_graph.h"
+
+namespace OXA {
+
+class CBasicBlock;
+class CIRInstruction;
+class CIRProgram;
+class CTranslationContext;
+class CConstantDefinitions;
+
+class CSpillCosts
+{
+public:
+    // Needs the live registers of the program, and gives every group its cost. The pressure becomes that of
+    // the fullest block.
+    ErrorCode Measure(const CIRProgram& program, CInterferenceGraph& graph,
+                      const CConstantDefinitions* constants);
+
+    CDynamicBitSet unspillable; // in memory they would take no fewer registers
+    CDynamicBitSet scratch;     // results that only their instruction needs
+    CDynamicBitSet packed;      // 16-bit values of 16 channels, which take two places in memory
+    uint32_t pressure = 0;      // ordinary registers alive at a time, at most
+
+private:
+    // Registers of one file at a point of a block.
+    struct SPoint
+    {
+        CSparseSet live;
+        CSparseSet read; // since an instruction last freed a register
+    };
+
+    void MeasureBlock(const CIRProgram& program, const UnionFind& classes, const CBasicBlock& block);
+    void Visit(const CIRInstruction& ir, float weight);
+    void NoteProperties(const CIRInstruction& ir);
+    void ChargeWrites(const CIRInstruction& ir, float weight);
+    void ChargeReads(SPoint& point, float weight);
+
+    Array<float> costs_; // by register
+    CDynamicBitSet charged_;
+    SPoint ordinary_;
+    SPoint extra_;
+    ErrorCode status_ = ErrorCode::Success;
+};
+
+} // namespace OXA

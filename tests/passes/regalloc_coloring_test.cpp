@@ -1,0 +1,75 @@
+// The graph-colouring allocator: whatever it does, every operand finds its value, and the program does what
+// it did.
+#include "passes/regalloc/graph_coloring.h"
+#include "pipeline/translation_context.h"
+#include "shared/allocation_checker.h"
+#include "shared/compile_host.h"
+#include "shared/ir_interpreter.h"
+#include "shared/ir_program_text.h"
+#include "shared/random_ir.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::AllocationChecker;
+using TestTools::Behaviour;
+using TestTools::IRProgramText;
+using TestTools::ToText;
+
+struct Allocation
+{
+    explicit Allocation(const std::string& text) : program(text)
+    {
+        program->context = context.Get();
+        context->Attach(program->home, program->declarations);
+        context->host = &host;
+        using enum CompileOption;
+        for (const CompileOption option : {CoalesceCopies, CoalesceMoves, CoalesceTypedMoves, CoalesceSplits,
+                                           CoalesceJoins, BalanceBanks, RotateRegisters, SpillConstants})
+            options[option] = 1;
+    }
+    // What arrives in the thread's payload.
+    void Declare(PayloadKind kind, uint32_t reg, uint32_t span = 1)
+    {
+        ErrorCode status = ErrorCode::Success;
+        context->DeclareSpecialRegister(status, {kind, 0, 0}, reg, span);
+        EXPECT_TRUE(Ok(status));
+    }
+    void Run(const SRegisterBudget& budget)
+    {
+        AllocationChecker checker(*program);
+        CGraphColoringRegisterPass pass(*program, budget, options);
+        EXPECT_TRUE(Ok(pass.Run()));
+        EXPECT_FALSE(pass.overBudget);
+        used = pass.registersUsed;
+        checker.Check(*program, {budget.registers, budget.extraRegisters});
+    }
+
+    IRProgramText program;
+    TestTools::CompileHost host;
+    RefPtr<CTranslationContext> context = MakeRef<CTranslationContext>(SRegisterCounts{}, 1u);
+    SCompileOptions options;
+    uint32_t used = 0;
+};
+
+TEST(GraphColoring, KeepsWhatProgramsDo)
+{
+    for (uint32_t seed = 0; seed < 60; ++seed) {
+        SCOPED_TRACE(seed);
+        const std::string text = TestTools::RandomIRProgram(
+            seed, {.isVec4 = seed % 2 == 1, .length = 40, .hasControlFlow = false});
+        Allocation allocation(text);
+        const std::string before = Behaviour(*allocation.program);
+        allocation.Run({.registers = 20, .extraRegisters = 4});
+        EXPECT_EQ(Behaviour(*allocation.program), before);
+        if (HasFailure()) {
+            ADD_FAILURE() << text << ToText(allocation.program.Graph());
+            return;
+        }
+    }
+}
+
+} // namespace
+} // namespace OXA
