@@ -39,8 +39,9 @@ struct SCompilerOutputCommon
     uint32_t uavSubstituteCount;
     SUAVSubstitute* uavSubstitutes;
     uint32_t reserved48[4];
-    void* sideData[3]; // about a kernel that is measured
-    uint32_t reserved70[3];
+    // Of measured kernels: which instruction of the program each native one comes from.
+    uint32_t* instructionMaps[3];
+    uint32_t instructionMapBytes[3];
     uint8_t sendsToDataPort;
     // A bit for each resource; only for hardware with the workaround that needs it.
     uint32_t gatheredResources[4];
@@ -67,7 +68,8 @@ static_assert(offsetof(SCompilerOutputCommon, gatheredBuffers) == 0x2C);
 static_assert(offsetof(SCompilerOutputCommon, gatheredRegisters) == 0x30);
 static_assert(offsetof(SCompilerOutputCommon, uavSubstituteCount) == 0x38);
 static_assert(offsetof(SCompilerOutputCommon, uavSubstitutes) == 0x40);
-static_assert(offsetof(SCompilerOutputCommon, sideData) == 0x58);
+static_assert(offsetof(SCompilerOutputCommon, instructionMaps) == 0x58);
+static_assert(offsetof(SCompilerOutputCommon, instructionMapBytes) == 0x70);
 static_assert(offsetof(SCompilerOutputCommon, sendsToDataPort) == 0x7C);
 static_assert(offsetof(SCompilerOutputCommon, gatheredResources) == 0x80);
 static_assert(offsetof(SCompilerOutputCommon, hasUAVs) == 0xA0);

@@ -104,8 +104,8 @@ void ReleaseCommonOutput(SCompilerOutputCommon& output)
     FreeOutputBlock(std::exchange(output.immediateConstants, nullptr));
     FreeOutputBlock(std::exchange(output.gathers, nullptr));
     FreeOutputBlock(std::exchange(output.uavSubstitutes, nullptr));
-    for (void*& block : output.sideData)
-        FreeBytes(std::exchange(block, nullptr));
+    for (uint32_t*& map : output.instructionMaps)
+        FreeBytes(std::exchange(map, nullptr));
 }
 
 void* AllocateOutputBlock(size_t bytes, size_t alignment)

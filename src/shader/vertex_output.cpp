@@ -88,6 +88,8 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
     ErrorCode status = CopyKernel(driver.code.Bytes(), output);
     if (Ok(status))
         status = FillCommonOutput(shader, driver.findings, output.common);
+    Merge(status,
+          driver.sourceMap.CopyMaps(output.common.instructionMaps, output.common.instructionMapBytes));
     if (!Ok(status))
         return status;
     output.common.usageMask = driver.usedCounters;
