@@ -7,6 +7,7 @@
 #include "passes/late/partial_writes.h"
 #include "passes/late/trim_results.h"
 #include "passes/late/trim_write_masks.h"
+#include "passes/regalloc/head_isolation.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_conditions.h"
@@ -25,7 +26,7 @@ constexpr auto NumberValues = NotBuilt;
 constexpr auto MoveValues = NotBuilt;
 constexpr auto ForwardCopies = NotBuilt;
 constexpr auto UniformValues = NotBuilt;
-constexpr auto SplitHeads = NotBuilt;
+constexpr auto SplitHeads = Run<CIsolateHeadsPass>;
 
 // clang-format off
 

@@ -1,6 +1,8 @@
 // The graph-colouring allocator: whatever it does, every operand finds its value, and the program does what
 // it did.
 #include "passes/regalloc/graph_coloring.h"
+#include "passes/regalloc/head_isolation.h"
+#include "passes/regalloc/renumbering.h"
 #include "pipeline/translation_context.h"
 #include "shared/allocation_checker.h"
 #include "shared/compile_host.h"
@@ -40,6 +42,11 @@ struct Allocation
     void Run(const SRegisterBudget& budget)
     {
         AllocationChecker checker(*program);
+        ForEachRegisterOperand(*program, [this](const SIROperand& operand) {
+            context->registers.used = std::max(context->registers.used, operand.reg + 1);
+        });
+        EXPECT_TRUE(Ok(program.EnableChains()));
+        EXPECT_TRUE(Ok(RunPass<CIsolateHeadsPass>(*program)));
         CGraphColoringRegisterPass pass(*program, budget, options);
         EXPECT_TRUE(Ok(pass.Run()));
         EXPECT_FALSE(pass.overBudget);
@@ -58,8 +65,7 @@ TEST(GraphColoring, KeepsWhatProgramsDo)
 {
     for (uint32_t seed = 0; seed < 60; ++seed) {
         SCOPED_TRACE(seed);
-        const std::string text = TestTools::RandomIRProgram(
-            seed, {.isVec4 = seed % 2 == 1, .length = 40, .hasControlFlow = false});
+        const std::string text = TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1, .length = 40});
         Allocation allocation(text);
         const std::string before = Behaviour(*allocation.program);
         allocation.Run({.registers = 20, .extraRegisters = 4});

@@ -227,6 +227,26 @@ void AllocationChecker::CheckSharing(const CIRInstruction& ir)
     }
 }
 
-void AllocationChecker::PassAdded(const CIRInstruction& ir, Places&) { Fail(ir, "unexpected"); }
+void AllocationChecker::PassAdded(const CIRInstruction& ir, Places& places)
+{
+    const bool isFlagCopy = ir.opcode == IROpcode::FlagCopyPerChannel;
+    if (!ir.IsMove() && !isFlagCopy) {
+        Fail(ir, "nobody asked for this");
+        return;
+    }
+    CheckSharing(ir);
+    const std::vector<Operand> sources = SourcesOf(ir);
+    const std::vector<Operand> destinations = DestinationsOf(ir);
+    const Places before = places;
+    const auto valuesIn = [&before](const Place& place) {
+        const auto known = before.find(place);
+        return known == before.end() ? std::set<Value>() : known->second;
+    };
+    for (uint32_t part = 0; part < destinations[0].span; ++part)
+        places[{destinations[0].file, destinations[0].reg + part}] =
+            isFlagCopy ? std::set<Value>() : valuesIn({sources[0].file, sources[0].reg + part});
+    if (isFlagCopy)
+        places[{File::Flags, destinations[1].reg}] = valuesIn({File::Flags, sources[0].reg});
+}
 
 } // namespace OXA::TestTools

@@ -29,12 +29,19 @@ ErrorCode CCopyCoalescer::Run(const CIRProgram& program, bool& changed)
                 return;
             if (ir.NeedsTiedSources() && !ir.IsCopyWithinClass(&groups_.classes))
                 changed |= Coalesce(ir) != 0;
-            if (ir.IsMove() && ir.IsCopyWithinClass(&groups_.classes))
+            if (IsIdle(ir))
                 block.RemoveInstruction(ir);
         }
     });
     isFirstWalk_ = false;
     return status_;
+}
+
+bool CCopyCoalescer::IsIdle(const CIRInstruction& ir) const
+{
+    return ir.opcode == IROpcode::FlagCopyPerChannel
+               ? groups_.classes.Same(ir.ExtraDestination(0).reg, ir.ExtraSource(0).reg)
+               : ir.IsMove() && ir.IsCopyWithinClass(&groups_.classes);
 }
 
 bool CCopyCoalescer::IsWanted(const CIRInstruction& ir) const

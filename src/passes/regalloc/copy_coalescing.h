@@ -38,6 +38,7 @@ protected:
     CRegisterGroupSet& groups_;
 
 private:
+    bool IsIdle(const CIRInstruction& ir) const;
     bool IsWanted(const CIRInstruction& ir) const;
     // Returns how many registers became others.
     uint32_t Coalesce(const CIRInstruction& ir);

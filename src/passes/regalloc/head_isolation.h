@@ -1,0 +1,25 @@
+// Takes head merges apart from the rest of the program: each gets registers of its own, which copies fill at
+// the ends of its predecessors and read behind it. None of them is alive while another one of the same merge
+// is, so an allocator may give them one register; most copies then become idle.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+class CIsolateHeadsPass : public CPass
+{
+public:
+    using CPass::CPass;
+
+private:
+    void VisitFunction(CIRFunction& function) override;
+    bool HoldsSharedData(const CIRInstruction& head) const;
+    void Isolate(CIRKind36Instruction& head);
+    uint32_t CopyWidth(const CIRInstruction& head) const;
+    // The new register holds what the old one does, or the other way round.
+    void InsertCopy(const CIRInstruction& head, CBasicBlock& block, CIRInstruction* place, uint32_t to,
+                    uint32_t from);
+};
+
+} // namespace OXA
