@@ -1,0 +1,603 @@
+#include "shared/il_interpreter.h"
+
+#include "il/opcode_table.h"
+#include "shader/il_state.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdio>
+#include <gtest/gtest.h>
+
+namespace OXA::TestTools {
+namespace {
+
+using Op = ILOpcode;
+
+constexpr uint32_t kMostSteps = 1u << 20;
+
+uint32_t Mix(uint32_t hash, uint32_t value)
+{
+    hash = (hash ^ value) * 0x9E3779B1;
+    return hash ^ hash >> 15;
+}
+
+// Few enough to meet each other in comparisons, and exact in all that tests compute with them.
+uint32_t SmallNumber(uint32_t hash)
+{
+    return std::bit_cast<uint32_t>((static_cast<float>(Mix(hash, 1) % 15) - 7) * 0.5f);
+}
+
+bool IsFloat(ILData data) { return data == ILData::Float || data == ILData::Untyped; }
+
+uint32_t ApplyModifiers(const SShaderSourceRegisterToken& token, ILData data, uint32_t value)
+{
+    constexpr uint32_t kSign = 0x80000000;
+    if (IsFloat(data)) {
+        value = token.absolute ? value & ~kSign : value;
+        return token.negate ? value ^ kSign : value;
+    }
+    value = token.absolute && (value & kSign) ? 0 - value : value;
+    return token.negate ? 0 - value : value;
+}
+
+std::string Name(const ILInterpreter::Register& reg)
+{
+    char name[64];
+    const char* kind = reg.kind == ILRegister::Output ? "o" : reg.kind == ILRegister::UAV ? "u" : "k";
+    std::snprintf(name, sizeof(name), "%s%u", kind, reg.number);
+    std::string text = reg.kind == ILRegister::Output || reg.kind == ILRegister::UAV
+                           ? name
+                           : name + ("/" + std::to_string(static_cast<uint32_t>(reg.kind)));
+    if (reg.element || reg.access)
+        text += "[" + std::to_string(reg.element) + "," + std::to_string(reg.access) + "]";
+    return text;
+}
+
+} // namespace
+
+ILInterpreter::ILInterpreter(SShaderILState& program)
+{
+    if (!program.functions[0] || program.functions[0]->Size() == 0) {
+        Append(program.mainProgram.Get());
+    } else {
+        for (const auto& list : program.functions)
+            for (uint32_t f = 0; list && f < list->Size(); ++f)
+                Append(list->GetFunction(f)->GetInstructions());
+    }
+    FindPlaces();
+}
+
+ILInterpreter::ILInterpreter(CShaderInstructionList& program)
+{
+    Append(&program);
+    FindPlaces();
+}
+
+void ILInterpreter::Append(CShaderInstructionList* program)
+{
+    if (!program || !Ok(program->Unpack()))
+        return Fail(nullptr, "a function without a program");
+    for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
+        const CShaderInstruction* il = program->GetInstruction(i);
+        if (!il)
+            return Fail(nullptr, "an empty slot in the program");
+        if (const Op opcode = il->GetHeader().opcode;
+            opcode == Op::Label || opcode == Op::Kind5FunctionLabel || opcode == Op::InterfaceBodyLabel)
+            labels_[{opcode, il->GetLabel()}] = static_cast<uint32_t>(code_.size());
+        code_.push_back(il);
+    }
+    code_.push_back(nullptr);
+}
+
+void ILInterpreter::FindPlaces()
+{
+    places_.resize(code_.size());
+    std::vector<uint32_t> open;
+    const auto innermost = [&](auto&& accepts) {
+        for (auto opener = open.rbegin(); opener != open.rend(); ++opener)
+            if (accepts(code_[*opener]->GetHeader().opcode))
+                return *opener;
+        return UINT32_MAX;
+    };
+    for (uint32_t i = 0; i < code_.size(); ++i) {
+        if (!code_[i]) {
+            if (!open.empty())
+                return Fail(code_[open.back()], "is not closed");
+            continue;
+        }
+        const Op opcode = code_[i]->GetHeader().opcode;
+        const ILNesting nesting = NestingOf(opcode);
+        const bool belongsToOpener = nesting.branches + nesting.loops < 0 || opcode == Op::Else ||
+                                     opcode == Op::Case || opcode == Op::Default;
+        if (belongsToOpener && open.empty())
+            return Fail(code_[i], "has nothing to close");
+        if (nesting.branches + nesting.loops > 0)
+            open.push_back(i);
+        if (opcode == Op::Else)
+            places_[open.back()].next = i;
+        if (opcode == Op::Case || opcode == Op::Default)
+            places_[open.back()].cases.push_back(i);
+        if (opcode == Op::Break || opcode == Op::BreakConditional || opcode == Op::BreakCompareFloat)
+            places_[i].next = innermost([](Op o) { return o == Op::Switch || NestingOf(o).loops; });
+        if (opcode == Op::Continue || opcode == Op::ContinueConditional)
+            places_[i].next = innermost([](Op o) { return NestingOf(o).loops != 0; });
+        if (places_[i].next == UINT32_MAX)
+            return Fail(code_[i], "is outside of any loop");
+        if (nesting.branches + nesting.loops < 0) {
+            Place& opener = places_[open.back()];
+            opener.end = i;
+            if (opener.next)
+                places_[opener.next].end = i;
+            places_[i].next = open.back();
+            open.pop_back();
+        }
+    }
+}
+
+std::string ILInterpreter::Run()
+{
+    for (uint32_t step = 0; !ended_; ++step) {
+        if (step == kMostSteps)
+            Fail(nullptr, "the program does not end");
+        else
+            Step();
+    }
+    LogOutputs();
+    return log_;
+}
+
+void ILInterpreter::Step()
+{
+    const CShaderInstruction* il = code_[at_];
+    if (!il) {
+        // A function that ends without a return returns, and so does the main program.
+        if (calls_.empty()) {
+            ended_ = true;
+        } else {
+            at_ = calls_.back();
+            calls_.pop_back();
+        }
+        return;
+    }
+    const uint32_t here = at_++;
+    if (!StepFlow(*il) && !StepMemory(*il))
+        StepOperation(*il);
+    if (!ended_ && at_ >= code_.size())
+        Fail(code_[here], "leaves the program");
+}
+
+bool ILInterpreter::Passes(const CShaderInstruction& il) const
+{
+    const SShaderOpcodeToken& header = il.GetHeader();
+    const bool isZero = ReadChannel(il, 0, 0) == 0;
+    return isZero == (header.test == ILTest::Zero);
+}
+
+bool ILInterpreter::Compares(const CShaderInstruction& il) const
+{
+    return ILCompare(il.GetHeader().comparison, GetOpcodeSourceDataType(il.GetHeader(), 0),
+                     ReadChannel(il, 0, 0), ReadChannel(il, 1, 0));
+}
+
+bool ILInterpreter::CountsOn(const CShaderInstruction& loop) const
+{
+    const uint32_t channel = std::countr_zero(uint32_t{loop.GetDestinationRegister(0).writeMask} | 8);
+    return static_cast<int32_t>(Load(LocateDestination(loop, 0))[channel]) <
+           static_cast<int32_t>(ReadChannel(loop, 1, 0));
+}
+
+void ILInterpreter::Call(ILOpcode label, uint32_t number)
+{
+    const auto target = labels_.find({label, number});
+    if (target == labels_.end() || calls_.size() > 1000)
+        return Fail(code_[at_ - 1], "calls nothing");
+    calls_.push_back(at_);
+    Jump(target->second);
+}
+
+bool ILInterpreter::StepFlow(const CShaderInstruction& il)
+{
+    const uint32_t here = at_ - 1;
+    const Place& place = places_[here];
+    const auto count = [&](uint32_t source, const Vector& from) {
+        Vector value;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            value[c] = from[c] + ReadChannel(il, source, 0);
+        Write(il, 0, value, false);
+    };
+    const auto returnIf = [&](bool returns) {
+        if (returns)
+            at_ =
+                static_cast<uint32_t>(std::find(code_.begin() + here, code_.end(), nullptr) - code_.begin());
+    };
+    switch (il.GetHeader().opcode) {
+    case Op::If:
+    case Op::IfCompareFloat:
+    case Op::IfCompareInt:
+    case Op::IfCompareUInt:
+        if (!(il.GetHeader().opcode == Op::If ? Passes(il) : Compares(il)))
+            Jump((place.next ? place.next : place.end) + 1);
+        return true;
+    case Op::Else:
+        Jump(place.end + 1);
+        return true;
+    case Op::Switch:
+        Jump(place.end + 1);
+        for (uint32_t label : place.cases)
+            if (code_[label]->GetHeader().opcode == Op::Default)
+                Jump(label + 1);
+        for (uint32_t label : place.cases)
+            if (code_[label]->GetHeader().opcode == Op::Case &&
+                ReadChannel(*code_[label], 0, 0) == ReadChannel(il, 0, 0))
+                Jump(label + 1);
+        return true;
+    case Op::EndIf:
+    case Op::EndSwitch:
+    case Op::Case:
+    case Op::Default:
+    case Op::Loop:
+    case Op::RepeatLoop:
+    case Op::Label:
+    case Op::Kind5FunctionLabel:
+    case Op::InterfaceBodyLabel:
+        return true;
+    case Op::WhileLoop:
+        if (!Passes(il))
+            Jump(place.end + 1);
+        return true;
+    case Op::CountedLoop:
+        count(0, {});
+        if (!CountsOn(il))
+            Jump(place.end + 1);
+        return true;
+    case Op::EndLoop:
+        Jump(place.next + 1);
+        return true;
+    case Op::EndWhileLoop:
+        Jump(place.next);
+        return true;
+    case Op::EndRepeatLoop: // ends when the test is passed
+        if (!Passes(il))
+            Jump(place.next + 1);
+        return true;
+    case Op::EndCountedLoop: {
+        const CShaderInstruction& loop = *code_[place.next];
+        Vector value = Load(LocateDestination(loop, 0));
+        for (uint32_t& channel : value)
+            channel += ReadChannel(loop, 2, 0);
+        Write(loop, 0, value, false);
+        if (CountsOn(loop))
+            Jump(place.next + 1);
+        return true;
+    }
+    case Op::Break:
+    case Op::BreakConditional:
+    case Op::BreakCompareFloat:
+        if (il.GetHeader().opcode == Op::Break ||
+            (il.GetHeader().opcode == Op::BreakConditional ? Passes(il) : Compares(il)))
+            Jump(places_[place.next].end + 1);
+        return true;
+    case Op::Continue:
+    case Op::ContinueConditional:
+        if (il.GetHeader().opcode == Op::Continue || Passes(il))
+            Jump(places_[place.next].end);
+        return true;
+    case Op::Call:
+        Call(Op::Label, il.GetLabel());
+        return true;
+    case Op::CallConditional:
+        if (Passes(il))
+            Call(Op::Label, il.GetLabel());
+        return true;
+    case Op::Kind5FunctionCall:
+        Call(Op::Kind5FunctionLabel, il.GetLabel());
+        return true;
+    case Op::Return:
+    case Op::Kind5FunctionReturn:
+    case Op::InterfaceBodyReturn:
+        returnIf(true);
+        return true;
+    case Op::ReturnConditional:
+    case Op::InterfaceBodyReturnConditional:
+        returnIf(Passes(il));
+        return true;
+    case Op::EndProgram:
+        ended_ = true;
+        return true;
+    case Op::DiscardCompareFloat:
+    case Op::DiscardCompareInt:
+    case Op::DiscardCompareUInt:
+    case Op::Discard:
+        if (il.GetHeader().opcode == Op::Discard ? Passes(il) : Compares(il)) {
+            log_ += "discard\n";
+            ended_ = true;
+        }
+        return true;
+    case Op::EmitVertex:
+    case Op::EmitVertexStream:
+        LogOutputs();
+        log_ += "vertex\n";
+        return true;
+    case Op::CutPrimitive:
+    case Op::CutPrimitiveStream:
+        log_ += "cut\n";
+        return true;
+    default:
+        return false;
+    }
+}
+
+// --- Registers and memory
+
+uint32_t ILInterpreter::ReadAddress(const SShaderSourceRegisterToken& token, int32_t offset) const
+{
+    Register reg{token.kind, token.number};
+    if (token.hasIndirectOffset)
+        reg.element = 1 + static_cast<uint32_t>(offset);
+    return Load(reg)[token.Selector(0)];
+}
+
+// Arrays and plain registers of one number have nothing to do with each other.
+ILInterpreter::Register ILInterpreter::Locate(const CShaderInstruction& il, uint32_t source) const
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    Register reg{token.kind, token.number};
+    uint32_t index = 0;
+    if (token.hasIndirect)
+        index = ReadAddress(il.GetSourceIndirectRegister(source), il.GetSourceIndirectRegisterOffset(source));
+    if (token.hasIndirectOffset)
+        index += static_cast<uint32_t>(il.GetSourceIndirectOffset(source));
+    uint32_t access = 0;
+    if (token.hasAccess)
+        access = ReadAddress(il.GetSourceAccessRegister(source), il.GetSourceAccessRegisterOffset(source));
+    if (token.hasAccessOffset)
+        access += static_cast<uint32_t>(il.GetSourceAccessOffset(source));
+    switch (token.kind) {
+    case ILRegister::Temporary:
+        reg.element = token.hasIndirect || token.hasIndirectOffset ? 1 + index : 0;
+        break;
+    case ILRegister::ConstantBuffer:
+        reg.element = index;
+        reg.number += access;
+        break;
+    default:
+        reg.number += index;
+        reg.access = access;
+    }
+    return reg;
+}
+
+ILInterpreter::Register ILInterpreter::LocateDestination(const CShaderInstruction& il,
+                                                         uint32_t destination) const
+{
+    const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
+    uint32_t index = 0;
+    if (token.hasIndirect)
+        index = ReadAddress(il.GetDestinationIndirectRegister(destination),
+                            il.GetDestinationIndirectRegisterOffset(destination));
+    if (token.hasIndirectOffset)
+        index += static_cast<uint32_t>(il.GetDestinationIndirectOffset(destination));
+    if (token.kind == ILRegister::Temporary)
+        return {token.kind, token.number, token.hasIndirect || token.hasIndirectOffset ? 1 + index : 0};
+    return {token.kind, token.number + index};
+}
+
+uint32_t ILInterpreter::NumberFor(const Register& reg, uint32_t channel) const
+{
+    uint32_t hash = Mix(seed, static_cast<uint32_t>(reg.kind));
+    for (uint32_t part : {reg.number, reg.element, reg.access, channel})
+        hash = Mix(hash, part);
+    return SmallNumber(hash);
+}
+
+ILInterpreter::Vector ILInterpreter::Load(const Register& reg) const
+{
+    if (const auto found = registers.find(reg); found != registers.end())
+        return found->second;
+    Vector value = {};
+    if (reg.kind != ILRegister::Temporary && reg.kind != ILRegister::Output &&
+        reg.kind != ILRegister::Predicate)
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            value[c] = NumberFor(reg, c);
+    return value;
+}
+
+uint32_t ILInterpreter::ReadChannel(const CShaderInstruction& il, uint32_t source, uint32_t channel) const
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    const uint32_t value = token.kind == ILRegister::Immediate
+                               ? il.GetSourceImmediateValue(source, token.number == 1 ? 0 : channel)
+                               : Load(Locate(il, source))[token.Selector(channel)];
+    return ApplyModifiers(token, GetOpcodeSourceDataType(il.GetHeader(), source), value);
+}
+
+ILInterpreter::Vector ILInterpreter::Read(const CShaderInstruction& il, uint32_t source) const
+{
+    Vector value;
+    for (uint32_t c = 0; c < kChannelCount; ++c)
+        value[c] = ReadChannel(il, source, c);
+    return value;
+}
+
+bool ILInterpreter::Runs(const CShaderInstruction& il, uint32_t channel) const
+{
+    if (!il.GetHeader().hasPredicate)
+        return true;
+    const SShaderSourceRegisterToken& predicate = il.GetPredicateRegister();
+    return (Load({predicate.kind, predicate.number})[predicate.Selector(channel)] != 0) != predicate.negate;
+}
+
+void ILInterpreter::Write(const CShaderInstruction& il, uint32_t destination, const Vector& value,
+                          bool isFloat)
+{
+    const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
+    if (token.kind == ILRegister::Null || token.kind == ILRegister::None)
+        return;
+    const Register reg = LocateDestination(il, destination);
+    Vector written = Load(reg);
+    for (uint32_t c = 0; c < kChannelCount; ++c) {
+        if (!token.Writes(c) || !Runs(il, c))
+            continue;
+        written[c] = value[c];
+        const auto number = std::bit_cast<float>(value[c]);
+        if (isFloat && token.saturate)
+            written[c] = std::bit_cast<uint32_t>(number > 0 ? std::fmin(number, 1.0f) : 0.0f);
+        if (isFloat && !keepsSignOfZero && number == 0)
+            written[c] = 0;
+    }
+    registers[reg] = written;
+}
+
+// Raw buffers have byte addresses, structured ones an index and a byte within the structure.
+ILInterpreter::Register ILInterpreter::MemoryAt(const CShaderInstruction& il, ILRegister kind,
+                                                uint32_t number, uint32_t& byte) const
+{
+    const Op opcode = il.GetHeader().opcode;
+    const bool isStructured = opcode == Op::LoadStructured || opcode == Op::StoreStructured;
+    byte = ReadChannel(il, isStructured ? 1 : 0, 0);
+    return {kind, number, isStructured ? ReadChannel(il, 0, 0) : 0};
+}
+
+bool ILInterpreter::StepMemory(const CShaderInstruction& il)
+{
+    const SShaderOpcodeToken& header = il.GetHeader();
+    uint32_t byte = 0;
+    switch (header.opcode) {
+    case Op::LoadRaw:
+    case Op::LoadStructured: {
+        const uint32_t buffer = header.opcode == Op::LoadRaw ? 1 : 2;
+        const Register place = Locate(il, buffer);
+        Register word = MemoryAt(il, place.kind, place.number, byte);
+        Vector value;
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            word.access = byte + 4 * il.GetSourceRegister(buffer).Selector(c);
+            value[c] = Load(word)[0];
+        }
+        Write(il, 0, value, false);
+        return true;
+    }
+    case Op::StoreRaw:
+    case Op::StoreStructured: {
+        const Register place = LocateDestination(il, 0);
+        Register word = MemoryAt(il, place.kind, place.number, byte);
+        const uint32_t data = header.opcode == Op::StoreRaw ? 1 : 2;
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            if (!il.GetDestinationRegister(0).Writes(c))
+                continue;
+            word.access = byte + 4 * c;
+            registers[word] = {ReadChannel(il, data, c)};
+            Log(Name(word), registers[word], 1);
+        }
+        return true;
+    }
+    case Op::LoadIndexedTemporary:
+    case Op::StoreIndexedTemporary: {
+        const bool isLoad = header.opcode == Op::LoadIndexedTemporary;
+        const uint32_t number = isLoad ? il.GetSourceRegister(1).number : il.GetDestinationRegister(0).number;
+        Vector value = isLoad ? Vector{} : Read(il, 1);
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            const uint32_t word = ReadChannel(il, 0, 0) / 4 + c;
+            const Register element{ILRegister::Temporary, number, 1 + word / 4};
+            if (isLoad)
+                value[c] = Load(element)[word % 4];
+            else if (il.GetDestinationRegister(0).Writes(c))
+                registers.try_emplace(element).first->second[word % 4] = value[c];
+        }
+        if (isLoad)
+            Write(il, 0, value, false);
+        return true;
+    }
+    case Op::Synchronise:
+    case Op::OrderedAccessBegin:
+        return true;
+    default:
+        break;
+    }
+
+    // Textures answer with something that depends on how they are asked.
+    const ILOperandPlaces& places = InfoOf(header).places;
+    if (!places.resource && !places.moreResources)
+        return false;
+    const uint32_t resource = places.resource ? places.resource : std::countr_zero(places.moreResources);
+    uint32_t hash = Mix(seed, static_cast<uint32_t>(header.opcode));
+    for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s) {
+        const bool isBinding = s == resource || s == places.sampler;
+        if (isBinding && (s || places.resource == 0))
+            hash = Mix(hash, Locate(il, s).number);
+        else
+            for (uint32_t channel : Read(il, s))
+                hash = Mix(hash, channel);
+    }
+    Vector value;
+    for (uint32_t c = 0; c < kChannelCount; ++c)
+        value[c] = SmallNumber(Mix(hash, il.GetSourceRegister(resource).Selector(c)));
+    Write(il, 0, value, true);
+    return true;
+}
+
+void ILInterpreter::StepOperation(const CShaderInstruction& il)
+{
+    const SShaderOpcodeToken& header = il.GetHeader();
+    std::vector<Vector> sources;
+    for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s)
+        sources.push_back(Read(il, s));
+
+    if (const ILVectorOperation* operation = FindILVectorOperation(header.opcode))
+        return Write(il, 0, operation->run(sources), true);
+    const ILOperation* operation = FindILOperation(header.opcode);
+    if (!operation)
+        return Fail(&il, "has no meaning yet");
+    Vector values[2] = {};
+    for (uint32_t c = 0; c < kChannelCount; ++c) {
+        ILLane lane{.comparison = header.comparison, .test = header.test};
+        for (uint32_t s = 0; s < sources.size(); ++s)
+            lane.s[s] = sources[s][c];
+        uint32_t results[2] = {};
+        operation->run(lane, results);
+        values[0][c] = results[0];
+        values[1][c] = results[1];
+    }
+    const bool isFloat = operation->isFloat || header.opcode == Op::Move || header.opcode == Op::MoveFloat ||
+                         header.opcode == Op::CompareSelectFloat || header.opcode == Op::ConditionalMove;
+    for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d)
+        Write(il, d, values[d], isFloat);
+}
+
+// --- What the program did
+
+void ILInterpreter::Log(const std::string& what, const Vector& value, uint32_t mask)
+{
+    log_ += what;
+    for (uint32_t c = 0; c < kChannelCount; ++c) {
+        char text[12];
+        std::snprintf(text, sizeof(text), " %08X", value[c]);
+        if (mask >> c & 1)
+            log_ += text;
+    }
+    log_ += "\n";
+}
+
+void ILInterpreter::LogOutputs()
+{
+    for (const auto& [reg, value] : registers)
+        if (reg.kind == ILRegister::Output || reg.kind == ILRegister::PatchOutput ||
+            reg.kind == ILRegister::StencilReference)
+            Log(Name(reg), value);
+}
+
+void ILInterpreter::Fail(const CShaderInstruction* il, const char* why)
+{
+    ADD_FAILURE() << "IL program: " << (il ? static_cast<uint32_t>(il->GetHeader().opcode) : 0) << " " << why;
+    ended_ = true;
+}
+
+std::string Behaviour(SShaderILState& program, uint32_t seed)
+{
+    ILInterpreter interpreter(program);
+    interpreter.seed = seed;
+    interpreter.keepsSignOfZero = false;
+    return interpreter.Run();
+}
+
+} // namespace OXA::TestTools

@@ -1,0 +1,130 @@
+// Runs programs of the input language, so that a test can judge a rewrite, or a whole compile, by what
+// the program does:
+//
+//     const std::string before = Behaviour(*shader->program);
+//     EXPECT_TRUE(Ok(PeepholeOptimizeIL(*shader)));
+//     EXPECT_EQ(Behaviour(*shader->program), before);
+//
+// One thread runs, and what it does is what it sends away: its outputs, what it writes to memory, and the
+// vertices and pixels that it emits or discards. An operation that the interpreter does not know fails the
+// test: add its row to the tables in il_operations.cpp.
+#pragma once
+
+#include "il/opcode_table.h"
+#include "il_instruction.h"
+
+#include <array>
+#include <compare>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace OXA {
+class CShaderInstructionList;
+struct SShaderILState;
+} // namespace OXA
+
+namespace OXA::TestTools {
+
+class ILInterpreter
+{
+public:
+    using Vector = std::array<uint32_t, kChannelCount>;
+
+    struct Register
+    {
+        ILRegister kind;
+        uint32_t number;
+        uint32_t element = 0; // of an array or a buffer
+        uint32_t access = 0;  // the vertex or control point
+        auto operator<=>(const Register&) const = default;
+    };
+
+    // The functions of a shader whose program is cut, or its main program.
+    explicit ILInterpreter(SShaderILState& program);
+    explicit ILInterpreter(CShaderInstructionList& program);
+
+    // What the program finds. Temporaries start as 0; inputs, constants and memory that are not here
+    // hold small numbers that depend on their place and on the seed.
+    std::map<Register, Vector> registers;
+    uint32_t seed = 1;
+    // For rewrites that are free to: results that are 0 come without their sign.
+    bool keepsSignOfZero = true;
+
+    // A line for each thing that leaves the thread, then the outputs: "o0 3F800000 00000000 ...".
+    std::string Run();
+
+private:
+    // Where the parts of an instruction's construct stand.
+    struct Place
+    {
+        uint32_t end = 0;                 // of the construct, or of the one that a break leaves
+        uint32_t next = 0;                // the else of an if, or its end; the begin of a loop
+        std::vector<uint32_t> cases = {}; // of a switch
+    };
+
+    void Append(CShaderInstructionList* program);
+    void FindPlaces();
+    void Step();
+    bool StepFlow(const CShaderInstruction& il);
+    bool StepMemory(const CShaderInstruction& il);
+    void StepOperation(const CShaderInstruction& il);
+
+    bool Passes(const CShaderInstruction& il) const;
+    bool Compares(const CShaderInstruction& il) const;
+    bool CountsOn(const CShaderInstruction& loop) const;
+    void Call(ILOpcode label, uint32_t number);
+    void Jump(uint32_t to) { at_ = to; }
+
+    Register Locate(const CShaderInstruction& il, uint32_t source) const;
+    Register LocateDestination(const CShaderInstruction& il, uint32_t destination) const;
+    Vector Load(const Register& reg) const;
+    uint32_t ReadAddress(const SShaderSourceRegisterToken& token, int32_t offset) const;
+    uint32_t ReadChannel(const CShaderInstruction& il, uint32_t source, uint32_t channel) const;
+    Vector Read(const CShaderInstruction& il, uint32_t source) const;
+    bool Runs(const CShaderInstruction& il, uint32_t channel) const;
+    void Write(const CShaderInstruction& il, uint32_t destination, const Vector& value, bool isFloat);
+    Register MemoryAt(const CShaderInstruction& il, ILRegister kind, uint32_t number, uint32_t& byte) const;
+
+    uint32_t NumberFor(const Register& reg, uint32_t channel) const;
+    void Log(const std::string& what, const Vector& value, uint32_t mask = 0xF);
+    void LogOutputs();
+    void Fail(const CShaderInstruction* il, const char* why);
+
+    std::vector<const CShaderInstruction*> code_; // a null one ends each function
+    std::vector<Place> places_;
+    std::map<std::pair<ILOpcode, uint32_t>, uint32_t> labels_;
+    std::vector<uint32_t> calls_;
+    uint32_t at_ = 0;
+    bool ended_ = false;
+    std::string log_;
+};
+
+// Rewrites may change whether a zero is negative.
+std::string Behaviour(SShaderILState& program, uint32_t seed = 1);
+
+// What operations compute. Single channels, then those that look at all of them.
+struct ILLane
+{
+    uint32_t s[CShaderInstruction::kInlineSources] = {};
+    ILComparison comparison = ILComparison::None;
+    ILTest test = ILTest::None;
+};
+struct ILOperation
+{
+    ILOpcode opcode;
+    // Writes the results of one channel.
+    void (*run)(const ILLane& lane, uint32_t (&results)[2]);
+    bool isFloat = false;
+};
+struct ILVectorOperation
+{
+    ILOpcode opcode;
+    ILInterpreter::Vector (*run)(const std::vector<ILInterpreter::Vector>& sources);
+};
+const ILOperation* FindILOperation(ILOpcode opcode);
+const ILVectorOperation* FindILVectorOperation(ILOpcode opcode);
+bool ILCompare(ILComparison comparison, ILData data, uint32_t a, uint32_t b);
+
+} // namespace OXA::TestTools

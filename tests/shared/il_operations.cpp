@@ -1,0 +1,282 @@
+// What the operations of the input language compute.
+#include "shared/il_interpreter.h"
+
+#include "il/opcode_table.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+namespace OXA::TestTools {
+namespace {
+
+using Op = ILOpcode;
+using Vector = ILInterpreter::Vector;
+using F = float;
+using S = int32_t;
+using U = uint32_t;
+
+template <class T>
+T As(uint32_t bits)
+{
+    return std::bit_cast<T>(bits);
+}
+
+// Lets a meaning in numbers work on the bits of registers; one with a pair of results writes both.
+template <class T, class Meaning, class Result, class... Numbers>
+void Compute(const ILLane& lane, uint32_t (&results)[2], Result (*)(Numbers...))
+{
+    const Result value = [&]<size_t... I>(std::index_sequence<I...>)
+    {
+        return Meaning{}(As<T>(lane.s[I])...);
+    }
+    (std::index_sequence_for<Numbers...>());
+    if constexpr (requires { value.first; }) {
+        results[0] = std::bit_cast<uint32_t>(value.first);
+        results[1] = std::bit_cast<uint32_t>(value.second);
+    } else {
+        results[0] = std::bit_cast<uint32_t>(value);
+    }
+}
+
+template <class T, class Meaning>
+constexpr ILOperation Row(Op opcode, Meaning)
+{
+    return {opcode,
+            [](const ILLane& lane, uint32_t(&results)[2]) { Compute<T, Meaning>(lane, results, +Meaning{}); },
+            std::is_same_v<T, float>};
+}
+constexpr ILOperation Float(Op opcode, auto meaning) { return Row<F>(opcode, meaning); }
+constexpr ILOperation Signed(Op opcode, auto meaning) { return Row<S>(opcode, meaning); }
+constexpr ILOperation Bits(Op opcode, auto meaning) { return Row<U>(opcode, meaning); }
+
+template <ILData kData>
+void Select(const ILLane& lane, uint32_t (&results)[2])
+{
+    results[0] = ILCompare(lane.comparison, kData, lane.s[0], lane.s[1]) ? lane.s[2] : lane.s[3];
+}
+template <ILData kData>
+void Compare(const ILLane& lane, uint32_t (&results)[2])
+{
+    results[0] = ILCompare(lane.comparison, kData, lane.s[0], lane.s[1]) ? UINT32_MAX : 0;
+}
+
+// The nearest value that the type can hold, and 0 for no number.
+template <class T>
+uint32_t Convert(float value)
+{
+    const double limited = std::isnan(value)
+                               ? 0.0
+                               : std::clamp<double>(std::trunc(value), std::numeric_limits<T>::min(),
+                                                    std::numeric_limits<T>::max());
+    return static_cast<uint32_t>(static_cast<T>(limited));
+}
+
+constexpr U Mask(U width) { return (1u << (width & 31)) - 1; }
+
+constexpr auto kSame = [](U a) { return a; };
+constexpr auto kAdd = [](U a, U b) { return a + b; };
+constexpr auto kZero = [](F) { return 0.0f; }; // one thread has no neighbours
+
+constexpr ILOperation kOperations[] = {
+    Bits(Op::Move, kSame),
+    Bits(Op::MoveInt, kSame),
+    Bits(Op::MoveUInt, kSame),
+    Bits(Op::MoveFloat, kSame),
+    {Op::CompareSelectFloat, Select<ILData::Float>},
+    {Op::CompareSelectInt, Select<ILData::Int>},
+    {Op::CompareSelectUInt, Select<ILData::UInt>},
+    {Op::ConditionalMove,
+     [](const ILLane& lane, uint32_t (&results)[2]) {
+         results[0] = (lane.s[0] == 0) == (lane.test == ILTest::Zero) ? lane.s[1] : lane.s[2];
+     }},
+    Bits(Op::SwapConditional,
+         [](U condition, U a, U b) { return condition ? std::pair(b, a) : std::pair(a, b); }),
+
+    Float(Op::AddFloat, [](F a, F b) { return a + b; }),
+    Float(Op::ArcCosine, [](F a) { return std::acos(a); }),
+    Float(Op::ArcSine, [](F a) { return std::asin(a); }),
+    Float(Op::ArcTangent, [](F a) { return std::atan(a); }),
+    Float(Op::ClampFloat, [](F a, F b, F c) { return std::fmin(std::fmax(a, b), c); }),
+    Float(Op::Cosine, [](F a) { return std::cos(a); }),
+    Float(Op::DivideFloat, [](F a, F b) { return a / b; }),
+    Float(Op::ExponentBase2, [](F a) { return std::exp2(a); }),
+    Float(Op::ExponentNatural, [](F a) { return std::exp(a); }),
+    Float(Op::Fraction, [](F a) { return a - std::floor(a); }),
+    Float(Op::Lerp, [](F t, F a, F b) { return t * (a - b) + b; }),
+    Float(Op::LogarithmBase2, [](F a) { return std::log2(a); }),
+    Float(Op::LogarithmNatural, [](F a) { return std::log(a); }),
+    Float(Op::MultiplyAddFloat, [](F a, F b, F c) { return a * b + c; }),
+    Float(Op::MaximumFloat, [](F a, F b) { return std::fmax(a, b); }),
+    Float(Op::MinimumFloat, [](F a, F b) { return std::fmin(a, b); }),
+    Float(Op::MultiplyFloat, [](F a, F b) { return a * b; }),
+    Float(Op::Power, [](F a, F b) { return std::pow(a, b); }),
+    Float(Op::ReciprocalFloat, [](F a) { return 1 / a; }),
+    Float(Op::RoundNearestEven, [](F a) { return std::nearbyint(a); }),
+    Float(Op::RoundDown, [](F a) { return std::floor(a); }),
+    Float(Op::RoundUp, [](F a) { return std::ceil(a); }),
+    Float(Op::RoundTowardZero, [](F a) { return std::trunc(a); }),
+    Float(Op::ReciprocalSquareRootFloat, [](F a) { return 1 / std::sqrt(a); }),
+    Float(Op::SignFloat, [](F a) { return static_cast<F>((a > 0) - (a < 0)); }),
+    Float(Op::Sine, [](F a) { return std::sin(a); }),
+    Float(Op::SineCosine, [](F a) { return std::pair(std::sin(a), std::cos(a)); }),
+    Float(Op::SquareRootFloat, [](F a) { return std::sqrt(a); }),
+    Float(Op::Tangent, [](F a) { return std::tan(a); }),
+    Float(Op::DerivativeX, kZero),
+    Float(Op::DerivativeY, kZero),
+    Float(Op::DerivativeXCoarse, kZero),
+    Float(Op::DerivativeXFine, kZero),
+    Float(Op::DerivativeYCoarse, kZero),
+    Float(Op::DerivativeYFine, kZero),
+
+    Bits(Op::AddInt, kAdd),
+    Bits(Op::AddUInt, kAdd),
+    Bits(Op::SubtractUInt, [](U a, U b) { return a - b; }),
+    Signed(Op::DivideInt,
+           [](S a, S b) { return std::pair(b ? S(int64_t{a} / b) : -1, b ? S(int64_t{a} % b) : -1); }),
+    Bits(Op::DivideUInt, [](U a, U b) { return std::pair(b ? a / b : UINT32_MAX, b ? a % b : UINT32_MAX); }),
+    Bits(Op::MultiplyAddInt, [](U a, U b, U c) { return a * b + c; }),
+    Bits(Op::MultiplyAddUInt, [](U a, U b, U c) { return a * b + c; }),
+    Signed(Op::MaximumInt, [](S a, S b) { return std::max(a, b); }),
+    Signed(Op::MinimumInt, [](S a, S b) { return std::min(a, b); }),
+    Signed(Op::ClampInt, [](S a, S b, S c) { return std::min(std::max(a, b), c); }),
+    Signed(Op::MultiplyInt, [](S a, S b) { return std::pair(S(int64_t{a} * b >> 32), S(int64_t{a} * b)); }),
+    Bits(Op::NegateInt, [](U a) { return 0 - a; }),
+    Bits(Op::MaximumUInt, [](U a, U b) { return std::max(a, b); }),
+    Bits(Op::MinimumUInt, [](U a, U b) { return std::min(a, b); }),
+    Bits(Op::ClampUInt, [](U a, U b, U c) { return std::min(std::max(a, b), c); }),
+    Bits(Op::MultiplyUInt, [](U a, U b) { return std::pair(U(uint64_t{a} * b >> 32), U(uint64_t{a} * b)); }),
+    Bits(Op::AddCarryUInt, [](U a, U b) { return std::pair(a + b, U{a + b < a}); }),
+    Bits(Op::SubtractBorrowUInt, [](U a, U b) { return std::pair(a - b, U{a < b}); }),
+    Bits(Op::FirstBitHigh, [](U a) { return a ? U(std::countl_zero(a)) : UINT32_MAX; }),
+    Bits(Op::FirstBitLow, [](U a) { return a ? U(std::countr_zero(a)) : UINT32_MAX; }),
+    Bits(Op::LeadingZeroCount, [](U a) { return U(std::countl_zero(a)); }),
+    Bits(Op::TrailingZeroCount, [](U a) { return U(std::countr_zero(a)); }),
+    Bits(Op::BitCount, [](U a) { return U(std::popcount(a)); }),
+    Bits(Op::BitFieldExtractUInt,
+         [](U width, U offset, U value) { return value >> (offset & 31) & Mask(width); }),
+    Bits(Op::BitFieldInsert,
+         [](U width, U offset, U value, U base) {
+             const U field = Mask(width) << (offset & 31);
+             return (value << (offset & 31) & field) | (base & ~field);
+         }),
+    Bits(Op::ShiftLeftInt, [](U a, U b) { return a << (b & 31); }),
+    Signed(Op::ShiftRightInt, [](S a, S b) { return a >> (b & 31); }),
+    Bits(Op::And, [](U a, U b) { return a & b; }),
+    Bits(Op::Not, [](U a) { return ~a; }),
+    Bits(Op::Or, [](U a, U b) { return a | b; }),
+    Signed(Op::ShiftRightArithmetic, [](S a, S b) { return a >> (b & 31); }),
+    Bits(Op::ShiftLeft, [](U a, U b) { return a << (b & 31); }),
+    Bits(Op::ShiftRightLogical, [](U a, U b) { return a >> (b & 31); }),
+    Bits(Op::ExclusiveOr, [](U a, U b) { return a ^ b; }),
+    {Op::CompareFloat, Compare<ILData::Float>},
+    {Op::CompareInt, Compare<ILData::Int>},
+    {Op::CompareUInt, Compare<ILData::UInt>},
+
+    Float(Op::FloatToInt, [](F a) { return Convert<S>(a); }),
+    Float(Op::FloatToUInt, [](F a) { return Convert<U>(a); }),
+    Signed(Op::IntToFloat, [](S a) { return static_cast<F>(a); }),
+    Bits(Op::UIntToFloat, [](U a) { return static_cast<F>(a); }),
+};
+
+template <uint32_t kComponents>
+float DotProduct(const Vector& a, const Vector& b)
+{
+    float sum = 0;
+    for (uint32_t c = 0; c < kComponents; ++c)
+        sum += As<F>(a[c]) * As<F>(b[c]);
+    return sum;
+}
+
+Vector Replicate(float value)
+{
+    Vector result;
+    result.fill(std::bit_cast<uint32_t>(value));
+    return result;
+}
+
+template <uint32_t kComponents>
+Vector Dot(const std::vector<Vector>& s)
+{
+    return Replicate(DotProduct<kComponents>(s[0], s[1]));
+}
+
+template <uint32_t kComponents>
+Vector Normalize(const std::vector<Vector>& s)
+{
+    const float scale = 1 / std::sqrt(DotProduct<kComponents>(s[0], s[0]));
+    Vector result;
+    for (uint32_t c = 0; c < kChannelCount; ++c)
+        result[c] = std::bit_cast<uint32_t>(As<F>(s[0][c]) * scale);
+    return result;
+}
+
+constexpr ILVectorOperation kVectorOperations[] = {
+    {Op::PackComponents,
+     [](const std::vector<Vector>& s) {
+         return Vector{s[0][0], s[1][1], s[2][2], s[3][3]};
+     }},
+    {Op::Dot2, Dot<2>},
+    {Op::Dot3, Dot<3>},
+    {Op::Dot4, Dot<4>},
+    {Op::DotHomogeneous,
+     [](const std::vector<Vector>& s) { return Replicate(DotProduct<3>(s[0], s[1]) + As<F>(s[1][3])); }},
+    {Op::Normalize2, Normalize<2>},
+    {Op::Normalize3, Normalize<3>},
+    {Op::Normalize4, Normalize<4>},
+    {Op::CrossProduct,
+     [](const std::vector<Vector>& s) {
+         Vector result = Replicate(1);
+         for (uint32_t c = 0; c < 3; ++c) {
+             const uint32_t d = (c + 1) % 3, e = (c + 2) % 3;
+             result[c] =
+                 std::bit_cast<uint32_t>(As<F>(s[0][d]) * As<F>(s[1][e]) - As<F>(s[0][e]) * As<F>(s[1][d]));
+         }
+         return result;
+     }},
+};
+
+template <class Operation, size_t kCount>
+const Operation* Find(const Operation (&operations)[kCount], ILOpcode opcode)
+{
+    const auto found = std::ranges::find(operations, opcode, &Operation::opcode);
+    return found == std::end(operations) ? nullptr : found;
+}
+
+template <class T>
+bool Holds(ILComparison comparison, T a, T b)
+{
+    switch (comparison) {
+    case ILComparison::Greater:
+        return a > b;
+    case ILComparison::Equal:
+        return a == b;
+    case ILComparison::GreaterEqual:
+        return a >= b;
+    case ILComparison::Less:
+        return a < b;
+    case ILComparison::NotEqual:
+        return a != b;
+    case ILComparison::LessEqual:
+        return a <= b;
+    default:
+        return false;
+    }
+}
+
+} // namespace
+
+const ILOperation* FindILOperation(ILOpcode opcode) { return Find(kOperations, opcode); }
+const ILVectorOperation* FindILVectorOperation(ILOpcode opcode) { return Find(kVectorOperations, opcode); }
+
+bool ILCompare(ILComparison comparison, ILData data, uint32_t a, uint32_t b)
+{
+    if (data == ILData::Float)
+        return Holds(comparison, As<F>(a), As<F>(b));
+    if (data == ILData::Int)
+        return Holds(comparison, As<S>(a), As<S>(b));
+    return Holds(comparison, a, b);
+}
+
+} // namespace OXA::TestTools
