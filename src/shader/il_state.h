@@ -114,6 +114,22 @@ struct SResourceProperties
     }
 };
 
+// Outputs that the hardware reads, whatever the next stage does.
+constexpr bool IsReadByHardware(SHADER_USAGE usage)
+{
+    switch (usage) {
+    case SHADER_USAGE::Position:
+    case SHADER_USAGE::PointSize:
+    case SHADER_USAGE::ClipDistance:
+    case SHADER_USAGE::CullDistance:
+    case SHADER_USAGE::RenderTargetArrayIndex:
+    case SHADER_USAGE::ViewportArrayIndex:
+        return true;
+    default:
+        return false;
+    }
+}
+
 // Function tables may share a body. Each further one that lists it gets a number of its own, so that calls
 // through different tables stay apart; the functions are copies.
 struct SSharedBody

@@ -40,22 +40,6 @@ bool KeepChannels(Declaration& declaration, uint32_t reg, const IsWanted& isWant
     return kept != SHADER_MASK::None;
 }
 
-// What the hardware reads, whatever the next stage does.
-bool IsReadByHardware(SHADER_USAGE usage)
-{
-    switch (usage) {
-    case SHADER_USAGE::Position:
-    case SHADER_USAGE::PointSize:
-    case SHADER_USAGE::ClipDistance:
-    case SHADER_USAGE::CullDistance:
-    case SHADER_USAGE::RenderTargetArrayIndex:
-    case SHADER_USAGE::ViewportArrayIndex:
-        return true;
-    default:
-        return false;
-    }
-}
-
 constexpr uint32_t kMaskedRegisters = 32;
 
 } // namespace

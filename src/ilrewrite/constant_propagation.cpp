@@ -1,0 +1,385 @@
+// Follows which components of temporaries hold a constant, or a copy of a constant register, and computes
+// what is known from them before the program runs.
+#include "il/declarations_indexed_temp.h"
+#include "ilrewrite/functions.h"
+#include "ilrewrite/known_values.h"
+#include "ilrewrite/registers.h"
+#include "ilrewrite/rewrites.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace OXA {
+namespace {
+
+using Op = ILOpcode;
+
+constexpr bool IsIn(ILOpcode opcode, ILOpcode first, ILOpcode last)
+{
+    return opcode >= first && opcode <= last;
+}
+
+// What an operation does to the facts.
+bool ForgetsAll(ILOpcode opcode)
+{
+    return IsIn(opcode, Op::MatrixMultiply3x2,
+                Op::MatrixMultiply4x4) || // read registers that they don't name
+           opcode == Op::SubroutineCall ||
+           opcode == Op::EndLoop || IsIn(opcode, Op::Call, Op::ReturnConditional) ||
+           IsIn(opcode, Op::WhileLoop, Op::Kind5FunctionReturn);
+}
+bool EndsScope(ILOpcode opcode)
+{
+    return opcode == Op::Else || opcode == Op::EndIf || IsIn(opcode, Op::Case, Op::EndSwitch);
+}
+bool OpensScope(ILOpcode opcode)
+{
+    return IsIn(opcode, Op::IfCompareFloat, Op::Else) || IsIn(opcode, Op::Switch, Op::Default);
+}
+
+// The move whose operand class is that of the operation.
+ILOpcode MoveLike(ILOpcode opcode)
+{
+    if (opcode == Op::MoveFloat)
+        return Op::MoveFloat;
+    const ILData data = InfoOf(opcode).data[0];
+    return data == ILData::Int ? Op::MoveInt : data == ILData::UInt ? Op::MoveUInt : Op::Move;
+}
+
+class ConstantPropagator
+{
+public:
+    ConstantPropagator(SShaderILState& program, bool replaceReads, bool& changed)
+        : program_(program), replaceReads_(replaceReads), changed_(changed)
+    {
+    }
+
+    ErrorCode Run(CShaderInstructionList& instructions)
+    {
+        facts_.ForgetAll();
+        for (uint32_t i = 0; i < instructions.GetInstructionCount(); ++i) {
+            CShaderInstruction* il = instructions.GetInstruction(i);
+            if (!il)
+                return CShaderInstructionList::kNoInstruction;
+            // Compute subroutines jump into the middle of the program from here on.
+            if (IsIn(il->GetHeader().opcode, Op::SubroutineCallConditional, Op::SubroutineEntry))
+                break;
+            EnterInstruction(instructions, i);
+            Visit(*il);
+            if (!Ok(facts_.Status()))
+                return facts_.Status();
+        }
+        return ErrorCode::Success;
+    }
+
+private:
+    void EnterInstruction(const CShaderInstructionList& instructions, uint32_t i)
+    {
+        const ILOpcode opcode = instructions.GetInstruction(i)->GetHeader().opcode;
+        if (ForgetsAll(opcode) || (opcode == Op::Loop && !ForgetLoopWrites(instructions, i)))
+            facts_.ForgetAll();
+        if (EndsScope(opcode))
+            facts_.LeaveScope();
+        if (OpensScope(opcode))
+            facts_.EnterScope();
+    }
+
+    // What a loop writes is not known at its head. False for loops with calls or further loops in them.
+    bool ForgetLoopWrites(const CShaderInstructionList& instructions, uint32_t begin)
+    {
+        for (uint32_t i = begin + 1; i < instructions.GetInstructionCount(); ++i) {
+            const CShaderInstruction* il = instructions.GetInstruction(i);
+            if (!il || il->GetHeader().opcode == Op::EndLoop)
+                return il != nullptr;
+            if (il->GetHeader().opcode == Op::Loop || ForgetsAll(il->GetHeader().opcode))
+                return false;
+            for (uint32_t d = 0; d < GetOpcodeNumDestinations(il->GetHeader()); ++d)
+                Forget(il->GetDestinationRegister(d));
+        }
+        return false;
+    }
+
+    void Forget(const SShaderDestinationRegisterToken& token)
+    {
+        if (token.kind != ILRegister::Temporary || token.hasIndirect || token.hasIndirectOffset)
+            return;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (token.Writes(c))
+                facts_.Forget(token.number, c);
+    }
+
+    void Visit(CShaderInstruction& il)
+    {
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+            ResolveDestinationIndex(il, d);
+        for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s)
+            ReplaceSource(il, s);
+
+        // All sources are read before any result is written.
+        SKnownResults results;
+        if (!il.GetHeader().hasPredicate)
+            results = ComputeKnownResults(il, facts_);
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+            const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
+            Forget(token);
+            if (d < std::size(results.facts) && token.kind == ILRegister::Temporary && !token.hasIndirect &&
+                !token.hasIndirectOffset && !token.saturate &&
+                (!token.storesPrecision || token.precision == ILPrecision::Full))
+                Learn(token, results.facts[d]);
+        }
+        if (!il.GetHeader().hasPredicate && GetOpcodeNumDestinations(il.GetHeader()) == 1)
+            ReplaceByMove(il, results.facts[0]);
+    }
+
+    void Learn(const SShaderDestinationRegisterToken& token, const SKnownValue (&values)[kChannelCount])
+    {
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (token.Writes(c) && values[c].kind != SKnownValue::Unknown) {
+                SKnownValue value = values[c];
+                value.precision = token.precision;
+                facts_.Learn(token.number, c, value);
+            }
+    }
+
+    void ReplaceByMove(CShaderInstruction& il, const SKnownValue (&values)[kChannelCount])
+    {
+        SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(0);
+        const ILOpcode opcode = il.GetHeader().opcode;
+        const bool isConstantMove =
+            IsIn(opcode, Op::Move, Op::MoveFloat) && il.GetSourceRegister(0).kind == ILRegister::Immediate;
+        if (isConstantMove || destination.kind != ILRegister::Temporary || destination.saturate)
+            return;
+        uint32_t constants[kChannelCount];
+        uint32_t count = 0;
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            if (!destination.Writes(c))
+                continue;
+            if (values[c].kind != SKnownValue::Constant)
+                return;
+            constants[count++] = values[c].value;
+        }
+        if (count != 1 && count != kChannelCount)
+            return;
+
+        SShaderOpcodeToken& header = il.GetHeader();
+        header.opcode = MoveLike(opcode);
+        header.comparison = ILComparison::None;
+        header.test = ILTest::None;
+        SetImmediate(il, 0, constants, count, destination.precision);
+        for (uint32_t s = 1; s < GetOpcodeNumSources(opcode); ++s)
+            il.SetSourceRegister(s, {});
+        changed_ = true;
+    }
+
+    static void SetImmediate(CShaderInstruction& il, uint32_t source, const uint32_t* values, uint32_t count,
+                             ILPrecision precision)
+    {
+        SShaderSourceRegisterToken token(ILRegister::Immediate, count);
+        token.precision = precision;
+        il.SetSourceRegister(source, token);
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            il.SetSourceImmediateValue(source, c, &values[count == 1 ? 0 : c]);
+    }
+
+    // --- Sources
+
+    void ReplaceSource(CShaderInstruction& il, uint32_t s)
+    {
+        ResolveSourceIndex(il, s);
+        ResolveSourceAccess(il, s);
+        const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
+        // An array that is accessed as memory is no value.
+        if (token.kind != ILRegister::Temporary || !SourceTokenHasNoModifiers(token) ||
+            (il.GetHeader().opcode == Op::LoadIndexedTemporary && s == 1))
+            return;
+
+        SKnownValue values[kChannelCount];
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            values[c] = facts_.Find(token.number, token.Selector(c));
+        const bool isBranch = il.GetHeader().opcode == Op::If;
+        if (isBranch)
+            std::fill(values + 1, values + kChannelCount, values[0]);
+        if (std::ranges::all_of(values, &SKnownValue::IsConstant) && (replaceReads_ || isBranch))
+            ReplaceByConstant(il, s, values);
+        else if (std::ranges::all_of(values, &SKnownValue::IsCopy))
+            ReplaceByRegister(il, s, values);
+    }
+
+    void ReplaceByConstant(CShaderInstruction& il, uint32_t s, const SKnownValue (&values)[kChannelCount])
+    {
+        uint32_t constants[kChannelCount];
+        std::ranges::transform(values, constants, &SKnownValue::value);
+        const bool isOne = std::ranges::all_of(constants, [&](uint32_t v) { return v == constants[0]; });
+        const ILPrecision least = std::ranges::min(values, {}, &SKnownValue::precision).precision;
+        const ILPrecision precision = std::max(il.GetSourceRegister(s).precision, least);
+        Try(il, s, [&] { SetImmediate(il, s, constants, isOne ? 1 : kChannelCount, precision); });
+    }
+
+    void ReplaceByRegister(CShaderInstruction& il, uint32_t s, const SKnownValue (&values)[kChannelCount])
+    {
+        const uint32_t reg = values[0].value / kChannelCount;
+        uint32_t swizzle = 0;
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            if (values[c].value / kChannelCount != reg)
+                return;
+            swizzle |= values[c].value % kChannelCount << 2 * c;
+        }
+        SShaderSourceRegisterToken token(ILRegister::Constant, reg, swizzle);
+        token.precision = il.GetSourceRegister(s).precision;
+        Try(il, s, [&] { il.SetSourceRegister(s, token); });
+    }
+
+    // Some operands have to be registers: the rules of the opcode know which.
+    template <class Change>
+    void Try(CShaderInstruction& il, uint32_t s, Change change)
+    {
+        const SShaderSourceRegisterToken old = il.GetSourceRegister(s);
+        change();
+        if (Ok(il.Compile(program_.version)))
+            changed_ = true;
+        else
+            il.SetSourceRegister(s, old);
+    }
+
+    // --- Indices that are known
+
+    // The value of a register that addresses an operand.
+    bool FindIndex(const SShaderSourceRegisterToken& token, uint32_t& index) const
+    {
+        if (token.kind != ILRegister::Temporary || !SourceTokenHasNoModifiers(token) ||
+            !token.Swizzle().IsReplicate())
+            return false;
+        const SKnownValue value = facts_.Find(token.number, token.Selector(0));
+        index += value.value;
+        return value.IsConstant();
+    }
+
+    // Where registers stand for ranges of the client's layout, an index chooses within one of them.
+    bool NumbersAreBindings() const { return program_.version < SHADER_VERSION_TYPE::V5; }
+
+    bool IsDeclaredUAV(uint32_t number) const
+    {
+        return NumbersAreBindings() && number < program_.uavs->GetMaxRegisters() &&
+               program_.uavs->IsDeclared(number);
+    }
+
+    // An index outside of its array stays: what it reaches is for the hardware to say.
+    bool IsElement(ILRegister kind, uint32_t number, uint32_t element) const
+    {
+        switch (kind) {
+        case ILRegister::Temporary:
+            return element < program_.indexedTemporaries->GetArraySize(number);
+        case ILRegister::Input:
+            return program_.inputs->IsDeclared(number + element);
+        case ILRegister::Output:
+            return program_.outputs->IsDeclared(number + element);
+        default:
+            return static_cast<int32_t>(element) >= 0;
+        }
+    }
+
+    void ResolveDestinationIndex(CShaderInstruction& il, uint32_t d)
+    {
+        SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
+        uint32_t index = token.hasIndirectOffset ? il.GetDestinationIndirectOffset(d) : 0;
+        if (!token.hasIndirect || !FindIndex(il.GetDestinationIndirectRegister(d), index))
+            return;
+        if (token.kind == ILRegister::UAV) {
+            if (!IsDeclaredUAV(token.number + index))
+                return;
+            token.number += index;
+            token.hasIndirectOffset = false;
+        } else if (IsElement(token.kind, token.number, index)) {
+            token.hasIndirectOffset = true;
+            il.SetDestinationIndirectOffset(d, static_cast<int32_t>(index));
+        } else {
+            return;
+        }
+        token.hasIndirect = false;
+        changed_ = true;
+    }
+
+    void ResolveSourceIndex(CShaderInstruction& il, uint32_t s)
+    {
+        SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+        uint32_t index = token.hasIndirectOffset ? il.GetSourceIndirectOffset(s) : 0;
+        if (!token.hasIndirect || !FindIndex(il.GetSourceIndirectRegister(s), index))
+            return;
+        switch (token.kind) {
+        case ILRegister::Sampler:
+        case ILRegister::Resource:
+        case ILRegister::UAV:
+            if (!ChooseBinding(il, token.kind, token.number + index))
+                return;
+            token.number += index;
+            token.hasIndirectOffset = false;
+            break;
+        case ILRegister::Temporary:
+        case ILRegister::Input:
+        case ILRegister::ConstantBuffer:
+            if (!IsElement(token.kind, token.number, index))
+                return;
+            token.hasIndirectOffset = true;
+            il.SetSourceIndirectOffset(s, static_cast<int32_t>(index));
+            break;
+        default:
+            return;
+        }
+        token.hasIndirect = false;
+        changed_ = true;
+    }
+
+    bool ChooseBinding(const CShaderInstruction& il, ILRegister kind, uint32_t number)
+    {
+        if (kind == ILRegister::UAV)
+            return IsDeclaredUAV(number);
+        if (kind == ILRegister::Sampler)
+            return NumbersAreBindings() && program_.samplers->IsDeclared(number);
+        if (!NumbersAreBindings() || !OpcodeUsesSampler(il.GetHeader()) || !il.GetHeader().hasResourceType ||
+            number >= program_.resources->GetMaxRegisters())
+            return false;
+        if (program_.resources->IsDeclared(number))
+            return program_.resources->GetResourceType(number) == il.GetResourceType();
+        program_.DeclareResource(number, {il.GetResourceType(), SHADER_RESOURCE_RETURN_TYPE::Float});
+        return program_.resources->IsDeclared(number);
+    }
+
+    void ResolveSourceAccess(CShaderInstruction& il, uint32_t s)
+    {
+        SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+        uint32_t index = token.hasAccessOffset ? il.GetSourceAccessOffset(s) : 0;
+        if (!token.hasAccess || !FindIndex(il.GetSourceAccessRegister(s), index))
+            return;
+        if (token.kind == ILRegister::ConstantBuffer && NumbersAreBindings() &&
+            program_.constantBuffers->IsDeclared(token.number + index)) {
+            token.number += index;
+            token.hasAccessOffset = false;
+        } else if (token.kind == ILRegister::Input) {
+            token.hasAccessOffset = true;
+            il.SetSourceAccessOffset(s, static_cast<int32_t>(index));
+        } else {
+            return;
+        }
+        token.hasAccess = false;
+        changed_ = true;
+    }
+
+    SShaderILState& program_;
+    const bool replaceReads_;
+    bool& changed_;
+    CKnownValues facts_;
+};
+
+} // namespace
+
+ErrorCode PropagateILConstants(SShaderILState& program, bool replaceReads, bool& changed)
+{
+    changed = false;
+    ConstantPropagator propagator(program, replaceReads, changed);
+    return ForEachFunction(program, [&](CShaderILFunction& function) {
+        CShaderInstructionList* instructions = function.GetInstructions();
+        return instructions ? propagator.Run(*instructions) : ErrorCode::OutOfMemory;
+    });
+}
+
+} // namespace OXA

@@ -1,0 +1,62 @@
+// Walks over a shader's functions for the rewrites of its program.
+//
+// A rewrite that fails may leave a function with half its instructions: the shader's preparation then drops
+// all functions, and the next one cuts the main program anew.
+#pragma once
+
+#include "ilrewrite/emitter.h"
+#include "shader/il_state.h"
+
+namespace OXA {
+
+// In the order of the lists, until one fails.
+template <class Visit>
+ErrorCode ForEachFunction(SShaderILState& program, Visit visit)
+{
+    for (const RefPtr<CShaderILFunctionList>& list : program.functions)
+        for (uint32_t i = 0; list && i < list->Size(); ++i)
+            if (const ErrorCode status = visit(*list->GetFunction(i)); !Ok(status))
+                return status;
+    return ErrorCode::Success;
+}
+
+// Instructions may be changed in place.
+template <class Visit>
+ErrorCode ForEachInstruction(CShaderILFunction& function, Visit visit)
+{
+    CShaderInstructionList* instructions = function.GetInstructions();
+    if (!instructions)
+        return ErrorCode::OutOfMemory;
+    for (uint32_t i = 0; i < instructions->GetInstructionCount(); ++i) {
+        CShaderInstruction* instruction = instructions->GetInstruction(i);
+        if (!instruction)
+            return CShaderInstructionList::kNoInstruction;
+        if (const ErrorCode status = visit(*instruction); !Ok(status))
+            return status;
+    }
+    return ErrorCode::Success;
+}
+
+// Puts a new program in the place of the function's old one: rewrite(old, emit) writes it.
+template <class Rewrite>
+ErrorCode RewriteFunction(SShaderILState& program, CShaderILFunction& function, Rewrite rewrite)
+{
+    CShaderInstructionList* old = function.GetInstructions();
+    RefPtr<CShaderInstructionList> rewritten = CShaderInstructionList::Create(program.version);
+    if (!old || !rewritten)
+        return ErrorCode::OutOfMemory;
+    CILEmitter emit(*rewritten, program.version);
+    rewrite(*old, emit);
+    if (emit)
+        function.SetInstructions(std::move(rewritten));
+    return emit.Status();
+}
+
+inline uint32_t DeclareNewTemporary(SShaderILState& program)
+{
+    const uint32_t temporary = program.temporaries->GetMaxNumber() + 1;
+    program.temporaries->Declare(temporary);
+    return temporary;
+}
+
+} // namespace OXA

@@ -1,0 +1,76 @@
+// Replaces short sequences of instructions by shorter ones. Each rule looks at the instructions from one on;
+// peephole.cpp has the order of the rules and the walk, the other files have the rules themselves.
+#pragma once
+
+#include "ilrewrite/emitter.h"
+#include "shader/compile_controls.h"
+
+#include <optional>
+
+namespace OXA {
+
+class CShader;
+class CShaderILFunction;
+
+class PeepholeRewriter
+{
+public:
+    explicit PeepholeRewriter(CShader& shader);
+
+    // Before all functions, as they share the temporaries.
+    ErrorCode CountReaders();
+    void Run(CShaderInstructionList& program, CILEmitter& emit);
+
+private:
+    // How many instructions it has taken care of: it keeps, replaces or drops them. After 0 the next rule
+    // has its turn; until then the rule may have changed the instruction in place.
+    using RuleBody = uint32_t (PeepholeRewriter::*)(CILEmitter& emit);
+    struct Rule
+    {
+        std::optional<CompileControl> control; // none: always on
+        RuleBody body;
+        bool changesRounding = false;
+    };
+    static const Rule kRules[];
+
+    bool IsOn(const Rule& rule) const;
+
+    // --- peephole_values.cpp
+    uint32_t FuseMultiplyAdd(CILEmitter& emit);
+    uint32_t MovesToSelect(CILEmitter& emit);
+    uint32_t DecideConditionalMove(CILEmitter& emit);
+    uint32_t DropIdleMove(CILEmitter& emit);
+    uint32_t MergeStructuredLoads(CILEmitter& emit);
+    uint32_t MergeExponents(CILEmitter& emit);
+    uint32_t SelectToMinMax(CILEmitter& emit);
+    uint32_t MoveToMinMax(CILEmitter& emit);
+    uint32_t KeepMoveAtReturn(CILEmitter& emit);
+
+    // --- peephole_flow.cpp
+    uint32_t DiscardUnderIf(CILEmitter& emit);
+    uint32_t BreakUnderIf(CILEmitter& emit);
+    uint32_t MergeContinues(CILEmitter& emit);
+    uint32_t ContinueBeforeBreak(CILEmitter& emit);
+    uint32_t LoopHeadSelects(CILEmitter& emit);
+
+    // An instruction counted from the one that the rules look at.
+    CShaderInstruction& At(uint32_t distance) const { return *program_->GetInstruction(at_ + distance); }
+    bool Has(uint32_t distance) const { return distance < size_ - at_; }
+    bool Is(uint32_t distance, ILOpcode opcode) const
+    {
+        return Has(distance) && At(distance).GetHeader().opcode == opcode;
+    }
+    bool IsMove(uint32_t distance) const; // of 32-bit channels
+    bool HasOneReader(uint32_t temporary) const { return readers_.Get(temporary) == 1; }
+
+    CShader& shader_;
+    const bool keepsMovesAtReturns_;
+    Array<uint8_t> readers_; // by temporary, of the whole shader: 0, 1, or 2 for more
+
+    CShaderInstructionList* program_ = nullptr;
+    uint32_t size_ = 0;
+    uint32_t at_ = 0;
+    ILOpcode previous_ = ILOpcode::None;
+};
+
+} // namespace OXA

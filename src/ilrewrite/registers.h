@@ -1,0 +1,83 @@
+// Everything in an instruction that names a register: its operands, and the registers that address them.
+#pragma once
+
+#include "il/instruction_fields.h"
+
+namespace OXA {
+
+// Calls visit(token, offset) with the constant offset that belongs to a token when it has one. Destination
+// and source tokens differ in type; registers that address others are source tokens.
+template <class Visit>
+void ForEachRegister(CShaderInstruction& il, Visit visit)
+{
+    using F = ILInstructionFields;
+    for (uint32_t s = 0; s < F::NumSources(il); ++s) {
+        const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
+        visit(il.GetSourceRegister(s), F::kSourceIndirectOffset.At(il, s));
+        if (token.hasIndirect)
+            visit(il.GetSourceIndirectRegister(s), F::kSourceIndirectRegisterOffset.At(il, s));
+        if (token.hasAccess)
+            visit(il.GetSourceAccessRegister(s), F::kSourceAccessRegisterOffset.At(il, s));
+    }
+    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+        const bool hasIndirect = il.GetDestinationRegister(d).hasIndirect;
+        visit(il.GetDestinationRegister(d), F::kDestinationIndirectOffset.At(il, d));
+        if (hasIndirect)
+            visit(il.GetDestinationIndirectRegister(d), F::kDestinationIndirectRegisterOffset.At(il, d));
+    }
+}
+
+constexpr bool IsChosenAtRunTime(const SShaderSourceRegisterToken& token)
+{
+    return token.hasIndirect || token.hasAccess;
+}
+constexpr bool IsChosenAtRunTime(const SShaderDestinationRegisterToken& token) { return token.hasIndirect; }
+
+// The components that an operand reads for some channels of its instruction.
+constexpr SShaderWriteMask ComponentsRead(const SShaderSourceRegisterToken& token, SShaderWriteMask channels)
+{
+    uint32_t components = 0;
+    for (uint32_t c = 0; c < kChannelCount; ++c)
+        if (channels[c])
+            components |= 1u << token.Selector(c);
+    return components;
+}
+
+// Whether a source reads any of the components, or is addressed by them.
+inline bool ReadsTemporary(const CShaderInstruction& il, uint32_t source, SShaderWriteMask channels,
+                           uint32_t temporary, SShaderWriteMask components)
+{
+    const auto overlaps = [&](const SShaderSourceRegisterToken& token, SShaderWriteMask read) {
+        return token.kind == ILRegister::Temporary && token.number == temporary && !token.hasIndirectOffset &&
+               (ComponentsRead(token, read) & components) != 0;
+    };
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    return (!token.hasIndirect && overlaps(token, channels)) ||
+           (token.hasIndirect && overlaps(il.GetSourceIndirectRegister(source), SShaderWriteMask::X)) ||
+           (token.hasAccess && overlaps(il.GetSourceAccessRegister(source), SShaderWriteMask::X));
+}
+
+// Two reads of the same value. Addressed operands count as different.
+inline bool IsSameSource(const CShaderInstruction& a, uint32_t i, const CShaderInstruction& b, uint32_t j)
+{
+    const SShaderSourceRegisterToken& token = a.GetSourceRegister(i);
+    if (token != b.GetSourceRegister(j) || IsChosenAtRunTime(token) || token.hasIndirectOffset ||
+        token.hasAccessOffset)
+        return false;
+    for (uint32_t c = 0; token.kind == ILRegister::Immediate && c < token.number; ++c)
+        if (a.GetSourceImmediateValue(i, c) != b.GetSourceImmediateValue(j, c))
+            return false;
+    return true;
+}
+
+// Two operations reach a whole array of temporaries as memory. Null for all others.
+inline const uint32_t* FindArrayAccessedAsMemory(const CShaderInstruction& il)
+{
+    if (il.GetHeader().opcode == ILOpcode::LoadIndexedTemporary)
+        return &il.GetSourceRegister(1).number;
+    if (il.GetHeader().opcode == ILOpcode::StoreIndexedTemporary)
+        return &il.GetDestinationRegister(0).number;
+    return nullptr;
+}
+
+} // namespace OXA

@@ -1,0 +1,260 @@
+// Operations that the client's language has no words for. A program asks for one by writing to element 0 of
+// a structured UAV that exists for nothing else: an operation code, arguments, and then perhaps it reads a
+// result. The requests become what they stand for, and the UAV goes.
+#include "ilrewrite/functions.h"
+#include "ilrewrite/ordered_accesses.h"
+#include "ilrewrite/rewrites.h"
+#include "shader/shader.h"
+
+#include <iterator>
+#include <optional>
+
+namespace OXA {
+namespace {
+
+// Bytes within the element.
+constexpr uint32_t kCodeOffset = 0;
+constexpr uint32_t kArgumentOffset = 4;
+constexpr uint32_t kSlotBytes = 16;
+constexpr uint32_t kSlots = 3;
+constexpr uint32_t kSlotAreas[] = {12, 76}; // two forms, each followed by an area for the result
+constexpr uint32_t kMarkerOffset = 76;
+constexpr uint32_t kMarker[] = {0x7A647176, 0x6C736C68, 0x6E747865, 0}; // "vqdz", "hlsl", "extn"
+
+enum class Request : uint32_t
+{
+    OrderAccesses = 1, // after the last synchronisation: pixels take turns
+    KeepValue = 10,    // the store to slot 0 stays
+    // Two pixel shaders that hand values to each other.
+    FirstPairing = 1002,
+    LastPairing = 1012,
+    None = 0xFFFFFFFF,
+};
+
+enum class Action : uint8_t
+{
+    Leave,
+    Remove,
+    MoveToSlot0, // the stored value goes to a temporary
+    MoveToSlot1,
+};
+
+std::optional<uint32_t> FindImmediate(const CShaderInstruction& il, uint32_t source)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    if (token.kind != ILRegister::Immediate || token.number != 1 || !SourceTokenHasNoModifiers(token))
+        return {};
+    return il.GetSourceImmediateValue(source, 0);
+}
+
+std::optional<uint32_t> FindSlot(uint32_t offset)
+{
+    for (uint32_t area : kSlotAreas)
+        if (offset - area < kSlots * kSlotBytes)
+            return (offset - area) / kSlotBytes;
+    return {};
+}
+
+class ExtensionLowering
+{
+public:
+    ExtensionLowering(CShader& shader, uint32_t uav) : shader_(shader), program_(*shader.program), uav_(uav)
+    {
+    }
+
+    // Programs may have a UAV of that size for purposes of their own.
+    ErrorCode FindMarker(bool& hasMarker)
+    {
+        uint32_t found = 0;
+        const ErrorCode status =
+            ForEachInstruction(*program_.GetMainFunction(), [&](const CShaderInstruction& il) {
+                if (const std::optional<uint32_t> offset = FindStoreOffset(il);
+                    offset && FindImmediate(il, 0) == 0u)
+                    ForEachStoredWord(il, *offset, [&](uint32_t byte, uint32_t value) {
+                        const uint32_t word = (byte - kMarkerOffset) / sizeof(uint32_t);
+                        if (byte % sizeof(uint32_t) == 0 && word < std::size(kMarker) &&
+                            value == kMarker[word])
+                            found |= 1u << word;
+                    });
+                return ErrorCode::Success;
+            });
+        hasMarker = found == (1u << std::size(kMarker)) - 1;
+        return status;
+    }
+
+    ErrorCode Run()
+    {
+        const ErrorCode status =
+            ForEachFunction(program_, [this](CShaderILFunction& function) { return Lower(function); });
+        if (Ok(status) && !keepsAccesses_)
+            program_.uavs->UnDeclare(uav_);
+        return status;
+    }
+
+private:
+    struct State
+    {
+        Request request = Request::None;
+        uint32_t argument = 0xFFFFFFFF;
+        std::optional<uint32_t> constantInSlot0; // the instruction that stores it
+        std::optional<uint32_t> synchronisation;
+    };
+
+    // Where a store writes to the UAV.
+    std::optional<uint32_t> FindStoreOffset(const CShaderInstruction& il) const
+    {
+        const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(0);
+        const bool isOurs = il.GetHeader().opcode == ILOpcode::StoreStructured &&
+                            token.kind == ILRegister::UAV && token.number == uav_ && !token.hasIndirect;
+        return isOurs ? FindImmediate(il, 1) : std::nullopt;
+    }
+
+    template <class Visit>
+    static void ForEachStoredWord(const CShaderInstruction& il, uint32_t offset, Visit visit)
+    {
+        const SShaderSourceRegisterToken& data = il.GetSourceRegister(2);
+        for (uint32_t c = 0; data.kind == ILRegister::Immediate && c < kChannelCount; ++c)
+            if (il.GetDestinationRegister(0).Writes(c))
+                visit(offset + c * static_cast<uint32_t>(sizeof(uint32_t)),
+                      il.GetSourceImmediateValue(2, data.number == 1 ? 0 : c));
+    }
+
+    ErrorCode Lower(CShaderILFunction& function)
+    {
+        CShaderInstructionList* instructions = function.GetInstructions();
+        if (!instructions)
+            return ErrorCode::OutOfMemory;
+        const uint32_t count = instructions->GetInstructionCount();
+        actions_.Clear();
+        ErrorCode status = actions_.Resize(count);
+        state_ = {};
+        changes_ = false;
+        for (uint32_t i = 0; i < count && Ok(status); ++i)
+            status = instructions->GetInstruction(i) ? Classify(*instructions, i)
+                                                     : CShaderInstructionList::kNoInstruction;
+        if (!Ok(status) || !changes_)
+            return status;
+        return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
+            for (uint32_t i = 0; i < old.GetInstructionCount() && emit; ++i)
+                Rewrite(old, i, emit);
+        });
+    }
+
+    ErrorCode Classify(CShaderInstructionList& instructions, uint32_t i)
+    {
+        const CShaderInstruction& il = *instructions.GetInstruction(i);
+        const SShaderSourceRegisterToken& loaded = il.GetSourceRegister(2);
+        if (il.GetHeader().opcode == ILOpcode::Synchronise) {
+            state_.synchronisation = i;
+        } else if (il.GetHeader().opcode == ILOpcode::CounterIncrement &&
+                   il.GetDestinationRegister(1).kind == ILRegister::UAV &&
+                   il.GetDestinationRegister(1).number == uav_) {
+            state_ = {}; // a new request
+            SetAction(i, Action::Remove);
+        } else if (il.GetHeader().opcode == ILOpcode::LoadStructured && loaded.kind == ILRegister::UAV &&
+                   loaded.number == uav_ && SourceTokenHasNoModifiers(loaded)) {
+            SetAction(i, Action::Remove);
+        } else if (const std::optional<uint32_t> offset = FindStoreOffset(il)) {
+            SetAction(i, ClassifyStore(il, i, *offset));
+            return Carry(instructions);
+        }
+        return ErrorCode::Success;
+    }
+
+    Action ClassifyStore(const CShaderInstruction& il, uint32_t i, uint32_t offset)
+    {
+        const bool isConstant = il.GetSourceRegister(2).kind == ILRegister::Immediate;
+        ForEachStoredWord(il, offset, [&](uint32_t byte, uint32_t value) {
+            if (byte == kCodeOffset)
+                state_.request = static_cast<Request>(value);
+            else if (byte == kArgumentOffset)
+                state_.argument = value;
+        });
+        const std::optional<uint32_t> slot = FindSlot(offset);
+        if (slot == 0u) {
+            state_.constantInSlot0 = isConstant ? std::optional(i) : std::nullopt;
+            return state_.request != Request::None ? Action::MoveToSlot0 : Action::Remove;
+        }
+        return slot == 1u && !isConstant ? Action::MoveToSlot1 : Action::Remove;
+    }
+
+    // As soon as a request is complete.
+    ErrorCode Carry(CShaderInstructionList& instructions)
+    {
+        if (state_.request == Request::KeepValue && state_.constantInSlot0) {
+            SetAction(*state_.constantInSlot0, Action::Leave);
+            keepsAccesses_ = true;
+            state_.request = Request::None;
+        } else if (state_.request == Request::OrderAccesses && state_.synchronisation) {
+            constexpr uint32_t kFirstForAll = 128;
+            const std::optional<uint32_t> uav =
+                state_.argument < kFirstForAll ? std::optional(state_.argument) : std::nullopt;
+            SetAction(*state_.synchronisation, Action::Remove);
+            state_.request = Request::None;
+            return MarkMemoryAccesses(instructions, *state_.synchronisation, uav);
+        } else if (shader_.stage == SHADER_TYPE::Pixel && state_.request >= Request::FirstPairing &&
+                   state_.request <= Request::LastPairing) {
+            return ErrorCode::Failure; // shaders are not paired yet
+        }
+        return ErrorCode::Success;
+    }
+
+    void SetAction(uint32_t i, Action action)
+    {
+        actions_[i] = action;
+        changes_ = true;
+    }
+
+    void Rewrite(CShaderInstructionList& old, uint32_t i, CILEmitter& emit)
+    {
+        const CShaderInstruction& il = *old.GetInstruction(i);
+        emit.InPlaceOf(il);
+        switch (actions_[i]) {
+        case Action::Leave:
+            emit.Move(old, i);
+            break;
+        case Action::Remove:
+            break;
+        case Action::MoveToSlot0:
+        case Action::MoveToSlot1:
+            emit.Op(ILOpcode::Move)
+                .Dst({ILRegister::Temporary, FindSlotTemporary(actions_[i] == Action::MoveToSlot0 ? 0 : 1)})
+                .SrcOf(il, 2);
+        }
+    }
+
+    uint32_t FindSlotTemporary(uint32_t slot)
+    {
+        if (!slotTemporaries_[slot])
+            slotTemporaries_[slot] = DeclareNewTemporary(program_);
+        return *slotTemporaries_[slot];
+    }
+
+    CShader& shader_;
+    SShaderILState& program_;
+    const uint32_t uav_;
+    Array<Action> actions_; // by instruction of the function
+    State state_;
+    std::optional<uint32_t> slotTemporaries_[2];
+    bool changes_ = false;
+    bool keepsAccesses_ = false;
+};
+
+} // namespace
+
+ErrorCode LowerShaderExtensions(CShader& shader)
+{
+    constexpr uint32_t kStrides[] = {864, 860};
+    const CShaderResourceDecl& uavs = *shader.program->uavs;
+    const uint32_t uav = uavs.GetMaxNumber(); // the last one
+    const uint32_t stride = uavs.GetResourceStride(uav);
+    if (!uavs.IsDeclared(uav) || uavs.GetReturnType(uav) != SHADER_RESOURCE_RETURN_TYPE::Structured ||
+        (stride != kStrides[0] && stride != kStrides[1]))
+        return ErrorCode::Success;
+    ExtensionLowering lowering(shader, uav);
+    bool hasMarker = false;
+    const ErrorCode status = lowering.FindMarker(hasMarker);
+    return Ok(status) && hasMarker ? lowering.Run() : status;
+}
+
+} // namespace OXA

@@ -1,0 +1,165 @@
+// Gives every function a single return, at its end, because the stages can leave loops but not functions:
+// the body becomes a loop that runs once, and a return breaks out of it.
+#include "il/opcode_table.h"
+#include "ilrewrite/functions.h"
+#include "ilrewrite/rewrites.h"
+
+namespace OXA {
+namespace {
+
+// Interface bodies have opcodes of their own.
+struct ReturnOpcodes
+{
+    ILOpcode plain;
+    ILOpcode conditional;
+};
+constexpr ReturnOpcodes kReturns = {ILOpcode::Return, ILOpcode::ReturnConditional};
+constexpr ReturnOpcodes kBodyReturns = {ILOpcode::InterfaceBodyReturn,
+                                        ILOpcode::InterfaceBodyReturnConditional};
+
+class Nesting
+{
+public:
+    void Enter(ILOpcode opcode)
+    {
+        const ILNesting change = NestingOf(opcode);
+        depth_ += change.branches + change.loops;
+        // A break leaves only the innermost of these.
+        if (change.loops || opcode == ILOpcode::Switch || opcode == ILOpcode::EndSwitch)
+            breakable_ += change.loops + change.branches;
+    }
+    bool IsNested() const { return depth_ != 0; }
+    bool IsBreakable() const { return breakable_ != 0; }
+
+private:
+    int32_t depth_ = 0;
+    int32_t breakable_ = 0;
+};
+
+bool ClosesBreakable(ILOpcode opcode) { return opcode == ILOpcode::EndSwitch || NestingOf(opcode).loops < 0; }
+
+class ReturnRewriter
+{
+public:
+    ReturnRewriter(SShaderILState& program, CShaderILFunction& function)
+        : program_(program), function_(function),
+          returns_(function.Kind() == ILFunctionKind::InterfaceBody ? kBodyReturns : kReturns)
+    {
+    }
+
+    ErrorCode Run()
+    {
+        if (const ErrorCode status = FindReturns(); !Ok(status) || !hasEarlyReturn_)
+            return status;
+        if (needsFlag_)
+            flag_ = DeclareNewTemporary(program_);
+        return RewriteFunction(program_, function_,
+                               [this](CShaderInstructionList& old, CILEmitter& emit) { Rewrite(old, emit); });
+    }
+
+private:
+    ErrorCode FindReturns()
+    {
+        Nesting nesting;
+        return ForEachInstruction(function_, [&](const CShaderInstruction& instruction) {
+            const ILOpcode opcode = instruction.GetHeader().opcode;
+            nesting.Enter(opcode);
+            if (opcode == returns_.conditional || (opcode == returns_.plain && nesting.IsNested())) {
+                hasEarlyReturn_ = true;
+                needsFlag_ |= nesting.IsBreakable();
+            }
+            return ErrorCode::Success;
+        });
+    }
+
+    void Rewrite(CShaderInstructionList& old, CILEmitter& emit)
+    {
+        const bool isMain = function_.Kind() == ILFunctionKind::Main;
+        if (isMain)
+            OpenBody(emit);
+        Nesting nesting;
+        for (uint32_t i = 0; i < old.GetInstructionCount() && emit; ++i) {
+            const CShaderInstruction& instruction = *old.GetInstruction(i);
+            const ILOpcode opcode = instruction.GetHeader().opcode;
+            emit.InPlaceOf(instruction);
+            nesting.Enter(opcode);
+            if (opcode == returns_.plain) {
+                if (nesting.IsNested())
+                    Return(emit);
+            } else if (opcode == returns_.conditional) {
+                ReturnIf(instruction, emit);
+            } else {
+                emit.Move(old, i);
+            }
+            if (i == 0 && !isMain)
+                OpenBody(emit); // behind the function's label
+            if (needsFlag_ && ClosesBreakable(opcode))
+                emit.Op(Testing(ILOpcode::BreakConditional, ILTest::NonZero)).Src(Flag());
+        }
+        emit.Op(Testing(ILOpcode::EndRepeatLoop, ILTest::Zero)).Src(ILImmediate(0));
+        emit.Op(returns_.plain);
+    }
+
+    void OpenBody(CILEmitter& emit)
+    {
+        SetFlag(emit, 0);
+        if (CShaderInstruction* loop = emit.Op(ILOpcode::RepeatLoop).Get())
+            loop->SetIsSinglePassLoop(true);
+    }
+
+    void Return(CILEmitter& emit)
+    {
+        SetFlag(emit, 1);
+        emit.Op(ILOpcode::Break);
+    }
+
+    void ReturnIf(const CShaderInstruction& instruction, CILEmitter& emit)
+    {
+        const ILTest test = instruction.GetHeader().test;
+        const SShaderSourceRegisterToken& condition = instruction.GetSourceRegister(0);
+        if (needsFlag_ && condition.kind == ILRegister::Predicate) {
+            const SShaderSourceRegisterToken predicate(ILRegister::Predicate, condition.number,
+                                                       SShaderSwizzle::Replicate(condition.Selector(0)));
+            emit.Op(ILOpcode::Move)
+                .Dst({ILRegister::Temporary, flag_, SShaderWriteMask::X})
+                .Src(ILImmediate(1))
+                .Predicate(predicate, (test == ILTest::Zero) != condition.negate);
+        } else if (needsFlag_) {
+            emit.Op(Comparing(ILOpcode::CompareSelectInt,
+                              test == ILTest::Zero ? ILComparison::Equal : ILComparison::NotEqual))
+                .Dst({ILRegister::Temporary, flag_, SShaderWriteMask::X})
+                .SrcOf(instruction, 0)
+                .Src(ILImmediate(0))
+                .Src(ILImmediate(1))
+                .Src(Flag());
+        }
+        emit.Op(Testing(ILOpcode::BreakConditional, test)).SrcOf(instruction, 0);
+    }
+
+    // Tells the loops and switches around a return that it is on its way out.
+    void SetFlag(CILEmitter& emit, uint32_t value)
+    {
+        if (needsFlag_)
+            emit.Op(ILOpcode::Move)
+                .Dst({ILRegister::Temporary, flag_, SShaderWriteMask::X})
+                .Src(ILImmediate(value));
+    }
+    SShaderSourceRegisterToken Flag() const { return {ILRegister::Temporary, flag_, SShaderSwizzle::XXXX}; }
+
+    SShaderILState& program_;
+    CShaderILFunction& function_;
+    const ReturnOpcodes returns_;
+    bool hasEarlyReturn_ = false;
+    bool needsFlag_ = false; // a return has to leave several constructs
+    uint32_t flag_ = 0;
+};
+
+} // namespace
+
+ErrorCode StructureReturns(SShaderILState& program)
+{
+    return ForEachFunction(
+        program, [&](CShaderILFunction& function) { return ReturnRewriter(program, function).Run(); });
+}
+
+} // namespace OXA
