@@ -9,22 +9,6 @@
 namespace OXA {
 namespace {
 
-// The compiler object does not prepare shaders yet: programs compile as they were written.
-ErrorCode Prepare(CShader& shader)
-{
-    SShaderILState& program = *shader.program;
-    if (program.isPacked)
-        return ErrorCode::Success;
-    ErrorCode status = shader.PrepareStage();
-    const auto main = CShaderILFunction::Create(shader.version, ILFunctionKind::Main, 0, nullptr);
-    if (!main)
-        return ErrorCode::OutOfMemory;
-    main->SetInstructions(program.mainProgram);
-    main->Calls().reachable = true;
-    Merge(status, program.AddFunction(main));
-    return Ok(status) ? shader.PackDeclarations() : status;
-}
-
 // Threads that a client does not want to measure run a kernel without the measuring, behind the first one.
 RefPtr<CVertexCompileDriver> CompileKernels(CVertexShader& shader, const SVertexCompileState& state)
 {
@@ -41,7 +25,7 @@ RefPtr<CVertexCompileDriver> CompileKernels(CVertexShader& shader, const SVertex
 ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
                         SCompilerOutputVertexShader_FamA*& output)
 {
-    const ErrorCode status = Prepare(shader);
+    const ErrorCode status = shader.compiler->PrepareShader(shader);
     if (!Ok(status))
         return status;
     // Without outputs nothing would leave the thread.
