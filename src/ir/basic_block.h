@@ -67,7 +67,7 @@ struct SBlockRegisters
     }
     CTreeBitSet liveIn;
     CTreeBitSet liveOut;
-    CTreeBitSet usedBelow; // by blocks that this one dominates
+    CTreeBitSet usedBelow; // by the blocks in CBasicBlock::elsewhere
     CTreeBitSet writtenAtExit;
     CTreeBitSet calledIn[2]; // across calls, in the two phases of that analysis
     CTreeBitSet calledOut[2];
@@ -95,9 +95,14 @@ public:
     bool holdsCall = false; // of a function
     bool holdsSubroutineCall = false;
     bool holdsReturn = false;
-    bool isMarked = false;        // holds an instruction that answers MarksBlock
-    bool isTemporary = false;     // exists for one width of the program only
-    bool requiresJoin = true;     // until a pass finds that its channels never part
+    bool isMarked = false;    // holds an instruction that answers MarksBlock
+    bool isTemporary = false; // exists for one width of the program only
+    bool requiresJoin = true; // until a pass finds that its channels never part
+    // kUniform when all channels of the thread are here, or none. As long as nobody knows, some may have gone
+    // another way.
+    int32_t controlLevel = kVarying;
+    // Where those may wait meanwhile. Their values stay in the register file.
+    Array<CBasicBlock*> elsewhere;
     bool splitsWideLogic = false; // emits logic on 64-bit integers as two halves
     // What the region tree found: it also sees loops that are made of gotos.
     uint32_t regionLoopDepth = 0;

@@ -3,7 +3,6 @@
 #include "native/function_jumps.h"
 #include "pipeline/ir_program.h"
 
-
 namespace OXA {
 ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
 {

@@ -7,6 +7,7 @@
 #include "passes/late/partial_writes.h"
 #include "passes/late/trim_results.h"
 #include "passes/late/trim_write_masks.h"
+#include "passes/regalloc/block_linking.h"
 #include "passes/regalloc/head_isolation.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
@@ -198,7 +199,7 @@ constexpr SPipelineStep kAllocation[] = {
     Then("head merges apart",        !UsesLinearScan && !SingleBlock,                      SplitHeads), // it gave up
     Step("chains off",               Always,                                               DisableChains),
     Step("one block",                Is<&R::usesSingleBlockAllocator>,                     NotBuilt),
-    Step("links between blocks",     ColorsGraph && On<LinkBlocks>,                        NotBuilt),
+    Step("links between blocks",     ColorsGraph && On<LinkBlocks>,                        Run<CLinkBlocksPass>),
     Step("graph colouring",          ColorsGraph,                                          ColorRegisters),
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               NotBuilt),
     Step("batches",                  Has<BatchCandidate> && Is<&R::batchesMessages>,       Run<CMarkBatchesPass>),

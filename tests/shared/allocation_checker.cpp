@@ -39,6 +39,8 @@ AllocationChecker::AllocationChecker(const CIRProgram& program)
         for (const CBasicBlock& block : function->flowGraph->Blocks())
             for (CIRInstruction& ir : block.Instructions()) {
                 blocks_[&block].push_back(Remember(ir));
+                if (ir.IsImmediateLoad())
+                    constants_[{ir.Destination(0).reg, 0}] = ir.Source(0).Immediate();
                 for (const Operand& destination : blocks_[&block].back().destinations)
                     for (uint32_t part = 0; part < destination.span; ++part)
                         defined_.insert({destination.reg, part});
@@ -229,11 +231,6 @@ void AllocationChecker::CheckSharing(const CIRInstruction& ir)
 
 void AllocationChecker::PassAdded(const CIRInstruction& ir, Places& places)
 {
-    const bool isFlagCopy = ir.opcode == IROpcode::FlagCopyPerChannel;
-    if (!ir.IsMove() && !isFlagCopy) {
-        Fail(ir, "nobody asked for this");
-        return;
-    }
     CheckSharing(ir);
     const std::vector<Operand> sources = SourcesOf(ir);
     const std::vector<Operand> destinations = DestinationsOf(ir);
@@ -242,11 +239,34 @@ void AllocationChecker::PassAdded(const CIRInstruction& ir, Places& places)
         const auto known = before.find(place);
         return known == before.end() ? std::set<Value>() : known->second;
     };
-    for (uint32_t part = 0; part < destinations[0].span; ++part)
-        places[{destinations[0].file, destinations[0].reg + part}] =
-            isFlagCopy ? std::set<Value>() : valuesIn({sources[0].file, sources[0].reg + part});
-    if (isFlagCopy)
-        places[{File::Flags, destinations[1].reg}] = valuesIn({File::Flags, sources[0].reg});
+    for (const Operand& destination : destinations)
+        for (uint32_t part = 0; part < destination.span; ++part)
+            places[{destination.file, destination.reg + part}].clear();
+    const auto copy = [&](const Operand& from, const Operand& to) {
+        for (uint32_t part = 0; part < std::max(from.span, to.span); ++part)
+            places[{to.file, to.reg + part}] = valuesIn({from.file, from.reg + part});
+    };
+    const auto memory = [&sources] { return Operand{File::Memory, sources.back().reg, 0, false}; };
+    switch (ir.opcode) {
+    case IROpcode::RegisterMove:
+    case IROpcode::FlagCopy:
+    case IROpcode::FlagToInteger:
+        return copy(sources[0], destinations[0]);
+    case IROpcode::NonZeroToFlag:
+    case IROpcode::FlagCopyPerChannel:
+        return copy(sources[0], destinations.back());
+    case IROpcode::ScratchSpill:
+        return copy(sources[1], memory());
+    case IROpcode::ScratchFill:
+        return copy(memory(), destinations[0]);
+    default:
+        break;
+    }
+    if (!ir.IsImmediateLoad())
+        Fail(ir, "nobody asked for this");
+    for (const auto& [value, constant] : constants_)
+        if (constant == sources[0].reg)
+            places[{File::General, destinations[0].reg + value.second}].insert(value);
 }
 
 } // namespace OXA::TestTools

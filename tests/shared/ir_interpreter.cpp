@@ -332,6 +332,22 @@ void IRInterpreter::Execute(const CIRInstruction& ir)
         Fail(ir, "the interpreter has no row for this operation");
 }
 
+// Every channel has its own 32 bits in a place.
+void IRInterpreter::MoveScratch(const CIRInstruction& ir)
+{
+    const SIROperand& moved = ir.IsSpill() ? static_cast<const SIROperand&>(ir.Source(1)) : ir.Destination(0);
+    if (ir.width != kRegisterElements || moved.halfStride)
+        return Fail(ir, "the interpreter moves one register of 32-bit values at a time");
+    const uint32_t place = ir.Source(ir.SourceCount() - 1).Immediate();
+    for (uint32_t i = 0; i < moved.span; ++i) {
+        Register& from = ir.IsSpill() ? registers[moved.reg + i] : scratch_[place + i];
+        Register& to = ir.IsSpill() ? scratch_[place + i] : registers[moved.reg + i];
+        for (uint32_t channel = 0; channel < ir.width; ++channel)
+            if (Runs(ir, channel))
+                to[channel] = from[channel];
+    }
+}
+
 void IRInterpreter::Compute(const CIRInstruction& ir)
 {
     const auto operation = Operations().find(ir.opcode);
@@ -405,6 +421,10 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
     case IROpcode::FlagCopy:
     case IROpcode::FlagCopyPerChannel:
         return fillFlag([&](uint32_t channel) { return ReadFlag(ir, 0, channel); });
+    case IROpcode::ScratchSpill:
+    case IROpcode::ScratchFill:
+        MoveScratch(ir);
+        return true;
     case IROpcode::NonZeroToFlag:
         return fillFlag([&](uint32_t channel) { return Read(ir, 0, channel) != 0; });
     case IROpcode::RegisterJoin:
@@ -500,10 +520,15 @@ uint32_t IRInterpreter::FirstChannel(const CIRInstruction& ir) const
     return kRegisterElements * (ir.channelGroup + ir.secondHalf);
 }
 
-bool IRInterpreter::Runs(const CIRInstruction& ir, uint32_t channel) const
+bool IRInterpreter::IsHere(const CIRInstruction& ir, uint32_t channel) const
 {
     const uint32_t place = FirstChannel(ir) + channel;
-    if (!ir.noMask && !(place < threads_.size() && active_[place]))
+    return ir.noMask || (place < threads_.size() && active_[place]);
+}
+
+bool IRInterpreter::Runs(const CIRInstruction& ir, uint32_t channel) const
+{
+    if (!IsHere(ir, channel))
         return false;
     return !ir.ForcesTiedSources() || ReadFlag(ir, ir.SourceCount(), channel) != ir.GetPredicateInverse();
 }
@@ -547,9 +572,13 @@ void IRInterpreter::Write(const CIRInstruction& ir, uint32_t index, const Values
     if (Is64Bit(type) || (destination.saturate && !IsFloat(type)))
         return Fail(ir, "the interpreter does not know this type of result");
     // What isn't written keeps its value, or that of the tied source.
-    if (ir.TiedSourceCount() > index)
-        registers[destination.reg] = registers[ir.TiedSource(index).reg];
     Register& reg = registers[destination.reg];
+    if (ir.TiedSourceCount() > index) {
+        const Register old = registers[ir.TiedSource(index).reg];
+        for (uint32_t channel = 0; channel < ir.width; ++channel)
+            if (IsHere(ir, channel))
+                reg[channel] = old[channel];
+    }
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
         if (!Runs(ir, channel) || !(destination.writeMask >> channel % 4 & 1))
             continue;

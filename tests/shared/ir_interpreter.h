@@ -62,12 +62,14 @@ private:
     void Compute(const CIRInstruction& ir);
     bool Transfer(const CIRInstruction& ir);
     void CopyRegisters(const CIRInstruction& ir);
+    void MoveScratch(const CIRInstruction& ir);
     void Log(const CIRInstruction& ir);
     void Leave(const CBasicBlock& block);
     const CBasicBlock* TargetOf(const CBasicBlock& block) const;
 
     // Of the thread's channels, those that the instruction's own channels serve and that run it.
     uint32_t FirstChannel(const CIRInstruction& ir) const;
+    bool IsHere(const CIRInstruction& ir, uint32_t channel) const;
     bool Runs(const CIRInstruction& ir, uint32_t channel) const;
     bool ReadFlag(const CIRInstruction& ir, uint32_t source, uint32_t channel) const;
     uint32_t Read(const CIRInstruction& ir, uint32_t source, uint32_t channel) const;
@@ -80,6 +82,7 @@ private:
     Channels active_;             // in the block that runs
     std::map<const CBasicBlock*, uint32_t> order_;
     std::map<uint32_t, const CBasicBlock*> labels_;
+    std::map<uint32_t, Register> scratch_; // by place
     std::string log_;
     bool failed_ = false;
 };

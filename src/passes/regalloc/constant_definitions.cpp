@@ -45,6 +45,17 @@ ErrorCode CConstantDefinitions::Run(const CIRProgram& program, uint32_t register
     return ErrorCode::Success;
 }
 
+const CIRInstruction* CConstantDefinitions::DefinitionOf(const SRegisterGroup& group) const
+{
+    const CIRInstruction* load = DefinitionOf(group.first);
+    if (!load || load->Destination(0).span != group.count)
+        return nullptr;
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        if (const CIRInstruction* other = DefinitionOf(reg); !other || !LoadSame(*load, *other))
+            return nullptr;
+    return load;
+}
+
 void CConstantDefinitions::Visit(const CIRInstruction& ir)
 {
     if (LoadsConstant(ir)) {

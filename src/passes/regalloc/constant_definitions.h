@@ -2,7 +2,7 @@
 // takes neither a register nor memory in between.
 #pragma once
 
-#include "support/arrays.h"
+#include "passes/regalloc/register_groups.h"
 
 namespace OXA {
 
@@ -20,7 +20,8 @@ public:
         const Definition known = definitions_.Get(reg);
         return known.state == State::Constant ? known.load : nullptr;
     }
-    bool IsConstant(uint32_t reg) const { return DefinitionOf(reg) != nullptr; }
+    // The same for all registers of a group at once.
+    const CIRInstruction* DefinitionOf(const SRegisterGroup& group) const;
 
 private:
     enum class State : uint8_t

@@ -7,6 +7,7 @@
 #include "passes/regalloc/interference_build.h"
 #include "passes/regalloc/live_registers.h"
 #include "passes/regalloc/renumbering.h"
+#include "passes/regalloc/spill_code.h"
 #include "passes/regalloc/spill_costs.h"
 #include "pipeline/translation_context.h"
 #include "translate/translator.h"
@@ -30,8 +31,13 @@ void CGraphColoringRegisterPass::VisitProgram()
     CountChange();
     if (!Check(RenumberRegisters(program)))
         return;
-    while (!TryAllocate() && Ok(Status()) && !overBudget)
-        isFirstRound_ = false;
+    // Every round leaves fewer long-lived values. An instruction that needs more registers than there are
+    // will never get them.
+    constexpr uint32_t kMostRounds = 40;
+    for (; round_ < kMostRounds; ++round_)
+        if (TryAllocate() || !Ok(Status()) || overBudget)
+            break;
+    Check(SuccessIf(round_ < kMostRounds, ErrorCode::Failure));
     program.valid.liveness = false;
 }
 
@@ -54,7 +60,7 @@ ErrorCode CGraphColoringRegisterPass::BuildInterferences(CInterferenceGraph& gra
         graph.ClearInterferences();
         status = CInterferenceBuilder(program, graph, known).Run();
         changed = false;
-        if (Ok(status) && isFirstRound_ && IsOn(CompileOption::CoalesceCopies))
+        if (Ok(status) && round_ == 0 && IsOn(CompileOption::CoalesceCopies))
             status = coalescer.Run(program, changed);
     }
     if (Ok(status))
@@ -71,12 +77,14 @@ bool CGraphColoringRegisterPass::TryAllocate()
     if (!Check(BuildInterferences(graph)))
         return false;
 
-    CConstantDefinitions constants;
+    // Once is enough: a constant that was loaded for its reader has nowhere to go.
+    CConstantDefinitions found;
+    const CConstantDefinitions* const constants =
+        IsOn(CompileOption::SpillConstants) && !reloadedConstants_ ? &found : nullptr;
     CSpillCosts costs;
-    if (!Check(constants.Run(program, graph.registerCount)) ||
-        !Check(costs.Measure(program, graph, IsOn(CompileOption::SpillConstants) ? &constants : nullptr)))
+    if (!Check(found.Run(program, graph.registerCount)) || !Check(costs.Measure(program, graph, constants)))
         return false;
-    if (isFirstRound_)
+    if (round_ == 0)
         pressure = std::max(context_.registers.base, costs.pressure);
 
     SColoringRules rules{.registers = budget_.registers,
@@ -90,17 +98,51 @@ bool CGraphColoringRegisterPass::TryAllocate()
         return false;
     // The better banks may cost registers.
     for (;;) {
-        CGroupColoring coloring(context_, graph, costs, &constants, rules);
+        CGroupColoring coloring(context_, graph, costs, constants, rules);
         if (!Check(coloring.Run()))
             return false;
         if (!coloring.HasSpills())
             return Check(ApplyPlaces(coloring));
-        if (!rules.balancesBanks || budget_.registers <= costs.pressure)
-            break;
+        if (!rules.balancesBanks || budget_.registers <= costs.pressure) {
+            MakeRoom(graph, costs, constants, coloring);
+            return false;
+        }
         rules.balancesBanks = false;
     }
-    overBudget = true;
-    return false;
+}
+
+void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const CSpillCosts& costs,
+                                          const CConstantDefinitions* constants,
+                                          const CGroupColoring& coloring)
+{
+    if (!coloring.MayGoOn()) {
+        overBudget = true;
+        return;
+    }
+    // Scratch registers that instructions share bind their values to one another: first without that.
+    if (coloring.spillsOrdinary && IsOn(CompileOption::SpillOnce) && !separatedScratch_ &&
+        costs.scratch.CountSet() != 0) {
+        separatedScratch_ = true;
+        SeparateScratch(costs.scratch);
+        return;
+    }
+    reloadedConstants_ |= coloring.spillsOrdinary;
+    Check(CSpillCode(program, graph, costs, constants, coloring.spilled).Insert());
+}
+
+void CGraphColoringRegisterPass::SeparateScratch(const CDynamicBitSet& shared)
+{
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions()) {
+            bool isShared = false;
+            for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
+                for (uint32_t part = 0; part < ir.Destination(i).span; ++part)
+                    isShared |= ir.IsScratchDestination(i) && shared.Test(ir.Destination(i).reg + part);
+            if (isShared)
+                RenumberDestinations(ir, context_.registers);
+        }
+    });
+    context_.allocated = context_.registers.Bound();
 }
 
 ErrorCode CGraphColoringRegisterPass::ApplyPlaces(const CGroupColoring& coloring)

@@ -7,9 +7,11 @@
 
 namespace OXA {
 
+class CConstantDefinitions;
+class CDynamicBitSet;
 class CGroupColoring;
 class CInterferenceGraph;
-class CRegisterFootprints;
+class CSpillCosts;
 
 struct SRegisterBudget
 {
@@ -36,6 +38,9 @@ private:
     // Names the registers by their places when all have one.
     bool TryAllocate();
     ErrorCode BuildInterferences(CInterferenceGraph& graph);
+    void MakeRoom(const CInterferenceGraph& graph, const CSpillCosts& costs,
+                  const CConstantDefinitions* constants, const CGroupColoring& coloring);
+    void SeparateScratch(const CDynamicBitSet& shared);
     ErrorCode ApplyPlaces(const CGroupColoring& coloring);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
 
@@ -44,7 +49,9 @@ private:
     CTranslationContext& context_;
     const bool isVec4_;
     const bool hasHalfRegisters_;
-    bool isFirstRound_ = true;
+    uint32_t round_ = 0;
+    bool separatedScratch_ = false;
+    bool reloadedConstants_ = false;
 };
 
 } // namespace OXA

@@ -158,9 +158,12 @@ bool CGroupColoring::MayGoOn() const
 {
     if (rules_.maySpill || !HasSpills())
         return true;
-    for (uint32_t reg = spilled.FindNext(0); reg < spilled.Size(); reg = spilled.FindNext(reg + 1))
-        if (!constants_ || !constants_->IsConstant(reg))
+    for (uint32_t reg = spilled.FindNext(0); reg < spilled.Size();) {
+        const SRegisterGroup& group = graph_.Group(graph_.GroupOf(reg));
+        if (!constants_ || !constants_->DefinitionOf(group))
             return false;
+        reg = spilled.FindNext(group.End());
+    }
     return true;
 }
 

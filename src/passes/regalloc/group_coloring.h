@@ -38,6 +38,8 @@ public:
     bool spillsOrdinary = false;
     bool spillsExtra = false;
     bool HasSpills() const { return spillsOrdinary || spillsExtra; }
+    // Whether what was spilled may leave its registers.
+    bool MayGoOn() const;
 
 private:
     struct Blocked
@@ -65,7 +67,6 @@ private:
     ErrorCode Block(uint32_t group);
     uint32_t TakeLeastBlocked();
     ErrorCode PlaceGroups(RegisterSpace space);
-    bool MayGoOn() const;
 
     const CTranslationContext& context_;
     CInterferenceGraph& graph_;

@@ -34,9 +34,13 @@ public:
             changed_ = false;
             ForEachFunction([this](CIRFunction& function) { Solve(function); });
         } while (changed_ && Ok(program_.pool.Status()));
-        ForEachFunction([](CIRFunction& function) {
-            for (CBasicBlock& block : function.flowGraph->Blocks())
+        ForEachFunction([this](CIRFunction& function) {
+            for (CBasicBlock& block : function.flowGraph->Blocks()) {
                 block.PurgeRemovedInstructions();
+                Reset(block.registers.usedBelow);
+                for (const CBasicBlock* other : block.elsewhere)
+                    block.registers.usedBelow.UnionWith(other->registers.liveIn);
+            }
         });
         return program_.pool.Status();
     }

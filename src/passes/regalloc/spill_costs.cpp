@@ -52,21 +52,23 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CInterferenceGraph& gr
                                const CConstantDefinitions* constants)
 {
     const uint32_t registers = graph.registerCount;
-    for (CDynamicBitSet* set : {&unspillable, &scratch, &packed, &charged_})
+    for (CDynamicBitSet* set : {&unspillable, &scratch, &charged_})
         Merge(status_, set->Resize(registers));
     Merge(status_, costs_.Resize(registers));
+    Merge(status_, data.Resize(registers));
     if (!Ok(status_))
         return status_;
     ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, graph.classes, block); });
 
     for (uint32_t i = 0; i < graph.GroupCount(); ++i) {
         SRegisterGroup& group = graph.Group(i);
+        const bool isLoadedAgain = constants && group.count != 0 && constants->DefinitionOf(group);
         for (uint32_t reg = group.first; reg < group.End(); ++reg) {
-            if (!charged_.Test(reg)) {
+            if (!charged_.Test(reg) || data[reg] == ScratchData::Mixed) {
                 Merge(status_, unspillable.Set(reg));
                 Merge(status_, scratch.ClearBit(reg));
             }
-            if (!constants || !constants->IsConstant(reg))
+            if (!isLoadedAgain)
                 group.cost += 2 * costs_[reg];
         }
     }
@@ -134,17 +136,29 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
         const SIRDestination& destination = ir.Destination(i);
         if (ir.IsScratchDestination(i))
             ForEachRegister(registersOf(destination), addTo(scratch));
-        for (uint32_t part = 0; part < destination.span; ++part) {
-            const uint32_t footprint = ir.GetDestinationFootprint(i, part);
-            const bool isPackedHalf = footprint >= Footprint::kPackedHalf && footprint < Footprint::kNibble;
-            if (isPackedHalf || (ir.width > 8 && destination.halfStride))
-                Merge(status_, packed.Set(destination.reg + part));
-        }
+        else
+            NoteData(ir, destination);
     }
     if (NeedsSourcesInRegisters(ir))
         ForEachRegister(ir.AllSources(), addTo(unspillable));
     if (ir.HasTrailingSource())
         ForEachRegister(registersOf(ir.Source(ir.SourceCount() - 1)), addTo(unspillable));
+}
+
+void CSpillCosts::NoteData(const CIRInstruction& ir, const SIRDestination& destination)
+{
+    ScratchData written = ScratchData::Dwords;
+    const bool isWide = Is64Bit(destination.type) || ir.IsWideData();
+    if (isWide)
+        written = destination.span % 2 == 0 ? ScratchData::LowQwords : ScratchData::Mixed;
+    else if (destination.halfStride)
+        written = ir.width > 8 ? ScratchData::WideWords : ScratchData::Words;
+    for (uint32_t i = 0; i < destination.span; ++i) {
+        ScratchData& known = data[destination.reg + i];
+        const bool isHigh = written == ScratchData::LowQwords && i % 2 != 0;
+        const ScratchData here = isHigh ? ScratchData::HighQwords : written;
+        known = known == ScratchData::Unwritten || known == here ? here : ScratchData::Mixed;
+    }
 }
 
 void CSpillCosts::ChargeWrites(const CIRInstruction& ir, float weight)

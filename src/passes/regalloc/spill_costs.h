@@ -10,6 +10,19 @@ class CIRInstruction;
 class CIRProgram;
 class CTranslationContext;
 class CConstantDefinitions;
+struct SIRDestination;
+
+// How a register would lie in memory, so that stores reach the channels that they should.
+enum class ScratchData : uint8_t
+{
+    Unwritten, // comes from outside: nobody knows
+    Dwords,
+    Words,     // 16-bit values of 8 channels
+    WideWords, // of 16 channels, which take two places
+    LowQwords, // 64-bit values come in pairs of registers
+    HighQwords,
+    Mixed, // stays a register
+};
 
 class CSpillCosts
 {
@@ -21,7 +34,7 @@ public:
 
     CDynamicBitSet unspillable; // in memory they would take no fewer registers
     CDynamicBitSet scratch;     // results that only their instruction needs
-    CDynamicBitSet packed;      // 16-bit values of 16 channels, which take two places in memory
+    Array<ScratchData> data;    // by register
     uint32_t pressure = 0;      // ordinary registers alive at a time, at most
 
 private:
@@ -35,6 +48,7 @@ private:
     void MeasureBlock(const CIRProgram& program, const UnionFind& classes, const CBasicBlock& block);
     void Visit(const CIRInstruction& ir, float weight);
     void NoteProperties(const CIRInstruction& ir);
+    void NoteData(const CIRInstruction& ir, const SIRDestination& destination);
     void ChargeWrites(const CIRInstruction& ir, float weight);
     void ChargeReads(SPoint& point, float weight);
 

@@ -1,0 +1,63 @@
+#include "passes/regalloc/block_linking.h"
+
+#include "passes/regalloc/renumbering.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+void CLinkBlocksPass::VisitFunction(CIRFunction& function)
+{
+    CFlowGraph& graph = *function.flowGraph;
+    code_.Clear();
+    if (!Check(positions_.Resize(graph.BlockNumberLimit())) ||
+        !Check(firstBehind_.Resize(graph.BlockCount())))
+        return;
+    for (CBasicBlock& block : graph.Blocks()) {
+        block.elsewhere.Clear();
+        positions_[block.number] = code_.Size();
+        firstBehind_[code_.Size()] = code_.Size();
+        Check(code_.PushBack(&block));
+    }
+    if (!Ok(Status()))
+        return;
+
+    for (uint32_t i = 0; i < code_.Size(); ++i) {
+        for (const CBasicBlock* successor : code_[i]->successors) {
+            const uint32_t target = positions_[successor->number];
+            NoteJump(i, *successor, i + 1);
+            // Who leaves a loop waits behind it while the others go round.
+            for (uint32_t body = target; body <= i; ++body)
+                for (const CBasicBlock* exit : code_[body]->successors)
+                    NoteJump(i, *exit, target);
+        }
+    }
+    for (uint32_t waiting = 0; waiting < code_.Size(); ++waiting)
+        for (uint32_t i = firstBehind_[waiting]; i < waiting; ++i)
+            Link(*code_[i], *code_[waiting]);
+}
+
+// The blocks from the first one on run while others wait at the target, if it lies behind them.
+void CLinkBlocksPass::NoteJump(uint32_t from, const CBasicBlock& to, uint32_t firstOvertaken)
+{
+    const uint32_t target = positions_[to.number];
+    if (target > from)
+        firstBehind_[target] = std::min(firstBehind_[target], firstOvertaken);
+}
+
+void CLinkBlocksPass::Link(CBasicBlock& block, CBasicBlock& other)
+{
+    if (block.controlLevel == kUniform)
+        return;
+    Check(block.elsewhere.PushBack(&other));
+    CountChange();
+    if (!block.holdsCall)
+        return;
+    for (const CIRInstruction& ir : block.Instructions())
+        if (const CIRFunction* callee = FindCallee(program, ir); callee && callee->flowGraph)
+            for (CBasicBlock& called : callee->flowGraph->Blocks())
+                if (!called.elsewhere.Contains(&other))
+                    Check(called.elsewhere.PushBack(&other));
+}
+
+} // namespace OXA

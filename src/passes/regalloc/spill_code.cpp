@@ -1,0 +1,377 @@
+#include "passes/regalloc/spill_code.h"
+
+#include "passes/regalloc/constant_definitions.h"
+#include "passes/regalloc/renumbering.h"
+#include "passes/regalloc/spill_costs.h"
+#include "pipeline/translation_context.h"
+#include "translate/spills.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+IRDataType TypeOf(ScratchData data)
+{
+    switch (data) {
+    case ScratchData::Words:
+    case ScratchData::WideWords:
+        return IRDataType::Bits16;
+    case ScratchData::LowQwords:
+    case ScratchData::HighQwords:
+        return IRDataType::Bits64;
+    default:
+        return IRDataType::Bits32;
+    }
+}
+
+uint32_t PlacesOf(ScratchData data) { return data == ScratchData::WideWords ? 2 : 1; }
+
+// Reads or writes the bits of channels that are not enabled, too.
+bool UsesWholeFlag(const CIRInstruction& ir)
+{
+    using enum IROpcode;
+    constexpr IROpcode kOpcodes[] = {FlagCopy,          FlagRead,     FlagAndImmediate,     FlagLoadWord,
+                                     FlagLoadWordOrNot, FlagAndWords, EnabledChannelsToFlag};
+    return ir.noMask || std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes);
+}
+
+// Calls visit(first, count, type) for each run that moves as one kind of data.
+template <class Visit>
+void ForEachPiece(const Array<ScratchData>& data, uint32_t first, uint32_t count, Visit visit)
+{
+    for (uint32_t start = 0; start < count;) {
+        const ScratchData kind = data[first + start];
+        const auto belongs = [&](ScratchData other) {
+            return other == kind ||
+                   (TypeOf(kind) == IRDataType::Bits64 && TypeOf(other) == IRDataType::Bits64);
+        };
+        uint32_t end = start + 1;
+        while (end < count && belongs(data[first + end]))
+            ++end;
+        visit(first + start, end - start, kind);
+        start = end;
+    }
+}
+
+} // namespace
+
+CSpillCode::CSpillCode(CIRProgram& program, const CInterferenceGraph& graph, const CSpillCosts& costs,
+                       const CConstantDefinitions* constants, const CDynamicBitSet& spilled)
+    : program_(program), context_(*program.context), graph_(graph), costs_(costs), constants_(constants),
+      spilled_(spilled)
+{
+}
+
+ErrorCode CSpillCode::Insert()
+{
+    Merge(status_, AssignPlaces());
+    Merge(status_, firstUse_.Resize(graph_.registerCount));
+    if (!Ok(status_))
+        return status_;
+    std::ranges::fill(firstUse_, kNone);
+    ForEachBlock(program_, [this](CBasicBlock& block) {
+        if (Ok(status_))
+            VisitBlock(block);
+    });
+    context_.allocated = context_.registers.Bound();
+    return status_;
+}
+
+ErrorCode CSpillCode::AssignPlaces()
+{
+    if (!Ok(places_.Resize(graph_.registerCount)))
+        return ErrorCode::OutOfMemory;
+    for (uint32_t i = 0; i < graph_.GroupCount(); ++i) {
+        const SRegisterGroup& group = graph_.Group(i);
+        if (group.count == 0 || !spilled_.Test(group.first) ||
+            (constants_ && constants_->DefinitionOf(group)))
+            continue;
+        for (uint32_t reg = group.first; reg < group.End(); ++reg) {
+            if (group.space == RegisterSpace::Second) {
+                places_[reg] = context_.AllocateVirtualRegister(context_.registersPerChannel);
+                continue;
+            }
+            places_[reg] = context_.scratch.Total();
+            context_.scratch.spills += PlacesOf(costs_.data[reg]);
+        }
+    }
+    return ErrorCode::Success;
+}
+
+void CSpillCode::VisitBlock(CBasicBlock& block)
+{
+    live_.Clear();
+    for (const uint32_t reg : block.registers.liveOut)
+        Merge(status_, live_.Insert(graph_.classes.Find(reg)));
+    for (CIRInstruction& ir : block.Instructions().Reversed()) {
+        if (!Ok(status_))
+            return;
+        VisitDestinations(ir);
+        if (!pending_.Empty() && FreesRegister(ir))
+            LoadPending();
+        VisitSources(ir);
+    }
+    LoadPending();
+    const CFlowGraph& graph = *block.graph;
+    if (&block == graph.entry && graph.function.isMain)
+        StoreInputs(block);
+}
+
+// Some value is read here for the last time. What is read further on would only keep its place busy from
+// here on.
+bool CSpillCode::FreesRegister(const CIRInstruction& ir) const
+{
+    return std::ranges::any_of(ir.AllSources(), [this](const SIRSource& source) {
+        for (uint32_t i = 0; i < source.span; ++i)
+            if (!live_.Contains(source.reg + i))
+                return true;
+        return false;
+    });
+}
+
+// Whether a value written here belongs to a longer run that is read at once.
+bool CSpillCode::WaitsInPart(const SIRDestination& destination) const
+{
+    const SRegisterGroup& group = GroupOf(destination.reg);
+    bool waitsInside = false, waitsOutside = false;
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        (destination.Covers(reg) ? waitsInside : waitsOutside) |= pending_.Contains(reg);
+    return waitsInside && waitsOutside;
+}
+
+void CSpillCode::VisitDestinations(CIRInstruction& ir)
+{
+    for (const SIRDestination& destination : ir.AllDestinations())
+        if (destination.IsRegister() && !pending_.Empty() && WaitsInPart(destination))
+            LoadPending();
+    for (const SIRDestination& destination : ir.AllDestinations()) {
+        for (uint32_t i = 0; i < destination.span; ++i) {
+            live_.Remove(destination.reg + i);
+            pending_.Remove(destination.reg + i);
+            firstUse_[destination.reg + i] = kNone;
+        }
+    }
+    if (ir.kind == IRKind::Declaration || ir.IsCopyWithinClass(nullptr))
+        return;
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
+        const SIRDestination& destination = ir.Destination(i);
+        if (!destination.IsRegister() || !spilled_.Test(destination.reg))
+            continue;
+        if (i >= ir.DestinationCount())
+            for (uint32_t part = 0; part < destination.span; ++part)
+                StoreFlag(ir, destination.reg + part);
+        else if (!ir.IsScratchDestination(i))
+            Store(ir, destination);
+    }
+}
+
+void CSpillCode::VisitSources(CIRInstruction& ir)
+{
+    for (uint32_t i = 0; i < ir.AllSourceCount(); ++i) {
+        const SIRSource& source = ir.Source(i);
+        for (uint32_t part = 0; part < source.span; ++part)
+            Merge(status_, live_.Insert(source.reg + part));
+        if (!source.IsRegister() || !spilled_.Test(source.reg))
+            continue;
+        for (uint32_t part = 0; part < source.span; ++part)
+            Merge(status_, pending_.Insert(source.reg + part));
+        Merge(status_, uses_.PushBack({&ir, i, firstUse_[source.reg]}));
+        firstUse_[source.reg] = uses_.Size() - 1;
+    }
+}
+
+void CSpillCode::Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> instruction,
+                        const CIRInstruction& like)
+{
+    if (!instruction) {
+        Merge(status_, program_.pool.Status());
+        Merge(status_, ErrorCode::Failure);
+        return;
+    }
+    RenumberDestinations(*instruction, context_.registers);
+    instruction->blockNumber = like.blockNumber;
+    Merge(status_, block.InsertInstructionBefore(place, std::move(instruction)));
+}
+
+// --- Stores
+
+void CSpillCode::Store(CIRInstruction& ir, const SIRDestination& destination)
+{
+    if (constants_ && constants_->DefinitionOf(GroupOf(destination.reg)))
+        return;
+    CIRInstruction* const next = ir.next;
+    ForEachPiece(costs_.data, destination.reg, destination.span,
+                 [&](uint32_t first, uint32_t count, ScratchData data) {
+                     // Sixteen channels fill two registers. A third one must not be stored as if it belonged
+                     // to the first eight.
+                     const bool isWide = ir.width > 8 && data != ScratchData::Words;
+                     const uint32_t pairs = isWide && data == ScratchData::Dwords ? count & ~1u : count;
+                     if (pairs != 0)
+                         InsertStore(*ir.block, next, ir, first, pairs, isWide ? 16 : 8);
+                     if (pairs != count)
+                         InsertStore(*ir.block, next, ir, first + pairs, count - pairs, 8);
+                 });
+}
+
+void CSpillCode::InsertStore(CBasicBlock& block, CIRInstruction* place, const CIRInstruction& writer,
+                             uint32_t reg, uint32_t count, uint32_t width)
+{
+    const SScratchMove move{.reg = reg,
+                            .registers = count,
+                            .place = places_[reg],
+                            .width = width,
+                            .data = TypeOf(costs_.data[reg]),
+                            .channelGroup = writer.channelGroup,
+                            .noMask = writer.noMask};
+    Insert(block, place, CreateSpill(*program_.translator, program_.home, move), writer);
+}
+
+// Values of the payload are there before the first instruction.
+void CSpillCode::StoreInputs(CBasicBlock& block)
+{
+    CIRInstruction* const place = block.FindFirstNonLeadingInstruction(false);
+    for (const uint32_t reg : block.registers.liveIn) {
+        const uint32_t stored = graph_.classes.Find(reg);
+        if (!spilled_.Test(stored) || program_.extraRegisters.TestBit(reg))
+            continue;
+        // The upper halves of 64-bit values go with the lower ones.
+        const ScratchData data = costs_.data[stored];
+        if (data == ScratchData::HighQwords)
+            continue;
+        const SScratchMove move{.reg = stored,
+                                .registers = data == ScratchData::LowQwords ? 2u : 1u,
+                                .place = places_[stored],
+                                .width = data == ScratchData::WideWords ? 16u : 8u,
+                                .data = TypeOf(data),
+                                .noMask = true};
+        Insert(block, place, CreateSpill(*program_.translator, program_.home, move),
+               *block.Instructions().First());
+    }
+}
+
+// As a number in each channel. Instructions for one half of a dispatch write one half of the numbers.
+void CSpillCode::StoreFlag(CIRInstruction& ir, uint32_t flag)
+{
+    const bool isWhole = UsesWholeFlag(ir);
+    const uint32_t registers = context_.registersPerChannel;
+    const bool isHalf = registers == 2 && ir.width <= 8 && !isWhole;
+    const uint32_t width = isHalf ? 8 : std::max<uint32_t>(registers * 8, ir.width);
+    RefPtr<CIRInstruction> store = CreateInstruction(program_.home, IROpcode::FlagToInteger, width,
+                                                     {.registers = isHalf ? 1 : registers});
+    if (store) {
+        store->Destination(0).reg = places_[flag] + (isHalf && ir.channelGroup % 2 != 0);
+        store->ExtraSource(0).reg = flag;
+        store->noMask = isWhole;
+        store->channelGroup = isHalf ? ir.channelGroup : ir.channelGroup & ~1u;
+    }
+    Insert(*ir.block, ir.next, std::move(store), ir);
+}
+
+// --- Loads
+
+void CSpillCode::LoadPending()
+{
+    while (!pending_.Empty() && Ok(status_)) {
+        const Run run = TakeRun(*pending_.begin());
+        const SRegisterGroup& group = GroupOf(run.first);
+        const CIRInstruction* constant = constants_ ? constants_->DefinitionOf(group) : nullptr;
+        if (!run.user)
+            continue;
+        if (group.space == RegisterSpace::Second)
+            LoadFlags(run);
+        else if (constant)
+            LoadConstant(run, *constant);
+        else
+            Load(run);
+        Rename(run);
+    }
+    pending_.Clear();
+    uses_.Clear();
+}
+
+CSpillCode::Run CSpillCode::TakeRun(uint32_t reg)
+{
+    const SRegisterGroup& group = GroupOf(reg);
+    uint32_t first = reg, end = reg + 1;
+    while (first > group.first && pending_.Contains(first - 1))
+        --first;
+    while (end < group.End() && pending_.Contains(end))
+        ++end;
+    Run run;
+    uint32_t earliest = kNone;
+    for (uint32_t i = first; i < end; ++i) {
+        pending_.Remove(i);
+        if (const uint32_t use = firstUse_[i]; use != kNone && (earliest == kNone || use > earliest))
+            earliest = use;
+    }
+    if (earliest != kNone)
+        run.user = uses_[earliest].ir;
+    // A constant is loaded as a whole, and so are 64-bit values.
+    if (constants_ && constants_->DefinitionOf(group)) {
+        first = group.first;
+        end = group.End();
+    }
+    if (costs_.data[first] == ScratchData::HighQwords)
+        --first;
+    if (costs_.data[end - 1] == ScratchData::LowQwords)
+        ++end;
+    run.first = first;
+    run.count = end - first;
+    run.loaded = context_.AllocateVirtualRegister(run.count);
+    return run;
+}
+
+void CSpillCode::Load(const Run& run)
+{
+    ForEachPiece(costs_.data, run.first, run.count, [&](uint32_t first, uint32_t count, ScratchData data) {
+        const SScratchMove move{.reg = run.loaded + first - run.first,
+                                .registers = count,
+                                .place = places_[first],
+                                .width = data == ScratchData::WideWords ? 16u : 8u,
+                                .data = TypeOf(data)};
+        Insert(*run.user->block, run.user, CreateFill(*program_.translator, program_.home, move), *run.user);
+    });
+}
+
+void CSpillCode::LoadConstant(const Run& run, const CIRInstruction& load)
+{
+    RefPtr<CIRInstruction> copy = load.Clone();
+    if (copy) {
+        copy->Destination(0).reg = run.loaded;
+        copy->noMask = true; // a source may read one channel's element, enabled or not
+    }
+    Insert(*run.user->block, run.user, std::move(copy), *run.user);
+}
+
+void CSpillCode::LoadFlags(const Run& run)
+{
+    const uint32_t registers = context_.registersPerChannel;
+    bool isWhole = false;
+    for (uint32_t i = 0; i < run.count; ++i)
+        for (uint32_t use = firstUse_[run.first + i]; use != kNone; use = uses_[use].next)
+            isWhole |= UsesWholeFlag(*uses_[use].ir);
+    for (uint32_t i = 0; i < run.count; ++i) {
+        RefPtr<CIRInstruction> load = CreateInstruction(program_.home, IROpcode::NonZeroToFlag, 8 * registers,
+                                                        {.registers = registers});
+        if (load) {
+            load->Source(0).reg = places_[run.first + i];
+            load->ExtraDestination(0).reg = run.loaded + i;
+            load->noMask = isWhole;
+            load->channelGroup = run.user->channelGroup & ~1u;
+        }
+        Insert(*run.user->block, run.user, std::move(load), *run.user);
+    }
+}
+
+void CSpillCode::Rename(const Run& run)
+{
+    for (uint32_t reg = run.first; reg < run.first + run.count; ++reg) {
+        for (uint32_t use = firstUse_[reg]; use != kNone; use = uses_[use].next)
+            uses_[use].ir->Source(uses_[use].source).reg += run.loaded - run.first;
+        firstUse_[reg] = kNone;
+    }
+}
+
+} // namespace OXA

@@ -1,0 +1,87 @@
+// Moves values that found no register to memory: each is stored where it is written and loaded again before
+// instructions that read it. Flags move to ordinary registers instead, constants are loaded anew.
+#pragma once
+
+#include "passes/regalloc/interference_graph.h"
+
+namespace OXA {
+
+class CBasicBlock;
+class CConstantDefinitions;
+class CILTranslator;
+class CIRInstruction;
+class CIRProgram;
+class CSpillCosts;
+class CTranslationContext;
+struct SIRDestination;
+
+class CSpillCode
+{
+public:
+    // The constants are null when none may be loaded again.
+    CSpillCode(CIRProgram& program, const CInterferenceGraph& graph, const CSpillCosts& costs,
+               const CConstantDefinitions* constants, const CDynamicBitSet& spilled);
+
+    // Needs the live registers of the program. New values get numbers behind the old ones.
+    ErrorCode Insert();
+
+private:
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+    // A source that waits for its value. Uses of one register form a chain, the first in the code first.
+    struct Use
+    {
+        CIRInstruction* ir = nullptr;
+        uint32_t source = 0;
+        uint32_t next = kNone;
+    };
+    // Registers of one group that are loaded together.
+    struct Run
+    {
+        uint32_t first = 0;
+        uint32_t count = 0;
+        uint32_t loaded = 0; // where they go
+        CIRInstruction* user = nullptr;
+    };
+
+    ErrorCode AssignPlaces();
+    void VisitBlock(CBasicBlock& block);
+    void VisitDestinations(CIRInstruction& ir);
+    void VisitSources(CIRInstruction& ir);
+    void StoreInputs(CBasicBlock& block);
+
+    void Store(CIRInstruction& ir, const SIRDestination& destination);
+    void StoreFlag(CIRInstruction& ir, uint32_t flag);
+    void InsertStore(CBasicBlock& block, CIRInstruction* place, const CIRInstruction& writer, uint32_t reg,
+                     uint32_t count, uint32_t width);
+
+    // All that wait, before the first instruction that needs each.
+    void LoadPending();
+    Run TakeRun(uint32_t reg);
+    void Load(const Run& run);
+    void LoadConstant(const Run& run, const CIRInstruction& load);
+    void LoadFlags(const Run& run);
+    void Rename(const Run& run);
+
+    bool WaitsInPart(const SIRDestination& destination) const;
+    bool FreesRegister(const CIRInstruction& ir) const;
+    const SRegisterGroup& GroupOf(uint32_t reg) const { return graph_.Group(graph_.GroupOf(reg)); }
+    void Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> instruction,
+                const CIRInstruction& like);
+
+    CIRProgram& program_;
+    CTranslationContext& context_;
+    const CInterferenceGraph& graph_;
+    const CSpillCosts& costs_;
+    const CConstantDefinitions* const constants_;
+    const CDynamicBitSet& spilled_;
+    ErrorCode status_ = ErrorCode::Success;
+
+    Array<uint32_t> places_; // in memory; the ordinary register that keeps a flag
+    CSparseSet live_;
+    CSparseSet pending_; // read further on, and not loaded yet
+    Array<Use> uses_;
+    Array<uint32_t> firstUse_; // by register
+};
+
+} // namespace OXA
