@@ -83,6 +83,7 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form)
     ErrorCode status = attempt.program->EmitNativeCode(*emitter_);
     usedCounters = emitter_->usedCounters;
     findings.sendsToDataPort |= emitter_->SendsToDataPort();
+    findings.emitsFence |= attempt.translator->counters.hasFence;
     findings.prunesInputChannels = options_[CompileOption::PruneInputChannels] != 0;
     if (!Ok(status))
         return Fail(status, ErrorCode::OutOfMemory);

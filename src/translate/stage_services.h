@@ -24,6 +24,7 @@ struct STranslationCounters
     uint32_t spillsAndFills = 0;
     uint32_t maxIfDepth = 0;
     uint32_t maxLoopDepth = 0;
+    bool hasFence = false; // across threads: the client's driver is told
 
     void NoteIfDepth(uint32_t depth) { maxIfDepth = std::max(maxIfDepth, depth); }
     void NoteLoopDepth(uint32_t depth) { maxLoopDepth = std::max(maxLoopDepth, depth); }
