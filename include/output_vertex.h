@@ -5,7 +5,7 @@
 
 namespace OXA {
 
-// FamA and FamB. Later generations begin with the same fields and add theirs behind them.
+// FamA and FamB. Later generations add fields behind these, and leave some of these 0.
 struct SCompilerOutputVertexShader_FamA
 {
     SCompilerOutputCommon common;
@@ -51,16 +51,14 @@ static_assert(offsetof(SCompilerOutputVertexShader_FamA, vertexIdInput) == 0x220
 static_assert(offsetof(SCompilerOutputVertexShader_FamA, cullDistances) == 0x230);
 static_assert(offsetof(SCompilerOutputVertexShader_FamA, writesRenderTargetIndex) == 0x240);
 
-struct SCompilerOutputVertexShader_FamC
+struct SCompilerOutputVertexShader_FamC : SCompilerOutputVertexShader_FamA
 {
-    SCompilerOutputVertexShader_FamA vertex;
     uint32_t isScalar; // a channel for each vertex, instead of four for two vertices
     uint32_t dispatchMode;
     uint32_t dispatchValue;
-    uint32_t inputEnd; // instead of the field above
+    uint32_t lastInputEnd; // what inputEnd is for the others
 };
 static_assert(sizeof(SCompilerOutputVertexShader_FamC) == 600);
-static_assert(offsetof(SCompilerOutputVertexShader_FamC, isScalar) == 0x248);
 
 struct SCompilerOutputVertexShader_FamD : SCompilerOutputVertexShader_FamC
 {

@@ -14,9 +14,6 @@ CVertexCompileDriver::CVertexCompileDriver(CShader& shader, const SVertexCompile
 
 RefPtr<CVertexCompileDriver> CVertexCompileDriver::Create(CShader& shader, const SVertexCompileState& state)
 {
-    const Generation generation = GenerationOf(shader.compiler->platform);
-    if (generation != Generation::FamA && generation != Generation::FamB)
-        return {};
     return Initialized(MakeRef<CVertexCompileDriver>(shader, state));
 }
 

@@ -1,4 +1,4 @@
-// Compiles vertex shaders for FamA and FamB, where a thread works on two vertices.
+// Compiles vertex shaders on the vec4 path, where a thread works on two vertices.
 #pragma once
 
 #include "driver/compile_driver.h"
@@ -11,7 +11,7 @@ struct SVertexCompileState;
 class CVertexCompileDriver : public CCompileDriver
 {
 public:
-    // Compiles. Empty when that fails, and for other generations. The state outlives the driver.
+    // Compiles. Empty when that fails. The state outlives the driver.
     static RefPtr<CVertexCompileDriver> Create(CShader& shader, const SVertexCompileState& state);
     CVertexCompileDriver(CShader& shader, const SVertexCompileState& state);
     ErrorCode Initialize();

@@ -1,4 +1,4 @@
-// What a vertex thread of FamA and FamB brings, in the order in which the hardware delivers it: the header,
+// What a vertex thread brings, in the order in which the hardware delivers it: the header,
 // what the client's driver computed, constants, and the inputs of both vertices.
 #include "compiler/compiler.h"
 #include "driver/payload_layout.h"
@@ -22,6 +22,7 @@ ErrorCode CVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
     constexpr uint32_t kPlaneDistances = 2; // further ones
     constexpr uint32_t kMatrixRegisters = 2;
     const SHardwareFlags& hardware = compiler_.flags;
+    const Generation generation = GenerationOf(compiler_.platform);
 
     CPayloadLayout payload(context, program_);
     payload.Place({PayloadKind::ThreadHeader});
@@ -34,8 +35,10 @@ ErrorCode CVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
     payload.PlaceDriverValues(PayloadKind::VertexTransform, state_.transformsPosition ? kMatrixRegisters : 0);
     payload.PlaceDriverValues(PayloadKind::VertexPlanePosition,
                               state_.transformsForPlanes ? kMatrixRegisters : 0);
-    payload.PlaceDriverValues(PayloadKind::VertexExtraPosition, state_.writesExtraPosition);
-    payload.PlaceDriverValues(PayloadKind::VertexSecondExtraPosition, state_.flipsExtraPosition);
+    if (generation <= Generation::FamB) {
+        payload.PlaceDriverValues(PayloadKind::VertexExtraPosition, state_.writesExtraPosition);
+        payload.PlaceDriverValues(PayloadKind::VertexSecondExtraPosition, state_.flipsExtraPosition);
+    }
     payload.PlaceConstants(PayloadKind::VertexConstants);
     if (hardware.Has(Workaround::EvenConstantRegisters))
         payload.AlignConstants();
@@ -53,7 +56,9 @@ ErrorCode CVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
 uint32_t CVertexCompileDriver::PlaceInputs(CTranslationContext& context, CPayloadLayout& payload)
 {
     MarkDeclaredInputs(context, findings);
-    const bool leavesOut = options_[CompileOption::PruneInputs] != 0;
+    const bool leavesOut =
+        options_[CompileOption::PruneInputs] ||
+        (GenerationOf(compiler_.platform) >= Generation::FamC && options_[CompileOption::PruneInputChannels]);
     const CShaderInputDecl& declared = *program_.inputs;
     constexpr uint32_t kAllChannels = 0xF;
     uint32_t inputs = 0;

@@ -22,10 +22,27 @@ RefPtr<CVertexCompileDriver> CompileKernels(CVertexShader& shader, const SVertex
     return driver;
 }
 
-ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
-                        SCompilerOutputVertexShader_FamA*& output)
+// Each generation has its record.
+bool Serves(Generation generation, const SCompilerOutputVertexShader_FamA*)
 {
-    const ErrorCode status = shader.compiler->PrepareShader(shader);
+    return generation == Generation::FamA || generation == Generation::FamB;
+}
+bool Serves(Generation generation, const SCompilerOutputVertexShader_FamC*)
+{
+    return generation == Generation::FamC;
+}
+bool Serves(Generation generation, const SCompilerOutputVertexShader_FamD*)
+{
+    return generation == Generation::FamD;
+}
+
+template <class Output>
+ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
+                        Output*& output)
+{
+    ErrorCode status = SuccessIf(Serves(GenerationOf(shader.compiler->platform), output), ErrorCode::Failure);
+    if (Ok(status))
+        status = shader.compiler->PrepareShader(shader);
     if (!Ok(status))
         return status;
     // Without outputs nothing would leave the thread.
@@ -38,7 +55,7 @@ ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVer
         if (!driver)
             return ErrorCode::Failure;
     }
-    output = static_cast<SCompilerOutputVertexShader_FamA*>(AllocateZeroedBytes(sizeof *output));
+    output = static_cast<Output*>(AllocateZeroedBytes(sizeof *output));
     if (!output)
         return ErrorCode::OutOfMemory;
     if (runs)
@@ -49,13 +66,20 @@ ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVer
 
 } // namespace
 
-ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state,
-                                 SCompilerOutputVertexShader_FamA*& output)
+template <class Output>
+ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state, Output*& output)
 {
     const CCompileLock lock(*this);
     if (!Ok(lock.Status()))
         return lock.Status();
     return SuccessIf(Ok(CompileShader(*this, level, state, output)), ErrorCode::Failure);
 }
+
+template ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL, const SVertexCompileState&,
+                                          SCompilerOutputVertexShader_FamA*&);
+template ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL, const SVertexCompileState&,
+                                          SCompilerOutputVertexShader_FamC*&);
+template ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL, const SVertexCompileState&,
+                                          SCompilerOutputVertexShader_FamD*&);
 
 } // namespace OXA

@@ -11,6 +11,7 @@
 namespace OXA {
 namespace {
 
+// What all generations have in common.
 using Record = SCompilerOutputVertexShader_FamA;
 
 ErrorCode CopyKernel(CChunkBuffer& code, Record& output)
@@ -30,6 +31,11 @@ uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t scratchBytes)
                     hardware.minVertexThreads);
 }
 
+bool IsDirect3D9(const CVertexShader& shader)
+{
+    return shader.compiler->client == COMPILER_CLIENT_TYPE::Direct3D9;
+}
+
 void DescribeDispatch(const CVertexShader& shader, const CVertexCompileDriver& driver, Record& output)
 {
     const SHardwareInfo& hardware = shader.compiler->hardware;
@@ -42,7 +48,6 @@ void DescribeDispatch(const CVertexShader& shader, const CVertexCompileDriver& d
     output.scratchBytes = driver.scratchBytes;
     output.payloadStart = driver.payloadStart;
     output.inputReadLength = driver.inputReadLength;
-    output.lastThread = CountThreads(hardware, driver.scratchBytes) - 1;
     output.entrySize = driver.entrySize;
     output.entrySizeHalf = (driver.entrySize + 1) / 2;
 }
@@ -53,48 +58,88 @@ void DescribeVertex(const CVertexShader& shader, const SVertexCompileState& stat
     output.outputCount = program.outputs->GetCount();
     output.hasInstanceId = program.instanceId.isDeclared;
     output.hasVertexId = program.vertexId.isDeclared;
-    output.instanceIdInput = program.instanceId.reg;
-    output.vertexIdInput = program.vertexId.reg;
     output.clipDistances = state.clipPlanes ? state.clipPlanes : program.clipDistanceChannels;
     output.cullDistances = program.cullDistanceChannels;
-    const bool hasDistances = program.declaresClipOutputs || state.clipPlanes;
-    const bool isDirect3D9 = shader.compiler->client == COMPILER_CLIENT_TYPE::Direct3D9;
-    output.dispatchCode = isDirect3D9 && hasDistances ? 2 : 1;
-    output.extraAttributeOutput = program.extraAttributeOutput;
-    output.inputEnd = program.inputs->GetMaxNumber() + 1;
     output.writesViewportIndex = program.hasViewportIndexOutput;
     output.writesRenderTargetIndex = program.hasRenderTargetIndexOutput;
 }
 
-Record& VertexPart(Record& output) { return output; }
-Record& VertexPart(SCompilerOutputVertexShader_FamC& output) { return output.vertex; }
+ErrorCode Fill(CVertexShader& shader, CVertexCompileDriver& driver, const SVertexCompileState& state,
+               Record& output)
+{
+    ErrorCode status = CopyKernel(driver.code.Bytes(), output);
+    if (Ok(status))
+        status = FillCommonOutput(shader, driver.findings, output.common);
+    DescribeDispatch(shader, driver, output);
+    DescribeVertex(shader, state, output);
+    return status;
+}
+
+// Inputs are packed for later generations: counts those that are declared before this one.
+uint32_t PackedInput(const CShaderInputDecl& inputs, const SSystemValueInput& value)
+{
+    uint32_t before = 0;
+    for (uint32_t reg = 0; value.isDeclared && reg < value.reg; ++reg)
+        before += inputs.IsDeclared(reg);
+    return before;
+}
 
 template <class Output>
 void Delete(Output*& output)
 {
     if (!output)
         return;
-    Record& vertex = VertexPart(*output);
-    ReleaseCommonOutput(vertex.common);
-    FreeOutputBlock(vertex.kernel);
+    ReleaseCommonOutput(output->common);
+    FreeOutputBlock(output->kernel);
     FreeBytes(std::exchange(output, nullptr));
 }
 
 } // namespace
 
 ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
-                           const SVertexCompileState& state, Record& output)
+                           const SVertexCompileState& state, SCompilerOutputVertexShader_FamA& output)
 {
-    ErrorCode status = CopyKernel(driver.code.Bytes(), output);
-    if (Ok(status))
-        status = FillCommonOutput(shader, driver.findings, output.common);
+    const SShaderILState& program = *shader.program;
+    ErrorCode status = Fill(shader, driver, state, output);
     Merge(status,
           driver.sourceMap.CopyMaps(output.common.instructionMaps, output.common.instructionMapBytes));
-    if (!Ok(status))
-        return status;
     output.common.usageMask = driver.usedCounters;
-    DescribeDispatch(shader, driver, output);
-    DescribeVertex(shader, state, output);
+    output.lastThread = CountThreads(shader.compiler->hardware, driver.scratchBytes) - 1;
+    output.dispatchCode = IsDirect3D9(shader) && (program.declaresClipOutputs || state.clipPlanes) ? 2 : 1;
+    output.instanceIdInput = program.instanceId.reg;
+    output.vertexIdInput = program.vertexId.reg;
+    output.extraAttributeOutput = program.extraAttributeOutput;
+    output.inputEnd = program.inputs->GetMaxNumber() + 1;
+    return status;
+}
+
+ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputVertexShader_FamC& output)
+{
+    const SShaderILState& program = *shader.program;
+    const ErrorCode status = Fill(shader, driver, state, output);
+    output.lastThread = shader.compiler->hardware.maxVertexThreads - 1;
+    output.instanceIdInput = PackedInput(*program.inputs, program.instanceId);
+    output.vertexIdInput = PackedInput(*program.inputs, program.vertexId);
+    output.instanceIdChannels = static_cast<uint32_t>(program.instanceId.channels);
+    output.vertexIdChannels = static_cast<uint32_t>(program.vertexId.channels);
+    output.dispatchMode = program.hasClipOutputs ? 2 : 1;
+    output.dispatchValue = (output.outputCount + 1) / 2;
+    output.lastInputEnd = program.inputs->GetMaxNumber() + 1;
+    if (IsDirect3D9(shader))
+        output.dispatchCode = output.dispatchMode;
+    return status;
+}
+
+ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputVertexShader_FamD& output)
+{
+    SCompilerOutputVertexShader_FamC& shared = output;
+    const ErrorCode status = FillVertexOutput(shader, driver, state, shared);
+    SCompilerOutputCommon& common = output.common;
+    common.fetchesInputs = !IsDirect3D9(shader) || driver.findings.prunesInputChannels;
+    for (uint32_t& channels : common.inputChannels)
+        channels |= 0xF;
     return status;
 }
 

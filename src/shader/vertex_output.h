@@ -12,6 +12,10 @@ struct SVertexCompileState;
 
 ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
                            const SVertexCompileState& state, SCompilerOutputVertexShader_FamA& output);
+ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputVertexShader_FamC& output);
+ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputVertexShader_FamD& output);
 
 // Frees the record with all that it points to, and clears the pointer. Null is fine.
 void DeleteVertexOutput(SCompilerOutputVertexShader_FamA*& output);

@@ -23,10 +23,10 @@ public:
     ErrorCode Initialize() override;
     ErrorCode PrepareStage() override;
 
-    // --- vertex_compile.cpp. For the GPUs of FamA and FamB. The record belongs to the caller, even when a
-    // later step fails.
-    ErrorCode Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state,
-                      SCompilerOutputVertexShader_FamA*& output);
+    // vertex_compile.cpp. The record is that of the compiler's generation. It belongs to the caller, even
+    // when a later step fails.
+    template <class Output>
+    ErrorCode Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state, Output*& output);
 
 protected:
     RefPtr<CShader> Copy() const override { return MakeRef<CVertexShader>(*this); }
