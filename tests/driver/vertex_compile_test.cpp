@@ -17,7 +17,8 @@ using enum ILRegister;
 
 constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default,
                                        OPTIMIZER_LEVEL::Full};
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB};
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 
 // Hands on a position, and adds a constant to it for a texture coordinate.
 void WriteProgram(VertexCompile& vertex)
@@ -120,6 +121,33 @@ TEST(VertexCompile, RecordNamesSystemValuesAndDistances)
     vertex.state.clipPlanes = 0b101;
     ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
     EXPECT_EQ(vertex.output->clipDistances, 0b101u);
+}
+
+// Later generations count inputs by their place, and tell more of the dispatch.
+TEST(VertexCompile, RecordsOfLaterGenerationsAddToIt)
+{
+    for (RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+        VertexCompile vertex(family);
+        vertex.shader->DeclareInput(1, Usage::Position, Mask::XYZW);
+        vertex.shader->DeclareInput(4, Usage::InstanceID, Mask::Y);
+        vertex.shader->DeclareOutput(0, Usage::Position, Mask::XYZW);
+        vertex.shader->DeclareOutput(1, Usage::TextureCoordinate, Mask::XYZW);
+        vertex.shader->DeclareOutput(2, Usage::TextureCoordinate, Mask::XYZW);
+        vertex.Add(ILOpcode::Move, {Output, 0}, {{Input, 1}});
+        vertex.Add(ILOpcode::Move, {Output, 1}, {{Input, 4, SShaderSwizzle::YYYY}});
+        ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+        const auto& output = static_cast<const SCompilerOutputVertexShader_FamC&>(*vertex.output);
+        EXPECT_EQ(output.instanceIdInput, 1u);
+        EXPECT_EQ(output.instanceIdChannels, 0b0010u);
+        EXPECT_EQ(output.inputEnd, 0u);
+        EXPECT_EQ(output.lastInputEnd, 5u);
+        EXPECT_EQ(output.isScalar, 0u);
+        EXPECT_EQ(output.dispatchMode, 1u);
+        EXPECT_EQ(output.dispatchValue, 2u);
+        const bool isFamD = family == RenderCoreFamily::FamD;
+        EXPECT_EQ(output.common.fetchesInputs, isFamD);
+        EXPECT_EQ(output.common.inputChannels[31], isFamD ? 0xFu : 0u);
+    }
 }
 
 TEST(VertexCompile, ShadersWithoutOutputsHaveNoKernel)

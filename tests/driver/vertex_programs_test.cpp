@@ -163,7 +163,8 @@ private:
             for (uint32_t c = 0; sources[i].kind == Immediate && c < kChannelCount; ++c)
                 il.SetSourceImmediateValue(i, c, &immediate);
         }
-        ASSERT_TRUE(Ok(vertex_.shader->AddInstruction(il))) << "opcode " << static_cast<uint32_t>(header.opcode);
+        ASSERT_TRUE(Ok(vertex_.shader->AddInstruction(il)))
+            << "opcode " << static_cast<uint32_t>(header.opcode);
     }
 
     SShaderOpcodeToken Testing(Op opcode)
@@ -303,7 +304,8 @@ void ExpectProgramRuns(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t 
 
 TEST(VertexPrograms, DoWhatTheySay)
 {
-    for (uint32_t seed = 1; seed <= 60; ++seed)
+    constexpr uint32_t kPrograms = 60;
+    for (uint32_t seed = 1; seed <= kPrograms; ++seed)
         ExpectProgramRuns(seed % 2 ? RenderCoreFamily::FamA : RenderCoreFamily::FamB,
                           static_cast<OPTIMIZER_LEVEL>(seed % 3), seed, 4 + seed % 50);
 }

@@ -29,20 +29,23 @@ public:
                            SHADER_VERSION_TYPE version = SHADER_VERSION_TYPE::V4)
         : family(family)
     {
+        using enum ProductFamily;
+        constexpr ProductFamily kProducts[] = {Product13, KRT, NEB, TUL}; // by family
         PLATFORM_STR platform = {};
         platform.renderCore = family;
-        platform.product = family == RenderCoreFamily::FamA ? ProductFamily::Product13 : ProductFamily::KRT;
+        platform.product =
+            kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)];
         compiler = MakeRef<CShaderCompiler>(client, platform);
         EXPECT_TRUE(Ok(DescribeHardware(platform, {}, compiler->flags, compiler->hardware)));
         shader = CVertexShader::Create(compiler.Get(), {}, version);
     }
-    ~VertexCompile() { DeleteVertexOutput(output); }
+    ~VertexCompile() { DeleteOutput(); }
 
     const RenderCoreFamily family;
     RefPtr<CShaderCompiler> compiler;
     RefPtr<CVertexShader> shader;
     SVertexCompileState state;
-    SCompilerOutputVertexShader_FamA* output = nullptr;
+    const SCompilerOutputVertexShader_FamA* output = nullptr; // what all generations have
 
     void Add(ILOpcode opcode, const SShaderDestinationRegisterToken& destination,
              const std::vector<SShaderSourceRegisterToken>& sources)
@@ -56,8 +59,16 @@ public:
     }
     ErrorCode Compile(OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
     {
-        DeleteVertexOutput(output);
-        return shader->Compile(level, state, output);
+        DeleteOutput();
+        ErrorCode status;
+        if (family <= RenderCoreFamily::FamB)
+            status = shader->Compile(level, state, recordAB_);
+        else if (family == RenderCoreFamily::FamC)
+            status = shader->Compile(level, state, recordC_);
+        else
+            status = shader->Compile(level, state, recordD_);
+        output = recordAB_ ? recordAB_ : recordC_ ? recordC_ : recordD_;
+        return status;
     }
 
     std::span<const uint8_t> Kernel() const
@@ -85,13 +96,26 @@ public:
         for (uint32_t i = 0; declared.GetCount() != 0 && i <= declared.GetMaxNumber(); i += 2)
             if (declared.IsDeclared(i) || declared.IsDeclared(i + 1))
                 set(constants[i], constants[i + 1]);
-        for (uint32_t i = 0; i < output->inputEnd; ++i)
+        for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs; ++i)
             if (output->common.declaredInputs >> i & 1)
                 set(inputs[i][0], inputs[i][1]);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         return Vertices(outputs);
     }
+
+private:
+    void DeleteOutput()
+    {
+        output = nullptr;
+        DeleteVertexOutput(recordAB_);
+        DeleteVertexOutput(recordC_);
+        DeleteVertexOutput(recordD_);
+    }
+
+    SCompilerOutputVertexShader_FamA* recordAB_ = nullptr;
+    SCompilerOutputVertexShader_FamC* recordC_ = nullptr;
+    SCompilerOutputVertexShader_FamD* recordD_ = nullptr;
 };
 
 } // namespace OXA::TestTools
