@@ -148,10 +148,11 @@ CIRInstruction* CBasicBlock::InsertMoveBefore(CIRInstruction* place, uint32_t wi
     return InsertNew(place, std::move(move));
 }
 
-CIRInstruction* CBasicBlock::InsertDeclarationBefore(CIRInstruction* place, uint32_t reg, uint32_t span)
+CIRInstruction* CBasicBlock::InsertDeclarationBefore(CIRInstruction* place, uint32_t reg, uint32_t span,
+                                                     IROpcode opcode)
 {
     RefPtr<CIRInstruction> declaration =
-        CreateInstruction(graph->program.home, IROpcode::DeclareRegister, 0, {.registers = span});
+        CreateInstruction(graph->program.home, opcode, 0, {.registers = span});
     if (declaration)
         declaration->Destination(0).reg = reg;
     return InsertNew(place, std::move(declaration));
@@ -163,6 +164,19 @@ CIRInstruction* CBasicBlock::FindFirstNonLeadingInstruction(bool skipHeads) cons
     while (at && (LeadsBlock(*at) || (skipHeads && at->IsHeadMerge())))
         at = at->next;
     return at;
+}
+
+CIRInstruction* CBasicBlock::FindEndPlace() const
+{
+    CIRInstruction* last = instructions_.Last();
+    if (!last || LeadsBlock(*last) || last->IsCall() || last->IsLabelDefinition() ||
+        (!last->IsControlFlow() && !last->IsSubroutineInstruction()))
+        return nullptr;
+    // A SIMD32 branch joins its two flags; nothing may come between.
+    const CIRInstruction* before = last->previous;
+    const bool joinsFlags = last->opcode == IROpcode::If && before && before->opcode == IROpcode::FlagJoin &&
+                            before->width == 32;
+    return joinsFlags ? last->previous : last;
 }
 
 RefPtr<CIRInstruction> CBasicBlock::TakeInstruction(CIRInstruction& instruction)

@@ -166,13 +166,16 @@ public:
     }
     // Behind labels and whatever else must stand first; null when nothing follows.
     CIRInstruction* FindFirstNonLeadingInstruction(bool skipHeads) const;
+    // In front of the jump that ends the block; null when none does.
+    CIRInstruction* FindEndPlace() const;
 
     // New instructions; null when memory ran out. They take the block number of the one at the place.
     CIRInstruction* InsertFlagCopyBefore(CIRInstruction* place, uint32_t width, uint32_t destination,
                                          uint32_t source);
     CIRInstruction* InsertMoveBefore(CIRInstruction* place, uint32_t width, const SIRDestination& destination,
                                      uint32_t source);
-    CIRInstruction* InsertDeclarationBefore(CIRInstruction* place, uint32_t reg, uint32_t span);
+    CIRInstruction* InsertDeclarationBefore(CIRInstruction* place, uint32_t reg, uint32_t span,
+                                            IROpcode opcode = IROpcode::DeclareRegister);
 
     void RemoveInstruction(CIRInstruction& instruction) { TakeInstruction(instruction)->removed = true; }
     // For an instruction that goes on elsewhere.

@@ -144,6 +144,25 @@ TEST(BasicBlock, MakesCopiesAndDeclarations)
     EXPECT_EQ(block.Instructions().First()->blockNumber, 7u);
 }
 
+TEST(BasicBlock, FindsItsEndInFrontOfTheJump)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"", ""},
+        {"ScalarAdd r1 = r2, r3", ""},
+        {"ScalarAdd r1 = r2, r3 \n LoopEnd = 0", "LoopEnd"},
+        {"EndIf = 0", ""},
+        {"GotoJoin = 0", ""},
+        {"FunctionEntry", ""},
+        {"FlagJoin(16) ; r1 = ; r2, r3 \n If = 0, 0; r1", "If"},
+        {"FlagJoin(32) ; r1 = ; r2, r3 \n If = 0, 0; r1", "FlagJoin"},
+    };
+    for (const auto& [text, expected] : cases) {
+        const IRProgramText program(std::string("b0\n") + text);
+        const CIRInstruction* place = program.Block(0).FindEndPlace();
+        EXPECT_EQ(place ? TraitsOf(place->opcode).name : std::string(), expected) << text;
+    }
+}
+
 TEST(BasicBlock, RecordsWhatTheProgramHolds)
 {
     struct Case

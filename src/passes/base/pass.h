@@ -86,6 +86,11 @@ public:
     ErrorCode PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newRegister, uint8_t element,
                                         bool replicate, bool& allReplaced);
 
+    // Declares a fresh register in front of the place, for a source of the user that nobody gives a value.
+    // Returns its number; without memory the pass has failed.
+    uint32_t DeclareUndefinedRegister(const CIRInstruction& user, uint32_t source, CBasicBlock& block,
+                                      CIRInstruction* place);
+
     // How many loops are around a block, also where they are made of gotos.
     uint32_t GetBlockLoopDepth(const CBasicBlock& block) const;
     // Whether 16-bit floats are worth using on this target.

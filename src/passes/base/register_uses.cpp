@@ -1,6 +1,7 @@
 // How passes let the users of one register read another.
 #include "ir/operand_edits.h"
 #include "passes/base/pass.h"
+#include "pipeline/translation_context.h"
 #include "translate/translator.h"
 
 #include <algorithm>
@@ -88,6 +89,20 @@ ErrorCode CPass::PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newReg
             return status;
     }
     return ErrorCode::Success;
+}
+
+uint32_t CPass::DeclareUndefinedRegister(const CIRInstruction& user, uint32_t source, CBasicBlock& block,
+                                         CIRInstruction* place)
+{
+    const bool isFlag = source >= user.SourceCount();
+    const uint32_t reg = program.context->AllocateVirtualRegister();
+    CIRInstruction* declaration =
+        block.InsertDeclarationBefore(place, reg, std::max<uint32_t>(user.Source(source).span, 1),
+                                      isFlag ? IROpcode::DeclareFlag : IROpcode::DeclareRegister);
+    Check(SuccessIf(declaration != nullptr, ErrorCode::OutOfMemory));
+    if (declaration && !user.IsHeadMerge())
+        declaration->blockNumber = user.blockNumber;
+    return reg;
 }
 
 } // namespace OXA
