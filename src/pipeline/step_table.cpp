@@ -5,6 +5,7 @@
 
 #include "passes/base/recompute_features.h"
 #include "passes/late/partial_writes.h"
+#include "passes/late/redundant_outputs.h"
 #include "passes/late/trim_results.h"
 #include "passes/late/trim_write_masks.h"
 #include "passes/regalloc/block_linking.h"
@@ -190,7 +191,7 @@ constexpr SPipelineStep kBudget[] = {
 constexpr SPipelineStep kAllocation[] = {
     Step("output channels",          Pixel && FamD,                                        NotBuilt),
     Step("binding table",            Direct3D12,                                           NotBuilt),
-    Step("redundant outputs",        Always,                                               NotBuilt),
+    Step("redundant outputs",        Pixel,                                                Run<CRedundantOutputsPass>),
     Step("chains off",               !UsesLinearScan,                                      DisableChains),
     Step("arrays in registers",      !UsesLinearScan && On<PromoteRegisterArrays> && Has<PrivateMemoryAccess>, NotBuilt),
     Then("may go",                   LastChanged,                                          RetryWithout<PromoteRegisterArrays>),

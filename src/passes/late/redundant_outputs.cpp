@@ -1,0 +1,83 @@
+#include "passes/late/redundant_outputs.h"
+
+#include "ir/classes/message/render_target_write.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+CIRKind31Instruction* AsOutput(CIRInstruction* ir)
+{
+    return ir && ir->kind == IRKind::RenderTargetWrite ? static_cast<CIRKind31Instruction*>(ir) : nullptr;
+}
+
+} // namespace
+
+void CRedundantOutputsPass::VisitBlock(CBasicBlock& block)
+{
+    CIRKind31Instruction* previous[2] = {}; // of each half of a wide dispatch
+    CIRKind31Instruction* last = nullptr;
+    const CIRKind31Instruction* first = nullptr; // that names its target
+    for (CIRInstruction& ir : block.Instructions()) {
+        CIRKind31Instruction* write = AsOutput(&ir);
+        if (!write) {
+            if (ir.opcode != IROpcode::DeclareRegister)
+                previous[0] = previous[1] = last = nullptr;
+            continue;
+        }
+        if (write->hasHeader && !first)
+            first = write;
+        // A message with a header ends what its target is due.
+        const bool isNeeded =
+            write->hasHeader && (write == first || write->target != first->target || write->endsThread);
+        CIRKind31Instruction*& before = previous[write->isHighHalf];
+        if (isNeeded || HasValues(*write) || !HandOver(*write, before, last)) {
+            before = last = write;
+            continue;
+        }
+        block.RemoveInstruction(*write);
+        CountChange();
+    }
+}
+
+bool CRedundantOutputsPass::HasValues(const CIRKind31Instruction& write) const
+{
+    const auto isDefined = [this](const SIRSource& source) {
+        const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+        return source.isImmediate || (definition && definition->opcode != IROpcode::DeclareRegister &&
+                                      definition->opcode != IROpcode::DeclareFlag);
+    };
+    const bool hasAlpha = RenderTargetValuesOf(write.opcode).sourceAlpha;
+    const uint32_t end = write.SourceCount() - (write.hasHeader ? 2 : 0);
+    if (end <= hasAlpha) // it never had any: somebody wants the message itself
+        return true;
+    return std::ranges::any_of(write.Sources().subspan(hasAlpha, end - hasAlpha), isDefined) ||
+           std::ranges::any_of(write.AllSources().subspan(write.SourceCount()), isDefined);
+}
+
+bool CRedundantOutputsPass::HandOver(const CIRKind31Instruction& write, CIRKind31Instruction* previous,
+                                     const CIRKind31Instruction* last)
+{
+    const bool canEndThread = previous && previous == last;
+    if ((write.endsThread && !canEndThread) || (write.isLastTarget && !previous))
+        return false;
+    if (write.endsThread)
+        previous->endsThread = true;
+    if (!write.isLastTarget)
+        return true;
+    previous->isLastTarget = true;
+    // The other half of two messages that belong together says the same.
+    if (!RenderTargetValuesOf(previous->opcode).highChannels)
+        return true;
+    for (CIRInstruction* at = previous->previous; at; at = at->previous) {
+        CIRKind31Instruction* low = AsOutput(at);
+        if (low && RenderTargetValuesOf(low->opcode).lowChannels) {
+            low->isLastTarget = true;
+            break;
+        }
+    }
+    return true;
+}
+
+} // namespace OXA

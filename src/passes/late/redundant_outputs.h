@@ -1,0 +1,28 @@
+// Removes pixel outputs that have no value.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+class CIRKind31Instruction;
+
+// A pixel shader writes every target that it declares. Where it never computed a colour, the message is
+// not sent, as long as the one before it can take over what else it did: end the thread, or let the next
+// one have the pixels.
+class CRedundantOutputsPass : public CPass
+{
+public:
+    using CPass::CPass;
+
+private:
+    BlockOrder Order() const override { return BlockOrder::Code; }
+    void VisitBlock(CBasicBlock& block) override;
+
+    bool HasValues(const CIRKind31Instruction& write) const;
+    // False when there is none in front of it that could.
+    static bool HandOver(const CIRKind31Instruction& write, CIRKind31Instruction* previous,
+                         const CIRKind31Instruction* last);
+};
+
+} // namespace OXA
