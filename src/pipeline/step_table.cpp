@@ -28,6 +28,8 @@ constexpr auto NumberValues = NotBuilt;
 constexpr auto MoveValues = NotBuilt;
 constexpr auto ForwardCopies = NotBuilt;
 constexpr auto UniformValues = NotBuilt;
+constexpr auto ScanLinearly = NotBuilt;
+constexpr auto AllocateSingleBlock = NotBuilt;
 constexpr auto SplitHeads = Run<CIsolateHeadsPass>;
 
 // clang-format off
@@ -172,12 +174,12 @@ constexpr SPipelineStep kLate[] = {
 };
 
 constexpr SPipelineStep kBudget[] = {
-    Step("linear scan",              Always,                                               ConsiderLinearScan),
+    Step("linear scan",              Built<ScanLinearly>,                                  ConsiderLinearScan),
     Step("head merges apart",        !UsesLinearScan && !SingleBlock,                      SplitHeads),
     Then("values move",              LastChanged,                                          NoteMoves),
     Step("lifetimes",                Is<&R::movedValues>,                                  Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
-    Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
+    Step("single-block allocator",   Built<AllocateSingleBlock>,                           ConsiderSingleBlockAllocator),
     Step("pressure",                 MaySchedule && On<RequestRetries>,                    MeasurePressure),
     Step("schedule",                 MaySchedule,                                          NotBuilt),
     Then("pressure",                 On<RequestRetries>,                                   MeasurePressure),
@@ -196,10 +198,10 @@ constexpr SPipelineStep kAllocation[] = {
     Step("arrays in registers",      !UsesLinearScan && On<PromoteRegisterArrays> && Has<PrivateMemoryAccess>, NotBuilt),
     Then("may go",                   LastChanged,                                          RetryWithout<PromoteRegisterArrays>),
     Step("no spills",                WillBeRetried,                                        ForbidSpills),
-    Step("linear scan",              UsesLinearScan,                                       NotBuilt),
+    Step("linear scan",              UsesLinearScan,                                       ScanLinearly),
     Then("head merges apart",        !UsesLinearScan && !SingleBlock,                      SplitHeads), // it gave up
     Step("chains off",               Always,                                               DisableChains),
-    Step("one block",                Is<&R::usesSingleBlockAllocator>,                     NotBuilt),
+    Step("one block",                Is<&R::usesSingleBlockAllocator>,                     AllocateSingleBlock),
     Step("links between blocks",     ColorsGraph && On<LinkBlocks>,                        Run<CLinkBlocksPass>),
     Step("graph colouring",          ColorsGraph,                                          ColorRegisters),
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               NotBuilt),

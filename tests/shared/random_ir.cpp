@@ -9,6 +9,7 @@ namespace OXA::TestTools {
 namespace {
 
 constexpr uint32_t kAllWritten = 15;
+constexpr uint32_t kFirstValues = 6;
 
 class Generator
 {
@@ -27,8 +28,13 @@ private:
     static std::string Name(uint32_t value) { return "r" + std::to_string(value); }
     std::string Define()
     {
-        values_.push_back(++names_);
-        return Name(names_);
+        if (options_.hasUniqueNames) {
+            values_.push_back(++names_);
+        } else { // the one that is chosen becomes the latest
+            const auto chosen = values_.begin() + Below(static_cast<uint32_t>(values_.size()));
+            std::rotate(chosen, chosen + 1, values_.end());
+        }
+        return Name(Latest(0));
     }
     uint32_t Latest(uint32_t back) const { return values_[values_.size() - 1 - back]; }
     // Mostly something new, so that little of the program is dead.
@@ -46,8 +52,13 @@ private:
     void Operation();
     void Branch(uint32_t length, uint32_t depth);
     void Loop(uint32_t length, uint32_t depth);
+    void CloseLoop(uint32_t header, const std::string& counter);
     void Body(uint32_t length, uint32_t depth);
-    void Merge(uint32_t a, uint32_t b) { Line("HeadMerge " + Define() + " = " + Name(a) + ", " + Name(b)); }
+    void Merge(uint32_t a, uint32_t b)
+    {
+        if (options_.hasUniqueNames)
+            Line("HeadMerge " + Define() + " = " + Name(a) + ", " + Name(b));
+    }
     // A flag for the next jump.
     std::string Test(const std::string& value, uint32_t limit);
 
@@ -94,10 +105,14 @@ void Generator::Operation()
     const std::string operation = kOperations[Below(std::size(kOperations))];
     std::string sources = operation == "Move" ? Source() : Any() + ", " + Source();
     const uint32_t mask = options_.isVec4 && Below(2) ? 1 + Below(kAllWritten) : kAllWritten;
+    std::string old = Any();
+    const std::string result = Define();
+    if (!options_.hasUniqueNames)
+        old = result;
     if (mask != kAllWritten)
-        sources += ", old " + Any() + "." + Components(~mask);
+        sources += ", old " + old + "." + Components(~mask);
     const std::string written = mask == kAllWritten ? "" : "." + Components(mask);
-    Line(Opcode(operation.c_str()) + " " + Define() + written + " = " + sources);
+    Line(Opcode(operation.c_str()) + " " + result + written + " = " + sources);
 }
 
 std::string Generator::Test(const std::string& value, uint32_t limit)
@@ -130,8 +145,25 @@ void Generator::Branch(uint32_t length, uint32_t depth)
     Merge(results[0][1], results[1][1]);
 }
 
+void Generator::CloseLoop(uint32_t header, const std::string& counter)
+{
+    Line("LoopEndConditional = 0; " + Test(counter, 1 + Below(4)));
+    const uint32_t latch = Last();
+    Open({latch});
+    blocks_[latch].successors.push_back(header);
+}
+
 void Generator::Loop(uint32_t length, uint32_t depth)
 {
+    if (!options_.hasUniqueNames) {
+        const std::string counter = Name(++names_);
+        Line(Opcode("Move") + " " + counter + " = 0");
+        const uint32_t header = Open({Last()});
+        Body(length, depth + 1);
+        Line(Opcode("AddS32") + " " + counter + " = " + counter + ", 1");
+        CloseLoop(header, counter);
+        return;
+    }
     const uint32_t start = names_ + 1; // counter, its merge and the merged value get the next names
     Line(Opcode("Move") + " " + Name(start) + " = 0");
     const uint32_t initial = Latest(0);
@@ -147,10 +179,7 @@ void Generator::Loop(uint32_t length, uint32_t depth)
                                "\n  HeadMerge " + Name(start + 2) + " = " + Name(initial) + ", " +
                                Name(Latest(0)) + "\n";
     blocks_[header].text.insert(mergeAt, merges);
-    Line("LoopEndConditional = 0; " + Test(Name(next), 1 + Below(4)));
-    const uint32_t latch = Last();
-    Open({latch});
-    blocks_[latch].successors.push_back(header);
+    CloseLoop(header, Name(next));
 }
 
 void Generator::Body(uint32_t length, uint32_t depth)
@@ -171,15 +200,19 @@ void Generator::Body(uint32_t length, uint32_t depth)
 
 std::string Generator::Run()
 {
-    for (uint32_t i = 0; i < 3; ++i)
-        Line("ChannelIndex " + Define());
+    for (uint32_t i = 0; i < kFirstValues; ++i) {
+        values_.push_back(++names_);
+        Line("ChannelIndex " + Name(names_));
+    }
     const std::string first = Name(Latest(0));
     Body(options_.length, 0);
     for (uint32_t i = 0; i < 2; ++i) {
         std::string result = Name(Latest(i));
         if (options_.isVec4) { // of which one component matters
             const std::string whole = std::exchange(result, Name(++names_));
-            Line("Vec4Move " + result + ".x = " + whole + ".z, old " + first + ".yzw");
+            Line("Vec4Move " + result +
+                 (options_.hasUniqueNames ? ".x = " + whole + ".z, old " + first + ".yzw"
+                                          : " = " + whole + ".z"));
         }
         Line("KeepAlive = " + result);
     }

@@ -1,5 +1,5 @@
-// Random IR programs whose registers have unique names, for tests that compare what a program does before
-// and after a pass. Read them with IRProgramText and run them with IRInterpreter.
+// Random IR programs, for tests that compare what a program does before and after a pass. Read them with
+// IRProgramText and run them with IRInterpreter.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,10 @@ struct RandomIROptions
 {
     bool isVec4 = false;        // write masks, swizzles and partial writes
     uint32_t length = 20;       // instructions, about
-    bool hasControlFlow = true; // branches and loops, with head merges
+    bool hasControlFlow = true; // branches and loops
+    // With head merges, as most passes see the program. Otherwise as translators leave it: a few registers
+    // that are written again and again.
+    bool hasUniqueNames = true;
 };
 
 std::string RandomIRProgram(uint32_t seed, const RandomIROptions& options = {});
