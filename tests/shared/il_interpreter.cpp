@@ -83,8 +83,10 @@ void ILInterpreter::Append(CShaderInstructionList* program)
         if (!il)
             return Fail(nullptr, "an empty slot in the program");
         if (const Op opcode = il->GetHeader().opcode;
-            opcode == Op::Label || opcode == Op::Kind5FunctionLabel || opcode == Op::InterfaceBodyLabel)
+            opcode == Op::Label || opcode == Op::Kind5FunctionLabel || opcode == Op::InterfaceBodyLabel) {
+            code_.push_back(nullptr); // of the function before
             labels_[{opcode, il->GetLabel()}] = static_cast<uint32_t>(code_.size());
+        }
         code_.push_back(il);
     }
     code_.push_back(nullptr);

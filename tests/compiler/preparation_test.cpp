@@ -1,0 +1,178 @@
+#include "il/declarations_functions.h"
+#include "shared/allocation_failure.h"
+#include "shared/il_interpreter.h"
+#include "shared/il_shader.h"
+#include "shared/random_il.h"
+
+namespace OXA {
+namespace {
+
+using TestTools::Behaviour;
+using TestTools::ILShader;
+using TestTools::Lines;
+using TestTools::TestShader;
+using TestTools::TestShaderSetup;
+using enum COMPILER_CLIENT_TYPE;
+
+TEST(ProgramStructure, CutsProgramsIntoFunctions)
+{
+    struct Case
+    {
+        const char* name;
+        const char* program;
+        const char* functions;
+    };
+    for (const Case& c : {
+             Case{"main only", "Move r0 = v0 \n EndProgram", "Move r0 = v0"},
+             Case{"without an end", "Move r0 = v0", "Move r0 = v0"},
+             Case{"code behind a return", R"(
+                 Return
+                 Move r0 = v0
+                 Label #7
+                 Move r1 = v0
+                 Return
+                 EndProgram)",
+                  "Return \n -- \n Label #7 \n Move r1 = v0 \n Return"},
+             Case{"return in a loop", "Loop \n Return \n EndLoop \n Return",
+                  "Loop \n Return \n EndLoop \n Return"},
+         })
+        EXPECT_EQ(ILShader(c.program).Split().Text(), Lines(c.functions)) << c.name;
+}
+
+TEST(ProgramStructure, CopiesSharedBodies)
+{
+    const char* const program = "Return \n InterfaceBodyLabel #5 \n InterfaceBodyReturn";
+    for (COMPILER_CLIENT_TYPE client : {Direct3D10, OpenCL}) {
+        ILShader shader(program, {.client = client});
+        const uint32_t body = 5, tables[] = {0, 1};
+        shader.Program().functionBodies->Declare(body);
+        for (uint32_t table : tables)
+            ASSERT_TRUE(shader.Program().DeclareFunctionTable(table, 1, &body));
+        ASSERT_TRUE(shader.Program().DeclareInterface(0, 1, 1, 2, tables));
+        EXPECT_EQ(Ok(SplitFunctions(shader)), client == Direct3D10);
+        if (client == Direct3D10) {
+            EXPECT_EQ(shader.Text(), Lines(R"(Return
+                                              --
+                                              InterfaceBodyLabel #5
+                                              InterfaceBodyReturn
+                                              --
+                                              InterfaceBodyLabel #6
+                                              InterfaceBodyReturn)"));
+        }
+    }
+}
+
+TEST(ProgramStructure, ConvertsSubroutines)
+{
+    ILShader shader("Call #1 \n Return \n Label #1 \n Call #1 \n Return");
+    shader.Split();
+    EXPECT_EQ(ConvertSubroutines(shader), ErrorCode::Success);
+    EXPECT_EQ(shader.Text(), Lines(R"(Kind5FunctionCall #1
+                                      Return
+                                      --
+                                      Kind5FunctionLabel #1
+                                      Kind5FunctionCall #1
+                                      Kind5FunctionReturn #1)"));
+    EXPECT_NE(shader.Program().FindFunction(ILFunctionKind::Kind5, 1), nullptr);
+
+    for (const char* program : {"CallConditional.Zero r0.x #1", "ReturnConditional.Zero r0.x"}) {
+        ILShader refused(program);
+        refused.Split();
+        EXPECT_EQ(ConvertSubroutines(refused), ErrorCode::Failure) << program;
+    }
+}
+
+TEST(ProgramStructure, NumbersInstructionsOn)
+{
+    constexpr uint32_t kNone = CShaderInstruction::kNoILInstructionIndex;
+    ILShader shader("Move r0 = v0 \n Move r1 = v0 \n Move r2 = v0 \n Move r3 = v0");
+    CShaderInstructionList& main = *shader.Program().mainProgram;
+    const uint32_t indices[] = {7, kNone, kNone, 3}, expected[] = {7, 8, 9, 3};
+    for (uint32_t i = 0; i < 4; ++i)
+        main.GetInstruction(i)->SetILInstructionIndex(indices[i]);
+    EXPECT_EQ(FillILInstructionIndices(shader), ErrorCode::Success);
+    for (uint32_t i = 0; i < 4; ++i)
+        EXPECT_EQ(main.GetInstruction(i)->GetILInstructionIndex(), expected[i]);
+}
+
+ErrorCode Prepare(CShader& shader) { return shader.compiler->PrepareShader(shader); }
+
+TEST(Preparation, KeepsWhatProgramsDo)
+{
+    for (uint32_t seed = 100; seed < 140; ++seed) {
+        for (const TestShaderSetup& setup :
+             {TestShaderSetup{.client = OpenGL},
+              {.stage = SHADER_TYPE::Pixel, .family = RenderCoreFamily::FamC},
+              {.stage = SHADER_TYPE::Compute, .client = OpenCL, .family = RenderCoreFamily::FamD}}) {
+            const RefPtr<TestShader> shader = TestShader::Create(setup);
+            SShaderILState& program = *shader->program;
+            TestTools::WriteRandomProgram(program, seed, {.depth = seed % 3});
+            const std::string before = Behaviour(program);
+            const std::string text = TestTools::TextOf(*program.mainProgram);
+            ASSERT_EQ(Prepare(*shader), ErrorCode::Success);
+            const std::string after = TestTools::TextOfFunctions(program);
+            ASSERT_EQ(Behaviour(program), before) << seed << "\n" << text << "---- became\n" << after;
+
+            // Each compile prepares its shader again.
+            ASSERT_EQ(Prepare(*shader), ErrorCode::Success);
+            EXPECT_EQ(TestTools::TextOfFunctions(program), after);
+        }
+    }
+}
+
+// The next attempt begins anew, and either fails or finds the whole program.
+TEST(Preparation, ReportsTheLackOfMemory)
+{
+    const char* const text = R"(
+        Move x0[1] = v0
+        MultiplyFloat r1 = x0[1], c0
+        AddFloat r1 = r1, v1
+        Move r2.x = 0
+        Loop
+            AddInt r2.x = r2.x, 1
+            CompareInt.Greater r3.x = r2.x, 3
+            ReturnConditional.NonZero r3.x
+            Call #1
+        EndLoop
+        Return
+        Label #1
+        AddFloat o1 = o1, r1
+        Return
+        EndProgram
+    )";
+    const auto create = [&] { return std::make_unique<ILShader>(text, TestShaderSetup{.client = OpenGL}); };
+    const std::string expected = Behaviour(*create());
+    uint32_t failures = 0;
+    for (uint64_t allowed = 0;; ++allowed) {
+        const std::unique_ptr<ILShader> shader = create();
+        ErrorCode status;
+        bool happened;
+        {
+            TestTools::FailAllocation failure(allowed);
+            status = Prepare(*shader);
+            happened = failure.Happened();
+        }
+        if (!happened)
+            break;
+        failures += !Ok(status);
+        // Declarations may stay as long as they were.
+        if (Ok(status) || Ok(Prepare(*shader))) {
+            EXPECT_EQ(Behaviour(*shader), expected) << allowed;
+        }
+    }
+    EXPECT_GT(failures, 20u);
+}
+
+TEST(Preparation, FailsForProgramsThatNameWhatTheyDoNotHave)
+{
+    ILShader shader("Move r200 = v0 \n EndProgram");
+    EXPECT_EQ(Prepare(shader), ErrorCode::Failure);
+    EXPECT_FALSE(shader.Program().isPacked);
+
+    ILShader empty("");
+    EXPECT_EQ(Prepare(empty), ErrorCode::Success);
+    EXPECT_FALSE(empty.Program().isPacked);
+}
+
+} // namespace
+} // namespace OXA

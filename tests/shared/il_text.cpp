@@ -1,0 +1,527 @@
+#include "shared/il_text.h"
+
+#include "il/instruction_fields.h"
+#include "shader/il_state.h"
+
+#include <bit>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <sstream>
+
+namespace OXA::TestTools {
+namespace {
+
+template <class Value>
+struct Name
+{
+    Value value;
+    const char* text;
+};
+
+#define NAME(name)                                                                                           \
+    {                                                                                                        \
+        ILOpcode::name, #name                                                                                \
+    }
+constexpr Name<ILOpcode> kOpcodes[] = {
+    NAME(Move),
+    NAME(MoveInt),
+    NAME(MoveUInt),
+    NAME(MoveFloat),
+    NAME(MoveDouble),
+    NAME(CompareSelectFloat),
+    NAME(CompareSelectInt),
+    NAME(CompareSelectUInt),
+    NAME(ConditionalMove),
+    NAME(AddFloat),
+    NAME(DivideFloat),
+    NAME(Dot4),
+    NAME(ExponentBase2),
+    NAME(LogarithmBase2),
+    NAME(MatrixMultiply4x4),
+    NAME(MultiplyAddFloat),
+    NAME(MaximumFloat),
+    NAME(MinimumFloat),
+    NAME(MultiplyFloat),
+    NAME(ReciprocalFloat),
+    NAME(RoundDown),
+    NAME(DerivativeX),
+    NAME(AddInt),
+    NAME(DivideInt),
+    NAME(MultiplyInt),
+    NAME(NegateInt),
+    NAME(AddUInt),
+    NAME(DivideUInt),
+    NAME(MaximumUInt),
+    NAME(MinimumUInt),
+    NAME(MultiplyUInt),
+    NAME(FloatToInt),
+    NAME(IntToFloat),
+    NAME(And),
+    NAME(Not),
+    NAME(Or),
+    NAME(ShiftRightArithmetic),
+    NAME(ShiftLeft),
+    NAME(ShiftRightLogical),
+    NAME(CompareFloat),
+    NAME(CompareInt),
+    NAME(CompareUInt),
+    NAME(IfCompareFloat),
+    NAME(IfCompareInt),
+    NAME(IfCompareUInt),
+    NAME(If),
+    NAME(Else),
+    NAME(EndIf),
+    NAME(Loop),
+    NAME(EndLoop),
+    NAME(Continue),
+    NAME(ContinueConditional),
+    NAME(Break),
+    NAME(BreakConditional),
+    NAME(Call),
+    NAME(CallConditional),
+    NAME(Label),
+    NAME(Return),
+    NAME(ReturnConditional),
+    NAME(Switch),
+    NAME(Case),
+    NAME(Default),
+    NAME(EndSwitch),
+    NAME(WhileLoop),
+    NAME(EndWhileLoop),
+    NAME(RepeatLoop),
+    NAME(EndRepeatLoop),
+    NAME(CountedLoop),
+    NAME(EndCountedLoop),
+    NAME(InterfaceCall),
+    NAME(InterfaceBodyLabel),
+    NAME(InterfaceBodyReturn),
+    NAME(InterfaceBodyReturnConditional),
+    NAME(Kind5FunctionLabel),
+    NAME(Kind5FunctionCall),
+    NAME(Kind5FunctionReturn),
+    NAME(LoadTexel),
+    NAME(Sample),
+    NAME(Gather),
+    NAME(GatherOffset),
+    NAME(ResourceInfoUInt),
+    NAME(DiscardCompareFloat),
+    NAME(Discard),
+    NAME(LoadRaw),
+    NAME(LoadIndexedTemporary),
+    NAME(LoadStructured),
+    NAME(StoreRaw),
+    NAME(StoreIndexedTemporary),
+    NAME(StoreStructured),
+    NAME(CounterIncrement),
+    NAME(Synchronise),
+    NAME(EndProgram),
+    NAME(OrderedAccessBegin),
+};
+#undef NAME
+
+constexpr Name<ILComparison> kComparisons[] = {
+    {ILComparison::Greater, "Greater"},           {ILComparison::Equal, "Equal"},
+    {ILComparison::GreaterEqual, "GreaterEqual"}, {ILComparison::Less, "Less"},
+    {ILComparison::NotEqual, "NotEqual"},         {ILComparison::LessEqual, "LessEqual"},
+};
+constexpr Name<ILTest> kTests[] = {{ILTest::Zero, "Zero"}, {ILTest::NonZero, "NonZero"}};
+
+// "cb" before "c".
+constexpr Name<ILRegister> kRegisters[] = {
+    {ILRegister::ConstantBuffer, "cb"}, {ILRegister::Temporary, "r"},
+    {ILRegister::Temporary, "x"},       {ILRegister::Input, "v"},
+    {ILRegister::Output, "o"},          {ILRegister::Constant, "c"},
+    {ILRegister::Predicate, "p"},       {ILRegister::Resource, "t"},
+    {ILRegister::Sampler, "s"},         {ILRegister::UAV, "u"},
+    {ILRegister::SharedMemory, "g"},
+};
+constexpr char kChannels[] = "xyzw";
+
+template <class Value, size_t kCount>
+const char* NameOf(const Name<Value> (&names)[kCount], Value value)
+{
+    for (const Name<Value>& name : names)
+        if (name.value == value)
+            return name.text;
+    return nullptr;
+}
+template <class Value, size_t kCount>
+bool FindByName(const Name<Value> (&names)[kCount], const std::string& text, Value& value)
+{
+    for (const Name<Value>& name : names)
+        if (name.text == text) {
+            value = name.value;
+            return true;
+        }
+    return false;
+}
+
+// --- Reading
+
+class Parser
+{
+public:
+    explicit Parser(const std::string& line) : line_(line), at_(line_.c_str()) {}
+
+    void Read(CShaderInstruction& il)
+    {
+        ReadPredicate(il);
+        ReadHeader(il);
+        const SShaderOpcodeToken& header = il.GetHeader();
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d) {
+            if (d > 0)
+                Expect(",");
+            ReadDestination(il, d);
+        }
+        if (GetOpcodeNumDestinations(header) != 0)
+            Expect("=");
+        for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s) {
+            if (s > 0)
+                Expect(",");
+            ReadSource(il, s);
+        }
+        if (Skip("#"))
+            il.SetLabel(ReadNumber());
+        SkipSpace();
+        if (*at_)
+            Fail("leaves a rest");
+    }
+
+private:
+    void SkipSpace()
+    {
+        while (*at_ == ' ')
+            ++at_;
+    }
+    bool Skip(const char* text)
+    {
+        SkipSpace();
+        const size_t length = std::strlen(text);
+        if (std::strncmp(at_, text, length) != 0)
+            return false;
+        at_ += length;
+        return true;
+    }
+    void Expect(const char* text)
+    {
+        if (!Skip(text))
+            Fail(text);
+    }
+    void Fail(const char* why) { ADD_FAILURE() << line_ << "\n" << at_ << ": " << why; }
+
+    uint32_t ReadNumber() { return static_cast<uint32_t>(std::strtol(at_, const_cast<char**>(&at_), 10)); }
+    uint32_t ReadValue()
+    {
+        SkipSpace();
+        const char* end = at_;
+        while (std::strchr("+-0123456789", *end) && *end)
+            ++end;
+        if (*end != '.')
+            return ReadNumber();
+        return std::bit_cast<uint32_t>(std::strtof(at_, const_cast<char**>(&at_)));
+    }
+    std::string ReadWord()
+    {
+        SkipSpace();
+        std::string word;
+        while (std::isalnum(*at_))
+            word += *at_++;
+        return word;
+    }
+
+    void ReadPredicate(CShaderInstruction& il)
+    {
+        if (!Skip("("))
+            return;
+        SShaderSourceRegisterToken predicate;
+        predicate.negate = Skip("!");
+        ReadRegister(predicate);
+        predicate.swizzle = ReadSwizzle();
+        il.GetHeader().hasPredicate = true;
+        il.SetPredicateRegister(predicate);
+        Expect(")");
+    }
+
+    void ReadHeader(CShaderInstruction& il)
+    {
+        SShaderOpcodeToken& header = il.GetHeader();
+        ILOpcode opcode = ILOpcode::None;
+        if (!FindByName(kOpcodes, ReadWord(), opcode))
+            Fail("unknown operation");
+        header.opcode = opcode;
+        while (Skip(".")) {
+            const std::string word = ReadWord();
+            ILComparison comparison;
+            ILTest test;
+            if (FindByName(kComparisons, word, comparison))
+                header.comparison = comparison;
+            else if (FindByName(kTests, word, test))
+                header.test = test;
+            else if (word == "precise")
+                header.precise = true;
+            else
+                Fail("unknown flag");
+        }
+    }
+
+    template <class Token>
+    bool ReadRegister(Token& token)
+    {
+        SkipSpace();
+        for (const Name<ILRegister>& name : kRegisters)
+            if (const size_t length = std::strlen(name.text);
+                std::strncmp(at_, name.text, length) == 0 && std::isdigit(at_[length])) {
+                at_ += length;
+                token.kind = name.value;
+                token.number = ReadNumber();
+                return true;
+            }
+        return false;
+    }
+
+    uint32_t ReadChannels(uint32_t (&channels)[kChannelCount])
+    {
+        uint32_t count = 0;
+        if (*at_ != '.')
+            return 0;
+        for (++at_; *at_ && std::strchr(kChannels, *at_) && count < kChannelCount; ++at_)
+            channels[count++] = static_cast<uint32_t>(std::strchr(kChannels, *at_) - kChannels);
+        return count;
+    }
+    uint32_t ReadSwizzle()
+    {
+        uint32_t channels[kChannelCount] = {};
+        const uint32_t count = ReadChannels(channels);
+        if (count == 0)
+            return SShaderSwizzle::XYZW;
+        for (uint32_t c = count; c < kChannelCount; ++c)
+            channels[c] = channels[count - 1];
+        return SShaderSwizzle::Of(channels[0], channels[1], channels[2], channels[3]);
+    }
+
+    // "[r1.x+2]"
+    template <class Token, class SetRegister, class SetOffset>
+    void ReadIndex(Token& token, SetRegister setRegister, SetOffset setOffset)
+    {
+        if (*at_ != '[')
+            return;
+        ++at_;
+        SShaderSourceRegisterToken index;
+        if (ReadRegister(index)) {
+            index.swizzle = ReadSwizzle();
+            token.hasIndirect = true;
+            setRegister(index);
+        }
+        if (*at_ != ']') {
+            token.hasIndirectOffset = true;
+            setOffset(static_cast<int32_t>(ReadNumber()));
+        }
+        Expect("]");
+    }
+
+    void ReadDestination(CShaderInstruction& il, uint32_t d)
+    {
+        SShaderDestinationRegisterToken token;
+        token.saturate = Skip("sat ");
+        if (Skip("null"))
+            token.kind = ILRegister::Null;
+        else if (!ReadRegister(token))
+            Fail("no register");
+        ReadIndex(
+            token, [&](const auto& index) { il.SetDestinationIndirectRegister(d, index); },
+            [&](int32_t offset) { il.SetDestinationIndirectOffset(d, offset); });
+        uint32_t channels[kChannelCount];
+        if (const uint32_t count = ReadChannels(channels)) {
+            token.writeMask = 0;
+            for (uint32_t c = 0; c < count; ++c)
+                token.writeMask |= 1u << channels[c];
+        }
+        il.SetDestinationRegister(d, token);
+    }
+
+    void ReadSource(CShaderInstruction& il, uint32_t s)
+    {
+        SShaderSourceRegisterToken token;
+        const char* begin = at_;
+        token.negate = Skip("-");
+        token.absolute = Skip("|");
+        if (!ReadRegister(token)) {
+            at_ = begin;
+            return ReadImmediate(il, s);
+        }
+        ReadIndex(
+            token, [&](const auto& index) { il.SetSourceIndirectRegister(s, index); },
+            [&](int32_t offset) { il.SetSourceIndirectOffset(s, offset); });
+        token.swizzle = ReadSwizzle();
+        if (token.absolute)
+            Expect("|");
+        il.SetSourceRegister(s, token);
+    }
+
+    void ReadImmediate(CShaderInstruction& il, uint32_t s)
+    {
+        const bool isVector = Skip("(");
+        uint32_t values[kChannelCount];
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            if (isVector && c > 0)
+                Expect(",");
+            values[c] = isVector || c == 0 ? ReadValue() : values[0];
+            il.SetSourceImmediateValue(s, c, &values[c]);
+        }
+        if (isVector)
+            Expect(")");
+        il.SetSourceRegister(s, {ILRegister::Immediate, isVector ? kChannelCount : 1});
+    }
+
+    const std::string line_;
+    const char* at_;
+};
+
+// --- Writing
+
+std::string ValueText(uint32_t value)
+{
+    constexpr int32_t kSmall = 1 << 16;
+    const auto integer = static_cast<int32_t>(value);
+    if (integer > -kSmall && integer < kSmall)
+        return std::to_string(integer);
+    char text[32];
+    std::snprintf(text, sizeof(text), "%g", std::bit_cast<float>(value));
+    return std::strpbrk(text, ".en") ? text : std::string(text) + ".0";
+}
+
+// As short as it can be read back.
+std::string SwizzleText(SShaderSwizzle swizzle)
+{
+    if (swizzle == SShaderSwizzle::XYZW)
+        return "";
+    uint32_t count = kChannelCount;
+    while (count > 1 && swizzle[count - 1] == swizzle[count - 2])
+        --count;
+    std::string text = ".";
+    for (uint32_t c = 0; c < count; ++c)
+        text += kChannels[swizzle[c]];
+    return text;
+}
+
+template <class Token>
+std::string RegisterText(const Token& token)
+{
+    if (token.kind == ILRegister::Null)
+        return "null";
+    const bool isArray =
+        token.kind == ILRegister::Temporary && (token.hasIndirect || token.hasIndirectOffset);
+    const char* name = isArray ? "x" : NameOf(kRegisters, token.kind);
+    return (name ? name : "?") + std::to_string(token.number);
+}
+
+template <class Token>
+std::string IndexText(const Token& token, const SShaderSourceRegisterToken& index, int32_t offset)
+{
+    if (!token.hasIndirect && !token.hasIndirectOffset)
+        return "";
+    std::string text = "[";
+    if (token.hasIndirect)
+        text += RegisterText(index) + SwizzleText(index.Swizzle());
+    if (token.hasIndirect && token.hasIndirectOffset && offset >= 0)
+        text += "+";
+    return text + (token.hasIndirectOffset ? std::to_string(offset) : "") + "]";
+}
+
+std::string SourceText(const CShaderInstruction& il, uint32_t s)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+    if (token.kind == ILRegister::Immediate) {
+        if (token.number == 1)
+            return ValueText(il.GetSourceImmediateValue(s, 0));
+        std::string text = "(";
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            text += (c ? ", " : "") + ValueText(il.GetSourceImmediateValue(s, c));
+        return text + ")";
+    }
+    std::string text = RegisterText(token) +
+                       IndexText(token, il.GetSourceIndirectRegister(s), il.GetSourceIndirectOffset(s)) +
+                       SwizzleText(token.Swizzle());
+    if (token.absolute)
+        text = "|" + text + "|";
+    return (token.negate ? "-" : "") + text;
+}
+
+std::string DestinationText(const CShaderInstruction& il, uint32_t d)
+{
+    const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
+    std::string text =
+        (token.saturate ? "sat " : "") + RegisterText(token) +
+        IndexText(token, il.GetDestinationIndirectRegister(d), il.GetDestinationIndirectOffset(d));
+    if (token.writeMask == SShaderWriteMask::XYZW)
+        return text;
+    text += ".";
+    for (uint32_t c = 0; c < kChannelCount; ++c)
+        if (token.Writes(c))
+            text += kChannels[c];
+    return text;
+}
+
+} // namespace
+
+void ParseIL(const std::string& text, CShaderInstructionList& program)
+{
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) {
+        line.erase(0, line.find_first_not_of(' '));
+        if (line.empty() || line.starts_with("--"))
+            continue;
+        CShaderInstruction il;
+        Parser(line).Read(il);
+        EXPECT_TRUE(Ok(program.AddInstruction(il))) << line;
+    }
+}
+
+std::string TextOf(const CShaderInstruction& il)
+{
+    const SShaderOpcodeToken& header = il.GetHeader();
+    const char* name = NameOf(kOpcodes, header.opcode);
+    std::string text;
+    if (header.hasPredicate)
+        text = std::string("(") + (il.GetPredicateRegister().negate ? "!" : "") +
+               RegisterText(il.GetPredicateRegister()) + SwizzleText(il.GetPredicateRegister().Swizzle()) +
+               ") ";
+    text += name ? name : "?" + std::to_string(static_cast<uint32_t>(header.opcode));
+    if (const char* comparison = NameOf(kComparisons, header.comparison))
+        text += std::string(".") + comparison;
+    if (const char* test = NameOf(kTests, header.test))
+        text += std::string(".") + test;
+    if (header.precise)
+        text += ".precise";
+    for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d)
+        text += (d ? ", " : " ") + DestinationText(il, d);
+    if (GetOpcodeNumDestinations(header) != 0)
+        text += " =";
+    for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s)
+        text += (s ? ", " : " ") + SourceText(il, s);
+    if (OpcodeHasLabel(header))
+        text += " #" + std::to_string(il.GetLabel());
+    return text;
+}
+
+std::string TextOf(CShaderInstructionList& program)
+{
+    EXPECT_TRUE(Ok(program.Unpack()));
+    std::string text;
+    for (uint32_t i = 0; i < program.GetInstructionCount(); ++i)
+        text += TextOf(*program.GetInstruction(i)) + "\n";
+    return text;
+}
+
+std::string TextOfFunctions(SShaderILState& program)
+{
+    std::string text;
+    for (const RefPtr<CShaderILFunctionList>& list : program.functions)
+        for (uint32_t f = 0; list && f < list->Size(); ++f)
+            text += (text.empty() ? "" : "--\n") + TextOf(*list->GetFunction(f)->GetInstructions());
+    return text;
+}
+
+} // namespace OXA::TestTools

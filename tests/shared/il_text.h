@@ -1,0 +1,35 @@
+// Programs of the input language as text, to write them down in tests and to see what became of them:
+//
+//     MultiplyFloat r0.xy = r1, -|c2.yx|
+//     CompareFloat.Less r3.x = r0.x, 0.5
+//     If.NonZero r3.x
+//         (!p0.x) Move x1[r0.x+2] = (1, 2.5, 3, 4)
+//     EndIf
+//     Call #3
+//
+// r temporaries, x their arrays, v inputs, o outputs, c constant registers, cb constant buffers, p
+// predicates, t resources, s samplers, u UAVs, g memory of the thread group. A destination saturates as "sat
+// r0", and an instruction with ".precise" keeps its rounding. Operations are named as in ILOpcode;
+// il_text.cpp has the list of those that tests use.
+#pragma once
+
+#include "il/program.h"
+
+#include <string>
+
+namespace OXA {
+struct SShaderILState;
+}
+
+namespace OXA::TestTools {
+
+// Appends the instructions; what can't be read fails the test. Lines that begin with "--" don't count.
+void ParseIL(const std::string& text, CShaderInstructionList& program);
+
+// One line for each instruction, each ended.
+std::string TextOf(const CShaderInstruction& instruction);
+std::string TextOf(CShaderInstructionList& program);
+// In the order of their lists, with "--" between them.
+std::string TextOfFunctions(SShaderILState& program);
+
+} // namespace OXA::TestTools
