@@ -1,0 +1,213 @@
+// What an OpenGL driver tells a compile about its state: one record for each stage.
+//
+// Start from an empty record, which asks for nothing, and set what the kernel has to do:
+//
+//     SCompilerInputStateVertexShaderOpenGL state = {};
+//     state.clipPlanes = 0b11;
+//
+// The library reads the record only during the call. Bytes between the fields don't matter.
+#pragma once
+
+#include "declaration_codes.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace OXA {
+
+// The state that all stages share.
+struct SCompilerInputStateOpenGL
+{
+    static constexpr uint32_t kTextures = 32;
+    static constexpr uint32_t kAllOutputsRead = 0xFFFFFFFF;
+
+    // FamA has no hardware for these, so that the kernel does the work. By texture: four selectors of three
+    // bits for the channels r, g, b and a of a sample (0 to 3 take x, y, z or w, 4 is zero, 5 is one), then a
+    // bit that switches them on.
+    uint16_t textureSwizzles[kTextures] = {};
+    // By sampler, for gathers from integer textures: how coordinates beyond the texture wrap (0 repeats,
+    // 1 mirrors, 2 clamps to the edge, 3 to the border), and the border's value.
+    uint32_t wrapModes[3][kTextures] = {}; // along s, t and r
+    uint32_t borderValues[kTextures][kChannelCount] = {};
+
+    uint32_t clientState = 0; // the driver's own word; it changes no kernel
+
+    // Outputs that the next stage reads. Only the registers whose bit is set are kept, besides those that
+    // the hardware reads. Each set bit, from the lowest on, has a word with the channels in bits 0 to 3.
+    uint32_t readOutputs = kAllOutputsRead;
+    uint32_t readOutputChannels[32] = {};
+
+    uint8_t switches[32] = {}; // the first five come back in the compile's result
+};
+static_assert(sizeof(SCompilerInputStateOpenGL) == 1128);
+static_assert(offsetof(SCompilerInputStateOpenGL, wrapModes) == 64);
+static_assert(offsetof(SCompilerInputStateOpenGL, borderValues) == 448);
+static_assert(offsetof(SCompilerInputStateOpenGL, clientState) == 960);
+static_assert(offsetof(SCompilerInputStateOpenGL, readOutputChannels) == 968);
+static_assert(offsetof(SCompilerInputStateOpenGL, switches) == 1096);
+
+// How an attribute lies in memory where the hardware reads it only in part. The kernel does the rest.
+enum class VERTEX_ELEMENT_FORMAT : uint32_t
+{
+    None = 0,
+    // 10, 10, 10 and 2 bits, which the hardware takes apart but whose signs it doesn't know. They become
+    // floats of the same value, floats from -1 or 0 to 1, or stay integers.
+    Unsigned = 1,
+    UnsignedNormalized = 2,
+    UnsignedInteger = 3,
+    Signed = 4,
+    SignedNormalized = 5,
+    SignedInteger = 6,
+    // The same with x and z in each other's place.
+    SwappedUnsigned = 7,
+    SwappedUnsignedNormalized = 8,
+    SwappedUnsignedInteger = 9,
+    SwappedSigned = 10,
+    SwappedSignedNormalized = 11,
+    SwappedSignedInteger = 12,
+    // The same bits, still together in channel x.
+    Packed = 13,
+    PackedNormalized = 14,
+    PackedSigned = 15,
+    PackedSignedNormalized = 16,
+    // 16.16 fixed point, in one to four channels.
+    Fixed1 = 17,
+    Fixed2 = 18,
+    Fixed3 = 19,
+    Fixed4 = 20,
+    UnsignedXYZ = 21, // integers that become floats
+};
+
+struct SCompilerInputStateVertexShaderOpenGL
+{
+    static constexpr uint32_t kElements = 16;
+
+    SCompilerInputStateOpenGL common;
+
+    // Most switches need values that the driver puts among its constants: see SVertexDriverConstants.
+    bool fixesInputs = false;
+    bool convertsElement[kElements] = {}; // by input register
+    VERTEX_ELEMENT_FORMAT elementFormats[kElements] = {};
+    bool clampsColors = false;
+    uint8_t clipPlanes = 0; // a bit for each plane that is enabled
+    bool addsToVertexId = false;
+    bool keepsPositionInHeader = false; // a position that is the last output has no other place
+    bool transformsPosition = false;    // a matrix of the driver makes the position, not the program
+    bool transformsForPlanes = false;   // likewise the position that is compared with the planes
+    bool writesScreenPosition = false;  // as a further output, for the pixel shader
+    bool flipsScreenPosition = false;   // for windows whose rows count from below
+};
+static_assert(sizeof(SCompilerInputStateVertexShaderOpenGL) == 1220);
+static_assert(offsetof(SCompilerInputStateVertexShaderOpenGL, convertsElement) == 1129);
+static_assert(offsetof(SCompilerInputStateVertexShaderOpenGL, elementFormats) == 1148);
+static_assert(offsetof(SCompilerInputStateVertexShaderOpenGL, clampsColors) == 1212);
+static_assert(offsetof(SCompilerInputStateVertexShaderOpenGL, flipsScreenPosition) == 1219);
+
+struct SCompilerInputStateHullShaderOpenGL
+{
+    SCompilerInputStateOpenGL common;
+
+    uint8_t options[4] = {};
+    bool hasDefaultLevels = false; // the program has no outputs of its own: the driver's constants have them
+    uint32_t controlPoints = 0;    // of a patch; 0 leaves them to the program
+};
+static_assert(sizeof(SCompilerInputStateHullShaderOpenGL) == 1140);
+static_assert(offsetof(SCompilerInputStateHullShaderOpenGL, hasDefaultLevels) == 1132);
+static_assert(offsetof(SCompilerInputStateHullShaderOpenGL, controlPoints) == 1136);
+
+struct SCompilerInputStateDomainShaderOpenGL
+{
+    SCompilerInputStateOpenGL common;
+
+    bool option = false;
+    uint32_t controlPoints = 0; // of a patch; 0 leaves them to the program
+    uint8_t clipPlanes = 0;
+};
+static_assert(sizeof(SCompilerInputStateDomainShaderOpenGL) == 1140);
+static_assert(offsetof(SCompilerInputStateDomainShaderOpenGL, controlPoints) == 1132);
+static_assert(offsetof(SCompilerInputStateDomainShaderOpenGL, clipPlanes) == 1136);
+
+struct SCompilerInputStateGeometryShaderOpenGL
+{
+    SCompilerInputStateOpenGL common;
+
+    bool option = false;
+    uint8_t clipPlanes = 0;
+};
+static_assert(sizeof(SCompilerInputStateGeometryShaderOpenGL) == 1132);
+static_assert(offsetof(SCompilerInputStateGeometryShaderOpenGL, clipPlanes) == 1129);
+
+struct SCompilerInputStateComputeShaderOpenGL
+{
+    SCompilerInputStateOpenGL common;
+
+    bool usesSecondOffset = false; // of the two in the compile's result
+    // FamD only.
+    bool optionFamD = false;
+    uint32_t valueFamD = 0;
+};
+static_assert(sizeof(SCompilerInputStateComputeShaderOpenGL) == 1136);
+static_assert(offsetof(SCompilerInputStateComputeShaderOpenGL, valueFamD) == 1132);
+
+struct SCompilerInputStatePixelShaderOpenGL
+{
+    static constexpr uint32_t kSamplers = 32;
+
+    SCompilerInputStateOpenGL common;
+
+    // By sampler: whose results the kernel changes, and how.
+    bool changesSamples[kSamplers] = {};
+    uint8_t carriedSamplerBytes[kSamplers] = {};
+    uint32_t sampleModes[kSamplers] = {};
+    uint32_t secondSampleModes[kSamplers] = {};
+
+    // For inputs that the program declares with the default mode.
+    SHADER_INTERPOLATION_MODE colorInterpolation = SHADER_INTERPOLATION_MODE::None;
+    SHADER_INTERPOLATION_MODE textureInterpolation = SHADER_INTERPOLATION_MODE::None; // None: no perspective
+
+    bool appliesFog = false;
+    uint32_t fogMode = 0;
+    uint32_t fogSource = 0;
+    uint32_t fogInput = 0;
+    uint32_t fogVariant = 0;
+    SHADER_INTERPOLATION_MODE fogInterpolation = SHADER_INTERPOLATION_MODE::None;
+    uint32_t carriedFogWords[8] = {};
+
+    bool negatesDerivativesY = false; // for windows whose rows count from below
+    uint32_t carriedWord = 0;
+    bool clampsColors = false;
+    uint32_t clampedTargets = 0; // a bit for each of eight render targets
+    bool hasOutputPass = false;
+    uint32_t outputPass = 0; // four bits
+    uint8_t renderTargets = 0;
+    bool ignoresCoverageOutput = false;
+    bool optionA = false;
+    uint32_t renderTargetReads[32] = {}; // by target: how the program reads back what it holds
+    bool optionB = false;
+
+    // Where the vertex shader wrote its position on the screen.
+    bool readsScreenPosition = false;
+    uint32_t screenPositionInput = 0;
+    bool hasNoScreenConstants = false;
+
+    uint32_t samples = 0; // of each pixel, up to 15
+    bool runsPerSample = false;
+    uint8_t sampleOptions[3] = {};
+    bool interpolatesPerSample = false; // inputs that the program declares as linear
+};
+static_assert(sizeof(SCompilerInputStatePixelShaderOpenGL) == 1692);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, sampleModes) == 1192);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, colorInterpolation) == 1448);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, fogMode) == 1460);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, fogInterpolation) == 1476);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, negatesDerivativesY) == 1512);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, clampsColors) == 1520);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, hasOutputPass) == 1528);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, renderTargets) == 1536);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, renderTargetReads) == 1540);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, readsScreenPosition) == 1669);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, screenPositionInput) == 1672);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, samples) == 1680);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, interpolatesPerSample) == 1688);
+
+} // namespace OXA

@@ -1,0 +1,155 @@
+// OpenGL's other stages. Their shaders can be created and kept, but not compiled yet.
+#include "opengl.h"
+
+namespace OXA {
+namespace {
+
+template <class Output>
+int Refuse(Output*& output)
+{
+    output = nullptr;
+    return 0;
+}
+
+// Nobody has a record of a stage that can't be compiled.
+template <class Output>
+void Delete(Output*& output)
+{
+    output = nullptr;
+}
+
+} // namespace
+
+int CompileHullShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateHullShaderOpenGL*,
+                            SCompilerOutputHullShaderOpenGL_FamA*& output)
+{
+    return Refuse(output);
+}
+int CompileHullShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateHullShaderOpenGL*,
+                            SCompilerOutputHullShaderOpenGL_FamC*& output)
+{
+    return Refuse(output);
+}
+int CompileHullShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateHullShaderOpenGL*,
+                            SCompilerOutputHullShaderOpenGL_FamD*& output)
+{
+    return Refuse(output);
+}
+void DeleteCompilerOutputHullShaderOpenGL(SCompilerOutputHullShaderOpenGL_FamA*& output) { Delete(output); }
+void DeleteCompilerOutputHullShaderOpenGL(SCompilerOutputHullShaderOpenGL_FamC*& output) { Delete(output); }
+void DeleteCompilerOutputHullShaderOpenGL(SCompilerOutputHullShaderOpenGL_FamD*& output) { Delete(output); }
+
+int CompileDomainShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateDomainShaderOpenGL*,
+                              SCompilerOutputDomainShaderOpenGL_FamA*& output)
+{
+    return Refuse(output);
+}
+int CompileDomainShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateDomainShaderOpenGL*,
+                              SCompilerOutputDomainShaderOpenGL_FamC*& output)
+{
+    return Refuse(output);
+}
+int CompileDomainShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateDomainShaderOpenGL*,
+                              SCompilerOutputDomainShaderOpenGL_FamD*& output)
+{
+    return Refuse(output);
+}
+void DeleteCompilerOutputDomainShaderOpenGL(SCompilerOutputDomainShaderOpenGL_FamA*& output)
+{
+    Delete(output);
+}
+void DeleteCompilerOutputDomainShaderOpenGL(SCompilerOutputDomainShaderOpenGL_FamC*& output)
+{
+    Delete(output);
+}
+void DeleteCompilerOutputDomainShaderOpenGL(SCompilerOutputDomainShaderOpenGL_FamD*& output)
+{
+    Delete(output);
+}
+
+int CompileGeometryShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateGeometryShaderOpenGL*,
+                                SCompilerOutputGeometryShaderOpenGL_FamA*& output)
+{
+    return Refuse(output);
+}
+int CompileGeometryShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateGeometryShaderOpenGL*,
+                                SCompilerOutputGeometryShaderOpenGL_FamC*& output)
+{
+    return Refuse(output);
+}
+int CompileGeometryShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateGeometryShaderOpenGL*,
+                                SCompilerOutputGeometryShaderOpenGL_FamD*& output)
+{
+    return Refuse(output);
+}
+void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenGL_FamA*& output)
+{
+    Delete(output);
+}
+void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenGL_FamC*& output)
+{
+    Delete(output);
+}
+void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenGL_FamD*& output)
+{
+    Delete(output);
+}
+
+int CompilePixelShaderOpenGL(void*, OPTIMIZER_LEVEL, SIMD_LEVEL, const SCompilerInputStatePixelShaderOpenGL*,
+                             SCompilerOutputPixelShaderOpenGL_FamB*& output)
+{
+    return Refuse(output);
+}
+int CompilePixelShaderOpenGL(void*, OPTIMIZER_LEVEL, SIMD_LEVEL, const SCompilerInputStatePixelShaderOpenGL*,
+                             SCompilerOutputPixelShaderOpenGL_FamC*& output)
+{
+    return Refuse(output);
+}
+int CompilePixelShaderOpenGL(void*, OPTIMIZER_LEVEL, SIMD_LEVEL, const SCompilerInputStatePixelShaderOpenGL*,
+                             SCompilerOutputPixelShaderOpenGL_FamD*& output)
+{
+    return Refuse(output);
+}
+void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamA*& output) { Delete(output); }
+void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamB*& output) { Delete(output); }
+void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamC*& output) { Delete(output); }
+void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamD*& output) { Delete(output); }
+
+int CompileComputeShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateComputeShaderOpenGL*,
+                               SCompilerOutputComputeShaderOpenGL_FamA*& output)
+{
+    return Refuse(output);
+}
+int CompileComputeShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateComputeShaderOpenGL*,
+                               SCompilerOutputComputeShaderOpenGL_FamC*& output)
+{
+    return Refuse(output);
+}
+int CompileComputeShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateComputeShaderOpenGL*,
+                               SCompilerOutputComputeShaderOpenGL_FamD*& output)
+{
+    return Refuse(output);
+}
+void DeleteCompilerOutputComputeShaderOpenGL(SCompilerOutputComputeShaderOpenGL_FamA*& output)
+{
+    Delete(output);
+}
+void DeleteCompilerOutputComputeShaderOpenGL(SCompilerOutputComputeShaderOpenGL_FamC*& output)
+{
+    Delete(output);
+}
+void DeleteCompilerOutputComputeShaderOpenGL(SCompilerOutputComputeShaderOpenGL_FamD*& output)
+{
+    Delete(output);
+}
+
+template <class Output>
+void DeleteCompilerOutputPixelShaderOpenGL_impl(Output*& output)
+{
+    DeleteCompilerOutputPixelShaderOpenGL(output);
+}
+template void DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamA*& output);
+template void DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamC*& output);
+template void DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamD*& output);
+
+} // namespace OXA

@@ -1,0 +1,34 @@
+// A shader as OpenGL's driver holds it: its program, and what the program is for. Nothing here is compiled;
+// every compile starts from the program.
+#pragma once
+
+#include "client_types.h"
+#include "support/heap.h"
+
+namespace OXA {
+
+class CShaderCompiler;
+struct s_shader;
+
+struct SOpenGLShaderHandle : HeapAllocated
+{
+    SOpenGLShaderHandle(SHADER_TYPE stage, CShaderCompiler* compiler, s_shader* program)
+        : stage(stage), compiler(compiler), program(program)
+    {
+    }
+
+    const SHADER_TYPE stage;
+    // The driver's.
+    CShaderCompiler* const compiler;
+    s_shader* const program;
+};
+
+template <class InputState>
+struct SOpenGLStageHandle : SOpenGLShaderHandle
+{
+    using SOpenGLShaderHandle::SOpenGLShaderHandle;
+
+    InputState inputState; // stored with the shader; compiles get their own
+};
+
+} // namespace OXA

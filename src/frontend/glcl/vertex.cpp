@@ -1,0 +1,122 @@
+// Vertex shaders of OpenGL, from the driver's program to the record that it gets.
+#include "frontend/glcl/constant_registers.h"
+#include "frontend/glcl/program_replay.h"
+#include "frontend/glcl/shader_handle.h"
+#include "frontend/glcl/vertex_state.h"
+
+#include "compiler/compiler.h"
+#include "ilrewrite/rewrites.h"
+#include "ilrewrite/texture_emulation.h"
+#include "opengl.h"
+#include "shader/vertex_compile_state.h"
+#include "shader/vertex_output.h"
+#include "shader/vertex_shader.h"
+
+namespace OXA {
+namespace {
+
+using InputState = SCompilerInputStateVertexShaderOpenGL;
+
+// For the pixel shader, which can't see the position itself. The client counts on the output: it stays
+// whatever the mask of those that are read says.
+void DeclareScreenPosition(SShaderILState& program)
+{
+    const uint32_t reg = program.outputs->GetNextUndeclared(0);
+    program.DeclareOutput(reg, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, 1);
+    program.extraAttributeOutput = reg;
+    for (uint32_t& registers : program.consumedOutputs)
+        registers |= reg < 32 ? 1u << reg : 0;
+}
+
+ErrorCode ApplyInputState(const InputState& state, CVertexShader& shader, SVertexCompileState& compileState)
+{
+    ErrorCode status = TranslateVertexState(state, compileState);
+    if (Ok(status) && GenerationOf(shader.compiler->platform) == Generation::FamA)
+        status = EmulateTextures(*shader.program, state.common);
+    SetConsumedOutputs(*shader.program, state.common.readOutputs, state.common.readOutputChannels);
+    if (state.writesScreenPosition)
+        DeclareScreenPosition(*shader.program);
+    return status;
+}
+
+template <class Output>
+ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL level, const InputState* state,
+                         Output& output)
+{
+    const RefPtr<CVertexShader> shader = CVertexShader::Create(
+        handle.compiler, {true, handle.compiler->layout[SHADER_TYPE::Vertex]}, handle.program->version);
+    if (!shader)
+        return ErrorCode::OutOfMemory;
+    SVertexCompileState compileState;
+    ErrorCode status = ReplayProgram(*handle.program, *shader);
+    if (Ok(status) && state)
+        status = ApplyInputState(*state, *shader, compileState);
+    if (Ok(status))
+        status = handle.compiler->PrepareShader(*shader);
+    // The compile drops those that the program doesn't read, after it has laid out the payload.
+    const uint32_t inputs = shader->program->inputs->GetCount();
+    if (Ok(status))
+        status = shader->Compile(level, compileState, output.core);
+    if (!Ok(status))
+        return status;
+    output.driverConstantBytes =
+        PlaceVertexDriverConstants(compileState, *shader, inputs, output.driverConstants);
+    DescribeConstantRegisters(*shader->program, output);
+    return status;
+}
+
+template <class Output>
+void Delete(Output*& output)
+{
+    if (!output)
+        return;
+    DeleteVertexOutput(output->core);
+    FreeBytes(std::exchange(output, nullptr));
+}
+
+template <class Output>
+int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output*& output)
+{
+    output = nullptr;
+    const auto* const handle = static_cast<const SOpenGLShaderHandle*>(shader);
+    if (!handle || handle->stage != SHADER_TYPE::Vertex)
+        return 0;
+    auto* compiled = static_cast<Output*>(AllocateZeroedBytes(sizeof(Output)));
+    if (compiled && !Ok(CompileProgram(*handle, level, state, *compiled)))
+        Delete(compiled);
+    output = compiled;
+    return compiled != nullptr;
+}
+
+} // namespace
+
+int CompileVertexShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
+                              SCompilerOutputVertexShaderOpenGL_FamA*& output)
+{
+    return Compile(shader, level, state, output);
+}
+int CompileVertexShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
+                              SCompilerOutputVertexShaderOpenGL_FamC*& output)
+{
+    return Compile(shader, level, state, output);
+}
+int CompileVertexShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
+                              SCompilerOutputVertexShaderOpenGL_FamD*& output)
+{
+    return Compile(shader, level, state, output);
+}
+
+void DeleteCompilerOutputVertexShaderOpenGL(SCompilerOutputVertexShaderOpenGL_FamA*& output)
+{
+    Delete(output);
+}
+void DeleteCompilerOutputVertexShaderOpenGL(SCompilerOutputVertexShaderOpenGL_FamC*& output)
+{
+    Delete(output);
+}
+void DeleteCompilerOutputVertexShaderOpenGL(SCompilerOutputVertexShaderOpenGL_FamD*& output)
+{
+    Delete(output);
+}
+
+} // namespace OXA

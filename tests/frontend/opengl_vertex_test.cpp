@@ -1,0 +1,279 @@
+// Vertex shaders as OpenGL's driver meets them: from its calls to a kernel that runs, and back to nothing.
+#include "frontend/vertex_client.h"
+#include "shared/allocation_failure.h"
+
+#include <cstring>
+#include <thread>
+
+namespace OXA {
+namespace {
+
+using testing::ElementsAre;
+using testing::FloatEq;
+using TestTools::Vec4;
+using TestTools::VertexClient;
+using TestTools::Vertices;
+using InputState = SCompilerInputStateVertexShaderOpenGL;
+using Mask = SHADER_MASK;
+using Usage = SHADER_USAGE;
+using enum ILRegister;
+
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB};
+constexpr uint32_t kNone = kNoDriverConstants;
+
+// Hands on a position, and adds constants to it for a texture coordinate.
+void WriteProgram(VertexClient& client)
+{
+    client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+    client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+    client.program->DeclareOutput(1, Usage::TextureCoordinate, 0, Mask::XYZW);
+    client.program->DeclareTemporaryRegister(0);
+    for (uint32_t constant : {0, 1, 5})
+        client.program->DeclareConstantRegister(constant);
+    EXPECT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}})));
+    EXPECT_TRUE(Ok(client.Add(ILOpcode::AddFloat, {Temporary, 0}, {{Input, 0}, {Constant, 1}})));
+    EXPECT_TRUE(Ok(client.Add(ILOpcode::AddFloat, {Output, 1}, {{Temporary, 0}, {Constant, 5}})));
+}
+
+void ExpectKernel(VertexClient& client)
+{
+    client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+    client.constants[1] = {10, 20, 30, 40};
+    client.constants[5] = {100, 200, 300, 400};
+    const Vertices vertices = client.Run();
+    EXPECT_THAT(vertices.registers[0],
+                ElementsAre(Vec4{}, Vec4{1, 2, 3, 4}, Vec4{1, 2, 3, 4}, Vec4{111, 222, 333, 444}));
+    EXPECT_THAT(vertices.registers[1],
+                ElementsAre(Vec4{}, Vec4{5, 6, 7, 8}, Vec4{5, 6, 7, 8}, Vec4{115, 226, 337, 448}));
+}
+
+TEST(OpenGLVertex, KernelsDoWhatTheProgramSays)
+{
+    const InputState empty = {};
+    for (RenderCoreFamily family : kFamilies) {
+        VertexClient client(family);
+        WriteProgram(client);
+        for (OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full})
+            for (const InputState* state : {static_cast<const InputState*>(nullptr), &empty}) {
+                ASSERT_TRUE(client.Compile(state, level));
+                ExpectKernel(client);
+            }
+    }
+}
+
+TEST(OpenGLVertex, RecordPlacesTheProgramsConstants)
+{
+    VertexClient client(RenderCoreFamily::FamA);
+    WriteProgram(client);
+    ASSERT_TRUE(client.Compile());
+    EXPECT_EQ(client.output->constantRegisterPairs, 0b101u);
+    EXPECT_EQ(client.output->constantRegisterBytes, 64u);
+    EXPECT_EQ(client.output->remainingRegisterBlocks, 2u);
+    EXPECT_EQ(client.output->driverConstantBytes, 0u);
+    EXPECT_EQ(client.output->driverConstantBlocks, 0u);
+    EXPECT_EQ(client.output->driverConstants.clipPlanes, kNone);
+}
+
+// Everything that moves the position, with the constants where the record wants them.
+TEST(OpenGLVertex, DriverTransformsThePosition)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        VertexClient client(family);
+        WriteProgram(client);
+        InputState state;
+        state.clipPlanes = 0b1101;
+        state.transformsPosition = state.transformsForPlanes = true;
+        state.writesScreenPosition = state.flipsScreenPosition = true;
+        ASSERT_TRUE(client.Compile(&state));
+        const SVertexDriverConstants& places = client.output->driverConstants;
+        EXPECT_EQ(places.inputFixUps, kNone);
+        EXPECT_EQ(places.clipPlanes, 0u);
+        EXPECT_EQ(places.vertexIdOffset, kNone);
+        EXPECT_EQ(places.positionMatrix, 64u);
+        EXPECT_EQ(places.planeMatrix, 128u);
+        EXPECT_EQ(places.viewport, 192u);
+        EXPECT_EQ(places.windowHeight, 224u);
+        EXPECT_EQ(client.output->driverConstantBytes, 256u);
+        EXPECT_EQ(client.output->driverConstantBlocks, 8u);
+
+        client.SetDriverConstants(places.clipPlanes, {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 0, 1}});
+        client.SetDriverConstants(places.positionMatrix,
+                                  {{2, 0, 0, 0}, {0, 1, 0, 1}, {0, 0, 1, 0}, {0, 0, 0, 1}});
+        client.SetDriverConstants(places.planeMatrix,
+                                  {{0, 0, 1, 0}, {0, 3, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 1}});
+        client.SetDriverConstants(places.viewport, {{100, 200}, {10, 20}});
+        client.SetDriverConstants(places.windowHeight, {{0, 1000}});
+        client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+        const Vertices vertices = client.Run();
+        ASSERT_GE(vertices.registers[0].size(), 7u);
+        EXPECT_EQ(client.output->core->extraAttributeOutput, 2u);
+        EXPECT_EQ(client.output->core->clipDistances, 0b1101u);
+        EXPECT_EQ(vertices.registers[0][2], (Vec4{3, 0, 6, 5}));
+        EXPECT_EQ(vertices.registers[1][2], (Vec4{7, 0, 18, 13}));
+        EXPECT_THAT(vertices.registers[0].back(), ElementsAre(FloatEq(35), FloatEq(880), 0, 1));
+    }
+}
+
+TEST(OpenGLVertex, DriverConvertsElementsAndCountsVertices)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        VertexClient client(family);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareInput(3, Usage::None, Mask::XYZW);
+        client.program->DeclareInput(4, Usage::VertexID, Mask::X);
+        for (uint32_t i = 0; i < 3; ++i)
+            client.program->DeclareOutput(i, i ? Usage::None : Usage::Position, 0, Mask::XYZW);
+        ASSERT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}})));
+        ASSERT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 1}, {{Input, 3}})));
+        ASSERT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 2}, {{Input, 4, SShaderSwizzle::XXXX}})));
+        InputState state;
+        state.addsToVertexId = true;
+        state.convertsElement[3] = true;
+        state.elementFormats[3] = VERTEX_ELEMENT_FORMAT::SwappedSigned;
+        state.elementFormats[0] = VERTEX_ELEMENT_FORMAT::Signed; // but it is not switched on
+        ASSERT_TRUE(client.Compile(&state));
+        ASSERT_EQ(client.output->driverConstants.vertexIdOffset, 0u);
+
+        const auto integer = [](int32_t value) { return std::bit_cast<float>(value); };
+        client.SetDriverConstants(0, {{integer(100)}});
+        client.inputs[0] = {Vec4{1, 2, 3, 4}};
+        client.inputs[3] = {Vec4{integer(1), integer(1022), integer(3), integer(2)}};
+        client.inputs[4] = {Vec4{integer(7)}, Vec4{integer(8)}};
+        const Vertices vertices = client.Run();
+        EXPECT_EQ(vertices.registers[0][2], (Vec4{1, 2, 3, 4}));
+        EXPECT_EQ(vertices.registers[0][3], (Vec4{3, -2, 1, -2}));
+        EXPECT_EQ(vertices.Bits(0, 4, 0), 107u);
+        EXPECT_EQ(vertices.Bits(1, 4, 0), 108u);
+
+        state.elementFormats[3] = static_cast<VERTEX_ELEMENT_FORMAT>(22);
+        EXPECT_FALSE(client.Compile(&state)) << "no such format";
+    }
+}
+
+TEST(OpenGLVertex, OutputsThatNobodyReadsAreDropped)
+{
+    VertexClient client(RenderCoreFamily::FamA);
+    WriteProgram(client);
+    InputState state;
+    state.common.readOutputs = 0;
+    ASSERT_TRUE(client.Compile(&state));
+    EXPECT_EQ(client.output->core->outputCount, 1u);
+    client.inputs[0] = {Vec4{1, 2, 3, 4}};
+    EXPECT_THAT(client.Run().registers[0], ElementsAre(Vec4{}, Vec4{1, 2, 3, 4}, Vec4{1, 2, 3, 4}));
+
+    // The driver's own output stays.
+    state.writesScreenPosition = true;
+    ASSERT_TRUE(client.Compile(&state));
+    EXPECT_EQ(client.output->core->outputCount, 2u);
+}
+
+TEST(OpenGLVertex, RefusesWhatMakesNoSense)
+{
+    const PLATFORM_STR platform = TestTools::PlatformOf(RenderCoreFamily::FamA);
+    const SBindingTableLayout layout = TestTools::PlainLayout();
+    SBindingTableLayout reversed = layout;
+    reversed.stages[5].lastUAV = 0;
+    reversed.stages[5].firstUAV = 1;
+    const PLATFORM_STR unknown = {};
+    const _SOxaAdapterInfo adapter = {};
+    int place = 0;
+    void* const mark = &place;
+    void* compiler = mark;
+    EXPECT_EQ(CreateShaderCompilerOpenGL(nullptr, &layout, &adapter, compiler), 0);
+    EXPECT_EQ(CreateShaderCompilerOpenGL(&platform, nullptr, &adapter, compiler), 0);
+    EXPECT_EQ(CreateShaderCompilerOpenGL(&platform, &layout, nullptr, compiler), 0);
+    EXPECT_EQ(CreateShaderCompilerOpenGL(&platform, &reversed, &adapter, compiler), 0);
+    EXPECT_EQ(CreateShaderCompilerOpenGL(&unknown, &layout, &adapter, compiler), 0);
+    EXPECT_EQ(compiler, mark);
+
+    VertexClient client(RenderCoreFamily::FamA);
+    ASSERT_TRUE(client.isCreated);
+    WriteProgram(client);
+    void* shader = mark;
+    EXPECT_EQ(CreateVertexShaderOpenGL(static_cast<s_shader*>(nullptr), nullptr, client.compiler, shader), 0);
+    EXPECT_EQ(CreateVertexShaderOpenGL(client.program, nullptr, nullptr, shader), 0);
+    EXPECT_EQ(shader, mark);
+
+    constexpr auto kLevel = OPTIMIZER_LEVEL::Default;
+    auto* output = reinterpret_cast<SCompilerOutputVertexShaderOpenGL_FamA*>(mark);
+    EXPECT_EQ(CompileVertexShaderOpenGL(nullptr, kLevel, nullptr, output), 0);
+    EXPECT_EQ(output, nullptr);
+    SCompilerOutputVertexShaderOpenGL_FamC* other = nullptr;
+    EXPECT_EQ(CompileVertexShaderOpenGL(client.shader, kLevel, nullptr, other), 0) << "of another generation";
+
+    void* geometry = nullptr;
+    ASSERT_EQ(CreateGeometryShaderOpenGL(client.program, nullptr, client.compiler, geometry), 1);
+    EXPECT_EQ(CompileVertexShaderOpenGL(geometry, kLevel, nullptr, output), 0) << "of another stage";
+    DeleteGeometryShaderOpenGL(geometry);
+    EXPECT_EQ(geometry, nullptr);
+    DeleteGeometryShaderOpenGL(geometry);
+
+    EXPECT_TRUE(client.Compile(nullptr, static_cast<OPTIMIZER_LEVEL>(77)));
+    ExpectKernel(client);
+}
+
+// A program that was cut short, or that memory errors hit, must not pass for a whole one.
+TEST(OpenGLVertex, RefusesDamagedPrograms)
+{
+    VertexClient client(RenderCoreFamily::FamA);
+    WriteProgram(client);
+    const uint32_t whole = client.program->streamBytes;
+    for (uint32_t cut = 1; cut < 12; ++cut) {
+        client.program->streamBytes = whole - cut;
+        EXPECT_FALSE(client.Compile()) << cut;
+    }
+    client.program->streamBytes = whole;
+    for (uint32_t position = 0; position < whole; ++position) {
+        uint8_t& byte = client.program->stream[position];
+        const uint8_t old = std::exchange(byte, 0xFF);
+        client.Compile(); // may find a meaning in it
+        byte = old;
+    }
+    ASSERT_TRUE(client.Compile());
+    ExpectKernel(client);
+}
+
+TEST(OpenGLVertex, ThreadsCompileOneShader)
+{
+    VertexClient client(RenderCoreFamily::FamB);
+    WriteProgram(client);
+    std::vector<std::thread> threads;
+    for (uint32_t i = 0; i < 4; ++i)
+        threads.emplace_back([&] {
+            for (uint32_t turn = 0; turn < 10; ++turn) {
+                SCompilerOutputVertexShaderOpenGL_FamA* output = nullptr;
+                EXPECT_EQ(CompileVertexShaderOpenGL(client.shader, OPTIMIZER_LEVEL::Default, nullptr, output),
+                          1);
+                DeleteCompilerOutputVertexShaderOpenGL(output);
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+}
+
+// From the first call to the last, with each allocation refused in turn.
+TEST(OpenGLVertex, SurvivesTheLackOfMemory)
+{
+    InputState state;
+    state.clipPlanes = 1;
+    state.writesScreenPosition = true;
+    state.common.textureSwizzles[0] = 0x1000;
+    uint32_t compiled = 0;
+    const uint64_t failures = TestTools::ForEachAllocationFailure([&] {
+        VertexClient client(RenderCoreFamily::FamA);
+        if (!client.isCreated)
+            return;
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        if (!Ok(client.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}})))
+            return;
+        const bool isCompiled = client.Compile(&state);
+        EXPECT_EQ(isCompiled, client.output != nullptr);
+        compiled += isCompiled;
+    });
+    EXPECT_GT(failures, 100u);
+    EXPECT_GE(compiled, 1u);
+}
+
+} // namespace
+} // namespace OXA

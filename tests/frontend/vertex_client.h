@@ -1,0 +1,148 @@
+// A driver of OpenGL, as far as vertex shaders need one. It knows the library only by what it exports, and
+// runs kernels as the compile's record says:
+//
+//     VertexClient client(RenderCoreFamily::FamA);
+//     client.program->DeclareInput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
+//     client.program->DeclareOutput(0, SHADER_USAGE::Position, 0, SHADER_MASK::XYZW);
+//     client.Add(ILOpcode::Move, {ILRegister::Output, 0}, {{ILRegister::Input, 0}});
+//     ASSERT_TRUE(client.Compile());
+//     client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+//     const Vertices vertices = client.Run();
+#pragma once
+
+#include "il_instruction.h"
+#include "opengl.h"
+#include "shared/vertices.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <vector>
+
+namespace OXA::TestTools {
+
+inline PLATFORM_STR PlatformOf(RenderCoreFamily family)
+{
+    PLATFORM_STR platform = {};
+    platform.renderCore = family;
+    switch (family) {
+    case RenderCoreFamily::FamA:
+        platform.product = ProductFamily::Product13;
+        break;
+    case RenderCoreFamily::FamB:
+        platform.product = ProductFamily::KRT;
+        break;
+    case RenderCoreFamily::FamC:
+        platform.product = ProductFamily::NEB;
+        break;
+    default:
+        platform.product = ProductFamily::OSK;
+    }
+    return platform;
+}
+
+inline SBindingTableLayout PlainLayout()
+{
+    SBindingTableLayout layout = {};
+    for (SStageBindingLayout& stage : layout.stages) {
+        stage.firstConstantBuffer = 16;
+        stage.lastConstantBuffer = 31;
+        stage.immediateConstantSlot = 14;
+        stage.interfaceCallSlot = 15;
+        stage.firstResource = 32;
+        stage.lastResource = 63;
+    }
+    return layout;
+}
+
+class VertexClient
+{
+public:
+    using InputState = SCompilerInputStateVertexShaderOpenGL;
+
+    explicit VertexClient(RenderCoreFamily family) : family(family)
+    {
+        const PLATFORM_STR platform = PlatformOf(family);
+        const SBindingTableLayout layout = PlainLayout();
+        const _SOxaAdapterInfo adapter = {};
+        isCreated = CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler) &&
+                    Ok(CVertexShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
+                    CreateVertexShaderOpenGL(program, nullptr, compiler, shader);
+    }
+    ~VertexClient()
+    {
+        DeleteCompilerOutputVertexShaderOpenGL(output);
+        DeleteVertexShaderOpenGL(shader);
+        s_shader* builder = program;
+        FreeShaderOpenGL(builder);
+        DeleteShaderCompilerOpenGL(compiler);
+    }
+    VertexClient(const VertexClient&) = delete;
+
+    const RenderCoreFamily family;
+    void* compiler = nullptr;
+    CVertexShaderIfc* program = nullptr;
+    void* shader = nullptr;
+    bool isCreated = false;
+    SCompilerOutputVertexShaderOpenGL_FamA* output = nullptr;
+
+    ErrorCode Add(ILOpcode opcode, const SShaderDestinationRegisterToken& destination,
+                  const std::vector<SShaderSourceRegisterToken>& sources)
+    {
+        CShaderInstruction il;
+        il.SetHeader(opcode);
+        il.SetDestinationRegister(0, destination);
+        for (uint32_t i = 0; i < sources.size(); ++i)
+            il.SetSourceRegister(i, sources[i]);
+        return program->AddInstruction(il);
+    }
+    bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
+    {
+        DeleteCompilerOutputVertexShaderOpenGL(output);
+        return CompileVertexShaderOpenGL(shader, level, state, output) == 1;
+    }
+
+    // Of the next run. What is missing is 0.
+    std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
+    std::map<uint32_t, Vec4> constants;
+    // At a place that the record names.
+    void SetDriverConstants(uint32_t offset, const std::vector<Vec4>& values)
+    {
+        ASSERT_LE(offset + values.size() * sizeof(Vec4), output->driverConstantBytes);
+        driverConstants_.resize(output->driverConstantBytes / sizeof(Vec4));
+        std::ranges::copy(values, driverConstants_.begin() + offset / sizeof(Vec4));
+    }
+
+    Vertices Run()
+    {
+        const SCompilerOutputVertexShader_FamA& core = *output->core;
+        StageOutputs outputs;
+        NativeThread thread({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
+                            static_cast<Family>(family), outputs.Target());
+        thread.SetRegister(0, {1, 2, 3, 4, 5, 6, 7, 8});
+        std::vector<Vec4> payload = driverConstants_;
+        payload.resize(output->driverConstantBytes / sizeof(Vec4));
+        for (uint32_t pair = 0; pair < 64; ++pair)
+            if (output->constantRegisterPairs >> pair & 1)
+                payload.insert(payload.end(), {constants[2 * pair], constants[2 * pair + 1]});
+        EXPECT_EQ(payload.size() * sizeof(Vec4), output->driverConstantBytes + output->constantRegisterBytes);
+        for (uint32_t i = 0; i < core.inputEnd; ++i)
+            if (core.common.declaredInputs >> i & 1)
+                payload.insert(payload.end(), inputs[i].begin(), inputs[i].end());
+        for (uint32_t i = 0; i < payload.size(); ++i)
+            thread.SetFloats(core.payloadStart + i / 2, PairAt(payload, i & ~1u));
+        thread.Run();
+        EXPECT_THAT(thread.notes, testing::IsEmpty());
+        return Vertices(outputs);
+    }
+
+private:
+    static std::span<const float> PairAt(const std::vector<Vec4>& payload, uint32_t i)
+    {
+        return {payload[i].data(), 8};
+    }
+
+    std::vector<Vec4> driverConstants_;
+};
+
+} // namespace OXA::TestTools
