@@ -1,4 +1,5 @@
 // Random vertex shaders: their kernels do what the program says, at every optimizer level.
+#include "il/declarations_indexed_temp.h"
 #include "shared/il_interpreter.h"
 #include "shared/vertex_compile.h"
 
@@ -103,12 +104,23 @@ public:
     static constexpr uint32_t kValues = std::size(kRanges); // temporaries of each type: integers first
     static constexpr uint32_t kReads = 2;                   // inputs, and constants, likewise
     static constexpr uint32_t kDeepest = 3;
+    static constexpr uint32_t kFunctions = 2;
+    // Arrays of integers: one may find room in registers, the other one is too large.
+    static constexpr uint32_t kArrays[] = {4, 64};
+    static constexpr uint32_t kUsedElements = 4;
+    static constexpr uint32_t kIndex = 2 * kValues + (1 + kFunctions) * kDeepest; // temporaries
+    static constexpr uint32_t kFirstArray = kIndex + 1;
 
     ProgramWriter(VertexCompile& vertex, uint32_t seed) : vertex_(vertex), random_(seed)
     {
         SShaderILState& program = *vertex.shader->program;
-        for (uint32_t i = 0; i < 2 * kValues + kDeepest; ++i)
+        for (uint32_t i = 0; i < kFirstArray; ++i)
             program.temporaries->Declare(i);
+        for (uint32_t i = 0; i < std::size(kArrays); ++i) {
+            program.indexedTemporaries->Declare(kFirstArray + i);
+            program.indexedTemporaries->SetArraySize(kFirstArray + i, kArrays[i]);
+            program.indexedTemporaries->AddChannelMask(kFirstArray + i, SHADER_MASK::XYZW);
+        }
         for (uint32_t i = 0; i < 2 * kReads; ++i) {
             vertex.shader->DeclareInput(i, SHADER_USAGE::None, SHADER_MASK::XYZW);
             program.constantRegisters->Declare(i);
@@ -121,9 +133,22 @@ public:
     {
         for (uint32_t i = 0; i < 2 * kValues; ++i)
             Add(Op::Move, {{Temporary, i}}, {{Input, i / kValues * kReads + Next(kReads)}});
+        for (uint32_t array = 0; array < std::size(kArrays); ++array)
+            for (uint32_t i = 0; i < kUsedElements; ++i)
+                MoveElement(array, true, {}, i);
+        functions_ = Next(1 + kFunctions);
         WriteStatements(statements, 0);
         for (uint32_t i = 0; i < 2 * kValues; ++i)
             Add(Op::Move, {{Output, i}}, {{Temporary, i}});
+        Add(Op::Return, {}, {});
+        // Each calls only those behind it.
+        for (nextFunction_ = 1; nextFunction_ <= functions_;) {
+            firstCounter_ += kDeepest;
+            AddLabeled(Op::Label, nextFunction_++);
+            WriteStatements(1 + Next(5), kDeepest - 1);
+            Add(Op::Return, {}, {});
+        }
+        Add(Op::EndProgram, {}, {});
     }
 
 private:
@@ -165,6 +190,53 @@ private:
         }
         ASSERT_TRUE(Ok(vertex_.shader->AddInstruction(il)))
             << "opcode " << static_cast<uint32_t>(header.opcode);
+    }
+
+    void AddLabeled(Op opcode, uint32_t label)
+    {
+        CShaderInstruction il;
+        il.SetHeader(opcode);
+        il.SetLabel(label);
+        ASSERT_TRUE(Ok(vertex_.shader->AddInstruction(il)));
+    }
+
+    // By an index, or at a fixed place.
+    void MoveElement(uint32_t array, bool writes, const Source& index, uint32_t offset)
+    {
+        const bool hasIndex = index.kind != None;
+        const uint32_t number = kFirstArray + array;
+        const uint32_t value = Next(kValues);
+        SShaderDestinationRegisterToken destination{Temporary, writes ? number : value,
+                                                    Next(2) ? 15 : 1 + Next(15)};
+        Source source{Temporary, writes ? value : number};
+        if (writes) {
+            destination.writeMask = hasIndex ? destination.writeMask : 15;
+            destination.hasIndirect = hasIndex;
+            destination.hasIndirectOffset = !hasIndex;
+        } else {
+            source.hasIndirect = hasIndex;
+            source.hasIndirectOffset = !hasIndex;
+        }
+        CShaderInstruction il;
+        il.SetHeader(Op::Move);
+        il.SetDestinationRegister(0, destination);
+        il.SetSourceRegister(0, source);
+        if (writes) {
+            il.SetDestinationIndirectRegister(0, index);
+            il.SetDestinationIndirectOffset(0, static_cast<int32_t>(offset));
+        } else {
+            il.SetSourceIndirectRegister(0, index);
+            il.SetSourceIndirectOffset(0, static_cast<int32_t>(offset));
+        }
+        ASSERT_TRUE(Ok(vertex_.shader->AddInstruction(il)));
+    }
+    void WriteElementAccess()
+    {
+        const uint32_t array = Next(std::size(kArrays));
+        if (Next(3) == 0)
+            return MoveElement(array, Next(2), {}, Next(kUsedElements));
+        Add(Op::And, {{Temporary, kIndex}}, {Scalar(false), {Immediate, kChannelCount}}, kUsedElements - 1);
+        MoveElement(array, Next(2), {Temporary, kIndex, SShaderSwizzle::Replicate(Next(4))}, 0);
     }
 
     SShaderOpcodeToken Testing(Op opcode)
@@ -223,8 +295,8 @@ private:
     // Counts down in a temporary that nobody else writes.
     void WriteLoop(uint32_t depth)
     {
-        const SShaderDestinationRegisterToken counter{Temporary, 2 * kValues + depth};
-        const Source count{Temporary, 2 * kValues + depth, SShaderSwizzle::XXXX};
+        const SShaderDestinationRegisterToken counter{Temporary, firstCounter_ + depth};
+        const Source count{Temporary, firstCounter_ + depth, SShaderSwizzle::XXXX};
         SShaderOpcodeToken leave = Op::BreakConditional;
         leave.test = ILTest::Zero;
         Add(Op::Move, {counter}, {{Immediate, kChannelCount}}, 1 + Next(3));
@@ -241,11 +313,15 @@ private:
     void WriteStatements(uint32_t count, uint32_t depth)
     {
         for (uint32_t i = 0; i < count; ++i) {
-            const uint32_t kind = depth < kDeepest ? Next(12) : 11;
-            if (kind == 0)
+            const uint32_t kind = Next(14);
+            if (kind == 0 && depth < kDeepest)
                 WriteBranch(depth);
-            else if (kind == 1)
+            else if (kind == 1 && depth < kDeepest)
                 WriteLoop(depth);
+            else if (kind == 3 && nextFunction_ <= functions_)
+                AddLabeled(Op::Call, nextFunction_ + Next(functions_ - nextFunction_ + 1));
+            else if (kind == 4)
+                WriteElementAccess();
             else
                 WriteOperation();
         }
@@ -253,6 +329,9 @@ private:
 
     VertexCompile& vertex_;
     std::mt19937 random_;
+    uint32_t firstCounter_ = 2 * kValues;
+    uint32_t functions_ = 0;
+    uint32_t nextFunction_ = 1; // that may be called here
 };
 
 void ExpectProgramRuns(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t seed, uint32_t statements)
@@ -304,7 +383,7 @@ void ExpectProgramRuns(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t 
 
 TEST(VertexPrograms, DoWhatTheySay)
 {
-    constexpr uint32_t kPrograms = 60;
+    constexpr uint32_t kPrograms = 100;
     for (uint32_t seed = 1; seed <= kPrograms; ++seed)
         ExpectProgramRuns(seed % 2 ? RenderCoreFamily::FamA : RenderCoreFamily::FamB,
                           static_cast<OPTIMIZER_LEVEL>(seed % 3), seed, 4 + seed % 50);

@@ -18,6 +18,7 @@
 #include <gmock/gmock.h>
 
 #include <map>
+#include <random>
 
 namespace OXA::TestTools {
 
@@ -84,10 +85,20 @@ public:
     // record, the constants from the program's declaration.
     Vertices Run()
     {
+        const unsigned kScratch = family <= RenderCoreFamily::FamB ? 255 : 253;
         StageOutputs outputs;
-        NativeThread thread(Kernel(), static_cast<Family>(family), outputs.Target());
-        const std::array<uint32_t, 8> header = {0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x77, 0x88};
-        thread.SetRegister(0, header);
+        Buffers buffers;
+        buffers.surfaces[kScratch].resize(output->scratchBytes);
+        NativeThread thread(Kernel(), static_cast<Family>(family),
+                            Serve({outputs.Target(), buffers.Target()}));
+        // What the kernel does not write holds the bits of another thread.
+        std::mt19937 random;
+        for (uint32_t reg = 0; reg < 128; ++reg) {
+            std::array<uint32_t, 8> bits;
+            for (uint32_t& dword : bits)
+                dword = static_cast<uint32_t>(random());
+            thread.SetRegister(reg, bits);
+        }
         uint32_t reg = output->payloadStart;
         const auto set = [&](const Vec4& low, const Vec4& high) {
             thread.SetRegister(reg++, {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]});
@@ -101,6 +112,7 @@ public:
                 set(inputs[i][0], inputs[i][1]);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
+        EXPECT_EQ(buffers.outOfRange, 0u);
         return Vertices(outputs);
     }
 
