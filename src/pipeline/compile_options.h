@@ -13,6 +13,7 @@ enum class CompileOption : uint8_t
     MergeLoadsLate = 2,
     MergeScatteredLoads = 3,
     ForwardComponents = 4,
+    ForwardElementPairs = 5, // together with it: halves of a 64-bit value
     HoistLatency = 6,
     ClusterInstructions = 7,
     SinkPlanes = 8,

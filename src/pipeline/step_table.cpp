@@ -10,6 +10,7 @@
 #include "passes/late/trim_write_masks.h"
 #include "passes/regalloc/block_linking.h"
 #include "passes/regalloc/head_isolation.h"
+#include "passes/transform/component_forwarding.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_conditions.h"
@@ -26,7 +27,7 @@ constexpr auto MeasurePressure = NotBuilt; // into the run's pressure and widest
 constexpr auto AccessVersions = NotBuilt;
 constexpr auto NumberValues = NotBuilt;
 constexpr auto MoveValues = NotBuilt;
-constexpr auto ForwardCopies = NotBuilt;
+constexpr auto ForwardCopies = Run<CForwardComponentsPass>;
 constexpr auto UniformValues = NotBuilt;
 constexpr auto ScanLinearly = NotBuilt;
 constexpr auto AllocateSingleBlock = NotBuilt;
@@ -94,6 +95,7 @@ constexpr SPipelineStep kMain[] = {
     Then("dead code",                On<ValueNumbering> && OpenCL,                         DeadCode),
     Step("neighbouring reads",       (On<CoalesceReads> || On<ReadCoalescingLimit>) && Has<ScatteredRead>, NotBuilt),
     Step("component copies",         On<ForwardComponents>,                                ForwardCopies),
+    Then("dead code",                LastChanged,                                          DeadCode),
     Step("message operations",       MayExpandMessages,                                    NotBuilt),
     Step("compute messages",         MayAlign || On<CoalesceReads>,                        NotBuilt),
     Then("flow graphs",              LastChanged,                                          RebuildFlowGraphs),

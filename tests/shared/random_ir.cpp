@@ -101,6 +101,12 @@ std::string Generator::Source()
 
 void Generator::Operation()
 {
+    if (options_.hasBroadcasts && Below(4) == 0) {
+        const std::string source = Any();
+        const bool isQuad = options_.isVec4 && Below(2);
+        return Line((isQuad ? "BroadcastQuad " : "BroadcastElement ") + Define() + " = " + source + "[" +
+                    std::to_string(isQuad ? 4 * Below(2) : Below(8)) + "]");
+    }
     static constexpr const char* kOperations[] = {"AddS32", "Xor", "And", "Or", "MaximumU32", "Move"};
     const std::string operation = kOperations[Below(std::size(kOperations))];
     std::string sources = operation == "Move" ? Source() : Any() + ", " + Source();

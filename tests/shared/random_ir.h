@@ -15,6 +15,7 @@ struct RandomIROptions
     // With head merges, as most passes see the program. Otherwise as translators leave it: a few registers
     // that are written again and again.
     bool hasUniqueNames = true;
+    bool hasBroadcasts = false; // of elements and quads
 };
 
 std::string RandomIRProgram(uint32_t seed, const RandomIROptions& options = {});

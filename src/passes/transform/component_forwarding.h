@@ -1,0 +1,19 @@
+// Takes out copies that only spread one element, or four, of a register across the channels: whoever reads
+// the copy can read the element itself. Constants and other values of the payload then need no register of
+// their own.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+class CForwardComponentsPass : public CPass
+{
+public:
+    using CPass::CPass;
+
+private:
+    bool Visit(CIRInstruction& ir) override;
+};
+
+} // namespace OXA
