@@ -110,4 +110,9 @@ void CILEmitter::Copy(const CShaderInstruction& instruction)
         Check(copy->Compile(version_));
 }
 
+CShaderInstruction* CILEmitter::Last() const
+{
+    return Ok(status_) ? program_.GetInstruction(program_.GetInstructionCount() - 1) : nullptr;
+}
+
 } // namespace OXA

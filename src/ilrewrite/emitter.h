@@ -87,6 +87,8 @@ public:
     // An instruction of another program: the first form takes it over, the second leaves it there.
     void Move(CShaderInstructionList& from, uint32_t index);
     void Copy(const CShaderInstruction& instruction);
+    // To change what was written last. Null after a failure.
+    CShaderInstruction* Last() const;
 
     ErrorCode Status() const { return status_; }
     explicit operator bool() const { return Ok(status_); }

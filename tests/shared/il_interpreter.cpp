@@ -523,17 +523,21 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
         return false;
     const uint32_t resource = places.resource ? places.resource : std::countr_zero(places.moreResources);
     uint32_t hash = Mix(seed, static_cast<uint32_t>(header.opcode));
+    std::vector<Vector> sources;
     for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s) {
-        const bool isBinding = s == resource || s == places.sampler;
-        if (isBinding && (s || places.resource == 0))
-            hash = Mix(hash, Locate(il, s).number);
-        else
-            for (uint32_t channel : Read(il, s))
-                hash = Mix(hash, channel);
+        const bool isBinding = s == resource || (places.sampler && s == places.sampler);
+        sources.push_back(isBinding ? Vector{Locate(il, s).number} : Read(il, s));
+        for (uint32_t channel : sources.back())
+            hash = Mix(hash, channel);
     }
+    Vector texel;
+    for (uint32_t c = 0; c < kChannelCount; ++c)
+        texel[c] = SmallNumber(Mix(hash, c));
+    if (texture)
+        texel = texture(il, sources);
     Vector value;
     for (uint32_t c = 0; c < kChannelCount; ++c)
-        value[c] = SmallNumber(Mix(hash, il.GetSourceRegister(resource).Selector(c)));
+        value[c] = texel[il.GetSourceRegister(resource).Selector(c)];
     Write(il, 0, value, true);
     return true;
 }

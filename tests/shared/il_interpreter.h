@@ -16,6 +16,7 @@
 #include <array>
 #include <compare>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -49,6 +50,8 @@ public:
     // hold small numbers that depend on their place and on the seed.
     std::map<Register, Vector> registers;
     uint32_t seed = 1;
+    // What textures answer, before the operand's swizzle. Without it, something that depends on the question.
+    std::function<Vector(const CShaderInstruction& question, const std::vector<Vector>& sources)> texture;
     // For rewrites that are free to: results that are 0 come without their sign.
     bool keepsSignOfZero = true;
 

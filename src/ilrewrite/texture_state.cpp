@@ -1,0 +1,201 @@
+#include "ilrewrite/texture_state.h"
+
+#include "compiler/compiler.h"
+#include "il/opcode_table.h"
+#include "ilrewrite/functions.h"
+#include "ilrewrite/integer_gather.h"
+#include "shader/shader.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kOne = 0x3F800000; // 1.0
+
+bool IsGather(ILOpcode opcode)
+{
+    return opcode == ILOpcode::Gather || opcode == ILOpcode::GatherOffset ||
+           opcode == ILOpcode::GatherCompare || opcode == ILOpcode::GatherOffsetCompare;
+}
+bool ReadsTexture(const SShaderOpcodeToken& header)
+{
+    return OpcodeUsesSampler(header) || header.opcode == ILOpcode::LoadTexel ||
+           header.opcode == ILOpcode::LoadMultisample || header.opcode == ILOpcode::LoadMultisampleExtended;
+}
+
+class TextureSynthesis
+{
+public:
+    TextureSynthesis(CShader& source, CShader& target, const STextureState& state)
+        : source_(*source.program->mainProgram), target_(*target.program), state_(state),
+          emit_(*target.program->mainProgram, target.version),
+          // Later samplers gather integers themselves.
+          emulatesGathers_(GenerationOf(target.compiler->platform) == Generation::FamA)
+    {
+    }
+
+    ErrorCode Run()
+    {
+        emit_.Check(source_.Unpack());
+        if (emulatesGathers_)
+            ForEach([this](const CShaderInstruction& il) { QuerySize(il); });
+        if (gathersIntegers_)
+            for (uint32_t* temporary :
+                 {&temporaries_.texel, &temporaries_.place, &temporaries_.scratch, &temporaries_.predicate})
+                *temporary = DeclareNewTemporary(target_);
+        sample_ = temporaries_.place; // free between gathers
+        ForEach([this](const CShaderInstruction& il) { Write(il); });
+        return emit_.Status();
+    }
+
+private:
+    template <class Visit>
+    void ForEach(Visit visit)
+    {
+        for (uint32_t i = 0; i < source_.GetInstructionCount() && emit_; ++i) {
+            const CShaderInstruction* il = source_.GetInstruction(i);
+            if (!il)
+                return emit_.Check(CShaderInstructionList::kNoInstruction);
+            emit_.InPlaceOf(*il);
+            visit(*il);
+        }
+    }
+
+    static const SShaderSourceRegisterToken& ResourceOf(const CShaderInstruction& il)
+    {
+        return il.GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader()));
+    }
+
+    bool IsIntegerGather(const CShaderInstruction& il) const
+    {
+        const uint32_t texture = ResourceOf(il).number;
+        if (!emulatesGathers_ || !IsGather(il.GetHeader().opcode) || IsOpcodeInSetA(il.GetHeader()) ||
+            texture >= STextureState::kTextures)
+            return false;
+        const SHADER_RESOURCE_RETURN_TYPE type = target_.resources->GetReturnType(texture);
+        return type == SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger ||
+               type == SHADER_RESOURCE_RETURN_TYPE::SignedInteger;
+    }
+
+    // Once for each texture, at the program's start.
+    void QuerySize(const CShaderInstruction& il)
+    {
+        const uint32_t texture = ResourceOf(il).number;
+        if (!IsIntegerGather(il) || sizes_[texture])
+            return;
+        gathersIntegers_ = true;
+        sizes_[texture] = DeclareNewTemporary(target_);
+        emit_.Op(ILOpcode::ResourceInfoUInt)
+            .Dst({ILRegister::Temporary, sizes_[texture]})
+            .Src(ILImmediate(0))
+            .Src({ILRegister::Resource, texture});
+    }
+
+    // What the texture's channels become. Null when they stay what they are.
+    const uint8_t* FindSelects(const CShaderInstruction& il) const
+    {
+        const uint32_t texture = ResourceOf(il).number;
+        constexpr uint8_t kIdentity[] = {0, 1, 2, 3};
+        if (!ReadsTexture(il.GetHeader()) || texture >= STextureState::kTextures ||
+            !state_.selects[texture].isPresent ||
+            std::ranges::equal(state_.selects[texture].channels, kIdentity))
+            return nullptr;
+        return state_.selects[texture].channels;
+    }
+
+    void Write(const CShaderInstruction& il)
+    {
+        const uint8_t* selects = FindSelects(il);
+        if (IsGather(il.GetHeader().opcode) && (selects || IsIntegerGather(il)))
+            return WriteGather(il, selects);
+        return selects ? WriteSample(il, selects) : emit_.Copy(il);
+    }
+
+    // The texture answers into a temporary, from which the result takes its channels.
+    void WriteSample(const CShaderInstruction& il, const uint8_t* selects)
+    {
+        const SShaderWriteMask written = il.GetDestinationRegister(0).WriteMask();
+        uint32_t needed = 0, fromTexture = 0, constants = 0, swizzle = 0;
+        uint32_t values[kChannelCount] = {};
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            const uint32_t select = selects[ResourceOf(il).Selector(c)];
+            const bool isChannel = select < kChannelCount;
+            needed |= isChannel ? 1u << select : 0;
+            (isChannel ? fromTexture : constants) |= written[c] ? 1u << c : 0;
+            swizzle |= (isChannel ? select : c) << 2 * c;
+            values[c] = select == STextureState::kOne ? kOne : 0;
+        }
+        if (!sample_)
+            sample_ = DeclareNewTemporary(target_);
+        emit_.Copy(il);
+        if (CShaderInstruction* sample = emit_.Last()) {
+            sample->SetDestinationRegister(0, {ILRegister::Temporary, sample_, needed});
+            sample->GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader())).swizzle =
+                SShaderSwizzle::XYZW;
+        }
+        if (fromTexture)
+            emit_.Op(ILOpcode::Move)
+                .DstOf(il, SShaderWriteMask(fromTexture))
+                .Src({ILRegister::Temporary, sample_, swizzle})
+                .PredicateOf(il);
+        if (constants)
+            emit_.Op(ILOpcode::Move)
+                .DstOf(il, SShaderWriteMask(constants))
+                .Src(ILImmediate(values[0], values[1], values[2], values[3]))
+                .PredicateOf(il);
+    }
+
+    // A gather's result has one channel of four texels, so the selects say which one. Depths that are
+    // compared have only the first.
+    void WriteGather(const CShaderInstruction& il, const uint8_t* selects)
+    {
+        const uint32_t samplerSource = GetOpcodeSamplerSourceIndex(il.GetHeader());
+        const SShaderSourceRegisterToken& sampler = il.GetSourceRegister(samplerSource);
+        const bool compares = IsOpcodeInSetA(il.GetHeader());
+        const uint32_t gathered = compares ? 0 : sampler.Selector(0);
+        const uint32_t channel = selects ? selects[gathered] : gathered;
+        if (channel >= kChannelCount) {
+            emit_.Op(ILOpcode::Move).DstOf(il).Src(ILImmediate(channel == STextureState::kOne ? kOne : 0));
+            return;
+        }
+        if (!IsIntegerGather(il)) {
+            emit_.Copy(il);
+            if (CShaderInstruction* gather = compares ? nullptr : emit_.Last())
+                gather->GetSourceRegister(samplerSource).swizzle = (sampler.swizzle & ~3u) | channel;
+            return;
+        }
+
+        const uint32_t texture = ResourceOf(il).number;
+        const SHADER_RESOURCE_TYPE type = target_.resources->GetResourceType(texture);
+        const bool isCubeArray = type == SHADER_RESOURCE_TYPE::TextureCubeArray;
+        const SGather gather = {il, state_.samplers[sampler.number % STextureState::kTextures], channel,
+                                isCubeArray || type == SHADER_RESOURCE_TYPE::Texture2DArray};
+        IntegerGather writer(emit_, gather, temporaries_, sizes_[texture]);
+        if (type == SHADER_RESOURCE_TYPE::Texture2D || type == SHADER_RESOURCE_TYPE::Texture2DArray)
+            writer.EmitPlanar();
+        else if (type == SHADER_RESOURCE_TYPE::TextureCube || isCubeArray)
+            writer.EmitCube();
+        else
+            emit_.Check(ErrorCode::Failure);
+    }
+
+    CShaderInstructionList& source_;
+    SShaderILState& target_;
+    const STextureState& state_;
+    CILEmitter emit_;
+    const bool emulatesGathers_;
+    bool gathersIntegers_ = false;
+    uint32_t sizes_[STextureState::kTextures] = {}; // temporaries, by texture; 0 for none
+    SGatherTemporaries temporaries_ = {};
+    uint32_t sample_ = 0; // declared when the first one needs it
+};
+
+} // namespace
+
+ErrorCode ApplyTextureState(CShader& source, CShader& target, const STextureState& state)
+{
+    return TextureSynthesis(source, target, state).Run();
+}
+
+} // namespace OXA

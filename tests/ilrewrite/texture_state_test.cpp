@@ -1,0 +1,228 @@
+#include "ilrewrite/texture_state.h"
+
+#include "shared/il_interpreter.h"
+#include "shared/il_shader.h"
+
+#include <array>
+#include <cmath>
+
+namespace OXA {
+namespace {
+
+using TestTools::ILInterpreter;
+using TestTools::ILShader;
+using TestTools::Lines;
+using Vector = ILInterpreter::Vector;
+using Wrap = STextureState::Wrap;
+
+// A shader with textures 0 and 1, and what becomes of it.
+struct Synthesis
+{
+    explicit Synthesis(const std::string& text, SHADER_RESOURCE_TYPE type = SHADER_RESOURCE_TYPE::Texture2D,
+                       SHADER_RESOURCE_RETURN_TYPE returnType = SHADER_RESOURCE_RETURN_TYPE::Float,
+                       RenderCoreFamily family = RenderCoreFamily::FamA)
+        : source("", {.client = COMPILER_CLIENT_TYPE::OpenGL, .family = family})
+    {
+        for (uint32_t texture : {0, 1})
+            source.Program().DeclareResource(texture, {type, returnType});
+        TestTools::ParseIL(text, *source.Program().mainProgram);
+    }
+    std::string Run()
+    {
+        target = source.shader->CreateVariant(false);
+        status = ApplyTextureState(source, *target, state);
+        return Ok(status) ? TestTools::TextOf(*target->program->mainProgram) : "";
+    }
+
+    ILShader source;
+    STextureState state;
+    RefPtr<CShader> target;
+    ErrorCode status = ErrorCode::Success;
+};
+
+TEST(TextureState, SelectsWhatChannelsBecome)
+{
+    struct Case
+    {
+        std::array<uint8_t, 4> selects;
+        const char* program;
+        const char* result;
+    };
+    for (const Case& c : {
+             Case{{0, 1, 2, 3}, "Sample r1 = r0, t1, s0", "Sample r1 = r0, t1, s0"},
+             Case{{2, 1, 0, 3}, "Sample r1 = r0, t1, s0", "Sample r10 = r0, t1, s0 \n Move r1 = r10.zyxw"},
+             Case{{4, 5, 0, 1},
+                  "Sample r1 = r0, t1, s0",
+                  "Sample r10.xy = r0, t1, s0 \n Move r1.zw = r10.xyxy \n Move r1.xy = (0, 1.0, 0, 0)"},
+             Case{{2, 1, 0, 3},
+                  "Sample r1.x = r0, t1.wzyx, s0",
+                  "Sample r10 = r0, t1, s0 \n Move r1.x = r10.wxyz"},
+             Case{{2, 1, 0, 3}, "Sample r1 = r0, t0, s0", "Sample r1 = r0, t0, s0"}, // of another texture
+             Case{{2, 1, 0, 3}, "Gather r1 = r0, t1, s0.x", "Gather r1 = r0, t1, s0.zxxx"},
+             Case{{5, 1, 0, 3}, "Gather r1.xy = r0, t1, s0.x", "Move r1.xy = 1.0"},
+         }) {
+        Synthesis synthesis(c.program);
+        synthesis.state.selects[1].isPresent = true;
+        std::ranges::copy(c.selects, synthesis.state.selects[1].channels);
+        EXPECT_EQ(synthesis.Run(), Lines(c.result));
+    }
+}
+
+// Texels say where they lie and which channel was asked for.
+constexpr int32_t kWidth = 5, kHeight = 3, kLayers = 4;
+
+Vector Texel(const CShaderInstruction& il, const std::vector<Vector>& sources)
+{
+    if (il.GetHeader().opcode == ILOpcode::ResourceInfoUInt)
+        return {kWidth, kHeight, kLayers};
+    const Vector& at = sources[0];
+    const uint32_t place = at[0] + 100 * at[1];
+    EXPECT_EQ(at[3], 0u);
+    return {place, 10000 + place, 20000 + place, 30000 + place};
+}
+
+uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
+
+// The coordinate that an axis reads; none beyond a border.
+std::optional<int32_t> Wrapped(Wrap wrap, int32_t at, int32_t size)
+{
+    const auto repeat = [](int32_t value, int32_t period) { return (value % period + period) % period; };
+    switch (wrap) {
+    case Wrap::Repeat:
+        return repeat(at, size);
+    case Wrap::MirroredRepeat: {
+        const int32_t place = repeat(at, 2 * size);
+        return place < size ? place : 2 * size - 1 - place;
+    }
+    case Wrap::ClampToEdge:
+        return std::clamp(at, 0, size - 1);
+    default:
+        return at < 0 || at >= size ? std::nullopt : std::optional(at);
+    }
+}
+
+TEST(TextureState, GathersIntegersTexelByTexel)
+{
+    constexpr uint32_t kBorder = 77;
+    for (uint32_t wraps = 0; wraps < 16; ++wraps) {
+        const Wrap wrap[] = {static_cast<Wrap>(wraps % 4), static_cast<Wrap>(wraps / 4)};
+        Synthesis synthesis("Gather o1 = v0, t1, s0.y \n EndProgram", SHADER_RESOURCE_TYPE::Texture2D,
+                            SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
+        STextureState::Sampler& sampler = synthesis.state.samplers[0];
+        std::copy_n(wrap, 2, sampler.wrap);
+        sampler.border[1] = kBorder;
+        ASSERT_NE(synthesis.Run(), "");
+
+        for (const auto& [u, v] : {std::pair{0.5f, 0.5f}, {0.02f, 0.9f}, {-1.3f, 1.6f}, {2.4f, -0.4f}}) {
+            ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+            interpreter.registers[{ILRegister::Input, 0}] = {Bits(u), Bits(v)};
+            interpreter.texture = Texel;
+            interpreter.Run();
+            const auto i = static_cast<int32_t>(std::floor(u * kWidth - 0.5f));
+            const auto j = static_cast<int32_t>(std::floor(v * kHeight - 0.5f));
+            const int32_t offsets[][2] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}};
+            for (uint32_t c = 0; c < 4; ++c) {
+                const auto x = Wrapped(wrap[0], i + offsets[c][0], kWidth);
+                const auto y = Wrapped(wrap[1], j + offsets[c][1], kHeight);
+                const uint32_t expected = x && y ? 10000u + *x + 100 * *y : kBorder;
+                EXPECT_EQ((interpreter.registers[{ILRegister::Output, 1}][c]), expected)
+                    << "wrap " << wraps << " at " << u << ", " << v << ", texel " << c;
+            }
+        }
+    }
+}
+
+TEST(TextureState, GathersKeepTheProgramsPredicate)
+{
+    Synthesis synthesis(R"(
+        CompareFloat.Less p0 = v0, 1.0
+        GatherOffset r1 = v0, (1, 63, 0, 0), t1, s0.x
+        (p0) Move o1 = 7
+        Move o2 = r1
+        EndProgram
+    )",
+                        SHADER_RESOURCE_TYPE::Texture2DArray, SHADER_RESOURCE_RETURN_TYPE::SignedInteger);
+    ASSERT_NE(synthesis.Run(), "");
+    ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+    interpreter.registers[{ILRegister::Input, 0}] = {Bits(0.5f), Bits(0.5f), Bits(1.4f), Bits(3.0f)};
+    interpreter.texture = [](const CShaderInstruction& il, const std::vector<Vector>& sources) {
+        if (il.GetHeader().opcode != ILOpcode::ResourceInfoUInt) {
+            EXPECT_EQ(sources[0][2], 1u); // the layer
+        }
+        return Texel(il, sources);
+    };
+    interpreter.Run();
+    EXPECT_EQ((interpreter.registers[{ILRegister::Output, 1}]), (Vector{7, 7, 0, 0}));
+    // The offset's second part is -1.
+    EXPECT_EQ((interpreter.registers[{ILRegister::Output, 2}]), (Vector{103, 104, 4, 3}));
+}
+
+// A point on a face of the cube with edges of length 2.
+std::array<double, 3> PointOn(uint32_t face, double s, double t)
+{
+    switch (face) {
+    case 0:
+        return {1, -t, -s};
+    case 1:
+        return {-1, -t, s};
+    case 2:
+        return {s, 1, t};
+    case 3:
+        return {s, -1, -t};
+    case 4:
+        return {s, -t, 1};
+    default:
+        return {-s, -t, -1};
+    }
+}
+
+// Wherever a direction points, the four texels lie round that point, also across edges.
+TEST(TextureState, CubesContinueOnTheNextFace)
+{
+    constexpr uint32_t kSize = 4;
+    Synthesis synthesis("Gather o1 = v0, t1, s0.x \n EndProgram", SHADER_RESOURCE_TYPE::TextureCube,
+                        SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
+    ASSERT_NE(synthesis.Run(), "");
+    for (uint32_t face = 0; face < 6; ++face) {
+        for (double s = -0.96; s < 1; s += 0.24) {
+            for (double t = -0.96; t < 1; t += 0.24) {
+                const std::array<double, 3> point = PointOn(face, s, t);
+                ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+                Vector& direction = interpreter.registers[{ILRegister::Input, 0}];
+                std::ranges::transform(point, direction.begin(),
+                                       [](double v) { return Bits(static_cast<float>(v * 3)); });
+                interpreter.texture = [&](const CShaderInstruction& il, const std::vector<Vector>& sources) {
+                    if (il.GetHeader().opcode == ILOpcode::ResourceInfoUInt)
+                        return Vector{kSize, kSize};
+                    return Vector{sources[0][0] | sources[0][1] << 8 | sources[0][2] << 16};
+                };
+                interpreter.Run();
+                for (uint32_t texel : interpreter.registers[{ILRegister::Output, 1}]) {
+                    const double pitch = 2.0 / kSize;
+                    const auto centre = PointOn(texel >> 16, ((texel & 0xFF) + 0.5) * pitch - 1,
+                                                ((texel >> 8 & 0xFF) + 0.5) * pitch - 1);
+                    const double distance =
+                        std::hypot(centre[0] - point[0], centre[1] - point[1], centre[2] - point[2]);
+                    ASSERT_LT(distance, pitch * 1.42) << "face " << face << " at " << s << ", " << t;
+                    ASSERT_LT(texel >> 16, 6u);
+                }
+            }
+        }
+    }
+}
+
+TEST(TextureState, LaterHardwareGathersIntegersItself)
+{
+    const auto run = [](SHADER_RESOURCE_TYPE type, RenderCoreFamily family) {
+        Synthesis synthesis("Gather r1 = r0, t1, s0.x", type, SHADER_RESOURCE_RETURN_TYPE::SignedInteger,
+                            family);
+        synthesis.Run();
+        return std::pair(synthesis.status, synthesis.target->program->mainProgram->GetInstructionCount());
+    };
+    EXPECT_EQ(run(SHADER_RESOURCE_TYPE::Texture2D, RenderCoreFamily::FamB),
+              std::pair(ErrorCode::Success, 1u));
+    EXPECT_EQ(run(SHADER_RESOURCE_TYPE::Texture3D, RenderCoreFamily::FamA).first, ErrorCode::Failure);
+}
+
+} // namespace
+} // namespace OXA
