@@ -2,7 +2,7 @@
 #include "frontend/vertex_client.h"
 #include "shared/allocation_failure.h"
 
-#include <cstring>
+#include <malloc.h>
 #include <thread>
 
 namespace OXA {
@@ -58,6 +58,29 @@ TEST(OpenGLVertex, KernelsDoWhatTheProgramSays)
                 ASSERT_TRUE(client.Compile(state, level));
                 ExpectKernel(client);
             }
+    }
+}
+
+TEST(OpenGLVertex, ProgramsChooseBetweenBranches)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        VertexClient client(family);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.program->DeclareConstantRegister(0);
+        SShaderOpcodeToken isLess = ILOpcode::IfCompareFloat;
+        isLess.comparison = ILComparison::Less;
+        ASSERT_TRUE(Ok(client.Add(isLess, {}, {{Input, 0, SShaderSwizzle::ZZZZ}, {Immediate, 1}})));
+        ASSERT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 0}, {{Constant, 0}})));
+        ASSERT_TRUE(Ok(client.Add(ILOpcode::Else, {}, {})));
+        ASSERT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}})));
+        ASSERT_TRUE(Ok(client.Add(ILOpcode::EndIf, {}, {})));
+        ASSERT_TRUE(client.Compile());
+        client.constants[0] = {10, 20, 30, 40};
+        client.inputs[0] = {Vec4{1, 2, -3, 4}, Vec4{5, 6, 7, 8}};
+        const Vertices vertices = client.Run();
+        EXPECT_EQ(vertices.registers[0].back(), (Vec4{10, 20, 30, 40}));
+        EXPECT_EQ(vertices.registers[1].back(), (Vec4{5, 6, 7, 8}));
     }
 }
 
@@ -249,6 +272,22 @@ TEST(OpenGLVertex, ThreadsCompileOneShader)
         });
     for (std::thread& thread : threads)
         thread.join();
+}
+
+// The sanitizers find what is lost; this also finds what only piles up.
+TEST(OpenGLVertex, ClientsMayGoOnForEver)
+{
+    const auto useLibrary = [] {
+        for (uint32_t turn = 0; turn < 100; ++turn) {
+            VertexClient client(kFamilies[turn % 2]);
+            WriteProgram(client);
+            ASSERT_TRUE(client.Compile());
+        }
+    };
+    useLibrary();
+    const size_t before = mallinfo2().uordblks;
+    useLibrary();
+    EXPECT_EQ(mallinfo2().uordblks, before);
 }
 
 // From the first call to the last, with each allocation refused in turn.

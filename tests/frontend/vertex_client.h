@@ -86,11 +86,11 @@ public:
     bool isCreated = false;
     SCompilerOutputVertexShaderOpenGL_FamA* output = nullptr;
 
-    ErrorCode Add(ILOpcode opcode, const SShaderDestinationRegisterToken& destination,
+    ErrorCode Add(const SShaderOpcodeToken& header, const SShaderDestinationRegisterToken& destination,
                   const std::vector<SShaderSourceRegisterToken>& sources)
     {
         CShaderInstruction il;
-        il.SetHeader(opcode);
+        il.SetHeader(header);
         il.SetDestinationRegister(0, destination);
         for (uint32_t i = 0; i < sources.size(); ++i)
             il.SetSourceRegister(i, sources[i]);
