@@ -60,17 +60,14 @@ private:
 struct SBlockRegisters
 {
     explicit SBlockRegisters(CObjectAllocator& pool)
-        : liveIn(pool), liveOut(pool), usedBelow(pool),
-          writtenAtExit(pool), calledIn{CTreeBitSet(pool), CTreeBitSet(pool)}, calledOut{CTreeBitSet(pool),
-                                                                                         CTreeBitSet(pool)}
+        : liveIn(pool), liveOut(pool), behindHeads(pool), usedElsewhere(pool), writtenAtExit(pool)
     {
     }
-    CTreeBitSet liveIn;
+    CTreeBitSet liveIn; // with whatever the block's head merges read
     CTreeBitSet liveOut;
-    CTreeBitSet usedBelow; // by the blocks in CBasicBlock::elsewhere
-    CTreeBitSet writtenAtExit;
-    CTreeBitSet calledIn[2]; // across calls, in the two phases of that analysis
-    CTreeBitSet calledOut[2];
+    CTreeBitSet behindHeads;   // alive there, without the results of the merges; empty in other blocks
+    CTreeBitSet usedElsewhere; // alive in the blocks in CBasicBlock::elsewhere
+    CTreeBitSet writtenAtExit; // on every path from the function's entry
 };
 
 // Instructions enter and leave a block through its operations only: they keep the instruction's
@@ -132,6 +129,7 @@ public:
     CBasicBlock* NextInDominatorTree() const;
 
     SBlockRegisters registers;
+    uint32_t position = 0; // among the blocks of the program, where an analysis counted them
 
     // Of a called subroutine: where its callers go on, and what belongs to it.
     CBasicBlock* continuation = nullptr;

@@ -22,11 +22,11 @@ struct SBlockCopy
 class CFlowGraph : public RefCounted
 {
 public:
-    CFlowGraph(CIRProgram& program, const CIRFunction& function) : program(program), function(function) {}
+    CFlowGraph(CIRProgram& program, CIRFunction& function) : program(program), function(function) {}
     ~CFlowGraph() override;
 
     CIRProgram& program;
-    const CIRFunction& function;
+    CIRFunction& function;
 
     CBasicBlock* entry = nullptr;
     CBasicBlock* exit = nullptr;

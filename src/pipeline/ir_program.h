@@ -55,14 +55,12 @@ struct SRegisterUse
 struct SFunctionRegisters
 {
     explicit SFunctionRegisters(CObjectAllocator& pool)
-        : alwaysWritten(pool), liveIn(pool), liveOut(pool), calledIn{CTreeBitSet(pool), CTreeBitSet(pool)},
-          own(pool), all(pool), outputs(pool)
+        : alwaysWritten(pool), liveIn(pool), liveOut(pool), own(pool), all(pool), outputs(pool)
     {
     }
     CTreeBitSet alwaysWritten; // on every path
     CTreeBitSet liveIn;        // read before it is written, as callers see it
     CTreeBitSet liveOut;       // after some call
-    CTreeBitSet calledIn[2];   // liveIn across calls, in the two phases of that analysis
     SRegisterUse own;          // by the function's own instructions
     SRegisterUse all;          // and by all that it calls
     CTreeBitSet outputs;       // handed to the callers by a copy at the exit
@@ -89,8 +87,7 @@ public:
     RefPtr<CFlowGraph> flowGraph;
 
     SFunctionRegisters registers;
-    Array<CBasicBlock*> returnSites; // where the function's calls go on
-    bool processed = false;          // by the analysis that runs
+    Array<CBasicBlock*> callers; // blocks that call it, as of the last liveness analysis
 
     // 0 and false for the main function, and without a source.
     uint32_t GetCallSiteCount() const;

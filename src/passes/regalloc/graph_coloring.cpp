@@ -1,11 +1,11 @@
 #include "passes/regalloc/graph_coloring.h"
 
+#include "passes/analysis/lifetimes.h"
 #include "passes/regalloc/bank_balancing.h"
 #include "passes/regalloc/constant_definitions.h"
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/group_coloring.h"
 #include "passes/regalloc/interference_build.h"
-#include "passes/regalloc/live_registers.h"
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_code.h"
 #include "passes/regalloc/spill_costs.h"
@@ -71,7 +71,7 @@ ErrorCode CGraphColoringRegisterPass::BuildInterferences(CInterferenceGraph& gra
 
 bool CGraphColoringRegisterPass::TryAllocate()
 {
-    if (!Check(FindLiveRegisters(program, context_.allocated)))
+    if (!Check(FindLifetimes(program, {context_.allocated, true})))
         return false;
     CInterferenceGraph graph(program.pool, context_.allocated);
     if (!Check(BuildInterferences(graph)))

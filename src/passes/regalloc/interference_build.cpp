@@ -107,7 +107,7 @@ void CInterferenceBuilder::VisitBlock(const CIRFunction& function, const CBasicB
     for (const uint32_t reg : block.registers.liveOut)
         Merge(status_, LiveSetOf(reg).Insert(ClassOf(reg)));
     if (footprints_)
-        for (const uint32_t reg : block.registers.usedBelow)
+        for (const uint32_t reg : block.registers.usedElsewhere)
             if (!program_.extraRegisters.TestBit(reg))
                 Merge(status_, elsewhere_.Insert(ClassOf(reg)));
 

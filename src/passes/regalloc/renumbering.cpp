@@ -1,6 +1,5 @@
 #include "passes/regalloc/renumbering.h"
 
-#include "ir/classes/control/subroutine.h"
 #include "pipeline/translation_context.h"
 
 #include <algorithm>
@@ -90,11 +89,5 @@ private:
 } // namespace
 
 ErrorCode RenumberRegisters(CIRProgram& program) { return CRenumbering(program).Run(); }
-
-const CIRFunction* FindCallee(const CIRProgram& program, const CIRInstruction& ir)
-{
-    return ir.IsCall() ? program.FindFunctionById(static_cast<const CIRKind5Instruction&>(ir).function)
-                       : nullptr;
-}
 
 } // namespace OXA

@@ -1,7 +1,7 @@
 // The numbers under which allocators know the registers of a program.
 #pragma once
 
-#include "pipeline/ir_program.h"
+#include "passes/base/program_walks.h"
 
 namespace OXA {
 
@@ -9,38 +9,5 @@ namespace OXA {
 // value as many numbers as it takes registers. From here on an operand names a run of consecutive
 // registers. The values that meet in a head merge become one register, and the merges are gone.
 ErrorCode RenumberRegisters(CIRProgram& program);
-
-// The function that an instruction calls, if it calls one.
-const CIRFunction* FindCallee(const CIRProgram& program, const CIRInstruction& ir);
-
-template <class Visit>
-void ForEachBlock(const CIRProgram& program, Visit visit)
-{
-    for (const RefPtr<CIRFunction>& function : program.functions)
-        if (function && function->flowGraph)
-            for (CBasicBlock& block : function->flowGraph->Blocks())
-                visit(block);
-}
-
-// Every operand that names a register.
-template <class Visit>
-void ForEachRegisterOperand(CIRInstruction& ir, Visit visit)
-{
-    for (SIRDestination& destination : ir.AllDestinations())
-        if (destination.IsRegister())
-            visit(static_cast<SIROperand&>(destination));
-    for (SIRSource& source : ir.AllSources())
-        if (source.IsRegister())
-            visit(static_cast<SIROperand&>(source));
-}
-
-template <class Visit>
-void ForEachRegisterOperand(const CIRProgram& program, Visit visit)
-{
-    ForEachBlock(program, [&visit](CBasicBlock& block) {
-        for (CIRInstruction& ir : block.Instructions())
-            ForEachRegisterOperand(ir, visit);
-    });
-}
 
 } // namespace OXA

@@ -1,0 +1,32 @@
+// Blocks of a program that an analysis still has to look at.
+#pragma once
+
+#include "pipeline/ir_program.h"
+#include "support/bit_set.h"
+
+namespace OXA {
+
+// Hands the blocks out as they stand in the code, or from its end, and goes on with the next round as long as
+// some are waiting. A fact then travels the whole way to the next loop in one round.
+class CBlockWorklist
+{
+public:
+    // All blocks wait.
+    ErrorCode Fill(const CIRProgram& program, bool fromEnd);
+
+    void Add(const CBasicBlock& block) { (void)waiting_.Set(block.position); } // which lies in the set
+    void Add(const Array<CBasicBlock*>& blocks)
+    {
+        for (const CBasicBlock* block : blocks)
+            Add(*block);
+    }
+    // Null when no block is waiting.
+    CBasicBlock* Take();
+
+private:
+    Array<CBasicBlock*> blocks_; // by their position
+    CDynamicBitSet waiting_;
+    uint32_t next_ = 0;
+};
+
+} // namespace OXA

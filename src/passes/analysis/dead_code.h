@@ -1,0 +1,34 @@
+// Takes out what computes values that nobody reads.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+// Whether an instruction does more than compute its results.
+bool HasEffects(const CIRInstruction& ir);
+
+// Goes through a block from its end, so that whatever served dead instructions only goes with them. The
+// chains must be on.
+void RemoveDeadCode(CBasicBlock& block);
+
+// Payload registers that nobody reads need no place. Of some the client wants to know in any case.
+void RemoveUnusedDeclarations(CIRProgram& program);
+
+// Both, for the whole program. Counts no changes: what other passes found out stays as true as it was.
+class CRemoveDeadCodePass : public CPass
+{
+public:
+    using CPass::CPass;
+
+private:
+    BlockOrder Order() const override { return BlockOrder::Backward; }
+    void VisitBlock(CBasicBlock& block) override { RemoveDeadCode(block); }
+    void VisitProgram() override
+    {
+        CPass::VisitProgram();
+        RemoveUnusedDeclarations(program);
+    }
+};
+
+} // namespace OXA

@@ -1,0 +1,33 @@
+// Where the values of a program are alive, and which of its functions read and write what. Instructions whose
+// results nobody reads go on the way.
+#pragma once
+
+#include "passes/analysis/operand_registers.h"
+#include "support/status.h"
+
+namespace OXA {
+
+class CIRProgram;
+
+// Fills the SBlockRegisters and SFunctionRegisters of the program, and its extraRegisters. Costs about as
+// much as reading the program two or three times.
+ErrorCode FindLifetimes(CIRProgram& program, const SOperandRegisters& registers);
+
+// For registers that nobody defines although they are alive where a function starts: declares them there.
+// Those of the payload, below the given number, need none in the main program.
+ErrorCode DeclareEntryRegisters(CIRProgram& program, uint32_t payloadRegisters);
+
+// --- The steps of FindLifetimes, in their order.
+
+// Which blocks call each function.
+ErrorCode FindCallers(CIRProgram& program);
+// What a function writes on every path: values of its callers there end at the call. A register that is
+// written in front of a loop doesn't count behind it.
+ErrorCode FindWrittenRegisters(CIRProgram& program, const SOperandRegisters& registers);
+// Alive registers of blocks and functions. Takes out dead instructions, also those that only feed one
+// another around a loop.
+ErrorCode FindLiveRegisters(CIRProgram& program, const SOperandRegisters& registers);
+// What functions read and write, by themselves and with all that they call.
+ErrorCode FindFunctionRegisters(CIRProgram& program, const SOperandRegisters& registers);
+
+} // namespace OXA

@@ -1,0 +1,198 @@
+#include "passes/analysis/block_worklist.h"
+#include "passes/analysis/dead_code.h"
+#include "passes/analysis/lifetimes.h"
+#include "passes/base/program_walks.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+class CLiveRegisters
+{
+public:
+    CLiveRegisters(CIRProgram& program, const SOperandRegisters& registers)
+        : program_(program), registers_(registers), live_(program.pool, registers.count)
+    {
+    }
+
+    ErrorCode Run()
+    {
+        // What callers must keep alive for a function does not depend on what they read of its results.
+        // Without that, a value that one caller keeps across the call would seem alive in all others.
+        ErrorCode status = ErrorCode::Success;
+        if (program_.functions.Size() > 1)
+            status = Solve(Phase::FunctionInputs);
+        if (Ok(status))
+            status = Solve(Phase::Lifetimes);
+        if (!Ok(status))
+            return status;
+        ForEachBlock(program_, [](CBasicBlock& block) {
+            block.PurgeRemovedInstructions();
+            for (const CBasicBlock* other : block.elsewhere)
+                block.registers.usedElsewhere.UnionWith(other->registers.liveIn);
+        });
+        return program_.pool.Status();
+    }
+
+private:
+    enum class Phase
+    {
+        FunctionInputs, // nothing is alive behind a function, and all that it does is needed
+        Lifetimes,
+    };
+
+    ErrorCode Solve(Phase phase)
+    {
+        phase_ = phase;
+        Reset();
+        ErrorCode status = blocks_.Fill(program_, true);
+        while (Ok(status)) {
+            CBasicBlock* block = blocks_.Take();
+            if (!block)
+                break;
+            Visit(*block);
+            status = program_.pool.Status();
+        }
+        return status;
+    }
+
+    void Reset()
+    {
+        registers_.Reset(program_.extraRegisters);
+        ForEachFunction(program_, [this](CIRFunction& function) {
+            if (phase_ == Phase::FunctionInputs)
+                registers_.Reset(function.registers.liveIn);
+            registers_.Reset(function.registers.liveOut);
+            for (CBasicBlock& block : function.flowGraph->Blocks())
+                Reset(block);
+        });
+    }
+
+    void Reset(CBasicBlock& block)
+    {
+        SBlockRegisters& known = block.registers;
+        for (CTreeBitSet* set : {&known.liveIn, &known.liveOut, &known.behindHeads, &known.usedElsewhere})
+            registers_.Reset(*set);
+        // Until somebody turns out to read them. Predecessors ask.
+        for (CIRKind36Instruction& head : block.Heads())
+            head.removed = true;
+        for (const CIRInstruction& ir : block.Instructions()) {
+            for (uint32_t i = ir.SourceCount(); i < ir.AllSourceCount(); ++i)
+                registers_.Add(program_.extraRegisters, ir.Source(i));
+            for (uint32_t i = ir.DestinationCount(); i < ir.AllDestinationCount(); ++i)
+                registers_.Add(program_.extraRegisters, ir.Destination(i));
+        }
+    }
+
+    void Visit(CBasicBlock& block)
+    {
+        FindLiveOut(block);
+        block.registers.liveOut.CopyFrom(live_);
+        for (CIRInstruction& ir : block.Instructions().Reversed())
+            if (!ir.IsHeadMerge())
+                Visit(ir);
+        const bool readsMore = VisitHeads(block);
+        if (block.registers.liveIn == live_ && !readsMore)
+            return;
+        block.registers.liveIn.Swap(live_);
+        blocks_.Add(block.predecessors);
+        CIRFunction& function = block.graph->function;
+        if (phase_ == Phase::FunctionInputs && &block == block.graph->entry) {
+            function.registers.liveIn.CopyFrom(block.registers.liveIn);
+            blocks_.Add(function.callers);
+        }
+    }
+
+    void FindLiveOut(const CBasicBlock& block)
+    {
+        live_.ClearAll();
+        if (&block == block.graph->exit)
+            live_.UnionWith(block.graph->function.registers.liveOut);
+        for (const CBasicBlock* successor : block.successors) {
+            const auto heads = successor->Heads();
+            if (heads == heads.end()) {
+                live_.UnionWith(successor->registers.liveIn);
+                continue;
+            }
+            live_.UnionWith(successor->registers.behindHeads);
+            const auto source = static_cast<uint32_t>(std::ranges::find(successor->predecessors, &block) -
+                                                      successor->predecessors.begin());
+            for (const CIRKind36Instruction& head : heads)
+                if (!head.removed && source < head.AllSourceCount())
+                    registers_.Add(live_, head.Source(source));
+        }
+    }
+
+    // Returns whether predecessors have more to bring along.
+    bool VisitHeads(CBasicBlock& block)
+    {
+        const auto heads = block.Heads();
+        if (heads == heads.end())
+            return false;
+        bool readsMore = false;
+        for (CIRKind36Instruction& head : heads) {
+            const bool wasRemoved = head.removed;
+            head.removed = !IsNeeded(head);
+            readsMore |= wasRemoved && !head.removed;
+        }
+        for (const CIRKind36Instruction& head : heads)
+            registers_.Remove(live_, head.Destination(0));
+        readsMore |= !(live_ == block.registers.behindHeads);
+        block.registers.behindHeads.CopyFrom(live_);
+        for (const CIRKind36Instruction& head : heads)
+            if (!head.removed)
+                AddSources(head);
+        return readsMore;
+    }
+
+    void Visit(CIRInstruction& ir)
+    {
+        ir.removed = !IsNeeded(ir);
+        if (ir.removed)
+            return;
+        for (const SIRDestination& destination : ir.AllDestinations())
+            registers_.Remove(live_, destination);
+        if (CIRFunction* callee = FindCallee(program_, ir))
+            VisitCall(*callee);
+        AddSources(ir);
+    }
+
+    bool IsNeeded(const CIRInstruction& ir) const
+    {
+        return phase_ == Phase::FunctionInputs || HasEffects(ir) ||
+               std::ranges::any_of(ir.AllDestinations(), [this](const SIRDestination& destination) {
+                   return registers_.Meets(live_, destination);
+               });
+    }
+
+    void AddSources(const CIRInstruction& ir)
+    {
+        for (const SIRSource& source : ir.AllSources())
+            registers_.Add(live_, source);
+    }
+
+    void VisitCall(CIRFunction& callee)
+    {
+        SFunctionRegisters& known = callee.registers;
+        if (phase_ == Phase::Lifetimes && Grow(known.liveOut, live_))
+            blocks_.Add(*callee.flowGraph->exit);
+        live_.SubtractWith(known.alwaysWritten);
+        live_.UnionWith(known.liveIn);
+    }
+
+    CIRProgram& program_;
+    const SOperandRegisters& registers_;
+    CTreeBitSet live_;
+    CBlockWorklist blocks_;
+    Phase phase_ = Phase::Lifetimes;
+};
+
+} // namespace
+
+ErrorCode FindLiveRegisters(CIRProgram& program, const SOperandRegisters& registers)
+{
+    return CLiveRegisters(program, registers).Run();
+}
+
+} // namespace OXA

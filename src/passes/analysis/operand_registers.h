@@ -1,0 +1,58 @@
+// Which registers the operands of a program stand for.
+#pragma once
+
+#include "ir/operand.h"
+#include "support/tree_bit_set.h"
+
+namespace OXA {
+
+struct SOperandRegisters
+{
+    uint32_t count = 0; // above every number in use
+    // Allocators number the registers one by one, so that an operand names as many as it spans. Until then
+    // one number stands for the whole value.
+    bool countsSingly = false;
+
+    template <class Visit>
+    void ForEach(const SIROperand& operand, Visit visit) const
+    {
+        const uint32_t registers = countsSingly ? operand.span : operand.IsRegister();
+        for (uint32_t i = 0; i < registers; ++i)
+            visit(operand.reg + i);
+    }
+    void Add(CTreeBitSet& set, const SIROperand& operand) const
+    {
+        ForEach(operand, [&set](uint32_t reg) { set.SetBit(reg); });
+    }
+    void Remove(CTreeBitSet& set, const SIROperand& operand) const
+    {
+        ForEach(operand, [&set](uint32_t reg) { set.ClearBit(reg); });
+    }
+    bool Meets(const CTreeBitSet& set, const SIROperand& operand) const
+    {
+        bool found = false;
+        ForEach(operand, [&](uint32_t reg) { found |= set.TestBit(reg); });
+        return found;
+    }
+
+    // An empty set with room for all.
+    void Reset(CTreeBitSet& set) const
+    {
+        set.ClearAll();
+        set.Resize(count);
+    }
+};
+
+// Adds registers to a set. Whether there were new ones among them.
+inline bool Grow(CTreeBitSet& set, const CTreeBitSet& more)
+{
+    for (const uint32_t reg : more) {
+        if (!set.TestBit(reg)) {
+            set.UnionWith(more);
+            return true;
+        }
+    }
+    return false;
+}
+
+} // namespace OXA

@@ -1,0 +1,49 @@
+// Walks over all that a program consists of.
+#pragma once
+
+#include "pipeline/ir_program.h"
+
+namespace OXA {
+
+template <class Visit>
+void ForEachFunction(const CIRProgram& program, Visit visit)
+{
+    for (const RefPtr<CIRFunction>& function : program.functions)
+        if (function && function->flowGraph)
+            visit(*function);
+}
+
+template <class Visit>
+void ForEachBlock(const CIRProgram& program, Visit visit)
+{
+    ForEachFunction(program, [&visit](const CIRFunction& function) {
+        for (CBasicBlock& block : function.flowGraph->Blocks())
+            visit(block);
+    });
+}
+
+// Every operand that names a register.
+template <class Visit>
+void ForEachRegisterOperand(CIRInstruction& ir, Visit visit)
+{
+    for (SIRDestination& destination : ir.AllDestinations())
+        if (destination.IsRegister())
+            visit(static_cast<SIROperand&>(destination));
+    for (SIRSource& source : ir.AllSources())
+        if (source.IsRegister())
+            visit(static_cast<SIROperand&>(source));
+}
+
+template <class Visit>
+void ForEachRegisterOperand(const CIRProgram& program, Visit visit)
+{
+    ForEachBlock(program, [&visit](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions())
+            ForEachRegisterOperand(ir, visit);
+    });
+}
+
+// The function that an instruction calls; null when it calls none.
+CIRFunction* FindCallee(const CIRProgram& program, const CIRInstruction& ir);
+
+} // namespace OXA

@@ -1,0 +1,266 @@
+// Where values are alive, compared with a slow search, and what goes because nobody reads it.
+#include "ir/classes/control/subroutine.h"
+#include "passes/analysis/dead_code.h"
+#include "passes/analysis/lifetimes.h"
+#include "passes/random_flow.h"
+#include "shared/allocation_failure.h"
+#include "shared/ir_interpreter.h"
+#include "shared/ir_program_text.h"
+#include "shared/random_ir.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <set>
+
+namespace OXA {
+namespace {
+
+using testing::ElementsAre;
+using TestTools::Behaviour;
+using TestTools::IRProgramText;
+
+constexpr SOperandRegisters kRegisters{1000};
+
+using Registers = std::set<uint32_t>;
+Registers ToSet(const CTreeBitSet& set)
+{
+    Registers registers;
+    for (const uint32_t reg : set)
+        registers.insert(reg);
+    return registers;
+}
+
+// Follows every register from each of its reads back to where it is written, one at a time.
+class SlowLiveOut
+{
+public:
+    explicit SlowLiveOut(const CFlowGraph& graph)
+    {
+        for (const CBasicBlock& block : graph.Blocks())
+            for (const CIRInstruction& ir : block.Instructions())
+                for (uint32_t i = 0; i < ir.AllSourceCount(); ++i)
+                    if (ir.Source(i).IsRegister())
+                        Follow(block, ir, i);
+    }
+    std::map<const CBasicBlock*, Registers> liveOut;
+
+private:
+    void Follow(const CBasicBlock& block, const CIRInstruction& ir, uint32_t source)
+    {
+        const uint32_t reg = ir.Source(source).reg;
+        if (ir.IsHeadMerge())
+            Leave(*block.predecessors[source], reg);
+        else
+            Search(block, ir.previous, reg);
+    }
+    void Leave(const CBasicBlock& block, uint32_t reg)
+    {
+        if (liveOut[&block].insert(reg).second)
+            Search(block, block.Instructions().Last(), reg);
+    }
+    void Search(const CBasicBlock& block, const CIRInstruction* ir, uint32_t reg)
+    {
+        for (; ir; ir = ir->previous)
+            for (const SIRDestination& destination : ir->AllDestinations())
+                if (destination.IsRegister(reg))
+                    return;
+        for (const CBasicBlock* before : block.predecessors)
+            Leave(*before, reg);
+    }
+};
+
+void ExpectExact(const std::string& text)
+{
+    const IRProgramText program(text);
+    ASSERT_TRUE(Ok(program.status));
+    const std::string before = Behaviour(*program);
+    ASSERT_TRUE(Ok(FindLifetimes(*program, kRegisters)));
+    EXPECT_EQ(Behaviour(*program), before);
+
+    SlowLiveOut expected(program.Graph());
+    for (const CBasicBlock& block : program.Graph().Blocks()) {
+        EXPECT_EQ(ToSet(block.registers.liveOut), expected.liveOut[&block]) << "block " << block.number;
+        Registers live = expected.liveOut[&block];
+        for (const CIRInstruction& ir : block.Instructions().Reversed()) {
+            bool isRead = HasEffects(ir);
+            for (const SIRDestination& destination : ir.AllDestinations())
+                isRead |= live.erase(destination.reg) != 0;
+            EXPECT_TRUE(isRead) << "dead: " << TestTools::ToText(ir);
+            for (const SIRSource& source : ir.AllSources())
+                if (source.IsRegister())
+                    live.insert(source.reg);
+        }
+    }
+}
+
+TEST(Lifetimes, AreWhatASlowSearchFinds)
+{
+    for (uint32_t seed = 0; seed < 200 && !testing::Test::HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        ExpectExact(TestTools::RandomFlowProgram(seed, {.blocks = 3 + seed % 10}));
+        ExpectExact(TestTools::RandomIRProgram(seed, {.length = 40}));
+    }
+}
+
+TEST(Lifetimes, EndAtTheEdgeThatBringsAnotherValue)
+{
+    const IRProgramText program(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarMove r2 = 2
+          If = 0, 0; r9
+        b1 -> b3
+          ScalarMove r3 = 3
+        b2 -> b3
+          ScalarMove r4 = 4
+        b3
+          HeadMerge r5 = r3, r4
+          HeadMerge r6 = r1, r2
+          HeadMerge r7 = r2, r1
+          ScalarAddS32 r8 = r6, r2
+          KeepAlive = r5
+          KeepAlive = r8)");
+    ASSERT_TRUE(Ok(FindLifetimes(*program, kRegisters)));
+    const auto liveOut = [&program](uint32_t block) { return ToSet(program.Block(block).registers.liveOut); };
+    EXPECT_THAT(liveOut(0), ElementsAre(1, 2));
+    EXPECT_THAT(liveOut(1), ElementsAre(1, 2, 3)) << "r2 is read in the block itself, too";
+    EXPECT_THAT(liveOut(2), ElementsAre(2, 4));
+    EXPECT_THAT(ToSet(program->extraRegisters), ElementsAre(9));
+}
+
+// The label of a call is the function's number, too.
+struct WithCalls : IRProgramText
+{
+    explicit WithCalls(const char* text) : IRProgramText(text)
+    {
+        EXPECT_TRUE(Ok(status));
+        for (const RefPtr<CIRFunction>& function : program->functions)
+            for (const CBasicBlock& block : function->flowGraph->Blocks())
+                for (CIRInstruction& ir : block.Instructions())
+                    if (ir.IsCall())
+                        static_cast<CIRKind5Instruction&>(ir).function = ir.Source(0).Immediate();
+    }
+    SFunctionRegisters& Registers(uint32_t function) const { return program->functions[function]->registers; }
+};
+
+TEST(Lifetimes, CrossCalls)
+{
+    const WithCalls program(R"(
+        b0
+          ScalarMove r1 = 1
+          ScalarMove r5 = 5
+          ScalarMove r6 = 6
+          ScalarMove r7 = 7
+          FunctionCall = 4, 0, r90
+          KeepAlive = r5
+          KeepAlive = r6
+          KeepAlive = r7
+          FunctionCall = 4, 0, r90
+          KeepAlive = r3
+      function 4
+        b0 -> b1, b2
+          ScalarMove r2 = 2
+          If = 0, 0; r9
+        b1 -> b3
+          ScalarMove r3 = r1
+        b2 -> b3
+          ScalarMove r3 = 3
+          ScalarMove r6 = 4
+        b3
+          FunctionCall = 5, 0, r90
+          FunctionReturn = 0, r90
+      function 5
+        b0
+          ScalarMove r5 = r3
+          FunctionReturn = 0, r90)");
+    ASSERT_TRUE(Ok(FindLifetimes(*program, kRegisters)));
+    EXPECT_THAT(ToSet(program.Registers(1).alwaysWritten), ElementsAre(2, 3, 5));
+    EXPECT_THAT(ToSet(program.Registers(1).liveIn), ElementsAre(1, 9, 90)) << "r7 is the caller's business";
+    EXPECT_THAT(ToSet(program.Registers(1).liveOut), ElementsAre(1, 3, 5, 6, 7, 9, 90));
+    EXPECT_THAT(ToSet(program.Registers(2).all.written), ElementsAre(5));
+    EXPECT_THAT(ToSet(program.Registers(0).all.written), ElementsAre(1, 3, 5, 6, 7));
+    EXPECT_THAT(ToSet(program.Registers(0).all.readExtra), ElementsAre(9));
+    EXPECT_EQ(TestTools::ToText(*program.Graph().entry->Instructions().First()->next),
+              "ScalarMove(8) r6 = 0x6")
+        << "both calls replace r5, and one arm leaves r6";
+    EXPECT_EQ(program.Block(0, 1).Instructions().Count(), 1u) << "nobody reads r2";
+}
+
+TEST(Lifetimes, RunsOfRegistersEndOneByOne)
+{
+    const IRProgramText program(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ChannelIndex r2
+          ChannelIndex r3
+        b1
+          ScalarMove r2 = 7
+          RegisterSplit r5, r6, r7 = r1..3
+          KeepAlive = r6)");
+    ASSERT_TRUE(Ok(FindLifetimes(*program, {100, true})));
+    EXPECT_THAT(ToSet(program.Block(0).registers.liveOut), ElementsAre(1, 3));
+}
+
+TEST(Lifetimes, DeclareWhatNobodyDefines)
+{
+    const IRProgramText program(R"(
+        b0 -> b2
+          KeepAlive = r3
+          KeepAlive = r7
+          If = 0, 0; r2
+        b1 -> b2
+          KeepAlive = r3
+        b2
+          NoOperation)");
+    ASSERT_TRUE(Ok(FindLifetimes(*program, kRegisters)));
+    ASSERT_TRUE(Ok(DeclareEntryRegisters(*program, 5)));
+    const auto first = [&program](uint32_t block, uint32_t index) {
+        CIRInstruction* ir = program.Block(block).Instructions().First();
+        return TestTools::ToText(index ? *ir->next : *ir);
+    };
+    EXPECT_EQ(first(0, 0) + first(0, 1), "DeclareRegister(0) r7DeclareFlag(0); r2") << "r3 is in the payload";
+    EXPECT_EQ(first(1, 0), "DeclareRegister(0) r3");
+}
+
+TEST(Lifetimes, SurviveTheLackOfMemory)
+{
+    const std::string text = TestTools::RandomFlowProgram(5, {.blocks = 6});
+    const auto liveRegisters = [&text] {
+        const IRProgramText program(text);
+        const bool isFound = Ok(program.status) && Ok(FindLifetimes(*program, kRegisters));
+        return isFound ? ToSet(program.Block(2).registers.liveOut) : Registers();
+    };
+    const Registers expected = liveRegisters();
+    TestTools::ForEachAllocationFailure([&] {
+        const Registers found = liveRegisters();
+        EXPECT_TRUE(found.empty() || found == expected);
+    });
+}
+
+TEST(DeadCode, GoesWithAllThatServedIt)
+{
+    const IRProgramText program(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r2 = r1
+          ScalarMove r3 = r1 {precise}
+        b1
+          ScalarMove r4 = r2
+          ScalarCompareU32 ; r5 = r4, 1 {less}
+          SurfaceCounterIncrement r6 = 0
+          KeepAlive = r1)");
+    ASSERT_TRUE(Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CRemoveDeadCodePass>(*program)));
+    const IRProgramText expected(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r3 = r1 {precise}
+        b1
+          SurfaceCounterIncrement r6 = 0
+          KeepAlive = r1)");
+    EXPECT_EQ(TestTools::ToText(program.Graph()), TestTools::ToText(expected.Graph()));
+}
+
+} // namespace
+} // namespace OXA
