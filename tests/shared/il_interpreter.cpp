@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cfenv>
 #include <cmath>
 #include <cstdio>
 #include <gtest/gtest.h>
@@ -37,6 +38,8 @@ uint32_t ApplyModifiers(const SShaderSourceRegisterToken& token, ILData data, ui
         value = token.absolute ? value & ~kSign : value;
         return token.negate ? value ^ kSign : value;
     }
+    if (value == kSign && (token.absolute || token.negate)) // compilers may compute with the true result
+        std::feraiseexcept(FE_OVERFLOW);
     value = token.absolute && (value & kSign) ? 0 - value : value;
     return token.negate ? 0 - value : value;
 }
@@ -443,7 +446,7 @@ void ILInterpreter::Write(const CShaderInstruction& il, uint32_t destination, co
             continue;
         written[c] = value[c];
         const auto number = std::bit_cast<float>(value[c]);
-        if (isFloat && token.saturate)
+        if (token.saturate)
             written[c] = std::bit_cast<uint32_t>(number > 0 ? std::fmin(number, 1.0f) : 0.0f);
         if (isFloat && !keepsSignOfZero && number == 0)
             written[c] = 0;
@@ -545,12 +548,20 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
 void ILInterpreter::StepOperation(const CShaderInstruction& il)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
+    std::feclearexcept(FE_ALL_EXCEPT);
     std::vector<Vector> sources;
     for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s)
         sources.push_back(Read(il, s));
 
-    if (const ILVectorOperation* operation = FindILVectorOperation(header.opcode))
-        return Write(il, 0, operation->run(sources), true);
+    const auto noteRounding = [this] {
+        if (!inexact && std::fetestexcept(FE_INEXACT | FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW))
+            inexact = at_ - 1 - std::count(code_.begin(), code_.begin() + at_, nullptr);
+    };
+    if (const ILVectorOperation* operation = FindILVectorOperation(header.opcode)) {
+        const Vector value = operation->run(sources);
+        noteRounding();
+        return Write(il, 0, value, true);
+    }
     const ILOperation* operation = FindILOperation(header.opcode);
     if (!operation)
         return Fail(&il, "has no meaning yet");
@@ -564,6 +575,7 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
         values[0][c] = results[0];
         values[1][c] = results[1];
     }
+    noteRounding();
     const bool isFloat = operation->isFloat || header.opcode == Op::Move || header.opcode == Op::MoveFloat ||
                          header.opcode == Op::CompareSelectFloat || header.opcode == Op::ConditionalMove;
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d)

@@ -18,6 +18,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -54,6 +55,10 @@ public:
     std::function<Vector(const CShaderInstruction& question, const std::vector<Vector>& sources)> texture;
     // For rewrites that are free to: results that are 0 come without their sign.
     bool keepsSignOfZero = true;
+
+    // The place of the first instruction whose result had to be rounded, or was no number. Without one, the
+    // order in which a compiler computes sums makes no difference.
+    std::optional<uint32_t> inexact;
 
     // A line for each thing that leaves the thread, then the outputs: "o0 3F800000 00000000 ...".
     std::string Run();

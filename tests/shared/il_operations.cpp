@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cfenv>
 #include <cmath>
 #include <limits>
 
@@ -134,7 +135,11 @@ constexpr ILOperation kOperations[] = {
     Bits(Op::AddUInt, kAdd),
     Bits(Op::SubtractUInt, [](U a, U b) { return a - b; }),
     Signed(Op::DivideInt,
-           [](S a, S b) { return std::pair(b ? S(int64_t{a} / b) : -1, b ? S(int64_t{a} % b) : -1); }),
+           [](S a, S b) {
+               if (b == 0) // each generation has its own answer
+                   std::feraiseexcept(FE_DIVBYZERO);
+               return std::pair(b ? S(int64_t{a} / b) : -1, b ? S(int64_t{a} % b) : -1);
+           }),
     Bits(Op::DivideUInt, [](U a, U b) { return std::pair(b ? a / b : UINT32_MAX, b ? a % b : UINT32_MAX); }),
     Bits(Op::MultiplyAddInt, [](U a, U b, U c) { return a * b + c; }),
     Bits(Op::MultiplyAddUInt, [](U a, U b, U c) { return a * b + c; }),

@@ -3,12 +3,16 @@
 #include "il/instruction_fields.h"
 #include "shader/il_state.h"
 
+#include <algorithm>
+#include <array>
 #include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <sstream>
+#include <string_view>
+#include <utility>
 
 namespace OXA::TestTools {
 namespace {
@@ -20,106 +24,20 @@ struct Name
     const char* text;
 };
 
-#define NAME(name)                                                                                           \
-    {                                                                                                        \
-        ILOpcode::name, #name                                                                                \
-    }
-constexpr Name<ILOpcode> kOpcodes[] = {
-    NAME(Move),
-    NAME(MoveInt),
-    NAME(MoveUInt),
-    NAME(MoveFloat),
-    NAME(MoveDouble),
-    NAME(CompareSelectFloat),
-    NAME(CompareSelectInt),
-    NAME(CompareSelectUInt),
-    NAME(ConditionalMove),
-    NAME(AddFloat),
-    NAME(DivideFloat),
-    NAME(Dot4),
-    NAME(ExponentBase2),
-    NAME(LogarithmBase2),
-    NAME(MatrixMultiply4x4),
-    NAME(MultiplyAddFloat),
-    NAME(MaximumFloat),
-    NAME(MinimumFloat),
-    NAME(MultiplyFloat),
-    NAME(ReciprocalFloat),
-    NAME(RoundDown),
-    NAME(DerivativeX),
-    NAME(AddInt),
-    NAME(DivideInt),
-    NAME(MultiplyInt),
-    NAME(NegateInt),
-    NAME(AddUInt),
-    NAME(DivideUInt),
-    NAME(MaximumUInt),
-    NAME(MinimumUInt),
-    NAME(MultiplyUInt),
-    NAME(FloatToInt),
-    NAME(IntToFloat),
-    NAME(And),
-    NAME(Not),
-    NAME(Or),
-    NAME(ShiftRightArithmetic),
-    NAME(ShiftLeft),
-    NAME(ShiftRightLogical),
-    NAME(CompareFloat),
-    NAME(CompareInt),
-    NAME(CompareUInt),
-    NAME(IfCompareFloat),
-    NAME(IfCompareInt),
-    NAME(IfCompareUInt),
-    NAME(If),
-    NAME(Else),
-    NAME(EndIf),
-    NAME(Loop),
-    NAME(EndLoop),
-    NAME(Continue),
-    NAME(ContinueConditional),
-    NAME(Break),
-    NAME(BreakConditional),
-    NAME(Call),
-    NAME(CallConditional),
-    NAME(Label),
-    NAME(Return),
-    NAME(ReturnConditional),
-    NAME(Switch),
-    NAME(Case),
-    NAME(Default),
-    NAME(EndSwitch),
-    NAME(WhileLoop),
-    NAME(EndWhileLoop),
-    NAME(RepeatLoop),
-    NAME(EndRepeatLoop),
-    NAME(CountedLoop),
-    NAME(EndCountedLoop),
-    NAME(InterfaceCall),
-    NAME(InterfaceBodyLabel),
-    NAME(InterfaceBodyReturn),
-    NAME(InterfaceBodyReturnConditional),
-    NAME(Kind5FunctionLabel),
-    NAME(Kind5FunctionCall),
-    NAME(Kind5FunctionReturn),
-    NAME(LoadTexel),
-    NAME(Sample),
-    NAME(Gather),
-    NAME(GatherOffset),
-    NAME(ResourceInfoUInt),
-    NAME(DiscardCompareFloat),
-    NAME(Discard),
-    NAME(LoadRaw),
-    NAME(LoadIndexedTemporary),
-    NAME(LoadStructured),
-    NAME(StoreRaw),
-    NAME(StoreIndexedTemporary),
-    NAME(StoreStructured),
-    NAME(CounterIncrement),
-    NAME(Synchronise),
-    NAME(EndProgram),
-    NAME(OrderedAccessBegin),
-};
-#undef NAME
+// The compiler knows the enumerators: "... [with OXA::ILOpcode kOpcode = OXA::ILOpcode::Move; ..."
+template <ILOpcode kOpcode>
+constexpr std::string_view EnumeratorName()
+{
+    std::string_view name = __PRETTY_FUNCTION__;
+    name.remove_prefix(name.find("kOpcode = "));
+    name = name.substr(0, name.find_first_of(";]"));
+    return name.substr(name.rfind(':') + 1);
+}
+constexpr auto kOpcodeNames = []<size_t... kIndex>(std::index_sequence<kIndex...>)
+{
+    return std::array{EnumeratorName<static_cast<ILOpcode>(kIndex)>()...};
+}
+(std::make_index_sequence<kILOpcodeCount>());
 
 constexpr Name<ILComparison> kComparisons[] = {
     {ILComparison::Greater, "Greater"},           {ILComparison::Equal, "Equal"},
@@ -247,10 +165,10 @@ private:
     void ReadHeader(CShaderInstruction& il)
     {
         SShaderOpcodeToken& header = il.GetHeader();
-        ILOpcode opcode = ILOpcode::None;
-        if (!FindByName(kOpcodes, ReadWord(), opcode))
-            Fail("unknown operation");
-        header.opcode = opcode;
+        const auto name = std::ranges::find(kOpcodeNames, ReadWord());
+        if (name == kOpcodeNames.end())
+            return Fail("unknown operation");
+        header.opcode = static_cast<ILOpcode>(name - kOpcodeNames.begin());
         while (Skip(".")) {
             const std::string word = ReadWord();
             ILComparison comparison;
@@ -466,6 +384,8 @@ std::string DestinationText(const CShaderInstruction& il, uint32_t d)
 
 } // namespace
 
+std::string_view NameOf(ILOpcode opcode) { return kOpcodeNames[static_cast<uint32_t>(opcode)]; }
+
 void ParseIL(const std::string& text, CShaderInstructionList& program)
 {
     std::istringstream lines(text);
@@ -482,13 +402,12 @@ void ParseIL(const std::string& text, CShaderInstructionList& program)
 std::string TextOf(const CShaderInstruction& il)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
-    const char* name = NameOf(kOpcodes, header.opcode);
     std::string text;
     if (header.hasPredicate)
         text = std::string("(") + (il.GetPredicateRegister().negate ? "!" : "") +
                RegisterText(il.GetPredicateRegister()) + SwizzleText(il.GetPredicateRegister().Swizzle()) +
                ") ";
-    text += name ? name : "?" + std::to_string(static_cast<uint32_t>(header.opcode));
+    text += NameOf(header.opcode);
     if (const char* comparison = NameOf(kComparisons, header.comparison))
         text += std::string(".") + comparison;
     if (const char* test = NameOf(kTests, header.test))

@@ -9,19 +9,21 @@
 //
 // r temporaries, x their arrays, v inputs, o outputs, c constant registers, cb constant buffers, p
 // predicates, t resources, s samplers, u UAVs, g memory of the thread group. A destination saturates as "sat
-// r0", and an instruction with ".precise" keeps its rounding. Operations are named as in ILOpcode;
-// il_text.cpp has the list of those that tests use.
+// r0", and an instruction with ".precise" keeps its rounding. Operations are named as in ILOpcode.
 #pragma once
 
 #include "il/program.h"
 
 #include <string>
+#include <string_view>
 
 namespace OXA {
 struct SShaderILState;
 }
 
 namespace OXA::TestTools {
+
+std::string_view NameOf(ILOpcode opcode);
 
 // Appends the instructions; what can't be read fails the test. Lines that begin with "--" don't count.
 void ParseIL(const std::string& text, CShaderInstructionList& program);

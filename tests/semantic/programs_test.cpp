@@ -1,0 +1,125 @@
+// Small programs, one for each thing that a program may say. Those that random programs found are here too.
+#include "semantic/random_program.h"
+#include "semantic/vertex_program.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::ILInterpreter;
+
+struct Row
+{
+    const char* name;
+    const char* text;
+};
+
+const Row kPrograms[] = {
+    {"swizzles and masks", R"(
+        Move r0.xz = r1.wzyx
+        Move r0.y = -|r1.z|
+        AddFloat r2 = r0.xxyy, r0.wzyx
+        Move r1.yw = r1.wy)"},
+    {"a register is its own source", R"(
+        Move r0 = r0.yzwx
+        AddInt r4.xy = r4.yx, -r4.zw)"},
+    {"constants", R"(
+        AddFloat r0 = c0, c1.wzyx
+        AddFloat r1 = c3, c2.x
+        AddInt r4 = c4, (1, 2, -3, 0))"},
+    {"predicates", R"(
+        CompareFloat.Less p0 = r0, r1
+        (p0) Move r2 = r0
+        (!p0.y) Move r2.xw = r1
+        (p0.z) AddFloat sat r1 = r0, r1)"},
+    {"conditions in registers", R"(
+        CompareFloat.GreaterEqual r4 = r0, r1
+        ConditionalMove.NonZero r2 = r4, r0, r1
+        And r5 = r4, 1)"},
+    {"nested ifs", R"(
+        If.NonZero r4.x
+            If.Zero r5.y
+                Move r0 = r1
+            Else
+                Move r0.x = r1.y
+                IfCompareInt.Less r4.y, r5.z
+                    Move r1 = r2
+                EndIf
+            EndIf
+        Else
+            IfCompareFloat.Greater r1.x, r2.x
+                Move r0 = r2
+            EndIf
+        EndIf)"},
+    {"loops with breaks", R"(
+        And r4 = r4, 7
+        MoveInt r5 = 0
+        Loop
+            IfCompareUInt.GreaterEqual r5.x, r4.x
+                Break
+            EndIf
+            AddInt r5 = r5, (1, 2, 3, 4)
+            Loop
+                AddInt r6 = r6, r5
+                BreakConditional.Zero r5.y
+                BreakCompareFloat.NotEqual r0.x, r1.x
+                Break
+            EndLoop
+            IfCompareInt.Equal r5.x, 3
+                Continue
+            EndIf
+            AddInt r5.x = r5.x, 1
+        EndLoop)"},
+    {"counted loops", R"(
+        MoveInt r4 = 0
+        CountedLoop r5.x = 1, 10, 3
+            AddInt r4 = r4, r5.x
+        EndCountedLoop
+        MoveInt r5 = 4
+        RepeatLoop
+            AddInt r5 = r5, -1
+        EndRepeatLoop.Zero r5.x)"},
+    {"calls", R"(
+        Call #1
+        If.NonZero r4.x
+            Call #2
+        EndIf
+        Label #1
+        Move r0 = r1
+        Call #2
+        Return
+        Label #2
+        AddFloat r1 = r1, 1.0
+        Return)"},
+    {"arrays", R"(
+        Move x0[0] = r0
+        Move x0[1] = r1
+        Move x0[2] = r2
+        Move x0[3] = r0.wzyx
+        And r4 = r4, 3
+        Move r2 = x0[r4.x]
+        And r5 = r5, 1
+        Move x0[r5.y+1].xz = r1
+        Move r0 = x0[1]
+        Move r1 = x0[2])"},
+};
+
+TEST(Programs, ComputeWhatTheySay)
+{
+    for (const Row& row : kPrograms) {
+        SCOPED_TRACE(row.name);
+        const TestTools::VertexProgram program(
+            row.text, [](const ILInterpreter::Register& reg, uint32_t vertex) {
+                return TestTools::RandomValues(TestTools::kOperations[0], reg, {1, vertex});
+            });
+        EXPECT_TRUE(program.IsSound()) << program.mistakes;
+        for (const TestTools::CompileTarget& target : TestTools::kCompileTargets) {
+            const std::string fault = program.Fault(target);
+            EXPECT_TRUE(fault.empty()) << fault;
+        }
+    }
+}
+
+} // namespace
+} // namespace OXA

@@ -1,0 +1,215 @@
+#include "semantic/vertex_program.h"
+
+#include "il/declarations_indexed_temp.h"
+#include "il/program.h"
+#include "shared/il_text.h"
+#include "shared/vec4_harness.h"
+#include "shared/vertex_compile.h"
+
+#include <gtest/gtest-spi.h>
+#include <set>
+
+namespace OXA::TestTools {
+namespace {
+
+using Register = ILInterpreter::Register;
+using Vector = ILInterpreter::Vector;
+
+// What fails in a test, as text.
+std::string FailuresOf(const std::function<void()>& test)
+{
+    testing::TestPartResultArray failures;
+    std::string text;
+    {
+        const testing::ScopedFakeTestPartResultReporter reporter(
+            testing::ScopedFakeTestPartResultReporter::INTERCEPT_ONLY_CURRENT_THREAD, &failures);
+        try {
+            test();
+        } catch (const std::exception& error) {
+            text = std::string(error.what()) + "\n";
+        }
+    }
+    for (int i = 0; i < failures.size(); ++i)
+        text += failures.GetTestPartResult(i).message() + std::string("\n");
+    return text;
+}
+
+// The registers that a program names.
+struct RegisterSets
+{
+    std::set<uint32_t> plain[64];
+    std::set<uint32_t> arrays;
+
+    explicit RegisterSets(const std::string& text)
+    {
+        const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+        ParseIL(text, *program);
+        for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
+            const CShaderInstruction& il = *program->GetInstruction(i);
+            for (uint32_t d = 0; d < il.GetNumDestinations(); ++d) {
+                Add(il.GetDestinationRegister(d));
+                Add(il.GetDestinationIndirectRegister(d));
+            }
+            for (uint32_t s = 0; s < il.GetNumSources(); ++s) {
+                Add(il.GetSourceRegister(s));
+                Add(il.GetSourceIndirectRegister(s));
+            }
+        }
+    }
+    const std::set<uint32_t>& operator[](ILRegister kind) const { return plain[static_cast<uint32_t>(kind)]; }
+
+private:
+    template <class Token>
+    void Add(const Token& token)
+    {
+        const bool isArray =
+            token.kind == ILRegister::Temporary && (token.hasIndirect || token.hasIndirectOffset);
+        (isArray ? arrays : plain[static_cast<uint32_t>(token.kind)]).insert(token.number);
+    }
+};
+
+void Declare(CVertexShader& shader, const RegisterSets& registers)
+{
+    using enum ILRegister;
+    for (uint32_t input : registers[Input])
+        shader.DeclareInput(input, SHADER_USAGE::None, SHADER_MASK::XYZW);
+    for (uint32_t output : registers[Output])
+        shader.DeclareOutput(output, output == 0 ? SHADER_USAGE::Position : SHADER_USAGE::TextureCoordinate,
+                             SHADER_MASK::XYZW, output);
+    for (uint32_t constant : registers[Constant])
+        shader.program->constantRegisters->Declare(constant);
+    for (uint32_t temporary : registers[Temporary])
+        shader.program->temporaries->Declare(temporary);
+    for (uint32_t array : registers.arrays) {
+        shader.program->indexedTemporaries->Declare(array);
+        shader.program->indexedTemporaries->SetArraySize(array, VertexProgram::kArraySize);
+    }
+}
+
+uint32_t CountLines(const std::string& text) { return static_cast<uint32_t>(std::ranges::count(text, '\n')); }
+
+// A program with what its registers begin with, and where they go.
+struct Whole
+{
+    std::string before, main, after, functions;
+
+    explicit Whole(const std::string& text)
+    {
+        const size_t end = std::min(text.find("Label #"), text.size());
+        main = text.substr(0, end) + "\n";
+        functions = text.substr(end);
+
+        const RegisterSets registers(text);
+        if (!registers[ILRegister::Predicate].empty())
+            before = "CompareInt.Less p0 = v4, v5\n";
+        after = "Move o0 = v0\n";
+        uint32_t output = 0;
+        for (uint32_t temporary : registers[ILRegister::Temporary]) {
+            const std::string number = std::to_string(temporary);
+            before += "Move r" + number + " = v" + number + "\n";
+            after += "Move o" + std::to_string(++output) + " = r" + number + "\n";
+        }
+        if (!functions.empty())
+            after += "Return\n";
+    }
+    std::string Text() const { return before + main + after + functions; }
+    // Of the text that it was made of.
+    uint32_t LineOf(uint32_t line) const
+    {
+        line -= CountLines(before);
+        return line < CountLines(main) ? line : line - 1 - CountLines(after);
+    }
+};
+
+Vec4 AsFloats(const Vector& vector) { return std::bit_cast<Vec4>(vector); }
+
+} // namespace
+
+VertexProgram::VertexProgram(const std::string& text, const Fill& fill)
+{
+    const Whole whole(text);
+    text_ = whole.Text();
+    const RegisterSets registers(text_);
+    for (uint32_t vertex = 0; vertex < kVertices; ++vertex)
+        for (ILRegister kind : {ILRegister::Input, ILRegister::Constant})
+            for (uint32_t number : registers[kind]) {
+                const Register reg{kind, number};
+                sources_[vertex][reg] = fill(reg, kind == ILRegister::Input ? vertex : 0);
+            }
+    mistakes = FailuresOf([this] { Interpret(); });
+    if (inexactLine)
+        inexactLine = whole.LineOf(*inexactLine);
+}
+
+void VertexProgram::Interpret()
+{
+    const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+    ParseIL(text_, *program);
+    for (uint32_t vertex = 0; vertex < kVertices; ++vertex) {
+        ILInterpreter interpreter(*program);
+        interpreter.registers = sources_[vertex];
+        interpreter.Run();
+        if (interpreter.inexact)
+            inexactLine = interpreter.inexact;
+        for (const auto& [reg, value] : interpreter.registers)
+            if (reg.kind == ILRegister::Output)
+                outputs_[vertex][reg.number] = value;
+    }
+}
+
+std::string VertexProgram::SourceText() const
+{
+    std::string text;
+    for (uint32_t vertex = 0; vertex < kVertices; ++vertex)
+        for (const auto& [reg, value] : sources_[vertex]) {
+            if (vertex != 0 && reg.kind != ILRegister::Input)
+                continue;
+            text += (reg.kind == ILRegister::Input ? "v" : "c") + std::to_string(reg.number) + ":";
+            for (uint32_t channel : value) {
+                char number[40];
+                std::snprintf(number, sizeof number, " %#x=%g", channel, std::bit_cast<float>(channel));
+                text += number;
+            }
+            text += "\n";
+        }
+    return text;
+}
+
+std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) const
+{
+    VertexCompile compile(target.family, COMPILER_CLIENT_TYPE::Direct3D10);
+    std::string fault = FailuresOf([&] {
+        const RegisterSets registers(text_);
+        Declare(*compile.shader, registers);
+        ParseIL(text_, *compile.shader->program->mainProgram);
+        ASSERT_EQ(compile.Compile(target.level), ErrorCode::Success);
+        for (const auto& [reg, value] : sources_[0]) {
+            if (reg.kind == ILRegister::Input)
+                compile.inputs[reg.number] = {AsFloats(value), AsFloats(sources_[1].at(reg))};
+            else
+                compile.constants[reg.number] = AsFloats(value);
+        }
+        const Vertices vertices = compile.Run();
+        uint32_t place = 2; // behind the header and the position
+        for (uint32_t output : registers[ILRegister::Output]) {
+            for (uint32_t vertex = 0; vertex < kVertices; ++vertex)
+                for (uint32_t c = 0; c < kChannelCount; ++c) {
+                    const uint32_t actual = vertices.Bits(vertex, place, c);
+                    const uint32_t expected = outputs_[vertex].at(output)[c];
+                    EXPECT_LE(FloatsApart(actual, expected), steps)
+                        << "o" << output << "."
+                        << "xyzw"[c] << " of vertex " << vertex << ": " << std::hex << actual
+                        << " instead of " << expected;
+                }
+            ++place;
+        }
+    });
+    if (!fault.empty())
+        fault += "family " + std::to_string(static_cast<uint32_t>(target.family)) + ", level " +
+                 std::to_string(static_cast<uint32_t>(target.level)) + "\n" + text_ + SourceText();
+    if (!fault.empty() && compile.output)
+        fault += Disassemble(compile.Kernel(), static_cast<Family>(target.family));
+    return fault;
+}
+
+} // namespace OXA::TestTools

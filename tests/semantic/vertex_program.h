@@ -1,0 +1,60 @@
+// A vertex shader as text: what it means, and whether its kernels do that.
+//
+//     VertexProgram program("AddFloat r0 = r1, c0", [] { return 1; });
+//     EXPECT_EQ(program.Fault(kCompileTargets[0]), "");
+//
+// Its temporaries begin with the inputs of their numbers, and leave as outputs when the main program ends.
+#pragma once
+
+#include "client_types.h"
+#include "error_code.h"
+#include "il_tokens.h"
+#include "shared/il_interpreter.h"
+
+#include <array>
+#include <functional>
+#include <string>
+
+namespace OXA::TestTools {
+
+struct CompileTarget
+{
+    RenderCoreFamily family;
+    OPTIMIZER_LEVEL level;
+};
+constexpr CompileTarget kCompileTargets[] = {
+    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default},
+    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Full},    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::None},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default}, {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full},
+};
+
+class VertexProgram
+{
+public:
+    using Vector = ILInterpreter::Vector;
+    static constexpr uint32_t kVertices = 2; // of a thread
+    static constexpr uint32_t kArraySize = 4;
+
+    // What an input of a vertex or a constant holds.
+    using Fill = std::function<Vector(const ILInterpreter::Register& reg, uint32_t vertex)>;
+    VertexProgram(const std::string& text, const Fill& fill);
+
+    std::string mistakes; // why it is no program; empty when it is one
+    // The line of the text with the first result that was rounded. Without one, every order of operations
+    // gives the same.
+    std::optional<uint32_t> inexactLine;
+    bool IsSound() const { return mistakes.empty() && !inexactLine; }
+
+    // How the kernel fails to do what the program says; empty when it does. Floats may be some steps away.
+    std::string Fault(const CompileTarget& target, uint32_t steps = 0) const;
+
+private:
+    void Interpret();
+    std::string SourceText() const;
+
+    std::string text_; // with that
+    std::map<ILInterpreter::Register, Vector> sources_[kVertices];
+    std::map<uint32_t, Vector> outputs_[kVertices];
+};
+
+} // namespace OXA::TestTools
