@@ -3,6 +3,7 @@
 #include "compiler/program_structure.h"
 #include "compiler/register_budgets.h"
 #include "ilrewrite/functions.h"
+#include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/resource_index_lowering.h"
 #include "ilrewrite/rewrites.h"
 #include "shader/shader.h"
@@ -157,9 +158,25 @@ ErrorCode RemoveOutputs(Preparation& p)
     return status;
 }
 
+ErrorCode ShortenSequences(Preparation& p)
+{
+    return PeepholeOptimizeIL(p.program, p.shader.controls, p.shader.needsPrecise);
+}
+
 ErrorCode PropagateConstants(Preparation& p)
 {
     return PropagateILConstants(p.program, p.shader.controls[Control::PropagationCleanUp] != 0, p.changed);
+}
+
+ErrorCode MarkOrderedAccesses(Preparation& p)
+{
+    const bool isPixel = p.shader.stage == SHADER_TYPE::Pixel;
+    ErrorCode status = ErrorCode::Success;
+    if (isPixel && p.shader.controls[Control::MarkOrderedAccesses])
+        status = MarkAccessesAfterOrderingBegin(p.program);
+    if (isPixel && p.IsClient({Direct3D10, Direct3D12}) && Ok(status))
+        status = MarkRasterizerOrderedAccesses(p.program);
+    return status;
 }
 
 ErrorCode LowerIndices(Preparation& p)
@@ -210,7 +227,8 @@ constexpr Step kSteps[] = {
     // Its functions
     {[](Preparation& p) { return SplitFunctions(p.shader); }},
     {[](Preparation& p) { return BuildCallGraph(p.program); }},
-    {[](Preparation& p) { return LowerShaderExtensions(p.shader); }, Control::LowerExtensions},
+    {[](Preparation& p) { return LowerShaderExtensions(p.program, p.shader.stage); },
+     Control::LowerExtensions},
     {RemoveOutputs, Control::RemoveUnconsumedOutputs},
     {FindOccurrences},
 
@@ -224,13 +242,13 @@ constexpr Step kSteps[] = {
      BitOf(Occurrence::Call)},
     {[](Preparation& p) { return BuildCallGraph(p.program); }, Control::ConvertSubroutines,
      BitOf(Occurrence::Call)},
-    {[](Preparation& p) { return PeepholeOptimizeIL(p.shader); }, Control::Peephole},
+    {ShortenSequences, Control::Peephole},
     {kLater /* constant pointers */, Control::FoldConstantPointers},
     {PropagateConstants, Control::PropagateConstants},
 
     // Loops, arrays and branches
     {kLater /* loop unrolling */, Control::UnrollLoops, BitOf(Occurrence::Loop)},
-    {kLater /* ordered accesses */, Control::MarkOrderedAccesses},
+    {MarkOrderedAccesses},
     {[](Preparation& p) { return ScalarizeConstantIndexedTemps(p.program); },
      Control::ScalarizeIndexedTemporaries},
     {[](Preparation& p) {

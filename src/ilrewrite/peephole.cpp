@@ -3,7 +3,8 @@
 #include "ilrewrite/functions.h"
 #include "ilrewrite/registers.h"
 #include "ilrewrite/rewrites.h"
-#include "shader/shader.h"
+
+#include <iterator>
 
 namespace OXA {
 namespace {
@@ -36,21 +37,19 @@ constexpr PeepholeRewriter::Rule PeepholeRewriter::kRules[] = {
     {{}, &PeepholeRewriter::LoopHeadSelects},
 };
 
-PeepholeRewriter::PeepholeRewriter(CShader& shader)
-    : shader_(shader), keepsMovesAtReturns_(CountFunctions(*shader.program, ILFunctionKind::Main) > 1 ||
-                                            CountFunctions(*shader.program, ILFunctionKind::Kind5) > 0)
+PeepholeRewriter::PeepholeRewriter(SShaderILState& shader, const SCompileControls& controls, bool isPrecise)
+    : shader_(shader), controls_(controls),
+      mayRound_(!isPrecise && !shader.hasInvariantOutput && !shader.forbidsRefactoring),
+      keepsMovesAtReturns_(CountFunctions(shader, ILFunctionKind::Main) > 1 ||
+                           CountFunctions(shader, ILFunctionKind::Kind5) > 0)
 {
 }
 
 bool PeepholeRewriter::IsOn(const Rule& rule) const
 {
-    const SShaderILState& program = *shader_.program;
-    if (rule.control && !shader_.controls[*rule.control])
+    if (rule.control == CompileControl::ContinueBeforeBreak && shader_.hasInvariantOutput)
         return false;
-    if (rule.control == CompileControl::ContinueBeforeBreak)
-        return !program.hasInvariantOutput;
-    return !rule.changesRounding ||
-           (!shader_.needsPrecise && !program.hasInvariantOutput && !program.forbidsRefactoring);
+    return (!rule.control || controls_[*rule.control]) && (!rule.changesRounding || mayRound_);
 }
 
 void PeepholeRewriter::Run(CShaderInstructionList& program, CILEmitter& emit)
@@ -87,7 +86,7 @@ bool PeepholeRewriter::IsMove(uint32_t distance) const
 
 ErrorCode PeepholeRewriter::CountReaders()
 {
-    return ForEachFunction(*shader_.program, [this](CShaderILFunction& function) {
+    return ForEachFunction(shader_, [this](CShaderILFunction& function) {
         return ForEachInstruction(function, [this](CShaderInstruction& il) {
             ErrorCode status = ErrorCode::Success;
             ForEachRegister(il, [&](const auto& token, int32_t) {
@@ -103,14 +102,14 @@ ErrorCode PeepholeRewriter::CountReaders()
     });
 }
 
-ErrorCode PeepholeOptimizeIL(CShader& shader)
+ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& controls, bool isPrecise)
 {
-    PeepholeRewriter rewriter(shader);
-    if (shader.program->use.hasFlowControl)
+    PeepholeRewriter rewriter(program, controls, isPrecise);
+    if (program.use.hasFlowControl)
         if (const ErrorCode status = rewriter.CountReaders(); !Ok(status))
             return status;
-    return ForEachFunction(*shader.program, [&](CShaderILFunction& function) {
-        return RewriteFunction(*shader.program, function, [&](CShaderInstructionList& old, CILEmitter& emit) {
+    return ForEachFunction(program, [&](CShaderILFunction& function) {
+        return RewriteFunction(program, function, [&](CShaderInstructionList& old, CILEmitter& emit) {
             rewriter.Run(old, emit);
         });
     });

@@ -9,13 +9,12 @@
 
 namespace OXA {
 
-class CShader;
-class CShaderILFunction;
+struct SShaderILState;
 
 class PeepholeRewriter
 {
 public:
-    explicit PeepholeRewriter(CShader& shader);
+    PeepholeRewriter(SShaderILState& shader, const SCompileControls& controls, bool isPrecise);
 
     // Before all functions, as they share the temporaries.
     ErrorCode CountReaders();
@@ -63,7 +62,9 @@ private:
     bool IsMove(uint32_t distance) const; // of 32-bit channels
     bool HasOneReader(uint32_t temporary) const { return readers_.Get(temporary) == 1; }
 
-    CShader& shader_;
+    SShaderILState& shader_;
+    const SCompileControls& controls_;
+    const bool mayRound_;
     const bool keepsMovesAtReturns_;
     Array<uint8_t> readers_; // by temporary, of the whole shader: 0, 1, or 2 for more
 

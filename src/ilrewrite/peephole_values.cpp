@@ -1,7 +1,6 @@
 // Rules for instructions that compute values.
 #include "ilrewrite/peephole.h"
 #include "ilrewrite/registers.h"
-#include "shader/shader.h"
 
 #include <algorithm>
 #include <bit>

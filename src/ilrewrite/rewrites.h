@@ -2,13 +2,14 @@
 // compiler/preparation.cpp; all of them need the main program cut into functions.
 #pragma once
 
+#include "client_types.h"
 #include "support/status.h"
 
 #include <cstdint>
 
 namespace OXA {
 
-class CShader;
+struct SCompileControls;
 struct SShaderILState;
 
 // Fills CShaderILFunction::Calls. Whoever changes calls runs it again.
@@ -17,8 +18,8 @@ ErrorCode BuildCallGraph(SShaderILState& program);
 // Leaves each function one return, at its end.
 ErrorCode StructureReturns(SShaderILState& program);
 
-// Replaces short sequences of instructions by shorter ones.
-ErrorCode PeepholeOptimizeIL(CShader& shader);
+// Replaces short sequences of instructions by shorter ones. `isPrecise` keeps all rounding as it is.
+ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& controls, bool isPrecise);
 
 // Computes what is known before the program runs. `replaceReads` also puts constants in the place of
 // temporaries that hold them.
@@ -31,7 +32,7 @@ ErrorCode ScalarizeConstantIndexedTemps(SShaderILState& program);
 ErrorCode RefineIndexedRegisters(SShaderILState& program, bool hasOutputs);
 
 // Carries out the requests that a program writes into the compiler's own UAV.
-ErrorCode LowerShaderExtensions(CShader& shader);
+ErrorCode LowerShaderExtensions(SShaderILState& program, SHADER_TYPE stage);
 
 // Drops the work for outputs that nobody reads.
 ErrorCode RemoveUnconsumedOutputs(SShaderILState& program);

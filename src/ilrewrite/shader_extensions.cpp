@@ -4,7 +4,6 @@
 #include "ilrewrite/functions.h"
 #include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/rewrites.h"
-#include "shader/shader.h"
 
 #include <iterator>
 #include <optional>
@@ -58,7 +57,8 @@ std::optional<uint32_t> FindSlot(uint32_t offset)
 class ExtensionLowering
 {
 public:
-    ExtensionLowering(CShader& shader, uint32_t uav) : shader_(shader), program_(*shader.program), uav_(uav)
+    ExtensionLowering(SShaderILState& program, SHADER_TYPE stage, uint32_t uav)
+        : program_(program), stage_(stage), uav_(uav)
     {
     }
 
@@ -192,7 +192,7 @@ private:
             SetAction(*state_.synchronisation, Action::Remove);
             state_.request = Request::None;
             return MarkMemoryAccesses(instructions, *state_.synchronisation, uav);
-        } else if (shader_.stage == SHADER_TYPE::Pixel && state_.request >= Request::FirstPairing &&
+        } else if (stage_ == SHADER_TYPE::Pixel && state_.request >= Request::FirstPairing &&
                    state_.request <= Request::LastPairing) {
             return ErrorCode::Failure; // shaders are not paired yet
         }
@@ -230,8 +230,8 @@ private:
         return *slotTemporaries_[slot];
     }
 
-    CShader& shader_;
     SShaderILState& program_;
+    const SHADER_TYPE stage_;
     const uint32_t uav_;
     Array<Action> actions_; // by instruction of the function
     State state_;
@@ -242,16 +242,16 @@ private:
 
 } // namespace
 
-ErrorCode LowerShaderExtensions(CShader& shader)
+ErrorCode LowerShaderExtensions(SShaderILState& program, SHADER_TYPE stage)
 {
     constexpr uint32_t kStrides[] = {864, 860};
-    const CShaderResourceDecl& uavs = *shader.program->uavs;
+    const CShaderResourceDecl& uavs = *program.uavs;
     const uint32_t uav = uavs.GetMaxNumber(); // the last one
     const uint32_t stride = uavs.GetResourceStride(uav);
     if (!uavs.IsDeclared(uav) || uavs.GetReturnType(uav) != SHADER_RESOURCE_RETURN_TYPE::Structured ||
         (stride != kStrides[0] && stride != kStrides[1]))
         return ErrorCode::Success;
-    ExtensionLowering lowering(shader, uav);
+    ExtensionLowering lowering(program, stage, uav);
     bool hasMarker = false;
     const ErrorCode status = lowering.FindMarker(hasMarker);
     return Ok(status) && hasMarker ? lowering.Run() : status;

@@ -252,7 +252,7 @@ TEST(ShaderExtensions, CarryOutRequests)
         ILShader shader((isMarked ? marker : "") + request, {.stage = SHADER_TYPE::Pixel});
         shader.Program().DeclareUAV(2, SResourceProperties::Structured(864));
         shader.Split();
-        EXPECT_EQ(LowerShaderExtensions(shader), ErrorCode::Success);
+        EXPECT_EQ(LowerShaderExtensions(shader, SHADER_TYPE::Pixel), ErrorCode::Success);
         EXPECT_EQ(shader.Program().uavs->IsDeclared(2), !isMarked);
         const CShaderInstructionList& main = *shader.Program().GetMainFunction()->GetInstructions();
         EXPECT_EQ(main.GetInstructionCount(), isMarked ? 3u : 5u);

@@ -14,6 +14,11 @@ struct Case
     const char* after = nullptr; // null: as before
 };
 
+ErrorCode Shorten(const ILShader& shader)
+{
+    return PeepholeOptimizeIL(shader, shader.shader->controls, shader.shader->needsPrecise);
+}
+
 void Check(std::initializer_list<Case> cases, void (*prepare)(ILShader&) = nullptr)
 {
     for (const Case& c : cases) {
@@ -22,7 +27,7 @@ void Check(std::initializer_list<Case> cases, void (*prepare)(ILShader&) = nullp
         shader.Split();
         if (prepare)
             prepare(shader);
-        EXPECT_EQ(PeepholeOptimizeIL(shader), ErrorCode::Success);
+        EXPECT_EQ(Shorten(shader), ErrorCode::Success);
         EXPECT_EQ(shader.Text(), Lines(c.after ? c.after : c.before));
     }
 }
@@ -205,7 +210,7 @@ TEST(Peephole, DiscardsUnderTheConditionOfTheIf)
         SCOPED_TRACE(c.name);
         ILShader shader(c.before, pixel);
         shader.Split();
-        EXPECT_EQ(PeepholeOptimizeIL(shader), ErrorCode::Success);
+        EXPECT_EQ(Shorten(shader), ErrorCode::Success);
         EXPECT_EQ(shader.Text(), Lines(c.after ? c.after : c.before));
     }
 }
@@ -216,7 +221,7 @@ TEST(Peephole, KeepsMovesAtCalls)
     const char* const program = "Move r1 = r0 \n Return \n Label #1 \n Move r0 = r1 \n Return";
     ILShader shader(program, {.stage = SHADER_TYPE::Compute, .client = COMPILER_CLIENT_TYPE::OpenCL});
     shader.Split();
-    EXPECT_EQ(PeepholeOptimizeIL(shader), ErrorCode::Success);
+    EXPECT_EQ(Shorten(shader), ErrorCode::Success);
     EXPECT_EQ(shader.Text(), Lines(R"(Move.precise r1 = r0
                                       Return
                                       --

@@ -24,7 +24,10 @@ struct Rewrite
 const Rewrite kRewrites[] = {
     {"split only", [](CShader&) { return ErrorCode::Success; }},
     {"structured returns", [](CShader& shader) { return StructureReturns(*shader.program); }},
-    {"short sequences", PeepholeOptimizeIL},
+    {"short sequences",
+     [](CShader& shader) {
+         return PeepholeOptimizeIL(*shader.program, shader.controls, shader.needsPrecise);
+     }},
     {"constants",
      [](CShader& shader) {
          bool changed;

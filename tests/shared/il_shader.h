@@ -1,8 +1,8 @@
 // A shader with a program in text, for tests of what is done to its functions:
 //
-//     ILShader shader("MultiplyFloat r1 = r2, r3\nAddFloat r1 = r1, r4");
-//     EXPECT_EQ(PeepholeOptimizeIL(shader), ErrorCode::Success);
-//     EXPECT_EQ(shader.Text(), "MultiplyAddFloat r1 = r2, r3, r4\n");
+//     ILShader shader("ReturnConditional.Zero r1.x \n Return");
+//     EXPECT_EQ(StructureReturns(shader.Split()), ErrorCode::Success);
+//     EXPECT_EQ(shader.Text(), Lines("..."));
 #pragma once
 
 #include "compiler/program_structure.h"
