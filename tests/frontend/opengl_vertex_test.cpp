@@ -16,7 +16,6 @@ using TestTools::Vertices;
 using InputState = SCompilerInputStateVertexShaderOpenGL;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
-using enum ILRegister;
 
 constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB};
 constexpr uint32_t kNone = kNoDriverConstants;
@@ -30,9 +29,10 @@ void WriteProgram(VertexClient& client)
     client.program->DeclareTemporaryRegister(0);
     for (uint32_t constant : {0, 1, 5})
         client.program->DeclareConstantRegister(constant);
-    EXPECT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}})));
-    EXPECT_TRUE(Ok(client.Add(ILOpcode::AddFloat, {Temporary, 0}, {{Input, 0}, {Constant, 1}})));
-    EXPECT_TRUE(Ok(client.Add(ILOpcode::AddFloat, {Output, 1}, {{Temporary, 0}, {Constant, 5}})));
+    client.Write(R"(
+        Move o0 = v0
+        AddFloat r0 = v0, c1
+        AddFloat o1 = r0, c5)");
 }
 
 void ExpectKernel(VertexClient& client)
@@ -68,13 +68,12 @@ TEST(OpenGLVertex, ProgramsChooseBetweenBranches)
         client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
         client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
         client.program->DeclareConstantRegister(0);
-        SShaderOpcodeToken isLess = ILOpcode::IfCompareFloat;
-        isLess.comparison = ILComparison::Less;
-        ASSERT_TRUE(Ok(client.Add(isLess, {}, {{Input, 0, SShaderSwizzle::ZZZZ}, {Immediate, 1}})));
-        ASSERT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 0}, {{Constant, 0}})));
-        ASSERT_TRUE(Ok(client.Add(ILOpcode::Else, {}, {})));
-        ASSERT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}})));
-        ASSERT_TRUE(Ok(client.Add(ILOpcode::EndIf, {}, {})));
+        client.Write(R"(
+            IfCompareFloat.Less v0.z, 0
+                Move o0 = c0
+            Else
+                Move o0 = v0
+            EndIf)");
         ASSERT_TRUE(client.Compile());
         client.constants[0] = {10, 20, 30, 40};
         client.inputs[0] = {Vec4{1, 2, -3, 4}, Vec4{5, 6, 7, 8}};
@@ -146,9 +145,10 @@ TEST(OpenGLVertex, DriverConvertsElementsAndCountsVertices)
         client.program->DeclareInput(4, Usage::VertexID, Mask::X);
         for (uint32_t i = 0; i < 3; ++i)
             client.program->DeclareOutput(i, i ? Usage::None : Usage::Position, 0, Mask::XYZW);
-        ASSERT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}})));
-        ASSERT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 1}, {{Input, 3}})));
-        ASSERT_TRUE(Ok(client.Add(ILOpcode::Move, {Output, 2}, {{Input, 4, SShaderSwizzle::XXXX}})));
+        client.Write(R"(
+            Move o0 = v0
+            Move o1 = v3
+            Move o2 = v4.x)");
         InputState state;
         state.addsToVertexId = true;
         state.convertsElement[3] = true;
@@ -290,6 +290,29 @@ TEST(OpenGLVertex, ClientsMayGoOnForEver)
     EXPECT_EQ(mallinfo2().uordblks, before);
 }
 
+// Some allocations only save time or space: without them the kernel still has to be right.
+TEST(OpenGLVertex, KernelsAreWholeOrRefused)
+{
+    VertexClient client(RenderCoreFamily::FamA);
+    WriteProgram(client);
+    client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float);
+    const InputState state;
+    uint32_t refused = 0;
+    for (bool isRefused = true; isRefused;) {
+        const TestTools::FailAllocation failure(refused);
+        const bool isCompiled = client.Compile(&state);
+        isRefused = failure.Happened();
+        refused += isRefused;
+        SetAllocationGate(nullptr);
+        SCOPED_TRACE(refused);
+        if (isCompiled)
+            ExpectKernel(client);
+        else
+            EXPECT_TRUE(isRefused);
+    }
+    EXPECT_GT(refused, 100u);
+}
+
 // From the first call to the last, with each allocation refused in turn.
 TEST(OpenGLVertex, SurvivesTheLackOfMemory)
 {
@@ -297,6 +320,8 @@ TEST(OpenGLVertex, SurvivesTheLackOfMemory)
     state.clipPlanes = 1;
     state.writesScreenPosition = true;
     state.common.textureSwizzles[0] = 0x1000;
+    const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+    TestTools::ParseIL("Move o0 = v0", *program);
     uint32_t compiled = 0;
     const uint64_t failures = TestTools::ForEachAllocationFailure([&] {
         VertexClient client(RenderCoreFamily::FamA);
@@ -304,7 +329,9 @@ TEST(OpenGLVertex, SurvivesTheLackOfMemory)
             return;
         client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
         client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
-        if (!Ok(client.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}})))
+        client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                        SHADER_RESOURCE_RETURN_TYPE::Float);
+        if (!Ok(TestTools::AddProgram(*client.program, *program)))
             return;
         const bool isCompiled = client.Compile(&state);
         EXPECT_EQ(isCompiled, client.output != nullptr);

@@ -4,14 +4,14 @@
 //     VertexClient client(RenderCoreFamily::FamA);
 //     client.program->DeclareInput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
 //     client.program->DeclareOutput(0, SHADER_USAGE::Position, 0, SHADER_MASK::XYZW);
-//     client.Add(ILOpcode::Move, {ILRegister::Output, 0}, {{ILRegister::Input, 0}});
+//     client.Write("Move o0 = v0");
 //     ASSERT_TRUE(client.Compile());
 //     client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
 //     const Vertices vertices = client.Run();
 #pragma once
 
-#include "il_instruction.h"
 #include "opengl.h"
+#include "shared/il_text.h"
 #include "shared/vertices.h"
 
 #include <gmock/gmock.h>
@@ -55,6 +55,20 @@ inline SBindingTableLayout PlainLayout()
     return layout;
 }
 
+inline ErrorCode AddProgram(CShaderIfc& builder, CShaderInstructionList& program)
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < program.GetInstructionCount() && Ok(status); ++i)
+        status = builder.AddInstruction(*program.GetInstruction(i));
+    return status;
+}
+inline ErrorCode AddProgram(CShaderIfc& builder, const std::string& text)
+{
+    const auto program = CShaderInstructionList::Create(builder.version);
+    ParseIL(text, *program);
+    return AddProgram(builder, *program);
+}
+
 class VertexClient
 {
 public:
@@ -86,16 +100,7 @@ public:
     bool isCreated = false;
     SCompilerOutputVertexShaderOpenGL_FamA* output = nullptr;
 
-    ErrorCode Add(const SShaderOpcodeToken& header, const SShaderDestinationRegisterToken& destination,
-                  const std::vector<SShaderSourceRegisterToken>& sources)
-    {
-        CShaderInstruction il;
-        il.SetHeader(header);
-        il.SetDestinationRegister(0, destination);
-        for (uint32_t i = 0; i < sources.size(); ++i)
-            il.SetSourceRegister(i, sources[i]);
-        return program->AddInstruction(il);
-    }
+    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
     bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
     {
         DeleteCompilerOutputVertexShaderOpenGL(output);

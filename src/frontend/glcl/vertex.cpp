@@ -2,11 +2,11 @@
 #include "frontend/glcl/constant_registers.h"
 #include "frontend/glcl/program_replay.h"
 #include "frontend/glcl/shader_handle.h"
+#include "frontend/glcl/texture_input.h"
 #include "frontend/glcl/vertex_state.h"
 
 #include "compiler/compiler.h"
 #include "ilrewrite/rewrites.h"
-#include "ilrewrite/texture_emulation.h"
 #include "opengl.h"
 #include "shader/vertex_compile_state.h"
 #include "shader/vertex_output.h"
@@ -28,14 +28,16 @@ void DeclareScreenPosition(SShaderILState& program)
         registers |= reg < 32 ? 1u << reg : 0;
 }
 
-ErrorCode ApplyInputState(const InputState& state, CVertexShader& shader, SVertexCompileState& compileState)
+ErrorCode ApplyInputState(const InputState& state, RefPtr<CVertexShader>& shader,
+                          SVertexCompileState& compileState)
 {
     ErrorCode status = TranslateVertexState(state, compileState);
-    if (Ok(status) && GenerationOf(shader.compiler->platform) == Generation::FamA)
-        status = EmulateTextures(*shader.program, state.common);
-    SetConsumedOutputs(*shader.program, state.common.readOutputs, state.common.readOutputChannels);
+    if (Ok(status))
+        if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
+            shader = RefPtr<CVertexShader>::Adopt(static_cast<CVertexShader*>(emulating.Detach()));
+    SetConsumedOutputs(*shader->program, state.common.readOutputs, state.common.readOutputChannels);
     if (state.writesScreenPosition)
-        DeclareScreenPosition(*shader.program);
+        DeclareScreenPosition(*shader->program);
     return status;
 }
 
@@ -43,14 +45,14 @@ template <class Output>
 ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL level, const InputState* state,
                          Output& output)
 {
-    const RefPtr<CVertexShader> shader = CVertexShader::Create(
+    RefPtr<CVertexShader> shader = CVertexShader::Create(
         handle.compiler, {true, handle.compiler->layout[SHADER_TYPE::Vertex]}, handle.program->version);
     if (!shader)
         return ErrorCode::OutOfMemory;
     SVertexCompileState compileState;
     ErrorCode status = ReplayProgram(*handle.program, *shader);
     if (Ok(status) && state)
-        status = ApplyInputState(*state, *shader, compileState);
+        status = ApplyInputState(*state, shader, compileState);
     if (Ok(status))
         status = handle.compiler->PrepareShader(*shader);
     // The compile drops those that the program doesn't read, after it has laid out the payload.

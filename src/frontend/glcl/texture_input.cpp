@@ -1,0 +1,48 @@
+#include "frontend/glcl/texture_input.h"
+
+#include "compiler/compiler.h"
+#include "ilrewrite/texture_state.h"
+#include "input_records.h"
+#include "shader/shader.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+void TranslateTextures(const SCompilerInputStateOpenGL& state, STextureState& textures)
+{
+    constexpr uint32_t kSelectBits = 3;
+    for (uint32_t i = 0; i < STextureState::kTextures; ++i) {
+        STextureState::Selects& selects = textures.selects[i];
+        const uint32_t swizzle = state.textureSwizzles[i];
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            selects.channels[c] = swizzle >> kSelectBits * c & 7;
+        selects.isPresent = swizzle >> kSelectBits * kChannelCount & 1;
+
+        STextureState::Sampler& sampler = textures.samplers[i];
+        for (uint32_t axis = 0; axis < std::size(sampler.wrap); ++axis)
+            sampler.wrap[axis] = static_cast<STextureState::Wrap>(state.wrapModes[axis][i]);
+        std::ranges::copy(state.borderValues[i], sampler.border);
+    }
+}
+
+} // namespace
+
+RefPtr<CShader> EmulateTextures(CShader& shader, const SCompilerInputStateOpenGL& state, ErrorCode& status)
+{
+    if (GenerationOf(shader.compiler->platform) != Generation::FamA ||
+        shader.program->resources->GetCount() == 0)
+        return {};
+    STextureState textures;
+    TranslateTextures(state, textures);
+    RefPtr<CShader> emulating = shader.CreateVariant(false);
+    status = emulating ? ApplyTextureState(shader, *emulating, textures) : ErrorCode::OutOfMemory;
+    if (!Ok(status))
+        return {};
+    emulating->needsPrecise = shader.needsPrecise;
+    emulating->hashCode = shader.hashCode;
+    return emulating;
+}
+
+} // namespace OXA

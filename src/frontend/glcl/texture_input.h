@@ -1,0 +1,15 @@
+// Textures of an OpenGL draw that the hardware doesn't support as they are.
+#pragma once
+
+#include "support/ref_ptr.h"
+
+namespace OXA {
+
+class CShader;
+struct SCompilerInputStateOpenGL;
+
+// A shader of the same stage whose program does what the samplers can't. Empty when there is no need for one,
+// and after a failure.
+RefPtr<CShader> EmulateTextures(CShader& shader, const SCompilerInputStateOpenGL& state, ErrorCode& status);
+
+} // namespace OXA
