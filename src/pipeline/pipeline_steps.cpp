@@ -1,6 +1,7 @@
 #include "pipeline/pipeline_steps.h"
 
 #include "il/declarations_functions.h"
+#include "passes/analysis/lifetimes.h"
 #include "passes/base/recompute_features.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "pipeline/driver_steps.h"
@@ -81,6 +82,18 @@ void RecountFeatures(CPipelineRun& run)
 {
     run.program.features.Clear();
     Merge(run.status, RunPass<CRecomputeFeaturesPass>(run.program));
+}
+
+// Translators number the registers; passes rename them and count on.
+void FindLifetimes(CPipelineRun& run)
+{
+    const CTranslationContext* context = run.program.context;
+    if (!context)
+        return;
+    const uint32_t bound =
+        run.program.chains.enabled ? context->registers.Bound() : context->translated.Bound();
+    run.status = FindLifetimes(run.program, {.count = bound});
+    run.program.valid.liveness = Ok(run.status);
 }
 
 void CheckBudget(CPipelineRun& run)

@@ -37,6 +37,7 @@ void RetryWith(CPipelineRun& run)
 inline void NoteMoves(CPipelineRun& run) { run.movedValues = true; }
 
 // --- Registers.
+void FindLifetimes(CPipelineRun& run);
 void CheckBudget(CPipelineRun& run);
 void ConsiderLinearScan(CPipelineRun& run);
 void ConsiderSingleBlockAllocator(CPipelineRun& run);

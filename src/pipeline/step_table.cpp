@@ -3,6 +3,7 @@
 // that must know more of the compile gets a function in pipeline_steps.h.
 #include "pipeline/step_table.h"
 
+#include "passes/analysis/dead_code.h"
 #include "passes/base/recompute_features.h"
 #include "passes/late/partial_writes.h"
 #include "passes/late/redundant_outputs.h"
@@ -21,8 +22,8 @@ namespace {
 using namespace Conditions;
 
 // --- Steps that several rows run.
-constexpr auto Lifetimes = NotBuilt;
-constexpr auto DeadCode = NotBuilt;
+constexpr SPipelineStep::Action Lifetimes = FindLifetimes;
+constexpr auto DeadCode = Run<CRemoveDeadCodePass>;
 constexpr auto MeasurePressure = NotBuilt; // into the run's pressure and widestInstruction
 constexpr auto AccessVersions = NotBuilt;
 constexpr auto NumberValues = NotBuilt;
