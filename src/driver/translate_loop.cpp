@@ -11,6 +11,8 @@
 #include "shader/shader.h"
 #include "translate/translator.h"
 
+#include <bit>
+
 namespace OXA {
 
 namespace {
@@ -88,10 +90,15 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form)
     if (!Ok(status))
         return Fail(status, ErrorCode::OutOfMemory);
 
+    constexpr uint64_t kMostScratchBytes = 1u << 31;
+    const uint64_t neededBytes =
+        uint64_t{attempt.context->scratch.Total()} * compiler_.hardware.registerBytes;
+    if (neededBytes > kMostScratchBytes)
+        return ErrorCode::Failure;
     // The hardware knows powers of two.
-    const uint32_t neededBytes = attempt.context->scratch.Total() * compiler_.hardware.registerBytes;
-    for (scratchBytes = neededBytes ? compiler_.hardware.minScratchBytes : 0; scratchBytes < neededBytes;)
-        scratchBytes *= 2;
+    scratchBytes = neededBytes ? std::max(std::bit_ceil(static_cast<uint32_t>(neededBytes)),
+                                          compiler_.hardware.minScratchBytes)
+                               : 0;
 
     const SubroutineDeclarations subroutines{*program_.interfaces, *program_.functionTables,
                                              *program_.functionBodies};

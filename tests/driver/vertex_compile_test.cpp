@@ -1,4 +1,5 @@
 // Vertex shaders from their program to running kernels and the records of their clients.
+#include "il/declarations_indexed_temp.h"
 #include "shared/allocation_failure.h"
 #include "shared/vertex_compile.h"
 
@@ -147,6 +148,40 @@ TEST(VertexCompile, RecordsOfLaterGenerationsAddToIt)
         const bool isFamD = family == RenderCoreFamily::FamD;
         EXPECT_EQ(output.common.fetchesInputs, isFamD);
         EXPECT_EQ(output.common.inputChannels[31], isFamD ? 0xFu : 0u);
+    }
+}
+
+TEST(VertexCompile, ArraysTakeMemoryOfTheThread)
+{
+    struct Case
+    {
+        uint32_t registers;
+        uint32_t bytes;
+        uint32_t lastThread;
+    };
+    for (const Case& c : {Case{200, 8192, 127}, Case{1025, 65536, 63}, Case{1u << 27, 0, 0}}) {
+        VertexCompile vertex(RenderCoreFamily::FamA);
+        WriteProgram(vertex);
+        SShaderILState& program = *vertex.shader->program;
+        program.indexedTemporaries->Declare(0);
+        program.indexedTemporaries->SetArraySize(0, c.registers);
+        program.indexedTemporaries->AddChannelMask(0, Mask::XYZW);
+        program.temporaries->Declare(1);
+        vertex.Add(ILOpcode::Move, {Temporary, 1}, {{Input, 0}});
+        for (bool writes : {true, false}) {
+            CShaderInstruction il;
+            il.SetHeader(ILOpcode::Move);
+            il.SetDestinationRegister(0, {writes ? Temporary : Output, 0});
+            il.GetDestinationRegister(0).hasIndirect = writes;
+            il.SetDestinationIndirectRegister(0, {Temporary, 1, SShaderSwizzle::XXXX});
+            il.SetSourceRegister(0, {writes ? Input : Temporary, 0});
+            il.GetSourceRegister(0).hasIndirect = !writes;
+            il.SetSourceIndirectRegister(0, {Temporary, 1, SShaderSwizzle::XXXX});
+            ASSERT_TRUE(Ok(vertex.shader->AddInstruction(il)));
+        }
+        EXPECT_EQ(Ok(vertex.Compile()), c.bytes != 0);
+        EXPECT_EQ(vertex.output ? vertex.output->scratchBytes : 0, c.bytes);
+        EXPECT_EQ(vertex.output ? vertex.output->lastThread : 0, c.lastThread);
     }
 }
 
