@@ -94,7 +94,7 @@ struct SCompilerInputStateVertexShaderOpenGL
     bool keepsPositionInHeader = false; // a position that is the last output has no other place
     bool transformsPosition = false;    // a matrix of the driver makes the position, not the program
     bool transformsForPlanes = false;   // likewise the position that is compared with the planes
-    bool writesScreenPosition = false;  // as a further output, for the pixel shader
+    bool writesScreenPosition = false;  // as a further output, for the pixel shader; FamA and FamB
     bool flipsScreenPosition = false;   // for windows whose rows count from below
 };
 static_assert(sizeof(SCompilerInputStateVertexShaderOpenGL) == 1220);

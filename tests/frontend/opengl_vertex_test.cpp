@@ -17,7 +17,8 @@ using InputState = SCompilerInputStateVertexShaderOpenGL;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB};
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 constexpr uint32_t kNone = kNoDriverConstants;
 
 // Hands on a position, and adds constants to it for a texture coordinate.
@@ -113,26 +114,31 @@ TEST(OpenGLVertex, DriverTransformsThePosition)
         EXPECT_EQ(places.vertexIdOffset, kNone);
         EXPECT_EQ(places.positionMatrix, 64u);
         EXPECT_EQ(places.planeMatrix, 128u);
-        EXPECT_EQ(places.viewport, 192u);
-        EXPECT_EQ(places.windowHeight, 224u);
-        EXPECT_EQ(client.output->driverConstantBytes, 256u);
-        EXPECT_EQ(client.output->driverConstantBlocks, 8u);
+        const bool hasScreen = family <= RenderCoreFamily::FamB;
+        EXPECT_EQ(places.viewport, hasScreen ? 192 : kNone);
+        EXPECT_EQ(places.windowHeight, hasScreen ? 224 : kNone);
+        EXPECT_EQ(client.output->driverConstantBytes, hasScreen ? 256u : 192u);
+        EXPECT_EQ(client.output->driverConstantBlocks, hasScreen ? 8u : 6u);
 
         client.SetDriverConstants(places.clipPlanes, {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 0, 1}});
         client.SetDriverConstants(places.positionMatrix,
                                   {{2, 0, 0, 0}, {0, 1, 0, 1}, {0, 0, 1, 0}, {0, 0, 0, 1}});
         client.SetDriverConstants(places.planeMatrix,
                                   {{0, 0, 1, 0}, {0, 3, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 1}});
-        client.SetDriverConstants(places.viewport, {{100, 200}, {10, 20}});
-        client.SetDriverConstants(places.windowHeight, {{0, 1000}});
+        if (hasScreen) {
+            client.SetDriverConstants(places.viewport, {{100, 200}, {10, 20}});
+            client.SetDriverConstants(places.windowHeight, {{0, 1000}});
+        }
         client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
         const Vertices vertices = client.Run();
         ASSERT_GE(vertices.registers[0].size(), 7u);
-        EXPECT_EQ(client.output->core->extraAttributeOutput, 2u);
         EXPECT_EQ(client.output->core->clipDistances, 0b1101u);
         EXPECT_EQ(vertices.registers[0][2], (Vec4{3, 0, 6, 5}));
         EXPECT_EQ(vertices.registers[1][2], (Vec4{7, 0, 18, 13}));
-        EXPECT_THAT(vertices.registers[0].back(), ElementsAre(FloatEq(35), FloatEq(880), 0, 1));
+        if (hasScreen) {
+            EXPECT_EQ(client.output->core->extraAttributeOutput, 2u);
+            EXPECT_THAT(vertices.registers[0].back(), ElementsAre(FloatEq(35), FloatEq(880), 0, 1));
+        }
     }
 }
 
@@ -150,20 +156,27 @@ TEST(OpenGLVertex, DriverConvertsElementsAndCountsVertices)
             Move o1 = v3
             Move o2 = v4.x)");
         InputState state;
+        state.fixesInputs = true;
         state.addsToVertexId = true;
         state.convertsElement[3] = true;
         state.elementFormats[3] = VERTEX_ELEMENT_FORMAT::SwappedSigned;
         state.elementFormats[0] = VERTEX_ELEMENT_FORMAT::Signed; // but it is not switched on
         ASSERT_TRUE(client.Compile(&state));
-        ASSERT_EQ(client.output->driverConstants.vertexIdOffset, 0u);
+        const SVertexDriverConstants& places = client.output->driverConstants;
+        const bool needsFixes = family <= RenderCoreFamily::FamB;
+        ASSERT_EQ(places.inputFixUps, needsFixes ? 0 : kNone);
+        ASSERT_EQ(places.vertexIdOffset, needsFixes ? 32u : 0u);
 
         const auto integer = [](int32_t value) { return std::bit_cast<float>(value); };
-        client.SetDriverConstants(0, {{integer(100)}});
-        client.inputs[0] = {Vec4{1, 2, 3, 4}};
+        if (needsFixes)
+            client.SetDriverConstants(places.inputFixUps, {{integer(0x44)}}); // the first input
+        client.SetDriverConstants(places.vertexIdOffset, {{integer(100)}});
+        client.inputs[0] = {needsFixes ? Vec4{integer(1), integer(-2), integer(3), integer(4)}
+                                       : Vec4{1, -2, 3, 4}};
         client.inputs[3] = {Vec4{integer(1), integer(1022), integer(3), integer(2)}};
         client.inputs[4] = {Vec4{integer(7)}, Vec4{integer(8)}};
         const Vertices vertices = client.Run();
-        EXPECT_EQ(vertices.registers[0][2], (Vec4{1, 2, 3, 4}));
+        EXPECT_EQ(vertices.registers[0][2], (Vec4{1, -2, 3, 4}));
         EXPECT_EQ(vertices.registers[0][3], (Vec4{3, -2, 1, -2}));
         EXPECT_EQ(vertices.Bits(0, 4, 0), 107u);
         EXPECT_EQ(vertices.Bits(1, 4, 0), 108u);
@@ -279,7 +292,7 @@ TEST(OpenGLVertex, ClientsMayGoOnForEver)
 {
     const auto useLibrary = [] {
         for (uint32_t turn = 0; turn < 100; ++turn) {
-            VertexClient client(kFamilies[turn % 2]);
+            VertexClient client(kFamilies[turn % 4]);
             WriteProgram(client);
             ASSERT_TRUE(client.Compile());
         }
@@ -333,9 +346,7 @@ TEST(OpenGLVertex, SurvivesTheLackOfMemory)
                                         SHADER_RESOURCE_RETURN_TYPE::Float);
         if (!Ok(TestTools::AddProgram(*client.program, *program)))
             return;
-        const bool isCompiled = client.Compile(&state);
-        EXPECT_EQ(isCompiled, client.output != nullptr);
-        compiled += isCompiled;
+        compiled += client.Compile(&state);
     });
     EXPECT_GT(failures, 100u);
     EXPECT_GE(compiled, 1u);

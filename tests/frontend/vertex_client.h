@@ -23,21 +23,12 @@ namespace OXA::TestTools {
 
 inline PLATFORM_STR PlatformOf(RenderCoreFamily family)
 {
+    using enum ProductFamily;
+    constexpr ProductFamily kProducts[] = {Product13, KRT, NEB, TUL}; // by family
     PLATFORM_STR platform = {};
     platform.renderCore = family;
-    switch (family) {
-    case RenderCoreFamily::FamA:
-        platform.product = ProductFamily::Product13;
-        break;
-    case RenderCoreFamily::FamB:
-        platform.product = ProductFamily::KRT;
-        break;
-    case RenderCoreFamily::FamC:
-        platform.product = ProductFamily::NEB;
-        break;
-    default:
-        platform.product = ProductFamily::OSK;
-    }
+    platform.product =
+        kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)];
     return platform;
 }
 
@@ -85,7 +76,7 @@ public:
     }
     ~VertexClient()
     {
-        DeleteCompilerOutputVertexShaderOpenGL(output);
+        DeleteOutput();
         DeleteVertexShaderOpenGL(shader);
         s_shader* builder = program;
         FreeShaderOpenGL(builder);
@@ -98,13 +89,17 @@ public:
     CVertexShaderIfc* program = nullptr;
     void* shader = nullptr;
     bool isCreated = false;
-    SCompilerOutputVertexShaderOpenGL_FamA* output = nullptr;
+    const SVertexOutputOpenGL<SCompilerOutputVertexShader_FamA>* output =
+        nullptr; // what all generations have
 
     void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
     bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
     {
-        DeleteCompilerOutputVertexShaderOpenGL(output);
-        return CompileVertexShaderOpenGL(shader, level, state, output) == 1;
+        DeleteOutput();
+        if (family <= RenderCoreFamily::FamB)
+            return CompileInto(recordAB_, state, level);
+        return family == RenderCoreFamily::FamC ? CompileInto(recordC_, state, level)
+                                                : CompileInto(recordD_, state, level);
     }
 
     // Of the next run. What is missing is 0.
@@ -131,7 +126,7 @@ public:
             if (output->constantRegisterPairs >> pair & 1)
                 payload.insert(payload.end(), {constants[2 * pair], constants[2 * pair + 1]});
         EXPECT_EQ(payload.size() * sizeof(Vec4), output->driverConstantBytes + output->constantRegisterBytes);
-        for (uint32_t i = 0; i < core.inputEnd; ++i)
+        for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs; ++i)
             if (core.common.declaredInputs >> i & 1)
                 payload.insert(payload.end(), inputs[i].begin(), inputs[i].end());
         for (uint32_t i = 0; i < payload.size(); ++i)
@@ -142,12 +137,42 @@ public:
     }
 
 private:
+    template <class Record>
+    bool CompileInto(Record*& record, const InputState* state, OPTIMIZER_LEVEL level)
+    {
+        const bool isCompiled = CompileVertexShaderOpenGL(shader, level, state, record) == 1;
+        EXPECT_EQ(isCompiled, record != nullptr);
+        if (!record)
+            return false;
+        view_ = {record->core,
+                 record->driverConstantBytes,
+                 record->driverConstants,
+                 record->constantRegisterBytes,
+                 record->constantRegisterPairs,
+                 record->driverConstantBlocks,
+                 record->remainingRegisterBlocks};
+        output = &view_;
+        return isCompiled;
+    }
+    void DeleteOutput()
+    {
+        output = nullptr;
+        driverConstants_.clear();
+        DeleteCompilerOutputVertexShaderOpenGL(recordAB_);
+        DeleteCompilerOutputVertexShaderOpenGL(recordC_);
+        DeleteCompilerOutputVertexShaderOpenGL(recordD_);
+    }
+
     static std::span<const float> PairAt(const std::vector<Vec4>& payload, uint32_t i)
     {
         return {payload[i].data(), 8};
     }
 
     std::vector<Vec4> driverConstants_;
+    SVertexOutputOpenGL<SCompilerOutputVertexShader_FamA> view_ = {};
+    SCompilerOutputVertexShaderOpenGL_FamA* recordAB_ = nullptr;
+    SCompilerOutputVertexShaderOpenGL_FamC* recordC_ = nullptr;
+    SCompilerOutputVertexShaderOpenGL_FamD* recordD_ = nullptr;
 };
 
 } // namespace OXA::TestTools

@@ -58,6 +58,7 @@ uint32_t PlaceVertexDriverConstants(const SVertexCompileState& state, const CVer
     constexpr uint32_t kRegisterBytes = 32;
     constexpr uint32_t kMatrixRegisters = 2;
     const bool fixesInputs = state.fixesInputs && shader.compiler->flags.Has(Workaround::VertexFormatFixUp);
+    const bool hasScreenPosition = GenerationOf(shader.compiler->platform) <= Generation::FamB;
     const bool addsVertexId = state.addsVertexId && shader.program->vertexId.isDeclared;
     const struct
     {
@@ -69,8 +70,8 @@ uint32_t PlaceVertexDriverConstants(const SVertexCompileState& state, const CVer
         {constants.vertexIdOffset, addsVertexId},
         {constants.positionMatrix, state.transformsPosition ? kMatrixRegisters : 0},
         {constants.planeMatrix, state.transformsForPlanes ? kMatrixRegisters : 0},
-        {constants.viewport, state.writesExtraPosition},
-        {constants.windowHeight, state.flipsExtraPosition},
+        {constants.viewport, state.writesExtraPosition && hasScreenPosition},
+        {constants.windowHeight, state.flipsExtraPosition && hasScreenPosition},
     };
     uint32_t bytes = 0;
     for (const auto& block : blocks) {
