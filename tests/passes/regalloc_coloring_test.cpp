@@ -1,5 +1,6 @@
 // The graph-colouring allocator: whatever it does, every operand finds its value, and the program does what
 // it did.
+#include "ir/classes/message/stage_message.h"
 #include "passes/regalloc/block_linking.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/regalloc/head_isolation.h"
@@ -14,6 +15,8 @@
 
 #include <gmock/gmock.h>
 
+#include <random>
+
 namespace OXA {
 namespace {
 
@@ -24,19 +27,18 @@ using TestTools::ToText;
 
 struct Allocation
 {
-    explicit Allocation(const std::string& text) : program(text)
+    Allocation(const std::string& text, bool isVec4) : program(text)
     {
         program->context = context.Get();
         context->Attach(program->home, program->declarations);
         context->host = &host;
-        translator =
-            MakeRef<CILTranslator>(STranslationSetup{.context = *context,
-                                                     .hardware = hardware,
-                                                     .platform = program->platform,
-                                                     .client = COMPILER_CLIENT_TYPE::Direct3D10,
-                                                     .stage = SHADER_TYPE::Vertex,
-                                                     .isVec4 = text.find("Vec4") != std::string::npos,
-                                                     .simdMode = 8});
+        translator = MakeRef<CILTranslator>(STranslationSetup{.context = *context,
+                                                              .hardware = hardware,
+                                                              .platform = program->platform,
+                                                              .client = COMPILER_CLIENT_TYPE::Direct3D10,
+                                                              .stage = SHADER_TYPE::Vertex,
+                                                              .isVec4 = isVec4,
+                                                              .simdMode = 8});
         program->translator = translator.Get();
         using enum CompileOption;
         for (const CompileOption option :
@@ -80,12 +82,138 @@ TEST(GraphColoring, KeepsWhatProgramsDo)
 {
     for (uint32_t seed = 0; seed < 300; ++seed) {
         SCOPED_TRACE(seed);
-        const std::string text = TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1, .length = 40});
-        Allocation allocation(text);
+        const bool isVec4 = seed % 2 == 1;
+        const std::string text = TestTools::RandomIRProgram(seed, {.isVec4 = isVec4, .length = 40});
+        Allocation allocation(text, isVec4);
         const std::string before = Behaviour(*allocation.program);
         allocation.Declare(PayloadKind::ThreadHeader, 1000);
         allocation.Run({.registers = seed % 3 ? 7u : 40u, .extraRegisters = seed % 5 ? 4u : 1u});
         EXPECT_EQ(Behaviour(*allocation.program), before);
+        if (HasFailure()) {
+            ADD_FAILURE() << text << ToText(allocation.program.Graph());
+            return;
+        }
+    }
+}
+
+// Programs of one block that name runs of registers: joins and splits, values of 16 channels, messages, old
+// values of predicated instructions, and flags that are needed much later.
+class WidePrograms
+{
+public:
+    explicit WidePrograms(uint32_t seed) : random_(seed) {}
+
+    std::string Run()
+    {
+        for (uint32_t i = 0; i < 4; ++i)
+            Line("ChannelIndex " + Define(1) + " =");
+        Line("ScalarCompareU32 ; " + Flag() + " = " + Any(1) + ", 3 {less}");
+        for (uint32_t i = 0; i < 80; ++i)
+            Operation();
+        for (uint32_t span = 1; span <= 4; ++span)
+            if (!values_[span].empty())
+                Line("KeepAlive = " + Any(span));
+        Line("Vec4StageWrite " + Define(5) + " = r0, " + Any(1) + ", " + Any(1) + ", " + Any(1) + ", " +
+             Any(1));
+        return text_;
+    }
+
+private:
+    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
+    void Line(const std::string& line) { text_ += line + "\n"; }
+    static std::string Name(uint32_t value, uint32_t span)
+    {
+        return "r" + std::to_string(value) + (span > 1 ? ".." + std::to_string(value + span - 1) : "");
+    }
+    std::string Define(uint32_t span)
+    {
+        names_ += 10;
+        values_[span].push_back(names_);
+        return Name(names_, span);
+    }
+    std::string Any(uint32_t span)
+    {
+        const std::vector<uint32_t>& values = values_[span];
+        return Name(
+            values[values.size() - 1 - Below(static_cast<uint32_t>(std::min<size_t>(values.size(), 9)))],
+            span);
+    }
+    std::string Flag()
+    {
+        flags_.push_back(names_ += 10);
+        return Name(names_, 1);
+    }
+    std::string AnyFlag() { return Name(flags_[Below(static_cast<uint32_t>(flags_.size()))], 1); }
+    // The operands are chosen before the result, which is none of them.
+    void Compute(const std::string& opcode, uint32_t span, const std::string& sources)
+    {
+        Line(opcode + " " + Define(span) + " = " + sources);
+    }
+
+    void Operation()
+    {
+        const uint32_t parts = 2 + Below(3);
+        switch (Below(9)) {
+        case 0: {
+            std::string sources = Any(1);
+            for (uint32_t i = 1; i < parts; ++i)
+                sources += ", " + Any(1);
+            return Compute("RegisterJoin", parts, sources);
+        }
+        case 1: {
+            if (values_[parts].empty())
+                return;
+            const std::string whole = Any(parts);
+            std::string results = Define(1);
+            for (uint32_t i = 1; i < parts; ++i)
+                results += ", " + Define(1);
+            return Line("RegisterSplit " + results + " = " + whole);
+        }
+        case 2:
+            return values_[2].empty() ? void() : Compute("ScalarXor(16)", 2, Any(2) + ", " + Any(2));
+        case 3:
+            return Compute("ScalarAddS32", 1,
+                           Any(1) + ", " + Any(1) + ", old " + Any(1) + "; " + AnyFlag() + " {predicated}");
+        case 4: {
+            const std::string sources = Any(1) + ", 7 {less}";
+            return Line("ScalarCompareU32 ; " + Flag() + " = " + sources);
+        }
+        case 5:
+            return Compute("FlagToInteger", 1, "; " + AnyFlag());
+        case 6: {
+            const std::string sources = "r0, " + Any(1) + ", " + Any(1);
+            names_ += 10;
+            return Line("Vec4StageWrite " + Name(names_, 3) + " = " + sources);
+        }
+        case 7:
+            return Compute("RegisterMove", 1, Any(1));
+        default:
+            return Compute("ScalarAddS32", 1, Any(1) + ", " + Any(1));
+        }
+    }
+
+    std::mt19937 random_;
+    std::string text_;
+    uint32_t names_ = 0;
+    std::vector<uint32_t> values_[6]; // by registers that they take
+    std::vector<uint32_t> flags_;
+};
+
+TEST(GraphColoring, FindsRoomForRunsOfRegisters)
+{
+    for (uint32_t seed = 0; seed < 200; ++seed) {
+        SCOPED_TRACE(seed);
+        const std::string text = WidePrograms(seed).Run();
+        Allocation allocation(text, seed % 4 == 0); // which aligns pairs
+        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        auto& last = static_cast<CIRKind14Instruction&>(
+            *allocation.program.Graph().Blocks().Last()->Instructions().Last());
+        last.access.endOfThread = true;
+        const uint32_t registers = seed % 3 == 0 ? 128 : 16 + seed % 8;
+        allocation.Run({.registers = registers, .extraRegisters = seed % 2 ? 4u : 2u});
+        const uint32_t end = last.Destination(0).reg + last.Destination(0).span;
+        EXPECT_TRUE(end == registers || end == registers - 1)
+            << "sent from the end of the file, may be aligned";
         if (HasFailure()) {
             ADD_FAILURE() << text << ToText(allocation.program.Graph());
             return;

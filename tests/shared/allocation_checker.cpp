@@ -160,12 +160,8 @@ void AllocationChecker::PassRemoved(const Instruction& before, Places& places) c
     if (before.ir->IsHeadMerge())
         return;
     Forget(places, before.destinations);
-    if (!before.ir->IsMove())
-        return;
-    for (uint32_t part = 0; part < before.destinations[0].span; ++part)
-        for (auto& [place, values] : places)
-            if (values.contains({before.sources[0].reg, part}))
-                values.insert({before.destinations[0].reg, part});
+    for (const auto& [from, to] : CopiesOf(before))
+        Copy(places, from, to);
 }
 
 void AllocationChecker::PassKept(const Instruction& before, const CIRInstruction& now, Places& places)
@@ -184,20 +180,58 @@ void AllocationChecker::PassKept(const Instruction& before, const CIRInstruction
     CheckSharing(now);
 
     Places results;
-    for (size_t i = 0; i < destinations.size(); ++i) {
+    const std::vector<std::pair<Value, Value>> copies = CopiesOf(before);
+    for (uint32_t i = 0; i < destinations.size(); ++i) {
         const uint32_t limit = destinations[i].file == File::General ? limits_.registers : limits_.flags;
         if (destinations[i].span != 0 && destinations[i].reg + destinations[i].span > limit)
             Fail(now, "there is no such register");
         for (uint32_t part = 0; part < destinations[i].span; ++part) {
+            const Value written{before.destinations[i].reg, part};
             std::set<Value>& values = results[{destinations[i].file, destinations[i].reg + part}];
-            if (now.IsMove())
-                values = places[{sources[i].file, sources[i].reg + part}];
-            values.insert({before.destinations[i].reg, part});
+            for (const auto& [from, to] : copies)
+                if (to == written)
+                    values = ValuesWith(places, from);
+            values.insert(written);
         }
     }
     Forget(places, before.destinations);
     for (auto& [place, values] : results)
         places[place] = std::move(values);
+    for (const auto& [from, to] : copies)
+        Copy(places, from, to);
+}
+
+// What an instruction hands on unchanged, and as what.
+std::vector<std::pair<AllocationChecker::Value, AllocationChecker::Value>>
+AllocationChecker::CopiesOf(const Instruction& before)
+{
+    std::vector<std::pair<Value, Value>> copies;
+    for (uint32_t i = 0; before.ir->NeedsTiedSources() && i < before.destinations.size(); ++i) {
+        for (uint32_t part = 0; part < before.destinations[i].span; ++part) {
+            const SIRTie tie = before.ir->GetTiedSource(i, part);
+            if (tie && tie.code < 0x80 && before.sources[tie.source].span != 0)
+                copies.push_back(
+                    {{before.sources[tie.source].reg, tie.offset}, {before.destinations[i].reg, part}});
+        }
+    }
+    return copies;
+}
+
+// All names of a value.
+std::set<AllocationChecker::Value> AllocationChecker::ValuesWith(const Places& places, const Value& value)
+{
+    for (const auto& [place, values] : places)
+        if (values.contains(value))
+            return values;
+    return {};
+}
+
+// Whoever holds one value has the other one, too.
+void AllocationChecker::Copy(Places& places, const Value& from, const Value& to)
+{
+    for (auto& [place, values] : places)
+        if (values.contains(from))
+            values.insert(to);
 }
 
 // An instruction of several steps must not overwrite what it has yet to read.

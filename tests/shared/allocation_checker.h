@@ -73,6 +73,9 @@ private:
     void CheckSharing(const CIRInstruction& ir);
     void Fail(const CIRInstruction& ir, const std::string& why);
 
+    static void Copy(Places& places, const Value& from, const Value& to);
+    static std::vector<std::pair<Value, Value>> CopiesOf(const Instruction& before);
+    static std::set<Value> ValuesWith(const Places& places, const Value& value);
     static void Forget(Places& places, const std::vector<Operand>& destinations);
 
     std::map<const CBasicBlock*, std::vector<Instruction>> blocks_;

@@ -82,7 +82,8 @@ bool CGraphColoringRegisterPass::TryAllocate()
     const CConstantDefinitions* const constants =
         IsOn(CompileOption::SpillConstants) && !reloadedConstants_ ? &found : nullptr;
     CSpillCosts costs;
-    if (!Check(found.Run(program, graph.registerCount)) || !Check(costs.Measure(program, graph, constants)))
+    if (!Check(found.Run(program, graph.registerCount)) ||
+        !Check(costs.Measure(program, graph, constants, settled_)))
         return false;
     if (round_ == 0)
         pressure = std::max(context_.registers.base, costs.pressure);
@@ -96,18 +97,23 @@ bool CGraphColoringRegisterPass::TryAllocate()
     if (rules.balancesBanks &&
         !Check(BalanceGroupBanks(program, graph, context_.registers.base, rules.bankDivisor)))
         return false;
-    // The better banks may cost registers.
-    for (;;) {
+    constexpr uint32_t kMostOrders = 30;
+    CSparseSet urgent;
+    for (uint32_t order = 0;; ++order) {
         CGroupColoring coloring(context_, graph, costs, constants, rules);
-        if (!Check(coloring.Run()))
+        if (!Check(coloring.Run(urgent)))
             return false;
         if (!coloring.HasSpills())
             return Check(ApplyPlaces(coloring));
-        if (!rules.balancesBanks || budget_.registers <= costs.pressure) {
+        if (rules.balancesBanks && budget_.registers > costs.pressure) {
+            rules.balancesBanks = false; // the better banks may cost registers
+        } else if (order == kMostOrders || coloring.GainsFromSpills() || !coloring.MayGoOn()) {
             MakeRoom(graph, costs, constants, coloring);
             return false;
+        } else {
+            // Runs of registers got in each other's way. Those that found no place choose theirs first.
+            Check(coloring.AddSpilledGroups(urgent));
         }
-        rules.balancesBanks = false;
     }
 }
 
@@ -127,7 +133,13 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         return;
     }
     reloadedConstants_ |= coloring.spillsOrdinary;
-    Check(CSpillCode(program, graph, costs, constants, coloring.spilled).Insert());
+    const uint32_t known = graph.registerCount;
+    if (!Check(CSpillCode(program, graph, costs, constants, coloring.spilled).Insert()))
+        return;
+    // What is left of these values lives as short as it can.
+    for (uint32_t reg = 0; reg < context_.allocated; ++reg)
+        if (reg >= known || coloring.spilled.Test(reg))
+            Check(settled_.Set(reg));
 }
 
 void CGraphColoringRegisterPass::SeparateScratch(const CDynamicBitSet& shared)

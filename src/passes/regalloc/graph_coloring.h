@@ -4,11 +4,11 @@
 #pragma once
 
 #include "passes/base/pass.h"
+#include "support/bit_set.h"
 
 namespace OXA {
 
 class CConstantDefinitions;
-class CDynamicBitSet;
 class CGroupColoring;
 class CInterferenceGraph;
 class CSpillCosts;
@@ -52,6 +52,7 @@ private:
     uint32_t round_ = 0;
     bool separatedScratch_ = false;
     bool reloadedConstants_ = false;
+    CDynamicBitSet settled_; // registers that spilling gains nothing from any more
 };
 
 } // namespace OXA

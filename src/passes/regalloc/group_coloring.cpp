@@ -8,7 +8,7 @@
 
 namespace OXA {
 
-ErrorCode CGroupColoring::Run()
+ErrorCode CGroupColoring::Run(const CSparseSet& urgent)
 {
     ErrorCode status = graph_.ComputeDegrees();
     Merge(status, places.Resize(graph_.registerCount));
@@ -19,6 +19,8 @@ ErrorCode CGroupColoring::Run()
         status = SortGroups();
     if (Ok(status))
         status = OrderGroups();
+    if (Ok(status))
+        status = Prefer(urgent);
     for (const RegisterSpace space : {RegisterSpace::Ordinary, RegisterSpace::Second})
         if (Ok(status))
             status = PlaceGroups(space);
@@ -64,18 +66,20 @@ ErrorCode CGroupColoring::PlaceFixedGroups()
 void CGroupColoring::PlaceAtEnd()
 {
     uint32_t registers = 0;
-    bool isAligned = false;
-    for (const uint32_t group : graph_.pending) {
-        if (group == CRegisterGroupSet::kNoGroup)
+    RegisterAlignment alignment = RegisterAlignment::Any;
+    for (const uint32_t pinned : graph_.pending) {
+        if (pinned == CRegisterGroupSet::kNoGroup)
             continue;
-        registers += graph_.Group(group).count;
-        isAligned |= graph_.Group(group).alignment == RegisterAlignment::Even;
+        const SRegisterGroup& group = graph_.Group(pinned);
+        if (alignment == RegisterAlignment::Any)
+            alignment = Flipped(group.alignment, registers);
+        registers += group.count;
     }
-    if (registers == 0 || registers > rules_.registers)
+    if (registers == 0 || registers >= rules_.registers)
         return;
     uint32_t place = rules_.registers - registers;
-    if (isAligned)
-        place &= ~1u;
+    if (alignment != RegisterAlignment::Any && place % 2 != (alignment == RegisterAlignment::Odd))
+        --place;
     for (const uint32_t group : graph_.pending)
         if (group != CRegisterGroupSet::kNoGroup)
             for (uint32_t i = 0; i < graph_.Group(group).count; ++i)
@@ -149,6 +153,39 @@ ErrorCode CGroupColoring::OrderGroups()
                 Merge(status, Block(neighbour));
             }
         }
+    }
+    return status;
+}
+
+ErrorCode CGroupColoring::Prefer(const CSparseSet& urgent)
+{
+    uint32_t kept = 0;
+    for (const uint32_t group : order_)
+        if (!urgent.Contains(group))
+            order_[kept++] = group;
+    ErrorCode status = order_.Resize(kept);
+    for (const uint32_t group : urgent)
+        Merge(status, order_.PushBack(group));
+    return status;
+}
+
+bool CGroupColoring::GainsFromSpills() const
+{
+    for (uint32_t reg = spilled.FindNext(0); reg < spilled.Size(); reg = spilled.FindNext(reg + 1))
+        if (!costs_.unspillable.Test(reg))
+            return true;
+    return false;
+}
+
+ErrorCode CGroupColoring::AddSpilledGroups(CSparseSet& groups) const
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t reg = spilled.FindNext(0); reg < spilled.Size(); reg = spilled.FindNext(reg + 1)) {
+        const uint32_t group = graph_.GroupOf(reg);
+        if (fixed_.Contains(group))
+            continue;
+        groups.Remove(group);
+        Merge(status, groups.Insert(group));
     }
     return status;
 }

@@ -29,7 +29,8 @@ public:
     {
     }
 
-    ErrorCode Run();
+    // Urgent groups choose their places first, the last one of them before the others.
+    ErrorCode Run(const CSparseSet& urgent);
 
     // By register; that of a spilled one means nothing.
     Array<uint32_t> places;
@@ -40,6 +41,9 @@ public:
     bool HasSpills() const { return spillsOrdinary || spillsExtra; }
     // Whether what was spilled may leave its registers.
     bool MayGoOn() const;
+    // Whether any of it would then take fewer.
+    bool GainsFromSpills() const;
+    ErrorCode AddSpilledGroups(CSparseSet& groups) const;
 
 private:
     struct Blocked
@@ -64,6 +68,7 @@ private:
     void CountPlaces();
     ErrorCode SortGroups();
     ErrorCode OrderGroups();
+    ErrorCode Prefer(const CSparseSet& urgent);
     ErrorCode Block(uint32_t group);
     uint32_t TakeLeastBlocked();
     ErrorCode PlaceGroups(RegisterSpace space);

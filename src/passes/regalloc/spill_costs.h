@@ -29,8 +29,9 @@ class CSpillCosts
 public:
     // Needs the live registers of the program, and gives every group its cost. The pressure becomes that of
     // the fullest block.
+    // Settled registers were spilled already.
     ErrorCode Measure(const CIRProgram& program, CInterferenceGraph& graph,
-                      const CConstantDefinitions* constants);
+                      const CConstantDefinitions* constants, const CDynamicBitSet& settled);
 
     CDynamicBitSet unspillable; // in memory they would take no fewer registers
     CDynamicBitSet scratch;     // results that only their instruction needs
