@@ -65,15 +65,16 @@ void CTreeBitSet::Resize(uint32_t size)
 
 bool CTreeBitSet::TestBit(uint32_t bit) const
 {
-    if (bit >= size_)
-        return false;
+    return bit < size_ && (WordOf(bit) >> (bit % 64) & 1) != 0;
+}
+
+// Past the size, it may have any bits.
+uint64_t CTreeBitSet::WordOf(uint32_t bit) const
+{
     Slot slot = root_;
-    for (uint32_t level = depth_; level > 0; --level) {
-        if (IsUniform(slot))
-            return slot == kAll;
+    for (uint32_t level = depth_; level > 0 && !IsUniform(slot); --level)
         slot = NodeOf(slot).slots[ChildIndex(bit, level)];
-    }
-    return (slot >> (bit % 64) & 1) != 0;
+    return slot;
 }
 
 bool CTreeBitSet::Exchange(uint32_t bit, bool value)

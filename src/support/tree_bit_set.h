@@ -3,6 +3,7 @@
 
 #include "support/object_pool.h"
 
+#include <bit>
 #include <cstdint>
 
 namespace OXA {
@@ -48,6 +49,17 @@ public:
     // The first set bit from here on, or the size when there is none.
     uint32_t FindNextSetIndex(uint32_t from) const;
 
+    // Calls visit for every set bit from here on. Faster than the iterator, but the set must stay as it is.
+    template <class Visit>
+    void ForEachFrom(uint32_t from, Visit visit) const
+    {
+        for (uint32_t bit = FindNextSetIndex(from); bit < size_; bit = FindNextSetIndex((bit | 63) + 1))
+            for (uint64_t word = WordOf(bit) >> (bit % 64) << (bit % 64); word != 0; word &= word - 1)
+                if (const uint32_t found = (bit & ~63u) + static_cast<uint32_t>(std::countr_zero(word));
+                    found < size_)
+                    visit(found);
+    }
+
     // Visits the set bits in ascending order; the set may change meanwhile.
     class Iterator
     {
@@ -77,6 +89,7 @@ private:
 
     static Node& NodeOf(Slot slot) { return *reinterpret_cast<Node*>(slot); }
 
+    uint64_t WordOf(uint32_t bit) const;
     static Slot Child(Slot slot, uint32_t index);
     static bool Equal(Slot a, Slot b, uint32_t level);
 

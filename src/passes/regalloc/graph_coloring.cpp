@@ -83,7 +83,7 @@ bool CGraphColoringRegisterPass::TryAllocate()
         IsOn(CompileOption::SpillConstants) && !reloadedConstants_ ? &found : nullptr;
     CSpillCosts costs;
     if (!Check(found.Run(program, graph.registerCount)) ||
-        !Check(costs.Measure(program, graph, constants, settled_)))
+        !Check(costs.Measure(program, graph, constants, settled_, sharesLoads_)))
         return false;
     if (round_ == 0)
         pressure = std::max(context_.registers.base, costs.pressure);
@@ -132,9 +132,14 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         SeparateScratch(costs.scratch);
         return;
     }
+    if (sharesLoads_ && !coloring.GainsFromSpills()) {
+        sharesLoads_ = false;
+        settled_.ClearAll();
+        return;
+    }
     reloadedConstants_ |= coloring.spillsOrdinary;
     const uint32_t known = graph.registerCount;
-    if (!Check(CSpillCode(program, graph, costs, constants, coloring.spilled).Insert()))
+    if (!Check(CSpillCode(program, graph, costs, constants, coloring.spilled, sharesLoads_).Insert()))
         return;
     // What is left of these values lives as short as it can.
     for (uint32_t reg = 0; reg < context_.allocated; ++reg)

@@ -52,7 +52,8 @@ private:
     uint32_t round_ = 0;
     bool separatedScratch_ = false;
     bool reloadedConstants_ = false;
-    CDynamicBitSet settled_; // registers that spilling gains nothing from any more
+    bool sharesLoads_ = true; // see CSpillCode
+    CDynamicBitSet settled_;  // registers that spilling gains nothing from any more
 };
 
 } // namespace OXA

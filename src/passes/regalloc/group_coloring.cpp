@@ -86,31 +86,44 @@ void CGroupColoring::PlaceAtEnd()
                 places[graph_.Group(group).first + i] = place++;
 }
 
-ErrorCode CGroupColoring::Block(uint32_t group)
+void CGroupColoring::Wait(uint32_t group)
 {
-    constexpr auto isLater = [](const Blocked& a, const Blocked& b) { return a.degree > b.degree; };
-    const ErrorCode status = blocked_.PushBack({Demand(graph_.Group(group)), group});
-    if (Ok(status))
-        std::push_heap(blocked_.begin(), blocked_.end(), isLater);
-    return status;
+    constexpr uint32_t kNone = CRegisterGroupSet::kNoGroup;
+    const uint32_t demand = Demand(graph_.Group(group));
+    uint32_t& first = firstWaiting_[demand];
+    links_[group] = {kNone, first, demand};
+    if (first != kNone)
+        links_[first].previous = group;
+    first = group;
+    leastDemand_ = std::min(leastDemand_, demand);
 }
 
-uint32_t CGroupColoring::TakeLeastBlocked()
+void CGroupColoring::StopWaiting(uint32_t group)
 {
-    constexpr auto isLater = [](const Blocked& a, const Blocked& b) { return a.degree > b.degree; };
-    while (!blocked_.Empty()) {
-        std::pop_heap(blocked_.begin(), blocked_.end(), isLater);
-        const Blocked least = blocked_.PopBack();
-        if (waiting_.Contains(least.group) && Demand(graph_.Group(least.group)) == least.degree)
-            return least.group;
-    }
-    return CRegisterGroupSet::kNoGroup;
+    constexpr uint32_t kNone = CRegisterGroupSet::kNoGroup;
+    const Link link = links_[group];
+    (link.previous == kNone ? firstWaiting_[link.demand] : links_[link.previous].next) = link.next;
+    if (link.next != kNone)
+        links_[link.next].previous = link.previous;
+}
+
+uint32_t CGroupColoring::FindLeastBlocked()
+{
+    while (leastDemand_ < firstWaiting_.Size() && firstWaiting_[leastDemand_] == CRegisterGroupSet::kNoGroup)
+        ++leastDemand_;
+    return firstWaiting_.Size() == leastDemand_ ? CRegisterGroupSet::kNoGroup : firstWaiting_[leastDemand_];
 }
 
 ErrorCode CGroupColoring::SortGroups()
 {
-    ErrorCode status = ErrorCode::Success;
-    for (uint32_t i = graph_.GroupCount(); i-- > 0;) {
+    uint32_t mostDemand = 0;
+    for (uint32_t i = 0; i < graph_.GroupCount(); ++i)
+        mostDemand = std::max(mostDemand, Demand(graph_.Group(i)));
+    ErrorCode status = links_.Resize(graph_.GroupCount());
+    Merge(status, firstWaiting_.Resize(mostDemand + 1));
+    std::ranges::fill(firstWaiting_, CRegisterGroupSet::kNoGroup);
+    leastDemand_ = mostDemand;
+    for (uint32_t i = graph_.GroupCount(); i-- > 0 && Ok(status);) {
         SRegisterGroup& group = graph_.Group(i);
         group.savedDegree = group.degree;
         if (group.count == 0 || fixed_.Contains(i))
@@ -119,7 +132,7 @@ ErrorCode CGroupColoring::SortGroups()
             Merge(status, free_.PushBack(i));
         } else {
             Merge(status, waiting_.Insert(i));
-            Merge(status, Block(i));
+            Wait(i);
         }
     }
     return status;
@@ -132,9 +145,10 @@ ErrorCode CGroupColoring::OrderGroups()
     ErrorCode status = ErrorCode::Success;
     while (Ok(status)) {
         if (free_.Empty()) {
-            const uint32_t least = TakeLeastBlocked();
+            const uint32_t least = FindLeastBlocked();
             if (least == CRegisterGroupSet::kNoGroup)
                 break;
+            StopWaiting(least);
             waiting_.Remove(least);
             Merge(status, free_.PushBack(least));
         }
@@ -146,11 +160,12 @@ ErrorCode CGroupColoring::OrderGroups()
         for (const uint32_t neighbour : graph_.LastNeighbours()) {
             if (!waiting_.Contains(neighbour))
                 continue;
+            StopWaiting(neighbour);
             if (IsFree(neighbour)) {
                 waiting_.Remove(neighbour);
                 Merge(status, free_.PushBack(neighbour));
             } else {
-                Merge(status, Block(neighbour));
+                Wait(neighbour);
             }
         }
     }

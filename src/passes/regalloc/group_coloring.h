@@ -46,10 +46,12 @@ public:
     ErrorCode AddSpilledGroups(CSparseSet& groups) const;
 
 private:
-    struct Blocked
+    // Groups of one demand form a list.
+    struct Link
     {
-        uint32_t degree;
-        uint32_t group;
+        uint32_t previous = CRegisterGroupSet::kNoGroup;
+        uint32_t next = CRegisterGroupSet::kNoGroup;
+        uint32_t demand = 0;
     };
 
     uint32_t LimitOf(const SRegisterGroup& group) const
@@ -69,8 +71,9 @@ private:
     ErrorCode SortGroups();
     ErrorCode OrderGroups();
     ErrorCode Prefer(const CSparseSet& urgent);
-    ErrorCode Block(uint32_t group);
-    uint32_t TakeLeastBlocked();
+    void Wait(uint32_t group);
+    void StopWaiting(uint32_t group);
+    uint32_t FindLeastBlocked();
     ErrorCode PlaceGroups(RegisterSpace space);
 
     const CTranslationContext& context_;
@@ -81,8 +84,11 @@ private:
 
     uint32_t unplaced_ = 0;
     CSparseSet fixed_;
-    CSparseSet waiting_;     // too many neighbours for a place to be certain
-    Array<Blocked> blocked_; // the same as a heap, with entries that are out of date
+    // Groups with too many neighbours for a place to be certain.
+    CSparseSet waiting_;
+    Array<Link> links_;            // by group
+    Array<uint32_t> firstWaiting_; // by demand
+    uint32_t leastDemand_ = 0;     // nobody waits with less
     Array<uint32_t> free_;
     Array<uint32_t> order_; // the last group gets its place first
 };

@@ -104,12 +104,10 @@ ErrorCode CInterferenceGraph::ForEachNeighbour(uint32_t group, uint32_t firstReg
         neighbours_.Size() < GroupCount() ? neighbours_.Resize(GroupCount()) : ErrorCode::Success;
     touched_.Clear();
     for (uint32_t i = 0; i < asking.count && Ok(status); ++i) {
-        const CTreeBitSet& row = rows_[asking.first + i];
-        for (uint32_t reg = row.FindNextSetIndex(firstRegister); reg < row.Size();
-             reg = row.FindNextSetIndex(reg + 1)) {
+        rows_[asking.first + i].ForEachFrom(firstRegister, [&](uint32_t reg) {
             const uint32_t other = GroupOf(reg);
             if (other == group || other == kNoGroup)
-                continue;
+                return;
             const auto distance = static_cast<int32_t>(reg - Group(other).first - i);
             Neighbour& neighbour = neighbours_[other];
             if (touched_.Contains(other)) {
@@ -118,7 +116,7 @@ ErrorCode CInterferenceGraph::ForEachNeighbour(uint32_t group, uint32_t firstReg
                 neighbour = {distance, distance};
                 Merge(status, touched_.Insert(other));
             }
-        }
+        });
     }
     for (const uint32_t other : touched_)
         if (Ok(status))
@@ -170,12 +168,12 @@ uint32_t CInterferenceGraph::FindFreeRegister(const SRegisterGroup& group, const
         return file.limit;
     std::fill_n(blocked_.begin(), file.limit, 0);
     for (uint32_t i = 0; i < group.count; ++i) {
-        for (const uint32_t reg : rows_[group.first + i]) {
+        rows_[group.first + i].ForEachFrom(0, [&](uint32_t reg) {
             const uint32_t start = file.places[reg] - i;
             const bool isOwn = reg - group.first < group.count;
             if (!isOwn && start < file.limit)
                 blocked_[start] = 1;
-        }
+        });
     }
 
     uint8_t bank = search.useBank ? group.bank : kNoBank;

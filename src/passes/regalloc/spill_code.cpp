@@ -58,9 +58,9 @@ void ForEachPiece(const Array<ScratchData>& data, uint32_t first, uint32_t count
 } // namespace
 
 CSpillCode::CSpillCode(CIRProgram& program, const CInterferenceGraph& graph, const CSpillCosts& costs,
-                       const CConstantDefinitions* constants, const CDynamicBitSet& spilled)
+                       const CConstantDefinitions* constants, const CDynamicBitSet& spilled, bool sharesLoads)
     : program_(program), context_(*program.context), graph_(graph), costs_(costs), constants_(constants),
-      spilled_(spilled)
+      spilled_(spilled), sharesLoads_(sharesLoads)
 {
 }
 
@@ -108,6 +108,8 @@ void CSpillCode::VisitBlock(CBasicBlock& block)
     for (CIRInstruction& ir : block.Instructions().Reversed()) {
         if (!Ok(status_))
             return;
+        if (!sharesLoads_)
+            LoadPending();
         VisitDestinations(ir);
         if (!pending_.Empty() && FreesRegister(ir))
             LoadPending();

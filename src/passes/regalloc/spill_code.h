@@ -18,9 +18,10 @@ struct SIRDestination;
 class CSpillCode
 {
 public:
-    // The constants are null when none may be loaded again.
+    // The constants are null when none may be loaded again. Neighbouring instructions share what they load,
+    // unless every register counts.
     CSpillCode(CIRProgram& program, const CInterferenceGraph& graph, const CSpillCosts& costs,
-               const CConstantDefinitions* constants, const CDynamicBitSet& spilled);
+               const CConstantDefinitions* constants, const CDynamicBitSet& spilled, bool sharesLoads);
 
     // Needs the live registers of the program. New values get numbers behind the old ones.
     ErrorCode Insert();
@@ -75,6 +76,7 @@ private:
     const CSpillCosts& costs_;
     const CConstantDefinitions* const constants_;
     const CDynamicBitSet& spilled_;
+    const bool sharesLoads_;
     ErrorCode status_ = ErrorCode::Success;
 
     Array<uint32_t> places_; // in memory; the ordinary register that keeps a flag

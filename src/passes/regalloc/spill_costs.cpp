@@ -49,7 +49,8 @@ bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live)
 } // namespace
 
 ErrorCode CSpillCosts::Measure(const CIRProgram& program, CInterferenceGraph& graph,
-                               const CConstantDefinitions* constants, const CDynamicBitSet& settled)
+                               const CConstantDefinitions* constants, const CDynamicBitSet& settled,
+                               bool sharesLoads)
 {
     const uint32_t registers = graph.registerCount;
     for (CDynamicBitSet* set : {&unspillable, &scratch, &charged_})
@@ -64,7 +65,8 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CInterferenceGraph& gr
         SRegisterGroup& group = graph.Group(i);
         const bool isLoadedAgain = constants && group.count != 0 && constants->DefinitionOf(group);
         for (uint32_t reg = group.first; reg < group.End(); ++reg) {
-            if (!charged_.Test(reg) || settled.Test(reg) || data[reg] == ScratchData::Mixed) {
+            const bool isShort = !charged_.Test(reg) && (sharesLoads || costs_[reg] == 0);
+            if (isShort || settled.Test(reg) || data[reg] == ScratchData::Mixed) {
                 Merge(status_, unspillable.Set(reg));
                 Merge(status_, scratch.ClearBit(reg));
             }

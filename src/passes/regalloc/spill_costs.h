@@ -29,9 +29,10 @@ class CSpillCosts
 public:
     // Needs the live registers of the program, and gives every group its cost. The pressure becomes that of
     // the fullest block.
-    // Settled registers were spilled already.
+    // Settled registers were spilled already. When loads are shared, so that a value stays for several
+    // instructions, some others are not worth it.
     ErrorCode Measure(const CIRProgram& program, CInterferenceGraph& graph,
-                      const CConstantDefinitions* constants, const CDynamicBitSet& settled);
+                      const CConstantDefinitions* constants, const CDynamicBitSet& settled, bool sharesLoads);
 
     CDynamicBitSet unspillable; // in memory they would take no fewer registers
     CDynamicBitSet scratch;     // results that only their instruction needs
