@@ -93,10 +93,6 @@ const Row kPrograms[] = {
         AddFloat r1 = r1, 1.0
         Return)"},
     {"arrays", R"(
-        Move x0[0] = r0
-        Move x0[1] = r1
-        Move x0[2] = r2
-        Move x0[3] = r0.wzyx
         And r4 = r4, 3
         Move r2 = x0[r4.x]
         And r5 = r5, 1

@@ -11,13 +11,11 @@ namespace {
 
 using Op = ILOpcode;
 
-constexpr uint32_t kFirstCounter = 20; // of a loop for each depth
+const std::string kIndex = "r10";
 constexpr bool kFloats = true, kIntegers = false;
 constexpr const char* kComparisons[] = {".Greater", ".Equal",    ".GreaterEqual",
                                         ".Less",    ".NotEqual", ".LessEqual"};
 constexpr const char* kTests[] = {".Zero", ".NonZero"};
-
-std::string Line(const std::string& text) { return text.empty() ? text : text + "\n"; }
 
 bool WritesPredicate(ILOpcode opcode)
 {
@@ -25,14 +23,6 @@ bool WritesPredicate(ILOpcode opcode)
 }
 
 } // namespace
-
-std::string ToText(const std::vector<Statement>& block)
-{
-    std::string text;
-    for (const Statement& s : block)
-        text += Line(s.head) + ToText(s.body) + Line(s.middle) + ToText(s.otherwise) + Line(s.tail);
-    return text;
-}
 
 const std::vector<Operation> kOperations = {
     {Op::Move, kFloats},
@@ -207,17 +197,57 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     return text;
 }
 
-std::string ProgramGenerator::Condition()
+// A jump or an if, with what decides about it.
+std::string ProgramGenerator::Condition(const std::string& jump)
 {
-    return kTests[Below(2)] + (" " + (Chance() ? "p0" : Temporary(false))) + Components(1);
+    const bool isIf = jump == "If";
+    const auto value = [&](bool isFloat) {
+        return Chance(4) ? (isFloat ? "0.5" : "3") : Temporary(isFloat) + Components(1);
+    };
+    if (jump != "Continue" && Chance(3)) {
+        const bool isFloat = !isIf || Chance();
+        return jump +
+               (isFloat    ? "CompareFloat"
+                : Chance() ? "CompareInt"
+                           : "CompareUInt") +
+               kComparisons[Below(6)] + " " + value(isFloat) + ", " + value(isFloat);
+    }
+    return jump + (isIf ? "" : "Conditional") + kTests[Below(2)] + " " +
+           (Chance() ? "p0" : Temporary(false)) + Components(1);
 }
 
-Statement ProgramGenerator::If(uint32_t depth, bool inLoop)
+Statement ProgramGenerator::Operate()
 {
-    Statement statement{"If" + Condition(), Block(depth - 1, inLoop)};
+    const Operation* operation;
+    do
+        operation = &kOperations[Below(static_cast<uint32_t>(kOperations.size()))];
+    while (operation->steps != 0);
+    return {Instruction(*operation)};
+}
+
+// Of an array, which has four elements.
+Statement ProgramGenerator::Access()
+{
+    const bool isFloat = Chance();
+    const std::string value = Temporary(isFloat), array = isFloat ? "x0" : "x1";
+    std::string before, element = array + "[" + std::to_string(Below(4)) + "]";
+    if (Chance()) {
+        const std::string most = Chance() ? "3" : "1";
+        before = "And " + kIndex + " = " + Temporary(false) + ", " + most + "\n";
+        element =
+            array + "[" + kIndex + Components(1) + (most == "3" ? "" : "+" + std::to_string(Below(3))) + "]";
+    }
+    const std::string components = Chance() ? Components(3) : "";
+    return {before + (Chance() ? "Move " + value + " = " + element + components
+                               : "Move " + element + components + " = " + value)};
+}
+
+Statement ProgramGenerator::If(uint32_t depth, uint32_t jumps)
+{
+    Statement statement{Condition("If"), Block(depth - 1, jumps)};
     if (Chance()) {
         statement.middle = "Else";
-        statement.otherwise = Block(depth - 1, inLoop);
+        statement.otherwise = Block(depth - 1, jumps);
     }
     statement.tail = "EndIf";
     return statement;
@@ -225,136 +255,66 @@ Statement ProgramGenerator::If(uint32_t depth, bool inLoop)
 
 Statement ProgramGenerator::Loop(uint32_t depth)
 {
-    const std::string counter = "r" + std::to_string(kFirstCounter + depth),
-                      rounds = std::to_string(1 + Below(4));
-    const std::string countDown = "\nAddInt " + counter + " = " + counter + ", -1";
-    const std::vector<Statement> body = Block(depth - 1, true);
-    switch (Below(3)) {
+    const std::string counter = "r" + std::to_string(firstCounter_ + depth) + Components(1);
+    const std::string rounds = std::to_string(1 + Below(4));
+    const std::string countDown = "AddInt " + counter + " = " + counter + ", -1";
+    const std::string set = "MoveInt " + counter + " = " + rounds + "\n";
+    const uint32_t form = Below(4);
+    // A continue would pass by the condition at the end of a repeat loop.
+    const std::vector<Statement> body = Block(depth - 1, form == 2 ? 1 : 2);
+    switch (form) {
     case 0:
-        return {"MoveInt " + counter + " = " + rounds + "\nLoop\nBreakConditional.Zero " + counter + ".x" +
-                    countDown,
-                body,
-                {},
-                {},
-                "EndLoop"};
+        return {set + "Loop\nBreakConditional.Zero " + counter + "\n" + countDown, body, {}, {}, "EndLoop"};
     case 1:
-        return {"MoveInt " + counter + " = " + rounds + "\nWhileLoop.NonZero " + counter + ".x" + countDown,
-                body,
-                {},
-                {},
-                "EndWhileLoop"};
+        return {set + "WhileLoop.NonZero " + counter + "\n" + countDown, body, {}, {}, "EndWhileLoop"};
+    case 2:
+        return {set + "RepeatLoop\n" + countDown, body, {}, {}, "EndRepeatLoop.Zero " + counter};
     default:
         return {"CountedLoop " + counter + " = 0, " + rounds + ", 1", body, {}, {}, "EndCountedLoop"};
     }
 }
 
-std::vector<Statement> ProgramGenerator::Block(uint32_t depth, bool inLoop)
+Statement ProgramGenerator::Jump(uint32_t jumps)
+{
+    const std::string jump = Below(jumps) == 0 ? "Break" : "Continue";
+    if (Chance())
+        return {Condition(jump)};
+    return {Condition("If"), {{jump}}, {}, {}, "EndIf"};
+}
+
+std::vector<Statement> ProgramGenerator::Block(uint32_t depth, uint32_t jumps)
 {
     std::vector<Statement> block;
     ++depth_;
     for (uint32_t i = 0, count = 1 + Below(5); i < count; ++i) {
-        const Operation* operation;
-        do
-            operation = &kOperations[Below(static_cast<uint32_t>(kOperations.size()))];
-        while (operation->steps != 0);
-        block.push_back({Instruction(*operation)});
-        const uint32_t kind = Below(10);
+        block.push_back(Operate());
+        const uint32_t kind = Below(12);
         if (kind < 2 && depth)
-            block.push_back(If(depth, inLoop));
+            block.push_back(If(depth, jumps));
         else if (kind == 2 && depth)
             block.push_back(Loop(depth));
-        else if (kind == 3 && inLoop)
-            block.push_back({(Chance() ? "BreakConditional" : "ContinueConditional") + Condition()});
+        else if (kind == 3 && jumps)
+            block.push_back(Jump(jumps));
+        else if (kind == 4 && hasArrays_)
+            block.push_back(Access());
+        else if (kind == 5 && firstFunction_ < functions_)
+            block.push_back({"Call #" + std::to_string(firstFunction_ + Below(functions_ - firstFunction_))});
     }
     --depth_;
     return block;
 }
 
-// Each of these says less than the line does.
-static std::vector<std::string> SimplerLines(const std::string& line)
+std::vector<Statement> ProgramGenerator::Program()
 {
-    std::vector<std::string> lines;
-    if (line.starts_with("("))
-        lines.push_back(line.substr(line.find(") ") + 2));
-    const size_t operands = std::min(line.find(" = "), line.size());
-    for (size_t i = line.rfind(' ', operands - 1); i < line.size(); ++i) {
-        size_t length = line[i] == '-' ? 1 : line.substr(i, 4) == "sat " ? 4 : 0;
-        if (line[i] == '.' && line.size() > operands && std::isalpha(static_cast<unsigned char>(line[i + 1])))
-            length = std::min(line.find_first_of(".,| ", i + 1), line.size()) - i;
-        if (length != 0)
-            lines.push_back(std::string(line).erase(i, length));
-        if (line[i] == '|' && line.find('|', i + 1) != line.npos)
-            lines.push_back(std::string(line).erase(line.find('|', i + 1), 1).erase(i, 1));
+    hasArrays_ = Chance(4);
+    functions_ = Chance(4) ? 1 + Below(3) : 0;
+    std::vector<Statement> program = Block(3);
+    while (firstFunction_ < functions_) {
+        const std::string label = "Label #" + std::to_string(firstFunction_++);
+        firstCounter_ += 4;
+        program.push_back({label, Block(1), {}, {}, "Return"});
     }
-    return lines;
-}
-
-static std::vector<std::vector<Statement>> SimplerStatements(const Statement& whole)
-{
-    std::vector<std::vector<Statement>> simpler = {{}};
-    if (!whole.body.empty())
-        simpler.push_back(whole.body);
-    if (!whole.otherwise.empty()) {
-        simpler.push_back(whole.otherwise);
-        simpler.push_back({{whole.head, whole.body, {}, {}, whole.tail}});
-    }
-    if (whole.tail.empty())
-        for (const std::string& line : SimplerLines(whole.head))
-            simpler.push_back({{line}});
-    return simpler;
-}
-
-static bool ShrinkBlock(std::vector<Statement>& block, const std::function<bool()>& fails)
-{
-    bool shrunk = false;
-    for (size_t i = 0; i < block.size(); ++i) {
-        bool isGone = false;
-        for (const std::vector<Statement>& simpler : SimplerStatements(block[i])) {
-            const std::vector<Statement> before = block;
-            block.erase(block.begin() + static_cast<ptrdiff_t>(i));
-            block.insert(block.begin() + static_cast<ptrdiff_t>(i), simpler.begin(), simpler.end());
-            isGone = fails();
-            if (isGone)
-                break;
-            block = before;
-        }
-        if (isGone)
-            --i;
-        else
-            isGone = ShrinkBlock(block[i].body, fails) | ShrinkBlock(block[i].otherwise, fails);
-        shrunk |= isGone;
-    }
-    return shrunk;
-}
-
-static uint32_t LinesIn(const std::string& text)
-{
-    return text.empty() ? 0 : 1 + static_cast<uint32_t>(std::ranges::count(text, '\n'));
-}
-
-bool RemoveLine(std::vector<Statement>& block, uint32_t& line)
-{
-    for (size_t i = 0; i < block.size(); ++i) {
-        Statement& s = block[i];
-        if (line < LinesIn(s.head)) {
-            block.erase(block.begin() + static_cast<ptrdiff_t>(i));
-            return true;
-        }
-        line -= LinesIn(s.head);
-        if (RemoveLine(s.body, line))
-            return true;
-        line -= LinesIn(s.middle);
-        if (RemoveLine(s.otherwise, line))
-            return true;
-        line -= LinesIn(s.tail);
-    }
-    return false;
-}
-
-void Shrink(std::vector<Statement>& program, const std::function<bool()>& fails)
-{
-    while (ShrinkBlock(program, fails))
-        ;
+    return program;
 }
 
 } // namespace OXA::TestTools

@@ -1,9 +1,9 @@
-// Random vertex programs, and what remains of one when all is taken away that a fault doesn't need.
+// Makes vertex programs at random. They end, and index their arrays within bounds.
 #pragma once
 
+#include "semantic/statement.h"
 #include "shared/il_interpreter.h"
 
-#include <functional>
 #include <random>
 #include <string>
 #include <vector>
@@ -22,22 +22,12 @@ struct Operation
 };
 extern const std::vector<Operation> kOperations;
 
-// A part of a program: an instruction, or what opens a block, parts it and ends it.
-struct Statement
-{
-    std::string head;
-    std::vector<Statement> body = {};
-    std::string middle = {};
-    std::vector<Statement> otherwise = {};
-    std::string tail = {};
-};
-
 class ProgramGenerator
 {
 public:
     explicit ProgramGenerator(uint32_t seed) : random_(seed) {}
 
-    std::vector<Statement> Block(uint32_t depth, bool inLoop = false);
+    std::vector<Statement> Program();
     // With any operands that it may have.
     std::string Instruction(const Operation& operation);
 
@@ -47,24 +37,25 @@ private:
     std::string Components(uint32_t most);
     std::string Temporary(bool isFloat);
     std::string Source(ILData data, const Operation& operation);
-    std::string Condition();
-    Statement If(uint32_t depth, bool inLoop);
+
+    std::string Condition(const std::string& jump);
+    std::vector<Statement> Block(uint32_t depth, uint32_t jumps = 0); // 1: breaks, 2: continues too
+    Statement Operate();
+    Statement Access();
+    Statement If(uint32_t depth, uint32_t jumps);
     Statement Loop(uint32_t depth);
+    Statement Jump(uint32_t jumps);
 
     std::mt19937 random_;
     uint32_t depth_ = 0;
+    uint32_t firstCounter_ = 12; // of the loops in this function, one for each depth
+    bool hasArrays_ = false;
+    uint32_t functions_ = 0;
+    uint32_t firstFunction_ = 0; // that may be called
 };
 
 // What a register may hold for an operation that reads it.
 ILInterpreter::Vector RandomValues(const Operation& operation, const ILInterpreter::Register& reg,
                                    const std::array<uint32_t, 2>& seeds);
-
-std::string ToText(const std::vector<Statement>& block);
-
-// Removes the statement that begins in a line of the text.
-bool RemoveLine(std::vector<Statement>& block, uint32_t& line);
-
-// Takes away all that can go while the program fails.
-void Shrink(std::vector<Statement>& program, const std::function<bool()>& fails);
 
 } // namespace OXA::TestTools

@@ -56,7 +56,7 @@ TEST(RandomPrograms, ComputeWhatTheySay)
 {
     const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 300);
     for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
-        std::vector<Statement> statements = ProgramGenerator(seed).Block(3);
+        std::vector<Statement> statements = ProgramGenerator(seed).Program();
         const VertexProgram program = WithoutRounding(statements, seed);
         for (const TestTools::CompileTarget& target : TestTools::kCompileTargets)
             if (!program.Fault(target).empty()) {

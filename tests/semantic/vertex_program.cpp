@@ -2,6 +2,7 @@
 
 #include "il/declarations_indexed_temp.h"
 #include "il/program.h"
+#include "semantic/random_program.h"
 #include "shared/il_text.h"
 #include "shared/vec4_harness.h"
 #include "shared/vertex_compile.h"
@@ -96,7 +97,9 @@ struct Whole
     explicit Whole(const std::string& text)
     {
         const size_t end = std::min(text.find("Label #"), text.size());
-        main = text.substr(0, end) + "\n";
+        main = text.substr(0, end);
+        if (!main.ends_with('\n'))
+            main += '\n';
         functions = text.substr(end);
 
         const RegisterSets registers(text);
@@ -109,6 +112,12 @@ struct Whole
             before += "Move r" + number + " = v" + number + "\n";
             after += "Move o" + std::to_string(++output) + " = r" + number + "\n";
         }
+        for (uint32_t array : registers.arrays)
+            for (uint32_t i = 0; i < VertexProgram::kArraySize; ++i) {
+                const std::string element = "x" + std::to_string(array) + "[" + std::to_string(i) + "]";
+                before += "Move " + element + " = v" + std::to_string(i + kFirstInteger * array) + "\n";
+                after += "Move o" + std::to_string(++output) + " = " + element + "\n";
+            }
         if (!functions.empty())
             after += "Return\n";
     }
@@ -117,7 +126,7 @@ struct Whole
     uint32_t LineOf(uint32_t line) const
     {
         line -= CountLines(before);
-        return line < CountLines(main) ? line : line - 1 - CountLines(after);
+        return line < CountLines(main) ? line : line - CountLines(after);
     }
 };
 

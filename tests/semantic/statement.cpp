@@ -1,0 +1,109 @@
+#include "semantic/statement.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstddef>
+
+namespace OXA::TestTools {
+namespace {
+
+std::string Line(const std::string& text) { return text.empty() ? text : text + "\n"; }
+
+uint32_t LinesIn(const std::string& text)
+{
+    return text.empty() ? 0 : 1 + static_cast<uint32_t>(std::ranges::count(text, '\n'));
+}
+
+// Each of these says less than the line does.
+std::vector<std::string> SimplerLines(const std::string& line)
+{
+    std::vector<std::string> lines;
+    if (line.starts_with("("))
+        lines.push_back(line.substr(line.find(") ") + 2));
+    const size_t operands = std::min(line.find(" = "), line.size());
+    for (size_t i = line.rfind(' ', operands - 1); i < line.size(); ++i) {
+        size_t length = line[i] == '-' ? 1 : line.substr(i, 4) == "sat " ? 4 : 0;
+        if (line[i] == '.' && line.size() > operands && std::isalpha(static_cast<unsigned char>(line[i + 1])))
+            length = std::min(line.find_first_of(".,| ", i + 1), line.size()) - i;
+        if (length != 0)
+            lines.push_back(std::string(line).erase(i, length));
+        if (line[i] == '|' && line.find('|', i + 1) != line.npos)
+            lines.push_back(std::string(line).erase(line.find('|', i + 1), 1).erase(i, 1));
+    }
+    return lines;
+}
+
+std::vector<std::vector<Statement>> SimplerStatements(const Statement& whole)
+{
+    std::vector<std::vector<Statement>> simpler = {{}};
+    if (!whole.body.empty())
+        simpler.push_back(whole.body);
+    if (!whole.otherwise.empty()) {
+        simpler.push_back(whole.otherwise);
+        simpler.push_back({{whole.head, whole.body, {}, {}, whole.tail}});
+    }
+    if (whole.tail.empty())
+        for (const std::string& line : SimplerLines(whole.head))
+            simpler.push_back({{line}});
+    return simpler;
+}
+
+bool ShrinkBlock(std::vector<Statement>& block, const std::function<bool()>& fails)
+{
+    bool shrunk = false;
+    for (size_t i = 0; i < block.size(); ++i) {
+        bool isGone = false;
+        for (const std::vector<Statement>& simpler : SimplerStatements(block[i])) {
+            const std::vector<Statement> before = block;
+            block.erase(block.begin() + static_cast<std::ptrdiff_t>(i));
+            block.insert(block.begin() + static_cast<std::ptrdiff_t>(i), simpler.begin(), simpler.end());
+            isGone = fails();
+            if (isGone)
+                break;
+            block = before;
+        }
+        if (isGone)
+            --i;
+        else
+            isGone = ShrinkBlock(block[i].body, fails) | ShrinkBlock(block[i].otherwise, fails);
+        shrunk |= isGone;
+    }
+    return shrunk;
+}
+
+} // namespace
+
+std::string ToText(const std::vector<Statement>& block)
+{
+    std::string text;
+    for (const Statement& s : block)
+        text += Line(s.head) + ToText(s.body) + Line(s.middle) + ToText(s.otherwise) + Line(s.tail);
+    return text;
+}
+
+bool RemoveLine(std::vector<Statement>& block, uint32_t& line)
+{
+    for (size_t i = 0; i < block.size(); ++i) {
+        Statement& s = block[i];
+        if (line < LinesIn(s.head)) {
+            block.erase(block.begin() + static_cast<std::ptrdiff_t>(i));
+            return true;
+        }
+        line -= LinesIn(s.head);
+        if (RemoveLine(s.body, line))
+            return true;
+        line -= LinesIn(s.middle);
+        if (RemoveLine(s.otherwise, line))
+            return true;
+        line -= LinesIn(s.tail);
+    }
+    return false;
+}
+
+void Shrink(std::vector<Statement>& program, const std::function<bool()>& fails)
+{
+    while (ShrinkBlock(program, fails))
+        ;
+}
+
+} // namespace OXA::TestTools

@@ -1,0 +1,29 @@
+// Programs as trees of their blocks, which can be taken apart.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace OXA::TestTools {
+
+// A part of a program: an instruction, or what opens a block, parts it and ends it.
+struct Statement
+{
+    std::string head;
+    std::vector<Statement> body = {};
+    std::string middle = {};
+    std::vector<Statement> otherwise = {};
+    std::string tail = {};
+};
+
+std::string ToText(const std::vector<Statement>& block);
+
+// Removes the statement that begins in a line of the text.
+bool RemoveLine(std::vector<Statement>& block, uint32_t& line);
+
+// Takes away all that can go while the program fails.
+void Shrink(std::vector<Statement>& program, const std::function<bool()>& fails);
+
+} // namespace OXA::TestTools
