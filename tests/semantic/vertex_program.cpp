@@ -47,6 +47,7 @@ struct RegisterSets
         ParseIL(text, *program);
         for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
             const CShaderInstruction& il = *program->GetInstruction(i);
+            Add(il.GetPredicateRegister());
             for (uint32_t d = 0; d < il.GetNumDestinations(); ++d) {
                 Add(il.GetDestinationRegister(d));
                 Add(il.GetDestinationIndirectRegister(d));
@@ -184,41 +185,49 @@ std::string VertexProgram::SourceText() const
     return text;
 }
 
+void VertexProgram::Write(VertexCompile& compile) const
+{
+    Declare(*compile.shader, RegisterSets(text_));
+    ParseIL(text_, *compile.shader->program->mainProgram);
+}
+
+void VertexProgram::ExpectKernel(VertexCompile& compile, uint32_t steps) const
+{
+    for (const auto& [reg, value] : sources_[0]) {
+        if (reg.kind == ILRegister::Input)
+            compile.inputs[reg.number] = {AsFloats(value), AsFloats(sources_[1].at(reg))};
+        else
+            compile.constants[reg.number] = AsFloats(value);
+    }
+    const Vertices vertices = compile.Run();
+    for (uint32_t vertex = 0; vertex < kVertices; ++vertex) {
+        uint32_t place = 2; // behind the header and the position
+        for (const auto& [output, expected] : outputs_[vertex]) {
+            for (uint32_t c = 0; c < kChannelCount; ++c) {
+                const uint32_t actual = vertices.Bits(vertex, place, c);
+                if (FloatsApart(actual, expected[c]) > steps)
+                    ADD_FAILURE() << "o" << output << "."
+                                  << "xyzw"[c] << " of vertex " << vertex << " is " << std::hex << actual
+                                  << " instead of " << expected[c];
+            }
+            ++place;
+        }
+    }
+}
+
 std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) const
 {
     VertexCompile compile(target.family, COMPILER_CLIENT_TYPE::Direct3D10);
     std::string fault = FailuresOf([&] {
-        const RegisterSets registers(text_);
-        Declare(*compile.shader, registers);
-        ParseIL(text_, *compile.shader->program->mainProgram);
+        Write(compile);
         ASSERT_EQ(compile.Compile(target.level), ErrorCode::Success);
-        for (const auto& [reg, value] : sources_[0]) {
-            if (reg.kind == ILRegister::Input)
-                compile.inputs[reg.number] = {AsFloats(value), AsFloats(sources_[1].at(reg))};
-            else
-                compile.constants[reg.number] = AsFloats(value);
-        }
-        const Vertices vertices = compile.Run();
-        uint32_t place = 2; // behind the header and the position
-        for (uint32_t output : registers[ILRegister::Output]) {
-            for (uint32_t vertex = 0; vertex < kVertices; ++vertex)
-                for (uint32_t c = 0; c < kChannelCount; ++c) {
-                    const uint32_t actual = vertices.Bits(vertex, place, c);
-                    const uint32_t expected = outputs_[vertex].at(output)[c];
-                    EXPECT_LE(FloatsApart(actual, expected), steps)
-                        << "o" << output << "."
-                        << "xyzw"[c] << " of vertex " << vertex << ": " << std::hex << actual
-                        << " instead of " << expected;
-                }
-            ++place;
-        }
+        ExpectKernel(compile, steps);
     });
-    if (!fault.empty())
-        fault += "family " + std::to_string(static_cast<uint32_t>(target.family)) + ", level " +
-                 std::to_string(static_cast<uint32_t>(target.level)) + "\n" + text_ + SourceText();
-    if (!fault.empty() && compile.output)
-        fault += Disassemble(compile.Kernel(), static_cast<Family>(target.family));
-    return fault;
+    if (fault.empty())
+        return fault;
+    fault += "family " + std::to_string(static_cast<uint32_t>(target.family)) + ", level " +
+             std::to_string(static_cast<uint32_t>(target.level)) + "\n" + text_ + SourceText();
+    return compile.output ? fault + Disassemble(compile.Kernel(), static_cast<Family>(target.family)) : fault;
 }
 
 } // namespace OXA::TestTools

@@ -17,6 +17,8 @@
 
 namespace OXA::TestTools {
 
+class VertexCompile;
+
 struct CompileTarget
 {
     RenderCoreFamily family;
@@ -47,6 +49,10 @@ public:
 
     // How the kernel fails to do what the program says; empty when it does. Floats may be some steps away.
     std::string Fault(const CompileTarget& target, uint32_t steps = 0) const;
+
+    // The same in steps.
+    void Write(VertexCompile& compile) const;
+    void ExpectKernel(VertexCompile& compile, uint32_t steps = 0) const;
 
 private:
     void Interpret();
