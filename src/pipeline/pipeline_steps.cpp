@@ -4,6 +4,7 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/base/recompute_features.h"
 #include "passes/regalloc/graph_coloring.h"
+#include "passes/ssa/unique_names.h"
 #include "pipeline/driver_steps.h"
 #include "shader/il_state.h"
 #include "translate/translator.h"
@@ -23,7 +24,12 @@ void ForEachGraph(CPipelineRun& run, Visit visit)
 
 ErrorCode ComputeTrees(CFlowGraph& graph)
 {
-    ErrorCode status = graph.ComputeDominatorTree();
+    ErrorCode status = ErrorCode::Success;
+    // What a function starts with meets the values of a loop where the loop begins.
+    if (!graph.entry->predecessors.Empty())
+        status = SuccessIf(graph.PrependEntryBlock() != nullptr, ErrorCode::OutOfMemory);
+    Merge(status, graph.ComputeBlockOrders());
+    Merge(status, graph.ComputeDominatorTree());
     Merge(status, graph.ComputePostDominatorTree());
     if (Ok(status) && graph.hasGotos)
         status = graph.ResolveJoinTargets();
@@ -73,6 +79,12 @@ void RebuildFlowGraphs(CPipelineRun& run)
     run.program.valid.dominators = Ok(run.status);
     if (rebuildsRegions && Ok(run.status))
         FindRegions(run);
+}
+
+void NameUniquely(CPipelineRun& run)
+{
+    if (run.program.context)
+        Merge(run.status, RunPass<CUniqueNamesPass>(run.program, run.simdMode));
 }
 
 void EnableChains(CPipelineRun& run) { run.program.chains.enabled = true; }

@@ -11,6 +11,7 @@ void FindDominators(CPipelineRun& run);
 void FindRegions(CPipelineRun& run);
 // After passes moved and merged code.
 void RebuildFlowGraphs(CPipelineRun& run);
+void NameUniquely(CPipelineRun& run);
 void EnableChains(CPipelineRun& run);
 void DisableChains(CPipelineRun& run);
 void RecountFeatures(CPipelineRun& run);

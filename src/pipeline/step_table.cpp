@@ -11,6 +11,7 @@
 #include "passes/late/trim_write_masks.h"
 #include "passes/regalloc/block_linking.h"
 #include "passes/regalloc/head_isolation.h"
+#include "passes/ssa/head_resolution.h"
 #include "passes/transform/component_forwarding.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
@@ -41,9 +42,9 @@ constexpr SPipelineStep kSetUp[] = {
     Step("dominator trees",          Always,                                               FindDominators),
     Step("regions",                  On<AnalyzeRegions>,                                   FindRegions),
     Step("lifetimes",                !SingleBlock,                                         Lifetimes),
-    Step("unique names",             Always,                                               NotBuilt),
+    Step("unique names",             Always,                                               NameUniquely),
     Step("register spans",           !SingleBlock && !OneFunction,                         NotBuilt),
-    Step("redundant head merges",    !SingleBlock,                                         NotBuilt),
+    Step("redundant head merges",    !SingleBlock,                                         Run<CResolveHeadsPass>),
     Step("definition-use chains",    Always,                                               EnableChains),
 };
 

@@ -11,11 +11,26 @@ ErrorCode CBlockWorklist::Fill(const CIRProgram& program, bool fromEnd)
     blocks_.Clear();
     ErrorCode status = ErrorCode::Success;
     ForEachBlock(program, [&](CBasicBlock& block) { Merge(status, blocks_.PushBack(&block)); });
+    if (fromEnd)
+        std::ranges::reverse(blocks_);
+    return Start(status);
+}
+
+ErrorCode CBlockWorklist::Fill(const CFlowGraph& graph)
+{
+    blocks_.Clear();
+    ErrorCode status = ErrorCode::Success;
+    for (CBasicBlock& block : graph.Blocks())
+        Merge(status, blocks_.PushBack(&block));
+    return Start(status);
+}
+
+// All of them wait.
+ErrorCode CBlockWorklist::Start(ErrorCode status)
+{
     Merge(status, waiting_.Resize(blocks_.Size()));
     if (!Ok(status))
         return status;
-    if (fromEnd)
-        std::ranges::reverse(blocks_);
     for (uint32_t i = 0; i < blocks_.Size(); ++i)
         blocks_[i]->position = i;
     waiting_.SetAll();

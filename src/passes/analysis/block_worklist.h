@@ -13,6 +13,7 @@ class CBlockWorklist
 public:
     // All blocks wait.
     ErrorCode Fill(const CIRProgram& program, bool fromEnd);
+    ErrorCode Fill(const CFlowGraph& graph);
 
     void Add(const CBasicBlock& block) { (void)waiting_.Set(block.position); } // which lies in the set
     void Add(const Array<CBasicBlock*>& blocks)
@@ -24,6 +25,8 @@ public:
     CBasicBlock* Take();
 
 private:
+    ErrorCode Start(ErrorCode status);
+
     Array<CBasicBlock*> blocks_; // by their position
     CDynamicBitSet waiting_;
     uint32_t next_ = 0;

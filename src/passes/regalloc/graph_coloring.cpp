@@ -47,7 +47,8 @@ ErrorCode CGraphColoringRegisterPass::BuildInterferences(CInterferenceGraph& gra
     constexpr uint32_t kMostWalks = 8;
     const SGroupRules rules{isVec4_, hasHalfRegisters_, budget_.simdWidth > 16};
     ErrorCode status = graph.Initialize();
-    Merge(status, BuildRegisterGroups(program, rules, graph));
+    if (Ok(status))
+        status = BuildRegisterGroups(program, rules, graph);
     CRegisterFootprints footprints;
     const bool tracksFootprints = IsOn(CompileOption::LinkBlocks);
     if (tracksFootprints)

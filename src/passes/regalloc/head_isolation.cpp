@@ -1,6 +1,8 @@
 #include "passes/regalloc/head_isolation.h"
 
+#include "ir/classes/control/subroutine.h"
 #include "ir/flow_roles.h"
+#include "passes/base/program_walks.h"
 #include "pipeline/translation_context.h"
 #include "translate/translator.h"
 
@@ -27,10 +29,14 @@ void CIsolateHeadsPass::VisitFunction(CIRFunction& function)
         for (CIRKind36Instruction& head : block->Heads())
             if (HoldsSharedData(head))
                 head.SetHeadMark(true);
-    for (CBasicBlock& block : function.flowGraph->Blocks())
+    for (CBasicBlock& block : function.flowGraph->Blocks()) {
         for (CIRKind36Instruction& head : block.Heads())
             if (Ok(Status()))
                 Isolate(head);
+        for (CIRInstruction& ir : block.Instructions())
+            if (const CIRFunction* callee = FindCallee(program, ir))
+                IsolateArguments(static_cast<CIRKind5Instruction&>(ir), *callee);
+    }
 }
 
 // Fields of a message header or words of flags: whether a channel is enabled says nothing about the dword
@@ -47,23 +53,36 @@ bool CIsolateHeadsPass::HoldsSharedData(const CIRInstruction& head) const
 void CIsolateHeadsPass::Isolate(CIRKind36Instruction& head)
 {
     CBasicBlock& block = *head.block;
-    const auto takeRegister = [this] { return program.context->AllocateVirtualRegister(); };
-    if (!Check(SuccessIf(head.AllSourceCount() == block.predecessors.Size(), ErrorCode::Failure)))
+    const bool isAtEntry = &block == block.graph->entry; // its callers take care of the sources
+    if (!isAtEntry &&
+        !Check(SuccessIf(head.AllSourceCount() == block.predecessors.Size(), ErrorCode::Failure)))
         return;
     chains.Unregister(head);
     const uint32_t result = head.Destination(0).reg;
-    head.Destination(0).reg = takeRegister();
-    for (uint32_t i = 0; i < head.AllSourceCount(); ++i) {
-        SIRSource& source = head.Source(i);
-        const uint32_t value = source.reg;
-        CBasicBlock& predecessor = *block.predecessors[i];
-        if (!source.IsRegister())
-            continue;
-        source.reg = takeRegister();
-        InsertCopy(head, predecessor, FindClosingJump(predecessor), source.reg, value);
-    }
+    head.Destination(0).reg = program.context->AllocateVirtualRegister();
+    for (uint32_t i = 0; i < head.AllSourceCount() && !isAtEntry; ++i)
+        IsolateSource(head, i, *block.predecessors[i], FindClosingJump(*block.predecessors[i]));
     Check(chains.Register(head));
     InsertCopy(head, block, block.FindFirstNonLeadingInstruction(true), result, head.Destination(0).reg);
+}
+
+void CIsolateHeadsPass::IsolateArguments(CIRKind5Instruction& call, const CIRFunction& callee)
+{
+    for (CIRKind36Instruction& head : callee.flowGraph->entry->Heads()) {
+        chains.Unregister(head);
+        IsolateSource(head, call.site, *call.block, &call);
+        Check(chains.Register(head));
+    }
+}
+
+void CIsolateHeadsPass::IsolateSource(CIRKind36Instruction& head, uint32_t index, CBasicBlock& block,
+                                      CIRInstruction* place)
+{
+    SIRSource& source = head.Source(index);
+    if (!source.IsRegister())
+        return;
+    const uint32_t value = std::exchange(source.reg, program.context->AllocateVirtualRegister());
+    InsertCopy(head, block, place, source.reg, value);
 }
 
 uint32_t CIsolateHeadsPass::CopyWidth(const CIRInstruction& head) const

@@ -7,6 +7,8 @@
 
 namespace OXA {
 
+class CIRKind5Instruction;
+
 class CIsolateHeadsPass : public CPass
 {
 public:
@@ -16,6 +18,9 @@ private:
     void VisitFunction(CIRFunction& function) override;
     bool HoldsSharedData(const CIRInstruction& head) const;
     void Isolate(CIRKind36Instruction& head);
+    // The values that a call brings to the merges where its function starts.
+    void IsolateArguments(CIRKind5Instruction& call, const CIRFunction& callee);
+    void IsolateSource(CIRKind36Instruction& head, uint32_t index, CBasicBlock& block, CIRInstruction* place);
     uint32_t CopyWidth(const CIRInstruction& head) const;
     // The new register holds what the old one does, or the other way round.
     void InsertCopy(const CIRInstruction& head, CBasicBlock& block, CIRInstruction* place, uint32_t to,

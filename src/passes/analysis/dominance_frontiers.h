@@ -1,0 +1,36 @@
+// Where the influence of each block ends: the joins that it reaches without dominating them.
+#pragma once
+
+#include "ir/dominators.h"
+#include "support/arrays.h"
+
+namespace OXA {
+
+class CFlowGraph;
+
+class CDominanceFrontiers
+{
+public:
+    // Needs the trees. Against the edges, the frontier of a block are the branches that decide whether it
+    // runs.
+    ErrorCode Find(const CFlowGraph& graph, const SFlowDirection& direction);
+
+    template <class Visit>
+    void ForEach(const CBasicBlock& block, Visit visit) const
+    {
+        for (uint32_t entry = first_.Get(block.number); entry != 0; entry = entries_[entry].next)
+            visit(*entries_[entry].join);
+    }
+
+private:
+    struct Entry
+    {
+        CBasicBlock* join = nullptr;
+        uint32_t next = 0; // of the same block; 0: none
+    };
+
+    Array<uint32_t> first_; // by block number
+    Array<Entry> entries_;
+};
+
+} // namespace OXA

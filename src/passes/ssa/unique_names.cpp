@@ -1,0 +1,240 @@
+#include "passes/ssa/unique_names.h"
+
+#include "ir/classes/control/declaration.h"
+#include "ir/classes/control/subroutine.h"
+#include "passes/base/program_walks.h"
+#include "passes/ssa/head_placement.h"
+#include "pipeline/translation_context.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+void CUniqueNamesPass::VisitProgram()
+{
+    chains.enabled = false;
+    program.valid.liveness = false;
+    program.context->registers = {0, program.context->registers.used + 1}; // 0 is no name
+    NamePayloadRegisters();
+    if (program.functions.Size() > 1)
+        Check(ConnectFunctions(program));
+    ForEachFunction(program, [this](CIRFunction& function) {
+        if (function.flowGraph->BlockCount() > 1 && Ok(Status()))
+            Check(PlaceHeadMerges(function));
+    });
+    ForEachFunction(program, [this](CIRFunction& function) { VisitFunction(function); });
+    DefineUndefinedPayload();
+    if (Ok(Status()))
+        Check(BuildChains());
+}
+
+void CUniqueNamesPass::NamePayloadRegisters()
+{
+    for (CIRInstruction& ir : program.declarations) {
+        const uint32_t reg = ir.Destination(0).reg;
+        const SName name = Rename(ir.Destination(0));
+        Check(names_.SetAt(reg, name));
+        Check(declared_.SetAt(reg, name));
+    }
+}
+
+// The thread brings no value for these, so they need no place in its payload.
+void CUniqueNamesPass::DefineUndefinedPayload()
+{
+    CBasicBlock& entry = *program.functions[0]->flowGraph->entry;
+    for (CIRInstruction& ir : program.declarations) {
+        if (static_cast<CIRKind33DeclarationInstruction&>(ir).payloadKind != PayloadKind::Undefined)
+            continue;
+        const SIRDestination& declared = ir.Destination(0);
+        CIRInstruction* declaration = entry.InsertDeclarationBefore(
+            entry.FindFirstNonLeadingInstruction(true), declared.reg, declared.span);
+        if (!Check(SuccessIf(declaration, ErrorCode::OutOfMemory)))
+            return;
+        declaration->Destination(0) = declared;
+        program.declarations.Remove(ir);
+    }
+}
+
+ErrorCode CUniqueNamesPass::BuildChains()
+{
+    ErrorCode status = chains.Reset(program.context->registers.Bound());
+    chains.enabled = true;
+    for (CIRInstruction& ir : program.declarations)
+        Merge(status, chains.Register(ir));
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions())
+            Merge(status, chains.Register(ir));
+    });
+    return status;
+}
+
+// --- The walk down the dominator tree.
+
+void CUniqueNamesPass::VisitFunction(CIRFunction& function)
+{
+    for (CBasicBlock* block = function.flowGraph->entry; block && Ok(Status());
+         block = block->NextInDominatorTree()) {
+        while (!path_.Empty() && path_.Back().block != block->ImmediateDominator())
+            CloseBlock();
+        if (!Check(path_.PushBack({block, replaced_.Size()})))
+            break;
+        VisitBlock(*block);
+        if (block == function.flowGraph->exit)
+            CopyOutputs(function);
+        for (const CBasicBlock* successor : block->successors)
+            FillHeads(*block, *successor);
+    }
+    while (!path_.Empty())
+        CloseBlock();
+}
+
+void CUniqueNamesPass::VisitBlock(CBasicBlock& block)
+{
+    for (CIRInstruction& ir : block.Instructions())
+        if (Ok(Status()))
+            Visit(ir);
+}
+
+void CUniqueNamesPass::CloseBlock()
+{
+    const uint32_t before = path_.PopBack().replacedNames;
+    while (replaced_.Size() > before) {
+        const SReplacedName last = replaced_.PopBack();
+        names_[last.reg] = last.name;
+    }
+}
+
+CUniqueNamesPass::SName CUniqueNamesPass::Rename(SIRDestination& destination) const
+{
+    destination.reg = program.context->AllocateVirtualRegister();
+    return {destination.reg, destination.span, destination.packing, destination.halfPrecision};
+}
+
+void CUniqueNamesPass::SetName(uint32_t reg, const SName& name)
+{
+    const SName before = names_.Get(reg);
+    if (Check(names_.SetAt(reg, name)))
+        Check(replaced_.PushBack({reg, before}));
+}
+
+bool CUniqueNamesPass::Visit(CIRInstruction& ir)
+{
+    if (!ir.IsHeadMerge()) {
+        const SName value = RenameSources(ir);
+        if (IsPlainCopy(ir, value)) {
+            const SIRDestination& copy = ir.Destination(0);
+            SName name = value;
+            name.packing = std::max(copy.packing, ir.Source(0).packing);
+            SetName(copy.reg, name);
+            ir.block->RemoveInstruction(ir);
+            return false;
+        }
+    }
+    for (SIRDestination& destination : ir.AllDestinations()) {
+        if (!destination.IsRegister())
+            continue;
+        const uint32_t reg = destination.reg;
+        SetName(reg, Rename(destination));
+    }
+    if (CIRFunction* callee = FindCallee(program, ir))
+        PassCall(static_cast<CIRKind5Instruction&>(ir), *callee);
+    return false;
+}
+
+CUniqueNamesPass::SName CUniqueNamesPass::FindName(CIRInstruction& ir, uint32_t source)
+{
+    const uint32_t reg = ir.Source(source).reg;
+    const SName declared = declared_.Get(reg);
+    if (ir.ReadsDeclaredRegisters() && declared.reg != 0)
+        return declared;
+    if (names_.Get(reg).reg == 0)
+        SetName(reg, {DeclareUndefinedRegister(ir, source, *ir.block, &ir)});
+    return names_.Get(reg);
+}
+
+// Returns the name of the last one.
+CUniqueNamesPass::SName CUniqueNamesPass::RenameSources(CIRInstruction& ir)
+{
+    SName name;
+    for (uint32_t i = 0; i < ir.AllSourceCount(); ++i) {
+        SIRSource& source = ir.Source(i);
+        if (!source.IsRegister())
+            continue;
+        name = FindName(ir, i);
+        if (i < ir.SourceCount())
+            source.packing = std::max(source.packing, name.packing);
+        source.reg = name.reg;
+    }
+    return name;
+}
+
+// Whether its readers may as well read the original.
+bool CUniqueNamesPass::IsPlainCopy(const CIRInstruction& ir, const SName& value) const
+{
+    if (!ir.IsMove() || ir.noMask || ir.AllSourceCount() != 1 || ir.AllDestinationCount() != 1 ||
+        value.isOutput || !ir.block->IsOutsideMarkedRegion())
+        return false;
+    const SIRDestination& copy = ir.Destination(0);
+    const SIRSource& source = ir.Source(0);
+    const bool isWhole = source.IsRegister() && source.span == copy.span && source.element == 0 &&
+                         source.halfStride == copy.halfStride && !source.elementSelected &&
+                         !source.quadReplicated && source.swizzle == kIdentitySwizzle &&
+                         copy.writeMask == kAllComponents;
+    const bool isSameType = !copy.halfPrecision || (value.halfPrecision && value.packing == copy.packing);
+    return isWhole && isSameType && !source.HasModifier() && !copy.saturate;
+}
+
+// --- Between functions.
+
+void CUniqueNamesPass::PassCall(CIRKind5Instruction& call, CIRFunction& callee)
+{
+    call.site = callee.registers.callSite++;
+    for (CIRKind36Instruction& head : callee.flowGraph->entry->Heads())
+        if (const SName name = names_.Get(head.mergedRegister); name.reg != 0) {
+            head.Source(call.site).reg = name.reg;
+            head.Source(call.site).packing = name.packing;
+        }
+    uint32_t name = callee.registers.firstOutputName;
+    for (const uint32_t reg : callee.registers.outputs)
+        SetName(reg, {.reg = name++, .isOutput = true});
+}
+
+// Behind all that the function computes.
+void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
+{
+    CBasicBlock& exit = *function.flowGraph->exit;
+    SIRDestination output;
+    output.reg = function.registers.firstOutputName;
+    for (const uint32_t reg : function.registers.outputs) {
+        const SName value = names_.Get(reg);
+        output.span = value.span;
+        CIRInstruction* place = exit.FindEndPlace();
+        CIRInstruction* copy = program.extraRegisters.TestBit(reg)
+                                   ? exit.InsertFlagCopyBefore(place, simdMode_, output.reg, value.reg)
+                                   : exit.InsertMoveBefore(place, simdMode_, output, value.reg);
+        if (!Check(SuccessIf(copy, ErrorCode::OutOfMemory)))
+            return;
+        copy->Source(0).packing = value.packing;
+        ++output.reg;
+    }
+}
+
+void CUniqueNamesPass::FillHeads(const CBasicBlock& from, const CBasicBlock& to)
+{
+    for (CIRKind36Instruction& head : to.Heads()) {
+        const SName name = names_.Get(head.mergedRegister);
+        if (name.reg == 0)
+            continue;
+        for (uint32_t i = 0; i < to.predecessors.Size(); ++i) {
+            if (to.predecessors[i] == &from) {
+                head.Source(i).reg = name.reg;
+                head.Source(i).packing = name.packing;
+            }
+        }
+        // The merge holds packed elements when all its values do.
+        const auto packingOf = [](const SIRSource& source) { return source.packing; };
+        head.Destination(0).packing = packingOf(std::ranges::min(head.AllSources(), {}, packingOf));
+    }
+}
+
+} // namespace OXA

@@ -1,0 +1,67 @@
+// Lets every register have one definition. Translators write the same few again and again; from here on
+// passes ask the definition-use chains, which this pass builds, where a value comes from.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+class CIRKind5Instruction;
+
+// Where several values meet, a head merge gives them one name. Plain copies go: whoever reads them reads the
+// original. Values that nobody defines get a declaration in front of their first use. Needs the dominator
+// trees and, unless the program is a single block, the lifetimes of its registers.
+class CUniqueNamesPass : public CPass
+{
+public:
+    CUniqueNamesPass(CIRProgram& program, uint32_t simdMode) : CPass(program), simdMode_(simdMode) {}
+
+private:
+    struct SName
+    {
+        uint32_t reg = 0; // 0: none yet
+        uint8_t span = 1;
+        Packing packing = Packing::Dword;
+        bool halfPrecision = false;
+        bool isOutput = false; // of a function: its next call gives the name another value
+    };
+    struct SReplacedName
+    {
+        uint32_t reg;
+        SName name;
+    };
+    struct SOpenBlock
+    {
+        CBasicBlock* block;
+        uint32_t replacedNames; // before it
+    };
+
+    void VisitProgram() override;
+    void VisitFunction(CIRFunction& function) override;
+    void VisitBlock(CBasicBlock& block) override;
+    bool Visit(CIRInstruction& ir) override;
+
+    void NamePayloadRegisters();
+    void DefineUndefinedPayload();
+    ErrorCode BuildChains();
+
+    SName Rename(SIRDestination& destination) const;
+    void SetName(uint32_t reg, const SName& name);
+    void CloseBlock();
+    SName FindName(CIRInstruction& ir, uint32_t source);
+    SName RenameSources(CIRInstruction& ir);
+    bool IsPlainCopy(const CIRInstruction& ir, const SName& value) const;
+    void PassCall(CIRKind5Instruction& call, CIRFunction& callee);
+    void CopyOutputs(const CIRFunction& function);
+    void FillHeads(const CBasicBlock& from, const CBasicBlock& to);
+
+    const uint32_t simdMode_;
+    // By the old number: the name that reaches the place of the walk, and that of the payload's value.
+    Array<SName> names_;
+    Array<SName> declared_;
+    // What the blocks on the way down the dominator tree replaced.
+    Array<SOpenBlock> path_;
+    Array<SReplacedName> replaced_;
+};
+
+} // namespace OXA
