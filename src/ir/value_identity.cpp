@@ -106,7 +106,8 @@ uint32_t ComputeValueHash(const CIRInstruction& instruction)
     Mix(hash, instruction.noMask ? 1 : instruction.channelGroup * 2);
     if (instruction.AllDestinationCount() != 0) {
         const SIRDestination& result = instruction.Destination(0);
-        Mix(hash, result.span | static_cast<uint32_t>(result.packing) << 8 | result.saturate << 10);
+        Mix(hash, result.span | static_cast<uint32_t>(result.packing) << 8 | result.saturate << 10 |
+                      result.writeMask << 11);
     }
     const bool isSwapped = IsSwapped(instruction);
     for (uint32_t i = 0; i < instruction.AllSourceCount(); ++i)

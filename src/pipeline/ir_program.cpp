@@ -1,6 +1,7 @@
 #include "pipeline/ir_program.h"
 
 #include "il/functions.h"
+#include "passes/analysis/access_versions.h"
 
 namespace OXA {
 

@@ -15,6 +15,7 @@
 
 namespace OXA {
 
+class CAccessVersions;
 class CILTranslator;
 
 // Numbers of code labels. Translators count up from 0; copies of code take theirs from the top, so
@@ -88,6 +89,7 @@ public:
 
     SFunctionRegisters registers;
     Array<CBasicBlock*> callers; // blocks that call it, as of the last liveness analysis
+    RefPtr<CAccessVersions> accessVersions; // null until a pass numbered them
 
     // 0 and false for the main function, and without a source.
     uint32_t GetCallSiteCount() const;

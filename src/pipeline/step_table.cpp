@@ -3,6 +3,7 @@
 // that must know more of the compile gets a function in pipeline_steps.h.
 #include "pipeline/step_table.h"
 
+#include "passes/analysis/access_versions.h"
 #include "passes/analysis/dead_code.h"
 #include "passes/base/recompute_features.h"
 #include "passes/late/partial_writes.h"
@@ -13,6 +14,7 @@
 #include "passes/regalloc/head_isolation.h"
 #include "passes/ssa/head_resolution.h"
 #include "passes/transform/component_forwarding.h"
+#include "passes/transform/value_numbering.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_conditions.h"
@@ -26,8 +28,8 @@ using namespace Conditions;
 constexpr SPipelineStep::Action Lifetimes = FindLifetimes;
 constexpr auto DeadCode = Run<CRemoveDeadCodePass>;
 constexpr auto MeasurePressure = NotBuilt; // into the run's pressure and widestInstruction
-constexpr auto AccessVersions = NotBuilt;
-constexpr auto NumberValues = NotBuilt;
+constexpr auto AccessVersions = Run<CNumberAccessesPass>;
+constexpr auto NumberValues = Run<CValueNumberingPass>;
 constexpr auto MoveValues = NotBuilt;
 constexpr auto ForwardCopies = Run<CForwardComponentsPass>;
 constexpr auto UniformValues = NotBuilt;
@@ -166,7 +168,7 @@ constexpr SPipelineStep kLate[] = {
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CForwardPartialWritesPass>),
     Step("compares",                 On<FoldCompares>,                                     NotBuilt),
     Step("precision",                MaySeedPrecision,                                     NotBuilt),
-    Step("equal values in blocks",   On<ValueNumbering> && !Vec4,                          NotBuilt),
+    Step("equal values in blocks",   On<ValueNumbering> && !Vec4,                          Run<CValueNumberingPass, ValueScope::Block>),
     Step("accumulator",              On<UseAccumulator> && Has<PlainAdd>,                  NotBuilt),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
     Then("dead code",                LastChanged,                                          DeadCode),

@@ -15,6 +15,11 @@ public:
     }
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction& other) const override
+    {
+        return predicated == other.ForcesTiedSources() && inverse == other.GetPredicateInverse() &&
+               comparison == other.GetComparison();
+    }
     bool ForcesTiedSources() const override { return predicated; }
     void SetPredicated(bool present) override { predicated = present; }
     bool GetPredicateInverse() const override { return inverse; }

@@ -1,0 +1,251 @@
+#include "passes/transform/value_numbering.h"
+
+#include "compiler/native/type_codes.h"
+#include "ir/operand_edits.h"
+#include "ir/value_identity.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+
+// --- The table
+
+ErrorCode CValueTable::Reset(uint32_t instructions)
+{
+    values_.Clear();
+    buckets_.Clear();
+    return buckets_.Resize(std::bit_ceil(std::max(instructions, 1u)));
+}
+
+ErrorCode CValueTable::Add(CIRInstruction& instruction, uint32_t hash)
+{
+    const ErrorCode status = values_.PushBack({&instruction, hash, Bucket(hash)});
+    if (Ok(status))
+        Bucket(hash) = values_.Size();
+    return status;
+}
+
+CIRInstruction* CValueTable::Find(const CIRInstruction& instruction, uint32_t hash, bool exactTypes) const
+{
+    for (uint32_t i = Bucket(hash); i != 0; i = values_[i - 1].older) {
+        const Value& value = values_[i - 1];
+        if (value.hash == hash && IsSameComputation(instruction, *value.instruction,
+                                                    {.exactTypes = exactTypes, .writeMasks = true}))
+            return value.instruction;
+    }
+    return nullptr;
+}
+
+void CValueTable::ShrinkTo(uint32_t size)
+{
+    for (; values_.Size() > size; values_.PopBack())
+        Bucket(values_.Back().hash) = values_.Back().older;
+}
+
+// --- What is equal
+
+namespace {
+
+// The result holds the bits of source 0.
+bool IsPlainMove(const CIRInstruction& ir)
+{
+    using enum IROpcode;
+    if (ir.IsMove())
+        return true;
+    if (ir.opcode != ScalarMove && ir.opcode != ScalarAnd && ir.opcode != ScalarOr)
+        return false;
+    const SIRSource& source = ir.Source(0);
+    const SIRDestination& result = ir.Destination(0);
+    if (ir.TiedSourceCount() != 0 || ir.ExtraSourceCount() != 0 || source.elementSelected ||
+        source.HasModifier() || result.saturate)
+        return false;
+    return ir.opcode == ScalarMove ? source.packing == Packing::Dword && result.packing == Packing::Dword &&
+                                         GetDataTypeBytes(result.type) >= 4
+                                   : source == ir.Source(1);
+}
+
+} // namespace
+
+CValueNumberingPass::CValueNumberingPass(CIRProgram& program, ValueScope scope)
+    : CPass(program), scope_(scope),
+      exactTypes_(scope == ValueScope::Program && program.features.Has(IRFeature::TypedOperands))
+{
+}
+
+// Dominators first: the table then holds what was computed on every path to the block.
+void CValueNumberingPass::VisitFunction(CIRFunction& function)
+{
+    const CFlowGraph& graph = *function.flowGraph;
+    uint32_t instructions = 0;
+    for (const CBasicBlock& block : graph.Blocks())
+        instructions += block.Instructions().Count();
+    if (!Check(values_.Reset(instructions)) || !Check(blocks_.Resize(graph.BlockNumberLimit())))
+        return;
+    FindSections(graph);
+
+    // Only the analysis for wide programs tells which merges hold one value.
+    if (scope_ == ValueScope::Program && program.simdWidth > 16)
+        for (CBasicBlock* block : graph.ForwardOrder())
+            if (!Check(MergeCounters(*block)))
+                return;
+
+    for (CBasicBlock* block = graph.entry; block && Ok(Status()); block = block->NextInDominatorTree()) {
+        const CBasicBlock* dominator = block->ImmediateDominator();
+        values_.ShrinkTo(dominator && scope_ == ValueScope::Program ? blocks_[dominator->number].values : 0);
+        VisitBlock(*block);
+        blocks_[block->number].values = values_.Size();
+    }
+}
+
+bool CValueNumberingPass::Visit(CIRInstruction& ir)
+{
+    if (scope_ == ValueScope::Program) {
+        if (IsPlainMove(ir) && ReplaceMove(ir))
+            return true;
+    } else if (ir.opcode != IROpcode::ScalarMove && ir.opcode != IROpcode::Vec4Move) {
+        return false;
+    }
+    if (ir.AllDestinationCount() == 0 || !ir.IsMovable() ||
+        (program.isOpenCL && ir.opcode == IROpcode::ScalarLoadImmediate64))
+        return false;
+    const uint32_t hash = ComputeValueHash(ir);
+    const CIRInstruction* earlier = values_.Find(ir, hash, exactTypes_);
+    if (earlier && IsAvailable(*earlier, ir))
+        return ReplaceBy(*earlier, ir);
+    Check(values_.Add(ir, hash));
+    return false;
+}
+
+bool CValueNumberingPass::ReplaceMove(CIRInstruction& move)
+{
+    const SIRSource& source = move.Source(0);
+    const SIRDestination& result = move.Destination(0);
+    if (move.precise || move.noMask || !source.IsRegister() || source.span != result.span ||
+        !move.block->IsOutsideMarkedRegion() || !Check(chains.ReplaceRegister(result.reg, source.reg)))
+        return false;
+    move.block->RemoveInstruction(move);
+    return true;
+}
+
+bool CValueNumberingPass::ReplaceBy(const CIRInstruction& earlier, CIRInstruction& ir)
+{
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
+        const SIRDestination& result = ir.Destination(i);
+        const bool isScratch = i < ir.DestinationCount() && ir.IsScratchDestination(i);
+        if (result.IsRegister() && !isScratch &&
+            !Check(chains.ReplaceRegister(result.reg, earlier.Destination(i).reg)))
+            return false;
+    }
+    ir.block->RemoveInstruction(ir);
+    return true;
+}
+
+// --- Where values may be reused
+
+// Some instructions change how all others compute, or are calls. Values from before are not used behind
+// them. A block belongs to the section of its dominator, unless a path between the two meets such a barrier.
+void CValueNumberingPass::FindSections(const CFlowGraph& graph)
+{
+    const auto isBarrier = [](const CBasicBlock& block) {
+        return block.isMarked || block.holdsCall || block.holdsSubroutineCall;
+    };
+    for (const CBasicBlock& block : graph.Blocks())
+        blocks_[block.number] = {.startsSection = isBarrier(block)};
+    if (std::ranges::none_of(graph.Blocks(), isBarrier))
+        return;
+
+    const auto meetsBarrier = [this](const CBasicBlock& block, bool alongLoops) {
+        return std::ranges::any_of(block.predecessors, [&](const CBasicBlock* from) {
+            return (from->dominators.order >= block.dominators.order) == alongLoops &&
+                   blocks_[from->number].section != blocks_[block.ImmediateDominator()->number].section;
+        });
+    };
+    const auto behindEntry = graph.ForwardOrder().subspan(1);
+    for (bool changed = true; changed;) {
+        changed = false;
+        for (const CBasicBlock* block : behindEntry) {
+            BlockState& state = blocks_[block->number];
+            state.startsSection |= meetsBarrier(*block, false);
+            state.section = state.startsSection ? block->dominators.order
+                                                : blocks_[block->ImmediateDominator()->number].section;
+        }
+        // What a loop meets on its way back counts from the next round on.
+        for (const CBasicBlock* block : behindEntry)
+            if (BlockState& state = blocks_[block->number];
+                !state.startsSection && meetsBarrier(*block, true))
+                state.startsSection = changed = true;
+    }
+}
+
+bool CValueNumberingPass::IsAvailable(const CIRInstruction& earlier, const CIRInstruction& ir) const
+{
+    if (earlier.block == ir.block)
+        return true;
+    const auto flags = ir.AllDestinations().subspan(ir.DestinationCount());
+    const bool setsUnreadFlags = std::ranges::none_of(
+        flags, [this](const SIRDestination& flag) { return flag.IsRegister() && chains.HasUses(flag.reg); });
+    return !earlier.block->isMarked && ir.IsMovableWhole(setsUnreadFlags) &&
+           blocks_[earlier.block->number].section == blocks_[ir.block->number].section;
+}
+
+// --- Loops that count the same thing twice
+
+const CIRInstruction* CValueNumberingPass::FindStep(const CIRInstruction& merge, uint32_t loopDepth) const
+{
+    if (merge.opcode != IROpcode::HeadMerge || merge.narrowingClass != kNarrowedToOneRun ||
+        merge.SourceCount() != 2 || !IsComputedBefore(merge.Source(0), loopDepth))
+        return nullptr;
+    const CIRInstruction* step = chains.Definition(merge.Source(1).reg);
+    const bool adds =
+        step && (step->opcode == IROpcode::ScalarAddS32 || step->opcode == IROpcode::ScalarAddS64);
+    if (!adds || GetBlockLoopDepth(*step->block) != loopDepth || step->ForcesTiedSources() ||
+        !step->Source(0).IsRegister(merge.Destination(0).reg) || HasSourceModifiers(*step) ||
+        !IsComputedBefore(step->Source(1), loopDepth))
+        return nullptr;
+    return step;
+}
+
+bool CValueNumberingPass::IsComputedBefore(const SIRSource& source, uint32_t loopDepth) const
+{
+    const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+    return !definition || !definition->block || GetBlockLoopDepth(*definition->block) < loopDepth;
+}
+
+ErrorCode CValueNumberingPass::MergeCounters(CBasicBlock& header)
+{
+    struct Counter
+    {
+        const CIRInstruction* merge;
+        const CIRInstruction* step;
+    };
+    HashMap<uint32_t, Counter> counters; // by the register they start from
+    const uint32_t loopDepth = GetBlockLoopDepth(header);
+    for (CIRInstruction& merge : header.Heads()) {
+        const CIRInstruction* step = loopDepth != 0 ? FindStep(merge, loopDepth) : nullptr;
+        if (!step)
+            continue;
+        const uint32_t start = merge.Source(0).reg;
+        const Counter* known = counters.Find(start);
+        if (!known) {
+            if (const ErrorCode status = counters.Insert(start, {&merge, step}); !Ok(status))
+                return status;
+            continue;
+        }
+        const bool isSame = known->step->opcode == step->opcode &&
+                            known->step->Source(1) == step->Source(1) &&
+                            known->step->Destination(0).span == step->Destination(0).span &&
+                            known->merge->Destination(0).span == merge.Destination(0).span;
+        if (!isSame)
+            continue;
+        const ErrorCode status =
+            chains.ReplaceRegister(merge.Destination(0).reg, known->merge->Destination(0).reg);
+        if (!Ok(status))
+            return status;
+        header.RemoveInstruction(merge);
+        CountChange();
+    }
+    return ErrorCode::Success;
+}
+
+} // namespace OXA

@@ -1,0 +1,196 @@
+// Equal values are computed once.
+#include "passes/analysis/access_versions.h"
+#include "passes/transform/value_numbering.h"
+#include "shared/allocation_failure.h"
+#include "shared/ir_interpreter.h"
+#include "shared/plain_instruction.h"
+#include "shared/program_of_path.h"
+#include "shared/random_ir.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using TestTools::Behaviour;
+using TestTools::PlainInstruction;
+using TestTools::ProgramOfPath;
+
+std::string Number(const std::string& text, bool isVec4 = false, ValueScope scope = ValueScope::Program)
+{
+    const ProgramOfPath program(text, isVec4);
+    const std::string before = Behaviour(*program);
+    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CValueNumberingPass>(*program, scope)));
+    EXPECT_EQ(Behaviour(*program), before) << text << TestTools::ToText(program.Graph());
+    return TestTools::ToText(program.Graph());
+}
+
+TEST(ValueNumbering, KeepsWhatRandomProgramsDo)
+{
+    for (uint32_t seed = 0; seed < 300 && !testing::Test::HasFailure(); ++seed)
+        Number(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1, .length = 10 + seed % 50}),
+               seed % 2, seed % 8 < 2 ? ValueScope::Block : ValueScope::Program);
+}
+
+TEST(ValueNumbering, ReadsWhatWasComputedBefore)
+{
+    struct Case
+    {
+        const char* what;
+        const char* program; // r1 and r2 differ
+        const char* expected;
+    };
+    const Case cases[] = {
+        {"the same operation", "ScalarAddS32 r3 = r1, r2 \n ScalarAddS32 r4 = r1, r2 \n KeepAlive = r4",
+         "KeepAlive(8) = r3"},
+        {"in the other order", "ScalarAddS32 r3 = r1, r2 \n ScalarAddS32 r4 = r2, r1 \n KeepAlive = r4",
+         "KeepAlive(8) = r3"},
+        {"through what is equal itself",
+         "ScalarAddS32 r3 = r1, 5 \n ScalarAddS32 r4 = r1, 5 \n ScalarAnd r5 = r3, r2 \n "
+         "ScalarAnd r6 = r4, r2 \n "
+         "KeepAlive = r6",
+         "KeepAlive(8) = r5"},
+        {"moves", "RegisterMove r3 = r1 \n ScalarMove r4 = r3 \n ScalarOr r5 = r4, r4 \n KeepAlive = r5",
+         "KeepAlive(8) = r1"},
+        {"no moves that change their value",
+         "ScalarMove r3 = -r1 \n ScalarMove r4:u8 = r1 \n KeepAlive = r3 \n "
+         "KeepAlive = r4",
+         "KeepAlive(8) = r3\n  KeepAlive(8) = r4"},
+        {"other components are another value",
+         "Vec4Not r3.x = r1, old r2.yzw \n Vec4Not r4.y = r1, old r2.yzw \n KeepAlive = r4",
+         "KeepAlive(8) = r4"},
+    };
+    for (const Case& c : cases)
+        EXPECT_THAT(Number(std::string("ChannelIndex r1 \n ScalarNot r2 = r1 \n") + c.program),
+                    HasSubstr(c.expected))
+            << c.what;
+}
+
+constexpr const char* kBranch = R"(
+    b0 -> b1, b2
+      ChannelIndex r1
+      ScalarNot r2 = r1
+      ScalarCompareU32 ; r20 = r1, 3 {less}
+      If = 0, 0; r20
+    b1 -> b3
+      ScalarNot r3 = r1
+      ScalarAddS32 r4 = r1, 1
+      %s
+    b2 -> b3
+      ScalarAddS32 r5 = r1, 1
+    b3
+      HeadMerge r6 = r4, r5
+      ScalarNot r7 = r1
+      ScalarAddS32 r8 = r1, 1
+      KeepAlive = r6
+      KeepAlive = r7
+      KeepAlive = r8)";
+
+std::string BranchWith(const char* line)
+{
+    std::string text = kBranch;
+    return text.replace(text.find("%s"), 2, line);
+}
+
+TEST(ValueNumbering, ReadsOnlyWhatEveryPathComputes)
+{
+    const std::string text = Number(BranchWith(""));
+    EXPECT_THAT(text, HasSubstr("HeadMerge(0) r6 = r4, r5"));
+    EXPECT_THAT(text, HasSubstr("KeepAlive(8) = r2\n  KeepAlive(8) = r8")) << "neither arm reaches both";
+    EXPECT_THAT(text, Not(HasSubstr("r3 =")));
+}
+
+// The same operation gives something else in another rounding mode.
+TEST(ValueNumbering, StopsWhereInstructionsComputeInAnotherWay)
+{
+    const ProgramOfPath program(BranchWith("RoundingModeUp"), false);
+    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CValueNumberingPass>(*program)));
+    EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr("KeepAlive(8) = r7\n  KeepAlive(8) = r8"));
+}
+
+// A read gives the same again only where nothing was written in between.
+TEST(AccessVersions, GrowWithWrites)
+{
+    const ProgramOfPath program(R"(
+        b0 -> b1
+          Vec4StageRead r1 = r9
+          Vec4StageRead r2 = r9
+          Vec4StageWrite r10 = r9
+          Vec4StageRead r3 = r9
+        b1 loop 1 -> b2, b3
+          Vec4StageRead r4 = r9
+        b2 loop 1 -> b3
+          Vec4StageWrite r11 = r9
+          Vec4StageRead r5 = r9
+        b3 loop 1 -> b1, b4
+          Vec4StageRead r6 = r9
+        b4
+          Vec4StageRead r7 = r9)",
+                                true);
+    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CNumberAccessesPass>(*program)));
+    const auto versionOf = [&program](uint32_t reg) {
+        return program->chains.Definition(reg)->GetAccessVersion();
+    };
+    EXPECT_EQ(versionOf(1), versionOf(2));
+    EXPECT_LT(versionOf(2), versionOf(3));
+    EXPECT_LT(versionOf(3), versionOf(4)) << "a later round of the loop wrote before";
+    EXPECT_LT(versionOf(4), versionOf(5));
+    EXPECT_EQ(versionOf(6), versionOf(7));
+    EXPECT_TRUE(program->valid.accessVersions);
+}
+
+TEST(ValueNumbering, MergesCountersThatRunAlike)
+{
+    constexpr const char* kLoop = R"(
+        b0 -> b1
+          ScalarMove r1 = 0
+          ChannelIndex r9
+        b1 loop 1 -> b2, b1
+          HeadMerge r2 = r1, r4
+          HeadMerge r3 = r1, r5
+          ScalarAddS32 r4 = r2, %s
+          ScalarAddS32 r5 = r3, 1
+          KeepAlive = r3
+          KeepAlive = r5
+          ScalarCompareU32 ; r8 = r4, 3 {less}
+          LoopEndConditional = 0; r8
+        b2
+          KeepAlive = r2)";
+    for (const bool isSame : {true, false}) {
+        std::string text = kLoop;
+        text.replace(text.find("%s"), 2, isSame ? "1" : "2");
+        const ProgramOfPath program(text, false);
+        const std::string before = Behaviour(*program);
+        program->simdWidth = 32;
+        for (CIRInstruction& merge : program.Block(1).Heads())
+            merge.narrowingClass = kNarrowedToOneRun;
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CValueNumberingPass>(*program)));
+        EXPECT_EQ(Behaviour(*program), before);
+        EXPECT_EQ(program->chains.Definition(2) && program->chains.Definition(3), !isSame);
+    }
+}
+
+TEST(ValueNumbering, TakesTimeInProportionToThePrograms)
+{
+    const std::string text = TestTools::RandomIRProgram(1, {.length = 20000});
+    const ProgramOfPath program(text, false);
+    EXPECT_TRUE(Ok(RunPass<CValueNumberingPass>(*program)));
+}
+
+TEST(ValueNumbering, FailsCleanlyWithoutMemory)
+{
+    const std::string text = TestTools::RandomIRProgram(5, {.length = 40});
+    TestTools::ForEachAllocationFailure([&text] {
+        const ProgramOfPath program(text, false);
+        if (!Ok(program.status))
+            return;
+        program->simdWidth = 32;
+        const ErrorCode status = RunPass<CValueNumberingPass>(*program);
+        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
+    });
+}
+
+} // namespace
+} // namespace OXA
