@@ -49,6 +49,11 @@ const std::vector<Operation> kOperations = {
     {Op::TrailingZeroCount, kIntegers},
     {Op::BitFieldExtractUInt, kIntegers},
     {Op::BitFieldInsert, kIntegers},
+    {Op::BitFieldExtractInt, kIntegers},
+    {Op::FirstBitHighSigned, kIntegers},
+    {Op::MaskedByteDifferenceSum, kIntegers},
+    {Op::TypedMoveInt, kIntegers},
+    {Op::TypedMoveFloat, kFloats},
 
     {Op::AddFloat, kFloats},
     {Op::MultiplyFloat, kFloats},
@@ -105,6 +110,7 @@ const std::vector<Operation> kOperations = {
     {Op::Cosine, kFloats, 2},
     {Op::Sine, kFloats, 2},
     {Op::SineCosine, kFloats, 2},
+    {Op::SineCosineLegacy, kFloats, 2},
     {Op::Tangent, kFloats, 8, -1, 1},
     {Op::ArcCosine, kFloats, 20, -1, 1},
     {Op::ArcSine, kFloats, 20, -1, 1},
@@ -156,7 +162,8 @@ std::string ProgramGenerator::Temporary(bool isFloat)
 
 std::string ProgramGenerator::Source(ILData data, const Operation& operation)
 {
-    const bool isFloat = data == ILData::Float || (data == ILData::Untyped && operation.givesFloats);
+    const bool hasType = data != ILData::Untyped && data != ILData::None;
+    const bool isFloat = hasType ? data == ILData::Float : operation.givesFloats;
     const uint32_t kind = Below(8);
     if (kind == 0)
         return isFloat ? (Chance() ? "0.5" : "(0.5, 1.5, 2.0, 3.0)")
@@ -165,7 +172,7 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
     std::string source = kind < 4 ? Temporary(isFloat) : (kind < 6 ? "v" : "c") + other;
     if (Chance())
         source += Components(4);
-    const bool hasSign = isFloat ? operation.low < 0 : data == ILData::Int;
+    const bool hasSign = isFloat ? operation.low < 0 && data != ILData::None : data == ILData::Int;
     if (hasSign && Chance(4))
         source = "|" + source + "|";
     return hasSign && Chance(4) ? "-" + source : source;

@@ -161,6 +161,31 @@ constexpr ILOperation kOperations[] = {
     Bits(Op::BitCount, [](U a) { return U(std::popcount(a)); }),
     Bits(Op::BitFieldExtractUInt,
          [](U width, U offset, U value) { return value >> (offset & 31) & Mask(width); }),
+    {Op::BitFieldExtractInt,
+     [](const ILLane& lane, uint32_t (&results)[2]) {
+         const U width = lane.s[0] & 31, unused = 32 - width;
+         const S field = As<S>(lane.s[2]) >> (lane.s[1] & 31);
+         results[0] = width ? static_cast<S>(static_cast<U>(field) << unused) >> unused : 0;
+     }},
+    Signed(Op::FirstBitHighSigned,
+           [](S a) {
+               const U differing = a < 0 ? ~U(a) : U(a);
+               return differing ? U(std::countl_zero(differing)) : UINT32_MAX;
+           }),
+    Bits(Op::BitReverse,
+         [](U a) {
+             U reversed = 0;
+             for (U bit = 0; bit < 32; ++bit)
+                 reversed |= (a >> bit & 1) << (31 - bit);
+             return reversed;
+         }),
+    Bits(Op::MaskedByteDifferenceSum,
+         [](U reference, U other, U sum) {
+             for (U shift = 0; shift < 32; shift += 8)
+                 if (const S byte = reference >> shift & 0xFF)
+                     sum += std::abs(byte - S(other >> shift & 0xFF));
+             return sum;
+         }),
     Bits(Op::BitFieldInsert,
          [](U width, U offset, U value, U base) {
              const U field = Mask(width) << (offset & 31);
@@ -179,6 +204,9 @@ constexpr ILOperation kOperations[] = {
     {Op::CompareInt, Compare<ILData::Int>},
     {Op::CompareUInt, Compare<ILData::UInt>},
 
+    Bits(Op::TypedMoveInt, kSame),
+    Bits(Op::TypedMoveUInt, kSame),
+    Bits(Op::TypedMoveFloat, kSame),
     Float(Op::FloatToInt, [](F a) { return Convert<S>(a); }),
     Float(Op::FloatToUInt, [](F a) { return Convert<U>(a); }),
     Signed(Op::IntToFloat, [](S a) { return static_cast<F>(a); }),
@@ -221,6 +249,11 @@ constexpr ILVectorOperation kVectorOperations[] = {
     {Op::PackComponents,
      [](const std::vector<Vector>& s) {
          return Vector{s[0][0], s[1][1], s[2][2], s[3][3]};
+     }},
+    {Op::SineCosineLegacy,
+     [](const std::vector<Vector>& s) {
+         return Vector{std::bit_cast<U>(std::cos(As<F>(s[0][0]))), std::bit_cast<U>(std::sin(As<F>(s[0][1]))),
+                       0, std::bit_cast<U>(1.0f)};
      }},
     {Op::Dot2, Dot<2>},
     {Op::Dot3, Dot<3>},
