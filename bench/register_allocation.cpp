@@ -6,6 +6,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include <malloc.h>
 #include <optional>
 #include <random>
 
@@ -109,19 +110,24 @@ void ColorRegisters(benchmark::State& state)
          {CoalesceCopies, CoalesceMoves, BalanceBanks, RotateRegisters, LinkBlocks})
         options[option] = 1;
     uint32_t spills = 0;
+    size_t bytes = 0;
     std::optional<Compile> compile;
     for (auto _ : state) {
         state.PauseTiming();
         compile.emplace(static_cast<uint32_t>(state.range(0)), static_cast<uint32_t>(state.range(1)));
+        const size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
         state.ResumeTiming();
         CGraphColoringRegisterPass pass(*compile->program, {.registers = 128, .extraRegisters = 4}, options);
         Compile::Check(pass.Run());
         state.PauseTiming();
+        bytes = mallinfo2().uordblks + mallinfo2().hblkhd - before; // what pools once had stays theirs
         spills = compile->context->scratch.spills;
         compile.reset();
         state.ResumeTiming();
     }
     state.counters["spills"] = spills;
+    state.counters["bytes"] = benchmark::Counter(static_cast<double>(bytes), benchmark::Counter::kDefaults,
+                                                 benchmark::Counter::OneK::kIs1024);
 }
 BENCHMARK(ColorRegisters)
     ->Unit(benchmark::kMillisecond)

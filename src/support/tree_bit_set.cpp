@@ -63,10 +63,7 @@ void CTreeBitSet::Resize(uint32_t size)
     size_ = size;
 }
 
-bool CTreeBitSet::TestBit(uint32_t bit) const
-{
-    return bit < size_ && (WordOf(bit) >> (bit % 64) & 1) != 0;
-}
+bool CTreeBitSet::TestBit(uint32_t bit) const { return bit < size_ && (WordOf(bit) >> (bit % 64) & 1) != 0; }
 
 // Past the size, it may have any bits.
 uint64_t CTreeBitSet::WordOf(uint32_t bit) const
@@ -103,8 +100,15 @@ uint32_t CTreeBitSet::FindNextSetIndex(uint32_t from) const
         Slot slot = root_;
         uint32_t level = depth_;
         while (level > 0 && !IsUniform(slot)) {
-            slot = NodeOf(slot).slots[ChildIndex(bit, level)];
+            const Node& node = NodeOf(slot);
+            uint32_t index = ChildIndex(bit, level);
+            slot = node.slots[index];
             --level;
+            // The neighbours are at hand.
+            while (slot == kNone && ++index < std::size(node.slots)) {
+                slot = node.slots[index];
+                bit = ((bit >> SpanBits(level)) + 1) << SpanBits(level);
+            }
         }
         if (level == 0)
             slot >>= bit % 64;

@@ -6,6 +6,7 @@
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/group_coloring.h"
 #include "passes/regalloc/interference_build.h"
+#include "passes/regalloc/redundant_reloads.h"
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_code.h"
 #include "passes/regalloc/spill_costs.h"
@@ -38,6 +39,8 @@ void CGraphColoringRegisterPass::VisitProgram()
         if (TryAllocate() || !Ok(Status()) || overBudget)
             break;
     Check(SuccessIf(round_ < kMostRounds, ErrorCode::Failure));
+    if (Ok(Status()) && insertedSpills_)
+        Check(RunPass<CRedundantReloadsPass>(program, budget_.registers, budget_.extraRegisters));
     program.valid.liveness = false;
 }
 
@@ -139,6 +142,7 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         return;
     }
     reloadedConstants_ |= coloring.spillsOrdinary;
+    insertedSpills_ = true;
     const uint32_t known = graph.registerCount;
     if (!Check(CSpillCode(program, graph, costs, constants, coloring.spilled, sharesLoads_).Insert()))
         return;

@@ -1,0 +1,162 @@
+#include "passes/regalloc/redundant_reloads.h"
+
+#include "ir/classes/message/scratch.h"
+#include "pipeline/translation_context.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+uint32_t PlaceOf(const CIRInstruction& ir) { return ir.Source(ir.SourceCount() - 1).Immediate(); }
+
+// 16-bit values of 16 channels take two places a register.
+uint32_t PlacesPerRegister(const CIRInstruction& ir)
+{
+    return static_cast<const CIRKind8Instruction&>(ir).form == ScratchForm::WideWords ? 2 : 1;
+}
+
+// Whether the loaded registers are only read by enabled channels, each its own value. Looks as far as loads
+// usually serve.
+bool IsReadPerChannel(const CIRInstruction& load, uint32_t first, uint32_t count)
+{
+    constexpr uint32_t kFar = 40;
+    const CIRInstruction* at = load.next;
+    for (uint32_t i = 0; i < kFar && at; ++i, at = at->next) {
+        for (const SIRSource& source : at->Sources()) {
+            const bool reads =
+                source.IsRegister() && source.reg < first + count && first < source.reg + source.span;
+            if (reads && (at->noMask || source.elementSelected || source.quadReplicated))
+                return false;
+        }
+        for (const SIRDestination& destination : at->Destinations())
+            if (destination.IsRegister() && destination.reg <= first &&
+                first + count <= destination.reg + destination.span)
+                return true;
+    }
+    // Loaded values don't leave their block.
+    return !at;
+}
+
+} // namespace
+
+void CRedundantReloadsPass::VisitBlock(CBasicBlock& block)
+{
+    places_.Clear();
+    kept_.Clear();
+    if (!Check(places_.Resize(registers_)) || !Check(kept_.Resize(flags_)))
+        return;
+    for (CIRInstruction& ir : block.Instructions()) {
+        if (ir.IsFill()) {
+            VisitFill(ir);
+            continue;
+        }
+        if (ir.opcode == IROpcode::NonZeroToFlag) {
+            VisitFlagLoad(ir);
+            continue;
+        }
+        Forget(ir);
+        if (ir.IsSpill())
+            VisitSpill(ir);
+        else if (ir.opcode == IROpcode::FlagToInteger)
+            VisitFlagStore(ir);
+    }
+}
+
+void CRedundantReloadsPass::Forget(const CIRInstruction& ir)
+{
+    for (const SIRDestination& destination : ir.Destinations()) {
+        for (uint32_t i = 0; i < destination.span; ++i)
+            places_[destination.reg + i] = {};
+        for (Copy& flag : kept_)
+            if (destination.Covers(flag.of))
+                flag = {};
+    }
+    for (uint32_t i = 0; i < ir.ExtraDestinationCount(); ++i)
+        for (uint32_t part = 0; part < ir.ExtraDestination(i).span; ++part)
+            kept_[ir.ExtraDestination(i).reg + part] = {};
+}
+
+// --- Scratch memory
+
+uint32_t CRedundantReloadsPass::FindHolder(const CIRInstruction& fill) const
+{
+    const SIRDestination& loaded = fill.Destination(0);
+    const uint32_t place = PlaceOf(fill), step = PlacesPerRegister(fill);
+    const bool mayBePart = IsReadPerChannel(fill, loaded.reg, loaded.span) && step == 1 &&
+                           !loaded.halfStride && !fill.IsWideData();
+    for (uint32_t first = 0; first + loaded.span <= registers_; ++first) {
+        const bool isElsewhere = first + loaded.span <= loaded.reg || loaded.reg + loaded.span <= first;
+        uint32_t held = 0;
+        while (held < loaded.span && places_[first + held].of == place + held * step &&
+               (places_[first + held].isWhole || mayBePart))
+            ++held;
+        if (held == loaded.span && (isElsewhere || first == loaded.reg))
+            return first;
+    }
+    return kNothing;
+}
+
+void CRedundantReloadsPass::VisitFill(CIRInstruction& fill)
+{
+    const uint32_t holder = FindHolder(fill);
+    const SIRDestination loaded = fill.Destination(0);
+    const uint32_t place = PlaceOf(fill), step = PlacesPerRegister(fill);
+    const bool isWhole = holder == kNothing || places_[holder].isWhole;
+    if (holder != loaded.reg)
+        Forget(fill);
+    for (uint32_t i = 0; i < loaded.span && holder != loaded.reg; ++i)
+        places_[loaded.reg + i] = {place + i * step, isWhole};
+    if (holder == kNothing)
+        return;
+    if (holder != loaded.reg)
+        MoveInstead(fill, holder);
+    fill.block->RemoveInstruction(fill);
+    CountChange();
+}
+
+void CRedundantReloadsPass::MoveInstead(CIRInstruction& fill, uint32_t holder)
+{
+    for (uint32_t i = 0; i < fill.Destination(0).span; ++i) {
+        const SIRDestination target{{.reg = fill.Destination(0).reg + i, .span = 1}};
+        CIRInstruction* move = fill.block->InsertMoveBefore(&fill, 8, target, holder + i);
+        if (!Check(SuccessIf(move != nullptr, ErrorCode::OutOfMemory)))
+            return;
+        move->noMask = true; // as the load
+    }
+}
+
+void CRedundantReloadsPass::VisitSpill(const CIRInstruction& spill)
+{
+    const SIRSource& stored = spill.Source(1);
+    const uint32_t place = PlaceOf(spill), step = PlacesPerRegister(spill);
+    for (Copy& copy : places_)
+        if (copy.of - place < stored.span * step)
+            copy = {};
+    for (uint32_t i = 0; i < stored.span; ++i)
+        places_[stored.reg + i] = {place + i * step, spill.noMask};
+}
+
+// --- Flags. Only a load into the very flag that has the value is idle: a copy would reach all channels.
+
+void CRedundantReloadsPass::VisitFlagLoad(CIRInstruction& load)
+{
+    const Copy loaded{load.Source(0).reg, load.noMask};
+    const uint32_t flag = load.ExtraDestination(0).reg;
+    if (kept_[flag].of == loaded.of && (kept_[flag].isWhole || !loaded.isWhole)) {
+        load.block->RemoveInstruction(load);
+        CountChange();
+        return;
+    }
+    Forget(load);
+    kept_[flag] = loaded;
+}
+
+void CRedundantReloadsPass::VisitFlagStore(const CIRInstruction& store)
+{
+    // Half of the channels make half of the copy.
+    if (store.Destination(0).span == program.context->registersPerChannel)
+        kept_[store.ExtraSource(0).reg] = {store.Destination(0).reg, store.noMask};
+}
+
+} // namespace OXA

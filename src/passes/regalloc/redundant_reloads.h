@@ -1,0 +1,41 @@
+// Removes loads of spilled values that some register still holds. Runs when registers have their places.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+class CRedundantReloadsPass : public CPass
+{
+public:
+    CRedundantReloadsPass(CIRProgram& program, uint32_t registers, uint32_t flags)
+        : CPass(program), registers_(registers), flags_(flags)
+    {
+    }
+
+private:
+    // What a register of the file or a flag holds, too.
+    struct Copy
+    {
+        uint32_t of = kNothing; // the place in scratch memory, or the register that keeps the flag
+        bool isWhole = false;   // in all channels, enabled or not
+    };
+    static constexpr uint32_t kNothing = 0xFFFFFFFF;
+
+    void VisitBlock(CBasicBlock& block) override;
+    void VisitFill(CIRInstruction& fill);
+    void VisitSpill(const CIRInstruction& spill);
+    void VisitFlagLoad(CIRInstruction& load);
+    void VisitFlagStore(const CIRInstruction& store);
+    void Forget(const CIRInstruction& ir);
+    // Where the value lies already, or kNothing.
+    uint32_t FindHolder(const CIRInstruction& fill) const;
+    void MoveInstead(CIRInstruction& fill, uint32_t holder);
+
+    const uint32_t registers_;
+    const uint32_t flags_;
+    Array<Copy> places_; // by register
+    Array<Copy> kept_;   // by flag
+};
+
+} // namespace OXA

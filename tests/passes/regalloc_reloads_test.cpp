@@ -1,0 +1,55 @@
+// Loads of spilled values that a register still holds.
+#include "passes/regalloc/redundant_reloads.h"
+#include "pipeline/translation_context.h"
+#include "shared/ir_program_text.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::IRProgramText;
+using TestTools::ToText;
+
+TEST(RedundantReloads, BecomeMovesWhereTheValueIsAtHand)
+{
+    struct Case
+    {
+        const char* what;
+        const char* before;
+        const char* after; // null: unchanged
+    };
+    constexpr const char* kSpill = "ScratchSpill(8) r8..9 = r0, r2, 0x3\n  ";
+    for (const Case& c : {
+             Case{"from the register that was spilled", "ScratchFill(8) r5:b32 = r0, 0x3 {no-mask}\n",
+                  "RegisterMove(8) r5 = r2 {no-mask}\n"},
+             Case{"it is still there", "ScratchFill(8) r2:b32 = r0, 0x3 {no-mask}\n", ""},
+             Case{"another place", "ScratchFill(8) r5:b32 = r0, 0x4 {no-mask}\n", nullptr},
+             Case{"overwritten", "ScalarMove(8) r2 = 0x1\n  ScratchFill(8) r5:b32 = r0, 0x3 {no-mask}\n",
+                  nullptr},
+             Case{"other channels matter",
+                  "ScratchFill(8) r5:b32 = r0, 0x3 {no-mask}\n  KeepAlive(8) = r5 {no-mask}\n", nullptr},
+             Case{"from an earlier load",
+                  "ScalarMove(8) r2 = 0x1\n  ScratchFill(8) r5:b32 = r0, 0x3 {no-mask}\n  "
+                  "ScratchFill(8) r6:b32 = r0, 0x3 {no-mask}\n  KeepAlive(8) = r6 {no-mask}\n",
+                  "ScalarMove(8) r2 = 0x1\n  ScratchFill(8) r5:b32 = r0, 0x3 {no-mask}\n  "
+                  "RegisterMove(8) r6 = r5 {no-mask}\n  KeepAlive(8) = r6 {no-mask}\n"},
+             Case{"a flag that was kept and changed",
+                  "FlagToInteger(8) r4 =; r1\n  ScalarCompareU32(8); r1 = r2, 0x3 {less}\n  "
+                  "NonZeroToFlag(8) -; r1 = r4\n",
+                  nullptr},
+             Case{"a flag that is still there", "FlagToInteger(8) r4 =; r1\n  NonZeroToFlag(8) -; r1 = r4\n",
+                  "FlagToInteger(8) r4 =; r1\n"},
+         }) {
+        SCOPED_TRACE(c.what);
+        const IRProgramText program("b0\n  " + std::string(kSpill) + c.before);
+        const auto context = MakeRef<CTranslationContext>(SRegisterCounts{}, 1u);
+        program->context = context.Get();
+        const IRProgramText expected("b0\n  " + std::string(kSpill) + (c.after ? c.after : c.before));
+        EXPECT_TRUE(Ok(RunPass<CRedundantReloadsPass>(*program, 16u, 4u)));
+        EXPECT_EQ(ToText(program.Graph()), ToText(expected.Graph()));
+    }
+}
+
+} // namespace
+} // namespace OXA
