@@ -48,6 +48,7 @@ struct SIRPropagation
     bool keepsDenormals32 = false;
 
     uint32_t changes = 0; // made to instructions in place
+    uint32_t constantCompares = 0; // of which the result became known: branches on them go one way only
     RefPtr<CIRInstruction> replacement = nullptr;
 
     // Whether folding the instruction must keep denormals: its widest operand decides.

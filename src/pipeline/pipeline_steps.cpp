@@ -5,6 +5,7 @@
 #include "passes/base/recompute_features.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/ssa/unique_names.h"
+#include "passes/transform/value_propagation.h"
 #include "pipeline/driver_steps.h"
 #include "shader/il_state.h"
 #include "translate/translator.h"
@@ -106,6 +107,13 @@ void FindLifetimes(CPipelineRun& run)
         run.program.chains.enabled ? context->registers.Bound() : context->translated.Bound();
     run.status = FindLifetimes(run.program, {.count = bound});
     run.program.valid.liveness = Ok(run.status);
+}
+
+void PropagateValues(CPipelineRun& run)
+{
+    CPropagateValuesPass pass(run.program);
+    Merge(run.status, pass.Run());
+    run.foundConstantCompares |= pass.constantCompares != 0;
 }
 
 void CheckBudget(CPipelineRun& run)

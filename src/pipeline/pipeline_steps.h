@@ -37,6 +37,9 @@ void RetryWith(CPipelineRun& run)
 }
 inline void NoteMoves(CPipelineRun& run) { run.movedValues = true; }
 
+// --- Values. Tells whether branches may go one way only.
+void PropagateValues(CPipelineRun& run);
+
 // --- Registers.
 void FindLifetimes(CPipelineRun& run);
 void CheckBudget(CPipelineRun& run);

@@ -14,6 +14,7 @@
 #include "passes/regalloc/head_isolation.h"
 #include "passes/ssa/head_resolution.h"
 #include "passes/transform/component_forwarding.h"
+#include "passes/transform/move_propagation.h"
 #include "passes/transform/value_numbering.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
@@ -30,7 +31,7 @@ constexpr auto DeadCode = Run<CRemoveDeadCodePass>;
 constexpr auto MeasurePressure = NotBuilt; // into the run's pressure and widestInstruction
 constexpr auto AccessVersions = Run<CNumberAccessesPass>;
 constexpr auto NumberValues = Run<CValueNumberingPass>;
-constexpr auto MoveValues = NotBuilt;
+constexpr auto MoveValues = Run<CPropagateMovesPass>;
 constexpr auto ForwardCopies = Run<CForwardComponentsPass>;
 constexpr auto UniformValues = NotBuilt;
 constexpr auto ScanLinearly = NotBuilt;
@@ -76,7 +77,7 @@ constexpr SPipelineStep kMain[] = {
     Step("merged loads, early",      On<MergeLoadsEarly> && Has<GroupedRead>,              NotBuilt),
     Step("additions with carry",     On<TraceAddCarries> && Has<AddWithCarry>,             NotBuilt),
 
-    Step("lowering",                 On<LowerInstructions> && Has<Alu>,                    NotBuilt),
+    Step("lowering",                 On<LowerInstructions> && Has<Alu>,                    PropagateValues),
     Then("moves",                    LastChanged && On<PropagateMoves>,                    MoveValues),
     Then("constant branches",        Is<&R::foundConstantCompares> && On<CutAtConstantBranches>, NotBuilt),
     Then("dead code",                Always,                                               DeadCode),
@@ -108,7 +109,7 @@ constexpr SPipelineStep kMain[] = {
 
     Step("constants, second round",  On<FoldConstants>,                                    NotBuilt),
     Then("equal values",             On<ValueNumbering> && (Is<&R::foundEqualValues> || Simd32), NumberValues),
-    Then("lowering",                 LastChanged && On<LowerInstructions> && Has<Alu>,     NotBuilt),
+    Then("lowering",                 LastChanged && On<LowerInstructions> && Has<Alu>,     PropagateValues),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("register values",          On<TrackRegisterValues>,                              NotBuilt),
     Step("unreachable code",         On<RemoveUnreachable> && Has<SeveralBlocks>,          NotBuilt),

@@ -111,6 +111,10 @@ void Generator::Operation()
     const std::string operation = kOperations[Below(std::size(kOperations))];
     std::string sources = operation == "Move" ? Source() : Any() + ", " + Source();
     const uint32_t mask = options_.isVec4 && Below(2) ? 1 + Below(kAllWritten) : kAllWritten;
+    const size_t lastRegister = sources.rfind('r');
+    const bool takesModifiers = operation == "Move" || operation == "AddS32";
+    if (options_.hasModifiers && takesModifiers && lastRegister != sources.npos && Below(3) == 0)
+        sources.insert(lastRegister, "-");
     std::string old = Any();
     const std::string result = Define();
     if (!options_.hasUniqueNames)
@@ -118,7 +122,8 @@ void Generator::Operation()
     if (mask != kAllWritten)
         sources += ", old " + old + "." + Components(~mask);
     const std::string written = mask == kAllWritten ? "" : "." + Components(mask);
-    Line(Opcode(operation.c_str()) + " " + result + written + " = " + sources);
+    const char* type = options_.hasModifiers && operation == "Move" ? ":s32" : "";
+    Line(Opcode(operation.c_str()) + " " + result + written + type + " = " + sources);
 }
 
 std::string Generator::Test(const std::string& value, uint32_t limit)

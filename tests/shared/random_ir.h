@@ -16,6 +16,7 @@ struct RandomIROptions
     // that are written again and again.
     bool hasUniqueNames = true;
     bool hasBroadcasts = false; // of elements and quads
+    bool hasModifiers = false;  // moves and additions that negate their last source
 };
 
 std::string RandomIRProgram(uint32_t seed, const RandomIROptions& options = {});

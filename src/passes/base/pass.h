@@ -81,6 +81,9 @@ public:
     // The first one behind a chain of copies that all serve the same channels.
     CIRInstruction* SkipCopyChain(CIRInstruction* ir, uint8_t channelGroup) const;
 
+    // Whether a source may read one element instead of a whole register, or on the vec4 path four of them by
+    // the given swizzle.
+    bool MayReadElement(const CIRInstruction& user, uint32_t source, uint8_t element, uint8_t swizzle) const;
     // Lets the users of a register read one element of another, which may be a component for all four.
     // False in allReplaced when some source could not take it.
     ErrorCode PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newRegister, uint8_t element,

@@ -24,65 +24,47 @@ bool KeepsAllSources(const CIRInstruction& user)
 
 bool IsOneComponent(uint8_t swizzle) { return swizzle == ReplicateSwizzle(swizzle); }
 
-class ElementReader
-{
-public:
-    ElementReader(const CIRProgram& program, uint8_t element)
-        : isVec4(program.translator && program.translator->IsVec4()),
-          comparesNeedDestination(program.hardware.Has(Workaround::CompareNeedsDestination)), element(element)
-    {
-    }
-
-    bool Accepts(const CIRInstruction& user, uint32_t index) const
-    {
-        const SIRSource& source = user.Source(index);
-        if ((!user.IsOrdinaryComputation() && !source.elementSelected) || source.halfStride ||
-            index >= user.GetRegularSourceCount())
-            return false;
-        const bool mayShare = user.IsCompare() && comparesNeedDestination;
-        if (!mayShare && IsSourceTiedToDestination(user, index))
-            return false;
-        if (!isVec4)
-            return true;
-        if (user.opcode == IROpcode::Vec4MultiplyAdd || user.opcode == IROpcode::Vec4Interpolate)
-            return IsOneComponent(source.swizzle);
-        return user.opcode != IROpcode::Vec4And || element % 4 == 0;
-    }
-
-    const bool isVec4;
-
-private:
-    const bool comparesNeedDestination;
-    const uint8_t element;
-};
+bool IsVec4(const CIRProgram& program) { return program.translator && program.translator->IsVec4(); }
 
 } // namespace
+
+bool CPass::MayReadElement(const CIRInstruction& user, uint32_t index, uint8_t element, uint8_t swizzle) const
+{
+    const SIRSource& source = user.Source(index);
+    if (KeepsAllSources(user) || (!user.IsOrdinaryComputation() && !source.elementSelected) ||
+        source.halfStride || index >= user.GetRegularSourceCount())
+        return false;
+    const bool mayShare = user.IsCompare() && program.hardware.Has(Workaround::CompareNeedsDestination);
+    if (!mayShare && IsSourceTiedToDestination(user, index))
+        return false;
+    if (!IsVec4(program))
+        return true;
+    if (user.opcode == IROpcode::Vec4MultiplyAdd || user.opcode == IROpcode::Vec4Interpolate)
+        return IsOneComponent(swizzle);
+    return user.opcode != IROpcode::Vec4And || element % 4 == 0;
+}
 
 ErrorCode CPass::PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newRegister, uint8_t element,
                                            bool replicate, bool& allReplaced)
 {
     allReplaced = true;
-    const ElementReader reader(program, element);
+    const bool isVec4 = IsVec4(program);
     for (CIRInstruction& user : chains.UsersOf(oldRegister)) {
-        if (KeepsAllSources(user)) {
-            allReplaced = false;
-            continue;
-        }
         chains.Unregister(user);
-        for (uint32_t i = 0; i < user.SourceCount(); ++i) {
+        for (uint32_t i = 0; i < user.AllSourceCount(); ++i) {
             SIRSource& source = user.Source(i);
             if (!source.IsRegister(oldRegister))
                 continue;
-            if (!reader.Accepts(user, i)) {
+            if (!MayReadElement(user, i, element, source.swizzle)) {
                 allReplaced = false;
                 continue;
             }
             source.reg = newRegister;
             source.span = 1;
-            source.elementSelected = !reader.isVec4;
-            source.quadReplicated = reader.isVec4;
-            source.element = reader.isVec4 && replicate ? element & ~3 : element;
-            if (reader.isVec4 && replicate)
+            source.elementSelected = !isVec4;
+            source.quadReplicated = isVec4;
+            source.element = isVec4 && replicate ? element & ~3 : element;
+            if (isVec4 && replicate)
                 source.swizzle = ReplicateSwizzle(element);
         }
         if (const ErrorCode status = chains.Register(user); !Ok(status))

@@ -1,0 +1,90 @@
+// Values that are no negative numbers.
+#include "passes/transform/move_propagation.h"
+
+#include "ir/operand_queries.h"
+#include "native/packing.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+bool IsMaximumOfUnsigned(IROpcode opcode)
+{
+    return opcode == ScalarMaximumU32 || opcode == ScalarMaximumU16 || opcode == ScalarMaximumU8 ||
+           opcode == Vec4MaximumU32;
+}
+
+// A number times itself.
+bool IsSquare(const CIRInstruction& product)
+{
+    return !product.Source(0).isImmediate && product.Source(0) == product.Source(1) &&
+           !product.ForcesTiedSources();
+}
+
+} // namespace
+
+bool CPropagateMovesPass::IsNeverNegative(const CIRInstruction& move) const
+{
+    const SIRSource& moved = move.Source(0);
+    const CIRInstruction* value = chains.Definition(moved.reg);
+    if (!value || value->ForcesTiedSources() || value->AllDestinationCount() == 0)
+        return false;
+    const uint32_t components = GetSourceChannelsRead(move, 0);
+    const bool isVec4 = value->kind == IRKind::Vec4Alu;
+    if (isVec4 && (components & ~value->Destination(0).writeMask) != 0)
+        return false;
+    if (value->IsDotProduct())
+        return value->opcode != Vec4DotHomogeneous && IsSquare(*value);
+    return IsSumOfSquares(*value) || IsPositiveMaximum(*value, components);
+}
+
+bool CPropagateMovesPass::IsPositiveMaximum(const CIRInstruction& maximum, uint32_t components) const
+{
+    if (IsMaximumOfUnsigned(maximum.opcode))
+        return true;
+    switch (maximum.opcode) {
+    case ScalarMaximum:
+    case ScalarMaximumS32:
+    case ScalarMaximumS16:
+    case ScalarMaximumS8:
+    case Vec4Maximum:
+    case Vec4MaximumS32:
+        break;
+    default:
+        return false;
+    }
+    for (uint32_t source = 0; source < 2; ++source) {
+        bool isPacked = false;
+        const std::optional<uint32_t> value = GetConstantSourceValue(maximum, source, &isPacked);
+        if (!value)
+            continue;
+        // Signs of packed floats stand in the highest bits of the bytes.
+        uint32_t signs = isPacked ? 0 : *value >> 31;
+        for (uint32_t c = 0; isPacked && c < 4; ++c)
+            if (components >> c & 1)
+                signs |= *value >> (8 * SwizzleComponent(maximum.Source(source).swizzle, c) + 7) & 1;
+        if (signs == 0)
+            return true;
+    }
+    return false;
+}
+
+// a * a + (b * b + c * c), or fewer
+bool CPropagateMovesPass::IsSumOfSquares(const CIRInstruction& sum) const
+{
+    const CIRInstruction* link = &sum;
+    while (link && link->opcode == ScalarMultiplyAdd && IsSquare(*link) && !link->Source(2).negate) {
+        const CIRInstruction* next =
+            link->Source(2).IsRegister() ? chains.Definition(link->Source(2).reg) : nullptr;
+        if (next && (next->width != link->width || next->noMask != link->noMask ||
+                     next->channelGroup != link->channelGroup))
+            return false;
+        link = next;
+    }
+    return link && link->opcode == ScalarMultiply && IsSquare(*link);
+}
+
+} // namespace OXA

@@ -1,0 +1,232 @@
+// Moves of vec4 programs choose components, and often write only some of them.
+#include "compiler/native/type_codes.h"
+#include "ir/operand_queries.h"
+#include "ir/replacement.h"
+#include "passes/transform/move_propagation.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+bool IsVec4Move(const CIRInstruction* ir)
+{
+    return ir && (ir->opcode == Vec4Move || ir->opcode == Vec4MoveF64) && ir->AllDestinationCount() == 1 &&
+           ir->ExtraSourceCount() == 0 && !ir->ForcesTiedSources() && ir->TiedSourceCount() <= 1 &&
+           !ir->Destination(0).saturate && ir->Source(0).IsRegister() &&
+           ir->Source(0).packing == ir->Destination(0).packing &&
+           GetDataTypeBytes(ir->Destination(0).type) >= 4;
+}
+
+const SIRSource* OldValueOf(const CIRInstruction& ir)
+{
+    return ir.TiedSourceCount() != 0 && ir.TiedSource(0).IsRegister() ? &ir.TiedSource(0) : nullptr;
+}
+
+bool IsPlain(const SIRSource& source) { return !source.HasModifier() && !source.quadReplicated; }
+
+uint8_t WithComponent(uint8_t swizzle, uint32_t component, uint32_t read)
+{
+    return static_cast<uint8_t>((swizzle & ~(3u << 2 * component)) | read << 2 * component);
+}
+
+// Where a component of a move's result comes from, in the register that the move reads. None when it is
+// part of another one.
+std::optional<uint32_t> OriginOf(const CIRInstruction& move, uint32_t component)
+{
+    const SIRSource& moved = move.Source(0);
+    if (move.Destination(0).writeMask >> component & 1)
+        return SwizzleComponent(moved.swizzle, component);
+    const SIRSource* old = OldValueOf(move);
+    if (old && (old->reg != moved.reg || !IsPlain(moved)))
+        return {};
+    return component; // or nowhere, and then any will do
+}
+
+bool IsOldValue(const CIRInstruction& ir, uint32_t reg)
+{
+    const SIRSource* old = OldValueOf(ir);
+    return old && old->reg == reg;
+}
+
+// For an instruction that added to the result of the definition which it now replaces.
+void InheritOldValue(CIRInstruction& ir, const CIRInstruction& definition)
+{
+    SIRSource& old = ir.TiedSource(0);
+    const uint32_t handedOn = old.TiedMask() & ~definition.Destination(0).writeMask;
+    ir.Destination(0).writeMask |= old.TiedMask() & definition.Destination(0).writeMask;
+    const SIRSource* older = OldValueOf(definition);
+    old = older && handedOn != 0 ? *older : SIRSource();
+    old.swizzle = static_cast<uint8_t>(older ? handedOn : 0);
+}
+
+} // namespace
+
+void CPropagateMovesPass::ReadThroughVec4Moves(CIRInstruction& user)
+{
+    if (user.IsHeadMerge())
+        return;
+    const uint32_t firstTied = user.GetRegularSourceCount();
+    for (uint32_t i = firstTied + user.TiedSourceCount(); i-- > 0 && Ok(Status());) {
+        const SIRSource& source = user.Source(i);
+        CIRInstruction* move = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+        if (!IsVec4Move(move) || move->width != user.width || source.span != move->Source(0).span)
+            continue;
+        if (i < firstTied ? ReadThroughVec4Move(user, i, *move) : ReadOldValueThrough(user, i, *move))
+            DropUnused(*move);
+    }
+}
+
+bool CPropagateMovesPass::ReadThroughVec4Move(CIRInstruction& user, uint32_t index,
+                                              const CIRInstruction& move)
+{
+    const SIRSource& source = user.Source(index);
+    SIRSource read = move.Source(0);
+    if (source.quadReplicated || source.elementSelected || source.packing != move.Destination(0).packing)
+        return false;
+    const uint32_t components = GetSourceChannelsRead(user, index);
+    read.swizzle = source.swizzle;
+    for (uint32_t c = 0; c < 4; ++c) {
+        const uint32_t component = SwizzleComponent(source.swizzle, c);
+        const std::optional<uint32_t> origin = OriginOf(move, component);
+        if (!origin && (components >> component & 1))
+            return false;
+        read.swizzle = WithComponent(read.swizzle, c, origin.value_or(component));
+    }
+    const bool mayChoose = read.swizzle == source.swizzle || user.AllowsSourceSwizzle();
+    if (!mayChoose || (read.quadReplicated && !MayReadElement(user, index, read.element, read.swizzle)) ||
+        !MergeModifiers(user, index, move, read))
+        return false;
+    Replace(user, index, read);
+    return true;
+}
+
+bool CPropagateMovesPass::ReadOldValueThrough(CIRInstruction& user, uint32_t index,
+                                              const CIRInstruction& move)
+{
+    SIRSource old = user.Source(index);
+    const SIRSource& moved = move.Source(0);
+    if (!IsPlain(moved))
+        return false;
+    for (uint32_t c = 0; c < 4; ++c)
+        if ((old.TiedMask() >> c & 1) && OriginOf(move, c) != c)
+            return false;
+    old.reg = moved.reg;
+    Replace(user, index, old);
+    return true;
+}
+
+// --- The move itself
+
+void CPropagateMovesPass::SimplifyVec4Move(CIRInstruction& move)
+{
+    if (move.removed || move.opcode != Vec4Move || move.ForcesTiedSources() || !Ok(Status()))
+        return;
+    const SIRSource& source = move.Source(0);
+    if (!source.IsRegister() || !IsPlain(source) || source.packing != move.Destination(0).packing)
+        return;
+    if (move.Destination(0).saturate)
+        SaturateDefinitions(move);
+    if (!TakeOverDefinition(move) && Ok(Status()))
+        RenameResult(move);
+}
+
+// r1.x = a; r1.y = b, old r1.x; r2.xy = saturate(r1)
+// The instructions in front saturate what they compute, as long as nobody else reads it.
+void CPropagateMovesPass::SaturateDefinitions(CIRInstruction& move)
+{
+    const uint32_t needed = GetSourceChannelsRead(move, 0);
+    if (move.Destination(0).type != IRDataType::F32 || OldValueOf(move))
+        return;
+    CIRInstruction* computed[4];
+    uint32_t count = 0;
+    uint32_t found = 0;
+    const CIRInstruction* reader = &move;
+    for (uint32_t reg = move.Source(0).reg; found != needed;) {
+        CIRInstruction* definition = chains.Definition(reg);
+        if (!definition || count == std::size(computed) || chains.OnlyUser(reg) != reader ||
+            definition->kind != IRKind::Vec4Alu || definition->channelGroup != move.channelGroup ||
+            definition->ForcesTiedSources() || definition->AllDestinationCount() != 1 ||
+            definition->Destination(0).type != IRDataType::F32 ||
+            definition->GetSourceDataType(0) != IRDataType::F32)
+            return;
+        // The next one may only hand the components on.
+        for (uint32_t i = 0; reader != &move && i < reader->GetRegularSourceCount(); ++i)
+            if (reader->Source(i).IsRegister(reg))
+                return;
+        const uint32_t written = definition->Destination(0).writeMask;
+        if ((written & ~needed) != 0)
+            return;
+        computed[count++] = definition;
+        found |= written;
+        const SIRSource* old = OldValueOf(*definition);
+        if (!old && found != needed)
+            return;
+        reg = old ? old->reg : reg;
+        reader = definition;
+    }
+    for (uint32_t i = 0; i < count; ++i)
+        computed[i]->Destination(0).saturate = true;
+    move.Destination(0).saturate = false;
+    CountChange();
+}
+
+// r1.x = dot(a, b); r2.z = r1.x, old r3
+// becomes r2.z = dot(a, b), old r3. Such a definition computes one value, so that it can write it anywhere.
+bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
+{
+    const uint32_t reg = move.Source(0).reg;
+    const SIRDestination result = move.Destination(0);
+    CIRInstruction* definition = chains.Definition(reg);
+    // Another block may run less often, or round in another way.
+    if (!definition || definition->block != move.block || definition->kind != IRKind::Vec4Alu ||
+        definition->ForcesTiedSources() || definition->ExtraSourceCount() != 0 ||
+        definition->AllDestinationCount() != 1 || definition->Destination(0).writeMask != 1 ||
+        GetSourceChannelsRead(move, 0) != 1 || definition->width != move.width ||
+        definition->channelGroup != move.channelGroup ||
+        (result.saturate && definition->Destination(0).type != IRDataType::F32))
+        return false;
+    // Other readers go along when the value stays where it was and nothing stands in between.
+    const bool hasOtherReaders = chains.OnlyUser(reg) != &move;
+    if (hasOtherReaders && (move.previous != definition || result.writeMask != 1 || result.saturate ||
+                            OldValueOf(*definition) || IsOldValue(move, reg)))
+        return false;
+
+    RefPtr<CIRInstruction> replacement = CreateReplacement(move, definition->opcode);
+    if (!Check(replacement ? ErrorCode::Success : ErrorCode::OutOfMemory))
+        return false;
+    for (uint32_t i = 0; i < definition->GetRegularSourceCount(); ++i) {
+        SIRSource& source = replacement->Source(i);
+        source = definition->Source(i);
+        if (!definition->IsDotProduct())
+            source.swizzle = ReplicateSwizzle(SwizzleComponent(source.swizzle, 0));
+    }
+    replacement->Destination(0).saturate |= definition->Destination(0).saturate;
+    replacement->precise |= definition->precise;
+    if (IsOldValue(move, reg))
+        InheritOldValue(*replacement, *definition);
+    if (!Check(block_->InsertInstructionBefore(&move, std::move(replacement))))
+        return false;
+    Drop(move);
+    Check(chains.ReplaceRegister(reg, result.reg));
+    Drop(*definition);
+    return true;
+}
+
+// Whoever reads a plain copy reads the original.
+bool CPropagateMovesPass::RenameResult(CIRInstruction& move)
+{
+    const SIRSource& source = move.Source(0);
+    const SIRDestination& result = move.Destination(0);
+    if (source.swizzle != kIdentitySwizzle || result.saturate || source.span != result.span ||
+        OldValueOf(move) || GetDataTypeBytes(result.type) < 4 || move.MustKeep())
+        return false;
+    if (!Check(chains.ReplaceRegister(result.reg, source.reg)))
+        return false;
+    Drop(move);
+    return true;
+}
+
+} // namespace OXA
