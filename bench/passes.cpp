@@ -3,44 +3,58 @@
 #include "passes/late/trim_results.h"
 #include "passes/late/trim_write_masks.h"
 #include "pipeline/pass_pipeline.h"
-#include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
+#include "shared/translated_program.h"
 
 #include <benchmark/benchmark.h>
+
+#include <memory>
 
 namespace OXA {
 namespace {
 
-template <class Work>
-void Measure(benchmark::State& state, bool isVec4, Work work)
+using TestTools::RandomIRProgram;
+
+// Each round works on a program of its own, which takes no part in the time.
+template <class Program, class Work>
+void Measure(benchmark::State& state, Program makeProgram, Work work)
 {
-    const auto length = static_cast<uint32_t>(state.range(0));
-    const std::string text = TestTools::RandomIRProgram(1, {.isVec4 = isVec4, .length = length});
     for (auto _ : state) {
         state.PauseTiming();
         {
-            const TestTools::IRProgramText program(text);
-            if (!Ok(program.EnableChains()))
-                state.SkipWithError("no memory");
+            const auto program = makeProgram();
             state.ResumeTiming();
-            if (!Ok(work(*program)))
+            if (!Ok(program->status) || !Ok(work(**program)))
                 state.SkipWithError("failed");
             state.PauseTiming();
         }
         state.ResumeTiming();
     }
-    state.SetComplexityN(length);
+    state.SetComplexityN(state.range(0));
+}
+
+template <class Work>
+void MeasureOne(benchmark::State& state, Work work)
+{
+    const std::string text =
+        RandomIRProgram(1, {.isVec4 = true, .length = static_cast<uint32_t>(state.range(0))});
+    const auto makeProgram = [&text] {
+        auto program = std::make_unique<TestTools::IRProgramText>(text);
+        Merge(program->status, program->EnableChains());
+        return program;
+    };
+    Measure(state, makeProgram, work);
 }
 
 template <class Pass, auto... arguments>
 void OnePass(benchmark::State& state)
 {
-    Measure(state, true, [](CIRProgram& program) { return RunPass<Pass>(program, arguments...); });
+    MeasureOne(state, [](CIRProgram& program) { return RunPass<Pass>(program, arguments...); });
 }
 
 void Regions(benchmark::State& state)
 {
-    Measure(state, false, [](CIRProgram& program) {
+    MeasureOne(state, [](CIRProgram& program) {
         CFlowGraph& graph = *program.functions[0]->flowGraph;
         return graph.regions.Build(graph);
     });
@@ -48,9 +62,11 @@ void Regions(benchmark::State& state)
 
 void Pipeline(benchmark::State& state)
 {
-    Measure(state, state.range(1) != 0, [](CIRProgram& program) {
-        for (uint32_t& option : program.options.values)
-            option = 1;
+    const bool isVec4 = state.range(1) != 0;
+    const std::string text = RandomIRProgram(
+        1, {.isVec4 = isVec4, .length = static_cast<uint32_t>(state.range(0)), .hasUniqueNames = false});
+    const auto makeProgram = [&] { return std::make_unique<TestTools::TranslatedProgram>(text, isVec4); };
+    Measure(state, makeProgram, [](CIRProgram& program) {
         const SExecutionLimits limits;
         SPipelineResult result;
         return RunPassPipeline(program, {.limits = limits, .simdWidth = 8}, result);

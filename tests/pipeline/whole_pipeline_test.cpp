@@ -1,11 +1,9 @@
 // Random programs through the whole pass pipeline: after every step they do what they did before.
 #include "pipeline/pass_pipeline.h"
-#include "pipeline/translation_context.h"
-#include "shared/compile_host.h"
+#include "shared/allocation_failure.h"
 #include "shared/ir_interpreter.h"
-#include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
-#include "translate/translator.h"
+#include "shared/translated_program.h"
 
 #include <gtest/gtest.h>
 
@@ -13,33 +11,7 @@ namespace OXA {
 namespace {
 
 using TestTools::Behaviour;
-
-// As a translator leaves it.
-struct Translated : TestTools::IRProgramText
-{
-    Translated(const std::string& text, bool isVec4) : IRProgramText(text)
-    {
-        translator = MakeRef<CILTranslator>(STranslationSetup{.context = *context,
-                                                              .hardware = program->hardware,
-                                                              .platform = program->platform,
-                                                              .client = COMPILER_CLIENT_TYPE::Direct3D10,
-                                                              .stage = SHADER_TYPE::Vertex,
-                                                              .isVec4 = isVec4,
-                                                              .simdMode = 8});
-        program->translator = translator.Get();
-        program->context = context.Get();
-        program->host = context->host = &host;
-        context->Attach(program->home, program->declarations);
-        for (const CBasicBlock& block : Graph().Blocks())
-            for (const CIRInstruction& ir : block.Instructions())
-                for (const SIRDestination& destination : ir.AllDestinations())
-                    context->translated.used = std::max(context->translated.used, destination.reg + 1);
-    }
-
-    TestTools::CompileHost host;
-    RefPtr<CTranslationContext> context = MakeRef<CTranslationContext>(SRegisterCounts{}, 1u);
-    RefPtr<CILTranslator> translator;
-};
+using TestTools::TranslatedProgram;
 
 class BehaviourCheck : public IPipelineObserver
 {
@@ -61,10 +33,8 @@ TEST(WholePipeline, KeepsWhatProgramsDo)
         const bool isVec4 = seed % 2 == 1;
         const std::string text = TestTools::RandomIRProgram(
             seed, {.isVec4 = isVec4, .length = 10 + seed % 60, .hasUniqueNames = false});
-        const Translated program(text, isVec4);
+        const TranslatedProgram program(text, isVec4);
         ASSERT_TRUE(Ok(program.status));
-        for (uint32_t& option : program->options.values)
-            option = 1;
         BehaviourCheck check(*program);
         SExecutionLimits limits;
         if (seed % 3 == 0)
@@ -77,6 +47,22 @@ TEST(WholePipeline, KeepsWhatProgramsDo)
         if (HasFailure())
             ADD_FAILURE() << "seed " << seed << "\n" << text;
     }
+}
+
+TEST(WholePipeline, FailsCleanlyWithoutMemory)
+{
+    const std::string text =
+        TestTools::RandomIRProgram(8, {.isVec4 = true, .length = 12, .hasUniqueNames = false});
+    const uint64_t failures = TestTools::ForEachAllocationFailure([&text] {
+        const TranslatedProgram program(text, true);
+        if (!Ok(program.status))
+            return;
+        const SExecutionLimits limits;
+        SPipelineResult result;
+        const ErrorCode status = RunPassPipeline(*program, {.limits = limits}, result);
+        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
+    });
+    EXPECT_GT(failures, 100u);
 }
 
 } // namespace

@@ -1,0 +1,45 @@
+// An IR program as a translator leaves it, ready for the pass pipeline. All options are on.
+#pragma once
+
+#include "pipeline/translation_context.h"
+#include "shared/compile_host.h"
+#include "shared/ir_program_text.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+
+namespace OXA::TestTools {
+
+class TranslatedProgram : public IRProgramText
+{
+public:
+    TranslatedProgram(const std::string& text, bool isVec4) : IRProgramText(text)
+    {
+        if (Ok(status) && context)
+            translator = MakeRef<CILTranslator>(STranslationSetup{.context = *context,
+                                                                  .hardware = program->hardware,
+                                                                  .platform = program->platform,
+                                                                  .client = COMPILER_CLIENT_TYPE::Direct3D10,
+                                                                  .stage = SHADER_TYPE::Vertex,
+                                                                  .isVec4 = isVec4,
+                                                                  .simdMode = 8});
+        Merge(status, SuccessIf(translator.Get(), ErrorCode::OutOfMemory));
+        if (!Ok(status))
+            return;
+        program->translator = translator.Get();
+        program->context = context.Get();
+        program->host = context->host = &host;
+        context->Attach(program->home, program->declarations);
+        std::ranges::fill(program->options.values, 1);
+        for (const CBasicBlock& block : Graph().Blocks())
+            for (const CIRInstruction& ir : block.Instructions())
+                for (const SIRDestination& destination : ir.AllDestinations())
+                    context->translated.used = std::max(context->translated.used, destination.reg + 1);
+    }
+
+    CompileHost host;
+    RefPtr<CTranslationContext> context = MakeRef<CTranslationContext>(SRegisterCounts{}, 1u);
+    RefPtr<CILTranslator> translator;
+};
+
+} // namespace OXA::TestTools
