@@ -6,7 +6,7 @@
 namespace OXA {
 ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
-    if (!emitter.Code())
+    if (!emitter.Code() || awaitsRegisters)
         return ErrorCode::Failure;
     // The functions stand behind the main program, which must not run into them.
     const bool hasFunctions = functions.Size() > 1;

@@ -182,6 +182,8 @@ public:
     bool allowsLinearScan = true;
     bool blocksAreLinked = false; // ahead of the allocator, once
     bool scratchHeaderPlaced = false;
+    // Operands name values, not yet places in the register file: nothing can be emitted.
+    bool awaitsRegisters = false;
     SGroupDimensions groupDimensions;
 
     // --- A SIMD16 pixel compile starts from what its SIMD8 compile kept.

@@ -8,6 +8,7 @@ ErrorCode RunPassPipeline(CIRProgram& program, const SPipelineRequest& request, 
 {
     result = {};
     program.simdWidth = request.simdWidth;
+    program.awaitsRegisters = program.context != nullptr;
     CPipelineRun run(program, request, result);
     if (!run.IsOptimizedBefore()) {
         run.Run(kSetUpSteps);

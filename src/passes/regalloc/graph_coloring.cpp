@@ -27,6 +27,7 @@ CGraphColoringRegisterPass::CGraphColoringRegisterPass(CIRProgram& program, cons
 
 void CGraphColoringRegisterPass::VisitProgram()
 {
+    program.awaitsRegisters = true;
     // Names are not unique any more.
     chains.enabled = false;
     CountChange();
@@ -188,6 +189,7 @@ ErrorCode CGraphColoringRegisterPass::ApplyPlaces(const CGroupColoring& coloring
         }
     });
     registersUsed = coloring.registersUsed;
+    program.awaitsRegisters = !Ok(status);
     return status;
 }
 
