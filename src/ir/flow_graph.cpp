@@ -11,6 +11,8 @@ namespace {
 // Blocks inserted after the trees were built have no numbers; their own links lead up to older ones.
 bool DominatesIn(SDominance CBasicBlock::*tree, const CBasicBlock& a, const CBasicBlock& b)
 {
+    if (a.graph != b.graph) // each function has numbers of its own
+        return false;
     const SDominance& above = a.*tree;
     for (const CBasicBlock* at = &b; at; at = (at->*tree).immediate) {
         const SDominance& node = at->*tree;

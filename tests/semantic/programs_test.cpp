@@ -92,6 +92,19 @@ const Row kPrograms[] = {
         Label #2
         AddFloat r1 = r1, 1.0
         Return)"},
+    {"functions don't know what their callers compute", R"(
+        If.NonZero r6.y
+            Call #1
+        Else
+            MultiplyAddFloat r0.zw = r0, r1, c0
+            If.NonZero r5.z
+            EndIf
+        EndIf
+        Label #1
+        IfCompareUInt.LessEqual r4.y, r6.x
+        EndIf
+        PackComponents r1 = v0, c0, 0.5, v0
+        Return)"},
     {"arrays", R"(
         And r4 = r4, 3
         Move r2 = x0[r4.x]

@@ -24,7 +24,7 @@ std::vector<std::string> SimplerLines(const std::string& line)
     for (size_t i = line.rfind(' ', operands - 1); i < line.size(); ++i) {
         size_t length = line[i] == '-' ? 1 : line.substr(i, 4) == "sat " ? 4 : 0;
         if (line[i] == '.' && line.size() > operands && std::isalpha(static_cast<unsigned char>(line[i + 1])))
-            length = std::min(line.find_first_of(".,| ", i + 1), line.size()) - i;
+            length = std::min(line.find_first_of(".,|+] ", i + 1), line.size()) - i;
         if (length != 0)
             lines.push_back(std::string(line).erase(i, length));
         if (line[i] == '|' && line.find('|', i + 1) != line.npos)

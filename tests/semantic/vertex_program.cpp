@@ -137,18 +137,20 @@ Vec4 AsFloats(const Vector& vector) { return std::bit_cast<Vec4>(vector); }
 
 VertexProgram::VertexProgram(const std::string& text, const Fill& fill)
 {
-    const Whole whole(text);
-    text_ = whole.Text();
-    const RegisterSets registers(text_);
-    for (uint32_t vertex = 0; vertex < kVertices; ++vertex)
-        for (ILRegister kind : {ILRegister::Input, ILRegister::Constant})
-            for (uint32_t number : registers[kind]) {
-                const Register reg{kind, number};
-                sources_[vertex][reg] = fill(reg, kind == ILRegister::Input ? vertex : 0);
-            }
-    mistakes = FailuresOf([this] { Interpret(); });
-    if (inexactLine)
-        inexactLine = whole.LineOf(*inexactLine);
+    mistakes = FailuresOf([&] {
+        const Whole whole(text);
+        text_ = whole.Text();
+        const RegisterSets registers(text_);
+        for (uint32_t vertex = 0; vertex < kVertices; ++vertex)
+            for (ILRegister kind : {ILRegister::Input, ILRegister::Constant})
+                for (uint32_t number : registers[kind]) {
+                    const Register reg{kind, number};
+                    sources_[vertex][reg] = fill(reg, kind == ILRegister::Input ? vertex : 0);
+                }
+        Interpret();
+        if (inexactLine)
+            inexactLine = whole.LineOf(*inexactLine);
+    });
 }
 
 void VertexProgram::Interpret()

@@ -259,6 +259,10 @@ void CInterferenceBuilder::ConnectCalleeWrites(const CIRInstruction& ir)
     const CIRFunction* callee = FindCallee(program_, ir);
     if (!callee)
         return;
+    // The call notes where to return in a register that it names as a source, whatever channels run it.
+    for (const SIRSource& source : ir.Sources())
+        for (uint32_t part = 0; part < source.span; ++part)
+            ConnectAll(ClassOf(source.reg + part), elsewhere_);
     const auto connect = [this](const CTreeBitSet& written, const CSparseSet& live) {
         for (const uint32_t reg : written)
             ConnectAll(ClassOf(reg), live);
