@@ -8,6 +8,7 @@
 #include "ilrewrite/rewrites.h"
 #include "shader/shader.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace OXA {

@@ -23,14 +23,6 @@ enum class ILFunctionKind : uint32_t
     Kind5 = 5,         // called by its own operation, see ILOpcode::Kind5FunctionCall
 };
 
-// Appends an entry unless it is there already.
-template <class T>
-ErrorCode AddUnique(Array<T*>& array, T* entry)
-{
-    return std::find(array.begin(), array.end(), entry) == array.end() ? array.PushBack(entry)
-                                                                       : ErrorCode::Success;
-}
-
 // How deep calls lead.
 struct SCallDepth
 {

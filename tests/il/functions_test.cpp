@@ -35,7 +35,7 @@ std::vector<Function> Linked(const CallCase& test)
             kVersion, isBody ? ILFunctionKind::InterfaceBody : ILFunctionKind::Subroutine, name, nullptr));
     }
     for (const char* call : test.calls)
-        EXPECT_EQ(AddUnique(functions[call[0] - 'A']->Calls().callees, functions[call[1] - 'A'].Get()),
+        EXPECT_EQ(functions[call[0] - 'A']->Calls().callees.PushBack(functions[call[1] - 'A'].Get()),
                   ErrorCode::Success);
     return functions;
 }
@@ -99,7 +99,7 @@ TEST(CallGraph, WalksChainsOfAnyLength)
     for (uint32_t number = 0; number < kLength; ++number) {
         chain.push_back(CShaderILFunction::Create(kVersion, ILFunctionKind::Subroutine, number, nullptr));
         if (number != 0) {
-            ASSERT_EQ(AddUnique(chain[number - 1]->Calls().callees, chain[number].Get()), ErrorCode::Success);
+            ASSERT_EQ(chain[number - 1]->Calls().callees.PushBack(chain[number].Get()), ErrorCode::Success);
         }
     }
     EXPECT_EQ(chain[0]->AnalyzeCallDepth().deepest, kLength - 1);

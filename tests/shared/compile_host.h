@@ -33,8 +33,8 @@ public:
     }
     static void AddCall(CShaderILFunction& caller, CShaderILFunction& callee)
     {
-        EXPECT_TRUE(Ok(AddUnique(caller.Calls().callees, &callee)));
-        EXPECT_TRUE(Ok(AddUnique(callee.Calls().callers, &caller)));
+        EXPECT_TRUE(Ok(caller.Calls().callees.PushBack(&callee)));
+        EXPECT_TRUE(Ok(callee.Calls().callers.PushBack(&caller)));
         ++callee.Calls().callSites;
     }
 
