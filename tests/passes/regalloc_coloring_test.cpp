@@ -27,7 +27,8 @@ using TestTools::ToText;
 
 struct Allocation
 {
-    Allocation(const std::string& text, bool isVec4) : program(text)
+    Allocation(const std::string& text, bool isVec4, uint32_t registersPerChannel = 1)
+        : program(text), context(MakeRef<CTranslationContext>(SRegisterCounts{}, registersPerChannel))
     {
         program->context = context.Get();
         context->Attach(program->home, program->declarations);
@@ -38,7 +39,7 @@ struct Allocation
                                                               .client = COMPILER_CLIENT_TYPE::Direct3D10,
                                                               .stage = SHADER_TYPE::Vertex,
                                                               .isVec4 = isVec4,
-                                                              .simdMode = 8});
+                                                              .simdMode = 8 * registersPerChannel});
         program->translator = translator.Get();
         using enum CompileOption;
         for (const CompileOption option :
@@ -53,7 +54,8 @@ struct Allocation
         context->DeclareSpecialRegister(status, {kind, 0, 0}, reg, span);
         EXPECT_TRUE(Ok(status));
     }
-    void Run(const SRegisterBudget& budget)
+    // False when the program needs more registers and may not use memory.
+    bool Run(const SRegisterBudget& budget)
     {
         AllocationChecker checker(*program);
         ForEachRegisterOperand(*program, [this](const SIROperand& operand) {
@@ -64,18 +66,18 @@ struct Allocation
         EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
         CGraphColoringRegisterPass pass(*program, budget, options);
         EXPECT_TRUE(Ok(pass.Run()));
-        EXPECT_FALSE(pass.overBudget);
-        used = pass.registersUsed;
-        checker.Check(*program, {budget.registers, budget.extraRegisters});
+        EXPECT_EQ(program->awaitsRegisters, pass.overBudget);
+        if (!pass.overBudget)
+            checker.Check(*program, {budget.registers, budget.extraRegisters});
+        return !pass.overBudget;
     }
 
     IRProgramText program;
     SHardwareFlags hardware;
     TestTools::CompileHost host;
-    RefPtr<CTranslationContext> context = MakeRef<CTranslationContext>(SRegisterCounts{}, 1u);
+    RefPtr<CTranslationContext> context;
     RefPtr<CILTranslator> translator;
     SCompileOptions options;
-    uint32_t used = 0;
 };
 
 TEST(GraphColoring, KeepsWhatProgramsDo)
@@ -87,11 +89,38 @@ TEST(GraphColoring, KeepsWhatProgramsDo)
         Allocation allocation(text, isVec4);
         const std::string before = Behaviour(*allocation.program);
         allocation.Declare(PayloadKind::ThreadHeader, 1000);
-        allocation.Run({.registers = seed % 3 ? 7u : 40u, .extraRegisters = seed % 5 ? 4u : 1u});
+        EXPECT_TRUE(allocation.Run({.registers = seed % 3 ? 7u : 40u, .extraRegisters = seed % 5 ? 4u : 1u}));
         EXPECT_EQ(Behaviour(*allocation.program), before);
         if (HasFailure()) {
             ADD_FAILURE() << text << ToText(allocation.program.Graph());
             return;
+        }
+    }
+}
+
+// A driver that can translate the shader in another way asks for that first. Constants are no reason to: they
+// are loaded again where they are needed.
+TEST(GraphColoring, NeedsMemoryForComputedValuesOnly)
+{
+    for (const char* definition : {"ScalarMove", "ChannelIndex"}) {
+        const bool isConstant = std::string(definition) == "ScalarMove";
+        SCOPED_TRACE(definition);
+        constexpr uint32_t kValues = 20;
+        std::string text;
+        for (uint32_t i = 1; i <= kValues; ++i)
+            text += definition + (" r" + std::to_string(i)) + (isConstant ? " = " + std::to_string(i) : "") +
+                    "\n";
+        // Read in their order, one after the other.
+        for (uint32_t i = 1; i <= kValues; ++i)
+            text += "ScalarXor r" + std::to_string(100 + i) + " = r" + std::to_string(i == 1 ? 1 : 99 + i) +
+                    ", r" + std::to_string(i) + "\n";
+        text += "KeepAlive = r" + std::to_string(100 + kValues) + "\n";
+        for (const bool maySpill : {false, true}) {
+            Allocation allocation(text, false);
+            allocation.Declare(PayloadKind::ThreadHeader, 0);
+            EXPECT_EQ(allocation.Run({.registers = 8, .extraRegisters = 4, .maySpill = maySpill}),
+                      isConstant || maySpill);
+            EXPECT_EQ(allocation.context->scratch.spills != 0, !isConstant && maySpill);
         }
     }
 }
@@ -204,13 +233,14 @@ TEST(GraphColoring, FindsRoomForRunsOfRegisters)
     for (uint32_t seed = 0; seed < 200; ++seed) {
         SCOPED_TRACE(seed);
         const std::string text = WidePrograms(seed).Run();
-        Allocation allocation(text, seed % 4 == 0); // which aligns pairs
+        const bool isVec4 = seed % 4 == 0; // which aligns pairs
+        Allocation allocation(text, isVec4, isVec4 ? 1 : 1 + seed % 2);
         allocation.Declare(PayloadKind::ThreadHeader, 0);
         auto& last = static_cast<CIRKind14Instruction&>(
             *allocation.program.Graph().Blocks().Last()->Instructions().Last());
         last.access.endOfThread = true;
         const uint32_t registers = seed % 3 == 0 ? 128 : 16 + seed % 8;
-        allocation.Run({.registers = registers, .extraRegisters = seed % 2 ? 4u : 2u});
+        EXPECT_TRUE(allocation.Run({.registers = registers, .extraRegisters = seed % 2 ? 4u : 2u}));
         const uint32_t end = last.Destination(0).reg + last.Destination(0).span;
         EXPECT_TRUE(end == registers || end == registers - 1)
             << "sent from the end of the file, may be aligned";

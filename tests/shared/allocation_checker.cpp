@@ -284,11 +284,12 @@ void AllocationChecker::PassAdded(const CIRInstruction& ir, Places& places)
     switch (ir.opcode) {
     case IROpcode::RegisterMove:
     case IROpcode::FlagCopy:
-    case IROpcode::FlagToInteger:
         return copy(sources[0], destinations[0]);
+    case IROpcode::FlagToInteger: // of 16 channels: two registers for one flag
+        return copy(sources[0], {File::General, destinations[0].reg, 1, false});
     case IROpcode::NonZeroToFlag:
     case IROpcode::FlagCopyPerChannel:
-        return copy(sources[0], destinations.back());
+        return copy({sources[0].file, sources[0].reg, 1, false}, destinations.back());
     case IROpcode::ScratchSpill:
         return copy(sources[1], memory());
     case IROpcode::ScratchFill:

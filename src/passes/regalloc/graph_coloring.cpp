@@ -40,7 +40,7 @@ void CGraphColoringRegisterPass::VisitProgram()
         if (TryAllocate() || !Ok(Status()) || overBudget)
             break;
     Check(SuccessIf(round_ < kMostRounds, ErrorCode::Failure));
-    if (Ok(Status()) && insertedSpills_)
+    if (Ok(Status()) && insertedSpills_ && !overBudget)
         Check(RunPass<CRedundantReloadsPass>(program, budget_.registers, budget_.extraRegisters));
     program.valid.liveness = false;
 }
@@ -82,10 +82,8 @@ bool CGraphColoringRegisterPass::TryAllocate()
     if (!Check(BuildInterferences(graph)))
         return false;
 
-    // Once is enough: a constant that was loaded for its reader has nowhere to go.
     CConstantDefinitions found;
-    const CConstantDefinitions* const constants =
-        IsOn(CompileOption::SpillConstants) && !reloadedConstants_ ? &found : nullptr;
+    const CConstantDefinitions* const constants = IsOn(CompileOption::SpillConstants) ? &found : nullptr;
     CSpillCosts costs;
     if (!Check(found.Run(program, graph.registerCount)) ||
         !Check(costs.Measure(program, graph, constants, settled_, sharesLoads_)))
@@ -126,7 +124,7 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
                                           const CConstantDefinitions* constants,
                                           const CGroupColoring& coloring)
 {
-    if (!coloring.MayGoOn()) {
+    if (!coloring.MayGoOn() || (!budget_.maySpill && !coloring.GainsFromSpills())) {
         overBudget = true;
         return;
     }
@@ -142,7 +140,6 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         settled_.ClearAll();
         return;
     }
-    reloadedConstants_ |= coloring.spillsOrdinary;
     insertedSpills_ = true;
     const uint32_t known = graph.registerCount;
     if (!Check(CSpillCode(program, graph, costs, constants, coloring.spilled, sharesLoads_).Insert()))

@@ -51,7 +51,6 @@ private:
     const bool hasHalfRegisters_;
     uint32_t round_ = 0;
     bool separatedScratch_ = false;
-    bool reloadedConstants_ = false;
     bool insertedSpills_ = false;
     bool sharesLoads_ = true; // see CSpillCode
     CDynamicBitSet settled_;  // registers that spilling gains nothing from any more
