@@ -290,8 +290,9 @@ TEST(OpenGLVertex, ThreadsCompileOneShader)
 // The sanitizers find what is lost; this also finds what only piles up.
 TEST(OpenGLVertex, ClientsMayGoOnForEver)
 {
+    constexpr uint32_t kTurns = 100;
     const auto useLibrary = [] {
-        for (uint32_t turn = 0; turn < 100; ++turn) {
+        for (uint32_t turn = 0; turn < kTurns; ++turn) {
             VertexClient client(kFamilies[turn % 4]);
             WriteProgram(client);
             ASSERT_TRUE(client.Compile());
@@ -300,7 +301,9 @@ TEST(OpenGLVertex, ClientsMayGoOnForEver)
     useLibrary();
     const size_t before = mallinfo2().uordblks;
     useLibrary();
-    EXPECT_EQ(mallinfo2().uordblks, before);
+    // The heap counts freed blocks that it keeps at hand. A leak in every turn would take more.
+    constexpr size_t kSmallestBlock = 32;
+    EXPECT_LT(mallinfo2().uordblks, before + kTurns * kSmallestBlock);
 }
 
 // Some allocations only save time or space: without them the kernel still has to be right.
