@@ -7,6 +7,7 @@
 #include "passes/regalloc/renumbering.h"
 #include "pipeline/translation_context.h"
 #include "shared/allocation_checker.h"
+#include "shared/allocation_failure.h"
 #include "shared/compile_host.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
@@ -54,16 +55,21 @@ struct Allocation
         context->DeclareSpecialRegister(status, {kind, 0, 0}, reg, span);
         EXPECT_TRUE(Ok(status));
     }
-    // False when the program needs more registers and may not use memory.
-    bool Run(const SRegisterBudget& budget)
+    // What the pipeline does ahead.
+    void Prepare()
     {
-        AllocationChecker checker(*program);
         ForEachRegisterOperand(*program, [this](const SIROperand& operand) {
             context->registers.used = std::max(context->registers.used, operand.reg + 1);
         });
         EXPECT_TRUE(Ok(program.EnableChains()));
         EXPECT_TRUE(Ok(RunPass<CIsolateHeadsPass>(*program)));
         EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
+    }
+    // False when the program needs more registers and may not use memory.
+    bool Run(const SRegisterBudget& budget)
+    {
+        AllocationChecker checker(*program);
+        Prepare();
         CGraphColoringRegisterPass pass(*program, budget, options);
         EXPECT_TRUE(Ok(pass.Run()));
         EXPECT_EQ(program->awaitsRegisters, pass.overBudget);
@@ -96,6 +102,26 @@ TEST(GraphColoring, KeepsWhatProgramsDo)
             return;
         }
     }
+}
+
+TEST(GraphColoring, FailsCleanlyWithoutMemory)
+{
+    const std::string text = TestTools::RandomIRProgram(3, {.isVec4 = true, .length = 12});
+    uint64_t failures = 0;
+    for (bool happened = true; happened; ++failures) {
+        Allocation allocation(text, true);
+        allocation.Declare(PayloadKind::ThreadHeader, 1000);
+        allocation.Prepare();
+        CGraphColoringRegisterPass pass(*allocation.program, {.registers = 7, .extraRegisters = 4},
+                                        allocation.options);
+        const TestTools::FailAllocation failure(failures);
+        const ErrorCode status = pass.Run();
+        happened = failure.Happened();
+        EXPECT_EQ(status, happened ? ErrorCode::OutOfMemory : ErrorCode::Success)
+            << "allocation " << failures;
+        EXPECT_NE(allocation.context->scratch.spills + happened, 0u);
+    }
+    EXPECT_GT(failures, 100u);
 }
 
 // A driver that can translate the shader in another way asks for that first. Constants are no reason to: they

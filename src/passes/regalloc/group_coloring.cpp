@@ -13,6 +13,7 @@ ErrorCode CGroupColoring::Run(const CSparseSet& urgent)
     ErrorCode status = graph_.ComputeDegrees();
     Merge(status, places.Resize(graph_.registerCount));
     Merge(status, spilled.Resize(graph_.registerCount));
+    Merge(status, graph_.PrepareSearch(std::max(rules_.registers, rules_.extraRegisters)));
     if (Ok(status))
         status = PlaceFixedGroups();
     if (Ok(status))

@@ -60,6 +60,8 @@ public:
     // Of a register, relative to the others; nothing for a group whose registers are all in the set.
     static std::optional<float> SpillCost(const SRegisterGroup& group, const CDynamicBitSet& unspillable);
 
+    // Makes room for searches up to the limit, which have no way to tell that memory ran out.
+    ErrorCode PrepareSearch(uint32_t limit) { return blocked_.Resize(limit); }
     // Where the group fits between its neighbours, or the limit. Registers without a place block none.
     uint32_t FindFreeRegister(const SRegisterGroup& group, const SRegisterPlaces& file,
                               const SRegisterSearch& search);
