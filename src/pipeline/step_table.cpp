@@ -16,6 +16,7 @@
 #include "passes/transform/component_forwarding.h"
 #include "passes/transform/move_propagation.h"
 #include "passes/transform/value_numbering.h"
+#include "passes/transform/word_pairs.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_conditions.h"
@@ -70,7 +71,7 @@ constexpr SPipelineStep kMain[] = {
     Step("register spans",           !OneFunction && Has<ControlFlow>,                     NotBuilt),
     Step("register values",          On<TrackRegisterValues>,                              NotBuilt),
     Step("integer widths, bytes",    On<IntegerWidth>,                                     NotBuilt),
-    Step("word pairs",               On<CombineWordPairs>,                                 NotBuilt),
+    Step("word pairs",               On<CombineWordPairs> && On<WordPairs>,                Run<CCombineWordPairsPass>),
     Step("integer widths",           On<IntegerWidth> || On<IntegerByteRange>,             NotBuilt),
     Step("constants, first round",   On<FoldConstants>,                                    NotBuilt),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),

@@ -322,7 +322,7 @@ void IRInterpreter::Execute(const CIRInstruction& ir)
     if (ir.kind == IRKind::Label || ir.kind == IRKind::NoOperation || ir.kind == IRKind::Declaration ||
         ir.IsControlFlow())
         return;
-    if (Transfer(ir))
+    if (Transfer(ir) || ComputeWide(ir))
         return;
     if (Operations().contains(ir.opcode) || DotComponents(ir.opcode) || (memory && ir.AllDestinationCount()))
         Compute(ir);
@@ -436,6 +436,66 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
     default:
         return false;
     }
+}
+
+uint64_t IRInterpreter::ReadWide(const CIRInstruction& ir, uint32_t source, uint32_t channel) const
+{
+    const SIRSource& read = ir.Source(source);
+    const auto reg = registers.find(read.reg);
+    if (read.isImmediate || reg == registers.end())
+        return read.isImmediate ? read.Immediate() : 0;
+    return reg->second[2 * channel] | uint64_t{reg->second[2 * channel + 1]} << 32;
+}
+
+// Operations on 64 bits: the words of a channel lie side by side.
+bool IRInterpreter::ComputeWide(const CIRInstruction& ir)
+{
+    const auto write = [&](auto valueOf) {
+        Register result = registers[ir.Destination(0).reg];
+        for (uint32_t channel = 0; channel < ir.width; ++channel) {
+            const uint64_t value = valueOf(channel);
+            if (!Runs(ir, channel))
+                continue;
+            result[2 * channel] = static_cast<uint32_t>(value);
+            result[2 * channel + 1] = static_cast<uint32_t>(value >> 32);
+        }
+        registers[ir.Destination(0).reg] = result;
+        return true;
+    };
+    switch (ir.opcode) {
+    case IROpcode::ScalarPack64:
+        return write([&](uint32_t c) { return Read(ir, 0, c) | uint64_t{Read(ir, 1, c)} << 32; });
+    case IROpcode::ScalarU32ToS64:
+        return write([&](uint32_t c) { return uint64_t{Read(ir, 0, c)}; });
+    case IROpcode::ScalarS32ToS64:
+        return write([&](uint32_t c) { return uint64_t(int64_t{As<int32_t>(Read(ir, 0, c))}); });
+    case IROpcode::ScalarAddS64:
+        return write([&](uint32_t c) { return ReadWide(ir, 0, c) + ReadWide(ir, 1, c); });
+    case IROpcode::ScalarShiftLeft64:
+        return write([&](uint32_t c) { return ReadWide(ir, 0, c) << (ReadWide(ir, 1, c) & 63); });
+    case IROpcode::ScalarUnpack64:
+    case IROpcode::ScalarMultiplyWideS32:
+    case IROpcode::ScalarMultiplyWideU32:
+        break;
+    default:
+        return false;
+    }
+    // Two words each: a split begins with the low one, a product with the high one.
+    const bool isSplit = ir.opcode == IROpcode::ScalarUnpack64;
+    const bool isSigned = ir.opcode == IROpcode::ScalarMultiplyWideS32;
+    Values low(ir.width), high(ir.width);
+    for (uint32_t c = 0; c < ir.width; ++c) {
+        const auto factor = [&](uint32_t source) {
+            const uint32_t word = Read(ir, source, c);
+            return isSigned ? uint64_t(int64_t{As<int32_t>(word)}) : uint64_t{word};
+        };
+        const uint64_t value = isSplit ? ReadWide(ir, 0, c) : factor(0) * factor(1);
+        low[c] = static_cast<uint32_t>(value);
+        high[c] = static_cast<uint32_t>(value >> 32);
+    }
+    Write(ir, 0, isSplit ? low : high);
+    Write(ir, 1, isSplit ? high : low);
+    return true;
 }
 
 // The registers of all sources, one behind the other, become those of all destinations.

@@ -61,6 +61,8 @@ private:
     void Execute(const CIRInstruction& ir);
     void Compute(const CIRInstruction& ir);
     bool Transfer(const CIRInstruction& ir);
+    bool ComputeWide(const CIRInstruction& ir);
+    uint64_t ReadWide(const CIRInstruction& ir, uint32_t source, uint32_t channel) const;
     void CopyRegisters(const CIRInstruction& ir);
     void MoveScratch(const CIRInstruction& ir);
     void Log(const CIRInstruction& ir);
