@@ -28,8 +28,8 @@ using TestTools::ToText;
 
 struct Allocation
 {
-    Allocation(const std::string& text, bool isVec4, uint32_t registersPerChannel = 1)
-        : program(text), context(MakeRef<CTranslationContext>(SRegisterCounts{}, registersPerChannel))
+    Allocation(const std::string& text, bool isVec4, uint32_t simdMode = 8)
+        : program(text), context(MakeRef<CTranslationContext>(SRegisterCounts{}, simdMode == 16 ? 2u : 1u))
     {
         program->context = context.Get();
         context->Attach(program->home, program->declarations);
@@ -40,7 +40,7 @@ struct Allocation
                                                               .client = COMPILER_CLIENT_TYPE::Direct3D10,
                                                               .stage = SHADER_TYPE::Vertex,
                                                               .isVec4 = isVec4,
-                                                              .simdMode = 8 * registersPerChannel});
+                                                              .simdMode = simdMode});
         program->translator = translator.Get();
         using enum CompileOption;
         for (const CompileOption option :
@@ -122,6 +122,23 @@ TEST(GraphColoring, FailsCleanlyWithoutMemory)
         EXPECT_NE(allocation.context->scratch.spills + happened, 0u);
     }
     EXPECT_GT(failures, 100u);
+}
+
+// Two objects share the registers, four channels for each. Messages are made of whole ones.
+TEST(GraphColoring, PairsHalfRegistersForMessages)
+{
+    uint32_t spills = 0;
+    for (uint32_t seed = 0; seed < 50; ++seed) {
+        SCOPED_TRACE(seed);
+        Allocation allocation(TestTools::RandomIRProgram(seed, {.isVec4 = true, .length = 40}), true, 4);
+        allocation.Declare(PayloadKind::ThreadHeader, 1000, 2);
+        EXPECT_TRUE(allocation.Run({.registers = 14, .extraRegisters = 4}));
+        ForEachRegisterOperand(*allocation.program, [](const SIROperand& operand) {
+            EXPECT_TRUE(operand.span == 1 || operand.reg % 2 == 0);
+        });
+        spills += allocation.context->scratch.spills;
+    }
+    EXPECT_NE(spills, 0u);
 }
 
 // A driver that can translate the shader in another way asks for that first. Constants are no reason to: they
@@ -260,7 +277,7 @@ TEST(GraphColoring, FindsRoomForRunsOfRegisters)
         SCOPED_TRACE(seed);
         const std::string text = WidePrograms(seed).Run();
         const bool isVec4 = seed % 4 == 0; // which aligns pairs
-        Allocation allocation(text, isVec4, isVec4 ? 1 : 1 + seed % 2);
+        Allocation allocation(text, isVec4, isVec4 || seed % 2 ? 8 : 16);
         allocation.Declare(PayloadKind::ThreadHeader, 0);
         auto& last = static_cast<CIRKind14Instruction&>(
             *allocation.program.Graph().Blocks().Last()->Instructions().Last());
