@@ -2,7 +2,6 @@
 // more, without the steps that raised the need.
 #include "compiler/compiler.h"
 #include "driver/compile_driver.h"
-#include "driver/plain_registers.h"
 #include "driver/return_places.h"
 #include "native/emitter.h"
 #include "native/finishing.h"
@@ -14,19 +13,6 @@
 #include <bit>
 
 namespace OXA {
-
-namespace {
-
-// The passes need unique names, lifetimes and an allocator. Until these are built, programs run as they were
-// translated.
-constexpr bool kHasPasses = false;
-
-ErrorCode Optimize(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result)
-{
-    return kHasPasses ? RunPassPipeline(program, request, result) : AssignPlainRegisters(program);
-}
-
-} // namespace
 
 // Each member refers to those before it.
 struct CCompileDriver::Attempt
@@ -46,9 +32,9 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form)
         SPipelineResult result;
         status = Translate(attempt);
         if (Ok(status))
-            status = Optimize(*attempt.program,
-                              {.limits = compiler_.hardware, .simdWidth = form.simdWidth, .without = without},
-                              result);
+            status = RunPassPipeline(
+                *attempt.program,
+                {.limits = compiler_.hardware, .simdWidth = form.simdWidth, .without = without}, result);
         if (!Ok(status))
             break;
         if (isRetry || !result.overBudget || result.retryWithout.none()) {

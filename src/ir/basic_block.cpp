@@ -3,6 +3,7 @@
 #include "ir/flow_graph.h"
 #include "ir/flow_roles.h"
 #include "pipeline/ir_program.h"
+#include "pipeline/translation_context.h"
 
 #include <algorithm>
 
@@ -127,8 +128,11 @@ CIRInstruction* CBasicBlock::InsertNew(CIRInstruction* place, RefPtr<CIRInstruct
 CIRInstruction* CBasicBlock::InsertFlagCopyBefore(CIRInstruction* place, uint32_t width, uint32_t destination,
                                                   uint32_t source)
 {
-    RefPtr<CIRInstruction> copy = CreateInstruction(graph->program.home, IROpcode::FlagCopy, width, {});
+    RefPtr<CIRInstruction> copy =
+        CreateInstruction(graph->program.home, IROpcode::FlagCopyPerChannel, width, {});
     if (copy) {
+        SIRDestination& scratch = copy->Destination(0);
+        scratch.reg = graph->program.context->AllocateVirtualRegister(scratch.span);
         copy->ExtraDestination(0).reg = destination;
         copy->ExtraSource(0).reg = source;
     }
@@ -174,8 +178,8 @@ CIRInstruction* CBasicBlock::FindEndPlace() const
         return nullptr;
     // A SIMD32 branch joins its two flags; nothing may come between.
     const CIRInstruction* before = last->previous;
-    const bool joinsFlags = last->opcode == IROpcode::If && before && before->opcode == IROpcode::FlagJoin &&
-                            before->width == 32;
+    const bool joinsFlags =
+        last->opcode == IROpcode::If && before && before->opcode == IROpcode::FlagJoin && before->width == 32;
     return joinsFlags ? last->previous : last;
 }
 

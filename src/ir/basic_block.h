@@ -168,6 +168,7 @@ public:
     CIRInstruction* FindEndPlace() const;
 
     // New instructions; null when memory ran out. They take the block number of the one at the place.
+    // A flag copy leaves the flags of channels that took another way as they are.
     CIRInstruction* InsertFlagCopyBefore(CIRInstruction* place, uint32_t width, uint32_t destination,
                                          uint32_t source);
     CIRInstruction* InsertMoveBefore(CIRInstruction* place, uint32_t width, const SIRDestination& destination,

@@ -217,12 +217,12 @@ uint32_t CFlowGraph::FindPairResultRegister(uint32_t otherThan) const
 
 bool CFlowGraph::Dominates(const CBasicBlock& a, const CBasicBlock& b)
 {
-    return DominatesIn(&CBasicBlock::dominators, a, b);
+    return a.graph == b.graph && DominatesIn(&CBasicBlock::dominators, a, b);
 }
 
 bool CFlowGraph::PostDominates(const CBasicBlock& a, const CBasicBlock& b)
 {
-    return DominatesIn(&CBasicBlock::postDominators, a, b);
+    return a.graph == b.graph && DominatesIn(&CBasicBlock::postDominators, a, b);
 }
 
 void CFlowGraph::SetImmediateDominator(CBasicBlock& block, CBasicBlock& dominator)

@@ -1,4 +1,5 @@
 // Whatever enters, leaves or moves between blocks: chains, features and lists stay true.
+#include "pipeline/translation_context.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_program_text.h"
 
@@ -124,6 +125,9 @@ TEST(BasicBlock, PutsHeadMergesBehindWhatMustStandFirst)
 TEST(BasicBlock, MakesCopiesAndDeclarations)
 {
     const IRProgramText program("b0\nScalarAdd r1 = r2, r3");
+    CTranslationContext context({}, 1);
+    context.registers.used = 50;
+    program->context = &context;
     CBasicBlock& block = program.Block(0);
     CIRInstruction* place = block.Instructions().First();
     place->blockNumber = 7;
@@ -137,7 +141,7 @@ TEST(BasicBlock, MakesCopiesAndDeclarations)
     ASSERT_TRUE(block.InsertDeclarationBefore(place, 40, 2));
     EXPECT_EQ(ToText(program.Graph()), R"(b0
   RegisterMove(16) r10..11:f32/word = r20..21/word
-  FlagCopy(16); r30 =; r31
+  FlagCopyPerChannel(16) r50; r30 =; r31
   DeclareRegister(0) r40..41
   ScalarAdd(8) r1 = r2, r3
 )");

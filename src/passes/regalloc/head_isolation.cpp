@@ -11,13 +11,24 @@
 namespace OXA {
 namespace {
 
-// Behind all that the block computes. Null: at its end.
-CIRInstruction* FindClosingJump(const CBasicBlock& block)
+// Jumps that start the next round of a loop land on its end, past whatever stands in front of that.
+bool IsBareLoopEnd(const CBasicBlock& block)
 {
-    CIRInstruction* last = block.Instructions().Last();
-    const bool isJump = last && !LeadsBlock(*last) && !last->IsCall() && !last->IsLabelDefinition() &&
-                        (last->IsControlFlow() || last->IsSubroutineInstruction());
-    return isJump ? last : nullptr;
+    const CIRInstruction* last = block.Instructions().Last();
+    return ClosesLoop(last) && block.FindFirstNonLeadingInstruction(true) == last &&
+           !block.HasPredecessor(block);
+}
+
+// Under the same channels, and with the same plans for other widths.
+void ServeLike(const CIRInstruction& head, CIRInstruction& ir)
+{
+    ir.blockNumber = head.blockNumber;
+    ir.uniformity = head.uniformity;
+    ir.widthPlan = head.widthPlan;
+    ir.channelGroup = head.channelGroup;
+    ir.noMask = head.noMask || head.HasHeadMark();
+    if (ir.narrowingClass != kNarrowedToOneRun)
+        ir.narrowingClass = head.narrowingClass;
 }
 
 } // namespace
@@ -29,10 +40,15 @@ void CIsolateHeadsPass::VisitFunction(CIRFunction& function)
         for (CIRKind36Instruction& head : block->Heads())
             if (HoldsSharedData(head))
                 head.SetHeadMark(true);
-    for (CBasicBlock& block : function.flowGraph->Blocks()) {
+    // More come on the way.
+    Array<CIRKind36Instruction*> heads;
+    for (CBasicBlock& block : function.flowGraph->Blocks())
         for (CIRKind36Instruction& head : block.Heads())
-            if (Ok(Status()))
-                Isolate(head);
+            Check(heads.PushBack(&head));
+    for (CIRKind36Instruction* head : heads)
+        if (Ok(Status()))
+            Isolate(*head);
+    for (CBasicBlock& block : function.flowGraph->Blocks()) {
         for (CIRInstruction& ir : block.Instructions())
             if (const CIRFunction* callee = FindCallee(program, ir))
                 IsolateArguments(static_cast<CIRKind5Instruction&>(ir), *callee);
@@ -58,31 +74,67 @@ void CIsolateHeadsPass::Isolate(CIRKind36Instruction& head)
         !Check(SuccessIf(head.AllSourceCount() == block.predecessors.Size(), ErrorCode::Failure)))
         return;
     chains.Unregister(head);
+    const bool hasCopy = !IsBareLoopEnd(block); // the next merges take the value elsewhere
     const uint32_t result = head.Destination(0).reg;
-    head.Destination(0).reg = program.context->AllocateVirtualRegister();
+    if (hasCopy)
+        head.Destination(0).reg = program.context->AllocateVirtualRegister();
     for (uint32_t i = 0; i < head.AllSourceCount() && !isAtEntry; ++i)
-        IsolateSource(head, i, *block.predecessors[i], FindClosingJump(*block.predecessors[i]));
+        if (SIRSource& source = head.Source(i); source.IsRegister()) {
+            const uint32_t value = std::exchange(source.reg, program.context->AllocateVirtualRegister());
+            CopyAtEnd(head, {block.predecessors[i], source.reg, value});
+        }
     Check(chains.Register(head));
-    InsertCopy(head, block, block.FindFirstNonLeadingInstruction(true), result, head.Destination(0).reg);
+    if (hasCopy)
+        InsertCopy(head, block, block.FindFirstNonLeadingInstruction(true), result, head.Destination(0).reg);
 }
 
 void CIsolateHeadsPass::IsolateArguments(CIRKind5Instruction& call, const CIRFunction& callee)
 {
     for (CIRKind36Instruction& head : callee.flowGraph->entry->Heads()) {
+        SIRSource& source = head.Source(call.site);
+        if (!source.IsRegister())
+            continue;
         chains.Unregister(head);
-        IsolateSource(head, call.site, *call.block, &call);
+        const uint32_t value = std::exchange(source.reg, program.context->AllocateVirtualRegister());
+        InsertCopy(head, *call.block, &call, source.reg, value);
         Check(chains.Register(head));
     }
 }
 
-void CIsolateHeadsPass::IsolateSource(CIRKind36Instruction& head, uint32_t index, CBasicBlock& block,
-                                      CIRInstruction* place)
+void CIsolateHeadsPass::CopyAtEnd(const CIRKind36Instruction& head, const SCopy& wanted)
 {
-    SIRSource& source = head.Source(index);
-    if (!source.IsRegister())
+    Check(copies_.PushBack(wanted));
+    while (Ok(Status()) && !copies_.Empty()) {
+        const SCopy copy = copies_.PopBack();
+        if (IsBareLoopEnd(*copy.block))
+            MergeAtHead(head, copy);
+        else
+            InsertCopy(head, *copy.block, copy.block->FindEndPlace(), copy.to, copy.from);
+    }
+}
+
+// Lets the predecessors of a block copy the value, each on its way.
+void CIsolateHeadsPass::MergeAtHead(const CIRKind36Instruction& head, const SCopy& copy)
+{
+    const Array<CBasicBlock*>& predecessors = copy.block->predecessors;
+    RefPtr<CIRInstruction> merge = CreateHeadMerge(program.home, head.opcode, predecessors.Size(), 0);
+    if (!Check(SuccessIf(bool(merge), ErrorCode::OutOfMemory)))
         return;
-    const uint32_t value = std::exchange(source.reg, program.context->AllocateVirtualRegister());
-    InsertCopy(head, block, place, source.reg, value);
+    static_cast<CIRKind36Instruction&>(*merge).SetSpan(head.Destination(0).span);
+    merge->Destination(0) = head.Destination(0);
+    merge->Destination(0).reg = copy.to;
+    merge->width = head.width;
+    merge->SetHeadMark(head.HasHeadMark());
+    ServeLike(head, *merge);
+
+    const CIRInstruction* definition = chains.Definition(copy.from);
+    const bool isMergedHere = definition && definition->IsHeadMerge() && definition->block == copy.block;
+    for (uint32_t i = 0; i < predecessors.Size(); ++i) {
+        const uint32_t reg = program.context->AllocateVirtualRegister();
+        merge->Source(i).reg = reg;
+        Check(copies_.PushBack({predecessors[i], reg, isMergedHere ? definition->Source(i).reg : copy.from}));
+    }
+    Check(copy.block->InsertAtHead(std::move(merge)));
 }
 
 uint32_t CIsolateHeadsPass::CopyWidth(const CIRInstruction& head) const
@@ -97,32 +149,14 @@ uint32_t CIsolateHeadsPass::CopyWidth(const CIRInstruction& head) const
 void CIsolateHeadsPass::InsertCopy(const CIRInstruction& head, CBasicBlock& block, CIRInstruction* place,
                                    uint32_t to, uint32_t from)
 {
-    CIRInstruction* copy = nullptr;
-    if (head.opcode == IROpcode::HeadMergeFlag) {
-        // Channels that took another way keep their flags.
-        RefPtr<CIRInstruction> created =
-            CreateInstruction(program.home, IROpcode::FlagCopyPerChannel, CopyWidth(head), {});
-        if (!Check(SuccessIf(bool(created), ErrorCode::OutOfMemory)))
-            return;
-        copy = created.Get();
-        copy->Destination(0).reg = program.context->AllocateVirtualRegister(copy->Destination(0).span);
-        copy->ExtraDestination(0).reg = to;
-        copy->ExtraSource(0).reg = from;
-        Check(block.InsertInstructionBefore(place, std::move(created)));
-    } else {
-        SIRDestination destination = head.Destination(0);
-        destination.reg = to;
-        copy = block.InsertMoveBefore(place, CopyWidth(head), destination, from);
-        if (!Check(SuccessIf(copy != nullptr, ErrorCode::OutOfMemory)))
-            return;
-    }
-    copy->blockNumber = head.blockNumber;
-    copy->uniformity = head.uniformity;
-    copy->widthPlan = head.widthPlan;
-    copy->channelGroup = head.channelGroup;
-    copy->noMask = head.noMask || head.HasHeadMark();
-    if (copy->narrowingClass != kNarrowedToOneRun)
-        copy->narrowingClass = head.narrowingClass;
+    SIRDestination destination = head.Destination(0);
+    destination.reg = to;
+    CIRInstruction* copy = head.opcode == IROpcode::HeadMergeFlag
+                               ? block.InsertFlagCopyBefore(place, CopyWidth(head), to, from)
+                               : block.InsertMoveBefore(place, CopyWidth(head), destination, from);
+    if (!Check(SuccessIf(copy != nullptr, ErrorCode::OutOfMemory)))
+        return;
+    ServeLike(head, *copy);
     CountChange();
 }
 

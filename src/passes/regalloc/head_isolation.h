@@ -15,16 +15,26 @@ public:
     using CPass::CPass;
 
 private:
+    struct SCopy
+    {
+        CBasicBlock* block;
+        uint32_t to;
+        uint32_t from;
+    };
+
     void VisitFunction(CIRFunction& function) override;
     bool HoldsSharedData(const CIRInstruction& head) const;
     void Isolate(CIRKind36Instruction& head);
     // The values that a call brings to the merges where its function starts.
     void IsolateArguments(CIRKind5Instruction& call, const CIRFunction& callee);
-    void IsolateSource(CIRKind36Instruction& head, uint32_t index, CBasicBlock& block, CIRInstruction* place);
+    void CopyAtEnd(const CIRKind36Instruction& head, const SCopy& copy);
+    void MergeAtHead(const CIRKind36Instruction& head, const SCopy& copy);
     uint32_t CopyWidth(const CIRInstruction& head) const;
     // The new register holds what the old one does, or the other way round.
     void InsertCopy(const CIRInstruction& head, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t from);
+
+    Array<SCopy> copies_; // that are still to come
 };
 
 } // namespace OXA
