@@ -162,7 +162,7 @@ void ColorRegisters(CPipelineRun& run)
     CGraphColoringRegisterPass pass(run.program, budget, run.options);
     Merge(run.status, pass.Run());
     run.result.overBudget |= pass.overBudget;
-    run.result.generalRegisters = pass.registersUsed;
+    run.result.generalRegisters = std::max(budget.registers, pass.registersUsed); // a thread gets all of them
     run.result.extraRegisters = budget.extraRegisters;
     run.pressure = pass.pressure;
 }

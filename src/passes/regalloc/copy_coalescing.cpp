@@ -59,7 +59,6 @@ uint32_t CCopyCoalescer::Coalesce(const CIRInstruction& ir)
 {
     if (!IsWanted(ir))
         return 0;
-    Merge(status_, Prepare(ir));
     uint32_t joined = 0;
     for (uint32_t i = 0; i < ir.AllDestinationCount() && Ok(status_); ++i)
         if (ir.Destination(i).IsRegister())
@@ -90,7 +89,7 @@ uint32_t CCopyCoalescer::CoalesceDestination(const CIRInstruction& ir, uint32_t 
     uint32_t joined = 0;
     for (uint32_t i = 0; i < destination.span; ++i) {
         const uint32_t offset = (i + startsWithSecond) % destination.span;
-        const SIRTie tie = GetCopySource(ir, index, offset);
+        const SIRTie tie = ir.GetTiedSource(index, offset);
         if (!tie || !ir.Source(tie.source).IsRegister())
             continue;
         const uint32_t value = groups_.classes.Find(ir.Source(tie.source).reg + tie.offset);
@@ -123,11 +122,8 @@ uint32_t CCopyCoalescer::TryJoin(uint32_t reg, uint32_t into)
     if (!CanJoin(group, wider, offset))
         return 0;
     groups_.JoinGroups(from, target, offset);
-    for (uint32_t i = 0; i < group.count; ++i) {
-        if (footprints_)
-            footprints_->Join(group.first + i, wider.first + offset + i);
-        NoteJoined(group.first + i, wider.first + offset + i);
-    }
+    for (uint32_t i = 0; i < group.count && footprints_; ++i)
+        footprints_->Join(group.first + i, wider.first + offset + i);
     return group.count;
 }
 
@@ -145,7 +141,7 @@ bool CCopyCoalescer::CanJoin(const SRegisterGroup& group, const SRegisterGroup& 
     for (uint32_t i = 0; i < group.count; ++i) {
         const uint32_t reg = group.first + i, other = into.first + offset + i;
         if (context_.IsReservedRegister(reg) || context_.IsReservedRegister(other) ||
-            Interferes(reg, other) || (footprints_ && !footprints_->CanJoin(reg, other)))
+            groups_.Interferes(reg, other) || (footprints_ && !footprints_->CanJoin(reg, other)))
             return false;
     }
     return true;

@@ -18,24 +18,9 @@ public:
         : context_(context), groups_(groups), footprints_(footprints), options_(options)
     {
     }
-    virtual ~CCopyCoalescer() = default;
-
     // One walk over the program. Copies that became idle are removed. True in changed when registers
     // became one.
     ErrorCode Run(const CIRProgram& program, bool& changed);
-
-protected:
-    // --- What an allocator with other knowledge of its registers does differently.
-    virtual ErrorCode Prepare(const CIRInstruction&) { return ErrorCode::Success; }
-    virtual bool Interferes(uint32_t a, uint32_t b) const { return groups_.Interferes(a, b); }
-    virtual SIRTie GetCopySource(const CIRInstruction& ir, uint32_t destination, uint32_t offset) const
-    {
-        return ir.GetTiedSource(destination, offset);
-    }
-    virtual void NoteJoined(uint32_t, uint32_t) {}
-
-    CTranslationContext& context_;
-    CRegisterGroupSet& groups_;
 
 private:
     bool IsIdle(const CIRInstruction& ir) const;
@@ -48,6 +33,8 @@ private:
     bool CanJoin(const SRegisterGroup& group, const SRegisterGroup& into, uint32_t offset) const;
     bool IsTaken(const SIROperand& operand) const;
 
+    CTranslationContext& context_;
+    CRegisterGroupSet& groups_;
     CRegisterFootprints* const footprints_;
     const SCompileOptions& options_;
     // Registers that a message has got its payload in. Another one that wants them keeps its copy.

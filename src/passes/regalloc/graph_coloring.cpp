@@ -83,10 +83,13 @@ bool CGraphColoringRegisterPass::TryAllocate()
         return false;
 
     CConstantDefinitions found;
-    const CConstantDefinitions* const constants = IsOn(CompileOption::SpillConstants) ? &found : nullptr;
+    const CConstantDefinitions* constants = nullptr;
+    if (IsOn(CompileOption::SpillConstants)) {
+        constants = &found;
+        Check(found.Run(program, graph.registerCount));
+    }
     CSpillCosts costs;
-    if (!Check(found.Run(program, graph.registerCount)) ||
-        !Check(costs.Measure(program, graph, constants, settled_, sharesLoads_)))
+    if (!Ok(Status()) || !Check(costs.Measure(program, graph, constants, settled_, sharesLoads_)))
         return false;
     if (round_ == 0)
         pressure = std::max(context_.registers.base, costs.pressure);

@@ -111,7 +111,7 @@ void CSpillCode::VisitBlock(CBasicBlock& block)
         if (!sharesLoads_)
             LoadPending();
         VisitDestinations(ir);
-        if (!pending_.Empty() && FreesRegister(ir))
+        if (!pending_.Empty() && FreesRegister(ir.AllSources(), live_))
             LoadPending();
         VisitSources(ir);
     }
@@ -119,18 +119,6 @@ void CSpillCode::VisitBlock(CBasicBlock& block)
     const CFlowGraph& graph = *block.graph;
     if (&block == graph.entry && graph.function.isMain)
         StoreInputs(block);
-}
-
-// Some value is read here for the last time. What is read further on would only keep its place busy from
-// here on.
-bool CSpillCode::FreesRegister(const CIRInstruction& ir) const
-{
-    return std::ranges::any_of(ir.AllSources(), [this](const SIRSource& source) {
-        for (uint32_t i = 0; i < source.span; ++i)
-            if (!live_.Contains(source.reg + i))
-                return true;
-        return false;
-    });
 }
 
 // Whether a value written here belongs to a longer run that is read at once.

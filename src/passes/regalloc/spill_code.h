@@ -65,7 +65,6 @@ private:
     void Rename(const Run& run);
 
     bool WaitsInPart(const SIRDestination& destination) const;
-    bool FreesRegister(const CIRInstruction& ir) const;
     const SRegisterGroup& GroupOf(uint32_t reg) const { return graph_.Group(graph_.GroupOf(reg)); }
     void Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> instruction,
                 const CIRInstruction& like);

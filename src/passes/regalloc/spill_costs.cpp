@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 namespace OXA {
 namespace {
@@ -35,7 +34,8 @@ void ForEachRegister(std::span<const Operand> operands, Visit visit)
             visit(operand.reg + i);
 }
 
-// Some value is read here for the last time, so that its register becomes free for another.
+} // namespace
+
 bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live)
 {
     return std::ranges::any_of(sources, [&live](const SIRSource& source) {
@@ -45,8 +45,6 @@ bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live)
         return false;
     });
 }
-
-} // namespace
 
 ErrorCode CSpillCosts::Measure(const CIRProgram& program, CInterferenceGraph& graph,
                                const CConstantDefinitions* constants, const CDynamicBitSet& settled,

@@ -3,6 +3,8 @@
 
 #include "passes/regalloc/interference_graph.h"
 
+#include <span>
+
 namespace OXA {
 
 class CBasicBlock;
@@ -11,6 +13,7 @@ class CIRProgram;
 class CTranslationContext;
 class CConstantDefinitions;
 struct SIRDestination;
+struct SIRSource;
 
 // How a register would lie in memory, so that stores reach the channels that they should.
 enum class ScratchData : uint8_t
@@ -23,6 +26,10 @@ enum class ScratchData : uint8_t
     HighQwords,
     Mixed, // stays a register
 };
+
+// Whether some value is read here for the last time. What is loaded for later readers would only keep its
+// place busy from here on.
+bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live);
 
 class CSpillCosts
 {
