@@ -85,7 +85,7 @@ public:
     NativeStep& Condition(ConditionModifier condition, uint32_t flag);
     NativeStep& If(uint32_t flag, bool inverse = false, PredicateControl control = PredicateControl::Normal);
     // By the IR instruction's flag source. Results need no such call. In vec4 form a flag of one
-    // component decides for all; otherwise the given control holds.
+    // component decides for all, but not for messages; otherwise the given control holds.
     NativeStep& Predicated(PredicateControl control = PredicateControl::Normal);
     NativeStep& Unpredicated()
     {

@@ -43,6 +43,12 @@ ErrorCode CNativeCode::IsolateLastInstruction()
     return status;
 }
 
+void CNativeCode::ExtendLastBlock()
+{
+    if (!blockEnds_.Empty())
+        blockEnds_.Back() = Count() - 1;
+}
+
 ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction)
 {
     if (places.empty())

@@ -37,6 +37,8 @@ public:
     // instruction.
     ErrorCode EndBlock();
     ErrorCode IsolateLastInstruction();
+    // Whatever came behind the last block end belongs to its block.
+    void ExtendLastBlock();
     std::span<const uint32_t> BlockEnds() const { return {blockEnds_.Data(), blockEnds_.Size()}; }
 
     CSubroutinePositions subroutines;

@@ -46,13 +46,9 @@ SlotMask FlagsRead(const CNativeDecoder& instruction)
 
 bool ReadsAddress(const CNativeDecoder& instruction)
 {
-    if (instruction.IsDstIndirect() || instruction.IsSrcIndirect(0) || instruction.IsSrcIndirect(1))
-        return true;
-    const auto names = [&](uint32_t source) {
-        return IsOfClass(instruction.GetSrcRegFile(source), instruction.GetSrcRegNumber(source),
-                         ArchitectureRegister::Address);
-    };
-    return names(0) || (IsSend(instruction.Opcode()) && names(1));
+    return instruction.IsDstIndirect() || instruction.IsSrcIndirect(0) || instruction.IsSrcIndirect(1) ||
+           IsOfClass(instruction.GetSrcRegFile(0), instruction.GetSrcRegNumber(0),
+                     ArchitectureRegister::Address);
 }
 
 SlotMask SlotsWritten(const CNativeDecoder& instruction)
@@ -163,6 +159,8 @@ void MarkPendingWritesBeforeEndOfThread(std::span<SNativeInstruction> code, CNat
         if (const SlotMask flags = FlagsRead(decoder))
             set(flags, nullptr);
         else if (ReadsAddress(decoder))
+            set(1u << kAddressSlot, nullptr);
+        if (decoder.IsDescriptorInRegister()) // predicated or not
             set(1u << kAddressSlot, nullptr);
         set(SlotsWritten(decoder), &instruction);
         if (!EndsThread(decoder))

@@ -229,7 +229,8 @@ uint32_t CNativeDecoder::GetSrcHorzStride(uint32_t source) const
 
 bool CNativeDecoder::IsSrcIndirect(uint32_t source) const
 {
-    if (IsThreeSource() || GetSrcRegFile(source) == RegisterFile::Immediate)
+    // An immediate in place of the other source fills these fields, too.
+    if (IsThreeSource() || GetSrcRegFile(source) != RegisterFile::General)
         return false;
     if (IsSplitSend() && source == 1)
         return Get(NativeFields::kSplitSource1Indirect);

@@ -1,6 +1,7 @@
 #include "native/function_jumps.h"
 
 #include "native/emitter.h"
+#include "native/instruction_map.h"
 
 namespace OXA {
 
@@ -29,7 +30,9 @@ ErrorCode EmitJumpToLabel(CNativeCodeEmitter& emitter, uint32_t label)
 {
     CNativeEncoder& jump = StartBranch(emitter, NativeOpcode::Jump, 1, kScalarRegion);
     jump.SetSourceImmediate(1, 0, ImmediateType::S32);
-    return emitter.AppendNativeInstruction(jump.Instruction(), {.jump = label});
+    const ErrorCode status = emitter.AppendNativeInstruction(jump.Instruction(), {.jump = label});
+    return Ok(status) && emitter.sourceMap ? emitter.sourceMap->Record(1, CInstructionMapRecorder::kUnknown)
+                                           : status;
 }
 
 ErrorCode InsertCallBeforeLast(CNativeCodeEmitter& emitter)
@@ -52,7 +55,9 @@ ErrorCode InsertCallBeforeLast(CNativeCodeEmitter& emitter)
     if (!Ok(status) || after.empty())
         return ErrorCode::OutOfMemory;
     after[after.size() - 2] = call.Instruction();
-    return code->EndBlock();
+    code->ExtendLastBlock();
+    const uint32_t place = code->Count() - 2;
+    return emitter.sourceMap ? emitter.sourceMap->InsertBefore({&place, 1}, place + 1) : ErrorCode::Success;
 }
 
 } // namespace OXA

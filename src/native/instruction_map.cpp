@@ -93,6 +93,20 @@ ErrorCode CInstructionMapRecorder::RemapToLayout(std::span<const CodeRun> runs)
     return ErrorCode::Success;
 }
 
+ErrorCode CInstructionMapRecorder::InsertBefore(std::span<const uint32_t> places, uint32_t oldCount)
+{
+    Array<CodeRun> runs;
+    ErrorCode status = ErrorCode::Success;
+    uint32_t from = 0;
+    for (const uint32_t place : places) {
+        Merge(status, runs.PushBack({from, place - from}));
+        Merge(status, runs.PushBack({kUnknown, 1}));
+        from = place;
+    }
+    Merge(status, runs.PushBack({from, oldCount - from}));
+    return Ok(status) ? RemapToLayout({runs.Data(), runs.Size()}) : status;
+}
+
 ErrorCode CInstructionMapRecorder::FinishVariant(uint32_t variant, std::span<const SNativeInstruction> code)
 {
     ErrorCode status = variant < variants_.Size() ? ErrorCode::Success : variants_.Resize(variant + 1);

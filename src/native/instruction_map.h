@@ -30,6 +30,9 @@ public:
         uint32_t count;
     };
     ErrorCode RemapToLayout(std::span<const CodeRun> runs);
+    // Follows the insertion of an instruction that comes from none of the IR in front of each of the
+    // given ones, which ascend. The code had so many before.
+    ErrorCode InsertBefore(std::span<const uint32_t> places, uint32_t oldCount);
 
     // Closes the map of the kernel just emitted. A variant that has a map keeps it.
     ErrorCode FinishVariant(uint32_t variant, std::span<const SNativeInstruction> code);

@@ -18,23 +18,6 @@ SNativeInstruction NoOperationOf(CNativeCodeEmitter& emitter)
     return encoder.Instruction();
 }
 
-// The new instructions come from none of the IR.
-ErrorCode MoveSourceMap(CInstructionMapRecorder& map, std::span<const uint32_t> places, uint32_t oldCount)
-{
-    Array<CInstructionMapRecorder::CodeRun> runs;
-    ErrorCode status = ErrorCode::Success;
-    uint32_t from = 0;
-    for (const uint32_t place : places) {
-        Merge(status, runs.PushBack({from, place - from}));
-        Merge(status, runs.PushBack({CInstructionMapRecorder::kUnknown, 1}));
-        from = place;
-    }
-    Merge(status, runs.PushBack({from, oldCount - from}));
-    if (Ok(status))
-        status = map.RemapToLayout({runs.Data(), runs.Size()});
-    return status;
-}
-
 // The test looks at two neighbours: first the earlier one, then, if that holds, the later one.
 template <class First, class Second>
 ErrorCode InsertBetween(CNativeCodeEmitter& emitter, First first, Second second)
@@ -56,7 +39,7 @@ ErrorCode InsertBetween(CNativeCodeEmitter& emitter, First first, Second second)
     const std::span<const uint32_t> all{places.Data(), places.Size()};
     status = emitter.Code()->InsertBefore(all, NoOperationOf(emitter));
     if (Ok(status) && emitter.sourceMap)
-        status = MoveSourceMap(*emitter.sourceMap, all, index);
+        status = emitter.sourceMap->InsertBefore(all, index);
     return status;
 }
 

@@ -57,7 +57,8 @@ public:
         // Address, flag and control registers may all matter to a send.
         const uint32_t written = instruction.GetDstRegNumber();
         if (instruction.GetDstRegFile() != RegisterFile::General)
-            return written == static_cast<uint32_t>(ArchitectureRegister::Null);
+            return ClassOf(written) == ArchitectureRegister::Null ||
+                   ClassOf(written) == ArchitectureRegister::Accumulator;
         const uint32_t count = instruction.GetDstRegCount();
         return !Has(results_, written, count) && !Has(payloads_, written, count);
     }

@@ -1,8 +1,9 @@
 #include "compiler/workarounds.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <initializer_list>
+#include <vector>
 
 namespace OXA {
 namespace {
@@ -47,6 +48,25 @@ TEST(Workarounds, Product19HasItsWholeTable)
     expected.SetBit(WorkaroundBit(39, 25), true);
     EXPECT_EQ(Table(ProductFamily::Product19, 0), expected);
     EXPECT_EQ(Table(ProductFamily::Product19, 20), expected);
+}
+
+// What no product does without; anything else must be missing somewhere.
+TEST(Workarounds, FewHoldForEveryRevisionOfEveryProduct)
+{
+    using enum ProductFamily;
+    std::vector<uint32_t> common;
+    for (uint32_t bit = 0; bit < 32 * kWorkaroundWords; ++bit) {
+        bool isCommon = true;
+        for (ProductFamily product : {Product13, KRT, Product15, NEB, TUL, OSK, Product19, LIM})
+            for (uint16_t revision = 0; revision < 32 && isCommon; ++revision)
+                isCommon = Table(product, revision).TestBit(bit);
+        if (isCommon)
+            common.push_back(bit);
+    }
+    EXPECT_THAT(common,
+                testing::ElementsAre(WorkaroundBit(11, 8), WorkaroundBit(24, 11), WorkaroundBit(32, 19),
+                                     WorkaroundBit(32, 20), WorkaroundBit(32, 21), WorkaroundBit(32, 22),
+                                     WorkaroundBit(33, 26)));
 }
 
 TEST(Workarounds, RevisionsThatShareASteppingShareATable)

@@ -106,6 +106,23 @@ TEST(CodeWalks, WritesThatNobodyWaitedForSwitchThreadsBeforeTheEnd)
             EXPECT_EQ(Switches(code.instructions[0]), c.switches) << c.name;
         }
 
+    // A message takes its descriptor from the address register, predicated or not.
+    Code addressed(FamC);
+    addressed
+        .Op(NativeOpcode::Move, 1,
+            [](CNativeEncoder& encoder) {
+                encoder.SetDestinationArf(0x10, 0);
+                encoder.SetSourceImmediate(0, 0, ImmediateType::U32);
+            })
+        .Send(MessageTarget::Surface, 20, 2, 0,
+              [](CNativeEncoder& encoder) {
+                  encoder.SetSourceOperand(1, RegisterFile::Architecture, 0x10, 0, NativeType::U32);
+                  encoder.SetPredicateControl(PredicateControl::Normal);
+              })
+        .Send(MessageTarget::RenderTarget, 0, 2, kThreadEnd);
+    MarkPendingWritesBeforeEndOfThread(addressed.instructions, *addressed.decoder);
+    EXPECT_FALSE(Switches(addressed.instructions[0]));
+
     // Without an end there is nothing to wait for.
     Code open(FamC);
     CompareIntoFlag(open, 1);

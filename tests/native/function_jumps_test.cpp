@@ -1,6 +1,7 @@
 #include "native/function_jumps.h"
 
 #include "native/code.h"
+#include "native/instruction_map.h"
 #include "shared/emission.h"
 #include "shared/kernel/targets.h"
 
@@ -48,6 +49,29 @@ TEST(FunctionJumps, MainGoesOnBehindTheOtherFunctions)
         thread.RunTo(static_cast<uint32_t>(code.size_bytes()));
         EXPECT_EQ(thread.Register(5)[0], 2u);
     }
+}
+
+// Neither comes from an IR instruction, and all that follows must keep its source and its block.
+TEST(FunctionJumps, KeepTheSourceMapAndTheBlocksInStep)
+{
+    Emission emission(RenderCoreFamily::FamC);
+    CInstructionMapRecorder map(SHADER_TYPE::Pixel);
+    emission.emitter.sourceMap = &map;
+    const auto append = [&](uint32_t source) {
+        CNativeEncoder& move = emission.emitter.Encoder(AccessMode::Align1);
+        move.ResetToNop();
+        ASSERT_TRUE(Ok(emission.emitter.AppendNativeInstruction(move.Instruction())));
+        ASSERT_TRUE(Ok(map.Record(1, source)));
+    };
+    append(1);
+    append(2);
+    ASSERT_TRUE(Ok(emission.code.EndBlock()));
+    ASSERT_TRUE(Ok(InsertCallBeforeLast(emission.emitter)));
+    EXPECT_THAT(emission.code.BlockEnds(), testing::ElementsAre(2));
+    ASSERT_TRUE(Ok(EmitJumpToLabel(emission.emitter, emission.code.NewLabel())));
+    append(3);
+    constexpr uint32_t kUnknown = CInstructionMapRecorder::kUnknown;
+    EXPECT_THAT(map.GetMap(), testing::ElementsAre(1, kUnknown, 2, kUnknown, 3));
 }
 
 } // namespace

@@ -51,6 +51,16 @@ TEST(SendOrdering, BatchedSendsMoveDownToTheNextOther)
     EXPECT_EQ(Order(many), "13579;=02468:<>?@");
 }
 
+TEST(SendOrdering, TheAccumulatorIsNoConcernOfASend)
+{
+    Code code(FamC);
+    Sample(code, 10, 2, Batched).Move(20, 0, 21, [](CNativeEncoder& encoder) {
+        encoder.SetDestinationArf(static_cast<uint32_t>(ArchitectureRegister::Accumulator), 0);
+    });
+    Sample(code, 11, 3);
+    EXPECT_EQ(Order(code), "102");
+}
+
 TEST(SendOrdering, NothingOvertakesASendThatItDependsOn)
 {
     struct Case
@@ -105,6 +115,11 @@ TEST(SendOrdering, HalvesOfARegisterDoNotWaitForEachOther)
                 10, 8, 3, [](CNativeEncoder& code) { code.SetPredicateControl(PredicateControl::Normal); })),
             "00");
         EXPECT_EQ(Marks(Sample(Code(family).Move(10, 0, 2), 10, 4).Move(10, 8, 3)), "000");
+        // The bits of an immediate are no operand of their own.
+        const Code::Change immediate = [](CNativeEncoder& code) {
+            code.SetSourceImmediate(0, 0x80008000, ImmediateType::U16);
+        };
+        EXPECT_EQ(Marks(Code(family).Move(10, 0, 2).Move(10, 8, 0, immediate)), "12");
     }
 }
 
