@@ -105,6 +105,56 @@ const Row kPrograms[] = {
         EndIf
         PackComponents r1 = v0, c0, 0.5, v0
         Return)"},
+    {"calls spare the registers of waiting vertices", R"(
+        Move r2 = r0
+        IfCompareUInt.Less r4.x, r5.x
+            CountedLoop r6.w = 0, 4, 1
+                Move r1 = x0[1]
+            EndCountedLoop
+        Else
+            Call #1
+        EndIf
+        Label #1
+        (!p0.w) MoveInt r6 = r4
+        Return)"},
+    {"predicates in branches", R"(
+        MoveInt r5.x = 3
+        WhileLoop.NonZero r5.x
+            AddInt r5.x = r5.x, -1
+            (!p0) AddInt r6 = r6, r4
+            IfCompareInt.LessEqual r6.w, r4.w
+                CompareInt.Equal p0 = v5, v4
+                CompareUInt.LessEqual p0.z = v5, r4
+            EndIf
+        EndWhileLoop)"},
+    {"each call has results of its own", R"(
+        Call #0
+        Move r4 = r6
+        Call #0
+        AddInt r5 = r6, r4
+        Label #0
+        AddInt r6 = r6, 1
+        Return)"},
+    {"functions change predicates", R"(
+        MoveInt r5.w = 3
+        WhileLoop.NonZero r5.w
+            AddInt r5.w = r5.w, -1
+            If.NonZero r4.w
+                Call #0
+            EndIf
+        EndWhileLoop
+        Label #0
+        IfCompareInt.Less r5.x, r4.z
+            Call #1
+        Else
+            RoundNearestEven r2 = v0
+        EndIf
+        Call #1
+        Return
+        Label #1
+        (!p0) Dot4 r2 = r0, v1
+        CompareUInt.Less p0 = r6, c4
+        Return)"},
     {"arrays", R"(
         And r4 = r4, 3
         Move r2 = x0[r4.x]

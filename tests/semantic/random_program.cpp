@@ -189,7 +189,7 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
         text += kComparisons[Below(6)];
     if (info.Has(ILOpcodeInfo::NeedsTest))
         text += kTests[Below(2)];
-    const bool mayWritePredicate = WritesPredicate(operation.opcode) && depth_ < 2;
+    const bool mayWritePredicate = WritesPredicate(operation.opcode);
     const uint32_t first = Below(3), base = operation.givesFloats ? 0 : kFirstInteger;
     for (uint32_t i = 0; i < info.destinations; ++i) {
         text += i == 0 ? " " : ", ";

@@ -157,6 +157,13 @@ void VertexProgram::Interpret()
 {
     const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
     ParseIL(text_, *program);
+    for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
+        const CShaderInstruction& il = *program->GetInstruction(i);
+        const std::string number = std::to_string(il.GetLabel());
+        if (il.GetHeader().opcode == ILOpcode::Call) {
+            EXPECT_NE(text_.find("Label #" + number + "\n"), text_.npos) << "no function " << number;
+        }
+    }
     for (uint32_t vertex = 0; vertex < kVertices; ++vertex) {
         ILInterpreter interpreter(*program);
         interpreter.registers = sources_[vertex];

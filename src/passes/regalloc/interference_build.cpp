@@ -3,6 +3,7 @@
 #include "ir/access_collector.h"
 #include "ir/classes/control/subroutine.h"
 #include "passes/regalloc/renumbering.h"
+#include "passes/regalloc/spill_code.h"
 
 #include <algorithm>
 
@@ -102,14 +103,15 @@ void CInterferenceBuilder::Insert(CSparseSet& live, const SIROperand& operand)
 
 void CInterferenceBuilder::VisitBlock(const CIRFunction& function, const CBasicBlock& block)
 {
-    for (CSparseSet* set : {&live_, &liveExtra_, &elsewhere_})
+    for (CSparseSet* set : {&live_, &liveExtra_, &elsewhere_, &elsewhereExtra_})
         set->Clear();
     for (const uint32_t reg : block.registers.liveOut)
         Merge(status_, LiveSetOf(reg).Insert(ClassOf(reg)));
     if (footprints_)
-        for (const uint32_t reg : block.registers.usedElsewhere)
-            if (!program_.extraRegisters.TestBit(reg))
-                Merge(status_, elsewhere_.Insert(ClassOf(reg)));
+        for (const uint32_t reg : block.registers.usedElsewhere) {
+            CSparseSet& set = program_.extraRegisters.TestBit(reg) ? elsewhereExtra_ : elsewhere_;
+            Merge(status_, set.Insert(ClassOf(reg)));
+        }
 
     for (const CIRInstruction& ir : block.Instructions().Reversed()) {
         if (!Ok(status_))
@@ -210,6 +212,13 @@ ErrorCode CInterferenceBuilder::FindTies(const CIRInstruction& ir)
     return status;
 }
 
+// Flags that a compare leaves alone come along from another register, those of all channels at once.
+bool CInterferenceBuilder::CopiesOldFlags(const CIRInstruction& ir, uint32_t destination, uint32_t reg)
+{
+    const SIRTie tie = ir.NeedsTiedSources() ? ir.GetTiedSource(destination, 0) : SIRTie();
+    return tie && ClassOf(ir.Source(tie.source).reg) != reg;
+}
+
 void CInterferenceBuilder::ConnectDestinations(const CIRInstruction& ir)
 {
     uint32_t written = 0;
@@ -221,6 +230,8 @@ void CInterferenceBuilder::ConnectDestinations(const CIRInstruction& ir)
                           written < ties_.Size() ? ties_[written] : kNoTie);
             if (footprints_ && isOrdinary)
                 ConnectOtherBranches(reg);
+            if (!isOrdinary && (UsesWholeFlag(ir) || CopiesOldFlags(ir, i, reg)))
+                ConnectAll(reg, elsewhereExtra_);
         }
     }
 }

@@ -40,6 +40,7 @@ private:
     void InsertSourcesReadLate(const CIRInstruction& ir);
     void InsertCalleeReads(const CIRInstruction& ir);
     ErrorCode FindTies(const CIRInstruction& ir);
+    bool CopiesOldFlags(const CIRInstruction& ir, uint32_t destination, uint32_t reg);
     void ConnectDestinations(const CIRInstruction& ir);
     void ConnectStages(const CIRInstruction& ir, const CStagedAccesses& stages);
     void ConnectCalleeWrites(const CIRInstruction& ir);
@@ -59,6 +60,7 @@ private:
     CSparseSet live_;
     CSparseSet liveExtra_;
     CSparseSet elsewhere_; // alive in channels that follow another branch
+    CSparseSet elsewhereExtra_;
     // Of each register that the instruction writes: the one that it may share its place with.
     Array<uint32_t> ties_;
 };

@@ -28,15 +28,6 @@ IRDataType TypeOf(ScratchData data)
 
 uint32_t PlacesOf(ScratchData data) { return data == ScratchData::WideWords ? 2 : 1; }
 
-// Reads or writes the bits of channels that are not enabled, too.
-bool UsesWholeFlag(const CIRInstruction& ir)
-{
-    using enum IROpcode;
-    constexpr IROpcode kOpcodes[] = {FlagCopy,          FlagRead,     FlagAndImmediate,     FlagLoadWord,
-                                     FlagLoadWordOrNot, FlagAndWords, EnabledChannelsToFlag};
-    return ir.noMask || std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes);
-}
-
 // Calls visit(first, count, type) for each run that moves as one kind of data.
 template <class Visit>
 void ForEachPiece(const Array<ScratchData>& data, uint32_t first, uint32_t count, Visit visit)
@@ -56,6 +47,14 @@ void ForEachPiece(const Array<ScratchData>& data, uint32_t first, uint32_t count
 }
 
 } // namespace
+
+bool UsesWholeFlag(const CIRInstruction& ir)
+{
+    using enum IROpcode;
+    constexpr IROpcode kOpcodes[] = {FlagCopy,          FlagRead,     FlagAndImmediate,     FlagLoadWord,
+                                     FlagLoadWordOrNot, FlagAndWords, EnabledChannelsToFlag};
+    return ir.noMask || std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes);
+}
 
 CSpillCode::CSpillCode(CIRProgram& program, const CInterferenceGraph& graph, const CSpillCosts& costs,
                        const CConstantDefinitions* constants, const CDynamicBitSet& spilled, bool sharesLoads)
@@ -108,7 +107,8 @@ void CSpillCode::VisitBlock(CBasicBlock& block)
     for (CIRInstruction& ir : block.Instructions().Reversed()) {
         if (!Ok(status_))
             return;
-        if (!sharesLoads_)
+        // What a function writes may be a value that was loaded before it was called.
+        if (!sharesLoads_ || FindCallee(program_, ir))
             LoadPending();
         VisitDestinations(ir);
         if (!pending_.Empty() && FreesRegister(ir.AllSources(), live_))

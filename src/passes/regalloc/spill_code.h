@@ -15,6 +15,9 @@ class CSpillCosts;
 class CTranslationContext;
 struct SIRDestination;
 
+// Reads or writes the flags of channels that are not enabled, too.
+bool UsesWholeFlag(const CIRInstruction& ir);
+
 class CSpillCode
 {
 public:

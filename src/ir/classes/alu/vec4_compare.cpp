@@ -63,6 +63,13 @@ bool CIRKind10Instruction::IsEquivalentTo(const CIRInstruction& other) const
     return comparison_ == static_cast<const CIRKind10Instruction&>(other).comparison_;
 }
 
+SIRTie CIRKind10Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+{
+    if (destination == DestinationCount() && TiedExtraSourceCount() != 0)
+        return {SIRTie::kOldValue, SourceCount(), offset};
+    return CIRInstruction::GetTiedSource(destination, offset);
+}
+
 ErrorCode CIRKind10Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     if (!IsHandled(opcode))

@@ -28,6 +28,12 @@ public:
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool MustKeep() const override { return false; }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
+    // The flags of other components come from a register that should be the same.
+    bool NeedsTiedSources() const override
+    {
+        return TiedExtraSourceCount() != 0 || CIRInstruction::NeedsTiedSources();
+    }
+    SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
     bool AllowsWriteMaskNarrowing(uint32_t destination, bool force) const override
     {
         return !HasDestination() && UsesWriteMask(destination, force);
