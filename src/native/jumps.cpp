@@ -95,8 +95,10 @@ ErrorCode CNativeCode::BindLabels()
     const Opcodes opcodes(code);
     const auto bind = [&](const Jump& jump, uint32_t& label, auto targetOf) {
         const uint32_t* place = labels_.Find(label);
+        // One that asks to land on the end of its block does so already where the label stands before that.
+        const bool isEarlier = place && jump.oneEarlier && opcodes[*place] != EndIf;
         const auto target =
-            place ? targetOf(opcodes, opcodes[jump.instruction], *place - jump.oneEarlier) : std::nullopt;
+            place ? targetOf(opcodes, opcodes[jump.instruction], *place - isEarlier) : std::nullopt;
         label = target.value_or(0);
         return SuccessIf(target.has_value(), ErrorCode::Failure);
     };

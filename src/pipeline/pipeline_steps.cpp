@@ -2,6 +2,8 @@
 
 #include "il/declarations_functions.h"
 #include "passes/analysis/lifetimes.h"
+#include "passes/analysis/register_pressure.h"
+#include "passes/analysis/uniform_values.h"
 #include "passes/base/recompute_features.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/ssa/unique_names.h"
@@ -114,6 +116,20 @@ void PropagateValues(CPipelineRun& run)
     CPropagateValuesPass pass(run.program);
     Merge(run.status, pass.Run());
     run.foundConstantCompares |= pass.constantCompares != 0;
+}
+
+void MeasurePressure(CPipelineRun& run)
+{
+    SRegisterPressure measured;
+    Merge(run.status, MeasureRegisterPressure(run.program, measured));
+    run.previousPressure = std::exchange(run.pressure, measured.highest);
+    run.widestInstruction = measured.widestInstruction;
+}
+
+void FindUniformValues(CPipelineRun& run)
+{
+    const bool marksClasses = run.options[CompileOption::MarkUniformClasses] != 0;
+    Merge(run.status, RunPass<CUniformValuesPass>(run.program, marksClasses));
 }
 
 void CheckBudget(CPipelineRun& run)

@@ -42,6 +42,8 @@ void PropagateValues(CPipelineRun& run);
 
 // --- Registers.
 void FindLifetimes(CPipelineRun& run);
+void MeasurePressure(CPipelineRun& run);
+void FindUniformValues(CPipelineRun& run);
 void CheckBudget(CPipelineRun& run);
 void ConsiderLinearScan(CPipelineRun& run);
 void ConsiderSingleBlockAllocator(CPipelineRun& run);

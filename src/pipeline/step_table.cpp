@@ -29,12 +29,11 @@ using namespace Conditions;
 // --- Steps that several rows run.
 constexpr SPipelineStep::Action Lifetimes = FindLifetimes;
 constexpr auto DeadCode = Run<CRemoveDeadCodePass>;
-constexpr auto MeasurePressure = NotBuilt; // into the run's pressure and widestInstruction
 constexpr auto AccessVersions = Run<CNumberAccessesPass>;
 constexpr auto NumberValues = Run<CValueNumberingPass>;
 constexpr auto MoveValues = Run<CPropagateMovesPass>;
 constexpr auto ForwardCopies = Run<CForwardComponentsPass>;
-constexpr auto UniformValues = NotBuilt;
+constexpr SPipelineStep::Action UniformValues = FindUniformValues;
 constexpr auto ScanLinearly = NotBuilt;
 constexpr auto AllocateSingleBlock = NotBuilt;
 constexpr auto SplitHeads = Run<CIsolateHeadsPass>;

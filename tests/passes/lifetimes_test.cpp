@@ -2,6 +2,7 @@
 #include "ir/classes/control/subroutine.h"
 #include "passes/analysis/dead_code.h"
 #include "passes/analysis/lifetimes.h"
+#include "passes/analysis/register_pressure.h"
 #include "passes/random_flow.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_interpreter.h"
@@ -236,6 +237,34 @@ TEST(Lifetimes, SurviveTheLackOfMemory)
         const Registers found = liveRegisters();
         EXPECT_TRUE(found.empty() || found == expected);
     });
+}
+
+TEST(RegisterPressure, CountsWhatIsAliveAtATime)
+{
+    struct Case
+    {
+        const char* program;
+        uint32_t highest;
+        uint32_t widestInstruction;
+    };
+    const Case cases[] = {
+        {"b0\n ChannelIndex r1\n ChannelIndex r2\n ScalarAddS32 r3 = r1, r2\n KeepAlive = r3", 2, 3},
+        // The parts lie where the whole was.
+        {"b0\n DeclareRegister r1..4\n RegisterSplit r5, r6, r7, r8 = r1..4\n ScalarAddS32 r9 = r5, r6\n"
+         "KeepAlive = r9\n KeepAlive = r7\n KeepAlive = r8",
+         4, 8},
+        {"b0 -> b1\n ChannelIndex r1\n ChannelIndex r2\n ScalarCompareU32 ; r9 = r1, r1 {less}\n"
+         "b1\n KeepAlive = r1\n KeepAlive = r2\n ScalarSelect r3 = r1, r2; r9\n KeepAlive = r3",
+         2, 3},
+    };
+    for (const Case& c : cases) {
+        const IRProgramText program(c.program);
+        ASSERT_TRUE(Ok(program.EnableChains()) && Ok(FindLifetimes(*program, kRegisters)));
+        SRegisterPressure pressure;
+        ASSERT_TRUE(Ok(MeasureRegisterPressure(*program, pressure)));
+        EXPECT_EQ(pressure.highest, c.highest) << c.program;
+        EXPECT_EQ(pressure.widestInstruction, c.widestInstruction) << c.program;
+    }
 }
 
 TEST(DeadCode, GoesWithAllThatServedIt)

@@ -79,9 +79,9 @@ ErrorCode DeclareEntryRegisters(CIRProgram& program, uint32_t payloadRegisters)
             if (!isFlag && hasPayload && reg < payloadRegisters)
                 continue;
             live.ClearBit(reg);
-            const CIRInstruction* declaration = block.InsertDeclarationBefore(
-                block.Instructions().First(), reg, 1,
-                isFlag ? IROpcode::DeclareFlag : IROpcode::DeclareRegister);
+            const CIRInstruction* declaration =
+                block.InsertDeclarationBefore(block.Instructions().First(), reg, 1,
+                                              isFlag ? IROpcode::DeclareFlag : IROpcode::DeclareRegister);
             Merge(status, SuccessIf(declaration, ErrorCode::OutOfMemory));
         }
     }

@@ -49,9 +49,11 @@ void CIsolateHeadsPass::VisitFunction(CIRFunction& function)
         if (Ok(Status()))
             Isolate(*head);
     for (CBasicBlock& block : function.flowGraph->Blocks()) {
-        for (CIRInstruction& ir : block.Instructions())
-            if (const CIRFunction* callee = FindCallee(program, ir))
+        for (CIRInstruction& ir : block.Instructions().Reversed())
+            if (const CIRFunction* callee = FindCallee(program, ir)) {
                 IsolateArguments(static_cast<CIRKind5Instruction&>(ir), *callee);
+                CopyResults(static_cast<CIRKind5Instruction&>(ir), *callee);
+            }
     }
 }
 
@@ -98,6 +100,35 @@ void CIsolateHeadsPass::IsolateArguments(CIRKind5Instruction& call, const CIRFun
         const uint32_t value = std::exchange(source.reg, program.context->AllocateVirtualRegister());
         InsertCopy(head, *call.block, &call, source.reg, value);
         Check(chains.Register(head));
+    }
+}
+
+// In place of their declarations, as far as somebody reads them.
+void CIsolateHeadsPass::CopyResults(const CIRKind5Instruction& call, const CIRFunction& callee)
+{
+    uint32_t output = callee.registers.firstOutputName;
+    uint32_t result = call.firstResult;
+    for ([[maybe_unused]] const uint32_t reg : callee.registers.outputs) {
+        CIRInstruction* declaration = chains.Definition(result++);
+        CIRInstruction* value = chains.Definition(output++);
+        if (!value)
+            continue;
+        if (value->IsMove() || value->opcode == IROpcode::FlagCopyPerChannel)
+            value->precise = false; // kept for the callers until now
+        if (!declaration)
+            continue;
+        const SIRDestination& destination =
+            declaration->Destination(declaration->FindRegisterOperand(result - 1));
+        CBasicBlock& block = *declaration->block;
+        const bool isCopied =
+            value->ExtraDestinationCount()
+                ? block.InsertFlagCopyBefore(declaration, value->width, destination.reg, output - 1) !=
+                      nullptr
+                : block.InsertMoveBefore(declaration, value->width, destination, output - 1) != nullptr;
+        if (!Check(SuccessIf(isCopied, ErrorCode::OutOfMemory)))
+            return;
+        block.RemoveInstruction(*declaration);
+        CountChange();
     }
 }
 

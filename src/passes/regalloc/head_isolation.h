@@ -27,6 +27,7 @@ private:
     void Isolate(CIRKind36Instruction& head);
     // The values that a call brings to the merges where its function starts.
     void IsolateArguments(CIRKind5Instruction& call, const CIRFunction& callee);
+    void CopyResults(const CIRKind5Instruction& call, const CIRFunction& callee);
     void CopyAtEnd(const CIRKind36Instruction& head, const SCopy& copy);
     void MergeAtHead(const CIRKind36Instruction& head, const SCopy& copy);
     uint32_t CopyWidth(const CIRInstruction& head) const;

@@ -172,7 +172,7 @@ CUniqueNamesPass::SName CUniqueNamesPass::RenameSources(CIRInstruction& ir)
 bool CUniqueNamesPass::IsPlainCopy(const CIRInstruction& ir, const SName& value) const
 {
     if (!ir.IsMove() || ir.noMask || ir.AllSourceCount() != 1 || ir.AllDestinationCount() != 1 ||
-        value.isOutput || !ir.block->IsOutsideMarkedRegion())
+        !ir.block->IsOutsideMarkedRegion())
         return false;
     const SIRDestination& copy = ir.Destination(0);
     const SIRSource& source = ir.Source(0);
@@ -194,9 +194,27 @@ void CUniqueNamesPass::PassCall(CIRKind5Instruction& call, CIRFunction& callee)
             head.Source(call.site).reg = name.reg;
             head.Source(call.site).packing = name.packing;
         }
-    uint32_t name = callee.registers.firstOutputName;
+    call.firstResult = program.context->registers.Bound();
     for (const uint32_t reg : callee.registers.outputs)
-        SetName(reg, {.reg = name++, .isOutput = true});
+        DeclareResult(call, reg);
+}
+
+// The output itself gets another value with every call. So each call has results of its own, which nobody
+// takes for the output until registers are allocated.
+void CUniqueNamesPass::DeclareResult(CIRInstruction& call, uint32_t reg)
+{
+    const bool isFlag = program.extraRegisters.TestBit(reg);
+    const SName result{.reg = program.context->AllocateVirtualRegister(),
+                       .span = static_cast<uint8_t>(isFlag ? 1 : program.context->registersPerChannel)};
+    RefPtr<CIRInstruction> declaration = CreateInstruction(program.home, IROpcode::DeclareRegisterBlock, 0,
+                                                           {.registers = isFlag ? 0u : result.span});
+    if (!Check(SuccessIf(bool(declaration), ErrorCode::OutOfMemory)) ||
+        (isFlag && !Check(declaration->AppendExtraDestination())))
+        return;
+    declaration->Destination(isFlag).reg = result.reg;
+    declaration->blockNumber = call.blockNumber;
+    Check(call.block->InsertInstructionAfter(call, std::move(declaration)));
+    SetName(reg, result);
 }
 
 // Behind all that the function computes.
@@ -215,6 +233,7 @@ void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
         if (!Check(SuccessIf(copy, ErrorCode::OutOfMemory)))
             return;
         copy->Source(0).packing = value.packing;
+        copy->precise = true; // its readers are still to come
         ++output.reg;
     }
 }

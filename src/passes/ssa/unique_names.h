@@ -23,7 +23,6 @@ private:
         uint8_t span = 1;
         Packing packing = Packing::Dword;
         bool halfPrecision = false;
-        bool isOutput = false; // of a function: its next call gives the name another value
     };
     struct SReplacedName
     {
@@ -52,6 +51,7 @@ private:
     SName RenameSources(CIRInstruction& ir);
     bool IsPlainCopy(const CIRInstruction& ir, const SName& value) const;
     void PassCall(CIRKind5Instruction& call, CIRFunction& callee);
+    void DeclareResult(CIRInstruction& call, uint32_t reg);
     void CopyOutputs(const CIRFunction& function);
     void FillHeads(const CBasicBlock& from, const CBasicBlock& to);
 

@@ -31,6 +31,7 @@ public:
 
     uint32_t function = 0;     // its number in the input program
     uint32_t site = 0;         // among the calls of the function: the source of its head merges
+    uint32_t firstResult = 0;  // of the registers that take the function's outputs
     uint32_t jumpDistance = 0; // instructions that the return of an interface body skips
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }

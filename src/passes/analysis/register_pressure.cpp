@@ -1,0 +1,78 @@
+#include "passes/analysis/register_pressure.h"
+
+#include "passes/base/program_walks.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+class CPressureMeasure
+{
+public:
+    explicit CPressureMeasure(CIRProgram& program) : program_(program), live_(program.pool) {}
+
+    uint32_t Measure(const CBasicBlock& block)
+    {
+        live_.ClearAll();
+        pressure_ = 0;
+        for (const uint32_t reg : block.registers.liveOut)
+            if (const CIRInstruction* definition = program_.chains.Definition(reg))
+                if (!program_.extraRegisters.TestBit(reg))
+                    Begin(definition->Destination(definition->FindRegisterOperand(reg)));
+        highest_ = pressure_;
+        for (const CIRInstruction& ir : block.Instructions().Reversed()) {
+            if (ir.IsHeadMerge()) // all at once, where the block begins
+                break;
+            if (!ir.IsCopyWithinClass(nullptr))
+                Visit(ir);
+        }
+        return highest_;
+    }
+
+    uint32_t widestInstruction = 0;
+
+private:
+    void Visit(const CIRInstruction& ir)
+    {
+        uint32_t named = 0;
+        for (const SIRDestination& destination : ir.Destinations()) {
+            named += destination.span;
+            if (destination.IsRegister() && live_.TestAndClearBit(destination.reg))
+                pressure_ -= destination.span;
+        }
+        for (const SIRSource& source : ir.Sources()) {
+            named += source.span;
+            if (source.IsRegister())
+                Begin(source);
+        }
+        widestInstruction = std::max(widestInstruction, named);
+        highest_ = std::max(highest_, pressure_);
+    }
+
+    void Begin(const SIROperand& value)
+    {
+        if (!live_.TestAndSet(value.reg))
+            pressure_ += value.span;
+    }
+
+    const CIRProgram& program_;
+    CTreeBitSet live_;
+    uint32_t pressure_ = 0; // at the place of the walk
+    uint32_t highest_ = 0;
+};
+
+} // namespace
+
+ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressure)
+{
+    CPressureMeasure measure(program);
+    pressure.highest = 0;
+    ForEachBlock(program, [&](const CBasicBlock& block) {
+        pressure.highest = std::max(pressure.highest, measure.Measure(block));
+    });
+    pressure.widestInstruction = measure.widestInstruction;
+    return program.pool.Status();
+}
+
+} // namespace OXA

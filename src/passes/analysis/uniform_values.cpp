@@ -1,0 +1,312 @@
+#include "passes/analysis/uniform_values.h"
+
+#include "ir/classes/control/declaration.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// Levels settle within a few rounds. What still changes then is taken for varying, which it stays.
+constexpr uint32_t kPatience = 11;
+
+constexpr uint8_t kNotNarrow = 0; // CIRInstruction::narrowingClass
+constexpr uint8_t kNarrowInLoop = 1;
+constexpr uint8_t kNarrow = 2;
+
+bool ReplicatesComponent(uint8_t swizzle) { return swizzle == ReplicateSwizzle(swizzle); }
+
+void RaiseTo(uint32_t& level, uint32_t other) { level = std::max(level, other); }
+
+} // namespace
+
+CUniformValuesPass::CUniformValuesPass(CIRProgram& program, bool marksClasses)
+    : CPass(program), marksClasses_(marksClasses),
+      isVec4_(program.translator && program.translator->IsVec4()),
+      simdMode_(program.translator ? program.translator->GetSimdMode() : 8)
+{
+}
+
+void CUniformValuesPass::VisitFunction(CIRFunction& function)
+{
+    graph_ = function.flowGraph.Get();
+    Check(function.flowGraph->ComputeBlockOrders());
+    Check(decidingBranches_.Find(*graph_, kBackward));
+    branchLevels_.Clear();
+    Check(branchLevels_.Resize(graph_->BlockCount()));
+    for (CBasicBlock& block : graph_->Blocks()) {
+        block.controlLevel = kUniform;
+        for (CIRInstruction& ir : block.Instructions())
+            ir.uniformity = kUniform;
+    }
+    rounds_ = 0;
+    do {
+        isStable_ = true;
+        CPass::VisitFunction(function);
+        ++rounds_;
+    } while (!isStable_ && Ok(Status()));
+}
+
+void CUniformValuesPass::VisitBlock(CBasicBlock& block)
+{
+    const auto old = static_cast<Level>(block.controlLevel);
+    block.controlLevel = static_cast<int32_t>(Settle(old, std::max(old, FindControlLevel(block))));
+    for (CIRInstruction& ir : block.Instructions())
+        Visit(ir);
+}
+
+CUniformValuesPass::Level CUniformValuesPass::Settle(Level before, Level now)
+{
+    if (now == before)
+        return now;
+    isStable_ = false;
+    return rounds_ < kPatience ? now : kNowhere;
+}
+
+// --- Levels.
+
+// Whether what is uniform from a block on is so in another one.
+bool CUniformValuesPass::Holds(Level level, const CBasicBlock& block) const
+{
+    const CBasicBlock& from = BlockOf(level);
+    const uint32_t depth = GetBlockLoopDepth(block);
+    if (level <= block.dominators.order)
+        return CFlowGraph::Dominates(from, block) && GetBlockLoopDepth(from) <= depth;
+    // The block comes first, so its loop must bring it there.
+    return std::ranges::all_of(block.predecessors, [&](const CBasicBlock* before) {
+        const uint32_t depthBefore = GetBlockLoopDepth(*before);
+        if (before->dominators.order <= block.dominators.order)
+            return depthBefore < depth;
+        return before != &from && CFlowGraph::Dominates(from, *before) && depthBefore >= depth;
+    });
+}
+
+CUniformValuesPass::Level CUniformValuesPass::Meet(Level a, Level b) const
+{
+    if (a == b || b == kEverywhere)
+        return a;
+    if (a == kEverywhere)
+        return b;
+    if (a == kNowhere || b == kNowhere)
+        return kNowhere;
+    if (Holds(a, BlockOf(b)))
+        return b;
+    return Holds(b, BlockOf(a)) ? a : kNowhere;
+}
+
+CUniformValuesPass::Level CUniformValuesPass::MeetIn(const CBasicBlock& block, Level a, Level b) const
+{
+    const Level level = Meet(a, b);
+    return level == kEverywhere || level == kNowhere || Holds(level, block) ? level : kNowhere;
+}
+
+// --- Blocks.
+
+// Behind a loop all channels are back that entered it.
+const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block) const
+{
+    const uint32_t depth = GetBlockLoopDepth(block);
+    const CBasicBlock* loop = nullptr;
+    for (const CBasicBlock* before : block.predecessors) {
+        if (GetBlockLoopDepth(*before) <= depth)
+            continue;
+        const CBasicBlock* start = before;
+        while (start->ImmediateDominator() && GetBlockLoopDepth(*start->ImmediateDominator()) > depth)
+            start = start->ImmediateDominator();
+        if (!start->ImmediateDominator() || (loop && start != loop))
+            return nullptr;
+        loop = start;
+    }
+    return loop;
+}
+
+CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock& block) const
+{
+    const auto levelOf = [](const CBasicBlock& other) { return static_cast<Level>(other.controlLevel); };
+    if (const CBasicBlock* loop = FindLoopThatEnds(block))
+        return levelOf(*loop->ImmediateDominator());
+    const CIRInstruction* last = block.Instructions().Last();
+    if (last && last->opcode == IROpcode::SubroutineEntry)
+        return block.predecessors.Size() == 1 ? levelOf(*block.predecessors[0]) : block.dominators.order;
+
+    const CBasicBlock* dominator = block.ImmediateDominator();
+    const uint32_t depth = GetBlockLoopDepth(block);
+    // Where both arms of a branch meet.
+    if (dominator && dominator->ImmediatePostDominator() == &block && GetBlockLoopDepth(*dominator) == depth)
+        return levelOf(*dominator);
+    while (dominator && GetBlockLoopDepth(*dominator) > depth)
+        dominator = dominator->ImmediateDominator();
+    const Level around = dominator ? Meet(levelOf(block), levelOf(*dominator)) : levelOf(block);
+    const Level level = MeetBranches(block, around);
+    return level == kNowhere ? block.dominators.order : level;
+}
+
+// With the branches that decide whether the block runs. Of those that dominate it the nearest will do: the
+// others decide about that one.
+CUniformValuesPass::Level CUniformValuesPass::MeetBranches(const CBasicBlock& block, Level level) const
+{
+    const CBasicBlock* nearest = nullptr;
+    decidingBranches_.ForEach(block, [&](const CBasicBlock& branch) {
+        if (CFlowGraph::Dominates(branch, block) &&
+            (!nearest || branch.dominators.order > nearest->dominators.order))
+            nearest = &branch;
+    });
+    decidingBranches_.ForEach(block, [&](const CBasicBlock& branch) {
+        if (&branch == nearest || !CFlowGraph::Dominates(branch, block))
+            level = Meet(branchLevels_[branch.dominators.order], level);
+    });
+    return level;
+}
+
+// --- Instructions.
+
+bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
+{
+    using enum IROpcode;
+    switch (ir.kind) {
+    case IRKind::PixelAuxiliary:
+    case IRKind::ComputeMessage:
+    // Every channel has its own arrays, whatever the index.
+    case IRKind::ArrayElementRead:
+    case IRKind::IndexedArray:
+    case IRKind::RegisterBlockCopy:
+        return true;
+    case IRKind::SurfaceRead:
+    case IRKind::MemoryMessage:
+        return ir.MustKeep(); // atomic operations answer one channel after the other
+    case IRKind::Sample:
+        return ir.opcode >= FilterType1ToShared && ir.opcode <= FilterType6SecondToShared &&
+               program.home.generation >= Generation::FamC;
+    default:
+        break;
+    }
+    constexpr IROpcode kVaryingOpcodes[] = {
+        DeclareRegisterBlock, FlagLoadWordOrNot,    ChannelIndex,   Vec4LoadPackedImmediate,
+        ScalarInsertElement,  ScalarConstantVector, HullPackAddHigh};
+    return std::ranges::count(kVaryingOpcodes, ir.opcode) != 0 || ir.IsScratchArrayRead() || ir.IsFill();
+}
+
+// All channels read the same elements, whatever the register holds.
+bool CUniformValuesPass::IsSharedRead(const SIRSource& source) const
+{
+    return source.elementSelected ||
+           (source.quadReplicated && (isVec4_ || ReplicatesComponent(source.swizzle)));
+}
+
+CUniformValuesPass::Level CUniformValuesPass::LevelOf(const CIRInstruction& definition,
+                                                      const CBasicBlock& user) const
+{
+    if (definition.opcode != IROpcode::DeclarePayloadRegister)
+        return definition.block && definition.block->graph == user.graph
+                   ? static_cast<Level>(definition.uniformity)
+                   : kNowhere;
+    if (!user.graph->function.isMain)
+        return kNowhere;
+    const auto& payload = static_cast<const CIRKind33DeclarationInstruction&>(definition);
+    const bool isHeader =
+        payload.payloadKind == PayloadKind::ThreadHeader || payload.payloadKind == PayloadKind::PixelHeader;
+    // The threads of a group lie along a dimension that their width divides: the others don't change.
+    const SGroupDimensions& group = program.groupDimensions;
+    const bool isAcrossThreads = payload.payloadKind == PayloadKind::ComputeLocalId &&
+                                 group.lowestMarked != SGroupDimensions::kNone &&
+                                 payload.index < std::size(group.marked) && !group.marked[payload.index];
+    return (isHeader && isVec4_ && simdMode_ == 8) || isAcrossThreads ? kEverywhere : kNowhere;
+}
+
+CUniformValuesPass::Level CUniformValuesPass::MeetSources(const CIRInstruction& ir) const
+{
+    Level level = kEverywhere;
+    if (isVec4_ && simdMode_ == 4) // one object a thread
+        return level;
+    for (uint32_t i = 0; i < ir.AllSourceCount() && level != kNowhere; ++i) {
+        const SIRSource& source = ir.Source(i);
+        if (!source.IsRegister() || (i < ir.SourceCount() && IsSharedRead(source)))
+            continue;
+        if (const CIRInstruction* definition = chains.Definition(source.reg))
+            level = MeetIn(*ir.block, level, LevelOf(*definition, *ir.block));
+    }
+    return level;
+}
+
+// A merge that chooses among values from before the branch tells the ways apart by itself.
+CUniformValuesPass::Level CUniformValuesPass::MeetWays(const CIRInstruction& head) const
+{
+    const CBasicBlock& block = *head.block;
+    const auto isFromBefore = [&](const SIRSource& source) {
+        const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+        return definition && (!definition->block || (definition->block != &block &&
+                                                     CFlowGraph::Dominates(*definition->block, block)));
+    };
+    if (std::ranges::count_if(head.AllSources(), isFromBefore) < 2 || block.predecessors.Empty())
+        return kEverywhere;
+    const int32_t first = block.predecessors[0]->controlLevel;
+    const bool areAlike = std::ranges::all_of(
+        block.predecessors, [first](const CBasicBlock* before) { return before->controlLevel == first; });
+    return areAlike ? static_cast<Level>(first) : kNowhere;
+}
+
+bool CUniformValuesPass::Visit(CIRInstruction& ir)
+{
+    const auto old = static_cast<Level>(ir.uniformity);
+    if (old == kNowhere)
+        return false;
+    const CBasicBlock& block = *ir.block;
+    const Level ways = ir.IsHeadMerge() ? MeetWays(ir) : kEverywhere;
+    Level level = kNowhere;
+    if (!IsVaryingByNature(ir) && ways != kNowhere) {
+        level = MeetSources(ir);
+        if (ways > level)
+            level = MeetIn(block, level, ways);
+        level = MeetIn(block, level, static_cast<Level>(block.controlLevel));
+        if (ir.IsControlFlow())
+            RaiseTo(branchLevels_[block.dominators.order], level);
+    }
+    level = Settle(old, level);
+    ir.uniformity = static_cast<int32_t>(level);
+    if (ir.narrowingClass != kNarrowedToOneRun)
+        ir.narrowingClass = ChooseClass(ir, level, ways) & 3;
+    return false;
+}
+
+// --- What one channel could compute for all.
+
+uint8_t CUniformValuesPass::ChooseClass(const CIRInstruction& ir, Level level, Level ways) const
+{
+    if (level == kNowhere || !ir.IsUniformCandidate())
+        return kNotNarrow;
+    if (level == kEverywhere)
+        return kNarrow;
+    if (!marksClasses_ || ir.ExtraSourceCount() != 0 || ir.ForcesTiedSources() || ir.MustKeep())
+        return kNotNarrow;
+    if (!IsCarriedByLoop(ir, ways))
+        return kNarrow;
+    const bool isInLoop = GetBlockLoopDepth(*ir.block) != 0;
+    return isInLoop && !HoldsForUsers(ir) ? kNotNarrow : kNarrowInLoop;
+}
+
+bool CUniformValuesPass::IsCarriedByLoop(const CIRInstruction& ir, Level ways) const
+{
+    const uint32_t order = ir.block->dominators.order;
+    if (ways != kEverywhere && ways >= order)
+        return true;
+    return std::ranges::any_of(ir.AllSources(), [&](const SIRSource& source) {
+        const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+        return definition &&
+               (definition->narrowingClass == kNarrowInLoop ||
+                (ir.IsHeadMerge() && definition->block && definition->block->dominators.order >= order));
+    });
+}
+
+bool CUniformValuesPass::HoldsForUsers(const CIRInstruction& ir) const
+{
+    const auto control = static_cast<Level>(ir.block->controlLevel);
+    for (const SIRDestination& destination : ir.AllDestinations())
+        if (destination.IsRegister())
+            for (const CIRInstruction& user : chains.UsersOf(destination.reg))
+                if (user.block->graph != graph_ || !Holds(control, *user.block))
+                    return false;
+    return true;
+}
+
+} // namespace OXA

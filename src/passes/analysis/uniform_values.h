@@ -1,0 +1,59 @@
+// Finds out which values are the same in all channels of a thread.
+#pragma once
+
+#include "passes/analysis/dominance_frontiers.h"
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+// A level says where a value, or the set of running channels, is the same for all: kUniform everywhere,
+// kVarying nowhere, any other only as long as control flow stays with the block that has this place in
+// reverse postorder. Fills the uniformity of instructions and the controlLevel of blocks, and marks in
+// narrowingClass what might as well be computed for one channel only.
+class CUniformValuesPass : public CPass
+{
+public:
+    // Without marksClasses only what is uniform everywhere gets a mark.
+    CUniformValuesPass(CIRProgram& program, bool marksClasses);
+
+private:
+    // As unsigned numbers: whatever constrains a value more is the larger one.
+    using Level = uint32_t;
+    static constexpr Level kEverywhere = static_cast<Level>(kUniform);
+    static constexpr Level kNowhere = static_cast<Level>(kVarying);
+
+    void VisitFunction(CIRFunction& function) override;
+    void VisitBlock(CBasicBlock& block) override;
+    bool Visit(CIRInstruction& ir) override;
+
+    Level Settle(Level before, Level now);
+    CBasicBlock& BlockOf(Level level) const { return *graph_->ForwardOrder()[level]; }
+    bool Holds(Level level, const CBasicBlock& block) const;
+    Level Meet(Level a, Level b) const;
+    Level MeetIn(const CBasicBlock& block, Level a, Level b) const;
+
+    Level FindControlLevel(const CBasicBlock& block) const;
+    Level MeetBranches(const CBasicBlock& block, Level level) const;
+    const CBasicBlock* FindLoopThatEnds(const CBasicBlock& block) const;
+
+    bool IsVaryingByNature(const CIRInstruction& ir) const;
+    bool IsSharedRead(const SIRSource& source) const;
+    Level LevelOf(const CIRInstruction& definition, const CBasicBlock& user) const;
+    Level MeetSources(const CIRInstruction& ir) const;
+    Level MeetWays(const CIRInstruction& head) const;
+    uint8_t ChooseClass(const CIRInstruction& ir, Level level, Level ways) const;
+    bool IsCarriedByLoop(const CIRInstruction& ir, Level ways) const;
+    bool HoldsForUsers(const CIRInstruction& ir) const;
+
+    const bool marksClasses_;
+    const bool isVec4_;
+    const uint32_t simdMode_;
+
+    const CFlowGraph* graph_ = nullptr;
+    CDominanceFrontiers decidingBranches_;
+    Array<Level> branchLevels_; // by the place of the block in reverse postorder
+    uint32_t rounds_ = 0;
+    bool isStable_ = false;
+};
+
+} // namespace OXA
