@@ -156,6 +156,7 @@ TEST(InstructionStream, StoresEachFieldInItsPlace)
                                  0, // source 1
                                  9,
                                  0xFFFFFFFF})); // indices
+    EXPECT_EQ(add.Hash(), 0x261F9A82ED01B043u); // clients store hashes: worked out apart from this code
 
     CShaderInstruction cut;
     MakeStreamCut(cut);
