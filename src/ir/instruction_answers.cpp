@@ -131,8 +131,8 @@ bool CIRInstruction::IsWideData() const
 {
     switch (opcode) {
     case IROpcode::RegisterMove:
-    case IROpcode::AddressTableBuild:
-    case IROpcode::UnpackByteLowest:
+    case IROpcode::BroadcastElementAligned:
+    case IROpcode::BroadcastElement:
     case IROpcode::TypedMove:
         return Is64Bit(Destination(0).type);
     default:

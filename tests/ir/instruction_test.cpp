@@ -1,4 +1,4 @@
-#include "ir/instruction.h"
+#include "ir/classes/factories.h"
 #include "ir/register_numbers.h"
 
 #include "shared/allocation_failure.h"
@@ -172,6 +172,24 @@ TEST_F(Instruction, NamesTheChannelsUnderWhichARegisterIsWritten)
         ir->noMask = true;
         EXPECT_EQ(ir->GetDestinationFootprint(0, c.part), Footprint::kWhole);
     }
+}
+
+// Passes that widen, place or narrow values ask this of everything that copies them.
+TEST_F(Instruction, CopiesAreAsWideAsTheirValueAndMayBeUniform)
+{
+    using enum IROpcode;
+    for (const IROpcode opcode : {RegisterMove, BroadcastElementAligned, BroadcastElement, TypedMove}) {
+        SCOPED_TRACE(TraitsOf(opcode).name);
+        const auto copy = CreateInstruction(home, opcode, 8, {.registers = 2});
+        ASSERT_TRUE(copy);
+        EXPECT_TRUE(copy->IsUniformCandidate());
+        EXPECT_FALSE(copy->IsWideData());
+        copy->Destination(0).type = IRDataType::S64;
+        EXPECT_TRUE(copy->IsWideData());
+        EXPECT_EQ(copy->GetDestinationFootprint(0, 1), Footprint::kNibble + 1);
+    }
+    // Every channel of a table is an entry of its own.
+    EXPECT_FALSE(TraitsOf(AddressTableBuild).Has(IRTrait::UniformCandidate));
 }
 
 TEST_F(Instruction, ChoosesTheQuarterOfEachNativeHalf)
