@@ -24,6 +24,10 @@ const Row kPrograms[] = {
     {"a register is its own source", R"(
         Move r0 = r0.yzwx
         AddInt r4.xy = r4.yx, -r4.zw)"},
+    {"unsigned numbers read as signed ones", R"(
+        MaximumUInt r6 = r5, r4
+        AddInt r5 = |r6|, 1
+        ShiftRightInt r4 = r5, |r6|)"},
     {"constants", R"(
         AddFloat r0 = c0, c1.wzyx
         AddFloat r1 = c3, c2.x

@@ -11,12 +11,6 @@ namespace {
 
 using enum IROpcode;
 
-bool IsMaximumOfUnsigned(IROpcode opcode)
-{
-    return opcode == ScalarMaximumU32 || opcode == ScalarMaximumU16 || opcode == ScalarMaximumU8 ||
-           opcode == Vec4MaximumU32;
-}
-
 // A number times itself.
 bool IsSquare(const CIRInstruction& product)
 {
@@ -43,8 +37,7 @@ bool CPropagateMovesPass::IsNeverNegative(const CIRInstruction& move) const
 
 bool CPropagateMovesPass::IsPositiveMaximum(const CIRInstruction& maximum, uint32_t components) const
 {
-    if (IsMaximumOfUnsigned(maximum.opcode))
-        return true;
+    // Those of unsigned numbers may be negative to somebody who reads signed ones.
     switch (maximum.opcode) {
     case ScalarMaximum:
     case ScalarMaximumS32:
