@@ -1,7 +1,11 @@
 // How the time of passes grows with the program.
+#include "passes/analysis/lifetimes.h"
+#include "passes/analysis/uniform_values.h"
 #include "passes/late/partial_writes.h"
 #include "passes/late/trim_results.h"
 #include "passes/late/trim_write_masks.h"
+#include "passes/ssa/head_resolution.h"
+#include "passes/ssa/unique_names.h"
 #include "pipeline/pass_pipeline.h"
 #include "shared/random_ir.h"
 #include "shared/translated_program.h"
@@ -73,12 +77,36 @@ void Pipeline(benchmark::State& state)
     });
 }
 
+// Lifetimes, names and head merges, of a program as the translator leaves it.
+void UniqueNames(benchmark::State& state)
+{
+    const std::string text =
+        RandomIRProgram(1, {.length = static_cast<uint32_t>(state.range(0)), .hasUniqueNames = false});
+    const auto makeProgram = [&] { return std::make_unique<TestTools::TranslatedProgram>(text, false); };
+    Measure(state, makeProgram, [](CIRProgram& program) {
+        ErrorCode status = FindLifetimes(program, {program.context->translated.Bound()});
+        Merge(status, RunPass<CUniqueNamesPass>(program, 8u));
+        Merge(status, RunPass<CResolveHeadsPass>(program));
+        return status;
+    });
+}
+
+void Lifetimes(benchmark::State& state)
+{
+    MeasureOne(state, [](CIRProgram& program) {
+        return FindLifetimes(program, {program.chains.DefinitionCount()});
+    });
+}
+
 void Lengths(benchmark::internal::Benchmark* benchmark)
 {
     benchmark->RangeMultiplier(4)->Range(1250, 80000)->Complexity()->Unit(benchmark::kMillisecond);
 }
 
 BENCHMARK(Regions)->Apply(Lengths);
+BENCHMARK(Lifetimes)->Apply(Lengths);
+BENCHMARK(UniqueNames)->Apply(Lengths);
+BENCHMARK(OnePass<CUniformValuesPass, true>)->Apply(Lengths);
 BENCHMARK(OnePass<CTrimWriteMasksPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CBypassPartialWritesPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CForwardPartialWritesPass>)->Apply(Lengths);

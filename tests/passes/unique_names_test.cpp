@@ -1,7 +1,6 @@
 // Unique names: what programs do before and after, and that every value then has one definition that comes
 // before its uses.
-#include "ir/classes/control/declaration.h"
-#include "ir/classes/control/subroutine.h"
+#include "ir/classes/alu/transfer/transfer.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/random_flow.h"
 #include "passes/ssa/head_resolution.h"
@@ -24,7 +23,11 @@ using TestTools::IRProgramText;
 
 struct Translated : IRProgramText
 {
-    explicit Translated(const std::string& text) : IRProgramText(text) { program->context = &context; }
+    explicit Translated(const std::string& text) : IRProgramText(text)
+    {
+        if (program)
+            program->context = &context;
+    }
 
     ErrorCode NameUniquely()
     {
@@ -100,6 +103,70 @@ TEST(UniqueNames, KeepWhatRandomProgramsDo)
         ExpectSameProgram(TestTools::RandomIRProgram(
             seed, {.isVec4 = seed % 2 != 0, .length = 40, .hasUniqueNames = false}));
     }
+}
+
+TEST(UniqueNames, ReadThroughPlainCopiesOnly)
+{
+    struct Case
+    {
+        const char* copy;
+        bool goes;
+    };
+    const Case cases[] = {
+        {"RegisterMove r2 = r1", true},
+        {"RegisterMove r2 = -r1", false},
+        {"RegisterMove r2 = r1[2]", false},
+        {"RegisterMove r2 = r1.yyyy", false},
+        {"RegisterMove r2.xy = r1, old r1.zw", false},
+        {"RegisterMove r2 = r1 {no-mask}", false},
+        {"ScalarMove r2 = r1", false},
+    };
+    for (const Case& c : cases) {
+        Translated program("b0\n ChannelIndex r1\n " + std::string(c.copy) +
+                           "\n ChannelIndex r1\n KeepAlive = r2");
+        ASSERT_TRUE(Ok(program.NameUniquely()));
+        const CIRInstruction& last = *program.Graph().entry->Instructions().Last();
+        const CIRInstruction& value = *program->chains.Definition(last.Source(0).reg);
+        EXPECT_EQ(value.opcode == IROpcode::ChannelIndex, c.goes) << c.copy;
+    }
+}
+
+TEST(UniqueNames, SomeInstructionsWantWhatTheThreadBrought)
+{
+    Translated program(R"(
+        b0
+          RegisterMove r2 = r5
+          ScalarMove r5 = 1
+          TypedMove r3 = r5
+          KeepAlive = r3
+          KeepAlive = r5
+          KeepAlive = r7)");
+    program.context.Attach(program->home, program->declarations);
+    ErrorCode status = ErrorCode::Success;
+    program.context.DeclareSpecialRegister(status, {PayloadKind::ThreadHeader}, 5);
+    program.context.DeclareSpecialRegister(status, {PayloadKind::Undefined}, 7);
+    const CFlowGraph& graph = program.Graph();
+    CIRInstruction* typedMove = graph.entry->Instructions().First()->next->next;
+    static_cast<CIRKind0Instruction*>(typedMove)->readsDeclaredRegisters = true;
+    ASSERT_TRUE(Ok(status) && Ok(program.NameUniquely()));
+
+    ASSERT_EQ(program->declarations.Count(), 1u) << "nothing arrives in r7";
+    const uint32_t header = program->declarations.First()->Destination(0).reg;
+    EXPECT_EQ(typedMove->Source(0).reg, header);
+    const CIRInstruction* last = graph.entry->Instructions().Last();
+    EXPECT_EQ(program->chains.Definition(last->Source(0).reg)->opcode, IROpcode::DeclareRegister);
+    EXPECT_NE(last->previous->Source(0).reg, header);
+}
+
+TEST(UniqueNames, FailCleanlyWithoutMemory)
+{
+    const std::string text = TestTools::RandomFlowProgram(3, {.blocks = 6});
+    const uint64_t failures = TestTools::ForEachAllocationFailure([&text] {
+        Translated program(text);
+        const ErrorCode status = program.NameUniquely();
+        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
+    });
+    EXPECT_GT(failures, 100u);
 }
 
 } // namespace

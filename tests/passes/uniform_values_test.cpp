@@ -1,0 +1,101 @@
+// What the analysis calls the same in all channels is so when the program runs.
+#include "passes/analysis/lifetimes.h"
+#include "passes/analysis/uniform_values.h"
+#include "passes/random_flow.h"
+#include "passes/ssa/head_resolution.h"
+#include "passes/ssa/unique_names.h"
+#include "pipeline/translation_context.h"
+#include "shared/ir_interpreter.h"
+#include "shared/ir_program_text.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using testing::ElementsAre;
+using TestTools::IRInterpreter;
+using TestTools::IRProgramText;
+
+constexpr uint32_t kChannels = 8;
+
+// Returns how many values are uniform.
+uint32_t ExpectTrueClaims(const CIRProgram& program)
+{
+    IRInterpreter interpreter(program, kChannels);
+    interpreter.Run();
+    uint32_t uniform = 0;
+    for (const CBasicBlock& block : program.functions[0]->flowGraph->Blocks()) {
+        for (const CIRInstruction& ir : block.Instructions()) {
+            if (ir.uniformity != kUniform || ir.AllDestinationCount() == 0)
+                continue;
+            const uint32_t reg = ir.Destination(0).reg;
+            const IRInterpreter::Register& value = interpreter.registers[reg];
+            const uint64_t flags = interpreter.flags[reg].to_ulong();
+            EXPECT_TRUE(std::all_of(value.begin(), value.begin() + kChannels, [&value](uint32_t channel) {
+                return channel == value[0];
+            })) << TestTools::ToText(ir);
+            EXPECT_TRUE(flags == 0 || flags == (1u << kChannels) - 1) << TestTools::ToText(ir);
+            ++uniform;
+        }
+    }
+    return uniform;
+}
+
+TEST(UniformValues, AreTheSameInAllChannelsOfRandomPrograms)
+{
+    uint32_t uniform = 0;
+    for (uint32_t seed = 0; seed < 400 && !HasFailure(); ++seed) {
+        const std::string text = TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 12});
+        const IRProgramText program(text);
+        CTranslationContext context({}, 1);
+        program->context = &context;
+        ASSERT_TRUE(Ok(FindLifetimes(*program, {1000})));
+        ASSERT_TRUE(Ok(RunPass<CUniqueNamesPass>(*program, 8u)) && Ok(RunPass<CResolveHeadsPass>(*program)));
+        ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+        uniform += ExpectTrueClaims(*program);
+        if (HasFailure())
+            ADD_FAILURE() << "seed " << seed << "\n" << TestTools::ToText(program.Graph());
+    }
+    EXPECT_GT(uniform, 2000u);
+}
+
+TEST(UniformValues, EndWhereChannelsPart)
+{
+    const IRProgramText program(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarMove r2 = 5
+          ScalarCompareU32 ; r3 = r1, 4 {less}
+          If = 0, 0; r3
+        b1 -> b2
+          ScalarAddS32 r4 = r2, 1
+        b2 -> b3, b4
+          HeadMerge r5 = r2, r4
+          ScalarCompareU32 ; r6 = r2, 4 {less}
+          If = 0, 0; r6
+        b3 -> b4
+          ScalarAddS32 r7 = r2, 2
+        b4
+          HeadMerge r8 = r2, r7
+          ScalarAddS32 r9 = r5, r8
+          ScalarMove r10 = r1[3]
+          KeepAlive = r9)");
+    ASSERT_TRUE(Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    std::vector<uint32_t> uniform, narrow;
+    for (uint32_t reg = 1; reg <= 10; ++reg) {
+        const CIRInstruction& ir = *program->chains.Definition(reg);
+        if (ir.uniformity == kUniform)
+            uniform.push_back(reg);
+        if (ir.narrowingClass != 0)
+            narrow.push_back(reg);
+    }
+    EXPECT_THAT(uniform, ElementsAre(2, 6, 7, 8, 10));
+    EXPECT_THAT(narrow, ElementsAre(2, 4, 7, 8, 10)) << "those of one arm will do for its channels";
+    EXPECT_EQ(program.Block(3).controlLevel, kUniform);
+    EXPECT_NE(program.Block(1).controlLevel, kUniform);
+}
+
+} // namespace
+} // namespace OXA
