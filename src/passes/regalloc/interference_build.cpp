@@ -186,12 +186,12 @@ uint32_t CInterferenceBuilder::TieOf(const CIRInstruction& ir, uint32_t destinat
     const CSparseSet& live = destination < ir.DestinationCount() ? live_ : liveExtra_;
     if (!IsCopy(tie) && live.Contains(tied))
         return kNoTie;
-    // Read again behind the first write, it must be elsewhere.
-    if (ir.RequiresDistinctDestination())
-        for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
-            for (uint32_t part = 0; i != tie.source && part < ir.Source(i).span; ++part)
-                if (ClassOf(ir.Source(i).reg + part) == tied)
-                    return kNoTie;
+    // Read again behind the first write, it must be elsewhere. So are old values of other destinations.
+    const uint32_t firstReadAgain = ir.RequiresDistinctDestination() ? 0 : ir.GetRegularSourceCount();
+    for (uint32_t i = firstReadAgain; i < ir.SourceCount() && !IsCopy(tie); ++i)
+        for (uint32_t part = 0; i != tie.source && part < ir.Source(i).span; ++part)
+            if (ClassOf(ir.Source(i).reg + part) == tied)
+                return kNoTie;
     // Another destination may lie there already.
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
         for (uint32_t part = 0; part < ir.Destination(i).span; ++part)

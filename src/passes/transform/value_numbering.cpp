@@ -98,19 +98,8 @@ void CValueNumberingPass::VisitFunction(CIRFunction& function)
     }
 }
 
-// Such a register holds something else after the next call, so that its copies stay.
-bool CValueNumberingPass::CopiesResultOfCall(const CIRInstruction& ir) const
-{
-    const CIRInstruction* definition =
-        ir.IsMove() && ir.Source(0).IsRegister() ? chains.Definition(ir.Source(0).reg) : nullptr;
-    return definition && definition->block && definition->block->graph != ir.block->graph &&
-           !definition->block->graph->function.isMain;
-}
-
 bool CValueNumberingPass::Visit(CIRInstruction& ir)
 {
-    if (CopiesResultOfCall(ir))
-        return false;
     if (scope_ == ValueScope::Program) {
         if (IsPlainMove(ir) && ReplaceMove(ir))
             return true;

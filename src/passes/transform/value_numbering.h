@@ -55,7 +55,6 @@ private:
 
     void FindSections(const CFlowGraph& graph);
     bool IsAvailable(const CIRInstruction& earlier, const CIRInstruction& ir) const;
-    bool CopiesResultOfCall(const CIRInstruction& ir) const;
     bool ReplaceMove(CIRInstruction& move);
     bool ReplaceBy(const CIRInstruction& earlier, CIRInstruction& ir);
 
