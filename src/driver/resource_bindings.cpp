@@ -3,6 +3,8 @@
 #include "il/declarations_functions.h"
 #include "shader/shader.h"
 
+#include <algorithm>
+
 namespace OXA {
 namespace {
 
@@ -28,14 +30,19 @@ public:
 std::optional<ResourceBinding> CShaderResourceBindings::Find(ILRegister kind, uint32_t number,
                                                              uint32_t slot) const
 {
+    if (kind > ILRegister::ConstantBuffer && kind != ILRegister::UAV)
+        return {};
     SRegisterBinding wanted;
     if (!Ok(shader_.program->ResolveBinding(shader_.bindings, {kind, number, false, slot}, wanted)))
         return {};
     const SResourceBinding found = ResolveBindingTableRange(shader_.bindings, wanted);
     if (!found)
         return {};
-    return found.IsInPayload() ? ResourceBinding{ResourceBinding::kInPayload}
-                               : ResourceBinding{found.first, found.second};
+    if (found.IsInPayload())
+        return ResourceBinding{ResourceBinding::kInPayload};
+    // A stage's layout counts what lies behind the first entry of the range.
+    const uint32_t passed = shader_.bindings.input ? 0 : std::min(wanted.number, found.second);
+    return ResourceBinding{found.first, found.second - passed};
 }
 
 SBindingTableUse MeasureBindingTable(const CShader& shader)

@@ -59,8 +59,10 @@ TEST_F(Bindings, FindWhatTheClientLaidOut)
     const auto found = resources.Find(ILRegister::Resource, 4, 0);
     ASSERT_TRUE(found);
     EXPECT_EQ(found->index, 104u);
+    EXPECT_EQ(found->further, 123u) << "an index at run time must stay in the range";
     EXPECT_EQ(resources.Find(ILRegister::UAV, 1, 0)->index, 3u);
     EXPECT_FALSE(resources.Find(ILRegister::Resource, 200, 0)) << "behind the end of every table";
+    EXPECT_FALSE(resources.Find(ILRegister::Pointer, 0, 0)) << "never in a table";
 }
 
 // Pipelines that describe their own bindings name a place in a range.

@@ -192,6 +192,15 @@ TEST_F(Instruction, CopiesAreAsWideAsTheirValueAndMayBeUniform)
     EXPECT_FALSE(TraitsOf(AddressTableBuild).Has(IRTrait::UniformCandidate));
 }
 
+// The message asks about the pixels that run where it stands.
+TEST_F(Instruction, InterpolatesWhereTheProgramSays)
+{
+    using enum IROpcode;
+    for (const IROpcode opcode :
+         {PixelEvaluateOffset, PixelEvaluateOffsetImmediate, PixelEvaluateSample, PixelEvaluateCentroid})
+        EXPECT_FALSE(Make(opcode, {.destinations = 1})->IsMovable()) << TraitsOf(opcode).name;
+}
+
 TEST_F(Instruction, ChoosesTheQuarterOfEachNativeHalf)
 {
     const auto ir = Make(IROpcode::ScalarAdd, {}, 16);
