@@ -1,10 +1,10 @@
 // A value that was spilled and filled again is the same value.
 #include "ir/classes/message/scratch.h"
 #include "shared/emit_harness.h"
+#include "shared/kernel/targets.h"
 
 #include <gtest/gtest.h>
 
-#include <cstring>
 #include <sstream>
 
 namespace OXA::TestTools {
@@ -14,35 +14,6 @@ using enum IROpcode;
 using enum RenderCoreFamily;
 constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kPlace = 40;
-
-// The thread's memory, as the blocks of spill messages see it.
-struct ScratchMemory
-{
-    std::vector<RegisterBytes> places = std::vector<RegisterBytes>(4096);
-    std::vector<uint32_t> messageSizes;
-
-    std::optional<Response> operator()(const Message& message)
-    {
-        if (message.target != 10 || !message.Field(18, 18) || !message.HasHeader())
-            return std::nullopt;
-        const bool isOld = message.family == Family::A || message.family == Family::B;
-        const unsigned code = message.Field(12, 13), place = message.Field(0, 11);
-        const unsigned size = isOld && code == 3 ? 4 : 1u << code;
-        messageSizes.push_back(size);
-        if (!message.Field(17, 17)) {
-            Response response;
-            for (unsigned i = 0; i < size; ++i)
-                response.push_back({places.at(place + i)});
-            return response;
-        }
-        EXPECT_EQ(message.payload.size(), size + 1);
-        for (unsigned lane = 0; lane < 8 * size; ++lane)
-            if (message.lanes >> lane & 1)
-                std::memcpy(places.at(place + lane / 8).data() + lane % 8 * 4,
-                            message.payload[1 + lane / 8].data() + lane % 8 * 4, 4);
-        return Response{};
-    }
-};
 
 struct Case
 {
@@ -74,7 +45,7 @@ public:
     ScratchHarness(RenderCoreFamily family, const Case& c) : EmitHarness(family), c(c)
     {
         emitter.SetRegisterLayout(c.isPaired ? RegisterLayout::Pairs : RegisterLayout::Whole);
-        target = std::ref(memory);
+        target = memory.Target();
     }
 
     RefPtr<CIRInstruction> Create(IROpcode opcode, bool inPlace = false)
@@ -110,7 +81,7 @@ public:
     }
 
     const Case c;
-    ScratchMemory memory;
+    SpillPlaces memory;
 };
 
 TEST(Scratch, KeepsValuesOfAllLayouts)

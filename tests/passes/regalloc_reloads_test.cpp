@@ -34,6 +34,8 @@ TEST(RedundantReloads, BecomeMovesWhereTheValueIsAtHand)
                   "ScratchFill(8) r6:b32 = r0, 0x3 {no-mask}\n  KeepAlive(8) = r6 {no-mask}\n",
                   "ScalarMove(8) r2 = 0x1\n  ScratchFill(8) r5:b32 = r0, 0x3 {no-mask}\n  "
                   "RegisterMove(8) r6 = r5 {no-mask}\n  KeepAlive(8) = r6 {no-mask}\n"},
+             Case{"somebody else used the registers",
+                  "FunctionCall(8) = L1\n  ScratchFill(8) r5:b32 = r0, 0x3 {no-mask}\n", nullptr},
              Case{"a flag that was kept and changed",
                   "FlagToInteger(8) r4 =; r1\n  ScalarCompareU32(8); r1 = r2, 0x3 {less}\n  "
                   "NonZeroToFlag(8) -; r1 = r4\n",

@@ -52,20 +52,27 @@ uint32_t NumberFrom(const char* variable, uint32_t otherwise)
     return text ? static_cast<uint32_t>(std::atoi(text)) : otherwise;
 }
 
-TEST(RandomPrograms, ComputeWhatTheySay)
+void ExpectSoundKernels(uint32_t programs, uint32_t registers)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 300);
+    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
     for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
         std::vector<Statement> statements = ProgramGenerator(seed).Program();
         const VertexProgram program = WithoutRounding(statements, seed);
-        for (const TestTools::CompileTarget& target : TestTools::kCompileTargets)
+        for (TestTools::CompileTarget target : TestTools::kCompileTargets) {
+            target.registers = registers;
             if (!program.Fault(target).empty()) {
                 ADD_FAILURE() << "program " << seed << "\n" << FaultOfSmallest(statements, seed, target);
                 ++failures;
                 break;
             }
+        }
     }
 }
+
+TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(300, 128); }
+
+// Most of their values go through memory.
+TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(100, 32); }
 
 } // namespace
 } // namespace OXA

@@ -229,6 +229,7 @@ std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) co
     VertexCompile compile(target.family, COMPILER_CLIENT_TYPE::Direct3D10);
     std::string fault = FailuresOf([&] {
         Write(compile);
+        compile.compiler->hardware.generalRegisters = target.registers;
         ASSERT_EQ(compile.Compile(target.level), ErrorCode::Success);
         ExpectKernel(compile, steps);
     });

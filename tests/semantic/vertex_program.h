@@ -23,6 +23,7 @@ struct CompileTarget
 {
     RenderCoreFamily family;
     OPTIMIZER_LEVEL level;
+    uint32_t registers = 128; // that a thread has
 };
 constexpr CompileTarget kCompileTargets[] = {
     {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default},

@@ -88,9 +88,10 @@ public:
         const unsigned kScratch = family <= RenderCoreFamily::FamB ? 255 : 253;
         StageOutputs outputs;
         Buffers buffers;
+        SpillPlaces spills;
         buffers.surfaces[kScratch].resize(output->scratchBytes);
         NativeThread thread(Kernel(), static_cast<Family>(family),
-                            Serve({outputs.Target(), buffers.Target()}));
+                            Serve({outputs.Target(), buffers.Target(), spills.Target()}));
         // What the kernel does not write holds the bits of another thread.
         std::mt19937 random;
         for (uint32_t reg = 0; reg < 128; ++reg) {

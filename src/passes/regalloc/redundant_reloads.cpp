@@ -43,11 +43,17 @@ bool IsReadPerChannel(const CIRInstruction& load, uint32_t first, uint32_t count
 
 void CRedundantReloadsPass::VisitBlock(CBasicBlock& block)
 {
-    places_.Clear();
-    kept_.Clear();
     if (!Check(places_.Resize(registers_)) || !Check(kept_.Resize(flags_)))
         return;
+    const auto forgetAll = [this] {
+        std::ranges::fill(places_, Copy{});
+        std::ranges::fill(kept_, Copy{});
+    };
+    forgetAll();
     for (CIRInstruction& ir : block.Instructions()) {
+        // Whoever is called uses the same registers.
+        if (ir.IsSubroutineInstruction() || ir.IsSubroutineOp())
+            forgetAll();
         if (ir.IsFill()) {
             VisitFill(ir);
             continue;

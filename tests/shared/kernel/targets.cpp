@@ -26,6 +26,31 @@ MessageTarget Serve(std::vector<MessageTarget> targets)
     };
 }
 
+MessageTarget SpillPlaces::Target()
+{
+    return [this](const Message& message) -> std::optional<Response> {
+        if (message.target != 10 || !message.Field(18, 18) || !message.HasHeader())
+            return std::nullopt;
+        const bool isOld = message.family == Family::A || message.family == Family::B;
+        const unsigned code = message.Field(12, 13), place = message.Field(0, 11);
+        const unsigned size = isOld && code == 3 ? 4 : 1u << code;
+        messageSizes.push_back(size);
+        if (!message.Field(17, 17)) {
+            Response response;
+            for (unsigned i = 0; i < size; ++i)
+                response.push_back({places.at(place + i)});
+            return response;
+        }
+        if (message.payload.size() != size + 1)
+            return std::nullopt;
+        for (unsigned lane = 0; lane < 8 * size; ++lane)
+            if (message.lanes >> lane & 1)
+                std::memcpy(places.at(place + lane / 8).data() + lane % 8 * 4,
+                            message.payload[1 + lane / 8].data() + lane % 8 * 4, 4);
+        return Response{};
+    };
+}
+
 std::optional<Response> ThreadEnd(const Message& message)
 {
     if (message.target != 7 || !message.endOfThread)

@@ -11,6 +11,15 @@ MessageTarget Serve(std::vector<MessageTarget> targets);
 // Accepts the plain end-of-thread message.
 std::optional<Response> ThreadEnd(const Message& message);
 
+// The thread's memory, as the blocks of spill messages see it.
+struct SpillPlaces
+{
+    std::vector<RegisterBytes> places = std::vector<RegisterBytes>(4096);
+    std::vector<uint32_t> messageSizes; // of all messages so far
+
+    MessageTarget Target();
+};
+
 // Records the stage-data writes of the vertex, hull, domain and geometry stages.
 struct StageOutputs
 {
