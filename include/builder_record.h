@@ -196,7 +196,6 @@ struct s_shader
     uint32_t immediateConstantCount;
     CShaderInOutDeclIfc inputSignature;
     CShaderInOutDeclIfc domainPatchConstantSignature;
-    CShaderInOutDeclIfc unusedSignature; // always empty; drivers expect its place
     CShaderInOutDeclIfc outputSignature;
     CShaderInOutDeclIfc hullPatchConstantSignature;
     CShaderDeclIfc functionBodies;
@@ -222,12 +221,12 @@ struct s_shader
 };
 
 // Drivers are compiled against this layout.
-static_assert(sizeof(s_shader) == 632);
+static_assert(sizeof(s_shader) == 608);
 static_assert(offsetof(s_shader, inputs) == 16);
 static_assert(offsetof(s_shader, immediateConstants) == 352);
-static_assert(offsetof(s_shader, interfaces) == 536);
-static_assert(offsetof(s_shader, stream) == 584);
-static_assert(offsetof(s_shader, pixel) == 600);
+static_assert(offsetof(s_shader, interfaces) == 512);
+static_assert(offsetof(s_shader, stream) == 560);
+static_assert(offsetof(s_shader, pixel) == 576);
 static_assert(offsetof(SPixelShaderIfcProperties, shadingPhases) == 24);
 
 } // namespace OXA
