@@ -72,7 +72,7 @@ void ExpectSoundKernels(uint32_t programs, uint32_t registers)
 TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(300, 128); }
 
 // Most of their values go through memory.
-TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(100, 32); }
+TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(100, 24); }
 
 } // namespace
 } // namespace OXA

@@ -17,6 +17,8 @@ ErrorCode CGroupColoring::Run(const CSparseSet& urgent)
     if (Ok(status))
         status = PlaceFixedGroups();
     if (Ok(status))
+        status = SpillOverlappedInputs();
+    if (Ok(status))
         status = SortGroups();
     if (Ok(status))
         status = OrderGroups();
@@ -26,6 +28,28 @@ ErrorCode CGroupColoring::Run(const CSparseSet& urgent)
         if (Ok(status))
             status = PlaceGroups(space);
     CountPlaces();
+    return status;
+}
+
+// Where the payload of the thread reaches into that of the last message, values that are still needed then
+// must not stay there.
+ErrorCode CGroupColoring::SpillOverlappedInputs()
+{
+    ErrorCode status = ErrorCode::Success;
+    for (const uint32_t pinned : graph_.pending) {
+        if (pinned == CRegisterGroupSet::kNoGroup)
+            continue;
+        const SRegisterGroup& message = graph_.Group(pinned);
+        for (uint32_t reg = message.first; reg < message.End(); ++reg) {
+            const uint32_t input = places[reg];
+            if (input >= context_.registers.base || !graph_.Interferes(reg, input))
+                continue;
+            const SRegisterGroup& group = graph_.Group(graph_.GroupOf(input));
+            for (uint32_t i = group.first; i < group.End(); ++i)
+                Merge(status, spilled.Set(i));
+            spillsOrdinary = true;
+        }
+    }
     return status;
 }
 

@@ -67,6 +67,7 @@ private:
 
     ErrorCode PlaceFixedGroups();
     void PlaceAtEnd();
+    ErrorCode SpillOverlappedInputs();
     void CountPlaces();
     ErrorCode SortGroups();
     ErrorCode OrderGroups();
