@@ -72,7 +72,7 @@ ErrorCode CCompileDriver::PrepareEmitter(const SKernelForm& form)
                        .isOpenGL = compiler_.client == COMPILER_CLIENT_TYPE::OpenGL};
     emitter_->SetRegisterLayout(form.hasHalfRegisters ? RegisterLayout::Pairs : RegisterLayout::Whole);
     emitter_->SetCode(&code);
-    emitter_->sourceMap = shader_.profiling.mode == ProfilingMode::None ? nullptr : &sourceMap;
+    emitter_->sourceMap = shader_.HasDebugLocations() ? &sourceMap : nullptr;
     return ErrorCode::Success;
 }
 

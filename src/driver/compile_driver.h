@@ -43,7 +43,7 @@ public:
 
     // --- What the compile found out for the output record.
     CNativeCode code;
-    CInstructionMapRecorder sourceMap; // of a kernel that is measured
+    CInstructionMapRecorder sourceMap; // of a kernel that is measured or debugged
     SCompileFindings findings;
     uint64_t usedCounters = 0;
     uint32_t scratchBytes = 0; // of memory, for each thread

@@ -86,7 +86,8 @@ ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNat
     for (uint32_t& blockEnd : blockEnds_)
         blockEnd = moved(blockEnd);
     constexpr uint32_t kBytes = sizeof(SNativeInstruction);
-    subroutines.Relocate([&](uint32_t position) { return moved(position / kBytes) * kBytes; });
+    subroutines.Relocate([&](uint32_t position) { return moved(position / kBytes) * kBytes; },
+                         [&](uint32_t position) { return movedTarget(position / kBytes) * kBytes; });
     return ErrorCode::Success;
 }
 

@@ -248,7 +248,8 @@ ErrorCode CNativeCode::MoveToEnd(std::span<const MovedCode> moved, const SNative
     for (uint32_t& blockEnd : blockEnds_)
         blockEnd = places.Of(blockEnd);
     constexpr uint32_t kBytes = sizeof(SNativeInstruction);
-    subroutines.Relocate([&](uint32_t position) { return places.OfTarget(position / kBytes) * kBytes; });
+    subroutines.Relocate([&](uint32_t position) { return places.Of(position / kBytes) * kBytes; },
+                         [&](uint32_t position) { return places.OfTarget(position / kBytes) * kBytes; });
 
     const SNativeInstruction* from = old.begin();
     SNativeInstruction* to = code.data();

@@ -50,14 +50,15 @@ public:
         bodies_.Clear();
     }
 
-    // Follows code that moved: `moved` gives the new place of a position.
-    template <class Move>
-    void Relocate(Move moved)
+    // Follows code that moved: the functions give the new places of an instruction and of one that is
+    // jumped to.
+    template <class Move, class MoveTarget>
+    void Relocate(Move moved, MoveTarget movedTarget)
     {
         for (auto entry : calls_)
             entry.value = moved(entry.value);
         for (auto entry : bodies_)
-            entry.value = moved(entry.value);
+            entry.value = movedTarget(entry.value);
     }
 
     // Writes the distances into the function tables, for this dispatch variant. Distances that a

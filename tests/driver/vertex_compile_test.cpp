@@ -93,6 +93,32 @@ TEST(VertexCompile, RecordTellsHowToLaunchTheKernel)
     ExpectRecord(output, expected);
 }
 
+// For debuggers: each native instruction names the instruction of the program that it comes from.
+TEST(VertexCompile, RecordMapsKernelsOfProgramsWithLocations)
+{
+    VertexCompile vertex(RenderCoreFamily::FamA);
+    WriteProgram(vertex);
+    ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+    EXPECT_EQ(vertex.output->common.instructionMaps[0], nullptr);
+
+    constexpr uint32_t kLine = 7;
+    CShaderInstruction il;
+    il.SetHeader(ILOpcode::MultiplyFloat);
+    il.SetDestinationRegister(0, {Output, 1});
+    il.SetSourceRegister(0, {Input, 0});
+    il.SetSourceRegister(1, {Input, 0});
+    VertexCompile located(RenderCoreFamily::FamA);
+    WriteProgram(located);
+    ASSERT_TRUE(Ok(located.shader->AddInstruction(il, kLine)));
+    ASSERT_EQ(located.Compile(), ErrorCode::Success);
+    const SCompilerOutputCommon& common = located.output->common;
+    const std::span<const uint32_t> map(common.instructionMaps[0],
+                                        common.instructionMapBytes[0] / sizeof(uint32_t));
+    constexpr uint32_t kPaddingBytes = 512;
+    EXPECT_EQ(map.size(), (located.output->kernelBytes - kPaddingBytes) / 16);
+    EXPECT_THAT(map, testing::Contains(il.GetILInstructionIndex()));
+}
+
 TEST(VertexCompile, RecordNamesSystemValuesAndDistances)
 {
     VertexCompile vertex(RenderCoreFamily::FamB, COMPILER_CLIENT_TYPE::Direct3D9);

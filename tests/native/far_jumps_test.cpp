@@ -51,10 +51,11 @@ TEST(FarJumps, SourcesBlocksAndSubroutinesMoveAlong)
     EXPECT_TRUE(std::is_sorted(blocks.begin(), blocks.end()));
     for (const uint32_t last : blocks)
         EXPECT_TRUE(isJump(last) || code[last].word[3] % kBlock == kBlock - 1);
-    emission.code.subroutines.Relocate([&](uint32_t position) {
+    const auto expectJump = [&](uint32_t position) {
         EXPECT_TRUE(isJump(position / kBytes));
         return position;
-    });
+    };
+    emission.code.subroutines.Relocate(expectJump, expectJump);
 }
 
 } // namespace

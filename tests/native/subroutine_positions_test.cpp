@@ -1,6 +1,7 @@
 #include "native/subroutine_positions.h"
 
 #include "native/code.h"
+#include "native/code_buffer.h"
 #include "shared/interface_declarations.h"
 
 #include <gtest/gtest.h>
@@ -43,7 +44,8 @@ TEST(SubroutinePositions, TablesTellTheDistanceFromTheCallToEachBody)
         Subroutines subroutines;
         CSubroutinePositions positions;
         Record(positions, 2, 42, 1);
-        positions.Relocate([](uint32_t position) { return position + (position > 16 ? kInstruction : 0); });
+        const auto moved = [](uint32_t position) { return position + (position > 16 ? kInstruction : 0); };
+        positions.Relocate(moved, moved);
         ASSERT_TRUE(Ok(subroutines.Resolve(positions, 1, code)));
         const int32_t unit = family == FamA ? 8 : 1;
         EXPECT_EQ(subroutines.Slot(0, 1), 640u / unit);
@@ -54,6 +56,22 @@ TEST(SubroutinePositions, TablesTellTheDistanceFromTheCallToEachBody)
         ASSERT_TRUE(Ok(subroutines.Resolve(CSubroutinePositions(), 2, code)));
         EXPECT_EQ(subroutines.Slot(0, 2), 16u / unit);
     }
+}
+
+// As branches do.
+TEST(SubroutinePositions, CallsLandOnWhatIsPutInFrontOfABody)
+{
+    TestTools::Code code(FamC);
+    CNativeCode kernel;
+    for (uint32_t i = 0; i < 4; ++i)
+        ASSERT_TRUE(Ok(kernel.Append({})));
+    Record(kernel.subroutines, 1, 3, 2);
+    constexpr uint32_t kPlaces[] = {1, 3};
+    ASSERT_TRUE(Ok(kernel.InsertBefore(kPlaces, {})));
+    Subroutines subroutines;
+    ASSERT_TRUE(Ok(subroutines.Resolve(kernel.subroutines, 0, code)));
+    EXPECT_EQ(subroutines.Slot(0, 0), 2 * kInstruction);
+    EXPECT_EQ(subroutines.Slot(1, 0), kInstruction);
 }
 
 TEST(SubroutinePositions, CallsOfFamAThatReachTooFarJumpThroughTheirRegister)
