@@ -36,12 +36,15 @@ VertexProgram WithoutRounding(std::vector<Statement>& statements, uint32_t seed)
 std::string FaultOfSmallest(std::vector<Statement> statements, uint32_t seed,
                             const TestTools::CompileTarget& target)
 {
-    std::string fault;
+    // Without its functions a program does not compile, which is another fault.
+    const auto isWrong = [](const std::string& fault) { return fault.find("instead of") != std::string::npos; };
+    std::string fault = Complete(statements, seed).Fault(target);
     Shrink(statements, [&] {
         const VertexProgram smaller = Complete(statements, seed);
         const std::string found = smaller.IsSound() ? smaller.Fault(target) : "";
-        fault = found.empty() ? fault : found;
-        return !found.empty();
+        const bool isSame = !found.empty() && isWrong(found) == isWrong(fault);
+        fault = isSame ? found : fault;
+        return isSame;
     });
     return fault;
 }
