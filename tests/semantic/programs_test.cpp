@@ -159,6 +159,12 @@ const Row kPrograms[] = {
         (!p0) Dot4 r2 = r0, v1
         CompareUInt.Less p0 = r6, c4
         Return)"},
+    {"one component of a saturated value", R"(
+        Call #0
+        Label #0
+        Move sat r1 = r1
+        Move r1 = r1.x
+        Return)"},
     {"arrays", R"(
         And r4 = r4, 3
         Move r2 = x0[r4.x]

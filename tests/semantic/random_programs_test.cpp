@@ -37,7 +37,9 @@ std::string FaultOfSmallest(std::vector<Statement> statements, uint32_t seed,
                             const TestTools::CompileTarget& target)
 {
     // Without its functions a program does not compile, which is another fault.
-    const auto isWrong = [](const std::string& fault) { return fault.find("instead of") != std::string::npos; };
+    const auto isWrong = [](const std::string& fault) {
+        return fault.find("instead of") != std::string::npos;
+    };
     std::string fault = Complete(statements, seed).Fault(target);
     Shrink(statements, [&] {
         const VertexProgram smaller = Complete(statements, seed);

@@ -203,6 +203,8 @@ bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
         if (!definition->IsDotProduct())
             source.swizzle = ReplicateSwizzle(SwizzleComponent(source.swizzle, 0));
     }
+    // A move of bits may have no type, but what is saturated has one.
+    replacement->Destination(0).type = definition->Destination(0).type;
     replacement->Destination(0).saturate |= definition->Destination(0).saturate;
     replacement->precise |= definition->precise;
     if (IsOldValue(move, reg))
