@@ -41,7 +41,8 @@ struct ProductRow
     Revisions revisions[ColumnCount];
 };
 
-// A flag without a row is clear on every product known so far.
+// No product is known to have a flag without a row. Where only one of the later products is known to
+// have a flag, the others of its kind have it, too.
 // clang-format off
 constexpr ProductRow kProductRows[] = {
     //                                        13A      13B      14       15       16       17       18       19       21
