@@ -76,7 +76,8 @@ ErrorCode CGraphColoringRegisterPass::BuildInterferences(CInterferenceGraph& gra
 
 bool CGraphColoringRegisterPass::TryAllocate()
 {
-    if (!Check(FindLifetimes(program, {context_.allocated, true})))
+    if (!Check(FindLifetimes(program, {context_.allocated, true})) ||
+        (round_ == 0 && !Check(DeclareEntryRegisters(program, context_.registers.base))))
         return false;
     CInterferenceGraph graph(program.pool, context_.allocated);
     if (!Check(BuildInterferences(graph)))
