@@ -1,11 +1,15 @@
 // How the time of passes grows with the program.
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/uniform_values.h"
+#include "passes/fold/constant_folding.h"
 #include "passes/late/partial_writes.h"
 #include "passes/late/trim_results.h"
 #include "passes/late/trim_write_masks.h"
 #include "passes/ssa/head_resolution.h"
 #include "passes/ssa/unique_names.h"
+#include "passes/transform/move_propagation.h"
+#include "passes/transform/value_numbering.h"
+#include "passes/transform/value_propagation.h"
 #include "pipeline/pass_pipeline.h"
 #include "shared/random_ir.h"
 #include "shared/translated_program.h"
@@ -111,6 +115,10 @@ BENCHMARK(OnePass<CTrimWriteMasksPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CBypassPartialWritesPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CForwardPartialWritesPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CTrimResultsPass, true>)->Apply(Lengths);
+BENCHMARK(OnePass<CPropagateMovesPass>)->Apply(Lengths);
+BENCHMARK(OnePass<CPropagateValuesPass>)->Apply(Lengths);
+BENCHMARK(OnePass<CValueNumberingPass>)->Apply(Lengths);
+BENCHMARK(OnePass<CFoldConstantsPass, FoldingRound::Second>)->Apply(Lengths);
 BENCHMARK(Pipeline)
     ->ArgNames({"instructions", "vec4"})
     ->ArgsProduct({{1250, 5000, 20000, 80000}, {0, 1}})

@@ -114,6 +114,7 @@ enum class CompileOption : uint8_t
     FactorSharedOperands = 101,
     FactorMultipliers = 102,
     FoldReciprocalRoots = 103,
+    FormDivisions = 104,
     SimplifySelects = 105,
     ReassociateMinMax = 106,
     CancelProducts = 107,
@@ -138,6 +139,7 @@ enum class CompileOption : uint8_t
     ForwardExtractedComponents = 127,
     FormFloor = 128,
     ExpandPowers = 130,
+    FoldRepeatedAddends = 131,
     MergeComponents = 132,
 };
 constexpr uint32_t kCompileOptionCount = 133;

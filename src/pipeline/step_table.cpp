@@ -6,6 +6,7 @@
 #include "passes/analysis/access_versions.h"
 #include "passes/analysis/dead_code.h"
 #include "passes/base/recompute_features.h"
+#include "passes/fold/constant_folding.h"
 #include "passes/late/partial_writes.h"
 #include "passes/late/redundant_outputs.h"
 #include "passes/late/trim_results.h"
@@ -72,7 +73,7 @@ constexpr SPipelineStep kMain[] = {
     Step("integer widths, bytes",    On<IntegerWidth>,                                     NotBuilt),
     Step("word pairs",               On<CombineWordPairs> && On<WordPairs>,                Run<CCombineWordPairsPass>),
     Step("integer widths",           On<IntegerWidth> || On<IntegerByteRange>,             NotBuilt),
-    Step("constants, first round",   On<FoldConstants>,                                    NotBuilt),
+    Step("constants, first round",   On<FoldConstants>,                                    Run<CFoldConstantsPass, FoldingRound::First>),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("merged loads, early",      On<MergeLoadsEarly> && Has<GroupedRead>,              NotBuilt),
     Step("additions with carry",     On<TraceAddCarries> && Has<AddWithCarry>,             NotBuilt),
@@ -107,7 +108,7 @@ constexpr SPipelineStep kMain[] = {
     Then("dead code",                LastChanged,                                          DeadCode),
     Then("access versions",          LastChanged && (MayHoist || MaySink),                 AccessVersions),
 
-    Step("constants, second round",  On<FoldConstants>,                                    NotBuilt),
+    Step("constants, second round",  On<FoldConstants>,                                    Run<CFoldConstantsPass, FoldingRound::Second>),
     Then("equal values",             On<ValueNumbering> && (Is<&R::foundEqualValues> || Simd32), NumberValues),
     Then("lowering",                 LastChanged && On<LowerInstructions> && Has<Alu>,     PropagateValues),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
@@ -176,7 +177,7 @@ constexpr SPipelineStep kLate[] = {
     Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, false>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("inputs read",              Pixel,                                                MarkInputsRead),
-    Step("constants, last round",    On<TrackRegisterValues> && On<FoldConstants>,         NotBuilt),
+    Step("constants, last round",    On<TrackRegisterValues> && On<FoldConstants>,         Run<CFoldConstantsPass, FoldingRound::Last>),
     Step("halves",                   InHalves,                                             NotBuilt),
 };
 

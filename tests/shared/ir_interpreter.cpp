@@ -157,6 +157,12 @@ const std::map<IROpcode, Operation>& Operations()
              return (bits << (offset & 31) & mask) | (base & ~mask);
          })},
 
+        {{ScalarSelectByZeroCompare},
+         [](const Lane& lane) {
+             return lane.s[EvaluateComparison(As<F>(lane.s[2]), 0.0f, lane.comparison) ? 0 : 1];
+         }},
+        {{UnpackByteLowest}, Bits([](U a) { return a & 0xFF; })},
+        {{ScalarS32ToU32, ScalarU32ToS32}, Bits([](U a) { return a; })},
         {{FlagToInteger}, [](const Lane& lane) { return uint32_t{lane.flag}; }},
     };
     static const auto kOperations = [] {
@@ -404,7 +410,13 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
         return fill([&](uint32_t channel) { return FirstChannel(ir) + channel; });
     case IROpcode::BroadcastElement:
     case IROpcode::BroadcastElementAligned:
+    case IROpcode::ChannelRead:
         return fill([&](uint32_t) { return registers[ir.Source(0).reg][ir.Source(0).element]; });
+    case IROpcode::ScalarIndexedRead:
+        return fill([&](uint32_t channel) {
+            const SIRSource& run = ir.Source(0);
+            return registers[run.reg][run.elementSelected ? run.element : Read(ir, 1, channel) / 4];
+        });
     case IROpcode::BroadcastQuad:
         return fill([&](uint32_t channel) {
             return registers[ir.Source(0).reg][ir.Source(0).element + channel % 4];
