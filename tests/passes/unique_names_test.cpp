@@ -7,6 +7,7 @@
 #include "passes/ssa/unique_names.h"
 #include "pipeline/translation_context.h"
 #include "shared/allocation_failure.h"
+#include "shared/compile_host.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
@@ -156,6 +157,37 @@ TEST(UniqueNames, SomeInstructionsWantWhatTheThreadBrought)
     const CIRInstruction* last = graph.entry->Instructions().Last();
     EXPECT_EQ(program->chains.Definition(last->Source(0).reg)->opcode, IROpcode::DeclareRegister);
     EXPECT_NE(last->previous->Source(0).reg, header);
+}
+
+// The blocks of a function that all others may call lead back to each of them, so that values seem to be
+// missing on ways that no program takes.
+TEST(UniqueNames, NeedNoMergeOfAValueWithNothing)
+{
+    const char* text = R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarCompareU32 ; r9 = r1, 3 {less}
+          If = 0, 0; r9
+        b1 -> b2
+          ScalarAddS32 r2 = r1, 1
+        b2 -> b3, b4
+          If = 0, 0; r9
+        b3 -> b4
+          NoOperation
+        b4
+          KeepAlive = r2)";
+    for (const bool hasSharedFunctions : {false, true}) {
+        Translated program(text);
+        TestTools::CompileHost host;
+        program->host = &host;
+        if (hasSharedFunctions)
+            host.AddFunction(ILFunctionKind::Kind5, 7);
+        ASSERT_TRUE(Ok(program.NameUniquely()));
+        EXPECT_EQ(CountMerges(*program), hasSharedFunctions ? 0u : 1u);
+        const CIRInstruction& last = *program.Graph().exit->Instructions().Last();
+        EXPECT_EQ(program->chains.Definition(last.Source(0).reg)->opcode,
+                  hasSharedFunctions ? IROpcode::ScalarAddS32 : IROpcode::HeadMerge);
+    }
 }
 
 TEST(UniqueNames, FailCleanlyWithoutMemory)

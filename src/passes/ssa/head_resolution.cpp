@@ -43,7 +43,7 @@ void CResolveHeadsPass::VisitProgram()
         if (head.value == kNothingLearned)
             return DeclareResult(head);
         DeclareMissingValues(head);
-        UnpackInUsers(head);
+        LearnPacking(head);
     });
 }
 
@@ -160,9 +160,13 @@ void CResolveHeadsPass::DeclareMissingValues(CIRKind36Instruction& head)
     }
 }
 
-void CResolveHeadsPass::UnpackInUsers(const CIRKind36Instruction& head)
+// The merge holds packed elements when all its values do.
+void CResolveHeadsPass::LearnPacking(CIRKind36Instruction& head)
 {
-    const SIRDestination& result = head.Destination(0);
+    SIRDestination& result = head.Destination(0);
+    result.packing = head.Source(0).packing;
+    for (const SIRSource& source : head.AllSources())
+        result.packing = std::min(result.packing, source.packing);
     if (result.packing == Packing::Dword)
         return;
     for (CIRInstruction& user : chains.UsersOf(result.reg))

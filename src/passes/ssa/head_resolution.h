@@ -24,7 +24,7 @@ private:
     void Spread();
     void DeclareResult(CIRKind36Instruction& head);
     void DeclareMissingValues(CIRKind36Instruction& head);
-    void UnpackInUsers(const CIRKind36Instruction& head);
+    void LearnPacking(CIRKind36Instruction& head);
 
     Array<CIRKind36Instruction*> changed_; // that other merges may read
 };

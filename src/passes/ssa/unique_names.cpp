@@ -190,10 +190,7 @@ void CUniqueNamesPass::PassCall(CIRKind5Instruction& call, CIRFunction& callee)
 {
     call.site = callee.registers.callSite++;
     for (CIRKind36Instruction& head : callee.flowGraph->entry->Heads())
-        if (const SName name = names_.Get(head.mergedRegister); name.reg != 0) {
-            head.Source(call.site).reg = name.reg;
-            head.Source(call.site).packing = name.packing;
-        }
+        FillHead(head, call.site);
     call.firstResult = program.context->registers.Bound();
     for (const uint32_t reg : callee.registers.outputs)
         DeclareResult(call, reg);
@@ -240,20 +237,20 @@ void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
 
 void CUniqueNamesPass::FillHeads(const CBasicBlock& from, const CBasicBlock& to)
 {
-    for (CIRKind36Instruction& head : to.Heads()) {
-        const SName name = names_.Get(head.mergedRegister);
-        if (name.reg == 0)
-            continue;
-        for (uint32_t i = 0; i < to.predecessors.Size(); ++i) {
-            if (to.predecessors[i] == &from) {
-                head.Source(i).reg = name.reg;
-                head.Source(i).packing = name.packing;
-            }
-        }
-        // The merge holds packed elements when all its values do.
-        const auto packingOf = [](const SIRSource& source) { return source.packing; };
-        head.Destination(0).packing = packingOf(std::ranges::min(head.AllSources(), {}, packingOf));
+    for (uint32_t i = 0; i < to.predecessors.Size(); ++i) {
+        if (to.predecessors[i] == &from)
+            for (CIRKind36Instruction& head : to.Heads())
+                FillHead(head, i);
     }
+}
+
+void CUniqueNamesPass::FillHead(CIRKind36Instruction& head, uint32_t source) const
+{
+    const SName name = names_.Get(head.mergedRegister);
+    if (name.reg == 0)
+        return;
+    head.Source(source).reg = name.reg;
+    head.Source(source).packing = name.packing;
 }
 
 } // namespace OXA

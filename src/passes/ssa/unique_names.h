@@ -54,6 +54,7 @@ private:
     void DeclareResult(CIRInstruction& call, uint32_t reg);
     void CopyOutputs(const CIRFunction& function);
     void FillHeads(const CBasicBlock& from, const CBasicBlock& to);
+    void FillHead(CIRKind36Instruction& head, uint32_t source) const;
 
     const uint32_t simdMode_;
     // By the old number: the name that reaches the place of the walk, and that of the payload's value.
