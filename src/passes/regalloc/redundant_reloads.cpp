@@ -1,7 +1,6 @@
 #include "passes/regalloc/redundant_reloads.h"
 
 #include "ir/classes/message/scratch.h"
-#include "passes/base/program_walks.h"
 #include "pipeline/translation_context.h"
 
 #include <algorithm>
@@ -63,10 +62,6 @@ void CRedundantReloadsPass::VisitBlock(CBasicBlock& block)
             continue;
         }
         Forget(ir);
-        if (FindCallee(program, ir)) {
-            std::ranges::fill(places_, Copy());
-            std::ranges::fill(kept_, Copy());
-        }
         if (ir.IsSpill())
             VisitSpill(ir);
         else if (ir.opcode == IROpcode::FlagToInteger)
