@@ -165,6 +165,21 @@ const Row kPrograms[] = {
         Move sat r1 = r1
         Move r1 = r1.x
         Return)"},
+    {"outputs", R"(
+        Move o1.xz = r0
+        If.NonZero r4.y
+            Move o2 = o1.wzyx
+            AddFloat o1.y = o1.x, 1.0
+        EndIf)"},
+    {"indexed inputs", R"(
+        And r4 = r4, 3
+        Move r0 = v0[r4.x]
+        Move r1.yz = v0[r4.w+1])"},
+    {"indexed outputs", R"(
+        And r4 = r4, 1
+        Move o1[r4.x] = r0
+        Move o1[r4.y+1].xy = r1
+        Move r2 = o2)"},
     {"arrays", R"(
         And r4 = r4, 3
         Move r2 = x0[r4.x]

@@ -232,21 +232,25 @@ Statement ProgramGenerator::Operate()
     return {Instruction(*operation)};
 }
 
-// Of an array, which has four elements.
+// Of an array, or of inputs and outputs as if they were one. All have four elements.
 Statement ProgramGenerator::Access()
 {
-    const bool isFloat = Chance();
-    const std::string value = Temporary(isFloat), array = isFloat ? "x0" : "x1";
-    std::string before, element = array + "[" + std::to_string(Below(4)) + "]";
+    const bool isFloat = Chance(), mayWrite = Chance();
+    const std::string value = Temporary(isFloat);
+    const uint32_t kind = Below(mayWrite ? 2 : 3); // inputs come last
+    // Output 0 is the position.
+    const uint32_t first = kind == 0 ? !isFloat : (isFloat ? 0 : kFirstInteger) + (kind == 1 && isFloat);
+    const std::string start = "xov"[kind] + std::to_string(first);
+    const uint32_t place = Below(3);
+    std::string before, element = kind == 0 ? start + "[" + std::to_string(place) + "]"
+                                            : "xov"[kind] + std::to_string(first + place);
     if (Chance()) {
-        const std::string most = Chance() ? "3" : "1";
-        before = "And " + kIndex + " = " + Temporary(false) + ", " + most + "\n";
-        element =
-            array + "[" + kIndex + Components(1) + (most == "3" ? "" : "+" + std::to_string(Below(3))) + "]";
+        before = "And " + kIndex + " = " + Temporary(false) + ", 1\n";
+        element = start + "[" + kIndex + Components(1) + "+" + std::to_string(Below(2)) + "]";
     }
     const std::string components = Chance() ? Components(3) : "";
-    return {before + (Chance() ? "Move " + value + " = " + element + components
-                               : "Move " + element + components + " = " + value)};
+    return {before + (mayWrite ? "Move " + element + components + " = " + value
+                               : "Move " + value + " = " + element + components)};
 }
 
 Statement ProgramGenerator::If(uint32_t depth, uint32_t jumps)

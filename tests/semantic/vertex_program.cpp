@@ -39,6 +39,7 @@ std::string FailuresOf(const std::function<void()>& test)
 struct RegisterSets
 {
     std::set<uint32_t> plain[64];
+    std::set<uint32_t> indexed[64];
     std::set<uint32_t> arrays;
 
     explicit RegisterSets(const std::string& text)
@@ -67,6 +68,12 @@ private:
         const bool isArray =
             token.kind == ILRegister::Temporary && (token.hasIndirect || token.hasIndirectOffset);
         (isArray ? arrays : plain[static_cast<uint32_t>(token.kind)]).insert(token.number);
+        // An index reaches some registers behind the one that it starts from.
+        if (!isArray && token.hasIndirect) {
+            indexed[static_cast<uint32_t>(token.kind)].insert(token.number);
+            for (uint32_t i = 1; i <= VertexProgram::kArraySize; ++i)
+                plain[static_cast<uint32_t>(token.kind)].insert(token.number + i);
+        }
     }
 };
 
@@ -78,6 +85,10 @@ void Declare(CVertexShader& shader, const RegisterSets& registers)
     for (uint32_t output : registers[Output])
         shader.DeclareOutput(output, output == 0 ? SHADER_USAGE::Position : SHADER_USAGE::TextureCoordinate,
                              SHADER_MASK::XYZW, output);
+    for (uint32_t first : registers.indexed[static_cast<uint32_t>(Input)])
+        shader.program->DeclareIndexedInputs(first, first + VertexProgram::kArraySize);
+    for (uint32_t first : registers.indexed[static_cast<uint32_t>(Output)])
+        shader.program->DeclareIndexedOutputs(first, first + VertexProgram::kArraySize);
     for (uint32_t constant : registers[Constant])
         shader.program->constantRegisters->Declare(constant);
     for (uint32_t temporary : registers[Temporary])
@@ -107,7 +118,10 @@ struct Whole
         if (!registers[ILRegister::Predicate].empty())
             before = "CompareInt.Less p0 = v4, v5\n";
         after = "Move o0 = v0\n";
-        uint32_t output = 0;
+        const std::set<uint32_t>& outputs = registers[ILRegister::Output];
+        for (uint32_t written : outputs)
+            before += "Move o" + std::to_string(written) + " = v" + std::to_string(written) + "\n";
+        uint32_t output = outputs.empty() ? 0 : *outputs.rbegin();
         for (uint32_t temporary : registers[ILRegister::Temporary]) {
             const std::string number = std::to_string(temporary);
             before += "Move r" + number + " = v" + number + "\n";

@@ -3,7 +3,8 @@
 //     VertexProgram program("AddFloat r0 = r1, c0", [] { return 1; });
 //     EXPECT_EQ(program.Fault(kCompileTargets[0]), "");
 //
-// Its temporaries begin with the inputs of their numbers, and leave as outputs when the main program ends.
+// Its temporaries begin with the inputs of their numbers, and leave as outputs when the main program ends. Its own
+// outputs, from o1 on, begin like that, too.
 #pragma once
 
 #include "client_types.h"

@@ -113,6 +113,7 @@ void CopyArray(EmitContext& code)
     for (uint32_t done = 0; done < count; ++done) {
         const uint32_t i = from > to ? done : count - 1 - done;
         code.SetUp(NativeOpcode::Move, NativeType::U32, code.ir.width)
+            .NoMask(code.ir.noMask)
             .Dst(code.Register(to + i))
             .Src(code.Register(from + i));
     }
