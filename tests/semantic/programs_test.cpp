@@ -139,6 +139,14 @@ const Row kPrograms[] = {
         Label #0
         AddInt r6 = r6, 1
         Return)"},
+    {"predicates of vertices that have left a loop", R"(
+        MoveInt r6.y = 4
+        RepeatLoop
+            AddInt r6.y = r6.y, -1
+            CompareInt.LessEqual p0.z = r4, v5
+            BreakCompareFloat.Less r0.w, r1.w
+        EndRepeatLoop.Zero r6.y
+        (p0) Move r5 = r4)"},
     {"functions change predicates", R"(
         MoveInt r5.w = 3
         WhileLoop.NonZero r5.w

@@ -212,13 +212,6 @@ ErrorCode CInterferenceBuilder::FindTies(const CIRInstruction& ir)
     return status;
 }
 
-// Flags that a compare leaves alone come along from another register, those of all channels at once.
-bool CInterferenceBuilder::CopiesOldFlags(const CIRInstruction& ir, uint32_t destination, uint32_t reg)
-{
-    const SIRTie tie = ir.NeedsTiedSources() ? ir.GetTiedSource(destination, 0) : SIRTie();
-    return tie && ClassOf(ir.Source(tie.source).reg) != reg;
-}
-
 void CInterferenceBuilder::ConnectDestinations(const CIRInstruction& ir)
 {
     uint32_t written = 0;
@@ -230,7 +223,7 @@ void CInterferenceBuilder::ConnectDestinations(const CIRInstruction& ir)
                           written < ties_.Size() ? ties_[written] : kNoTie);
             if (footprints_ && isOrdinary)
                 ConnectOtherBranches(reg);
-            if (!isOrdinary && (UsesWholeFlag(ir) || CopiesOldFlags(ir, i, reg)))
+            if (!isOrdinary && UsesWholeFlag(ir))
                 ConnectAll(reg, elsewhereExtra_);
         }
     }

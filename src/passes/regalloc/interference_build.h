@@ -40,7 +40,6 @@ private:
     void InsertSourcesReadLate(const CIRInstruction& ir);
     void InsertCalleeReads(const CIRInstruction& ir);
     ErrorCode FindTies(const CIRInstruction& ir);
-    bool CopiesOldFlags(const CIRInstruction& ir, uint32_t destination, uint32_t reg);
     void ConnectDestinations(const CIRInstruction& ir);
     void ConnectStages(const CIRInstruction& ir, const CStagedAccesses& stages);
     void ConnectCalleeWrites(const CIRInstruction& ir);

@@ -1,5 +1,6 @@
 #include "ir/classes/alu/vec4_compare.h"
 
+#include "ir/basic_block.h"
 #include "ir/classes/alu/vec4_constant.h"
 #include "ir/emit_helpers.h"
 #include "ir/operand_layout.h"
@@ -41,8 +42,25 @@ void MoveTiedFlag(EmitContext& code)
         return;
     const SIRSource& before = code.ir.ExtraSource(0);
     const uint32_t flag = code.ir.ExtraDestination(0).reg;
-    if (before.IsRegister() && before.reg != flag)
-        code.SetUp(NativeOpcode::Move, NativeType::U16, 1).Dst(code.Flag(flag)).Src(code.Flag(before.reg));
+    if (!before.IsRegister() || before.reg == flag)
+        return;
+    const NativeOperand result = code.Flag(flag), old = code.Flag(before.reg);
+    const CBasicBlock* block = code.ir.block;
+    if (!block || block->elsewhere.Empty()) {
+        code.SetUp(NativeOpcode::Move, NativeType::U16, 1).Dst(result).Src(old);
+        return;
+    }
+    // Other channels wait with flags of their own in the register. They see it change twice, back to what it
+    // was; in between, the enabled ones get 0.
+    code.SetUp(NativeOpcode::Xor, NativeType::U16, 1).Dst(result).Src(result).Src(old);
+    const NativeOperand same = GeneralRegister(0).Element(0);
+    code.Op(NativeOpcode::Compare, NativeType::U32)
+        .NoMask(false)
+        .Condition(ConditionModifier::NotEqual, flag)
+        .Dst(code.Null())
+        .Src(same)
+        .Src(same);
+    code.SetUp(NativeOpcode::Xor, NativeType::U16, 1).Dst(result).Src(result).Src(old);
 }
 
 } // namespace
