@@ -197,16 +197,24 @@ TEST(IndexedArray, WritesAnElementForEachObject)
 
                         Registers expected = harness.registers;
                         uint32_t* array = harness.Dwords(expected, ir->Destination(0).reg);
-                        std::copy_n(harness.Dwords(harness.registers, oldArray), 8 * size, array);
+                        const uint32_t* old = harness.Dwords(harness.registers, oldArray);
                         const uint32_t* value = harness.Dwords(harness.registers, ir->Source(2).reg);
-                        for (uint32_t object = 0; object < size / 4; ++object) {
-                            if (!(channels >> 4 * object & 1))
-                                continue;
+                        // Disabled objects keep elements of their own.
+                        const auto forEachEnabled = [&](const auto& visit) {
+                            for (uint32_t object = 0; object < size / 4; ++object)
+                                if (channels >> 4 * object & 1)
+                                    visit(object);
+                        };
+                        forEachEnabled([&](uint32_t object) {
+                            for (uint32_t i = 4 * object; i < 8 * size; i += size)
+                                std::copy_n(old + i, 4, array + i);
+                        });
+                        forEachEnabled([&](uint32_t object) {
                             uint32_t* element = array + size * (1 + harness.Index(*ir, object));
                             if (isDoubled)
                                 std::copy_n(value + 4 * object, 4, element + 4 - 4 * object);
                             std::copy_n(value + 4 * object, 4, element + 4 * object);
-                        }
+                        });
                         Registers after = harness.Run(*ir, channels);
                         if (ir->DestinationCount() > 1)
                             after.general[ir->Destination(1).reg] = expected.general[ir->Destination(1).reg];
