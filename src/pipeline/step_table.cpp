@@ -7,6 +7,7 @@
 #include "passes/analysis/dead_code.h"
 #include "passes/base/recompute_features.h"
 #include "passes/fold/constant_folding.h"
+#include "passes/late/constant_promotion.h"
 #include "passes/late/partial_writes.h"
 #include "passes/late/redundant_outputs.h"
 #include "passes/late/trim_results.h"
@@ -144,7 +145,7 @@ constexpr SPipelineStep kLate[] = {
     Then("dead code",                Always,                                               DeadCode),
 
     Step("pressure",                 CanMeasure,                                           MeasurePressure),
-    Step("constants in the payload", On<PromoteConstants> && (HasSpareRegisters || HasPromotedConstants), NotBuilt),
+    Step("constants in the payload", On<PromoteConstants> && (HasSpareRegisters || HasPromotedConstants), Run<CPromoteConstantsPass>),
     Then("values move",              LastChanged,                                          NoteMoves),
     Step("sinking",                  MaySink,                                              NotBuilt),
     Then("may go",                   LastChanged,                                          RetryWithout<SinkInstructions>),

@@ -22,7 +22,7 @@ constexpr const char* kValues = R"(
     ChannelIndex r1
     ScalarU32ToF32 r2 = r1
     ScalarExp2 r3 = r2
-    ScalarAdd r4 = r2, -3.0
+    ScalarAdd r4 = r2, 0xc0400000
 )";
 
 void AllowEverything(CIRProgram& program)

@@ -22,12 +22,14 @@ IRCreateFunction* FactoryOf(IRKind kind)
     }
 }
 
-uint16_t SourceCountOf(IROpcode opcode)
+uint16_t SourceCountOf(IROpcode opcode, const SIRArguments& arguments)
 {
     using enum IROpcode;
     constexpr IROpcode kOneSource[] = {ScalarMove,     ScalarLoadImmediate, ScalarReciprocal,
                                        ScalarS32ToS64, ScalarU32ToS64,      ScalarNot};
     constexpr IROpcode kThreeSources[] = {ScalarMultiplyAdd, ScalarSelectByZeroCompare};
+    if (arguments.sources != 0)
+        return static_cast<uint16_t>(arguments.sources);
     if (std::ranges::find(kOneSource, opcode) != std::end(kOneSource))
         return 1;
     return std::ranges::find(kThreeSources, opcode) != std::end(kThreeSources) ? 3 : 2;
@@ -41,9 +43,9 @@ RefPtr<CIRInstruction> CreateInstruction(const SIRHome& home, IROpcode opcode, u
     if (IRCreateFunction* create = FactoryOf(TraitsOf(opcode).kind))
         return create(home, opcode, width, arguments);
     const auto ir = MakePooled<TestTools::PlainInstruction>(home.pool, home, opcode, width);
-    if (!ir ||
-        !Ok(ir->InitOperands(
-            {.sources = SourceCountOf(opcode), .destinations = 1, .extraSources = arguments.predicated})))
+    if (!ir || !Ok(ir->InitOperands({.sources = SourceCountOf(opcode, arguments),
+                                     .destinations = 1,
+                                     .extraSources = arguments.predicated})))
         return {};
     ir->SetPredicated(arguments.predicated);
     ir->Destination(0).span = static_cast<uint8_t>(arguments.registers);
