@@ -30,6 +30,9 @@ bool IsSameMove(const CIRInstruction& a, const CIRInstruction& b)
            a.Destination(0).type == b.Destination(0).type;
 }
 
+// Of a value that more instructions read, some are hardly ever moves.
+constexpr uint32_t kMostTwins = 16;
+
 } // namespace
 
 void CPropagateMovesPass::VisitProgram()
@@ -210,7 +213,8 @@ bool CPropagateMovesPass::MayMergeIntoDefinition(const CIRInstruction& move,
                                                   definition.opcode != ScalarMacroMultiplyAdd);
     const bool saturatesAlike = !(result.saturate || merged.saturate) || result.type == merged.type;
     if (!runsAlike || !mayPack || !maySaturate || !saturatesAlike || definition.AllDestinationCount() != 1 ||
-        definition.ForcesTiedSources() || merged.span != result.span)
+        definition.ForcesTiedSources() || merged.span != result.span ||
+        chains.HasMoreUsesThan(move.Source(0).reg, kMostTwins))
         return false;
     for (const CIRInstruction& user : chains.UsersOf(move.Source(0).reg))
         if (!IsSameMove(user, move))
