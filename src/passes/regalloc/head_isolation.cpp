@@ -49,11 +49,14 @@ void CIsolateHeadsPass::VisitFunction(CIRFunction& function)
         if (Ok(Status()))
             Isolate(*head);
     for (CBasicBlock& block : function.flowGraph->Blocks()) {
-        for (CIRInstruction& ir : block.Instructions().Reversed())
+        for (CIRInstruction& ir : block.Instructions().Reversed()) {
+            if (LeavesLoopInParts(ir))
+                CopyFlags(ir);
             if (const CIRFunction* callee = FindCallee(program, ir)) {
                 IsolateArguments(static_cast<CIRKind5Instruction&>(ir), *callee);
                 CopyResults(static_cast<CIRKind5Instruction&>(ir), *callee);
             }
+        }
     }
 }
 
@@ -66,6 +69,29 @@ bool CIsolateHeadsPass::HoldsSharedData(const CIRInstruction& head) const
         return definition && (definition->kind == IRKind::FieldWrite || definition->HasHeadMark() ||
                               definition->opcode == IROpcode::ScalarMaskWordAnd);
     });
+}
+
+// Some flags of a compare come along from the register that held them before, those of all channels at
+// once. Channels that have left the loop would lose what they got in an earlier round.
+bool CIsolateHeadsPass::LeavesLoopInParts(const CIRInstruction& ir) const
+{
+    if (ir.TiedExtraSourceCount() == 0 || GetBlockLoopDepth(*ir.block) == 0)
+        return false;
+    for (const CIRInstruction& user : chains.UsersOf(ir.ExtraDestination(0).reg))
+        if (user.block != ir.block)
+            return true;
+    return false;
+}
+
+void CIsolateHeadsPass::CopyFlags(CIRInstruction& ir)
+{
+    chains.Unregister(ir);
+    uint32_t& flags = ir.ExtraDestination(0).reg;
+    const uint32_t wanted = std::exchange(flags, program.context->AllocateVirtualRegister());
+    Check(chains.Register(ir));
+    Check(
+        SuccessIf(ir.block->InsertFlagCopyBefore(ir.next, ir.width, wanted, flags), ErrorCode::OutOfMemory));
+    CountChange();
 }
 
 void CIsolateHeadsPass::Isolate(CIRKind36Instruction& head)

@@ -24,6 +24,8 @@ private:
 
     void VisitFunction(CIRFunction& function) override;
     bool HoldsSharedData(const CIRInstruction& head) const;
+    bool LeavesLoopInParts(const CIRInstruction& ir) const;
+    void CopyFlags(CIRInstruction& ir);
     void Isolate(CIRKind36Instruction& head);
     // The values that a call brings to the merges where its function starts.
     void IsolateArguments(CIRKind5Instruction& call, const CIRFunction& callee);
