@@ -6,6 +6,13 @@
 
 namespace OXA {
 
+void CLinkBlocksPass::VisitProgram()
+{
+    CPass::VisitProgram();
+    if (program.functions.Size() > 1)
+        LinkCallees();
+}
+
 void CLinkBlocksPass::VisitFunction(CIRFunction& function)
 {
     CFlowGraph& graph = *function.flowGraph;
@@ -51,13 +58,35 @@ void CLinkBlocksPass::Link(CBasicBlock& block, CBasicBlock& other)
         return;
     Check(block.elsewhere.PushBack(&other));
     CountChange();
-    if (!block.holdsCall)
-        return;
-    for (const CIRInstruction& ir : block.Instructions())
-        if (const CIRFunction* callee = FindCallee(program, ir); callee && callee->flowGraph)
-            for (CBasicBlock& called : callee->flowGraph->Blocks())
-                if (!called.elsewhere.Contains(&other))
-                    Check(called.elsewhere.PushBack(&other));
+}
+
+// Who waits for a call to return waits for all that the function does and calls.
+void CLinkBlocksPass::LinkCallees()
+{
+    Array<CIRFunction*> callers;
+    ForEachFunction(program, [&](CIRFunction& function) { Check(callers.PushBack(&function)); });
+    while (Ok(Status()) && !callers.Empty()) {
+        for (const CBasicBlock& block : callers.PopBack()->flowGraph->Blocks()) {
+            for (const CIRInstruction& ir : block.Instructions())
+                if (CIRFunction* callee = FindCallee(program, ir);
+                    callee && AddWaiting(*callee, block.elsewhere))
+                    Check(callers.PushBack(callee));
+        }
+    }
+}
+
+bool CLinkBlocksPass::AddWaiting(const CIRFunction& callee, const Array<CBasicBlock*>& waiting)
+{
+    bool added = false;
+    for (CBasicBlock& block : callee.flowGraph->Blocks()) {
+        for (uint32_t i = 0; i < waiting.Size(); ++i) { // a function that calls itself adds to its own
+            if (block.elsewhere.Contains(waiting[i]))
+                continue;
+            Check(block.elsewhere.PushBack(waiting[i]));
+            added = true;
+        }
+    }
+    return added;
 }
 
 } // namespace OXA
