@@ -1,0 +1,76 @@
+// Where channels wait while others run a block.
+#include "ir/classes/control/subroutine.h"
+#include "passes/base/program_walks.h"
+#include "passes/regalloc/block_linking.h"
+#include "shared/ir_program_text.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::IRProgramText;
+
+// "b1: b3" for every block of a function during which channels may wait at another one.
+std::string Waiting(const CFlowGraph& graph)
+{
+    std::string text;
+    for (const CBasicBlock& block : graph.Blocks()) {
+        if (block.elsewhere.Empty())
+            continue;
+        text += "b" + std::to_string(block.number) + ":";
+        for (const CBasicBlock* other : block.elsewhere)
+            text += " b" + std::to_string(other->number);
+        text += "\n";
+    }
+    return text;
+}
+
+TEST(BlockLinking, FindsWhereOthersWait)
+{
+    struct Case
+    {
+        const char* what;
+        const char* program;
+        const char* waiting;
+    };
+    for (const Case& c : {
+             Case{"the arms of a branch, and what follows them", "b0 -> b1, b2\nb1 -> b3\nb2 -> b3\nb3\n",
+                  "b1: b2\nb2: b3\n"},
+             Case{"behind a loop, and behind the values that one takes out of it",
+                  "b0 -> b1\nb1 -> b2, b3\nb2 -> b4\nb3 -> b1, b4\nb4\n", "b1: b4\nb2: b3 b4\nb3: b4\n"},
+             Case{"a straight way", "b0 -> b1\nb1 -> b2\nb2\n", ""},
+         }) {
+        SCOPED_TRACE(c.what);
+        const IRProgramText program(c.program);
+        EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
+        EXPECT_EQ(Waiting(program.Graph()), c.waiting);
+    }
+}
+
+TEST(BlockLinking, FollowsCalls)
+{
+    const IRProgramText program(R"(
+        b0 -> b1, b2
+        b1 -> b2
+          FunctionCall = 4, 0, r90
+        b2
+        function 4
+        b0
+          FunctionCall = 5, 0, r91
+        function 5
+        b0
+          KeepAlive = r1
+    )");
+    ForEachBlock(*program, [](const CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions())
+            if (ir.IsCall())
+                static_cast<CIRKind5Instruction&>(ir).function = ir.Source(0).Immediate();
+    });
+    EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
+    EXPECT_EQ(Waiting(program.Graph(1)), "b0: b2\n");
+    EXPECT_EQ(Waiting(program.Graph(2)), "b0: b2\n");
+}
+
+} // namespace
+} // namespace OXA
