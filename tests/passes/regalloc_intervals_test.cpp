@@ -1,5 +1,8 @@
 // Registers whose values live from one position of the code to another.
+#include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/interval_groups.h"
+#include "pipeline/translation_context.h"
+#include "shared/ir_program_text.h"
 
 #include <gtest/gtest.h>
 
@@ -29,6 +32,34 @@ TEST(IntervalGroups, ShareRegistersOneAfterTheOther)
     groups.IntervalOf(7) = {7, 7};
     EXPECT_TRUE(groups.Interferes(5, 7));
     EXPECT_FALSE(groups.Interferes(6, 7));
+}
+
+// An instruction reads at an even position and writes at the next one, so that a value may end where another
+// one takes its register.
+TEST(IntervalGroups, TakeOverOldValuesWhereTheyEnd)
+{
+    const TestTools::IRProgramText program(R"(
+        b0
+          ChannelIndex r1
+          ChannelIndex r2
+          Vec4Move r3.x = r2, old r1.yzw
+          Vec4Move r4.y = r2, old r3.xzw
+          KeepAlive = r3
+          KeepAlive = r4)");
+    CIntervalGroups groups(5);
+    ASSERT_TRUE(Ok(program.status) && Ok(groups.Initialize()));
+    const CIntervalGroups::Interval intervals[] = {{1, 4}, {3, 6}, {5, 8}, {7, 10}};
+    for (uint32_t reg = 1; reg < 5; ++reg) {
+        ASSERT_TRUE(Ok(groups.AddRange(reg, 1, RegisterSpace::Ordinary)));
+        groups.IntervalOf(reg) = intervals[reg - 1];
+    }
+    CTranslationContext context({}, 1);
+    SCompileOptions options;
+    bool changed = false;
+    ASSERT_TRUE(Ok(CCopyCoalescer(context, groups, nullptr, options).Run(*program, changed)));
+    EXPECT_TRUE(changed);
+    EXPECT_TRUE(groups.classes.Same(1, 3));
+    EXPECT_FALSE(groups.classes.Same(3, 4)) << "r3 is read later";
 }
 
 } // namespace

@@ -8,6 +8,8 @@ namespace OXA {
 class CIntervalGroups : public CRegisterGroupSet
 {
 public:
+    // An instruction reads at one position and writes at the next: where an old value ends, the new one may
+    // take its register.
     struct Interval
     {
         int32_t first = 0;
