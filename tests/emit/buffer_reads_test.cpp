@@ -215,24 +215,10 @@ TEST(BufferReads, GiveAVec4AtOneIndex)
     });
 }
 
-// Answers sampler loads: component c of element n is 16 n + c.
+// Component c of element n is 16 n + c.
 std::optional<Response> LoadElements(const Message& message)
 {
-    if (message.target != 2 || message.Field(12, 16) != 7)
-        return std::nullopt;
-    const uint32_t header = message.HasHeader(), lanes = message.Field(17, 18);
-    Response response(message.ResponseLength(), ResponseRegister{{}, 0});
-    const auto put = [&](uint32_t reg, uint32_t dword, uint32_t value) {
-        std::memcpy(response.at(reg).bytes.data() + 4 * dword, &value, 4);
-        response[reg].written |= 15u << 4 * dword;
-    };
-    for (uint32_t lane = 0; lane < 8 * std::max(lanes, 1u); ++lane)
-        for (uint32_t c = 0; (message.lanes >> lane & 1) && c < 4; ++c)
-            if (lanes != 0)
-                put(lanes * c + lane / 8, lane % 8, 16 * message.Dword(header + lane / 8, lane % 8) + c);
-            else if (c == lane % 4)
-                put(0, lane, 16 * message.Dword(header, lane & 4) + c);
-    return response;
+    return AnswerSamplerLoad(message, [](uint32_t element, uint32_t c) { return 16 * element + c; });
 }
 
 TEST(SamplerLoads, GiveFourComponents)

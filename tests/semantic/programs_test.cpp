@@ -179,6 +179,12 @@ const Row kPrograms[] = {
             Move o2 = o1.wzyx
             AddFloat o1.y = o1.x, 1.0
         EndIf)"},
+    {"constant buffers", R"(
+        AddFloat r0 = cb0[1].wzyx, -cb1[2]
+        And r4 = r4, 3
+        If.NonZero p0.x
+            Move r1 = cb1[r4.x+1]
+        EndIf)"},
     {"indexed inputs", R"(
         And r4 = r4, 3
         Move r0 = v0[r4.x]

@@ -1,5 +1,6 @@
 #include "semantic/random_program.h"
 
+#include "semantic/vertex_program.h"
 #include "shared/il_text.h"
 
 #include <algorithm>
@@ -170,6 +171,8 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
                        : (Chance() ? std::to_string(Below(20)) : "(1, 2, 30, -8)");
     const std::string other = std::to_string(Below(2) + (isFloat ? 0 : kFirstInteger));
     std::string source = kind < 4 ? Temporary(isFloat) : (kind < 6 ? "v" : "c") + other;
+    if (kind == 7 && Chance(4))
+        source = "cb" + other + "[" + std::to_string(Below(VertexProgram::kBufferSize)) + "]";
     if (Chance())
         source += Components(4);
     const bool hasSign = isFloat ? operation.low < 0 && data != ILData::None : data == ILData::Int;
@@ -232,21 +235,29 @@ Statement ProgramGenerator::Operate()
     return {Instruction(*operation)};
 }
 
-// Of an array, or of inputs and outputs as if they were one. All have four elements.
+// Of an array, of a buffer, or of inputs and outputs as if they were one.
 Statement ProgramGenerator::Access()
 {
+    struct Kind
+    {
+        const char* name;
+        uint32_t firstOfFloats, firstOfIntegers;
+    };
+    // Output 0 is the position.
+    constexpr Kind kKinds[] = {
+        {"x", 0, 1}, {"o", 1, kFirstInteger}, {"v", 0, kFirstInteger}, {"cb", 0, kFirstInteger}};
     const bool isFloat = Chance(), mayWrite = Chance();
     const std::string value = Temporary(isFloat);
-    const uint32_t kind = Below(mayWrite ? 2 : 3); // inputs come last
-    // Output 0 is the position.
-    const uint32_t first = kind == 0 ? !isFloat : (isFloat ? 0 : kFirstInteger) + (kind == 1 && isFloat);
-    const std::string start = "xov"[kind] + std::to_string(first);
-    const uint32_t place = Below(3);
-    std::string before, element = kind == 0 ? start + "[" + std::to_string(place) + "]"
-                                            : "xov"[kind] + std::to_string(first + place);
+    const Kind& kind = kKinds[Below(mayWrite ? 2 : 4)];
+    const uint32_t first = isFloat ? kind.firstOfFloats : kind.firstOfIntegers, place = Below(3);
+    const bool isRegister = *kind.name == 'o' || *kind.name == 'v';
+    std::string before, element = kind.name + std::to_string(isRegister ? first + place : first);
     if (Chance()) {
         before = "And " + kIndex + " = " + Temporary(false) + ", 1\n";
-        element = start + "[" + kIndex + Components(1) + "+" + std::to_string(Below(2)) + "]";
+        element = kind.name + std::to_string(first) + "[" + kIndex + Components(1) + "+" +
+                  std::to_string(Below(2)) + "]";
+    } else if (!isRegister) {
+        element += "[" + std::to_string(place) + "]";
     }
     const std::string components = Chance() ? Components(3) : "";
     return {before + (mayWrite ? "Move " + element + components + " = " + value

@@ -16,6 +16,8 @@ namespace {
 using Register = ILInterpreter::Register;
 using Vector = ILInterpreter::Vector;
 
+constexpr uint32_t kFirstBuffer = 8; // in the binding table
+
 // What fails in a test, as text.
 std::string FailuresOf(const std::function<void()>& test)
 {
@@ -69,7 +71,7 @@ private:
             token.kind == ILRegister::Temporary && (token.hasIndirect || token.hasIndirectOffset);
         (isArray ? arrays : plain[static_cast<uint32_t>(token.kind)]).insert(token.number);
         // An index reaches some registers behind the one that it starts from.
-        if (!isArray && token.hasIndirect) {
+        if (token.hasIndirect && (token.kind == ILRegister::Input || token.kind == ILRegister::Output)) {
             indexed[static_cast<uint32_t>(token.kind)].insert(token.number);
             for (uint32_t i = 1; i <= VertexProgram::kArraySize; ++i)
                 plain[static_cast<uint32_t>(token.kind)].insert(token.number + i);
@@ -89,6 +91,8 @@ void Declare(CVertexShader& shader, const RegisterSets& registers)
         shader.program->DeclareIndexedInputs(first, first + VertexProgram::kArraySize);
     for (uint32_t first : registers.indexed[static_cast<uint32_t>(Output)])
         shader.program->DeclareIndexedOutputs(first, first + VertexProgram::kArraySize);
+    for (uint32_t buffer : registers[ConstantBuffer])
+        shader.program->DeclareConstantBuffer(buffer);
     for (uint32_t constant : registers[Constant])
         shader.program->constantRegisters->Declare(constant);
     for (uint32_t temporary : registers[Temporary])
@@ -155,6 +159,11 @@ VertexProgram::VertexProgram(const std::string& text, const Fill& fill)
         const Whole whole(text);
         text_ = whole.Text();
         const RegisterSets registers(text_);
+        for (uint32_t buffer : registers[ILRegister::ConstantBuffer])
+            for (uint32_t element = 0; element <= kBufferSize; ++element) { // messages read two at a time
+                const Register reg{ILRegister::ConstantBuffer, buffer, element};
+                sources_[0][reg] = sources_[1][reg] = fill(reg, element);
+            }
         for (uint32_t vertex = 0; vertex < kVertices; ++vertex)
             for (ILRegister kind : {ILRegister::Input, ILRegister::Constant})
                 for (uint32_t number : registers[kind]) {
@@ -197,7 +206,9 @@ std::string VertexProgram::SourceText() const
         for (const auto& [reg, value] : sources_[vertex]) {
             if (vertex != 0 && reg.kind != ILRegister::Input)
                 continue;
-            text += (reg.kind == ILRegister::Input ? "v" : "c") + std::to_string(reg.number) + ":";
+            text += reg.kind == ILRegister::Input ? "v" : reg.kind == ILRegister::Constant ? "c" : "cb";
+            text +=
+                std::to_string(reg.number) + (reg.element ? "[" + std::to_string(reg.element) + "]:" : ":");
             for (uint32_t channel : value) {
                 char number[40];
                 std::snprintf(number, sizeof number, " %#x=%g", channel, std::bit_cast<float>(channel));
@@ -210,6 +221,9 @@ std::string VertexProgram::SourceText() const
 
 void VertexProgram::Write(VertexCompile& compile) const
 {
+    compile.shader->bindings.hasLayout = true;
+    compile.shader->bindings.layout.firstConstantBuffer = kFirstBuffer;
+    compile.shader->bindings.layout.lastConstantBuffer = kFirstBuffer + 15;
     Declare(*compile.shader, RegisterSets(text_));
     ParseIL(text_, *compile.shader->program->mainProgram);
 }
@@ -217,7 +231,9 @@ void VertexProgram::Write(VertexCompile& compile) const
 void VertexProgram::ExpectKernel(VertexCompile& compile, uint32_t steps) const
 {
     for (const auto& [reg, value] : sources_[0]) {
-        if (reg.kind == ILRegister::Input)
+        if (reg.kind == ILRegister::ConstantBuffer)
+            compile.buffers[kFirstBuffer + reg.number].push_back(AsFloats(value));
+        else if (reg.kind == ILRegister::Input)
             compile.inputs[reg.number] = {AsFloats(value), AsFloats(sources_[1].at(reg))};
         else
             compile.constants[reg.number] = AsFloats(value);

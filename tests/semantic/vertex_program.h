@@ -3,8 +3,8 @@
 //     VertexProgram program("AddFloat r0 = r1, c0", [] { return 1; });
 //     EXPECT_EQ(program.Fault(kCompileTargets[0]), "");
 //
-// Its temporaries begin with the inputs of their numbers, and leave as outputs when the main program ends. Its own
-// outputs, from o1 on, begin like that, too.
+// Its temporaries begin with the inputs of their numbers, and leave as outputs when the main program ends.
+// Its own outputs, from o1 on, begin like that, too.
 #pragma once
 
 #include "client_types.h"
@@ -38,6 +38,7 @@ public:
     using Vector = ILInterpreter::Vector;
     static constexpr uint32_t kVertices = 2; // of a thread
     static constexpr uint32_t kArraySize = 4;
+    static constexpr uint32_t kBufferSize = 8; // of constants
 
     // What an input of a vertex or a constant holds.
     using Fill = std::function<Vector(const ILInterpreter::Register& reg, uint32_t vertex)>;

@@ -17,6 +17,7 @@
 
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <map>
 #include <random>
 
@@ -80,6 +81,7 @@ public:
     // Of the next run. What a vertex misses here is 0.
     std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
     std::map<uint32_t, Vec4> constants;
+    std::map<uint32_t, std::vector<Vec4>> buffers; // by their place in the binding table
 
     // As the client's driver does: the payload's place and the inputs that the kernel reads come from the
     // record, the constants from the program's declaration.
@@ -87,11 +89,16 @@ public:
     {
         const unsigned kScratch = family <= RenderCoreFamily::FamB ? 255 : 253;
         StageOutputs outputs;
-        Buffers buffers;
+        Buffers memory;
+        for (const auto& [binding, values] : buffers) {
+            std::vector<uint8_t>& bytes = memory.surfaces[binding];
+            bytes.resize(16 * values.size());
+            std::memcpy(bytes.data(), values.data(), bytes.size());
+        }
         SpillPlaces spills;
-        buffers.surfaces[kScratch].resize(output->scratchBytes);
+        memory.surfaces[kScratch].resize(output->scratchBytes);
         NativeThread thread(Kernel(), static_cast<Family>(family),
-                            Serve({outputs.Target(), buffers.Target(), spills.Target()}));
+                            Serve({outputs.Target(), memory.Target(), spills.Target()}));
         // What the kernel does not write holds the bits of another thread.
         std::mt19937 random;
         for (uint32_t reg = 0; reg < 128; ++reg) {
@@ -113,7 +120,7 @@ public:
                 set(inputs[i][0], inputs[i][1]);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
-        EXPECT_EQ(buffers.outOfRange, 0u);
+        EXPECT_EQ(memory.outOfRange, 0u);
         return Vertices(outputs);
     }
 

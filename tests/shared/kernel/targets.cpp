@@ -114,10 +114,39 @@ MessageTarget Buffers::Target()
     return [this](const Message& message) { return Answer(message); };
 }
 
+std::optional<Response>
+AnswerSamplerLoad(const Message& message,
+                  const std::function<uint32_t(uint32_t element, uint32_t component)>& read)
+{
+    if (message.target != 2 || message.Field(12, 16) != 7)
+        return std::nullopt;
+    const uint32_t header = message.HasHeader(), lanes = message.Field(17, 18);
+    Response response(message.ResponseLength(), ResponseRegister{{}, 0});
+    const auto put = [&](uint32_t reg, uint32_t dword, uint32_t value) {
+        std::memcpy(response.at(reg).bytes.data() + 4 * dword, &value, 4);
+        response[reg].written |= 15u << 4 * dword;
+    };
+    for (uint32_t lane = 0; lane < 8 * std::max(lanes, 1u); ++lane)
+        for (uint32_t c = 0; (message.lanes >> lane & 1) && c < 4; ++c)
+            if (lanes != 0)
+                put(lanes * c + lane / 8, lane % 8, read(message.Dword(header + lane / 8, lane % 8), c));
+            else if (c == lane % 4)
+                put(0, lane, read(message.Dword(header, lane & 4), c));
+    return response;
+}
+
 std::optional<Response> Buffers::Answer(const Message& message)
 {
     const unsigned kind = IsNew(message.family) ? message.Field(14, 18) : message.Field(14, 17);
     const unsigned binding = message.Field(0, 7);
+    const auto load = [&](uint32_t element, uint32_t c) {
+        uint32_t value;
+        std::memcpy(&value, Read(binding, 16 * int64_t{element} + 4 * c, 4).data(), 4);
+        return value;
+    };
+    if (surfaces.count(binding))
+        if (const std::optional<Response> loaded = AnswerSamplerLoad(message, load))
+            return loaded;
     const bool isA = message.family == Family::A;
     const unsigned untypedTarget = isA ? 10 : 12, read = isA ? 5 : 1, write = isA ? 13 : 9;
     Response (Buffers::*action)(const Message&, unsigned, bool) = nullptr;

@@ -62,6 +62,11 @@ struct RenderTargets
     MessageTarget Target();
 };
 
+// Loads without sampling, from what has elements of four components.
+std::optional<Response>
+AnswerSamplerLoad(const Message& message,
+                  const std::function<uint32_t(uint32_t element, uint32_t component)>& read);
+
 // Serves the buffer messages from memory. Reads beyond the end give 0, writes there are dropped,
 // and both are counted.
 struct Buffers
