@@ -9,6 +9,12 @@ namespace OXA {
 uint32_t GetSourceChannelsRead(const CIRInstruction& instruction, uint32_t source);
 uint32_t GetExtraSourceChannelsRead(const CIRInstruction& instruction, uint32_t source);
 
+// All of a register, as it is.
+inline bool ReadsPlainRegister(const SIRSource& source)
+{
+    return source.IsRegister() && !source.elementSelected && !source.quadReplicated && !source.HasModifier();
+}
+
 // Whether a destination writes a component of which a tied source supplies the old value.
 bool TiedSourceOverlapsDestination(const CIRInstruction& instruction);
 

@@ -91,6 +91,12 @@ bool NeedsExactTypes(const CIRInstruction& instruction, const SIdentityRules& ru
 
 } // namespace
 
+bool RunOnSameChannels(const CIRInstruction& a, const CIRInstruction& b)
+{
+    return a.width == b.width && a.channelGroup == b.channelGroup && a.secondHalf == b.secondHalf &&
+           a.noMask == b.noMask;
+}
+
 bool IsOrderFree(const CIRInstruction& instruction)
 {
     if (instruction.kind != IRKind::ScalarAlu && instruction.kind != IRKind::Vec4Alu)

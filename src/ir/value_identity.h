@@ -7,6 +7,9 @@ namespace OXA {
 
 class CIRInstruction;
 
+// Of the same width, for the same channels, and enabled alike as far as no predicate says otherwise.
+bool RunOnSameChannels(const CIRInstruction& a, const CIRInstruction& b);
+
 // Sources 0 and 1 may change places without any other change.
 bool IsOrderFree(const CIRInstruction& instruction);
 

@@ -1,7 +1,5 @@
 // Copies of single elements, and those who read them.
 #include "passes/transform/component_forwarding.h"
-#include "shared/allocation_failure.h"
-#include "shared/ir_interpreter.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -10,17 +8,11 @@
 namespace OXA {
 namespace {
 
-using TestTools::Behaviour;
 using TestTools::ProgramOfPath;
 
-std::string Forward(const std::string& text, bool isVec4, bool joinsPairs = true)
+std::string Forward(const std::string& text, bool isVec4)
 {
-    const ProgramOfPath program(text, isVec4);
-    program->options[CompileOption::ForwardElementPairs] = joinsPairs;
-    const std::string before = Behaviour(*program);
-    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CForwardComponentsPass>(*program)));
-    EXPECT_EQ(Behaviour(*program), before) << text << TestTools::ToText(program.Graph());
-    return TestTools::ToText(program.Graph());
+    return TestTools::TextAfter<CForwardComponentsPass>(text, isVec4);
 }
 
 TEST(ComponentForwarding, KeepsWhatRandomProgramsDo)
@@ -81,14 +73,8 @@ TEST(ComponentForwarding, JoinsHalvesThatLieSideBySide)
 
 TEST(ComponentForwarding, FailsCleanlyWithoutMemory)
 {
-    const std::string text = TestTools::RandomIRProgram(5, {.length = 40, .hasBroadcasts = true});
-    TestTools::ForEachAllocationFailure([&text] {
-        const ProgramOfPath program(text, false);
-        if (!Ok(program.status))
-            return;
-        const ErrorCode status = RunPass<CForwardComponentsPass>(*program);
-        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
-    });
+    TestTools::ExpectCleanFailures<CForwardComponentsPass>(
+        TestTools::RandomIRProgram(5, {.length = 40, .hasBroadcasts = true}), false);
 }
 
 } // namespace

@@ -1,20 +1,15 @@
 // What constant folding makes of small programs, and that they still do the same.
 #include "passes/fold/constant_folding.h"
 #include "passes/fold/folding_values.h"
-#include "shared/allocation_failure.h"
-#include "shared/ir_interpreter.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
 #include <gmock/gmock.h>
 
-#include <bit>
-
 namespace OXA {
 namespace {
 
 using testing::HasSubstr;
-using TestTools::Behaviour;
 using TestTools::ProgramOfPath;
 
 // r1 counts, r2 is the same as a float, r3 its power of 2 and r4 lies on both sides of 0.
@@ -25,20 +20,12 @@ constexpr const char* kValues = R"(
     ScalarAdd r4 = r2, 0xc0400000
 )";
 
-void AllowEverything(CIRProgram& program)
-{
-    for (uint32_t& option : program.options.values)
-        option = 1;
-}
-
 std::string Fold(const std::string& text, FoldingRound round, bool isVec4 = false)
 {
     const ProgramOfPath program(text, isVec4, RenderCoreFamily::FamC);
-    AllowEverything(*program);
-    const std::string before = Behaviour(*program);
-    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CFoldConstantsPass>(*program, round)));
-    EXPECT_EQ(Behaviour(*program), before) << text << TestTools::ToText(program.Graph());
-    return TestTools::ToText(program.Graph());
+    for (uint32_t& option : program->options.values)
+        option = 1;
+    return TestTools::TextAfter<CFoldConstantsPass>(program, round);
 }
 
 TEST(ConstantFolding, KeepsWhatRandomProgramsDo)
@@ -199,17 +186,10 @@ TEST(ConstantFolding, ComparesConstants)
 
 TEST(ConstantFolding, FailsCleanlyWithoutMemory)
 {
-    const std::string text = std::string(kValues) +
-                             "ScalarMove r5:s32 = r1 \n ScalarAdd r6 = r4, r4 \n ScalarAdd r7 = r6, r4 \n "
-                             "KeepAlive = r7 \n KeepAlive = r5";
-    TestTools::ForEachAllocationFailure([&text] {
-        const ProgramOfPath program(text, false);
-        if (!Ok(program.status))
-            return;
-        AllowEverything(*program);
-        const ErrorCode status = RunPass<CFoldConstantsPass>(*program, FoldingRound::Second);
-        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
-    });
+    TestTools::ExpectCleanFailures<CFoldConstantsPass>(
+        std::string(kValues) + "ScalarMove r5:s32 = r1 \n ScalarAdd r6 = r4, r4 \n ScalarAdd r7 = r6, r4 \n "
+                               "KeepAlive = r7 \n KeepAlive = r5",
+        false, FoldingRound::Second);
 }
 
 } // namespace

@@ -1,6 +1,5 @@
 // Constants that a program uses often share a register.
 #include "passes/late/constant_promotion.h"
-#include "shared/ir_interpreter.h"
 #include "shared/program_of_path.h"
 
 #include <gmock/gmock.h>
@@ -16,10 +15,7 @@ std::string Promote(const std::string& program, uint32_t fewest, bool isVec4 = f
     const TestTools::ProgramOfPath promoted("ChannelIndex r1 \n" + program, isVec4, RenderCoreFamily::FamC);
     promoted->options[CompileOption::ConstantPromotionMinimum] = fewest;
     promoted->options[CompileOption::PromoteArithmeticConstants] = 1;
-    const std::string before = TestTools::Behaviour(*promoted);
-    EXPECT_TRUE(Ok(promoted.status) && Ok(RunPass<CPromoteConstantsPass>(*promoted)));
-    EXPECT_EQ(TestTools::Behaviour(*promoted), before);
-    return TestTools::ToText(promoted.Graph());
+    return TestTools::TextAfter<CPromoteConstantsPass>(promoted);
 }
 
 TEST(ConstantPromotion, CountsLoadsAndOperands)

@@ -1,7 +1,5 @@
 // Moves disappear, and what programs do stays.
 #include "passes/transform/move_propagation.h"
-#include "shared/allocation_failure.h"
-#include "shared/ir_interpreter.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -10,16 +8,9 @@
 namespace OXA {
 namespace {
 
-using TestTools::Behaviour;
-using TestTools::ProgramOfPath;
-
 std::string Propagate(const std::string& text, bool isVec4)
 {
-    const ProgramOfPath program(text, isVec4);
-    const std::string before = Behaviour(*program);
-    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CPropagateMovesPass>(*program)));
-    EXPECT_EQ(Behaviour(*program), before) << text << TestTools::ToText(program.Graph());
-    return TestTools::ToText(program.Graph());
+    return TestTools::TextAfter<CPropagateMovesPass>(text, isVec4);
 }
 
 TEST(MovePropagation, KeepsWhatRandomProgramsDo)
@@ -120,16 +111,9 @@ TEST(MovePropagation, ComputesWhereTheMoveWrote)
 
 TEST(MovePropagation, FailsCleanlyWithoutMemory)
 {
-    for (const bool isVec4 : {false, true}) {
-        const std::string text = TestTools::RandomIRProgram(5, {.isVec4 = isVec4, .length = 40});
-        TestTools::ForEachAllocationFailure([&] {
-            const ProgramOfPath program(text, isVec4);
-            if (!Ok(program.status))
-                return;
-            const ErrorCode status = RunPass<CPropagateMovesPass>(*program);
-            EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
-        });
-    }
+    for (const bool isVec4 : {false, true})
+        TestTools::ExpectCleanFailures<CPropagateMovesPass>(
+            TestTools::RandomIRProgram(5, {.isVec4 = isVec4, .length = 40}), isVec4);
 }
 
 } // namespace

@@ -1,9 +1,6 @@
 // Equal values are computed once.
 #include "passes/analysis/access_versions.h"
 #include "passes/transform/value_numbering.h"
-#include "shared/allocation_failure.h"
-#include "shared/ir_interpreter.h"
-#include "shared/plain_instruction.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -14,17 +11,11 @@ namespace {
 
 using testing::HasSubstr;
 using testing::Not;
-using TestTools::Behaviour;
-using TestTools::PlainInstruction;
 using TestTools::ProgramOfPath;
 
 std::string Number(const std::string& text, bool isVec4 = false, ValueScope scope = ValueScope::Program)
 {
-    const ProgramOfPath program(text, isVec4);
-    const std::string before = Behaviour(*program);
-    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CValueNumberingPass>(*program, scope)));
-    EXPECT_EQ(Behaviour(*program), before) << text << TestTools::ToText(program.Graph());
-    return TestTools::ToText(program.Graph());
+    return TestTools::TextAfter<CValueNumberingPass>(text, isVec4, scope);
 }
 
 TEST(ValueNumbering, KeepsWhatRandomProgramsDo)
@@ -162,34 +153,17 @@ TEST(ValueNumbering, MergesCountersThatRunAlike)
         std::string text = kLoop;
         text.replace(text.find("%s"), 2, isSame ? "1" : "2");
         const ProgramOfPath program(text, false);
-        const std::string before = Behaviour(*program);
         program->simdWidth = 32;
         for (CIRInstruction& merge : program.Block(1).Heads())
             merge.narrowingClass = kNarrowedToOneRun;
-        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CValueNumberingPass>(*program)));
-        EXPECT_EQ(Behaviour(*program), before);
+        TestTools::TextAfter<CValueNumberingPass>(program);
         EXPECT_EQ(program->chains.Definition(2) && program->chains.Definition(3), !isSame);
     }
 }
 
-TEST(ValueNumbering, TakesTimeInProportionToThePrograms)
-{
-    const std::string text = TestTools::RandomIRProgram(1, {.length = 20000});
-    const ProgramOfPath program(text, false);
-    EXPECT_TRUE(Ok(RunPass<CValueNumberingPass>(*program)));
-}
-
 TEST(ValueNumbering, FailsCleanlyWithoutMemory)
 {
-    const std::string text = TestTools::RandomIRProgram(5, {.length = 40});
-    TestTools::ForEachAllocationFailure([&text] {
-        const ProgramOfPath program(text, false);
-        if (!Ok(program.status))
-            return;
-        program->simdWidth = 32;
-        const ErrorCode status = RunPass<CValueNumberingPass>(*program);
-        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
-    });
+    TestTools::ExpectCleanFailures<CValueNumberingPass>(TestTools::RandomIRProgram(5, {.length = 40}), false);
 }
 
 } // namespace

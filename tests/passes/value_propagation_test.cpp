@@ -1,7 +1,5 @@
 // Instructions that read constants become simpler, and what programs do stays.
 #include "passes/transform/value_propagation.h"
-#include "shared/allocation_failure.h"
-#include "shared/ir_interpreter.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -10,16 +8,9 @@
 namespace OXA {
 namespace {
 
-using TestTools::Behaviour;
-using TestTools::ProgramOfPath;
-
 std::string Propagate(const std::string& text)
 {
-    const ProgramOfPath program(text, true);
-    const std::string before = Behaviour(*program);
-    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CPropagateValuesPass>(*program)));
-    EXPECT_EQ(Behaviour(*program), before) << text << TestTools::ToText(program.Graph());
-    return TestTools::ToText(program.Graph());
+    return TestTools::TextAfter<CPropagateValuesPass>(text, true);
 }
 
 TEST(ValuePropagation, KeepsWhatRandomProgramsDo)
@@ -55,14 +46,8 @@ TEST(ValuePropagation, FollowsConstantsThroughTheProgram)
 
 TEST(ValuePropagation, FailsCleanlyWithoutMemory)
 {
-    const std::string text = TestTools::RandomIRProgram(5, {.isVec4 = true, .length = 40});
-    TestTools::ForEachAllocationFailure([&text] {
-        const ProgramOfPath program(text, true);
-        if (!Ok(program.status))
-            return;
-        const ErrorCode status = RunPass<CPropagateValuesPass>(*program);
-        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
-    });
+    TestTools::ExpectCleanFailures<CPropagateValuesPass>(
+        TestTools::RandomIRProgram(5, {.isVec4 = true, .length = 40}), true);
 }
 
 } // namespace

@@ -1,6 +1,5 @@
 // Pairs of words that are one value.
 #include "passes/transform/word_pairs.h"
-#include "shared/ir_interpreter.h"
 #include "shared/program_of_path.h"
 
 #include <gmock/gmock.h>
@@ -22,11 +21,7 @@ std::string Combine(const std::string& words, bool isOpenCL = true)
         KeepAlive = r31)",
                                            false, RenderCoreFamily::FamC);
     program->isOpenCL = isOpenCL;
-    const std::string before = TestTools::Behaviour(*program);
-    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CCombineWordPairsPass>(*program)));
-    const std::string text = TestTools::ToText(program.Graph());
-    EXPECT_EQ(TestTools::Behaviour(*program), before) << text;
-    return text;
+    return TestTools::TextAfter<CCombineWordPairsPass>(program);
 }
 
 TEST(WordPairs, BecomeOneValue)

@@ -1,12 +1,17 @@
 // An IR program as passes meet it: with a translator, which knows the path, and a context that hands out
 // register names.
+//
+//     EXPECT_THAT(TextAfter<SomePass>("ChannelIndex r1 \n KeepAlive = r1", true), HasSubstr("..."));
 #pragma once
 
+#include "passes/base/pass.h"
 #include "pipeline/translation_context.h"
+#include "shared/allocation_failure.h"
+#include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "translate/translator.h"
 
-#include <algorithm>
+#include <gtest/gtest.h>
 
 namespace OXA::TestTools {
 
@@ -42,5 +47,39 @@ private:
         return chained;
     }
 };
+
+// What a pass makes of a program, which must do what it did before.
+template <class Pass, class... Arguments>
+std::string TextAfter(const ProgramOfPath& program, Arguments... arguments)
+{
+    const std::string old = ToText(program.Graph());
+    const std::string before = Behaviour(*program);
+    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<Pass>(*program, arguments...)));
+    std::string text = ToText(program.Graph());
+    EXPECT_EQ(Behaviour(*program), before) << old << text;
+    return text;
+}
+
+template <class Pass, class... Arguments>
+std::string TextAfter(const std::string& text, bool isVec4, Arguments... arguments)
+{
+    return TextAfter<Pass>(ProgramOfPath(text, isVec4), arguments...);
+}
+
+// Wherever memory runs out, the pass says so and leaks nothing.
+template <class Pass, class... Arguments>
+void ExpectCleanFailures(const std::string& text, bool isVec4, Arguments... arguments)
+{
+    ForEachAllocationFailure([&] {
+        const ProgramOfPath program(text, isVec4);
+        if (!Ok(program.status))
+            return;
+        program->simdWidth = isVec4 ? 0 : 32;
+        for (uint32_t& option : program->options.values)
+            option = 1;
+        const ErrorCode status = RunPass<Pass>(*program, arguments...);
+        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
+    });
+}
 
 } // namespace OXA::TestTools

@@ -31,4 +31,19 @@ private:
     }
 };
 
+// The base of passes that leave dead code behind when they change something.
+class CTidyPass : public CPass
+{
+public:
+    using CPass::CPass;
+
+protected:
+    void VisitProgram() override
+    {
+        CPass::VisitProgram();
+        if (Changes() != 0 && Ok(Status()))
+            Check(RunPass<CRemoveDeadCodePass>(program));
+    }
+};
+
 } // namespace OXA

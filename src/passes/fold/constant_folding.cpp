@@ -1,6 +1,5 @@
 #include "passes/fold/constant_folding.h"
 
-#include "passes/analysis/dead_code.h"
 #include "passes/fold/rules.h"
 #include "pipeline/translation_context.h"
 
@@ -70,9 +69,7 @@ void CFoldConstantsPass::VisitProgram()
 {
     SelectRules();
     if (Check(pinned_.Resize(chains.DefinitionCount())))
-        CPass::VisitProgram();
-    if (Changes() != 0 && Ok(Status()))
-        Check(RunPass<CRemoveDeadCodePass>(program));
+        CTidyPass::VisitProgram();
 }
 
 void CFoldConstantsPass::VisitFunction(CIRFunction& function)

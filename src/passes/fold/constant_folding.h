@@ -2,7 +2,7 @@
 // constant_folding.cpp, one row each; rules.h tells how to write one.
 #pragma once
 
-#include "passes/base/pass.h"
+#include "passes/analysis/dead_code.h"
 #include "support/bit_set.h"
 
 namespace OXA {
@@ -17,10 +17,10 @@ enum class FoldingRound : uint8_t
     Last, // what the precision of registers allows
 };
 
-class CFoldConstantsPass : public CPass
+class CFoldConstantsPass : public CTidyPass
 {
 public:
-    CFoldConstantsPass(CIRProgram& program, FoldingRound round) : CPass(program), round_(round) {}
+    CFoldConstantsPass(CIRProgram& program, FoldingRound round) : CTidyPass(program), round_(round) {}
 
     // --- For the rules. Whatever they change counts as changes of the pass.
     using CPass::Check;

@@ -1,6 +1,7 @@
 // Moves and conversions that change no bits, and reads of single elements.
 #include "compiler/native/type_codes.h"
 #include "ir/classes/factories.h"
+#include "ir/operand_queries.h"
 #include "ir/patterns.h"
 #include "ir/replacement.h"
 #include "passes/fold/folding_values.h"
@@ -15,17 +16,12 @@ using enum IROpcode;
 
 constexpr uint32_t kRegisterElements = 8;
 
-bool IsPlainRegister(const SIRSource& source)
-{
-    return source.IsRegister() && !source.elementSelected && !source.HasModifier();
-}
-
 // The register is copied as it is, and only its type is told.
 bool BecomeTypedMove(CFoldConstantsPass& pass, CIRInstruction& ir)
 {
     const SIRDestination& result = ir.Destination(0);
     if (ir.ForcesTiedSources() || ir.AllDestinationCount() != 1 || ir.AllSourceCount() != 1 ||
-        result.saturate || !IsPlainRegister(ir.Source(0)) || ir.Source(0).packing > result.packing)
+        result.saturate || !ReadsPlainRegister(ir.Source(0)) || ir.Source(0).packing > result.packing)
         return false;
     RefPtr<CIRInstruction> move = CreateReplacement(ir, TypedMove);
     if (move) {
@@ -173,7 +169,7 @@ bool RemoveByteExtract(CFoldConstantsPass& pass, CIRInstruction& extract)
 {
     const SIRSource& source = extract.Source(0);
     const CIRInstruction* value =
-        IsPlainRegister(source) && !source.halfStride && !extract.ForcesTiedSources()
+        ReadsPlainRegister(source) && !source.halfStride && !extract.ForcesTiedSources()
             ? pass.chains.Definition(source.reg)
             : nullptr;
     if (!value || value->width != extract.width || value->noMask != extract.noMask ||

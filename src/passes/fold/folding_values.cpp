@@ -3,6 +3,7 @@
 #include "ir/classes/factories.h"
 #include "ir/constants.h"
 #include "ir/value_fold.h"
+#include "ir/value_identity.h"
 
 #include <algorithm>
 #include <bit>
@@ -32,8 +33,7 @@ CIRInstruction* FindOperand(const CFoldConstantsPass& pass, const CIRInstruction
         read.IsRegister() && !read.elementSelected ? pass.chains.Definition(read.reg) : nullptr;
     return operand && operand->opcode == opcode && pass.MayRewrite(*operand) &&
                    !operand->ForcesTiedSources() && !operand->Destination(0).saturate &&
-                   operand->width == reader.width && operand->channelGroup == reader.channelGroup &&
-                   operand->secondHalf == reader.secondHalf && operand->noMask == reader.noMask
+                   RunOnSameChannels(*operand, reader)
                ? operand
                : nullptr;
 }

@@ -1,7 +1,7 @@
 #include "passes/transform/move_propagation.h"
 
 #include "compiler/native/type_codes.h"
-#include "passes/analysis/dead_code.h"
+#include "ir/value_identity.h"
 #include "translate/translator.h"
 
 #include <algorithm>
@@ -34,13 +34,6 @@ bool IsSameMove(const CIRInstruction& a, const CIRInstruction& b)
 constexpr uint32_t kMostTwins = 16;
 
 } // namespace
-
-void CPropagateMovesPass::VisitProgram()
-{
-    CPass::VisitProgram();
-    if (Changes() != 0 && Ok(Status()))
-        Check(RunPass<CRemoveDeadCodePass>(program));
-}
 
 void CPropagateMovesPass::VisitBlock(CBasicBlock& block)
 {
@@ -204,17 +197,15 @@ bool CPropagateMovesPass::MayMergeIntoDefinition(const CIRInstruction& move,
 {
     const SIRDestination& result = move.Destination(0);
     const SIRDestination& merged = definition.Destination(0);
-    const bool runsAlike = definition.width == move.width && definition.channelGroup == move.channelGroup &&
-                           definition.secondHalf == move.secondHalf && definition.noMask == move.noMask;
     const bool mayPack =
         result.packing == merged.packing || (definition.kind == IRKind::ScalarAlu && !merged.halfPrecision);
     const bool maySaturate = !result.saturate || (definition.kind == IRKind::ScalarAlu &&
                                                   definition.opcode != ScalarLoadImmediate64 &&
                                                   definition.opcode != ScalarMacroMultiplyAdd);
     const bool saturatesAlike = !(result.saturate || merged.saturate) || result.type == merged.type;
-    if (!runsAlike || !mayPack || !maySaturate || !saturatesAlike || definition.AllDestinationCount() != 1 ||
-        definition.ForcesTiedSources() || merged.span != result.span ||
-        chains.HasMoreUsesThan(move.Source(0).reg, kMostTwins))
+    if (!RunOnSameChannels(definition, move) || !mayPack || !maySaturate || !saturatesAlike ||
+        definition.AllDestinationCount() != 1 || definition.ForcesTiedSources() ||
+        merged.span != result.span || chains.HasMoreUsesThan(move.Source(0).reg, kMostTwins))
         return false;
     for (const CIRInstruction& user : chains.UsersOf(move.Source(0).reg))
         if (!IsSameMove(user, move))

@@ -2,17 +2,16 @@
 // instruction whose result it copies.
 #pragma once
 
-#include "passes/base/pass.h"
+#include "passes/analysis/dead_code.h"
 
 namespace OXA {
 
-class CPropagateMovesPass : public CPass
+class CPropagateMovesPass : public CTidyPass
 {
 public:
-    using CPass::CPass;
+    using CTidyPass::CTidyPass;
 
 private:
-    void VisitProgram() override;
     void VisitBlock(CBasicBlock& block) override;
 
     // What both paths do.

@@ -2,6 +2,7 @@
 #include "passes/transform/move_propagation.h"
 
 #include "ir/operand_queries.h"
+#include "ir/value_identity.h"
 #include "native/packing.h"
 
 #include <bit>
@@ -72,8 +73,7 @@ bool CPropagateMovesPass::IsSumOfSquares(const CIRInstruction& sum) const
     while (link && link->opcode == ScalarMultiplyAdd && IsSquare(*link) && !link->Source(2).negate) {
         const CIRInstruction* next =
             link->Source(2).IsRegister() ? chains.Definition(link->Source(2).reg) : nullptr;
-        if (next && (next->width != link->width || next->noMask != link->noMask ||
-                     next->channelGroup != link->channelGroup))
+        if (next && !RunOnSameChannels(*next, *link))
             return false;
         link = next;
     }

@@ -1,7 +1,8 @@
 #include "passes/transform/word_pairs.h"
 
+#include "ir/operand_queries.h"
 #include "ir/replacement.h"
-#include "passes/analysis/dead_code.h"
+#include "ir/value_identity.h"
 #include "pipeline/translation_context.h"
 
 #include <bit>
@@ -12,11 +13,6 @@ namespace {
 using enum IROpcode;
 
 constexpr uint32_t kWordBits = 32;
-
-bool IsPlain(const SIRSource& source)
-{
-    return source.IsRegister() && !source.elementSelected && !source.HasModifier();
-}
 
 SIRSource Immediate(uint32_t value)
 {
@@ -30,20 +26,7 @@ bool IsImmediate(const SIRSource& source, uint32_t value)
     return source.isImmediate && source.Immediate() == value;
 }
 
-bool RunsAlike(const CIRInstruction& a, const CIRInstruction& b)
-{
-    return a.width == b.width && a.channelGroup == b.channelGroup && a.secondHalf == b.secondHalf &&
-           a.noMask == b.noMask && !a.ForcesTiedSources();
-}
-
 } // namespace
-
-void CCombineWordPairsPass::VisitProgram()
-{
-    CPass::VisitProgram();
-    if (Changes() != 0 && Ok(Status()))
-        Check(RunPass<CRemoveDeadCodePass>(program));
-}
 
 bool CCombineWordPairsPass::Visit(CIRInstruction& ir)
 {
@@ -60,9 +43,9 @@ const CIRInstruction* CCombineWordPairsPass::Operand(const CIRInstruction& reade
                                                      IROpcode opcode) const
 {
     const SIRSource& read = reader.Source(source);
-    const CIRInstruction* definition = IsPlain(read) ? chains.Definition(read.reg) : nullptr;
-    return definition && definition->opcode == opcode && RunsAlike(*definition, reader) &&
-                   !definition->Destination(0).saturate
+    const CIRInstruction* definition = ReadsPlainRegister(read) ? chains.Definition(read.reg) : nullptr;
+    return definition && definition->opcode == opcode && RunOnSameChannels(*definition, reader) &&
+                   !definition->ForcesTiedSources() && !definition->Destination(0).saturate
                ? definition
                : nullptr;
 }
@@ -72,8 +55,9 @@ const SIRSource* CCombineWordPairsPass::FindWhole(const CIRInstruction& reader, 
 {
     const CIRInstruction* split = chains.Definition(low);
     const bool isSplit = split && split->opcode == ScalarUnpack64 && split == chains.Definition(high) &&
-                         RunsAlike(*split, reader) && split->Destination(0).IsRegister(low) &&
-                         split->Destination(1).IsRegister(high) && IsPlain(split->Source(0));
+                         RunOnSameChannels(*split, reader) && !split->ForcesTiedSources() &&
+                         split->Destination(0).IsRegister(low) && split->Destination(1).IsRegister(high) &&
+                         ReadsPlainRegister(split->Source(0));
     return isSplit ? &split->Source(0) : nullptr;
 }
 
@@ -81,7 +65,8 @@ const SIRSource* CCombineWordPairsPass::FindWhole(const CIRInstruction& reader, 
 bool CCombineWordPairsPass::ReadWhole(CIRInstruction& pack)
 {
     const SIRDestination& result = pack.Destination(0);
-    if (!IsPlain(pack.Source(0)) || !IsPlain(pack.Source(1)) || pack.ForcesTiedSources() || result.saturate)
+    if (!ReadsPlainRegister(pack.Source(0)) || !ReadsPlainRegister(pack.Source(1)) ||
+        pack.ForcesTiedSources() || result.saturate)
         return false;
     const SIRSource* whole = FindWhole(pack, pack.Source(0).reg, pack.Source(1).reg);
     if (!whole || whole->span != result.span || !Check(chains.ReplaceRegister(result.reg, whole->reg)))
@@ -102,7 +87,7 @@ bool CCombineWordPairsPass::WidenUnsigned(CIRInstruction& pack)
 bool CCombineWordPairsPass::WidenSigned(CIRInstruction& pack)
 {
     const CIRInstruction* sign = Operand(pack, 1, ScalarShiftRightSigned);
-    return sign && IsPlain(pack.Source(0)) && sign->Source(0) == pack.Source(0) &&
+    return sign && ReadsPlainRegister(pack.Source(0)) && sign->Source(0) == pack.Source(0) &&
            IsImmediate(sign->Source(1), kWordBits - 1) && Replace(pack, ScalarS32ToS64, pack.Source(0));
 }
 
@@ -113,7 +98,7 @@ bool CCombineWordPairsPass::ShiftWhole(CIRInstruction& pack)
     const CIRInstruction* joined = Operand(pack, 1, ScalarOr);
     const CIRInstruction* high = joined ? Operand(*joined, 0, ScalarShiftLeft) : nullptr;
     const CIRInstruction* carried = joined ? Operand(*joined, 1, ScalarShiftRight) : nullptr;
-    if (!low || !high || !carried || !IsPlain(low->Source(0)) || !low->Source(1).isImmediate)
+    if (!low || !high || !carried || !ReadsPlainRegister(low->Source(0)) || !low->Source(1).isImmediate)
         return false;
     const SIRSource& word = low->Source(0);
     const uint32_t bits = low->Source(1).Immediate();
@@ -122,7 +107,7 @@ bool CCombineWordPairsPass::ShiftWhole(CIRInstruction& pack)
         !IsImmediate(carried->Source(1), kWordBits - bits))
         return false;
 
-    if (IsPlain(high->Source(0)))
+    if (ReadsPlainRegister(high->Source(0)))
         if (const SIRSource* whole = FindWhole(*high, word.reg, high->Source(0).reg))
             return Replace(pack, ScalarShiftLeft64, *whole, &count);
     const CIRInstruction* sign = Operand(*high, 0, ScalarShiftRightSigned);
@@ -142,8 +127,8 @@ bool CCombineWordPairsPass::MultiplyWhole(CIRInstruction& pack)
         !IsImmediate(high->Source(1), low->Source(1).Immediate()) ||
         !low->Destination(1).IsRegister(pack.Source(0).reg) ||
         !low->Destination(0).IsRegister(sum->Source(0).reg) ||
-        !high->Destination(1).IsRegister(sum->Source(1).reg) || !IsPlain(low->Source(0)) ||
-        !IsPlain(high->Source(0)))
+        !high->Destination(1).IsRegister(sum->Source(1).reg) || !ReadsPlainRegister(low->Source(0)) ||
+        !ReadsPlainRegister(high->Source(0)))
         return false;
     const SIRSource* whole = FindWhole(*low, low->Source(0).reg, high->Source(0).reg);
     const uint32_t factor = low->Source(1).Immediate();

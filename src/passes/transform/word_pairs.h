@@ -2,17 +2,16 @@
 // again, the value itself will do, and arithmetic on both words becomes one operation on the whole.
 #pragma once
 
-#include "passes/base/pass.h"
+#include "passes/analysis/dead_code.h"
 
 namespace OXA {
 
-class CCombineWordPairsPass : public CPass
+class CCombineWordPairsPass : public CTidyPass
 {
 public:
-    using CPass::CPass;
+    using CTidyPass::CTidyPass;
 
 private:
-    void VisitProgram() override;
     bool Visit(CIRInstruction& ir) override;
 
     // The instruction that computes a source, if it is that operation and runs on the same channels.
