@@ -179,6 +179,11 @@ const Row kPrograms[] = {
             Move o2 = o1.wzyx
             AddFloat o1.y = o1.x, 1.0
         EndIf)"},
+    {"what an array holds, and what it held", R"(
+        Move x0[0] = r1
+        And r4 = r4, 1
+        Move x0[r4.z] = r0
+        Dot2 r2 = r1, c0)"},
     {"constant buffers", R"(
         AddFloat r0 = cb0[1].wzyx, -cb1[2]
         And r4 = r4, 3

@@ -160,6 +160,15 @@ SIRTie CIRKind50Instruction::GetTiedRegister(uint32_t destination, uint32_t offs
     return {SIRTie::kOverlaps, 0, offset};
 }
 
+// A write changes one element, so that who still reads the old array has another.
+SIRTie CIRKind50Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+{
+    SIRTie tie = GetTiedRegister(destination, offset);
+    if (tie)
+        tie.code = SIRTie::kOldValue;
+    return tie;
+}
+
 ErrorCode CIRKind50Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);

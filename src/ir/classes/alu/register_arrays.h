@@ -70,6 +70,7 @@ public:
     bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
     bool NeedsTiedSources() const override { return IsWrite(); }
+    SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
 
