@@ -21,6 +21,24 @@ ErrorCode CNativeCode::Append(const SNativeInstruction& instruction, const JumpL
     return ErrorCode::Success;
 }
 
+ErrorCode CNativeCode::InsertCallBeforeLast(const SNativeInstruction& call)
+{
+    const std::span<const SNativeInstruction> before = Instructions();
+    if (before.empty())
+        return ErrorCode::OutOfMemory;
+    const uint32_t label = NewLabel();
+    ErrorCode status = MarkLabel(label);
+    Merge(status, jumps_.PushBack({Count() - 1, label}));
+    Merge(status, Append(SNativeInstruction(before.back())));
+    const std::span<SNativeInstruction> after = Instructions();
+    if (!Ok(status) || after.empty())
+        return ErrorCode::OutOfMemory;
+    after[after.size() - 2] = call;
+    if (!blockEnds_.Empty())
+        blockEnds_.Back() = Count() - 1;
+    return status;
+}
+
 std::span<SNativeInstruction> CNativeCode::Instructions()
 {
     auto* first = static_cast<SNativeInstruction*>(bytes_.Flatten());
@@ -41,12 +59,6 @@ ErrorCode CNativeCode::IsolateLastInstruction()
         status = blockEnds_.PushBack(Count() - 2);
     Merge(status, EndBlock());
     return status;
-}
-
-void CNativeCode::ExtendLastBlock()
-{
-    if (!blockEnds_.Empty())
-        blockEnds_.Back() = Count() - 1;
 }
 
 ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction)
@@ -97,6 +109,7 @@ void CNativeCode::Reset()
     labels_.Clear();
     jumps_.Clear();
     blockEnds_.Clear();
+    positions_.Clear();
     subroutines.Clear();
 }
 

@@ -33,12 +33,13 @@ public:
     // The label names the next instruction.
     ErrorCode MarkLabel(uint32_t label) { return labels_.Mark(label, Count()); }
 
+    // The call leads to the last instruction. Branches to that one land on the call.
+    ErrorCode InsertCallBeforeLast(const SNativeInstruction& call);
+
     // Blocks bound what later passes may reorder. They are runs of the code, each known by its last
     // instruction.
     ErrorCode EndBlock();
     ErrorCode IsolateLastInstruction();
-    // Whatever came behind the last block end belongs to its block.
-    void ExtendLastBlock();
     std::span<const uint32_t> BlockEnds() const { return {blockEnds_.Data(), blockEnds_.Size()}; }
 
     CSubroutinePositions subroutines;
@@ -58,6 +59,8 @@ public:
     ErrorCode MoveToEnd(std::span<const MovedCode> moved, const SNativeInstruction& jump);
     // Fails for a distance that its field can't hold.
     ErrorCode WriteDistances(Generation generation, const SExecutionLimits& limits);
+    // Gives instructions their 8-byte form where they have one. Only Bytes() is of use then.
+    ErrorCode Compact(const PLATFORM_STR& platform, const SExecutionLimits& limits);
 
     // What the driver takes, padding included.
     CChunkBuffer& Bytes() { return bytes_; }
@@ -66,10 +69,18 @@ public:
     void Reset();
 
 private:
+    // In bytes; of the first instruction behind the code, too.
+    uint32_t PositionOf(uint32_t instruction) const
+    {
+        constexpr uint32_t kBytes = sizeof(SNativeInstruction);
+        return positions_.Empty() ? instruction * kBytes : positions_[instruction];
+    }
+
     CChunkBuffer bytes_;
     CCodeLabels labels_;
     Array<Jump> jumps_;
     Array<uint32_t> blockEnds_;
+    Array<uint32_t> positions_; // while they are not all 16 bytes apart
 };
 
 } // namespace OXA

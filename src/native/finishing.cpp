@@ -69,13 +69,18 @@ ErrorCode CloseSourceMap(CNativeCodeEmitter& emitter, const FinishingSteps& step
                              : ErrorCode::Success;
 }
 
+ErrorCode Compact(CNativeCodeEmitter& emitter, const FinishingSteps&)
+{
+    return emitter.Code()->Compact(emitter.Platform(), emitter.Limits());
+}
+
 ErrorCode ResolveSubroutines(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
 {
     CNativeCode& code = *emitter.Code();
     if (!steps.subroutines || !code.subroutines.HasCalls())
         return ErrorCode::Success;
     return code.subroutines.ResolveOffsets(*steps.subroutines, steps.variant,
-                                           {code.Instructions(), emitter.Platform(), emitter.Limits(),
+                                           {code.Bytes().Flatten(), emitter.Platform(), emitter.Limits(),
                                             emitter.Decoder(), emitter.Encoder(AccessMode::Align1)});
 }
 
@@ -86,7 +91,7 @@ ErrorCode Pad(CNativeCodeEmitter& emitter, const FinishingSteps&)
 
 // Each step relies on the ones in front of it. The first ones take the order of the code for the
 // order of execution, so far code moves behind them, and all that moves stands in front of the
-// distances.
+// distances. Behind Compact, instructions are no longer 16 bytes apart.
 constexpr decltype(&FinishCode) kSteps[] = {
     BindLabels,
     OrderCode,
@@ -97,6 +102,7 @@ constexpr decltype(&FinishCode) kSteps[] = {
     SeparateIndirectOperands,
     WriteDistances,
     CloseSourceMap,
+    Compact,
     ResolveSubroutines,
     Pad,
 };

@@ -43,21 +43,12 @@ ErrorCode InsertCallBeforeLast(CNativeCodeEmitter& emitter)
     CNativeEncoder& call = StartBranch(emitter, NativeOpcode::Call, 2, {2, 2, 1});
     if (emitter.Hardware().Has(Workaround::SwitchAtCall))
         call.SetThreadControl(ThreadControl::Switch);
-    const uint32_t toNext =
-        sizeof(SNativeInstruction) / (emitter.GetGeneration() == Generation::FamA ? 8 : 1);
-    call.SetSourceImmediate(1, toNext, ImmediateType::S32);
-
-    // Jumps to the last instruction land on the call, too.
-    const std::span<const SNativeInstruction> before = code->Instructions();
-    ErrorCode status =
-        before.empty() ? ErrorCode::OutOfMemory : code->Append(SNativeInstruction(before.back()));
-    const std::span<SNativeInstruction> after = code->Instructions();
-    if (!Ok(status) || after.empty())
-        return ErrorCode::OutOfMemory;
-    after[after.size() - 2] = call.Instruction();
-    code->ExtendLastBlock();
+    call.SetSourceImmediate(1, 0, ImmediateType::S32);
+    const ErrorCode status = code->InsertCallBeforeLast(call.Instruction());
+    if (!Ok(status) || !emitter.sourceMap)
+        return status;
     const uint32_t place = code->Count() - 2;
-    return emitter.sourceMap ? emitter.sourceMap->InsertBefore({&place, 1}, place + 1) : ErrorCode::Success;
+    return emitter.sourceMap->InsertBefore({&place, 1}, place + 1);
 }
 
 } // namespace OXA

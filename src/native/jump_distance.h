@@ -21,7 +21,10 @@ struct DistanceForm
     }
     bool Reaches(uint32_t from, uint32_t to, const SExecutionLimits& limits) const
     {
-        const int64_t distance = Distance(from, to);
+        return Holds(Distance(from, to), limits);
+    }
+    bool Holds(int64_t distance, const SExecutionLimits& limits) const
+    {
         if (isBounded)
             return distance >= limits.minJumpDistance && distance <= limits.maxJumpDistance;
         return isNarrow ? distance >= INT16_MIN && distance < UINT16_MAX

@@ -122,8 +122,10 @@ ErrorCode CNativeCode::WriteDistances(Generation generation, const SExecutionLim
         const auto opcode = static_cast<NativeOpcode>(NativeFields::kOpcode.Read(branch));
         const DistanceForm form = DistanceFormOf(opcode, generation);
         const auto write = [&](NativeField field, uint32_t target) {
-            field.Write(branch, static_cast<uint32_t>(form.Distance(jump.instruction, target)));
-            return form.Reaches(jump.instruction, target, limits);
+            const int64_t distance =
+                (int64_t{PositionOf(target)} - PositionOf(jump.instruction + form.origin)) / form.unit;
+            field.Write(branch, static_cast<uint32_t>(distance));
+            return form.Holds(distance, limits);
         };
 
         const DistanceFields& fields = form.isNarrow ? kNarrowFields : kWideFields;

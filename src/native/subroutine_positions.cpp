@@ -18,7 +18,7 @@ constexpr uint32_t kUnreached = 0xFFFFFFFF;
 // Adds the register that the call reads to the instruction pointer. The distance is then in bytes.
 ErrorCode ConvertCallToRegisterJump(const KernelCode& kernel, uint32_t position)
 {
-    SNativeInstruction& call = kernel.instructions[position / kInstructionBytes];
+    SNativeInstruction& call = kernel.At(position);
     kernel.decoder.Decode(call);
     if (kernel.decoder.Opcode() != NativeOpcode::JumpToRegister)
         return ErrorCode::Failure;

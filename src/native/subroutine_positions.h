@@ -25,11 +25,16 @@ struct SubroutineDeclarations
 // A finished kernel, and what it takes to change an instruction of it.
 struct KernelCode
 {
-    std::span<SNativeInstruction> instructions;
+    void* start;
     const PLATFORM_STR& platform;
     const SExecutionLimits& limits;
     CNativeDecoder& decoder;
     CNativeEncoder& encoder; // align1
+
+    SNativeInstruction& At(uint32_t position) const
+    {
+        return *reinterpret_cast<SNativeInstruction*>(static_cast<std::byte*>(start) + position);
+    }
 };
 
 // The positions of one dispatch variant, in bytes from the start of the code.

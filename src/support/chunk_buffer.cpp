@@ -73,6 +73,8 @@ void* CChunkBuffer::Flatten()
     return joined->Data();
 }
 
+void CChunkBuffer::Truncate(uint32_t size) { size_ = first_->used = size; }
+
 void CChunkBuffer::Reset()
 {
     for (Chunk* chunk = first_; chunk; chunk = chunk->next)

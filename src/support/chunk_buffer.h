@@ -21,6 +21,8 @@ public:
     // All bytes written so far, in one piece and in order; null without memory or content. What
     // Allocate returned earlier is invalid from here on.
     void* Flatten();
+    // Forgets all behind the first bytes. Comes right after Flatten.
+    void Truncate(uint32_t size);
     // Forgets the content and keeps the memory for the next.
     void Reset();
 

@@ -227,7 +227,8 @@ TEST(ControlFlow, AnElseForAllLanesAlikeEndsInFrontOfItsLabel)
     const uint32_t end = kernel.code.Count();
     kernel.Flow(EndIf, {1});
     kernel.Place(1);
-    kernel.Finish();
+    ASSERT_EQ(kernel.code.BindLabels(), ErrorCode::Success);
+    ASSERT_EQ(kernel.code.WriteDistances(kernel.emitter.GetGeneration(), kernel.limits), ErrorCode::Success);
     EXPECT_EQ(kernel.code.Instructions()[0].word[3], end * sizeof(SNativeInstruction));
 }
 

@@ -116,7 +116,8 @@ TEST(NativeCodeEmitter, ReportsMissingMemory)
         Merge(status, kernel.EndBlock());
         if (Ok(status))
             status = FinishCode(emission.emitter, {});
-        EXPECT_TRUE(status == ErrorCode::OutOfMemory || kernel.Count() == 400 + 32) << kernel.Count();
+        constexpr uint32_t kSize = 300 * 16 + 100 * 8 + 512; // the no-operations are short
+        EXPECT_TRUE(status == ErrorCode::OutOfMemory || kernel.Bytes().Size() == kSize);
     });
     EXPECT_GT(failures, 5u);
 }

@@ -26,7 +26,7 @@ public:
         limits.maxJumpDistance = maxJumpDistance;
         CNativeEncoder encoder(*FindNativeGeneration(code.platform.renderCore), AccessMode::Align1);
         return positions.ResolveOffsets(*this, variant,
-                                        {code.instructions, code.platform, limits, *code.decoder, encoder});
+                                        {code.instructions.data(), code.platform, limits, *code.decoder, encoder});
     }
 };
 
