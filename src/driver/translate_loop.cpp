@@ -89,6 +89,9 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form)
     const SubroutineDeclarations subroutines{*program_.interfaces, *program_.functionTables,
                                              *program_.functionBodies};
     return FinishCode(*emitter_, {.isPixel = shader_.stage == SHADER_TYPE::Pixel,
+                                  .isGeometry = shader_.stage == SHADER_TYPE::Geometry,
+                                  .schedules = shader_.stage != SHADER_TYPE::Compute &&
+                                               options_[CompileOption::NativeScheduling] != 0,
                                   .marksPayloadReuse = options_[CompileOption::MarkPayloadReuse] != 0,
                                   .variant = form.variant,
                                   .subroutines = &subroutines});

@@ -6,6 +6,7 @@
 #include "native/instruction_map.h"
 #include "native/kernel_padding.h"
 #include "native/no_operations.h"
+#include "native/post_pass/post_pass.h"
 #include "native/send_ordering.h"
 
 namespace OXA {
@@ -39,6 +40,17 @@ ErrorCode OrderCode(CNativeCodeEmitter& emitter, const FinishingSteps&)
     MarkIndependentWrites(code, emitter.Platform(), emitter.Decoder());
     GatherBatchedSends(code, emitter.Code()->BlockEnds(), emitter.Decoder());
     return ErrorCode::Success;
+}
+
+ErrorCode Schedule(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
+{
+    if (!steps.schedules || emitter.Code()->BlockEnds().empty())
+        return ErrorCode::Success;
+    uint32_t cyclesPerQuarter = 0;
+    const ErrorCode status = ScheduleCode(emitter, steps.isGeometry, cyclesPerQuarter);
+    if (steps.cyclesPerQuarter)
+        *steps.cyclesPerQuarter = cyclesPerQuarter;
+    return status;
 }
 
 ErrorCode MarkPayloads(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
@@ -95,6 +107,7 @@ ErrorCode Pad(CNativeCodeEmitter& emitter, const FinishingSteps&)
 constexpr decltype(&FinishCode) kSteps[] = {
     BindLabels,
     OrderCode,
+    Schedule,
     MarkPayloads,
     SeparateMath,
     MarkPendingWrites,

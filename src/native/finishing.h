@@ -10,9 +10,12 @@ class CNativeCodeEmitter;
 struct FinishingSteps
 {
     bool isPixel = false;
+    bool isGeometry = false;
+    bool schedules = false;
     bool marksPayloadReuse = false;
     uint32_t variant = 0; // of the dispatch
     const SubroutineDeclarations* subroutines = nullptr;
+    uint32_t* cyclesPerQuarter = nullptr; // of scheduled code, for who compares variants
 };
 
 // Places branches, reorders and marks the emitter's code, and pads it.

@@ -114,8 +114,9 @@ TEST(VertexCompile, RecordMapsKernelsOfProgramsWithLocations)
     const SCompilerOutputCommon& common = located.output->common;
     const std::span<const uint32_t> map(common.instructionMaps[0],
                                         common.instructionMapBytes[0] / sizeof(uint32_t));
-    constexpr uint32_t kPaddingBytes = 512;
-    EXPECT_EQ(map.size(), (located.output->kernelBytes - kPaddingBytes) / 16);
+    const std::span<const uint8_t> kernel(static_cast<const uint8_t*>(located.output->kernel),
+                                          located.output->kernelBytes);
+    EXPECT_EQ(map.size(), TestTools::DecodeAll(kernel, TestTools::Family::A).size());
     EXPECT_THAT(map, testing::Contains(il.GetILInstructionIndex()));
 }
 

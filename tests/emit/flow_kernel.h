@@ -97,7 +97,7 @@ struct FlowKernel : Emission
         Finish();
         return Execute(states);
     }
-    void Finish(const FinishingSteps& steps = {})
+    void Finish(const FinishingSteps& steps = {.schedules = true})
     {
         ASSERT_EQ(emit.Status(), ErrorCode::Success);
         emit.Send(OXA::MessageTarget::ThreadEnd, 0x82000010, {127, 1}).NoMask();

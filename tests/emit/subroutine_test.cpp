@@ -153,7 +153,7 @@ TEST(Subroutine, InterfaceCallsReachTheBodyThatTheClientPicks)
 
                 Declarations declarations;
                 const SubroutineDeclarations subroutines = declarations;
-                kernel.Finish({.subroutines = &subroutines});
+                kernel.Finish({.schedules = true, .subroutines = &subroutines});
                 std::vector<uint32_t> states = Lanes(8, 1);
                 const std::vector<uint32_t> results =
                     kernel.Execute(states, {{60, {0, 0, declarations.Slot(body, 0)}}});

@@ -152,7 +152,8 @@ TEST(NativeCodeEmitter, FinishesLongKernels)
         Merge(status, emission.code.EndBlock());
     }
     ASSERT_EQ(status, ErrorCode::Success);
-    ASSERT_EQ(FinishCode(emission.emitter, {.isPixel = true, .marksPayloadReuse = true}), ErrorCode::Success);
+    ASSERT_EQ(FinishCode(emission.emitter, {.isPixel = true, .schedules = true, .marksPayloadReuse = true}),
+              ErrorCode::Success);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 
     const std::span<SNativeInstruction> finished = emission.code.Instructions();

@@ -1,0 +1,285 @@
+#include "native/post_pass/instruction_facts.h"
+
+#include "native/opcode_table.h"
+#include "native/post_pass/send_message.h"
+
+namespace OXA {
+
+namespace {
+
+using enum NativeOpcode;
+
+constexpr uint32_t kRegisterBytes = 32;
+
+UnitRun RunOf(uint32_t first, uint32_t count, uint32_t end)
+{
+    first = std::min(first, end);
+    return {static_cast<uint8_t>(first), static_cast<uint8_t>(std::min(count, end - first))};
+}
+
+UnitRun GeneralRun(uint32_t reg, uint32_t count)
+{
+    return RunOf(Unit::kGeneral + reg, count, Unit::kArchitecture);
+}
+
+UnitRun FlagRun(uint32_t eightChannels, uint32_t count)
+{
+    return RunOf(Unit::kFlags + eightChannels, count, Unit::kMemory);
+}
+
+uint32_t BytesOf(const CNativeDecoder& instruction, NativeType type)
+{
+    // FamA counts the halves of 64-bit elements as channels.
+    const bool isWhole = Is64Bit(type) && instruction.Family() != RenderCoreFamily::FamA;
+    return isWhole ? 8 : std::max(GetDataTypeSize(type, 1), 1u);
+}
+
+UnitRun ArchitectureRun(uint32_t reg, uint32_t byte, uint32_t bytes)
+{
+    const ArchitectureRegister kind = ClassOf(reg);
+    if (kind == ArchitectureRegister::Null)
+        return {};
+    if (kind == ArchitectureRegister::Flag) {
+        constexpr uint32_t kFlagBytes = 4, kLeast = 2;
+        return FlagRun((reg & 0xf) * kFlagBytes + (byte & ~1u), std::max(bytes, kLeast));
+    }
+    return {static_cast<uint8_t>(Unit::kArchitecture + (reg >> 4)), 1};
+}
+
+UnitRun SourceRun(const CNativeDecoder& instruction, uint32_t source)
+{
+    const RegisterFile file = instruction.GetSrcRegFile(source);
+    if (file == RegisterFile::Immediate || instruction.IsSrcIndirect(source))
+        return {};
+    const uint32_t reg = instruction.GetSrcRegNumber(source), byte = instruction.GetSrcSubRegNumber(source);
+    const uint32_t size = BytesOf(instruction, instruction.GetSrcType(source));
+    const uint32_t channels = instruction.GetChannels();
+    if (file == RegisterFile::Architecture)
+        return ArchitectureRun(reg, byte, size * channels);
+
+    uint32_t count = instruction.GetSrcRegCount(source);
+    const bool hasRegion = !instruction.IsAnySend() && !instruction.IsThreeSource() &&
+                           !instruction.IsAlign16() && instruction.Opcode() != Plane;
+    if (hasRegion) {
+        const uint32_t width = std::min(instruction.GetSrcWidth(source), channels);
+        const uint32_t last = (width - 1) * instruction.GetSrcHorzStride(source) +
+                              (channels - 1) / width * ElementsOf(instruction.GetSrcVertStride(source));
+        count = std::max(count, (byte + (last + 1) * size + kRegisterBytes - 1) / kRegisterBytes);
+    }
+    return GeneralRun(reg, count);
+}
+
+UnitRun DestinationRun(const CNativeDecoder& instruction)
+{
+    if (instruction.IsDstIndirect())
+        return {};
+    const uint32_t reg = instruction.GetDstRegNumber(), byte = instruction.GetDstSubRegNumber();
+    const uint32_t size = BytesOf(instruction, instruction.GetDstType());
+    const uint32_t last = (instruction.GetChannels() - 1) * instruction.GetDstHorzStride();
+    if (instruction.GetDstRegFile() == RegisterFile::Architecture)
+        return ArchitectureRun(reg, byte, size * (last + 1));
+
+    uint32_t count = instruction.GetDstRegCount();
+    if (!instruction.IsAnySend() && !instruction.IsThreeSource() && !instruction.IsAlign16())
+        count = std::max(count, (byte + (last + 1) * size + kRegisterBytes - 1) / kRegisterBytes);
+    return GeneralRun(reg, count);
+}
+
+// The flag bits of the channels that run.
+UnitRun ChannelFlags(const CNativeDecoder& instruction)
+{
+    const uint32_t first = 2 * instruction.GetFlagRegister(), channels = instruction.GetChannels();
+    if (channels <= 8)
+        return FlagRun(first + instruction.GetQuarterControl(), 1);
+    return FlagRun(first + (instruction.GetQuarterControl() & 2), channels / 8);
+}
+
+UnitRun PredicateFlags(const CNativeDecoder& instruction)
+{
+    const PredicateControl control = instruction.GetPredicateControl();
+    if (control == PredicateControl::None)
+        return {};
+    // Those that ask for any or all bits look at more than the channels that run.
+    return control >= PredicateControl::AnyOfEight && !instruction.IsAlign16()
+               ? FlagRun(2 * instruction.GetFlagRegister(), 4)
+               : ChannelFlags(instruction);
+}
+
+bool IsMathMacro(const CNativeDecoder& instruction)
+{
+    return instruction.Opcode() == Math && instruction.GetMathFunction() >= MathFunction::DivideMacro;
+}
+
+bool WritesChannelFlags(const CNativeDecoder& instruction)
+{
+    if (instruction.Opcode() == Math)
+        return IsMathMacro(instruction);
+    return !instruction.IsAnySend() && instruction.GetCondModifier() != ConditionModifier::None;
+}
+
+// Registers that change what other instructions do, or change by themselves.
+bool IsSensitive(RegisterFile file, uint32_t reg, bool isWritten)
+{
+    if (file != RegisterFile::Architecture)
+        return false;
+    switch (ClassOf(reg)) {
+    case ArchitectureRegister::Null:
+    case ArchitectureRegister::Address:
+    case ArchitectureRegister::Accumulator:
+    case ArchitectureRegister::Flag:
+        return false;
+    case ArchitectureRegister::InstructionPointer:
+    case ArchitectureRegister::TimeCounter:
+    case ArchitectureRegister::Notification:
+        return true;
+    default:
+        return isWritten;
+    }
+}
+
+bool IsBarrier(const CNativeDecoder& instruction, const NativeOpcodeInfo& info)
+{
+    // Emitters place no-operations and thread switches where the hardware wants them.
+    if (info.traits == 0 || info.Has(kFlowControl) || instruction.IsBranch() ||
+        instruction.Opcode() == Wait || instruction.GetThreadControl() == ThreadControl::Switch)
+        return true;
+    if (info.Has(kDestination) &&
+        IsSensitive(instruction.GetDstRegFile(), instruction.GetDstRegNumber(), true))
+        return true;
+    for (uint32_t source = 0; source < info.SourceCount(); ++source)
+        if (IsSensitive(instruction.GetSrcRegFile(source), instruction.GetSrcRegNumber(source), false))
+            return true;
+    return false;
+}
+
+// Two 16-bit floats take the time of one 32-bit element, where all of them lie side by side.
+bool HasPackedHalves(const CNativeDecoder& instruction, const NativeOpcodeInfo& info)
+{
+    const auto isHalf = [](RegisterFile file, NativeType type) {
+        return file == RegisterFile::General && type == NativeType::F16;
+    };
+    if (GenerationOf(instruction.Family()) < Generation::FamC || instruction.IsAnySend() ||
+        !isHalf(instruction.GetDstRegFile(), instruction.GetDstType()) || instruction.GetDstHorzStride() != 1)
+        return false;
+    for (uint32_t source = 0; source < info.SourceCount(); ++source) {
+        if (!isHalf(instruction.GetSrcRegFile(source), instruction.GetSrcType(source)))
+            return false;
+        const uint32_t stride = instruction.GetSrcHorzStride(source);
+        const bool isDense = stride == 1 && ElementsOf(instruction.GetSrcVertStride(source)) ==
+                                                instruction.GetSrcWidth(source);
+        const bool isScalar =
+            stride == 0 && instruction.GetSrcVertStride(source) == VerticalStride::Elements0;
+        if (!instruction.IsThreeSource() && !isDense && !isScalar)
+            return false;
+    }
+    return info.SourceCount() != 0;
+}
+
+constexpr bool IsSlow(NativeOpcode opcode)
+{
+    switch (opcode) {
+    case ReverseBits:
+    case BitExtract:
+    case BitMask:
+    case BitMerge:
+    case MultiplyAccumulate:
+    case MultiplyHigh:
+    case FirstBitHigh:
+    case FirstBitLow:
+    case CountBits:
+    case Dot4:
+    case DotHomogeneous:
+    case Dot3:
+    case Dot2:
+    case Plane:
+    case Interpolate:
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool IsLongMath(const CNativeDecoder& instruction)
+{
+    const MathFunction function = instruction.GetMathFunction();
+    return function == MathFunction::Divide || function == MathFunction::Power;
+}
+
+uint32_t CyclesOf(const CNativeDecoder& instruction, const NativeOpcodeInfo& info)
+{
+    const uint32_t channels = instruction.GetChannels();
+    const uint32_t channelsAtOnce = channels == 16 && HasPackedHalves(instruction, info) ? 16 : 8;
+    const uint32_t passes = std::max(channels / channelsAtOnce, 1u);
+    if (instruction.Opcode() != Math)
+        return passes * kIssueCycles * (IsSlow(instruction.Opcode()) ? 2 : 1);
+    const bool isDoubled = GenerationOf(instruction.Family()) >= Generation::FamC;
+    return passes * kIssueCycles * (IsLongMath(instruction) ? 2 : 1) * (isDoubled ? 2 : 1);
+}
+
+void ReadSend(const CNativeDecoder& instruction, const LatencyModel& model, InstructionFacts& facts)
+{
+    const SendMessage message = ReadSendMessage(instruction);
+    facts.isSend = true;
+    facts.isIrregular |= !message.isKnown || message.target == MessageTarget::Unparsed;
+    facts.sendLatency = std::max<uint16_t>(model.sends[static_cast<size_t>(message.target)], model.leastSend);
+    const NativeOpcode opcode = instruction.Opcode();
+    facts.isBarrier |= message.endsThread || message.isFence || message.target == MessageTarget::Gateway ||
+                       message.target == MessageTarget::StageData || opcode == SendChecked ||
+                       opcode == SplitSendChecked;
+    if (message.readsMemory)
+        facts.reads[3] = {Unit::kMemory, 1};
+    if (message.writesMemory)
+        facts.writes[1] = {Unit::kMemory, 1};
+}
+
+} // namespace
+
+uint32_t InstructionFacts::LatencyOfWrite(const LatencyModel& model, uint32_t unit) const
+{
+    if (unit == Unit::kMemory)
+        return 0;
+    if (isSend)
+        return sendLatency;
+    if (mathLatency != 0)
+        return mathLatency;
+    if (unit < Unit::kArchitecture)
+        return model.general;
+    if (unit == Unit::kAccumulator)
+        return model.accumulator;
+    return unit >= Unit::kFlags ? model.flag : model.architecture;
+}
+
+InstructionFacts ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model)
+{
+    const NativeOpcodeInfo& info = GetOpcodeInfo(instruction.Family(), instruction.Opcode());
+    InstructionFacts facts;
+    facts.cycles = static_cast<uint16_t>(CyclesOf(instruction, info));
+    facts.quarters = static_cast<uint8_t>(std::max(instruction.GetChannels() / 4, 1u));
+    if (instruction.Opcode() == Math)
+        facts.mathLatency = IsLongMath(instruction) ? model.longMath : model.math;
+    if (instruction.IsAnySend())
+        ReadSend(instruction, model, facts);
+
+    for (uint32_t source = 0; source < info.SourceCount(); ++source) {
+        facts.isIrregular |= instruction.IsSrcIndirect(source);
+        facts.reads[source] = SourceRun(instruction, source);
+    }
+    if (info.Has(kDestination)) {
+        facts.isIrregular |= instruction.IsDstIndirect();
+        facts.writes[0] = DestinationRun(instruction);
+    }
+    facts.reads[4] = PredicateFlags(instruction);
+    if (WritesChannelFlags(instruction))
+        facts.writes[2] = ChannelFlags(instruction);
+    constexpr UnitRun kAccumulator{Unit::kAccumulator, 1};
+    if (info.Has(kReadsAccumulator))
+        facts.reads[5] = kAccumulator;
+    if (info.Has(kWritesAccumulator) && instruction.GetAccWriteControl())
+        facts.writes[3] = kAccumulator;
+    if (instruction.Opcode() == MultiplyAddMacro || IsMathMacro(instruction))
+        facts.reads[6] = facts.writes[4] = {Unit::kExactPlaces, 1};
+    facts.isBarrier |= facts.isIrregular || IsBarrier(instruction, info);
+    return facts;
+}
+
+} // namespace OXA

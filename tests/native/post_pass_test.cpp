@@ -1,0 +1,230 @@
+#include "native/post_pass/post_pass.h"
+
+#include "native/code.h"
+#include "native/finishing.h"
+#include "shared/allocation_failure.h"
+#include "shared/emission.h"
+#include "shared/kernel/thread.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <cstring>
+#include <random>
+
+namespace OXA {
+namespace {
+
+using TestTools::Code;
+using TestTools::Emission;
+using TestTools::kFamilies;
+using enum RenderCoreFamily;
+using enum NativeOpcode;
+using File = RegisterFile;
+using Type = NativeType;
+
+// Straight code over few registers, so that most instructions depend on others in some way.
+class RandomCode : public Code
+{
+public:
+    RandomCode(RenderCoreFamily family, uint32_t seed) : Code(family), family_(family), random_(seed) {}
+
+    void Add()
+    {
+        switch (Below(12)) {
+        case 0: // sets flags of one half of the channels, and reads them
+            Op(Compare, 8, [&](CNativeEncoder& code) {
+                code.SetDestinationArf(0, 0);
+                code.SetFlagRegister(0);
+                Read(code, 0);
+                Read(code, 1);
+                code.SetCondModifier(Below(2) ? ConditionModifier::Less : ConditionModifier::Equal);
+            });
+            break;
+        case 1:
+            Op(NativeOpcode::Move, 8, [&](CNativeEncoder& code) {
+                Write(code);
+                Read(code, 0);
+                code.SetFlagRegister(0);
+                code.SetPredicateControl(PredicateControl::Normal);
+            });
+            break;
+        case 2: // a product whose high half comes through the accumulator
+            Op(Multiply, 8, [&](CNativeEncoder& code) {
+                code.SetDestinationArf(static_cast<uint32_t>(ArchitectureRegister::Accumulator), 0);
+                Read(code, 0);
+                Read(code, 1);
+            });
+            if (Below(2))
+                Step();
+            Op(NativeOpcode::Move, 8, [&](CNativeEncoder& code) {
+                Write(code);
+                code.SetSource0Arf(static_cast<uint32_t>(ArchitectureRegister::Accumulator), 0);
+                code.SetSrcRegion(0, {8, 8, 1});
+            });
+            break;
+        case 3: // half a register
+            Move(Register(), 8 * Below(2), Register());
+            break;
+        case 4: // through an address
+            Op(NativeOpcode::Move, 1, [&](CNativeEncoder& code) {
+                code.SetDestination(File::Architecture, static_cast<uint32_t>(ArchitectureRegister::Address),
+                                    0, Type::U16);
+                code.SetSourceImmediate(0, 32 * Register() * 0x10001, ImmediateType::U16);
+            });
+            if (Below(2))
+                Step();
+            Op(NativeOpcode::Move, 8, [&](CNativeEncoder& code) {
+                Write(code);
+                code.SetSourceIndirect(0, File::General, 0, 0, Type::U32);
+                code.SetSrcRegion(0, {8, 8, 1});
+            });
+            break;
+        case 5:
+        case 6:
+            Access(Below(2));
+            break;
+        default:
+            Step();
+        }
+    }
+
+    // Runs the code and tells all registers and the memory.
+    std::vector<uint32_t> Run(std::span<const SNativeInstruction> code) const
+    {
+        std::vector<uint32_t> cells(kCells);
+        const auto memory = [&](const TestTools::Message& message) -> std::optional<TestTools::Response> {
+            uint32_t& cell = cells[message.Dword(0, 0) % kCells];
+            if (message.ResponseLength() == 0) {
+                cell = cell * 31 + message.Dword(0, 1);
+                return TestTools::Response();
+            }
+            TestTools::ResponseRegister value;
+            for (uint32_t i = 0; i < 8; ++i)
+                std::memcpy(&value.bytes[4 * i], &cell, sizeof cell);
+            return TestTools::Response{value};
+        };
+        TestTools::NativeThread thread({reinterpret_cast<const uint8_t*>(code.data()), code.size_bytes()},
+                                       static_cast<TestTools::Family>(family_), memory);
+        for (uint32_t reg = 0; reg < kFirst + kRegisters; ++reg) {
+            std::array<uint32_t, 8> value;
+            for (uint32_t i = 0; i < 8; ++i)
+                value[i] = (reg * 8 + i) * 0x9E3779B9u;
+            thread.SetRegister(reg, value);
+        }
+        thread.SetFlag(0, 0x5A5A);
+        thread.RunTo(static_cast<uint32_t>(code.size_bytes()));
+        for (uint32_t reg = kFirst; reg < kFirst + kRegisters; ++reg)
+            for (const uint32_t value : thread.Register(reg))
+                cells.push_back(value);
+        return cells;
+    }
+
+private:
+    static constexpr uint32_t kFirst = 10, kRegisters = 12, kCells = 3;
+
+    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
+    uint32_t Register() { return kFirst + Below(kRegisters); }
+    void Write(CNativeEncoder& code) { code.SetDestination(File::General, Register(), 0, Type::U32); }
+    void Read(CNativeEncoder& code, uint32_t source)
+    {
+        code.SetSourceOperand(source, File::General, Register(), 0, Type::U32);
+    }
+    void Step()
+    {
+        Op(Below(2) ? NativeOpcode::Add : Xor, 8, [&](CNativeEncoder& code) {
+            Write(code);
+            Read(code, 0);
+            Read(code, 1);
+        });
+    }
+    void Access(bool writes)
+    {
+        const MessageTarget port = family_ == FamA ? MessageTarget::Memory : MessageTarget::Surface;
+        const uint32_t type = writes ? 9 : 1, payload = Register();
+        Send(port, writes ? 0 : Register(), payload, 1u << 25 | (writes ? 0u : 1u << 20) | type << 14);
+    }
+
+    RenderCoreFamily family_;
+    std::mt19937 random_;
+};
+
+TEST(PostPass, ReorderedCodeComputesTheSame)
+{
+    for (const RenderCoreFamily family : kFamilies) {
+        uint32_t changed = 0;
+        for (uint32_t seed = 0; seed < 300; ++seed) {
+            SCOPED_TRACE(seed);
+            RandomCode program(family, seed);
+            for (uint32_t i = 0; i < 5 + seed % 40; ++i)
+                program.Add();
+            Emission emission(family);
+            for (const SNativeInstruction& instruction : program.instructions)
+                ASSERT_TRUE(Ok(emission.code.Append(SNativeInstruction(instruction))));
+            ASSERT_TRUE(Ok(emission.code.EndBlock()));
+            uint32_t cycles = 0;
+            ASSERT_TRUE(Ok(ScheduleCode(emission.emitter, false, cycles)));
+            const std::span<const SNativeInstruction> scheduled = emission.code.Instructions();
+            ASSERT_THAT(scheduled, testing::UnorderedElementsAreArray(program.instructions));
+            ASSERT_EQ(program.Run(scheduled), program.Run(program.instructions));
+            changed += !std::ranges::equal(scheduled, program.instructions);
+        }
+        EXPECT_GT(changed, 150u);
+    }
+}
+
+// The read of memory takes long, so it starts first, and what needs it comes last.
+TEST(PostPass, StartsSlowWorkEarly)
+{
+    for (const RenderCoreFamily family : kFamilies) {
+        Code code(family);
+        code.Move(20, 0, 30).Move(21, 0, 31).Send(MessageTarget::Sampler, 10, 2, 1u << 25 | 1u << 20);
+        code.Move(11, 0, 10).Move(22, 0, 32);
+        Emission emission(family);
+        for (const SNativeInstruction& instruction : code.instructions)
+            ASSERT_TRUE(Ok(emission.code.Append(SNativeInstruction(instruction))));
+        const auto schedule = [&] {
+            uint32_t cycles = 0;
+            EXPECT_TRUE(Ok(ScheduleCode(emission.emitter, false, cycles)));
+            std::string order;
+            for (const SNativeInstruction& instruction : emission.code.Instructions())
+                order += static_cast<char>(
+                    '0' + (std::ranges::find(code.instructions, instruction) - code.instructions.begin()));
+            return order;
+        };
+        EXPECT_EQ(schedule(), "01234") << "belongs to no block";
+        ASSERT_TRUE(Ok(emission.code.EndBlock()));
+        EXPECT_EQ(schedule(), "20143");
+    }
+}
+
+TEST(PostPass, TakesLinearTimeAndReportsMissingMemory)
+{
+    constexpr uint32_t kLength = 60000;
+    RandomCode program(FamD, 1);
+    while (program.instructions.size() < kLength)
+        program.Add();
+    for (uint32_t i = 0; i < kLength; ++i) // all alike, and nothing to wait for
+        program.Move(40 + i % 60, 0, 5);
+    Emission emission(FamD);
+    for (const SNativeInstruction& instruction : program.instructions)
+        ASSERT_TRUE(Ok(emission.code.Append(SNativeInstruction(instruction))));
+    ASSERT_TRUE(Ok(emission.code.EndBlock()));
+    uint32_t cycles = 0;
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_TRUE(Ok(ScheduleCode(emission.emitter, false, cycles)));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+
+    emission.code.Reset();
+    for (uint32_t i = 0; i < 50; ++i)
+        ASSERT_TRUE(Ok(emission.code.Append(SNativeInstruction(program.instructions[i]))));
+    ASSERT_TRUE(Ok(emission.code.EndBlock()));
+    const uint64_t failures = TestTools::ForEachAllocationFailure([&] {
+        const ErrorCode status = ScheduleCode(emission.emitter, false, cycles);
+        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
+    });
+    EXPECT_GT(failures, 3u);
+}
+
+} // namespace
+} // namespace OXA
