@@ -217,10 +217,12 @@ TEST(Programs, ComputeWhatTheySay)
                 return TestTools::RandomValues(TestTools::kOperations[0], reg, {1, vertex});
             });
         EXPECT_TRUE(program.IsSound()) << program.mistakes;
-        for (const TestTools::CompileTarget& target : TestTools::kCompileTargets) {
-            const std::string fault = program.Fault(target);
-            EXPECT_TRUE(fault.empty()) << fault;
-        }
+        for (TestTools::CompileTarget target : TestTools::kCompileTargets)
+            for (const uint32_t registers : {128, 24}) { // most values wait in memory
+                target.registers = registers;
+                const std::string fault = program.Fault(target);
+                EXPECT_TRUE(fault.empty()) << fault;
+            }
     }
 }
 

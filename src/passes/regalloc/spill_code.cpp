@@ -28,6 +28,15 @@ IRDataType TypeOf(ScratchData data)
 
 uint32_t PlacesOf(ScratchData data) { return data == ScratchData::WideWords ? 2 : 1; }
 
+// Such reads give all channels the same value, also those that are not enabled.
+bool WritesAllChannels(const CIRInstruction& ir)
+{
+    using enum IROpcode;
+    constexpr IROpcode kBlockReads[] = {BoundBlockRead, BoundBlockReadPrologue, BoundBlockReadIndexed,
+                                        AddressBlockRead, AddressBlockReadIndexed};
+    return ir.noMask || std::ranges::find(kBlockReads, ir.opcode) != std::end(kBlockReads);
+}
+
 // Calls visit(first, count, type) for each run that moves as one kind of data.
 template <class Visit>
 void ForEachPiece(const Array<ScratchData>& data, uint32_t first, uint32_t count, Visit visit)
@@ -214,7 +223,7 @@ void CSpillCode::InsertStore(CBasicBlock& block, CIRInstruction* place, const CI
                             .width = width,
                             .data = TypeOf(costs_.data[reg]),
                             .channelGroup = writer.channelGroup,
-                            .noMask = writer.noMask};
+                            .noMask = WritesAllChannels(writer)};
     Insert(block, place, CreateSpill(*program_.translator, program_.home, move), writer);
 }
 
