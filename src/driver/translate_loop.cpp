@@ -94,7 +94,8 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form)
                                                options_[CompileOption::NativeScheduling] != 0,
                                   .marksPayloadReuse = options_[CompileOption::MarkPayloadReuse] != 0,
                                   .variant = form.variant,
-                                  .subroutines = &subroutines});
+                                  .subroutines = &subroutines,
+                                  .profiling = &shader_.profiling});
 }
 
 } // namespace OXA

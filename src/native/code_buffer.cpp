@@ -61,7 +61,8 @@ ErrorCode CNativeCode::IsolateLastInstruction()
     return status;
 }
 
-ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction)
+ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction,
+                                    bool branchesSkip)
 {
     if (places.empty())
         return ErrorCode::Success;
@@ -86,6 +87,8 @@ ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNat
     };
     // Channels that wait for an instruction are found only right behind the branch in front of it.
     const auto movedTarget = [&](uint32_t index) {
+        if (branchesSkip)
+            return moved(index);
         const auto inFront = std::lower_bound(places.begin(), places.end(), index) - places.begin();
         return index + static_cast<uint32_t>(inFront);
     };

@@ -52,8 +52,10 @@ public:
     ErrorCode BindLabels();
     // Puts a copy of the instruction in front of each of the given ones, which ascend and don't close
     // blocks. Branches and blocks move along; a branch to one of the given instructions lands on the
-    // new one. Distances that stand in the code already are wrong until WriteDistances runs again.
-    ErrorCode InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction);
+    // new one, or skips it. Distances that stand in the code already are wrong until WriteDistances runs
+    // again.
+    ErrorCode InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction,
+                           bool branchesSkip = false);
     std::span<const Jump> Jumps() const { return {jumps_.Data(), jumps_.Size()}; }
     // The runs ascend, and no branch lands within one. The given instruction becomes the jumps.
     ErrorCode MoveToEnd(std::span<const MovedCode> moved, const SNativeInstruction& jump);

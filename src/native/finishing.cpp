@@ -1,6 +1,7 @@
 #include "native/finishing.h"
 
 #include "native/code_walks.h"
+#include "native/counter_marks.h"
 #include "native/emitter.h"
 #include "native/far_jumps.h"
 #include "native/instruction_map.h"
@@ -75,6 +76,11 @@ ErrorCode MarkPendingWrites(CNativeCodeEmitter& emitter, const FinishingSteps& s
     return ErrorCode::Success;
 }
 
+ErrorCode CountMarked(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
+{
+    return steps.profiling ? InsertMarkedCounters(emitter, *steps.profiling) : ErrorCode::Success;
+}
+
 ErrorCode CloseSourceMap(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
 {
     return emitter.sourceMap ? emitter.sourceMap->FinishVariant(steps.variant, emitter.Code()->Instructions())
@@ -111,6 +117,7 @@ constexpr decltype(&FinishCode) kSteps[] = {
     MarkPayloads,
     SeparateMath,
     MarkPendingWrites,
+    CountMarked,
     ReachTargets,
     SeparateIndirectOperands,
     WriteDistances,

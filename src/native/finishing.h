@@ -6,6 +6,7 @@
 namespace OXA {
 
 class CNativeCodeEmitter;
+struct SShaderProfilingInfo;
 
 struct FinishingSteps
 {
@@ -15,6 +16,7 @@ struct FinishingSteps
     bool marksPayloadReuse = false;
     uint32_t variant = 0; // of the dispatch
     const SubroutineDeclarations* subroutines = nullptr;
+    const SShaderProfilingInfo* profiling = nullptr;
     uint32_t* cyclesPerQuarter = nullptr; // of scheduled code, for who compares variants
 };
 
