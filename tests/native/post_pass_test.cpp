@@ -32,21 +32,22 @@ public:
     void Add()
     {
         switch (Below(12)) {
-        case 0: // sets flags of one half of the channels, and reads them
-            Op(Compare, 8, [&](CNativeEncoder& code) {
+        case 0: // sets flags of some channels
+            Op(Compare, 8 << Below(2), [&](CNativeEncoder& code) {
                 code.SetDestinationArf(0, 0);
-                code.SetFlagRegister(0);
+                SetFlags(code);
                 Read(code, 0);
                 Read(code, 1);
-                code.SetCondModifier(Below(2) ? ConditionModifier::Less : ConditionModifier::Equal);
+                code.SetCondModifier(Below(4) ? ConditionModifier::Equal : ConditionModifier::Less);
             });
             break;
-        case 1:
-            Op(NativeOpcode::Move, 8, [&](CNativeEncoder& code) {
+        case 1: // and reads them, each its own or all together
+            Op(NativeOpcode::Move, 8 << Below(2), [&](CNativeEncoder& code) {
                 Write(code);
                 Read(code, 0);
-                code.SetFlagRegister(0);
-                code.SetPredicateControl(PredicateControl::Normal);
+                SetFlags(code);
+                code.SetPredicateControl(Below(2) ? PredicateControl::Normal
+                                                  : PredicateControl::AnyOfSixteen);
             });
             break;
         case 2: // a product whose high half comes through the accumulator
@@ -105,16 +106,16 @@ public:
             return TestTools::Response{value};
         };
         TestTools::NativeThread thread({reinterpret_cast<const uint8_t*>(code.data()), code.size_bytes()},
-                                       static_cast<TestTools::Family>(family_), memory);
-        for (uint32_t reg = 0; reg < kFirst + kRegisters; ++reg) {
+                                       static_cast<TestTools::Family>(family_), memory, 0xFFFF);
+        for (uint32_t reg = 0; reg < kEnd; ++reg) {
             std::array<uint32_t, 8> value;
             for (uint32_t i = 0; i < 8; ++i)
                 value[i] = (reg * 8 + i) * 0x9E3779B9u;
             thread.SetRegister(reg, value);
         }
-        thread.SetFlag(0, 0x5A5A);
+        thread.SetFlag(0, 0x5A5A5A5A);
         thread.RunTo(static_cast<uint32_t>(code.size_bytes()));
-        for (uint32_t reg = kFirst; reg < kFirst + kRegisters; ++reg)
+        for (uint32_t reg = kFirst; reg < kEnd; ++reg)
             for (const uint32_t value : thread.Register(reg))
                 cells.push_back(value);
         return cells;
@@ -122,6 +123,7 @@ public:
 
 private:
     static constexpr uint32_t kFirst = 10, kRegisters = 12, kCells = 3;
+    static constexpr uint32_t kEnd = kFirst + kRegisters + 3; // operands take up to three
 
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
     uint32_t Register() { return kFirst + Below(kRegisters); }
@@ -130,13 +132,38 @@ private:
     {
         code.SetSourceOperand(source, File::General, Register(), 0, Type::U32);
     }
+    void SetFlags(CNativeEncoder& code)
+    {
+        code.SetFlagRegister(Below(2));
+        const bool isWide = NativeFields::kExecutionSize.Read(code.Instruction()) > 3;
+        code.SetQuarterControl(isWide ? 0 : Below(2));
+    }
+    // In all widths and types, from one element or from several, and across registers.
     void Step()
     {
-        Op(Below(2) ? NativeOpcode::Add : Xor, 8, [&](CNativeEncoder& code) {
-            Write(code);
-            Read(code, 0);
-            Read(code, 1);
+        if (Below(6) == 0)
+            return AddProduct();
+        constexpr Type kTypes[] = {Type::U32, Type::U32, Type::S16, Type::U8};
+        const Type type = kTypes[Below(4)];
+        Op(Below(2) ? NativeOpcode::Add : Xor, 1 << Below(5), [&](CNativeEncoder& code) {
+            code.SetDestination(File::General, Register(), 4 * Below(2), type);
+            for (const uint32_t source : {0, 1}) {
+                code.SetSourceOperand(source, File::General, Register(), 4 * Below(2), type);
+                if (Below(4) == 0)
+                    code.SetSrcRegion(source, kScalarRegion);
+            }
         });
+    }
+    void AddProduct()
+    {
+        CNativeEncoder code(*FindNativeGeneration(family_), AccessMode::Align16);
+        code.ResetToNop3Src();
+        code.SetOpcode(MultiplyAdd);
+        code.SetExecSize(8);
+        code.SetDestination3Src(Register(), 0, Type::F32);
+        for (uint32_t source = 0; source < 3; ++source)
+            code.SetSource3Src(source, Register(), 0, Type::F32);
+        instructions.push_back(code.Instruction());
     }
     void Access(bool writes)
     {
@@ -173,6 +200,24 @@ TEST(PostPass, ReorderedCodeComputesTheSame)
     }
 }
 
+// The order after scheduling, as places in the original code.
+std::string OrderOf(const Code& code, bool isInBlock = true)
+{
+    Emission emission(code.platform.renderCore);
+    for (const SNativeInstruction& instruction : code.instructions)
+        EXPECT_TRUE(Ok(emission.code.Append(SNativeInstruction(instruction))));
+    if (isInBlock) {
+        EXPECT_TRUE(Ok(emission.code.EndBlock()));
+    }
+    uint32_t cycles = 0;
+    EXPECT_TRUE(Ok(ScheduleCode(emission.emitter, false, cycles)));
+    std::string order;
+    for (const SNativeInstruction& instruction : emission.code.Instructions())
+        order += static_cast<char>(
+            '0' + (std::ranges::find(code.instructions, instruction) - code.instructions.begin()));
+    return order;
+}
+
 // The read of memory takes long, so it starts first, and what needs it comes last.
 TEST(PostPass, StartsSlowWorkEarly)
 {
@@ -180,21 +225,49 @@ TEST(PostPass, StartsSlowWorkEarly)
         Code code(family);
         code.Move(20, 0, 30).Move(21, 0, 31).Send(MessageTarget::Sampler, 10, 2, 1u << 25 | 1u << 20);
         code.Move(11, 0, 10).Move(22, 0, 32);
-        Emission emission(family);
-        for (const SNativeInstruction& instruction : code.instructions)
-            ASSERT_TRUE(Ok(emission.code.Append(SNativeInstruction(instruction))));
-        const auto schedule = [&] {
-            uint32_t cycles = 0;
-            EXPECT_TRUE(Ok(ScheduleCode(emission.emitter, false, cycles)));
-            std::string order;
-            for (const SNativeInstruction& instruction : emission.code.Instructions())
-                order += static_cast<char>(
-                    '0' + (std::ranges::find(code.instructions, instruction) - code.instructions.begin()));
-            return order;
-        };
-        EXPECT_EQ(schedule(), "01234") << "belongs to no block";
-        ASSERT_TRUE(Ok(emission.code.EndBlock()));
-        EXPECT_EQ(schedule(), "20143");
+        EXPECT_EQ(OrderOf(code), "20143");
+        EXPECT_EQ(OrderOf(code, false), "01234") << "belongs to no block";
+    }
+}
+
+// What waits for a slow result holds up those that need what it changes.
+TEST(PostPass, KeepsTheOrderOfWhatDependsInOtherWays)
+{
+    using Change = void (*)(CNativeEncoder&);
+    constexpr auto kFlags = static_cast<uint32_t>(OXA::ArchitectureRegister::Flag);
+    constexpr auto kControl = static_cast<uint32_t>(OXA::ArchitectureRegister::Control);
+    constexpr Change kSetUpperFlags = [](CNativeEncoder& code) {
+        code.SetOpcode(Compare);
+        code.SetDestinationArf(0, 0);
+        code.SetQuarterControl(1);
+        code.SetCondModifier(ConditionModifier::Equal);
+    };
+    struct Case
+    {
+        const char* name;
+        Change first;
+        Change second;
+        const char* order = "012";
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {"other flags", kSetUpperFlags,
+              [](CNativeEncoder& code) { code.SetPredicateControl(PredicateControl::Normal); }, "021"},
+             {"any flag", kSetUpperFlags,
+              [](CNativeEncoder& code) { code.SetPredicateControl(PredicateControl::AnyOfSixteen); }},
+             {"flags as a value", kSetUpperFlags,
+              [](CNativeEncoder& code) { code.SetSource0Arf(kFlags, 0); }},
+             {"rounding", [](CNativeEncoder& code) { code.SetDestinationArf(kControl, 0); },
+              [](CNativeEncoder&) {}},
+             {"thread switch", [](CNativeEncoder& code) { code.SetThreadControl(ThreadControl::Switch); },
+              [](CNativeEncoder&) {}},
+         }) {
+        SCOPED_TRACE(c.name);
+        for (const RenderCoreFamily family : kFamilies) {
+            Code code(family);
+            code.Send(MessageTarget::Sampler, 10, 2, 1u << 25 | 1u << 20);
+            code.Move(11, 0, 10, c.first).Move(12, 0, 13, c.second);
+            EXPECT_EQ(OrderOf(code), c.order);
+        }
     }
 }
 
