@@ -134,7 +134,8 @@ const Case kCases[] = {
 
 TEST(Vec4Alu, ComputesWhatTheOperationMeans)
 {
-    for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC}) {
+    for (RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
         Vec4Harness test(family);
         for (const Case& c : kCases)
             for (uint32_t round = 0; round < 20; ++round) {

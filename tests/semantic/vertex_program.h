@@ -30,6 +30,7 @@ constexpr CompileTarget kCompileTargets[] = {
     {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default},
     {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Full},    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::None},
     {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default}, {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full},
+    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default}, {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full},
 };
 
 class VertexProgram

@@ -20,7 +20,7 @@ NativeOperand BounceRegister(const EmitContext& code, const NativeOperand& like)
 
 // Both results of an operation that leaves the second one in the accumulator. The accumulator
 // receives what is written, so components that only the second result wants are computed apart.
-void PutBothResults(EmitContext& code, NativeOpcode opcode, NativeType type)
+void PutBothResults(EmitContext& code, NativeOpcode opcode, NativeType type, const NativeOperand& factor)
 {
     const NativeOperand accumulator = AccumulatorOfResult(code);
     const NativeOperand first = code.Destination(0);
@@ -31,9 +31,9 @@ void PutBothResults(EmitContext& code, NativeOpcode opcode, NativeType type)
             .WriteAccumulator()
             .Dst(code.Null().At(first.element).Masked(onlySecond))
             .Src(0)
-            .Src(1);
+            .Src(factor);
     if (first.writeMask)
-        code.Vec4Op(opcode, type).WriteAccumulator().Dst(0).Saturate(false).Src(0).Src(1);
+        code.Vec4Op(opcode, type).WriteAccumulator().Dst(0).Saturate(false).Src(0).Src(factor);
     if (!second.writeMask)
         return;
     if (first.element == second.element) {
@@ -45,30 +45,56 @@ void PutBothResults(EmitContext& code, NativeOpcode opcode, NativeType type)
     code.Vec4Op(NativeOpcode::Move, type).Dst(1).Src(bounce);
 }
 
+// Source 1 of a product. Halves of a value have no sign that could be changed, so that FamC takes the
+// modified value from a copy.
+NativeOperand FactorOf(EmitContext& code, NativeType type)
+{
+    const NativeOperand factor = code.Source(1);
+    if (code.emitter.GetGeneration() < Generation::FamC || !(factor.negate || factor.absolute))
+        return factor;
+    const NativeOperand copy = code.Destination(code.ir.DestinationCount() - 1).Plain();
+    code.Vec4Op(NativeOpcode::Move, type).Dst(copy).Src(factor);
+    return copy;
+}
+
+// The multiplier takes 16 bits of source 1 at a time: first the lower ones, into the accumulator.
+void MultiplyLowerHalf(EmitContext& code, NativeType type, const NativeOperand& factor)
+{
+    NativeStep product = code.Vec4Op(NativeOpcode::Multiply, type);
+    product.Dst(AccumulatorOfResult(code)).Src(0);
+    if (code.emitter.GetGeneration() < Generation::FamC)
+        product.Src(factor);
+    else if (factor.file == RegisterFile::Immediate)
+        product.Src(factor.As(ImmediateType::U16));
+    else
+        product.Src(factor.As(NativeType::U16));
+}
+
 } // namespace
 
-// The multiplier takes 16 bits of source 1 at a time.
 void EmitVec4IntegerMultiplyAdd(EmitContext& code, const Vec4Emission& row)
 {
+    const NativeOperand factor = FactorOf(code, row.type);
     const NativeOperand product = AccumulatorOfResult(code);
-    code.Vec4Op(NativeOpcode::Multiply, row.type).Dst(product).Src(0).Src(1);
+    MultiplyLowerHalf(code, row.type, factor);
     code.Vec4Op(NativeOpcode::MultiplyHigh, row.type)
         .WriteAccumulator()
         .Dst(code.Null().At(product.element))
         .Src(0)
-        .Src(1);
+        .Src(factor);
     code.Vec4Op(NativeOpcode::Add, row.type).Dst(0).Src(product).Src(2);
 }
 
 void EmitVec4WideMultiply(EmitContext& code, const Vec4Emission& row)
 {
-    code.Vec4Op(NativeOpcode::Multiply, row.type).Dst(AccumulatorOfResult(code)).Src(0).Src(1);
-    PutBothResults(code, NativeOpcode::MultiplyHigh, row.type);
+    const NativeOperand factor = FactorOf(code, row.type);
+    MultiplyLowerHalf(code, row.type, factor);
+    PutBothResults(code, NativeOpcode::MultiplyHigh, row.type, factor);
 }
 
 void EmitVec4WithCarry(EmitContext& code, const Vec4Emission& row)
 {
-    PutBothResults(code, row.As<NativeOpcode>(), row.type);
+    PutBothResults(code, row.As<NativeOpcode>(), row.type, code.Source(1));
 }
 
 } // namespace OXA

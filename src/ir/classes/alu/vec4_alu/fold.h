@@ -44,10 +44,7 @@ public:
     bool KeepsDenormals() const { return propagation.KeepsDenormals(ir); }
 
     ErrorCode BecomeConstant(const Vec4Constant& value);
-    ErrorCode BecomeConstant(uint32_t value)
-    {
-        return BecomeConstant(Everywhere(value));
-    }
+    ErrorCode BecomeConstant(uint32_t value) { return BecomeConstant(Everywhere(value)); }
     // A copy of a source. Its users read the source itself where that is the same.
     ErrorCode BecomeSource(uint32_t source, bool negate = false);
     ErrorCode BecomeOperation(IROpcode opcode, std::span<const uint32_t> sources, bool negateFirst = false);

@@ -113,33 +113,53 @@ ErrorCode CIRKind9InstructionFamAB::Initialize(const SIRArguments& arguments)
 
 namespace {
 
-// FamC multiplies 32 bits at once and converts 16-bit floats by moves.
-constexpr bool DiffersOnFamC(IROpcode opcode)
-{
-    switch (opcode) {
-    case Vec4MultiplyWideS32:
-    case Vec4MultiplyWideU32:
-    case Vec4MultiplyAddS32:
-    case Vec4MultiplyAddU32:
-    case Vec4F32ToF16:
-    case Vec4F16ToF32:
-    case Vec4AddCarry:
-    case Vec4SubtractBorrow:
-        return true;
-    default:
-        return false;
-    }
-}
+// The last register is for a copy of source 1.
+constexpr SIROperandLayout kLayoutsOfFamC[] = {
+    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, kThreeValues, kTwoValues},
+    {Vec4MultiplyAddS32, Vec4MultiplyAddU32, kTwoValues, kThreeValues},
+};
+static_assert(IsOrdered(kLayoutsOfFamC));
+constexpr SIROperandLayout kHalfRegisterLayoutsOfFamC[] = {
+    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, {kValue, kValue, 2, kValue}, kTwoValues},
+    {Vec4MultiplyAddS32, Vec4MultiplyAddU32, kTwoValues, kThreeValues},
+};
+static_assert(IsOrdered(kHalfRegisterLayoutsOfFamC));
+
+constexpr SIROperandLayout kConversionsInCopy[] = {
+    {Vec4F32ToF16, Vec4F16ToF32, kTwoValues, kOneValue},
+};
 
 } // namespace
+
+ErrorCode CIRKind9InstructionFamC::Initialize(const SIRArguments& arguments)
+{
+    const bool hasPackedHalves =
+        home.generation >= Generation::FamD || home.platform.product == ProductFamily::TUL;
+    if (hasPackedHalves && FindLayout(kConversionsInCopy, opcode)) {
+        SetPredicated(arguments.predicated);
+        return LayOutOperands(kConversionsInCopy, arguments.registers, arguments.predicated);
+    }
+    if (!FindLayout(kLayoutsOfFamC, opcode))
+        return CIRKind9InstructionFamAB::Initialize(arguments);
+    SetPredicated(arguments.predicated);
+    const std::span<const SIROperandLayout> layouts =
+        width == 4 ? std::span<const SIROperandLayout>(kHalfRegisterLayoutsOfFamC) : kLayoutsOfFamC;
+    return LayOutOperands(layouts, arguments.registers, arguments.predicated);
+}
+
+// The copy is written before the sources are read.
+bool CIRKind9InstructionFamC::RequiresDistinctDestination() const
+{
+    return FindLayout(kLayoutsOfFamC, opcode) || FindLayout(kConversionsInCopy, opcode) ||
+           CIRKind9InstructionFamAB::RequiresDistinctDestination();
+}
 
 RefPtr<CIRInstruction> CreateKind9Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
                                               const SIRArguments& arguments)
 {
-    if (home.generation >= Generation::FamC && DiffersOnFamC(opcode))
-        return {};
     using AB = CIRKind9InstructionFamAB;
-    return NewForGeneration<AB, AB, AB, AB>(home, opcode, width, arguments);
+    using CD = CIRKind9InstructionFamC;
+    return NewForGeneration<AB, AB, CD, CD>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

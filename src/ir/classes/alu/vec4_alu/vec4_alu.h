@@ -54,4 +54,17 @@ public:
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
 };
 
+// The multiplier reads other types, which takes copies, and moves convert 16-bit floats.
+class CIRKind9InstructionFamC : public CIRKind9InstructionFamAB
+{
+public:
+    using CIRKind9InstructionFamAB::CIRKind9InstructionFamAB;
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    bool RequiresDistinctDestination() const override;
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+};
+
 } // namespace OXA
