@@ -36,7 +36,7 @@ TEST(EndOfThread, SendsItsRegister)
             EXPECT_EQ(std::memcmp(sent[0].payload.at(0).data(),
                                   harness.registers.general[ir->Source(0).reg].data(), 32),
                       0);
-            EXPECT_EQ(harness.code.Count(), isInPlace ? 1u : 2u);
+            EXPECT_EQ(harness.emittedInstructions, isInPlace ? 1u : 2u);
         }
 }
 

@@ -211,6 +211,7 @@ std::string OrderOf(const Code& code, bool isInBlock = true)
     }
     uint32_t cycles = 0;
     EXPECT_TRUE(Ok(ScheduleCode(emission.emitter, false, cycles)));
+    EXPECT_EQ(cycles != 0, isInBlock);
     std::string order;
     for (const SNativeInstruction& instruction : emission.code.Instructions())
         order += static_cast<char>(

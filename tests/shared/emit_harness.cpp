@@ -1,5 +1,7 @@
 #include "shared/emit_harness.h"
 
+#include "native/finishing.h"
+
 #include <bit>
 #include <cstdio>
 #include <cstring>
@@ -145,8 +147,14 @@ Registers EmitHarness::Run(LinkedList<CIRInstruction>& instructions, uint32_t ch
 
 Registers EmitHarness::RunCode(uint32_t channels)
 {
-    const std::span<SNativeInstruction> instructions = code.Instructions();
-    const std::span bytes(reinterpret_cast<const uint8_t*>(instructions.data()), instructions.size_bytes());
+    emittedInstructions = code.Count();
+    if (emittedInstructions == 0)
+        return registers;
+    // As in a kernel, the steps may change places with one another.
+    constexpr uint32_t kPadding = 512;
+    EXPECT_EQ(code.EndBlock(), ErrorCode::Success);
+    EXPECT_EQ(FinishCode(emitter, {.schedules = true}), ErrorCode::Success);
+    const std::span bytes(static_cast<const uint8_t*>(code.Bytes().Flatten()), code.Bytes().Size() - kPadding);
 
     NativeThread thread(bytes, static_cast<Family>(platform.renderCore), target, channels);
     for (unsigned i = 0; i < registers.general.size(); ++i)

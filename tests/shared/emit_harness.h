@@ -57,6 +57,7 @@ public:
     void FillFloats(float low, float high);
     // Answers sends.
     MessageTarget target;
+    uint32_t emittedInstructions = 0; // by what the last run was for
 
     // The instruction with registers of their own for all operands; see AssignRegisters.
     RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t width, const SIRArguments& arguments = {});
