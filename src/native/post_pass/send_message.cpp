@@ -1,79 +1,80 @@
 #include "native/post_pass/send_message.h"
 
+#include "compiler/native/message_codes.h"
+
 namespace OXA {
 
 namespace {
 
-template <class... Types>
-constexpr uint32_t Messages(Types... types)
+template <class... Messages>
+constexpr uint32_t Types(Messages... messages)
 {
-    return (0u | ... | (1u << types));
+    return (0u | ... | (1u << static_cast<uint32_t>(messages)));
 }
 
-// The message types of a target that read memory and those that write it. Each generation adds to what
-// the ones before it had.
-struct MemoryMessages
+// The messages to a data port that only read. All others change memory.
+struct Reads
 {
-    Generation since;
     MessageTarget target;
     NativeField type;
-    uint32_t reads;
-    uint32_t writes;
+    uint32_t types;
 };
 
-constexpr MemoryMessages kMemoryMessages[] = {
-    {Generation::FamA,
-     MessageTarget::Memory,
-     {3, 14, 4},
-     Messages(0, 1, 2, 3, 4, 5, 6, 7),
-     Messages(6, 7, 8, 9, 10, 11, 12, 13, 14, 15)},
-    {Generation::FamB,
-     MessageTarget::Surface,
-     {3, 14, 4},
-     Messages(1, 2, 3, 4, 5, 6, 7, 11, 12),
-     Messages(2, 3, 6, 7, 9, 10, 11, 12, 13)},
-    {Generation::FamC,
-     MessageTarget::Surface,
+constexpr uint32_t kScratchReads = 0x00FF0000; // have their kind in the top bits of the type
+
+constexpr Reads kReads[] = {
+    {MessageTarget::Memory,
      {3, 14, 5},
-     Messages(1, 2, 3, 4, 5, 6, 7, 11, 12, 16, 17, 18, 19, 20),
-     Messages(2, 3, 6, 7, 9, 10, 11, 12, 13, 18, 19, 21, 25, 26, 27, 29)},
-    {Generation::FamD,
-     MessageTarget::CompositeSurface,
+     kScratchReads | Types(MemoryMessage::BlockRead, MemoryMessage::BlockReadUnaligned,
+                           MemoryMessage::PairedOffsetRead, MemoryMessage::ScatteredRead,
+                           MemoryMessage::ElementRead, MemoryMessage::UntypedRead)},
+    {MessageTarget::Surface,
+     {3, 14, 5},
+     Types(SurfaceMessage::UntypedRead, SurfaceMessage::Block2DRead, SurfaceMessage::TypedRead,
+           SurfaceMessage::ElementReadAddress64, SurfaceMessage::UntypedReadAddress64,
+           SurfaceMessage::BlockReadAddress64)},
+    {MessageTarget::CompositeSurface,
      {3, 15, 4},
-     Messages(1, 2, 3, 4),
-     Messages(9, 10, 11, 12)},
+     Types(CompositeSurfaceMessage::UntypedRead, CompositeSurfaceMessage::ElementRead,
+           CompositeSurfaceMessage::UntypedReadAddress64, CompositeSurfaceMessage::ElementReadAddress64)},
+    {MessageTarget::RenderTarget, {3, 14, 5}, 0},
 };
-constexpr uint32_t kFence = 7; // of MessageTarget::Memory
 
-// Only FamD's port can write; before it, it serves constants.
-constexpr bool IsReadPort(Generation generation, MessageTarget target)
+// Messages that the ones around them must not cross.
+struct Fence
 {
-    return generation < Generation::FamD && target == MessageTarget::ReadPort;
-}
+    MessageTarget target;
+    NativeField type;
+    uint32_t code;
+};
+constexpr Fence kFences[] = {
+    {MessageTarget::Memory, {3, 14, 5}, static_cast<uint32_t>(MemoryMessage::Fence)},
+    {MessageTarget::RenderTarget, {3, 14, 5}, static_cast<uint32_t>(RenderTargetMessage::Fence)},
+    {MessageTarget::Sampler, {3, 12, 5}, static_cast<uint32_t>(SamplerMessage::Fence)},
+};
 
 } // namespace
 
 SendMessage ReadSendMessage(const CNativeDecoder& send)
 {
     SendMessage message;
-    const uint32_t descriptor = send.GetDescriptor().value_or(0);
-    if (descriptor == 0 || send.IsExtendedDescriptorInRegister())
+    if (send.GetDescriptor().value_or(0) == 0 || send.IsExtendedDescriptorInRegister())
         return message;
+    const SNativeInstruction& instruction = send.Instruction();
     message.isKnown = true;
-    message.endsThread = NativeFields::kEndOfThread.Read(send.Instruction());
+    message.endsThread = NativeFields::kEndOfThread.Read(instruction);
     message.target = send.GetSendTarget();
+    for (const Fence& fence : kFences)
+        message.isFence |= message.target == fence.target && fence.type.Read(instruction) == fence.code;
 
-    const Generation generation = GenerationOf(send.Family());
-    message.readsMemory = IsReadPort(generation, message.target);
-    message.writesMemory = message.target == MessageTarget::RenderTarget;
-    for (const MemoryMessages& messages : kMemoryMessages) {
-        if (generation < messages.since || message.target != messages.target)
-            continue;
-        const uint32_t type = messages.type.Read(send.Instruction());
-        message.readsMemory |= messages.reads >> type & 1;
-        message.writesMemory |= messages.writes >> type & 1;
-        message.isFence |= message.target == MessageTarget::Memory && type == kFence;
-    }
+    // Before FamD, the port of composite surfaces can't write.
+    const bool onlyReads =
+        message.target == MessageTarget::ReadPort && GenerationOf(send.Family()) < Generation::FamD;
+    for (const Reads& reads : kReads)
+        if (message.target == reads.target) {
+            message.readsMemory = onlyReads || reads.types >> reads.type.Read(instruction) & 1;
+            message.writesMemory = !message.readsMemory;
+        }
     return message;
 }
 
