@@ -11,6 +11,12 @@ using TestTools::ILInterpreter;
 using TestTools::Operation;
 using TestTools::VertexProgram;
 
+bool UsesBitFields(ILOpcode opcode)
+{
+    return opcode == ILOpcode::BitFieldExtractInt || opcode == ILOpcode::BitFieldExtractUInt ||
+           opcode == ILOpcode::BitFieldInsert;
+}
+
 TEST(Operations, ComputeWhatTheProgramSays)
 {
     constexpr uint32_t kRounds = 3;
@@ -24,6 +30,9 @@ TEST(Operations, ComputeWhatTheProgramSays)
                                         });
             EXPECT_EQ(program.mistakes, "");
             for (const TestTools::CompileTarget& target : TestTools::kCompileTargets) {
+                // OpenGL has fields of 32 bits and more.
+                if (target.client == COMPILER_CLIENT_TYPE::OpenGL && UsesBitFields(operation.opcode))
+                    continue;
                 const std::string fault = program.Fault(target, operation.steps);
                 EXPECT_TRUE(fault.empty()) << fault;
             }

@@ -46,6 +46,7 @@ const std::vector<Operation> kOperations = {
     {Op::FirstBitHigh, kIntegers},
     {Op::FirstBitLow, kIntegers},
     {Op::BitCount, kIntegers},
+    {Op::BitReverse, kIntegers},
     {Op::LeadingZeroCount, kIntegers},
     {Op::TrailingZeroCount, kIntegers},
     {Op::BitFieldExtractUInt, kIntegers},
@@ -105,6 +106,8 @@ const std::vector<Operation> kOperations = {
     {Op::DivideInt, kIntegers},
     {Op::DivideUInt, kIntegers},
 
+    {Op::FloatToHalf, kIntegers, 1},
+    {Op::HalfToFloat, kFloats, 1, 0},
     {Op::Normalize2, kFloats, 4},
     {Op::Normalize3, kFloats, 4},
     {Op::Normalize4, kFloats, 4},

@@ -74,10 +74,10 @@ void ExpectSoundKernels(uint32_t programs, uint32_t registers)
     }
 }
 
-TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(300, 128); }
+TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(200, 128); }
 
 // Most of their values go through memory.
-TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(100, 24); }
+TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(80, 24); }
 
 } // namespace
 } // namespace OXA

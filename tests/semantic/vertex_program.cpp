@@ -256,7 +256,7 @@ void VertexProgram::ExpectKernel(VertexCompile& compile, uint32_t steps) const
 
 std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) const
 {
-    VertexCompile compile(target.family, COMPILER_CLIENT_TYPE::Direct3D10);
+    VertexCompile compile(target.family, target.client);
     std::string fault = FailuresOf([&] {
         Write(compile);
         compile.compiler->hardware.generalRegisters = target.registers;
@@ -266,7 +266,8 @@ std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) co
     if (fault.empty())
         return fault;
     fault += "family " + std::to_string(static_cast<uint32_t>(target.family)) + ", level " +
-             std::to_string(static_cast<uint32_t>(target.level)) + "\n" + text_ + SourceText();
+             std::to_string(static_cast<uint32_t>(target.level)) + ", client " +
+             std::to_string(static_cast<uint32_t>(target.client)) + "\n" + text_ + SourceText();
     return compile.output ? fault + Disassemble(compile.Kernel(), static_cast<Family>(target.family)) : fault;
 }
 

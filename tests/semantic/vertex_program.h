@@ -25,12 +25,18 @@ struct CompileTarget
     RenderCoreFamily family;
     OPTIMIZER_LEVEL level;
     uint32_t registers = 128; // that a thread has
+    COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10;
 };
 constexpr CompileTarget kCompileTargets[] = {
-    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default},
-    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Full},    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::None},
-    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default}, {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full},
-    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default}, {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full},
+    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},
+    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default},
+    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Full},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::None},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full},
+    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default},
+    {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, 128, COMPILER_CLIENT_TYPE::OpenGL},
 };
 
 class VertexProgram

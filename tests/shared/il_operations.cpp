@@ -2,6 +2,8 @@
 #include "shared/il_interpreter.h"
 
 #include "il/opcode_table.h"
+#include "ir/constants.h"
+#include "native/packing.h"
 
 #include <algorithm>
 #include <bit>
@@ -74,7 +76,13 @@ uint32_t Convert(float value)
     return static_cast<uint32_t>(static_cast<T>(limited));
 }
 
-constexpr U Mask(U width) { return (1u << (width & 31)) - 1; }
+// Direct3D reads five bits of the width, OpenGL all of them.
+U Mask(U width)
+{
+    if (width > 31)
+        std::feraiseexcept(FE_OVERFLOW);
+    return (1u << (width & 31)) - 1;
+}
 
 constexpr auto kSame = [](U a) { return a; };
 constexpr auto kAdd = [](U a, U b) { return a + b; };
@@ -163,7 +171,7 @@ constexpr ILOperation kOperations[] = {
          [](U width, U offset, U value) { return value >> (offset & 31) & Mask(width); }),
     {Op::BitFieldExtractInt,
      [](const ILLane& lane, uint32_t (&results)[2]) {
-         const U width = lane.s[0] & 31, unused = 32 - width;
+         const U width = std::popcount(Mask(lane.s[0])), unused = 32 - width;
          const S field = As<S>(lane.s[2]) >> (lane.s[1] & 31);
          results[0] = width ? static_cast<S>(static_cast<U>(field) << unused) >> unused : 0;
      }},
@@ -204,6 +212,10 @@ constexpr ILOperation kOperations[] = {
     {Op::CompareInt, Compare<ILData::Int>},
     {Op::CompareUInt, Compare<ILData::UInt>},
 
+    {Op::FloatToHalf, [](const ILLane& lane,
+                         uint32_t (&results)[2]) { results[0] = FloatBitsToHalf(lane.s[0]); },
+     true},
+    Bits(Op::HalfToFloat, [](U a) { return HalfToFloat(static_cast<uint16_t>(a)); }),
     Bits(Op::TypedMoveInt, kSame),
     Bits(Op::TypedMoveUInt, kSame),
     Bits(Op::TypedMoveFloat, kSame),
