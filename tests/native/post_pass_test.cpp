@@ -201,17 +201,18 @@ TEST(PostPass, ReorderedCodeComputesTheSame)
 }
 
 // The order after scheduling, as places in the original code.
-std::string OrderOf(const Code& code, bool isInBlock = true)
+std::string OrderOf(const Code& code, bool isInBlock = true, bool isGeometry = false)
 {
     Emission emission(code.platform.renderCore);
+    emission.hardware.workarounds.Set(Workaround::NopAtGeometryLabel);
     for (const SNativeInstruction& instruction : code.instructions)
         EXPECT_TRUE(Ok(emission.code.Append(SNativeInstruction(instruction))));
     if (isInBlock) {
         EXPECT_TRUE(Ok(emission.code.EndBlock()));
     }
     uint32_t cycles = 0;
-    EXPECT_TRUE(Ok(ScheduleCode(emission.emitter, false, cycles)));
-    EXPECT_EQ(cycles != 0, isInBlock);
+    EXPECT_TRUE(Ok(ScheduleCode(emission.emitter, isGeometry, cycles)));
+    EXPECT_EQ(cycles != 0, isInBlock && !isGeometry);
     std::string order;
     for (const SNativeInstruction& instruction : emission.code.Instructions())
         order += static_cast<char>(
@@ -229,6 +230,57 @@ TEST(PostPass, StartsSlowWorkEarly)
         EXPECT_EQ(OrderOf(code), "20143");
         EXPECT_EQ(OrderOf(code, false), "01234") << "belongs to no block";
     }
+}
+
+// There, the last block keeps its place by its first instruction.
+TEST(PostPass, KeepsTheEndOfGeometryKernels)
+{
+    Code code(FamC);
+    code.Op(NoOperation, 1, [](CNativeEncoder&) {}).Move(20, 0, 30);
+    code.Send(MessageTarget::Sampler, 10, 2, 1u << 25 | 1u << 20).Move(11, 0, 10);
+    EXPECT_EQ(OrderOf(code), "0213");
+    EXPECT_EQ(OrderOf(code, true, true), "0123");
+}
+
+// Other work fits in front of such instructions, not between them.
+TEST(PostPass, KeepsTogetherWhatBelongsTogether)
+{
+    constexpr auto kAccumulator = static_cast<uint32_t>(OXA::ArchitectureRegister::Accumulator);
+    constexpr uint32_t kOneEach = 1u << 25 | 1u << 20;
+    const std::pair<const char*, void (*)(Code&)> pairs[] = {
+        {"halves of a register",
+         [](Code& code) {
+             const NativeField control =
+                 FindNativeGeneration(code.platform.renderCore)->layout->dependencyControl;
+             code.Move(20, 0, 21).Move(20, 8, 10);
+             control.Write(code.instructions[1], static_cast<uint32_t>(DependencyControl::FirstOfPair));
+             control.Write(code.instructions[2], static_cast<uint32_t>(DependencyControl::SecondOfPair));
+         }},
+        {"batch",
+         [](Code& code) {
+             code.Send(MessageTarget::Sampler, 20, 2, kOneEach,
+                       [](CNativeEncoder& send) { send.SetThreadControl(ThreadControl::KeepWithNext); });
+             code.Send(MessageTarget::Sampler, 21, 10, kOneEach);
+         }},
+        {"accumulator",
+         [](Code& code) {
+             code.Move(0, 0, 21, [](CNativeEncoder& move) { move.SetDestinationArf(kAccumulator, 0); });
+             code.Op(NativeOpcode::Add, 8, [](CNativeEncoder& add) {
+                 add.SetDestination(File::General, 20, 0, Type::U32);
+                 add.SetSource0Arf(kAccumulator, 0);
+                 add.SetSourceOperand(1, File::General, 10, 0, Type::U32);
+             });
+         }},
+    };
+    for (const auto& [name, append] : pairs)
+        for (const RenderCoreFamily family : kFamilies) {
+            SCOPED_TRACE(name);
+            Code code(family);
+            code.Send(MessageTarget::Sampler, 10, 2, kOneEach);
+            append(code);
+            code.Move(30, 0, 31);
+            EXPECT_EQ(OrderOf(code), "0312");
+        }
 }
 
 // What waits for a slow result holds up those that need what it changes.
