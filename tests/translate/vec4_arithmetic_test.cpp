@@ -368,7 +368,8 @@ void RunCases(std::span<const Case> cases, Vec4Execution& run)
 
 TEST(Vec4Arithmetic, ComputesWhatTheProgramSays)
 {
-    for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB})
+    for (RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
         for (uint32_t simdMode : {8, 4}) {
             Vec4Execution run(family, simdMode);
             RunCases(kCases, run);
