@@ -248,6 +248,7 @@ constexpr Step kSteps[] = {
     {PropagateConstants, Control::PropagateConstants},
 
     // Loops, arrays and branches
+    {[](Preparation& p) { return ConvertRepeatLoops(p.program); }, {}, BitOf(Occurrence::Branch)},
     {kLater /* loop unrolling */, Control::UnrollLoops, BitOf(Occurrence::Loop)},
     {MarkOrderedAccesses},
     {[](Preparation& p) { return ScalarizeConstantIndexedTemps(p.program); },

@@ -18,6 +18,9 @@ ErrorCode BuildCallGraph(SShaderILState& program);
 // Leaves each function one return, at its end.
 ErrorCode StructureReturns(SShaderILState& program);
 
+// Lets every continue of a repeat loop ask the loop's condition.
+ErrorCode ConvertRepeatLoops(SShaderILState& program);
+
 // Replaces short sequences of instructions by shorter ones. `isPrecise` keeps all rounding as it is.
 ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& controls, bool isPrecise);
 

@@ -84,6 +84,18 @@ const Row kPrograms[] = {
         RepeatLoop
             AddInt r5 = r5, -1
         EndRepeatLoop.Zero r5.x)"},
+    {"repeat loops with a continue", R"(
+        And r4 = r4, 3
+        AddInt r4 = r4, 1
+        RepeatLoop
+            AddInt r4.x = r4.x, -1
+            RepeatLoop
+                AddInt r5 = r5, r4
+                Break
+            EndRepeatLoop.Zero r5.x
+            ContinueConditional.NonZero p0.y
+            AddInt r6 = r6, r4
+        EndRepeatLoop.Zero r4.x)"},
     {"calls", R"(
         Call #1
         If.NonZero r4.x

@@ -267,12 +267,12 @@ Statement ProgramGenerator::Access()
                                : "Move " + value + " = " + element + components)};
 }
 
-Statement ProgramGenerator::If(uint32_t depth, uint32_t jumps)
+Statement ProgramGenerator::If(uint32_t depth, bool inLoop)
 {
-    Statement statement{Condition("If"), Block(depth - 1, jumps)};
+    Statement statement{Condition("If"), Block(depth - 1, inLoop)};
     if (Chance()) {
         statement.middle = "Else";
-        statement.otherwise = Block(depth - 1, jumps);
+        statement.otherwise = Block(depth - 1, inLoop);
     }
     statement.tail = "EndIf";
     return statement;
@@ -285,8 +285,7 @@ Statement ProgramGenerator::Loop(uint32_t depth)
     const std::string countDown = "AddInt " + counter + " = " + counter + ", -1";
     const std::string set = "MoveInt " + counter + " = " + rounds + "\n";
     const uint32_t form = Below(4);
-    // A continue would pass by the condition at the end of a repeat loop.
-    const std::vector<Statement> body = Block(depth - 1, form == 2 ? 1 : 2);
+    const std::vector<Statement> body = Block(depth - 1, true);
     switch (form) {
     case 0:
         return {set + "Loop\nBreakConditional.Zero " + counter + "\n" + countDown, body, {}, {}, "EndLoop"};
@@ -299,15 +298,15 @@ Statement ProgramGenerator::Loop(uint32_t depth)
     }
 }
 
-Statement ProgramGenerator::Jump(uint32_t jumps)
+Statement ProgramGenerator::Jump()
 {
-    const std::string jump = Below(jumps) == 0 ? "Break" : "Continue";
+    const std::string jump = Chance() ? "Break" : "Continue";
     if (Chance())
         return {Condition(jump)};
     return {Condition("If"), {{jump}}, {}, {}, "EndIf"};
 }
 
-std::vector<Statement> ProgramGenerator::Block(uint32_t depth, uint32_t jumps)
+std::vector<Statement> ProgramGenerator::Block(uint32_t depth, bool inLoop)
 {
     std::vector<Statement> block;
     ++depth_;
@@ -315,11 +314,11 @@ std::vector<Statement> ProgramGenerator::Block(uint32_t depth, uint32_t jumps)
         block.push_back(Operate());
         const uint32_t kind = Below(12);
         if (kind < 2 && depth)
-            block.push_back(If(depth, jumps));
+            block.push_back(If(depth, inLoop));
         else if (kind == 2 && depth)
             block.push_back(Loop(depth));
-        else if (kind == 3 && jumps)
-            block.push_back(Jump(jumps));
+        else if (kind == 3 && inLoop)
+            block.push_back(Jump());
         else if (kind == 4 && hasArrays_)
             block.push_back(Access());
         else if (kind == 5 && firstFunction_ < functions_)

@@ -39,12 +39,12 @@ private:
     std::string Source(ILData data, const Operation& operation);
 
     std::string Condition(const std::string& jump);
-    std::vector<Statement> Block(uint32_t depth, uint32_t jumps = 0); // 1: breaks, 2: continues too
+    std::vector<Statement> Block(uint32_t depth, bool inLoop = false);
     Statement Operate();
     Statement Access();
-    Statement If(uint32_t depth, uint32_t jumps);
+    Statement If(uint32_t depth, bool inLoop);
     Statement Loop(uint32_t depth);
-    Statement Jump(uint32_t jumps);
+    Statement Jump();
 
     std::mt19937 random_;
     uint32_t depth_ = 0;
