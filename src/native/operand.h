@@ -114,6 +114,8 @@ struct NativeOperand
         operand.format = newFormat;
         return operand;
     }
+    // Every channel reads its own element, in vec4 form too.
+    constexpr bool HasPlainOrder() const { return !isScalar && !hasRegion && swizzle == kAllInOrder; }
     // A narrow element in each channel's own 32 bits.
     constexpr NativeOperand InLanes() const
     {

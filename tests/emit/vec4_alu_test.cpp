@@ -132,29 +132,73 @@ const Case kCases[] = {
     {Vec4Divide, Each(+[](float a, float b) { return a / b; })},
 };
 
+void RunCases(std::span<const Case> cases, Vec4Harness& test, uint32_t rounds = 20)
+{
+    for (const Case& c : cases)
+        for (uint32_t round = 0; round < rounds; ++round) {
+            const RefPtr<CIRInstruction> ir = test.CreateRandom(c.opcode, c.low < 0);
+            if (!ir)
+                continue;
+            for (SIRSource& source : ir->Sources())
+                if (source.isImmediate)
+                    source.MakeImmediate(c.immediate);
+            test.FillRandom();
+            if (test.ReadsFloats(*ir))
+                test.FillFloats(c.low, c.high);
+            SCOPED_TRACE(testing::PrintToString(test.LinesOf(*ir)));
+            const TestTools::Registers after = test.Run(*ir);
+            test.ExpectResult(*ir, after, 0, c.meaning, c.steps);
+            if (c.second)
+                test.ExpectResult(*ir, after, 1, c.second, c.steps);
+        }
+}
+
 TEST(Vec4Alu, ComputesWhatTheOperationMeans)
 {
     for (RenderCoreFamily family :
          {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
         Vec4Harness test(family);
-        for (const Case& c : kCases)
-            for (uint32_t round = 0; round < 20; ++round) {
-                const RefPtr<CIRInstruction> ir = test.CreateRandom(c.opcode, c.low < 0);
-                if (!ir)
-                    continue;
-                for (SIRSource& source : ir->Sources())
-                    if (source.isImmediate)
-                        source.MakeImmediate(c.immediate);
-                test.FillRandom();
-                if (test.ReadsFloats(*ir))
-                    test.FillFloats(c.low, c.high);
-                SCOPED_TRACE(testing::PrintToString(test.LinesOf(*ir)));
-                const TestTools::Registers after = test.Run(*ir);
-                test.ExpectResult(*ir, after, 0, c.meaning, c.steps);
-                if (c.second)
-                    test.ExpectResult(*ir, after, 1, c.second, c.steps);
-            }
+        RunCases(kCases, test);
     }
+}
+
+// Some products and samples choose other instructions for the same results.
+TEST(Vec4Alu, ComputesTheSameInOtherWays)
+{
+    Vec4Harness later(RenderCoreFamily::FamC);
+    later.platform.product = ProductFamily::TUL;
+    RunCases(kCases, later);
+
+    Vec4Harness sample(RenderCoreFamily::FamC);
+    sample.hardware.workarounds.Set(Workaround::FloatToHalfAlign1);
+    sample.hardware.workarounds.Set(Workaround::AccumulatorProductAlign1);
+    RunCases(kCases, sample, 50);
+}
+
+// The first step of a product takes the lower half of a constant factor, the second all of it.
+TEST(Vec4Alu, MultipliesByConstants)
+{
+    for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const Case& c : kCases) {
+            if (c.opcode != Vec4MultiplyWideS32 && c.opcode != Vec4MultiplyWideU32 &&
+                c.opcode != Vec4MultiplyAddS32 && c.opcode != Vec4MultiplyAddU32)
+                continue;
+            Vec4Harness test(family);
+            const RefPtr<CIRInstruction> ir = test.Create(c.opcode, 8);
+            ir->Source(1).MakeImmediate(0x89ABCDEF);
+            const TestTools::Registers after = test.Run(*ir);
+            test.ExpectResult(*ir, after, 0, c.meaning);
+            if (c.second)
+                test.ExpectResult(*ir, after, 1, c.second);
+        }
+}
+
+// Whole results need no detour where single channels are converted.
+TEST(Vec4Alu, ConvertsWholeHalvesInPlace)
+{
+    Vec4Harness test(RenderCoreFamily::FamD);
+    EXPECT_EQ(test.LinesOf(*test.Create(Vec4F16ToF32, 8)).size(), 1u);
+    EXPECT_EQ(test.LinesOf(*test.Create(Vec4F32ToF16, 8)).size(), 3u);
 }
 
 // One byte of a register, which is the only channel.

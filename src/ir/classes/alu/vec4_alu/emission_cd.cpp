@@ -6,39 +6,63 @@ namespace OXA {
 namespace {
 
 // Vec4 operands of later chips have their 16-bit floats side by side. There the conversion works on single
-// channels of a copy.
-bool ConvertsInCopy(const CIRInstruction& ir) { return ir.DestinationCount() == 2; }
+// channels, which know no write mask: where components of the result stay as they are, it takes a copy.
+bool ConvertsSingleChannels(const CIRInstruction& ir) { return ir.DestinationCount() == 2; }
+bool WritesAll(const CIRInstruction& ir)
+{
+    return ir.Destination(0).writeMask == NativeOperand::kAllWritten && !ir.ForcesTiedSources();
+}
+
+// Calls the body with the register to convert in.
+template <class Body>
+void InWholeRegister(EmitContext& code, Body body)
+{
+    const bool writesAll = WritesAll(code.ir);
+    const NativeOperand whole = code.Destination(writesAll ? 0 : 1).Plain();
+    body(whole);
+    if (!writesAll)
+        code.Vec4Op(NativeOpcode::Move, NativeType::U32).Dst(0).Saturate(false).Src(whole);
+}
 
 void ToHalf(EmitContext& code)
 {
     // The upper half of each component becomes 0.
-    if (!ConvertsInCopy(code.ir)) {
+    if (!ConvertsSingleChannels(code.ir)) {
         code.Vec4Op(NativeOpcode::Move, NativeType::F32).Dst(0).Saturate(false).Src(Immediate(0));
         code.Vec4Op(NativeOpcode::Move, NativeType::F32).Dst(0, NativeType::F16).Src(0);
         return;
     }
-    const NativeOperand copy = code.Destination(1).Plain();
-    code.Vec4Op(NativeOpcode::Move, NativeType::F32).Dst(copy).Saturate(code.Destination(0).saturate).Src(0);
-    code.Op(NativeOpcode::Move, NativeType::F32).Dst(copy.As(NativeType::F16)).Src(copy);
-    code.Op(NativeOpcode::And, NativeType::U32).Dst(copy).Src(copy).Src(Immediate(0xFFFF));
-    code.Vec4Op(NativeOpcode::Move, NativeType::U32).Dst(0).Saturate(false).Src(copy);
+    InWholeRegister(code, [&](const NativeOperand& whole) {
+        code.Vec4Op(NativeOpcode::Move, NativeType::F32)
+            .Dst(whole)
+            .Saturate(code.Destination(0).saturate)
+            .Src(0);
+        code.Op(NativeOpcode::Move, NativeType::F32).Dst(whole.As(NativeType::F16)).Src(whole);
+        code.Op(NativeOpcode::And, NativeType::U32).Dst(whole).Src(whole).Src(Immediate(0xFFFF));
+    });
 }
 
 void FromHalf(EmitContext& code)
 {
-    if (!ConvertsInCopy(code.ir)) {
+    if (!ConvertsSingleChannels(code.ir)) {
         code.Vec4Op(NativeOpcode::Move, NativeType::F32).Dst(0).Src(0, NativeType::F16);
         return;
     }
-    const NativeOperand copy = code.Destination(1).Plain();
-    NativeOperand half = code.Source(0);
-    half.negate = half.absolute = false;
-    code.Vec4Op(NativeOpcode::Move, NativeType::U32).Dst(copy).Src(half);
-    code.Op(NativeOpcode::Move, NativeType::F32).Dst(copy).Src(copy.As(NativeType::F16));
-    NativeOperand value = copy;
-    value.negate = code.Source(0).negate;
-    value.absolute = code.Source(0).absolute;
-    code.Vec4Op(NativeOpcode::Move, NativeType::F32).Dst(0).Src(value);
+    InWholeRegister(code, [&](const NativeOperand& whole) {
+        NativeOperand half = code.Source(0);
+        if (!half.HasPlainOrder()) {
+            NativeOperand bits = half;
+            bits.negate = bits.absolute = false;
+            code.Vec4Op(NativeOpcode::Move, NativeType::U32).Dst(whole).Src(bits);
+            half = whole;
+            half.negate = code.Source(0).negate;
+            half.absolute = code.Source(0).absolute;
+        }
+        code.Op(NativeOpcode::Move, NativeType::F32)
+            .Dst(whole)
+            .Saturate(code.Destination(0).saturate)
+            .Src(half.As(NativeType::F16));
+    });
 }
 
 } // namespace

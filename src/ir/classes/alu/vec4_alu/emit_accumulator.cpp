@@ -45,38 +45,49 @@ void PutBothResults(EmitContext& code, NativeOpcode opcode, NativeType type, con
     code.Vec4Op(NativeOpcode::Move, type).Dst(1).Src(bounce);
 }
 
-// Source 1 of a product. Halves of a value have no sign that could be changed, so that FamC takes the
-// modified value from a copy.
-NativeOperand FactorOf(EmitContext& code, NativeType type)
+// The last two destinations are for copies of the factors.
+NativeOperand CopyOfFactor(EmitContext& code, uint32_t source, NativeType type)
 {
-    const NativeOperand factor = code.Source(1);
-    if (code.emitter.GetGeneration() < Generation::FamC || !(factor.negate || factor.absolute))
-        return factor;
-    const NativeOperand copy = code.Destination(code.ir.DestinationCount() - 1).Plain();
-    code.Vec4Op(NativeOpcode::Move, type).Dst(copy).Src(factor);
+    const NativeOperand copy = code.Destination(code.ir.DestinationCount() - 2 + source).Plain();
+    code.Vec4Op(NativeOpcode::Move, type).Dst(copy).Src(source);
     return copy;
 }
 
 // The multiplier takes 16 bits of source 1 at a time: first the lower ones, into the accumulator.
-void MultiplyLowerHalf(EmitContext& code, NativeType type, const NativeOperand& factor)
+// Returns what to multiply by in the second step.
+NativeOperand MultiplyLowerHalf(EmitContext& code, NativeType type)
 {
-    NativeStep product = code.Vec4Op(NativeOpcode::Multiply, type);
-    product.Dst(AccumulatorOfResult(code)).Src(0);
-    if (code.emitter.GetGeneration() < Generation::FamC)
-        product.Src(factor);
-    else if (factor.file == RegisterFile::Immediate)
-        product.Src(factor.As(ImmediateType::U16));
-    else
-        product.Src(factor.As(NativeType::U16));
+    const NativeOperand product = AccumulatorOfResult(code);
+    const NativeOperand factor = code.Source(1);
+    if (code.emitter.GetGeneration() < Generation::FamC) {
+        code.Vec4Op(NativeOpcode::Multiply, type).Dst(product).Src(0).Src(factor);
+        return factor;
+    }
+    if (factor.file == RegisterFile::Immediate) {
+        code.Vec4Op(NativeOpcode::Multiply, type).Dst(product).Src(0).Src(factor.As(ImmediateType::U16));
+        return factor;
+    }
+
+    // Halves of a value have no sign that could be changed.
+    const bool isModified = factor.negate || factor.absolute;
+    if (!code.emitter.Hardware().Has(Workaround::AccumulatorProductAlign1)) {
+        const NativeOperand second = isModified ? CopyOfFactor(code, 1, type) : factor;
+        code.Vec4Op(NativeOpcode::Multiply, type).Dst(product).Src(0).Src(second.As(NativeType::U16));
+        return second;
+    }
+    // Single channels know no swizzle.
+    const NativeOperand first = code.Source(0).HasPlainOrder() ? code.Source(0) : CopyOfFactor(code, 0, type);
+    const NativeOperand second = isModified || !factor.HasPlainOrder() ? CopyOfFactor(code, 1, type) : factor;
+    code.Op(NativeOpcode::Multiply, type).Dst(product).Src(first).Src(second.As(NativeType::U16));
+    return second;
 }
 
 } // namespace
 
 void EmitVec4IntegerMultiplyAdd(EmitContext& code, const Vec4Emission& row)
 {
-    const NativeOperand factor = FactorOf(code, row.type);
+    const NativeOperand factor = MultiplyLowerHalf(code, row.type);
     const NativeOperand product = AccumulatorOfResult(code);
-    MultiplyLowerHalf(code, row.type, factor);
     code.Vec4Op(NativeOpcode::MultiplyHigh, row.type)
         .WriteAccumulator()
         .Dst(code.Null().At(product.element))
@@ -87,8 +98,7 @@ void EmitVec4IntegerMultiplyAdd(EmitContext& code, const Vec4Emission& row)
 
 void EmitVec4WideMultiply(EmitContext& code, const Vec4Emission& row)
 {
-    const NativeOperand factor = FactorOf(code, row.type);
-    MultiplyLowerHalf(code, row.type, factor);
+    const NativeOperand factor = MultiplyLowerHalf(code, row.type);
     PutBothResults(code, NativeOpcode::MultiplyHigh, row.type, factor);
 }
 

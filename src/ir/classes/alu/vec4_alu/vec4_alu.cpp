@@ -113,15 +113,15 @@ ErrorCode CIRKind9InstructionFamAB::Initialize(const SIRArguments& arguments)
 
 namespace {
 
-// The last register is for a copy of source 1.
+// The last two registers are for copies of the factors.
 constexpr SIROperandLayout kLayoutsOfFamC[] = {
-    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, kThreeValues, kTwoValues},
-    {Vec4MultiplyAddS32, Vec4MultiplyAddU32, kTwoValues, kThreeValues},
+    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, SIRSpans::Same(4, kValue), kTwoValues},
+    {Vec4MultiplyAddS32, Vec4MultiplyAddU32, kThreeValues, kThreeValues},
 };
 static_assert(IsOrdered(kLayoutsOfFamC));
 constexpr SIROperandLayout kHalfRegisterLayoutsOfFamC[] = {
-    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, {kValue, kValue, 2, kValue}, kTwoValues},
-    {Vec4MultiplyAddS32, Vec4MultiplyAddU32, kTwoValues, kThreeValues},
+    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, {kValue, kValue, 2, kValue, kValue}, kTwoValues},
+    {Vec4MultiplyAddS32, Vec4MultiplyAddU32, kThreeValues, kThreeValues},
 };
 static_assert(IsOrdered(kHalfRegisterLayoutsOfFamC));
 
@@ -133,8 +133,9 @@ constexpr SIROperandLayout kConversionsInCopy[] = {
 
 ErrorCode CIRKind9InstructionFamC::Initialize(const SIRArguments& arguments)
 {
-    const bool hasPackedHalves =
-        home.generation >= Generation::FamD || home.platform.product == ProductFamily::TUL;
+    const bool hasPackedHalves = home.generation >= Generation::FamD ||
+                                 home.platform.product == ProductFamily::TUL ||
+                                 (opcode == Vec4F32ToF16 && home.hardware.Has(Workaround::FloatToHalfAlign1));
     if (hasPackedHalves && FindLayout(kConversionsInCopy, opcode)) {
         SetPredicated(arguments.predicated);
         return LayOutOperands(kConversionsInCopy, arguments.registers, arguments.predicated);
