@@ -53,8 +53,6 @@ struct SPipelineRequest
     const SPixelPayloadSetup* pixelSetup = nullptr; // null: the payload is used as it arrives
     bool isPlainPixelShader = false;                // of the kind whose short programs are folded further
     bool savesForSimd16 = false;                    // that compile goes on from this one's program
-    // An earlier compile of the shader put constants into the payload, and its client has been told.
-    bool hasPromotedConstants = false;
 
     IPipelineObserver* observer = nullptr;
 };

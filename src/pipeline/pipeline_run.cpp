@@ -71,6 +71,12 @@ bool CPipelineRun::HasDiscard() const { return program.translator && program.tra
 
 bool CPipelineRun::IsOptimizedBefore() const { return program.isReused && request.simdWidth == 16; }
 
+bool CPipelineRun::HasPromotedConstants() const
+{
+    const SShaderILState* state = program.translator ? program.translator->setup.program : nullptr;
+    return state && state->promotedConstants.count != 0;
+}
+
 bool CPipelineRun::IsShortPixelShader() const
 {
     constexpr uint32_t kShort = 50; // operations

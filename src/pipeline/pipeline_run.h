@@ -38,6 +38,8 @@ public:
     bool HasDiscard() const;
     // The SIMD8 compile of the same shader has run the main steps.
     bool IsOptimizedBefore() const;
+    // An earlier compile of the shader put constants into the payload.
+    bool HasPromotedConstants() const;
     // May be folded further than others.
     bool IsShortPixelShader() const;
     // Above all registers that the program names.

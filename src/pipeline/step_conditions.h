@@ -45,7 +45,7 @@ constexpr auto MayCombineAlongGroup =
     When([](const R& run) { return run.program.groupDimensions.lowestMarked != SGroupDimensions::kNone; });
 constexpr auto HasSpareRegisters =
     When([](const R& run) { return run.pressure + 10 < run.request.limits.generalRegisters; });
-constexpr auto HasPromotedConstants = When([](const R& run) { return run.request.hasPromotedConstants; });
+constexpr auto HasPromotedConstants = Is<&R::HasPromotedConstants>;
 
 constexpr auto CanMeasure = !Is<&R::hasSharedFunctions>;
 constexpr auto MovedCode = When(

@@ -138,6 +138,15 @@ struct SSharedBody
     uint32_t copy = 0;
 };
 
+// Immediate constants that a compile appended because instructions use them often, and the constant register
+// where the first of them arrives.
+struct SPromotedConstants
+{
+    uint32_t firstImmediate = 0;
+    uint32_t firstRegister = 0;
+    uint32_t count = 0;
+};
+
 struct SShaderILState : RefCounted
 {
     static constexpr uint32_t kFunctionLists = 4;
@@ -178,6 +187,7 @@ struct SShaderILState : RefCounted
     RefPtr<CShaderILFunctionList> functions[kFunctionLists]; // see FunctionsOf
     Array<uint32_t> immediateConstants;
     CPushedConstantTable pushedConstants;
+    SPromotedConstants promotedConstants;
 
     // --- What declarations said.
     SSystemValueInput instanceId;

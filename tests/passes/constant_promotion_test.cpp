@@ -1,6 +1,7 @@
 // Constants that a program uses often share a register.
 #include "passes/late/constant_promotion.h"
 #include "shared/program_of_path.h"
+#include "shared/test_shader.h"
 
 #include <gmock/gmock.h>
 
@@ -51,6 +52,34 @@ TEST(ConstantPromotion, TakesTheMostUsedOnes)
                        std::to_string(value) + "\n";
     program += "KeepAlive = r" + std::to_string(reg);
     EXPECT_THAT(Promote(program, 2), HasSubstr("= 0x6d, 0x6c, 0x6b, 0x6a, 0x69, 0x68, 0x67, 0x66"));
+}
+
+// The client sends them along, with every kernel of the shader.
+TEST(ConstantPromotion, TravelsWithTheThread)
+{
+    constexpr const char* kProgram = R"(
+        ChannelIndex r1
+        Vec4Move r2 = 1.5
+        Vec4Add r3 = r1, r2.yxwz
+        Vec4Move r4 = 1.5
+        Vec4Multiply r5 = r3, r4
+        KeepAlive = r5)";
+    const auto shader = TestTools::TestShader::Create();
+    ASSERT_TRUE(shader);
+    for (uint32_t compile = 0; compile < 2; ++compile) {
+        const TestTools::ProgramOfPath program(kProgram, true, RenderCoreFamily::FamA, shader.Get());
+        program->options[CompileOption::ConstantPromotionMinimum] =
+            2 + 5 * compile; // chosen by the first one
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CPromoteConstantsPass>(*program)));
+        const std::string text = TestTools::ToText(program.Graph());
+        EXPECT_THAT(text, HasSubstr("r3:f32 = r1, r6[0..3].xxxx\n"));
+        EXPECT_THAT(text, HasSubstr("r5:f32 = r3, r6[0..3].xxxx\n"));
+        EXPECT_EQ(program.context->FindConstantRegister(0), 6u);
+        EXPECT_THAT(std::span(shader->program->immediateConstants.begin(), 4),
+                    testing::ElementsAre(0x3FC00000, 0, 0, 0));
+        EXPECT_EQ(shader->program->immediateConstants.Size(), 4u);
+        EXPECT_EQ(shader->program->pushedConstants.Registers().Size(), 1u);
+    }
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 
 #include "passes/base/pass.h"
 #include "pipeline/translation_context.h"
+#include "shader/shader.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
@@ -18,25 +19,29 @@ namespace OXA::TestTools {
 class ProgramOfPath : public IRProgramText
 {
 public:
-    ProgramOfPath(std::string_view text, bool isVec4, RenderCoreFamily family = RenderCoreFamily::FamA)
+    ProgramOfPath(std::string_view text, bool isVec4, RenderCoreFamily family = RenderCoreFamily::FamA,
+                  const CShader* shader = nullptr)
         : IRProgramText(text, family)
     {
-        Merge(status, Ok(status) && context ? Attach(isVec4) : ErrorCode::OutOfMemory);
+        Merge(status, Ok(status) && context ? Attach(isVec4, shader) : ErrorCode::OutOfMemory);
     }
 
     RefPtr<CTranslationContext> context = MakeRef<CTranslationContext>(SRegisterCounts{}, 1u);
     RefPtr<CILTranslator> translator;
 
 private:
-    ErrorCode Attach(bool isVec4)
+    ErrorCode Attach(bool isVec4, const CShader* shader)
     {
-        translator = MakeRef<CILTranslator>(STranslationSetup{.context = *context,
-                                                              .hardware = program->hardware,
-                                                              .platform = program->platform,
-                                                              .client = COMPILER_CLIENT_TYPE::OpenGL,
-                                                              .stage = SHADER_TYPE::Vertex,
-                                                              .isVec4 = isVec4,
-                                                              .simdMode = 8});
+        translator =
+            MakeRef<CILTranslator>(STranslationSetup{.context = *context,
+                                                     .hardware = program->hardware,
+                                                     .platform = program->platform,
+                                                     .client = COMPILER_CLIENT_TYPE::OpenGL,
+                                                     .stage = SHADER_TYPE::Vertex,
+                                                     .isVec4 = isVec4,
+                                                     .simdMode = 8,
+                                                     .program = shader ? shader->program.Get() : nullptr,
+                                                     .bindings = shader ? &shader->bindings : nullptr});
         if (!translator)
             return ErrorCode::OutOfMemory;
         program->translator = translator.Get();

@@ -17,6 +17,7 @@
 
 #include <gmock/gmock.h>
 
+#include <bit>
 #include <cstring>
 #include <map>
 #include <random>
@@ -115,6 +116,15 @@ public:
         for (uint32_t i = 0; declared.GetCount() != 0 && i <= declared.GetMaxNumber(); i += 2)
             if (declared.IsDeclared(i) || declared.IsDeclared(i + 1))
                 set(constants[i], constants[i + 1]);
+        // Those that the compiler asked for.
+        const SPromotedConstants& promoted = shader->program->promotedConstants;
+        if (promoted.count != 0) {
+            const uint32_t* values = &shader->program->immediateConstants[promoted.firstImmediate];
+            const auto sent = [&](uint32_t i) {
+                return i < promoted.count ? std::bit_cast<float>(values[i]) : 0.0f;
+            };
+            set({sent(0), sent(1), sent(2), sent(3)}, {sent(4), sent(5), sent(6), sent(7)});
+        }
         for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs; ++i)
             if (output->common.declaredInputs >> i & 1)
                 set(inputs[i][0], inputs[i][1]);

@@ -1,7 +1,9 @@
 #include "passes/late/constant_promotion.h"
 
+#include "ir/classes/control/declaration.h"
 #include "ir/classes/factories.h"
 #include "pipeline/translation_context.h"
+#include "shader/il_state.h"
 #include "translate/translator.h"
 
 #include <algorithm>
@@ -22,10 +24,13 @@ bool LoadsOneConstant(const CIRInstruction& ir)
 
 bool IsCommonArithmetic(IROpcode opcode)
 {
-    constexpr IROpcode kOpcodes[] = {ScalarCompare, ScalarCompareS32, ScalarCompareU32,
-                                     ScalarAdd,     ScalarMultiply,   ScalarMultiplyAdd};
+    constexpr IROpcode kOpcodes[] = {ScalarCompare,  ScalarCompareS32,  ScalarCompareU32, ScalarAdd,
+                                     ScalarMultiply, ScalarMultiplyAdd, Vec4Compare,      Vec4CompareS32,
+                                     Vec4CompareU32, Vec4Add,           Vec4Multiply,     Vec4MultiplyAdd};
     return std::ranges::find(kOpcodes, opcode) != std::end(kOpcodes);
 }
+
+bool IsVec4(const CIRProgram& program) { return program.translator && program.translator->IsVec4(); }
 
 bool MayNegate(const CIRInstruction& ir, uint32_t source)
 {
@@ -36,23 +41,20 @@ bool MayNegate(const CIRInstruction& ir, uint32_t source)
 
 void CPromoteConstantsPass::VisitProgram()
 {
-    // Instructions of the vec4 path hold immediates for all of their channels anyway.
-    if (!program.context || !program.functions[0] || (program.translator && program.translator->IsVec4()))
+    SShaderILState* sender = FindSender();
+    if (!program.context || !program.functions[0] || (!sender && IsVec4(program)))
         return;
-    for (const RefPtr<CIRFunction>& function : program.functions) {
-        if (!function)
-            continue;
-        for (const CBasicBlock& block : function->flowGraph->Blocks())
-            for (const CIRInstruction& ir : block.Instructions())
-                if (!Check(CountUses(ir)))
-                    return;
-    }
-    Choose();
-    if (chosenCount_ == 0)
+    if (sender && sender->promotedConstants.count != 0)
+        ChooseForPayload(*sender);
+    else if (!Choose())
         return;
-    register_ = program.context->AllocateVirtualRegister();
-    CPass::VisitProgram();
-    if (Changes() != 0 && Ok(Status()))
+    if (sender)
+        Check(SendWithPayload(*sender));
+    else
+        registers_[0] = registers_[1] = program.context->AllocateVirtualRegister();
+    if (Ok(Status()))
+        CPass::VisitProgram();
+    if (!sender && Changes() != 0 && Ok(Status()))
         Check(LoadAtEntry());
 }
 
@@ -60,7 +62,7 @@ bool CPromoteConstantsPass::TakesOperand(const CIRInstruction& ir, uint32_t sour
 {
     return program.options[CompileOption::PromoteArithmeticConstants] && ir.Source(source).isImmediate &&
            ir.Source(source).packing == Packing::Dword && IsCommonArithmetic(ir.opcode) &&
-           ir.AllDestinationCount() == 1 && MayReadElement(ir, source, 0, kIdentitySwizzle);
+           ir.AllDestinationCount() == 1 && MayReadElement(ir, source, 0, ReplicateSwizzle(0));
 }
 
 // --- Which constants
@@ -90,16 +92,25 @@ ErrorCode CPromoteConstantsPass::CountUse(uint32_t value, bool mayNegate)
     return status;
 }
 
-void CPromoteConstantsPass::Choose()
+bool CPromoteConstantsPass::Choose()
 {
+    for (const RefPtr<CIRFunction>& function : program.functions) {
+        if (!function)
+            continue;
+        for (const CBasicBlock& block : function->flowGraph->Blocks())
+            for (const CIRInstruction& ir : block.Instructions())
+                if (!Check(CountUses(ir)))
+                    return false;
+    }
     const uint32_t fewest = std::max(program.options[CompileOption::ConstantPromotionMinimum], 1u);
     for (; chosenCount_ < kMostConstants && !found_.Empty(); ++chosenCount_) {
         Constant& most = *std::ranges::max_element(found_, {}, &Constant::uses);
         if (most.uses < fewest)
-            return;
+            break;
         chosen_[chosenCount_] = most;
         most.uses = 0;
     }
+    return chosenCount_ != 0;
 }
 
 std::optional<CPromoteConstantsPass::Choice> CPromoteConstantsPass::FindChoice(uint32_t value,
@@ -108,7 +119,7 @@ std::optional<CPromoteConstantsPass::Choice> CPromoteConstantsPass::FindChoice(u
     for (const uint32_t sign : {0u, kFloatSign})
         for (uint32_t i = 0; i < chosenCount_ && (sign == 0 || mayNegate); ++i)
             if (chosen_[i].value == (value ^ sign))
-                return Choice{i, sign != 0};
+                return Choice{registers_[i / kChannelCount], static_cast<uint8_t>(i), sign != 0};
     return {};
 }
 
@@ -124,7 +135,8 @@ bool CPromoteConstantsPass::Visit(CIRInstruction& ir)
         bool allReplaced = false;
         const uint32_t reg = ir.Destination(0).reg;
         const uint32_t uses = chains.CountUses(reg);
-        if (!Check(PropagateRegisterIntoUses(reg, register_, choice->element, false, allReplaced)))
+        if (!Check(
+                PropagateRegisterIntoUses(reg, choice->reg, choice->element, IsVec4(program), allReplaced)))
             return false;
         if (allReplaced)
             ir.block->RemoveInstruction(ir);
@@ -136,11 +148,89 @@ bool CPromoteConstantsPass::Visit(CIRInstruction& ir)
             TakesOperand(ir, i) ? FindChoice(ir.Source(i).Immediate(), MayNegate(ir, i)) : std::nullopt;
         if (!choice)
             continue;
-        ir.SetSourceElement(i, register_, choice->element);
+        if (IsVec4(program))
+            ir.SetSourceQuad(i, choice->reg, choice->element, true);
+        else
+            ir.SetSourceElement(i, choice->reg, choice->element);
         ir.Source(i).negate = choice->negate;
-        changed = Check(chains.AddUse(register_, ir));
+        changed = Check(chains.AddUse(choice->reg, ir));
     }
     return changed;
+}
+
+// --- Where they come from
+
+// The shader, if its client sends constants that the program did not ask for.
+SShaderILState* CPromoteConstantsPass::FindSender() const
+{
+    constexpr uint32_t kMostRegisters = 16;
+    const SCompileSubject& subject = program.subject;
+    SShaderILState* shader = program.translator ? program.translator->setup.program : nullptr;
+    if (!shader || !program.translator->setup.bindings ||
+        subject.client != COMPILER_CLIENT_TYPE::Direct3D10 || subject.stage == SHADER_TYPE::Hull ||
+        subject.stage == SHADER_TYPE::Compute)
+        return nullptr;
+    const CShaderFiniteDecl& constants = *shader->constantRegisters;
+    return constants.GetCount() == 0 || constants.GetMaxNumber() + 1 < kMostRegisters ? shader : nullptr;
+}
+
+void CPromoteConstantsPass::ChooseForPayload(SShaderILState& shader)
+{
+    const SPromotedConstants& promoted = shader.promotedConstants;
+    for (; chosenCount_ < promoted.count; ++chosenCount_)
+        chosen_[chosenCount_].value = shader.immediateConstants[promoted.firstImmediate + chosenCount_];
+}
+
+ErrorCode CPromoteConstantsPass::SendWithPayload(SShaderILState& shader)
+{
+    SPromotedConstants& promoted = shader.promotedConstants;
+    if (promoted.count != 0)
+        return DeclareInPayload(promoted.firstRegister);
+
+    // A register of the thread holds two constants; these have one of their own.
+    const std::optional<uint32_t> last = program.context->FindLastConstant();
+    const uint32_t firstRegister = last ? (*last + 2) & ~1u : 0;
+    const uint32_t firstImmediate = shader.immediateConstants.Size();
+    uint32_t values[kMostConstants] = {}; // buffers have whole rows
+    for (uint32_t i = 0; i < chosenCount_; ++i)
+        values[i] = chosen_[i].value;
+    const uint32_t count = chosenCount_ > kChannelCount ? 2 * kChannelCount : kChannelCount;
+    const SShaderInputDescriptor& bindings = *program.translator->setup.bindings;
+    ErrorCode status = firstImmediate == 0 ? shader.DeclareImmediateConstants(bindings, count, values)
+                                           : shader.AppendImmediateConstants(count, values);
+    for (uint32_t i = 0; i < chosenCount_ && Ok(status); ++i) {
+        const uint32_t place = firstImmediate + i;
+        status = shader.pushedConstants.AddEntry({.buffer = bindings.Layout().immediateConstantSlot,
+                                                  .row = place / kChannelCount,
+                                                  .component = place % kChannelCount},
+                                                 firstRegister + i / kChannelCount, i % kChannelCount, 1);
+    }
+    if (!Ok(status))
+        return status;
+    promoted = {firstImmediate, firstRegister, chosenCount_};
+    return DeclareInPayload(firstRegister);
+}
+
+ErrorCode CPromoteConstantsPass::DeclareInPayload(uint32_t firstConstant)
+{
+    CTranslationContext& context = *program.context;
+    const bool isVec4 = IsVec4(program);
+    const PayloadKind kind = ConstantKindOf(program.subject.stage, isVec4);
+    context.firstExtraConstant = firstConstant;
+    context.extraConstants = 2;
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < 2; ++i) {
+        if (i > 0 && !isVec4) {
+            registers_[i] = registers_[0];
+            break;
+        }
+        registers_[i] = context.AllocateVirtualRegister();
+        CIRInstruction* declaration =
+            context.DeclareSpecialRegister(status, {kind, firstConstant + i}, registers_[i]);
+        if (declaration)
+            Merge(status, chains.Register(*declaration));
+    }
+    return status;
 }
 
 ErrorCode CPromoteConstantsPass::LoadAtEntry()
@@ -151,7 +241,7 @@ ErrorCode CPromoteConstantsPass::LoadAtEntry()
     if (load) {
         load->noMask = true;
         load->uniformity = kVarying;
-        load->Destination(0).reg = register_;
+        load->Destination(0).reg = registers_[0];
         for (uint32_t i = 0; i < chosenCount_; ++i)
             load->Source(i).MakeImmediate(chosen_[i].value);
     }
