@@ -1,5 +1,6 @@
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 
+#include "ir/classes/alu/vec4_alu/double_macros.h"
 #include "ir/operand_layout.h"
 #include "native/encoder.h"
 
@@ -160,6 +161,9 @@ RefPtr<CIRInstruction> CreateKind9Instruction(const SIRHome& home, IROpcode opco
 {
     using AB = CIRKind9InstructionFamAB;
     using CD = CIRKind9InstructionFamC;
+    using Macro = CIRDoubleMacroInstruction;
+    if (opcode == Vec4MacroDivideF64 || opcode == Vec4MacroSqrtF64)
+        return NewForGeneration<NoClass, NoClass, Macro, Macro>(home, opcode, width, arguments);
     return NewForGeneration<AB, AB, CD, CD>(home, opcode, width, arguments);
 }
 
