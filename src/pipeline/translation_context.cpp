@@ -122,17 +122,6 @@ std::optional<uint32_t> CTranslationContext::FindConstantRegister(uint32_t const
     return {};
 }
 
-std::optional<uint32_t> CTranslationContext::FindLastConstant() const
-{
-    std::optional<uint32_t> last;
-    for (CIRInstruction& ir : *declarations_) {
-        const CIRKind33DeclarationInstruction& declaration = Declared(ir);
-        if (const uint32_t constants = ConstantsIn(declaration.payloadKind))
-            last = std::max(last.value_or(0), declaration.index + constants - 1);
-    }
-    return last;
-}
-
 ErrorCode CTranslationContext::LayoutPayload(CRegisterClasses* classes)
 {
     registers.base = 0;

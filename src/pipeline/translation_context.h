@@ -150,8 +150,6 @@ public:
                                                             uint32_t reg, uint32_t span = 1);
     // Which register of the payload carries a constant; nothing when none does.
     std::optional<uint32_t> FindConstantRegister(uint32_t constant) const;
-    // The last constant that the payload carries.
-    std::optional<uint32_t> FindLastConstant() const;
 
     // Set by the program, which owns the declarations and the memory.
     void Attach(const SIRHome& home, LinkedList<CIRInstruction>& declarations)

@@ -66,6 +66,7 @@ TEST(ConstantPromotion, TravelsWithTheThread)
         KeepAlive = r5)";
     const auto shader = TestTools::TestShader::Create();
     ASSERT_TRUE(shader);
+    shader->program->constantRegisters->Declare(2); // nobody reads it, but it has its place
     for (uint32_t compile = 0; compile < 2; ++compile) {
         const TestTools::ProgramOfPath program(kProgram, true, RenderCoreFamily::FamA, shader.Get());
         program->options[CompileOption::ConstantPromotionMinimum] =
@@ -74,11 +75,11 @@ TEST(ConstantPromotion, TravelsWithTheThread)
         const std::string text = TestTools::ToText(program.Graph());
         EXPECT_THAT(text, HasSubstr("r3:f32 = r1, r6[0..3].xxxx\n"));
         EXPECT_THAT(text, HasSubstr("r5:f32 = r3, r6[0..3].xxxx\n"));
-        EXPECT_EQ(program.context->FindConstantRegister(0), 6u);
+        EXPECT_EQ(program.context->FindConstantRegister(4), 6u);
         EXPECT_THAT(std::span(shader->program->immediateConstants.begin(), 4),
                     testing::ElementsAre(0x3FC00000, 0, 0, 0));
         EXPECT_EQ(shader->program->immediateConstants.Size(), 4u);
-        EXPECT_EQ(shader->program->pushedConstants.Registers().Size(), 1u);
+        EXPECT_EQ(shader->program->pushedConstants.Registers().Size(), 5u);
     }
 }
 

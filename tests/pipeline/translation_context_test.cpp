@@ -116,7 +116,6 @@ TEST_F(Payload, NeedsAPlaceForEveryDeclaredRegister)
 
 TEST_F(Payload, FindsTheRegisterOfAConstant)
 {
-    EXPECT_FALSE(context->FindLastConstant());
     Declare({PayloadKind::ThreadHeader, 4});
     const uint32_t pair = Declare({ConstantKindOf(SHADER_TYPE::Pixel, false), 4}); // and 5
     const uint32_t single = Declare({ConstantKindOf(SHADER_TYPE::Vertex, true), 8});
@@ -124,7 +123,6 @@ TEST_F(Payload, FindsTheRegisterOfAConstant)
     EXPECT_EQ(context->FindConstantRegister(5), pair);
     EXPECT_EQ(context->FindConstantRegister(8), single);
     EXPECT_FALSE(context->FindConstantRegister(9));
-    EXPECT_EQ(context->FindLastConstant(), 8u);
 }
 
 // Barycentrics of the second half are split off the same register later.

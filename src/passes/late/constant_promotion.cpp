@@ -187,9 +187,9 @@ ErrorCode CPromoteConstantsPass::SendWithPayload(SShaderILState& shader)
     if (promoted.count != 0)
         return DeclareInPayload(promoted.firstRegister);
 
-    // A register of the thread holds two constants; these have one of their own.
-    const std::optional<uint32_t> last = program.context->FindLastConstant();
-    const uint32_t firstRegister = last ? (*last + 2) & ~1u : 0;
+    // A register of the thread holds two constants; these have one of their own, behind those of the program.
+    const CShaderFiniteDecl& constants = *shader.constantRegisters;
+    const uint32_t firstRegister = constants.GetCount() ? (constants.GetMaxNumber() + 2) & ~1u : 0;
     const uint32_t firstImmediate = shader.immediateConstants.Size();
     uint32_t values[kMostConstants] = {}; // buffers have whole rows
     for (uint32_t i = 0; i < chosenCount_; ++i)
