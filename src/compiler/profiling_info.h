@@ -43,7 +43,12 @@ struct SShaderProfilingInfo
     uint32_t carried61[3];
     const char* kernelName; // whose kernel it is for
 
-    bool IsActive() const { return mode != ProfilingMode::None; }
+    // Clients may name modes that nobody measures.
+    bool IsActive() const
+    {
+        return (mode > ProfilingMode::None && mode <= ProfilingMode::AccumulatedMarked) ||
+               mode == ProfilingMode::ComputeThreads;
+    }
     // Whether threads that are not measured run a kernel of their own.
     bool HasPlainKernel() const { return IsActive() && filters != 0; }
     // Whether operations of the program that write counters have an effect.

@@ -36,11 +36,24 @@ bool Serves(Generation generation, const SCompilerOutputVertexShader_FamD*)
     return generation == Generation::FamD;
 }
 
+// Outputs leave with the vertex, also where a program writes none of them.
+ErrorCode CloseEmptyProgram(const CVertexShader& shader)
+{
+    CShaderInstructionList& program = *shader.program->mainProgram;
+    if (program.GetInstructionCount() != 0 || shader.program->outputs->GetCount() == 0)
+        return ErrorCode::Success;
+    CShaderInstruction end;
+    end.SetHeader(ILOpcode::EndProgram);
+    return program.AddInstruction(end);
+}
+
 template <class Output>
 ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
                         Output*& output)
 {
     ErrorCode status = SuccessIf(Serves(GenerationOf(shader.compiler->platform), output), ErrorCode::Failure);
+    if (Ok(status))
+        status = CloseEmptyProgram(shader);
     if (Ok(status))
         status = shader.compiler->PrepareShader(shader);
     if (!Ok(status))

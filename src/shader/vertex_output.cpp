@@ -118,6 +118,9 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
 {
     const SShaderILState& program = *shader.program;
     const ErrorCode status = Fill(shader, driver, state, output);
+    // Drivers of these generations count on the values of a kernel that has neither.
+    output.common.reportedMinimum = SCompileFindings().reportedMinimum;
+    output.common.emitsFence = false;
     output.lastThread = shader.compiler->hardware.maxVertexThreads - 1;
     output.instanceIdInput = PackedInput(*program.inputs, program.instanceId);
     output.vertexIdInput = PackedInput(*program.inputs, program.vertexId);

@@ -36,8 +36,6 @@ bool HasOtherValues(const CShaderInputDecl& inputs, uint32_t reg)
 InputChannel FindFreeChannel(const CShaderInputDecl& inputs)
 {
     constexpr uint32_t kAllChannels = 0xF;
-    if (inputs.GetCount() == 0)
-        return {0, 0};
     const uint32_t last = inputs.GetMaxNumber();
     for (uint32_t reg = 0; reg <= last; ++reg) {
         const uint32_t channels = inputs.IsDeclared(reg) ? Bits(inputs.GetMask(reg)) : 0;

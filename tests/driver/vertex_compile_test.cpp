@@ -1,4 +1,5 @@
 // Vertex shaders from their program to running kernels and the records of their clients.
+#include "driver/vertex_driver.h"
 #include "il/declarations_indexed_temp.h"
 #include "shared/allocation_failure.h"
 #include "shared/vertex_compile.h"
@@ -222,6 +223,50 @@ TEST(VertexCompile, ShadersWithoutOutputsHaveNoKernel)
     SCompilerOutputVertexShader_FamA expected = {};
     expected.inputReadLength = 1;
     ExpectRecord(*vertex.output, expected);
+}
+
+// The vertex leaves all the same, with outputs that hold anything.
+TEST(VertexCompile, ProgramsMayHaveNoInstructions)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        VertexCompile vertex(family);
+        vertex.shader->DeclareOutput(0, Usage::Position, Mask::XYZW);
+        vertex.shader->DeclareOutput(1, Usage::ClipDistance, Mask::X | Mask::Y);
+        ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+        EXPECT_EQ(vertex.output->clipDistances, 0b11u);
+        EXPECT_EQ(vertex.Run().registers[0].size(), 6u);
+    }
+}
+
+TEST(VertexCompile, LaterRecordsTellNothingOfFencesAndBindings)
+{
+    VertexCompile vertex(RenderCoreFamily::FamC);
+    WriteProgram(vertex);
+    ASSERT_EQ(vertex.compiler->PrepareShader(*vertex.shader), ErrorCode::Success);
+    const RefPtr<CVertexCompileDriver> driver = CVertexCompileDriver::Create(*vertex.shader, vertex.state);
+    ASSERT_TRUE(driver);
+    driver->findings.emitsFence = driver->findings.sendsToDataPort = true;
+    driver->findings.reportedMinimum = 7;
+    auto* output = static_cast<SCompilerOutputVertexShader_FamC*>(
+        AllocateZeroedBytes(sizeof(SCompilerOutputVertexShader_FamC)));
+    EXPECT_EQ(FillVertexOutput(*vertex.shader, *driver, vertex.state, *output), ErrorCode::Success);
+    EXPECT_EQ(output->common.reportedMinimum, 255u);
+    EXPECT_EQ(output->common.emitsFence, 0u);
+    EXPECT_EQ(output->common.sendsToDataPort, 1u);
+    DeleteVertexOutput(output);
+}
+
+// The second one is for threads that are not measured.
+TEST(VertexCompile, OnlyKnownModesOfMeasuringAddAKernel)
+{
+    for (uint32_t mode : {6u, 8u, 9u}) {
+        VertexCompile vertex(RenderCoreFamily::FamA);
+        WriteProgram(vertex);
+        vertex.shader->profiling.mode = static_cast<ProfilingMode>(mode);
+        vertex.shader->profiling.filters = 1;
+        ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+        EXPECT_EQ(vertex.shader->profiling.mode == ProfilingMode::None, mode == 8);
+    }
 }
 
 TEST(VertexCompile, OneCompileAtATime)

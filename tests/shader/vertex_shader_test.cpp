@@ -102,6 +102,18 @@ TEST_F(VertexShader, SystemValuesStayWhereTheyBelongToOthers)
     EXPECT_EQ(shader->program->instanceId.reg, 1u);
 }
 
+// The next register counts from 0 when nothing else is declared.
+TEST_F(VertexShader, SystemValuesWithoutOtherInputsTakeTheNextRegister)
+{
+    Create();
+    shader->DeclareInput(0, Usage::VertexID, Mask::X);
+    shader->DeclareOutput(0, Usage::Position, Mask::XYZW);
+    Move({Output, 0}, {Input, 0, SShaderSwizzle::XXXX});
+    ASSERT_EQ(shader->PrepareStage(), ErrorCode::Success);
+    ExpectPlace(shader->program->vertexId, 1, Mask::X, 0);
+    EXPECT_EQ(shader->program->inputs->GetCount(), 1u);
+}
+
 // They have an effect although no vertex leaves.
 TEST_F(VertexShader, RunsForItsWritesToResources)
 {
