@@ -48,8 +48,8 @@ struct SCompilerOutputCommon
     uint32_t comparedResources[4];
     uint32_t hasUAVs; // or is measured
     uint8_t fetchesInputs;
-    // By declared input in ascending order: the channels that the program reads, and those among them that
-    // ...
+    // By declared input in ascending order: the channels that the kernel gets, and those among them that the
+    // program reads.
     uint32_t inputChannels[kInputs];
     uint32_t secondInputChannels[kInputs];
     uint32_t declaredInputs;
