@@ -264,7 +264,8 @@ constexpr Step kSteps[] = {
 
     // What stages don't translate
     {kLater /* predication */, Control::PredicationLimit, BitOf(Occurrence::ShortIf)},
-    {kLater /* switches */, Control::LowerSwitches, BitOf(Occurrence::Switch)},
+    {[](Preparation& p) { return LowerSwitches(p.program); }, Control::LowerSwitches,
+     BitOf(Occurrence::Switch)},
     {kLater /* printf */, Control::LowerPrintf, BitOf(Occurrence::Printf)},
     {PropagateConstants, Control::PropagateConstants},
     {kLater /* loop unrolling, again */, Control::UnrollLoops, BitOf(Occurrence::Loop)},

@@ -21,6 +21,9 @@ ErrorCode StructureReturns(SShaderILState& program);
 // Lets every continue of a repeat loop ask the loop's condition.
 ErrorCode ConvertRepeatLoops(SShaderILState& program);
 
+// Turns switches into branches.
+ErrorCode LowerSwitches(SShaderILState& program);
+
 // Replaces short sequences of instructions by shorter ones. `isPrecise` keeps all rounding as it is.
 ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& controls, bool isPrecise);
 

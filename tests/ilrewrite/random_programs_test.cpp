@@ -25,6 +25,7 @@ const Rewrite kRewrites[] = {
     {"split only", [](CShader&) { return ErrorCode::Success; }},
     {"structured returns", [](CShader& shader) { return StructureReturns(*shader.program); }},
     {"repeat loops", [](CShader& shader) { return ConvertRepeatLoops(*shader.program); }},
+    {"switches", [](CShader& shader) { return LowerSwitches(*shader.program); }},
     {"short sequences",
      [](CShader& shader) {
          return PeepholeOptimizeIL(*shader.program, shader.controls, shader.needsPrecise);

@@ -96,6 +96,35 @@ const Row kPrograms[] = {
             ContinueConditional.NonZero p0.y
             AddInt r6 = r6, r4
         EndRepeatLoop.Zero r4.x)"},
+    {"switches", R"(
+        And r4 = r4, 7
+        MoveInt r5.x = 5
+        WhileLoop.NonZero r5.x
+            AddInt r5.x = r5.x, -1
+            AddInt r4.x = r4.x, 1
+            Switch r4.x
+            Case 1
+            Case 6
+                AddInt r6 = r6, 1
+                Switch r4.y
+                Case 4
+                    Continue
+                Default
+                    Break
+                EndSwitch
+            Case 2
+                AddInt r6 = r6, r6
+                Break
+            Default
+                ExclusiveOr r6 = r6, 85
+                ContinueConditional.NonZero p0.x
+            Case 3
+                AddInt r6.y = r6.y, 9
+                BreakConditional.Zero r5.x
+                AddInt r6.z = r6.z, 7
+            EndSwitch
+            AddInt r6.w = r6.w, 3
+        EndWhileLoop)"},
     {"calls", R"(
         Call #1
         If.NonZero r4.x

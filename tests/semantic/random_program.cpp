@@ -298,6 +298,23 @@ Statement ProgramGenerator::Loop(uint32_t depth)
     }
 }
 
+Statement ProgramGenerator::Switch(uint32_t depth, bool inLoop)
+{
+    std::vector<std::string> labels = {"Case 0", "Case 1", "Case 2", "Default"};
+    std::shuffle(labels.begin(), labels.end(), random_);
+    labels.resize(1 + Below(4));
+    const std::string selector = "r11" + Components(1);
+    Statement statement{"And r11 = " + Temporary(false) + ", 3\nSwitch " + selector};
+    for (const std::string& label : labels)
+        statement.body.push_back({label,
+                                  Chance(4) ? std::vector<Statement>() : Block(depth - 1, inLoop),
+                                  {},
+                                  {},
+                                  Chance(3) ? "" : "Break"});
+    statement.tail = "EndSwitch";
+    return statement;
+}
+
 Statement ProgramGenerator::Jump()
 {
     const std::string jump = Chance() ? "Break" : "Continue";
@@ -314,7 +331,7 @@ std::vector<Statement> ProgramGenerator::Block(uint32_t depth, bool inLoop)
         block.push_back(Operate());
         const uint32_t kind = Below(12);
         if (kind < 2 && depth)
-            block.push_back(If(depth, inLoop));
+            block.push_back(Chance(6) ? Switch(depth, inLoop) : If(depth, inLoop));
         else if (kind == 2 && depth)
             block.push_back(Loop(depth));
         else if (kind == 3 && inLoop)

@@ -43,6 +43,7 @@ private:
     Statement Operate();
     Statement Access();
     Statement If(uint32_t depth, bool inLoop);
+    Statement Switch(uint32_t depth, bool inLoop);
     Statement Loop(uint32_t depth);
     Statement Jump();
 
