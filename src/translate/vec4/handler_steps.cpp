@@ -1,6 +1,7 @@
 // What the handlers of all operations have in common.
 #include "il_instruction.h"
 #include "ir/classes/alu/vec4_compare.h"
+#include "native/encoder.h"
 #include "pipeline/vec4_contexts.h"
 #include "translate/vec4/register_index.h"
 #include "translate/vec4/translator.h"
@@ -213,6 +214,13 @@ void CVec4Translator::LoadPredicate(CIRBuilder& ir, const SShaderSourceRegisterT
 
 void CVec4Translator::LoadInstructionPredicate(const CShaderInstruction& il, CIRBuilder& ir, uint32_t flag)
 {
+    // A native flag decides for its own component or for all four.
+    const uint8_t swizzle = il.GetPredicateRegister().swizzle;
+    for (uint32_t i = 0; i < il.GetNumDestinations() && !IsReplicatedSwizzle(swizzle); ++i)
+        for (uint32_t component = 0; component < 4; ++component)
+            if ((il.GetDestinationRegister(i).writeMask >> component & 1) &&
+                SwizzleComponent(swizzle, component) != component)
+                ir.Refuse();
     LoadPredicate(ir, il.GetPredicateRegister(), flag);
 }
 
