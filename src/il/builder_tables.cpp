@@ -44,6 +44,18 @@ bool DeclareList(SShaderIfcRegisterTable<Entry>& table, uint32_t number, uint32_
     return true;
 }
 
+SShaderIfcChannel* DeclareChannel(CShaderInOutDeclIfc& table, uint32_t number, SHADER_CHANNEL channel,
+                                  SHADER_USAGE usage, uint32_t usageIndex)
+{
+    SShaderIfcChannel* entry = FindOrAddChannel(table, number, channel);
+    if (entry) {
+        entry->declared = true;
+        entry->usage = usage;
+        entry->usageIndex = usageIndex;
+    }
+    return entry;
+}
+
 } // namespace
 
 bool GrowEntries(void*& entries, uint32_t& capacity, uint32_t number, size_t entrySize)
@@ -73,26 +85,16 @@ uint32_t* CopyWords(const uint32_t* words, uint32_t count)
 bool DeclareInputChannel(CShaderInOutDeclIfc& table, uint32_t number, SHADER_CHANNEL channel,
                          SHADER_INTERPOLATION_MODE mode, SHADER_USAGE usage, uint32_t usageIndex)
 {
-    SShaderIfcChannel* entry = FindOrAddChannel(table, number, channel);
-    if (!entry)
-        return false;
-    entry->declared = true;
-    entry->usage = usage;
-    entry->usageIndex = usageIndex;
-    entry->interpolationMode = mode;
-    return true;
+    SShaderIfcChannel* entry = DeclareChannel(table, number, channel, usage, usageIndex);
+    if (entry)
+        entry->interpolationMode = mode;
+    return entry != nullptr;
 }
 
 bool DeclareOutputChannel(CShaderInOutDeclIfc& table, uint32_t number, SHADER_CHANNEL channel,
                           SHADER_USAGE usage, uint32_t usageIndex)
 {
-    SShaderIfcChannel* entry = FindOrAddChannel(table, number, channel);
-    if (!entry)
-        return false;
-    entry->declared = true;
-    entry->usage = usage;
-    entry->usageIndex = usageIndex;
-    return true;
+    return DeclareChannel(table, number, channel, usage, usageIndex) != nullptr;
 }
 
 void DeclareInputChannels(CShaderInOutDeclIfc& table, uint32_t number, SHADER_MASK mask, SHADER_USAGE usage,

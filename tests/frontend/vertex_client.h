@@ -12,6 +12,7 @@
 
 #include "opengl.h"
 #include "shared/il_text.h"
+#include "shared/platform.h"
 #include "shared/vertices.h"
 
 #include <gmock/gmock.h>
@@ -20,17 +21,6 @@
 #include <vector>
 
 namespace OXA::TestTools {
-
-inline PLATFORM_STR PlatformOf(RenderCoreFamily family)
-{
-    using enum ProductFamily;
-    constexpr ProductFamily kProducts[] = {Product13, KRT, NEB, TUL}; // by family
-    PLATFORM_STR platform = {};
-    platform.renderCore = family;
-    platform.product =
-        kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)];
-    return platform;
-}
 
 inline SBindingTableLayout PlainLayout()
 {

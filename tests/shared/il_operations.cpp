@@ -4,6 +4,7 @@
 #include "il/opcode_table.h"
 #include "ir/constants.h"
 #include "native/packing.h"
+#include "shared/conversion.h"
 
 #include <algorithm>
 #include <bit>
@@ -63,17 +64,6 @@ template <ILData kData>
 void Compare(const ILLane& lane, uint32_t (&results)[2])
 {
     results[0] = ILCompare(lane.comparison, kData, lane.s[0], lane.s[1]) ? UINT32_MAX : 0;
-}
-
-// The nearest value that the type can hold, and 0 for no number.
-template <class T>
-uint32_t Convert(float value)
-{
-    const double limited = std::isnan(value)
-                               ? 0.0
-                               : std::clamp<double>(std::trunc(value), std::numeric_limits<T>::min(),
-                                                    std::numeric_limits<T>::max());
-    return static_cast<uint32_t>(static_cast<T>(limited));
 }
 
 // Direct3D reads five bits of the width, OpenGL all of them.

@@ -6,6 +6,7 @@
 #include "ir/constants.h"
 #include "ir/flow_roles.h"
 #include "native/packing.h"
+#include "shared/conversion.h"
 #include "shared/ir_program_text.h"
 
 #include <bit>
@@ -65,17 +66,6 @@ template <class T>
 uint32_t Compare(const Lane& lane)
 {
     return EvaluateComparison(As<T>(lane.s[0]), As<T>(lane.s[1]), lane.comparison);
-}
-
-// The result of a conversion that the type can't hold is its nearest value, and 0 for no number.
-template <class T>
-uint32_t Convert(float value)
-{
-    const double limited = std::isnan(value)
-                               ? 0.0
-                               : std::clamp<double>(std::trunc(value), std::numeric_limits<T>::min(),
-                                                    std::numeric_limits<T>::max());
-    return static_cast<uint32_t>(static_cast<T>(limited));
 }
 
 uint32_t FieldMask(uint32_t width, uint32_t offset) { return ((1u << (width & 31)) - 1) << (offset & 31); }
@@ -158,9 +148,8 @@ const std::map<IROpcode, Operation>& Operations()
          })},
 
         {{ScalarSelectByZeroCompare},
-         [](const Lane& lane) {
-             return lane.s[EvaluateComparison(As<F>(lane.s[2]), 0.0f, lane.comparison) ? 0 : 1];
-         }},
+         [](const Lane&
+                lane) { return lane.s[EvaluateComparison(As<F>(lane.s[2]), 0.0f, lane.comparison) ? 0 : 1]; }},
         {{UnpackByteLowest}, Bits([](U a) { return a & 0xFF; })},
         {{ScalarS32ToU32, ScalarU32ToS32}, Bits([](U a) { return a; })},
         {{FlagToInteger}, [](const Lane& lane) { return uint32_t{lane.flag}; }},

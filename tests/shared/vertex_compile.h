@@ -13,6 +13,7 @@
 #include "shader/vertex_compile_state.h"
 #include "shader/vertex_output.h"
 #include "shader/vertex_shader.h"
+#include "shared/platform.h"
 #include "shared/vertices.h"
 
 #include <gmock/gmock.h>
@@ -32,12 +33,7 @@ public:
                            SHADER_VERSION_TYPE version = SHADER_VERSION_TYPE::V4)
         : family(family)
     {
-        using enum ProductFamily;
-        constexpr ProductFamily kProducts[] = {Product13, KRT, NEB, TUL}; // by family
-        PLATFORM_STR platform = {};
-        platform.renderCore = family;
-        platform.product =
-            kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)];
+        const PLATFORM_STR platform = PlatformOf(family);
         compiler = MakeRef<CShaderCompiler>(client, platform);
         EXPECT_TRUE(Ok(DescribeHardware(platform, {}, compiler->flags, compiler->hardware)));
         shader = CVertexShader::Create(compiler.Get(), {}, version);
