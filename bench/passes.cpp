@@ -1,15 +1,15 @@
 // How the time of passes grows with the program.
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/uniform_values.h"
-#include "passes/fold/constant_folding.h"
 #include "passes/late/partial_writes.h"
 #include "passes/late/trim_results.h"
 #include "passes/late/trim_write_masks.h"
-#include "passes/ssa/head_resolution.h"
+#include "passes/rewrite/rewrite.h"
+#include "passes/ssa/resolve_phis.h"
 #include "passes/ssa/unique_names.h"
-#include "passes/transform/move_propagation.h"
+#include "passes/transform/fold.h"
+#include "passes/transform/propagate_moves.h"
 #include "passes/transform/value_numbering.h"
-#include "passes/transform/value_propagation.h"
 #include "pipeline/pass_pipeline.h"
 #include "shared/random_ir.h"
 #include "shared/translated_program.h"
@@ -81,7 +81,7 @@ void Pipeline(benchmark::State& state)
     });
 }
 
-// Lifetimes, names and head merges, of a program as the translator leaves it.
+// Lifetimes, names and phis, of a program as the translator leaves it.
 void UniqueNames(benchmark::State& state)
 {
     const std::string text =
@@ -90,7 +90,7 @@ void UniqueNames(benchmark::State& state)
     Measure(state, makeProgram, [](CIRProgram& program) {
         ErrorCode status = FindLifetimes(program, {program.context->translated.Bound()});
         Merge(status, RunPass<CUniqueNamesPass>(program, 8u));
-        Merge(status, RunPass<CResolveHeadsPass>(program));
+        Merge(status, RunPass<CResolvePhisPass>(program));
         return status;
     });
 }
@@ -116,9 +116,9 @@ BENCHMARK(OnePass<CBypassPartialWritesPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CForwardPartialWritesPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CTrimResultsPass, true>)->Apply(Lengths);
 BENCHMARK(OnePass<CPropagateMovesPass>)->Apply(Lengths);
-BENCHMARK(OnePass<CPropagateValuesPass>)->Apply(Lengths);
+BENCHMARK(OnePass<CFoldPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CValueNumberingPass>)->Apply(Lengths);
-BENCHMARK(OnePass<CFoldConstantsPass, FoldingRound::Second>)->Apply(Lengths);
+BENCHMARK(OnePass<CRewritePass, FoldingRound::Second>)->Apply(Lengths);
 BENCHMARK(Pipeline)
     ->ArgNames({"instructions", "vec4"})
     ->ArgsProduct({{1250, 5000, 20000, 80000}, {0, 1}})

@@ -1,6 +1,6 @@
 // Programs of thousands of values, with and without room for them.
+#include "ir/program/translation_context.h"
 #include "passes/regalloc/graph_coloring.h"
-#include "pipeline/translation_context.h"
 #include "shared/plain_instruction.h"
 #include "translate/translator.h"
 

@@ -1,6 +1,6 @@
 // What a client waits for: the compile of an OpenGL vertex shader, by the length of its program. The counters
 // tell the share of each phase, the time for one instruction and the most memory that a compile takes.
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "il_instruction.h"
 #include "native/finishing.h"
 #include "opengl.h"

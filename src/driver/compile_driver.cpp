@@ -1,9 +1,9 @@
 #include "driver/compile_driver.h"
 
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "il/declarations_indexed_temp.h"
+#include "ir/program/translation_context.h"
 #include "native/emitter.h"
-#include "pipeline/translation_context.h"
 #include "shader/shader.h"
 #include "translate/translator.h"
 

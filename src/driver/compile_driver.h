@@ -12,11 +12,11 @@
 //     };
 #pragma once
 
+#include "driver/output_record.h"
 #include "driver/resource_bindings.h"
+#include "ir/program/compile_host.h"
 #include "native/code_buffer.h"
 #include "native/instruction_map.h"
-#include "pipeline/compile_host.h"
-#include "shader/output_record.h"
 
 namespace OXA {
 

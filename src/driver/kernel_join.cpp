@@ -1,6 +1,6 @@
 #include "driver/kernel_join.h"
 
-#include "compiler/native/arch_register_map.h"
+#include "native/arch_register_map.h"
 #include "native/encoder.h"
 #include "support/chunk_buffer.h"
 

@@ -1,7 +1,7 @@
 #include "driver/payload_layout.h"
 
-#include "pipeline/scalar_contexts.h"
-#include "shader/il_state.h"
+#include "il/il_state.h"
+#include "ir/program/scalar_contexts.h"
 #include "translate/payload_registers.h"
 
 namespace OXA {
@@ -70,7 +70,7 @@ void MarkDeclaredInputs(const CTranslationContext& context, SCompileFindings& fi
 {
     constexpr uint32_t kAllChannels = 0xF;
     for (const CIRInstruction& ir : context.Declarations()) {
-        const auto& declared = static_cast<const CIRKind33DeclarationInstruction&>(ir);
+        const auto& declared = static_cast<const CIRPayloadDeclaration&>(ir);
         const uint32_t reg = declared.index;
         if (declared.payloadKind == PayloadKind::VertexInput) {
             // A run holds all inputs from the first one on, for programs that index them.

@@ -7,8 +7,8 @@
 //     return payload.Finish(classes);
 #pragma once
 
-#include "pipeline/translation_context.h"
-#include "shader/output_record.h"
+#include "driver/output_record.h"
+#include "ir/program/translation_context.h"
 
 namespace OXA {
 

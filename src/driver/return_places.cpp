@@ -1,7 +1,7 @@
 #include "driver/return_places.h"
 
-#include "pipeline/compile_host.h"
-#include "pipeline/translation_context.h"
+#include "ir/program/compile_host.h"
+#include "ir/program/translation_context.h"
 
 namespace OXA {
 
@@ -18,13 +18,13 @@ ErrorCode PlaceReturnAddresses(const ICompileHost& host, CTranslationContext& co
     if (!main || (functions == 1 && !main->Calls().reachesRecursion))
         return ErrorCode::Success;
     if (main->Calls().reachesRecursion)
-        context.returnStackSize = kStackRegisters * context.registersPerChannel;
+        context.returnStackSize = kStackRegisters * context.registersPerValue;
 
     // Functions at the same distance from the end of all calls never run at the same time. Kernels of OpenCL
     // have many, and let those share a place.
     const bool shares = host.Subject().client == COMPILER_CLIENT_TYPE::OpenCL;
     const uint32_t places = shares ? main->Calls().depthBelow + 1 : functions;
-    const uint32_t placesInRegister = 8 / kPlaceDwords / context.registersPerChannel;
+    const uint32_t placesInRegister = 8 / kPlaceDwords / context.registersPerValue;
     context.functionSlots = (places + placesInRegister - 1) / placesInRegister;
     context.firstFunctionSlot = context.translated.Take(context.functionSlots);
 

@@ -1,12 +1,12 @@
 // From a shader's program to a finished kernel. A program that needs too many registers is translated once
 // more, without the steps that raised the need.
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "driver/compile_driver.h"
 #include "driver/return_places.h"
+#include "ir/program/translation_context.h"
 #include "native/emitter.h"
 #include "native/finishing.h"
 #include "pipeline/pass_pipeline.h"
-#include "pipeline/translation_context.h"
 #include "shader/shader.h"
 #include "translate/translator.h"
 

@@ -1,7 +1,7 @@
 #include "driver/vertex_driver.h"
 
-#include "compiler/compiler.h"
-#include "pipeline/vec4_contexts.h"
+#include "device/compiler.h"
+#include "ir/program/vec4_contexts.h"
 #include "shader/shader.h"
 #include "translate/stage/vertex/translator.h"
 

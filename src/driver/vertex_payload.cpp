@@ -1,6 +1,6 @@
 // What a vertex thread brings, in the order in which the hardware delivers it: the header,
 // what the client's driver computed, constants, and the inputs of both vertices.
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "driver/payload_layout.h"
 #include "driver/vertex_driver.h"
 #include "shader/shader.h"

@@ -42,7 +42,7 @@ public:
     bool HasIndexing() const { return hasIndexing_; }
     // Flag bit 5: the output is invariant.
     void SetFlagBit5(uint32_t number);
-    bool GetFlagBit5(uint32_t number) const;
+    bool IsInvariant(uint32_t number) const;
 
     SShaderInOutDeclType GetElement(uint32_t number) const { return GetElementRef(number); }
     const SShaderInOutDeclType& GetElementRef(uint32_t number) const;

@@ -226,7 +226,7 @@ void CShaderInOutDecl::SetFlagBit5(uint32_t number)
         record->invariant = true;
 }
 
-bool CShaderInOutDecl::GetFlagBit5(uint32_t number) const { return Element(number).invariant; }
+bool CShaderInOutDecl::IsInvariant(uint32_t number) const { return Element(number).invariant; }
 
 const SShaderInOutDeclType& CShaderInOutDecl::GetElementRef(uint32_t number) const { return Element(number); }
 

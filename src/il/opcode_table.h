@@ -142,21 +142,21 @@ inline bool OpcodeHasSinglePassLoopFlag(const SShaderOpcodeToken& token)
 {
     return InfoOf(token).Has(ILOpcodeInfo::HasSinglePass);
 }
-inline bool OpcodeRequiresHeaderBits10To12(const SShaderOpcodeToken& token)
+inline bool OpcodeNeedsComparison(const SShaderOpcodeToken& token)
 {
     return InfoOf(token).Has(ILOpcodeInfo::NeedsComparison);
 }
-inline bool OpcodeRequiresHeaderBits13To14(const SShaderOpcodeToken& token)
+inline bool OpcodeNeedsTest(const SShaderOpcodeToken& token)
 {
     return InfoOf(token).Has(ILOpcodeInfo::NeedsTest);
 }
 // Sampling that compares texels with a reference.
-inline bool IsOpcodeInSetA(const SShaderOpcodeToken& token)
+inline bool OpcodeComparesTexels(const SShaderOpcodeToken& token)
 {
     return InfoOf(token).Has(ILOpcodeInfo::ComparesTexels);
 }
 // Operations on 8-bit and 16-bit data.
-inline bool IsOpcodeInSetB(const SShaderOpcodeToken& token)
+inline bool OpcodeUsesNarrowData(const SShaderOpcodeToken& token)
 {
     return InfoOf(token).Has(ILOpcodeInfo::NarrowData);
 }
@@ -202,17 +202,14 @@ constexpr ILNesting NestingOf(ILOpcode opcode)
 }
 
 inline bool OpcodeSupportsPredicate(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Predicable); }
-inline bool OpcodeUsesHeaderBit24(ILOpcode opcode)
+inline bool OpcodeCarriesResourceType(ILOpcode opcode)
 {
     return InfoOf(opcode).Has(ILOpcodeInfo::CarriesResourceType);
 }
-inline bool OpcodeUsesHeaderBits10To12(ILOpcode opcode)
+inline bool OpcodeCarriesComparison(ILOpcode opcode)
 {
     return InfoOf(opcode).Has(ILOpcodeInfo::CarriesComparison);
 }
-inline bool OpcodeUsesHeaderBits13To14(ILOpcode opcode)
-{
-    return InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest);
-}
+inline bool OpcodeCarriesTest(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest); }
 
 } // namespace OXA

@@ -5,24 +5,6 @@
 
 namespace OXA {
 
-constexpr SShaderSourceRegisterToken MakeSourceTokenKind1(uint32_t temporary, SShaderSwizzle swizzle = {})
-{
-    return {ILRegister::Temporary, temporary, swizzle};
-}
-constexpr SShaderSourceRegisterToken MakeSourceTokenKind2(uint32_t input, SShaderSwizzle swizzle = {})
-{
-    return {ILRegister::Input, input, swizzle};
-}
-constexpr SShaderSourceRegisterToken MakeSourceTokenKind7(uint32_t constant, SShaderSwizzle swizzle = {})
-{
-    return {ILRegister::Constant, constant, swizzle};
-}
-constexpr SShaderDestinationRegisterToken MakeDestinationTokenKind1(uint32_t temporary,
-                                                                    SShaderWriteMask writeMask)
-{
-    return {ILRegister::Temporary, temporary, writeMask};
-}
-
 struct SImmediateSourceOperand
 {
     SShaderSourceRegisterToken token;

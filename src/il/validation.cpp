@@ -49,8 +49,8 @@ bool IsAddress(const SShaderSourceRegisterToken& token, uint64_t kinds)
 bool HeaderIsValid(const SShaderOpcodeToken& header)
 {
     return static_cast<uint32_t>(header.opcode) < kILOpcodeCount &&
-           (!OpcodeRequiresHeaderBits10To12(header) || header.comparison != ILComparison::None) &&
-           (!OpcodeRequiresHeaderBits13To14(header) || header.test != ILTest::None);
+           (!OpcodeNeedsComparison(header) || header.comparison != ILComparison::None) &&
+           (!OpcodeNeedsTest(header) || header.test != ILTest::None);
 }
 
 bool DestinationIsValid(const CShaderInstruction& instruction, uint32_t d)

@@ -1,8 +1,8 @@
 // Comparisons of values that are known before the program runs.
 #pragma once
 
-#include "compiler/native/type_codes.h"
 #include "il/opcode_table.h"
+#include "ir/type_codes.h"
 
 #include <bit>
 

@@ -4,8 +4,8 @@
 // all functions, and the next one cuts the main program anew.
 #pragma once
 
+#include "il/il_state.h"
 #include "ilrewrite/emitter.h"
-#include "shader/il_state.h"
 
 namespace OXA {
 

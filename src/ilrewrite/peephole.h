@@ -2,8 +2,8 @@
 // peephole.cpp has the order of the rules and the walk, the other files have the rules themselves.
 #pragma once
 
+#include "il/compile_controls.h"
 #include "ilrewrite/emitter.h"
-#include "shader/compile_controls.h"
 
 #include <optional>
 

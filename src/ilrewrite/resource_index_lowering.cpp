@@ -1,8 +1,8 @@
 #include "ilrewrite/resource_index_lowering.h"
 
+#include "il/il_state.h"
 #include "il/opcode_table.h"
 #include "il/token_builders.h"
-#include "shader/il_state.h"
 
 #include <algorithm>
 

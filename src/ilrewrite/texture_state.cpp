@@ -1,6 +1,6 @@
 #include "ilrewrite/texture_state.h"
 
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/integer_gather.h"
@@ -70,7 +70,7 @@ private:
     bool IsIntegerGather(const CShaderInstruction& il) const
     {
         const uint32_t texture = ResourceOf(il).number;
-        if (!emulatesGathers_ || !IsGather(il.GetHeader().opcode) || IsOpcodeInSetA(il.GetHeader()) ||
+        if (!emulatesGathers_ || !IsGather(il.GetHeader().opcode) || OpcodeComparesTexels(il.GetHeader()) ||
             texture >= STextureState::kTextures)
             return false;
         const SHADER_RESOURCE_RETURN_TYPE type = target_.resources->GetReturnType(texture);
@@ -152,7 +152,7 @@ private:
     {
         const uint32_t samplerSource = GetOpcodeSamplerSourceIndex(il.GetHeader());
         const SShaderSourceRegisterToken& sampler = il.GetSourceRegister(samplerSource);
-        const bool compares = IsOpcodeInSetA(il.GetHeader());
+        const bool compares = OpcodeComparesTexels(il.GetHeader());
         const uint32_t gathered = compares ? 0 : sampler.Selector(0);
         const uint32_t channel = selects ? selects[gathered] : gathered;
         if (channel >= kChannelCount) {

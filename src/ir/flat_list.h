@@ -14,7 +14,7 @@ public:
     const SIRHome& home;
     // Stamped into every instruction that is appended: the translator keeps the number of the IL
     // instruction here that it is working on.
-    uint32_t blockNumber = kNoBlockNumber;
+    uint32_t sourceIndex = kNoSourceIndex;
     LinkedList<CIRInstruction> instructions;
 
     // Takes what a factory returned; an empty pointer means that it had no memory.
@@ -22,7 +22,7 @@ public:
     {
         if (!instruction)
             return ErrorCode::OutOfMemory;
-        instruction->blockNumber = blockNumber;
+        instruction->sourceIndex = sourceIndex;
         instructions.Append(std::move(instruction));
         return ErrorCode::Success;
     }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "client_types.h"
-#include "compiler/hardware_info.h"
+#include "device/hardware_info.h"
 
 namespace OXA {
 

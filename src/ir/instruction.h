@@ -1,4 +1,4 @@
-// The root of all IR instructions. A kind's class derives from it, or from CIRInstructionEx
+// The root of all IR instructions. A kind's class derives from it, or from CIRMessage
 // when it sends a message, and overrides only the answers that differ from the ones here.
 #pragma once
 
@@ -23,7 +23,7 @@ class UnionFind;
 class CChannelAccessCollector;
 enum class Comparison : uint8_t;
 struct SIROperandLayout;
-struct SIRPropagation;
+struct SIRFolding;
 
 // How many operands of each sort an instruction has.
 struct SIROperandCounts
@@ -40,7 +40,7 @@ struct SIRTie
 {
     static constexpr uint8_t kOverlaps = 4;
     static constexpr uint8_t kPartOfArray = 8; // some of the source's registers
-    static constexpr uint8_t kOldValue = 132; // the source is what the destination held before
+    static constexpr uint8_t kOldValue = 132;  // the source is what the destination held before
 
     uint8_t code = 0; // 0: none; bit 7: the two may share registers only where the source ends
     uint32_t source = 0;
@@ -74,7 +74,7 @@ constexpr int32_t kUniform = 0; // levels of CIRInstruction::uniformity
 constexpr int32_t kVarying = -1;
 constexpr int32_t kUniformityUnset = -2;
 
-constexpr uint32_t kNoBlockNumber = 0xFFFFFFFF;
+constexpr uint32_t kNoSourceIndex = 0xFFFFFFFF;
 constexpr uint32_t kNoMessageRegister = 1024;
 
 class CIRInstruction : public PooledObject
@@ -104,7 +104,7 @@ public:
     CIRInstruction* previous = nullptr;
     CIRInstruction* next = nullptr;
     CBasicBlock* block = nullptr;
-    uint32_t blockNumber = kNoBlockNumber;
+    uint32_t sourceIndex = kNoSourceIndex;
     uint32_t position = 0;             // within the block, where a pass numbered it
     uint32_t firstUse = 0;             // of its entries in the definition-use chains, which keep it
     CIRInstruction* partner = nullptr; // the other half while code is rebuilt at another width
@@ -186,7 +186,7 @@ public:
     // object's fields or differ by generation are virtual.
     bool Has(IRTrait trait) const { return TraitsOf(opcode).Has(trait); }
     bool IsMove() const { return opcode == IROpcode::RegisterMove || opcode == IROpcode::FlagCopy; }
-    bool IsHeadMerge() const { return kind == IRKind::HeadMerge; }
+    bool IsPhi() const { return kind == IRKind::Phi; }
     bool IsControlFlow() const { return kind == IRKind::ControlFlow; }
     bool IsSubroutineInstruction() const { return kind == IRKind::Subroutine; }
     bool IsSubroutineOp() const { return Has(IRTrait::SubroutineFrame); }
@@ -300,7 +300,7 @@ public:
     virtual uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const;
 
     // Predicate: the flag register is the first extra source.
-    virtual bool ForcesTiedSources() const; // channels that it switches off keep their old value
+    virtual bool IsPredicated() const; // channels that it switches off keep their old value
     virtual void SetPredicated(bool predicated);
     virtual bool GetPredicateInverse() const;
     virtual void SetPredicateInverse(bool inverse, uint32_t source);
@@ -325,8 +325,8 @@ public:
     virtual void SetSecondaryModifier(uint8_t modifier);
     virtual bool HasRecordedConstant() const;
     virtual bool HasMaskValue() const;
-    virtual bool HasHeadMark() const;
-    virtual void SetHeadMark(bool marked);
+    virtual bool HasPhiMark() const;
+    virtual void SetPhiMark(bool marked);
     virtual ErrorCode SetJumpTable(uint32_t count, const uint32_t* callees);
     virtual std::span<const uint32_t> GetJumpTable() const;
     virtual void RecordFeatures(CIRFeatures& features) const; // that only fields of the class tell
@@ -336,7 +336,7 @@ public:
     // --- What it does.
     virtual ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter);
     // Records constants and may leave a simpler instruction in the record.
-    virtual ErrorCode PropagateValues(SIRPropagation& propagation);
+    virtual ErrorCode Fold(SIRFolding& propagation);
     virtual bool HasRegisterAccessRecord() const;
     virtual void RecordRegisterAccesses(CChannelAccessCollector& accesses) const;
 

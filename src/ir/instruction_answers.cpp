@@ -1,8 +1,8 @@
 // What an instruction answers unless its kind knows better.
 #include "ir/instruction.h"
 
-#include "compiler/native/type_codes.h"
-#include "ir/basic_block.h"
+#include "ir/graph/basic_block.h"
+#include "ir/type_codes.h"
 
 #include <algorithm>
 
@@ -10,8 +10,7 @@ namespace OXA {
 
 bool CIRInstruction::IsFlowBoundary() const
 {
-    return IsCall() || IsIndirectJump() || IsLabelDefinition() || IsControlFlow() || EndsBlock() ||
-           IsHeadMerge();
+    return IsCall() || IsIndirectJump() || IsLabelDefinition() || IsControlFlow() || EndsBlock() || IsPhi();
 }
 
 bool CIRInstruction::MustKeep() const { return precise || Has(IRTrait::AlwaysKept); }
@@ -33,7 +32,7 @@ bool CIRInstruction::IsMovable() const
     if (Has(IRTrait::Movable))
         return true;
     switch (kind) {
-    case IRKind::HeadMerge:
+    case IRKind::Phi:
     case IRKind::RegisterJoin:
     case IRKind::ControlFlow:
     case IRKind::Subroutine:
@@ -58,11 +57,11 @@ bool CIRInstruction::IsHoistable() const
     switch (kind) {
     case IRKind::Label:
     case IRKind::ControlFlow:
-    case IRKind::HeadMerge:
+    case IRKind::Phi:
     case IRKind::Declaration:
         return false;
     default:
-        return !Has(IRTrait::NotHoistable) && !ForcesTiedSources() && !IsMove() && !MustKeep() && !IsCall() &&
+        return !Has(IRTrait::NotHoistable) && !IsPredicated() && !IsMove() && !MustKeep() && !IsCall() &&
                counts_.extraDestinations == 0 && !EndsBlockAlone();
     }
 }
@@ -93,7 +92,7 @@ bool CIRInstruction::IsImmediateLoad() const
 // Under a predicate some channels keep an old value, so there is no one value for all.
 bool CIRInstruction::IsUniformCandidate() const
 {
-    return Has(IRTrait::UniformCandidate) && !Has(IRTrait::NeverUniform) && !ForcesTiedSources();
+    return Has(IRTrait::UniformCandidate) && !Has(IRTrait::NeverUniform) && !IsPredicated();
 }
 
 bool CIRInstruction::IsMultiRegisterMove() const
@@ -169,7 +168,7 @@ bool CIRInstruction::AllowsSourceSwizzle() const
 
 bool CIRInstruction::AcceptsElementSources() const
 {
-    return Has(IRTrait::ElementSources) && !Has(IRTrait::WholeSources) && !ForcesTiedSources();
+    return Has(IRTrait::ElementSources) && !Has(IRTrait::WholeSources) && !IsPredicated();
 }
 
 bool CIRInstruction::AcceptsSourceModifiers() const
@@ -189,7 +188,7 @@ bool CIRInstruction::AcceptsSourceModifiers() const
 bool CIRInstruction::IsIndexMarked(uint32_t) const { return false; }
 bool CIRInstruction::ReadsDeclaredRegisters() const { return false; }
 
-bool CIRInstruction::ForcesTiedSources() const { return false; }
+bool CIRInstruction::IsPredicated() const { return false; }
 void CIRInstruction::SetPredicated(bool) {}
 bool CIRInstruction::GetPredicateInverse() const { return false; }
 void CIRInstruction::SetPredicateInverse(bool, uint32_t) {}
@@ -207,8 +206,8 @@ uint8_t CIRInstruction::GetSecondaryModifier() const { return 0; }
 void CIRInstruction::SetSecondaryModifier(uint8_t) {}
 bool CIRInstruction::HasRecordedConstant() const { return false; }
 bool CIRInstruction::HasMaskValue() const { return false; }
-bool CIRInstruction::HasHeadMark() const { return false; }
-void CIRInstruction::SetHeadMark(bool) {}
+bool CIRInstruction::HasPhiMark() const { return false; }
+void CIRInstruction::SetPhiMark(bool) {}
 ErrorCode CIRInstruction::SetJumpTable(uint32_t, const uint32_t*) { return ErrorCode::Failure; }
 std::span<const uint32_t> CIRInstruction::GetJumpTable() const { return {}; }
 void CIRInstruction::RecordFeatures(CIRFeatures&) const {}
@@ -216,7 +215,7 @@ void CIRInstruction::SetJumpDistance(uint32_t) {}
 CIRInstruction* CIRInstruction::AsDeclarationInstruction() { return nullptr; }
 
 ErrorCode CIRInstruction::EmitNativeCode(CNativeCodeEmitter&) { return ErrorCode::Failure; }
-ErrorCode CIRInstruction::PropagateValues(SIRPropagation&) { return ErrorCode::Success; }
+ErrorCode CIRInstruction::Fold(SIRFolding&) { return ErrorCode::Success; }
 bool CIRInstruction::UsesAccumulator() const { return Has(IRTrait::UsesAccumulator); }
 bool CIRInstruction::HasRegisterAccessRecord() const { return Has(IRTrait::AccessRecord); }
 void CIRInstruction::RecordRegisterAccesses(CChannelAccessCollector&) const {}
@@ -355,7 +354,7 @@ uint32_t CIRInstruction::GetDestinationFootprint(uint32_t destination, uint32_t 
     }
 }
 
-bool CIRInstruction::NeedsTiedSources() const { return ForcesTiedSources() || HasPartialWriteMask(); }
+bool CIRInstruction::NeedsTiedSources() const { return IsPredicated() || HasPartialWriteMask(); }
 SIRTie CIRInstruction::GetTiedRegister(uint32_t, uint32_t) const { return {}; }
 
 SIRTie CIRInstruction::GetTiedSource(uint32_t destination, uint32_t offset) const
@@ -369,7 +368,7 @@ SIRTie CIRInstruction::GetTiedSource(uint32_t destination, uint32_t offset) cons
             return tie;
         }
     }
-    if (!ForcesTiedSources() && !HasPartialWriteMask())
+    if (!IsPredicated() && !HasPartialWriteMask())
         return {};
     const uint32_t first = isExtra ? AllSourceCount() - tiedExtraSources_ : GetRegularSourceCount();
     const uint32_t index = isExtra ? destination - DestinationCount() : destination;

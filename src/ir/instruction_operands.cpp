@@ -1,7 +1,7 @@
 // Questions about the operands of an instruction, and the ties between them.
 #include "ir/instruction.h"
 
-#include "ir/def_use.h"
+#include "ir/values/def_use.h"
 
 #include <algorithm>
 
@@ -67,7 +67,7 @@ void CIRInstruction::AddTiedSources()
 {
     if (tiedSources_ != 0 || tiedExtraSources_ != 0)
         return;
-    const bool forced = ForcesTiedSources();
+    const bool forced = IsPredicated();
     const auto isPartial = [](const SIRDestination& d) { return d.writeMask != kAllComponents; };
     if (!forced && !HasPartialWriteMask() &&
         std::none_of(destinations_ + DestinationCount(), destinations_ + AllDestinationCount(), isPartial))

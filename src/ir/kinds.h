@@ -5,7 +5,7 @@
 
 namespace OXA {
 
-// The classes carry the number in their name: CIRKind17Instruction is the class of ScalarAlu.
+// The classes carry the number in their name: CIRScalarAlu is the class of ScalarAlu.
 enum class IRKind : uint8_t
 {
     Transfer = 0,      // register and flag moves, broadcasts, indexed register access, raw memory messages
@@ -38,7 +38,7 @@ enum class IRKind : uint8_t
     Declaration = 33,        // names a register that is defined outside the stream
     Label = 34,              // code label
     NoOperation = 35,        // one native no-operation
-    HeadMerge = 36,          // value that enters a block from several predecessors
+    Phi = 36,                // value that enters a block from several predecessors
     Vec4Move = 38,           // four-channel masked move
     ComputeSetup = 42,       // compute payload fields and message headers
     MemoryMessage = 44,      // compute memory reads, writes, atomics

@@ -1,7 +1,7 @@
 #include "ir/text.h"
 
-#include "compiler/native/type_codes.h"
 #include "ir/instruction.h"
+#include "ir/type_codes.h"
 #include "support/text_writer.h"
 
 namespace OXA {
@@ -116,7 +116,7 @@ private:
             Add(" {no-mask}");
         if (ir.precise)
             Add(" {precise}");
-        if (ir.ForcesTiedSources())
+        if (ir.IsPredicated())
             Add(" {%spredicated}", ir.GetPredicateInverse() ? "inversely " : "");
         if (ir.GetComparison() != Comparison::None)
             Add(" {%s}", NameOf(ir.GetComparison()));

@@ -4,10 +4,10 @@
 // see native/finishing.h.
 #pragma once
 
-#include "compiler/native/arch_register_map.h"
-#include "compiler/native/message_descriptor.h"
+#include "native/arch_register_map.h"
 #include "native/code_buffer.h"
 #include "native/emitter_stages.h"
+#include "native/message_descriptor.h"
 
 namespace OXA {
 

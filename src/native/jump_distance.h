@@ -1,7 +1,7 @@
 // How each generation writes down the distance from a branch to where it lands.
 #pragma once
 
-#include "compiler/hardware_info.h"
+#include "device/hardware_info.h"
 #include "native/opcodes.h"
 
 namespace OXA {

@@ -1,6 +1,6 @@
 #include "native/send_ordering.h"
 
-#include "compiler/hardware_info.h"
+#include "device/hardware_info.h"
 
 #include <algorithm>
 #include <bitset>

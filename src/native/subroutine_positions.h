@@ -2,7 +2,7 @@
 // the bodies at run time: function tables tell it the distance from each call to each body.
 #pragma once
 
-#include "compiler/hardware_info.h"
+#include "device/hardware_info.h"
 #include "native/decoder.h"
 #include "native/encoder.h"
 #include "support/hash_map.h"

@@ -1,8 +1,8 @@
 #include "pipeline/driver_steps.h"
 
 #include "ir/classes/control/declaration.h"
-#include "ir/definition_walks.h"
-#include "pipeline/scalar_contexts.h"
+#include "ir/program/scalar_contexts.h"
+#include "ir/values/definition_walks.h"
 
 namespace OXA {
 namespace {
@@ -11,7 +11,7 @@ template <class Visit>
 void ForEachPayloadRegister(const CIRProgram& program, PayloadKind kind, Visit visit)
 {
     for (CIRInstruction& ir : program.declarations) {
-        const auto& declared = static_cast<CIRKind33DeclarationInstruction&>(ir);
+        const auto& declared = static_cast<CIRPayloadDeclaration&>(ir);
         if (declared.payloadKind == kind)
             visit(declared);
     }
@@ -81,15 +81,14 @@ void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& gr
 void MarkInputsRead(const CIRProgram& program)
 {
     auto& context = static_cast<CPixelTranslationContext&>(*program.context);
-    ForEachPayloadRegister(
-        program, PayloadKind::PixelAttribute, [&](const CIRKind33DeclarationInstruction& setup) {
-            // The register holds four coefficients for each of two channels.
-            ForEachRead(program, setup.Destination(0).reg, [&](const SIRSource& read) {
-                const uint32_t both = read.elementSelected ? (read.element < 4 ? 1 : 2) : 3;
-                if (setup.index < std::size(context.inputChannelsRead))
-                    context.inputChannelsRead[setup.index] |= static_cast<uint8_t>(both << setup.argument);
-            });
+    ForEachPayloadRegister(program, PayloadKind::PixelAttribute, [&](const CIRPayloadDeclaration& setup) {
+        // The register holds four coefficients for each of two channels.
+        ForEachRead(program, setup.Destination(0).reg, [&](const SIRSource& read) {
+            const uint32_t both = read.elementSelected ? (read.element < 4 ? 1 : 2) : 3;
+            if (setup.index < std::size(context.inputChannelsRead))
+                context.inputChannelsRead[setup.index] |= static_cast<uint8_t>(both << setup.argument);
         });
+    });
 }
 
 } // namespace OXA

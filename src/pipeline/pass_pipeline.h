@@ -10,8 +10,8 @@
 //         request.without = result.retryWithout; // and once more
 #pragma once
 
-#include "compiler/hardware_info.h"
-#include "pipeline/ir_program.h"
+#include "device/hardware_info.h"
+#include "ir/program/ir_program.h"
 
 #include <bitset>
 

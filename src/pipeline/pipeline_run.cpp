@@ -1,7 +1,7 @@
 #include "pipeline/pipeline_run.h"
 
+#include "il/il_state.h"
 #include "pipeline/step.h"
-#include "shader/il_state.h"
 #include "translate/translator.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 // One run of the pass pipeline: what its steps work with and leave for one another.
 #pragma once
 
+#include "ir/program/translation_context.h"
 #include "passes/base/pass.h"
 #include "pipeline/pass_pipeline.h"
-#include "pipeline/translation_context.h"
 
 #include <span>
 

@@ -1,15 +1,15 @@
 #include "pipeline/pipeline_steps.h"
 
 #include "il/declarations_functions.h"
+#include "il/il_state.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/register_pressure.h"
 #include "passes/analysis/uniform_values.h"
 #include "passes/base/recompute_features.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/ssa/unique_names.h"
-#include "passes/transform/value_propagation.h"
+#include "passes/transform/fold.h"
 #include "pipeline/driver_steps.h"
-#include "shader/il_state.h"
 #include "translate/translator.h"
 
 #include <algorithm>
@@ -111,9 +111,9 @@ void FindLifetimes(CPipelineRun& run)
     run.program.valid.liveness = Ok(run.status);
 }
 
-void PropagateValues(CPipelineRun& run)
+void Fold(CPipelineRun& run)
 {
-    CPropagateValuesPass pass(run.program);
+    CFoldPass pass(run.program);
     Merge(run.status, pass.Run());
     run.foundConstantCompares |= pass.constantCompares != 0;
 }

@@ -38,7 +38,7 @@ void RetryWith(CPipelineRun& run)
 inline void NoteMoves(CPipelineRun& run) { run.movedValues = true; }
 
 // --- Values. Tells whether branches may go one way only.
-void PropagateValues(CPipelineRun& run);
+void Fold(CPipelineRun& run);
 
 // --- Registers.
 void FindLifetimes(CPipelineRun& run);

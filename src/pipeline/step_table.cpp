@@ -3,22 +3,22 @@
 // that must know more of the compile gets a function in pipeline_steps.h.
 #include "pipeline/step_table.h"
 
-#include "passes/analysis/access_versions.h"
-#include "passes/analysis/dead_code.h"
+#include "passes/analysis/number_accesses.h"
+#include "passes/analysis/remove_dead_code.h"
 #include "passes/base/recompute_features.h"
-#include "passes/fold/constant_folding.h"
-#include "passes/late/constant_promotion.h"
 #include "passes/late/partial_writes.h"
+#include "passes/late/promote_constants.h"
 #include "passes/late/redundant_outputs.h"
 #include "passes/late/trim_results.h"
 #include "passes/late/trim_write_masks.h"
-#include "passes/regalloc/block_linking.h"
-#include "passes/regalloc/head_isolation.h"
-#include "passes/ssa/head_resolution.h"
-#include "passes/transform/component_forwarding.h"
-#include "passes/transform/move_propagation.h"
+#include "passes/regalloc/isolate_phis.h"
+#include "passes/regalloc/link_blocks.h"
+#include "passes/rewrite/rewrite.h"
+#include "passes/ssa/resolve_phis.h"
+#include "passes/transform/combine_word_pairs.h"
+#include "passes/transform/forward_components.h"
+#include "passes/transform/propagate_moves.h"
 #include "passes/transform/value_numbering.h"
-#include "passes/transform/word_pairs.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_conditions.h"
@@ -38,7 +38,7 @@ constexpr auto ForwardCopies = Run<CForwardComponentsPass>;
 constexpr SPipelineStep::Action UniformValues = FindUniformValues;
 constexpr auto ScanLinearly = NotBuilt;
 constexpr auto AllocateSingleBlock = NotBuilt;
-constexpr auto SplitHeads = Run<CIsolateHeadsPass>;
+constexpr auto IsolatePhis = Run<CIsolatePhisPass>;
 
 // clang-format off
 
@@ -49,7 +49,7 @@ constexpr SPipelineStep kSetUp[] = {
     Step("lifetimes",                !SingleBlock,                                         Lifetimes),
     Step("unique names",             Always,                                               NameUniquely),
     Step("register spans",           !SingleBlock && !OneFunction,                         NotBuilt),
-    Step("redundant head merges",    !SingleBlock,                                         Run<CResolveHeadsPass>),
+    Step("redundant phis",    !SingleBlock,                                         Run<CResolvePhisPass>),
     Step("definition-use chains",    Always,                                               EnableChains),
 };
 
@@ -74,12 +74,12 @@ constexpr SPipelineStep kMain[] = {
     Step("integer widths, bytes",    On<IntegerWidth>,                                     NotBuilt),
     Step("word pairs",               On<CombineWordPairs> && On<WordPairs>,                Run<CCombineWordPairsPass>),
     Step("integer widths",           On<IntegerWidth> || On<IntegerByteRange>,             NotBuilt),
-    Step("constants, first round",   On<FoldConstants>,                                    Run<CFoldConstantsPass, FoldingRound::First>),
+    Step("constants, first round",   On<FoldConstants>,                                    Run<CRewritePass, FoldingRound::First>),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("merged loads, early",      On<MergeLoadsEarly> && Has<GroupedRead>,              NotBuilt),
     Step("additions with carry",     On<TraceAddCarries> && Has<AddWithCarry>,             NotBuilt),
 
-    Step("lowering",                 On<LowerInstructions> && Has<Alu>,                    PropagateValues),
+    Step("lowering",                 On<LowerInstructions> && Has<Alu>,                    Fold),
     Then("moves",                    LastChanged && On<PropagateMoves>,                    MoveValues),
     Then("constant branches",        Is<&R::foundConstantCompares> && On<CutAtConstantBranches>, NotBuilt),
     Then("dead code",                Always,                                               DeadCode),
@@ -109,9 +109,9 @@ constexpr SPipelineStep kMain[] = {
     Then("dead code",                LastChanged,                                          DeadCode),
     Then("access versions",          LastChanged && (MayHoist || MaySink),                 AccessVersions),
 
-    Step("constants, second round",  On<FoldConstants>,                                    Run<CFoldConstantsPass, FoldingRound::Second>),
+    Step("constants, second round",  On<FoldConstants>,                                    Run<CRewritePass, FoldingRound::Second>),
     Then("equal values",             On<ValueNumbering> && (Is<&R::foundEqualValues> || Simd32), NumberValues),
-    Then("lowering",                 LastChanged && On<LowerInstructions> && Has<Alu>,     PropagateValues),
+    Then("lowering",                 LastChanged && On<LowerInstructions> && Has<Alu>,     Fold),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("register values",          On<TrackRegisterValues>,                              NotBuilt),
     Step("unreachable code",         On<RemoveUnreachable> && Has<SeveralBlocks>,          NotBuilt),
@@ -178,13 +178,13 @@ constexpr SPipelineStep kLate[] = {
     Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, false>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("inputs read",              Pixel,                                                MarkInputsRead),
-    Step("constants, last round",    On<TrackRegisterValues> && On<FoldConstants>,         Run<CFoldConstantsPass, FoldingRound::Last>),
+    Step("constants, last round",    On<TrackRegisterValues> && On<FoldConstants>,         Run<CRewritePass, FoldingRound::Last>),
     Step("halves",                   InHalves,                                             NotBuilt),
 };
 
 constexpr SPipelineStep kBudget[] = {
     Step("linear scan",              Built<ScanLinearly>,                                  ConsiderLinearScan),
-    Step("head merges apart",        !UsesLinearScan && !SingleBlock,                      SplitHeads),
+    Step("phis apart",        !UsesLinearScan && !SingleBlock,                      IsolatePhis),
     Then("values move",              LastChanged,                                          NoteMoves),
     Step("lifetimes",                Is<&R::movedValues>,                                  Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
@@ -208,7 +208,7 @@ constexpr SPipelineStep kAllocation[] = {
     Then("may go",                   LastChanged,                                          RetryWithout<PromoteRegisterArrays>),
     Step("no spills",                WillBeRetried,                                        ForbidSpills),
     Step("linear scan",              UsesLinearScan,                                       ScanLinearly),
-    Then("head merges apart",        !UsesLinearScan && !SingleBlock,                      SplitHeads), // it gave up
+    Then("phis apart",        !UsesLinearScan && !SingleBlock,                      IsolatePhis), // it gave up
     Step("chains off",               Always,                                               DisableChains),
     Step("one block",                Is<&R::usesSingleBlockAllocator>,                     AllocateSingleBlock),
     Step("links between blocks",     ColorsGraph && On<LinkBlocks>,                        Run<CLinkBlocksPass>),

@@ -1,5 +1,5 @@
 // What the instructions of a program use. Translators, compile drivers and output records read it.
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "il/instruction_fields.h"
 #include "shader/shader.h"
 
@@ -40,7 +40,7 @@ private:
         const ILOpcode opcode = header_.opcode;
         use_.readsBuffers |= opcode == LoadRaw || opcode == LoadStructured;
         use_.usesPrecision |= instruction_.UsesPrecision();
-        use_.usesNarrowData |= IsOpcodeInSetB(header_);
+        use_.usesNarrowData |= OpcodeUsesNarrowData(header_);
         use_.usesPredicates |= header_.hasPredicate;
         use_.hasFlowControl |= IsFlowControl(opcode) && opcode != Return;
         use_.hasCalls |= opcode == Call || opcode == CallConditional || opcode == Kind5FunctionCall;
@@ -93,7 +93,7 @@ private:
         constexpr uint32_t kGreen = 1;
         if (Has(Workaround::ReportsSampledResources) && IsGather() && sampler.Selector(0) == kGreen)
             AddResource(use_.gatheredFromGreen, resource);
-        if (Has(Workaround::ReportsResourceUse) && IsOpcodeInSetA(header_))
+        if (Has(Workaround::ReportsResourceUse) && OpcodeComparesTexels(header_))
             AddResource(use_.compared, resource);
     }
 
@@ -135,7 +135,7 @@ private:
         case ILRegister::Resource:
             if (Has(Workaround::ReportsSampledResources) && !IsGather())
                 AddResource(use_.notGathered, source);
-            if (Has(Workaround::ReportsResourceUse) && !IsOpcodeInSetA(header_))
+            if (Has(Workaround::ReportsResourceUse) && !OpcodeComparesTexels(header_))
                 AddResource(use_.notCompared, source);
             [[fallthrough]];
         case ILRegister::UAV:

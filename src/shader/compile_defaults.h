@@ -1,9 +1,9 @@
 // What the switches of a compile stand at when the client says nothing, and what the client said.
 #pragma once
 
-#include "compiler/hardware_info.h"
-#include "pipeline/compile_options.h"
-#include "shader/compile_controls.h"
+#include "device/hardware_info.h"
+#include "il/compile_controls.h"
+#include "ir/program/compile_options.h"
 
 #include <iterator>
 

@@ -1,7 +1,7 @@
 #include "shader/function_offsets.h"
 
 #include "il/declarations_functions.h"
-#include "shader/il_state.h"
+#include "il/il_state.h"
 
 #include <algorithm>
 #include <iterator>

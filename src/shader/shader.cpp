@@ -1,6 +1,6 @@
 #include "shader/shader.h"
 
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 
 namespace OXA {
 

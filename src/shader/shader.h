@@ -9,11 +9,11 @@
 // A compile takes the object's lock, lets the compiler object prepare the program and hands it to a driver.
 #pragma once
 
-#include "compiler/profiling_info.h"
+#include "device/profiling_info.h"
 #include "il/debug_location_info.h"
+#include "il/il_state.h"
 #include "output_common.h"
 #include "shader/compile_defaults.h"
-#include "shader/il_state.h"
 #include "support/system.h"
 
 namespace OXA {

@@ -1,6 +1,6 @@
 // Whether a shader has what its instructions name. The instructions themselves are well-formed: the program
 // checked that when they were added.
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "il/declarations_indexed_temp.h"
 #include "il/instruction_fields.h"
 #include "shader/shader.h"
@@ -147,7 +147,7 @@ private:
         if (header_.hasPredicate || opcode == ILOpcode::ConditionalMove || opcode == ILOpcode::Discard ||
             IsFlowControl(opcode))
             return false;
-        if (!OpcodeRequiresHeaderBits10To12(header_))
+        if (!OpcodeNeedsComparison(header_))
             return true;
         if (opcode == ILOpcode::CompareSelectFloat)
             return header_.comparison == ILComparison::GreaterEqual;

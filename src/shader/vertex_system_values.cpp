@@ -1,6 +1,6 @@
 // The hardware of FamC and later can put vertex and instance IDs into any channel of an input. Those that
 // have a register to themselves move into a free channel of another one, so that fewer registers are fetched.
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "il/instruction_fields.h"
 #include "shader/vertex_shader.h"
 

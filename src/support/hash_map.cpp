@@ -11,10 +11,10 @@ constexpr uint32_t kCrowded = 4; // entries a bucket
 
 } // namespace
 
-CHashMap::~CHashMap() { FreeBytes(buckets_); }
+HashMapBase::~HashMapBase() { FreeBytes(buckets_); }
 
 // Only the first buckets are needed: later a map that can't grow gets slower, but still works.
-bool CHashMap::MakeRoom()
+bool HashMapBase::MakeRoom()
 {
     if (size_ < bucketCount_ * kCrowded)
         return true;
@@ -45,7 +45,7 @@ bool CHashMap::MakeRoom()
     return true;
 }
 
-void CHashMap::Insert(SHashLink* entry)
+void HashMapBase::Insert(SHashLink* entry)
 {
     SHashLink*& chain = buckets_[entry->key % bucketCount_];
     entry->next = chain;
@@ -53,7 +53,7 @@ void CHashMap::Insert(SHashLink* entry)
     ++size_;
 }
 
-SHashLink* CHashMap::Find(uint64_t key) const
+SHashLink* HashMapBase::Find(uint64_t key) const
 {
     if (size_ == 0)
         return nullptr;
@@ -63,7 +63,7 @@ SHashLink* CHashMap::Find(uint64_t key) const
     return entry;
 }
 
-SHashLink* CHashMap::Take(uint64_t key)
+SHashLink* HashMapBase::Take(uint64_t key)
 {
     if (size_ == 0)
         return nullptr;
@@ -78,7 +78,7 @@ SHashLink* CHashMap::Take(uint64_t key)
     return entry;
 }
 
-SHashLink* CHashMap::TakeAll()
+SHashLink* HashMapBase::TakeAll()
 {
     SHashLink* all = nullptr;
     for (uint32_t bucket = 0; bucket < bucketCount_; ++bucket) {
@@ -92,12 +92,12 @@ SHashLink* CHashMap::TakeAll()
     return all;
 }
 
-SHashLink* CHashMap::Next(const SHashLink* entry) const
+SHashLink* HashMapBase::Next(const SHashLink* entry) const
 {
     return entry->next ? entry->next : FirstFrom(static_cast<uint32_t>(entry->key % bucketCount_) + 1);
 }
 
-SHashLink* CHashMap::FirstFrom(uint32_t bucket) const
+SHashLink* HashMapBase::FirstFrom(uint32_t bucket) const
 {
     while (bucket < bucketCount_ && !buckets_[bucket])
         ++bucket;

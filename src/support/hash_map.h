@@ -19,18 +19,18 @@ struct SHashLink
 };
 
 // What maps of all types share: chains of entries, those of one key from new to old.
-class CHashMap
+class HashMapBase
 {
 public:
-    CHashMap() = default;
-    CHashMap(const CHashMap&) = delete;
-    CHashMap& operator=(const CHashMap&) = delete;
+    HashMapBase() = default;
+    HashMapBase(const HashMapBase&) = delete;
+    HashMapBase& operator=(const HashMapBase&) = delete;
 
     uint32_t Size() const { return size_; }
     bool Empty() const { return size_ == 0; }
 
 protected:
-    ~CHashMap();
+    ~HashMapBase();
 
     bool MakeRoom();
     void Insert(SHashLink* entry);
@@ -52,7 +52,7 @@ private:
 
 // A key may be inserted again: its newest entry hides the older ones until it is removed.
 template <class Key, class Value>
-class HashMap : public CHashMap
+class HashMap : public HashMapBase
 {
     struct Entry : SHashLink
     {
@@ -97,14 +97,14 @@ public:
         void* block = MakeRoom() ? AllocateThreadBlock(sizeof(Entry)) : nullptr;
         if (!block)
             return ErrorCode::OutOfMemory;
-        CHashMap::Insert(new (block) Entry(ToNumber(key), std::move(value)));
+        HashMapBase::Insert(new (block) Entry(ToNumber(key), std::move(value)));
         return ErrorCode::Success;
     }
 
     // Null when the key is absent.
     Value* Find(Key key) const
     {
-        SHashLink* entry = CHashMap::Find(ToNumber(key));
+        SHashLink* entry = HashMapBase::Find(ToNumber(key));
         return entry ? &static_cast<Entry*>(entry)->value : nullptr;
     }
 

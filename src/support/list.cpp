@@ -8,7 +8,7 @@ constexpr uint32_t kMaxSpares = 33;
 
 } // namespace
 
-CList::~CList()
+ListBase::~ListBase()
 {
     while (SpareNode* node = spares_) {
         spares_ = node->next;
@@ -16,7 +16,7 @@ CList::~CList()
     }
 }
 
-void* CList::AcquireNode(size_t bytes)
+void* ListBase::AcquireNode(size_t bytes)
 {
     SpareNode* node = spares_;
     if (!node)
@@ -26,7 +26,7 @@ void* CList::AcquireNode(size_t bytes)
     return node;
 }
 
-void CList::RecycleNode(void* node)
+void ListBase::RecycleNode(void* node)
 {
     if (spareCount_ == kMaxSpares) {
         FreeThreadBlock(node);
@@ -36,7 +36,7 @@ void CList::RecycleNode(void* node)
     ++spareCount_;
 }
 
-void CList::Link(SListLinks* node, SListLinks* before)
+void ListBase::Link(SListLinks* node, SListLinks* before)
 {
     node->next = before;
     node->previous = before->previous;
@@ -45,7 +45,7 @@ void CList::Link(SListLinks* node, SListLinks* before)
     ++size_;
 }
 
-void CList::Unlink(SListLinks* node)
+void ListBase::Unlink(SListLinks* node)
 {
     node->previous->next = node->next;
     node->next->previous = node->previous;
@@ -53,7 +53,7 @@ void CList::Unlink(SListLinks* node)
 }
 
 // The other list ends up empty; this one must be.
-void CList::TakeOver(CList& other)
+void ListBase::TakeOver(ListBase& other)
 {
     if (other.Empty())
         return;

@@ -19,24 +19,24 @@ struct SListLinks
 
 // What lists of all types share. A few nodes of removed entries are kept, so that moving an entry
 // needs no memory and can't fail.
-class CList
+class ListBase
 {
 public:
-    CList() = default;
-    CList(const CList&) = delete;
-    CList& operator=(const CList&) = delete;
+    ListBase() = default;
+    ListBase(const ListBase&) = delete;
+    ListBase& operator=(const ListBase&) = delete;
 
     uint32_t Size() const { return size_; }
     bool Empty() const { return size_ == 0; }
 
 protected:
-    ~CList();
+    ~ListBase();
 
     void* AcquireNode(size_t bytes);
     void RecycleNode(void* node);
     void Link(SListLinks* node, SListLinks* before);
     void Unlink(SListLinks* node);
-    void TakeOver(CList& other);
+    void TakeOver(ListBase& other);
 
     SListLinks ends_; // next: the first node; previous: the last
 
@@ -54,7 +54,7 @@ private:
 // List<T*> refers to objects of others, List<RefPtr<T>> keeps them alive. Iterators stay valid
 // until their own entry is erased.
 template <class T>
-class List : public CList
+class List : public ListBase
 {
     struct Node : SListLinks
     {

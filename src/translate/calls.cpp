@@ -3,7 +3,7 @@
 #include "il/declarations_functions.h"
 #include "il_instruction.h"
 #include "ir/classes/control/subroutine.h"
-#include "pipeline/translation_context.h"
+#include "ir/program/translation_context.h"
 #include "translate/ir_building.h"
 #include "translate/stage_services.h"
 
@@ -25,7 +25,7 @@ void AddReturnAddress(CTranslationContext& context, uint32_t function, CIRStep& 
 CIRStep Op(CIRBuilder& ir, IROpcode opcode, uint32_t function)
 {
     CIRStep step = ir.Op(opcode);
-    step.Set(&CIRKind5Instruction::function, function);
+    step.Set(&CIRSubroutine::function, function);
     return step;
 }
 

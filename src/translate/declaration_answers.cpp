@@ -1,5 +1,5 @@
 // What a stage tells its back translator from the shader's declarations.
-#include "shader/il_state.h"
+#include "il/il_state.h"
 #include "translate/translator.h"
 
 #include <iterator>

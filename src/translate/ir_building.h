@@ -130,8 +130,8 @@ public:
     CIRStep& Precise(bool precise);
 
     // For what only one kind has, a field or its setter:
-    //     .Set(&CIRKind0Instruction::resourceSlot, slot)
-    //     .Set(&CIRKind10Instruction::SetComparison, Comparison::Less)
+    //     .Set(&CIRTransfer::resourceSlot, slot)
+    //     .Set(&CIRVec4Compare::SetComparison, Comparison::Less)
     template <class Kind, class Field, class Value>
     CIRStep& Set(Field Kind::*field, const Value& value)
     {

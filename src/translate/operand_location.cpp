@@ -1,7 +1,7 @@
 #include "translate/operand_location.h"
 
 #include "il_instruction.h"
-#include "pipeline/translation_context.h"
+#include "ir/program/translation_context.h"
 
 namespace OXA {
 namespace {

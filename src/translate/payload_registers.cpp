@@ -1,7 +1,7 @@
 #include "translate/payload_registers.h"
 
 #include "il/declarations_indexed_temp.h"
-#include "pipeline/translation_context.h"
+#include "ir/program/translation_context.h"
 #include "support/compile_input.h"
 
 namespace OXA {

@@ -1,8 +1,8 @@
 #include "translate/profiling.h"
 
-#include "compiler/profiling_info.h"
+#include "device/profiling_info.h"
 #include "il_instruction.h"
-#include "pipeline/translation_context.h"
+#include "ir/program/translation_context.h"
 #include "translate/ir_building.h"
 #include "translate/translator.h"
 

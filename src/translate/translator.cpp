@@ -2,7 +2,7 @@
 
 #include "il/functions.h"
 #include "ir/flat_list.h"
-#include "pipeline/translation_context.h"
+#include "ir/program/translation_context.h"
 
 namespace OXA {
 
@@ -41,7 +41,7 @@ ErrorCode CILTranslator::TranslateInstructions(CShaderILFunction& function, CIRB
         const CShaderInstruction* il = program->GetInstruction(i);
         if (!il)
             return ErrorCode::Failure; // a rewrite took it out and put nothing in its place
-        block.blockNumber = il->GetILInstructionIndex();
+        block.sourceIndex = il->GetILInstructionIndex();
         const ErrorCode status = TranslateInstruction(*il, block);
         if (!Ok(status))
             return status;

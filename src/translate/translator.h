@@ -6,7 +6,7 @@
 // declarations and options: stage_services.h.
 #pragma once
 
-#include "compiler/hardware_info.h"
+#include "device/hardware_info.h"
 #include "support/ref_ptr.h"
 #include "translate/stage_services.h"
 

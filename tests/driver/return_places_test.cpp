@@ -1,5 +1,5 @@
 #include "driver/return_places.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "shared/compile_host.h"
 
 namespace OXA {
@@ -16,10 +16,10 @@ struct Functions : CompileHost
                 &AddFunction(i == 0 ? ILFunctionKind::Main : ILFunctionKind::Subroutine, 10 + i));
     }
     void Call(uint32_t caller, uint32_t callee) { AddCall(*functions[caller], *functions[callee]); }
-    RefPtr<CTranslationContext> Place(uint32_t registersPerChannel = 1)
+    RefPtr<CTranslationContext> Place(uint32_t registersPerValue = 1)
     {
         functions[0]->AnalyzeCallDepth();
-        auto context = MakeRef<CTranslationContext>(SRegisterCounts{}, registersPerChannel);
+        auto context = MakeRef<CTranslationContext>(SRegisterCounts{}, registersPerValue);
         EXPECT_EQ(PlaceReturnAddresses(*this, *context), ErrorCode::Success);
         return context;
     }
@@ -37,14 +37,14 @@ TEST(ReturnPlaces, AreNotNeededByASingleFunction)
 
 TEST(ReturnPlaces, DoNotOverlap)
 {
-    for (uint32_t registersPerChannel : {1, 2}) {
-        const auto context = Functions(9).Place(registersPerChannel);
-        EXPECT_EQ(context->functionSlots, registersPerChannel == 1 ? 3u : 5u);
+    for (uint32_t registersPerValue : {1, 2}) {
+        const auto context = Functions(9).Place(registersPerValue);
+        EXPECT_EQ(context->functionSlots, registersPerValue == 1 ? 3u : 5u);
         EXPECT_EQ(context->translated.used, context->functionSlots);
         for (uint32_t i = 0; i < 9; ++i) {
             const SRegisterPart* place = context->returnAddresses.Find(10 + i);
             ASSERT_TRUE(place);
-            const uint32_t dwords = 8 / registersPerChannel;
+            const uint32_t dwords = 8 / registersPerValue;
             EXPECT_EQ((place->reg - context->firstFunctionSlot) * dwords + place->element, 2 * i);
         }
     }

@@ -1,6 +1,6 @@
 // Where the values of a vertex thread lie when it starts.
 #include "driver/vertex_driver.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "shared/ir_home.h"
 #include "shared/vertex_compile.h"
 

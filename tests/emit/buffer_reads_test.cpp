@@ -47,7 +47,7 @@ public:
                                       {.registers = count,
                                        .usesBindingTable = way != Way::Address,
                                        .dynamicIndex = way == Way::IndexedTable});
-        auto& read = static_cast<CIRKind0Instruction&>(*ir);
+        auto& read = static_cast<CIRTransfer&>(*ir);
         read.resourceIndex = 3;
         read.resourceSlot = 9;
         first = read.GetHeaderRegisterCount();
@@ -123,7 +123,7 @@ TEST(BufferReads, GiveEachChannelADword)
         for (uint32_t width : {8, 16}) {
             BufferHarness harness(family, width, way);
             const auto ir = harness.Create(BoundScatteredRead, width / 8);
-            static_cast<CIRKind0Instruction&>(*ir).component = 2;
+            static_cast<CIRTransfer&>(*ir).component = 2;
             ir->Source(harness.first + 1).MakeImmediate(5);
             for (uint32_t i = 0; i < width; ++i)
                 harness.Dwords(harness.registers, ir->Source(harness.first).reg)[i] = i * 37 % 64;
@@ -140,7 +140,7 @@ TEST(BufferReads, GiveVerticesTheSameVec4OrOneEach)
         for (bool isPaired : {false, true}) {
             BufferHarness harness(family, 8, way);
             const auto ir = harness.Create(BoundPairedOffsetRead, 1);
-            static_cast<CIRKind0Instruction&>(*ir).pairedOffsets = isPaired;
+            static_cast<CIRTransfer&>(*ir).pairedOffsets = isPaired;
             ir->Source(harness.first).MakeImmediate(7);
             ir->Source(harness.first + 1).MakeImmediate(12);
             const Registers after = harness.Run(*ir);
@@ -164,7 +164,7 @@ TEST(BufferReads, GiveEachVertexItsVec4s)
                                                         << fixed << ", paired " << isPaired);
                         BufferHarness harness(family, width, way);
                         const auto ir = harness.Create(BoundPairedOffsetReadVec4, count * 8 / width);
-                        static_cast<CIRKind0Instruction&>(*ir).pairedOffsets = isPaired;
+                        static_cast<CIRTransfer&>(*ir).pairedOffsets = isPaired;
                         SIRSource& offset = ir->Source(harness.first);
                         offset.swizzle = ReplicateSwizzle(isPaired ? 0 : 2);
                         uint32_t* offsets = harness.Dwords(harness.registers, offset.reg);
@@ -281,7 +281,7 @@ TEST(BufferReads, FailForUnknownBuffers)
 {
     BufferHarness harness(FamA, 8, Way::Table);
     const auto ir = harness.Create(BoundBlockRead, 1);
-    static_cast<CIRKind0Instruction&>(*ir).resourceIndex = 4;
+    static_cast<CIRTransfer&>(*ir).resourceIndex = 4;
     EXPECT_EQ(ir->EmitNativeCode(harness.emitter), ErrorCode::Failure);
 }
 

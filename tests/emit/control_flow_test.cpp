@@ -168,12 +168,11 @@ TEST(ControlFlow, CodeMovesWhereBranchesReachTooFar)
 }
 
 // The lanes that enter a block under a flag.
-std::vector<bool> Enter(FlowKernel& kernel, const std::vector<bool>& flags,
-                        void (*change)(CIRKind4Instruction&))
+std::vector<bool> Enter(FlowKernel& kernel, const std::vector<bool>& flags, void (*change)(CIRControlFlow&))
 {
     std::vector<uint32_t> states(flags.begin(), flags.end());
     kernel.Test(1);
-    kernel.Add<CIRKind4Instruction>(kernel.width == 16 ? "If(16) = L1, L1; r1" : "If = L1, L1; r1", change);
+    kernel.Add<CIRControlFlow>(kernel.width == 16 ? "If(16) = L1, L1; r1" : "If = L1, L1; r1", change);
     kernel.Set(FlowKernel::kState, 2);
     kernel.Place(1);
     kernel.Flow(EndIf, {2});
@@ -192,10 +191,10 @@ TEST(ControlFlow, BlocksMayOpenOnlyForAllLanesTogether)
                 std::vector<bool> flags(width);
                 std::fill_n(flags.begin(), set, true);
                 FlowKernel plain(family, width), inverse(family, width);
-                EXPECT_EQ(Enter(plain, flags, [](CIRKind4Instruction& ir) { ir.forAllChannels = true; }),
+                EXPECT_EQ(Enter(plain, flags, [](CIRControlFlow& ir) { ir.forAllChannels = true; }),
                           std::vector<bool>(width, set == width));
                 EXPECT_EQ(Enter(inverse, flags,
-                                [](CIRKind4Instruction& ir) {
+                                [](CIRControlFlow& ir) {
                                     ir.forAllChannels = true;
                                     ir.SetPredicateInverse(true, 0);
                                 }),
@@ -208,9 +207,9 @@ TEST(ControlFlow, Vec4BlocksFollowTheirFlagsOrOneComponent)
     const std::vector<bool> flags = {true, false, true, false, false, true, true, false};
     for (const RenderCoreFamily family : kFamilies) {
         FlowKernel each(family), second(family);
-        EXPECT_EQ(Enter(each, flags, [](CIRKind4Instruction& ir) { ir.isVec4 = true; }), flags);
+        EXPECT_EQ(Enter(each, flags, [](CIRControlFlow& ir) { ir.isVec4 = true; }), flags);
         EXPECT_EQ(Enter(second, flags,
-                        [](CIRKind4Instruction& ir) {
+                        [](CIRControlFlow& ir) {
                             ir.isVec4 = true;
                             ir.ExtraSource(0).swizzle = ReplicateSwizzle(1);
                         }),
@@ -287,8 +286,8 @@ TEST(ControlFlow, NewerGenerationsJumpToAnyLabel)
         kernel.Place(2);
         kernel.Flow(GotoJoin, {3});
         kernel.Test(16);
-        kernel.Add<CIRKind4Instruction>("GotoConditional = L3, L1; r1",
-                                        [](CIRKind4Instruction& ir) { ir.jumpsBack = true; });
+        kernel.Add<CIRControlFlow>("GotoConditional = L3, L1; r1",
+                                   [](CIRControlFlow& ir) { ir.jumpsBack = true; });
         kernel.Place(3);
         kernel.Flow(GotoJoin, {4});
         kernel.Mix(11);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ir/classes/control/label.h"
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 #include "native/finishing.h"
 #include "shared/emission.h"
 #include "shared/ir_program_text.h"

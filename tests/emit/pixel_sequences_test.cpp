@@ -2,7 +2,7 @@
 #include "ir/classes/alu/scalar_alu/derivatives.h"
 #include "ir/classes/message/pixel_mask.h"
 #include "ir/classes/stage/pixel_sample_index.h"
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 #include "shared/emit_harness.h"
 #include "shared/plain_instruction.h"
 

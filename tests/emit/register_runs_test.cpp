@@ -1,5 +1,5 @@
 // Joins and splits: the same values side by side or apart.
-#include "ir/propagation.h"
+#include "ir/values/folding.h"
 #include "shared/emit_harness.h"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
 #include "emit/flow_kernel.h"
 #include "ir/classes/control/subroutine.h"
-#include "ir/propagation.h"
+#include "ir/values/folding.h"
 #include "native/function_jumps.h"
 #include "shared/interface_declarations.h"
 
@@ -138,7 +138,7 @@ TEST(Subroutine, InterfaceCallsReachTheBodyThatTheClientPicks)
                 kernel.filling = filling;
                 const auto open = [&](uint32_t number) {
                     const RefPtr<CIRInstruction> ir = CreateInstruction(kernel, InterfaceBody, 8, {});
-                    static_cast<CIRKind5Instruction&>(*ir).function = Declarations::kBodies[number];
+                    static_cast<CIRSubroutine&>(*ir).function = Declarations::kBodies[number];
                     ASSERT_EQ(ir->EmitNativeCode(kernel.emitter), ErrorCode::Success);
                 };
                 kernel.Mix(3);
@@ -187,8 +187,8 @@ TEST(Subroutine, ShortInterfaceReturnsNeedNoRegister)
         const RefPtr<CIRInstruction> back = ParseInstruction(emission, "InterfaceReturn r62 = L1");
         back->SetJumpDistance(distance);
         CConstantRegisterTable constants;
-        SIRPropagation propagation{constants};
-        ASSERT_EQ(back->PropagateValues(propagation), ErrorCode::Success);
+        SIRFolding propagation{constants};
+        ASSERT_EQ(back->Fold(propagation), ErrorCode::Success);
         EXPECT_EQ(propagation.changes, distance == 1365 ? 1u : 0u);
         EXPECT_EQ(back->DestinationCount(), distance == 1365 ? 0u : 1u);
         EXPECT_EQ(back->Source(0).Immediate(), 1u);

@@ -1,8 +1,8 @@
 // What happens when a thread ends, and the clock that it may have read.
 #include "ir/classes/alu/time_read.h"
 #include "ir/classes/stage/vertex_handover.h"
-#include "ir/def_use.h"
-#include "ir/propagation.h"
+#include "ir/values/def_use.h"
+#include "ir/values/folding.h"
 #include "shared/emit_harness.h"
 
 #include <gmock/gmock.h>
@@ -77,8 +77,8 @@ TEST(VertexHandover, KeepsOnlyRegistersThatItNeeds)
     ASSERT_EQ(chains->Reset(10), ErrorCode::Success);
     chains->enabled = true;
     ASSERT_EQ(chains->Register(*ir), ErrorCode::Success);
-    SIRPropagation propagation{constants, chains.Get()};
-    ASSERT_EQ(ir->PropagateValues(propagation), ErrorCode::Success);
+    SIRFolding propagation{constants, chains.Get()};
+    ASSERT_EQ(ir->Fold(propagation), ErrorCode::Success);
 
     EXPECT_EQ(propagation.changes, 3u);
     EXPECT_EQ(ir->Source(0).Immediate(), kOne | 0x80000000);

@@ -1,6 +1,6 @@
 // Operands of the register transfers and what passes learn from them.
 #include "ir/classes/alu/transfer/transfer.h"
-#include "ir/propagation.h"
+#include "ir/values/folding.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_home.h"
 
@@ -81,8 +81,8 @@ TEST(TransferOperands, CarryConstantsToTheirDestinations)
             ir->Destination(i).reg = 10 + i;
         CConstantRegisterTable constants;
         ASSERT_TRUE(Ok(constants.Insert(1, 1, {.value = 7})));
-        SIRPropagation propagation{.constants = constants};
-        EXPECT_EQ(ir->PropagateValues(propagation), ErrorCode::Success);
+        SIRFolding propagation{.constants = constants};
+        EXPECT_EQ(ir->Fold(propagation), ErrorCode::Success);
         EXPECT_FALSE(propagation.replacement);
         for (const SIRDestination& destination : ir->AllDestinations()) {
             ASSERT_TRUE(constants.Find(destination.reg, 1));
@@ -99,11 +99,11 @@ TEST(TransferOperands, WriteKnownValuesIntoArraysDirectly)
     ir->Source(2).reg = 3;
     CConstantRegisterTable constants;
     ASSERT_TRUE(Ok(constants.Insert(3, {.value = 7})));
-    SIRPropagation propagation{.constants = constants};
-    EXPECT_EQ(ir->PropagateValues(propagation), ErrorCode::Success);
+    SIRFolding propagation{.constants = constants};
+    EXPECT_EQ(ir->Fold(propagation), ErrorCode::Success);
     EXPECT_FALSE(ir->Source(2).isImmediate) << "the index is not known";
     ir->Source(1).MakeImmediate(2);
-    EXPECT_EQ(ir->PropagateValues(propagation), ErrorCode::Success);
+    EXPECT_EQ(ir->Fold(propagation), ErrorCode::Success);
     EXPECT_TRUE(ir->Source(2).isImmediate);
     EXPECT_EQ(ir->Source(2).Immediate(), 7u);
 }
@@ -135,7 +135,7 @@ TEST(TransferOperands, TellWhatMessagesRead)
 {
     const IRHome home;
     const auto address = [](const CIRInstruction& ir) {
-        return static_cast<const CIRKind0Instruction&>(ir).GetReadAddress();
+        return static_cast<const CIRTransfer&>(ir).GetReadAddress();
     };
     const auto read =
         CreateInstruction(home, BoundScatteredRead, 8, {.usesBindingTable = false, .dynamicIndex = true});

@@ -1,6 +1,6 @@
 #include "ir/classes/alu/vec4_compare.h"
 
-#include "ir/propagation.h"
+#include "ir/values/folding.h"
 
 #include "shared/vec4_harness.h"
 
@@ -35,7 +35,7 @@ TEST(Vec4Compare, SetsTheFlagsOfTheComponentsItCompares)
             for (bool writesRegister : {false, true}) {
                 const auto comparison = static_cast<Comparison>(code);
                 auto ir = test.Create(opcode, 8, {.writesRegister = writesRegister});
-                static_cast<CIRKind10Instruction&>(*ir).SetComparison(comparison);
+                static_cast<CIRVec4Compare&>(*ir).SetComparison(comparison);
                 SIRDestination& flag = ir->ExtraDestination(0);
                 flag.writeMask = 0b1011;
                 ir->Source(0).swizzle = 0x1B;
@@ -76,7 +76,7 @@ TEST(Vec4Compare, TakesAConstantAsImmediate)
                 for (const std::array<float, 4>& values :
                      {std::array{2.0f, 2.0f, 9.0f, 2.0f}, {1, 2, 9, 4}}) {
                     auto ir = test.Create(opcode, 8);
-                    static_cast<CIRKind10Instruction&>(*ir).SetComparison(static_cast<Comparison>(code));
+                    static_cast<CIRVec4Compare&>(*ir).SetComparison(static_cast<Comparison>(code));
                     ir->ExtraDestination(0).writeMask = 0b1011;
                     CConstantRegisterTable constants;
                     test.FillFloats(0, 6);
@@ -88,8 +88,8 @@ TEST(Vec4Compare, TakesAConstantAsImmediate)
                     }
                     SCOPED_TRACE(testing::PrintToString(test.LinesOf(*ir)));
                     const Registers expected = test.Run(*ir);
-                    SIRPropagation propagation{.constants = constants, .replacement = {}};
-                    ASSERT_EQ(ir->PropagateValues(propagation), ErrorCode::Success);
+                    SIRFolding propagation{.constants = constants, .replacement = {}};
+                    ASSERT_EQ(ir->Fold(propagation), ErrorCode::Success);
                     EXPECT_EQ(ir->Source(1).isImmediate, folds(opcode, values));
                     SCOPED_TRACE(testing::PrintToString(test.LinesOf(*ir)));
                     EXPECT_EQ(test.Run(*ir).ChangesSince(expected), "");

@@ -1,6 +1,6 @@
 // What value propagation makes of vec4 instructions whose sources are known.
-#include "ir/def_use.h"
-#include "ir/propagation.h"
+#include "ir/values/def_use.h"
+#include "ir/values/folding.h"
 
 #include "shared/ir_program_text.h"
 #include "shared/vec4_harness.h"
@@ -70,13 +70,13 @@ Folded Fold(const RefPtr<CIRInstruction>& ir, uint32_t result, CConstantRegister
     EXPECT_EQ(chains.Register(*ir), ErrorCode::Success);
     EXPECT_EQ(chains.Register(*user), ErrorCode::Success);
 
-    SIRPropagation propagation{.constants = constants,
-                               .chains = &chains,
-                               .ignoresZeroSign = (options & kIgnoresZeroSign) != 0,
-                               .ignoresNonFinite = (options & kIgnoresNonFinite) != 0,
-                               .changesRounding = (options & kChangesRounding) != 0,
-                               .replacement = {}};
-    EXPECT_EQ(ir->PropagateValues(propagation), ErrorCode::Success);
+    SIRFolding propagation{.constants = constants,
+                           .chains = &chains,
+                           .ignoresZeroSign = (options & kIgnoresZeroSign) != 0,
+                           .ignoresNonFinite = (options & kIgnoresNonFinite) != 0,
+                           .changesRounding = (options & kChangesRounding) != 0,
+                           .replacement = {}};
+    EXPECT_EQ(ir->Fold(propagation), ErrorCode::Success);
     return {propagation.replacement ? propagation.replacement
             : ir->removed           ? RefPtr<CIRInstruction>()
                                     : ir,

@@ -92,9 +92,11 @@ TEST(ILHash, TakesStreamsOfAnyLength)
 
 TEST(ILTokens, AreBuiltForOperands)
 {
-    EXPECT_EQ(MakeSourceTokenKind1(3, SShaderSwizzle::XYZW).Bits(), 0x0000390100000003u);
-    EXPECT_EQ(MakeSourceTokenKind7(3, SShaderSwizzle::XXXX).Bits(), 0x0000000700000003u);
-    EXPECT_EQ(MakeDestinationTokenKind1(3, 0x1F).writeMask, 0xFu);
+    EXPECT_EQ(SShaderSourceRegisterToken(ILRegister::Temporary, 3, SShaderSwizzle::XYZW).Bits(),
+              0x0000390100000003u);
+    EXPECT_EQ(SShaderSourceRegisterToken(ILRegister::Constant, 3, SShaderSwizzle::XXXX).Bits(),
+              0x0000000700000003u);
+    EXPECT_EQ(SShaderDestinationRegisterToken(ILRegister::Temporary, 3, 0x1F).writeMask, 0xFu);
     EXPECT_EQ(MakeImmediateSourceOperand(7).token.Bits(), 0x0000000900000001u);
     for (uint32_t bit = 14; bit <= 22; ++bit)
         EXPECT_EQ(SourceTokenHasNoModifiers(SShaderSourceRegisterToken::FromBits(uint64_t{1} << (32 + bit))),

@@ -1,6 +1,6 @@
 // Whatever a rewrite does to a program, the program does what it did.
-#include "compiler/program_structure.h"
 #include "ilrewrite/ordered_accesses.h"
+#include "ilrewrite/program_structure.h"
 #include "ilrewrite/rewrites.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_text.h"

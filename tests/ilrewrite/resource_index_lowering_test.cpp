@@ -1,6 +1,6 @@
 #include "ilrewrite/resource_index_lowering.h"
 
-#include "shader/il_state.h"
+#include "il/il_state.h"
 
 #include <gmock/gmock.h>
 

@@ -1,5 +1,5 @@
 // Whatever enters, leaves or moves between blocks: chains, features and lists stay true.
-#include "pipeline/translation_context.h"
+#include "ir/program/translation_context.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_program_text.h"
 
@@ -25,7 +25,7 @@ void ExpectTrueChains(const IRProgramText& program)
         uint32_t heads = 0;
         for (const CIRInstruction& instruction : block.Instructions()) {
             EXPECT_EQ(instruction.block, &block);
-            heads += instruction.IsHeadMerge();
+            heads += instruction.IsPhi();
             std::set<uint32_t> read;
             for (const SIRSource& source : instruction.AllSources())
                 if (source.IsRegister())
@@ -33,7 +33,7 @@ void ExpectTrueChains(const IRProgramText& program)
             for (const uint32_t reg : read)
                 uses.insert({reg, &instruction});
         }
-        EXPECT_EQ(std::distance(block.Heads().begin(), block.Heads().end()), heads);
+        EXPECT_EQ(std::distance(block.Phis().begin(), block.Phis().end()), heads);
     }
     const CDefUseChains& chains = program->chains;
     for (uint32_t reg = 0; reg < kRegisters; ++reg) {
@@ -67,7 +67,7 @@ TEST(BasicBlock, KeepsChainsTrueThroughRandomEdits)
     for (uint32_t step = 0; step < 3000; ++step) {
         CBasicBlock& block = program.Block(random() % 3);
         CIRInstruction* place = anyInstruction(block);
-        const char* opcode = random() % 4 == 0 ? "HeadMerge " : "ScalarAdd ";
+        const char* opcode = random() % 4 == 0 ? "Phi " : "ScalarAdd ";
         switch (random() % 7) {
         case 0:
         case 1:
@@ -99,7 +99,7 @@ TEST(BasicBlock, KeepsChainsTrueThroughRandomEdits)
     ExpectTrueChains(program);
 }
 
-TEST(BasicBlock, PutsHeadMergesBehindWhatMustStandFirst)
+TEST(BasicBlock, PutsPhisBehindWhatMustStandFirst)
 {
     const IRProgramText program(R"(
       b0 -> b1
@@ -108,15 +108,15 @@ TEST(BasicBlock, PutsHeadMergesBehindWhatMustStandFirst)
         EndIf = L1
         ScalarMove r1 = 1)");
     CBasicBlock& block = program.Block(1);
-    for (const char* head : {"HeadMerge r2 = r3", "HeadMergeFlag ; r4 = ; r5"})
+    for (const char* head : {"Phi r2 = r3", "PhiFlag ; r4 = ; r5"})
         ASSERT_TRUE(Ok(block.InsertAtHead(ParseInstruction(program->home, head))));
     EXPECT_EQ(ToText(program.Graph()), ToText(IRProgramText(R"(
       b0 -> b1
       b1
       L1:
         EndIf = L1
-        HeadMergeFlag ; r4 = ; r5
-        HeadMerge r2 = r3
+        PhiFlag ; r4 = ; r5
+        Phi r2 = r3
         ScalarMove r1 = 1)")
                                                   .Graph()));
     EXPECT_EQ(block.FindFirstNonLeadingInstruction(true), block.Instructions().Last());
@@ -130,7 +130,7 @@ TEST(BasicBlock, MakesCopiesAndDeclarations)
     program->context = &context;
     CBasicBlock& block = program.Block(0);
     CIRInstruction* place = block.Instructions().First();
-    place->blockNumber = 7;
+    place->sourceIndex = 7;
     SIRDestination packed;
     packed.reg = 10;
     packed.span = 2;
@@ -145,7 +145,7 @@ TEST(BasicBlock, MakesCopiesAndDeclarations)
   DeclareRegister(0) r40..41
   ScalarAdd(8) r1 = r2, r3
 )");
-    EXPECT_EQ(block.Instructions().First()->blockNumber, 7u);
+    EXPECT_EQ(block.Instructions().First()->sourceIndex, 7u);
 }
 
 TEST(BasicBlock, FindsItsEndInFrontOfTheJump)
@@ -176,16 +176,15 @@ TEST(BasicBlock, RecordsWhatTheProgramHolds)
     };
     using enum IRFeature;
     for (const Case& c : {
-             Case{"ScalarAdd r1 = r2, r3", {Alu, PlainAdd, Width8, MovesOrHeads}},
-             Case{"ScalarAdd(16) r1..2/word = r2..3, r4..5",
-                  {Alu, PlainWidth16, TypedOperands, MovesOrHeads}},
-             Case{"ScalarAdd(16) r1 = r2, r3; r4", {Alu, PlainAdd, MovesOrHeads}},
-             Case{"HeadMerge r1 = r2", {MovesOrHeads}},
-             Case{"BoundBlockRead r1 = 0", {GroupedRead, Reorderable, Width8, MovesOrHeads}},
+             Case{"ScalarAdd r1 = r2, r3", {Alu, PlainAdd, Width8, MovesOrPhis}},
+             Case{"ScalarAdd(16) r1..2/word = r2..3, r4..5", {Alu, PlainWidth16, TypedOperands, MovesOrPhis}},
+             Case{"ScalarAdd(16) r1 = r2, r3; r4", {Alu, PlainAdd, MovesOrPhis}},
+             Case{"Phi r1 = r2", {MovesOrPhis}},
+             Case{"BoundBlockRead r1 = 0", {GroupedRead, Reorderable, Width8, MovesOrPhis}},
              Case{"SubroutineCall = L1", {ControlFlow, SubroutineCall, Width8}},
-             Case{"MemoryRead r1 = 0, r2", {SurfaceRead, LongLatency, MovesOrHeads, Width8}},
-             Case{"MemoryWrite = 0, r2", {SurfaceWrite, MovesOrHeads, Width8}},
-             Case{"MemoryAtomicAdd = 0, r2", {SurfaceWrite, SurfaceAccess, MovesOrHeads, Width8}},
+             Case{"MemoryRead r1 = 0, r2", {SurfaceRead, LongLatency, MovesOrPhis, Width8}},
+             Case{"MemoryWrite = 0, r2", {SurfaceWrite, MovesOrPhis, Width8}},
+             Case{"MemoryAtomicAdd = 0, r2", {SurfaceWrite, SurfaceAccess, MovesOrPhis, Width8}},
          }) {
         SCOPED_TRACE(c.instruction);
         CIRFeatures features;

@@ -1,4 +1,4 @@
-#include "ir/message_instruction.h"
+#include "ir/message.h"
 
 #include "native/instruction_map.h"
 #include "shared/emission.h"
@@ -14,11 +14,11 @@ using TestTools::Emission;
 using TestTools::IRProgramText;
 
 // Stands for a message: emits as many no-operations as it is told.
-class Message : public CIRInstructionEx
+class Message : public CIRMessage
 {
 public:
     Message(const SIRHome& home, IROpcode opcode, uint32_t emits)
-        : CIRInstructionEx(home, TraitsOf(opcode).kind, opcode, 8), emits(emits)
+        : CIRMessage(home, TraitsOf(opcode).kind, opcode, 8), emits(emits)
     {
     }
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
@@ -42,7 +42,7 @@ protected:
     {
         auto message = MakePooled<Message>(program->pool, program->home, opcode, emits);
         EXPECT_TRUE(Ok(message->InitOperands({.destinations = 1})));
-        message->blockNumber = program.Block(block).Instructions().Count();
+        message->sourceIndex = program.Block(block).Instructions().Count();
         EXPECT_TRUE(Ok(program.Block(block).AppendInstruction(message)));
         return message;
     }

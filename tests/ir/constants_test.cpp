@@ -1,5 +1,5 @@
 #include "ir/constants.h"
-#include "ir/propagation.h"
+#include "ir/values/folding.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
-// Labels, declarations and head merges.
+// Labels, declarations and phis.
 #include "ir/classes/control/declaration.h"
-#include "ir/classes/control/head_merge.h"
-#include "ir/propagation.h"
+#include "ir/classes/control/phi.h"
+#include "ir/values/folding.h"
 
 #include "shared/ir_program_text.h"
 #include "support/bit_set.h"
@@ -14,7 +14,7 @@ namespace {
 using TestTools::IRProgramText;
 using TestTools::ParseInstruction;
 
-TEST(HeadMerge, PassesOnWhatArrivesFromEverywhere)
+TEST(Phi, PassesOnWhatArrivesFromEverywhere)
 {
     struct Case
     {
@@ -23,11 +23,11 @@ TEST(HeadMerge, PassesOnWhatArrivesFromEverywhere)
         const char* merge;
         uint32_t merged;
     };
-    for (const Case& c : {Case{"the same", 5, 5, "HeadMerge r3 = r1, r2", 5},
-                          Case{"different", 5, 6, "HeadMerge r3 = r1, r2", 0},
-                          Case{"one unknown", 5, 0, "HeadMerge r3 = r1, r2", 0},
-                          Case{"narrowed", 0x105, 0x105, "HeadMerge r3:u32/byte.sat = r1, r2", 0xFF},
-                          Case{"undefined", 5, 5, "HeadMerge r3 = r1, r7", 0}}) {
+    for (const Case& c :
+         {Case{"the same", 5, 5, "Phi r3 = r1, r2", 5}, Case{"different", 5, 6, "Phi r3 = r1, r2", 0},
+          Case{"one unknown", 5, 0, "Phi r3 = r1, r2", 0},
+          Case{"narrowed", 0x105, 0x105, "Phi r3:u32/byte.sat = r1, r2", 0xFF},
+          Case{"undefined", 5, 5, "Phi r3 = r1, r7", 0}}) {
         SCOPED_TRACE(c.what);
         const IRProgramText program(std::string("b0 -> b1\nScalarMove r1 = 5\nScalarMove r2 = 5\nb1\n") +
                                     c.merge);
@@ -39,14 +39,14 @@ TEST(HeadMerge, PassesOnWhatArrivesFromEverywhere)
                 ASSERT_TRUE(Ok(constants.Insert(reg, {.value = value})));
             }
         }
-        SIRPropagation propagation{constants, &program->chains};
-        ASSERT_TRUE(Ok(program.Block(1).Instructions().First()->PropagateValues(propagation)));
+        SIRFolding propagation{constants, &program->chains};
+        ASSERT_TRUE(Ok(program.Block(1).Instructions().First()->Fold(propagation)));
         const SIRConstant* merged = constants.Find(3);
         EXPECT_EQ(merged ? merged->value : 0, c.merged);
     }
 }
 
-TEST(HeadMerge, IsAlignedWhenAllItsValuesAre)
+TEST(Phi, IsAlignedWhenAllItsValuesAre)
 {
     const IRProgramText program("b0");
     CDynamicBitSet unaligned;
@@ -56,20 +56,20 @@ TEST(HeadMerge, IsAlignedWhenAllItsValuesAre)
         EXPECT_TRUE(Ok(ParseInstruction(program->home, merge)->AddDestinationsToSet(4, unaligned, changed)));
         return changed;
     };
-    EXPECT_FALSE(joins("HeadMerge r9 = r2, 8"));
+    EXPECT_FALSE(joins("Phi r9 = r2, 8"));
     EXPECT_FALSE(joins("DeclareRegister r9"));
-    EXPECT_TRUE(joins("HeadMerge r9 = r2, 6"));
-    EXPECT_TRUE(joins("HeadMerge r8 = r2, r1"));
-    EXPECT_FALSE(joins("HeadMerge r8 = r2, r1")) << "already there";
+    EXPECT_TRUE(joins("Phi r9 = r2, 6"));
+    EXPECT_TRUE(joins("Phi r8 = r2, r1"));
+    EXPECT_FALSE(joins("Phi r8 = r2, r1")) << "already there";
 }
 
-TEST(HeadMerge, TakesAnyNumberOfPredecessors)
+TEST(Phi, TakesAnyNumberOfPredecessors)
 {
     const IRProgramText program("b0");
-    const auto flag = CreateHeadMerge(program->home, IROpcode::HeadMergeFlag, 1000, 7);
+    const auto flag = CreatePhi(program->home, IROpcode::PhiFlag, 1000, 7);
     ASSERT_TRUE(flag);
     EXPECT_EQ(flag->ExtraSourceCount(), 1000u);
-    EXPECT_FALSE(CreateHeadMerge(program->home, IROpcode::HeadMerge, 0x10001, 7));
+    EXPECT_FALSE(CreatePhi(program->home, IROpcode::Phi, 0x10001, 7));
 }
 
 TEST(Declaration, KnowsWhichChannelsAPayloadRegisterServes)
@@ -88,7 +88,7 @@ TEST(Declaration, KnowsWhichChannelsAPayloadRegisterServes)
           Case{PayloadKind::None, 0, 0, {2, 2}}}) {
         const auto ir =
             CreateInstruction(program->home, IROpcode::DeclarePayloadRegister, 0, {.registers = 5});
-        auto& declaration = static_cast<CIRKind33DeclarationInstruction&>(*ir);
+        auto& declaration = static_cast<CIRPayloadDeclaration&>(*ir);
         declaration.payloadKind = c.kind;
         declaration.index = c.index;
         declaration.channelGroup = static_cast<uint8_t>(c.group);

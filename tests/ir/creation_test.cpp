@@ -1,6 +1,6 @@
 // How instructions get their class, their operands and their text.
 #include "ir/classes/factories.h"
-#include "ir/message_instruction.h"
+#include "ir/message.h"
 #include "ir/operand_layout.h"
 #include "ir/text.h"
 
@@ -85,10 +85,10 @@ TEST(Creation, FailsWhereAGenerationHasNoSuchInstruction)
 }
 
 // A message whose payload lies in two destinations and shares its first registers with a source.
-class Message : public CIRInstructionEx
+class Message : public CIRMessage
 {
 public:
-    explicit Message(const SIRHome& home) : CIRInstructionEx(home, IRKind::Sample, IROpcode::SampleLodZero, 8)
+    explicit Message(const SIRHome& home) : CIRMessage(home, IRKind::Sample, IROpcode::SampleLodZero, 8)
     {
         EXPECT_TRUE(Ok(InitOperands({.sources = 1, .destinations = 3})));
         Destination(1).reg = 10;

@@ -1,6 +1,6 @@
-#include "ir/definition_walks.h"
+#include "ir/values/definition_walks.h"
 
-#include "ir/def_use.h"
+#include "ir/values/def_use.h"
 #include "shared/ir_home.h"
 #include "shared/plain_instruction.h"
 
@@ -53,8 +53,8 @@ TEST_F(DefinitionWalks, FindTheConstantThatAllPathsBring)
     Load(2, 7);
     Load(3, 8);
     Define(4, IROpcode::RegisterMove, {1});
-    Define(5, IROpcode::HeadMerge, {4, 2, 5}); // a loop carries it around
-    Define(6, IROpcode::HeadMerge, {5, 3});
+    Define(5, IROpcode::Phi, {4, 2, 5}); // a loop carries it around
+    Define(6, IROpcode::Phi, {5, 3});
     Define(8, IROpcode::RegisterMove, {1}).Source(0).negate = true;
     Define(9, IROpcode::RegisterMove, {1}).predicated = true;
 

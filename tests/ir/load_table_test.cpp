@@ -1,8 +1,8 @@
-#include "ir/load_table.h"
+#include "ir/values/load_table.h"
 
 #include "declarations.h"
-#include "ir/binding_requests.h"
-#include "ir/message_instruction.h"
+#include "ir/emit/binding_requests.h"
+#include "ir/message.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_home.h"
 
@@ -82,13 +82,10 @@ TEST(LoadTable, FailsWithoutMemoryAndLosesNothing)
     });
 }
 
-class Access : public CIRInstructionEx
+class Access : public CIRMessage
 {
 public:
-    explicit Access(const SIRHome& home)
-        : CIRInstructionEx(home, IRKind::MemoryMessage, IROpcode::MemoryRead, 8)
-    {
-    }
+    explicit Access(const SIRHome& home) : CIRMessage(home, IRKind::MemoryMessage, IROpcode::MemoryRead, 8) {}
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     uint32_t GetResourceIndex() const override { return index; }
     uint32_t GetResourceSlot() const override { return slot; }

@@ -1,4 +1,4 @@
-#include "ir/operand_runs.h"
+#include "ir/values/operand_runs.h"
 
 #include "shared/ir_home.h"
 #include "shared/plain_instruction.h"

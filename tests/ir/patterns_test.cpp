@@ -1,8 +1,8 @@
 // Questions about uses and definitions. Each program asks about the result r1 of block 0's first
 // instruction, or about the one that defines r9.
-#include "ir/patterns.h"
+#include "ir/values/patterns.h"
 
-#include "ir/definition_walks.h"
+#include "ir/values/definition_walks.h"
 #include "shared/ir_program_text.h"
 
 #include <gtest/gtest.h>
@@ -38,10 +38,10 @@ TEST(Patterns, FindReadersOfMoreThanTheLowestByte)
              Case{"ScalarUnpack64 r2, r3 = r1 \n ScalarAnd r4 = r3, 1", false},
              Case{"MemoryWrite = 0, 0, r1", false}, // writes dwords
              // The value goes round a loop and is only masked there.
-             Case{"b1 -> b1, b2 \n HeadMerge r2 = r1, r3 \n ScalarAnd r4 = r2, 7 \n RegisterMove r3 = r2 \n "
+             Case{"b1 -> b1, b2 \n Phi r2 = r1, r3 \n ScalarAnd r4 = r2, 7 \n RegisterMove r3 = r2 \n "
                   "b2",
                   true},
-             Case{"b1 -> b1, b2 \n HeadMerge r2 = r1, r3 \n RegisterMove r3 = r2 \n b2 \n ScalarAddS32 r4 = "
+             Case{"b1 -> b1, b2 \n Phi r2 = r1, r3 \n RegisterMove r3 = r2 \n b2 \n ScalarAddS32 r4 = "
                   "r3, 1",
                   false},
          }) {
@@ -71,11 +71,11 @@ TEST(Patterns, FindValuesThatFitAByte)
              Case{"ScalarU8ToU32 r9 = -r1", false},
              Case{"ScalarU16ToU32 r9 = r1", false},
              Case{"MemoryRead r9 = 0, r1", false},
-             Case{"UnpackByteLowest r1 = r5 \n HeadMerge r9 = r1, r2 \n RegisterMove r3 = r9 \n ScalarAnd r2 "
+             Case{"UnpackByteLowest r1 = r5 \n Phi r9 = r1, r2 \n RegisterMove r3 = r9 \n ScalarAnd r2 "
                   "= r9, r4",
                   true},
-             Case{"UnpackByteLowest r1 = r5 \n HeadMerge r9 = r1, r2", false}, // nobody defines r2
-             Case{"UnpackByteLowest r1 = r5 \n DeclarePayloadRegister r2 \n HeadMerge r9 = r1, r2", false},
+             Case{"UnpackByteLowest r1 = r5 \n Phi r9 = r1, r2", false}, // nobody defines r2
+             Case{"UnpackByteLowest r1 = r5 \n DeclarePayloadRegister r2 \n Phi r9 = r1, r2", false},
          }) {
         SCOPED_TRACE(c.code);
         const IRProgramText program(std::string("b0 \n") + c.code);
@@ -121,7 +121,7 @@ TEST(Patterns, ComputeWhatAJumpReadsOnAllChannels)
         ScalarAdd r1 = r0, r0
         ScalarAdd r2 = r0, r0
       b1 -> b1
-        HeadMerge r3 = r1, r4
+        Phi r3 = r1, r4
         ScalarAdd r4 = r3, 1.0
         SubroutineCall = r4 {no-mask})");
     ASSERT_TRUE(Ok(program.EnableChains()));

@@ -1,4 +1,4 @@
-#include "ir/value_fold.h"
+#include "ir/values/value_fold.h"
 
 #include <gtest/gtest.h>
 

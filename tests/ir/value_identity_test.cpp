@@ -1,7 +1,7 @@
-#include "ir/value_identity.h"
+#include "ir/values/value_identity.h"
 
-#include "ir/operand_edits.h"
-#include "ir/operand_queries.h"
+#include "ir/values/operand_edits.h"
+#include "ir/values/operand_queries.h"
 #include "shared/ir_program_text.h"
 
 #include <gtest/gtest.h>

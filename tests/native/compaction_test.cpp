@@ -1,4 +1,4 @@
-#include "compiler/native/compaction.h"
+#include "native/compaction.h"
 
 #include "native/code.h"
 #include "shared/emission.h"

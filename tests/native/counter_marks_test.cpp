@@ -1,6 +1,6 @@
 #include "native/counter_marks.h"
 
-#include "compiler/profiling_info.h"
+#include "device/profiling_info.h"
 #include "native/code.h"
 #include "native/finishing.h"
 #include "native/function_jumps.h"

@@ -1,4 +1,4 @@
-#include "ir/emit_message.h"
+#include "ir/emit/emit_message.h"
 
 #include "shared/emission.h"
 #include "shared/plain_instruction.h"
@@ -32,7 +32,7 @@ void EmitMultiplyAdd32(EmitContext& code, NativeType type)
     });
 }
 
-void EmitStageWrite(EmitContext& code, const CIRInstructionEx& message, uint32_t offset)
+void EmitStageWrite(EmitContext& code, const CIRMessage& message, uint32_t offset)
 {
     PayloadWriter payload(code, message);
     payload.Header(code.Source(0));
@@ -45,11 +45,11 @@ void EmitStageWrite(EmitContext& code, const CIRInstructionEx& message, uint32_t
 
 // Its last destination is the payload. As far as the allocator could, it holds the sources already:
 // one register each, or two for the header in the layout of register pairs.
-class StageMessage : public CIRInstructionEx
+class StageMessage : public CIRMessage
 {
 public:
     StageMessage(const SIRHome& home, uint32_t width)
-        : CIRInstructionEx(home, IRKind::Vec4StageMessage, IROpcode::Vec4Add, width)
+        : CIRMessage(home, IRKind::Vec4StageMessage, IROpcode::Vec4Add, width)
     {
     }
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }

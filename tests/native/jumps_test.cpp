@@ -1,5 +1,5 @@
 #include "ir/classes/control/label.h"
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 
 #include "native/platform.h"
 #include "shared/emission.h"

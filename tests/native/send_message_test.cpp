@@ -1,7 +1,7 @@
 #include "native/post_pass/send_message.h"
 
-#include "compiler/native/message_descriptor.h"
 #include "native/code.h"
+#include "native/message_descriptor.h"
 
 #include <gtest/gtest.h>
 

@@ -25,8 +25,8 @@ public:
         limits.minJumpDistance = -maxJumpDistance;
         limits.maxJumpDistance = maxJumpDistance;
         CNativeEncoder encoder(*FindNativeGeneration(code.platform.renderCore), AccessMode::Align1);
-        return positions.ResolveOffsets(*this, variant,
-                                        {code.instructions.data(), code.platform, limits, *code.decoder, encoder});
+        return positions.ResolveOffsets(
+            *this, variant, {code.instructions.data(), code.platform, limits, *code.decoder, encoder});
     }
 };
 

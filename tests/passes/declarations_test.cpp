@@ -1,6 +1,6 @@
 // Registers that passes declare for sources without a value.
+#include "ir/program/translation_context.h"
 #include "passes/base/pass.h"
-#include "pipeline/translation_context.h"
 #include "shared/ir_program_text.h"
 
 #include <gmock/gmock.h>

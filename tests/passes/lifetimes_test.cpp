@@ -1,8 +1,8 @@
 // Where values are alive, compared with a slow search, and what goes because nobody reads it.
 #include "ir/classes/control/subroutine.h"
-#include "passes/analysis/dead_code.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/register_pressure.h"
+#include "passes/analysis/remove_dead_code.h"
 #include "passes/random_flow.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_interpreter.h"
@@ -50,7 +50,7 @@ private:
     void Follow(const CBasicBlock& block, const CIRInstruction& ir, uint32_t source)
     {
         const uint32_t reg = ir.Source(source).reg;
-        if (ir.IsHeadMerge())
+        if (ir.IsPhi())
             Leave(*block.predecessors[source], reg);
         else
             Search(block, ir.previous, reg);
@@ -116,9 +116,9 @@ TEST(Lifetimes, EndAtTheEdgeThatBringsAnotherValue)
         b2 -> b3
           ScalarMove r4 = 4
         b3
-          HeadMerge r5 = r3, r4
-          HeadMerge r6 = r1, r2
-          HeadMerge r7 = r2, r1
+          Phi r5 = r3, r4
+          Phi r6 = r1, r2
+          Phi r7 = r2, r1
           ScalarAddS32 r8 = r6, r2
           KeepAlive = r5
           KeepAlive = r8)");
@@ -140,7 +140,7 @@ struct WithCalls : IRProgramText
             for (const CBasicBlock& block : function->flowGraph->Blocks())
                 for (CIRInstruction& ir : block.Instructions())
                     if (ir.IsCall())
-                        static_cast<CIRKind5Instruction&>(ir).function = ir.Source(0).Immediate();
+                        static_cast<CIRSubroutine&>(ir).function = ir.Source(0).Immediate();
     }
     SFunctionRegisters& Registers(uint32_t function) const { return program->functions[function]->registers; }
 };

@@ -30,7 +30,7 @@ std::string Remaining(std::initializer_list<Write> writes)
     const IRProgramText program("ScalarMove r1 = 1.0 \n DeclareRegister r2");
     CBasicBlock& block = *program.Graph().entry;
     for (const Write& w : writes) {
-        auto write = MakePooled<CIRKind31Instruction>(program->pool, program->home, w.opcode, 8);
+        auto write = MakePooled<CIRRenderTargetWrite>(program->pool, program->home, w.opcode, 8);
         const uint16_t sources = RenderTargetValuesOf(w.opcode).colors;
         EXPECT_TRUE(write &&
                     Ok(write->InitOperands({.sources = static_cast<uint16_t>(sources + 2 * w.hasHeader)})));
@@ -51,7 +51,7 @@ std::string Remaining(std::initializer_list<Write> writes)
     for (const CIRInstruction& ir : block.Instructions()) {
         if (ir.kind != IRKind::RenderTargetWrite)
             continue;
-        const auto& write = static_cast<const CIRKind31Instruction&>(ir);
+        const auto& write = static_cast<const CIRRenderTargetWrite&>(ir);
         left += (left.empty() ? "" : " ") + std::to_string(write.target) + (write.endsThread ? "e" : "") +
                 (write.isLastTarget ? "l" : "");
     }

@@ -1,11 +1,11 @@
 // The graph-colouring allocator: whatever it does, every operand finds its value, and the program does what
 // it did.
 #include "ir/classes/message/stage_message.h"
-#include "passes/regalloc/block_linking.h"
+#include "ir/program/translation_context.h"
 #include "passes/regalloc/graph_coloring.h"
-#include "passes/regalloc/head_isolation.h"
+#include "passes/regalloc/isolate_phis.h"
+#include "passes/regalloc/link_blocks.h"
 #include "passes/regalloc/renumbering.h"
-#include "pipeline/translation_context.h"
 #include "shared/allocation_checker.h"
 #include "shared/allocation_failure.h"
 #include "shared/compile_host.h"
@@ -62,7 +62,7 @@ struct Allocation
             context->registers.used = std::max(context->registers.used, operand.reg + 1);
         });
         EXPECT_TRUE(Ok(program.EnableChains()));
-        EXPECT_TRUE(Ok(RunPass<CIsolateHeadsPass>(*program)));
+        EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program)));
         EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
     }
     // False when the program needs more registers and may not use memory.
@@ -279,7 +279,7 @@ TEST(GraphColoring, FindsRoomForRunsOfRegisters)
         const bool isVec4 = seed % 4 == 0; // which aligns pairs
         Allocation allocation(text, isVec4, isVec4 || seed % 2 ? 8 : 16);
         allocation.Declare(PayloadKind::ThreadHeader, 0);
-        auto& last = static_cast<CIRKind14Instruction&>(
+        auto& last = static_cast<CIRVec4StageMessage&>(
             *allocation.program.Graph().Blocks().Last()->Instructions().Last());
         last.access.endOfThread = true;
         const uint32_t registers = seed % 3 == 0 ? 128 : 16 + seed % 8;

@@ -1,7 +1,7 @@
 // Registers whose values live from one position of the code to another.
+#include "ir/program/translation_context.h"
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/interval_groups.h"
-#include "pipeline/translation_context.h"
 #include "shared/ir_program_text.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 // Where channels wait while others run a block.
 #include "ir/classes/control/subroutine.h"
 #include "passes/base/program_walks.h"
-#include "passes/regalloc/block_linking.h"
+#include "passes/regalloc/link_blocks.h"
 #include "shared/ir_program_text.h"
 
 #include <gtest/gtest.h>
@@ -65,7 +65,7 @@ TEST(BlockLinking, FollowsCalls)
     ForEachBlock(*program, [](const CBasicBlock& block) {
         for (CIRInstruction& ir : block.Instructions())
             if (ir.IsCall())
-                static_cast<CIRKind5Instruction&>(ir).function = ir.Source(0).Immediate();
+                static_cast<CIRSubroutine&>(ir).function = ir.Source(0).Immediate();
     });
     EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
     EXPECT_EQ(Waiting(program.Graph(1)), "b0: b2\n");

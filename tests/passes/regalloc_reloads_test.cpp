@@ -1,6 +1,6 @@
 // Loads of spilled values that a register still holds.
+#include "ir/program/translation_context.h"
 #include "passes/regalloc/redundant_reloads.h"
-#include "pipeline/translation_context.h"
 #include "shared/ir_program_text.h"
 
 #include <gmock/gmock.h>

@@ -1,10 +1,10 @@
 // What the analysis calls the same in all channels is so when the program runs.
+#include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/uniform_values.h"
 #include "passes/random_flow.h"
-#include "passes/ssa/head_resolution.h"
+#include "passes/ssa/resolve_phis.h"
 #include "passes/ssa/unique_names.h"
-#include "pipeline/translation_context.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 
@@ -51,7 +51,7 @@ TEST(UniformValues, AreTheSameInAllChannelsOfRandomPrograms)
         CTranslationContext context({}, 1);
         program->context = &context;
         ASSERT_TRUE(Ok(FindLifetimes(*program, {1000})));
-        ASSERT_TRUE(Ok(RunPass<CUniqueNamesPass>(*program, 8u)) && Ok(RunPass<CResolveHeadsPass>(*program)));
+        ASSERT_TRUE(Ok(RunPass<CUniqueNamesPass>(*program, 8u)) && Ok(RunPass<CResolvePhisPass>(*program)));
         ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
         uniform += ExpectTrueClaims(*program);
         if (HasFailure())
@@ -71,13 +71,13 @@ TEST(UniformValues, EndWhereChannelsPart)
         b1 -> b2
           ScalarAddS32 r4 = r2, 1
         b2 -> b3, b4
-          HeadMerge r5 = r2, r4
+          Phi r5 = r2, r4
           ScalarCompareU32 ; r6 = r2, 4 {less}
           If = 0, 0; r6
         b3 -> b4
           ScalarAddS32 r7 = r2, 2
         b4
-          HeadMerge r8 = r2, r7
+          Phi r8 = r2, r7
           ScalarAddS32 r9 = r5, r8
           ScalarMove r10 = r1[3]
           KeepAlive = r9)");

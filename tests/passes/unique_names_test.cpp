@@ -1,11 +1,11 @@
 // Unique names: what programs do before and after, and that every value then has one definition that comes
 // before its uses.
 #include "ir/classes/alu/transfer/transfer.h"
+#include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/random_flow.h"
-#include "passes/ssa/head_resolution.h"
+#include "passes/ssa/resolve_phis.h"
 #include "passes/ssa/unique_names.h"
-#include "pipeline/translation_context.h"
 #include "shared/allocation_failure.h"
 #include "shared/compile_host.h"
 #include "shared/ir_interpreter.h"
@@ -38,7 +38,7 @@ struct Translated : IRProgramText
         if (Ok(result))
             result = CUniqueNamesPass(*program, 8).Run();
         if (Ok(result))
-            result = RunPass<CResolveHeadsPass>(*program);
+            result = RunPass<CResolvePhisPass>(*program);
         return result;
     }
     CTranslationContext context{{}, 1};
@@ -48,7 +48,7 @@ uint32_t CountMerges(const CIRProgram& program)
 {
     uint32_t count = 0;
     for (const CBasicBlock& block : program.functions[0]->flowGraph->Blocks())
-        count += static_cast<uint32_t>(std::ranges::distance(block.Heads()));
+        count += static_cast<uint32_t>(std::ranges::distance(block.Phis()));
     return count;
 }
 
@@ -71,10 +71,9 @@ void ExpectUniqueNames(const CIRProgram& program)
                     continue;
                 const CIRInstruction* definition = program.chains.Definition(ir.Source(i).reg);
                 ASSERT_TRUE(definition) << TestTools::ToText(ir);
-                const CBasicBlock& user = ir.IsHeadMerge() ? *block.predecessors[i] : block;
-                EXPECT_TRUE(definition->block == &user
-                                ? ir.IsHeadMerge() || definition->position < ir.position
-                                : CFlowGraph::Dominates(*definition->block, user))
+                const CBasicBlock& user = ir.IsPhi() ? *block.predecessors[i] : block;
+                EXPECT_TRUE(definition->block == &user ? ir.IsPhi() || definition->position < ir.position
+                                                       : CFlowGraph::Dominates(*definition->block, user))
                     << "read before it is defined: " << TestTools::ToText(ir);
                 EXPECT_TRUE(program.chains.IsUser(ir.Source(i).reg, ir));
             }
@@ -148,7 +147,7 @@ TEST(UniqueNames, SomeInstructionsWantWhatTheThreadBrought)
     program.context.DeclareSpecialRegister(status, {PayloadKind::Undefined}, 7);
     const CFlowGraph& graph = program.Graph();
     CIRInstruction* typedMove = graph.entry->Instructions().First()->next->next;
-    static_cast<CIRKind0Instruction*>(typedMove)->readsDeclaredRegisters = true;
+    static_cast<CIRTransfer*>(typedMove)->readsDeclaredRegisters = true;
     ASSERT_TRUE(Ok(status) && Ok(program.NameUniquely()));
 
     ASSERT_EQ(program->declarations.Count(), 1u) << "nothing arrives in r7";
@@ -186,7 +185,7 @@ TEST(UniqueNames, NeedNoMergeOfAValueWithNothing)
         EXPECT_EQ(CountMerges(*program), hasSharedFunctions ? 0u : 1u);
         const CIRInstruction& last = *program.Graph().exit->Instructions().Last();
         EXPECT_EQ(program->chains.Definition(last.Source(0).reg)->opcode,
-                  hasSharedFunctions ? IROpcode::ScalarAddS32 : IROpcode::HeadMerge);
+                  hasSharedFunctions ? IROpcode::ScalarAddS32 : IROpcode::Phi);
     }
 }
 

@@ -1,5 +1,5 @@
 // Equal values are computed once.
-#include "passes/analysis/access_versions.h"
+#include "passes/analysis/number_accesses.h"
 #include "passes/transform/value_numbering.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
@@ -72,7 +72,7 @@ constexpr const char* kBranch = R"(
     b2 -> b3
       ScalarAddS32 r5 = r1, 1
     b3
-      HeadMerge r6 = r4, r5
+      Phi r6 = r4, r5
       ScalarNot r7 = r1
       ScalarAddS32 r8 = r1, 1
       KeepAlive = r6
@@ -88,7 +88,7 @@ std::string BranchWith(const char* line)
 TEST(ValueNumbering, ReadsOnlyWhatEveryPathComputes)
 {
     const std::string text = Number(BranchWith(""));
-    EXPECT_THAT(text, HasSubstr("HeadMerge(0) r6 = r4, r5"));
+    EXPECT_THAT(text, HasSubstr("Phi(0) r6 = r4, r5"));
     EXPECT_THAT(text, HasSubstr("KeepAlive(8) = r2\n  KeepAlive(8) = r8")) << "neither arm reaches both";
     EXPECT_THAT(text, Not(HasSubstr("r3 =")));
 }
@@ -139,8 +139,8 @@ TEST(ValueNumbering, MergesCountersThatRunAlike)
           ScalarMove r1 = 0
           ChannelIndex r9
         b1 loop 1 -> b2, b1
-          HeadMerge r2 = r1, r4
-          HeadMerge r3 = r1, r5
+          Phi r2 = r1, r4
+          Phi r3 = r1, r5
           ScalarAddS32 r4 = r2, %s
           ScalarAddS32 r5 = r3, 1
           KeepAlive = r3
@@ -154,7 +154,7 @@ TEST(ValueNumbering, MergesCountersThatRunAlike)
         text.replace(text.find("%s"), 2, isSame ? "1" : "2");
         const ProgramOfPath program(text, false);
         program->simdWidth = 32;
-        for (CIRInstruction& merge : program.Block(1).Heads())
+        for (CIRInstruction& merge : program.Block(1).Phis())
             merge.narrowingClass = kNarrowedToOneRun;
         TestTools::TextAfter<CValueNumberingPass>(program);
         EXPECT_EQ(program->chains.Definition(2) && program->chains.Definition(3), !isSame);

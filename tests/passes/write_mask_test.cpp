@@ -84,8 +84,8 @@ TEST(TrimWriteMasks, DropsMergesWithNothing)
         ScalarMove r2 = 0
         DeclareRegister r3
       b1 -> b2, b1
-        HeadMerge r4 = r2, r5
-        HeadMerge r6 = r3, r7
+        Phi r4 = r2, r5
+        Phi r6 = r3, r7
         ScalarAddS32 r5 = r4, 1
         Vec4Move r7.x = r5, old r6.yzw%s
         ScalarCompareU32 ; r8 = r5, 3 {less}
@@ -96,8 +96,7 @@ TEST(TrimWriteMasks, DropsMergesWithNothing)
     for (const bool isPredicated : {false, true}) {
         std::string text = kLoop;
         text.replace(text.find("%s"), 2, isPredicated ? "; r8 {predicated}" : "");
-        EXPECT_EQ(After<CTrimWriteMasksPass>(text).find("HeadMerge(0) r6") == std::string::npos,
-                  !isPredicated)
+        EXPECT_EQ(After<CTrimWriteMasksPass>(text).find("Phi(0) r6") == std::string::npos, !isPredicated)
             << text;
     }
 }

@@ -64,9 +64,9 @@ TEST(IRInterpreter, RunsChannelsSideBySide)
               ScalarMove(4) r2 = 2
               ScalarMove(4) r3 = 0
             b1 -> b2, b1
-              HeadMerge(4) r4 = r1, r5
-              HeadMerge(4) r5 = r2, r4
-              HeadMerge(4) r6 = r3, r7
+              Phi(4) r4 = r1, r5
+              Phi(4) r5 = r2, r4
+              Phi(4) r6 = r3, r7
               ScalarAddS32(4) r7 = r6, 1
               ScalarCompareU32(4) ; r9 = r7, 4 {less}
               LoopEndConditional = 0; r9

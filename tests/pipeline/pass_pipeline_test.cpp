@@ -1,7 +1,7 @@
 // The pass pipeline: which steps run when, what a failure ends, and what the steps that it owns note.
+#include "ir/program/scalar_contexts.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
-#include "pipeline/scalar_contexts.h"
 #include "pipeline/step_table.h"
 #include "shared/compile_host.h"
 #include "shared/ir_program_text.h"

@@ -1,7 +1,7 @@
 #include "shader/function_offsets.h"
 
+#include "driver/output_record.h"
 #include "il/declarations_functions.h"
-#include "shader/output_record.h"
 #include "shared/allocation_failure.h"
 #include "shared/test_shader.h"
 

@@ -77,7 +77,7 @@ AllocationChecker::Places AllocationChecker::AtEntry(const CIRProgram& program) 
     return places;
 }
 
-// Head merges take their values on the way from one block to the next.
+// Phis take their values on the way from one block to the next.
 void AllocationChecker::Leave(const CBasicBlock& from, const CBasicBlock& to, Places& places) const
 {
     const auto entry = std::find(to.predecessors.begin(), to.predecessors.end(), &from);
@@ -87,10 +87,10 @@ void AllocationChecker::Leave(const CBasicBlock& from, const CBasicBlock& to, Pl
     if (known == blocks_.end())
         return;
     for (const Instruction& head : known->second)
-        if (head.ir->IsHeadMerge())
+        if (head.ir->IsPhi())
             Forget(places, head.destinations);
     for (const Instruction& head : known->second) {
-        if (!head.ir->IsHeadMerge())
+        if (!head.ir->IsPhi())
             continue;
         const Operand& source = head.sources[index];
         for (uint32_t part = 0; part < source.span; ++part)
@@ -157,7 +157,7 @@ void AllocationChecker::Follow(const CBasicBlock& block, Places& places)
 
 void AllocationChecker::PassRemoved(const Instruction& before, Places& places) const
 {
-    if (before.ir->IsHeadMerge())
+    if (before.ir->IsPhi())
         return;
     Forget(places, before.destinations);
     for (const auto& [from, to] : CopiesOf(before))
@@ -252,7 +252,7 @@ void AllocationChecker::CheckSharing(const CIRInstruction& ir)
             const bool isInPlace = tie && ir.Source(tie.source).IsRegister() &&
                                    ir.Source(tie.source).reg + tie.offset == place.second;
             const bool startsWithMove =
-                tie.code >= 0x80 && !isInPlace && (ir.ForcesTiedSources() || ir.HasSwizzleMaskConflict());
+                tie.code >= 0x80 && !isInPlace && (ir.IsPredicated() || ir.HasSwizzleMaskConflict());
             const bool isEarly = ir.RequiresDistinctDestination() || startsWithMove;
             for (uint32_t s = 0; s < sources.size() && !isInPlace; ++s)
                 for (uint32_t k = 0; k < sources[s].span; ++k)

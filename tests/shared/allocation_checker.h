@@ -9,7 +9,7 @@
 // place. Copies may be gone, and spills, fills and constants may have come.
 #pragma once
 
-#include "pipeline/ir_program.h"
+#include "ir/program/ir_program.h"
 
 #include <map>
 #include <optional>

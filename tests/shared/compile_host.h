@@ -2,8 +2,8 @@
 // declarations.
 #pragma once
 
-#include "pipeline/compile_host.h"
-#include "pipeline/translation_context.h"
+#include "ir/program/compile_host.h"
+#include "ir/program/translation_context.h"
 
 #include <gtest/gtest.h>
 
@@ -49,7 +49,7 @@ public:
     {
         ++layouts;
         for (CIRInstruction& ir : context.Declarations()) {
-            const auto& declared = static_cast<const CIRKind33DeclarationInstruction&>(ir);
+            const auto& declared = static_cast<const CIRPayloadDeclaration&>(ir);
             const SPayloadItem item{declared.payloadKind, declared.index, declared.argument};
             if (item.kind == PayloadKind::Undefined)
                 continue;

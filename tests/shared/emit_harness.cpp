@@ -154,7 +154,8 @@ Registers EmitHarness::RunCode(uint32_t channels)
     constexpr uint32_t kPadding = 512;
     EXPECT_EQ(code.EndBlock(), ErrorCode::Success);
     EXPECT_EQ(FinishCode(emitter, {.schedules = true}), ErrorCode::Success);
-    const std::span bytes(static_cast<const uint8_t*>(code.Bytes().Flatten()), code.Bytes().Size() - kPadding);
+    const std::span bytes(static_cast<const uint8_t*>(code.Bytes().Flatten()),
+                          code.Bytes().Size() - kPadding);
 
     NativeThread thread(bytes, static_cast<Family>(platform.renderCore), target, channels);
     for (unsigned i = 0; i < registers.general.size(); ++i)

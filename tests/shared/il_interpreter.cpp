@@ -1,7 +1,7 @@
 #include "shared/il_interpreter.h"
 
+#include "il/il_state.h"
 #include "il/opcode_table.h"
-#include "shader/il_state.h"
 
 #include <algorithm>
 #include <bit>

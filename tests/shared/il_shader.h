@@ -5,8 +5,8 @@
 //     EXPECT_EQ(shader.Text(), Lines("..."));
 #pragma once
 
-#include "compiler/program_structure.h"
 #include "il/declarations_indexed_temp.h"
+#include "ilrewrite/program_structure.h"
 #include "shared/il_text.h"
 #include "shared/test_shader.h"
 

@@ -1,7 +1,7 @@
 #include "shared/il_text.h"
 
+#include "il/il_state.h"
 #include "il/instruction_fields.h"
-#include "shader/il_state.h"
 
 #include <algorithm>
 #include <array>

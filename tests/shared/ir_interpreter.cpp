@@ -1,10 +1,10 @@
 #include "shared/ir_interpreter.h"
 
-#include "compiler/native/type_codes.h"
 #include "ir/classes/control/declaration.h"
 #include "ir/classes/control/label.h"
 #include "ir/constants.h"
-#include "ir/flow_roles.h"
+#include "ir/graph/flow_roles.h"
+#include "ir/type_codes.h"
 #include "native/packing.h"
 #include "shared/conversion.h"
 #include "shared/ir_program_text.h"
@@ -222,7 +222,7 @@ IRInterpreter::IRInterpreter(const CIRProgram& program, uint32_t channels)
     : program_(program), threads_(channels)
 {
     for (const CIRInstruction& ir : program.declarations) {
-        const auto& declared = static_cast<const CIRKind33DeclarationInstruction&>(ir);
+        const auto& declared = static_cast<const CIRPayloadDeclaration&>(ir);
         const uint32_t seed = static_cast<uint32_t>(declared.payloadKind) * 0x01000193 +
                               declared.index * 0x10001 + declared.argument * 0x101;
         Register& reg = registers[ir.Destination(0).reg];
@@ -233,7 +233,7 @@ IRInterpreter::IRInterpreter(const CIRProgram& program, uint32_t channels)
         order_.emplace(&block, static_cast<uint32_t>(order_.size()));
         for (const CIRInstruction& ir : block.Instructions())
             if (ir.kind == IRKind::Label)
-                labels_[static_cast<const CIRKind34Instruction&>(ir).Identifier()] = &block;
+                labels_[static_cast<const CIRLabel&>(ir).Identifier()] = &block;
     }
 }
 
@@ -270,24 +270,24 @@ std::string IRInterpreter::Run()
 
 void IRInterpreter::RunBlock(const CBasicBlock& block)
 {
-    MergeHeads(block);
+    MergePhis(block);
     for (const CIRInstruction& ir : block.Instructions()) {
         if (failed_)
             return;
-        if (!ir.IsHeadMerge())
+        if (!ir.IsPhi())
             Execute(ir);
     }
     Leave(block);
 }
 
 // All at once: one may read what another one replaces.
-void IRInterpreter::MergeHeads(const CBasicBlock& block)
+void IRInterpreter::MergePhis(const CBasicBlock& block)
 {
     std::map<uint32_t, Register> merged;
     std::map<uint32_t, Channels> mergedFlags;
-    for (const CIRInstruction& head : block.Heads()) {
+    for (const CIRInstruction& head : block.Phis()) {
         const SIRDestination& target = head.Destination(0);
-        const bool isFlag = head.opcode == IROpcode::HeadMergeFlag;
+        const bool isFlag = head.opcode == IROpcode::PhiFlag;
         Register values = registers[target.reg];
         Channels bits = flags[target.reg];
         for (uint32_t place = FirstChannel(head); place < threads_.size(); ++place) {
@@ -364,8 +364,7 @@ void IRInterpreter::Compute(const CIRInstruction& ir)
         Lane lane;
         for (uint32_t i = 0; i < std::min<uint32_t>(sources, std::size(lane.s)); ++i)
             lane.s[i] = Read(ir, i, channel);
-        lane.flag =
-            ir.ExtraSourceCount() && !ir.ForcesTiedSources() && ReadFlag(ir, ir.SourceCount(), channel);
+        lane.flag = ir.ExtraSourceCount() && !ir.IsPredicated() && ReadFlag(ir, ir.SourceCount(), channel);
         lane.comparison = ir.GetComparison();
         results[channel] = operation->second(lane);
     }
@@ -591,7 +590,7 @@ bool IRInterpreter::Runs(const CIRInstruction& ir, uint32_t channel) const
 {
     if (!IsHere(ir, channel))
         return false;
-    return !ir.ForcesTiedSources() || ReadFlag(ir, ir.SourceCount(), channel) != ir.GetPredicateInverse();
+    return !ir.IsPredicated() || ReadFlag(ir, ir.SourceCount(), channel) != ir.GetPredicateInverse();
 }
 
 bool IRInterpreter::ReadFlag(const CIRInstruction& ir, uint32_t index, uint32_t channel) const

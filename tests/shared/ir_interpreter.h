@@ -14,7 +14,7 @@
 // interpreter does not know fails the test: add its row to the table in ir_interpreter.cpp.
 #pragma once
 
-#include "pipeline/ir_program.h"
+#include "ir/program/ir_program.h"
 
 #include <array>
 #include <bitset>
@@ -57,7 +57,7 @@ private:
     using Values = std::vector<uint32_t>; // by channel of the instruction
 
     void RunBlock(const CBasicBlock& block);
-    void MergeHeads(const CBasicBlock& block);
+    void MergePhis(const CBasicBlock& block);
     void Execute(const CIRInstruction& ir);
     void Compute(const CIRInstruction& ir);
     bool Transfer(const CIRInstruction& ir);

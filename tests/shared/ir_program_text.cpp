@@ -508,7 +508,7 @@ ErrorCode IRProgramText::EnableChains() const
 std::string ToText(const CIRInstruction& instruction)
 {
     if (instruction.kind == IRKind::Label) {
-        const auto& label = static_cast<const CIRKind34Instruction&>(instruction);
+        const auto& label = static_cast<const CIRLabel&>(instruction);
         const std::string attribute = label.attribute ? "/" + std::to_string(label.attribute) : "";
         return "L" + std::to_string(label.Identifier()) + attribute + ":";
     }

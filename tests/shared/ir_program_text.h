@@ -1,8 +1,8 @@
 // IR programs written down in a test, and read back after the code under test worked on them.
 #pragma once
 
+#include "ir/program/ir_program.h"
 #include "ir/text.h"
-#include "pipeline/ir_program.h"
 
 #include <string>
 #include <string_view>
@@ -25,7 +25,7 @@ namespace OXA::TestTools {
 //     b0 -> b1
 //       ScalarMove r1 = 7
 //     b1 loop 1 -> b1, b2
-//       HeadMerge r2 = r1, r3
+//       Phi r2 = r1, r3
 //       ScalarAdd r3 = r2, r2
 //     b2
 //

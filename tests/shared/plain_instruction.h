@@ -1,8 +1,8 @@
 // An instruction with whatever operands a test wants, for code that asks only the root's questions.
 #pragma once
 
-#include "compiler/native/type_codes.h"
 #include "ir/instruction.h"
+#include "ir/type_codes.h"
 
 namespace OXA::TestTools {
 
@@ -17,10 +17,10 @@ public:
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override
     {
-        return predicated == other.ForcesTiedSources() && inverse == other.GetPredicateInverse() &&
+        return predicated == other.IsPredicated() && inverse == other.GetPredicateInverse() &&
                comparison == other.GetComparison();
     }
-    bool ForcesTiedSources() const override { return predicated; }
+    bool IsPredicated() const override { return predicated; }
     void SetPredicated(bool present) override { predicated = present; }
     bool GetPredicateInverse() const override { return inverse; }
     void SetPredicateInverse(bool isInverse, uint32_t) override { inverse = isInverse; }

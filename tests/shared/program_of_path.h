@@ -4,8 +4,8 @@
 //     EXPECT_THAT(TextAfter<SomePass>("ChannelIndex r1 \n KeepAlive = r1", true), HasSubstr("..."));
 #pragma once
 
+#include "ir/program/translation_context.h"
 #include "passes/base/pass.h"
-#include "pipeline/translation_context.h"
 #include "shader/shader.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_interpreter.h"

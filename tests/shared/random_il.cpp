@@ -1,7 +1,7 @@
 #include "shared/random_il.h"
 
 #include "il/declarations_indexed_temp.h"
-#include "shader/il_state.h"
+#include "il/il_state.h"
 #include "shared/il_text.h"
 
 #include <gtest/gtest.h>

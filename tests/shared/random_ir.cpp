@@ -57,7 +57,7 @@ private:
     void Merge(uint32_t a, uint32_t b)
     {
         if (options_.hasUniqueNames)
-            Line("HeadMerge " + Define() + " = " + Name(a) + ", " + Name(b));
+            Line("Phi " + Define() + " = " + Name(a) + ", " + Name(b));
     }
     // A flag for the next jump.
     std::string Test(const std::string& value, uint32_t limit);
@@ -186,9 +186,9 @@ void Generator::Loop(uint32_t length, uint32_t depth)
 
     const uint32_t next = ++names_;
     Line(Opcode("AddS32") + " " + Name(next) + " = " + Name(start + 1) + ", 1");
-    const std::string merges = "  HeadMerge " + Name(start + 1) + " = " + Name(start) + ", " + Name(next) +
-                               "\n  HeadMerge " + Name(start + 2) + " = " + Name(initial) + ", " +
-                               Name(Latest(0)) + "\n";
+    const std::string merges = "  Phi " + Name(start + 1) + " = " + Name(start) + ", " + Name(next) +
+                               "\n  Phi " + Name(start + 2) + " = " + Name(initial) + ", " + Name(Latest(0)) +
+                               "\n";
     blocks_[header].text.insert(mergeAt, merges);
     CloseLoop(header, Name(next));
 }

@@ -12,7 +12,7 @@ struct RandomIROptions
     bool isVec4 = false;        // write masks, swizzles and partial writes
     uint32_t length = 20;       // instructions, about
     bool hasControlFlow = true; // branches and loops
-    // With head merges, as most passes see the program. Otherwise as translators leave it: a few registers
+    // With phis, as most passes see the program. Otherwise as translators leave it: a few registers
     // that are written again and again.
     bool hasUniqueNames = true;
     bool hasBroadcasts = false; // of elements and quads

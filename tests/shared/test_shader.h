@@ -1,7 +1,7 @@
 // A shader object of any stage, without what the stages add, and a compiler object for it.
 #pragma once
 
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "shader/shader.h"
 
 namespace OXA::TestTools {

@@ -1,7 +1,7 @@
 // An IR program as a translator leaves it, ready for the pass pipeline. All options are on.
 #pragma once
 
-#include "pipeline/translation_context.h"
+#include "ir/program/translation_context.h"
 #include "shared/compile_host.h"
 #include "shared/ir_program_text.h"
 #include "translate/translator.h"

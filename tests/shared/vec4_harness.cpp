@@ -159,8 +159,7 @@ void Vec4Harness::ExpectResult(const CIRInstruction& ir, const Registers& after,
     for (uint32_t vertex = 0; vertex < ir.width / 4u; ++vertex)
         for (uint32_t component = 0; component < 4; ++component) {
             const Vec4Component read = Read(ir, vertex, component);
-            const bool isWritten =
-                result.writeMask >> component & 1 && (read.flag || !ir.ForcesTiedSources());
+            const bool isWritten = result.writeMask >> component & 1 && (read.flag || !ir.IsPredicated());
             const uint32_t expected =
                 isWritten ? Stored(result, meaning(read)) : Component(registers, *before, vertex, component);
             const uint32_t value = Component(after, result, vertex, component);

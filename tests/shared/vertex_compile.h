@@ -9,9 +9,9 @@
 //     const Vertices vertices = vertex.Run();
 #pragma once
 
-#include "compiler/compiler.h"
+#include "device/compiler.h"
+#include "driver/vertex_output.h"
 #include "shader/vertex_compile_state.h"
-#include "shader/vertex_output.h"
 #include "shader/vertex_shader.h"
 #include "shared/platform.h"
 #include "shared/vertices.h"

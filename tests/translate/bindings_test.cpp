@@ -1,7 +1,7 @@
 // Resources and arrays that translation finds in registers.
 #include "il/declarations_indexed_temp.h"
 #include "il_instruction.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "shared/ir_home.h"
 #include "translate/operand_location.h"
 #include "translate/payload_registers.h"
@@ -57,7 +57,7 @@ protected:
     {
         std::vector<Declared> found;
         for (CIRInstruction& instruction : declarations) {
-            auto& declaration = static_cast<CIRKind33DeclarationInstruction&>(instruction);
+            auto& declaration = static_cast<CIRPayloadDeclaration&>(instruction);
             if (declaration.payloadKind == kind)
                 found.push_back({declaration.index, declaration.argument});
         }

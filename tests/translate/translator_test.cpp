@@ -1,7 +1,7 @@
 #include "translate/translator.h"
 
 #include "il/functions.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "shared/il_program.h"
 #include "translate/vec4_translation.h"
 
@@ -90,7 +90,7 @@ TEST_F(Translation, StopsAtTheFirstRefusedOperation)
 TEST_F(Translation, InstructionsKnowWhereTheyComeFrom)
 {
     Translate(ILFunctionKind::InterfaceBody);
-    EXPECT_EQ(block->instructions.Last()->blockNumber, 3u);
+    EXPECT_EQ(block->instructions.Last()->sourceIndex, 3u);
 }
 
 // Operations that the path or the generation lacks, and ends of what nothing started.

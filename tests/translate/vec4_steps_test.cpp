@@ -1,5 +1,5 @@
 #include "il_instruction.h"
-#include "translate/spills.h"
+#include "ir/spills.h"
 #include "translate/vec4_translation.h"
 
 #include <gtest/gtest.h>

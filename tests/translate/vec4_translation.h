@@ -2,8 +2,8 @@
 #pragma once
 
 #include "ir/flat_list.h"
+#include "ir/program/vec4_contexts.h"
 #include "ir/text.h"
-#include "pipeline/vec4_contexts.h"
 #include "shared/ir_home.h"
 #include "translate/vec4/translator.h"
 

@@ -7,7 +7,7 @@
 //     const Vertices vertices = vertex.Run();
 #pragma once
 
-#include "shader/il_state.h"
+#include "il/il_state.h"
 #include "shader/vertex_compile_state.h"
 #include "shared/emit_harness.h"
 #include "shared/vertices.h"

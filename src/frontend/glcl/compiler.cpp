@@ -1,5 +1,5 @@
 // What the drivers of OpenGL and OpenCL create before they compile.
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 
 #include "opencl.h"
 #include "opengl.h"

@@ -1,7 +1,7 @@
 // Constants of the program that OpenGL's driver sends to the kernel in registers.
 #pragma once
 
-#include "shader/il_state.h"
+#include "il/il_state.h"
 
 namespace OXA {
 

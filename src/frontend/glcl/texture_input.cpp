@@ -1,6 +1,6 @@
 #include "frontend/glcl/texture_input.h"
 
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "ilrewrite/texture_state.h"
 #include "input_records.h"
 #include "shader/shader.h"

@@ -5,11 +5,11 @@
 #include "frontend/glcl/texture_input.h"
 #include "frontend/glcl/vertex_state.h"
 
-#include "compiler/compiler.h"
+#include "device/compiler.h"
+#include "driver/vertex_output.h"
 #include "ilrewrite/rewrites.h"
 #include "opengl.h"
 #include "shader/vertex_compile_state.h"
-#include "shader/vertex_output.h"
 #include "shader/vertex_shader.h"
 
 namespace OXA {

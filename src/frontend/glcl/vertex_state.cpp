@@ -1,6 +1,6 @@
 #include "frontend/glcl/vertex_state.h"
 
-#include "compiler/compiler.h"
+#include "device/compiler.h"
 #include "input_records.h"
 #include "output_records.h"
 #include "shader/vertex_compile_state.h"

@@ -16,7 +16,7 @@ struct SIRArguments
 {
     uint32_t registers = 1;      // that one value takes at the instruction's width
     bool predicated = false;     // runs under a flag: the first extra source
-    uint32_t sources = 0;        // of an opcode that takes any number: the values a head merge joins
+    uint32_t sources = 0;        // of an opcode that takes any number: the values a phi joins
     bool writesRegister = false; // of a compare: results go to a register, too, not only to the flag
 
     uint32_t blockRegisters = 1;          // that a spill, a fill or a block copy moves

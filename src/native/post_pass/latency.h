@@ -1,7 +1,7 @@
 // How long results take, as the scheduler sees the hardware. All times are in cycles.
 #pragma once
 
-#include "compiler/hardware_info.h"
+#include "device/hardware_info.h"
 
 #include <array>
 

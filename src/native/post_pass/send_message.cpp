@@ -1,6 +1,6 @@
 #include "native/post_pass/send_message.h"
 
-#include "compiler/native/message_codes.h"
+#include "native/message_codes.h"
 
 namespace OXA {
 

@@ -1,7 +1,7 @@
 // What a send does besides moving registers, as far as its descriptor tells.
 #pragma once
 
-#include "compiler/hardware_info.h"
+#include "device/hardware_info.h"
 #include "native/decoder.h"
 
 namespace OXA {

@@ -1,7 +1,7 @@
 // Blocks of a program that an analysis still has to look at.
 #pragma once
 
-#include "pipeline/ir_program.h"
+#include "ir/program/ir_program.h"
 #include "support/bit_set.h"
 
 namespace OXA {

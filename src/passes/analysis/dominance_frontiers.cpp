@@ -1,6 +1,6 @@
 #include "passes/analysis/dominance_frontiers.h"
 
-#include "ir/flow_graph.h"
+#include "ir/graph/flow_graph.h"
 
 namespace OXA {
 

@@ -1,7 +1,7 @@
 // Where the influence of each block ends: the joins that it reaches without dominating them.
 #pragma once
 
-#include "ir/dominators.h"
+#include "ir/graph/dominators.h"
 #include "support/arrays.h"
 
 namespace OXA {

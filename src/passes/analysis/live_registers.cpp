@@ -1,6 +1,6 @@
 #include "passes/analysis/block_worklist.h"
-#include "passes/analysis/dead_code.h"
 #include "passes/analysis/lifetimes.h"
+#include "passes/analysis/remove_dead_code.h"
 #include "passes/base/program_walks.h"
 
 #include <algorithm>
@@ -72,11 +72,11 @@ private:
     void Reset(CBasicBlock& block)
     {
         SBlockRegisters& known = block.registers;
-        for (CTreeBitSet* set : {&known.liveIn, &known.liveOut, &known.behindHeads, &known.usedElsewhere})
+        for (CTreeBitSet* set : {&known.liveIn, &known.liveOut, &known.behindPhis, &known.usedElsewhere})
             registers_.Reset(*set);
         // Until somebody turns out to read them. Predecessors ask.
-        for (CIRKind36Instruction& head : block.Heads())
-            head.removed = true;
+        for (CIRPhi& phi : block.Phis())
+            phi.removed = true;
         for (const CIRInstruction& ir : block.Instructions()) {
             for (uint32_t i = ir.SourceCount(); i < ir.AllSourceCount(); ++i)
                 registers_.Add(program_.extraRegisters, ir.Source(i));
@@ -90,9 +90,9 @@ private:
         FindLiveOut(block);
         block.registers.liveOut.CopyFrom(live_);
         for (CIRInstruction& ir : block.Instructions().Reversed())
-            if (!ir.IsHeadMerge())
+            if (!ir.IsPhi())
                 Visit(ir);
-        const bool readsMore = VisitHeads(block);
+        const bool readsMore = VisitPhis(block);
         if (block.registers.liveIn == live_ && !readsMore)
             return;
         block.registers.liveIn.Swap(live_);
@@ -110,39 +110,39 @@ private:
         if (&block == block.graph->exit)
             live_.UnionWith(block.graph->function.registers.liveOut);
         for (const CBasicBlock* successor : block.successors) {
-            const auto heads = successor->Heads();
+            const auto heads = successor->Phis();
             if (heads == heads.end()) {
                 live_.UnionWith(successor->registers.liveIn);
                 continue;
             }
-            live_.UnionWith(successor->registers.behindHeads);
+            live_.UnionWith(successor->registers.behindPhis);
             const auto source = static_cast<uint32_t>(std::ranges::find(successor->predecessors, &block) -
                                                       successor->predecessors.begin());
-            for (const CIRKind36Instruction& head : heads)
-                if (!head.removed && source < head.AllSourceCount())
-                    registers_.Add(live_, head.Source(source));
+            for (const CIRPhi& phi : heads)
+                if (!phi.removed && source < phi.AllSourceCount())
+                    registers_.Add(live_, phi.Source(source));
         }
     }
 
     // Returns whether predecessors have more to bring along.
-    bool VisitHeads(CBasicBlock& block)
+    bool VisitPhis(CBasicBlock& block)
     {
-        const auto heads = block.Heads();
+        const auto heads = block.Phis();
         if (heads == heads.end())
             return false;
         bool readsMore = false;
-        for (CIRKind36Instruction& head : heads) {
-            const bool wasRemoved = head.removed;
-            head.removed = !IsNeeded(head);
-            readsMore |= wasRemoved && !head.removed;
+        for (CIRPhi& phi : heads) {
+            const bool wasRemoved = phi.removed;
+            phi.removed = !IsNeeded(phi);
+            readsMore |= wasRemoved && !phi.removed;
         }
-        for (const CIRKind36Instruction& head : heads)
-            registers_.Remove(live_, head.Destination(0));
-        readsMore |= !(live_ == block.registers.behindHeads);
-        block.registers.behindHeads.CopyFrom(live_);
-        for (const CIRKind36Instruction& head : heads)
-            if (!head.removed)
-                AddSources(head);
+        for (const CIRPhi& phi : heads)
+            registers_.Remove(live_, phi.Destination(0));
+        readsMore |= !(live_ == block.registers.behindPhis);
+        block.registers.behindPhis.CopyFrom(live_);
+        for (const CIRPhi& phi : heads)
+            if (!phi.removed)
+                AddSources(phi);
         return readsMore;
     }
 

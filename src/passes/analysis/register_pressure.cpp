@@ -22,7 +22,7 @@ public:
                     Begin(definition->Destination(definition->FindRegisterOperand(reg)));
         highest_ = pressure_;
         for (const CIRInstruction& ir : block.Instructions().Reversed()) {
-            if (ir.IsHeadMerge()) // all at once, where the block begins
+            if (ir.IsPhi()) // all at once, where the block begins
                 break;
             if (!ir.IsCopyWithinClass(nullptr))
                 Visit(ir);

@@ -203,7 +203,7 @@ CUniformValuesPass::Level CUniformValuesPass::LevelOf(const CIRInstruction& defi
                    : kNowhere;
     if (!user.graph->function.isMain)
         return kNowhere;
-    const auto& payload = static_cast<const CIRKind33DeclarationInstruction&>(definition);
+    const auto& payload = static_cast<const CIRPayloadDeclaration&>(definition);
     const bool isHeader =
         payload.payloadKind == PayloadKind::ThreadHeader || payload.payloadKind == PayloadKind::PixelHeader;
     // The threads of a group lie along a dimension that their width divides: the others don't change.
@@ -252,7 +252,7 @@ bool CUniformValuesPass::Visit(CIRInstruction& ir)
     if (old == kNowhere)
         return false;
     const CBasicBlock& block = *ir.block;
-    const Level ways = ir.IsHeadMerge() ? MeetWays(ir) : kEverywhere;
+    const Level ways = ir.IsPhi() ? MeetWays(ir) : kEverywhere;
     Level level = kNowhere;
     if (!IsVaryingByNature(ir) && ways != kNowhere) {
         level = MeetSources(ir);
@@ -277,7 +277,7 @@ uint8_t CUniformValuesPass::ChooseClass(const CIRInstruction& ir, Level level, L
         return kNotNarrow;
     if (level == kEverywhere)
         return kNarrow;
-    if (!marksClasses_ || ir.ExtraSourceCount() != 0 || ir.ForcesTiedSources() || ir.MustKeep())
+    if (!marksClasses_ || ir.ExtraSourceCount() != 0 || ir.IsPredicated() || ir.MustKeep())
         return kNotNarrow;
     if (!IsCarriedByLoop(ir, ways))
         return kNarrow;
@@ -294,7 +294,7 @@ bool CUniformValuesPass::IsCarriedByLoop(const CIRInstruction& ir, Level ways) c
         const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
         return definition &&
                (definition->narrowingClass == kNarrowInLoop ||
-                (ir.IsHeadMerge() && definition->block && definition->block->dominators.order >= order));
+                (ir.IsPhi() && definition->block && definition->block->dominators.order >= order));
     });
 }
 

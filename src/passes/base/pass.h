@@ -25,7 +25,7 @@
 // edges, for most passes only touch instructions.
 #pragma once
 
-#include "pipeline/ir_program.h"
+#include "ir/program/ir_program.h"
 
 #include <optional>
 

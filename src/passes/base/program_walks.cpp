@@ -6,9 +6,8 @@ namespace OXA {
 
 CIRFunction* FindCallee(const CIRProgram& program, const CIRInstruction& ir)
 {
-    CIRFunction* callee = ir.IsCall()
-                              ? program.FindFunctionById(static_cast<const CIRKind5Instruction&>(ir).function)
-                              : nullptr;
+    CIRFunction* callee =
+        ir.IsCall() ? program.FindFunctionById(static_cast<const CIRSubroutine&>(ir).function) : nullptr;
     return callee && callee->flowGraph ? callee : nullptr;
 }
 

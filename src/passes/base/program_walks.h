@@ -1,7 +1,7 @@
 // Walks over all that a program consists of.
 #pragma once
 
-#include "pipeline/ir_program.h"
+#include "ir/program/ir_program.h"
 
 namespace OXA {
 

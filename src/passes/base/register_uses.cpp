@@ -1,7 +1,7 @@
 // How passes let the users of one register read another.
-#include "ir/operand_edits.h"
+#include "ir/program/translation_context.h"
+#include "ir/values/operand_edits.h"
 #include "passes/base/pass.h"
-#include "pipeline/translation_context.h"
 #include "translate/translator.h"
 
 #include <algorithm>
@@ -14,8 +14,8 @@ bool KeepsAllSources(const CIRInstruction& user)
 {
     using enum IROpcode;
     constexpr IROpcode kOpcodes[] = {
-        RegisterMove,       FlagCopy,  BroadcastElementAligned, BroadcastElement, BroadcastQuad,
-        FieldWriteRegister, HeadMerge, HeadMergeFlag,           AddressTableRead, AddressTableBuild};
+        RegisterMove, FlagCopy, BroadcastElementAligned, BroadcastElement, BroadcastQuad, FieldWriteRegister,
+        Phi,          PhiFlag,  AddressTableRead,        AddressTableBuild};
     return std::ranges::find(kOpcodes, user.opcode) != std::end(kOpcodes) ||
            user.kind == IRKind::RegisterJoin || user.kind == IRKind::RegisterSplit ||
            user.kind == IRKind::NoOperation || user.IsClusterSource() || user.EndsBlock() ||
@@ -82,8 +82,8 @@ uint32_t CPass::DeclareUndefinedRegister(const CIRInstruction& user, uint32_t so
         block.InsertDeclarationBefore(place, reg, std::max<uint32_t>(user.Source(source).span, 1),
                                       isFlag ? IROpcode::DeclareFlag : IROpcode::DeclareRegister);
     Check(SuccessIf(declaration != nullptr, ErrorCode::OutOfMemory));
-    if (declaration && !user.IsHeadMerge())
-        declaration->blockNumber = user.blockNumber;
+    if (declaration && !user.IsPhi())
+        declaration->sourceIndex = user.sourceIndex;
     return reg;
 }
 

@@ -1,6 +1,6 @@
 // What passes ask about values.
 #include "ir/constants.h"
-#include "ir/operand_edits.h"
+#include "ir/values/operand_edits.h"
 #include "passes/base/pass.h"
 #include "translate/translator.h"
 
@@ -59,7 +59,7 @@ std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, 
         return read.Immediate(); // its modifiers were applied when it was set
     const CIRInstruction* definition = DefinitionOf(read);
     if (source >= ir.SourceCount() - ir.TiedSourceCount() || !definition || !definition->IsImmediateLoad() ||
-        definition->ForcesTiedSources())
+        definition->IsPredicated())
         return {};
 
     const bool isVector = definition->opcode == IROpcode::ScalarConstantVector;
@@ -101,7 +101,7 @@ std::optional<uint32_t> CPass::GetSourceComponentConstant(const CIRInstruction& 
             return {};
     }
     if (!writer || writer->kind != IRKind::Vec4Alu || !writer->Source(0).isImmediate ||
-        writer->ForcesTiedSources() || writer->Destination(0).saturate)
+        writer->IsPredicated() || writer->Destination(0).saturate)
         return {};
     const uint32_t value = writer->Source(0).Immediate();
     if (writer->opcode == IROpcode::Vec4LoadPackedImmediate)
@@ -138,7 +138,7 @@ CIRInstruction* CPass::FindSourceDefinition(const CIRInstruction& ir, uint32_t s
     while (definition) {
         if (definition->channelGroup != ir.channelGroup || definition->TiedSourceCount() > 1)
             return nullptr;
-        if (definition->ForcesTiedSources()) {
+        if (definition->IsPredicated()) {
             written = kAllComponents;
             break;
         }

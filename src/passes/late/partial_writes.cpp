@@ -1,6 +1,6 @@
 #include "passes/late/partial_writes.h"
 
-#include "ir/operand_queries.h"
+#include "ir/values/operand_queries.h"
 
 #include <algorithm>
 
@@ -15,7 +15,7 @@ bool IsBroadcast(uint8_t swizzle) { return swizzle == ReplicateSwizzle(SwizzleCo
 bool IsPartialWrite(const CIRInstruction* ir)
 {
     return ir && ir->AllDestinationCount() == 1 && ir->TiedSourceCount() == 1 &&
-           ir->TiedExtraSourceCount() == 0 && !ir->ForcesTiedSources() &&
+           ir->TiedExtraSourceCount() == 0 && !ir->IsPredicated() &&
            ir->Destination(0).writeMask != kAllComponents;
 }
 
@@ -84,7 +84,7 @@ bool CBypassPartialWritesPass::BypassOldValue(CIRInstruction& ir)
         return false;
     const SIRSource& old = ir.TiedSource(0);
     const CIRInstruction* write = chains.Definition(old.reg);
-    if (IsUndefined(write) && !ir.ForcesTiedSources()) {
+    if (IsUndefined(write) && !ir.IsPredicated()) {
         ForgetOldValue(ir, chains);
         return true;
     }
@@ -136,7 +136,7 @@ uint32_t CForwardPartialWritesPass::ForwardTo(CIRInstruction& write, CIRInstruct
 {
     const bool isBehind = user.block == write.block ? user.position > write.position
                                                     : CFlowGraph::Dominates(*write.block, *user.block);
-    if (!isBehind || user.DestinationCount() != 1 || user.IsHeadMerge())
+    if (!isBehind || user.DestinationCount() != 1 || user.IsPhi())
         return 0;
     const uint32_t oldRegister = write.TiedSource(0).reg;
     uint32_t changes = 0;

@@ -7,20 +7,20 @@
 namespace OXA {
 namespace {
 
-CIRKind31Instruction* AsOutput(CIRInstruction* ir)
+CIRRenderTargetWrite* AsOutput(CIRInstruction* ir)
 {
-    return ir && ir->kind == IRKind::RenderTargetWrite ? static_cast<CIRKind31Instruction*>(ir) : nullptr;
+    return ir && ir->kind == IRKind::RenderTargetWrite ? static_cast<CIRRenderTargetWrite*>(ir) : nullptr;
 }
 
 } // namespace
 
 void CRedundantOutputsPass::VisitBlock(CBasicBlock& block)
 {
-    CIRKind31Instruction* previous[2] = {}; // of each half of a wide dispatch
-    CIRKind31Instruction* last = nullptr;
-    const CIRKind31Instruction* first = nullptr; // that names its target
+    CIRRenderTargetWrite* previous[2] = {}; // of each half of a wide dispatch
+    CIRRenderTargetWrite* last = nullptr;
+    const CIRRenderTargetWrite* first = nullptr; // that names its target
     for (CIRInstruction& ir : block.Instructions()) {
-        CIRKind31Instruction* write = AsOutput(&ir);
+        CIRRenderTargetWrite* write = AsOutput(&ir);
         if (!write) {
             if (ir.opcode != IROpcode::DeclareRegister)
                 previous[0] = previous[1] = last = nullptr;
@@ -31,7 +31,7 @@ void CRedundantOutputsPass::VisitBlock(CBasicBlock& block)
         // A message with a header ends what its target is due.
         const bool isNeeded =
             write->hasHeader && (write == first || write->target != first->target || write->endsThread);
-        CIRKind31Instruction*& before = previous[write->isHighHalf];
+        CIRRenderTargetWrite*& before = previous[write->isHighHalf];
         if (isNeeded || HasValues(*write) || !HandOver(*write, before, last)) {
             before = last = write;
             continue;
@@ -41,7 +41,7 @@ void CRedundantOutputsPass::VisitBlock(CBasicBlock& block)
     }
 }
 
-bool CRedundantOutputsPass::HasValues(const CIRKind31Instruction& write) const
+bool CRedundantOutputsPass::HasValues(const CIRRenderTargetWrite& write) const
 {
     const auto isDefined = [this](const SIRSource& source) {
         const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
@@ -56,8 +56,8 @@ bool CRedundantOutputsPass::HasValues(const CIRKind31Instruction& write) const
            std::ranges::any_of(write.AllSources().subspan(write.SourceCount()), isDefined);
 }
 
-bool CRedundantOutputsPass::HandOver(const CIRKind31Instruction& write, CIRKind31Instruction* previous,
-                                     const CIRKind31Instruction* last)
+bool CRedundantOutputsPass::HandOver(const CIRRenderTargetWrite& write, CIRRenderTargetWrite* previous,
+                                     const CIRRenderTargetWrite* last)
 {
     const bool canEndThread = previous && previous == last;
     if ((write.endsThread && !canEndThread) || (write.isLastTarget && !previous))
@@ -71,7 +71,7 @@ bool CRedundantOutputsPass::HandOver(const CIRKind31Instruction& write, CIRKind3
     if (!RenderTargetValuesOf(previous->opcode).highChannels)
         return true;
     for (CIRInstruction* at = previous->previous; at; at = at->previous) {
-        CIRKind31Instruction* low = AsOutput(at);
+        CIRRenderTargetWrite* low = AsOutput(at);
         if (low && RenderTargetValuesOf(low->opcode).lowChannels) {
             low->isLastTarget = true;
             break;

@@ -5,7 +5,7 @@
 
 namespace OXA {
 
-class CIRKind31Instruction;
+class CIRRenderTargetWrite;
 
 // A pixel shader writes every target that it declares. Where it never computed a colour, the message is
 // not sent, as long as the one before it can take over what else it did: end the thread, or let the next
@@ -19,10 +19,10 @@ private:
     BlockOrder Order() const override { return BlockOrder::Code; }
     void VisitBlock(CBasicBlock& block) override;
 
-    bool HasValues(const CIRKind31Instruction& write) const;
+    bool HasValues(const CIRRenderTargetWrite& write) const;
     // False when there is none in front of it that could.
-    static bool HandOver(const CIRKind31Instruction& write, CIRKind31Instruction* previous,
-                         const CIRKind31Instruction* last);
+    static bool HandOver(const CIRRenderTargetWrite& write, CIRRenderTargetWrite* previous,
+                         const CIRRenderTargetWrite* last);
 };
 
 } // namespace OXA

@@ -1,6 +1,6 @@
 #include "passes/late/trim_write_masks.h"
 
-#include "ir/operand_queries.h"
+#include "ir/values/operand_queries.h"
 
 #include <algorithm>
 
@@ -11,7 +11,7 @@ void CTrimWriteMasksPass::VisitBlock(CBasicBlock& block)
     for (CIRInstruction& ir : block.Instructions().Reversed()) {
         if (!Check(Status()))
             return;
-        CountChange(ir.IsHeadMerge() ? RemoveUndefinedMerge(ir) : Visit(ir));
+        CountChange(ir.IsPhi() ? RemoveUndefinedMerge(ir) : Visit(ir));
     }
 }
 
@@ -28,7 +28,7 @@ uint32_t CTrimWriteMasksPass::ComponentsRead(const SIRDestination& destination, 
 {
     uint32_t read = 0;
     for (const CIRInstruction& user : chains.UsersOf(destination.reg)) {
-        if (user.IsMove() || user.IsHeadMerge())
+        if (user.IsMove() || user.IsPhi())
             return kAllComponents;
         const uint32_t first = isExtra ? user.SourceCount() : 0;
         const uint32_t end = isExtra ? user.AllSourceCount() : user.SourceCount();
@@ -88,7 +88,7 @@ bool CTrimWriteMasksPass::TrimDestination(CIRInstruction& ir, uint32_t index)
 
 bool CTrimWriteMasksPass::Visit(CIRInstruction& ir)
 {
-    if (ir.ForcesTiedSources() || ir.MustKeep())
+    if (ir.IsPredicated() || ir.MustKeep())
         return false;
     bool changed = false;
     for (uint32_t i = ir.AllDestinationCount(); i-- > 0 && Check(Status());)
@@ -111,9 +111,9 @@ bool CTrimWriteMasksPass::RemoveUndefinedMerge(CIRInstruction& merge)
     const uint32_t reg = merge.Destination(0).reg;
     CIRInstruction* user = chains.OnlyUser(reg);
     // Channels that a predicate switches off keep what earlier rounds gave them.
-    if (!user || user->ForcesTiedSources() ||
-        std::ranges::count_if(user->AllSources(), [reg](const SIRSource& s) { return s.IsRegister(reg); }) !=
-            1)
+    if (!user || user->IsPredicated() || std::ranges::count_if(user->AllSources(), [reg](const SIRSource& s) {
+                                             return s.IsRegister(reg);
+                                         }) != 1)
         return false;
     for (uint32_t i = 0; i < user->AllDestinationCount(); ++i) {
         SIRSource* old = OldValueOf(*user, i);

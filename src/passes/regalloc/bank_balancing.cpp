@@ -1,7 +1,7 @@
 #include "passes/regalloc/bank_balancing.h"
 
+#include "ir/program/ir_program.h"
 #include "passes/regalloc/interference_graph.h"
-#include "pipeline/ir_program.h"
 
 #include <algorithm>
 

@@ -10,7 +10,7 @@ namespace {
 // ScalarConstantVector is left out: its elements differ.
 bool LoadsConstant(const CIRInstruction& ir)
 {
-    return ir.IsImmediateLoad() && ir.opcode != IROpcode::ScalarConstantVector && !ir.ForcesTiedSources() &&
+    return ir.IsImmediateLoad() && ir.opcode != IROpcode::ScalarConstantVector && !ir.IsPredicated() &&
            !ir.HasPartialWriteMask() && ir.AllSourceCount() != 0 && ir.AllDestinationCount() == 1 &&
            ir.CountImmediateSources() == ir.AllSourceCount();
 }

@@ -1,7 +1,7 @@
 #include "passes/regalloc/copy_coalescing.h"
 
+#include "ir/program/translation_context.h"
 #include "passes/regalloc/renumbering.h"
-#include "pipeline/translation_context.h"
 
 #include <algorithm>
 

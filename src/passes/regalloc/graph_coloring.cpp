@@ -1,5 +1,6 @@
 #include "passes/regalloc/graph_coloring.h"
 
+#include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/regalloc/bank_balancing.h"
 #include "passes/regalloc/constant_definitions.h"
@@ -10,7 +11,6 @@
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_code.h"
 #include "passes/regalloc/spill_costs.h"
-#include "pipeline/translation_context.h"
 #include "translate/translator.h"
 
 #include <algorithm>

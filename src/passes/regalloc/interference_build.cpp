@@ -1,7 +1,7 @@
 #include "passes/regalloc/interference_build.h"
 
-#include "ir/access_collector.h"
 #include "ir/classes/control/subroutine.h"
+#include "ir/values/access_collector.h"
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_code.h"
 
@@ -48,7 +48,7 @@ bool ReadsAfterWriting(const CIRInstruction& ir)
 {
     if (ir.RequiresDistinctDestination() || ir.HasSwizzleMaskConflict())
         return true;
-    const bool writesComponents = ir.HasPartialWriteMask() && !ir.ForcesTiedSources();
+    const bool writesComponents = ir.HasPartialWriteMask() && !ir.IsPredicated();
     return ir.NeedsTiedSources() && !writesComponents;
 }
 

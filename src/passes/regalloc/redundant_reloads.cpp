@@ -1,7 +1,7 @@
 #include "passes/regalloc/redundant_reloads.h"
 
 #include "ir/classes/message/scratch.h"
-#include "pipeline/translation_context.h"
+#include "ir/program/translation_context.h"
 
 #include <algorithm>
 
@@ -13,7 +13,7 @@ uint32_t PlaceOf(const CIRInstruction& ir) { return ir.Source(ir.SourceCount() -
 // 16-bit values of 16 channels take two places a register.
 uint32_t PlacesPerRegister(const CIRInstruction& ir)
 {
-    return static_cast<const CIRKind8Instruction&>(ir).form == ScratchForm::WideWords ? 2 : 1;
+    return static_cast<const CIRScratch&>(ir).form == ScratchForm::WideWords ? 2 : 1;
 }
 
 // Whether the loaded registers are only read by enabled channels, each its own value. Looks as far as loads
@@ -161,7 +161,7 @@ void CRedundantReloadsPass::VisitFlagLoad(CIRInstruction& load)
 void CRedundantReloadsPass::VisitFlagStore(const CIRInstruction& store)
 {
     // Half of the channels make half of the copy.
-    if (store.Destination(0).span == program.context->registersPerChannel)
+    if (store.Destination(0).span == program.context->registersPerValue)
         kept_[store.ExtraSource(0).reg] = {store.Destination(0).reg, store.noMask};
 }
 

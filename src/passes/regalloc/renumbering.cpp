@@ -1,6 +1,6 @@
 #include "passes/regalloc/renumbering.h"
 
-#include "pipeline/translation_context.h"
+#include "ir/program/translation_context.h"
 
 #include <algorithm>
 
@@ -18,7 +18,7 @@ public:
         if (Ok(status))
             status = context_.LayoutPayload(&classes_);
         if (Ok(status))
-            ForEachBlock(program_, [&](CBasicBlock& block) { Merge(status, JoinHeads(block)); });
+            ForEachBlock(program_, [&](CBasicBlock& block) { Merge(status, JoinPhis(block)); });
         if (!Ok(status))
             return status;
         NumberClasses();
@@ -48,11 +48,11 @@ private:
     bool HasPlace(uint32_t reg) const { return classes_.NumberOf(reg) != kUnassignedRegister; }
 
     // The merges were taken apart before, so that no two of these values are alive at once.
-    ErrorCode JoinHeads(CBasicBlock& block)
+    ErrorCode JoinPhis(CBasicBlock& block)
     {
-        for (CIRKind36Instruction& head : block.Heads()) {
-            const SIRDestination& result = head.Destination(0);
-            for (const SIRSource& source : head.AllSources()) {
+        for (CIRPhi& phi : block.Phis()) {
+            const SIRDestination& result = phi.Destination(0);
+            for (const SIRSource& source : phi.AllSources()) {
                 if (source.isImmediate)
                     return ErrorCode::Failure;
                 if (!source.IsRegister() || classes_.Same(source.reg, result.reg))
@@ -66,7 +66,7 @@ private:
                 spans_[into] = std::max(spans_[into], spans_[from]);
                 classes_.Merge(from, into);
             }
-            block.RemoveInstruction(head);
+            block.RemoveInstruction(phi);
         }
         return ErrorCode::Success;
     }

@@ -1,10 +1,10 @@
 #include "passes/regalloc/spill_code.h"
 
+#include "ir/program/translation_context.h"
+#include "ir/spills.h"
 #include "passes/regalloc/constant_definitions.h"
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_costs.h"
-#include "pipeline/translation_context.h"
-#include "translate/spills.h"
 #include "translate/translator.h"
 
 #include <algorithm>
@@ -98,7 +98,7 @@ ErrorCode CSpillCode::AssignPlaces()
             continue;
         for (uint32_t reg = group.first; reg < group.End(); ++reg) {
             if (group.space == RegisterSpace::Second) {
-                places_[reg] = context_.AllocateVirtualRegister(context_.registersPerChannel);
+                places_[reg] = context_.AllocateVirtualRegister(context_.registersPerValue);
                 continue;
             }
             places_[reg] = context_.scratch.Total();
@@ -190,7 +190,7 @@ void CSpillCode::Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRIns
         return;
     }
     RenumberDestinations(*instruction, context_.registers);
-    instruction->blockNumber = like.blockNumber;
+    instruction->sourceIndex = like.sourceIndex;
     Merge(status_, block.InsertInstructionBefore(place, std::move(instruction)));
 }
 
@@ -254,7 +254,7 @@ void CSpillCode::StoreInputs(CBasicBlock& block)
 void CSpillCode::StoreFlag(CIRInstruction& ir, uint32_t flag)
 {
     const bool isWhole = UsesWholeFlag(ir);
-    const uint32_t registers = context_.registersPerChannel;
+    const uint32_t registers = context_.registersPerValue;
     const bool isHalf = registers == 2 && ir.width <= 8 && !isWhole;
     const uint32_t width = isHalf ? 8 : std::max<uint32_t>(registers * 8, ir.width);
     RefPtr<CIRInstruction> store = CreateInstruction(program_.home, IROpcode::FlagToInteger, width,
@@ -346,7 +346,7 @@ void CSpillCode::LoadConstant(const Run& run, const CIRInstruction& load)
 
 void CSpillCode::LoadFlags(const Run& run)
 {
-    const uint32_t registers = context_.registersPerChannel;
+    const uint32_t registers = context_.registersPerValue;
     bool isWhole = false;
     for (uint32_t i = 0; i < run.count; ++i)
         for (uint32_t use = firstUse_[run.first + i]; use != kNone; use = uses_[use].next)

@@ -1,8 +1,8 @@
 #include "passes/regalloc/spill_costs.h"
 
+#include "ir/program/translation_context.h"
 #include "passes/regalloc/constant_definitions.h"
 #include "passes/regalloc/renumbering.h"
-#include "pipeline/translation_context.h"
 #include "translate/translator.h"
 
 #include <algorithm>

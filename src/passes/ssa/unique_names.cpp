@@ -2,9 +2,9 @@
 
 #include "ir/classes/control/declaration.h"
 #include "ir/classes/control/subroutine.h"
+#include "ir/program/translation_context.h"
 #include "passes/base/program_walks.h"
-#include "passes/ssa/head_placement.h"
-#include "pipeline/translation_context.h"
+#include "passes/ssa/phi_placement.h"
 
 #include <algorithm>
 
@@ -20,7 +20,7 @@ void CUniqueNamesPass::VisitProgram()
         Check(ConnectFunctions(program));
     ForEachFunction(program, [this](CIRFunction& function) {
         if (function.flowGraph->BlockCount() > 1 && Ok(Status()))
-            Check(PlaceHeadMerges(function));
+            Check(PlacePhis(function));
     });
     ForEachFunction(program, [this](CIRFunction& function) { VisitFunction(function); });
     DefineUndefinedPayload();
@@ -43,7 +43,7 @@ void CUniqueNamesPass::DefineUndefinedPayload()
 {
     CBasicBlock& entry = *program.functions[0]->flowGraph->entry;
     for (CIRInstruction& ir : program.declarations) {
-        if (static_cast<CIRKind33DeclarationInstruction&>(ir).payloadKind != PayloadKind::Undefined)
+        if (static_cast<CIRPayloadDeclaration&>(ir).payloadKind != PayloadKind::Undefined)
             continue;
         const SIRDestination& declared = ir.Destination(0);
         CIRInstruction* declaration = entry.InsertDeclarationBefore(
@@ -82,7 +82,7 @@ void CUniqueNamesPass::VisitFunction(CIRFunction& function)
         if (block == function.flowGraph->exit)
             CopyOutputs(function);
         for (const CBasicBlock* successor : block->successors)
-            FillHeads(*block, *successor);
+            FillPhis(*block, *successor);
     }
     while (!path_.Empty())
         CloseBlock();
@@ -119,7 +119,7 @@ void CUniqueNamesPass::SetName(uint32_t reg, const SName& name)
 
 bool CUniqueNamesPass::Visit(CIRInstruction& ir)
 {
-    if (!ir.IsHeadMerge()) {
+    if (!ir.IsPhi()) {
         const SName value = RenameSources(ir);
         if (IsPlainCopy(ir, value)) {
             const SIRDestination& copy = ir.Destination(0);
@@ -137,7 +137,7 @@ bool CUniqueNamesPass::Visit(CIRInstruction& ir)
         SetName(reg, Rename(destination));
     }
     if (CIRFunction* callee = FindCallee(program, ir))
-        PassCall(static_cast<CIRKind5Instruction&>(ir), *callee);
+        PassCall(static_cast<CIRSubroutine&>(ir), *callee);
     return false;
 }
 
@@ -186,11 +186,11 @@ bool CUniqueNamesPass::IsPlainCopy(const CIRInstruction& ir, const SName& value)
 
 // --- Between functions.
 
-void CUniqueNamesPass::PassCall(CIRKind5Instruction& call, CIRFunction& callee)
+void CUniqueNamesPass::PassCall(CIRSubroutine& call, CIRFunction& callee)
 {
     call.site = callee.registers.callSite++;
-    for (CIRKind36Instruction& head : callee.flowGraph->entry->Heads())
-        FillHead(head, call.site);
+    for (CIRPhi& phi : callee.flowGraph->entry->Phis())
+        FillPhi(phi, call.site);
     call.firstResult = program.context->registers.Bound();
     for (const uint32_t reg : callee.registers.outputs)
         DeclareResult(call, reg);
@@ -202,14 +202,14 @@ void CUniqueNamesPass::DeclareResult(CIRInstruction& call, uint32_t reg)
 {
     const bool isFlag = program.extraRegisters.TestBit(reg);
     const SName result{.reg = program.context->AllocateVirtualRegister(),
-                       .span = static_cast<uint8_t>(isFlag ? 1 : program.context->registersPerChannel)};
+                       .span = static_cast<uint8_t>(isFlag ? 1 : program.context->registersPerValue)};
     RefPtr<CIRInstruction> declaration = CreateInstruction(program.home, IROpcode::DeclareRegisterBlock, 0,
                                                            {.registers = isFlag ? 0u : result.span});
     if (!Check(SuccessIf(bool(declaration), ErrorCode::OutOfMemory)) ||
         (isFlag && !Check(declaration->AppendExtraDestination())))
         return;
     declaration->Destination(isFlag).reg = result.reg;
-    declaration->blockNumber = call.blockNumber;
+    declaration->sourceIndex = call.sourceIndex;
     Check(call.block->InsertInstructionAfter(call, std::move(declaration)));
     SetName(reg, result);
 }
@@ -235,22 +235,22 @@ void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
     }
 }
 
-void CUniqueNamesPass::FillHeads(const CBasicBlock& from, const CBasicBlock& to)
+void CUniqueNamesPass::FillPhis(const CBasicBlock& from, const CBasicBlock& to)
 {
     for (uint32_t i = 0; i < to.predecessors.Size(); ++i) {
         if (to.predecessors[i] == &from)
-            for (CIRKind36Instruction& head : to.Heads())
-                FillHead(head, i);
+            for (CIRPhi& phi : to.Phis())
+                FillPhi(phi, i);
     }
 }
 
-void CUniqueNamesPass::FillHead(CIRKind36Instruction& head, uint32_t source) const
+void CUniqueNamesPass::FillPhi(CIRPhi& phi, uint32_t source) const
 {
-    const SName name = names_.Get(head.mergedRegister);
+    const SName name = names_.Get(phi.mergedRegister);
     if (name.reg == 0)
         return;
-    head.Source(source).reg = name.reg;
-    head.Source(source).packing = name.packing;
+    phi.Source(source).reg = name.reg;
+    phi.Source(source).packing = name.packing;
 }
 
 } // namespace OXA

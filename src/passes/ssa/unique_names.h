@@ -6,9 +6,9 @@
 
 namespace OXA {
 
-class CIRKind5Instruction;
+class CIRSubroutine;
 
-// Where several values meet, a head merge gives them one name. Plain copies go: whoever reads them reads the
+// Where several values meet, a phi gives them one name. Plain copies go: whoever reads them reads the
 // original. Values that nobody defines get a declaration in front of their first use. Needs the dominator
 // trees and, unless the program is a single block, the lifetimes of its registers.
 class CUniqueNamesPass : public CPass
@@ -50,11 +50,11 @@ private:
     SName FindName(CIRInstruction& ir, uint32_t source);
     SName RenameSources(CIRInstruction& ir);
     bool IsPlainCopy(const CIRInstruction& ir, const SName& value) const;
-    void PassCall(CIRKind5Instruction& call, CIRFunction& callee);
+    void PassCall(CIRSubroutine& call, CIRFunction& callee);
     void DeclareResult(CIRInstruction& call, uint32_t reg);
     void CopyOutputs(const CIRFunction& function);
-    void FillHeads(const CBasicBlock& from, const CBasicBlock& to);
-    void FillHead(CIRKind36Instruction& head, uint32_t source) const;
+    void FillPhis(const CBasicBlock& from, const CBasicBlock& to);
+    void FillPhi(CIRPhi& phi, uint32_t source) const;
 
     const uint32_t simdMode_;
     // By the old number: the name that reaches the place of the walk, and that of the payload's value.

@@ -1,8 +1,8 @@
 // Values that are no negative numbers.
-#include "passes/transform/move_propagation.h"
+#include "passes/transform/propagate_moves.h"
 
-#include "ir/operand_queries.h"
-#include "ir/value_identity.h"
+#include "ir/values/operand_queries.h"
+#include "ir/values/value_identity.h"
 #include "native/packing.h"
 
 #include <bit>
@@ -16,7 +16,7 @@ using enum IROpcode;
 bool IsSquare(const CIRInstruction& product)
 {
     return !product.Source(0).isImmediate && product.Source(0) == product.Source(1) &&
-           !product.ForcesTiedSources();
+           !product.IsPredicated();
 }
 
 } // namespace
@@ -25,7 +25,7 @@ bool CPropagateMovesPass::IsNeverNegative(const CIRInstruction& move) const
 {
     const SIRSource& moved = move.Source(0);
     const CIRInstruction* value = chains.Definition(moved.reg);
-    if (!value || value->ForcesTiedSources() || value->AllDestinationCount() == 0)
+    if (!value || value->IsPredicated() || value->AllDestinationCount() == 0)
         return false;
     const uint32_t components = GetSourceChannelsRead(move, 0);
     const bool isVec4 = value->kind == IRKind::Vec4Alu;

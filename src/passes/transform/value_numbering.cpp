@@ -1,8 +1,8 @@
 #include "passes/transform/value_numbering.h"
 
-#include "compiler/native/type_codes.h"
-#include "ir/operand_edits.h"
-#include "ir/value_identity.h"
+#include "ir/type_codes.h"
+#include "ir/values/operand_edits.h"
+#include "ir/values/value_identity.h"
 
 #include <algorithm>
 #include <bit>
@@ -193,13 +193,13 @@ bool CValueNumberingPass::IsAvailable(const CIRInstruction& earlier, const CIRIn
 
 const CIRInstruction* CValueNumberingPass::FindStep(const CIRInstruction& merge, uint32_t loopDepth) const
 {
-    if (merge.opcode != IROpcode::HeadMerge || merge.narrowingClass != kNarrowedToOneRun ||
+    if (merge.opcode != IROpcode::Phi || merge.narrowingClass != kNarrowedToOneRun ||
         merge.SourceCount() != 2 || !IsComputedBefore(merge.Source(0), loopDepth))
         return nullptr;
     const CIRInstruction* step = chains.Definition(merge.Source(1).reg);
     const bool adds =
         step && (step->opcode == IROpcode::ScalarAddS32 || step->opcode == IROpcode::ScalarAddS64);
-    if (!adds || GetBlockLoopDepth(*step->block) != loopDepth || step->ForcesTiedSources() ||
+    if (!adds || GetBlockLoopDepth(*step->block) != loopDepth || step->IsPredicated() ||
         !step->Source(0).IsRegister(merge.Destination(0).reg) || HasSourceModifiers(*step) ||
         !IsComputedBefore(step->Source(1), loopDepth))
         return nullptr;
@@ -221,7 +221,7 @@ ErrorCode CValueNumberingPass::MergeCounters(CBasicBlock& header)
     };
     HashMap<uint32_t, Counter> counters; // by the register they start from
     const uint32_t loopDepth = GetBlockLoopDepth(header);
-    for (CIRInstruction& merge : header.Heads()) {
+    for (CIRInstruction& merge : header.Phis()) {
         const CIRInstruction* step = loopDepth != 0 ? FindStep(merge, loopDepth) : nullptr;
         if (!step)
             continue;

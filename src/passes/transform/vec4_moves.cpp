@@ -1,8 +1,8 @@
 // Moves of vec4 programs choose components, and often write only some of them.
-#include "compiler/native/type_codes.h"
-#include "ir/operand_queries.h"
-#include "ir/replacement.h"
-#include "passes/transform/move_propagation.h"
+#include "ir/type_codes.h"
+#include "ir/values/operand_queries.h"
+#include "ir/values/replacement.h"
+#include "passes/transform/propagate_moves.h"
 
 #include <algorithm>
 
@@ -14,7 +14,7 @@ using enum IROpcode;
 bool IsVec4Move(const CIRInstruction* ir)
 {
     return ir && (ir->opcode == Vec4Move || ir->opcode == Vec4MoveF64) && ir->AllDestinationCount() == 1 &&
-           ir->ExtraSourceCount() == 0 && !ir->ForcesTiedSources() && ir->TiedSourceCount() <= 1 &&
+           ir->ExtraSourceCount() == 0 && !ir->IsPredicated() && ir->TiedSourceCount() <= 1 &&
            !ir->Destination(0).saturate && ir->Source(0).IsRegister() &&
            ir->Source(0).packing == ir->Destination(0).packing &&
            GetDataTypeBytes(ir->Destination(0).type) >= 4;
@@ -66,7 +66,7 @@ void InheritOldValue(CIRInstruction& ir, const CIRInstruction& definition)
 
 void CPropagateMovesPass::ReadThroughVec4Moves(CIRInstruction& user)
 {
-    if (user.IsHeadMerge())
+    if (user.IsPhi())
         return;
     const uint32_t firstTied = user.GetRegularSourceCount();
     for (uint32_t i = firstTied + user.TiedSourceCount(); i-- > 0 && Ok(Status());) {
@@ -122,7 +122,7 @@ bool CPropagateMovesPass::ReadOldValueThrough(CIRInstruction& user, uint32_t ind
 
 void CPropagateMovesPass::SimplifyVec4Move(CIRInstruction& move)
 {
-    if (move.removed || move.opcode != Vec4Move || move.ForcesTiedSources() || !Ok(Status()))
+    if (move.removed || move.opcode != Vec4Move || move.IsPredicated() || !Ok(Status()))
         return;
     const SIRSource& source = move.Source(0);
     if (!source.IsRegister() || !IsPlain(source) || source.packing != move.Destination(0).packing)
@@ -148,7 +148,7 @@ void CPropagateMovesPass::SaturateDefinitions(CIRInstruction& move)
         CIRInstruction* definition = chains.Definition(reg);
         if (!definition || count == std::size(computed) || chains.OnlyUser(reg) != reader ||
             definition->kind != IRKind::Vec4Alu || definition->channelGroup != move.channelGroup ||
-            definition->ForcesTiedSources() || definition->AllDestinationCount() != 1 ||
+            definition->IsPredicated() || definition->AllDestinationCount() != 1 ||
             definition->Destination(0).type != IRDataType::F32 ||
             definition->GetSourceDataType(0) != IRDataType::F32)
             return;
@@ -182,7 +182,7 @@ bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
     CIRInstruction* definition = chains.Definition(reg);
     // Another block may run less often, or round in another way.
     if (!definition || definition->block != move.block || definition->kind != IRKind::Vec4Alu ||
-        definition->ForcesTiedSources() || definition->ExtraSourceCount() != 0 ||
+        definition->IsPredicated() || definition->ExtraSourceCount() != 0 ||
         definition->AllDestinationCount() != 1 || definition->Destination(0).writeMask != 1 ||
         GetSourceChannelsRead(move, 0) != 1 || definition->width != move.width ||
         definition->channelGroup != move.channelGroup ||

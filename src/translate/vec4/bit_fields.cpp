@@ -1,6 +1,6 @@
 // Operations on some of a value's bits.
 #include "il_instruction.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {

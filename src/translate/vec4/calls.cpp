@@ -1,7 +1,7 @@
 #include "translate/calls.h"
 
 #include "il_instruction.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {

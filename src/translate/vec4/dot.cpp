@@ -1,6 +1,6 @@
 // Sums of products over the components of a vector.
 #include "il_instruction.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {

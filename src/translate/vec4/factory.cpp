@@ -1,4 +1,4 @@
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {

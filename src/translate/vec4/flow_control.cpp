@@ -3,7 +3,7 @@
 // block, where execution goes when no channel is left in it.
 #include "il_instruction.h"
 #include "ir/classes/control/control_flow.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
 #include <bit>
@@ -18,7 +18,7 @@ IRValue Target(uint32_t label) { return IRValue::Immediate(label); }
 CIRStep CVec4Translator::Branch(IR ir, IROpcode opcode)
 {
     CIRStep step = ir.Op(opcode);
-    step.Set(&CIRKind4Instruction::isVec4, true);
+    step.Set(&CIRControlFlow::isVec4, true);
     return step;
 }
 

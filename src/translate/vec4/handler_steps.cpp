@@ -1,8 +1,8 @@
 // What the handlers of all operations have in common.
 #include "il_instruction.h"
 #include "ir/classes/alu/vec4_compare.h"
+#include "ir/program/vec4_contexts.h"
 #include "native/encoder.h"
-#include "pipeline/vec4_contexts.h"
 #include "translate/vec4/register_index.h"
 #include "translate/vec4/translator.h"
 
@@ -37,7 +37,7 @@ bool NamesOneRegister(const CShaderInstruction& il)
 
 } // namespace
 
-uint32_t CVec4Translator::RegistersPerValue() const { return context.registersPerChannel; }
+uint32_t CVec4Translator::RegistersPerValue() const { return context.registersPerValue; }
 
 uint32_t CVec4Translator::SourceTemporary(uint32_t source, uint32_t part) const
 {
@@ -169,7 +169,7 @@ CIRStep CVec4Translator::Compare(CIRBuilder& ir, IROpcode opcode, ILComparison c
                                  const IRValue& b, uint32_t flag)
 {
     CIRStep step = ir.Op(opcode);
-    step.Set(&CIRKind10Instruction::SetComparison, static_cast<Comparison>(comparison));
+    step.Set(&CIRVec4Compare::SetComparison, static_cast<Comparison>(comparison));
     step.Src(a).Src(b).ExtraDst(FlagRegister(flag));
     return step;
 }

@@ -1,7 +1,7 @@
 // Arrays of temporaries at byte addresses: every component has an address of its own.
 #include "il_instruction.h"
 #include "ir/classes/alu/transfer/transfer.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
 #include <bit>
@@ -58,7 +58,7 @@ void CVec4Translator::TranslateAddressedLoad(IL il, IR ir)
         return;
     const uint32_t addresses = LoadDwordAddresses(il, ir, mask);
     ir.Op(IROpcode::ScratchScatteredRead)
-        .Set(&CIRKind0Instruction::writesBefore, stage.counters.indexedTemporaryWrites)
+        .Set(&CIRTransfer::writesBefore, stage.counters.indexedTemporaryWrites)
         .Dst(addresses)
         .Src(context.threadHeader())
         .Src(addresses)

@@ -1,7 +1,7 @@
 // Functions of the math unit, and what is made of them.
 #include "il_instruction.h"
+#include "ir/program/vec4_contexts.h"
 #include "native/packing.h"
-#include "pipeline/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
 #include <numbers>

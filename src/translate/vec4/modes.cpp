@@ -1,6 +1,6 @@
 // Modes of the thread: rounding, denormal numbers, and the channel that chooses resources.
 #include "declaration_codes.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {

@@ -1,7 +1,7 @@
 // Operands of the input program. Handlers compute in temporaries only: sources are copied there first,
 // and results go from there to the program's registers.
 #include "il/opcode_table.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/register_index.h"
 #include "translate/vec4/translator.h"
 

@@ -1,7 +1,7 @@
 // Temporaries and outputs, which a program may index. An array of temporaries lies in registers or in
 // scratch memory.
 #include "ir/classes/alu/transfer/transfer.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/register_index.h"
 #include "translate/vec4/translator.h"
 
@@ -19,7 +19,7 @@ void CVec4Translator::ReadTemporary(IR ir, const SVec4RegisterIndex& index, uint
     else {
         const uint32_t scaled = ScaleIndex(ir, index);
         ir.Op(IROpcode::ScratchPairedOffsetReadIndexed, {.registers = RegistersPerValue()})
-            .Set(&CIRKind0Instruction::writesBefore, stage.counters.indexedTemporaryWrites)
+            .Set(&CIRTransfer::writesBefore, stage.counters.indexedTemporaryWrites)
             .Dst(into)
             .Src(context.threadHeader())
             .Src(scaled)
@@ -37,7 +37,7 @@ void CVec4Translator::ReadArrayElement(IR ir, uint32_t into, uint32_t number, ui
     }
     JoinParts(ir, into);
     ir.Op(IROpcode::ScratchPairedOffsetRead, {.registers = RegistersPerValue()})
-        .Set(&CIRKind0Instruction::writesBefore, stage.counters.indexedTemporaryWrites)
+        .Set(&CIRTransfer::writesBefore, stage.counters.indexedTemporaryWrites)
         .Dst(into)
         .Src(context.threadHeader())
         .Src(IRValue::Immediate(array.scratchOffset + element));

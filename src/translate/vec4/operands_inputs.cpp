@@ -1,6 +1,6 @@
 // Inputs of the stage. Most have a register; what the program indexes is read from their run. Geometry
 // and tessellation have inputs for every vertex, one vertex behind the other.
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/register_index.h"
 #include "translate/vec4/translator.h"
 

@@ -1,6 +1,6 @@
 // Registers of the tessellation stages that lie in the patch: the stage reads and writes them, wherever it
 // keeps them. And values that the hardware gives each thread.
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/register_index.h"
 #include "translate/vec4/translator.h"
 

@@ -1,6 +1,6 @@
 // Constant buffers, and the binding-table indices of resources that the program chooses at run time.
 #include "ir/classes/alu/transfer/transfer.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/operand_location.h"
 #include "translate/vec4/register_index.h"
 #include "translate/vec4/translator.h"
@@ -66,8 +66,8 @@ CIRStep CVec4Translator::LoadConstant(IR ir, IROpcode opcode, uint32_t into, con
                                   .dynamicIndex = constant.tableIndex.has_value()});
     if (!load.Get())
         return load;
-    load.Set(&CIRKind0Instruction::resourceIndex, constant.buffer)
-        .Set(&CIRKind0Instruction::resourceSlot, constant.slot)
+    load.Set(&CIRTransfer::resourceIndex, constant.buffer)
+        .Set(&CIRTransfer::resourceSlot, constant.slot)
         .Dst(into);
     if (load.Get()->GetHeaderRegisterCount() != 0)
         load.Src(context.threadHeader());

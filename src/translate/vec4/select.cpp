@@ -2,7 +2,7 @@
 // flag 1.
 #include "il_instruction.h"
 #include "ir/classes/alu/vec4_compare.h"
-#include "pipeline/vec4_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {
@@ -15,7 +15,7 @@ CIRStep CVec4Translator::CompareSources(IL il, IR ir, IROpcode opcode, const IRT
     const IRValue a = SourceFor(opcode, il, ir, 0);
     const IRValue b = SourceFor(opcode, il, ir, 1);
     CIRStep step = ir.Op(opcode, {.writesRegister = writesRegister});
-    step.Set(&CIRKind10Instruction::SetComparison, static_cast<Comparison>(il.GetHeader().comparison));
+    step.Set(&CIRVec4Compare::SetComparison, static_cast<Comparison>(il.GetHeader().comparison));
     step.Src(a).Src(b).ExtraDst(flag);
     return step;
 }

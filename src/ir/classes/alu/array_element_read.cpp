@@ -1,5 +1,5 @@
 #include "ir/classes/alu/register_arrays.h"
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 #include "ir/operand_layout.h"
 
 namespace OXA {
@@ -30,7 +30,7 @@ void SetAddress(EmitContext& code, uint32_t address)
     code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(code.Address()).Src(Immediate(address));
 }
 
-void ReadAtConstant(EmitContext& code, const CIRKind16Instruction& ir)
+void ReadAtConstant(EmitContext& code, const CIRArrayElementRead& ir)
 {
     const uint32_t array = ByteAddress(code.Source(1));
     const uint32_t objects = ir.Source(0).span == 1 ? 2 : 1;
@@ -80,7 +80,7 @@ void AddressHandlesPerObject(EmitContext& code, const NativeOperand& work, uint3
         .Src(Immediate(ByteAddress(code.Source(1))));
 }
 
-void ReadAtIndex(EmitContext& code, const CIRKind16Instruction& ir)
+void ReadAtIndex(EmitContext& code, const CIRArrayElementRead& ir)
 {
     const bool servesTwo = ir.Source(0).span == 1;
     const NativeOperand work = code.Destination(1).Plain();
@@ -102,7 +102,7 @@ void ReadAtIndex(EmitContext& code, const CIRKind16Instruction& ir)
 
 } // namespace
 
-ErrorCode CIRKind16Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRArrayElementRead::Initialize(const SIRArguments& arguments)
 {
     const ErrorCode status = LayOutOperands(kOperands, arguments.arrayRegisters, false);
     if (Ok(status))
@@ -110,14 +110,14 @@ ErrorCode CIRKind16Instruction::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-bool CIRKind16Instruction::IsEquivalentTo(const CIRInstruction& other) const
+bool CIRArrayElementRead::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& read = static_cast<const CIRKind16Instruction&>(other);
+    const auto& read = static_cast<const CIRArrayElementRead&>(other);
     return element == read.element && hasHandlesPerObject == read.hasHandlesPerObject &&
            Source(0).span == read.Source(0).span;
 }
 
-ErrorCode CIRKind16Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRArrayElementRead::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     if (Destination(0).reg != Source(0).reg)
@@ -129,10 +129,10 @@ ErrorCode CIRKind16Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     return code.Status();
 }
 
-RefPtr<CIRInstruction> CreateKind16Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                               const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateArrayElementReadInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                         const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind16Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRArrayElementRead>(home, opcode, width, arguments);
 }
 
 RefPtr<CIRInstruction> CreateArrayElementRead(const SIRHome& home, IROpcode opcode, uint32_t width,
@@ -141,7 +141,7 @@ RefPtr<CIRInstruction> CreateArrayElementRead(const SIRHome& home, IROpcode opco
 {
     RefPtr<CIRInstruction> ir = CreateInstruction(home, opcode, width, arguments);
     if (ir) {
-        auto* read = static_cast<CIRKind16Instruction*>(ir.Get());
+        auto* read = static_cast<CIRArrayElementRead*>(ir.Get());
         read->element = element;
         read->hasHandlesPerObject = hasHandlesPerObject;
     }

@@ -1,6 +1,6 @@
 #include "ir/classes/alu/field_write.h"
 
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 #include "ir/operand_layout.h"
 
 namespace OXA {
@@ -35,19 +35,19 @@ void EmitHalf(EmitContext& code, const NativeOperand& dword, const SRegisterFiel
 
 } // namespace
 
-ErrorCode CIRKind15Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRFieldWrite::Initialize(const SIRArguments& arguments)
 {
     return LayOutOperands(kOperands, arguments.registers, false);
 }
 
-bool CIRKind15Instruction::IsEquivalentTo(const CIRInstruction& other) const
+bool CIRFieldWrite::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& write = static_cast<const CIRKind15Instruction&>(other);
+    const auto& write = static_cast<const CIRFieldWrite&>(other);
     return field == write.field && value == write.value && readsSecondHalf == write.readsSecondHalf &&
            Source(0).span == write.Source(0).span;
 }
 
-SIRTie CIRKind15Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+SIRTie CIRFieldWrite::GetTiedSource(uint32_t destination, uint32_t offset) const
 {
     const SIRSource& old = Source(0);
     if (destination == 0 && offset < old.span && !old.quadReplicated)
@@ -55,7 +55,7 @@ SIRTie CIRKind15Instruction::GetTiedSource(uint32_t destination, uint32_t offset
     return CIRInstruction::GetTiedSource(destination, offset);
 }
 
-ErrorCode CIRKind15Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRFieldWrite::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     const NativeOperand result = code.Destination(0).Plain();
@@ -82,10 +82,10 @@ ErrorCode CIRKind15Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     return code.Status();
 }
 
-RefPtr<CIRInstruction> CreateKind15Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                               const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateFieldWriteInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                   const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind15Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRFieldWrite>(home, opcode, width, arguments);
 }
 
 namespace {
@@ -95,7 +95,7 @@ RefPtr<CIRInstruction> Create(const SIRHome& home, IROpcode opcode, uint32_t wid
 {
     RefPtr<CIRInstruction> ir = CreateInstruction(home, opcode, width, {.registers = registers});
     if (ir) {
-        auto* write = static_cast<CIRKind15Instruction*>(ir.Get());
+        auto* write = static_cast<CIRFieldWrite*>(ir.Get());
         write->field = field;
         write->value = value;
         write->readsSecondHalf = readsSecondHalf;

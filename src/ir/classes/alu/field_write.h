@@ -15,10 +15,10 @@ struct SRegisterField
     bool operator==(const SRegisterField&) const = default;
 };
 
-class CIRKind15Instruction : public CIRInstruction
+class CIRFieldWrite : public CIRInstruction
 {
 public:
-    CIRKind15Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    CIRFieldWrite(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
         : CIRInstruction(home, IRKind::FieldWrite, opcode, width)
     {
     }

@@ -1,5 +1,5 @@
 #include "ir/classes/alu/register_arrays.h"
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 #include "ir/operand_layout.h"
 
 #include <bit>
@@ -137,7 +137,7 @@ void EmitWrite(EmitContext& code)
 
 } // namespace
 
-ErrorCode CIRKind50Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRIndexedArray::Initialize(const SIRArguments& arguments)
 {
     if (width != 4 && width != 8)
         return ErrorCode::Failure;
@@ -147,13 +147,13 @@ ErrorCode CIRKind50Instruction::Initialize(const SIRArguments& arguments)
     return LayOutOperands(rows, arguments.arrayRegisters, false);
 }
 
-uint32_t CIRKind50Instruction::GetDestinationFootprint(uint32_t destination, uint32_t) const
+uint32_t CIRIndexedArray::GetDestinationFootprint(uint32_t destination, uint32_t) const
 {
     return noMask || IsScratchDestination(destination) || channelGroup != 0 ? Footprint::kWhole
                                                                             : Footprint::kQuarter;
 }
 
-SIRTie CIRKind50Instruction::GetTiedRegister(uint32_t destination, uint32_t offset) const
+SIRTie CIRIndexedArray::GetTiedRegister(uint32_t destination, uint32_t offset) const
 {
     if (!IsWrite() || destination != 0 || Source(0).isImmediate)
         return {};
@@ -161,7 +161,7 @@ SIRTie CIRKind50Instruction::GetTiedRegister(uint32_t destination, uint32_t offs
 }
 
 // A write changes one element, so that who still reads the old array has another.
-SIRTie CIRKind50Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+SIRTie CIRIndexedArray::GetTiedSource(uint32_t destination, uint32_t offset) const
 {
     SIRTie tie = GetTiedRegister(destination, offset);
     if (tie)
@@ -169,7 +169,7 @@ SIRTie CIRKind50Instruction::GetTiedSource(uint32_t destination, uint32_t offset
     return tie;
 }
 
-ErrorCode CIRKind50Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRIndexedArray::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     if (IsWrite())
@@ -181,10 +181,10 @@ ErrorCode CIRKind50Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     return code.Status();
 }
 
-RefPtr<CIRInstruction> CreateKind50Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                               const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateIndexedArrayInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                     const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind50Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRIndexedArray>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

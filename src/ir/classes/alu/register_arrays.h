@@ -10,10 +10,10 @@
 
 namespace OXA {
 
-class CIRKind3Instruction : public CIRInstruction
+class CIRRegisterBlockCopy : public CIRInstruction
 {
 public:
-    CIRKind3Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    CIRRegisterBlockCopy(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
         : CIRInstruction(home, IRKind::RegisterBlockCopy, opcode, width)
     {
     }
@@ -30,10 +30,10 @@ private:
     uint32_t FirstRegister() const { return Source(0).Immediate() / 32; }
 };
 
-class CIRKind16Instruction : public CIRInstruction
+class CIRArrayElementRead : public CIRInstruction
 {
 public:
-    CIRKind16Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    CIRArrayElementRead(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
         : CIRInstruction(home, IRKind::ArrayElementRead, opcode, width)
     {
     }
@@ -54,10 +54,10 @@ public:
 
 // An element holds a vec4 for each of the two objects in a register. With the opcodes named after half
 // registers it holds one for both: reads find them 16 bytes apart, a write fills both halves.
-class CIRKind50Instruction : public CIRInstruction
+class CIRIndexedArray : public CIRInstruction
 {
 public:
-    CIRKind50Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    CIRIndexedArray(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
         : CIRInstruction(home, IRKind::IndexedArray, opcode, width)
     {
     }

@@ -1,9 +1,9 @@
 #include "ir/classes/alu/register_arrays.h"
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 
 namespace OXA {
 
-ErrorCode CIRKind3Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRRegisterBlockCopy::Initialize(const SIRArguments& arguments)
 {
     if (width < 8)
         return ErrorCode::Failure;
@@ -15,14 +15,14 @@ ErrorCode CIRKind3Instruction::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-SIRTie CIRKind3Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+SIRTie CIRRegisterBlockCopy::GetTiedSource(uint32_t destination, uint32_t offset) const
 {
     if (destination != 0 || !Source(0).isImmediate)
         return CIRInstruction::GetTiedSource(destination, offset);
     return {SIRTie::kPartOfArray, 1, FirstRegister() + offset};
 }
 
-ErrorCode CIRKind3Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRRegisterBlockCopy::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     if (!code.Require(Source(0).isImmediate))
@@ -45,10 +45,10 @@ ErrorCode CIRKind3Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     return code.Status();
 }
 
-RefPtr<CIRInstruction> CreateKind3Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateRegisterBlockCopyInstruction(const SIRHome& home, IROpcode opcode,
+                                                          uint32_t width, const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind3Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRRegisterBlockCopy>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -1,20 +1,20 @@
 #include "ir/classes/alu/register_join.h"
 
-#include "compiler/native/type_codes.h"
-#include "ir/emit_helpers.h"
-#include "ir/operand_runs.h"
+#include "ir/emit/emit_helpers.h"
+#include "ir/type_codes.h"
+#include "ir/values/operand_runs.h"
 
 #include <algorithm>
 
 namespace OXA {
 
-RefPtr<CIRInstruction> CreateKind1Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateRegisterJoinInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                     const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind1Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRRegisterJoin>(home, opcode, width, arguments);
 }
 
-ErrorCode CIRKind1Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRRegisterJoin::Initialize(const SIRArguments& arguments)
 {
     const bool joinsFlags = opcode == IROpcode::FlagJoin;
     const auto parts = static_cast<uint16_t>(arguments.parts);
@@ -33,12 +33,12 @@ ErrorCode CIRKind1Instruction::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-bool CIRKind1Instruction::IsMovableWhole(bool allowFlagDestination) const
+bool CIRRegisterJoin::IsMovableWhole(bool allowFlagDestination) const
 {
     return opcode == IROpcode::RegisterJoinPacked || CIRInstruction::IsMovableWhole(allowFlagDestination);
 }
 
-bool CIRKind1Instruction::IsWidthLimited() const
+bool CIRRegisterJoin::IsWidthLimited() const
 {
     if (opcode != IROpcode::RegisterJoinConvert)
         return false;
@@ -54,18 +54,18 @@ bool CIRKind1Instruction::IsWidthLimited() const
 }
 
 // Flags are joined by way of a general register.
-bool CIRKind1Instruction::IsScratchDestination(uint32_t destination) const
+bool CIRRegisterJoin::IsScratchDestination(uint32_t destination) const
 {
     return opcode == IROpcode::FlagJoin && destination == 0;
 }
 
-IRDataType CIRKind1Instruction::GetSourceDataType(uint32_t) const
+IRDataType CIRRegisterJoin::GetSourceDataType(uint32_t) const
 {
     const bool isTyped = opcode == IROpcode::RegisterJoin || opcode == IROpcode::RegisterJoinConvert;
     return isTyped ? Destination(0).type : IRDataType::None;
 }
 
-uint32_t CIRKind1Instruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+uint32_t CIRRegisterJoin::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
     const uint32_t root = CIRInstruction::GetDestinationFootprint(destination, part);
     if (root == Footprint::kWhole)
@@ -77,8 +77,8 @@ uint32_t CIRKind1Instruction::GetDestinationFootprint(uint32_t destination, uint
     return root;
 }
 
-ErrorCode CIRKind1Instruction::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers,
-                                                    bool& changed) const
+ErrorCode CIRRegisterJoin::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers,
+                                                bool& changed) const
 {
     const bool keepsValues = opcode == IROpcode::RegisterJoin || opcode == IROpcode::RegisterJoinPacked;
     bool isFree = keepsValues;
@@ -87,12 +87,12 @@ ErrorCode CIRKind1Instruction::AddDestinationsToSet(uint32_t divisor, CDynamicBi
     return isFree ? ErrorCode::Success : CIRInstruction::AddDestinationsToSet(divisor, registers, changed);
 }
 
-bool CIRKind1Instruction::NeedsTiedSources() const
+bool CIRRegisterJoin::NeedsTiedSources() const
 {
     return opcode != IROpcode::RegisterJoinConvert || Destination(0).halfStride == Source(0).halfStride;
 }
 
-SIRTie CIRKind1Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+SIRTie CIRRegisterJoin::GetTiedSource(uint32_t destination, uint32_t offset) const
 {
     constexpr uint8_t kSameRegister = 1;
     const bool isResult = destination == DestinationCount() - (opcode != IROpcode::FlagJoin);
@@ -221,7 +221,7 @@ void EmitFlagJoin(EmitContext& code, const CIRInstruction& ir)
 
 } // namespace
 
-ErrorCode CIRKind1Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRRegisterJoin::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     switch (opcode) {

@@ -5,10 +5,10 @@
 
 namespace OXA {
 
-class CIRKind1Instruction : public CIRInstruction
+class CIRRegisterJoin : public CIRInstruction
 {
 public:
-    CIRKind1Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    CIRRegisterJoin(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
         : CIRInstruction(home, IRKind::RegisterJoin, opcode, width)
     {
     }

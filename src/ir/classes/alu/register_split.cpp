@@ -1,18 +1,18 @@
 #include "ir/classes/alu/register_split.h"
 
-#include "compiler/native/type_codes.h"
-#include "ir/emit_helpers.h"
-#include "ir/propagation.h"
+#include "ir/emit/emit_helpers.h"
+#include "ir/type_codes.h"
+#include "ir/values/folding.h"
 
 namespace OXA {
 
-RefPtr<CIRInstruction> CreateKind2Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateRegisterSplitInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                      const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind2Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRRegisterSplit>(home, opcode, width, arguments);
 }
 
-ErrorCode CIRKind2Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRRegisterSplit::Initialize(const SIRArguments& arguments)
 {
     const auto parts = static_cast<uint8_t>(arguments.parts);
     const uint32_t registers = arguments.registers * parts;
@@ -27,7 +27,7 @@ ErrorCode CIRKind2Instruction::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-ErrorCode CIRKind2Instruction::PropagateValues(SIRPropagation& propagation)
+ErrorCode CIRRegisterSplit::Fold(SIRFolding& propagation)
 {
     ErrorCode status = ErrorCode::Success;
     for (const SIRDestination& destination : AllDestinations())
@@ -36,12 +36,12 @@ ErrorCode CIRKind2Instruction::PropagateValues(SIRPropagation& propagation)
     return status;
 }
 
-bool CIRKind2Instruction::IsMovableWhole(bool allowFlagDestination) const
+bool CIRRegisterSplit::IsMovableWhole(bool allowFlagDestination) const
 {
     return opcode == IROpcode::RegisterSplit || CIRInstruction::IsMovableWhole(allowFlagDestination);
 }
 
-IRDataType CIRKind2Instruction::GetSourceDataType(uint32_t) const
+IRDataType CIRRegisterSplit::GetSourceDataType(uint32_t) const
 {
     MergedDataType merged;
     if (opcode == IROpcode::RegisterSplitHalves)
@@ -51,7 +51,7 @@ IRDataType CIRKind2Instruction::GetSourceDataType(uint32_t) const
     return merged.type;
 }
 
-uint32_t CIRKind2Instruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+uint32_t CIRRegisterSplit::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
     if (opcode == IROpcode::RegisterSplit)
         return CIRInstruction::GetDestinationFootprint(destination, part);
@@ -67,24 +67,24 @@ uint32_t CIRKind2Instruction::GetDestinationFootprint(uint32_t destination, uint
                                        : Footprint::kWhole;
 }
 
-ErrorCode CIRKind2Instruction::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers,
-                                                    bool& changed) const
+ErrorCode CIRRegisterSplit::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers,
+                                                 bool& changed) const
 {
     return IsSourceFreeOfSet(0, divisor, registers)
                ? ErrorCode::Success
                : CIRInstruction::AddDestinationsToSet(divisor, registers, changed);
 }
 
-bool CIRKind2Instruction::NeedsTiedSources() const { return !SplitsPackedHalves(); }
+bool CIRRegisterSplit::NeedsTiedSources() const { return !SplitsPackedHalves(); }
 
-SIRTie CIRKind2Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+SIRTie CIRRegisterSplit::GetTiedSource(uint32_t destination, uint32_t offset) const
 {
     for (uint32_t i = 0; i < destination; ++i)
         offset += Destination(i).span;
     return {SIRTie::kOverlaps, 0, offset};
 }
 
-void CIRKind2Instruction::EmitPackedHalves(EmitContext& code) const
+void CIRRegisterSplit::EmitPackedHalves(EmitContext& code) const
 {
     for (uint32_t half = 0; half < 2; ++half) {
         NativeOperand value = code.Source(0);
@@ -96,7 +96,7 @@ void CIRKind2Instruction::EmitPackedHalves(EmitContext& code) const
 }
 
 // Of 64 bits a channel, in two registers each.
-void CIRKind2Instruction::EmitWideHalves(EmitContext& code) const
+void CIRRegisterSplit::EmitWideHalves(EmitContext& code) const
 {
     const NativeType type = home.generation <= Generation::FamB ? NativeType::F64 : NativeType::U64;
     code.ForEachWidePart([&] {
@@ -110,13 +110,13 @@ void CIRKind2Instruction::EmitWideHalves(EmitContext& code) const
     });
 }
 
-bool CIRKind2Instruction::NeedsMove(uint32_t part, uint32_t offset) const
+bool CIRRegisterSplit::NeedsMove(uint32_t part, uint32_t offset) const
 {
     const SIRDestination& target = Destination(part);
     return target.IsRegister() && target.reg != Source(0).reg + offset && !target.splitWithoutMove;
 }
 
-void CIRKind2Instruction::EmitParts(EmitContext& code) const
+void CIRRegisterSplit::EmitParts(EmitContext& code) const
 {
     uint32_t offset = 0;
     for (uint32_t i = 0; i < DestinationCount(); offset += Destination(i++).span) {
@@ -136,7 +136,7 @@ void CIRKind2Instruction::EmitParts(EmitContext& code) const
     }
 }
 
-ErrorCode CIRKind2Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRRegisterSplit::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     if (SplitsPackedHalves())

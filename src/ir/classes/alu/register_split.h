@@ -7,10 +7,10 @@ namespace OXA {
 
 class EmitContext;
 
-class CIRKind2Instruction : public CIRInstruction
+class CIRRegisterSplit : public CIRInstruction
 {
 public:
-    CIRKind2Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    CIRRegisterSplit(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
         : CIRInstruction(home, IRKind::RegisterSplit, opcode, width)
     {
     }
@@ -19,7 +19,7 @@ public:
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
-    ErrorCode PropagateValues(SIRPropagation& propagation) override;
+    ErrorCode Fold(SIRFolding& propagation) override;
 
     bool IsMovableWhole(bool allowFlagDestination) const override;
     IRDataType GetSourceDataType(uint32_t source) const override;

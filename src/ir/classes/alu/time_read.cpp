@@ -1,10 +1,10 @@
 #include "ir/classes/alu/time_read.h"
 
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 
 namespace OXA {
 
-ErrorCode CIRKind51Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRTimeRead::Initialize(const SIRArguments& arguments)
 {
     const ErrorCode status = InitOperands({.destinations = 1});
     if (Ok(status))
@@ -12,7 +12,7 @@ ErrorCode CIRKind51Instruction::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-ErrorCode CIRKind51Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRTimeRead::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     if (TiedSourceCount() != 0 && TiedSource(0).IsRegister() && TiedSource(0).reg != Destination(0).reg) {
@@ -27,10 +27,10 @@ ErrorCode CIRKind51Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     return code.Status();
 }
 
-RefPtr<CIRInstruction> CreateKind51Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                               const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateTimeReadInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                 const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind51Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRTimeRead>(home, opcode, width, arguments);
 }
 
 RefPtr<CIRInstruction> CreateTimeRead(const SIRHome& home, uint32_t width, uint32_t registers,
@@ -39,7 +39,7 @@ RefPtr<CIRInstruction> CreateTimeRead(const SIRHome& home, uint32_t width, uint3
     RefPtr<CIRInstruction> read =
         CreateInstruction(home, IROpcode::TimeRead, width, {.registers = registers});
     if (read)
-        static_cast<CIRKind51Instruction*>(read.Get())->swizzle = swizzle;
+        static_cast<CIRTimeRead*>(read.Get())->swizzle = swizzle;
     return read;
 }
 

@@ -5,10 +5,10 @@
 
 namespace OXA {
 
-class CIRKind51Instruction : public CIRInstruction
+class CIRTimeRead : public CIRInstruction
 {
 public:
-    CIRKind51Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    CIRTimeRead(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
         : CIRInstruction(home, IRKind::TimeRead, opcode, width)
     {
         noMask = true;

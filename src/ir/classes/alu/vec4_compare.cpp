@@ -1,8 +1,8 @@
 #include "ir/classes/alu/vec4_compare.h"
 
-#include "ir/basic_block.h"
 #include "ir/classes/alu/vec4_constant.h"
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
+#include "ir/graph/basic_block.h"
 #include "ir/operand_layout.h"
 
 namespace OXA {
@@ -65,7 +65,7 @@ void MoveTiedFlag(EmitContext& code)
 
 } // namespace
 
-ErrorCode CIRKind10Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRVec4Compare::Initialize(const SIRArguments& arguments)
 {
     if (!IsHandled(opcode))
         return ErrorCode::Failure;
@@ -76,19 +76,19 @@ ErrorCode CIRKind10Instruction::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-bool CIRKind10Instruction::IsEquivalentTo(const CIRInstruction& other) const
+bool CIRVec4Compare::IsEquivalentTo(const CIRInstruction& other) const
 {
-    return comparison_ == static_cast<const CIRKind10Instruction&>(other).comparison_;
+    return comparison_ == static_cast<const CIRVec4Compare&>(other).comparison_;
 }
 
-SIRTie CIRKind10Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+SIRTie CIRVec4Compare::GetTiedSource(uint32_t destination, uint32_t offset) const
 {
     if (destination == DestinationCount() && TiedExtraSourceCount() != 0)
         return {SIRTie::kOldValue, SourceCount(), offset};
     return CIRInstruction::GetTiedSource(destination, offset);
 }
 
-ErrorCode CIRKind10Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRVec4Compare::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     if (!IsHandled(opcode))
         return ErrorCode::Failure;
@@ -109,7 +109,7 @@ ErrorCode CIRKind10Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
 }
 
 // A constant becomes the immediate of source 1.
-ErrorCode CIRKind10Instruction::PropagateValues(SIRPropagation& propagation)
+ErrorCode CIRVec4Compare::Fold(SIRFolding& propagation)
 {
     const uint8_t components = ExtraDestination(0).writeMask;
     if (components == 0 || TiedSourceCount() != 0 || opcode == Vec4ComparePackedImmediate ||
@@ -139,10 +139,10 @@ ErrorCode CIRKind10Instruction::PropagateValues(SIRPropagation& propagation)
     return ErrorCode::Success;
 }
 
-RefPtr<CIRInstruction> CreateKind10Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                               const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateVec4CompareInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                    const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind10Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRVec4Compare>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -2,15 +2,15 @@
 // destination. Its write mask says which components.
 #pragma once
 
-#include "compiler/native/type_codes.h"
 #include "ir/classes/factories.h"
+#include "ir/type_codes.h"
 
 namespace OXA {
 
-class CIRKind10Instruction : public CIRInstruction
+class CIRVec4Compare : public CIRInstruction
 {
 public:
-    CIRKind10Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    CIRVec4Compare(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
         : CIRInstruction(home, IRKind::Vec4Compare, opcode, width)
     {
     }
@@ -39,7 +39,7 @@ public:
         return !HasDestination() && UsesWriteMask(destination, force);
     }
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
-    ErrorCode PropagateValues(SIRPropagation& propagation) override;
+    ErrorCode Fold(SIRFolding& propagation) override;
 
 private:
     Comparison comparison_ = Comparison::NotEqual;

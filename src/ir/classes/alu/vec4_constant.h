@@ -1,7 +1,7 @@
 // A known constant of the vec4 path: one value a component.
 #pragma once
 
-#include "ir/propagation.h"
+#include "ir/values/folding.h"
 
 #include <array>
 

@@ -1,7 +1,7 @@
 #include "ir/classes/control/control_flow.h"
 
 #include "ir/classes/control/subroutine.h"
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 #include "ir/operand_layout.h"
 
 namespace OXA {
@@ -62,7 +62,7 @@ PredicateControl ControlForAllChannels(uint32_t width, bool inverse)
 
 } // namespace
 
-ErrorCode CIRKind4Instruction::Initialize(const SIRArguments&)
+ErrorCode CIRControlFlow::Initialize(const SIRArguments&)
 {
     if (IsGoto(opcode) && home.generation < Generation::FamC)
         return ErrorCode::Failure;
@@ -72,7 +72,7 @@ ErrorCode CIRKind4Instruction::Initialize(const SIRArguments&)
     return status;
 }
 
-ErrorCode CIRKind4Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRControlFlow::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     if (opcode == LoopStart)
@@ -86,7 +86,7 @@ ErrorCode CIRKind4Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     return code.Status();
 }
 
-void CIRKind4Instruction::EmitBranch(EmitContext& code) const
+void CIRControlFlow::EmitBranch(EmitContext& code) const
 {
     const NativeOpcode native =
         kNativeBranches[static_cast<uint32_t>(opcode) - static_cast<uint32_t>(IROpcode::If)];
@@ -114,13 +114,13 @@ void CIRKind4Instruction::EmitBranch(EmitContext& code) const
         branch.Src(instructionPointer.Rows(0, 1, 0)).Src(Immediate(0).As(ImmediateType::S32));
 }
 
-PredicateControl CIRKind4Instruction::GetPredicateControl() const
+PredicateControl CIRControlFlow::GetPredicateControl() const
 {
     const bool agree = forAllChannels && !isVec4 && (opcode == If || opcode == LoopEndConditional);
     return agree ? ControlForAllChannels(width, predicateInverse_) : PredicateControl::Normal;
 }
 
-void CIRKind4Instruction::EmitCall(EmitContext& code) const
+void CIRControlFlow::EmitCall(EmitContext& code) const
 {
     // The function was given no place for its return address.
     if (!code.Require(Source(1).Immediate() != kOnReturnStack))
@@ -129,10 +129,10 @@ void CIRKind4Instruction::EmitCall(EmitContext& code) const
     EmitReturnPoint(code);
 }
 
-RefPtr<CIRInstruction> CreateKind4Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateControlFlowInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                    const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind4Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRControlFlow>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -11,10 +11,10 @@ namespace OXA {
 
 class EmitContext;
 
-class CIRKind4Instruction : public CIRInstruction
+class CIRControlFlow : public CIRInstruction
 {
 public:
-    CIRKind4Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    CIRControlFlow(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
         : CIRInstruction(home, IRKind::ControlFlow, opcode, width)
     {
     }

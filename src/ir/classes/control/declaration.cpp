@@ -2,7 +2,7 @@
 
 namespace OXA {
 
-ErrorCode CIRKind33Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRDeclaration::Initialize(const SIRArguments& arguments)
 {
     const bool isFlag = opcode == IROpcode::DeclareFlag;
     const ErrorCode status = InitOperands({.destinations = !isFlag, .extraDestinations = isFlag});
@@ -11,10 +11,10 @@ ErrorCode CIRKind33Instruction::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-uint32_t CIRKind33DeclarationInstruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+uint32_t CIRPayloadDeclaration::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
     if (!ArrivesInQuarters(payloadKind))
-        return CIRKind33Instruction::GetDestinationFootprint(destination, part);
+        return CIRDeclaration::GetDestinationFootprint(destination, part);
 
     // The index tells which half of the dispatch it serves.
     const bool oneHalf = payloadKind == PayloadKind::SourceDepth;
@@ -25,12 +25,12 @@ uint32_t CIRKind33DeclarationInstruction::GetDestinationFootprint(uint32_t desti
     return Footprint::kQuarter + 2 * secondHalf + quarter;
 }
 
-RefPtr<CIRInstruction> CreateKind33Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                               const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateDeclarationInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                    const SIRArguments& arguments)
 {
     if (opcode == IROpcode::DeclarePayloadRegister)
-        return NewInstruction<CIRKind33DeclarationInstruction>(home, opcode, width, arguments);
-    return NewInstruction<CIRKind33Instruction>(home, opcode, width, arguments);
+        return NewInstruction<CIRPayloadDeclaration>(home, opcode, width, arguments);
+    return NewInstruction<CIRDeclaration>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -7,10 +7,10 @@
 
 namespace OXA {
 
-class CIRKind33Instruction : public CIRInstruction
+class CIRDeclaration : public CIRInstruction
 {
 public:
-    CIRKind33Instruction(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
+    CIRDeclaration(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
         : CIRInstruction(home, IRKind::Declaration, opcode, 0)
     {
     }
@@ -26,10 +26,10 @@ public:
 };
 
 // A register of the thread's payload.
-class CIRKind33DeclarationInstruction : public CIRKind33Instruction
+class CIRPayloadDeclaration : public CIRDeclaration
 {
 public:
-    using CIRKind33Instruction::CIRKind33Instruction;
+    using CIRDeclaration::CIRDeclaration;
 
     PayloadKind payloadKind = PayloadKind::None;
     uint32_t index = 0; // among the registers of that kind

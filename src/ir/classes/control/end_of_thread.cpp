@@ -1,10 +1,10 @@
 #include "ir/classes/control/end_of_thread.h"
 
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 
 namespace OXA {
 
-ErrorCode CIRKind6Instruction::Initialize(const SIRArguments&)
+ErrorCode CIREndOfThread::Initialize(const SIRArguments&)
 {
     const ErrorCode status = InitOperands({.sources = 1, .destinations = 1});
     if (Ok(status))
@@ -12,7 +12,7 @@ ErrorCode CIRKind6Instruction::Initialize(const SIRArguments&)
     return status;
 }
 
-ErrorCode CIRKind6Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIREndOfThread::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     const NativeOperand message = code.Destination(0);
@@ -24,10 +24,10 @@ ErrorCode CIRKind6Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     return code.Status();
 }
 
-RefPtr<CIRInstruction> CreateKind6Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateEndOfThreadInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                    const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind6Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIREndOfThread>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -2,15 +2,15 @@
 #pragma once
 
 #include "ir/classes/factories.h"
-#include "ir/message_instruction.h"
+#include "ir/message.h"
 
 namespace OXA {
 
-class CIRKind6Instruction : public CIRInstructionEx
+class CIREndOfThread : public CIRMessage
 {
 public:
-    CIRKind6Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
-        : CIRInstructionEx(home, IRKind::EndOfThread, opcode, width)
+    CIREndOfThread(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRMessage(home, IRKind::EndOfThread, opcode, width)
     {
     }
     // Source 0 is what the message says.

@@ -4,21 +4,20 @@
 
 namespace OXA {
 
-RefPtr<CIRInstruction> CreateKind34Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                               const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateLabelInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                              const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind34Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRLabel>(home, opcode, width, arguments);
 }
 
-ErrorCode CIRKind34Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRLabel::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     return emitter.Code() ? emitter.Code()->MarkLabel(Identifier()) : ErrorCode::Failure;
 }
 
-CIRKind34Instruction* AsLabel(CIRInstruction* instruction)
+CIRLabel* AsLabel(CIRInstruction* instruction)
 {
-    return instruction && instruction->kind == IRKind::Label ? static_cast<CIRKind34Instruction*>(instruction)
-                                                             : nullptr;
+    return instruction && instruction->kind == IRKind::Label ? static_cast<CIRLabel*>(instruction) : nullptr;
 }
 
 RefPtr<CIRInstruction> CreateLabel(const SIRHome& home, uint32_t identifier, uint32_t attribute)

@@ -5,10 +5,10 @@
 
 namespace OXA {
 
-class CIRKind34Instruction : public CIRInstruction
+class CIRLabel : public CIRInstruction
 {
 public:
-    CIRKind34Instruction(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
+    CIRLabel(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
         : CIRInstruction(home, IRKind::Label, opcode, 0)
     {
     }
@@ -25,7 +25,7 @@ public:
 };
 
 // Null for other instructions.
-CIRKind34Instruction* AsLabel(CIRInstruction* instruction);
+CIRLabel* AsLabel(CIRInstruction* instruction);
 
 // Empty when there is no memory.
 RefPtr<CIRInstruction> CreateLabel(const SIRHome& home, uint32_t identifier, uint32_t attribute = 0);

@@ -5,10 +5,10 @@
 
 namespace OXA {
 
-class CIRKind35Instruction : public CIRInstruction
+class CIRNoOperation : public CIRInstruction
 {
 public:
-    CIRKind35Instruction(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
+    CIRNoOperation(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
         : CIRInstruction(home, IRKind::NoOperation, opcode, 0)
     {
     }

@@ -1,8 +1,8 @@
 #include "ir/classes/control/subroutine.h"
 
-#include "ir/def_use.h"
-#include "ir/emit_helpers.h"
-#include "ir/propagation.h"
+#include "ir/emit/emit_helpers.h"
+#include "ir/values/def_use.h"
+#include "ir/values/folding.h"
 
 namespace OXA {
 namespace {
@@ -80,7 +80,7 @@ void EmitCallThroughRegister(EmitContext& code, const NativeOperand& returnAddre
         .Jump(label);
 }
 
-ErrorCode CIRKind5Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRSubroutine::Initialize(const SIRArguments& arguments)
 {
     noMask = opcode == ReturnStackInitialise;
     if (opcode == InterfaceReturn && home.generation == Generation::FamB)
@@ -88,12 +88,12 @@ ErrorCode CIRKind5Instruction::Initialize(const SIRArguments& arguments)
     return LayOutOperands(kOperands, IsIndirectJump() ? arguments.registers : ReturnStackUnits(width), false);
 }
 
-bool CIRKind5Instruction::IsScratchDestination(uint32_t destination) const
+bool CIRSubroutine::IsScratchDestination(uint32_t destination) const
 {
     return opcode == InterfaceReturn && destination == 0;
 }
 
-ErrorCode CIRKind5Instruction::SetJumpTable(uint32_t count, const uint32_t* callees)
+ErrorCode CIRSubroutine::SetJumpTable(uint32_t count, const uint32_t* callees)
 {
     if (!IsIndirectJump() || !callees)
         return ErrorCode::Failure;
@@ -101,7 +101,7 @@ ErrorCode CIRKind5Instruction::SetJumpTable(uint32_t count, const uint32_t* call
     return ErrorCode::Success;
 }
 
-ErrorCode CIRKind5Instruction::PropagateValues(SIRPropagation& propagation)
+ErrorCode CIRSubroutine::Fold(SIRFolding& propagation)
 {
     constexpr uint64_t kNativeBytes = 48; // that an instruction may become
     constexpr uint64_t kReach = 0xFFFF;
@@ -116,7 +116,7 @@ ErrorCode CIRKind5Instruction::PropagateValues(SIRPropagation& propagation)
     return status;
 }
 
-ErrorCode CIRKind5Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRSubroutine::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     if (!emitter.Code())
         return ErrorCode::Failure;
@@ -150,7 +150,7 @@ ErrorCode CIRKind5Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     return code.Status();
 }
 
-void CIRKind5Instruction::EmitCall(EmitContext& code) const
+void CIRSubroutine::EmitCall(EmitContext& code) const
 {
     const uint32_t label = Source(0).Immediate();
     const uint32_t element = Source(1).Immediate();
@@ -172,7 +172,7 @@ void CIRKind5Instruction::EmitCall(EmitContext& code) const
         .Thread(switches ? ThreadControl::Switch : ThreadControl::Normal);
 }
 
-void CIRKind5Instruction::EmitReturn(EmitContext& code) const
+void CIRSubroutine::EmitReturn(EmitContext& code) const
 {
     const uint32_t element = Source(0).Immediate();
     if (element != kOnReturnStack) {
@@ -189,7 +189,7 @@ void CIRKind5Instruction::EmitReturn(EmitContext& code) const
     MoveStackEnd(code, end, kFrameBytes);
 }
 
-void CIRKind5Instruction::EmitInterfaceCall(EmitContext& code) const
+void CIRSubroutine::EmitInterfaceCall(EmitContext& code) const
 {
     CNativeCode& native = *code.emitter.Code();
     if (!code.Require(Ok(native.subroutines.RecordCall(Source(1).Immediate(), Source(2).Immediate(),
@@ -204,7 +204,7 @@ void CIRKind5Instruction::EmitInterfaceCall(EmitContext& code) const
 }
 
 // The functions that a call may reach follow one another, and each but the last jumps over the rest.
-void CIRKind5Instruction::EmitInterfaceReturn(EmitContext& code) const
+void CIRSubroutine::EmitInterfaceReturn(EmitContext& code) const
 {
     const uint32_t label = Source(0).Immediate();
     if (DestinationCount() != 0)
@@ -230,10 +230,10 @@ void CIRKind5Instruction::EmitInterfaceReturn(EmitContext& code) const
     }
 }
 
-RefPtr<CIRInstruction> CreateKind5Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateSubroutineInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                   const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind5Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRSubroutine>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -19,10 +19,10 @@ constexpr uint32_t ReturnStackUnits(uint32_t width) { return width == 4 ? 2 : 1;
 // Stands where calls and returns name the element of the register that holds the return address.
 constexpr uint32_t kOnReturnStack = 0xFFFFFFFF;
 
-class CIRKind5Instruction : public CIRInstruction
+class CIRSubroutine : public CIRInstruction
 {
 public:
-    CIRKind5Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    CIRSubroutine(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
         : CIRInstruction(home, IRKind::Subroutine, opcode, width)
     {
     }
@@ -30,7 +30,7 @@ public:
     ErrorCode Initialize(const SIRArguments& arguments);
 
     uint32_t function = 0;     // its number in the input program
-    uint32_t site = 0;         // among the calls of the function: the source of its head merges
+    uint32_t site = 0;         // among the calls of the function: the source of its phis
     uint32_t firstResult = 0;  // of the registers that take the function's outputs
     uint32_t jumpDistance = 0; // instructions that the return of an interface body skips
 
@@ -40,7 +40,7 @@ public:
     ErrorCode SetJumpTable(uint32_t count, const uint32_t* callees) override;
     std::span<const uint32_t> GetJumpTable() const override { return callees_; }
     void SetJumpDistance(uint32_t instructions) override { jumpDistance = instructions; }
-    ErrorCode PropagateValues(SIRPropagation& propagation) override;
+    ErrorCode Fold(SIRFolding& propagation) override;
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
 
 private:

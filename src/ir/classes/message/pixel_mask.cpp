@@ -13,7 +13,7 @@ ErrorCode BuildPixelMaskPrologue(const CIRInstruction& message, uint32_t address
     const auto create = [&](IROpcode opcode) {
         auto ir = CreateInstruction(message.home, opcode, message.width, {.registers = registersPerValue});
         if (ir) {
-            ir->blockNumber = message.blockNumber;
+            ir->sourceIndex = message.sourceIndex;
             ir->channelGroup = message.channelGroup;
             ir->Destination(0).reg = numbers.Take();
         }

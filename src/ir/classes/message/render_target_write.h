@@ -2,7 +2,7 @@
 // blending, with depth, stencil and a coverage mask beside them.
 #pragma once
 
-#include "ir/message_instruction.h"
+#include "ir/message.h"
 
 namespace OXA {
 
@@ -21,11 +21,11 @@ struct SRenderTargetValues
 
 SRenderTargetValues RenderTargetValuesOf(IROpcode opcode);
 
-class CIRKind31Instruction : public CIRInstructionEx
+class CIRRenderTargetWrite : public CIRMessage
 {
 public:
-    CIRKind31Instruction(const SIRHome& home, IROpcode opcode, uint32_t width)
-        : CIRInstructionEx(home, IRKind::RenderTargetWrite, opcode, width)
+    CIRRenderTargetWrite(const SIRHome& home, IROpcode opcode, uint32_t width)
+        : CIRMessage(home, IRKind::RenderTargetWrite, opcode, width)
     {
     }
 

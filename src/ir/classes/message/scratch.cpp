@@ -1,6 +1,6 @@
 #include "ir/classes/message/scratch.h"
 
-#include "ir/emit_message.h"
+#include "ir/emit/emit_message.h"
 
 #include <bit>
 #include <optional>
@@ -119,7 +119,7 @@ void WritePlaces(EmitContext& code, uint32_t header, uint32_t count, uint32_t pl
 
 // --- Fill
 
-void EmitFill(EmitContext& code, const CIRKind8Instruction& ir)
+void EmitFill(EmitContext& code, const CIRScratch& ir)
 {
     const uint32_t filled = ir.Destination(0).reg;
     const uint32_t count = ir.Destination(0).span;
@@ -166,7 +166,7 @@ struct Step
     uint32_t places;
 };
 
-Step StepOf(const CIRKind8Instruction& ir)
+Step StepOf(const CIRScratch& ir)
 {
     if (ir.width != 16 || ir.form == ScratchForm::Qwords)
         return {1, 1};
@@ -174,7 +174,7 @@ Step StepOf(const CIRKind8Instruction& ir)
 }
 
 // Register i of the data in the form that scratch memory keeps.
-void PutData(EmitContext& code, const CIRKind8Instruction& ir, uint32_t to, uint32_t i)
+void PutData(EmitContext& code, const CIRScratch& ir, uint32_t to, uint32_t i)
 {
     const uint32_t from = ir.Source(1).reg + i;
     switch (ir.form) {
@@ -194,7 +194,7 @@ void PutData(EmitContext& code, const CIRKind8Instruction& ir, uint32_t to, uint
     }
 }
 
-void EmitSpill(EmitContext& code, const CIRKind8Instruction& ir)
+void EmitSpill(EmitContext& code, const CIRScratch& ir)
 {
     const uint32_t message = ir.Destination(0).reg;
     const Step step = StepOf(ir);
@@ -211,7 +211,7 @@ void EmitSpill(EmitContext& code, const CIRKind8Instruction& ir)
 
 // The registers are the payload themselves. The one before them serves as the header meanwhile, and the
 // accumulator keeps what it held.
-void EmitSpillInPlace(EmitContext& code, const CIRKind8Instruction& ir)
+void EmitSpillInPlace(EmitContext& code, const CIRScratch& ir)
 {
     const SIRSource& spilled = ir.Source(1);
     const Step step = StepOf(ir);
@@ -238,7 +238,7 @@ void EmitSpillInPlace(EmitContext& code, const CIRKind8Instruction& ir)
 
 } // namespace
 
-ErrorCode CIRKind8Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRScratch::Initialize(const SIRArguments& arguments)
 {
     const bool isFill = opcode == IROpcode::ScratchFill;
     if ((!isFill && opcode != IROpcode::ScratchSpill) || arguments.blockRegisters == 0)
@@ -272,38 +272,38 @@ ErrorCode CIRKind8Instruction::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-IRDataType CIRKind8Instruction::GetSourceDataType(uint32_t source) const
+IRDataType CIRScratch::GetSourceDataType(uint32_t source) const
 {
     return IsSpill() && source == 1 ? data : IRDataType::None;
 }
 
-IRDataType CIRKind8Instruction::GetDestinationDataType(uint32_t destination) const
+IRDataType CIRScratch::GetDestinationDataType(uint32_t destination) const
 {
     return IsFill() && destination == 0 ? data : IRDataType::None;
 }
 
-uint32_t CIRKind8Instruction::GetBlockRegister(uint32_t part) const
+uint32_t CIRScratch::GetBlockRegister(uint32_t part) const
 {
     if (form == ScratchForm::Halves && IsFill())
         part = 1;
     return part < DestinationCount() ? Destination(part).reg : kNoMessageRegister;
 }
 
-uint32_t CIRKind8Instruction::GetPayloadBlockRegister() const
+uint32_t CIRScratch::GetPayloadBlockRegister() const
 {
     if (IsFill())
         return form == ScratchForm::Halves ? Destination(1).reg : Source(0).reg;
     return SpillsInPlace() ? 0 : Destination(0).reg;
 }
 
-uint32_t CIRKind8Instruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+uint32_t CIRScratch::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
     if (form == ScratchForm::Words)
         return Footprint::kWhole;
-    return CIRInstructionEx::GetDestinationFootprint(destination, part);
+    return CIRMessage::GetDestinationFootprint(destination, part);
 }
 
-ErrorCode CIRKind8Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRScratch::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     if (IsFill())
@@ -313,10 +313,10 @@ ErrorCode CIRKind8Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     return code.Status();
 }
 
-RefPtr<CIRInstruction> CreateKind8Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateScratchInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind8Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRScratch>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "ir/classes/factories.h"
-#include "ir/message_instruction.h"
+#include "ir/message.h"
 
 namespace OXA {
 
@@ -20,11 +20,11 @@ enum class ScratchForm : uint8_t
     Qwords,    // 64-bit values: of eight channels the lower halves, then the upper ones
 };
 
-class CIRKind8Instruction : public CIRInstructionEx
+class CIRScratch : public CIRMessage
 {
 public:
-    CIRKind8Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
-        : CIRInstructionEx(home, IRKind::Scratch, opcode, width), data(arguments.data)
+    CIRScratch(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
+        : CIRMessage(home, IRKind::Scratch, opcode, width), data(arguments.data)
     {
     }
     // Sources: the message header; for a spill the registers; the place, an immediate. The argument

@@ -1,6 +1,6 @@
 #include "ir/classes/message/stage_message.h"
 
-#include "ir/emit_message.h"
+#include "ir/emit/emit_message.h"
 #include "ir/operand_layout.h"
 
 #include <algorithm>
@@ -29,7 +29,7 @@ static_assert(IsOrdered(kOperandsOfPairs));
 
 constexpr uint32_t kLongestMessage = 15;
 
-uint32_t DescribeMessage(EmitContext& code, const CIRKind14Instruction& ir, const PayloadWriter& payload,
+uint32_t DescribeMessage(EmitContext& code, const CIRVec4StageMessage& ir, const PayloadWriter& payload,
                          StageDataOperation operation, uint32_t response = 0)
 {
     const SStageAccess& access = ir.access;
@@ -62,7 +62,7 @@ NativeOperand PatchHeader(EmitContext& code, uint32_t destination, bool inUpperH
     return header;
 }
 
-void EmitStageWrite(EmitContext& code, const CIRKind14Instruction& ir)
+void EmitStageWrite(EmitContext& code, const CIRVec4StageMessage& ir)
 {
     const bool isPatched = ir.opcode == IROpcode::Vec4StageWritePatched;
     const std::span<const SIRSource> values = ir.Sources().subspan(1, ir.GetRegularSourceCount() - 1);
@@ -79,7 +79,7 @@ void EmitStageWrite(EmitContext& code, const CIRKind14Instruction& ir)
         .NoMask(code.emitter.HasRegisterPairs());
 }
 
-void EmitStageRead(EmitContext& code, const CIRKind14Instruction& ir)
+void EmitStageRead(EmitContext& code, const CIRVec4StageMessage& ir)
 {
     PayloadWriter payload(code, ir);
     payload.Header(code.emitter.HasRegisterPairs() ? PatchHeader(code, 1, code.Destination(0).element != 0)
@@ -89,7 +89,7 @@ void EmitStageRead(EmitContext& code, const CIRKind14Instruction& ir)
 }
 
 // Source 1 completes the descriptor.
-void EmitStageIndirect(EmitContext& code, const CIRKind14Instruction& ir, StageDataOperation operation,
+void EmitStageIndirect(EmitContext& code, const CIRVec4StageMessage& ir, StageDataOperation operation,
                        uint32_t response)
 {
     const bool returns = response != 0 && !ir.access.endOfThread;
@@ -106,7 +106,7 @@ void EmitStageIndirect(EmitContext& code, const CIRKind14Instruction& ir, StageD
 
 } // namespace
 
-ErrorCode CIRKind14Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRVec4StageMessage::Initialize(const SIRArguments& arguments)
 {
     const uint32_t header = arguments.registers;
     if (opcode != IROpcode::Vec4StageWrite)
@@ -127,20 +127,20 @@ ErrorCode CIRKind14Instruction::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-bool CIRKind14Instruction::IsEquivalentTo(const CIRInstruction& other) const
+bool CIRVec4StageMessage::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& message = static_cast<const CIRKind14Instruction&>(other);
+    const auto& message = static_cast<const CIRVec4StageMessage&>(other);
     return access == message.access && accessVersion == message.accessVersion &&
            Source(0).span == message.Source(0).span;
 }
 
-bool CIRKind14Instruction::PatchesHeader() const
+bool CIRVec4StageMessage::PatchesHeader() const
 {
     return Source(0).span == 2 &&
            (opcode == IROpcode::Vec4StageWritePatched || opcode == IROpcode::Vec4StageRead);
 }
 
-SIRTie CIRKind14Instruction::GetTiedRegister(uint32_t destination, uint32_t offset) const
+SIRTie CIRVec4StageMessage::GetTiedRegister(uint32_t destination, uint32_t offset) const
 {
     const uint32_t header = Source(0).span;
     if (!IsScratchDestination(destination))
@@ -154,13 +154,13 @@ SIRTie CIRKind14Instruction::GetTiedRegister(uint32_t destination, uint32_t offs
     return {SIRTie::kOverlaps, source, 0};
 }
 
-uint32_t CIRKind14Instruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+uint32_t CIRVec4StageMessage::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
     const bool isHeader = IsScratchDestination(destination) && part < Source(0).span;
     return noMask || isHeader || channelGroup != 0 ? Footprint::kWhole : Footprint::kQuarter;
 }
 
-ErrorCode CIRKind14Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRVec4StageMessage::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     switch (opcode) {
@@ -183,10 +183,10 @@ ErrorCode CIRKind14Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
     return code.Status();
 }
 
-RefPtr<CIRInstruction> CreateKind14Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                               const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateVec4StageMessageInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                         const SIRArguments& arguments)
 {
-    return NewInstruction<CIRKind14Instruction>(home, opcode, width, arguments);
+    return NewInstruction<CIRVec4StageMessage>(home, opcode, width, arguments);
 }
 
 RefPtr<CIRInstruction> CreateStageMessage(const SIRHome& home, IROpcode opcode, uint32_t width,
@@ -194,7 +194,7 @@ RefPtr<CIRInstruction> CreateStageMessage(const SIRHome& home, IROpcode opcode, 
 {
     RefPtr<CIRInstruction> message = CreateInstruction(home, opcode, width, arguments);
     if (message)
-        static_cast<CIRKind14Instruction*>(message.Get())->access = access;
+        static_cast<CIRVec4StageMessage*>(message.Get())->access = access;
     return message;
 }
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "ir/classes/factories.h"
-#include "ir/message_instruction.h"
+#include "ir/message.h"
 
 namespace OXA {
 
@@ -19,11 +19,11 @@ struct SStageAccess
     bool operator==(const SStageAccess&) const = default;
 };
 
-class CIRKind14Instruction : public CIRInstructionEx
+class CIRVec4StageMessage : public CIRMessage
 {
 public:
-    CIRKind14Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
-        : CIRInstructionEx(home, IRKind::Vec4StageMessage, opcode, width)
+    CIRVec4StageMessage(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRMessage(home, IRKind::Vec4StageMessage, opcode, width)
     {
     }
     // The argument `registers` is the size of the header. A write of several values has `sources`, the
@@ -35,7 +35,7 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
-    bool MustKeep() const override { return access.releasesInput || CIRInstructionEx::MustKeep(); }
+    bool MustKeep() const override { return access.releasesInput || CIRMessage::MustKeep(); }
     bool IsEndOfThread() const override { return access.endOfThread; }
     bool IsIndexMarked(uint32_t source) const override
     {

@@ -1,6 +1,6 @@
 #include "ir/classes/stage/pixel_sample_index.h"
 
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 
 namespace OXA {
 

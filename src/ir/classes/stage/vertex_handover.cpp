@@ -1,6 +1,6 @@
 #include "ir/classes/stage/vertex_handover.h"
 
-#include "ir/propagation.h"
+#include "ir/values/folding.h"
 
 namespace OXA {
 namespace {
@@ -24,7 +24,7 @@ std::optional<SIRConstant> FindCommonConstant(const SIRSource& source,
 
 } // namespace
 
-ErrorCode CIRKind29Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRVertexHandover::Initialize(const SIRArguments& arguments)
 {
     if (arguments.sources == 0 || arguments.sources > kMaxRegisters)
         return ErrorCode::Failure;
@@ -35,7 +35,7 @@ ErrorCode CIRKind29Instruction::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-ErrorCode CIRKind29Instruction::PropagateValues(SIRPropagation& propagation)
+ErrorCode CIRVertexHandover::Fold(SIRFolding& propagation)
 {
     for (uint32_t i = GetRegularSourceCount(); i-- > 0;) {
         const std::optional<SIRConstant> constant = FindCommonConstant(Source(i), propagation.constants);
@@ -48,11 +48,11 @@ ErrorCode CIRKind29Instruction::PropagateValues(SIRPropagation& propagation)
     return ErrorCode::Success;
 }
 
-RefPtr<CIRInstruction> CreateKind29Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                               const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateVertexHandoverInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                       const SIRArguments& arguments)
 {
-    return NewForGeneration<CIRKind29Instruction, CIRKind29Instruction, NoClass, NoClass>(home, opcode, width,
-                                                                                          arguments);
+    return NewForGeneration<CIRVertexHandover, CIRVertexHandover, NoClass, NoClass>(home, opcode, width,
+                                                                                    arguments);
 }
 
 } // namespace OXA

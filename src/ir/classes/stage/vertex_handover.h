@@ -3,15 +3,15 @@
 #pragma once
 
 #include "ir/classes/factories.h"
-#include "ir/message_instruction.h"
+#include "ir/message.h"
 
 namespace OXA {
 
-class CIRKind29Instruction : public CIRInstructionEx
+class CIRVertexHandover : public CIRMessage
 {
 public:
-    CIRKind29Instruction(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
-        : CIRInstructionEx(home, IRKind::VertexHandover, opcode, 8)
+    CIRVertexHandover(const SIRHome& home, IROpcode opcode, uint32_t, const SIRArguments&)
+        : CIRMessage(home, IRKind::VertexHandover, opcode, 8)
     {
     }
     // The argument `sources` counts the registers, at most 15.
@@ -24,7 +24,7 @@ public:
     bool IsEndOfThread() const override { return endOfThread; }
     uint32_t GetHeaderRegisterCount() const override { return 1; }
     // Registers that hold one constant in all their components need not stay alive.
-    ErrorCode PropagateValues(SIRPropagation& propagation) override;
+    ErrorCode Fold(SIRFolding& propagation) override;
     ErrorCode EmitNativeCode(CNativeCodeEmitter&) override { return ErrorCode::Success; }
 };
 

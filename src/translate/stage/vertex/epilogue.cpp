@@ -1,9 +1,9 @@
 // After the program: the vertex leaves, and with it the thread ends.
+#include "il/il_state.h"
 #include "ir/classes/alu/field_write.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/stage_message.h"
-#include "pipeline/vec4_contexts.h"
-#include "shader/il_state.h"
+#include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/profiling.h"
 #include "translate/stage/vertex/translator.h"
@@ -29,7 +29,7 @@ ErrorCode CVertexShaderTranslator::EmitEpilogue(CIRBlock& block)
     WriteVertex(ir);
     if (setup.hardware.Has(Workaround::KeepsHeaderToThreadEnd))
         ir.Op(IROpcode::KeepAlive)
-            .Set(&CIRKind0Instruction::readsDeclaredRegisters, true)
+            .Set(&CIRTransfer::readsDeclaredRegisters, true)
             .Src(context_.threadHeader());
     return ir.Status();
 }
@@ -100,7 +100,7 @@ ErrorCode CVertexShaderTranslator::ListVertex(Array<VertexRegister>& vertex)
         const uint32_t reg = isReplaced ? context_.vertexHeader(distances) : context_.outputs(i);
         if (isReplaced)
             distances = 3;
-        Merge(status, vertex.PushBack({reg, program.outputs->GetFlagBit5(i)}));
+        Merge(status, vertex.PushBack({reg, program.outputs->IsInvariant(i)}));
     }
     return status;
 }
@@ -116,8 +116,8 @@ void CVertexShaderTranslator::WriteVertex(CIRBuilder& ir)
     const uint32_t header = context_.threadHeader();
     ir.Op(IROpcode::FieldWriteImmediate)
         .NoMask()
-        .Set(&CIRKind15Instruction::field, kChannelMask)
-        .Set(&CIRKind15Instruction::value, kAllChannels)
+        .Set(&CIRFieldWrite::field, kChannelMask)
+        .Set(&CIRFieldWrite::value, kAllChannels)
         .Dst(header)
         .Src(header);
 
@@ -132,8 +132,8 @@ void CVertexShaderTranslator::WriteVertex(CIRBuilder& ir)
 
         // Two registers of the vertex lie side by side in a row of the stage's data.
         CIRStep write = ir.Op(IROpcode::Vec4StageWrite, {.sources = count + 1});
-        write.Set(&CIRKind14Instruction::access, SStageAccess{.offset = first / 2, .endOfThread = isLast})
-            .Set(&CIRKind14Instruction::unfoldedSources, invariant)
+        write.Set(&CIRVec4StageMessage::access, SStageAccess{.offset = first / 2, .endOfThread = isLast})
+            .Set(&CIRVec4StageMessage::unfoldedSources, invariant)
             .Src(header);
         for (uint32_t i = 0; i < count; ++i)
             write.Src(vertex[first + i].reg);

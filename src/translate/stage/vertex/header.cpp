@@ -1,6 +1,6 @@
 // The header of the vertex: what later stages of the hardware read, whatever the program calls it.
-#include "pipeline/vec4_contexts.h"
-#include "shader/il_state.h"
+#include "il/il_state.h"
+#include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/stage/vertex/translator.h"
 #include "translate/vec4/translator.h"

@@ -1,6 +1,6 @@
 // What a vertex thread brings: the registers that are filled when it starts.
-#include "pipeline/vec4_contexts.h"
-#include "shader/il_state.h"
+#include "il/il_state.h"
+#include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/payload_registers.h"
 #include "translate/stage/vertex/translator.h"

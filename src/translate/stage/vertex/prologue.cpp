@@ -1,7 +1,7 @@
 // Before the program: the inputs as it expects them, and values for outputs that it may never write.
+#include "il/il_state.h"
+#include "ir/program/vec4_contexts.h"
 #include "native/packing.h"
-#include "pipeline/vec4_contexts.h"
-#include "shader/il_state.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/profiling.h"
 #include "translate/stage/vertex/translator.h"

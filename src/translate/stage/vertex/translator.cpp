@@ -1,7 +1,7 @@
 #include "translate/stage/vertex/translator.h"
 
-#include "pipeline/vec4_contexts.h"
-#include "shader/il_state.h"
+#include "il/il_state.h"
+#include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/payload_registers.h"
 #include "translate/vec4/translator.h"

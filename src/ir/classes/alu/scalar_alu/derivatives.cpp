@@ -1,6 +1,6 @@
 #include "ir/classes/alu/scalar_alu/derivatives.h"
 
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 
 namespace OXA {
 
@@ -8,7 +8,7 @@ void EmitPairDifference(EmitContext& code)
 {
     if (!code.Require(code.ir.width == 8 || code.ir.width == 16))
         return;
-    if (code.ir.ForcesTiedSources())
+    if (code.ir.IsPredicated())
         MoveTiedSources(code);
     const NativeOperand value = code.Source(0);
     const NativeOperand left = value.Rows(2, 2, 0);

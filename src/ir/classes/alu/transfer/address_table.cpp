@@ -5,7 +5,7 @@
 
 namespace OXA {
 
-void EmitAddressTableRead(EmitContext& code, const CIRKind0Instruction&)
+void EmitAddressTableRead(EmitContext& code, const CIRTransfer&)
 {
     const uint32_t table = ByteAddress(code.Source(1));
     code.Op(NativeOpcode::Add, NativeType::U16).Dst(code.Address()).Src(0).Src(Immediate(table));
@@ -15,7 +15,7 @@ void EmitAddressTableRead(EmitContext& code, const CIRKind0Instruction&)
 
 // The sources are the inputs that the program indexes, in their order. The others have the address of
 // the first.
-void EmitAddressTableBuild(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitAddressTableBuild(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 8 && ir.SourceCount() != 0))
         return;

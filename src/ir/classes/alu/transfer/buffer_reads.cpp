@@ -1,11 +1,11 @@
 // Constants and other buffers, at offsets that count 16 bytes unless said otherwise.
 #include "ir/classes/alu/transfer/emitters.h"
-#include "ir/emit_message.h"
+#include "ir/emit/emit_message.h"
 
 namespace OXA {
 namespace {
 
-ResourceBinding BindingOf(EmitContext& code, const CIRKind0Instruction& ir)
+ResourceBinding BindingOf(EmitContext& code, const CIRTransfer& ir)
 {
     // The compute prologue got the entry of the binding table in its payload.
     if (ir.opcode == IROpcode::BoundBlockReadPrologue && ir.HasDynamicDescriptor())
@@ -24,7 +24,7 @@ uint32_t OffsetOf(const SIRSource& source)
 class BufferReader
 {
 public:
-    BufferReader(EmitContext& code, const CIRKind0Instruction& ir)
+    BufferReader(EmitContext& code, const CIRTransfer& ir)
         : payload(code, ir), code_(code), ir_(ir), binding_(BindingOf(code, ir))
     {
         if (ir.GetHeaderRegisterCount() != 0)
@@ -78,7 +78,7 @@ private:
     }
 
     EmitContext& code_;
-    const CIRKind0Instruction& ir_;
+    const CIRTransfer& ir_;
     const ResourceBinding binding_;
 };
 
@@ -95,7 +95,7 @@ NativeOperand Response(const EmitContext& code, uint32_t reg)
 
 } // namespace
 
-MessageDescriptor CompleteDescriptor(EmitContext& code, const CIRKind0Instruction& ir, uint32_t descriptor,
+MessageDescriptor CompleteDescriptor(EmitContext& code, const CIRTransfer& ir, uint32_t descriptor,
                                      const ResourceBinding& binding)
 {
     if (!ir.HasDynamicDescriptor())
@@ -105,7 +105,7 @@ MessageDescriptor CompleteDescriptor(EmitContext& code, const CIRKind0Instructio
 }
 
 // Each channel has its own offset, counted in dwords.
-void EmitBoundScatteredRead(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitBoundScatteredRead(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t channels = MessageChannels(ir);
     if (!code.Require(channels >= 8))
@@ -121,7 +121,7 @@ void EmitBoundScatteredRead(EmitContext& code, const CIRKind0Instruction& ir)
     buffer.Send(ReadMessage::Scattered, static_cast<uint32_t>(lanes), channels / 8, channels).Dst(0);
 }
 
-void PutVertexOffsets(EmitContext& code, const CIRKind0Instruction& ir, const NativeOperand& offsets)
+void PutVertexOffsets(EmitContext& code, const CIRTransfer& ir, const NativeOperand& offsets)
 {
     const uint32_t first = ir.GetHeaderRegisterCount();
     const NativeOperand from = code.Source(first);
@@ -150,7 +150,7 @@ void StepVertexOffsets(EmitContext& code, const NativeOperand& offsets)
 }
 
 // A vec4 for both halves of a register, or one for each.
-void EmitBoundVertexReadAtImmediate(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitBoundVertexReadAtImmediate(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 8))
         return;
@@ -169,7 +169,7 @@ void EmitBoundVertexReadAtImmediate(EmitContext& code, const CIRKind0Instruction
 }
 
 // One to four consecutive ones for each vertex.
-void EmitBoundVertexRead(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitBoundVertexRead(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t registers = ResponseRegisters(code);
     if (!code.Require((ir.width == 4 || ir.width == 8 || ir.pairedOffsets) && registers >= 1 &&
@@ -192,7 +192,7 @@ void EmitBoundVertexRead(EmitContext& code, const CIRKind0Instruction& ir)
 }
 
 // Consecutive registers, in as few messages as they take.
-void EmitBoundBlockRead(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitBoundBlockRead(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t first = ir.Source(1).Immediate();
     const uint32_t registers = ResponseRegisters(code);
@@ -209,7 +209,7 @@ void EmitBoundBlockRead(EmitContext& code, const CIRKind0Instruction& ir)
 }
 
 // Half a register, at an offset that a register holds.
-void EmitBoundBlockReadIndexed(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitBoundBlockReadIndexed(EmitContext& code, const CIRTransfer& ir)
 {
     BufferReader buffer(code, ir);
     buffer.payload.Header(code.Source(0));

@@ -20,7 +20,7 @@ void ChangeControl(EmitContext& code, NativeOpcode opcode, uint32_t bits)
 
 } // namespace
 
-void EmitRoundingMode(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitRoundingMode(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t mode = kRoundingModes[static_cast<uint32_t>(ir.opcode) -
                                          static_cast<uint32_t>(IROpcode::RoundingModeTowardZero)];
@@ -29,7 +29,7 @@ void EmitRoundingMode(EmitContext& code, const CIRKind0Instruction& ir)
         ChangeControl(code, NativeOpcode::Or, mode << kRoundingShift);
 }
 
-void EmitDenormMode(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitDenormMode(EmitContext& code, const CIRTransfer& ir)
 {
     uint32_t bits = 0;
     for (uint32_t i = 0; i < std::size(kKeepDenorms); ++i)
@@ -41,7 +41,7 @@ void EmitDenormMode(EmitContext& code, const CIRKind0Instruction& ir)
         ChangeControl(code, NativeOpcode::And, ~bits);
 }
 
-void EmitSharedMemoryStateLoad(EmitContext& code, const CIRKind0Instruction&)
+void EmitSharedMemoryStateLoad(EmitContext& code, const CIRTransfer&)
 {
     code.SetUp(NativeOpcode::Move, NativeType::U16, 1)
         .Thread(ThreadControl::Switch)
@@ -51,7 +51,7 @@ void EmitSharedMemoryStateLoad(EmitContext& code, const CIRKind0Instruction&)
 
 // Flag register 0 serves as the mask meanwhile, because a compare tells the enabled channels on every
 // generation. The result's register keeps what the flags were.
-void EmitFirstEnabledChannel(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitFirstEnabledChannel(EmitContext& code, const CIRTransfer& ir)
 {
     const NativeOperand flags = code.Flag(0).As(NativeType::U32);
     const NativeOperand result = code.Destination(0).Plain();

@@ -12,7 +12,7 @@ struct Row
     TransferEmitter* emit;
 };
 
-void EmitNothing(EmitContext&, const CIRKind0Instruction&) {}
+void EmitNothing(EmitContext&, const CIRTransfer&) {}
 
 constexpr Row kEmitters[] = {
     {IROpcode::BoundScatteredRead, EmitBoundScatteredRead},
@@ -79,13 +79,13 @@ static_assert(std::ranges::is_sorted(kEmitters, {}, &Row::opcode));
 
 } // namespace
 
-TransferEmitter* CIRKind0Instruction::FindEmitter() const
+TransferEmitter* CIRTransfer::FindEmitter() const
 {
     const Row* row = std::ranges::lower_bound(kEmitters, opcode, {}, &Row::opcode);
     return row != std::end(kEmitters) && row->opcode == opcode ? row->emit : nullptr;
 }
 
-ErrorCode CIRKind0Instruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRTransfer::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     EmitContext code(emitter, *this);
     if (TransferEmitter* emit = FindEmitter())

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ir/classes/alu/transfer/transfer.h"
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 
 namespace OXA {
 
@@ -70,10 +70,10 @@ TransferEmitter EmitBoundVertexRead;
 TransferEmitter EmitBoundBlockRead;
 TransferEmitter EmitBoundBlockReadIndexed;
 // The offset of each vertex, for both halves of a register: from the first sources behind the header.
-void PutVertexOffsets(EmitContext& code, const CIRKind0Instruction& ir, const NativeOperand& offsets);
+void PutVertexOffsets(EmitContext& code, const CIRTransfer& ir, const NativeOperand& offsets);
 void StepVertexOffsets(EmitContext& code, const NativeOperand& offsets); // to the next vec4
 // Adds the run-time index into the binding table, if the message has one.
-MessageDescriptor CompleteDescriptor(EmitContext& code, const CIRKind0Instruction& ir, uint32_t descriptor,
+MessageDescriptor CompleteDescriptor(EmitContext& code, const CIRTransfer& ir, uint32_t descriptor,
                                      const ResourceBinding& binding);
 
 // sampler_loads.cpp

@@ -35,7 +35,7 @@ uint32_t ChannelsOfFlag(const CIRInstruction& ir, const SIROperand& value)
 
 } // namespace
 
-void EmitFlagCopy(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitFlagCopy(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t from = ir.ExtraSource(0).reg;
     if (ir.ExtraDestination(0).reg != from)
@@ -43,7 +43,7 @@ void EmitFlagCopy(EmitContext& code, const CIRKind0Instruction& ir)
 }
 
 // Only a compare writes single channels of a flag register.
-void EmitFlagCopyPerChannel(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitFlagCopyPerChannel(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t to = ir.ExtraDestination(0).reg;
     const uint32_t from = ir.ExtraSource(0).reg;
@@ -61,7 +61,7 @@ void EmitFlagCopyPerChannel(EmitContext& code, const CIRKind0Instruction& ir)
         .Src(one);
 }
 
-void EmitFlagToInteger(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitFlagToInteger(EmitContext& code, const CIRTransfer& ir)
 {
     const SIRSource& flags = ir.ExtraSource(0);
     const uint32_t channels = ChannelsOfFlag(ir, ir.Destination(0));
@@ -78,7 +78,7 @@ void EmitFlagToInteger(EmitContext& code, const CIRKind0Instruction& ir)
     }
 }
 
-void EmitNonZeroToFlag(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitNonZeroToFlag(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t channels = ChannelsOfFlag(ir, ir.Source(0));
     if (!code.Require(channels != 0))
@@ -102,12 +102,12 @@ void EmitNonZeroToFlag(EmitContext& code, const CIRKind0Instruction& ir)
         }
 }
 
-void EmitFlagRead(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitFlagRead(EmitContext& code, const CIRTransfer& ir)
 {
     code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(code.Flag(ir.ExtraSource(0).reg));
 }
 
-void EmitFlagAndImmediate(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitFlagAndImmediate(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.Source(0).isImmediate))
         return;
@@ -125,13 +125,13 @@ void EmitFlagAndImmediate(EmitContext& code, const CIRKind0Instruction& ir)
     }
 }
 
-void EmitFlagLoadWord(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitFlagLoadWord(EmitContext& code, const CIRTransfer& ir)
 {
     const bool isComplement = ir.opcode == IROpcode::FlagLoadWordOrNot && ir.Source(0).negate;
     LoadFlag(code, isComplement ? NativeOpcode::Not : NativeOpcode::Move, WordOfSource(code, 0));
 }
 
-void EmitFlagAndWords(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitFlagAndWords(EmitContext& code, const CIRTransfer& ir)
 {
     code.SetUp(NativeOpcode::And, NativeType::U16, 1)
         .Dst(code.Flag(ir.ExtraDestination(0).reg))
@@ -153,7 +153,7 @@ void MarkEnabledChannels(EmitContext& code, uint32_t flag)
     });
 }
 
-void EmitEnabledChannelsToFlag(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitEnabledChannelsToFlag(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 8 || ir.width == 16))
         return;
@@ -161,7 +161,7 @@ void EmitEnabledChannelsToFlag(EmitContext& code, const CIRKind0Instruction& ir)
     MarkEnabledChannels(code, ir.ExtraDestination(0).reg);
 }
 
-void EmitSelectHalfByFirstChannel(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitSelectHalfByFirstChannel(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t flag = ir.ExtraDestination(0).reg;
     LoadFlag(code, NativeOpcode::Move, Word(0));

@@ -117,34 +117,33 @@ constexpr bool CanBePredicated(IROpcode opcode)
 
 } // namespace
 
-CIRKind0Instruction::CIRKind0Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                         const SIRArguments& arguments)
-    : CIRInstructionEx(home, IRKind::Transfer, opcode, width),
+CIRTransfer::CIRTransfer(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
+    : CIRMessage(home, IRKind::Transfer, opcode, width),
       predicated_(arguments.predicated && CanBePredicated(opcode)),
       usesBindingTable_(arguments.usesBindingTable), dynamicIndex_(arguments.dynamicIndex)
 {
 }
 
-uint32_t CIRKind0Instruction::GetHeaderRegisterCount() const
+uint32_t CIRTransfer::GetHeaderRegisterCount() const
 {
     const MessageLayout* message = FindMessage(opcode);
     return message && (message->header == Header::Always || !usesBindingTable_);
 }
 
-bool CIRKind0Instruction::HasFixedLastSources() const
+bool CIRTransfer::HasFixedLastSources() const
 {
     return FindMessage(opcode) || opcode == AddressScatteredRead ||
            opcode == BarycentricsAtSampleNonPerspective || opcode == BarycentricsAtSamplePerspective;
 }
 
-uint32_t CIRKind0Instruction::GetResourceKind() const
+uint32_t CIRTransfer::GetResourceKind() const
 {
     const bool isScratch = opcode >= ScratchScatteredRead && opcode <= ScratchBlockWriteIndexed;
     const bool isBuffer = (FindMessage(opcode) && !isScratch) || opcode == AddressScatteredRead;
     return static_cast<uint32_t>(isBuffer ? ILRegister::ConstantBuffer : ILRegister::None);
 }
 
-SReadAddress CIRKind0Instruction::GetReadAddress() const
+SReadAddress CIRTransfer::GetReadAddress() const
 {
     const MessageLayout* message = FindMessage(opcode);
     if (!message || !message->hasResponse)
@@ -162,12 +161,12 @@ SReadAddress CIRKind0Instruction::GetReadAddress() const
     };
 }
 
-ErrorCode CIRKind0Instruction::LayOut(const SIROperandLayout& row, uint32_t registersPerValue)
+ErrorCode CIRTransfer::LayOut(const SIROperandLayout& row, uint32_t registersPerValue)
 {
     return LayOutOperands({&row, 1}, registersPerValue, predicated_);
 }
 
-ErrorCode CIRKind0Instruction::LayOutMessage(uint32_t registers)
+ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
 {
     const MessageLayout& message = *FindMessage(opcode);
     const uint32_t response = registers;
@@ -204,8 +203,8 @@ ErrorCode CIRKind0Instruction::LayOutMessage(uint32_t registers)
 }
 
 // Registers of a list that the creator names one by one, behind the first sources.
-ErrorCode CIRKind0Instruction::LayOutList(const SIROperandLayout& row, uint32_t registers, uint32_t count,
-                                          uint32_t span)
+ErrorCode CIRTransfer::LayOutList(const SIROperandLayout& row, uint32_t registers, uint32_t count,
+                                  uint32_t span)
 {
     const auto sources = static_cast<uint16_t>(row.sources.count + count);
     if (sources != row.sources.count + count)
@@ -220,7 +219,7 @@ ErrorCode CIRKind0Instruction::LayOutList(const SIROperandLayout& row, uint32_t 
     return status;
 }
 
-ErrorCode CIRKind0Instruction::Initialize(const SIRArguments& arguments)
+ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
 {
     const uint32_t registers = arguments.registers;
     const SIRSpan array = static_cast<int>(arguments.arrayRegisters);

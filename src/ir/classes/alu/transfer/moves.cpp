@@ -19,7 +19,7 @@ void CopyRegisters(EmitContext& code, uint32_t registers)
     }
 }
 
-void EmitRegisterMove(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitRegisterMove(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t from = ir.Source(0).reg;
     const uint32_t to = ir.Destination(0).reg;
@@ -45,7 +45,7 @@ void EmitRegisterMove(EmitContext& code, const CIRKind0Instruction& ir)
         CopyRegisters(code, registers);
 }
 
-void EmitChannelIndex(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitChannelIndex(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(8u * ir.Destination(0).span == ir.width))
         return;
@@ -71,7 +71,7 @@ void EmitChannelIndex(EmitContext& code, const CIRKind0Instruction& ir)
     });
 }
 
-void EmitBroadcastElement(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitBroadcastElement(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 8 || ir.width == 16))
         return;
@@ -94,7 +94,7 @@ void EmitBroadcastElement(EmitContext& code, const CIRKind0Instruction& ir)
         copy();
 }
 
-void EmitBroadcastQuad(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitBroadcastQuad(EmitContext& code, const CIRTransfer& ir)
 {
     if (code.Require(ir.width == 8))
         code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(code.Source(0).Rows(0, 4, 1));

@@ -8,24 +8,24 @@ constexpr uint32_t kRegisterBytes = 32;
 // An indirect operand adds no more to its address.
 constexpr uint32_t kLargestOffset = 511;
 
-NativeType ElementType(const CIRKind0Instruction& ir)
+NativeType ElementType(const CIRTransfer& ir)
 {
     return ir.elementBytes == 1 ? NativeType::U8 : ir.elementBytes == 2 ? NativeType::U16 : NativeType::U32;
 }
 
 // Registers from the first of an array to the element at an immediate index.
-uint32_t RegistersTo(const CIRKind0Instruction& ir, const SIRSource& index)
+uint32_t RegistersTo(const CIRTransfer& ir, const SIRSource& index)
 {
     return ir.arrayOffset / kRegisterBytes + index.Immediate() * std::max(ir.width / 8, 1);
 }
 
 // Gives each channel the address of its element. Channels that are switched off keep the old one.
-void LoadAddresses(EmitContext& code, const CIRKind0Instruction& ir, uint32_t array, uint32_t index)
+void LoadAddresses(EmitContext& code, const CIRTransfer& ir, uint32_t array, uint32_t index)
 {
     const uint32_t first = ByteAddress(code.Register(ir.Source(array).reg)) + ir.arrayOffset;
     NativeStep add = code.Op(NativeOpcode::Add, NativeType::U16);
     add.Dst(code.Address()).Src(index).Src(Immediate(first));
-    if (ir.ForcesTiedSources())
+    if (ir.IsPredicated())
         add.Predicated();
 }
 
@@ -44,7 +44,7 @@ void SpaceIndirectRead(EmitContext& code)
 
 } // namespace
 
-void EmitRegisterArrayRead(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitRegisterArrayRead(EmitContext& code, const CIRTransfer& ir)
 {
     const NativeType type = ElementType(ir);
     const SIRSource& index = ir.Source(0);
@@ -68,7 +68,7 @@ void EmitRegisterArrayRead(EmitContext& code, const CIRKind0Instruction& ir)
 
 // Each channel has a place of its own, so they write one after the other. The disabled ones write to the
 // destination, which nobody reads.
-void EmitRegisterArrayWrite(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitRegisterArrayWrite(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 8))
         return;
@@ -83,7 +83,7 @@ void EmitRegisterArrayWrite(EmitContext& code, const CIRKind0Instruction& ir)
             .Src(value.isScalar ? value : value.At(channel));
 }
 
-void EmitRegisterArrayReplace(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitRegisterArrayReplace(EmitContext& code, const CIRTransfer& ir)
 {
     const SIRSource& index = ir.Source(1);
     if (!code.Require(index.isImmediate))
@@ -93,7 +93,7 @@ void EmitRegisterArrayReplace(EmitContext& code, const CIRKind0Instruction& ir)
     code.Op(NativeOpcode::Move, NativeType::U32).Dst(code.Destination(0, RegistersTo(ir, index))).Src(2);
 }
 
-void EmitChannelRead(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitChannelRead(EmitContext& code, const CIRTransfer& ir)
 {
     const auto step = [&code](NativeOpcode opcode) { return code.SetUp(opcode, NativeType::U32, 1); };
     const NativeOperand result = code.Destination(0).Plain();

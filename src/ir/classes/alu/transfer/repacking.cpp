@@ -32,7 +32,7 @@ constexpr Part kUnpackedParts[] = {
 
 } // namespace
 
-void EmitUnpackElement(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitUnpackElement(EmitContext& code, const CIRTransfer& ir)
 {
     const Part part =
         kUnpackedParts[static_cast<uint32_t>(ir.opcode) - static_cast<uint32_t>(IROpcode::UnpackByteLowest)];
@@ -44,7 +44,7 @@ void EmitUnpackElement(EmitContext& code, const CIRKind0Instruction& ir)
 }
 
 // The sources are the values, then for each of them the part of it to take.
-void EmitPackElements(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitPackElements(EmitContext& code, const CIRTransfer& ir)
 {
     const NativeType type = ir.opcode == IROpcode::PackBytes ? NativeType::U8 : NativeType::U16;
     const uint32_t count = ir.opcode == IROpcode::PackBytes ? 4 : 2;

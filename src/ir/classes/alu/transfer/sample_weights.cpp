@@ -3,11 +3,11 @@
 
 namespace OXA {
 
-void EmitBarycentricsAtSample(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitBarycentricsAtSample(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 8 || ir.width == 16))
         return;
-    if (ir.ForcesTiedSources())
+    if (ir.IsPredicated())
         MoveTiedSources(code);
     const bool isPerspective = ir.opcode == IROpcode::BarycentricsAtSamplePerspective;
     const uint32_t descriptor = code.Descriptors().BuildInterpolationDescriptor(
@@ -21,7 +21,7 @@ void EmitBarycentricsAtSample(EmitContext& code, const CIRKind0Instruction& ir)
     NativeStep send = code.Send(MessageTarget::InterpolationWeights, MessageDescriptor::InAddressRegister(),
                                 {code.Source(0).reg, 1});
     send.Dst(0, NativeType::U16);
-    if (ir.ForcesTiedSources())
+    if (ir.IsPredicated())
         send.Predicated();
 }
 

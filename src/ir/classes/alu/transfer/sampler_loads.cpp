@@ -1,11 +1,11 @@
 // Buffers read through the sampler, where the data port is slower: an offset names a vec4.
 #include "ir/classes/alu/transfer/emitters.h"
-#include "ir/emit_message.h"
+#include "ir/emit/emit_message.h"
 
 namespace OXA {
 namespace {
 
-NativeStep SendLoad(EmitContext& code, const CIRKind0Instruction& ir, const MessagePayload& payload,
+NativeStep SendLoad(EmitContext& code, const CIRTransfer& ir, const MessagePayload& payload,
                     SamplerLanes lanes, uint32_t response, bool isHalf = false)
 {
     const ResourceBinding binding =
@@ -20,7 +20,7 @@ NativeStep SendLoad(EmitContext& code, const CIRKind0Instruction& ir, const Mess
 
 // Four consecutive elements for each of two vertices: eight channels read one each. The response has
 // their components apart.
-void LoadFour(EmitContext& code, const CIRKind0Instruction& ir)
+void LoadFour(EmitContext& code, const CIRTransfer& ir)
 {
     const NativeOperand result = code.Destination(0).Plain();
     const NativeOperand response = code.Destination(ir.DestinationCount() - 1).Plain();
@@ -44,7 +44,7 @@ void LoadFour(EmitContext& code, const CIRKind0Instruction& ir)
 
 } // namespace
 
-void EmitSamplerVertexLoad(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitSamplerVertexLoad(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 4 || ir.width == 8))
         return;
@@ -71,7 +71,7 @@ void EmitSamplerVertexLoad(EmitContext& code, const CIRKind0Instruction& ir)
 }
 
 // Four components for each channel.
-void EmitSamplerLoad(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitSamplerLoad(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t channels = MessageChannels(ir);
     const SIRDestination& result = ir.Destination(0);

@@ -1,6 +1,6 @@
 // Arrays in the thread's own memory: temporaries and outputs that the program indexes.
 #include "ir/classes/alu/transfer/emitters.h"
-#include "ir/emit_message.h"
+#include "ir/emit/emit_message.h"
 
 namespace OXA {
 namespace {
@@ -54,7 +54,7 @@ void PutVertexPlaces(EmitContext& code, PayloadWriter& payload, bool isIndexed)
 
 } // namespace
 
-void EmitScratchScatteredRead(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitScratchScatteredRead(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t registers = ir.Destination(0).span;
     if (!code.Require(ir.width >= 8 && MessageChannels(ir) == 8 * registers))
@@ -69,7 +69,7 @@ void EmitScratchScatteredRead(EmitContext& code, const CIRKind0Instruction& ir)
     payload.Send(ir.GetDataPort(), descriptor, MessageChannels(ir)).Dst(0);
 }
 
-void EmitScratchScatteredWrite(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitScratchScatteredWrite(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width >= 8))
         return;
@@ -83,7 +83,7 @@ void EmitScratchScatteredWrite(EmitContext& code, const CIRKind0Instruction& ir)
     payload.Send(DataPortKind::Memory, descriptor, MessageChannels(ir));
 }
 
-void EmitScratchVertexRead(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitScratchVertexRead(EmitContext& code, const CIRTransfer& ir)
 {
     PayloadWriter payload(code, ir);
     payload.LeaveHeader();
@@ -94,7 +94,7 @@ void EmitScratchVertexRead(EmitContext& code, const CIRKind0Instruction& ir)
     payload.Send(ir.GetDataPort(), descriptor, 8).NoMask(ir.noMask || ServesOne(code)).Dst(0);
 }
 
-void EmitScratchVertexWrite(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitScratchVertexWrite(EmitContext& code, const CIRTransfer& ir)
 {
     const bool isIndexed = ir.opcode == IROpcode::ScratchPairedOffsetWrite;
     const bool allChannels = ir.noMask || ServesOne(code);
@@ -112,7 +112,7 @@ void EmitScratchVertexWrite(EmitContext& code, const CIRKind0Instruction& ir)
 }
 
 // Consecutive registers, in as few messages as they take.
-void EmitScratchBlockWrite(EmitContext& code, const CIRKind0Instruction& ir)
+void EmitScratchBlockWrite(EmitContext& code, const CIRTransfer& ir)
 {
     const bool isIndexed = ir.opcode == IROpcode::ScratchBlockWriteIndexed;
     const uint32_t first = ir.Source(ir.SourceCount() - 1).Immediate();

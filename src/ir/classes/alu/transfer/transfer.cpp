@@ -1,24 +1,24 @@
 // What kind 0 answers to the passes.
 #include "ir/classes/alu/transfer/transfer.h"
 
-#include "ir/propagation.h"
+#include "ir/values/folding.h"
 
 namespace OXA {
 
 using enum IROpcode;
 
-RefPtr<CIRInstruction> CreateKind0Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateTransferInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                 const SIRArguments& arguments)
 {
-    using AB = CIRKind0Instruction;
+    using AB = CIRTransfer;
     return NewForGeneration<AB, AB, AB, AB>(home, opcode, width, arguments);
 }
 
-bool CIRKind0Instruction::IsEquivalentTo(const CIRInstruction& other) const
+bool CIRTransfer::IsEquivalentTo(const CIRInstruction& other) const
 {
     if (other.kind != IRKind::Transfer)
         return false;
-    const auto& same = static_cast<const CIRKind0Instruction&>(other);
+    const auto& same = static_cast<const CIRTransfer&>(other);
     return resourceIndex == same.resourceIndex && resourceSlot == same.resourceSlot &&
            component == same.component && registerCount == same.registerCount &&
            pairedOffsets == same.pairedOffsets && writesBefore == same.writesBefore &&
@@ -27,7 +27,7 @@ bool CIRKind0Instruction::IsEquivalentTo(const CIRInstruction& other) const
            usesBindingTable_ == same.usesBindingTable_ && dynamicIndex_ == same.dynamicIndex_;
 }
 
-ErrorCode CIRKind0Instruction::PropagateValues(SIRPropagation& propagation)
+ErrorCode CIRTransfer::Fold(SIRFolding& propagation)
 {
     switch (opcode) {
     case RegisterMove:
@@ -48,13 +48,13 @@ ErrorCode CIRKind0Instruction::PropagateValues(SIRPropagation& propagation)
     }
 }
 
-bool CIRKind0Instruction::IsMovableWhole(bool allowFlagDestination) const
+bool CIRTransfer::IsMovableWhole(bool allowFlagDestination) const
 {
     return opcode != FirstEnabledChannel &&
-           (opcode == ChannelRead || CIRInstructionEx::IsMovableWhole(allowFlagDestination));
+           (opcode == ChannelRead || CIRMessage::IsMovableWhole(allowFlagDestination));
 }
 
-bool CIRKind0Instruction::RequiresDistinctDestination() const
+bool CIRTransfer::RequiresDistinctDestination() const
 {
     // The index is read again between the messages.
     if (dynamicIndex_)
@@ -73,17 +73,17 @@ bool CIRKind0Instruction::RequiresDistinctDestination() const
     case RegisterListRead:
         return width > 8; // the upper half is read after the lower one is written
     default:
-        return CIRInstructionEx::RequiresDistinctDestination();
+        return CIRMessage::RequiresDistinctDestination();
     }
 }
 
-bool CIRKind0Instruction::IsPackedHalfForm() const
+bool CIRTransfer::IsPackedHalfForm() const
 {
     return (opcode == RegisterMove || opcode == TypedMove) && width > 8 && Destination(0).halfStride &&
            Source(0).halfStride;
 }
 
-bool CIRKind0Instruction::IsScratchDestination(uint32_t destination) const
+bool CIRTransfer::IsScratchDestination(uint32_t destination) const
 {
     switch (opcode) {
     case FlagCopyPerChannel:
@@ -99,16 +99,16 @@ bool CIRKind0Instruction::IsScratchDestination(uint32_t destination) const
     }
 }
 
-IRDataType CIRKind0Instruction::GetSourceDataType(uint32_t source) const
+IRDataType CIRTransfer::GetSourceDataType(uint32_t source) const
 {
     if (opcode == RegisterArrayRead && source == 1)
         return IRDataType::U32;
-    return CIRInstructionEx::GetSourceDataType(source);
+    return CIRMessage::GetSourceDataType(source);
 }
 
-uint32_t CIRKind0Instruction::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+uint32_t CIRTransfer::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
-    const uint32_t root = CIRInstructionEx::GetDestinationFootprint(destination, part);
+    const uint32_t root = CIRMessage::GetDestinationFootprint(destination, part);
     if (noMask || IsScratchDestination(destination))
         return Footprint::kWhole;
     switch (opcode) {
@@ -142,17 +142,15 @@ uint32_t CIRKind0Instruction::GetDestinationFootprint(uint32_t destination, uint
     }
 }
 
-ErrorCode CIRKind0Instruction::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers,
-                                                    bool& changed) const
+ErrorCode CIRTransfer::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const
 {
     const bool isAligned = opcode == BroadcastElementAligned ||
                            (opcode == RegisterMove && IsSourceFreeOfSet(0, divisor, registers));
-    return isAligned ? ErrorCode::Success
-                     : CIRInstructionEx::AddDestinationsToSet(divisor, registers, changed);
+    return isAligned ? ErrorCode::Success : CIRMessage::AddDestinationsToSet(divisor, registers, changed);
 }
 
 // The offsets lie in a register just as the message wants them, so that it is the payload.
-bool CIRKind0Instruction::SendsOffsetsAsTheyAre() const
+bool CIRTransfer::SendsOffsetsAsTheyAre() const
 {
     if (opcode != BoundPairedOffsetReadVec4 || pairedOffsets || GetHeaderRegisterCount() != 0)
         return false;
@@ -161,7 +159,7 @@ bool CIRKind0Instruction::SendsOffsetsAsTheyAre() const
            !offsets.quadReplicated && offsets.swizzle == kIdentitySwizzle;
 }
 
-bool CIRKind0Instruction::NeedsTiedSources() const
+bool CIRTransfer::NeedsTiedSources() const
 {
     switch (opcode) {
     case RegisterMove:
@@ -176,7 +174,7 @@ bool CIRKind0Instruction::NeedsTiedSources() const
     }
 }
 
-SIRTie CIRKind0Instruction::GetTiedSource(uint32_t destination, uint32_t offset) const
+SIRTie CIRTransfer::GetTiedSource(uint32_t destination, uint32_t offset) const
 {
     switch (opcode) {
     case RegisterMove:
@@ -201,10 +199,10 @@ SIRTie CIRKind0Instruction::GetTiedSource(uint32_t destination, uint32_t offset)
     default:
         break;
     }
-    return CIRInstructionEx::GetTiedSource(destination, offset);
+    return CIRMessage::GetTiedSource(destination, offset);
 }
 
-DataPortKind CIRKind0Instruction::GetDataPort() const
+DataPortKind CIRTransfer::GetDataPort() const
 {
     if (opcode >= AddressScatteredRead && opcode <= AddressBlockReadIndexed)
         return DataPortKind::Surface;
@@ -215,7 +213,7 @@ DataPortKind CIRKind0Instruction::GetDataPort() const
     return usesBindingTable_ ? DataPortKind::BufferReadPort : DataPortKind::Memory;
 }
 
-uint32_t CIRKind0Instruction::GetBlockRegister(uint32_t part) const
+uint32_t CIRTransfer::GetBlockRegister(uint32_t part) const
 {
     return part == 0 && DestinationCount() != 0 ? Destination(DestinationCount() - 1).reg
                                                 : kNoMessageRegister;

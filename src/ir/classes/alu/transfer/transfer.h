@@ -3,15 +3,15 @@
 #pragma once
 
 #include "ir/classes/factories.h"
-#include "ir/message_instruction.h"
+#include "ir/message.h"
 
 namespace OXA {
 
-class CIRKind0Instruction;
+class CIRTransfer;
 class EmitContext;
 
 // Makes the native instructions of an opcode; all of them stand in emitters.h.
-using TransferEmitter = void(EmitContext& code, const CIRKind0Instruction& ir);
+using TransferEmitter = void(EmitContext& code, const CIRTransfer& ir);
 
 // What a memory message reads. Two that agree in all but the position read at a known distance.
 struct SReadAddress
@@ -27,10 +27,10 @@ struct SReadAddress
 
 // What all generations have in common, which is all there is on FamA and FamB. A generation that adds or
 // changes opcodes derives its class, lays out and emits those, and passes the rest on.
-class CIRKind0Instruction : public CIRInstructionEx
+class CIRTransfer : public CIRMessage
 {
 public:
-    CIRKind0Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments);
+    CIRTransfer(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments);
     ErrorCode Initialize(const SIRArguments& arguments);
 
     // Memory messages: what they access, and how.
@@ -50,7 +50,7 @@ public:
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
-    ErrorCode PropagateValues(SIRPropagation& propagation) override;
+    ErrorCode Fold(SIRFolding& propagation) override;
 
     bool IsMovableWhole(bool allowFlagDestination) const override;
     bool RequiresDistinctDestination() const override;
@@ -61,7 +61,7 @@ public:
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
     ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
 
-    bool ForcesTiedSources() const override { return predicated_; }
+    bool IsPredicated() const override { return predicated_; }
     bool GetPredicateInverse() const override { return predicateInverse_; }
     void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
     bool NeedsTiedSources() const override;

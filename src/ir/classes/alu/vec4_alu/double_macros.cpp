@@ -1,6 +1,6 @@
 #include "ir/classes/alu/vec4_alu/double_macros.h"
 
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 #include "ir/operand_layout.h"
 
 namespace OXA {

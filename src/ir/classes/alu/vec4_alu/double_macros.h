@@ -8,10 +8,10 @@ namespace OXA {
 
 // Sources of a quotient: dividend, divisor, 0, 1; of a root: the value, 0, 1, 0.5. The steps take no
 // modifiers. Destinations beside the result are for intermediate values, the last for the float modes.
-class CIRDoubleMacroInstruction : public CIRKind9Instruction
+class CIRDoubleMacroInstruction : public CIRVec4Alu
 {
 public:
-    using CIRKind9Instruction::CIRKind9Instruction;
+    using CIRVec4Alu::CIRVec4Alu;
     ErrorCode Initialize(const SIRArguments& arguments);
 
     bool isReciprocal = false; // the dividend is 1, which takes fewer steps
@@ -19,7 +19,7 @@ public:
     bool IsEquivalentTo(const CIRInstruction& other) const override
     {
         return isReciprocal == static_cast<const CIRDoubleMacroInstruction&>(other).isReciprocal &&
-               CIRKind9Instruction::IsEquivalentTo(other);
+               CIRVec4Alu::IsEquivalentTo(other);
     }
     // The approximation is written before the sources are read again.
     bool RequiresDistinctDestination() const override { return true; }

@@ -1,8 +1,8 @@
 // The operations that are a single native instruction, and the table of all.
 #include "ir/classes/alu/vec4_alu/emission.h"
 
-#include "compiler/native/type_codes.h"
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
+#include "ir/type_codes.h"
 
 #include <algorithm>
 
@@ -17,7 +17,7 @@ void Predicate(EmitContext& code, NativeStep& step)
 // The result, under the flag if there is one, and all sources in order.
 void PutOperands(EmitContext& code, NativeStep& step, const Vec4Emission& row)
 {
-    if (code.ir.ForcesTiedSources())
+    if (code.ir.IsPredicated())
         Predicate(code, step);
     step.Dst(0, row.type);
     for (uint32_t i = 0; i < code.ir.GetRegularSourceCount(); ++i)
@@ -34,7 +34,7 @@ void EmitOperation(EmitContext& code, const Vec4Emission& row)
 void EmitWithPackedImmediate(EmitContext& code, const Vec4Emission& row)
 {
     NativeStep step = code.Vec4Op(row.As<NativeOpcode>(), row.type);
-    if (code.ir.ForcesTiedSources() || code.ir.opcode == IROpcode::Vec4SelectPackedImmediate)
+    if (code.ir.IsPredicated() || code.ir.opcode == IROpcode::Vec4SelectPackedImmediate)
         Predicate(code, step);
     step.Dst(0);
     for (uint32_t i = 0; i < code.ir.GetRegularSourceCount(); ++i)
@@ -192,7 +192,7 @@ static_assert(std::ranges::is_sorted(kEmissions, {}, &Vec4Emission::opcode));
 
 } // namespace
 
-ErrorCode CIRKind9InstructionFamAB::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRVec4AluFamAB::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     const auto* row = std::ranges::lower_bound(kEmissions, opcode, {}, &Vec4Emission::opcode);
     if (row == std::end(kEmissions) || row->opcode != opcode)

@@ -1,7 +1,7 @@
 // How the operations of kind 9 become native code: one row an operation.
 #pragma once
 
-#include "ir/emit_helpers.h"
+#include "ir/emit/emit_helpers.h"
 
 namespace OXA {
 

@@ -10,7 +10,7 @@ namespace {
 bool ConvertsSingleChannels(const CIRInstruction& ir) { return ir.DestinationCount() == 2; }
 bool WritesAll(const CIRInstruction& ir)
 {
-    return ir.Destination(0).writeMask == NativeOperand::kAllWritten && !ir.ForcesTiedSources();
+    return ir.Destination(0).writeMask == NativeOperand::kAllWritten && !ir.IsPredicated();
 }
 
 // Calls the body with the register to convert in.
@@ -67,11 +67,11 @@ void FromHalf(EmitContext& code)
 
 } // namespace
 
-ErrorCode CIRKind9InstructionFamC::EmitNativeCode(CNativeCodeEmitter& emitter)
+ErrorCode CIRVec4AluFamC::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     const bool toHalf = opcode == IROpcode::Vec4F32ToF16;
     if (!toHalf && opcode != IROpcode::Vec4F16ToF32)
-        return CIRKind9InstructionFamAB::EmitNativeCode(emitter);
+        return CIRVec4AluFamAB::EmitNativeCode(emitter);
     EmitContext code(emitter, *this);
     WithTiedSourcesVec4(code, [&] { toHalf ? ToHalf(code) : FromHalf(code); });
     return code.Status();

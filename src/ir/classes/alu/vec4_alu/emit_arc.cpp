@@ -19,7 +19,7 @@ struct ArcSequence
     const NativeOperand magnitude = Magnitude(x);
     const NativeOperand reduced = Scratch(1); // the argument in the range of the approximation
     // Half of the steps run under a flag of their own, so they cannot serve that of the instruction.
-    const bool hasOwnResult = code.ir.ForcesTiedSources();
+    const bool hasOwnResult = code.ir.IsPredicated();
     const NativeOperand result = hasOwnResult ? Scratch(3) : Unclamped(code.Destination(0));
     const uint32_t flag = code.ir.ExtraDestination(0).reg;
 

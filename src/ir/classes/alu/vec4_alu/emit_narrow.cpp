@@ -12,7 +12,7 @@ void EmitVec4Widening(EmitContext& code, const Vec4Emission& row)
 // The operands name native registers, and the element counts bytes.
 void EmitVec4ByteExtract(EmitContext& code, const Vec4Emission& row)
 {
-    if (!code.Require(code.ir.width == 1 && !code.ir.ForcesTiedSources()))
+    if (!code.Require(code.ir.width == 1 && !code.ir.IsPredicated()))
         return;
     const SIRSource& source = code.ir.Source(0);
     NativeOperand byte = GeneralRegister(source.reg, source.element);

@@ -1,8 +1,8 @@
 // What all folds share: reading constants, choosing the simplification, building replacements.
 #include "ir/classes/alu/vec4_alu/fold.h"
 
-#include "ir/def_use.h"
-#include "ir/replacement.h"
+#include "ir/values/def_use.h"
+#include "ir/values/replacement.h"
 #include "native/packing.h"
 
 #include <algorithm>
@@ -31,7 +31,7 @@ constexpr IROpcode PackedForm(IROpcode opcode)
 
 } // namespace
 
-Vec4Folding::Vec4Folding(CIRKind9Instruction& ir, SIRPropagation& propagation, uint32_t destination)
+Vec4Folding::Vec4Folding(CIRVec4Alu& ir, SIRFolding& propagation, uint32_t destination)
     : ir(ir), propagation(propagation), destination_(destination)
 {
     for (uint32_t i = 0; i < SourceCount(); ++i)
@@ -78,7 +78,7 @@ ErrorCode Vec4Folding::BecomeSource(uint32_t index, bool negate)
     const bool isSame = !negate && !source.HasModifier() && !source.quadReplicated &&
                         !source.elementSelected && source.IsRegister() && source.span == result.span &&
                         source.element == result.element && source.swizzle == kIdentitySwizzle &&
-                        result.writeMask == kAllComponents && !result.saturate && !ir.ForcesTiedSources();
+                        result.writeMask == kAllComponents && !result.saturate && !ir.IsPredicated();
     if (isSame && propagation.chains) {
         ir.removed = true;
         ++propagation.changes;
@@ -134,7 +134,7 @@ namespace {
 ErrorCode RecordConstants(const CIRInstruction& load, CConstantRegisterTable& constants)
 {
     const SIRDestination& result = load.Destination(0);
-    if (load.ForcesTiedSources() || result.saturate)
+    if (load.IsPredicated() || result.saturate)
         return ErrorCode::Success;
     const uint32_t immediate = load.Source(0).Immediate();
     ErrorCode status = ErrorCode::Success;
@@ -152,7 +152,7 @@ ErrorCode RecordConstants(const CIRInstruction& load, CConstantRegisterTable& co
     return status;
 }
 
-ErrorCode Fold(Vec4Folding& folding, Vec4ValueFold& fold)
+ErrorCode FoldToValue(Vec4Folding& folding, Vec4ValueFold& fold)
 {
     Vec4Constant result{folding.WriteMask()};
     for (uint32_t c = 0; c < 4; ++c) {
@@ -185,7 +185,7 @@ ErrorCode Simplify(Vec4Folding& folding)
 
 } // namespace
 
-ErrorCode CIRKind9Instruction::PropagateValues(SIRPropagation& propagation)
+ErrorCode CIRVec4Alu::Fold(SIRFolding& propagation)
 {
     if (IsImmediateLoad())
         return RecordConstants(*this, propagation.constants);
@@ -203,7 +203,7 @@ ErrorCode CIRKind9Instruction::PropagateValues(SIRPropagation& propagation)
     uint32_t known = 0;
     for (uint32_t i = 0; i < folding.SourceCount(); ++i)
         known += folding.Constant(i) != nullptr;
-    ErrorCode status = known == folding.SourceCount() ? Fold(folding, *fold) : Simplify(folding);
+    ErrorCode status = known == folding.SourceCount() ? FoldToValue(folding, *fold) : Simplify(folding);
     if (Ok(status) && propagation.replacement && propagation.replacement->IsImmediateLoad())
         status = RecordConstants(*propagation.replacement, propagation.constants);
     return status;

@@ -20,10 +20,10 @@ public:
     static constexpr uint32_t kMaxSources = 4;
 
     // The destination is the only one whose value somebody needs.
-    Vec4Folding(CIRKind9Instruction& ir, SIRPropagation& propagation, uint32_t destination);
+    Vec4Folding(CIRVec4Alu& ir, SIRFolding& propagation, uint32_t destination);
 
-    CIRKind9Instruction& ir;
-    SIRPropagation& propagation;
+    CIRVec4Alu& ir;
+    SIRFolding& propagation;
 
     uint32_t SourceCount() const { return ir.GetRegularSourceCount(); }
     // Of what the instruction writes; null when it isn't known.

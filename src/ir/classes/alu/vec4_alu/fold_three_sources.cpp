@@ -1,6 +1,6 @@
 // Multiply-add, interpolation and bit-field insert of which some sources are known constants.
 #include "ir/classes/alu/vec4_alu/fold.h"
-#include "ir/value_fold.h"
+#include "ir/values/value_fold.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,6 +1,6 @@
 // Two sources of which at most one is a known constant.
 #include "ir/classes/alu/vec4_alu/fold.h"
-#include "ir/value_fold.h"
+#include "ir/values/value_fold.h"
 
 #include <algorithm>
 #include <bit>
@@ -146,7 +146,7 @@ constexpr bool IsShift(IROpcode opcode)
 // Only source 1 can be an immediate.
 ErrorCode PutImmediateSecond(Vec4Folding& folding, uint32_t constantSource, uint32_t value)
 {
-    CIRKind9Instruction& ir = folding.ir;
+    CIRVec4Alu& ir = folding.ir;
     if (constantSource == 0 && !ir.IsCommutative())
         return ErrorCode::Success;
     const ErrorCode status = folding.MakeImmediate(constantSource, value);

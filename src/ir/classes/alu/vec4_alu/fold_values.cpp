@@ -1,6 +1,6 @@
 // What each operation makes of constants, one row an operation.
 #include "ir/classes/alu/vec4_alu/fold.h"
-#include "ir/value_fold.h"
+#include "ir/values/value_fold.h"
 #include "native/packing.h"
 
 #include <algorithm>

@@ -69,13 +69,12 @@ constexpr bool HasTwoResults(IROpcode opcode)
 
 } // namespace
 
-bool CIRKind9Instruction::IsEquivalentTo(const CIRInstruction& other) const
+bool CIRVec4Alu::IsEquivalentTo(const CIRInstruction& other) const
 {
-    return ForcesTiedSources() == other.ForcesTiedSources() &&
-           GetPredicateInverse() == other.GetPredicateInverse();
+    return IsPredicated() == other.IsPredicated() && GetPredicateInverse() == other.GetPredicateInverse();
 }
 
-bool CIRKind9Instruction::IsOrdinaryComputation() const
+bool CIRVec4Alu::IsOrdinaryComputation() const
 {
     // Three sources can repeat one element of a register, but not four.
     if (opcode == Vec4MultiplyAdd)
@@ -84,24 +83,24 @@ bool CIRKind9Instruction::IsOrdinaryComputation() const
     return CIRInstruction::IsOrdinaryComputation();
 }
 
-bool CIRKind9Instruction::IsScratchDestination(uint32_t destination) const
+bool CIRVec4Alu::IsScratchDestination(uint32_t destination) const
 {
     return destination < DestinationCount() && destination > (HasTwoResults(opcode) ? 1u : 0u);
 }
 
 // The halves of a product come from one run through the accumulator.
-bool CIRKind9Instruction::AllowsWriteMaskNarrowing(uint32_t destination, bool force) const
+bool CIRVec4Alu::AllowsWriteMaskNarrowing(uint32_t destination, bool force) const
 {
     return opcode != Vec4MultiplyWideS32 && opcode != Vec4MultiplyWideU32 &&
            UsesWriteMask(destination, force);
 }
 
-uint32_t CIRKind9Instruction::GetDestinationFootprint(uint32_t destination, uint32_t) const
+uint32_t CIRVec4Alu::GetDestinationFootprint(uint32_t destination, uint32_t) const
 {
     return noMask || IsScratchDestination(destination) ? Footprint::kWhole : Footprint::kQuarter;
 }
 
-ErrorCode CIRKind9InstructionFamAB::Initialize(const SIRArguments& arguments)
+ErrorCode CIRVec4AluFamAB::Initialize(const SIRArguments& arguments)
 {
     const bool fillsHalfRegisters = width == 4 && FindLayout(kHalfRegisterLayouts, opcode);
     const std::span<const SIROperandLayout> layouts =
@@ -132,7 +131,7 @@ constexpr SIROperandLayout kConversionsInCopy[] = {
 
 } // namespace
 
-ErrorCode CIRKind9InstructionFamC::Initialize(const SIRArguments& arguments)
+ErrorCode CIRVec4AluFamC::Initialize(const SIRArguments& arguments)
 {
     const bool hasPackedHalves = home.generation >= Generation::FamD ||
                                  home.platform.product == ProductFamily::TUL ||
@@ -142,7 +141,7 @@ ErrorCode CIRKind9InstructionFamC::Initialize(const SIRArguments& arguments)
         return LayOutOperands(kConversionsInCopy, arguments.registers, arguments.predicated);
     }
     if (!FindLayout(kLayoutsOfFamC, opcode))
-        return CIRKind9InstructionFamAB::Initialize(arguments);
+        return CIRVec4AluFamAB::Initialize(arguments);
     SetPredicated(arguments.predicated);
     const std::span<const SIROperandLayout> layouts =
         width == 4 ? std::span<const SIROperandLayout>(kHalfRegisterLayoutsOfFamC) : kLayoutsOfFamC;
@@ -150,17 +149,17 @@ ErrorCode CIRKind9InstructionFamC::Initialize(const SIRArguments& arguments)
 }
 
 // The copy is written before the sources are read.
-bool CIRKind9InstructionFamC::RequiresDistinctDestination() const
+bool CIRVec4AluFamC::RequiresDistinctDestination() const
 {
     return FindLayout(kLayoutsOfFamC, opcode) || FindLayout(kConversionsInCopy, opcode) ||
-           CIRKind9InstructionFamAB::RequiresDistinctDestination();
+           CIRVec4AluFamAB::RequiresDistinctDestination();
 }
 
-RefPtr<CIRInstruction> CreateKind9Instruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateVec4AluInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                                const SIRArguments& arguments)
 {
-    using AB = CIRKind9InstructionFamAB;
-    using CD = CIRKind9InstructionFamC;
+    using AB = CIRVec4AluFamAB;
+    using CD = CIRVec4AluFamC;
     using Macro = CIRDoubleMacroInstruction;
     if (opcode == Vec4MacroDivideF64 || opcode == Vec4MacroSqrtF64)
         return NewForGeneration<NoClass, NoClass, Macro, Macro>(home, opcode, width, arguments);

@@ -10,10 +10,10 @@
 
 namespace OXA {
 
-class CIRKind9Instruction : public CIRInstruction
+class CIRVec4Alu : public CIRInstruction
 {
 public:
-    CIRKind9Instruction(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
+    CIRVec4Alu(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
         : CIRInstruction(home, IRKind::Vec4Alu, opcode, width), predicated_(arguments.predicated)
     {
     }
@@ -29,7 +29,7 @@ public:
     bool AllowsWriteMaskNarrowing(uint32_t destination, bool force) const override;
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
 
-    bool ForcesTiedSources() const override { return predicated_; }
+    bool IsPredicated() const override { return predicated_; }
     void SetPredicated(bool predicated) override { predicated_ = predicated; }
     bool GetPredicateInverse() const override { return predicateInverse_; }
     void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
@@ -37,17 +37,17 @@ public:
     bool HasPlainPredicate() const override { return !anyComponentDecides; }
 
     // The rules stand in the sources fold*.cpp.
-    ErrorCode PropagateValues(SIRPropagation& propagation) override;
+    ErrorCode Fold(SIRFolding& propagation) override;
 
 private:
     bool predicated_;
     bool predicateInverse_ = false;
 };
 
-class CIRKind9InstructionFamAB : public CIRKind9Instruction
+class CIRVec4AluFamAB : public CIRVec4Alu
 {
 public:
-    using CIRKind9Instruction::CIRKind9Instruction;
+    using CIRVec4Alu::CIRVec4Alu;
     ErrorCode Initialize(const SIRArguments& arguments);
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
@@ -55,10 +55,10 @@ public:
 };
 
 // The multiplier reads other types, which takes copies, and moves convert 16-bit floats.
-class CIRKind9InstructionFamC : public CIRKind9InstructionFamAB
+class CIRVec4AluFamC : public CIRVec4AluFamAB
 {
 public:
-    using CIRKind9InstructionFamAB::CIRKind9InstructionFamAB;
+    using CIRVec4AluFamAB::CIRVec4AluFamAB;
     ErrorCode Initialize(const SIRArguments& arguments);
 
     bool RequiresDistinctDestination() const override;

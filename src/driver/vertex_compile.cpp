@@ -1,0 +1,98 @@
+// From a vertex shader to the record that its client gets.
+#include "device/compiler.h"
+#include "driver/kernel_join.h"
+#include "driver/vertex_driver.h"
+#include "driver/vertex_output.h"
+#include "shader/vertex_compile_state.h"
+#include "shader/vertex_shader.h"
+
+namespace OXA {
+namespace {
+
+// Threads that a client does not want to measure run a kernel without the measuring, behind the first one.
+RefPtr<CVertexCompileDriver> CompileKernels(CVertexShader& shader, const SVertexCompileState& state)
+{
+    RefPtr<CVertexCompileDriver> driver = CVertexCompileDriver::Create(shader, state);
+    if (!driver || !shader.profiling.HasPlainKernel())
+        return driver;
+    shader.profiling.mode = ProfilingMode::None;
+    const RefPtr<CVertexCompileDriver> plain = CVertexCompileDriver::Create(shader, state);
+    if (!plain || !Ok(JoinKernels(driver->code.Bytes(), plain->code.Bytes(), shader.compiler->platform)))
+        driver.Reset();
+    return driver;
+}
+
+// Each generation has its record.
+bool Serves(Generation generation, const SCompilerOutputVertexShader_FamA*)
+{
+    return generation == Generation::FamA || generation == Generation::FamB;
+}
+bool Serves(Generation generation, const SCompilerOutputVertexShader_FamC*)
+{
+    return generation == Generation::FamC;
+}
+bool Serves(Generation generation, const SCompilerOutputVertexShader_FamD*)
+{
+    return generation == Generation::FamD;
+}
+
+// Outputs leave with the vertex, also where a program writes none of them.
+ErrorCode CloseEmptyProgram(const CVertexShader& shader)
+{
+    CShaderInstructionList& program = *shader.program->mainProgram;
+    if (program.GetInstructionCount() != 0 || shader.program->outputs->GetCount() == 0)
+        return ErrorCode::Success;
+    CShaderInstruction end;
+    end.SetHeader(ILOpcode::EndProgram);
+    return program.AddInstruction(end);
+}
+
+template <class Output>
+ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
+                        Output*& output)
+{
+    ErrorCode status = SuccessIf(Serves(GenerationOf(shader.compiler->platform), output), ErrorCode::Failure);
+    if (Ok(status))
+        status = CloseEmptyProgram(shader);
+    if (Ok(status))
+        status = shader.compiler->PrepareShader(shader);
+    if (!Ok(status))
+        return status;
+    // Without outputs nothing would leave the thread.
+    const bool runs = shader.program->outputs->GetCount() != 0;
+    RefPtr<CVertexCompileDriver> driver;
+    if (runs) {
+        shader.optimizerLevel = level;
+        shader.program->hasClipOutputs |= state.clipPlanes != 0;
+        driver = CompileKernels(shader, state);
+        if (!driver)
+            return ErrorCode::Failure;
+    }
+    output = static_cast<Output*>(AllocateZeroedBytes(sizeof *output));
+    if (!output)
+        return ErrorCode::OutOfMemory;
+    if (runs)
+        return FillVertexOutput(shader, *driver, state, *output);
+    output->inputReadLength = 1;
+    return ErrorCode::Success;
+}
+
+} // namespace
+
+template <class Output>
+ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state, Output*& output)
+{
+    const CCompileLock lock(*this);
+    if (!Ok(lock.Status()))
+        return lock.Status();
+    return SuccessIf(Ok(CompileShader(*this, level, state, output)), ErrorCode::Failure);
+}
+
+template ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL, const SVertexCompileState&,
+                                          SCompilerOutputVertexShader_FamA*&);
+template ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL, const SVertexCompileState&,
+                                          SCompilerOutputVertexShader_FamC*&);
+template ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL, const SVertexCompileState&,
+                                          SCompilerOutputVertexShader_FamD*&);
+
+} // namespace OXA

@@ -1,0 +1,153 @@
+#include "driver/vertex_output.h"
+
+#include "device/compiler.h"
+#include "driver/vertex_driver.h"
+#include "shader/vertex_compile_state.h"
+#include "shader/vertex_shader.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace OXA {
+namespace {
+
+// What all generations have in common.
+using Record = SCompilerOutputVertexShader_FamA;
+
+ErrorCode CopyKernel(CChunkBuffer& code, Record& output)
+{
+    const void* const bytes = code.Flatten();
+    output.kernel = bytes ? CopyToOutputBlock(bytes, code.Size(), kKernelAlignment) : nullptr;
+    output.kernelBytes = output.kernel ? code.Size() : 0;
+    return SuccessIf(output.kernel, ErrorCode::OutOfMemory);
+}
+
+// As many as have room for their scratch memory.
+uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t scratchBytes)
+{
+    if (scratchBytes == 0)
+        return hardware.maxVertexThreads;
+    return std::max(std::min(hardware.maxVertexThreads, hardware.scratchBudget / scratchBytes),
+                    hardware.minVertexThreads);
+}
+
+bool IsDirect3D9(const CVertexShader& shader)
+{
+    return shader.compiler->client == COMPILER_CLIENT_TYPE::Direct3D9;
+}
+
+void DescribeDispatch(const CVertexShader& shader, const CVertexCompileDriver& driver, Record& output)
+{
+    const SHardwareInfo& hardware = shader.compiler->hardware;
+    const SBindingTableUse table = MeasureBindingTable(shader);
+    output.samplerGroups =
+        (shader.program->samplers->GetCount() + hardware.samplersPerGroup - 1) / hardware.samplersPerGroup;
+    output.bindingTableEntries = table.entries;
+    if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
+        output.bindingTableGroups = table.groups;
+    output.scratchBytes = driver.scratchBytes;
+    output.payloadStart = driver.payloadStart;
+    output.inputReadLength = driver.inputReadLength;
+    output.entrySize = driver.entrySize;
+    output.entrySizeHalf = (driver.entrySize + 1) / 2;
+}
+
+void DescribeVertex(const CVertexShader& shader, const SVertexCompileState& state, Record& output)
+{
+    const SShaderILState& program = *shader.program;
+    output.outputCount = program.outputs->GetCount();
+    output.hasInstanceId = program.instanceId.isDeclared;
+    output.hasVertexId = program.vertexId.isDeclared;
+    output.clipDistances = state.clipPlanes ? state.clipPlanes : program.clipDistanceChannels;
+    output.cullDistances = program.cullDistanceChannels;
+    output.writesViewportIndex = program.hasViewportIndexOutput;
+    output.writesRenderTargetIndex = program.hasRenderTargetIndexOutput;
+}
+
+ErrorCode Fill(CVertexShader& shader, CVertexCompileDriver& driver, const SVertexCompileState& state,
+               Record& output)
+{
+    ErrorCode status = CopyKernel(driver.code.Bytes(), output);
+    if (Ok(status))
+        status = FillCommonOutput(shader, driver.findings, output.common);
+    DescribeDispatch(shader, driver, output);
+    DescribeVertex(shader, state, output);
+    return status;
+}
+
+// Inputs are packed for later generations: counts those that are declared before this one.
+uint32_t PackedInput(const CShaderInputDecl& inputs, const SSystemValueInput& value)
+{
+    uint32_t before = 0;
+    for (uint32_t reg = 0; value.isDeclared && reg < value.reg; ++reg)
+        before += inputs.IsDeclared(reg);
+    return before;
+}
+
+template <class Output>
+void Delete(Output*& output)
+{
+    if (!output)
+        return;
+    ReleaseCommonOutput(output->common);
+    FreeOutputBlock(output->kernel);
+    FreeBytes(std::exchange(output, nullptr));
+}
+
+} // namespace
+
+ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputVertexShader_FamA& output)
+{
+    const SShaderILState& program = *shader.program;
+    ErrorCode status = Fill(shader, driver, state, output);
+    Merge(status,
+          driver.sourceMap.CopyMaps(output.common.instructionMaps, output.common.instructionMapBytes));
+    output.common.usageMask = driver.usedCounters;
+    output.lastThread = CountThreads(shader.compiler->hardware, driver.scratchBytes) - 1;
+    output.dispatchCode = IsDirect3D9(shader) && (program.declaresClipOutputs || state.clipPlanes) ? 2 : 1;
+    output.instanceIdInput = program.instanceId.reg;
+    output.vertexIdInput = program.vertexId.reg;
+    output.extraAttributeOutput = program.extraAttributeOutput;
+    output.inputEnd = program.inputs->GetMaxNumber() + 1;
+    return status;
+}
+
+ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputVertexShader_FamC& output)
+{
+    const SShaderILState& program = *shader.program;
+    const ErrorCode status = Fill(shader, driver, state, output);
+    // Drivers of these generations count on the values of a kernel that has neither.
+    output.common.reportedMinimum = SCompileFindings().reportedMinimum;
+    output.common.emitsFence = false;
+    output.lastThread = shader.compiler->hardware.maxVertexThreads - 1;
+    output.instanceIdInput = PackedInput(*program.inputs, program.instanceId);
+    output.vertexIdInput = PackedInput(*program.inputs, program.vertexId);
+    output.instanceIdChannels = static_cast<uint32_t>(program.instanceId.channels);
+    output.vertexIdChannels = static_cast<uint32_t>(program.vertexId.channels);
+    output.dispatchMode = program.hasClipOutputs ? 2 : 1;
+    output.dispatchValue = (output.outputCount + 1) / 2;
+    output.lastInputEnd = program.inputs->GetMaxNumber() + 1;
+    if (IsDirect3D9(shader))
+        output.dispatchCode = output.dispatchMode;
+    return status;
+}
+
+ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputVertexShader_FamD& output)
+{
+    SCompilerOutputVertexShader_FamC& shared = output;
+    const ErrorCode status = FillVertexOutput(shader, driver, state, shared);
+    SCompilerOutputCommon& common = output.common;
+    common.fetchesInputs = !IsDirect3D9(shader) || driver.findings.prunesInputChannels;
+    for (uint32_t& channels : common.inputChannels)
+        channels |= 0xF;
+    return status;
+}
+
+void DeleteVertexOutput(SCompilerOutputVertexShader_FamA*& output) { Delete(output); }
+void DeleteVertexOutput(SCompilerOutputVertexShader_FamC*& output) { Delete(output); }
+void DeleteVertexOutput(SCompilerOutputVertexShader_FamD*& output) { Delete(output); }
+
+} // namespace OXA

@@ -1,0 +1,194 @@
+// Registers that front ends declare.
+#include "il/il_state.h"
+
+namespace OXA {
+namespace {
+
+constexpr SHADER_CHANNEL kChannels[] = {SHADER_CHANNEL::X, SHADER_CHANNEL::Y, SHADER_CHANNEL::Z,
+                                        SHADER_CHANNEL::W};
+
+bool IsClipUsage(SHADER_USAGE usage)
+{
+    return usage == SHADER_USAGE::ClipDistance || usage == SHADER_USAGE::CullDistance;
+}
+
+void NoteFirst(SSystemValueInput& input, uint32_t reg, SHADER_MASK channels)
+{
+    if (!input.isDeclared)
+        input = {true, reg, channels};
+}
+
+void Declare(CShaderInOutDecl& declaration, uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
+             uint32_t usageIndex)
+{
+    declaration.Declare(reg);
+    declaration.SetMask(reg, channels);
+    for (SHADER_CHANNEL channel : kChannels)
+        if (Contains(channels, channel))
+            declaration.SetUsage(reg, channel, usage, usageIndex);
+}
+
+// Registers beyond the declaration don't count.
+uint32_t EndOfRange(const CShaderFiniteDecl& declaration, uint32_t last)
+{
+    const uint32_t registers = declaration.GetMaxRegisters();
+    return last < registers ? last + 1 : registers;
+}
+
+template <class Declaration>
+void SetRange(Declaration& declaration, uint32_t reg, const SRegisterRange* range)
+{
+    if (!range)
+        return;
+    declaration.SetBounds(reg, range->lower, range->upper);
+    declaration.SetSpace(reg, range->space);
+}
+
+void Declare(CShaderResourceDecl& declaration, uint32_t reg, const SResourceProperties& properties,
+             const SRegisterRange* range)
+{
+    declaration.Declare(reg);
+    SetRange(declaration, reg, range);
+    declaration.SetResourceType(reg, properties.type);
+    declaration.SetReturnType(reg, properties.returnType);
+    declaration.SetStride(reg, properties.stride);
+    declaration.SetSurfaceFormat(reg, properties.format);
+    declaration.SetUAVAccessMode(reg, properties.accessMode);
+    declaration.SetAccessCoherency(reg, properties.coherent);
+    declaration.SetRasterizerOrdered(reg, properties.rasterizerOrdered);
+}
+
+} // namespace
+
+void SShaderILState::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex)
+{
+    inputs->Declare(reg);
+    inputs->SetMask(reg, channels);
+    for (SHADER_CHANNEL channel : kChannels) {
+        if (!Contains(channels, channel))
+            continue;
+        inputs->SetUsage(reg, channel, usage);
+        inputs->SetUsageIndex(reg, channel, usageIndex);
+    }
+    if (usage == SHADER_USAGE::InstanceID)
+        NoteFirst(instanceId, reg, channels);
+    if (usage == SHADER_USAGE::VertexID)
+        NoteFirst(vertexId, reg, channels);
+    hasClipInputs |= IsClipUsage(usage);
+}
+
+void SShaderILState::DeclareOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
+                                   uint32_t usageIndex)
+{
+    Declare(*outputs, reg, usage, channels, usageIndex);
+    hasClipOutputs |= IsClipUsage(usage);
+    hasRenderTargetIndexOutput |= usage == SHADER_USAGE::RenderTargetArrayIndex;
+    hasViewportIndexOutput |= usage == SHADER_USAGE::ViewportArrayIndex;
+}
+
+void SShaderILState::DeclareExtraInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels)
+{
+    Declare(*extraInputs, reg, usage, channels, 0);
+}
+
+void SShaderILState::DeclareExtraOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels)
+{
+    Declare(*extraOutputs, reg, usage, channels, 0);
+}
+
+void SShaderILState::DeclareIndexedInputs(uint32_t first, uint32_t last)
+{
+    if (first > last)
+        return;
+    uint32_t count = inputs->GetNumIndexedInputRegisters();
+    for (uint32_t reg = first; reg < EndOfRange(*inputs, last); ++reg) {
+        count += !inputs->IsIndexed(reg);
+        inputs->SetIndexed(reg, true);
+    }
+    inputs->SetNumIndexedInputRegisters(count);
+    inputs->SetMinIndexedInputRegisterNum(std::min(inputs->GetMinIndexedInputRegisterNum(), first));
+    inputs->SetMaxIndexedInputRegisterNum(std::max(inputs->GetMaxIndexedInputRegisterNum(), last));
+}
+
+void SShaderILState::DeclareIndexedOutputs(uint32_t first, uint32_t last)
+{
+    if (first > last)
+        return;
+    for (uint32_t reg = first; reg < EndOfRange(*outputs, last); ++reg)
+        outputs->SetIndexed(reg, true);
+    const uint32_t lowest = std::min(outputs->GetMinIndexedRegister(), first);
+    const uint32_t highest = std::max(outputs->GetMaxIndexedRegister(), last);
+    outputs->SetMinIndexedRegister(lowest);
+    outputs->SetMaxIndexedRegister(highest);
+    outputs->SetIndexedRegisterCount(highest - lowest + 1);
+}
+
+void SShaderILState::SetOutputInvariant(uint32_t reg)
+{
+    if (!outputs->IsDeclared(reg))
+        return;
+    outputs->SetFlagBit5(reg);
+    hasInvariantOutput = true;
+}
+
+void SShaderILState::DeclareResource(uint32_t reg, const SResourceProperties& properties,
+                                     const SRegisterRange* range)
+{
+    Declare(*resources, reg, properties, range);
+}
+
+void SShaderILState::DeclareUAV(uint32_t reg, const SResourceProperties& properties,
+                                const SRegisterRange* range)
+{
+    Declare(*uavs, reg, properties, range);
+}
+
+void SShaderILState::DeclareSampler(uint32_t reg, SHADER_SAMPLER_TYPE type, const SRegisterRange* range)
+{
+    samplers->Declare(reg);
+    samplers->SetSamplerType(reg, type);
+    SetRange(*samplers, reg, range);
+}
+
+void SShaderILState::DeclareSharedMemory(uint32_t reg, uint32_t bytes)
+{
+    if (!sharedMemory->IsDeclared(reg) && bytes != 0 && bytes % sizeof(uint32_t) == 0)
+        Declare(*sharedMemory, reg, SResourceProperties::Structured(bytes), nullptr);
+}
+
+void SShaderILState::DeclareConstantBuffer(uint32_t reg)
+{
+    constantBuffers->Declare(reg);
+    if (reg < 32)
+        constantBufferMask |= 1u << reg;
+}
+
+void SShaderILState::DeclareConstantBuffer(uint32_t reg, const SRegisterRange& range, uint32_t size)
+{
+    DeclareConstantBuffer(reg);
+    SetRange(*constantBuffers, reg, &range);
+    constantBuffers->SetSize(reg, size);
+}
+
+ErrorCode SShaderILState::DeclareImmediateConstants(const SShaderInputDescriptor& bindings, uint32_t count,
+                                                    const uint32_t* values)
+{
+    const uint32_t slot = bindings.Layout().immediateConstantSlot;
+    if (version == SHADER_VERSION_TYPE::V5)
+        DeclareConstantBuffer(slot, {}, count / kChannelCount);
+    else
+        DeclareConstantBuffer(slot);
+    immediateConstants.Clear();
+    return AppendImmediateConstants(count, values);
+}
+
+ErrorCode SShaderILState::AppendImmediateConstants(uint32_t count, const uint32_t* values)
+{
+    const uint32_t old = immediateConstants.Size();
+    if (count > UINT32_MAX - old || !Ok(immediateConstants.Resize(old + count)))
+        return ErrorCode::OutOfMemory;
+    std::copy_n(values, count, immediateConstants.Data() + old);
+    return ErrorCode::Success;
+}
+
+} // namespace OXA

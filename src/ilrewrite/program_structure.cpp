@@ -1,0 +1,191 @@
+#include "ilrewrite/program_structure.h"
+
+#include "device/compiler.h"
+#include "il/opcode_table.h"
+#include "ilrewrite/functions.h"
+#include "shader/shader.h"
+
+namespace OXA {
+namespace {
+
+// Walks through the main program and hands each instruction to the functions that are open.
+class FunctionSplitter
+{
+public:
+    explicit FunctionSplitter(CShader& shader) : shader_(shader), program_(*shader.program) {}
+
+    ErrorCode Run()
+    {
+        CShaderInstructionList& main = *program_.mainProgram;
+        ErrorCode status = main.Unpack();
+        if (Ok(status))
+            status = main.SerializeInstructions();
+        if (!Ok(status))
+            return status;
+        // The functions take the objects over.
+        for (RefPtr<CShaderILFunctionList>& list : program_.functions)
+            list.Reset();
+        status = Open(ILFunctionKind::Main, 0);
+        for (uint32_t i = 0; i < main.GetInstructionCount() && Ok(status); ++i)
+            status = Take(main, i);
+        if (Ok(status))
+            status = Close(); // without an end instruction
+        main.Clear();
+        return status;
+    }
+
+private:
+    ErrorCode Take(CShaderInstructionList& main, uint32_t i)
+    {
+        const CShaderInstruction* il = main.GetInstruction(i);
+        if (!il)
+            return CShaderInstructionList::kNoInstruction;
+        const ILOpcode opcode = il->GetHeader().opcode;
+        const ILNesting nesting = NestingOf(opcode);
+        depth_ += nesting.branches + nesting.loops;
+
+        const bool isEnd = opcode == ILOpcode::EndProgram;
+        const bool isLabel = opcode == ILOpcode::Label || opcode == ILOpcode::InterfaceBodyLabel ||
+                             opcode == ILOpcode::Kind5FunctionLabel;
+        ErrorCode status = isEnd || isLabel ? Close() : ErrorCode::Success;
+        if (isLabel && Ok(status))
+            status = OpenAt(*il);
+        if (!isEnd && isCollecting_ && Ok(status))
+            status = Append(main, i);
+        // What follows the return is no part of the function.
+        if ((opcode == ILOpcode::Return || opcode == ILOpcode::InterfaceBodyReturn) && depth_ == 0)
+            isCollecting_ = false;
+        return status;
+    }
+
+    ErrorCode Open(ILFunctionKind kind, uint32_t number)
+    {
+        const auto function =
+            CShaderILFunction::Create(shader_.version, kind, number, shader_.locations.Get());
+        return function ? open_.PushBack(function) : ErrorCode::OutOfMemory;
+    }
+
+    ErrorCode OpenAt(const CShaderInstruction& label)
+    {
+        ErrorCode status;
+        if (label.GetHeader().opcode == ILOpcode::InterfaceBodyLabel) {
+            // These clients have no interfaces, and so no tables that could share a body.
+            const COMPILER_CLIENT_TYPE client = shader_.compiler->client;
+            const bool hasInterfaces =
+                client != COMPILER_CLIENT_TYPE::Direct3D9 && client != COMPILER_CLIENT_TYPE::OpenCL;
+            status = program_.CreateBodyFunctions(label.GetLabel(), shader_.locations.Get(),
+                                                  hasInterfaces ? 4096 : 1, open_);
+        } else {
+            status = Open(label.GetHeader().opcode == ILOpcode::Label ? ILFunctionKind::Subroutine
+                                                                      : ILFunctionKind::Kind5,
+                          label.GetLabel());
+        }
+        const uint32_t line = label.GetILLineNumber(shader_.locations.Get());
+        for (const RefPtr<CShaderILFunction>& function : open_)
+            if (line != 0)
+                function->SetLocation({line, label.GetILFileIndex(shader_.locations.Get())});
+        return status;
+    }
+
+    // The last function takes the instruction over, the others get copies.
+    ErrorCode Append(CShaderInstructionList& main, uint32_t i)
+    {
+        for (const RefPtr<CShaderILFunction>& function : open_) {
+            CShaderInstructionList* body = function->GetInstructions();
+            if (!body)
+                return ErrorCode::OutOfMemory;
+            CILEmitter emit(*body, shader_.version);
+            if (function == open_.Back())
+                emit.Move(main, i);
+            else
+                emit.Copy(*main.GetInstruction(i));
+            if (!emit)
+                return emit.Status();
+            CShaderInstruction& added = *body->GetInstruction(body->GetInstructionCount() - 1);
+            if (added.GetHeader().opcode == ILOpcode::InterfaceBodyLabel)
+                added.SetLabel(function->Number());
+        }
+        return ErrorCode::Success;
+    }
+
+    ErrorCode Close()
+    {
+        ErrorCode status = ErrorCode::Success;
+        for (const RefPtr<CShaderILFunction>& function : open_)
+            Merge(status, program_.AddFunction(function));
+        open_.Clear();
+        isCollecting_ = true;
+        depth_ = 0;
+        return status;
+    }
+
+    CShader& shader_;
+    SShaderILState& program_;
+    Array<RefPtr<CShaderILFunction>> open_; // several for the copies of an interface's body
+    bool isCollecting_ = true;
+    int32_t depth_ = 0;
+};
+
+bool IsOtherCall(ILOpcode opcode)
+{
+    return opcode == ILOpcode::CallConditional || opcode == ILOpcode::ReturnConditional ||
+           (opcode >= ILOpcode::InterfaceCall && opcode <= ILOpcode::InterfaceBodyReturnConditional);
+}
+
+ErrorCode ConvertSubroutine(CShaderILFunction& function)
+{
+    const bool isMain = function.Kind() == ILFunctionKind::Main;
+    uint32_t label = 0;
+    return ForEachInstruction(function, [&](CShaderInstruction& il) {
+        SShaderOpcodeToken& header = il.GetHeader();
+        if (header.opcode == ILOpcode::Call) {
+            header.opcode = ILOpcode::Kind5FunctionCall;
+        } else if (header.opcode == ILOpcode::Label) {
+            header.opcode = ILOpcode::Kind5FunctionLabel;
+            label = il.GetLabel();
+            function.SetKind(ILFunctionKind::Kind5);
+        } else if (header.opcode == ILOpcode::Return && !isMain) {
+            header.opcode = ILOpcode::Kind5FunctionReturn;
+            il.SetLabel(label);
+        }
+        return SuccessIf(!IsOtherCall(header.opcode), ErrorCode::Failure);
+    });
+}
+
+} // namespace
+
+ErrorCode FillILInstructionIndices(SShaderILState& program)
+{
+    constexpr uint32_t kNone = CShaderInstruction::kNoILInstructionIndex;
+    CShaderInstructionList& main = *program.mainProgram;
+    const ErrorCode status = main.Unpack();
+    for (uint32_t i = 1; Ok(status) && i < main.GetInstructionCount(); ++i) {
+        CShaderInstruction* il = main.GetInstruction(i);
+        const CShaderInstruction* before = main.GetInstruction(i - 1);
+        if (il && before && il->GetILInstructionIndex() == kNone)
+            il->SetILInstructionIndex(before->GetILInstructionIndex() + 1);
+    }
+    return status;
+}
+
+ErrorCode SplitFunctions(CShader& shader) { return FunctionSplitter(shader).Run(); }
+
+ErrorCode ConvertSubroutines(SShaderILState& program)
+{
+    if (program.GetMainFunction()->Calls().recursive)
+        return ErrorCode::Failure;
+    // They move on to another list, and the main function stays.
+    const RefPtr<CShaderILFunctionList> functions =
+        std::exchange(program.FunctionsOf(ILFunctionKind::Main), nullptr);
+    for (uint32_t i = 0; i < functions->Size(); ++i) {
+        CShaderILFunction* function = functions->GetFunction(i);
+        ErrorCode status = ConvertSubroutine(*function);
+        if (Ok(status))
+            status = program.AddFunction(RefPtr(function));
+        if (!Ok(status))
+            return status;
+    }
+    return ErrorCode::Success;
+}
+
+} // namespace OXA

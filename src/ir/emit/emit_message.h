@@ -1,0 +1,79 @@
+// What emitters of messages share: filling the payload, and descriptors that the run time completes.
+// How emitters read is told in ir/emit_helpers.h.
+#pragma once
+
+#include "ir/emit/emit_helpers.h"
+#include "ir/message.h"
+
+namespace OXA {
+
+// Fills the registers that a message sends, in their order, and counts them. The register allocator
+// lays values into the payload where it can; those are not moved again.
+class PayloadWriter
+{
+public:
+    // Values lie in the payload in the given format.
+    PayloadWriter(EmitContext& code, const CIRMessage& message, PackedFormat format = {})
+        : code_(code), message_(message), format_(format)
+    {
+    }
+
+    // The first register, which belongs to no channel: a copy of another, or an immediate in all of
+    // its elements. Some messages want it written last; they leave it free at first.
+    void LeaveHeader();
+    void Header(const NativeOperand& value);
+    void HeaderField(uint32_t element, const NativeOperand& value);
+    NativeOperand HeaderElement(uint32_t element) const { return Place(0).At(element).Element(0); }
+
+    // One value for each channel.
+    void Add(const NativeOperand& value, NativeType type = NativeType::U32);
+    // The values of some sources of the message. In the layout of register pairs two of them fill a
+    // register, by one move where they can.
+    void AddSources(uint32_t first, uint32_t end);
+    // The next whole registers, for values that the emitter computes in their place.
+    NativeOperand Take(uint32_t registers = 1);
+
+    uint32_t Length() const; // in registers
+    MessagePayload Registers() const;
+    // What the descriptor says of the payload.
+    MessageShape Shape(uint32_t response = 0, bool endOfThread = false) const
+    {
+        return {Registers().length, response, hasHeader_, endOfThread};
+    }
+
+    NativeStep Send(MessageTarget target, const MessageDescriptor& descriptor,
+                    NativeType type = NativeType::U32, uint32_t channels = 0)
+    {
+        return code_.Send(target, descriptor, Registers(), type, channels);
+    }
+    // To a data port: eight channels, or sixteen.
+    NativeStep Send(DataPortKind port, const MessageDescriptor& descriptor, uint32_t channels)
+    {
+        const MessageTarget target = code_.emitter.Encoder(AccessMode::Align1).TargetOf(port);
+        return Send(target, descriptor, channels == 16 ? NativeType::U16 : NativeType::U32, channels);
+    }
+
+private:
+    bool NeedsCopy(uint32_t count) const { return message_.NeedsPayloadCopy(position_, count); }
+    NativeOperand Place(uint32_t position) const;
+    bool AddPair(uint32_t source);
+
+    EmitContext& code_;
+    const CIRMessage& message_;
+    const PackedFormat format_;
+    uint32_t position_ = 0; // counted in IR registers
+    bool hasHeader_ = false;
+};
+
+// Where a resource register lies in the binding table. The emission fails when the client's layout
+// does not cover it.
+ResourceBinding FindResource(EmitContext& code, ILRegister kind, uint32_t number, uint32_t slot = 0);
+
+// Adds an index into the binding table, at most `bound`, to a descriptor. An index that only the run
+// time knows makes it a descriptor in the address register.
+MessageDescriptor DynamicDescriptor(EmitContext& code, uint32_t descriptor, const NativeOperand& index,
+                                    uint32_t bound);
+// Loads the descriptor into the address register, for messages that always take it from there.
+MessageDescriptor DescriptorInRegister(EmitContext& code, uint32_t descriptor);
+
+} // namespace OXA

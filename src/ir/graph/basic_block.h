@@ -1,0 +1,218 @@
+// One basic block of a function: its instructions, its edges and its place in the dominator trees.
+#pragma once
+
+#include "ir/classes/control/phi.h"
+#include "ir/linked_list.h"
+#include "support/arrays.h"
+#include "support/tree_bit_set.h"
+
+namespace OXA {
+
+class CBasicBlock;
+class CFlowGraph;
+class CIRProgram;
+
+constexpr uint32_t kNotNumbered = 0xFFFFFFFF;
+
+// How many constructs are open around a block.
+struct SBlockDepths
+{
+    uint32_t branchInLoop = 0; // since the innermost loop opened
+    uint32_t branch = 0;
+    uint32_t loop = 0;
+
+    SBlockDepths operator+(const SBlockDepths& more) const
+    {
+        return {branchInLoop + more.branchInLoop, branch + more.branch, loop + more.loop};
+    }
+};
+
+// A block in the dominator tree, or in that of the post-dominators. Valid until edges change.
+struct SDominance
+{
+    CBasicBlock* immediate = nullptr; // the root is its own
+    CBasicBlock* firstChild = nullptr;
+    CBasicBlock* nextSibling = nullptr;
+    uint32_t order = kNotNumbered; // in reverse postorder: 0 is the root
+    // A block dominates those whose first number lies in its range. Empty for a block that came
+    // after the trees.
+    uint32_t first = 0;
+    uint32_t last = 0;
+};
+
+// The blocks that another one dominates at once.
+class DominatedBlocks
+{
+public:
+    DominatedBlocks(CBasicBlock* at, SDominance CBasicBlock::*tree) : at_(at), tree_(tree) {}
+    CBasicBlock& operator*() const { return *at_; }
+    DominatedBlocks& operator++();
+    bool operator==(const DominatedBlocks& other) const { return at_ == other.at_; }
+    DominatedBlocks begin() const { return *this; }
+    DominatedBlocks end() const { return {nullptr, tree_}; }
+
+private:
+    CBasicBlock* at_;
+    SDominance CBasicBlock::*tree_;
+};
+
+// Registers that the dataflow analyses record for a block.
+struct SBlockRegisters
+{
+    explicit SBlockRegisters(CObjectAllocator& pool)
+        : liveIn(pool), liveOut(pool), behindPhis(pool), usedElsewhere(pool), writtenAtExit(pool)
+    {
+    }
+    CTreeBitSet liveIn; // with whatever the block's phis read
+    CTreeBitSet liveOut;
+    CTreeBitSet behindPhis;    // alive there, without the results of the merges; empty in other blocks
+    CTreeBitSet usedElsewhere; // alive in the blocks in CBasicBlock::elsewhere
+    CTreeBitSet writtenAtExit; // on every path from the function's entry
+};
+
+// Instructions enter and leave a block through its operations only: they keep the instruction's
+// block, the definition-use chains and the program's features true.
+class CBasicBlock : public RefCounted
+{
+public:
+    CBasicBlock(CFlowGraph& graph, uint32_t number, const SBlockDepths& depths);
+    ~CBasicBlock() override;
+
+    CFlowGraph* graph;
+    uint32_t number; // unique in the graph, below its BlockNumberLimit
+    SBlockDepths depths;
+
+    // Kept by the graph: its blocks in the order of the code.
+    CBasicBlock* previous = nullptr;
+    CBasicBlock* next = nullptr;
+
+    uint32_t labelAttribute = 0; // of the label that opened it
+    bool isLoopHeader = false;   // ends by opening a loop
+    bool isSubroutineEntry = false;
+    bool holdsCall = false; // of a function
+    bool holdsSubroutineCall = false;
+    bool holdsReturn = false;
+    bool isMarked = false;    // holds an instruction that answers MarksBlock
+    bool isTemporary = false; // exists for one width of the program only
+    bool requiresJoin = true; // until a pass finds that its channels never part
+    // kUniform when all channels of the thread are here, or none. As long as nobody knows, some may have gone
+    // another way.
+    int32_t controlLevel = kVarying;
+    // Where those may wait meanwhile. Their values stay in the register file.
+    Array<CBasicBlock*> elsewhere;
+    bool splitsWideLogic = false; // emits logic on 64-bit integers as two halves
+    // What the region tree found: it also sees loops that are made of gotos.
+    uint32_t regionLoopDepth = 0;
+
+    // Source i of a phi is the value that arrives from predecessor i.
+    Array<CBasicBlock*> predecessors;
+    Array<CBasicBlock*> successors;
+    bool HasPredecessor(const CBasicBlock& block) const;
+    // One side of an edge; the first one found. Failure when there is none.
+    ErrorCode RemovePredecessor(const CBasicBlock& block);
+    ErrorCode RemoveSuccessor(const CBasicBlock& block);
+    ErrorCode ReplacePredecessor(const CBasicBlock& oldBlock, CBasicBlock& newBlock);
+    ErrorCode ReplaceSuccessor(const CBasicBlock& oldBlock, CBasicBlock& newBlock);
+
+    SDominance dominators;
+    SDominance postDominators;
+    // Null for the root of the tree.
+    CBasicBlock* ImmediateDominator() const { return ParentIn(dominators); }
+    CBasicBlock* ImmediatePostDominator() const { return ParentIn(postDominators); }
+    DominatedBlocks Dominated() const { return {dominators.firstChild, &CBasicBlock::dominators}; }
+    DominatedBlocks PostDominated() const
+    {
+        return {postDominators.firstChild, &CBasicBlock::postDominators};
+    }
+
+    // Visits a whole tree from the entry on, dominators first; null at the end.
+    CBasicBlock* NextInDominatorTree() const;
+
+    SBlockRegisters registers;
+    uint32_t position = 0; // among the blocks of the program, where an analysis counted them
+
+    // Of a called subroutine: where its callers go on, and what belongs to it.
+    CBasicBlock* continuation = nullptr;
+    Array<CBasicBlock*> subroutineBlocks;
+
+    // What a pass keeps to start over with another width.
+    LinkedList<CIRInstruction> savedInstructions;
+    Array<CBasicBlock*> savedPredecessors;
+    Array<CBasicBlock*> savedSuccessors;
+
+    const LinkedList<CIRInstruction>& Instructions() const { return instructions_; }
+    LinkWalk<CIRPhi, &CIRPhi::nextPhi> Phis() const { return LinkWalk<CIRPhi, &CIRPhi::nextPhi>(firstPhi_); }
+
+    // These take what a factory returned: an empty pointer means that it had no memory. Without a
+    // place the instruction goes to the end.
+    ErrorCode AppendInstruction(RefPtr<CIRInstruction> instruction)
+    {
+        return InsertInstructionBefore(nullptr, std::move(instruction));
+    }
+    ErrorCode InsertInstructionBefore(CIRInstruction* place, RefPtr<CIRInstruction> instruction);
+    ErrorCode InsertInstructionAfter(CIRInstruction& place, RefPtr<CIRInstruction> instruction)
+    {
+        return InsertInstructionBefore(place.next, std::move(instruction));
+    }
+    // Before the first instruction that may stand behind phis.
+    ErrorCode InsertAtHead(RefPtr<CIRInstruction> phi)
+    {
+        return InsertInstructionBefore(FindFirstNonLeadingInstruction(false), std::move(phi));
+    }
+    // Behind labels and whatever else must stand first; null when nothing follows.
+    CIRInstruction* FindFirstNonLeadingInstruction(bool skipPhis) const;
+    // In front of the jump that ends the block; null when none does.
+    CIRInstruction* FindEndPlace() const;
+
+    // New instructions; null when memory ran out. They take the block number of the one at the place.
+    // A flag copy leaves the flags of channels that took another way as they are.
+    CIRInstruction* InsertFlagCopyBefore(CIRInstruction* place, uint32_t width, uint32_t destination,
+                                         uint32_t source);
+    CIRInstruction* InsertMoveBefore(CIRInstruction* place, uint32_t width, const SIRDestination& destination,
+                                     uint32_t source);
+    CIRInstruction* InsertDeclarationBefore(CIRInstruction* place, uint32_t reg, uint32_t span,
+                                            IROpcode opcode = IROpcode::DeclareRegister);
+
+    void RemoveInstruction(CIRInstruction& instruction) { TakeInstruction(instruction)->removed = true; }
+    // For an instruction that goes on elsewhere.
+    RefPtr<CIRInstruction> TakeInstruction(CIRInstruction& instruction);
+    // Those that a pass marked as removed while it still walked over them.
+    void PurgeRemovedInstructions();
+    // The run of them that begins here; returns what follows it.
+    CIRInstruction* PurgeRemovedInstructionsFrom(CIRInstruction* first);
+
+    // To the end of this block, out of the one where it stands. It keeps its uses.
+    void MoveInstructionHere(CIRInstruction& instruction);
+    // The same with all that follow.
+    void MoveInstructionsFrom(CIRInstruction* first);
+
+    // Tells the program what an instruction of the block brings along.
+    void RecordFeatures(const CIRInstruction& instruction);
+
+    // Whether values may be reused across the block's ends.
+    bool IsOutsideMarkedRegion() const;
+
+    // Tells runs of neighbouring messages that they may be sent as a batch.
+    ErrorCode MarkBatches();
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) const;
+
+private:
+    CIRInstruction* InsertNew(CIRInstruction* place, RefPtr<CIRInstruction> instruction);
+    CBasicBlock* ParentIn(const SDominance& tree) const
+    {
+        return tree.immediate == this ? nullptr : tree.immediate;
+    }
+    void Link(CIRInstruction* place, RefPtr<CIRInstruction> instruction);
+    RefPtr<CIRInstruction> Unlink(CIRInstruction& instruction);
+
+    LinkedList<CIRInstruction> instructions_;
+    CIRPhi* firstPhi_ = nullptr;
+};
+
+inline DominatedBlocks& DominatedBlocks::operator++()
+{
+    at_ = (at_->*tree_).nextSibling;
+    return *this;
+}
+
+} // namespace OXA

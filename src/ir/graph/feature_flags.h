@@ -1,0 +1,70 @@
+// What kinds of instruction a program holds, so that passes without a subject are skipped.
+#pragma once
+
+#include "ir/instruction.h"
+
+namespace OXA {
+
+enum class IRFeature : uint8_t
+{
+    Changed, // the last pass changed the program
+    Vec4Alu,
+    AddWithCarry, // ScalarAddCarryFromFlag
+    PlainAdd,     // a float add or multiplication whose result may stay in the accumulator
+    Move,         // data moves other than those of whole registers
+    Alu,          // vec4 or scalar
+    TypedMove,
+    SurfaceAccess, // and compute atomics
+    Broadcast,     // of an element or a quad
+    SurfaceRead,   // and compute reads
+    SurfaceWrite,  // and compute writes
+    CombinableLoad,
+    Width8,
+    PlainWidth16, // scalar arithmetic on 16 channels without a flag
+    BatchCandidate,
+    GroupedRead,
+    ComponentRead,
+    PlaneEquation,
+    ControlFlow,
+    Loop,
+    Goto,
+    Reorderable,
+    ScatteredRead,
+    DominatorTree, // some block dominates another
+    MovesOrPhis,
+    RemovableRead, // a surface read without side effects
+    TypedOperands,
+    BatchCandidateToo, // always set with BatchCandidate, cleared on its own
+    LongLatency,       // vec4 form, or operations worth moving away from their users
+    SynchronisedMemory,
+    SeveralBlocks,       // some function has more than one
+    PrivateMemoryAccess, // to arrays of a work item, which may fit in registers
+
+    UnalignedAccess = 32, // a compute access whose offset is not proved aligned yet
+    MaskResult,           // a compare into a mask word
+    EarlyEndOfThread,     // before the block that all paths reach
+    MaskedEndOfThread,    // an output write that ends the thread and carries a mask
+    SecondIndexPreferred, // kept by the pass that counts the readers of special registers
+    RequestHeader,
+    FirstIndexPreferred, // as SecondIndexPreferred
+    SubroutineCall,
+};
+
+class CIRFeatures
+{
+public:
+    bool Has(IRFeature feature) const { return (bits_ >> static_cast<uint32_t>(feature)) & 1; }
+    void Set(IRFeature feature, bool present = true)
+    {
+        const uint64_t bit = uint64_t{1} << static_cast<uint32_t>(feature);
+        bits_ = present ? bits_ | bit : bits_ & ~bit;
+    }
+    void Clear() { bits_ = 0; }
+    // For an instruction that entered a block. Nothing is taken back when one leaves.
+    void Record(const CIRInstruction& instruction);
+
+private:
+    uint64_t bits_ = 0;
+};
+
+} // namespace OXA

@@ -1,0 +1,234 @@
+#include "ir/graph/flow_graph.h"
+
+#include "ir/graph/dominators.h"
+#include "ir/program/ir_program.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// Blocks inserted after the trees were built have no numbers; their own links lead up to older ones.
+bool DominatesIn(SDominance CBasicBlock::*tree, const CBasicBlock& a, const CBasicBlock& b)
+{
+    if (a.graph != b.graph) // each function has numbers of its own
+        return false;
+    const SDominance& above = a.*tree;
+    for (const CBasicBlock* at = &b; at; at = (at->*tree).immediate) {
+        const SDominance& node = at->*tree;
+        if (at == &a)
+            return true;
+        if (node.first != node.last && above.first != above.last)
+            return node.first >= above.first && node.first < above.last;
+        if (node.immediate == at)
+            return false;
+    }
+    return false;
+}
+
+void UnlinkFromParent(SDominance CBasicBlock::*tree, CBasicBlock& block)
+{
+    CBasicBlock* parent = (block.*tree).immediate;
+    if (!parent || parent == &block)
+        return;
+    CBasicBlock** link = &(parent->*tree).firstChild;
+    while (*link != &block)
+        link = &((*link)->*tree).nextSibling;
+    *link = (block.*tree).nextSibling;
+}
+
+void LinkToParent(SDominance CBasicBlock::*tree, CBasicBlock& block, CBasicBlock& parent)
+{
+    (block.*tree).immediate = &parent;
+    (block.*tree).nextSibling = std::exchange((parent.*tree).firstChild, &block);
+}
+
+// What a block dominated falls to the one above it.
+void LeaveTree(SDominance CBasicBlock::*tree, CBasicBlock& block)
+{
+    SDominance& node = block.*tree;
+    UnlinkFromParent(tree, block);
+    while (CBasicBlock* child = node.firstChild) {
+        node.firstChild = (child->*tree).nextSibling;
+        if (node.immediate && node.immediate != &block)
+            LinkToParent(tree, *child, *node.immediate);
+        else
+            (child->*tree).immediate = nullptr;
+    }
+}
+
+void LeaveOrder(Array<CBasicBlock*>& order, const CBasicBlock& block)
+{
+    if (std::remove(order.begin(), order.end(), &block) != order.end())
+        order.PopBack();
+}
+
+} // namespace
+
+CFlowGraph::~CFlowGraph() = default;
+
+void CFlowGraph::RenumberBlocks()
+{
+    numberLimit_ = 0;
+    for (CBasicBlock& block : blocks_)
+        block.number = numberLimit_++;
+}
+
+CBasicBlock* CFlowGraph::CreateBlockBefore(CBasicBlock* place, const SBlockDepths& depths)
+{
+    RefPtr<CBasicBlock> block = MakeRef<CBasicBlock>(*this, numberLimit_, depths);
+    CBasicBlock* created = block.Get();
+    if (created) {
+        ++numberLimit_;
+        blocks_.InsertBefore(place, std::move(block));
+    }
+    return created;
+}
+
+CBasicBlock* CFlowGraph::CreateBlockAfter(CBasicBlock* previous, const SBlockDepths& depths)
+{
+    CBasicBlock* block = CreateBlockBefore(nullptr, depths);
+    if (block && previous && !Ok(Connect(*previous, *block)))
+        return nullptr;
+    return block;
+}
+
+CBasicBlock* CFlowGraph::PrependEntryBlock()
+{
+    CBasicBlock* block = CreateBlockBefore(entry, {});
+    if (!block || !Ok(Connect(*block, *entry)))
+        return nullptr;
+    entry = block;
+    return block;
+}
+
+CBasicBlock* CFlowGraph::InsertBlockOnEdge(CBasicBlock& from, CBasicBlock& to, bool keepEdge)
+{
+    CBasicBlock* block = CreateBlockBefore(&to, from.depths + SBlockDepths{1, 1, 0});
+    if (!block)
+        return nullptr;
+    ErrorCode status = ErrorCode::Success;
+    if (keepEdge) {
+        Merge(status, Connect(from, *block));
+        Merge(status, Connect(*block, to));
+    } else {
+        // The new block takes the places of the old edge, so that phis need no change.
+        Merge(status, block->predecessors.PushBack(&from));
+        Merge(status, block->successors.PushBack(&to));
+        Merge(status, from.ReplaceSuccessor(to, *block));
+        Merge(status, to.ReplacePredecessor(from, *block));
+    }
+    return Ok(status) ? block : nullptr;
+}
+
+RefPtr<CBasicBlock> CFlowGraph::RemoveBlock(CBasicBlock& block)
+{
+    for (CIRInstruction& instruction : block.Instructions())
+        program.chains.Unregister(instruction);
+    LeaveTree(&CBasicBlock::dominators, block);
+    LeaveTree(&CBasicBlock::postDominators, block);
+    LeaveOrder(forward_, block);
+    LeaveOrder(backward_, block);
+    return blocks_.Remove(block);
+}
+
+void CFlowGraph::RemoveTemporaryBlocks()
+{
+    for (CBasicBlock& block : blocks_)
+        if (block.isTemporary)
+            RemoveBlock(block);
+}
+
+ErrorCode CFlowGraph::Connect(CBasicBlock& from, CBasicBlock& to)
+{
+    ErrorCode status = from.successors.PushBack(&to);
+    if (Ok(status) && !Ok(status = to.predecessors.PushBack(&from)))
+        from.successors.PopBack();
+    return status;
+}
+
+ErrorCode CFlowGraph::Disconnect(CBasicBlock& from, CBasicBlock& to)
+{
+    const ErrorCode status = from.RemoveSuccessor(to);
+    return Ok(status) ? to.RemovePredecessor(from) : status;
+}
+
+ErrorCode CFlowGraph::TakeOverSuccessors(CBasicBlock& block, CBasicBlock& oldBlock)
+{
+    ErrorCode status = block.successors.Reserve(block.successors.Size() + oldBlock.successors.Size());
+    if (!Ok(status))
+        return status;
+    for (CBasicBlock* successor : oldBlock.successors) {
+        Merge(status, block.successors.PushBack(successor));
+        Merge(status, successor->ReplacePredecessor(oldBlock, block));
+    }
+    oldBlock.successors.Clear();
+    Merge(status, Connect(oldBlock, block));
+    return status;
+}
+
+ErrorCode CFlowGraph::ComputeBlockOrders()
+{
+    // A block that can only loop on itself gets a way out to the code behind it.
+    for (CBasicBlock& block : blocks_) {
+        if (block.successors.Size() != 1 || block.successors[0] != &block || !block.next ||
+            block.next->depths.loop >= block.depths.loop)
+            continue;
+        if (!Ok(Connect(block, *block.next)))
+            return ErrorCode::OutOfMemory;
+    }
+    ErrorCode status = OrderBlocks(blocks_, numberLimit_, *entry, kForward, forward_);
+    Merge(status, OrderBlocks(blocks_, numberLimit_, *exit, kBackward, backward_));
+    return status;
+}
+
+ErrorCode CFlowGraph::ComputeDominatorTree()
+{
+    return BuildDominatorTree(blocks_, numberLimit_, *entry, kForward);
+}
+
+ErrorCode CFlowGraph::ComputePostDominatorTree()
+{
+    return BuildDominatorTree(blocks_, numberLimit_, *exit, kBackward);
+}
+
+void CFlowGraph::ClearDominators()
+{
+    for (CBasicBlock& block : blocks_) {
+        block.dominators = {.order = block.dominators.order};
+        block.postDominators = {.order = block.postDominators.order};
+    }
+}
+
+uint32_t CFlowGraph::FindPairResultRegister(uint32_t otherThan) const
+{
+    for (const CBasicBlock* block : ForwardOrder()) {
+        for (const CIRInstruction& instruction : block->Instructions()) {
+            if (instruction.kind != IRKind::Synchronise || instruction.DestinationCount() < 2 ||
+                !instruction.Destination(1).IsRegister())
+                continue;
+            if (instruction.Destination(1).reg != otherThan)
+                return instruction.Destination(1).reg;
+            break; // only the first one of a block counts
+        }
+    }
+    return otherThan;
+}
+
+bool CFlowGraph::Dominates(const CBasicBlock& a, const CBasicBlock& b)
+{
+    return a.graph == b.graph && DominatesIn(&CBasicBlock::dominators, a, b);
+}
+
+bool CFlowGraph::PostDominates(const CBasicBlock& a, const CBasicBlock& b)
+{
+    return a.graph == b.graph && DominatesIn(&CBasicBlock::postDominators, a, b);
+}
+
+void CFlowGraph::SetImmediateDominator(CBasicBlock& block, CBasicBlock& dominator)
+{
+    UnlinkFromParent(&CBasicBlock::dominators, block);
+    LinkToParent(&CBasicBlock::dominators, block, dominator);
+}
+
+} // namespace OXA

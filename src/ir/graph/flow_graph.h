@@ -1,0 +1,107 @@
+// The basic blocks of one function, their edges, and the orders and trees that passes walk.
+#pragma once
+
+#include "ir/graph/basic_block.h"
+#include "ir/graph/region_tree.h"
+
+#include <span>
+
+namespace OXA {
+
+class CIRBlock;
+class CIRFunction;
+
+// What a copy of another function's blocks became.
+struct SBlockCopy
+{
+    CBasicBlock* entry = nullptr;
+    CBasicBlock* exit = nullptr;
+    uint32_t instructions = 0;
+};
+
+class CFlowGraph : public RefCounted
+{
+public:
+    CFlowGraph(CIRProgram& program, CIRFunction& function) : program(program), function(function) {}
+    ~CFlowGraph() override;
+
+    CIRProgram& program;
+    CIRFunction& function;
+
+    CBasicBlock* entry = nullptr;
+    CBasicBlock* exit = nullptr;
+
+    bool hasLoops = false;
+    bool hasWideData = false;      // some instruction works on 64-bit channels
+    bool hasTypedOperands = false; // some operand is packed
+    bool hasGotos = false;
+
+    // In the order of the code.
+    const LinkedList<CBasicBlock>& Blocks() const { return blocks_; }
+    uint32_t BlockCount() const { return blocks_.Count(); }
+    // For tables with an entry for each block.
+    uint32_t BlockNumberLimit() const { return numberLimit_; }
+    void RenumberBlocks(); // by their place in the code
+
+    // --- Building.
+    // Cuts the instructions of a translated function into blocks. With skipArmFallThrough the first
+    // arm of a branch is no predecessor of the second.
+    ErrorCode Build(CIRBlock& instructions, bool skipArmFallThrough);
+    // Cuts them again after passes moved and merged code, and resolves the jumps that they left.
+    ErrorCode SplitBlocks();
+    // Tells every jump to a label which join comes next.
+    ErrorCode ResolveJoinTargets();
+
+    // --- Editing. New blocks are null without memory, and stand in no order or tree until those are
+    // computed again. Removed blocks leave them at once.
+    CBasicBlock* CreateBlockBefore(CBasicBlock* place,
+                                   const SBlockDepths& depths); // at the end without a place
+    // At the end of the code; with a previous block also the edge from it.
+    CBasicBlock* CreateBlockAfter(CBasicBlock* previous, const SBlockDepths& depths);
+    CBasicBlock* PrependEntryBlock();
+    // A block between two others, in place of their edge or beside it.
+    CBasicBlock* InsertBlockOnEdge(CBasicBlock& from, CBasicBlock& to, bool keepEdge = false);
+    // Copies all blocks of a function, at the end without a place. Edges lead from copy to copy, and
+    // labels get numbers of their own.
+    ErrorCode CopyBlocksFrom(const CFlowGraph& function, CBasicBlock* place, const SBlockDepths& around,
+                             SBlockCopy& copy);
+    // The caller takes care of the edges.
+    RefPtr<CBasicBlock> RemoveBlock(CBasicBlock& block);
+    void RemoveTemporaryBlocks();
+
+    // An edge stands in both blocks, or in none when memory runs out.
+    static ErrorCode Connect(CBasicBlock& from, CBasicBlock& to);
+    static ErrorCode Disconnect(CBasicBlock& from, CBasicBlock& to); // Failure when there is no edge
+    // Hands the successors of one block to another, which becomes its only one.
+    static ErrorCode TakeOverSuccessors(CBasicBlock& block, CBasicBlock& oldBlock);
+
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) const;
+    // The second result of a fence or barrier, if that is another register than the given one.
+    uint32_t FindPairResultRegister(uint32_t otherThan) const;
+
+    // --- Orders and trees, as of their last computation.
+    ErrorCode ComputeBlockOrders();
+    ErrorCode ComputeDominatorTree();
+    ErrorCode ComputePostDominatorTree();
+    void ClearDominators();
+
+    // A block stands behind the blocks that lead to it, loops aside.
+    std::span<CBasicBlock* const> ForwardOrder() const { return {forward_.Data(), forward_.Size()}; }
+    // The same along the edges backwards, from the exit on.
+    std::span<CBasicBlock* const> BackwardOrder() const { return {backward_.Data(), backward_.Size()}; }
+    static bool Dominates(const CBasicBlock& a, const CBasicBlock& b);
+    static bool PostDominates(const CBasicBlock& a, const CBasicBlock& b);
+    // For a block that came after the trees, and for what it now dominates.
+    static void SetImmediateDominator(CBasicBlock& block, CBasicBlock& dominator);
+
+    // Built on request: regions.Build(graph).
+    CRegionTree regions;
+
+private:
+    LinkedList<CBasicBlock> blocks_;
+    uint32_t numberLimit_ = 0;
+    Array<CBasicBlock*> forward_;
+    Array<CBasicBlock*> backward_;
+};
+
+} // namespace OXA

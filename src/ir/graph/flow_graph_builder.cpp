@@ -1,0 +1,381 @@
+#include "ir/graph/flow_graph_builder.h"
+
+#include "ir/classes/control/label.h"
+#include "ir/flat_list.h"
+#include "ir/graph/flow_roles.h"
+#include "ir/program/ir_program.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// Steps of a program's start and of profiling that share the block of the one before them.
+bool ContinuesGroup(const CIRInstruction* instruction)
+{
+    using enum IROpcode;
+    constexpr IROpcode kOpcodes[] = {
+        SharedMemoryStateLoad,      DenormModeFlush,           DenormModeKeep,
+        ProfilingStartMode1,        ProfilingStartMode2,       ProfilingStartMode4,
+        ProfilingStoreValueKind16,  ProfilingStoreValueKind32, ProfilingStoreValueKind64,
+        ProfilingStartMode1Compute, ScalarScratchHeader,       ComputeMaskNineBits,
+        ComputeKeepAlive,
+    };
+    return instruction && std::ranges::find(kOpcodes, instruction->opcode) != std::end(kOpcodes);
+}
+
+const CIRInstruction* LastOf(const CBasicBlock& block) { return block.Instructions().Last(); }
+
+bool EndsWith(const CBasicBlock& block, IROpcode opcode)
+{
+    const CIRInstruction* last = LastOf(block);
+    return last && last->opcode == opcode;
+}
+
+bool EndsThread(const CIRInstruction* instruction)
+{
+    return instruction && (instruction->IsEndOfThread() || instruction->opcode == IROpcode::EndOfThread);
+}
+
+} // namespace
+
+ErrorCode CJumpResolver::AddJump(CIRInstruction& jump)
+{
+    return JumpTargetCount(jump) != 0 ? jumps_.PushBack(&jump) : ErrorCode::Success;
+}
+
+ErrorCode CJumpResolver::AddLabel(CIRLabel& label) { return labels_.Insert(label.Identifier(), &label); }
+
+void CJumpResolver::RemoveLabel(const CIRLabel& label) { labels_.Remove(label.Identifier()); }
+
+ErrorCode CJumpResolver::Connect() const
+{
+    for (const CIRInstruction* jump : jumps_) {
+        for (uint32_t i = 0; i < JumpTargetCount(*jump); ++i) {
+            const CIRInstruction* label = labels_.Get(JumpTarget(*jump, i));
+            if (!label && jump->opcode == IROpcode::LeaveToLabel)
+                break;
+            if (!label)
+                return ErrorCode::Failure;
+            if (label->block->HasPredecessor(*jump->block) || (ClosesLoop(jump) && jump->singlePass))
+                continue;
+            if (!Ok(CFlowGraph::Connect(*jump->block, *label->block)))
+                return ErrorCode::OutOfMemory;
+        }
+    }
+    return ErrorCode::Success;
+}
+
+ErrorCode CFlowGraph::Build(CIRBlock& instructions, bool skipArmFallThrough)
+{
+    return CFlowGraphBuilder(*this, instructions, skipArmFallThrough).Run();
+}
+
+ErrorCode CFlowGraphBuilder::Run()
+{
+    ErrorCode status = Cut();
+    if (!Ok(status))
+        return status;
+    graph_.entry = graph_.Blocks().First();
+    graph_.exit = current_;
+
+    if (graph_.function.isMain)
+        status = EmbedFunctions();
+    if (Ok(status))
+        status = jumps_.Connect();
+    if (Ok(status))
+        status = ConnectSubroutines();
+    if (Ok(status))
+        status = RemoveUnreachableBlocks();
+    if (!Ok(status))
+        return status;
+    graph_.RenumberBlocks();
+    CountLoopDepths();
+    return graph_.ComputeBlockOrders();
+}
+
+// --- Cutting.
+
+ErrorCode CFlowGraphBuilder::Cut()
+{
+    ErrorCode status = OpenBlock(nullptr);
+    for (CIRInstruction& instruction : code_.instructions) {
+        if (!Ok(status))
+            break;
+        graph_.hasWideData |= instruction.IsWideData();
+        graph_.hasTypedOperands |= instruction.HasTypedOperand();
+        const bool endsRun = EndsRun(instruction);
+        const bool endsLoop = ClosesLoop(&instruction);
+        RefPtr<CIRInstruction> taken = code_.instructions.Remove(instruction);
+        if (!endsRun) {
+            status = current_->AppendInstruction(std::move(taken));
+            continue;
+        }
+        status = Place(std::move(taken));
+        loopEnded_[1] = std::exchange(loopEnded_[0], endsLoop);
+    }
+    return status;
+}
+
+bool CFlowGraphBuilder::EndsRun(const CIRInstruction& instruction)
+{
+    const bool nextContinues = ContinuesGroup(instruction.next);
+    const bool opensGroup = instruction.EndsBlock() && nextContinues;
+    inGroup_ |= opensGroup;
+    const bool closesGroup = inGroup_ && !nextContinues;
+    if (closesGroup) {
+        inGroup_ = false;
+        endsBlock_ = true;
+    }
+    if (graph_.program.isOpenCL && !opensGroup && !closesGroup) {
+        endsAfterCall_ |= instruction.IsCall();
+        endsBeforeReturn_ |= instruction.opcode == IROpcode::FunctionReturn;
+    }
+    return instruction.IsControlFlow() || instruction.IsIndirectJump() || instruction.kind == IRKind::Label ||
+           (instruction.EndsBlock() && !inGroup_) || instruction.EndsBlockAlone() || endsBlock_ ||
+           endsAfterCall_ || endsBeforeReturn_;
+}
+
+ErrorCode CFlowGraphBuilder::OpenBlock(CBasicBlock* previous)
+{
+    current_ = graph_.CreateBlockAfter(previous, depths_);
+    return SuccessIf(current_ != nullptr, ErrorCode::OutOfMemory);
+}
+
+ErrorCode CFlowGraphBuilder::Place(RefPtr<CIRInstruction> instruction)
+{
+    if (instruction->IsIndirectJump())
+        return InlineCall(std::move(instruction));
+    if (instruction->kind == IRKind::Label)
+        return PlaceLabel(std::move(instruction));
+    if (instruction->IsControlFlow())
+        return PlaceFlow(std::move(instruction));
+    return PlaceBlockEnd(std::move(instruction));
+}
+
+ErrorCode CFlowGraphBuilder::PlaceBlockEnd(RefPtr<CIRInstruction> instruction)
+{
+    ErrorCode status = ErrorCode::Success;
+    if (endsBlock_ || instruction->EndsBlock() || instruction->EndsBlockAlone()) {
+        if (!endsBlock_ && !current_->Instructions().IsEmpty())
+            status = OpenBlock(current_);
+        endsBlock_ = false;
+    } else if (endsAfterCall_) {
+        endsAfterCall_ = false;
+    } else {
+        endsBeforeReturn_ = false;
+        status = OpenBlock(current_);
+        return Ok(status) ? current_->AppendInstruction(std::move(instruction)) : status;
+    }
+    if (Ok(status))
+        status = current_->AppendInstruction(std::move(instruction));
+    return Ok(status) ? OpenBlock(current_) : status;
+}
+
+ErrorCode CFlowGraphBuilder::PlaceLabel(RefPtr<CIRInstruction> instruction)
+{
+    CIRLabel& label = *AsLabel(instruction.Get());
+    const CIRInstruction* last = LastOf(*current_);
+    ErrorCode status = graph_.program.labels.Note(label.Identifier());
+    if (label.attribute != 0) // names a place within its block
+        current_->labelAttribute = label.attribute;
+    else if (Ok(status) && last && (last->kind != IRKind::Label || loopEnded_[1]))
+        status = OpenBlock(FallsThrough(*last) ? current_ : nullptr);
+    if (Ok(status))
+        status = current_->AppendInstruction(std::move(instruction));
+    return Ok(status) ? jumps_.AddLabel(label) : status;
+}
+
+ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
+{
+    CIRInstruction& flow = *instruction;
+    CBasicBlock* block = current_;
+    ErrorCode status = block->AppendInstruction(std::move(instruction));
+    Merge(status, jumps_.AddJump(flow));
+    if (!Ok(status))
+        return status;
+
+    switch (FlowRoleOf(flow.opcode).role) {
+    case FlowRole::OpensBranch:
+        ++depths_.branchInLoop;
+        ++depths_.branch;
+        status = branches_.Push(block);
+        return Ok(status) ? OpenBlock(block) : status;
+    case FlowRole::SwitchesArm: {
+        if (branches_.Empty())
+            return ErrorCode::Failure;
+        CBasicBlock* opening = branches_.Pop();
+        status = branches_.Push(block);
+        Merge(status, OpenBlock(opening));
+        return Ok(status) && !skipArmFallThrough_ ? CFlowGraph::Connect(*block, *current_) : status;
+    }
+    case FlowRole::ClosesBranch:
+        if (branches_.Empty())
+            return ErrorCode::Failure;
+        branches_.Pop();
+        --depths_.branchInLoop;
+        --depths_.branch;
+        block->depths.branchInLoop = depths_.branchInLoop;
+        block->depths.branch = depths_.branch;
+        return status;
+    case FlowRole::OpensLoop:
+        graph_.hasLoops = true;
+        block->isLoopHeader = true;
+        ++depths_.loop;
+        depths_.branchInLoop = 0;
+        return loops_.Push({depths_.branch, flow.singlePass});
+    case FlowRole::ClosesLoop:
+        if (loops_.Empty())
+            return ErrorCode::Failure;
+        flow.singlePass = loops_.Pop().singlePass;
+        --depths_.loop;
+        depths_.branchInLoop = depths_.branch - loops_.Top().branchDepth;
+        return status;
+    case FlowRole::EndsBlock:
+        if (flow.opcode == IROpcode::LoopBreak || flow.opcode == IROpcode::LoopBreakConditional)
+            flow.singlePass = loops_.Top().singlePass;
+        graph_.hasGotos |= IsGoto(flow.opcode);
+        return OpenBlock(block);
+    case FlowRole::None:
+        break;
+    }
+    return ErrorCode::Failure;
+}
+
+// --- What needs all blocks.
+
+// Calls and returns of subroutines lead to each other, not to the code behind them.
+ErrorCode CFlowGraphBuilder::ConnectSubroutines()
+{
+    bool found = false;
+    for (CBasicBlock& block : graph_.Blocks()) {
+        if (!EndsWith(block, IROpcode::SubroutineCall) && !EndsWith(block, IROpcode::SubroutineReturn))
+            continue;
+        found = true;
+        if (block.next)
+            (void)CFlowGraph::Disconnect(block, *block.next);
+    }
+    if (!found)
+        return ErrorCode::Success;
+
+    ErrorCode status = ErrorCode::Success;
+    SmallStack<CBasicBlock*> entries;
+    CBasicBlock* inside = nullptr; // the subroutine whose body this is
+    uint32_t exits = 0;
+    for (CBasicBlock& block : graph_.Blocks()) {
+        if (inside)
+            Merge(status, inside->subroutineBlocks.PushBack(&block));
+        const CIRInstruction* last = LastOf(block);
+        if (EndsThread(last) || (last && EndsThread(last->previous))) {
+            graph_.exit = &block;
+            ++exits;
+        }
+        if (EndsWith(block, IROpcode::SubroutineEntry)) {
+            inside = &block;
+            block.isSubroutineEntry = true;
+            Merge(status, entries.Push(&block));
+            for (uint32_t i = block.predecessors.Size(); i-- > 0;)
+                if (CBasicBlock* from = block.predecessors[i]; !EndsWith(*from, IROpcode::SubroutineCall))
+                    (void)CFlowGraph::Disconnect(*from, block);
+        } else if (EndsWith(block, IROpcode::SubroutineReturn)) {
+            inside = nullptr;
+            while (!block.successors.Empty())
+                (void)CFlowGraph::Disconnect(block, *block.successors.Back());
+            const CBasicBlock* entry = entries.Pop();
+            if (!entry)
+                return ErrorCode::Failure;
+            for (CBasicBlock* caller : entry->predecessors) {
+                caller->continuation = caller->next;
+                if (caller->next)
+                    Merge(status, CFlowGraph::Connect(block, *caller->next));
+            }
+        }
+        if (!Ok(status))
+            return status;
+    }
+    return SuccessIf(exits == 1, ErrorCode::Failure);
+}
+
+ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
+{
+    graph_.RenumberBlocks();
+    Array<bool> reached;
+    Array<CBasicBlock*> open;
+    ErrorCode status = reached.Resize(graph_.BlockCount());
+    Merge(status, open.Reserve(graph_.BlockCount()));
+    if (!Ok(status))
+        return status;
+    const auto reach = [&](CBasicBlock* block) {
+        if (!std::exchange(reached[block->number], true))
+            (void)open.PushBack(block);
+    };
+    reach(graph_.entry);
+    while (!open.Empty()) {
+        const CBasicBlock* block = open.Back();
+        open.PopBack();
+        for (CBasicBlock* successor : block->successors)
+            reach(successor);
+    }
+
+    // Code behind an endless loop still ends the thread.
+    CBasicBlock* exit = graph_.exit;
+    if (!reached[exit->number]) {
+        CBasicBlock* before = exit->previous;
+        while (!reached[before->number])
+            before = before->previous;
+        reached[exit->number] = true;
+        exit->predecessors.Clear();
+        status = CFlowGraph::Connect(*before, *exit);
+        if (!Ok(status))
+            return status;
+    }
+
+    const auto isLost = [&reached](const CBasicBlock* block) { return !reached[block->number]; };
+    for (CBasicBlock& block : graph_.Blocks()) {
+        if (!isLost(&block) || !ClosesLoop(LastOf(block)))
+            continue;
+        // A loop whose end nobody reaches is none.
+        for (const CBasicBlock* start : block.successors) {
+            const auto header = std::ranges::find_if(start->predecessors, &CBasicBlock::isLoopHeader);
+            if (header == start->predecessors.end() || isLost(*header))
+                continue;
+            for (CIRInstruction& instruction : (*header)->Instructions().Reversed()) {
+                if (instruction.opcode != IROpcode::LoopStart)
+                    continue;
+                (*header)->RemoveInstruction(instruction);
+                break;
+            }
+            (*header)->isLoopHeader = false;
+        }
+    }
+
+    const auto keepReached = [&isLost](Array<CBasicBlock*>& blocks) {
+        CBasicBlock** kept = std::remove_if(blocks.begin(), blocks.end(), isLost);
+        while (blocks.end() != kept)
+            blocks.PopBack();
+    };
+    for (CBasicBlock& block : graph_.Blocks()) {
+        keepReached(block.predecessors);
+        keepReached(block.subroutineBlocks);
+        if (block.continuation && isLost(block.continuation))
+            block.continuation = nullptr;
+    }
+    for (CBasicBlock& block : graph_.Blocks())
+        if (isLost(&block))
+            graph_.RemoveBlock(block);
+    return status;
+}
+
+void CFlowGraphBuilder::CountLoopDepths()
+{
+    uint32_t depth = 0;
+    for (CBasicBlock& block : graph_.Blocks()) {
+        block.depths.loop = depth;
+        if (block.isLoopHeader)
+            ++depth;
+        else if (ClosesLoop(LastOf(block)) && depth > 0)
+            --depth;
+    }
+}
+
+} // namespace OXA

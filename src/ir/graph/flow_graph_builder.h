@@ -1,0 +1,80 @@
+// Cuts the instructions of a function into basic blocks. Used by CFlowGraph alone.
+#pragma once
+
+#include "ir/graph/flow_graph.h"
+#include "support/hash_map.h"
+#include "support/small_stack.h"
+
+namespace OXA {
+
+class CIRLabel;
+
+// Jumps and the labels that they name, until the edges between their blocks can be drawn. Both are
+// kept as instructions, so that they may still move to other blocks.
+class CJumpResolver
+{
+public:
+    ErrorCode AddJump(CIRInstruction& jump);
+    ErrorCode AddLabel(CIRLabel& label);
+    void RemoveLabel(const CIRLabel& label);
+    ErrorCode Connect() const;
+
+private:
+    Array<CIRInstruction*> jumps_;
+    HashMap<uint32_t, CIRInstruction*> labels_;
+};
+
+class CFlowGraphBuilder
+{
+public:
+    CFlowGraphBuilder(CFlowGraph& graph, CIRBlock& code, bool skipArmFallThrough)
+        : graph_(graph), code_(code), skipArmFallThrough_(skipArmFallThrough)
+    {
+    }
+    ErrorCode Run();
+
+private:
+    struct SLoop
+    {
+        uint32_t branchDepth = 0;
+        bool singlePass = false;
+    };
+
+    // Cutting, instruction by instruction.
+    ErrorCode Cut();
+    bool EndsRun(const CIRInstruction& instruction);
+    ErrorCode Place(RefPtr<CIRInstruction> instruction);
+    ErrorCode PlaceLabel(RefPtr<CIRInstruction> instruction);
+    ErrorCode PlaceFlow(RefPtr<CIRInstruction> instruction);
+    ErrorCode PlaceBlockEnd(RefPtr<CIRInstruction> instruction);
+    ErrorCode InlineCall(RefPtr<CIRInstruction> call);
+    ErrorCode OpenBlock(CBasicBlock* previous);
+    ErrorCode CloseLoop(CIRInstruction& end);
+
+    // What needs all blocks.
+    ErrorCode EmbedFunctions();
+    ErrorCode EmbedAt(CIRLabel& label, const CFlowGraph& function);
+    CIRLabel* FindLabelOf(uint32_t attribute) const;
+    ErrorCode ConnectSubroutines();
+    ErrorCode RemoveUnreachableBlocks();
+    void CountLoopDepths();
+
+    CFlowGraph& graph_;
+    CIRBlock& code_;
+    const bool skipArmFallThrough_;
+
+    CBasicBlock* current_ = nullptr;
+    SBlockDepths depths_;
+    CJumpResolver jumps_;
+    SmallStack<CBasicBlock*> branches_;
+    SmallStack<SLoop> loops_;
+
+    bool inGroup_ = false;   // block ends that belong together
+    bool endsBlock_ = false; // the instruction that closed such a group
+    bool endsAfterCall_ = false;
+    bool endsBeforeReturn_ = false;
+    // Whether a loop's end was the last instruction to end a run, and the one before.
+    bool loopEnded_[2] = {};
+};
+
+} // namespace OXA

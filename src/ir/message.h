@@ -1,0 +1,42 @@
+// The base of the kinds that send messages: memory, sampling, stage data.
+#pragma once
+
+#include "ir/instruction.h"
+
+namespace OXA {
+
+class CIRMessage : public CIRInstruction
+{
+public:
+    uint32_t accessVersion = 0; // tells two accesses apart when a write lies between them
+    uint32_t batch = 0;         // messages of one number may go out back to back; 0: none
+    bool batched = false;       // sent without a thread switch behind it
+
+    bool HasFixedLastSources() const override { return true; }
+    bool IsBatchCandidate() const override;
+    bool IsBatched() const override { return batched; }
+    uint32_t GetAccessVersion() const override { return accessVersion; }
+    void SetAccessVersion(uint32_t version) override { accessVersion = version; }
+
+    // The binding is a run-time index, loaded into the address register before the send.
+    virtual bool HasDynamicDescriptor() const { return false; }
+    virtual ErrorCode EmitDynamicDescriptor(CNativeCodeEmitter&) { return ErrorCode::Failure; }
+    virtual bool UsesNoBindingTable() const { return false; }
+    virtual uint32_t GetPayloadSourceIndex() const { return 0; }
+    virtual uint32_t GetResourceSlot() const { return 0; }
+
+    // The payload lies in the last destination, or in the last two when it is sent in two parts.
+    uint32_t GetMessageLengthPart(uint32_t part, uint32_t registers) const;
+    uint32_t GetPayloadElementRegister(uint32_t index) const;
+    // Whether some of these payload registers do not hold their values yet, because no source
+    // shares the register with them.
+    virtual bool NeedsPayloadCopy(uint32_t first, uint32_t count) const;
+
+protected:
+    using CIRInstruction::CIRInstruction;
+
+private:
+    uint32_t PayloadDestination() const { return DestinationCount() - 1 - UsesSplitPayload(); }
+};
+
+} // namespace OXA

@@ -1,0 +1,68 @@
+// From the IR of a shader to native code, once the passes are done.
+#include "ir/program/ir_program.h"
+#include "native/emitter.h"
+#include "native/function_jumps.h"
+
+namespace OXA {
+ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    if (!emitter.Code() || awaitsRegisters)
+        return ErrorCode::Failure;
+    // The functions stand behind the main program, which must not run into them.
+    const bool hasFunctions = functions.Size() > 1;
+    const bool jumpsOver = hasFunctions && subject.stage == SHADER_TYPE::Hull;
+    const uint32_t end = jumpsOver ? emitter.Code()->NewLabel() : 0;
+
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < functions.Size() && Ok(status); ++i) {
+        if (functions[i])
+            status = functions[i]->flowGraph->EmitNativeCode(emitter);
+        if (!Ok(status) || i > 0 || !hasFunctions)
+            continue;
+        if (jumpsOver)
+            status = EmitJumpToLabel(emitter, end);
+        else if (emitter.Hardware().Has(Workaround::CallBeforeMainEnd))
+            status = InsertCallBeforeLast(emitter);
+    }
+    return Ok(status) && jumpsOver ? emitter.Code()->MarkLabel(end) : status;
+}
+
+bool CIRProgram::IsWideIntegerDominated() const
+{
+    constexpr uint32_t kShortProgram = 1000;
+    constexpr auto isWide = [](IRDataType type) { return Is64Bit(type) && !IsFloat(type); };
+    uint32_t instructions = 0;
+    uint32_t wide = 0;
+    for (const RefPtr<CIRFunction>& function : functions) {
+        if (!function)
+            continue;
+        for (const CBasicBlock& block : function->flowGraph->Blocks()) {
+            instructions += block.Instructions().Count();
+            for (const CIRInstruction& ir : block.Instructions())
+                wide += ir.DestinationCount() > 0 && ir.SourceCount() > 0 && isWide(ir.Destination(0).type) &&
+                        isWide(ir.GetSourceDataType(0));
+        }
+    }
+    return instructions > kShortProgram && wide > instructions / 4.0f * 3;
+}
+
+void CIRProgram::SplitWideLogic()
+{
+    for (const RefPtr<CIRFunction>& function : functions)
+        if (function)
+            for (CBasicBlock& block : function->flowGraph->Blocks())
+                block.splitsWideLogic = true;
+}
+
+uint32_t CIRProgram::FindPairResultRegister(uint32_t otherwise) const
+{
+    for (uint32_t i = functions.Size(); i-- > 0;) {
+        const uint32_t reg =
+            functions[i] ? functions[i]->flowGraph->FindPairResultRegister(otherwise) : otherwise;
+        if (reg != otherwise)
+            return reg;
+    }
+    return otherwise;
+}
+
+} // namespace OXA

@@ -1,0 +1,40 @@
+#include "ir/program/ir_program.h"
+
+#include "il/functions.h"
+#include "passes/analysis/number_accesses.h"
+
+namespace OXA {
+
+CIRFunction::CIRFunction(CIRProgram& program, uint32_t identifier, bool isMain)
+    : program(program), source(nullptr), identifier(identifier), isMain(isMain), registers(program.pool)
+{
+}
+
+CIRFunction::CIRFunction(CIRProgram& program, CShaderILFunction& source)
+    : program(program), source(&source), identifier(source.Number()),
+      isMain(source.Kind() == ILFunctionKind::Main), registers(program.pool)
+{
+}
+
+CIRFunction::~CIRFunction() = default;
+
+uint32_t CIRFunction::GetCallSiteCount() const { return source ? source->Calls().callSites : 0; }
+
+bool CIRFunction::IsRecursive() const { return source && source->Calls().recursive; }
+
+CIRProgram::CIRProgram(const PLATFORM_STR& platform, const SHardwareFlags& hardware)
+    : platform(platform), hardware(hardware)
+{
+}
+
+CIRProgram::~CIRProgram() = default;
+
+CIRFunction* CIRProgram::FindFunctionById(uint32_t identifier) const
+{
+    for (uint32_t i = 1; i < functions.Size(); ++i)
+        if (functions[i] && functions[i]->identifier == identifier)
+            return functions[i].Get();
+    return nullptr;
+}
+
+} // namespace OXA

@@ -1,0 +1,214 @@
+// One shader while it is compiled: its functions, and what their instructions share.
+//
+// A compile driver creates one for each attempt; that translates the shader. Passes then change the
+// program in place, and EmitNativeCode ends it. Tests build programs without a driver: such a
+// program has no translator and no context.
+#pragma once
+
+#include "ir/graph/feature_flags.h"
+#include "ir/graph/flow_graph.h"
+#include "ir/home.h"
+#include "ir/program/compile_host.h"
+#include "ir/values/def_use.h"
+#include "support/hash_map.h"
+#include "support/object_pool.h"
+
+namespace OXA {
+
+class CAccessVersions;
+class CILTranslator;
+
+// Numbers of code labels. Translators count up from 0; copies of code take theirs from the top, so
+// that neither needs to know the other.
+class CIRLabelNumbers
+{
+public:
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+    // For every label that a translator placed: fails when it met the copies' labels.
+    ErrorCode Note(uint32_t label)
+    {
+        translated_ = label >= translated_ ? label + 1 : translated_;
+        return SuccessIf(label < copied_, ErrorCode::Failure);
+    }
+    // kNone when there is no number left.
+    uint32_t TakeForCopy() { return translated_ < copied_ ? --copied_ : kNone; }
+
+private:
+    uint32_t translated_ = 0;
+    uint32_t copied_ = 0xFFFF; // which is a fixed label, and the native layer's begin above it
+};
+
+// Registers that a function reads and writes. The extra ones are flag and index registers.
+struct SRegisterUse
+{
+    explicit SRegisterUse(CObjectAllocator& pool)
+        : written(pool), writtenExtra(pool), read(pool), readExtra(pool)
+    {
+    }
+    CTreeBitSet written;
+    CTreeBitSet writtenExtra;
+    CTreeBitSet read;
+    CTreeBitSet readExtra;
+};
+
+// What the dataflow analyses record for a function, beside SBlockRegisters.
+struct SFunctionRegisters
+{
+    explicit SFunctionRegisters(CObjectAllocator& pool)
+        : alwaysWritten(pool), liveIn(pool), liveOut(pool), own(pool), all(pool), outputs(pool)
+    {
+    }
+    CTreeBitSet alwaysWritten; // on every path
+    CTreeBitSet liveIn;        // read before it is written, as callers see it
+    CTreeBitSet liveOut;       // after some call
+    SRegisterUse own;          // by the function's own instructions
+    SRegisterUse all;          // and by all that it calls
+    CTreeBitSet outputs;       // handed to the callers by a copy at the exit
+    // The outputs get consecutive names, in the order of their registers.
+    uint32_t firstOutputName = 0;
+    uint32_t callSite = 0; // while callers are renamed: the next one
+};
+
+class CIRFunction : public RefCounted
+{
+public:
+    CIRFunction(CIRProgram& program, uint32_t identifier, bool isMain);
+    // The source outlives the program.
+    CIRFunction(CIRProgram& program, CShaderILFunction& source);
+    ~CIRFunction() override;
+
+    // Translates the source and cuts it into blocks.
+    ErrorCode Translate();
+
+    CIRProgram& program;
+    CShaderILFunction* const source; // null in tests
+    const uint32_t identifier;
+    const bool isMain; // the program proper, no function that it calls
+    RefPtr<CFlowGraph> flowGraph;
+
+    SFunctionRegisters registers;
+    Array<CBasicBlock*> callers;            // blocks that call it, as of the last liveness analysis
+    RefPtr<CAccessVersions> accessVersions; // null until a pass numbered them
+
+    // 0 and false for the main function, and without a source.
+    uint32_t GetCallSiteCount() const;
+    bool IsRecursive() const;
+};
+
+// What analyses found out about the program and still holds. They set their flag; a pass that changes
+// the program says what it leaves true, see CPass::Keeps.
+struct SValidAnalyses
+{
+    bool dominators = false; // and post-dominators, in all functions
+    bool regions = false;    // the region trees
+    bool liveness = false;   // SBlockRegisters and SFunctionRegisters
+    bool accessVersions = false;
+
+    void KeepOnly(const SValidAnalyses& kept)
+    {
+        dominators &= kept.dominators;
+        regions &= kept.regions;
+        liveness &= kept.liveness;
+        accessVersions &= kept.accessVersions;
+    }
+};
+
+// A dimension of the thread group, chosen for combining memory accesses along it.
+struct SGroupDimensions
+{
+    static constexpr uint32_t kNone = 4;
+
+    uint32_t chosen = 0;
+    uint32_t lowestMarked = kNone;
+    bool marked[4] = {};
+
+    void Mark(uint32_t dimension)
+    {
+        marked[dimension] = true;
+        lowestMarked = dimension < lowestMarked ? dimension : lowestMarked;
+    }
+};
+
+class CIRProgram : public RefCounted
+{
+public:
+    // An empty program.
+    CIRProgram(const PLATFORM_STR& platform, const SHardwareFlags& hardware);
+    // Translates the shader of the host. Empty when that fails: the driver then reports the lack of
+    // memory. All three outlive the program, or are replaced by Reuse.
+    static RefPtr<CIRProgram> Create(ICompileHost& host, CILTranslator& translator,
+                                     CTranslationContext& context);
+    ~CIRProgram() override;
+
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter);
+
+    // Everything below lives in the pool, so it goes last.
+    CObjectAllocator pool;
+    const PLATFORM_STR platform;
+    const SHardwareFlags hardware;
+    const SIRHome home{pool, this->platform, this->hardware};
+
+    ICompileHost* host = nullptr;
+    CILTranslator* translator = nullptr;
+    CTranslationContext* context = nullptr;
+    SCompileSubject subject;
+    SCompileOptions options;
+
+    CDefUseChains chains;
+    CIRFeatures features;
+    CIRLabelNumbers labels;
+    // Payload registers, as opcode DeclarePayloadRegister. The context appends to them.
+    LinkedList<CIRInstruction> declarations;
+
+    // OpenCL keeps calls and returns in blocks of their own, and may forbid that values are reused
+    // around them.
+    bool isOpenCL = false;
+    bool guardsCalls = false;
+
+    Array<RefPtr<CIRFunction>> functions;               // the first one is the main program
+    Array<RefPtr<CIRFunction>> embedded;                // put into the main program at labels that name them
+    HashMap<uint32_t, RefPtr<CIRFunction>> subroutines; // put in where they are called, by identifier
+
+    // Never the main program; null when no function has that identifier. Entries of the array may be
+    // null, too: functions that nobody uses are not translated.
+    CIRFunction* FindFunctionById(uint32_t identifier) const;
+
+    // --- What passes tell each other.
+    SValidAnalyses valid;
+    uint32_t simdWidth = 0;           // of the dispatch: 8, 16 or 32; 0 on the vec4 path
+    CTreeBitSet extraRegisters{pool}; // those that extra operands name, as of the last liveness analysis
+    bool hasRegionTree = false;       // liveness then follows it
+    bool allowsLinearScan = true;
+    bool blocksAreLinked = false; // ahead of the allocator, once
+    bool scratchHeaderPlaced = false;
+    // Operands name values, not yet places in the register file: nothing can be emitted.
+    bool awaitsRegisters = false;
+    SGroupDimensions groupDimensions;
+
+    // --- A SIMD16 pixel compile starts from what its SIMD8 compile kept.
+    bool isReused = false;
+    LinkedList<CIRInstruction> savedDeclarations;
+    uint32_t savedRegisterCount = 0;
+    void Reuse(CILTranslator& translator, CTranslationContext& context);
+
+    // --- Figures that compute drivers ask for after the passes.
+    // Whether a long program works on 64-bit integers most of the time; it is faster when their logic
+    // is emitted as two halves.
+    bool IsWideIntegerDominated() const;
+    void SplitWideLogic();
+    // The register that a function's first barrier with two results writes second.
+    uint32_t FindPairResultRegister(uint32_t otherwise) const;
+
+    // For Create.
+    ErrorCode Initialize();
+
+private:
+    void Attach(CILTranslator& translator, CTranslationContext& context);
+    ErrorCode DeclareReturnRegisters();
+    ErrorCode TranslateSubroutines();
+    ErrorCode TranslateList(const CShaderILFunctionList* list, Array<RefPtr<CIRFunction>>& translated);
+    RefPtr<CIRFunction> TranslateFunction(ErrorCode& status, CShaderILFunction& source);
+};
+
+} // namespace OXA

@@ -1,0 +1,300 @@
+// Registers of the scalar path: one register holds one component of eight objects, two hold one of
+// sixteen. A dispatch of 32 is two halves of sixteen. A translator that needs another register adds a
+// line to its stage.
+#pragma once
+
+#include "ir/program/translation_context.h"
+
+namespace OXA {
+
+class CScalarTranslationContext : public CTranslationContext
+{
+public:
+    static constexpr uint32_t kOperands = 9;
+
+    CScalarTranslationContext(const SRegisterCounts& counts, uint32_t halves, uint32_t registersPerValue);
+    ErrorCode Initialize() override;
+
+    uint32_t halves;
+    // The halves may be translated one after the other; then each has the tables to itself.
+    std::optional<uint32_t> onlyHalf;
+    void TranslateOnlyHalf(uint32_t half)
+    {
+        onlyHalf = half;
+        halves = 1;
+    }
+    uint32_t MapHalf(uint32_t half) const { return onlyHalf.value_or(half); }
+
+    // The program's registers: register, channel, half, part of the value.
+    RegisterTable<4> temporaries{translated};
+    RegisterTable<4> inputs{translated};
+    RegisterTable<4> outputs{translated};
+    NamedRegisters<4, 2> predicate{translated};
+
+    // Where handlers compute: operand, channel, half, part of the value.
+    NamedRegisters<kOperands, 4, 2, 2> sourceChannels{translated};
+    NamedRegisters<kOperands, 4, 2, 2> resultChannels{translated};
+    NamedRegisters<14, 2> flags{translated}; // flag, half
+    NamedRegisters<8, 2, 2> addressRegisters{translated};
+    NamedRegisters<4, 2, 2> outputAddresses{translated};
+    NamedRegisters<2, 2, 2> gathers{translated};
+    NamedRegisters<2> carries{translated};
+    NamedRegisters<8, 2> messageHeaders{translated};
+    NamedRegisters<64> responses{translated}; // of one message
+    NamedRegisters<2> laneMasks{translated};  // by mapped half
+    NamedRegisters<2> secondLaneMasks{translated};
+    NamedRegisters<2> halfStates{translated};
+
+    // 16-bit copies of the constants, for programs whose prologue makes them: sized there.
+    enum class ConstantCopy : uint32_t
+    {
+        Float,
+        Signed,
+        Unsigned,
+    };
+    RegisterTable<2> constantCopies{translated};
+    uint32_t GetConstantCopy(uint32_t constant, ConstantCopy copy)
+    {
+        return constantCopies.Count() ? constantCopies(constant, static_cast<uint32_t>(copy))
+                                      : constants(constant);
+    }
+
+    NamedRegisters<> indexRegister{translated};
+    NamedRegisters<2> indexParts{translated};
+    NamedRegisters<> bindingTableBase{translated};
+    NamedRegisters<> constantBase{translated};
+    NamedRegisters<> messageHeader{translated};
+
+    NamedRegisters<> primitiveId{translated};
+    NamedRegisters<3> domainPoint{translated};
+    NamedRegisters<2> inputMap{translated};
+    NamedRegisters<2> outputMap{translated};
+
+    // Stages that produce vertices have these four; others answer no register.
+    enum class VertexPart : uint32_t
+    {
+        Header = 0,
+        Position = 1,
+        ClipDistances = 2,
+        MoreClipDistances = 3,
+    };
+    virtual uint32_t GetVertexRegister(VertexPart, uint32_t) { return kUnassignedRegister; }
+    // The same for hull only.
+    virtual uint32_t GetPatchOutputRegister(uint32_t, uint32_t, uint32_t, uint32_t)
+    {
+        return kUnassignedRegister;
+    }
+    virtual uint32_t GetControlPointIndexRegister() { return kUnassignedRegister; }
+    virtual uint32_t GetInstanceRegister() { return kUnassignedRegister; }
+};
+
+class CPixelTranslationContext : public CScalarTranslationContext
+{
+public:
+    using CScalarTranslationContext::CScalarTranslationContext;
+    static RefPtr<CPixelTranslationContext> Create(const SRegisterCounts& counts, uint32_t halves,
+                                                   uint32_t registersPerValue);
+    ErrorCode Initialize() override;
+
+    // Phase functions of one program see inputs of their own: each variant remembers its registers.
+    static constexpr uint32_t kInputVariants = 3;
+    void SelectInputVariant(uint32_t variant);
+    uint32_t InputVariant() const { return inputVariant_; }
+
+    // The payload.
+    NamedRegisters<2> pixelHeader{translated};        // half
+    NamedRegisters<6, 2, 4> barycentrics{translated}; // kind from PerspectivePixel on, half, part
+    NamedRegisters<2, 2> sourceDepth{translated};     // half, part
+    NamedRegisters<2, 2> sourceW{translated};
+    NamedRegisters<2> positionOffset{translated};
+    NamedRegisters<2, 2> sampleIndexTable{translated};
+    NamedRegisters<8> singleValues{translated};       // kind from SampleInfo on
+    NamedRegisters<32, 2> attributeSetup{translated}; // input register, channel pair
+
+    NamedRegisters<2> savedHeader{translated};
+    NamedRegisters<2> pixelMask{translated};
+    NamedRegisters<3, 2> maskScratch{translated};
+    NamedRegisters<2, 2> reciprocalW{translated};
+    NamedRegisters<2, 2> fogValue{translated};
+    NamedRegisters<2, 2> fogBlend{translated};
+    NamedRegisters<2, 2> fogCoordinate{translated};
+    NamedRegisters<2, 2> frontFacing{translated};
+    NamedRegisters<2, 4, 2, 2> evaluation{translated};
+    NamedRegisters<> evaluationIndex{translated};
+    NamedRegisters<> evaluationExtra{translated};
+    NamedRegisters<> prologueMessage{translated};
+    NamedRegisters<2> unpacked{translated};
+    NamedRegisters<2, 2> stencil{translated};
+    RegisterTable<2> inputChannels{translated}; // input register, channel
+    // A bit for each channel of an input register that the optimized program reads.
+    uint8_t inputChannelsRead[32] = {};
+
+    // Kernels that run in phases of different rate keep outputs from phase to phase.
+    NamedRegisters<> phaseCounter{translated};
+    NamedRegisters<> phaseValue{translated};
+    uint32_t firstPhaseOutput = kUnassignedRegister;
+    uint32_t phaseOutputs = 0;
+    void ReservePhaseOutputs(uint32_t count)
+    {
+        phaseOutputs = count;
+        firstPhaseOutput = translated.Take(halves * registersPerValue * 4 * count);
+    }
+
+private:
+    RegisterTable<4> variants_[kInputVariants] = {RegisterTable<4>(translated), RegisterTable<4>(translated),
+                                                  RegisterTable<4>(translated)};
+    uint32_t inputVariant_ = 0;
+};
+
+// An address that a kernel of OpenCL finds in its payload: a register, and a number to add.
+struct SBufferAddresses
+{
+    explicit SBufferAddresses(SRegisterNumbers& numbers) : registers(numbers) {}
+    ErrorCode Resize(uint32_t count);
+
+    RegisterTable<1> registers;
+    Array<uint32_t> offsets;
+};
+
+struct SComputeContextSetup
+{
+    SRegisterCounts counts; // no outputs
+    uint32_t halves = 1;
+    uint32_t registersPerValue = 1;
+    uint32_t pointers = 0;
+    uint32_t sharedVariables = 0;
+    uint32_t resources = 0;
+    uint32_t unorderedAccessViews = 0;
+    uint32_t constantBuffers = 0;
+};
+
+class CComputeTranslationContext : public CScalarTranslationContext
+{
+public:
+    explicit CComputeTranslationContext(const SComputeContextSetup& setup);
+    static RefPtr<CComputeTranslationContext> Create(const SComputeContextSetup& setup);
+    ErrorCode Initialize() override;
+    // The dispatch register keeps its place, too.
+    bool IsReservedRegister(uint32_t reg) const override;
+
+    const SComputeContextSetup setup;
+
+    NamedRegisters<> dispatch{translated};
+    NamedRegisters<> groupCount{translated};
+    NamedRegisters<3, 2, 2> localId{translated}; // dimension, half, part
+    NamedRegisters<2, 2> localIndex{translated};
+    NamedRegisters<64> barriers{translated};
+    NamedRegisters<2> windows{translated};
+    NamedRegisters<2> secondWindows{translated};
+
+    RegisterTable<3> pointerBases{translated}; // pointer, half, part
+    RegisterTable<3> pointerOffsets{translated};
+    SBufferAddresses sharedVariables{translated};
+    SBufferAddresses resources{translated};
+    SBufferAddresses unorderedAccessViews{translated};
+    SBufferAddresses constantBuffers{translated};
+    NamedRegisters<4> furtherBuffers{translated}; // kinds from ComputeBuffers91 on
+
+protected:
+    void SetReservedRegisters(PayloadKind kind, uint32_t reg) override;
+
+private:
+    uint32_t dispatchPlace_ = kUnassignedRegister;
+};
+
+// Vertex, geometry, domain and hull: always eight objects.
+class CScalarStageTranslationContext : public CScalarTranslationContext
+{
+public:
+    explicit CScalarStageTranslationContext(const SRegisterCounts& counts, uint32_t inputHandles = 0,
+                                            uint32_t patchConstants = 0)
+        : CScalarTranslationContext(counts, 1, 1), inputHandleCount(inputHandles),
+          patchConstantCount(patchConstants)
+    {
+    }
+    ErrorCode Initialize() override;
+    uint32_t GetVertexRegister(VertexPart part, uint32_t channel) override
+    {
+        return vertex(static_cast<uint32_t>(part), channel);
+    }
+
+    const uint32_t inputHandleCount;
+    const uint32_t patchConstantCount;
+
+    NamedRegisters<4, 4> vertex{translated}; // part, channel
+    NamedRegisters<> outputHandle{translated};
+    RegisterTable<1> inputHandles{translated};
+    RegisterTable<1> patchConstants{translated};
+    NamedRegisters<4> clipPlanes{translated};
+    NamedRegisters<> savedHeader{translated};
+};
+
+class CScalarVertexTranslationContext : public CScalarStageTranslationContext
+{
+public:
+    using CScalarStageTranslationContext::CScalarStageTranslationContext;
+    static RefPtr<CScalarVertexTranslationContext> Create(const SRegisterCounts& counts);
+
+    NamedRegisters<> markedInput{translated};
+    NamedRegisters<2> positionTransform{translated};
+    NamedRegisters<2> planePosition{translated};
+};
+
+class CScalarGeometryTranslationContext : public CScalarStageTranslationContext
+{
+public:
+    using CScalarStageTranslationContext::CScalarStageTranslationContext;
+    // The counts name the inputs of one vertex.
+    static RefPtr<CScalarGeometryTranslationContext> Create(const SRegisterCounts& counts, uint32_t vertices,
+                                                            uint32_t inputHandles);
+
+    NamedRegisters<> vertexCount{translated};
+    NamedRegisters<> secondVertexCount{translated};
+    NamedRegisters<> writeOffset{translated};
+    NamedRegisters<> index{translated};
+    NamedRegisters<> controlDataScratch{translated};
+    NamedRegisters<64> controlData{translated};
+};
+
+class CScalarDomainTranslationContext : public CScalarStageTranslationContext
+{
+public:
+    using CScalarStageTranslationContext::CScalarStageTranslationContext;
+    static RefPtr<CScalarDomainTranslationContext> Create(const SRegisterCounts& counts,
+                                                          uint32_t patchConstants);
+};
+
+class CScalarHullTranslationContext : public CScalarStageTranslationContext
+{
+public:
+    explicit CScalarHullTranslationContext(const SHullRegisterCounts& counts)
+        : CScalarStageTranslationContext(counts, counts.inputHandles, counts.patchConstants), hull(counts)
+    {
+    }
+    static RefPtr<CScalarHullTranslationContext> Create(const SHullRegisterCounts& counts);
+    ErrorCode Initialize() override;
+
+    const SHullRegisterCounts hull;
+
+    uint32_t GetPatchOutputRegister(uint32_t output, uint32_t channel, uint32_t half, uint32_t part) override
+    {
+        return patchOutputs(output, channel, half, part);
+    }
+    uint32_t GetControlPointIndexRegister() override { return controlPointIndex(); }
+    uint32_t GetInstanceRegister() override { return instance(); }
+
+    RegisterTable<4> patchOutputs{translated};
+    NamedRegisters<2, 4> tessellationFactors{translated}; // low and high dwords of the patch header
+    NamedRegisters<> controlPointIndex{translated};
+    NamedRegisters<> instance{translated};
+    NamedRegisters<8> messageRegisters{translated};
+    NamedRegisters<> loopCondition{translated};
+    NamedRegisters<> barrier{translated};
+    NamedRegisters<> tessellationLevels{translated}; // OpenGL's defaults
+    NamedRegisters<kOperands, 4> headerStaging{translated};
+    // FamD only.
+    NamedRegisters<> primitiveIdPayload{translated};
+    NamedRegisters<> payloadOutputHandle{translated};
+};
+
+} // namespace OXA

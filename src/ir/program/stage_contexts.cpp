@@ -1,0 +1,201 @@
+// How many registers the tables of the stages hold, and how the contexts come into being.
+#include "ir/program/scalar_contexts.h"
+#include "ir/program/vec4_contexts.h"
+
+namespace OXA {
+namespace {
+
+// A kernel may hold each vertex apart, so that every one has its inputs in registers of its own.
+SRegisterCounts WithInputsOfAll(SRegisterCounts counts, uint32_t vertices)
+{
+    counts.inputs *= vertices;
+    return counts;
+}
+
+uint32_t GeometryHandleRegisters(const SGeometryContextSetup& setup)
+{
+    if (!setup.pullsInputs)
+        return 0;
+    if (setup.dispatch == GeometryDispatch::OneInstance)
+        return (setup.vertices + 3) / 4;
+    const uint32_t registers = (setup.vertices + 7) / 8;
+    return setup.dispatch == GeometryDispatch::TwoObjects ? 2 * registers : registers;
+}
+
+} // namespace
+
+ErrorCode CVec4TranslationContext::Initialize()
+{
+    ErrorCode status = CTranslationContext::Initialize();
+    Merge(status, temporaries.Resize(counts.temporaries));
+    Merge(status, inputs.Resize(counts.inputs));
+    Merge(status, outputs.Resize(counts.outputs));
+    Merge(status, sourceTemporaries.Resize(kOperands, 8u));
+    // Messages take the header as a whole, also where registers count in halves.
+    if (registersPerValue > 1)
+        threadHeader.Set(translated.Take(registersPerValue));
+    return status;
+}
+
+RefPtr<CVertexTranslationContext> CVertexTranslationContext::Create(const SRegisterCounts& counts)
+{
+    return Initialized(MakeRef<CVertexTranslationContext>(counts));
+}
+
+CGeometryTranslationContext::CGeometryTranslationContext(const SGeometryContextSetup& setup)
+    : CVec4TranslationContext(WithInputsOfAll(setup.counts, setup.vertices), setup.registersPerValue),
+      setup(setup)
+{
+    inputHandleCount = GeometryHandleRegisters(setup);
+}
+
+RefPtr<CGeometryTranslationContext> CGeometryTranslationContext::Create(const SGeometryContextSetup& setup)
+{
+    return Initialized(MakeRef<CGeometryTranslationContext>(setup));
+}
+
+ErrorCode CVec4PatchTranslationContext::Initialize()
+{
+    ErrorCode status = CVec4TranslationContext::Initialize();
+    Merge(status, patchConstants.Resize(patchConstantCount));
+    return status;
+}
+
+RefPtr<CDomainTranslationContext> CDomainTranslationContext::Create(const SRegisterCounts& counts,
+                                                                    uint32_t patchConstants)
+{
+    return Initialized(MakeRef<CDomainTranslationContext>(counts, patchConstants));
+}
+
+RefPtr<CHullTranslationContext> CHullTranslationContext::Create(const SHullRegisterCounts& counts,
+                                                                uint32_t registersPerValue)
+{
+    return Initialized(MakeRef<CHullTranslationContext>(counts, registersPerValue));
+}
+
+ErrorCode CHullTranslationContext::Initialize()
+{
+    ErrorCode status = CVec4PatchTranslationContext::Initialize();
+    Merge(status, outputStaging.Resize(counts.outputs, 2u));
+    return status;
+}
+
+CScalarTranslationContext::CScalarTranslationContext(const SRegisterCounts& counts, uint32_t halves,
+                                                     uint32_t registersPerValue)
+    : CTranslationContext(counts, registersPerValue), halves(std::min(halves, 2u))
+{
+}
+
+ErrorCode CScalarTranslationContext::Initialize()
+{
+    ErrorCode status = CTranslationContext::Initialize();
+    Merge(status, temporaries.Resize(counts.temporaries, 4u, halves, registersPerValue));
+    Merge(status, inputs.Resize(counts.inputs, 4u, halves, registersPerValue));
+    Merge(status, outputs.Resize(counts.outputs, 4u, halves, registersPerValue));
+    return status;
+}
+
+RefPtr<CPixelTranslationContext> CPixelTranslationContext::Create(const SRegisterCounts& counts,
+                                                                  uint32_t halves, uint32_t registersPerValue)
+{
+    return Initialized(MakeRef<CPixelTranslationContext>(counts, halves, registersPerValue));
+}
+
+ErrorCode CPixelTranslationContext::Initialize()
+{
+    ErrorCode status = CScalarTranslationContext::Initialize();
+    Merge(status, inputChannels.Resize(counts.inputs, 4u));
+    for (RegisterTable<4>& variant : variants_)
+        Merge(status, variant.Resize(counts.inputs, 4u, halves, registersPerValue));
+    return status;
+}
+
+void CPixelTranslationContext::SelectInputVariant(uint32_t variant)
+{
+    if (variant >= kInputVariants)
+        return;
+    variants_[inputVariant_].TakeFrom(inputs);
+    inputs.TakeFrom(variants_[variant]);
+    inputVariant_ = variant;
+}
+
+ErrorCode SBufferAddresses::Resize(uint32_t count)
+{
+    const ErrorCode status = registers.Resize(count);
+    return Ok(status) ? offsets.Resize(count) : status;
+}
+
+CComputeTranslationContext::CComputeTranslationContext(const SComputeContextSetup& setup)
+    : CScalarTranslationContext(setup.counts, setup.halves, setup.registersPerValue), setup(setup)
+{
+}
+
+RefPtr<CComputeTranslationContext> CComputeTranslationContext::Create(const SComputeContextSetup& setup)
+{
+    return Initialized(MakeRef<CComputeTranslationContext>(setup));
+}
+
+ErrorCode CComputeTranslationContext::Initialize()
+{
+    ErrorCode status = CScalarTranslationContext::Initialize();
+    Merge(status, pointerBases.Resize(setup.pointers, halves, registersPerValue));
+    Merge(status, pointerOffsets.Resize(setup.pointers, halves, registersPerValue));
+    Merge(status, sharedVariables.Resize(setup.sharedVariables));
+    Merge(status, resources.Resize(setup.resources));
+    Merge(status, unorderedAccessViews.Resize(setup.unorderedAccessViews));
+    Merge(status, constantBuffers.Resize(setup.constantBuffers));
+    return status;
+}
+
+bool CComputeTranslationContext::IsReservedRegister(uint32_t reg) const
+{
+    return reg == dispatchPlace_ || CScalarTranslationContext::IsReservedRegister(reg);
+}
+
+void CComputeTranslationContext::SetReservedRegisters(PayloadKind kind, uint32_t reg)
+{
+    if (kind == PayloadKind::ComputeDispatch)
+        dispatchPlace_ = reg;
+    CScalarTranslationContext::SetReservedRegisters(kind, reg);
+}
+
+ErrorCode CScalarStageTranslationContext::Initialize()
+{
+    ErrorCode status = CScalarTranslationContext::Initialize();
+    Merge(status, inputHandles.Resize(inputHandleCount));
+    Merge(status, patchConstants.Resize(patchConstantCount));
+    return status;
+}
+
+RefPtr<CScalarVertexTranslationContext> CScalarVertexTranslationContext::Create(const SRegisterCounts& counts)
+{
+    return Initialized(MakeRef<CScalarVertexTranslationContext>(counts));
+}
+
+RefPtr<CScalarGeometryTranslationContext>
+CScalarGeometryTranslationContext::Create(const SRegisterCounts& counts, uint32_t vertices,
+                                          uint32_t inputHandles)
+{
+    return Initialized(
+        MakeRef<CScalarGeometryTranslationContext>(WithInputsOfAll(counts, vertices), inputHandles));
+}
+
+RefPtr<CScalarDomainTranslationContext> CScalarDomainTranslationContext::Create(const SRegisterCounts& counts,
+                                                                                uint32_t patchConstants)
+{
+    return Initialized(MakeRef<CScalarDomainTranslationContext>(counts, 0u, patchConstants));
+}
+
+RefPtr<CScalarHullTranslationContext> CScalarHullTranslationContext::Create(const SHullRegisterCounts& counts)
+{
+    return Initialized(MakeRef<CScalarHullTranslationContext>(counts));
+}
+
+ErrorCode CScalarHullTranslationContext::Initialize()
+{
+    ErrorCode status = CScalarStageTranslationContext::Initialize();
+    Merge(status, patchOutputs.Resize(hull.patchOutputs, 4u, 2u, halves));
+    return status;
+}
+
+} // namespace OXA

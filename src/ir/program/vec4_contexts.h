@@ -1,0 +1,174 @@
+// Registers of the vec4 path: one register holds four components of two objects. A translator that
+// needs another one adds a line to its stage.
+#pragma once
+
+#include "ir/program/translation_context.h"
+
+namespace OXA {
+
+class CVec4TranslationContext : public CTranslationContext
+{
+public:
+    static constexpr uint32_t kOperands = 34; // of the stages: messages take that many sources
+
+    using CTranslationContext::CTranslationContext;
+    ErrorCode Initialize() override;
+
+    // The program's registers.
+    RegisterTable<1> temporaries{translated};
+    RegisterTable<1> inputs{translated};
+    RegisterTable<1> outputs{translated};
+    RegisterTable<1> patchConstants{translated}; // two of them in a register
+    NamedRegisters<> predicate{translated};
+
+    // Where handlers compute. The second index counts the registers of one value.
+    RegisterTable<2> sourceTemporaries{translated};
+    NamedRegisters<4, 8> resultTemporaries{translated}; // row 1 takes what messages return
+    NamedRegisters<2, 8> addressRegisters{translated};
+    NamedRegisters<3> flags{translated};
+    NamedRegisters<8> cubeScratch{translated};
+    NamedRegisters<2> vectors{translated};
+
+    // System values.
+    NamedRegisters<> primitiveId{translated};
+    NamedRegisters<> controlPointId{translated};
+    NamedRegisters<> instanceId{translated};
+    NamedRegisters<> domainPoint{translated};
+
+    // Bases of what is addressed by an index; the second register belongs to the conversion.
+    NamedRegisters<2> inputMap{translated};
+    NamedRegisters<2> outputMap{translated};
+    NamedRegisters<> bindingTableBase{translated};
+    NamedRegisters<> constantBase{translated};
+
+    // What the program indexes, as one run: the inputs, those outputs.
+    NamedRegisters<> allInputs{translated};
+    uint32_t allInputCount = 0;
+    SIndexedArray indexedOutputs;
+
+    // Handles of inputs that the kernel fetches itself, and how many registers hold them.
+    NamedRegisters<> inputHandles{translated};
+    uint32_t inputHandleCount = 0;
+
+    NamedRegisters<4> clipPlanes{translated};
+    NamedRegisters<> flag{translated};
+    NamedRegisters<> secondFlag{translated};
+    NamedRegisters<> writeHeader{translated};
+    NamedRegisters<> readHeader{translated};
+    NamedRegisters<2> readResult{translated};
+    NamedRegisters<> position{translated};
+    NamedRegisters<2> clipDistances{translated};
+};
+
+class CVertexTranslationContext : public CVec4TranslationContext
+{
+public:
+    explicit CVertexTranslationContext(const SRegisterCounts& counts) : CVec4TranslationContext(counts, 1) {}
+    static RefPtr<CVertexTranslationContext> Create(const SRegisterCounts& counts);
+
+    // What leaves before the outputs: selections, the position, clip distances.
+    NamedRegisters<4> vertexHeader{translated};
+
+    NamedRegisters<2> fixUps{translated};
+    NamedRegisters<> vertexId{translated};
+    NamedRegisters<2> positionTransform{translated};
+    NamedRegisters<2> planePosition{translated};
+    NamedRegisters<2> extraPositions{translated};
+
+    NamedRegisters<> scratchValue{translated};
+    NamedRegisters<> shift{translated};
+};
+
+// What a geometry kernel works on at once.
+enum class GeometryDispatch : uint32_t
+{
+    TwoObjects = 0, // half a register each
+    OneInstance = 1,
+    TwoInstances = 2,
+};
+
+struct SGeometryContextSetup
+{
+    SRegisterCounts counts; // the inputs of one vertex
+    uint32_t vertices = 0;  // of a primitive that arrives
+    uint32_t registersPerValue = 1;
+    GeometryDispatch dispatch = GeometryDispatch::TwoObjects;
+    bool pullsInputs = false;
+};
+
+class CGeometryTranslationContext : public CVec4TranslationContext
+{
+public:
+    explicit CGeometryTranslationContext(const SGeometryContextSetup& setup);
+    static RefPtr<CGeometryTranslationContext> Create(const SGeometryContextSetup& setup);
+
+    const SGeometryContextSetup setup;
+    uint32_t handlesToRelease = 0;
+
+    NamedRegisters<> alternativeHeader{translated};
+    NamedRegisters<> primitiveIdCopy{translated};
+    NamedRegisters<> index{translated};
+    NamedRegisters<> relativeIndex{translated};
+    NamedRegisters<> streamId{translated};
+    NamedRegisters<> vertexCount{translated};
+    NamedRegisters<> vertexHeader{translated};
+    NamedRegisters<> instancedReadHeader{translated};
+    NamedRegisters<> bitTable{translated};
+    NamedRegisters<> extra{translated};
+    NamedRegisters<64> controlData{translated}; // cut or stream bits of the vertices
+};
+
+// Domain and hull: a patch has constants beside its control points.
+class CVec4PatchTranslationContext : public CVec4TranslationContext
+{
+public:
+    CVec4PatchTranslationContext(const SRegisterCounts& counts, uint32_t registersPerValue,
+                                 uint32_t patchConstants)
+        : CVec4TranslationContext(counts, registersPerValue), patchConstantCount(patchConstants)
+    {
+    }
+    ErrorCode Initialize() override;
+
+    const uint32_t patchConstantCount;
+    NamedRegisters<> savedHeader{translated};
+};
+
+class CDomainTranslationContext : public CVec4PatchTranslationContext
+{
+public:
+    CDomainTranslationContext(const SRegisterCounts& counts, uint32_t patchConstants)
+        : CVec4PatchTranslationContext(counts, 1, patchConstants)
+    {
+    }
+    static RefPtr<CDomainTranslationContext> Create(const SRegisterCounts& counts, uint32_t patchConstants);
+
+    NamedRegisters<> domainHeader{translated}; // of the payload: the domain point and the primitive
+    NamedRegisters<> vertexHeader{translated};
+    NamedRegisters<> constant{translated};
+};
+
+class CHullTranslationContext : public CVec4PatchTranslationContext
+{
+public:
+    // A value takes one register for the control points, two for the patch constants.
+    CHullTranslationContext(const SHullRegisterCounts& counts, uint32_t registersPerValue)
+        : CVec4PatchTranslationContext(counts, registersPerValue, counts.patchConstants), hull(counts)
+    {
+    }
+    static RefPtr<CHullTranslationContext> Create(const SHullRegisterCounts& counts,
+                                                  uint32_t registersPerValue);
+    ErrorCode Initialize() override;
+
+    const SHullRegisterCounts hull;
+
+    NamedRegisters<> controlPointIndex{translated};
+    NamedRegisters<> patchInstance{translated};
+    NamedRegisters<2> patchInstanceIds{translated};
+    NamedRegisters<2> messageHeaders{translated};
+    NamedRegisters<> barrier{translated};
+    NamedRegisters<2> tessellationFactors{translated};
+    NamedRegisters<> defaultOutputs{translated};
+    RegisterTable<2> outputStaging{translated}; // two for each output register
+};
+
+} // namespace OXA

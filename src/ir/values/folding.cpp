@@ -1,0 +1,54 @@
+#include "ir/values/folding.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+std::optional<SIRConstant> Evaluate(const SIRSource& source, IRDataType type, const SIRConstant* known)
+{
+    if (source.isImmediate)
+        return SIRConstant{source.Immediate(), IsFloat(type), source.packing};
+    if (!source.IsRegister() || !known)
+        return std::nullopt;
+    const std::optional<uint32_t> value = ModifyConstant(known->value, type, source.absolute, source.negate);
+    if (!value)
+        return std::nullopt;
+    return SIRConstant{*value, known->isFloat, known->packing};
+}
+
+} // namespace
+
+ErrorCode CConstantRegisterTable::Copy(uint32_t reg, const SIRDestination& destination)
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t slot = 0; slot <= 4 && Ok(status); ++slot)
+        if (const SIRConstant* known = constants_.Find(Key(reg, slot)))
+            status = constants_.Insert(Key(destination.reg, slot),
+                                       ConvertConstantForDestination(destination, *known));
+    return status;
+}
+
+std::optional<SIRConstant> FindSourceConstant(const SIRSource& source, IRDataType type,
+                                              const CConstantRegisterTable& constants)
+{
+    return Evaluate(source, type, constants.Find(source.reg));
+}
+
+std::optional<SIRConstant> FindSourceConstant(const SIRSource& source, IRDataType type, uint32_t component,
+                                              const CConstantRegisterTable& constants)
+{
+    return Evaluate(source, type, constants.Find(source.reg, component));
+}
+
+bool SIRFolding::KeepsDenormals(const CIRInstruction& instruction) const
+{
+    Packing lowest = Packing::Byte;
+    for (const SIRSource& source : instruction.Sources())
+        lowest = std::min(lowest, source.packing);
+    for (const SIRDestination& destination : instruction.Destinations())
+        lowest = std::min(lowest, destination.packing);
+    return (lowest == Packing::Dword && keepsDenormals32) || (lowest == Packing::Word && keepsDenormals16);
+}
+
+} // namespace OXA

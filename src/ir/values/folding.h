@@ -1,0 +1,65 @@
+// What an instruction works with when value propagation asks it for something simpler.
+#pragma once
+
+#include "ir/constants.h"
+#include "ir/instruction.h"
+#include "support/hash_map.h"
+
+namespace OXA {
+
+// The registers of a function that are known to hold constants.
+class CConstantRegisterTable
+{
+public:
+    // For the whole register, or for one component of a vec4; the newest entry counts.
+    ErrorCode Insert(uint32_t reg, const SIRConstant& constant)
+    {
+        return constants_.Insert(Key(reg, 4), constant);
+    }
+    ErrorCode Insert(uint32_t reg, uint32_t component, const SIRConstant& constant)
+    {
+        return constants_.Insert(Key(reg, component), constant);
+    }
+    // The destination receives what the register holds.
+    ErrorCode Copy(uint32_t reg, const SIRDestination& destination);
+    const SIRConstant* Find(uint32_t reg) const { return constants_.Find(Key(reg, 4)); }
+    const SIRConstant* Find(uint32_t reg, uint32_t component) const
+    {
+        return constants_.Find(Key(reg, component));
+    }
+
+private:
+    static uint64_t Key(uint32_t reg, uint32_t slot) { return uint64_t{reg} << 3 | slot; }
+
+    HashMap<uint64_t, SIRConstant> constants_;
+};
+
+struct SIRFolding
+{
+    CConstantRegisterTable& constants;
+    CDefUseChains* chains = nullptr;
+
+    // Identities that the compile options permit.
+    bool ignoresZeroSign = false;  // x + 0 is x
+    bool ignoresNonFinite = false; // x * 0 is 0
+    bool changesRounding = false;  // a division by a constant becomes a multiplication
+
+    bool keepsDenormals16 = false;
+    bool keepsDenormals32 = false;
+
+    uint32_t changes = 0;          // made to instructions in place
+    uint32_t constantCompares = 0; // of which the result became known: branches on them go one way only
+    RefPtr<CIRInstruction> replacement = nullptr;
+
+    // Whether folding the instruction must keep denormals: its widest operand decides.
+    bool KeepsDenormals(const CIRInstruction& instruction) const;
+};
+
+// The constant that a source holds, its modifiers applied, if that is known: of the whole register,
+// or of one component. An immediate had its modifiers applied when it was set.
+std::optional<SIRConstant> FindSourceConstant(const SIRSource& source, IRDataType type,
+                                              const CConstantRegisterTable& constants);
+std::optional<SIRConstant> FindSourceConstant(const SIRSource& source, IRDataType type, uint32_t component,
+                                              const CConstantRegisterTable& constants);
+
+} // namespace OXA

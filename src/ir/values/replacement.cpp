@@ -1,0 +1,39 @@
+#include "ir/values/replacement.h"
+
+#include "ir/classes/factories.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+RefPtr<CIRInstruction> CreateReplacement(const CIRInstruction& old, IROpcode opcode, uint32_t destination)
+{
+    const SIRDestination& written = old.Destination(destination);
+    RefPtr<CIRInstruction> replacement = CreateInstruction(
+        old.home, opcode, old.width, {.registers = written.span, .predicated = old.IsPredicated()});
+    if (!replacement)
+        return {};
+    replacement->channelGroup = old.channelGroup;
+    replacement->precise = old.precise;
+    replacement->secondHalf = old.secondHalf;
+    replacement->noMask = old.noMask;
+    replacement->sourceIndex = old.sourceIndex;
+
+    SIRDestination& result = replacement->Destination(0);
+    const IRDataType type = result.type;
+    result = written;
+    result.type = type;
+
+    const uint32_t flags = std::min(replacement->ExtraSourceCount(), old.ExtraSourceCount());
+    for (uint32_t i = 0; i < flags; ++i)
+        replacement->ExtraSource(i) = old.ExtraSource(i);
+    replacement->SetPredicateInverse(old.GetPredicateInverse(), replacement->SourceCount());
+
+    if (destination < old.TiedSourceCount() && old.TiedSource(destination).IsRegister()) {
+        replacement->AppendTiedSource(1);
+        replacement->TiedSource(0) = old.TiedSource(destination);
+    }
+    return replacement;
+}
+
+} // namespace OXA

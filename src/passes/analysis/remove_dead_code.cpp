@@ -1,0 +1,53 @@
+#include "passes/analysis/remove_dead_code.h"
+
+#include "il/il_state.h"
+#include "ir/classes/control/declaration.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+bool IsWantedByClient(const CIRProgram& program, const CIRPayloadDeclaration& declaration)
+{
+    const SShaderILState* state = program.translator ? program.translator->setup.program : nullptr;
+    return declaration.payloadKind == PayloadKind::PixelAttribute && state &&
+           state->inputs->IsDeclared(declaration.index) &&
+           state->inputs->GetUsage(declaration.index, static_cast<SHADER_CHANNEL>(declaration.argument)) ==
+               SHADER_USAGE::Whole17;
+}
+
+} // namespace
+
+bool HasEffects(const CIRInstruction& ir)
+{
+    // The next instruction finds the result of some in the accumulator.
+    return ir.MustKeep() || ir.IsControlFlow() || ir.AllDestinationCount() == 0 ||
+           ir.HasImplicitDestination();
+}
+
+void RemoveDeadCode(CBasicBlock& block)
+{
+    const CDefUseChains& chains = block.graph->program.chains;
+    const auto isRead = [&chains](const SIRDestination& destination) {
+        return destination.IsRegister() && chains.HasUses(destination.reg);
+    };
+    for (CIRInstruction& ir : block.Instructions().Reversed())
+        if (!HasEffects(ir) && std::ranges::none_of(ir.AllDestinations(), isRead))
+            block.RemoveInstruction(ir);
+}
+
+void RemoveUnusedDeclarations(CIRProgram& program)
+{
+    for (CIRInstruction& ir : program.declarations) {
+        const auto& declaration = static_cast<const CIRPayloadDeclaration&>(ir);
+        if (program.chains.HasUses(ir.Destination(0).reg) ||
+            declaration.payloadKind == PayloadKind::ThreadHeader || IsWantedByClient(program, declaration))
+            continue;
+        program.chains.Unregister(ir);
+        program.declarations.Remove(ir);
+    }
+}
+
+} // namespace OXA

@@ -1,0 +1,220 @@
+#include "passes/regalloc/isolate_phis.h"
+
+#include "ir/classes/control/subroutine.h"
+#include "ir/graph/flow_roles.h"
+#include "ir/program/translation_context.h"
+#include "passes/base/program_walks.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// Jumps that start the next round of a loop land on its end, past whatever stands in front of that.
+bool IsBareLoopEnd(const CBasicBlock& block)
+{
+    const CIRInstruction* last = block.Instructions().Last();
+    return ClosesLoop(last) && block.FindFirstNonLeadingInstruction(true) == last &&
+           !block.HasPredecessor(block);
+}
+
+// Under the same channels, and with the same plans for other widths.
+void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
+{
+    ir.sourceIndex = phi.sourceIndex;
+    ir.uniformity = phi.uniformity;
+    ir.widthPlan = phi.widthPlan;
+    ir.channelGroup = phi.channelGroup;
+    ir.noMask = phi.noMask || phi.HasPhiMark();
+    if (ir.narrowingClass != kNarrowedToOneRun)
+        ir.narrowingClass = phi.narrowingClass;
+}
+
+} // namespace
+
+void CIsolatePhisPass::VisitFunction(CIRFunction& function)
+{
+    // A merge may hand its value on to others, so the marks spread in the order of the code.
+    for (CBasicBlock* block : function.flowGraph->ForwardOrder())
+        for (CIRPhi& phi : block->Phis())
+            if (HoldsSharedData(phi))
+                phi.SetPhiMark(true);
+    // More come on the way.
+    Array<CIRPhi*> phis;
+    for (CBasicBlock& block : function.flowGraph->Blocks())
+        for (CIRPhi& phi : block.Phis())
+            Check(phis.PushBack(&phi));
+    for (CIRPhi* phi : phis)
+        if (Ok(Status()))
+            Isolate(*phi);
+    for (CBasicBlock& block : function.flowGraph->Blocks()) {
+        for (CIRInstruction& ir : block.Instructions().Reversed()) {
+            if (LeavesLoopInParts(ir))
+                CopyFlags(ir);
+            if (const CIRFunction* callee = FindCallee(program, ir)) {
+                IsolateArguments(static_cast<CIRSubroutine&>(ir), *callee);
+                CopyResults(static_cast<CIRSubroutine&>(ir), *callee);
+            }
+        }
+    }
+}
+
+// Fields of a message header or words of flags: whether a channel is enabled says nothing about the dword
+// that has its number.
+bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& phi) const
+{
+    return std::ranges::any_of(phi.AllSources(), [this](const SIRSource& source) {
+        const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+        return definition && (definition->kind == IRKind::FieldWrite || definition->HasPhiMark() ||
+                              definition->opcode == IROpcode::ScalarMaskWordAnd);
+    });
+}
+
+// Some flags of a compare come along from the register that held them before, those of all channels at
+// once. Channels that have left the loop would lose what they got in an earlier round.
+bool CIsolatePhisPass::LeavesLoopInParts(const CIRInstruction& ir) const
+{
+    if (ir.TiedExtraSourceCount() == 0 || GetBlockLoopDepth(*ir.block) == 0)
+        return false;
+    for (const CIRInstruction& user : chains.UsersOf(ir.ExtraDestination(0).reg))
+        if (user.block != ir.block)
+            return true;
+    return false;
+}
+
+void CIsolatePhisPass::CopyFlags(CIRInstruction& ir)
+{
+    chains.Unregister(ir);
+    uint32_t& flags = ir.ExtraDestination(0).reg;
+    const uint32_t wanted = std::exchange(flags, program.context->AllocateVirtualRegister());
+    Check(chains.Register(ir));
+    Check(
+        SuccessIf(ir.block->InsertFlagCopyBefore(ir.next, ir.width, wanted, flags), ErrorCode::OutOfMemory));
+    CountChange();
+}
+
+void CIsolatePhisPass::Isolate(CIRPhi& phi)
+{
+    CBasicBlock& block = *phi.block;
+    const bool isAtEntry = &block == block.graph->entry; // its callers take care of the sources
+    if (!isAtEntry &&
+        !Check(SuccessIf(phi.AllSourceCount() == block.predecessors.Size(), ErrorCode::Failure)))
+        return;
+    chains.Unregister(phi);
+    const bool hasCopy = !IsBareLoopEnd(block); // the next merges take the value elsewhere
+    const uint32_t result = phi.Destination(0).reg;
+    if (hasCopy)
+        phi.Destination(0).reg = program.context->AllocateVirtualRegister();
+    for (uint32_t i = 0; i < phi.AllSourceCount() && !isAtEntry; ++i)
+        if (SIRSource& source = phi.Source(i); source.IsRegister()) {
+            const uint32_t value = std::exchange(source.reg, program.context->AllocateVirtualRegister());
+            CopyAtEnd(phi, {block.predecessors[i], source.reg, value});
+        }
+    Check(chains.Register(phi));
+    if (hasCopy)
+        InsertCopy(phi, block, block.FindFirstNonLeadingInstruction(true), result, phi.Destination(0).reg);
+}
+
+void CIsolatePhisPass::IsolateArguments(CIRSubroutine& call, const CIRFunction& callee)
+{
+    for (CIRPhi& phi : callee.flowGraph->entry->Phis()) {
+        SIRSource& source = phi.Source(call.site);
+        if (!source.IsRegister())
+            continue;
+        chains.Unregister(phi);
+        const uint32_t value = std::exchange(source.reg, program.context->AllocateVirtualRegister());
+        InsertCopy(phi, *call.block, &call, source.reg, value);
+        Check(chains.Register(phi));
+    }
+}
+
+// In place of their declarations, as far as somebody reads them.
+void CIsolatePhisPass::CopyResults(const CIRSubroutine& call, const CIRFunction& callee)
+{
+    uint32_t output = callee.registers.firstOutputName;
+    uint32_t result = call.firstResult;
+    for ([[maybe_unused]] const uint32_t reg : callee.registers.outputs) {
+        CIRInstruction* declaration = chains.Definition(result++);
+        CIRInstruction* value = chains.Definition(output++);
+        if (!value)
+            continue;
+        if (value->IsMove() || value->opcode == IROpcode::FlagCopyPerChannel)
+            value->precise = false; // kept for the callers until now
+        if (!declaration)
+            continue;
+        const SIRDestination& destination =
+            declaration->Destination(declaration->FindRegisterOperand(result - 1));
+        CBasicBlock& block = *declaration->block;
+        const bool isCopied =
+            value->ExtraDestinationCount()
+                ? block.InsertFlagCopyBefore(declaration, value->width, destination.reg, output - 1) !=
+                      nullptr
+                : block.InsertMoveBefore(declaration, value->width, destination, output - 1) != nullptr;
+        if (!Check(SuccessIf(isCopied, ErrorCode::OutOfMemory)))
+            return;
+        block.RemoveInstruction(*declaration);
+        CountChange();
+    }
+}
+
+void CIsolatePhisPass::CopyAtEnd(const CIRPhi& phi, const SCopy& wanted)
+{
+    Check(copies_.PushBack(wanted));
+    while (Ok(Status()) && !copies_.Empty()) {
+        const SCopy copy = copies_.PopBack();
+        if (IsBareLoopEnd(*copy.block))
+            MergeAtPhi(phi, copy);
+        else
+            InsertCopy(phi, *copy.block, copy.block->FindEndPlace(), copy.to, copy.from);
+    }
+}
+
+// Lets the predecessors of a block copy the value, each on its way.
+void CIsolatePhisPass::MergeAtPhi(const CIRPhi& phi, const SCopy& copy)
+{
+    const Array<CBasicBlock*>& predecessors = copy.block->predecessors;
+    RefPtr<CIRInstruction> merge = CreatePhi(program.home, phi.opcode, predecessors.Size(), 0);
+    if (!Check(SuccessIf(bool(merge), ErrorCode::OutOfMemory)))
+        return;
+    static_cast<CIRPhi&>(*merge).SetSpan(phi.Destination(0).span);
+    merge->Destination(0) = phi.Destination(0);
+    merge->Destination(0).reg = copy.to;
+    merge->width = phi.width;
+    merge->SetPhiMark(phi.HasPhiMark());
+    ServeLike(phi, *merge);
+
+    const CIRInstruction* definition = chains.Definition(copy.from);
+    const bool isMergedHere = definition && definition->IsPhi() && definition->block == copy.block;
+    for (uint32_t i = 0; i < predecessors.Size(); ++i) {
+        const uint32_t reg = program.context->AllocateVirtualRegister();
+        merge->Source(i).reg = reg;
+        Check(copies_.PushBack({predecessors[i], reg, isMergedHere ? definition->Source(i).reg : copy.from}));
+    }
+    Check(copy.block->InsertAtHead(std::move(merge)));
+}
+
+uint32_t CIsolatePhisPass::CopyWidth(const CIRInstruction& phi) const
+{
+    constexpr uint32_t kOneRun = 8;
+    if (phi.narrowingClass == kNarrowedToOneRun || phi.widthPlan != WidthPlan::Widen)
+        return kOneRun;
+    const uint32_t simdMode = program.translator ? program.translator->GetSimdMode() : kOneRun;
+    return std::max<uint32_t>(phi.width, simdMode);
+}
+
+void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place,
+                                  uint32_t to, uint32_t from)
+{
+    SIRDestination destination = phi.Destination(0);
+    destination.reg = to;
+    CIRInstruction* copy = phi.opcode == IROpcode::PhiFlag
+                               ? block.InsertFlagCopyBefore(place, CopyWidth(phi), to, from)
+                               : block.InsertMoveBefore(place, CopyWidth(phi), destination, from);
+    if (!Check(SuccessIf(copy != nullptr, ErrorCode::OutOfMemory)))
+        return;
+    ServeLike(phi, *copy);
+    CountChange();
+}
+
+} // namespace OXA

@@ -1,0 +1,43 @@
+// Takes phis apart from the rest of the program: each gets registers of its own, which copies fill at
+// the ends of its predecessors and read behind it. None of them is alive while another one of the same merge
+// is, so an allocator may give them one register; most copies then become idle.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+class CIRSubroutine;
+
+class CIsolatePhisPass : public CPass
+{
+public:
+    using CPass::CPass;
+
+private:
+    struct SCopy
+    {
+        CBasicBlock* block;
+        uint32_t to;
+        uint32_t from;
+    };
+
+    void VisitFunction(CIRFunction& function) override;
+    bool HoldsSharedData(const CIRInstruction& phi) const;
+    bool LeavesLoopInParts(const CIRInstruction& ir) const;
+    void CopyFlags(CIRInstruction& ir);
+    void Isolate(CIRPhi& phi);
+    // The values that a call brings to the merges where its function starts.
+    void IsolateArguments(CIRSubroutine& call, const CIRFunction& callee);
+    void CopyResults(const CIRSubroutine& call, const CIRFunction& callee);
+    void CopyAtEnd(const CIRPhi& phi, const SCopy& copy);
+    void MergeAtPhi(const CIRPhi& phi, const SCopy& copy);
+    uint32_t CopyWidth(const CIRInstruction& phi) const;
+    // The new register holds what the old one does, or the other way round.
+    void InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
+                    uint32_t from);
+
+    Array<SCopy> copies_; // that are still to come
+};
+
+} // namespace OXA

@@ -1,0 +1,184 @@
+// Moves and conversions that change no bits, and reads of single elements.
+#include "ir/classes/factories.h"
+#include "ir/type_codes.h"
+#include "ir/values/operand_queries.h"
+#include "ir/values/patterns.h"
+#include "ir/values/replacement.h"
+#include "passes/rewrite/rewrite_values.h"
+#include "passes/rewrite/rules.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+constexpr uint32_t kRegisterElements = 8;
+
+// The register is copied as it is, and only its type is told.
+bool BecomeTypedMove(CRewritePass& pass, CIRInstruction& ir)
+{
+    const SIRDestination& result = ir.Destination(0);
+    if (ir.IsPredicated() || ir.AllDestinationCount() != 1 || ir.AllSourceCount() != 1 || result.saturate ||
+        !ReadsPlainRegister(ir.Source(0)) || ir.Source(0).packing > result.packing)
+        return false;
+    RefPtr<CIRInstruction> move = CreateReplacement(ir, TypedMove);
+    if (move) {
+        move->Destination(0).type = result.type;
+        move->Source(0) = ir.Source(0);
+    }
+    return pass.Replace(ir, std::move(move));
+}
+
+// Everybody who can reads the element. For the others it is copied into the register that they know.
+bool ForwardElement(CRewritePass& pass, CIRInstruction& read, uint32_t reg, uint8_t element)
+{
+    bool allReplaced = false;
+    if (!pass.Check(
+            pass.PropagateRegisterIntoUses(read.Destination(0).reg, reg, element, false, allReplaced)))
+        return false;
+    if (allReplaced) {
+        pass.Remove(read);
+        return true;
+    }
+    const SIRDestination result = read.Destination(0);
+    RefPtr<CIRInstruction> copy = CreateReplacement(read, BroadcastElement);
+    if (copy) {
+        copy->Destination(0).type = result.type;
+        copy->SetSourceElement(0, reg, element);
+    }
+    return pass.Replace(read, std::move(copy));
+}
+
+} // namespace
+
+// Between integers that need no more bits than before.
+bool LowerConversion(CRewritePass& pass, CIRInstruction& conversion)
+{
+    return GetDataTypeBytes(TraitsOf(conversion.opcode).resultType) <=
+               GetDataTypeBytes(conversion.GetSourceDataType(0)) &&
+           BecomeTypedMove(pass, conversion);
+}
+
+bool LowerIntegerMove(CRewritePass& pass, CIRInstruction& move)
+{
+    const IRDataType type = move.Destination(0).type;
+    return (type == IRDataType::S32 || type == IRDataType::U32) && BecomeTypedMove(pass, move);
+}
+
+// The value of one channel that is known when the program is compiled.
+bool ForwardChannelRead(CRewritePass& pass, CIRInstruction& read)
+{
+    const uint32_t index = read.width == 32 && !read.Source(0).elementSelected ? 1 : 0;
+    const SIRSource& source = read.Source(index);
+    return source.elementSelected && source.IsRegister() && !read.IsPredicated() &&
+           ForwardElement(pass, read, source.reg, source.element);
+}
+
+namespace {
+
+// Whether copies of single elements are all that becomes of a packed value, and none of their readers could
+// read the element itself.
+bool FeedsOnlyElementMoves(const CRewritePass& pass, const CIRInstruction& ir)
+{
+    const SIRDestination& result = ir.Destination(0);
+    if (result.packing != Packing::Word || pass.chains.HasMoreUsesThan(result.reg, 2))
+        return false;
+    uint32_t wide = 0;
+    for (const CIRInstruction& copy : pass.chains.UsersOf(result.reg)) {
+        const CIRInstruction* user =
+            copy.opcode == BroadcastElement ? pass.chains.OnlyUser(copy.Destination(0).reg) : nullptr;
+        if (!user || user->IsOrdinaryComputation())
+            return false;
+        wide += copy.width == 16;
+    }
+    return wide <= 1;
+}
+
+} // namespace
+
+// A copy of an element of a copy.
+bool MergeElementMoves(CRewritePass& pass, CIRInstruction& copy)
+{
+    const SIRSource& element = copy.Source(0);
+    const CIRInstruction* move = element.IsRegister() ? pass.chains.Definition(element.reg) : nullptr;
+    if (!move || move->opcode != ScalarMove || move->width != 8 || !move->noMask || move->IsPredicated() ||
+        copy.IsPredicated() || !FeedsOnlyElementMoves(pass, *move))
+        return false;
+    const SIRDestination result = copy.Destination(0);
+    RefPtr<CIRInstruction> merged = CreateReplacement(copy, ScalarMove);
+    if (merged) {
+        merged->precise |= move->precise;
+        SIRSource& source = merged->Source(0);
+        source = move->Source(0);
+        if (!source.isImmediate && !source.elementSelected) {
+            source.elementSelected = true;
+            source.element = element.element;
+        }
+        merged->Destination(0).type = move->Destination(0).type;
+        merged->Destination(0).packing = std::min(move->Destination(0).packing, result.packing);
+    }
+    return pass.Replace(copy, std::move(merged));
+}
+
+// One element of a run of registers, at an offset that is known.
+bool ForwardIndexedRead(CRewritePass& pass, CIRInstruction& read)
+{
+    const SIRSource& source = read.Source(0);
+    const SIRDestination result = read.Destination(0);
+    if (read.IsPredicated() || result.saturate || result.packing != source.packing || source.halfStride)
+        return false;
+    if (const std::optional<uint32_t> value = pass.GetConstantSourceValue(read, 0)) {
+        RefPtr<CIRInstruction> load = CreateReplacement(read, ScalarMove);
+        if (load) {
+            load->Destination(0).type = result.type;
+            load->Source(0).MakeImmediate(*value);
+        }
+        return pass.Replace(read, std::move(load));
+    }
+    const std::optional<uint32_t> offset = pass.GetConstantSourceValue(read, 1);
+    if (!source.IsRegister() || source.HasModifier() || !(source.elementSelected || offset))
+        return false;
+
+    uint32_t element = source.elementSelected ? source.element : *offset / 4;
+    if (element >= kRegisterElements * source.span)
+        element = 0;
+    uint32_t reg = source.reg;
+    if (source.span > 1) { // passes know such a run by its first register only
+        RefPtr<CIRInstruction> split =
+            CreateInstruction(read.home, RegisterSplit, read.width, {.parts = source.span});
+        if (split) {
+            split->Source(0) = source;
+            split->Source(0).elementSelected = false;
+            split->noMask = true;
+            split->sourceIndex = read.sourceIndex;
+            reg = pass.NewRegister(source.span);
+            for (uint32_t i = 0; i < source.span; ++i)
+                split->Destination(i).reg = reg + i;
+            reg += element / kRegisterElements;
+        }
+        if (!pass.InsertBefore(read, std::move(split)))
+            return false;
+    }
+    return ForwardElement(pass, read, reg, element % kRegisterElements);
+}
+
+// The lowest byte of a value that has no others.
+bool RemoveByteExtract(CRewritePass& pass, CIRInstruction& extract)
+{
+    const SIRSource& source = extract.Source(0);
+    const CIRInstruction* value = ReadsPlainRegister(source) && !source.halfStride && !extract.IsPredicated()
+                                      ? pass.chains.Definition(source.reg)
+                                      : nullptr;
+    if (!value || value->width != extract.width || value->noMask != extract.noMask ||
+        value->CountDestinationsNotSkipped() != 1 || !value->Destination(0).IsRegister(source.reg) ||
+        value->Destination(0).packing != Packing::Dword ||
+        !IsValueSafeForNarrowing(*value, true, pass.chains) ||
+        !pass.Rename(extract.Destination(0).reg, source.reg))
+        return false;
+    pass.Remove(extract);
+    return true;
+}
+
+} // namespace OXA

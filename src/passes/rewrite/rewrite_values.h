@@ -1,0 +1,29 @@
+// What several rules of constant folding need to know about operands and constants.
+#pragma once
+
+#include "ir/classes/alu/vec4_constant.h"
+#include "passes/rewrite/rewrite.h"
+
+namespace OXA {
+
+// The instruction that computes a source, if it is that operation, runs on the same channels and changes its
+// result no further.
+CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
+                            IROpcode opcode);
+
+// Both sources are the same constant, and an ordinary number: no zero, denormal, infinity or NaN.
+bool AreEqualNormalConstants(const CRewritePass& pass, const CIRInstruction& a, uint32_t sourceOfA,
+                             const CIRInstruction& b, uint32_t sourceOfB);
+// The same for each component that a vec4 instruction writes.
+bool AreEqualNormalVectors(const CRewritePass& pass, const CIRInstruction& a, uint32_t sourceOfA,
+                           const CIRInstruction& b, uint32_t sourceOfB);
+
+// The larger or smaller one of two constants, as the opcode understands them. None for other operations.
+std::optional<uint32_t> FoldMinMax(IROpcode opcode, uint32_t a, uint32_t b);
+Vec4Constant FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Constant& b);
+
+// Where a vec4 source reads the same four elements for every vertex: puts them into a register of their own,
+// in front of the place.
+bool HoistQuad(CRewritePass& pass, CIRInstruction& ir, uint32_t source, CIRInstruction& place);
+
+} // namespace OXA

@@ -1,0 +1,177 @@
+#include "passes/ssa/resolve_phis.h"
+
+#include "il/functions.h"
+#include "passes/base/program_walks.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+template <class Visit>
+void ForEachPhi(const CIRProgram& program, Visit visit)
+{
+    ForEachBlock(program, [&visit](CBasicBlock& block) {
+        for (CIRPhi& phi : block.Phis())
+            visit(phi);
+    });
+}
+
+// Functions that every other one may call return to all their callers at once, as the blocks see it. Merges
+// behind them then seem to miss the values of ways that no program takes.
+bool HasSharedFunctions(const CIRProgram& program)
+{
+    const CShaderILFunctionList* shared =
+        program.host ? program.host->Functions(ILFunctionKind::Kind5) : nullptr;
+    return shared && shared->Size() != 0;
+}
+
+constexpr uint32_t kNothingLearned = 0; // in the value that merges keep for passes
+constexpr uint32_t kLearned = 1;
+
+} // namespace
+
+void CResolvePhisPass::VisitProgram()
+{
+    if (HasSharedFunctions(program))
+        ReplaceRedundantPhis();
+    ForEachPhi(program, [this](CIRPhi& phi) { LearnFromValues(phi); });
+    Spread();
+    ForEachPhi(program, [this](CIRPhi& phi) {
+        if (!Ok(Status()))
+            return;
+        if (phi.value == kNothingLearned)
+            return DeclareResult(phi);
+        DeclareMissingValues(phi);
+        LearnPacking(phi);
+    });
+}
+
+uint32_t CResolvePhisPass::FindOnlyValue(const CIRInstruction& phi) const
+{
+    uint32_t only = 0;
+    for (const SIRSource& source : phi.AllSources()) {
+        const CIRInstruction* value = chains.Definition(source.reg);
+        if (!value || value == &phi || value->opcode == IROpcode::DeclareRegister ||
+            value->opcode == IROpcode::DeclareFlag || source.reg == only)
+            continue;
+        if (only != 0)
+            return 0;
+        only = source.reg;
+    }
+    return only;
+}
+
+void CResolvePhisPass::ReplaceRedundantPhis()
+{
+    Array<RefPtr<CIRInstruction>> waiting;
+    ForEachPhi(program, [&](CIRPhi& phi) { Check(waiting.PushBack(RefPtr<CIRInstruction>(&phi))); });
+    while (Ok(Status()) && !waiting.Empty()) {
+        const RefPtr<CIRInstruction> phi = waiting.PopBack();
+        const uint32_t only = phi->removed ? 0 : FindOnlyValue(*phi);
+        if (only == 0)
+            continue;
+        const uint32_t result = phi->Destination(0).reg;
+        for (CIRInstruction& user : chains.UsersOf(result))
+            if (user.IsPhi())
+                Check(waiting.PushBack(RefPtr<CIRInstruction>(&user)));
+        phi->block->RemoveInstruction(*phi);
+        Check(chains.ReplaceRegister(result, only));
+    }
+}
+
+// Returns whether there was something new.
+bool CResolvePhisPass::Learn(CIRPhi& phi, const CIRInstruction& value, uint32_t reg)
+{
+    const uint8_t span = std::max(value.Destination(value.FindRegisterOperand(reg)).span,
+                                  phi.value == kLearned ? phi.Destination(0).span : uint8_t{1});
+    const uint8_t width = std::max(phi.width, value.width);
+    const bool noMask = phi.noMask || value.noMask;
+    if (phi.value == kLearned && span == phi.Destination(0).span && width == phi.width &&
+        noMask == phi.noMask)
+        return false;
+    phi.SetSpan(span);
+    phi.width = width;
+    phi.noMask = noMask;
+    if (value.kind != IRKind::Declaration)
+        phi.channelGroup = value.channelGroup;
+    phi.value = kLearned;
+    return true;
+}
+
+void CResolvePhisPass::LearnFromValues(CIRPhi& phi)
+{
+    bool isNew = false;
+    phi.value = kNothingLearned;
+    for (const SIRSource& source : phi.AllSources())
+        if (const CIRInstruction* value = chains.Definition(source.reg); value && !value->IsPhi())
+            isNew |= Learn(phi, *value, source.reg);
+    if (isNew)
+        Check(changed_.PushBack(&phi));
+}
+
+void CResolvePhisPass::Spread()
+{
+    while (Ok(Status()) && !changed_.Empty()) {
+        const CIRPhi& phi = *changed_.PopBack();
+        const uint32_t result = phi.Destination(0).reg;
+        for (CIRInstruction& user : chains.UsersOf(result)) {
+            if (!user.IsPhi())
+                continue;
+            auto& reader = static_cast<CIRPhi&>(user);
+            if (Learn(reader, phi, result))
+                Check(changed_.PushBack(&reader));
+        }
+    }
+}
+
+// Nobody defines any of its values.
+void CResolvePhisPass::DeclareResult(CIRPhi& phi)
+{
+    CBasicBlock& block = *phi.block;
+    const uint32_t result = phi.Destination(0).reg;
+    const IROpcode opcode =
+        phi.opcode == IROpcode::PhiFlag ? IROpcode::DeclareFlag : IROpcode::DeclareRegister;
+    uint8_t span = 1;
+    for (const CIRInstruction& user : chains.UsersOf(result))
+        for (const SIRSource& source : user.AllSources())
+            if (source.IsRegister(result))
+                span = std::max(span, source.span);
+    block.RemoveInstruction(phi);
+    Check(SuccessIf(
+        block.InsertDeclarationBefore(block.FindFirstNonLeadingInstruction(true), result, span, opcode),
+        ErrorCode::OutOfMemory));
+}
+
+// At the end of the way on which the value is missing.
+void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
+{
+    const Array<CBasicBlock*>& predecessors = phi.block->predecessors;
+    for (uint32_t i = 0; i < phi.AllSourceCount() && Ok(Status()); ++i) {
+        if (chains.Definition(phi.Source(i).reg))
+            continue;
+        const bool isAtEdge = i < predecessors.Size();
+        CBasicBlock& block = isAtEdge ? *predecessors[i] : *program.functions[0]->flowGraph->entry;
+        CIRInstruction* place = isAtEdge ? block.FindEndPlace() : block.FindFirstNonLeadingInstruction(true);
+        chains.Unregister(phi);
+        phi.Source(i).reg = DeclareUndefinedRegister(phi, i, block, place);
+        Check(chains.Register(phi));
+    }
+}
+
+// The merge holds packed elements when all its values do.
+void CResolvePhisPass::LearnPacking(CIRPhi& phi)
+{
+    SIRDestination& result = phi.Destination(0);
+    result.packing = phi.Source(0).packing;
+    for (const SIRSource& source : phi.AllSources())
+        result.packing = std::min(result.packing, source.packing);
+    if (result.packing == Packing::Dword)
+        return;
+    for (CIRInstruction& user : chains.UsersOf(result.reg))
+        for (SIRSource& source : user.Sources())
+            if (source.IsRegister(result.reg))
+                source.packing = std::max(source.packing, result.packing);
+}
+
+} // namespace OXA

@@ -1,0 +1,36 @@
+// Values of 64 bits that translators hold as two words: where the words of one value only come together
+// again, the value itself will do, and arithmetic on both words becomes one operation on the whole.
+#pragma once
+
+#include "passes/analysis/remove_dead_code.h"
+
+namespace OXA {
+
+class CCombineWordPairsPass : public CTidyPass
+{
+public:
+    using CTidyPass::CTidyPass;
+
+private:
+    bool Visit(CIRInstruction& ir) override;
+
+    // The instruction that computes a source, if it is that operation and runs on the same channels.
+    const CIRInstruction* Operand(const CIRInstruction& reader, uint32_t source, IROpcode opcode) const;
+    // The 64-bit value of which two registers are the low and the high word.
+    const SIRSource* FindWhole(const CIRInstruction& reader, uint32_t low, uint32_t high) const;
+
+    bool ReadWhole(CIRInstruction& pack);
+    bool WidenUnsigned(CIRInstruction& pack);
+    bool WidenSigned(CIRInstruction& pack);
+    bool ShiftWhole(CIRInstruction& pack);
+    bool MultiplyWhole(CIRInstruction& pack);
+
+    // The operation in front of the pack, or in its place.
+    std::optional<SIRSource> Compute(CIRInstruction& pack, IROpcode opcode, const SIRSource& a,
+                                     const SIRSource* b = nullptr);
+    bool Replace(CIRInstruction& pack, IROpcode opcode, const SIRSource& a, const SIRSource* b = nullptr);
+    RefPtr<CIRInstruction> Create(const CIRInstruction& pack, IROpcode opcode, const SIRSource& a,
+                                  const SIRSource* b) const;
+};
+
+} // namespace OXA

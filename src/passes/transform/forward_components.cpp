@@ -1,0 +1,56 @@
+#include "passes/transform/forward_components.h"
+
+#include "translate/translator.h"
+
+namespace OXA {
+namespace {
+
+struct SpreadElement
+{
+    const SIRSource* source = nullptr;
+    bool isOne = true; // for all channels; otherwise the first of four
+};
+
+// Two halves of a 64-bit value that lie side by side.
+bool ReadsPair(const SIRSource& low, const SIRSource& high)
+{
+    return low.IsRegister() && high.IsRegister(low.reg) && low.elementSelected && high.elementSelected &&
+           low.element % 2 == 0 && high.element == low.element + 1;
+}
+
+SpreadElement FindSpreadElement(const CIRInstruction& ir, const CIRProgram& program)
+{
+    using enum IROpcode;
+    const bool isVec4 = program.translator && program.translator->IsVec4();
+    switch (ir.opcode) {
+    case BroadcastElementAligned:
+    case BroadcastElement:
+        return {&ir.Source(0)};
+    case BroadcastQuad: // channels of the scalar path read one element, or each its own
+        return {isVec4 ? &ir.Source(0) : nullptr, false};
+    case ScalarPack64:
+        if (program.options[CompileOption::ForwardElementPairs] && ReadsPair(ir.Source(0), ir.Source(1)))
+            return {&ir.Source(0)};
+        return {};
+    default:
+        return {};
+    }
+}
+
+} // namespace
+
+bool CForwardComponentsPass::Visit(CIRInstruction& ir)
+{
+    const SpreadElement spread = FindSpreadElement(ir, program);
+    if (!spread.source || !spread.source->IsRegister() || spread.source->HasModifier())
+        return false;
+    bool allReplaced = false;
+    if (!Check(PropagateRegisterIntoUses(ir.Destination(0).reg, spread.source->reg, spread.source->element,
+                                         spread.isOne, allReplaced)) ||
+        !allReplaced)
+        return false;
+    ir.block->RemoveInstruction(ir);
+    return true;
+}
+
+} // namespace OXA

@@ -1,0 +1,216 @@
+#include "passes/transform/propagate_moves.h"
+
+#include "ir/type_codes.h"
+#include "ir/values/value_identity.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+bool IsScalarMove(const CIRInstruction& ir)
+{
+    return ir.opcode == ScalarMove || ir.opcode == ScalarMoveF64 || ir.opcode == ScalarMoveS64;
+}
+
+// Where the result has another size, the move converts.
+bool KeepsSize(const CIRInstruction& move)
+{
+    return move.opcode != ScalarMove || GetDataTypeBytes(move.Destination(0).type) == 4;
+}
+
+bool IsSameMove(const CIRInstruction& a, const CIRInstruction& b)
+{
+    return a.opcode == b.opcode && a.AllSourceCount() == 1 && a.AllDestinationCount() == 1 &&
+           a.Source(0) == b.Source(0) && !a.IsPredicated() &&
+           a.Destination(0).saturate == b.Destination(0).saturate &&
+           a.Destination(0).type == b.Destination(0).type;
+}
+
+// Of a value that more instructions read, some are hardly ever moves.
+constexpr uint32_t kMostTwins = 16;
+
+} // namespace
+
+void CPropagateMovesPass::VisitBlock(CBasicBlock& block)
+{
+    const bool isVec4 = program.translator && program.translator->IsVec4();
+    block_ = &block;
+    for (CIRInstruction& ir : block.Instructions()) {
+        if (ir.removed)
+            continue;
+        if (isVec4) {
+            ReadThroughVec4Moves(ir);
+            SimplifyVec4Move(ir);
+        } else {
+            ReadThroughScalarMoves(ir);
+            MergeIntoDefinition(ir);
+        }
+        if (!Ok(Status()))
+            break;
+    }
+    block.PurgeRemovedInstructions();
+}
+
+// --- What both paths do
+
+// Gives what a move reads the modifiers of the one who reads the move. False when that one takes none, or
+// would understand them in another way.
+bool CPropagateMovesPass::MergeModifiers(const CIRInstruction& user, uint32_t index,
+                                         const CIRInstruction& move, SIRSource& read) const
+{
+    const SIRSource& source = user.Source(index);
+    const bool isNeverNegative = read.absolute && !read.negate && IsNeverNegative(move);
+    if (isNeverNegative)
+        read.absolute = false;
+    const bool readsAlike = index < user.GetRegularSourceCount() && user.AcceptsSourceModifiers() &&
+                            user.GetSourceDataType(index) == move.GetSourceDataType(0);
+    if (read.HasModifier() && !readsAlike)
+        return false;
+    read.negate = source.negate != (read.negate && !source.absolute);
+    read.absolute |= source.absolute && !isNeverNegative;
+    return true;
+}
+
+void CPropagateMovesPass::Replace(CIRInstruction& user, uint32_t index, const SIRSource& read)
+{
+    chains.EndUseOfSource(user, index);
+    user.Source(index) = read;
+    if (Check(chains.AddUse(read.reg, user)))
+        CountChange();
+}
+
+void CPropagateMovesPass::DropUnused(CIRInstruction& move)
+{
+    if (!move.removed && !move.MustKeep() && !chains.HasUses(move.Destination(0).reg))
+        Drop(move);
+}
+
+// The walk over the block may stand in front of the instruction, so that it leaves its list later.
+void CPropagateMovesPass::Drop(CIRInstruction& ir)
+{
+    CountChange();
+    if (ir.block != block_)
+        return ir.block->RemoveInstruction(ir);
+    chains.Unregister(ir);
+    ir.removed = true;
+}
+
+// --- One channel at a time
+
+void CPropagateMovesPass::ReadThroughScalarMoves(CIRInstruction& user)
+{
+    for (uint32_t i = user.SourceCount(); i-- > 0 && Ok(Status());) {
+        const SIRSource& source = user.Source(i);
+        CIRInstruction* move = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+        if (!move || move->IsPredicated() || move->precise)
+            continue;
+        if (IsScalarMove(*move))
+            ReadThroughScalarMove(user, i, *move);
+        else if (move->opcode == TypedMove)
+            ReadThroughTypedMove(user, i, *move);
+    }
+}
+
+void CPropagateMovesPass::ReadThroughScalarMove(CIRInstruction& user, uint32_t index, CIRInstruction& move)
+{
+    const SIRSource& source = user.Source(index);
+    const SIRDestination& result = move.Destination(0);
+    SIRSource read = move.Source(0);
+    if (!read.IsRegister() || !KeepsSize(move) || result.halfPrecision)
+        return;
+    // A packed value becomes a dword on the way, as its type says: who reads it must read the same type.
+    const bool unpacks = read.packing != result.packing;
+    const bool fits = read.elementSelected ? MayReadElement(user, index, read.element, read.swizzle)
+                                           : source.span == read.span;
+    const bool readsAlike = source.packing == result.packing && source.halfStride == result.halfStride &&
+                            (!unpacks || (result.packing == Packing::Dword &&
+                                          user.GetSourceDataType(index) == move.GetSourceDataType(0)));
+    if (fits && readsAlike && !result.saturate && !source.elementSelected && source.span <= result.span &&
+        MergeModifiers(user, index, move, read))
+        Replace(user, index, read);
+    DropUnused(move);
+}
+
+// Such a move changes no bits; it only tells their type.
+void CPropagateMovesPass::ReadThroughTypedMove(CIRInstruction& user, uint32_t index,
+                                               const CIRInstruction& move)
+{
+    const SIRSource& moved = move.Source(0);
+    if (!moved.IsRegister() || user.IsPredicated())
+        return;
+    if (user.opcode == TypedMove)
+        return Replace(user, index, moved);
+
+    CIRInstruction* definition = chains.Definition(moved.reg);
+    if (!definition || definition->IsPredicated() || definition->opcode == DeclarePayloadRegister)
+        return;
+    const SIRDestination& result = move.Destination(0);
+    SIRDestination& original = definition->Destination(definition->FindRegisterOperand(moved.reg));
+    if (original.packing != result.packing || original.type != result.type)
+        return;
+    SIRSource read = user.Source(index);
+    read.reg = moved.reg;
+    original.halfPrecision |= result.halfPrecision;
+    Replace(user, index, read);
+}
+
+// A move that nothing else depends on: the instruction that computes its source writes its result at once,
+// and saturates it where the move did.
+void CPropagateMovesPass::MergeIntoDefinition(CIRInstruction& move)
+{
+    const bool isPlainMove = (move.opcode == ScalarMove || move.opcode == ScalarMoveF64) && !move.removed &&
+                             !move.IsPredicated() && !move.precise && move.AllSourceCount() == 1 &&
+                             move.AllDestinationCount() == 1;
+    if (!isPlainMove || !Ok(Status()))
+        return;
+    const SIRSource& source = move.Source(0);
+    CIRInstruction* definition =
+        source.IsRegister() && !source.HasModifier() && !source.elementSelected && KeepsSize(move)
+            ? chains.Definition(source.reg)
+            : nullptr;
+    if (!definition || !definition->block || !MayMergeIntoDefinition(move, *definition))
+        return;
+
+    const uint32_t merged = source.reg;
+    const SIRDestination result = move.Destination(0);
+    const SIRDestination old = definition->Destination(0);
+    Drop(move);
+    // The others are moves of the same kind. What they read is saturated already.
+    for (CIRInstruction& twin : chains.UsersOf(merged))
+        twin.Destination(0).saturate = false;
+    chains.Unregister(*definition);
+    definition->Destination(0) = result;
+    definition->Destination(0).saturate |= old.saturate;
+    definition->Destination(0).halfPrecision |= old.halfPrecision;
+    if (old.type != IRDataType::None)
+        definition->Destination(0).type = old.type;
+    Check(chains.Register(*definition));
+    Check(chains.ReplaceRegister(merged, result.reg));
+}
+
+bool CPropagateMovesPass::MayMergeIntoDefinition(const CIRInstruction& move,
+                                                 const CIRInstruction& definition) const
+{
+    const SIRDestination& result = move.Destination(0);
+    const SIRDestination& merged = definition.Destination(0);
+    const bool mayPack =
+        result.packing == merged.packing || (definition.kind == IRKind::ScalarAlu && !merged.halfPrecision);
+    const bool maySaturate = !result.saturate || (definition.kind == IRKind::ScalarAlu &&
+                                                  definition.opcode != ScalarLoadImmediate64 &&
+                                                  definition.opcode != ScalarMacroMultiplyAdd);
+    const bool saturatesAlike = !(result.saturate || merged.saturate) || result.type == merged.type;
+    if (!RunOnSameChannels(definition, move) || !mayPack || !maySaturate || !saturatesAlike ||
+        definition.AllDestinationCount() != 1 || definition.IsPredicated() || merged.span != result.span ||
+        chains.HasMoreUsesThan(move.Source(0).reg, kMostTwins))
+        return false;
+    for (const CIRInstruction& user : chains.UsersOf(move.Source(0).reg))
+        if (!IsSameMove(user, move))
+            return false;
+    return true;
+}
+
+} // namespace OXA

@@ -1,0 +1,48 @@
+// Removes copies: whoever reads a move reads what it copied, and a move takes over the work of the
+// instruction whose result it copies.
+#pragma once
+
+#include "passes/analysis/remove_dead_code.h"
+
+namespace OXA {
+
+class CPropagateMovesPass : public CTidyPass
+{
+public:
+    using CTidyPass::CTidyPass;
+
+private:
+    void VisitBlock(CBasicBlock& block) override;
+
+    // What both paths do.
+    bool MergeModifiers(const CIRInstruction& user, uint32_t index, const CIRInstruction& move,
+                        SIRSource& read) const;
+    void Replace(CIRInstruction& user, uint32_t index, const SIRSource& read);
+    void DropUnused(CIRInstruction& move);
+    void Drop(CIRInstruction& ir);
+
+    // move_propagation.cpp: one channel at a time.
+    void ReadThroughScalarMoves(CIRInstruction& user);
+    void ReadThroughScalarMove(CIRInstruction& user, uint32_t index, CIRInstruction& move);
+    void ReadThroughTypedMove(CIRInstruction& user, uint32_t index, const CIRInstruction& move);
+    void MergeIntoDefinition(CIRInstruction& move);
+    bool MayMergeIntoDefinition(const CIRInstruction& move, const CIRInstruction& definition) const;
+
+    // vec4_moves.cpp
+    void ReadThroughVec4Moves(CIRInstruction& user);
+    bool ReadThroughVec4Move(CIRInstruction& user, uint32_t index, const CIRInstruction& move);
+    bool ReadOldValueThrough(CIRInstruction& user, uint32_t index, const CIRInstruction& move);
+    void SimplifyVec4Move(CIRInstruction& move);
+    void SaturateDefinitions(CIRInstruction& move);
+    bool TakeOverDefinition(CIRInstruction& move);
+    bool RenameResult(CIRInstruction& move);
+
+    // move_signs.cpp: whether a move copies a value that its absolute flag cannot change.
+    bool IsNeverNegative(const CIRInstruction& move) const;
+    bool IsPositiveMaximum(const CIRInstruction& maximum, uint32_t components) const;
+    bool IsSumOfSquares(const CIRInstruction& sum) const;
+
+    CBasicBlock* block_ = nullptr; // that is visited
+};
+
+} // namespace OXA

@@ -1,0 +1,51 @@
+// Instructions that read constants become simpler, and what programs do stays.
+#include "passes/transform/fold.h"
+#include "shared/program_of_path.h"
+#include "shared/random_ir.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+std::string Propagate(const std::string& text) { return TestTools::TextAfter<CFoldPass>(text, true); }
+
+TEST(ValuePropagation, KeepsWhatRandomProgramsDo)
+{
+    for (uint32_t seed = 0; seed < 300 && !testing::Test::HasFailure(); ++seed)
+        Propagate(TestTools::RandomIRProgram(seed, {.isVec4 = true, .length = 10 + seed % 50}));
+}
+
+TEST(ValuePropagation, FollowsConstantsThroughTheProgram)
+{
+    const std::string text = Propagate(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          Vec4Move r2:u32 = 6
+          Vec4And r3 = r2, 3
+          Vec4CompareU32 ; r20 = r1.x, 3 {less}
+          If = 0, 0; r20
+        b1 -> b3
+          Vec4AddS32 r4 = r3, r3
+        b2 -> b3
+          Vec4AddS32 r5 = r2, 1
+        b3
+          Phi r6 = r4, r5
+          Vec4AddS32 r7 = r6, r2
+          Vec4Move r10:s32 = 0
+          Vec4AddS32 r8 = r1, r10
+          Vec4Xor r9 = r8, r7
+          KeepAlive = r9)");
+    EXPECT_THAT(text, testing::HasSubstr("r4:s32 = 0x4\n"));
+    EXPECT_THAT(text, testing::HasSubstr("r7:s32 = r6, 0x6\n"));
+    EXPECT_THAT(text, testing::HasSubstr("r9:u32 = r1, r7\n")) << "an operation that changes nothing goes";
+}
+
+TEST(ValuePropagation, FailsCleanlyWithoutMemory)
+{
+    TestTools::ExpectCleanFailures<CFoldPass>(TestTools::RandomIRProgram(5, {.isVec4 = true, .length = 40}),
+                                              true);
+}
+
+} // namespace
+} // namespace OXA

@@ -1,0 +1,196 @@
+// What constant folding makes of small programs, and that they still do the same.
+#include "passes/rewrite/rewrite.h"
+#include "passes/rewrite/rewrite_values.h"
+#include "shared/program_of_path.h"
+#include "shared/random_ir.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using testing::HasSubstr;
+using TestTools::ProgramOfPath;
+
+// r1 counts, r2 is the same as a float, r3 its power of 2 and r4 lies on both sides of 0.
+constexpr const char* kValues = R"(
+    ChannelIndex r1
+    ScalarU32ToF32 r2 = r1
+    ScalarExp2 r3 = r2
+    ScalarAdd r4 = r2, 0xc0400000
+)";
+
+std::string Fold(const std::string& text, FoldingRound round, bool isVec4 = false)
+{
+    const ProgramOfPath program(text, isVec4, RenderCoreFamily::FamC);
+    for (uint32_t& option : program->options.values)
+        option = 1;
+    return TestTools::TextAfter<CRewritePass>(program, round);
+}
+
+TEST(ConstantFolding, KeepsWhatRandomProgramsDo)
+{
+    for (uint32_t seed = 0; seed < 200 && !testing::Test::HasFailure(); ++seed)
+        Fold(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1,
+                                               .length = 10 + seed % 50,
+                                               .hasBroadcasts = seed % 4 > 1,
+                                               .hasModifiers = true}),
+             static_cast<FoldingRound>(seed % 3), seed % 2);
+}
+
+struct Case
+{
+    const char* what;
+    const char* program;
+    const char* expected;
+};
+
+void Check(std::initializer_list<Case> cases, FoldingRound round = FoldingRound::Second)
+{
+    for (const Case& c : cases)
+        EXPECT_THAT(Fold(std::string(kValues) + c.program, round), HasSubstr(c.expected)) << c.what;
+}
+
+TEST(ConstantFolding, SavesMultiplications)
+{
+    Check({
+        {"by a reciprocal", "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r4 \n KeepAlive = r6",
+         "ScalarDivide(8) r6 = r4, r3"},
+        {"not when the reciprocal is needed anyway",
+         "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r4 \n KeepAlive = r6 \n KeepAlive = r5",
+         "ScalarMultiply(8) r6 = r5, r4"},
+        {"not a value by its own reciprocal",
+         "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r5 \n KeepAlive = r6",
+         "ScalarMultiply(8) r6 = r5, r5"},
+        {"and an addition", "ScalarMultiply r5 = r4, 2.0 \n ScalarAdd r6 = r4, r5 \n KeepAlive = r6",
+         "ScalarMultiply(8) r6 = r4, 0x40400000"},
+        {"three times a value", "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
+         "ScalarMultiply(8) r6 = r4, 0x40400000"},
+        {"not where signs differ", "ScalarAdd r5 = r4, -r4 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
+         "ScalarAdd(8) r6 = r5, r4"},
+        {"by a common factor",
+         "ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r5, r3 \n ScalarMultiply r7 = r4, r3 \n "
+         "ScalarMultiplyAdd r8 = -r7, r2, r6 \n ScalarMultiply r9 = r4, r3 \n "
+         "ScalarMultiplyAdd r10 = r9, r3, r8 \n KeepAlive = r10",
+         "ScalarMultiply(8) r6 = r2, r3\n  ScalarMultiplyAdd(8) r8 = -r3, r2, r6\n  "
+         "ScalarMultiplyAdd(8) r11 = r3, r3, r8\n  ScalarMultiply(8) r10 = r4, r11\n"},
+    });
+}
+
+TEST(ConstantFolding, SimplifiesCompares)
+{
+    Check({
+        {"of a square",
+         "ScalarMultiply r5 = r4, r4 \n ScalarCompare ; r9 = r5, 0 {greater} \n FlagToInteger r10 = ; r9 \n "
+         "KeepAlive = r10",
+         "r9 = |r4|, 0x0 {greater}"},
+        {"on the other side",
+         "ScalarMultiply r5 = r4, r4 \n ScalarCompare ; r9 = 0, -r5 {less} \n FlagToInteger r10 = ; r9 \n "
+         "KeepAlive = r10",
+         "r9 = 0x0, -|r4| {less}"},
+        {"with its opposite",
+         "ScalarMultiply r5 = r4, r4 \n ScalarCompare ; r9 = r5, -r5 {greater} \n FlagToInteger r10 = ; r9 "
+         "\n "
+         "KeepAlive = r10",
+         "r9 = |r4|, 0x0 {greater}"},
+        {"not of other products",
+         "ScalarMultiply r5 = r4, r3 \n ScalarCompare ; r9 = r5, 0 {greater} \n FlagToInteger r10 = ; r9 \n "
+         "KeepAlive = r10",
+         "r9 = r5, 0x0 {greater}"},
+        {"that only select",
+         "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r3, r2; r9 \n KeepAlive = r10",
+         "ScalarSelectByZeroCompare(8) r10 = r3, r2, r4 {less}"},
+        {"not with other numbers",
+         "ScalarCompare ; r9 = 0.5, r4 {greater} \n ScalarSelect r10:f32 = r3, r2; r9 \n KeepAlive = r10",
+         "ScalarSelect(8) r10"},
+    });
+}
+
+TEST(ConstantFolding, FindsMovesThatChangeNothing)
+{
+    Check({
+        {"conversions", "ScalarU32ToS32 r5 = r1 \n KeepAlive = r5", "TypedMove(8) r5"},
+        {"integers", "ScalarMove r5:s32 = r1 \n KeepAlive = r5", "TypedMove(8) r5:s32 = r1"},
+        {"not floats", "ScalarMove r5:f32 = r1 \n KeepAlive = r5", "ScalarMove(8) r5:f32 = r1"},
+        {"bytes", "UnpackByteLowest r5 = r1 \n UnpackByteLowest r6 = r5 \n KeepAlive = r6",
+         "UnpackByteLowest(8) r5 = r1\n  KeepAlive(8) = r5"},
+        {"a known channel", "ChannelRead r5 = r1[3], 0 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
+         "r6 = r1[3], r4"},
+        {"a known offset", "ScalarIndexedRead r5 = r1, 12 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
+         "r6 = r1[3], r4"},
+        {"a copy that others need", "ScalarIndexedRead r5 = r1, 12 \n RegisterMove r6 = r5 \n KeepAlive = r6",
+         "BroadcastElement(8) r5 = r1[3]"},
+        {"a run of registers",
+         "RegisterJoin r20..21 = r1, r2 \n ScalarIndexedRead r5 = r20..21, 36 \n ScalarAdd r6 = r5, r4 \n "
+         "KeepAlive = r6",
+         "r6 = r22[1], r4"},
+    });
+}
+
+TEST(ConstantFolding, DropsMergesOfOneValue)
+{
+    EXPECT_THAT(Fold(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarCompareU32 ; r20 = r1, 3 {less}
+          If = 0, 0; r20
+        b1 -> b2
+          KeepAlive = r1
+        b2
+          Phi r2 = r1, r1
+          KeepAlive = r2)",
+                     FoldingRound::Last),
+                HasSubstr("b2\n  KeepAlive(8) = r1"));
+}
+
+TEST(ConstantFolding, LeavesExactComputationsAlone)
+{
+    const std::string text =
+        std::string(kValues) + "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 {precise} \n KeepAlive = r6";
+    EXPECT_THAT(Fold(text, FoldingRound::Second), HasSubstr("ScalarAdd(8) r6"));
+}
+
+TEST(ConstantFolding, ComparesConstants)
+{
+    struct Constants
+    {
+        IROpcode opcode;
+        uint32_t a, b, result;
+    };
+    using enum IROpcode;
+    const Constants cases[] = {
+        {ScalarMaximumS16, 0xFFFF, 1, 1},
+        {ScalarMaximumU16, 0xFFFF, 1, 0xFFFF},
+        {ScalarMinimumS8, 0x80, 1, 0xFFFFFF80},
+        {ScalarMinimumU8, 0x80, 1, 1},
+        {Vec4MinimumS32, 0x80000000, 1, 0x80000000},
+        {ScalarMinimum, 0x80000000, 0, 0x80000000},
+    };
+    for (const Constants& c : cases)
+        EXPECT_EQ(FoldMinMax(c.opcode, c.a, c.b), c.result) << TraitsOf(c.opcode).name;
+    EXPECT_EQ(FoldMinMax(ScalarAdd, 1, 2), std::nullopt);
+
+    // Only ordinary numbers are equal for certain.
+    const ProgramOfPath program(
+        "ScalarAdd r2 = 1.5, 0.0 \n ScalarAdd r3 = 0.0, 1.5 \n Vec4Move r5 = 2.0 \n Vec4Add r6.x = r5, r5",
+        false);
+    const CRewritePass pass(*program, FoldingRound::First);
+    const CIRInstruction& a = *program->chains.Definition(2);
+    const CIRInstruction& b = *program->chains.Definition(3);
+    EXPECT_TRUE(AreEqualNormalConstants(pass, a, 0, b, 1));
+    EXPECT_FALSE(AreEqualNormalConstants(pass, a, 0, b, 0));
+    EXPECT_FALSE(AreEqualNormalConstants(pass, a, 1, b, 0));
+    const CIRInstruction& vector = *program->chains.Definition(6);
+    EXPECT_TRUE(AreEqualNormalVectors(pass, vector, 0, vector, 1));
+}
+
+TEST(ConstantFolding, FailsCleanlyWithoutMemory)
+{
+    TestTools::ExpectCleanFailures<CRewritePass>(
+        std::string(kValues) + "ScalarMove r5:s32 = r1 \n ScalarAdd r6 = r4, r4 \n ScalarAdd r7 = r6, r4 \n "
+                               "KeepAlive = r7 \n KeepAlive = r5",
+        false, FoldingRound::Second);
+}
+
+} // namespace
+} // namespace OXA
