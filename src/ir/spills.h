@@ -6,10 +6,8 @@
 
 namespace OXA {
 
-class CBasicBlock;
-class CILTranslator;
 class CIRInstruction;
-struct SIRHome;
+class CIRProgram;
 
 struct SScratchMove
 {
@@ -25,11 +23,7 @@ struct SScratchMove
 
 // The instruction is in no block yet, and its scratch destinations have no numbers. Empty without
 // memory, or when the data can't move at that width.
-RefPtr<CIRInstruction> CreateSpill(CILTranslator& translator, const SIRHome& home, const SScratchMove& move);
-RefPtr<CIRInstruction> CreateFill(CILTranslator& translator, const SIRHome& home, const SScratchMove& move);
-
-// A numbered spill in front of an instruction of the block, or at its end.
-ErrorCode InsertSpill(CILTranslator& translator, CBasicBlock& block, CIRInstruction* before,
-                      const SScratchMove& move);
+RefPtr<CIRInstruction> CreateSpill(CIRProgram& program, const SScratchMove& move);
+RefPtr<CIRInstruction> CreateFill(CIRProgram& program, const SScratchMove& move);
 
 } // namespace OXA

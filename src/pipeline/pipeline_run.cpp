@@ -2,7 +2,6 @@
 
 #include "il/il_state.h"
 #include "pipeline/step.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -40,8 +39,7 @@ SCompileOptions RemainingOptions(const CIRProgram& program, const SPipelineReque
 
 CPipelineRun::CPipelineRun(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result)
     : program(program), request(request), result(result), options(RemainingOptions(program, request)),
-      stage(program.subject.stage), isVec4(program.translator && program.translator->IsVec4()),
-      simdMode(program.translator ? program.translator->GetSimdMode() : 8),
+      stage(program.subject.stage), isVec4(program.path.isVec4), simdMode(program.path.simdMode),
       hasSharedFunctions(HasFunctions(program, ILFunctionKind::Kind5)),
       hasTiedFunctions(hasSharedFunctions || HasTiedFunctions(program)),
       batchesMessages(program.options[CompileOption::BatchMessages] &&
@@ -67,20 +65,18 @@ bool CPipelineRun::IsSingleBlock() const
            program.functions[0]->flowGraph->BlockCount() == 1;
 }
 
-bool CPipelineRun::HasDiscard() const { return program.translator && program.translator->HasDiscard(); }
-
 bool CPipelineRun::IsOptimizedBefore() const { return program.isReused && request.simdWidth == 16; }
 
 bool CPipelineRun::HasPromotedConstants() const
 {
-    const SShaderILState* state = program.translator ? program.translator->setup.program : nullptr;
+    const SShaderILState* state = program.path.shader;
     return state && state->promotedConstants.count != 0;
 }
 
 bool CPipelineRun::IsShortPixelShader() const
 {
     constexpr uint32_t kShort = 50; // operations
-    const SShaderILState* state = program.translator ? program.translator->setup.program : nullptr;
+    const SShaderILState* state = program.path.shader;
     return options[CompileOption::FoldShortPixelShaders] && stage == SHADER_TYPE::Pixel &&
            program.platform.product >= ProductFamily::TUL && request.isPlainPixelShader && state &&
            state->mainProgram->GetInstructionCount() < kShort;

@@ -10,7 +10,6 @@
 #include "passes/ssa/unique_names.h"
 #include "passes/transform/fold.h"
 #include "pipeline/driver_steps.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -41,7 +40,7 @@ ErrorCode ComputeTrees(CFlowGraph& graph)
 
 bool DeclaresInterfaces(const CPipelineRun& run)
 {
-    const SShaderILState* state = run.program.translator ? run.program.translator->setup.program : nullptr;
+    const SShaderILState* state = run.program.path.shader;
     return state && state->interfaces->GetCount() != 0;
 }
 

@@ -19,6 +19,7 @@ constexpr auto Compute = When([](const R& run) { return run.stage == SHADER_TYPE
 constexpr auto FamD =
     When([](const R& run) { return run.program.platform.renderCore == RenderCoreFamily::FamD; });
 constexpr auto Simd32 = When([](const R& run) { return run.request.simdWidth > 16; });
+constexpr auto Discards = When([](const R& run) { return run.program.path.hasDiscard; });
 constexpr auto InHalves = When([](const R& run) { return run.simdMode > 8; });
 
 // What the last step did that stands for itself.
@@ -35,7 +36,7 @@ constexpr auto MaySink = On<SinkInstructions> && Has<DominatorTree>;
 constexpr auto MayHoist = On<HoistFromLoops> && Has<Loop>;
 constexpr auto MayAlign = On<AlignedAccesses42> || On<AlignedAccesses86> || On<AlignedAccesses87>;
 constexpr auto MayExpandMessages =
-    On<ExpandMessages> && Has<SurfaceAccess> && (On<ExpandMessagesWithDiscard> || !Is<&R::HasDiscard>);
+    On<ExpandMessages> && Has<SurfaceAccess> && (On<ExpandMessagesWithDiscard> || !Discards);
 constexpr auto MayMergeComponentReads =
     On<MergeScatteredLoads> && Has<ComponentRead> && When([](const R& run) {
         return run.program.hardware.Has(Workaround::MergesComponentReads) && run.simdMode >= 8;

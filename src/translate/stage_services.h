@@ -21,7 +21,6 @@ struct STranslationCounters
 {
     uint32_t indexedTemporaryWrites = 0;
     uint32_t indexedOutputWrites = 0;
-    uint32_t spillsAndFills = 0;
     uint32_t maxIfDepth = 0;
     uint32_t maxLoopDepth = 0;
     bool hasFence = false; // across threads: the client's driver is told

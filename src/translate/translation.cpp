@@ -16,6 +16,19 @@ bool IsInlined(const CShaderILFunction& function)
            !function.Calls().recursive;
 }
 
+ProgramPath PathOf(const CILTranslator& translator)
+{
+    const STranslationSetup& setup = translator.setup;
+    return {.isVec4 = setup.isVec4,
+            .hasHalfRegisters = setup.HasHalfRegisters(),
+            .simdMode = setup.simdMode,
+            .hasDiscard = translator.HasDiscard(),
+            .keptDenormals =
+                setup.program ? translator.GetPrecisionsOfDenormMode(OXA_FLOAT_DENORM_MODE::Keep) : 0,
+            .shader = setup.program,
+            .bindings = setup.bindings};
+}
+
 } // namespace
 
 RefPtr<CIRProgram> CIRProgram::Create(ICompileHost& host, CILTranslator& translator,
@@ -33,6 +46,7 @@ void CIRProgram::Attach(CILTranslator& newTranslator, CTranslationContext& newCo
 {
     translator = &newTranslator;
     context = &newContext;
+    path = PathOf(newTranslator);
     context->host = host;
     context->Attach(home, declarations);
 }

@@ -12,7 +12,6 @@
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
-#include "translate/translator.h"
 
 #include <gmock/gmock.h>
 
@@ -34,14 +33,7 @@ struct Allocation
         program->context = context.Get();
         context->Attach(program->home, program->declarations);
         context->host = &host;
-        translator = MakeRef<CILTranslator>(STranslationSetup{.context = *context,
-                                                              .hardware = hardware,
-                                                              .platform = program->platform,
-                                                              .client = COMPILER_CLIENT_TYPE::Direct3D10,
-                                                              .stage = SHADER_TYPE::Vertex,
-                                                              .isVec4 = isVec4,
-                                                              .simdMode = simdMode});
-        program->translator = translator.Get();
+        program->path = {.isVec4 = isVec4, .hasHalfRegisters = isVec4 && simdMode == 4, .simdMode = simdMode};
         using enum CompileOption;
         for (const CompileOption option :
              {CoalesceCopies, CoalesceMoves, CoalesceTypedMoves, CoalesceSplits, CoalesceJoins, BalanceBanks,
@@ -79,10 +71,8 @@ struct Allocation
     }
 
     IRProgramText program;
-    SHardwareFlags hardware;
     TestTools::CompileHost host;
     RefPtr<CTranslationContext> context;
-    RefPtr<CILTranslator> translator;
     SCompileOptions options;
 };
 

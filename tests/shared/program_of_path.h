@@ -1,5 +1,4 @@
-// An IR program as passes meet it: with a translator, which knows the path, and a context that hands out
-// register names.
+// An IR program as passes meet it: it knows its path, and has a context that hands out register names.
 //
 //     EXPECT_THAT(TextAfter<SomePass>("ChannelIndex r1 \n KeepAlive = r1", true), HasSubstr("..."));
 #pragma once
@@ -10,7 +9,6 @@
 #include "shared/allocation_failure.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
-#include "translate/translator.h"
 
 #include <gtest/gtest.h>
 
@@ -27,24 +25,13 @@ public:
     }
 
     RefPtr<CTranslationContext> context = MakeRef<CTranslationContext>(SRegisterCounts{}, 1u);
-    RefPtr<CILTranslator> translator;
 
 private:
     ErrorCode Attach(bool isVec4, const CShader* shader)
     {
-        translator =
-            MakeRef<CILTranslator>(STranslationSetup{.context = *context,
-                                                     .hardware = program->hardware,
-                                                     .platform = program->platform,
-                                                     .client = COMPILER_CLIENT_TYPE::OpenGL,
-                                                     .stage = SHADER_TYPE::Vertex,
-                                                     .isVec4 = isVec4,
-                                                     .simdMode = 8,
-                                                     .program = shader ? shader->program.Get() : nullptr,
-                                                     .bindings = shader ? &shader->bindings : nullptr});
-        if (!translator)
-            return ErrorCode::OutOfMemory;
-        program->translator = translator.Get();
+        program->path = {.isVec4 = isVec4,
+                         .shader = shader ? shader->program.Get() : nullptr,
+                         .bindings = shader ? &shader->bindings : nullptr};
         program->context = context.Get();
         context->Attach(program->home, program->declarations);
         const ErrorCode chained = EnableChains();

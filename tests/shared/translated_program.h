@@ -4,7 +4,6 @@
 #include "ir/program/translation_context.h"
 #include "shared/compile_host.h"
 #include "shared/ir_program_text.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -15,18 +14,10 @@ class TranslatedProgram : public IRProgramText
 public:
     TranslatedProgram(const std::string& text, bool isVec4) : IRProgramText(text)
     {
-        if (Ok(status) && context)
-            translator = MakeRef<CILTranslator>(STranslationSetup{.context = *context,
-                                                                  .hardware = program->hardware,
-                                                                  .platform = program->platform,
-                                                                  .client = COMPILER_CLIENT_TYPE::Direct3D10,
-                                                                  .stage = SHADER_TYPE::Vertex,
-                                                                  .isVec4 = isVec4,
-                                                                  .simdMode = 8});
-        Merge(status, SuccessIf(translator.Get(), ErrorCode::OutOfMemory));
+        Merge(status, SuccessIf(context.Get(), ErrorCode::OutOfMemory));
         if (!Ok(status))
             return;
-        program->translator = translator.Get();
+        program->path.isVec4 = isVec4;
         program->context = context.Get();
         program->host = context->host = &host;
         context->Attach(program->home, program->declarations);
@@ -39,7 +30,6 @@ public:
 
     CompileHost host;
     RefPtr<CTranslationContext> context = MakeRef<CTranslationContext>(SRegisterCounts{}, 1u);
-    RefPtr<CILTranslator> translator;
 };
 
 } // namespace OXA::TestTools

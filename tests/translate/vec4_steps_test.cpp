@@ -1,4 +1,5 @@
 #include "il_instruction.h"
+#include "ir/program/ir_program.h"
 #include "ir/spills.h"
 #include "translate/vec4_translation.h"
 
@@ -99,17 +100,16 @@ TEST(Vec4Parts, LieSideBySide)
 TEST(Spills, MoveRegistersUnderTheThreadsHeader)
 {
     Vec4Translation on(RenderCoreFamily::FamC);
-    CILTranslator stage(
-        {*on.context, on.home.hardware, on.home.platform, on.client, SHADER_TYPE::Vertex, true, 8});
-    const auto block = MakeRef<CIRBlock>(on.home);
+    const auto program = MakeRef<CIRProgram>(on.home.platform, on.home.hardware);
+    program->context = on.context.Get();
+    const auto block = MakeRef<CIRBlock>(program->home);
     const SScratchMove move = {.reg = 50, .registers = 2, .place = 7, .channelGroup = 2};
-    ASSERT_TRUE(Ok(block->AppendInstruction(CreateSpill(stage, on.home, move))));
+    ASSERT_TRUE(Ok(block->AppendInstruction(CreateSpill(*program, move))));
     on.context->scratchHeader = 99;
-    ASSERT_TRUE(Ok(block->AppendInstruction(CreateFill(stage, on.home, move))));
+    ASSERT_TRUE(Ok(block->AppendInstruction(CreateFill(*program, move))));
     EXPECT_EQ(TestTools::TextOf(*block), (Lines{"ScratchSpill(8) r0..1 = r0, r50..51, 0x7 {group 2}",
                                                 "ScratchFill(8) r50..51:b32 = r99, 0x7 {no-mask}"}));
     EXPECT_EQ(block->instructions.First()->channelGroup, 2);
-    EXPECT_EQ(stage.counters.spillsAndFills, 2u);
 }
 
 } // namespace

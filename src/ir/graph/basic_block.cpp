@@ -132,7 +132,7 @@ CIRInstruction* CBasicBlock::InsertFlagCopyBefore(CIRInstruction* place, uint32_
         CreateInstruction(graph->program.home, IROpcode::FlagCopyPerChannel, width, {});
     if (copy) {
         SIRDestination& scratch = copy->Destination(0);
-        scratch.reg = graph->program.context->AllocateVirtualRegister(scratch.span);
+        scratch.reg = graph->program.NewRegister(scratch.span);
         copy->ExtraDestination(0).reg = destination;
         copy->ExtraSource(0).reg = source;
     }

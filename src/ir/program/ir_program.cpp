@@ -1,7 +1,8 @@
 #include "ir/program/ir_program.h"
 
 #include "il/functions.h"
-#include "passes/analysis/number_accesses.h"
+#include "ir/program/translation_context.h"
+#include "ir/values/access_versions.h"
 
 namespace OXA {
 
@@ -28,6 +29,8 @@ CIRProgram::CIRProgram(const PLATFORM_STR& platform, const SHardwareFlags& hardw
 }
 
 CIRProgram::~CIRProgram() = default;
+
+uint32_t CIRProgram::NewRegister(uint32_t count) { return context->registers.Take(count); }
 
 CIRFunction* CIRProgram::FindFunctionById(uint32_t identifier) const
 {

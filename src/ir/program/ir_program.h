@@ -5,6 +5,7 @@
 // program has no translator and no context.
 #pragma once
 
+#include "declaration_codes.h"
 #include "ir/graph/feature_flags.h"
 #include "ir/graph/flow_graph.h"
 #include "ir/home.h"
@@ -17,6 +18,8 @@ namespace OXA {
 
 class CAccessVersions;
 class CILTranslator;
+struct SShaderILState;
+struct SShaderInputDescriptor;
 
 // Numbers of code labels. Translators count up from 0; copies of code take theirs from the top, so
 // that neither needs to know the other.
@@ -130,6 +133,24 @@ struct SGroupDimensions
     }
 };
 
+// How the shader was translated, and what passes ask about it.
+struct ProgramPath
+{
+    bool isVec4 = false;           // instructions carry four channels of one object, not one of many
+    bool hasHalfRegisters = false; // a register of the thread serves two objects
+    uint32_t simdMode = 8;         // 4, 8 or 16 channels
+    bool hasDiscard = false;
+    uint32_t keptDenormals = 0; // a bit for each OXA_FLOAT_PRECISION whose denormals aren't flushed
+
+    SShaderILState* shader = nullptr; // null where a test has none
+    const SShaderInputDescriptor* bindings = nullptr;
+
+    bool KeepsDenormals(OXA_FLOAT_PRECISION precision) const
+    {
+        return (keptDenormals >> static_cast<uint32_t>(precision) & 1) != 0;
+    }
+};
+
 class CIRProgram : public RefCounted
 {
 public:
@@ -152,6 +173,7 @@ public:
     ICompileHost* host = nullptr;
     CILTranslator* translator = nullptr;
     CTranslationContext* context = nullptr;
+    ProgramPath path;
     SCompileSubject subject;
     SCompileOptions options;
 
@@ -169,6 +191,9 @@ public:
     Array<RefPtr<CIRFunction>> functions;               // the first one is the main program
     Array<RefPtr<CIRFunction>> embedded;                // put into the main program at labels that name them
     HashMap<uint32_t, RefPtr<CIRFunction>> subroutines; // put in where they are called, by identifier
+
+    // The first of so many fresh ones, for a pass.
+    uint32_t NewRegister(uint32_t count = 1);
 
     // Never the main program; null when no function has that identifier. Entries of the array may be
     // null, too: functions that nobody uses are not translated.

@@ -108,9 +108,6 @@ public:
     // 3. Allocators renumber densely; these include the payload.
     uint32_t allocated = 0;
 
-    // A fresh one for a pass.
-    uint32_t AllocateVirtualRegister(uint32_t count = 1) { return registers.Take(count); }
-
     // --- What every stage has.
     const SRegisterCounts counts;
     const uint32_t registersPerValue; // that one value takes: 2 where 16 channels are executed

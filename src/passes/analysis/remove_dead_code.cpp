@@ -2,7 +2,6 @@
 
 #include "il/il_state.h"
 #include "ir/classes/control/declaration.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -11,7 +10,7 @@ namespace {
 
 bool IsWantedByClient(const CIRProgram& program, const CIRPayloadDeclaration& declaration)
 {
-    const SShaderILState* state = program.translator ? program.translator->setup.program : nullptr;
+    const SShaderILState* state = program.path.shader;
     return declaration.payloadKind == PayloadKind::PixelAttribute && state &&
            state->inputs->IsDeclared(declaration.index) &&
            state->inputs->GetUsage(declaration.index, static_cast<SHADER_CHANNEL>(declaration.argument)) ==

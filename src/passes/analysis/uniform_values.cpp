@@ -1,7 +1,6 @@
 #include "passes/analysis/uniform_values.h"
 
 #include "ir/classes/control/declaration.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -22,9 +21,8 @@ void RaiseTo(uint32_t& level, uint32_t other) { level = std::max(level, other); 
 } // namespace
 
 CUniformValuesPass::CUniformValuesPass(CIRProgram& program, bool marksClasses)
-    : CPass(program), marksClasses_(marksClasses),
-      isVec4_(program.translator && program.translator->IsVec4()),
-      simdMode_(program.translator ? program.translator->GetSimdMode() : 8)
+    : CPass(program), marksClasses_(marksClasses), isVec4_(program.path.isVec4),
+      simdMode_(program.path.simdMode)
 {
 }
 

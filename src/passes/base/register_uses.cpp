@@ -2,7 +2,6 @@
 #include "ir/program/translation_context.h"
 #include "ir/values/operand_edits.h"
 #include "passes/base/pass.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -24,8 +23,6 @@ bool KeepsAllSources(const CIRInstruction& user)
 
 bool IsOneComponent(uint8_t swizzle) { return swizzle == ReplicateSwizzle(swizzle); }
 
-bool IsVec4(const CIRProgram& program) { return program.translator && program.translator->IsVec4(); }
-
 } // namespace
 
 bool CPass::MayReadElement(const CIRInstruction& user, uint32_t index, uint8_t element, uint8_t swizzle) const
@@ -37,7 +34,7 @@ bool CPass::MayReadElement(const CIRInstruction& user, uint32_t index, uint8_t e
     const bool mayShare = user.IsCompare() && program.hardware.Has(Workaround::CompareNeedsDestination);
     if (!mayShare && IsSourceTiedToDestination(user, index))
         return false;
-    if (!IsVec4(program))
+    if (!program.path.isVec4)
         return true;
     if (user.opcode == IROpcode::Vec4MultiplyAdd || user.opcode == IROpcode::Vec4Interpolate)
         return IsOneComponent(swizzle);
@@ -48,7 +45,7 @@ ErrorCode CPass::PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newReg
                                            bool replicate, bool& allReplaced)
 {
     allReplaced = true;
-    const bool isVec4 = IsVec4(program);
+    const bool isVec4 = program.path.isVec4;
     for (CIRInstruction& user : chains.UsersOf(oldRegister)) {
         chains.Unregister(user);
         for (uint32_t i = 0; i < user.AllSourceCount(); ++i) {
@@ -77,7 +74,7 @@ uint32_t CPass::DeclareUndefinedRegister(const CIRInstruction& user, uint32_t so
                                          CIRInstruction* place)
 {
     const bool isFlag = source >= user.SourceCount();
-    const uint32_t reg = program.context->AllocateVirtualRegister();
+    const uint32_t reg = program.NewRegister();
     CIRInstruction* declaration =
         block.InsertDeclarationBefore(place, reg, std::max<uint32_t>(user.Source(source).span, 1),
                                       isFlag ? IROpcode::DeclareFlag : IROpcode::DeclareRegister);

@@ -2,7 +2,6 @@
 #include "ir/constants.h"
 #include "ir/values/operand_edits.h"
 #include "passes/base/pass.h"
-#include "translate/translator.h"
 
 #include <bit>
 

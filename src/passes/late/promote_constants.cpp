@@ -4,7 +4,6 @@
 #include "ir/classes/control/declaration.h"
 #include "ir/classes/factories.h"
 #include "ir/program/translation_context.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -30,8 +29,6 @@ bool IsCommonArithmetic(IROpcode opcode)
     return std::ranges::find(kOpcodes, opcode) != std::end(kOpcodes);
 }
 
-bool IsVec4(const CIRProgram& program) { return program.translator && program.translator->IsVec4(); }
-
 bool MayNegate(const CIRInstruction& ir, uint32_t source)
 {
     return ir.AcceptsSourceModifiers() && ir.GetSourceDataType(source) == IRDataType::F32;
@@ -42,7 +39,7 @@ bool MayNegate(const CIRInstruction& ir, uint32_t source)
 void CPromoteConstantsPass::VisitProgram()
 {
     SShaderILState* sender = FindSender();
-    if (!program.context || !program.functions[0] || (!sender && IsVec4(program)))
+    if (!program.context || !program.functions[0] || (!sender && program.path.isVec4))
         return;
     if (sender && sender->promotedConstants.count != 0)
         ChooseForPayload(*sender);
@@ -51,7 +48,7 @@ void CPromoteConstantsPass::VisitProgram()
     if (sender)
         Check(SendWithPayload(*sender));
     else
-        registers_[0] = registers_[1] = program.context->AllocateVirtualRegister();
+        registers_[0] = registers_[1] = program.NewRegister();
     if (Ok(Status()))
         CPass::VisitProgram();
     if (!sender && Changes() != 0 && Ok(Status()))
@@ -135,8 +132,8 @@ bool CPromoteConstantsPass::Visit(CIRInstruction& ir)
         bool allReplaced = false;
         const uint32_t reg = ir.Destination(0).reg;
         const uint32_t uses = chains.CountUses(reg);
-        if (!Check(
-                PropagateRegisterIntoUses(reg, choice->reg, choice->element, IsVec4(program), allReplaced)))
+        if (!Check(PropagateRegisterIntoUses(reg, choice->reg, choice->element, program.path.isVec4,
+                                             allReplaced)))
             return false;
         if (allReplaced)
             ir.block->RemoveInstruction(ir);
@@ -148,7 +145,7 @@ bool CPromoteConstantsPass::Visit(CIRInstruction& ir)
             TakesOperand(ir, i) ? FindChoice(ir.Source(i).Immediate(), MayNegate(ir, i)) : std::nullopt;
         if (!choice)
             continue;
-        if (IsVec4(program))
+        if (program.path.isVec4)
             ir.SetSourceQuad(i, choice->reg, choice->element, true);
         else
             ir.SetSourceElement(i, choice->reg, choice->element);
@@ -165,10 +162,9 @@ SShaderILState* CPromoteConstantsPass::FindSender() const
 {
     constexpr uint32_t kMostRegisters = 16;
     const SCompileSubject& subject = program.subject;
-    SShaderILState* shader = program.translator ? program.translator->setup.program : nullptr;
-    if (!shader || !program.translator->setup.bindings ||
-        subject.client != COMPILER_CLIENT_TYPE::Direct3D10 || subject.stage == SHADER_TYPE::Hull ||
-        subject.stage == SHADER_TYPE::Compute)
+    SShaderILState* shader = program.path.shader;
+    if (!shader || !program.path.bindings || subject.client != COMPILER_CLIENT_TYPE::Direct3D10 ||
+        subject.stage == SHADER_TYPE::Hull || subject.stage == SHADER_TYPE::Compute)
         return nullptr;
     const CShaderFiniteDecl& constants = *shader->constantRegisters;
     return constants.GetCount() == 0 || constants.GetMaxNumber() + 1 < kMostRegisters ? shader : nullptr;
@@ -195,7 +191,7 @@ ErrorCode CPromoteConstantsPass::SendWithPayload(SShaderILState& shader)
     for (uint32_t i = 0; i < chosenCount_; ++i)
         values[i] = chosen_[i].value;
     const uint32_t count = chosenCount_ > kChannelCount ? 2 * kChannelCount : kChannelCount;
-    const SShaderInputDescriptor& bindings = *program.translator->setup.bindings;
+    const SShaderInputDescriptor& bindings = *program.path.bindings;
     ErrorCode status = firstImmediate == 0 ? shader.DeclareImmediateConstants(bindings, count, values)
                                            : shader.AppendImmediateConstants(count, values);
     for (uint32_t i = 0; i < chosenCount_ && Ok(status); ++i) {
@@ -214,7 +210,7 @@ ErrorCode CPromoteConstantsPass::SendWithPayload(SShaderILState& shader)
 ErrorCode CPromoteConstantsPass::DeclareInPayload(uint32_t firstConstant)
 {
     CTranslationContext& context = *program.context;
-    const bool isVec4 = IsVec4(program);
+    const bool isVec4 = program.path.isVec4;
     const PayloadKind kind = ConstantKindOf(program.subject.stage, isVec4);
     context.firstExtraConstant = firstConstant;
     context.extraConstants = 2;
@@ -224,7 +220,7 @@ ErrorCode CPromoteConstantsPass::DeclareInPayload(uint32_t firstConstant)
             registers_[i] = registers_[0];
             break;
         }
-        registers_[i] = context.AllocateVirtualRegister();
+        registers_[i] = program.NewRegister();
         CIRInstruction* declaration =
             context.DeclareSpecialRegister(status, {kind, firstConstant + i}, registers_[i]);
         if (declaration)

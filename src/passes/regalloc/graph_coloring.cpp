@@ -11,7 +11,6 @@
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_code.h"
 #include "passes/regalloc/spill_costs.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -20,8 +19,7 @@ namespace OXA {
 CGraphColoringRegisterPass::CGraphColoringRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
                                                        const SCompileOptions& options)
     : CPass(program), budget_(budget), options_(options), context_(*program.context),
-      isVec4_(program.translator && program.translator->IsVec4()),
-      hasHalfRegisters_(program.translator && program.translator->setup.HasHalfRegisters())
+      isVec4_(program.path.isVec4), hasHalfRegisters_(program.path.hasHalfRegisters)
 {
 }
 

@@ -4,7 +4,6 @@
 #include "ir/graph/flow_roles.h"
 #include "ir/program/translation_context.h"
 #include "passes/base/program_walks.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -87,7 +86,7 @@ void CIsolatePhisPass::CopyFlags(CIRInstruction& ir)
 {
     chains.Unregister(ir);
     uint32_t& flags = ir.ExtraDestination(0).reg;
-    const uint32_t wanted = std::exchange(flags, program.context->AllocateVirtualRegister());
+    const uint32_t wanted = std::exchange(flags, program.NewRegister());
     Check(chains.Register(ir));
     Check(
         SuccessIf(ir.block->InsertFlagCopyBefore(ir.next, ir.width, wanted, flags), ErrorCode::OutOfMemory));
@@ -105,10 +104,10 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi)
     const bool hasCopy = !IsBareLoopEnd(block); // the next merges take the value elsewhere
     const uint32_t result = phi.Destination(0).reg;
     if (hasCopy)
-        phi.Destination(0).reg = program.context->AllocateVirtualRegister();
+        phi.Destination(0).reg = program.NewRegister();
     for (uint32_t i = 0; i < phi.AllSourceCount() && !isAtEntry; ++i)
         if (SIRSource& source = phi.Source(i); source.IsRegister()) {
-            const uint32_t value = std::exchange(source.reg, program.context->AllocateVirtualRegister());
+            const uint32_t value = std::exchange(source.reg, program.NewRegister());
             CopyAtEnd(phi, {block.predecessors[i], source.reg, value});
         }
     Check(chains.Register(phi));
@@ -123,7 +122,7 @@ void CIsolatePhisPass::IsolateArguments(CIRSubroutine& call, const CIRFunction& 
         if (!source.IsRegister())
             continue;
         chains.Unregister(phi);
-        const uint32_t value = std::exchange(source.reg, program.context->AllocateVirtualRegister());
+        const uint32_t value = std::exchange(source.reg, program.NewRegister());
         InsertCopy(phi, *call.block, &call, source.reg, value);
         Check(chains.Register(phi));
     }
@@ -187,7 +186,7 @@ void CIsolatePhisPass::MergeAtPhi(const CIRPhi& phi, const SCopy& copy)
     const CIRInstruction* definition = chains.Definition(copy.from);
     const bool isMergedHere = definition && definition->IsPhi() && definition->block == copy.block;
     for (uint32_t i = 0; i < predecessors.Size(); ++i) {
-        const uint32_t reg = program.context->AllocateVirtualRegister();
+        const uint32_t reg = program.NewRegister();
         merge->Source(i).reg = reg;
         Check(copies_.PushBack({predecessors[i], reg, isMergedHere ? definition->Source(i).reg : copy.from}));
     }
@@ -199,8 +198,7 @@ uint32_t CIsolatePhisPass::CopyWidth(const CIRInstruction& phi) const
     constexpr uint32_t kOneRun = 8;
     if (phi.narrowingClass == kNarrowedToOneRun || phi.widthPlan != WidthPlan::Widen)
         return kOneRun;
-    const uint32_t simdMode = program.translator ? program.translator->GetSimdMode() : kOneRun;
-    return std::max<uint32_t>(phi.width, simdMode);
+    return std::max<uint32_t>(phi.width, program.path.simdMode);
 }
 
 void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place,

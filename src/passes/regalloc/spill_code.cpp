@@ -5,7 +5,6 @@
 #include "passes/regalloc/constant_definitions.h"
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_costs.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -98,7 +97,7 @@ ErrorCode CSpillCode::AssignPlaces()
             continue;
         for (uint32_t reg = group.first; reg < group.End(); ++reg) {
             if (group.space == RegisterSpace::Second) {
-                places_[reg] = context_.AllocateVirtualRegister(context_.registersPerValue);
+                places_[reg] = program_.NewRegister(context_.registersPerValue);
                 continue;
             }
             places_[reg] = context_.scratch.Total();
@@ -224,7 +223,7 @@ void CSpillCode::InsertStore(CBasicBlock& block, CIRInstruction* place, const CI
                             .data = TypeOf(costs_.data[reg]),
                             .channelGroup = writer.channelGroup,
                             .noMask = WritesAllChannels(writer)};
-    Insert(block, place, CreateSpill(*program_.translator, program_.home, move), writer);
+    Insert(block, place, CreateSpill(program_, move), writer);
 }
 
 // Values of the payload are there before the first instruction.
@@ -245,8 +244,7 @@ void CSpillCode::StoreInputs(CBasicBlock& block)
                                 .width = data == ScratchData::WideWords ? 16u : 8u,
                                 .data = TypeOf(data),
                                 .noMask = true};
-        Insert(block, place, CreateSpill(*program_.translator, program_.home, move),
-               *block.Instructions().First());
+        Insert(block, place, CreateSpill(program_, move), *block.Instructions().First());
     }
 }
 
@@ -318,7 +316,7 @@ CSpillCode::Run CSpillCode::TakeRun(uint32_t reg)
         ++end;
     run.first = first;
     run.count = end - first;
-    run.loaded = context_.AllocateVirtualRegister(run.count);
+    run.loaded = program_.NewRegister(run.count);
     return run;
 }
 
@@ -330,7 +328,7 @@ void CSpillCode::Load(const Run& run)
                                 .place = places_[first],
                                 .width = data == ScratchData::WideWords ? 16u : 8u,
                                 .data = TypeOf(data)};
-        Insert(*run.user->block, run.user, CreateFill(*program_.translator, program_.home, move), *run.user);
+        Insert(*run.user->block, run.user, CreateFill(program_, move), *run.user);
     });
 }
 

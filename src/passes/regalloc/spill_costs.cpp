@@ -3,7 +3,6 @@
 #include "ir/program/translation_context.h"
 #include "passes/regalloc/constant_definitions.h"
 #include "passes/regalloc/renumbering.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 #include <cmath>
@@ -73,10 +72,9 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CInterferenceGraph& gr
         }
     }
     const CTranslationContext& context = *program.context;
-    const bool hasHalfRegisters = program.translator && program.translator->setup.HasHalfRegisters();
     for (uint32_t reg = 0; reg < context.registers.base; ++reg)
         if (context.IsReservedRegister(reg))
-            for (uint32_t i = 0; i <= hasHalfRegisters; ++i)
+            for (uint32_t i = 0; i <= program.path.hasHalfRegisters; ++i)
                 Merge(status_, unspillable.Set(reg + i));
     return status_;
 }

@@ -191,7 +191,7 @@ void CRewritePass::SetSource(CIRInstruction& ir, uint32_t index, const SIRSource
         Check(chains.AddUse(source.reg, ir));
 }
 
-uint32_t CRewritePass::NewRegister(uint32_t count) { return program.context->AllocateVirtualRegister(count); }
+uint32_t CRewritePass::NewRegister(uint32_t count) { return program.NewRegister(count); }
 
 // One value arrives, whatever the way.
 bool ForwardUniformMerge(CRewritePass& pass, CIRInstruction& merge)

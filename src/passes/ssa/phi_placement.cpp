@@ -140,7 +140,7 @@ ErrorCode ConnectFunctions(CIRProgram& program)
         uint32_t count = 0;
         for ([[maybe_unused]] const uint32_t reg : outputs)
             ++count;
-        known.firstOutputName = program.context->AllocateVirtualRegister(count);
+        known.firstOutputName = program.NewRegister(count);
     });
     Merge(status, program.pool.Status());
     return status;

@@ -106,7 +106,7 @@ void CUniqueNamesPass::CloseBlock()
 
 CUniqueNamesPass::SName CUniqueNamesPass::Rename(SIRDestination& destination) const
 {
-    destination.reg = program.context->AllocateVirtualRegister();
+    destination.reg = program.NewRegister();
     return {destination.reg, destination.span, destination.packing, destination.halfPrecision};
 }
 
@@ -201,7 +201,7 @@ void CUniqueNamesPass::PassCall(CIRSubroutine& call, CIRFunction& callee)
 void CUniqueNamesPass::DeclareResult(CIRInstruction& call, uint32_t reg)
 {
     const bool isFlag = program.extraRegisters.TestBit(reg);
-    const SName result{.reg = program.context->AllocateVirtualRegister(),
+    const SName result{.reg = program.NewRegister(),
                        .span = static_cast<uint8_t>(isFlag ? 1 : program.context->registersPerValue)};
     RefPtr<CIRInstruction> declaration = CreateInstruction(program.home, IROpcode::DeclareRegisterBlock, 0,
                                                            {.registers = isFlag ? 0u : result.span});

@@ -165,7 +165,7 @@ std::optional<SIRSource> CCombineWordPairsPass::Compute(CIRInstruction& pack, IR
     if (!Check(ir ? ErrorCode::Success : ErrorCode::OutOfMemory))
         return {};
     SIRDestination& destination = ir->Destination(0);
-    destination.reg = program.context->AllocateVirtualRegister(destination.span);
+    destination.reg = program.NewRegister(destination.span);
     SIRSource result;
     static_cast<SIROperand&>(result) = destination;
     if (!Check(pack.block->InsertInstructionBefore(&pack, std::move(ir))))

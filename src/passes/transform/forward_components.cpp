@@ -1,7 +1,5 @@
 #include "passes/transform/forward_components.h"
 
-#include "translate/translator.h"
-
 namespace OXA {
 namespace {
 
@@ -21,13 +19,12 @@ bool ReadsPair(const SIRSource& low, const SIRSource& high)
 SpreadElement FindSpreadElement(const CIRInstruction& ir, const CIRProgram& program)
 {
     using enum IROpcode;
-    const bool isVec4 = program.translator && program.translator->IsVec4();
     switch (ir.opcode) {
     case BroadcastElementAligned:
     case BroadcastElement:
         return {&ir.Source(0)};
     case BroadcastQuad: // channels of the scalar path read one element, or each its own
-        return {isVec4 ? &ir.Source(0) : nullptr, false};
+        return {program.path.isVec4 ? &ir.Source(0) : nullptr, false};
     case ScalarPack64:
         if (program.options[CompileOption::ForwardElementPairs] && ReadsPair(ir.Source(0), ir.Source(1)))
             return {&ir.Source(0)};

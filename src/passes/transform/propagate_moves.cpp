@@ -2,7 +2,6 @@
 
 #include "ir/type_codes.h"
 #include "ir/values/value_identity.h"
-#include "translate/translator.h"
 
 #include <algorithm>
 
@@ -37,12 +36,11 @@ constexpr uint32_t kMostTwins = 16;
 
 void CPropagateMovesPass::VisitBlock(CBasicBlock& block)
 {
-    const bool isVec4 = program.translator && program.translator->IsVec4();
     block_ = &block;
     for (CIRInstruction& ir : block.Instructions()) {
         if (ir.removed)
             continue;
-        if (isVec4) {
+        if (program.path.isVec4) {
             ReadThroughVec4Moves(ir);
             SimplifyVec4Move(ir);
         } else {

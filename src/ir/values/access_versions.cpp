@@ -1,0 +1,128 @@
+#include "ir/values/access_versions.h"
+
+#include "il_tokens.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// Bindings beyond these share an item.
+constexpr uint32_t kMostBindings = 128;
+
+bool IsStageDataAccess(IROpcode opcode)
+{
+    using enum IROpcode;
+    constexpr IROpcode kOpcodes[] = {
+        Vec4StageWrite,    Vec4StageWritePatched,  Vec4StageRead,   Vec4StageIndirectWithResponse,
+        Vec4StageIndirect, ScalarStageWrite,       ScalarStageRead, Vec4SurfaceCounterMessageIncrement,
+        SurfaceCounterAdd, SurfaceCounterSubtract, VertexHandover,  Vec4SurfaceCounterMessageDecrement};
+    return std::ranges::find(kOpcodes, opcode) != std::end(kOpcodes);
+}
+
+bool IsBehind(const CBasicBlock& from, const CBasicBlock& block)
+{
+    return from.dominators.order >= block.dominators.order;
+}
+
+} // namespace
+
+CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir) const
+{
+    if (IsStageDataAccess(ir.opcode))
+        return StageData;
+    if (ir.IsOutputTargetRead() || ir.kind == IRKind::RenderTargetWrite)
+        return OutputTargets;
+    switch (static_cast<ILRegister>(ir.GetResourceKind())) {
+    case ILRegister::UAV:
+        return UnorderedAccess;
+    case ILRegister::SharedMemory:
+        return Shared;
+    case ILRegister::Pointer:
+        return Pointers;
+    default:
+        return None;
+    }
+}
+
+uint32_t CAccessVersions::ItemOf(const CIRInstruction& ir) const
+{
+    const Memory memory = MemoryOf(ir);
+    if (memory == None)
+        return kUntracked;
+    const uint32_t binding = memory <= Shared ? std::min(ir.GetResourceIndex(), kMostBindings - 1) : 0;
+    return firstItems_[memory] + binding;
+}
+
+ErrorCode CAccessVersions::NumberItems()
+{
+    uint32_t bindings[MemoryCount] = {};
+    for (const CBasicBlock& block : graph_.Blocks())
+        for (const CIRInstruction& ir : block.Instructions())
+            if (const Memory memory = MemoryOf(ir); memory != None) // the first items are still 0
+                bindings[memory] = std::max(bindings[memory], ItemOf(ir) + 1);
+    for (uint32_t memory = 0; memory < MemoryCount; ++memory)
+        firstItems_[memory + 1] = firstItems_[memory] + bindings[memory];
+    itemCount_ = firstItems_[MemoryCount];
+    return versions_.Resize(graph_.BlockNumberLimit() * itemCount_);
+}
+
+ErrorCode CAccessVersions::Compute()
+{
+    const ErrorCode status = NumberItems();
+    if (!Ok(status) || itemCount_ == 0)
+        return status;
+    do {
+        for (CBasicBlock* block : graph_.ForwardOrder()) {
+            EnterBlock(*block);
+            NumberAccesses(*block);
+        }
+    } while (FindLoopWrites());
+    return status;
+}
+
+void CAccessVersions::EnterBlock(const CBasicBlock& block)
+{
+    for (uint32_t item = 0; item < itemCount_; ++item) {
+        Version& version = At(block, item);
+        version.atStart = 0;
+        for (const CBasicBlock* from : block.predecessors)
+            if (!IsBehind(*from, block))
+                version.atStart = std::max(version.atStart, At(*from, item).atEnd);
+        version.atStart += version.loopWrites;
+        version.atEnd = version.atStart;
+    }
+}
+
+void CAccessVersions::NumberAccesses(CBasicBlock& block)
+{
+    for (CIRInstruction& ir : block.Instructions()) {
+        const bool writes = ir.MustKeep();
+        const Memory memory = MemoryOf(ir);
+        if (ir.kind == IRKind::Synchronise || (memory == Pointers && writes)) {
+            // Anything may have changed but what belongs to the pixel alone.
+            for (uint32_t item = 0; item < firstItems_[OutputTargets]; ++item)
+                ++At(block, item).atEnd;
+        } else if (memory != None && writes) {
+            ++At(block, ItemOf(ir)).atEnd;
+            if (memory == UnorderedAccess && firstItems_[Pointers] != firstItems_[Pointers + 1])
+                ++At(block, firstItems_[Pointers]).atEnd; // which may lead there
+        }
+        if (memory != None)
+            ir.SetAccessVersion(At(block, ItemOf(ir)).atEnd);
+    }
+}
+
+bool CAccessVersions::FindLoopWrites()
+{
+    bool found = false;
+    for (const CBasicBlock* block : graph_.ForwardOrder())
+        for (const CBasicBlock* from : block->predecessors)
+            for (uint32_t item = 0; IsBehind(*from, *block) && item < itemCount_; ++item)
+                if (Version& version = At(*block, item);
+                    !version.loopWrites && At(*from, item).atEnd > version.atStart)
+                    version.loopWrites = found = true;
+    return found;
+}
+
+} // namespace OXA

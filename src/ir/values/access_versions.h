@@ -1,0 +1,56 @@
+// Tells for two accesses to the same memory whether a write may lie between them: each access gets a version,
+// and versions grow along every path on which something is written.
+#pragma once
+
+#include "ir/graph/flow_graph.h"
+
+namespace OXA {
+
+// The versions of one function.
+class CAccessVersions : public RefCounted
+{
+public:
+    explicit CAccessVersions(const CFlowGraph& graph) : graph_(graph) {}
+    ErrorCode Compute();
+
+    // Accesses to the same item may meet in memory.
+    static constexpr uint32_t kUntracked = 0xFFFFFFFF;
+    uint32_t ItemOf(const CIRInstruction& ir) const;
+    // The version that an access at the end of the block would get.
+    uint32_t AtEndOf(const CBasicBlock& block, uint32_t item) const { return At(block, item).atEnd; }
+
+private:
+    enum Memory : uint8_t
+    {
+        UnorderedAccess, // an item for each binding
+        Shared,          // by the thread group; the same
+        Pointers,
+        StageData,
+        OutputTargets,
+        MemoryCount,
+        None,
+    };
+    struct Version
+    {
+        uint32_t atStart = 0;
+        uint32_t atEnd = 0;
+        bool loopWrites = false; // behind the block, and then comes back to it
+    };
+
+    Memory MemoryOf(const CIRInstruction& ir) const;
+    Version& At(const CBasicBlock& block, uint32_t item) const
+    {
+        return versions_[block.number * itemCount_ + item];
+    }
+    ErrorCode NumberItems();
+    void EnterBlock(const CBasicBlock& block);
+    void NumberAccesses(CBasicBlock& block);
+    bool FindLoopWrites();
+
+    const CFlowGraph& graph_;
+    uint32_t firstItems_[MemoryCount + 1] = {};
+    uint32_t itemCount_ = 0;
+    Array<Version> versions_;
+};
+
+} // namespace OXA
