@@ -78,7 +78,7 @@ struct SIRSource : SIROperand
     bool HasModifier() const { return absolute || negate; }
     bool operator==(const SIRSource&) const = default;
     // Packing and type bits stay: they say how the value is stored.
-    void MakeImmediate(uint32_t value)
+    constexpr void MakeImmediate(uint32_t value)
     {
         reg = value;
         span = 0;
@@ -87,6 +87,13 @@ struct SIRSource : SIROperand
     }
 };
 static_assert(sizeof(SIRSource) == 8);
+
+constexpr SIRSource ImmediateSource(uint32_t value)
+{
+    SIRSource source;
+    source.MakeImmediate(value);
+    return source;
+}
 
 struct SIRDestination : SIROperand
 {

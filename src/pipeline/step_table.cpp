@@ -74,12 +74,12 @@ constexpr SPipelineStep kMain[] = {
     Step("integer widths, bytes",    On<IntegerWidth>,                                     NotBuilt),
     Step("word pairs",               On<CombineWordPairs> && On<WordPairs>,                Run<CCombineWordPairsPass>),
     Step("integer widths",           On<IntegerWidth> || On<IntegerByteRange>,             NotBuilt),
-    Step("constants, first round",   On<FoldConstants>,                                    Run<CRewritePass, FoldingRound::First>),
+    Step("rewriting, first round",   On<FoldConstants>,                                    Run<CRewritePass, RewriteRound::First>),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("merged loads, early",      On<MergeLoadsEarly> && Has<GroupedRead>,              NotBuilt),
     Step("additions with carry",     On<TraceAddCarries> && Has<AddWithCarry>,             NotBuilt),
 
-    Step("lowering",                 On<LowerInstructions> && Has<Alu>,                    Fold),
+    Step("folding",                  On<LowerInstructions> && Has<Alu>,                    Fold),
     Then("moves",                    LastChanged && On<PropagateMoves>,                    MoveValues),
     Then("constant branches",        Is<&R::foundConstantCompares> && On<CutAtConstantBranches>, NotBuilt),
     Then("dead code",                Always,                                               DeadCode),
@@ -109,9 +109,9 @@ constexpr SPipelineStep kMain[] = {
     Then("dead code",                LastChanged,                                          DeadCode),
     Then("access versions",          LastChanged && (MayHoist || MaySink),                 AccessVersions),
 
-    Step("constants, second round",  On<FoldConstants>,                                    Run<CRewritePass, FoldingRound::Second>),
+    Step("rewriting, second round",  On<FoldConstants>,                                    Run<CRewritePass, RewriteRound::Second>),
     Then("equal values",             On<ValueNumbering> && (Is<&R::foundEqualValues> || Simd32), NumberValues),
-    Then("lowering",                 LastChanged && On<LowerInstructions> && Has<Alu>,     Fold),
+    Then("folding",                  LastChanged && On<LowerInstructions> && Has<Alu>,     Fold),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("register values",          On<TrackRegisterValues>,                              NotBuilt),
     Step("unreachable code",         On<RemoveUnreachable> && Has<SeveralBlocks>,          NotBuilt),
@@ -178,7 +178,7 @@ constexpr SPipelineStep kLate[] = {
     Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, false>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("inputs read",              Pixel,                                                MarkInputsRead),
-    Step("constants, last round",    On<TrackRegisterValues> && On<FoldConstants>,         Run<CRewritePass, FoldingRound::Last>),
+    Step("rewriting, last round",    On<TrackRegisterValues> && On<FoldConstants>,         Run<CRewritePass, RewriteRound::Last>),
     Step("halves",                   InHalves,                                             NotBuilt),
 };
 

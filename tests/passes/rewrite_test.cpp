@@ -20,7 +20,7 @@ constexpr const char* kValues = R"(
     ScalarAdd r4 = r2, 0xc0400000
 )";
 
-std::string Fold(const std::string& text, FoldingRound round, bool isVec4 = false)
+std::string Fold(const std::string& text, RewriteRound round, bool isVec4 = false)
 {
     const ProgramOfPath program(text, isVec4, RenderCoreFamily::FamC);
     for (uint32_t& option : program->options.values)
@@ -35,7 +35,7 @@ TEST(ConstantFolding, KeepsWhatRandomProgramsDo)
                                                .length = 10 + seed % 50,
                                                .hasBroadcasts = seed % 4 > 1,
                                                .hasModifiers = true}),
-             static_cast<FoldingRound>(seed % 3), seed % 2);
+             static_cast<RewriteRound>(seed % 3), seed % 2);
 }
 
 struct Case
@@ -45,7 +45,7 @@ struct Case
     const char* expected;
 };
 
-void Check(std::initializer_list<Case> cases, FoldingRound round = FoldingRound::Second)
+void Check(std::initializer_list<Case> cases, RewriteRound round = RewriteRound::Second)
 {
     for (const Case& c : cases)
         EXPECT_THAT(Fold(std::string(kValues) + c.program, round), HasSubstr(c.expected)) << c.what;
@@ -139,7 +139,7 @@ TEST(ConstantFolding, DropsMergesOfOneValue)
         b2
           Phi r2 = r1, r1
           KeepAlive = r2)",
-                     FoldingRound::Last),
+                     RewriteRound::Last),
                 HasSubstr("b2\n  KeepAlive(8) = r1"));
 }
 
@@ -147,7 +147,7 @@ TEST(ConstantFolding, LeavesExactComputationsAlone)
 {
     const std::string text =
         std::string(kValues) + "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 {precise} \n KeepAlive = r6";
-    EXPECT_THAT(Fold(text, FoldingRound::Second), HasSubstr("ScalarAdd(8) r6"));
+    EXPECT_THAT(Fold(text, RewriteRound::Second), HasSubstr("ScalarAdd(8) r6"));
 }
 
 TEST(ConstantFolding, ComparesConstants)
@@ -174,7 +174,7 @@ TEST(ConstantFolding, ComparesConstants)
     const ProgramOfPath program(
         "ScalarAdd r2 = 1.5, 0.0 \n ScalarAdd r3 = 0.0, 1.5 \n Vec4Move r5 = 2.0 \n Vec4Add r6.x = r5, r5",
         false);
-    const CRewritePass pass(*program, FoldingRound::First);
+    const CRewritePass pass(*program, RewriteRound::First);
     const CIRInstruction& a = *program->chains.Definition(2);
     const CIRInstruction& b = *program->chains.Definition(3);
     EXPECT_TRUE(AreEqualNormalConstants(pass, a, 0, b, 1));
@@ -189,7 +189,7 @@ TEST(ConstantFolding, FailsCleanlyWithoutMemory)
     TestTools::ExpectCleanFailures<CRewritePass>(
         std::string(kValues) + "ScalarMove r5:s32 = r1 \n ScalarAdd r6 = r4, r4 \n ScalarAdd r7 = r6, r4 \n "
                                "KeepAlive = r7 \n KeepAlive = r5",
-        false, FoldingRound::Second);
+        false, RewriteRound::Second);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 // The base of the passes: the walk, the report of changes, and what passes ask about values.
 #include "passes/base/recompute_features.h"
 #include "shared/ir_program_text.h"
+#include "shared/program_of_path.h"
 
 #include <gmock/gmock.h>
 
@@ -65,9 +66,9 @@ TEST(Pass, VisitsTheMainProgramLast)
     const IRProgramText program(kTwoFunctions);
     const std::pair<BlockOrder, std::vector<uint32_t>> orders[] = {
         {BlockOrder::Forward, {9, 1, 2, 4, 3}},
-        {BlockOrder::Backward, {9, 3, 4, 1, 2}},
+        {BlockOrder::Backward, {9, 3, 4, 2, 1}},
         {BlockOrder::Code, {9, 1, 2, 3, 4}},
-        {BlockOrder::CodeFromEnd, {9, 4, 3, 1, 2}},
+        {BlockOrder::CodeFromEnd, {9, 4, 3, 2, 1}},
     };
     for (const auto& [order, expected] : orders) {
         VisitingPass pass(*program, order);
@@ -97,6 +98,51 @@ TEST(Pass, TellsTheProgramWhetherItChanged)
     EXPECT_TRUE(Ok(RunPass<VisitingPass>(*program, BlockOrder::Code, 3u)));
     EXPECT_FALSE(program->valid.liveness) << "the changes may have moved values";
     EXPECT_TRUE(program->valid.dominators);
+}
+
+// Adds up the numbers 1 to 4 in place of what it finds.
+class EditingPass : public CPass
+{
+public:
+    using CPass::CPass;
+    std::vector<IROpcode> visited;
+
+private:
+    bool Visit(CIRInstruction& ir) override
+    {
+        using enum IROpcode;
+        visited.push_back(ir.opcode);
+        if (ir.opcode == ScalarXor) {
+            CIRInstruction& next = *ir.next;
+            SetSource(next, 0, ImmediateSource(4));
+            Remove(*next.next); // where the walk would go on after that
+            Replace(
+                ir, ScalarAddS32,
+                {ComputeFor(ir, ScalarAddS32, {ImmediateSource(1), ImmediateSource(2)}), ImmediateSource(3)});
+        }
+        return false;
+    }
+};
+
+TEST(Pass, EditsWhatItWalksOver)
+{
+    const TestTools::ProgramOfPath program(R"(
+        ScalarXor r1 = 7, 7
+        ScalarAddS32 r2 = r3, r1
+        ScalarAddS32 r3 = 8, 8
+        KeepAlive = r2)",
+                                           false);
+    EditingPass pass(*program);
+    EXPECT_TRUE(Ok(pass.Run()));
+    using enum IROpcode;
+    EXPECT_THAT(pass.visited, ElementsAre(ScalarXor, ScalarAddS32, ScalarAddS32, KeepAlive));
+    EXPECT_THAT(TestTools::ToText(program.Graph()), testing::HasSubstr(R"(
+  ScalarAddS32(8) r4 = 0x1, 0x2
+  ScalarAddS32(8) r1 = r4, 0x3
+  ScalarAddS32(8) r2 = 0x4, r1
+  KeepAlive(8) = r2)"));
+    TestTools::ExpectTrueChains(*program);
+    EXPECT_NE(pass.Changes(), 0u);
 }
 
 TEST(Pass, RecomputesFeaturesFromWhatIsThere)

@@ -5,12 +5,15 @@
 
 #include "ir/program/translation_context.h"
 #include "passes/base/pass.h"
+#include "passes/base/program_walks.h"
 #include "shader/shader.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 
 #include <gtest/gtest.h>
+#include <map>
+#include <set>
 
 namespace OXA::TestTools {
 
@@ -40,6 +43,35 @@ private:
     }
 };
 
+// The definition-use chains say what the operands say.
+inline void ExpectTrueChains(const CIRProgram& program)
+{
+    const CDefUseChains& chains = program.chains;
+    std::map<uint32_t, const CIRInstruction*> definitions;
+    std::map<uint32_t, std::set<const CIRInstruction*>> users;
+    const auto add = [&](const CIRInstruction& ir) {
+        for (const SIRDestination& destination : ir.AllDestinations())
+            if (destination.IsRegister())
+                definitions[destination.reg] = &ir;
+        for (const SIRSource& source : ir.AllSources())
+            if (source.IsRegister())
+                users[source.reg].insert(&ir);
+    };
+    for (const CIRInstruction& ir : program.declarations)
+        add(ir);
+    ForEachBlock(program, [&add](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            add(ir);
+    });
+    for (uint32_t reg = 0; reg < program.context->registers.Bound(); ++reg) {
+        std::set<const CIRInstruction*> known;
+        for (const CIRInstruction& user : chains.UsersOf(reg))
+            known.insert(&user);
+        EXPECT_EQ(known, users[reg]) << "users of r" << reg;
+        EXPECT_EQ(chains.Definition(reg), definitions[reg]) << "definition of r" << reg;
+    }
+}
+
 // What a pass makes of a program, which must do what it did before.
 template <class Pass, class... Arguments>
 std::string TextAfter(const ProgramOfPath& program, Arguments... arguments)
@@ -49,6 +81,7 @@ std::string TextAfter(const ProgramOfPath& program, Arguments... arguments)
     EXPECT_TRUE(Ok(program.status) && Ok(RunPass<Pass>(*program, arguments...)));
     std::string text = ToText(program.Graph());
     EXPECT_EQ(Behaviour(*program), before) << old << text;
+    ExpectTrueChains(*program);
     return text;
 }
 

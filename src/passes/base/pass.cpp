@@ -1,5 +1,8 @@
 #include "passes/base/pass.h"
 
+#include "ir/values/replacement.h"
+
+#include <algorithm>
 #include <ranges>
 
 namespace OXA {
@@ -56,11 +59,117 @@ void CPass::VisitFunction(CIRFunction& function)
 
 void CPass::VisitBlock(CBasicBlock& block)
 {
-    for (CIRInstruction& ir : block.Instructions()) {
-        changes_ += Visit(ir);
-        if (!Ok(status_))
-            return;
+    const bool startsAtEnd = Order() == BlockOrder::Backward || Order() == BlockOrder::CodeFromEnd;
+    link_ = startsAtEnd ? &CIRInstruction::previous : &CIRInstruction::next;
+    next_ = startsAtEnd ? block.Instructions().Last() : block.Instructions().First();
+    block_ = &block;
+    while (next_ && Ok(status_)) {
+        const RefPtr<CIRInstruction> ir(next_); // which may be removed
+        next_ = (*ir).*link_;
+        changes_ += Visit(*ir);
     }
+    block_ = nullptr;
+}
+
+// --- Changes
+
+bool CPass::Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> added)
+{
+    CIRInstruction* const instruction = added.Get();
+    if (!Check(block.InsertInstructionBefore(place, std::move(added))))
+        return false;
+    if (&block == block_ && instruction->*link_ == next_)
+        next_ = instruction;
+    CountChange();
+    return true;
+}
+
+bool CPass::InsertBefore(CIRInstruction& place, RefPtr<CIRInstruction> added)
+{
+    return Insert(*place.block, &place, std::move(added));
+}
+
+bool CPass::InsertAfter(CIRInstruction& place, RefPtr<CIRInstruction> added)
+{
+    return Insert(*place.block, place.next, std::move(added));
+}
+
+void CPass::Remove(CIRInstruction& ir)
+{
+    if (&ir == next_)
+        next_ = ir.*link_;
+    ir.block->RemoveInstruction(ir);
+    CountChange();
+}
+
+bool CPass::Replace(CIRInstruction& ir, RefPtr<CIRInstruction> replacement)
+{
+    if (!InsertAfter(ir, std::move(replacement)))
+        return false;
+    Remove(ir);
+    return true;
+}
+
+bool CPass::Replace(CIRInstruction& ir, IROpcode opcode, std::initializer_list<SIRSource> sources)
+{
+    RefPtr<CIRInstruction> replacement = CreateReplacement(ir, opcode);
+    if (replacement)
+        std::ranges::copy(sources, replacement->AllSources().begin());
+    return Replace(ir, std::move(replacement));
+}
+
+SIRSource CPass::ComputeFor(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources)
+{
+    SIRSource result;
+    RefPtr<CIRInstruction> operation = CreateReplacement(reader, opcode);
+    if (operation) {
+        std::ranges::copy(sources, operation->AllSources().begin());
+        SIRDestination& destination = operation->Destination(0);
+        destination.reg = NewRegister(destination.span);
+        static_cast<SIROperand&>(result) = destination;
+    }
+    InsertBefore(reader, std::move(operation));
+    return result;
+}
+
+bool CPass::SetSource(CIRInstruction& ir, uint32_t index, const SIRSource& source)
+{
+    const SIRSource read = source; // which may be one of those that go
+    chains.EndUseOfSource(ir, index);
+    ir.Source(index) = read;
+    CountChange();
+    return !read.IsRegister() || Check(chains.AddUse(read.reg, ir));
+}
+
+bool CPass::SetSourceRegister(CIRInstruction& ir, uint32_t index, uint32_t reg)
+{
+    SIRSource source = ir.Source(index);
+    source.reg = reg;
+    return SetSource(ir, index, source);
+}
+
+void CPass::DropSource(CIRInstruction& ir, uint32_t index)
+{
+    chains.EndUseOfSource(ir, index);
+    SIRSource& source = ir.Source(index);
+    source.reg = 0;
+    source.span = 0;
+    source.swizzle = 0;
+    CountChange();
+}
+
+bool CPass::SetDestination(CIRInstruction& ir, uint32_t index, const SIRDestination& destination)
+{
+    chains.ClearDefinitionOf(ir, index);
+    ir.Destination(index) = destination;
+    CountChange();
+    return !destination.IsRegister() || Check(chains.SetDefinition(destination.reg, &ir));
+}
+
+bool CPass::Rename(uint32_t oldRegister, uint32_t newRegister)
+{
+    CountChange();
+    return Check(chains.ReplaceRegister(oldRegister, newRegister));
 }
 
 } // namespace OXA

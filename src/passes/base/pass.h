@@ -12,7 +12,7 @@
 //         {
 //             if (!ir.IsMove() || ir.Source(0).reg != ir.Destination(0).reg)
 //                 return false;
-//             ir.block->RemoveInstruction(ir);
+//             Remove(ir);
 //             return true;
 //         }
 //     };
@@ -20,18 +20,21 @@
 //     status = RunPass<CSelfMovePass>(program);
 //
 // A pass that works block by block, function by function or on the program as a whole overrides
-// VisitBlock, VisitFunction or VisitProgram instead. Steps that can fail go through Check; the first
-// failure ends the walk. Keeps says which analyses survive the pass: by default those of blocks and
+// VisitBlock, VisitFunction or VisitProgram instead. Instructions are changed through the operations below,
+// which keep the definition-use chains true. Steps that can fail go through Check; the first failure ends
+// the walk. Keeps says which analyses survive the pass: by default those of blocks and
 // edges, for most passes only touch instructions.
 #pragma once
 
 #include "ir/program/ir_program.h"
 
+#include <initializer_list>
 #include <optional>
 
 namespace OXA {
 
-// The order in which a pass sees the blocks of a function.
+// The order in which a pass sees the blocks of a function. Those from the end begin each block at its end,
+// too.
 enum class BlockOrder : uint8_t
 {
     Forward, // as the edges lead: a block behind those that come before it, loops aside
@@ -60,7 +63,36 @@ public:
     CIRProgram& program;
     CDefUseChains& chains;
 
+    // --- Changes. The chains must be on. Each counts as a change of the pass; without memory the pass has
+    // failed, and what these return is not worth a look.
+
+    // An operation on these sources takes the place of the instruction: on the same channels, under the same
+    // predicate and with the same result. The walk looks at it next.
+    bool Replace(CIRInstruction& ir, IROpcode opcode, std::initializer_list<SIRSource> sources);
+    bool Replace(CIRInstruction& ir, RefPtr<CIRInstruction> replacement);
+    // The result of an operation that is put in front of its reader, on the same channels.
+    SIRSource ComputeFor(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources);
+    bool InsertBefore(CIRInstruction& place, RefPtr<CIRInstruction> added);
+    bool InsertAfter(CIRInstruction& place, RefPtr<CIRInstruction> added); // and looked at next, if place was
+    // The one that is visited can be read until Visit is over; others are gone.
+    void Remove(CIRInstruction& ir);
+
+    bool SetSource(CIRInstruction& ir, uint32_t index, const SIRSource& source);
+    // The source reads another register in the same way.
+    bool SetSourceRegister(CIRInstruction& ir, uint32_t index, uint32_t reg);
+    void DropSource(CIRInstruction& ir, uint32_t index);
+    bool SetDestination(CIRInstruction& ir, uint32_t index, const SIRDestination& destination);
+    // Every user reads the other register instead.
+    bool Rename(uint32_t oldRegister, uint32_t newRegister);
+    uint32_t NewRegister(uint32_t count = 1) const { return program.NewRegister(count); }
+
     // --- What passes ask about values. The chains must be on.
+
+    // Null when the source is no register, or nobody defines it.
+    CIRInstruction* DefinitionOf(const SIRSource& source) const
+    {
+        return source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+    }
 
     // The constant that a source reads, its modifiers applied. A packed vector holds four 8-bit
     // floats: whoever doesn't ask for it gets its bits.
@@ -118,10 +150,12 @@ protected:
     void CountChange(uint32_t changes = 1) { changes_ += changes; }
 
 private:
-    CIRInstruction* DefinitionOf(const SIRSource& source) const
-    {
-        return source.IsRegister() ? chains.Definition(source.reg) : nullptr;
-    }
+    bool Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> added);
+
+    // The walk over the instructions of a block: where it goes on, and in which direction.
+    CBasicBlock* block_ = nullptr;
+    CIRInstruction* next_ = nullptr;
+    CIRInstruction* CIRInstruction::*link_ = nullptr;
 
     uint32_t changes_ = 0;
     ErrorCode status_ = ErrorCode::Success;

@@ -31,22 +31,6 @@ bool IsUndefined(const CIRInstruction* definition)
     return definition && definition->opcode == IROpcode::DeclareRegister;
 }
 
-void ForgetOldValue(CIRInstruction& ir, CDefUseChains& chains)
-{
-    chains.EndUseOfSource(ir, ir.GetRegularSourceCount());
-    SIRSource& old = ir.TiedSource(0);
-    old.reg = 0;
-    old.span = 0;
-    old.swizzle = 0;
-}
-
-ErrorCode ReadInstead(CIRInstruction& ir, uint32_t source, uint32_t reg, CDefUseChains& chains)
-{
-    chains.EndUseOfSource(ir, source);
-    ir.Source(source).reg = reg;
-    return chains.AddUse(reg, ir);
-}
-
 } // namespace
 
 bool CBypassPartialWritesPass::Visit(CIRInstruction& ir)
@@ -67,13 +51,11 @@ bool CBypassPartialWritesPass::BypassSources(CIRInstruction& ir)
 {
     bool changed = false;
     for (uint32_t i = 0; ir.DestinationCount() == 1 && i < ir.GetRegularSourceCount(); ++i) {
-        const SIRSource& source = ir.Source(i);
-        const CIRInstruction* write = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+        const CIRInstruction* write = DefinitionOf(ir.Source(i));
         if (!IsPartialWrite(write) || !write->TiedSource(0).IsRegister() ||
             !Fits(GetSourceChannelsRead(ir, i), HandedOn(*write)))
             continue;
-        Check(ReadInstead(ir, i, write->TiedSource(0).reg, chains));
-        changed = true;
+        changed = SetSourceRegister(ir, i, write->TiedSource(0).reg);
     }
     return changed;
 }
@@ -84,21 +66,21 @@ bool CBypassPartialWritesPass::BypassOldValue(CIRInstruction& ir)
         return false;
     const SIRSource& old = ir.TiedSource(0);
     const CIRInstruction* write = chains.Definition(old.reg);
+    const uint32_t tied = ir.GetRegularSourceCount();
     if (IsUndefined(write) && !ir.IsPredicated()) {
-        ForgetOldValue(ir, chains);
+        DropSource(ir, tied);
         return true;
     }
     if (write == &ir || !IsPartialWrite(write) || !Fits(old.TiedMask(), HandedOn(*write)))
         return false;
     const SIRSource& older = write->TiedSource(0);
     if (!older.IsRegister()) {
-        ForgetOldValue(ir, chains);
+        DropSource(ir, tied);
         return true;
     }
     if (older.span != old.span || older.reg == old.reg)
         return false;
-    Check(ReadInstead(ir, ir.GetRegularSourceCount(), older.reg, chains));
-    return true;
+    return SetSourceRegister(ir, tied, older.reg);
 }
 
 void CForwardPartialWritesPass::VisitBlock(CBasicBlock& block)
@@ -119,7 +101,7 @@ bool CForwardPartialWritesPass::Visit(CIRInstruction& ir)
         ir.TiedSource(0).span == ir.Destination(0).span) {
         const uint32_t oldRegister = ir.TiedSource(0).reg;
         if (IsUndefined(chains.Definition(oldRegister))) {
-            ForgetOldValue(ir, chains);
+            DropSource(ir, ir.GetRegularSourceCount());
             changed = true;
         } else if (!chains.HasMoreUsesThan(oldRegister, kMostUsers)) {
             for (CIRInstruction& user : chains.UsersOf(oldRegister))
@@ -143,7 +125,7 @@ uint32_t CForwardPartialWritesPass::ForwardTo(CIRInstruction& write, CIRInstruct
     for (uint32_t i = 0; i < user.SourceCount() && Ok(Status()); ++i) {
         if (!user.Source(i).IsRegister(oldRegister) || !Fits(GetSourceChannelsRead(user, i), HandedOn(write)))
             continue;
-        Check(ReadInstead(user, i, write.Destination(0).reg, chains));
+        SetSourceRegister(user, i, write.Destination(0).reg);
         ++changes;
     }
     return changes;

@@ -48,7 +48,7 @@ void CPromoteConstantsPass::VisitProgram()
     if (sender)
         Check(SendWithPayload(*sender));
     else
-        registers_[0] = registers_[1] = program.NewRegister();
+        registers_[0] = registers_[1] = NewRegister();
     if (Ok(Status()))
         CPass::VisitProgram();
     if (!sender && Changes() != 0 && Ok(Status()))
@@ -136,7 +136,7 @@ bool CPromoteConstantsPass::Visit(CIRInstruction& ir)
                                              allReplaced)))
             return false;
         if (allReplaced)
-            ir.block->RemoveInstruction(ir);
+            Remove(ir);
         return allReplaced || chains.CountUses(reg) != uses;
     }
     bool changed = false;
@@ -220,7 +220,7 @@ ErrorCode CPromoteConstantsPass::DeclareInPayload(uint32_t firstConstant)
             registers_[i] = registers_[0];
             break;
         }
-        registers_[i] = program.NewRegister();
+        registers_[i] = NewRegister();
         CIRInstruction* declaration =
             context.DeclareSpecialRegister(status, {kind, firstConstant + i}, registers_[i]);
         if (declaration)

@@ -36,8 +36,7 @@ void CRedundantOutputsPass::VisitBlock(CBasicBlock& block)
             before = last = write;
             continue;
         }
-        block.RemoveInstruction(*write);
-        CountChange();
+        Remove(*write);
     }
 }
 

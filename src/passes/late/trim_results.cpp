@@ -12,15 +12,6 @@ bool FitsWord(const SIRSource& source) { return source.isImmediate && source.Imm
 
 } // namespace
 
-void CTrimResultsPass::VisitBlock(CBasicBlock& block)
-{
-    for (CIRInstruction& ir : block.Instructions().Reversed()) {
-        if (!Ok(Status()))
-            return;
-        CountChange(Visit(ir));
-    }
-}
-
 bool CTrimResultsPass::Visit(CIRInstruction& ir)
 {
     using enum IROpcode;
@@ -53,9 +44,7 @@ void CTrimResultsPass::DropDestination(CIRInstruction& ir, uint32_t index)
     ir.Destination(index).span = 0;
     if (index >= ir.TiedSourceCount() || !ir.TiedSource(index).IsRegister())
         return;
-    const uint32_t tied = ir.GetRegularSourceCount() + index;
-    chains.EndUseOfSource(ir, tied);
-    ir.Source(tied).span = 0;
+    DropSource(ir, ir.GetRegularSourceCount() + index);
 }
 
 bool CTrimResultsPass::DropUnusedDestinations(CIRInstruction& ir, uint32_t first, uint32_t end)
@@ -132,8 +121,8 @@ uint8_t CTrimResultsPass::ChannelsRead(const CIRInstruction& ir) const
 bool CTrimResultsPass::RemoveWithSplits(CIRInstruction& ir)
 {
     for (CIRInstruction& split : chains.UsersOf(ir.Destination(0).reg))
-        split.block->RemoveInstruction(split);
-    ir.block->RemoveInstruction(ir);
+        Remove(split);
+    Remove(ir);
     return true;
 }
 
@@ -141,10 +130,8 @@ bool CTrimResultsPass::RemoveWithSplits(CIRInstruction& ir)
 bool CTrimResultsPass::WriteWithoutSplit(CIRInstruction& ir, CIRInstruction& split, uint32_t channel)
 {
     const SIRDestination destination = split.Destination(channel);
-    split.block->RemoveInstruction(split);
-    chains.ClearDefinitionOf(ir, 0);
-    ir.Destination(0) = destination;
-    return Check(chains.SetDefinition(destination.reg, &ir));
+    Remove(split);
+    return SetDestination(ir, 0, destination);
 }
 
 bool CTrimResultsPass::TrimChannels(CIRInstruction& ir)

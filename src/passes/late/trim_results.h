@@ -18,7 +18,6 @@ public:
 
 private:
     BlockOrder Order() const override { return BlockOrder::Backward; }
-    void VisitBlock(CBasicBlock& block) override;
     bool Visit(CIRInstruction& ir) override;
 
     bool IsUnused(const SIRDestination& destination) const

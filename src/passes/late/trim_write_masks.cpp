@@ -6,15 +6,6 @@
 
 namespace OXA {
 
-void CTrimWriteMasksPass::VisitBlock(CBasicBlock& block)
-{
-    for (CIRInstruction& ir : block.Instructions().Reversed()) {
-        if (!Check(Status()))
-            return;
-        CountChange(ir.IsPhi() ? RemoveUndefinedMerge(ir) : Visit(ir));
-    }
-}
-
 SIRSource* CTrimWriteMasksPass::OldValueOf(CIRInstruction& ir, uint32_t destination)
 {
     if (destination < ir.DestinationCount())
@@ -42,24 +33,16 @@ uint32_t CTrimWriteMasksPass::ComponentsRead(const SIRDestination& destination, 
     return read;
 }
 
-void CTrimWriteMasksPass::DropSource(CIRInstruction& ir, SIRSource& source)
-{
-    chains.EndUseOfSource(ir, static_cast<uint32_t>(&source - ir.AllSources().data()));
-    source.reg = 0;
-    source.span = 0;
-    source.swizzle = 0;
-}
-
 // For a register of which nobody reads what was written to it. False when somebody reads what never got
 // a value.
 bool CTrimWriteMasksPass::ReplaceByOldValue(const SIRDestination& destination, const SIRSource* old)
 {
     if (old && old->IsRegister())
-        return Check(chains.ReplaceRegister(destination.reg, old->reg));
+        return Rename(destination.reg, old->reg);
     for (CIRInstruction& user : chains.UsersOf(destination.reg))
         for (uint32_t i = 0; i < user.AllDestinationCount(); ++i)
             if (SIRSource* tied = OldValueOf(user, i); tied && tied->IsRegister(destination.reg))
-                DropSource(user, *tied);
+                DropOldValue(user, *tied);
     return !chains.HasUses(destination.reg);
 }
 
@@ -81,20 +64,22 @@ bool CTrimWriteMasksPass::TrimDestination(CIRInstruction& ir, uint32_t index)
     if (old && old->IsRegister()) {
         old->swizzle = static_cast<uint8_t>(handedOn);
         if (handedOn == 0 || needed == 0)
-            DropSource(ir, *old);
+            DropOldValue(ir, *old);
     }
     return needed != written;
 }
 
 bool CTrimWriteMasksPass::Visit(CIRInstruction& ir)
 {
+    if (ir.IsPhi())
+        return RemoveUndefinedMerge(ir);
     if (ir.IsPredicated() || ir.MustKeep())
         return false;
     bool changed = false;
     for (uint32_t i = ir.AllDestinationCount(); i-- > 0 && Check(Status());)
         changed |= TrimDestination(ir, i);
     if (changed && ir.AllDestinationCount() == 1 && ir.Destination(0).writeMask == 0)
-        ir.block->RemoveInstruction(ir);
+        Remove(ir);
     return changed;
 }
 
@@ -127,8 +112,8 @@ bool CTrimWriteMasksPass::RemoveUndefinedMerge(CIRInstruction& merge)
             other && (other->opcode == IROpcode::DeclareRegister || other->opcode == IROpcode::DeclareFlag);
         if (!isUndefined)
             return false;
-        DropSource(*user, *old);
-        merge.block->RemoveInstruction(merge);
+        DropOldValue(*user, *old);
+        Remove(merge);
         return true;
     }
     return false;

@@ -14,7 +14,6 @@ public:
 
 private:
     BlockOrder Order() const override { return BlockOrder::Backward; }
-    void VisitBlock(CBasicBlock& block) override;
     bool Visit(CIRInstruction& ir) override;
 
     // The old value that a destination completes, null when it has none.
@@ -23,7 +22,10 @@ private:
 
     bool TrimDestination(CIRInstruction& ir, uint32_t destination);
     bool ReplaceByOldValue(const SIRDestination& destination, const SIRSource* old);
-    void DropSource(CIRInstruction& ir, SIRSource& source);
+    void DropOldValue(CIRInstruction& ir, const SIRSource& old)
+    {
+        DropSource(ir, static_cast<uint32_t>(&old - ir.AllSources().data()));
+    }
     bool RemoveUndefinedMerge(CIRInstruction& merge);
 };
 

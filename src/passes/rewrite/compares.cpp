@@ -10,6 +10,7 @@ namespace OXA {
 namespace {
 
 using enum IROpcode;
+using enum CompileOption;
 
 // The number of which a source is the square.
 const SIRSource* FindRoot(const CRewritePass& pass, const CIRInstruction& compare, uint32_t source)
@@ -23,8 +24,6 @@ bool IsZero(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source)
 {
     return pass.GetConstantSourceValue(ir, source) == 0u;
 }
-
-} // namespace
 
 // a * a > 0 is |a| > 0, and so it is with all conditions. a * a > -(a * a) asks the same.
 bool CompareWithoutSquare(CRewritePass& pass, CIRInstruction& compare)
@@ -42,11 +41,7 @@ bool CompareWithoutSquare(CRewritePass& pass, CIRInstruction& compare)
         SIRSource size = *root;
         size.absolute = true;
         size.negate = read.negate;
-        SIRSource zero;
-        zero.MakeImmediate(0);
-        pass.SetSource(compare, i, size);
-        pass.SetSource(compare, 1 - i, zero);
-        return pass.Check(ErrorCode::Success);
+        return pass.SetSource(compare, i, size) && pass.SetSource(compare, 1 - i, ImmediateSource(0));
     }
     return false;
 }
@@ -79,5 +74,14 @@ bool SelectByZeroCompare(CRewritePass& pass, CIRInstruction& select)
     }
     return pass.Replace(select, std::move(fused));
 }
+
+constexpr RewriteRule kRules[] = {
+    {ScalarCompare, CompareWithoutSquare, kBeforeLastRound, Exactness::MayRound, {SimplifyCompares}},
+    {ScalarSelect, SelectByZeroCompare, kBeforeLastRound, Exactness::SameBits, {FuseZeroCompares}},
+};
+
+} // namespace
+
+const std::span<const RewriteRule> kCompareRules = kRules;
 
 } // namespace OXA

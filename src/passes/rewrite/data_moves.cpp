@@ -13,6 +13,7 @@ namespace OXA {
 namespace {
 
 using enum IROpcode;
+using enum CompileOption;
 
 constexpr uint32_t kRegisterElements = 8;
 
@@ -51,8 +52,6 @@ bool ForwardElement(CRewritePass& pass, CIRInstruction& read, uint32_t reg, uint
     return pass.Replace(read, std::move(copy));
 }
 
-} // namespace
-
 // Between integers that need no more bits than before.
 bool LowerConversion(CRewritePass& pass, CIRInstruction& conversion)
 {
@@ -76,8 +75,6 @@ bool ForwardChannelRead(CRewritePass& pass, CIRInstruction& read)
            ForwardElement(pass, read, source.reg, source.element);
 }
 
-namespace {
-
 // Whether copies of single elements are all that becomes of a packed value, and none of their readers could
 // read the element itself.
 bool FeedsOnlyElementMoves(const CRewritePass& pass, const CIRInstruction& ir)
@@ -95,8 +92,6 @@ bool FeedsOnlyElementMoves(const CRewritePass& pass, const CIRInstruction& ir)
     }
     return wide <= 1;
 }
-
-} // namespace
 
 // A copy of an element of a copy.
 bool MergeElementMoves(CRewritePass& pass, CIRInstruction& copy)
@@ -180,5 +175,33 @@ bool RemoveByteExtract(CRewritePass& pass, CIRInstruction& extract)
     pass.Remove(extract);
     return true;
 }
+
+// One value arrives, whatever the way.
+bool ForwardUniformMerge(CRewritePass& pass, CIRInstruction& merge)
+{
+    const uint32_t reg = merge.Source(0).reg;
+    const auto isSame = [reg](const SIRSource& source) { return source.IsRegister(reg); };
+    if (merge.Destination(0).reg == reg || !std::ranges::all_of(merge.Sources(), isSame) ||
+        !pass.Rename(merge.Destination(0).reg, reg))
+        return false;
+    pass.Remove(merge);
+    return true;
+}
+
+// clang-format off
+constexpr RewriteRule kRules[] = {
+    {ScalarMove,                      LowerIntegerMove,    kBeforeLastRound, Exactness::SameBits, {FoldRawMoves}},
+    {{ScalarU32ToS32, ScalarU8ToU16}, LowerConversion,     kBeforeLastRound, Exactness::SameBits, {FoldRawMoves}},
+    {ScalarIndexedRead,               ForwardIndexedRead,  kInEveryRound,    Exactness::SameBits},
+    {ChannelRead,                     ForwardChannelRead,  kBeforeLastRound, Exactness::SameBits, {ForwardIndexedReads}},
+    {BroadcastElement,                MergeElementMoves,   kBeforeLastRound, Exactness::SameBits, {ForwardMoveComponents}},
+    {UnpackByteLowest,                RemoveByteExtract,   kInEveryRound,    Exactness::SameBits, {TrackRegisterValues}},
+    {Phi,                             ForwardUniformMerge, kInEveryRound,    Exactness::SameBits},
+};
+// clang-format on
+
+} // namespace
+
+const std::span<const RewriteRule> kDataMoveRules = kRules;
 
 } // namespace OXA

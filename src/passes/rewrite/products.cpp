@@ -10,6 +10,7 @@ namespace OXA {
 namespace {
 
 using enum IROpcode;
+using enum CompileOption;
 
 // The instruction that computes a source for one reader only, if nothing else depends on how it does that.
 CIRInstruction* FindOwnOperand(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
@@ -19,8 +20,6 @@ CIRInstruction* FindOwnOperand(const CRewritePass& pass, const CIRInstruction& r
     CIRInstruction* operand = FindOperand(pass, reader, source, opcode);
     return operand && pass.chains.OnlyUser(read.reg) == &reader && !read.absolute ? operand : nullptr;
 }
-
-} // namespace
 
 // 1 / x * y is y / x.
 bool FormDivision(CRewritePass& pass, CIRInstruction& product)
@@ -33,12 +32,7 @@ bool FormDivision(CRewritePass& pass, CIRInstruction& product)
         if (!reciprocal || reciprocal->AllSourceCount() != 1 || product.Source(0).HasModifier() ||
             product.Source(1).HasModifier())
             continue;
-        RefPtr<CIRInstruction> quotient = CreateReplacement(product, ScalarDivide);
-        if (quotient) {
-            quotient->Source(0) = product.Source(1 - i);
-            quotient->Source(1) = reciprocal->Source(0);
-        }
-        return pass.Replace(product, std::move(quotient));
+        return pass.Replace(product, ScalarDivide, {product.Source(1 - i), reciprocal->Source(0)});
     }
     return false;
 }
@@ -61,12 +55,8 @@ bool FoldRepeatedAddend(CRewritePass& pass, CIRInstruction& sum)
         if (!isDouble && !(multiple->opcode == ScalarMultiply && factor.isImmediate))
             continue;
         const float times = isDouble ? 2.0f : std::bit_cast<float>(factor.Immediate());
-        RefPtr<CIRInstruction> product = CreateReplacement(sum, ScalarMultiply);
-        if (product) {
-            product->Source(0) = addend;
-            product->Source(1).MakeImmediate(std::bit_cast<uint32_t>(times + 1.0f));
-        }
-        return pass.Replace(sum, std::move(product));
+        return pass.Replace(sum, ScalarMultiply,
+                            {addend, ImmediateSource(std::bit_cast<uint32_t>(times + 1.0f))});
     }
     return false;
 }
@@ -83,7 +73,7 @@ bool FactorCommonMultiplier(CRewritePass& pass, CIRInstruction& sum)
     CIRInstruction* products[3];
     for (uint32_t i = 0; i < 3; ++i) {
         CIRInstruction* product = FindOwnOperand(pass, *terms[i], 0, ScalarMultiply);
-        if (!product || !pass.MayRewrite(*terms[i]) || terms[i]->Source(0).elementSelected ||
+        if (!product || !pass.MayRound(*terms[i]) || terms[i]->Source(0).elementSelected ||
             !product->Source(0).IsRegister() || !product->Source(1).IsRegister() ||
             product->Source(0).HasModifier() || product->Source(0).elementSelected ||
             (i > 0 && product->Source(0) != products[0]->Source(0)))
@@ -102,13 +92,24 @@ bool FactorCommonMultiplier(CRewritePass& pass, CIRInstruction& sum)
         pass.Remove(*products[i]);
     }
     // The sum gets another name, and the product the one that everybody reads.
-    pass.chains.Unregister(sum);
-    sum.Destination(0).reg = pass.NewRegister(sum.Destination(0).span);
-    if (!pass.Check(pass.chains.Register(sum)))
-        return false;
+    SIRDestination renamed = sum.Destination(0);
+    renamed.reg = pass.NewRegister(renamed.span);
+    pass.SetDestination(sum, 0, renamed);
     scaled->Source(0) = multiplier;
     static_cast<SIROperand&>(scaled->Source(1)) = sum.Destination(0);
     return pass.InsertAfter(sum, std::move(scaled));
 }
+
+// clang-format off
+constexpr RewriteRule kRules[] = {
+    {ScalarMultiplyAdd, FactorCommonMultiplier, kBeforeLastRound, Exactness::MayRound, {FactorMultipliers}},
+    {ScalarMultiply,    FormDivision,           kInSecondRound,   Exactness::MayRound, {FormDivisions, IgnoreNonFinite, ChangeRounding}},
+    {ScalarAdd,         FoldRepeatedAddend,     kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, ChangeRounding}},
+};
+// clang-format on
+
+} // namespace
+
+const std::span<const RewriteRule> kProductRules = kRules;
 
 } // namespace OXA

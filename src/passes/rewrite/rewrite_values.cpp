@@ -31,7 +31,7 @@ CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& read
     const SIRSource& read = reader.Source(source);
     CIRInstruction* operand =
         read.IsRegister() && !read.elementSelected ? pass.chains.Definition(read.reg) : nullptr;
-    return operand && operand->opcode == opcode && pass.MayRewrite(*operand) && !operand->IsPredicated() &&
+    return operand && operand->opcode == opcode && pass.MayRound(*operand) && !operand->IsPredicated() &&
                    !operand->Destination(0).saturate && RunOnSameChannels(*operand, reader)
                ? operand
                : nullptr;

@@ -1,31 +1,60 @@
-// The rules of constant folding. A rule gets one instruction of the opcodes in its row, and returns whether
-// it changed something; the instruction is then looked at again, by the rules for what it became. So a rule
-// must not undo another one.
+// How to write a rule: a function that gets one instruction of the opcodes in its row and returns whether it
+// changed something. The row stands in the table at the end of the file:
+//
+//     // 1 / x * y is y / x.
+//     bool FormDivision(CRewritePass& pass, CIRInstruction& product) {...}
+//
+//     constexpr RewriteRule kRules[] = {
+//         {ScalarMultiply, FormDivision, kInSecondRound, Exactness::MayRound, {FormDivisions}},
+//     };
+//
+// For each opcode the first rule that finds something wins, in the order of the tables. Then the rules for
+// what the instruction has become look at it, so that a rule must not undo another one.
 #pragma once
 
 #include "passes/rewrite/rewrite.h"
 
+#include <span>
+
 namespace OXA {
 
-using RewriteRule = bool(CRewritePass& pass, CIRInstruction& ir);
+struct OpcodeRange
+{
+    constexpr OpcodeRange(IROpcode only) : first(only), last(only) {}
+    constexpr OpcodeRange(IROpcode first, IROpcode last) : first(first), last(last) {}
 
-RewriteRule ForwardUniformMerge; // constant_folding.cpp
+    IROpcode first;
+    IROpcode last;
+};
 
-// products.cpp
-RewriteRule FormDivision;           // 1 / x * y
-RewriteRule FoldRepeatedAddend;     // a + a * c, a + (a + a)
-RewriteRule FactorCommonMultiplier; // a * p * s + (a * q * t + a * r * u)
+// Bits of the rounds in which a rule applies.
+constexpr uint8_t kInFirstRound = 1 << static_cast<uint8_t>(RewriteRound::First);
+constexpr uint8_t kInSecondRound = 1 << static_cast<uint8_t>(RewriteRound::Second);
+constexpr uint8_t kInLastRound = 1 << static_cast<uint8_t>(RewriteRound::Last);
+constexpr uint8_t kBeforeLastRound = kInFirstRound | kInSecondRound;
+constexpr uint8_t kInEveryRound = kBeforeLastRound | kInLastRound;
 
-// compares.cpp
-RewriteRule CompareWithoutSquare; // a * a > 0
-RewriteRule SelectByZeroCompare;  // x < 0 ? a : b
+// What a rule makes of an instruction's result. Those that round differently get no instruction whose result
+// must stay as it is.
+enum class Exactness : uint8_t
+{
+    SameBits,
+    MayRound,
+};
 
-// data_moves.cpp
-RewriteRule LowerConversion;
-RewriteRule LowerIntegerMove;
-RewriteRule ForwardChannelRead;
-RewriteRule MergeElementMoves;
-RewriteRule ForwardIndexedRead;
-RewriteRule RemoveByteExtract;
+constexpr CompileOption kNoOption{kCompileOptionCount};
+
+struct RewriteRule
+{
+    OpcodeRange opcodes;
+    bool (*apply)(CRewritePass& pass, CIRInstruction& ir);
+    uint8_t rounds;
+    Exactness exactness;
+    CompileOption options[3] = {kNoOption, kNoOption, kNoOption}; // all of them must be on
+};
+
+extern const std::span<const RewriteRule> kProductRules;
+extern const std::span<const RewriteRule> kCompareRules;
+extern const std::span<const RewriteRule> kDataMoveRules;
 
 } // namespace OXA

@@ -1,8 +1,6 @@
 #include "passes/transform/combine_word_pairs.h"
 
-#include "ir/program/translation_context.h"
 #include "ir/values/operand_queries.h"
-#include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"
 
 #include <bit>
@@ -13,13 +11,6 @@ namespace {
 using enum IROpcode;
 
 constexpr uint32_t kWordBits = 32;
-
-SIRSource Immediate(uint32_t value)
-{
-    SIRSource source;
-    source.MakeImmediate(value);
-    return source;
-}
 
 bool IsImmediate(const SIRSource& source, uint32_t value)
 {
@@ -69,9 +60,9 @@ bool CCombineWordPairsPass::ReadWhole(CIRInstruction& pack)
         result.saturate)
         return false;
     const SIRSource* whole = FindWhole(pack, pack.Source(0).reg, pack.Source(1).reg);
-    if (!whole || whole->span != result.span || !Check(chains.ReplaceRegister(result.reg, whole->reg)))
+    if (!whole || whole->span != result.span || !Rename(result.reg, whole->reg))
         return false;
-    pack.block->RemoveInstruction(pack);
+    Remove(pack);
     return true;
 }
 
@@ -80,7 +71,7 @@ bool CCombineWordPairsPass::WidenUnsigned(CIRInstruction& pack)
 {
     const CIRInstruction* move = Operand(pack, 1, ScalarMove);
     const SIRSource& high = move ? move->Source(0) : pack.Source(1);
-    return high.isImmediate && high.Immediate() == 0 && Replace(pack, ScalarU32ToS64, pack.Source(0));
+    return high.isImmediate && high.Immediate() == 0 && Replace(pack, ScalarU32ToS64, {pack.Source(0)});
 }
 
 // pack(x, x >> 31)
@@ -88,7 +79,7 @@ bool CCombineWordPairsPass::WidenSigned(CIRInstruction& pack)
 {
     const CIRInstruction* sign = Operand(pack, 1, ScalarShiftRightSigned);
     return sign && ReadsPlainRegister(pack.Source(0)) && sign->Source(0) == pack.Source(0) &&
-           IsImmediate(sign->Source(1), kWordBits - 1) && Replace(pack, ScalarS32ToS64, pack.Source(0));
+           IsImmediate(sign->Source(1), kWordBits - 1) && Replace(pack, ScalarS32ToS64, {pack.Source(0)});
 }
 
 // pack(low << k, high << k | low >> 32 - k)
@@ -102,19 +93,18 @@ bool CCombineWordPairsPass::ShiftWhole(CIRInstruction& pack)
         return false;
     const SIRSource& word = low->Source(0);
     const uint32_t bits = low->Source(1).Immediate();
-    const SIRSource count = Immediate(bits);
+    const SIRSource count = ImmediateSource(bits);
     if (bits == 0 || bits >= kWordBits || !IsImmediate(high->Source(1), bits) || carried->Source(0) != word ||
         !IsImmediate(carried->Source(1), kWordBits - bits))
         return false;
 
     if (ReadsPlainRegister(high->Source(0)))
         if (const SIRSource* whole = FindWhole(*high, word.reg, high->Source(0).reg))
-            return Replace(pack, ScalarShiftLeft64, *whole, &count);
+            return Replace(pack, ScalarShiftLeft64, {*whole, count});
     const CIRInstruction* sign = Operand(*high, 0, ScalarShiftRightSigned);
     if (!sign || sign->Source(0) != word || !IsImmediate(sign->Source(1), kWordBits - 1))
         return false;
-    const std::optional<SIRSource> widened = Compute(pack, ScalarS32ToS64, word);
-    return widened && Replace(pack, ScalarShiftLeft64, *widened, &count);
+    return Replace(pack, ScalarShiftLeft64, {ComputeFor(pack, ScalarS32ToS64, {word}), count});
 }
 
 // pack(low(c * low), high(c * low) + low(c * high)), where c has one or two bits: shifts take their place.
@@ -135,53 +125,13 @@ bool CCombineWordPairsPass::MultiplyWhole(CIRInstruction& pack)
     if (!whole || factor == 0 || factor % 2 != 0 || std::popcount(factor) > 2)
         return false;
 
-    const SIRSource most = Immediate(std::bit_width(factor) - 1);
-    const SIRSource least = Immediate(std::countr_zero(factor));
+    const SIRSource most = ImmediateSource(std::bit_width(factor) - 1);
+    const SIRSource least = ImmediateSource(std::countr_zero(factor));
     if (std::popcount(factor) == 1)
-        return Replace(pack, ScalarShiftLeft64, *whole, &most);
-    const std::optional<SIRSource> a = Compute(pack, ScalarShiftLeft64, *whole, &most);
-    const std::optional<SIRSource> b = Compute(pack, ScalarShiftLeft64, *whole, &least);
-    return a && b && Replace(pack, ScalarAddS64, *a, &*b);
-}
-
-// --- New instructions
-
-RefPtr<CIRInstruction> CCombineWordPairsPass::Create(const CIRInstruction& pack, IROpcode opcode,
-                                                     const SIRSource& a, const SIRSource* b) const
-{
-    RefPtr<CIRInstruction> ir = CreateReplacement(pack, opcode);
-    if (ir) {
-        ir->Source(0) = a;
-        if (b)
-            ir->Source(1) = *b;
-    }
-    return ir;
-}
-
-std::optional<SIRSource> CCombineWordPairsPass::Compute(CIRInstruction& pack, IROpcode opcode,
-                                                        const SIRSource& a, const SIRSource* b)
-{
-    RefPtr<CIRInstruction> ir = Create(pack, opcode, a, b);
-    if (!Check(ir ? ErrorCode::Success : ErrorCode::OutOfMemory))
-        return {};
-    SIRDestination& destination = ir->Destination(0);
-    destination.reg = program.NewRegister(destination.span);
-    SIRSource result;
-    static_cast<SIROperand&>(result) = destination;
-    if (!Check(pack.block->InsertInstructionBefore(&pack, std::move(ir))))
-        return {};
-    return result;
-}
-
-bool CCombineWordPairsPass::Replace(CIRInstruction& pack, IROpcode opcode, const SIRSource& a,
-                                    const SIRSource* b)
-{
-    RefPtr<CIRInstruction> ir = Create(pack, opcode, a, b);
-    if (!Check(ir ? ErrorCode::Success : ErrorCode::OutOfMemory) ||
-        !Check(pack.block->InsertInstructionBefore(&pack, std::move(ir))))
-        return false;
-    pack.block->RemoveInstruction(pack);
-    return true;
+        return Replace(pack, ScalarShiftLeft64, {*whole, most});
+    return Replace(pack, ScalarAddS64,
+                   {ComputeFor(pack, ScalarShiftLeft64, {*whole, most}),
+                    ComputeFor(pack, ScalarShiftLeft64, {*whole, least})});
 }
 
 } // namespace OXA

@@ -24,13 +24,6 @@ private:
     bool WidenSigned(CIRInstruction& pack);
     bool ShiftWhole(CIRInstruction& pack);
     bool MultiplyWhole(CIRInstruction& pack);
-
-    // The operation in front of the pack, or in its place.
-    std::optional<SIRSource> Compute(CIRInstruction& pack, IROpcode opcode, const SIRSource& a,
-                                     const SIRSource* b = nullptr);
-    bool Replace(CIRInstruction& pack, IROpcode opcode, const SIRSource& a, const SIRSource* b = nullptr);
-    RefPtr<CIRInstruction> Create(const CIRInstruction& pack, IROpcode opcode, const SIRSource& a,
-                                  const SIRSource* b) const;
 };
 
 } // namespace OXA

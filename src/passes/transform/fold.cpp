@@ -28,10 +28,10 @@ bool CFoldPass::Visit(CIRInstruction& ir)
     if (!Check(ir.Fold(*propagation_)))
         return false;
     const bool isReplaced = static_cast<bool>(propagation_->replacement);
-    if (isReplaced && !Check(ir.block->InsertInstructionBefore(&ir, std::move(propagation_->replacement))))
+    if (isReplaced && !InsertBefore(ir, std::move(propagation_->replacement)))
         return false;
     if (isReplaced || ir.removed)
-        ir.block->RemoveInstruction(ir);
+        Remove(ir);
     return isReplaced;
 }
 

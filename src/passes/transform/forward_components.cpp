@@ -46,7 +46,7 @@ bool CForwardComponentsPass::Visit(CIRInstruction& ir)
                                          spread.isOne, allReplaced)) ||
         !allReplaced)
         return false;
-    ir.block->RemoveInstruction(ir);
+    Remove(ir);
     return true;
 }
 

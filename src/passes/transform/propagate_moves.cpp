@@ -34,23 +34,17 @@ constexpr uint32_t kMostTwins = 16;
 
 } // namespace
 
-void CPropagateMovesPass::VisitBlock(CBasicBlock& block)
+// Counts its changes where it makes them.
+bool CPropagateMovesPass::Visit(CIRInstruction& ir)
 {
-    block_ = &block;
-    for (CIRInstruction& ir : block.Instructions()) {
-        if (ir.removed)
-            continue;
-        if (program.path.isVec4) {
-            ReadThroughVec4Moves(ir);
-            SimplifyVec4Move(ir);
-        } else {
-            ReadThroughScalarMoves(ir);
-            MergeIntoDefinition(ir);
-        }
-        if (!Ok(Status()))
-            break;
+    if (program.path.isVec4) {
+        ReadThroughVec4Moves(ir);
+        SimplifyVec4Move(ir);
+    } else {
+        ReadThroughScalarMoves(ir);
+        MergeIntoDefinition(ir);
     }
-    block.PurgeRemovedInstructions();
+    return false;
 }
 
 // --- What both paths do
@@ -73,28 +67,10 @@ bool CPropagateMovesPass::MergeModifiers(const CIRInstruction& user, uint32_t in
     return true;
 }
 
-void CPropagateMovesPass::Replace(CIRInstruction& user, uint32_t index, const SIRSource& read)
+void CPropagateMovesPass::RemoveUnused(CIRInstruction& move)
 {
-    chains.EndUseOfSource(user, index);
-    user.Source(index) = read;
-    if (Check(chains.AddUse(read.reg, user)))
-        CountChange();
-}
-
-void CPropagateMovesPass::DropUnused(CIRInstruction& move)
-{
-    if (!move.removed && !move.MustKeep() && !chains.HasUses(move.Destination(0).reg))
-        Drop(move);
-}
-
-// The walk over the block may stand in front of the instruction, so that it leaves its list later.
-void CPropagateMovesPass::Drop(CIRInstruction& ir)
-{
-    CountChange();
-    if (ir.block != block_)
-        return ir.block->RemoveInstruction(ir);
-    chains.Unregister(ir);
-    ir.removed = true;
+    if (!move.MustKeep() && !chains.HasUses(move.Destination(0).reg))
+        Remove(move);
 }
 
 // --- One channel at a time
@@ -102,8 +78,7 @@ void CPropagateMovesPass::Drop(CIRInstruction& ir)
 void CPropagateMovesPass::ReadThroughScalarMoves(CIRInstruction& user)
 {
     for (uint32_t i = user.SourceCount(); i-- > 0 && Ok(Status());) {
-        const SIRSource& source = user.Source(i);
-        CIRInstruction* move = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+        CIRInstruction* move = DefinitionOf(user.Source(i));
         if (!move || move->IsPredicated() || move->precise)
             continue;
         if (IsScalarMove(*move))
@@ -129,8 +104,8 @@ void CPropagateMovesPass::ReadThroughScalarMove(CIRInstruction& user, uint32_t i
                                           user.GetSourceDataType(index) == move.GetSourceDataType(0)));
     if (fits && readsAlike && !result.saturate && !source.elementSelected && source.span <= result.span &&
         MergeModifiers(user, index, move, read))
-        Replace(user, index, read);
-    DropUnused(move);
+        SetSource(user, index, read);
+    RemoveUnused(move);
 }
 
 // Such a move changes no bits; it only tells their type.
@@ -140,8 +115,10 @@ void CPropagateMovesPass::ReadThroughTypedMove(CIRInstruction& user, uint32_t in
     const SIRSource& moved = move.Source(0);
     if (!moved.IsRegister() || user.IsPredicated())
         return;
-    if (user.opcode == TypedMove)
-        return Replace(user, index, moved);
+    if (user.opcode == TypedMove) {
+        SetSource(user, index, moved);
+        return;
+    }
 
     CIRInstruction* definition = chains.Definition(moved.reg);
     if (!definition || definition->IsPredicated() || definition->opcode == DeclarePayloadRegister)
@@ -150,17 +127,15 @@ void CPropagateMovesPass::ReadThroughTypedMove(CIRInstruction& user, uint32_t in
     SIRDestination& original = definition->Destination(definition->FindRegisterOperand(moved.reg));
     if (original.packing != result.packing || original.type != result.type)
         return;
-    SIRSource read = user.Source(index);
-    read.reg = moved.reg;
     original.halfPrecision |= result.halfPrecision;
-    Replace(user, index, read);
+    SetSourceRegister(user, index, moved.reg);
 }
 
 // A move that nothing else depends on: the instruction that computes its source writes its result at once,
 // and saturates it where the move did.
 void CPropagateMovesPass::MergeIntoDefinition(CIRInstruction& move)
 {
-    const bool isPlainMove = (move.opcode == ScalarMove || move.opcode == ScalarMoveF64) && !move.removed &&
+    const bool isPlainMove = (move.opcode == ScalarMove || move.opcode == ScalarMoveF64) &&
                              !move.IsPredicated() && !move.precise && move.AllSourceCount() == 1 &&
                              move.AllDestinationCount() == 1;
     if (!isPlainMove || !Ok(Status()))
@@ -176,18 +151,17 @@ void CPropagateMovesPass::MergeIntoDefinition(CIRInstruction& move)
     const uint32_t merged = source.reg;
     const SIRDestination result = move.Destination(0);
     const SIRDestination old = definition->Destination(0);
-    Drop(move);
+    Remove(move);
     // The others are moves of the same kind. What they read is saturated already.
     for (CIRInstruction& twin : chains.UsersOf(merged))
         twin.Destination(0).saturate = false;
-    chains.Unregister(*definition);
-    definition->Destination(0) = result;
-    definition->Destination(0).saturate |= old.saturate;
-    definition->Destination(0).halfPrecision |= old.halfPrecision;
+    SIRDestination written = result;
+    written.saturate |= old.saturate;
+    written.halfPrecision |= old.halfPrecision;
     if (old.type != IRDataType::None)
-        definition->Destination(0).type = old.type;
-    Check(chains.Register(*definition));
-    Check(chains.ReplaceRegister(merged, result.reg));
+        written.type = old.type;
+    SetDestination(*definition, 0, written);
+    Rename(merged, result.reg);
 }
 
 bool CPropagateMovesPass::MayMergeIntoDefinition(const CIRInstruction& move,

@@ -12,16 +12,14 @@ public:
     using CTidyPass::CTidyPass;
 
 private:
-    void VisitBlock(CBasicBlock& block) override;
+    bool Visit(CIRInstruction& ir) override;
 
     // What both paths do.
     bool MergeModifiers(const CIRInstruction& user, uint32_t index, const CIRInstruction& move,
                         SIRSource& read) const;
-    void Replace(CIRInstruction& user, uint32_t index, const SIRSource& read);
-    void DropUnused(CIRInstruction& move);
-    void Drop(CIRInstruction& ir);
+    void RemoveUnused(CIRInstruction& move);
 
-    // move_propagation.cpp: one channel at a time.
+    // One channel at a time.
     void ReadThroughScalarMoves(CIRInstruction& user);
     void ReadThroughScalarMove(CIRInstruction& user, uint32_t index, CIRInstruction& move);
     void ReadThroughTypedMove(CIRInstruction& user, uint32_t index, const CIRInstruction& move);
@@ -41,8 +39,6 @@ private:
     bool IsNeverNegative(const CIRInstruction& move) const;
     bool IsPositiveMaximum(const CIRInstruction& maximum, uint32_t components) const;
     bool IsSumOfSquares(const CIRInstruction& sum) const;
-
-    CBasicBlock* block_ = nullptr; // that is visited
 };
 
 } // namespace OXA

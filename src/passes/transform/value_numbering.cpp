@@ -122,9 +122,9 @@ bool CValueNumberingPass::ReplaceMove(CIRInstruction& move)
     const SIRSource& source = move.Source(0);
     const SIRDestination& result = move.Destination(0);
     if (move.precise || move.noMask || !source.IsRegister() || source.span != result.span ||
-        !move.block->IsOutsideMarkedRegion() || !Check(chains.ReplaceRegister(result.reg, source.reg)))
+        !move.block->IsOutsideMarkedRegion() || !Rename(result.reg, source.reg))
         return false;
-    move.block->RemoveInstruction(move);
+    Remove(move);
     return true;
 }
 
@@ -133,11 +133,10 @@ bool CValueNumberingPass::ReplaceBy(const CIRInstruction& earlier, CIRInstructio
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
         const SIRDestination& result = ir.Destination(i);
         const bool isScratch = i < ir.DestinationCount() && ir.IsScratchDestination(i);
-        if (result.IsRegister() && !isScratch &&
-            !Check(chains.ReplaceRegister(result.reg, earlier.Destination(i).reg)))
+        if (result.IsRegister() && !isScratch && !Rename(result.reg, earlier.Destination(i).reg))
             return false;
     }
-    ir.block->RemoveInstruction(ir);
+    Remove(ir);
     return true;
 }
 
@@ -238,12 +237,9 @@ ErrorCode CValueNumberingPass::MergeCounters(CBasicBlock& header)
                             known->merge->Destination(0).span == merge.Destination(0).span;
         if (!isSame)
             continue;
-        const ErrorCode status =
-            chains.ReplaceRegister(merge.Destination(0).reg, known->merge->Destination(0).reg);
-        if (!Ok(status))
-            return status;
-        header.RemoveInstruction(merge);
-        CountChange();
+        if (!Rename(merge.Destination(0).reg, known->merge->Destination(0).reg))
+            return Status();
+        Remove(merge);
     }
     return ErrorCode::Success;
 }

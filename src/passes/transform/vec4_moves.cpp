@@ -75,7 +75,7 @@ void CPropagateMovesPass::ReadThroughVec4Moves(CIRInstruction& user)
         if (!IsVec4Move(move) || move->width != user.width || source.span != move->Source(0).span)
             continue;
         if (i < firstTied ? ReadThroughVec4Move(user, i, *move) : ReadOldValueThrough(user, i, *move))
-            DropUnused(*move);
+            RemoveUnused(*move);
     }
 }
 
@@ -99,30 +99,27 @@ bool CPropagateMovesPass::ReadThroughVec4Move(CIRInstruction& user, uint32_t ind
     if (!mayChoose || (read.quadReplicated && !MayReadElement(user, index, read.element, read.swizzle)) ||
         !MergeModifiers(user, index, move, read))
         return false;
-    Replace(user, index, read);
-    return true;
+    return SetSource(user, index, read);
 }
 
 bool CPropagateMovesPass::ReadOldValueThrough(CIRInstruction& user, uint32_t index,
                                               const CIRInstruction& move)
 {
-    SIRSource old = user.Source(index);
+    const SIRSource& old = user.Source(index);
     const SIRSource& moved = move.Source(0);
     if (!IsPlain(moved))
         return false;
     for (uint32_t c = 0; c < 4; ++c)
         if ((old.TiedMask() >> c & 1) && OriginOf(move, c) != c)
             return false;
-    old.reg = moved.reg;
-    Replace(user, index, old);
-    return true;
+    return SetSourceRegister(user, index, moved.reg);
 }
 
 // --- The move itself
 
 void CPropagateMovesPass::SimplifyVec4Move(CIRInstruction& move)
 {
-    if (move.removed || move.opcode != Vec4Move || move.IsPredicated() || !Ok(Status()))
+    if (move.opcode != Vec4Move || move.IsPredicated() || !Ok(Status()))
         return;
     const SIRSource& source = move.Source(0);
     if (!source.IsRegister() || !IsPlain(source) || source.packing != move.Destination(0).packing)
@@ -209,11 +206,11 @@ bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
     replacement->precise |= definition->precise;
     if (IsOldValue(move, reg))
         InheritOldValue(*replacement, *definition);
-    if (!Check(block_->InsertInstructionBefore(&move, std::move(replacement))))
+    if (!InsertBefore(move, std::move(replacement)))
         return false;
-    Drop(move);
-    Check(chains.ReplaceRegister(reg, result.reg));
-    Drop(*definition);
+    Remove(move);
+    Rename(reg, result.reg);
+    Remove(*definition);
     return true;
 }
 
@@ -225,9 +222,9 @@ bool CPropagateMovesPass::RenameResult(CIRInstruction& move)
     if (source.swizzle != kIdentitySwizzle || result.saturate || source.span != result.span ||
         OldValueOf(move) || GetDataTypeBytes(result.type) < 4 || move.MustKeep())
         return false;
-    if (!Check(chains.ReplaceRegister(result.reg, source.reg)))
+    if (!Rename(result.reg, source.reg))
         return false;
-    Drop(move);
+    Remove(move);
     return true;
 }
 
