@@ -2,7 +2,6 @@
 
 #include "ir/classes/control/declaration.h"
 #include "ir/program/scalar_contexts.h"
-#include "ir/values/definition_walks.h"
 
 namespace OXA {
 namespace {
@@ -40,13 +39,6 @@ void SwapGroupCoordinates(CIRProgram& program)
 }
 
 } // namespace
-
-bool CUnmaskCallTargetsPass::Visit(CIRInstruction& ir)
-{
-    if (ir.opcode == IROpcode::InterfaceCall)
-        Check(PropagateNoMask(ir, chains));
-    return false;
-}
 
 void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& group)
 {

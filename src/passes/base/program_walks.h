@@ -1,6 +1,7 @@
 // Walks over all that a program consists of.
 #pragma once
 
+#include "ir/classes/control/subroutine.h"
 #include "ir/program/ir_program.h"
 
 namespace OXA {
@@ -44,6 +45,11 @@ void ForEachRegisterOperand(const CIRProgram& program, Visit visit)
 }
 
 // The function that an instruction calls; null when it calls none.
-CIRFunction* FindCallee(const CIRProgram& program, const CIRInstruction& ir);
+inline CIRFunction* FindCallee(const CIRProgram& program, const CIRInstruction& ir)
+{
+    CIRFunction* callee =
+        ir.IsCall() ? program.FindFunctionById(static_cast<const CIRSubroutine&>(ir).function) : nullptr;
+    return callee && callee->flowGraph ? callee : nullptr;
+}
 
 } // namespace OXA

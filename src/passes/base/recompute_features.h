@@ -13,8 +13,21 @@ public:
     using CPass::CPass;
 
 private:
-    void VisitFunction(CIRFunction& function) override;
-    void VisitBlock(CBasicBlock& block) override;
+    void VisitFunction(CIRFunction& function) override
+    {
+        if (function.flowGraph->BlockCount() > 1)
+            program.features.Set(IRFeature::SeveralBlocks);
+        CPass::VisitFunction(function);
+    }
+    void VisitBlock(CBasicBlock& block) override
+    {
+        if (block.dominators.firstChild)
+            program.features.Set(IRFeature::DominatorTree);
+        if (block.isLoopHeader)
+            program.features.Set(IRFeature::Loop);
+        for (const CIRInstruction& ir : block.Instructions())
+            block.RecordFeatures(ir);
+    }
 };
 
 } // namespace OXA
