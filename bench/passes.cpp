@@ -118,7 +118,7 @@ BENCHMARK(OnePass<CTrimResultsPass, true>)->Apply(Lengths);
 BENCHMARK(OnePass<CPropagateMovesPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CFoldPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CValueNumberingPass>)->Apply(Lengths);
-BENCHMARK(OnePass<CRewritePass, FoldingRound::Second>)->Apply(Lengths);
+BENCHMARK(OnePass<CRewritePass, RewriteRound::Second>)->Apply(Lengths);
 BENCHMARK(Pipeline)
     ->ArgNames({"instructions", "vec4"})
     ->ArgsProduct({{1250, 5000, 20000, 80000}, {0, 1}})
