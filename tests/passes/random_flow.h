@@ -1,8 +1,11 @@
 // Programs of random blocks and edges, as translators leave them: few registers, written again and again.
 #pragma once
 
+#include <algorithm>
+#include <map>
 #include <random>
 #include <string>
+#include <vector>
 
 namespace OXA::TestTools {
 
@@ -22,13 +25,17 @@ inline std::string RandomFlowProgram(uint32_t seed, const RandomFlowOptions& opt
     const auto any = [&] { return "r" + std::to_string(10 + below(options.registers)); };
     const auto line = [](const std::string& text) { return "  " + text + "\n"; };
 
-    std::string program;
+    std::vector<std::string> texts(options.blocks), edges(options.blocks);
+    std::map<uint32_t, uint32_t> loops; // from their first block to their last one
     for (uint32_t block = 0; block < options.blocks; ++block) {
         const bool isLast = block + 1 == options.blocks;
         const uint32_t target = below(options.blocks);
         const bool jumps = !isLast && target != 0 && target != block + 1;
-        program += "b" + std::to_string(block) + (isLast ? "" : " -> b" + std::to_string(block + 1)) +
-                   (jumps ? ", b" + std::to_string(target) : "") + "\n";
+        std::string& program = texts[block];
+        edges[block] = (isLast ? "" : " -> b" + std::to_string(block + 1)) +
+                       (jumps ? ", b" + std::to_string(target) : "") + "\n";
+        if (jumps && target <= block)
+            loops[target] = std::max(loops[target], block);
         program += block == 0 ? line("ChannelIndex r10") + line("ScalarMove r1 = 0")
                               : line("ScalarAddS32 r1 = r1, 1");
         for (uint32_t i = below(options.operations + 1); i > 0; --i) {
@@ -52,6 +59,19 @@ inline std::string RandomFlowProgram(uint32_t seed, const RandomFlowOptions& opt
             program += line("LoopBreakConditional = 0, 0; r2");
         if (isLast)
             program += line("KeepAlive = " + any()) + line("KeepAlive = " + any());
+    }
+
+    // Those that overlap end together.
+    for (auto loop = loops.rbegin(); loop != loops.rend(); ++loop)
+        for (const auto& [first, last] : loops)
+            if (first > loop->first && first <= loop->second)
+                loop->second = std::max(loop->second, last);
+    std::string program;
+    for (uint32_t block = 0; block < options.blocks; ++block) {
+        const auto depth = std::ranges::count_if(
+            loops, [block](const auto& loop) { return loop.first <= block && block <= loop.second; });
+        program += "b" + std::to_string(block) + (depth ? " loop " + std::to_string(depth) : "") +
+                   edges[block] + texts[block];
     }
     return program;
 }

@@ -2,11 +2,13 @@
 #include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/uniform_values.h"
+#include "passes/base/program_walks.h"
 #include "passes/random_flow.h"
 #include "passes/ssa/resolve_phis.h"
 #include "passes/ssa/unique_names.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
+#include "shared/random_ir.h"
 
 #include <gmock/gmock.h>
 
@@ -42,10 +44,25 @@ uint32_t ExpectTrueClaims(const CIRProgram& program)
     return uniform;
 }
 
+// Returns how many values in loops one channel could compute for all. Behind a loop, those that left it early
+// still know their own.
+uint32_t ExpectOneWillDo(const CIRProgram& program)
+{
+    IRInterpreter interpreter(program, kChannels);
+    interpreter.narrows = true;
+    EXPECT_EQ(interpreter.Run(), TestTools::Behaviour(program, kChannels));
+    uint32_t marked = 0;
+    ForEachBlock(program, [&marked](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            marked += ir.narrowingClass != 0 && block.depths.loop != 0;
+    });
+    return marked;
+}
+
 TEST(UniformValues, AreTheSameInAllChannelsOfRandomPrograms)
 {
-    uint32_t uniform = 0;
-    for (uint32_t seed = 0; seed < 400 && !HasFailure(); ++seed) {
+    uint32_t uniform = 0, marked = 0;
+    for (uint32_t seed = 0; seed < 2000 && !HasFailure(); ++seed) {
         const std::string text = TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 12});
         const IRProgramText program(text);
         CTranslationContext context({}, 1);
@@ -54,10 +71,27 @@ TEST(UniformValues, AreTheSameInAllChannelsOfRandomPrograms)
         ASSERT_TRUE(Ok(RunPass<CUniqueNamesPass>(*program, 8u)) && Ok(RunPass<CResolvePhisPass>(*program)));
         ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
         uniform += ExpectTrueClaims(*program);
+        marked += ExpectOneWillDo(*program);
         if (HasFailure())
             ADD_FAILURE() << "seed " << seed << "\n" << TestTools::ToText(program.Graph());
     }
     EXPECT_GT(uniform, 2000u);
+    EXPECT_GT(marked, 1000u);
+}
+
+TEST(UniformValues, MayBeComputedOnceWhereLoopsEndOneAfterTheOther)
+{
+    uint32_t marked = 0;
+    for (uint32_t seed = 0; seed < 2000 && !HasFailure(); ++seed) {
+        const IRProgramText program(
+            TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50, .partsInLoops = true}));
+        ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+        ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+        marked += ExpectOneWillDo(*program);
+        if (HasFailure())
+            ADD_FAILURE() << "seed " << seed << "\n" << TestTools::ToText(program.Graph());
+    }
+    EXPECT_GT(marked, 2000u);
 }
 
 TEST(UniformValues, EndWhereChannelsPart)

@@ -276,8 +276,22 @@ void IRInterpreter::RunBlock(const CBasicBlock& block)
             return;
         if (!ir.IsPhi())
             Execute(ir);
+        Spread(ir);
     }
     Leave(block);
+}
+
+void IRInterpreter::Spread(const CIRInstruction& ir)
+{
+    if (!narrows || ir.narrowingClass == 0 || ir.ExtraDestinationCount() != 0)
+        return;
+    uint32_t channel = 0;
+    while (!active_[channel])
+        ++channel;
+    for (const SIRDestination& destination : ir.AllDestinations()) {
+        Register& reg = registers[destination.reg];
+        reg.fill(reg[channel]);
+    }
 }
 
 // All at once: one may read what another one replaces.

@@ -43,6 +43,9 @@ public:
     std::map<uint32_t, Channels> flags;
     // The results of reads; without it they fail the test.
     std::function<uint32_t(const CIRInstruction& read, uint32_t channel)> memory;
+    // One channel computes for all of them, wherever they are, what an analysis marked as good enough for
+    // that.
+    bool narrows = false;
 
     // Runs the main program. A line for each instruction without a result, with the values of the
     // channels that took part: "KeepAlive 00000005 - 00000007".
@@ -64,6 +67,7 @@ private:
     bool ComputeWide(const CIRInstruction& ir);
     uint64_t ReadWide(const CIRInstruction& ir, uint32_t source, uint32_t channel) const;
     void CopyRegisters(const CIRInstruction& ir);
+    void Spread(const CIRInstruction& ir);
     void MoveScratch(const CIRInstruction& ir);
     void Log(const CIRInstruction& ir);
     void Leave(const CBasicBlock& block);

@@ -22,6 +22,7 @@ private:
     {
         std::string text;
         std::vector<uint32_t> successors;
+        uint32_t loopDepth = 0;
     };
 
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
@@ -60,12 +61,13 @@ private:
             Line("Phi " + Define() + " = " + Name(a) + ", " + Name(b));
     }
     // A flag for the next jump.
-    std::string Test(const std::string& value, uint32_t limit);
+    std::string Test(const std::string& value, const std::string& limit);
+    std::string Test(const std::string& value, uint32_t limit) { return Test(value, std::to_string(limit)); }
 
     uint32_t Last() const { return static_cast<uint32_t>(blocks_.size()) - 1; }
     uint32_t Open(std::vector<uint32_t> from)
     {
-        blocks_.push_back({});
+        blocks_.push_back({{}, {}, loopDepth_});
         for (const uint32_t block : from)
             blocks_[block].successors.push_back(Last());
         return Last();
@@ -75,6 +77,7 @@ private:
     std::mt19937 random_;
     std::vector<uint32_t> values_; // that the next instruction may read
     uint32_t names_ = 0;
+    uint32_t loopDepth_ = 0;
     std::vector<Block> blocks_ = {{}};
 };
 
@@ -126,13 +129,12 @@ void Generator::Operation()
     Line(Opcode(operation.c_str()) + " " + result + written + type + " = " + sources);
 }
 
-std::string Generator::Test(const std::string& value, uint32_t limit)
+std::string Generator::Test(const std::string& value, const std::string& limit)
 {
     const std::string flag = Name(++names_);
     // The components of an object go the same way.
     const std::string component = options_.isVec4 ? ".x" : "";
-    Line(Opcode("CompareU32") + " ; " + flag + " = " + value + component + ", " + std::to_string(limit) +
-         " {less}");
+    Line(Opcode("CompareU32") + " ; " + flag + " = " + value + component + ", " + limit + " {less}");
     return flag;
 }
 
@@ -158,8 +160,11 @@ void Generator::Branch(uint32_t length, uint32_t depth)
 
 void Generator::CloseLoop(uint32_t header, const std::string& counter)
 {
-    Line("LoopEndConditional = 0; " + Test(counter, 1 + Below(4)));
+    const uint32_t rounds = 1 + Below(4);
+    Line("LoopEndConditional = 0; " +
+         Test(counter, options_.partsInLoops ? Name(1) : std::to_string(rounds)));
     const uint32_t latch = Last();
+    --loopDepth_;
     Open({latch});
     blocks_[latch].successors.push_back(header);
 }
@@ -169,6 +174,7 @@ void Generator::Loop(uint32_t length, uint32_t depth)
     if (!options_.hasUniqueNames) {
         const std::string counter = Name(++names_);
         Line(Opcode("Move") + " " + counter + " = 0");
+        ++loopDepth_;
         const uint32_t header = Open({Last()});
         Body(length, depth + 1);
         Line(Opcode("AddS32") + " " + counter + " = " + counter + ", 1");
@@ -179,6 +185,7 @@ void Generator::Loop(uint32_t length, uint32_t depth)
     Line(Opcode("Move") + " " + Name(start) + " = 0");
     const uint32_t initial = Latest(0);
     names_ += 3;
+    ++loopDepth_;
     const uint32_t header = Open({Last()});
     const size_t mergeAt = blocks_[header].text.size();
     values_.push_back(start + 2);
@@ -213,7 +220,8 @@ std::string Generator::Run()
 {
     for (uint32_t i = 0; i < kFirstValues; ++i) {
         values_.push_back(++names_);
-        Line("ChannelIndex " + Name(names_));
+        Line(options_.partsInLoops && i % 2 != 0 ? "ScalarMove " + Name(names_) + " = " + std::to_string(i)
+                                                 : "ChannelIndex " + Name(names_));
     }
     const std::string first = Name(Latest(0));
     Body(options_.length, 0);
@@ -231,6 +239,8 @@ std::string Generator::Run()
     std::string text;
     for (uint32_t i = 0; i < blocks_.size(); ++i) {
         text += "b" + std::to_string(i);
+        if (blocks_[i].loopDepth != 0)
+            text += " loop " + std::to_string(blocks_[i].loopDepth);
         for (size_t s = 0; s < blocks_[i].successors.size(); ++s)
             text += (s ? ", b" : " -> b") + std::to_string(blocks_[i].successors[s]);
         text += "\n" + blocks_[i].text;

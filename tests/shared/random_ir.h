@@ -17,6 +17,9 @@ struct RandomIROptions
     bool hasUniqueNames = true;
     bool hasBroadcasts = false; // of elements and quads
     bool hasModifiers = false;  // moves and additions that negate their last source
+    // Half of the first values are the same in all channels, and these leave loops one after the other. Only
+    // with unique names.
+    bool partsInLoops = false;
 };
 
 std::string RandomIRProgram(uint32_t seed, const RandomIROptions& options = {});

@@ -31,6 +31,7 @@ void CUniformValuesPass::VisitFunction(CIRFunction& function)
     graph_ = function.flowGraph.Get();
     Check(function.flowGraph->ComputeBlockOrders());
     Check(decidingBranches_.Find(*graph_, kBackward));
+    Check(FindLoops());
     branchLevels_.Clear();
     Check(branchLevels_.Resize(graph_->BlockCount()));
     for (CBasicBlock& block : graph_->Blocks()) {
@@ -62,6 +63,38 @@ CUniformValuesPass::Level CUniformValuesPass::Settle(Level before, Level now)
     return rounds_ < kPatience ? now : kNowhere;
 }
 
+// --- Loops.
+
+// Each block is in the loop of its dominator, unless one begins with it or its depth says that some ended.
+ErrorCode CUniformValuesPass::FindLoops()
+{
+    const ErrorCode status = loops_.Resize(graph_->BlockCount());
+    if (!Ok(status))
+        return status;
+    for (const CBasicBlock* block : graph_->ForwardOrder()) {
+        const CBasicBlock* dominator = block->ImmediateDominator();
+        const uint32_t depth = GetBlockLoopDepth(*block);
+        const bool isHeader = std::ranges::any_of(block->predecessors, [block](const CBasicBlock* before) {
+            return before->dominators.order >= block->dominators.order;
+        });
+        const CBasicBlock* around = dominator ? LoopOf(*dominator).header : nullptr;
+        while (around && GetBlockLoopDepth(*around) + isHeader > depth)
+            around = LoopOf(*around).around;
+        LoopOf(*block) =
+            isHeader ? Loop{block, around} : Loop{around, around ? LoopOf(*around).around : nullptr};
+    }
+    return status;
+}
+
+bool CUniformValuesPass::IsInSameLoop(const CBasicBlock& block, const CBasicBlock& as) const
+{
+    const CBasicBlock* const loop = LoopOf(as).header;
+    const CBasicBlock* at = LoopOf(block).header;
+    while (at && at != loop)
+        at = LoopOf(*at).around;
+    return at == loop;
+}
+
 // --- Levels.
 
 // Whether what is uniform from a block on is so in another one.
@@ -70,7 +103,7 @@ bool CUniformValuesPass::Holds(Level level, const CBasicBlock& block) const
     const CBasicBlock& from = BlockOf(level);
     const uint32_t depth = GetBlockLoopDepth(block);
     if (level <= block.dominators.order)
-        return CFlowGraph::Dominates(from, block) && GetBlockLoopDepth(from) <= depth;
+        return CFlowGraph::Dominates(from, block) && IsInSameLoop(block, from);
     // The block comes first, so its loop must bring it there.
     return std::ranges::all_of(block.predecessors, [&](const CBasicBlock* before) {
         const uint32_t depthBefore = GetBlockLoopDepth(*before);
@@ -101,7 +134,7 @@ CUniformValuesPass::Level CUniformValuesPass::MeetIn(const CBasicBlock& block, L
 
 // --- Blocks.
 
-// Behind a loop all channels are back that entered it.
+// Behind a loop all channels are back that came to it, unless some went past it or left it for another place.
 const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block) const
 {
     const uint32_t depth = GetBlockLoopDepth(block);
@@ -116,7 +149,9 @@ const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block
             return nullptr;
         loop = start;
     }
-    return loop;
+    const bool meetsAll = loop && CFlowGraph::PostDominates(block, *loop) &&
+                          CFlowGraph::PostDominates(*loop, *loop->ImmediateDominator());
+    return meetsAll ? loop : nullptr;
 }
 
 CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock& block) const
@@ -141,17 +176,17 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
 }
 
 // With the branches that decide whether the block runs. Of those that dominate it the nearest will do: the
-// others decide about that one.
+// others decide about that one. A block that begins a loop may decide about its own next round.
 CUniformValuesPass::Level CUniformValuesPass::MeetBranches(const CBasicBlock& block, Level level) const
 {
     const CBasicBlock* nearest = nullptr;
     decidingBranches_.ForEach(block, [&](const CBasicBlock& branch) {
-        if (CFlowGraph::Dominates(branch, block) &&
+        if (&branch != &block && CFlowGraph::Dominates(branch, block) &&
             (!nearest || branch.dominators.order > nearest->dominators.order))
             nearest = &branch;
     });
     decidingBranches_.ForEach(block, [&](const CBasicBlock& branch) {
-        if (&branch == nearest || !CFlowGraph::Dominates(branch, block))
+        if (&branch == nearest || &branch == &block || !CFlowGraph::Dominates(branch, block))
             level = Meet(branchLevels_[branch.dominators.order], level);
     });
     return level;
@@ -257,10 +292,10 @@ bool CUniformValuesPass::Visit(CIRInstruction& ir)
         if (ways > level)
             level = MeetIn(block, level, ways);
         level = MeetIn(block, level, static_cast<Level>(block.controlLevel));
-        if (ir.IsControlFlow())
-            RaiseTo(branchLevels_[block.dominators.order], level);
     }
     level = Settle(old, level);
+    if (ir.IsControlFlow())
+        RaiseTo(branchLevels_[block.dominators.order], level);
     ir.uniformity = static_cast<int32_t>(level);
     if (ir.narrowingClass != kNarrowedToOneRun)
         ir.narrowingClass = ChooseClass(ir, level, ways) & 3;
@@ -277,10 +312,10 @@ uint8_t CUniformValuesPass::ChooseClass(const CIRInstruction& ir, Level level, L
         return kNarrow;
     if (!marksClasses_ || ir.ExtraSourceCount() != 0 || ir.IsPredicated() || ir.MustKeep())
         return kNotNarrow;
-    if (!IsCarriedByLoop(ir, ways))
-        return kNarrow;
-    const bool isInLoop = GetBlockLoopDepth(*ir.block) != 0;
-    return isInLoop && !HoldsForUsers(ir) ? kNotNarrow : kNarrowInLoop;
+    // Channels that leave a loop keep the value of their last round.
+    if (GetBlockLoopDepth(*ir.block) != 0 && !HoldsForUsers(ir))
+        return kNotNarrow;
+    return IsCarriedByLoop(ir, ways) ? kNarrowInLoop : kNarrow;
 }
 
 bool CUniformValuesPass::IsCarriedByLoop(const CIRInstruction& ir, Level ways) const

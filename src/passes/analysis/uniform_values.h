@@ -26,6 +26,16 @@ private:
     void VisitBlock(CBasicBlock& block) override;
     bool Visit(CIRInstruction& ir) override;
 
+    struct Loop
+    {
+        const CBasicBlock* header = nullptr; // null outside of loops
+        const CBasicBlock* around = nullptr; // the header of the next one
+    };
+    ErrorCode FindLoops();
+    Loop& LoopOf(const CBasicBlock& block) const { return loops_[block.dominators.order]; }
+    // Whether the innermost loop around a block is around another one, too.
+    bool IsInSameLoop(const CBasicBlock& block, const CBasicBlock& as) const;
+
     Level Settle(Level before, Level now);
     CBasicBlock& BlockOf(Level level) const { return *graph_->ForwardOrder()[level]; }
     bool Holds(Level level, const CBasicBlock& block) const;
@@ -52,6 +62,7 @@ private:
     const CFlowGraph* graph_ = nullptr;
     CDominanceFrontiers decidingBranches_;
     Array<Level> branchLevels_; // by the place of the block in reverse postorder
+    Array<Loop> loops_;         // by the same
     uint32_t rounds_ = 0;
     bool isStable_ = false;
 };
