@@ -37,6 +37,14 @@ TEST(WordPairs, BecomeOneValue)
         {"an unsigned word", "ScalarPack64 r20..21 = r7, 0", "ScalarU32ToS64(8) r20..21 = r7\n"},
         {"a signed word", "ScalarShiftRightSigned r10 = r7, 31 \n ScalarPack64 r20..21 = r7, r10",
          "ScalarS32ToS64(8) r20..21 = r7\n"},
+        {"one that is computed twice",
+         "ScalarAddS32 r9 = r1, r7 \n ScalarAddS32 r10 = r1, r7 \n ScalarShiftRightSigned r11 = r10, 31 \n "
+         "ScalarPack64 r20..21 = r9, r11",
+         "ScalarS32ToS64(8) r20..21 = r9\n"},
+        {"not another one",
+         "ScalarAddS32 r9 = r1, r7 \n ScalarAddS32 r10 = r1, r8 \n ScalarShiftRightSigned r11 = r10, 31 \n "
+         "ScalarPack64 r20..21 = r9, r11",
+         "ScalarPack64(8) r20..21"},
         {"a shift",
          "ScalarShiftLeft r10 = r7, 5 \n ScalarShiftLeft r11 = r8, 5 \n ScalarShiftRight r12 = r7, 27 \n "
          "ScalarOr r13 = r11, r12 \n ScalarPack64 r20..21 = r10, r13",

@@ -41,6 +41,21 @@ TEST(ValuePropagation, FollowsConstantsThroughTheProgram)
     EXPECT_THAT(text, testing::HasSubstr("r9:u32 = r1, r7\n")) << "an operation that changes nothing goes";
 }
 
+// A conversion rounds as the program chose to.
+TEST(ValuePropagation, ConvertsOnlyWhatFitsAHalf)
+{
+    const TestTools::ProgramOfPath program(R"(
+        RoundingModeUp
+        Vec4F32ToF16 r1 = 0x3f802001
+        Vec4F32ToF16 r2 = 0x3f802000
+        KeepAlive = r1
+        KeepAlive = r2)",
+                                           true);
+    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CFoldPass>(*program)));
+    EXPECT_EQ(program->chains.Definition(1)->opcode, IROpcode::Vec4F32ToF16);
+    EXPECT_EQ(program->chains.Definition(2)->Source(0), ImmediateSource(0x3c01));
+}
+
 TEST(ValuePropagation, FailsCleanlyWithoutMemory)
 {
     TestTools::ExpectCleanFailures<CFoldPass>(TestTools::RandomIRProgram(5, {.isVec4 = true, .length = 40}),

@@ -94,6 +94,32 @@ TEST(GraphColoring, KeepsWhatProgramsDo)
     }
 }
 
+// Registers that an instruction reads together come from different banks, but not in these two stages.
+TEST(GraphColoring, BalancesNoBanksInGeometryAndHullShaders)
+{
+    const auto allocate = [](SHADER_TYPE stage, bool balances) {
+        Allocation allocation(R"(
+            ChannelIndex r1
+            ChannelIndex r2
+            ChannelIndex r3
+            ChannelIndex r4
+            ScalarMultiplyAdd r5 = r1, r3, r2
+            ScalarMultiplyAdd r6 = r2, r4, r5
+            ScalarMultiplyAdd r7 = r1, r4, r6
+            KeepAlive = r7)",
+                              false);
+        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        allocation.program->subject.stage = stage;
+        allocation.options[CompileOption::BalanceBanks] = balances;
+        EXPECT_TRUE(allocation.Run({.registers = 40, .extraRegisters = 4}));
+        return ToText(allocation.program.Graph());
+    };
+    const std::string plain = allocate(SHADER_TYPE::Vertex, false);
+    EXPECT_NE(allocate(SHADER_TYPE::Vertex, true), plain);
+    EXPECT_EQ(allocate(SHADER_TYPE::Geometry, true), plain);
+    EXPECT_EQ(allocate(SHADER_TYPE::Hull, true), plain);
+}
+
 TEST(GraphColoring, FailsCleanlyWithoutMemory)
 {
     const std::string text = TestTools::RandomIRProgram(3, {.isVec4 = true, .length = 12});

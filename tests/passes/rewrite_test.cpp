@@ -20,9 +20,10 @@ constexpr const char* kValues = R"(
     ScalarAdd r4 = r2, 0xc0400000
 )";
 
-std::string Fold(const std::string& text, RewriteRound round, bool isVec4 = false)
+std::string Fold(const std::string& text, RewriteRound round, bool isVec4 = false,
+                 RenderCoreFamily family = RenderCoreFamily::FamC)
 {
-    const ProgramOfPath program(text, isVec4, RenderCoreFamily::FamC);
+    const ProgramOfPath program(text, isVec4, family);
     for (uint32_t& option : program->options.values)
         option = 1;
     return TestTools::TextAfter<CRewritePass>(program, round);
@@ -43,25 +44,30 @@ struct Case
     const char* what;
     const char* program;
     const char* expected;
+    RenderCoreFamily family = RenderCoreFamily::FamC;
 };
 
 void Check(std::initializer_list<Case> cases, RewriteRound round = RewriteRound::Second)
 {
     for (const Case& c : cases)
-        EXPECT_THAT(Fold(std::string(kValues) + c.program, round), HasSubstr(c.expected)) << c.what;
+        EXPECT_THAT(Fold(std::string(kValues) + c.program, round, false, c.family), HasSubstr(c.expected))
+            << c.what;
 }
 
 TEST(ConstantFolding, SavesMultiplications)
 {
     Check({
         {"by a reciprocal", "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r4 \n KeepAlive = r6",
-         "ScalarDivide(8) r6 = r4, r3"},
+         "ScalarDivide(8) r6 = r4, r3", RenderCoreFamily::FamA},
+        {"not on later generations",
+         "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r4 \n KeepAlive = r6",
+         "ScalarMultiply(8) r6 = r5, r4"},
         {"not when the reciprocal is needed anyway",
          "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r4 \n KeepAlive = r6 \n KeepAlive = r5",
-         "ScalarMultiply(8) r6 = r5, r4"},
+         "ScalarMultiply(8) r6 = r5, r4", RenderCoreFamily::FamA},
         {"not a value by its own reciprocal",
          "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r5 \n KeepAlive = r6",
-         "ScalarMultiply(8) r6 = r5, r5"},
+         "ScalarMultiply(8) r6 = r5, r5", RenderCoreFamily::FamA},
         {"and an addition", "ScalarMultiply r5 = r4, 2.0 \n ScalarAdd r6 = r4, r5 \n KeepAlive = r6",
          "ScalarMultiply(8) r6 = r4, 0x40400000"},
         {"three times a value", "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
@@ -182,6 +188,34 @@ TEST(ConstantFolding, ComparesConstants)
     EXPECT_FALSE(AreEqualNormalConstants(pass, a, 1, b, 0));
     const CIRInstruction& vector = *program->chains.Definition(6);
     EXPECT_TRUE(AreEqualNormalVectors(pass, vector, 0, vector, 1));
+}
+
+TEST(ConstantFolding, CopiesAQuadOnce)
+{
+    const ProgramOfPath program(R"(
+        b0 -> b1
+          ChannelIndex r1
+          Vec4AddS32 r2 = r1[4..7], r1
+          BroadcastQuad r3 = r1[0]
+          Vec4AddS32 r4 = r1[4..7], r2
+        b1
+          Vec4AddS32 r5 = r1[0..3], r4
+          Vec4AddS32 r6 = r1[4..7], r5
+          KeepAlive = r6)",
+                                true);
+    const std::string before = TestTools::Behaviour(*program);
+    CRewritePass pass(*program, RewriteRound::First);
+    for (const uint32_t reg : {4u, 5u, 6u, 2u}) {
+        CIRInstruction& ir = *program->chains.Definition(reg);
+        EXPECT_TRUE(HoistQuad(pass, ir, 0, ir));
+    }
+    EXPECT_EQ(TestTools::Behaviour(*program), before);
+    TestTools::ExpectTrueChains(*program);
+    EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr("r4:s32 = r7, r2\nb1\n"
+                                                              "  Vec4AddS32(8) r5:s32 = r3, r4\n"
+                                                              "  Vec4AddS32(8) r6:s32 = r7, r5\n"));
+    EXPECT_EQ(program->chains.Definition(2)->previous->opcode, IROpcode::BroadcastQuad)
+        << "the others come later";
 }
 
 TEST(ConstantFolding, FailsCleanlyWithoutMemory)

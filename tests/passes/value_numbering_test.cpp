@@ -132,6 +132,19 @@ TEST(AccessVersions, GrowWithWrites)
     EXPECT_TRUE(program->valid.accessVersions);
 }
 
+// Whoever is called may write, too.
+TEST(AccessVersions, GrowWithCalls)
+{
+    for (const char* call : {"FunctionCall = L1, 0, r60", "SubroutineCall = L1, 0, r60"}) {
+        const ProgramOfPath program(
+            std::string("b0 \n Vec4StageRead r1 = r9 \n") + call + "\n Vec4StageRead r2 = r9", true);
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CNumberAccessesPass>(*program)));
+        EXPECT_LT(program->chains.Definition(1)->GetAccessVersion(),
+                  program->chains.Definition(2)->GetAccessVersion())
+            << call;
+    }
+}
+
 TEST(ValueNumbering, MergesCountersThatRunAlike)
 {
     constexpr const char* kLoop = R"(

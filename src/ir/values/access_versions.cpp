@@ -99,7 +99,8 @@ void CAccessVersions::NumberAccesses(CBasicBlock& block)
     for (CIRInstruction& ir : block.Instructions()) {
         const bool writes = ir.MustKeep();
         const Memory memory = MemoryOf(ir);
-        if (ir.kind == IRKind::Synchronise || (memory == Pointers && writes)) {
+        const bool isCall = ir.IsCall() || ir.opcode == IROpcode::SubroutineCall;
+        if (ir.kind == IRKind::Synchronise || isCall || (memory == Pointers && writes)) {
             // Anything may have changed but what belongs to the pixel alone.
             for (uint32_t item = 0; item < firstItems_[OutputTargets]; ++item)
                 ++At(block, item).atEnd;

@@ -21,7 +21,7 @@ CIRInstruction* FindOwnOperand(const CRewritePass& pass, const CIRInstruction& r
     return operand && pass.chains.OnlyUser(read.reg) == &reader && !read.absolute ? operand : nullptr;
 }
 
-// 1 / x * y is y / x.
+// 1 / x * y is y / x. Only for reciprocals that take no signs: those of the oldest generation.
 bool FormDivision(CRewritePass& pass, CIRInstruction& product)
 {
     if (product.AllSourceCount() != 2 || product.Source(1).isImmediate ||
@@ -29,8 +29,8 @@ bool FormDivision(CRewritePass& pass, CIRInstruction& product)
         return false;
     for (uint32_t i = 0; i < 2; ++i) {
         CIRInstruction* reciprocal = FindOwnOperand(pass, product, i, ScalarReciprocal);
-        if (!reciprocal || reciprocal->AllSourceCount() != 1 || product.Source(0).HasModifier() ||
-            product.Source(1).HasModifier())
+        if (!reciprocal || reciprocal->AllSourceCount() != 1 || reciprocal->AcceptsSourceModifiers() ||
+            product.Source(0).HasModifier() || product.Source(1).HasModifier())
             continue;
         return pass.Replace(product, ScalarDivide, {product.Source(1 - i), reciprocal->Source(0)});
     }

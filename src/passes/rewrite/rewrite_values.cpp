@@ -114,24 +114,61 @@ Vec4Constant FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Consta
     return result;
 }
 
+namespace {
+
+// Whether one instruction of a block comes before another. Looks both ways, for they often stand close
+// together.
+bool IsBefore(const CIRInstruction& a, const CIRInstruction& b)
+{
+    const CIRInstruction* behind = a.next;
+    const CIRInstruction* ahead = a.previous;
+    while (behind != &b && ahead != &b && (behind || ahead)) {
+        behind = behind ? behind->next : nullptr;
+        ahead = ahead ? ahead->previous : nullptr;
+    }
+    return behind == &b;
+}
+
+// The copy of a source's quad that an instruction in front of the place has made already.
+const CIRInstruction* FindQuad(const CRewritePass& pass, const CIRInstruction& ir, const SIRSource& source,
+                               const CIRInstruction& place)
+{
+    for (const CIRInstruction& copy : pass.chains.UsersOf(source.reg)) {
+        if (copy.opcode != BroadcastQuad || copy.Source(0).element != source.element ||
+            copy.Source(0).HasModifier() || copy.Source(0).swizzle != kIdentitySwizzle ||
+            !RunOnSameChannels(copy, ir))
+            continue;
+        if (copy.block == place.block ? IsBefore(copy, place)
+                                      : CFlowGraph::Dominates(*copy.block, *place.block))
+            return &copy;
+    }
+    return nullptr;
+}
+
+} // namespace
+
 bool HoistQuad(CRewritePass& pass, CIRInstruction& ir, uint32_t index, CIRInstruction& place)
 {
     SIRSource source = ir.Source(index);
-    RefPtr<CIRInstruction> copy = CreateInstruction(ir.home, BroadcastQuad, ir.width, {});
-    if (copy) {
-        copy->channelGroup = ir.channelGroup;
-        copy->noMask = ir.noMask;
-        copy->sourceIndex = place.sourceIndex;
-        copy->Source(0).reg = source.reg;
-        copy->Source(0).element = source.element;
-        source.reg = copy->Destination(0).reg = pass.NewRegister();
+    if (const CIRInstruction* known = FindQuad(pass, ir, source, place)) {
+        source.reg = known->Destination(0).reg;
+    } else {
+        RefPtr<CIRInstruction> copy = CreateInstruction(ir.home, BroadcastQuad, ir.width, {});
+        if (copy) {
+            copy->channelGroup = ir.channelGroup;
+            copy->secondHalf = ir.secondHalf;
+            copy->noMask = ir.noMask;
+            copy->sourceIndex = place.sourceIndex;
+            copy->Source(0).reg = source.reg;
+            copy->Source(0).element = source.element;
+            source.reg = copy->Destination(0).reg = pass.NewRegister();
+        }
+        if (!pass.InsertBefore(place, std::move(copy)))
+            return false;
     }
-    if (!pass.InsertBefore(place, std::move(copy)))
-        return false;
     source.element = 0;
     source.quadReplicated = false;
-    pass.SetSource(ir, index, source);
-    return true;
+    return pass.SetSource(ir, index, source);
 }
 
 } // namespace OXA

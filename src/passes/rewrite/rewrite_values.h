@@ -22,8 +22,8 @@ bool AreEqualNormalVectors(const CRewritePass& pass, const CIRInstruction& a, ui
 std::optional<uint32_t> FoldMinMax(IROpcode opcode, uint32_t a, uint32_t b);
 Vec4Constant FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Constant& b);
 
-// Where a vec4 source reads the same four elements for every vertex: puts them into a register of their own,
-// in front of the place.
+// Where a vec4 source reads the same four elements for every vertex: lets it read them from a register of
+// their own, which is filled in front of the place unless there is one already.
 bool HoistQuad(CRewritePass& pass, CIRInstruction& ir, uint32_t source, CIRInstruction& place);
 
 } // namespace OXA

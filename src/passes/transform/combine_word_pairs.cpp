@@ -74,11 +74,23 @@ bool CCombineWordPairsPass::WidenUnsigned(CIRInstruction& pack)
     return high.isImmediate && high.Immediate() == 0 && Replace(pack, ScalarU32ToS64, {pack.Source(0)});
 }
 
+// Whether two sources read the same value. It may still be computed twice.
+bool CCombineWordPairsPass::IsSameValue(const SIRSource& a, const SIRSource& b) const
+{
+    if (!ReadsPlainRegister(a) || !ReadsPlainRegister(b))
+        return false;
+    const CIRInstruction* first = DefinitionOf(a);
+    const CIRInstruction* second = DefinitionOf(b);
+    return a.reg == b.reg ||
+           (first && second && first->kind == IRKind::ScalarAlu && first->AllDestinationCount() == 1 &&
+            !first->IsPredicated() && IsSameComputation(*first, *second, {.exactTypes = true}));
+}
+
 // pack(x, x >> 31)
 bool CCombineWordPairsPass::WidenSigned(CIRInstruction& pack)
 {
     const CIRInstruction* sign = Operand(pack, 1, ScalarShiftRightSigned);
-    return sign && ReadsPlainRegister(pack.Source(0)) && sign->Source(0) == pack.Source(0) &&
+    return sign && IsSameValue(sign->Source(0), pack.Source(0)) &&
            IsImmediate(sign->Source(1), kWordBits - 1) && Replace(pack, ScalarS32ToS64, {pack.Source(0)});
 }
 

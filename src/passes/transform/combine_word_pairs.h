@@ -19,6 +19,8 @@ private:
     // The 64-bit value of which two registers are the low and the high word.
     const SIRSource* FindWhole(const CIRInstruction& reader, uint32_t low, uint32_t high) const;
 
+    bool IsSameValue(const SIRSource& a, const SIRSource& b) const;
+
     bool ReadWhole(CIRInstruction& pack);
     bool WidenUnsigned(CIRInstruction& pack);
     bool WidenSigned(CIRInstruction& pack);

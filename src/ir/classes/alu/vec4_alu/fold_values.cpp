@@ -88,6 +88,13 @@ U InsertBits(U width, U offset, U value, U base)
     return (value << (offset & 31) & mask) | (base & ~mask);
 }
 
+// How the others are rounded depends on the mode that the program chose before.
+std::optional<U> ToExactHalf(U value)
+{
+    const uint16_t half = FloatBitsToHalf(value);
+    return HalfToFloat(half) == value ? std::optional<U>(half) : std::nullopt;
+}
+
 struct ValueFold
 {
     IROpcode opcode;
@@ -149,7 +156,7 @@ constexpr ValueFold kValueFolds[] = {
          return FoldFloatAdd(FoldFloatMultiply(weight, b, keep),
                              FoldFloatMultiply(FoldFloatAdd(1, -weight, keep), c, keep), keep);
      }>},
-    {Vec4F32ToF16, Each<[](U a) -> U { return FloatBitsToHalf(a); }>},
+    {Vec4F32ToF16, Each<ToExactHalf>},
     {Vec4F16ToF32, Each<[](U a) { return HalfToFloat(static_cast<uint16_t>(a)); }>},
     {Vec4FirstBitHigh, Each<FirstBit>},
     {Vec4FirstBitLow, Each<[](U a) -> U { return a ? std::countr_zero(a) : ~0u; }>},
