@@ -1,5 +1,6 @@
-// What a client waits for: the compile of an OpenGL vertex shader, by the length of its program. The counters
-// tell the share of each phase, the time for one instruction and the most memory that a compile takes.
+// What a client waits for: the compile of an OpenGL vertex shader, by the length and shape of its program.
+// The counters tell the share of each phase, the time for one instruction and the most memory that a compile
+// takes.
 #include "device/compiler.h"
 #include "il_instruction.h"
 #include "native/finishing.h"
@@ -98,24 +99,22 @@ SShaderSourceRegisterToken Temporary(uint32_t number)
     return {ILRegister::Temporary, number % kTemporaries};
 }
 
-// Lighting-like arithmetic over a dozen values, with a branch every 24 instructions.
-void WriteInstruction(CShaderInstruction& il, uint32_t number)
+// Programs repeat a pattern of so many instructions, at the end of which every construct is closed.
+constexpr uint32_t kPatternLength = 24;
+
+enum class Shape
+{
+    Arithmetic, // with a branch every 24 instructions
+    Branches,   // a block for every six, with loops
+    Calls,      // every four are a function, which calls the next one
+};
+
+// Lighting-like arithmetic over a dozen values.
+void WriteComputation(CShaderInstruction& il, uint32_t number)
 {
     const SShaderSourceRegisterToken constant{ILRegister::Constant, number % kConstants};
     ILOpcode opcode = ILOpcode::MultiplyAddFloat;
     uint32_t sources = 3;
-    if (number % 24 == 10) {
-        SShaderOpcodeToken branch = ILOpcode::IfCompareFloat;
-        branch.comparison = ILComparison::Less;
-        il.SetHeader(branch);
-        il.SetSourceRegister(0, {ILRegister::Temporary, number % kTemporaries, SShaderSwizzle::XXXX});
-        il.SetSourceRegister(1, {ILRegister::Constant, number % kConstants, SShaderSwizzle::YYYY});
-        return;
-    }
-    if (number % 24 == 18) {
-        il.SetHeader(ILOpcode::EndIf);
-        return;
-    }
     if (number % 5 == 0) {
         opcode = ILOpcode::Dot4;
         sources = 2;
@@ -133,17 +132,51 @@ void WriteInstruction(CShaderInstruction& il, uint32_t number)
         il.SetSourceRegister(2, Temporary(number + 7));
 }
 
+void WriteComparison(CShaderInstruction& il, ILOpcode opcode, uint32_t number)
+{
+    SShaderOpcodeToken header = opcode;
+    header.comparison = ILComparison::Less;
+    il.SetHeader(header);
+    il.SetSourceRegister(0, {ILRegister::Temporary, number % kTemporaries, SShaderSwizzle::XXXX});
+    il.SetSourceRegister(1, {ILRegister::Constant, number % kConstants, SShaderSwizzle::YYYY});
+}
+
+void WriteCall(CShaderInstruction& il, uint32_t function)
+{
+    il.SetHeader(ILOpcode::Call);
+    il.SetLabel(function);
+}
+
+void WriteInstruction(CShaderInstruction& il, Shape shape, uint32_t number)
+{
+    const uint32_t step = number % kPatternLength;
+    const bool hasLoops = shape == Shape::Branches;
+    if (step == (hasLoops ? 5 : 10))
+        WriteComparison(il, ILOpcode::IfCompareFloat, number);
+    else if (step == (hasLoops ? 11 : 18))
+        il.SetHeader(ILOpcode::EndIf);
+    else if (hasLoops && step == 12)
+        il.SetHeader(ILOpcode::Loop);
+    else if (hasLoops && step == 17)
+        WriteComparison(il, ILOpcode::BreakCompareFloat, number);
+    else if (hasLoops && step == 23)
+        il.SetHeader(ILOpcode::EndLoop);
+    else
+        WriteComputation(il, number);
+}
+
 class Client
 {
 public:
-    explicit Client(uint32_t instructions)
+    Client(uint32_t instructions, Shape shape)
     {
         PLATFORM_STR platform = {};
         platform.renderCore = RenderCoreFamily::FamA;
         platform.product = ProductFamily::Product13;
         const SBindingTableLayout layout = {};
         const _SOxaAdapterInfo adapter = {};
-        isReady_ = Ok(CVertexShaderIfc::Create(SHADER_VERSION_TYPE::V4, program_)) && Write(instructions) &&
+        isReady_ = Ok(CVertexShaderIfc::Create(SHADER_VERSION_TYPE::V4, program_)) &&
+                   Write(instructions, shape) &&
                    CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler_) &&
                    CreateVertexShaderOpenGL(program_, nullptr, compiler_, shader_);
     }
@@ -164,7 +197,7 @@ public:
     }
 
 private:
-    bool Write(uint32_t instructions)
+    bool Write(uint32_t instructions, Shape shape)
     {
         for (uint32_t i = 0; i < kInputs; ++i)
             program_->DeclareInput(i, i ? SHADER_USAGE::Color : SHADER_USAGE::Position, SHADER_MASK::XYZW);
@@ -190,11 +223,26 @@ private:
             program_->DeclareTemporaryRegister(i);
             move({ILRegister::Temporary, i}, {ILRegister::Input, i % kInputs});
         }
-        const uint32_t whole = instructions - instructions % 24; // branches are closed there
-        for (uint32_t i = 0; i < instructions; ++i)
-            add([&](CShaderInstruction& il) { WriteInstruction(il, i < whole ? i : i % 10); });
+        const bool calls = shape == Shape::Calls;
+        const uint32_t whole = instructions - instructions % kPatternLength;
+        for (uint32_t i = 0; i < instructions && !calls; ++i)
+            add([&](CShaderInstruction& il) { WriteInstruction(il, shape, i < whole ? i : i % 5); });
+        if (calls)
+            add([](CShaderInstruction& il) { WriteCall(il, 0); });
         move({ILRegister::Output, 0}, Temporary(0));
         move({ILRegister::Output, 1}, Temporary(1));
+        if (calls)
+            add([](CShaderInstruction& il) { il.SetHeader(ILOpcode::Return); });
+        for (uint32_t function = 0, functions = instructions / 4; function < functions && calls; ++function) {
+            add([&](CShaderInstruction& il) {
+                il.SetHeader(ILOpcode::Label);
+                il.SetLabel(function);
+            });
+            add([&](CShaderInstruction& il) { WriteComputation(il, function); });
+            if (function + 1 < functions)
+                add([&](CShaderInstruction& il) { WriteCall(il, function + 1); });
+            add([](CShaderInstruction& il) { il.SetHeader(ILOpcode::Return); });
+        }
         add([](CShaderInstruction& il) { il.SetHeader(ILOpcode::EndProgram); });
         return isWritten;
     }
@@ -219,15 +267,15 @@ double StatusInKilobytes(const char* name)
 }
 
 // In a process of its own, because a heap keeps what it once had.
-double PeakKilobytes(uint32_t instructions, OPTIMIZER_LEVEL level)
+double PeakKilobytes(uint32_t instructions, Shape shape, OPTIMIZER_LEVEL level)
 {
     int ends[2];
     if (pipe(ends) != 0)
         return 0;
     const pid_t child = fork();
     if (child == 0) {
-        Client(10).Compile(level);
-        Client client(instructions);
+        Client(10, shape).Compile(level);
+        Client client(instructions, shape);
         const double before = StatusInKilobytes("VmRSS");
         client.Compile(level);
         const double peak = StatusInKilobytes("VmHWM") - before;
@@ -243,12 +291,12 @@ double PeakKilobytes(uint32_t instructions, OPTIMIZER_LEVEL level)
     return isReceived ? peak : 0;
 }
 
-void CompileVertexShader(benchmark::State& state)
+void CompileVertexShader(benchmark::State& state, Shape shape)
 {
     const auto instructions = static_cast<uint32_t>(state.range(0));
     const auto level = static_cast<OPTIMIZER_LEVEL>(state.range(1));
-    const double peak = PeakKilobytes(instructions, level);
-    Client client(instructions);
+    const double peak = PeakKilobytes(instructions, shape, level);
+    Client client(instructions, shape);
     for (Clock::duration& spent : g_spent)
         spent = {};
     const Clock::time_point start = Clock::now();
@@ -265,10 +313,24 @@ void CompileVertexShader(benchmark::State& state)
                                        static_cast<double>(state.iterations()) / instructions;
     state.counters["peakKB"] = peak;
 }
-BENCHMARK(CompileVertexShader)
-    ->ArgNames({"instructions", "level"})
-    ->ArgsProduct({{10, 100, 1000, 10000}, {0, 1, 2}})
-    ->Unit(benchmark::kMillisecond);
+void Lengths(benchmark::internal::Benchmark* benchmark, const std::vector<int64_t>& levels, int64_t longest)
+{
+    std::vector<int64_t> lengths;
+    for (int64_t length = 10; length <= longest; length *= 10)
+        lengths.push_back(length);
+    benchmark->ArgNames({"instructions", "level"})
+        ->ArgsProduct({lengths, levels})
+        ->Unit(benchmark::kMillisecond);
+}
+BENCHMARK_CAPTURE(CompileVertexShader, Arithmetic, Shape::Arithmetic)->Apply([](auto* benchmark) {
+    Lengths(benchmark, {0, 1, 2}, 10000);
+});
+BENCHMARK_CAPTURE(CompileVertexShader, Branches, Shape::Branches)->Apply([](auto* benchmark) {
+    Lengths(benchmark, {1}, 100000);
+});
+BENCHMARK_CAPTURE(CompileVertexShader, Calls, Shape::Calls)->Apply([](auto* benchmark) {
+    Lengths(benchmark, {1}, 10000);
+});
 
 } // namespace
 } // namespace OXA

@@ -208,8 +208,9 @@ bool CTreeBitSet::Expand(Slot& slot)
 void CTreeBitSet::Replace(Slot& slot, uint32_t level, Slot replacement)
 {
     if (level > 0 && !IsUniform(slot)) {
-        for (Slot& child : NodeOf(slot).slots)
-            Replace(child, level - 1, kNone);
+        if (level > 1)
+            for (Slot& child : NodeOf(slot).slots)
+                Replace(child, level - 1, kNone);
         CObjectAllocator::Free(&NodeOf(slot));
     }
     slot = replacement;
@@ -283,9 +284,15 @@ void CTreeBitSet::Combine(Slot& slot, uint32_t level, Slot other, uint32_t other
     if (!Expand(slot))
         return;
     Slot* children = NodeOf(slot).slots;
-    for (uint32_t i = 0; i < kChildren; ++i) {
-        const Slot otherChild = !higher ? NodeOf(other).slots[i] : i == 0 ? other : kNone;
-        Combine(children[i], level - 1, otherChild, std::min(otherLevel, level - 1), operation);
+    if (level == 1 && !higher) { // most of the time: words on both sides
+        const Slot* words = NodeOf(other).slots;
+        for (uint32_t i = 0; i < kChildren; ++i)
+            children[i] = operation(children[i], words[i]);
+    } else {
+        for (uint32_t i = 0; i < kChildren; ++i) {
+            const Slot otherChild = !higher ? NodeOf(other).slots[i] : i == 0 ? other : kNone;
+            Combine(children[i], level - 1, otherChild, std::min(otherLevel, level - 1), operation);
+        }
     }
     CollapseUniform(slot);
 }

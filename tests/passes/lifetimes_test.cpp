@@ -179,6 +179,7 @@ TEST(Lifetimes, CrossCalls)
     EXPECT_THAT(ToSet(program.Registers(1).alwaysWritten), ElementsAre(2, 3, 5));
     EXPECT_THAT(ToSet(program.Registers(1).liveIn), ElementsAre(1, 9, 90)) << "r7 is the caller's business";
     EXPECT_THAT(ToSet(program.Registers(1).liveOut), ElementsAre(1, 3, 5, 6, 7, 9, 90));
+    ASSERT_TRUE(Ok(FindFunctionRegisters(*program, kRegisters)));
     EXPECT_THAT(ToSet(program.Registers(2).all.written), ElementsAre(5));
     EXPECT_THAT(ToSet(program.Registers(0).all.written), ElementsAre(1, 3, 5, 6, 7));
     EXPECT_THAT(ToSet(program.Registers(0).all.readExtra), ElementsAre(9));

@@ -21,6 +21,11 @@ struct Graph : CInterferenceGraph
         EXPECT_TRUE(Ok(places.Resize(registers)));
         std::ranges::fill(places, kUnplaced);
     }
+    void AddInterference(uint32_t a, uint32_t b)
+    {
+        AddNeighbour(a, b);
+        CompleteInterferences();
+    }
     // Registers that are in use at the same time.
     void AddClique(const std::vector<uint32_t>& registers)
     {
@@ -106,7 +111,9 @@ TEST(InterferenceGraph, CountsThePlacesThatNeighboursTake)
     EXPECT_EQ(degree(0), 2u);
     EXPECT_EQ(degree(4), 3u);
     EXPECT_EQ(degree(2), (2 + 1) + (3 + 1u)) << "aligned registers leave gaps";
-    ASSERT_TRUE(Ok(graph.RemoveGroup(graph.GroupOf(2))));
+    CSparseSet waiting;
+    ASSERT_TRUE(Ok(waiting.Insert(graph.GroupOf(0))) && Ok(waiting.Insert(graph.GroupOf(4))));
+    ASSERT_TRUE(Ok(graph.RemoveGroup(graph.GroupOf(2), waiting)));
     EXPECT_EQ(degree(0), 0u);
     EXPECT_EQ(degree(4), 0u);
 }

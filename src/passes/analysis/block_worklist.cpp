@@ -6,14 +6,47 @@
 
 namespace OXA {
 
-ErrorCode CBlockWorklist::Fill(const CIRProgram& program, bool fromEnd)
+ErrorCode CBlockWorklist::Fill(const CIRProgram& program, uint32_t order)
 {
     blocks_.Clear();
-    ErrorCode status = ErrorCode::Success;
-    ForEachBlock(program, [&](CBasicBlock& block) { Merge(status, blocks_.PushBack(&block)); });
-    if (fromEnd)
-        std::ranges::reverse(blocks_);
+    Array<CIRFunction*> functions;
+    ErrorCode status = SortByCalls(program, functions);
+    if ((order & kCallersFirst) == 0)
+        std::ranges::reverse(functions);
+    for (const CIRFunction* function : functions) {
+        const uint32_t first = blocks_.Size();
+        for (CBasicBlock& block : function->flowGraph->Blocks())
+            Merge(status, blocks_.PushBack(&block));
+        if ((order & kFromEnd) != 0)
+            std::reverse(blocks_.begin() + first, blocks_.end());
+    }
     return Start(status);
+}
+
+// Callers first. Those that call one another in a circle come last.
+ErrorCode CBlockWorklist::SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions)
+{
+    ErrorCode status = ErrorCode::Success;
+    // Until the blocks have their positions, that of its entry tells how many calls of a function are still
+    // to come.
+    ForEachFunction(program, [&](CIRFunction& function) {
+        function.flowGraph->entry->position = function.callers.Size();
+        if (function.callers.Empty())
+            Merge(status, functions.PushBack(&function));
+    });
+    if (program.functions.Size() == 1)
+        return status;
+    for (uint32_t i = 0; i < functions.Size() && Ok(status); ++i)
+        for (const CBasicBlock& block : functions[i]->flowGraph->Blocks())
+            for (const CIRInstruction& ir : block.Instructions())
+                if (CIRFunction* callee = FindCallee(program, ir);
+                    callee && --callee->flowGraph->entry->position == 0)
+                    Merge(status, functions.PushBack(callee));
+    ForEachFunction(program, [&](CIRFunction& function) {
+        if (function.flowGraph->entry->position != 0)
+            Merge(status, functions.PushBack(&function));
+    });
+    return status;
 }
 
 ErrorCode CBlockWorklist::Fill(const CFlowGraph& graph)

@@ -11,8 +11,16 @@ namespace OXA {
 class CBlockWorklist
 {
 public:
-    // All blocks wait.
-    ErrorCode Fill(const CIRProgram& program, bool fromEnd);
+    enum Order : uint8_t
+    {
+        kCalleesFirst = 0,
+        kCallersFirst = 1,
+        kFromEnd = 2, // the blocks of each function
+    };
+
+    // All blocks wait. Needs the callers of functions: facts that travel along the calls find most functions
+    // once, too.
+    ErrorCode Fill(const CIRProgram& program, uint32_t order);
     ErrorCode Fill(const CFlowGraph& graph);
 
     void Add(const CBasicBlock& block) { (void)waiting_.Set(block.position); } // which lies in the set
@@ -26,6 +34,7 @@ public:
 
 private:
     ErrorCode Start(ErrorCode status);
+    static ErrorCode SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions);
 
     Array<CBasicBlock*> blocks_; // by their position
     CDynamicBitSet waiting_;

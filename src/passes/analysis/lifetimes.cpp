@@ -95,8 +95,6 @@ ErrorCode FindLifetimes(CIRProgram& program, const SOperandRegisters& registers)
         status = FindWrittenRegisters(program, registers);
     if (Ok(status))
         status = FindLiveRegisters(program, registers);
-    if (Ok(status))
-        status = FindFunctionRegisters(program, registers);
     program.valid.liveness = Ok(status);
     return status;
 }

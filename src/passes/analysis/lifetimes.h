@@ -9,8 +9,8 @@ namespace OXA {
 
 class CIRProgram;
 
-// Fills the SBlockRegisters and SFunctionRegisters of the program, and its extraRegisters. Costs about as
-// much as reading the program two or three times.
+// Fills the SBlockRegisters of the program and its extraRegisters, and the SFunctionRegisters but for `own`
+// and `all`. Costs about as much as reading the program two or three times.
 ErrorCode FindLifetimes(CIRProgram& program, const SOperandRegisters& registers);
 
 // For registers that nobody defines although they are alive where a function starts: declares them there.
@@ -27,7 +27,8 @@ ErrorCode FindWrittenRegisters(CIRProgram& program, const SOperandRegisters& reg
 // Alive registers of blocks and functions. Takes out dead instructions, also those that only feed one
 // another around a loop.
 ErrorCode FindLiveRegisters(CIRProgram& program, const SOperandRegisters& registers);
-// What functions read and write, by themselves and with all that they call.
+
+// What functions read and write, by themselves and with all that they call. Needs their callers.
 ErrorCode FindFunctionRegisters(CIRProgram& program, const SOperandRegisters& registers);
 
 } // namespace OXA

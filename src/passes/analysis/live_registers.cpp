@@ -46,7 +46,9 @@ private:
     {
         phase_ = phase;
         Reset();
-        ErrorCode status = blocks_.Fill(program_, true);
+        const auto functions =
+            phase == Phase::FunctionInputs ? CBlockWorklist::kCalleesFirst : CBlockWorklist::kCallersFirst;
+        ErrorCode status = blocks_.Fill(program_, functions | CBlockWorklist::kFromEnd);
         while (Ok(status)) {
             CBasicBlock* block = blocks_.Take();
             if (!block)

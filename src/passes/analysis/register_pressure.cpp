@@ -1,6 +1,7 @@
 #include "passes/analysis/register_pressure.h"
 
 #include "passes/base/program_walks.h"
+#include "support/sparse_set.h"
 
 #include <algorithm>
 
@@ -10,11 +11,11 @@ namespace {
 class CPressureMeasure
 {
 public:
-    explicit CPressureMeasure(CIRProgram& program) : program_(program), live_(program.pool) {}
+    explicit CPressureMeasure(CIRProgram& program) : program_(program) {}
 
     uint32_t Measure(const CBasicBlock& block)
     {
-        live_.ClearAll();
+        live_.Clear();
         pressure_ = 0;
         for (const uint32_t reg : block.registers.liveOut)
             if (const CIRInstruction* definition = program_.chains.Definition(reg))
@@ -31,6 +32,7 @@ public:
     }
 
     uint32_t widestInstruction = 0;
+    ErrorCode status = ErrorCode::Success;
 
 private:
     void Visit(const CIRInstruction& ir)
@@ -38,8 +40,10 @@ private:
         uint32_t named = 0;
         for (const SIRDestination& destination : ir.Destinations()) {
             named += destination.span;
-            if (destination.IsRegister() && live_.TestAndClearBit(destination.reg))
+            if (destination.IsRegister() && live_.Contains(destination.reg)) {
+                live_.Remove(destination.reg);
                 pressure_ -= destination.span;
+            }
         }
         for (const SIRSource& source : ir.Sources()) {
             named += source.span;
@@ -52,12 +56,14 @@ private:
 
     void Begin(const SIROperand& value)
     {
-        if (!live_.TestAndSet(value.reg))
+        if (!live_.Contains(value.reg)) {
+            Merge(status, live_.Insert(value.reg));
             pressure_ += value.span;
+        }
     }
 
     const CIRProgram& program_;
-    CTreeBitSet live_;
+    CSparseSet live_;
     uint32_t pressure_ = 0; // at the place of the walk
     uint32_t highest_ = 0;
 };
@@ -72,7 +78,7 @@ ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressu
         pressure.highest = std::max(pressure.highest, measure.Measure(block));
     });
     pressure.widestInstruction = measure.widestInstruction;
-    return program.pool.Status();
+    return measure.status;
 }
 
 } // namespace OXA

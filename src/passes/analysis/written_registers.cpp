@@ -20,7 +20,7 @@ public:
             for (CBasicBlock& block : function.flowGraph->Blocks())
                 registers_.Reset(block.registers.writtenAtExit);
         });
-        ErrorCode status = blocks_.Fill(program_, false);
+        ErrorCode status = blocks_.Fill(program_, CBlockWorklist::kCalleesFirst);
         while (Ok(status)) {
             CBasicBlock* block = blocks_.Take();
             if (!block)

@@ -111,20 +111,31 @@ uint32_t CCopyCoalescer::CoalesceDestination(const CIRInstruction& ir, uint32_t 
 
 uint32_t CCopyCoalescer::TryJoin(uint32_t reg, uint32_t into)
 {
-    const uint32_t from = groups_.GroupOf(reg);
-    const uint32_t target = groups_.GroupOf(into);
+    uint32_t from = groups_.GroupOf(reg);
+    uint32_t target = groups_.GroupOf(into);
     if (from == target || from == CRegisterGroupSet::kNoGroup || target == CRegisterGroupSet::kNoGroup ||
-        from == groups_.pending[0] || from == groups_.pending[1])
+        IsPending(from))
         return 0;
+    const uint32_t offset = into - groups_.Group(target).first - (reg - groups_.Group(from).first);
+    if (!CanJoin(groups_.Group(from), groups_.Group(target), offset))
+        return 0;
+    if (PrefersOtherWay(from, target))
+        std::swap(from, target);
     const SRegisterGroup group = groups_.Group(from);
-    const SRegisterGroup& wider = groups_.Group(target);
-    const uint32_t offset = into - wider.first - (reg - group.first);
-    if (!CanJoin(group, wider, offset))
-        return 0;
     groups_.JoinGroups(from, target, offset);
     for (uint32_t i = 0; i < group.count && footprints_; ++i)
-        footprints_->Join(group.first + i, wider.first + offset + i);
+        footprints_->Join(group.first + i, groups_.Group(target).first + offset + i);
     return group.count;
+}
+
+// Where both ways are the same, the group with fewer neighbours moves. Otherwise a value that is copied again
+// and again along a program would take ever more of them to each copy.
+bool CCopyCoalescer::PrefersOtherWay(uint32_t from, uint32_t target) const
+{
+    const SRegisterGroup& group = groups_.Group(from);
+    const SRegisterGroup& into = groups_.Group(target);
+    return group.count == into.count && group.joined > into.joined && !IsPending(target) &&
+           into.first >= context_.registers.base && !taken_.Contains(into.first);
 }
 
 bool CCopyCoalescer::CanJoin(const SRegisterGroup& group, const SRegisterGroup& into, uint32_t offset) const

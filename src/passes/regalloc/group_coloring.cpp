@@ -181,7 +181,7 @@ ErrorCode CGroupColoring::OrderGroups()
         Merge(status, order_.PushBack(group));
         if (waiting_.Empty())
             continue;
-        Merge(status, graph_.RemoveGroup(group));
+        Merge(status, graph_.RemoveGroup(group, waiting_));
         for (const uint32_t neighbour : graph_.LastNeighbours()) {
             if (!waiting_.Contains(neighbour))
                 continue;

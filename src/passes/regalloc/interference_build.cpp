@@ -60,6 +60,7 @@ ErrorCode CInterferenceBuilder::Run()
         if (function && function->flowGraph)
             for (const CBasicBlock& block : function->flowGraph->Blocks().Reversed())
                 VisitBlock(*function, block);
+    graph_.CompleteInterferences();
     Merge(status_, program_.pool.Status());
     return status_;
 }
@@ -72,7 +73,7 @@ CSparseSet& CInterferenceBuilder::LiveSetOf(uint32_t reg)
 void CInterferenceBuilder::Connect(uint32_t a, uint32_t b)
 {
     if (a != b)
-        graph_.AddInterference(a, b);
+        graph_.AddNeighbour(a, b);
 }
 
 void CInterferenceBuilder::ConnectAll(uint32_t reg, const CSparseSet& live)
@@ -147,7 +148,7 @@ void CInterferenceBuilder::Visit(const CIRInstruction& ir)
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
         Insert(i < ir.DestinationCount() ? live_ : liveExtra_, ir.Destination(i));
     ConnectDestinations(ir);
-    ConnectCalleeWrites(ir);
+    ConnectReturnAddress(ir);
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
         for (uint32_t part = 0; part < ir.Destination(i).span; ++part)
             (i < ir.DestinationCount() ? live_ : liveExtra_).Remove(ClassOf(ir.Destination(i).reg + part));
@@ -264,21 +265,15 @@ void CInterferenceBuilder::ConnectOverlaps(const CIRInstruction& ir)
     }
 }
 
-void CInterferenceBuilder::ConnectCalleeWrites(const CIRInstruction& ir)
+// The call notes where to return in a register that it names as a source, whatever channels run it. What the
+// function writes needs no look here: all that is alive behind the call is so at the end of the function.
+void CInterferenceBuilder::ConnectReturnAddress(const CIRInstruction& ir)
 {
-    const CIRFunction* callee = FindCallee(program_, ir);
-    if (!callee)
+    if (!FindCallee(program_, ir))
         return;
-    // The call notes where to return in a register that it names as a source, whatever channels run it.
     for (const SIRSource& source : ir.Sources())
         for (uint32_t part = 0; part < source.span; ++part)
             ConnectAll(ClassOf(source.reg + part), elsewhere_);
-    const auto connect = [this](const CTreeBitSet& written, const CSparseSet& live) {
-        for (const uint32_t reg : written)
-            ConnectAll(ClassOf(reg), live);
-    };
-    connect(callee->registers.all.written, live_);
-    connect(callee->registers.all.writtenExtra, liveExtra_);
 }
 
 void CInterferenceBuilder::InsertCalleeReads(const CIRInstruction& ir)

@@ -42,7 +42,7 @@ private:
     ErrorCode FindTies(const CIRInstruction& ir);
     void ConnectDestinations(const CIRInstruction& ir);
     void ConnectStages(const CIRInstruction& ir, const CStagedAccesses& stages);
-    void ConnectCalleeWrites(const CIRInstruction& ir);
+    void ConnectReturnAddress(const CIRInstruction& ir);
     void ConnectOverlaps(const CIRInstruction& ir);
 
     void Connect(uint32_t a, uint32_t b);

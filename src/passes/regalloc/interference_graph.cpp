@@ -53,27 +53,15 @@ ErrorCode AddTo(CDynamicBitSet& set, const SRegisterGroup& group)
 ErrorCode CInterferenceGraph::Initialize()
 {
     const ErrorCode status = CRegisterGroupSet::Initialize();
-    return Ok(status) ? rows_.Reset(pool_, registerCount, registerCount) : status;
+    return Ok(status) ? rows_.Reset(pool_, registerCount) : status;
 }
 
-void CInterferenceGraph::AddInterference(uint32_t a, uint32_t b)
-{
-    rows_[a].SetBit(b);
-    rows_[b].SetBit(a);
-}
-
-void CInterferenceGraph::ClearInterferences()
-{
-    for (uint32_t reg = 0; reg < rows_.Size(); ++reg)
-        rows_[reg].ClearAll();
-}
-
-bool CInterferenceGraph::Interferes(uint32_t a, uint32_t b) const { return a == b || rows_[a].TestBit(b); }
+bool CInterferenceGraph::Interferes(uint32_t a, uint32_t b) const { return a == b || rows_.Test(a, b); }
 
 bool CInterferenceGraph::RangesInterfere(const SRegisterGroup& a, const SRegisterGroup& b) const
 {
     for (uint32_t i = a.first; i < a.End(); ++i)
-        if (rows_[i].FindNextSetIndex(b.first) < b.End())
+        if (rows_.TestRange(i, b.first, b.End()))
             return true;
     return false;
 }
@@ -83,44 +71,51 @@ void CInterferenceGraph::JoinGroups(uint32_t from, uint32_t into, uint32_t offse
     const SRegisterGroup gone = Group(from);
     const uint32_t target = Group(into).first + offset;
     CRegisterGroupSet::JoinGroups(from, into, offset);
-    for (uint32_t i = 0; i < gone.count; ++i) {
-        CTreeBitSet& row = rows_[gone.first + i];
-        for (const uint32_t neighbour : row) {
-            rows_[neighbour].ClearBit(gone.first + i);
-            rows_[neighbour].SetBit(target + i);
-        }
-        rows_[target + i].UnionWith(row);
-        row.ClearAll();
-    }
+    for (uint32_t i = 0; i < gone.count; ++i)
+        rows_.Move(gone.first + i, target + i);
 }
 
-// Visits the neighbours that have registers from the given one on, with the number of places that
-// either of the two can take away from the other.
+ErrorCode CInterferenceGraph::ForgetNeighbours()
+{
+    touched_.Clear();
+    return neighbours_.Size() < GroupCount() ? neighbours_.Resize(GroupCount()) : ErrorCode::Success;
+}
+
+// Of a register of the neighbour from one of the group that asks, counted from the first ones.
+ErrorCode CInterferenceGraph::NoteNeighbour(uint32_t other, int32_t distance)
+{
+    Neighbour& neighbour = neighbours_[other];
+    if (touched_.Contains(other)) {
+        neighbour = {std::min(neighbour.low, distance), std::max(neighbour.high, distance)};
+        return ErrorCode::Success;
+    }
+    neighbour = {distance, distance};
+    return touched_.Insert(other);
+}
+
+// With the number of places that either of the two groups can take away from the other.
+template <class Visitor>
+void CInterferenceGraph::ForEachNoted(Visitor visit)
+{
+    for (const uint32_t other : touched_)
+        visit(other, static_cast<uint32_t>(neighbours_[other].high - neighbours_[other].low + 1));
+}
+
+// Visits the neighbours that have registers from the given one on, as ForEachNoted does.
 template <class Visitor>
 ErrorCode CInterferenceGraph::ForEachNeighbour(uint32_t group, uint32_t firstRegister, Visitor visit)
 {
     const SRegisterGroup& asking = Group(group);
-    ErrorCode status =
-        neighbours_.Size() < GroupCount() ? neighbours_.Resize(GroupCount()) : ErrorCode::Success;
-    touched_.Clear();
+    ErrorCode status = ForgetNeighbours();
     for (uint32_t i = 0; i < asking.count && Ok(status); ++i) {
-        rows_[asking.first + i].ForEachFrom(firstRegister, [&](uint32_t reg) {
+        rows_.ForEachFrom(asking.first + i, firstRegister, [&](uint32_t reg) {
             const uint32_t other = GroupOf(reg);
-            if (other == group || other == kNoGroup)
-                return;
-            const auto distance = static_cast<int32_t>(reg - Group(other).first - i);
-            Neighbour& neighbour = neighbours_[other];
-            if (touched_.Contains(other)) {
-                neighbour = {std::min(neighbour.low, distance), std::max(neighbour.high, distance)};
-            } else {
-                neighbour = {distance, distance};
-                Merge(status, touched_.Insert(other));
-            }
+            if (other != group && other != kNoGroup)
+                Merge(status, NoteNeighbour(other, static_cast<int32_t>(reg - Group(other).first - i)));
         });
     }
-    for (const uint32_t other : touched_)
-        if (Ok(status))
-            visit(other, static_cast<uint32_t>(neighbours_[other].high - neighbours_[other].low + 1));
+    if (Ok(status))
+        ForEachNoted(visit);
     return status;
 }
 
@@ -139,13 +134,27 @@ ErrorCode CInterferenceGraph::ComputeDegrees()
     return status;
 }
 
-ErrorCode CInterferenceGraph::RemoveGroup(uint32_t group)
+ErrorCode CInterferenceGraph::RemoveGroup(uint32_t group, const CSparseSet& waiting)
 {
-    Group(group).degree = 0;
-    return ForEachNeighbour(group, 0, [this](uint32_t other, uint32_t places) {
+    // A group has many neighbours, of which in the end hardly one waits.
+    constexpr uint32_t kFewToAsk = 32;
+    const auto forget = [this](uint32_t other, uint32_t places) {
         SRegisterGroup& neighbour = Group(other);
         neighbour.degree -= std::min(neighbour.degree, DegreeFrom(neighbour, places));
-    });
+    };
+    SRegisterGroup& gone = Group(group);
+    gone.degree = 0;
+    if (waiting.Size() > kFewToAsk)
+        return ForEachNeighbour(group, 0, forget);
+    ErrorCode status = ForgetNeighbours();
+    for (const uint32_t other : waiting)
+        for (uint32_t i = 0; i < gone.count; ++i)
+            for (uint32_t k = 0; k < Group(other).count && Ok(status); ++k)
+                if (rows_.Test(gone.first + i, Group(other).first + k))
+                    status = NoteNeighbour(other, static_cast<int32_t>(k - i));
+    if (Ok(status))
+        ForEachNoted(forget);
+    return status;
 }
 
 std::optional<float> CInterferenceGraph::SpillCost(const SRegisterGroup& group,
@@ -168,7 +177,7 @@ uint32_t CInterferenceGraph::FindFreeRegister(const SRegisterGroup& group, const
         return file.limit;
     std::fill_n(blocked_.begin(), file.limit, 0);
     for (uint32_t i = 0; i < group.count; ++i) {
-        rows_[group.first + i].ForEachFrom(0, [&](uint32_t reg) {
+        rows_.ForEachFrom(group.first + i, 0, [&](uint32_t reg) {
             const uint32_t start = file.places[reg] - i;
             const bool isOwn = reg - group.first < group.count;
             if (!isOwn && start < file.limit)
@@ -215,9 +224,11 @@ ErrorCode CInterferenceGraph::CollectCandidates(uint32_t index, const SRegisterP
         Array<uint32_t>& occupants = candidate.occupants;
         if (!occupants.Empty() && occupants.Back() == other)
             return;
-        // Moving is simple only for neighbours that don't care about each other.
+        // Moving is simple only for neighbours that don't care about each other, and hardly works out for
+        // many.
+        constexpr uint32_t kMostToMove = 32;
         if (candidate.canMoveThem)
-            candidate.canMoveThem = !eviction.fixedGroups.Contains(other) &&
+            candidate.canMoveThem = !eviction.fixedGroups.Contains(other) && occupants.Size() < kMostToMove &&
                                     std::ranges::none_of(occupants, [&](uint32_t occupant) {
                                         return RangesInterfere(Group(occupant), Group(other));
                                     });
@@ -226,10 +237,10 @@ ErrorCode CInterferenceGraph::CollectCandidates(uint32_t index, const SRegisterP
     const ErrorCode visited = ForEachNeighbour(index, 0, [&](uint32_t other, uint32_t) {
         const SRegisterGroup& neighbour = Group(other);
         for (uint32_t i = 0; i < group.count; ++i) {
-            const CTreeBitSet& row = rows_[group.first + i];
+            const uint32_t own = group.first + i;
             for (uint32_t reg = neighbour.first; reg < neighbour.End(); ++reg) {
                 const uint32_t start = file.places[reg] - i;
-                if (start < candidates.Size() && CanStartAt(group, start, file.limit) && row.TestBit(reg))
+                if (start < candidates.Size() && CanStartAt(group, start, file.limit) && rows_.Test(own, reg))
                     addOccupant(candidates[start], other);
             }
         }

@@ -1,10 +1,10 @@
 // Which registers hold values at the same time, and the search for places that keep them apart.
 #pragma once
 
+#include "passes/regalloc/interference_rows.h"
 #include "passes/regalloc/register_groups.h"
 #include "support/bit_set.h"
 #include "support/sparse_set.h"
-#include "support/tree_bit_set_array.h"
 
 #include <optional>
 
@@ -42,19 +42,19 @@ public:
     }
     ErrorCode Initialize() override;
 
-    void AddInterference(uint32_t a, uint32_t b);
-    void ClearInterferences();
-    // Bit n of a row: the register interferes with register n.
-    CTreeBitSet& Row(uint32_t reg) const { return rows_[reg]; }
+    // Most neighbours are found many times, so only one of the two gets to know the other at once.
+    void AddNeighbour(uint32_t reg, uint32_t other) { rows_.Add(reg, other); }
+    void CompleteInterferences() { rows_.CompletePairs(); }
+    void ClearInterferences() { rows_.Clear(); }
     bool Interferes(uint32_t a, uint32_t b) const override;
     bool RangesInterfere(const SRegisterGroup& a, const SRegisterGroup& b) const;
     void JoinGroups(uint32_t from, uint32_t into, uint32_t offset) override;
 
     // How many places the neighbours of each group can take away from it.
     ErrorCode ComputeDegrees();
-    // Its neighbours no longer count it.
-    ErrorCode RemoveGroup(uint32_t group);
-    // Those that the last call met.
+    // Those of its neighbours that still wait for a place no longer count it.
+    ErrorCode RemoveGroup(uint32_t group, const CSparseSet& waiting);
+    // Those that the last call met, and maybe others.
     const CSparseSet& LastNeighbours() const { return touched_; }
 
     // Of a register, relative to the others; nothing for a group whose registers are all in the set.
@@ -86,6 +86,10 @@ private:
         int32_t high = 0;
     };
 
+    ErrorCode ForgetNeighbours();
+    ErrorCode NoteNeighbour(uint32_t other, int32_t distance);
+    template <class Visitor>
+    void ForEachNoted(Visitor visit);
     template <class Visitor>
     ErrorCode ForEachNeighbour(uint32_t group, uint32_t firstRegister, Visitor visit);
     ErrorCode CollectCandidates(uint32_t group, const SRegisterPlaces& file, const Eviction& eviction,
@@ -94,7 +98,7 @@ private:
                                   const Array<Candidate>& candidates, bool& placed);
 
     CObjectAllocator& pool_;
-    CTreeBitSetArray rows_;
+    InterferenceRows rows_;
     // Scratch, by group: how far its registers lie from the group that asks.
     Array<Neighbour> neighbours_;
     CSparseSet touched_;

@@ -37,6 +37,7 @@ struct SRegisterGroup
     RegisterSpace space = RegisterSpace::Ordinary;
     RegisterAlignment alignment = RegisterAlignment::Any;
     uint8_t bank = kNoBank; // that it would like to start in
+    uint32_t joined = 1;    // groups that it consists of
 
     uint32_t degree = 0;      // registers that its neighbours can take away from it
     uint32_t savedDegree = 0; // before neighbours were removed

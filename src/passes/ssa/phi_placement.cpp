@@ -3,6 +3,7 @@
 #include "ir/program/translation_context.h"
 #include "passes/analysis/block_worklist.h"
 #include "passes/analysis/dominance_frontiers.h"
+#include "passes/analysis/lifetimes.h"
 #include "passes/analysis/operand_registers.h"
 #include "passes/base/program_walks.h"
 #include "support/tree_bit_set_array.h"
@@ -113,7 +114,7 @@ ErrorCode PlacePhis(CIRFunction& function) { return CPhiPlacement(function).Run(
 
 ErrorCode ConnectFunctions(CIRProgram& program)
 {
-    ErrorCode status = ErrorCode::Success;
+    ErrorCode status = FindFunctionRegisters(program, {.count = program.context->translated.Bound()});
     CTreeBitSet shared(program.pool);
     FindSharedRegisters(program, shared);
     ForEachFunction(program, [&](CIRFunction& function) {
