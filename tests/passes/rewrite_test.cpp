@@ -1,4 +1,5 @@
 // What constant folding makes of small programs, and that they still do the same.
+#include "passes/random_arithmetic.h"
 #include "passes/rewrite/rewrite.h"
 #include "passes/rewrite/rewrite_values.h"
 #include "shared/program_of_path.h"
@@ -37,6 +38,28 @@ TEST(ConstantFolding, KeepsWhatRandomProgramsDo)
                                                .hasBroadcasts = seed % 4 > 1,
                                                .hasModifiers = true}),
              static_cast<RewriteRound>(seed % 3), seed % 2);
+}
+
+// Rules find something in most of these programs, and compute the same numbers.
+TEST(ConstantFolding, KeepsWhatRandomArithmeticComputes)
+{
+    uint32_t changed = 0;
+    for (uint32_t seed = 0; seed < 8000 && !testing::Test::HasFailure(); ++seed) {
+        const std::string text = TestTools::RandomArithmetic(seed).Program(4 + seed % 8);
+        const ProgramOfPath program(text, false, seed % 2 ? RenderCoreFamily::FamA : RenderCoreFamily::FamC);
+        for (uint32_t& option : program->options.values)
+            option = 1;
+        const std::string before = TestTools::Behaviour(*program);
+        for (const RewriteRound round : {RewriteRound::First, RewriteRound::Second, RewriteRound::Last}) {
+            EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CRewritePass>(*program, round)));
+            changed += program->features.Has(IRFeature::Changed);
+        }
+        TestTools::ExpectSameNumbers(TestTools::Behaviour(*program), before);
+        TestTools::ExpectTrueChains(*program);
+        if (testing::Test::HasFailure())
+            ADD_FAILURE() << "seed " << seed << "\n" << text << TestTools::ToText(program.Graph());
+    }
+    EXPECT_GT(changed, 100u);
 }
 
 struct Case
@@ -99,6 +122,11 @@ TEST(ConstantFolding, SimplifiesCompares)
          "\n "
          "KeepAlive = r10",
          "r9 = |r4|, 0x0 {greater}"},
+        {"of one channel's square",
+         "ScalarMultiply r5 = r4, r4 \n ScalarCompare ; r9 = r5[3], 0 {greater} \n FlagToInteger r10 = ; r9 "
+         "\n "
+         "KeepAlive = r10",
+         "r9 = |r4[3]|, 0x0 {greater}"},
         {"not of other products",
          "ScalarMultiply r5 = r4, r3 \n ScalarCompare ; r9 = r5, 0 {greater} \n FlagToInteger r10 = ; r9 \n "
          "KeepAlive = r10",
@@ -188,6 +216,32 @@ TEST(ConstantFolding, ComparesConstants)
     EXPECT_FALSE(AreEqualNormalConstants(pass, a, 1, b, 0));
     const CIRInstruction& vector = *program->chains.Definition(6);
     EXPECT_TRUE(AreEqualNormalVectors(pass, vector, 0, vector, 1));
+}
+
+// Whoever reads a move may as well read what is behind it.
+TEST(ConstantFolding, ReadsBehindOperations)
+{
+    uint32_t found = 0;
+    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed) {
+        const bool isVec4 = seed % 2 == 1;
+        const std::string text = TestTools::RandomIRProgram(seed, {.isVec4 = isVec4, .hasBroadcasts = true});
+        const ProgramOfPath program(text, isVec4);
+        const std::string before = TestTools::Behaviour(*program);
+        CRewritePass pass(*program, RewriteRound::First);
+        ForEachBlock(*program, [&](CBasicBlock& block) {
+            for (CIRInstruction& reader : block.Instructions())
+                for (uint32_t i = 0; !reader.IsPhi() && i < reader.GetRegularSourceCount(); ++i) {
+                    const IROpcode move = isVec4 ? IROpcode::Vec4Move : IROpcode::ScalarMove;
+                    const CIRInstruction* operation = FindOperation(pass, reader, i, move);
+                    const std::optional<SIRSource> behind =
+                        operation ? ReadBehind(reader, i, *operation, 0) : std::nullopt;
+                    if (behind && (reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::Vec4Alu))
+                        found += pass.SetSource(reader, i, *behind);
+                }
+        });
+        EXPECT_EQ(TestTools::Behaviour(*program), before) << text << TestTools::ToText(program.Graph());
+    }
+    EXPECT_GT(found, 200u);
 }
 
 TEST(ConstantFolding, CopiesAQuadOnce)

@@ -13,11 +13,11 @@ using enum IROpcode;
 using enum CompileOption;
 
 // The number of which a source is the square.
-const SIRSource* FindRoot(const CRewritePass& pass, const CIRInstruction& compare, uint32_t source)
+std::optional<SIRSource> FindRoot(const CRewritePass& pass, const CIRInstruction& compare, uint32_t source)
 {
-    const CIRInstruction* square = FindOperand(pass, compare, source, ScalarMultiply);
+    const CIRInstruction* square = FindOperation(pass, compare, source, ScalarMultiply);
     const bool isSquare = square && square->Source(0).IsRegister() && square->Source(0) == square->Source(1);
-    return isSquare ? &square->Source(0) : nullptr;
+    return isSquare ? ReadBehind(compare, source, *square, 0) : std::nullopt;
 }
 
 bool IsZero(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source)
@@ -33,7 +33,7 @@ bool CompareWithoutSquare(CRewritePass& pass, CIRInstruction& compare)
     for (uint32_t i = 0; i < 2; ++i) {
         const SIRSource& read = compare.Source(i);
         const SIRSource& other = compare.Source(1 - i);
-        const SIRSource* root = FindRoot(pass, compare, i);
+        const std::optional<SIRSource> root = FindRoot(pass, compare, i);
         const bool isOpposite = other.IsRegister(read.reg) && other.negate != read.negate &&
                                 other.absolute == read.absolute && other.element == read.element;
         if (!root || !(isOpposite || IsZero(pass, compare, 1 - i)))

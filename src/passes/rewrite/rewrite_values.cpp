@@ -2,6 +2,7 @@
 
 #include "ir/classes/factories.h"
 #include "ir/constants.h"
+#include "ir/values/operand_queries.h"
 #include "ir/values/value_fold.h"
 #include "ir/values/value_identity.h"
 
@@ -25,16 +26,52 @@ uint32_t Extreme(bool wantsMaximum, uint32_t a, uint32_t b)
 
 } // namespace
 
+CIRInstruction* FindOperation(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
+                              IROpcode opcode)
+{
+    CIRInstruction* operation = pass.DefinitionOf(reader.Source(source));
+    return operation && operation->opcode == opcode && pass.MayRound(*operation) &&
+                   !operation->IsPredicated() && !operation->Destination(0).saturate &&
+                   RunOnSameChannels(*operation, reader)
+               ? operation
+               : nullptr;
+}
+
+std::optional<SIRSource> ReadBehind(const CIRInstruction& reader, uint32_t source,
+                                    const CIRInstruction& operation, uint32_t operand)
+{
+    const SIRSource& read = reader.Source(source);
+    const SIRDestination& result = operation.Destination(0);
+    SIRSource behind = operation.Source(operand);
+    if (read.quadReplicated || read.span != result.span || read.packing != result.packing ||
+        read.halfStride != result.halfStride)
+        return {};
+    if (operation.kind == IRKind::Vec4Alu) {
+        if (read.elementSelected || operation.IsDotProduct() ||
+            (GetSourceChannelsRead(reader, source) & ~result.writeMask) != 0)
+            return {};
+        behind.swizzle = 0;
+        for (uint32_t c = 0; c < 4; ++c)
+            behind.swizzle |=
+                SwizzleComponent(operation.Source(operand).swizzle, SwizzleComponent(read.swizzle, c))
+                << 2 * c;
+        return behind;
+    }
+    if (!read.elementSelected || behind.isImmediate || behind.elementSelected)
+        return behind;
+    if (behind.quadReplicated || behind.span != 1 || behind.packing != Packing::Dword)
+        return {};
+    behind.elementSelected = true;
+    behind.element = read.element;
+    return behind;
+}
+
 CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
                             IROpcode opcode)
 {
     const SIRSource& read = reader.Source(source);
-    CIRInstruction* operand =
-        read.IsRegister() && !read.elementSelected ? pass.chains.Definition(read.reg) : nullptr;
-    return operand && operand->opcode == opcode && pass.MayRound(*operand) && !operand->IsPredicated() &&
-                   !operand->Destination(0).saturate && RunOnSameChannels(*operand, reader)
-               ? operand
-               : nullptr;
+    const bool isWhole = !read.elementSelected && !read.quadReplicated && read.swizzle == kIdentitySwizzle;
+    return isWhole ? FindOperation(pass, reader, source, opcode) : nullptr;
 }
 
 bool AreEqualNormalConstants(const CRewritePass& pass, const CIRInstruction& a, uint32_t sourceOfA,

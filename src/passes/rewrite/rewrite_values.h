@@ -1,4 +1,4 @@
-// What several rules of constant folding need to know about operands and constants.
+// What several rules need to know about operands and constants.
 #pragma once
 
 #include "ir/classes/alu/vec4_constant.h"
@@ -6,8 +6,17 @@
 
 namespace OXA {
 
-// The instruction that computes a source, if it is that operation, runs on the same channels and changes its
-// result no further.
+// The instruction behind a source, if it is that operation, runs on the same channels and changes its result
+// no further. The reader may still take one element of the result, choose components or change the sign.
+CIRInstruction* FindOperation(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
+                              IROpcode opcode);
+// What such an operation reads, of the element or the components that its reader takes. Empty where that
+// can't be said. The signs are those of the operation alone: whether it hands on the reader's is up to the
+// rule.
+std::optional<SIRSource> ReadBehind(const CIRInstruction& reader, uint32_t source,
+                                    const CIRInstruction& operation, uint32_t operand);
+// The same instruction, but only where the reader takes all channels as they are: it may then be changed, or
+// its operands read as they stand.
 CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
                             IROpcode opcode);
 
