@@ -1,4 +1,4 @@
-// Constants that value propagation moves between operands.
+// Constants that folding moves between operands.
 #pragma once
 
 #include "ir/operand.h"

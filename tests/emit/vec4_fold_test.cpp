@@ -1,4 +1,4 @@
-// What value propagation makes of vec4 instructions whose sources are known.
+// What folding makes of vec4 instructions whose sources are known.
 #include "ir/values/def_use.h"
 #include "ir/values/folding.h"
 

@@ -10,13 +10,13 @@ namespace {
 
 std::string Propagate(const std::string& text) { return TestTools::TextAfter<CFoldPass>(text, true); }
 
-TEST(ValuePropagation, KeepsWhatRandomProgramsDo)
+TEST(Folding, KeepsWhatRandomProgramsDo)
 {
     for (uint32_t seed = 0; seed < 300 && !testing::Test::HasFailure(); ++seed)
         Propagate(TestTools::RandomIRProgram(seed, {.isVec4 = true, .length = 10 + seed % 50}));
 }
 
-TEST(ValuePropagation, FollowsConstantsThroughTheProgram)
+TEST(Folding, FollowsConstantsThroughTheProgram)
 {
     const std::string text = Propagate(R"(
         b0 -> b1, b2
@@ -42,7 +42,7 @@ TEST(ValuePropagation, FollowsConstantsThroughTheProgram)
 }
 
 // A conversion rounds as the program chose to.
-TEST(ValuePropagation, ConvertsOnlyWhatFitsAHalf)
+TEST(Folding, ConvertsOnlyWhatFitsAHalf)
 {
     const TestTools::ProgramOfPath program(R"(
         RoundingModeUp
@@ -56,7 +56,7 @@ TEST(ValuePropagation, ConvertsOnlyWhatFitsAHalf)
     EXPECT_EQ(program->chains.Definition(2)->Source(0), ImmediateSource(0x3c01));
 }
 
-TEST(ValuePropagation, FailsCleanlyWithoutMemory)
+TEST(Folding, FailsCleanlyWithoutMemory)
 {
     TestTools::ExpectCleanFailures<CFoldPass>(TestTools::RandomIRProgram(5, {.isVec4 = true, .length = 40}),
                                               true);

@@ -1,4 +1,4 @@
-// What constant folding makes of small programs, and that they still do the same.
+// What rewrite rules make of small programs, and that they still do the same.
 #include "passes/random_arithmetic.h"
 #include "passes/rewrite/rewrite.h"
 #include "passes/rewrite/rewrite_values.h"
@@ -30,7 +30,7 @@ std::string Fold(const std::string& text, RewriteRound round, bool isVec4 = fals
     return TestTools::TextAfter<CRewritePass>(program, round);
 }
 
-TEST(ConstantFolding, KeepsWhatRandomProgramsDo)
+TEST(Rewriting, KeepsWhatRandomProgramsDo)
 {
     for (uint32_t seed = 0; seed < 200 && !testing::Test::HasFailure(); ++seed)
         Fold(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1,
@@ -41,7 +41,7 @@ TEST(ConstantFolding, KeepsWhatRandomProgramsDo)
 }
 
 // Rules find something in most of these programs, and compute the same numbers.
-TEST(ConstantFolding, KeepsWhatRandomArithmeticComputes)
+TEST(Rewriting, KeepsWhatRandomArithmeticComputes)
 {
     uint32_t changed = 0;
     for (uint32_t seed = 0; seed < 8000 && !testing::Test::HasFailure(); ++seed) {
@@ -77,7 +77,7 @@ void Check(std::initializer_list<Case> cases, RewriteRound round = RewriteRound:
             << c.what;
 }
 
-TEST(ConstantFolding, SavesMultiplications)
+TEST(Rewriting, SavesMultiplications)
 {
     Check({
         {"by a reciprocal", "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r4 \n KeepAlive = r6",
@@ -106,7 +106,7 @@ TEST(ConstantFolding, SavesMultiplications)
     });
 }
 
-TEST(ConstantFolding, SimplifiesCompares)
+TEST(Rewriting, SimplifiesCompares)
 {
     Check({
         {"of a square",
@@ -140,7 +140,7 @@ TEST(ConstantFolding, SimplifiesCompares)
     });
 }
 
-TEST(ConstantFolding, FindsMovesThatChangeNothing)
+TEST(Rewriting, FindsMovesThatChangeNothing)
 {
     Check({
         {"conversions", "ScalarU32ToS32 r5 = r1 \n KeepAlive = r5", "TypedMove(8) r5"},
@@ -161,7 +161,7 @@ TEST(ConstantFolding, FindsMovesThatChangeNothing)
     });
 }
 
-TEST(ConstantFolding, DropsMergesOfOneValue)
+TEST(Rewriting, DropsMergesOfOneValue)
 {
     EXPECT_THAT(Fold(R"(
         b0 -> b1, b2
@@ -177,14 +177,14 @@ TEST(ConstantFolding, DropsMergesOfOneValue)
                 HasSubstr("b2\n  KeepAlive(8) = r1"));
 }
 
-TEST(ConstantFolding, LeavesExactComputationsAlone)
+TEST(Rewriting, LeavesExactComputationsAlone)
 {
     const std::string text =
         std::string(kValues) + "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 {precise} \n KeepAlive = r6";
     EXPECT_THAT(Fold(text, RewriteRound::Second), HasSubstr("ScalarAdd(8) r6"));
 }
 
-TEST(ConstantFolding, ComparesConstants)
+TEST(Rewriting, ComparesConstants)
 {
     struct Constants
     {
@@ -219,7 +219,7 @@ TEST(ConstantFolding, ComparesConstants)
 }
 
 // Whoever reads a move may as well read what is behind it.
-TEST(ConstantFolding, ReadsBehindOperations)
+TEST(Rewriting, ReadsBehindOperations)
 {
     uint32_t found = 0;
     for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed) {
@@ -244,7 +244,7 @@ TEST(ConstantFolding, ReadsBehindOperations)
     EXPECT_GT(found, 200u);
 }
 
-TEST(ConstantFolding, CopiesAQuadOnce)
+TEST(Rewriting, CopiesAQuadOnce)
 {
     const ProgramOfPath program(R"(
         b0 -> b1
@@ -272,7 +272,7 @@ TEST(ConstantFolding, CopiesAQuadOnce)
         << "the others come later";
 }
 
-TEST(ConstantFolding, FailsCleanlyWithoutMemory)
+TEST(Rewriting, FailsCleanlyWithoutMemory)
 {
     TestTools::ExpectCleanFailures<CRewritePass>(
         std::string(kValues) + "ScalarMove r5:s32 = r1 \n ScalarAdd r6 = r4, r4 \n ScalarAdd r7 = r6, r4 \n "

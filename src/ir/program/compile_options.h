@@ -106,7 +106,7 @@ enum class CompileOption : uint8_t
     SquareRootCost = 93,
     ReciprocalCost = 94,
     FastDivide = 95,
-    // Rewrites of the constant folding pass.
+    // Rules of the rewriting pass.
     GatherComponents = 96,
     RecognizePowers = 97,
     SimplifyCompares = 99,

@@ -1,4 +1,4 @@
-// What an instruction works with when value propagation asks it for something simpler.
+// What an instruction works with when folding asks it for something simpler.
 #pragma once
 
 #include "ir/constants.h"

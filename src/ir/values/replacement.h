@@ -1,4 +1,4 @@
-// A simpler instruction in the place of another, as value propagation makes them.
+// A simpler instruction in the place of another, as passes and folding make them.
 #pragma once
 
 #include "ir/instruction.h"

@@ -20,9 +20,9 @@
 //     status = RunPass<CSelfMovePass>(program);
 //
 // A pass that works block by block, function by function or on the program as a whole overrides
-// VisitBlock, VisitFunction or VisitProgram instead. Instructions are changed through the operations below,
-// which keep the definition-use chains true. Steps that can fail go through Check; the first failure ends
-// the walk. Keeps says which analyses survive the pass: by default those of blocks and
+// VisitBlock, VisitFunction or VisitProgram instead. Instructions are changed through the operations
+// below, which keep the definition-use chains true. Steps that can fail go through Check; the first
+// failure ends the walk. Keeps says which analyses survive the pass: by default those of blocks and
 // edges, for most passes only touch instructions.
 #pragma once
 
@@ -63,8 +63,8 @@ public:
     CIRProgram& program;
     CDefUseChains& chains;
 
-    // --- Changes. The chains must be on. Each counts as a change of the pass; without memory the pass has
-    // failed, and what these return is not worth a look.
+    // --- Changes. The chains must be on. Each counts as a change of the pass. Without memory they return
+    // false, or a source that reads nothing, and the pass has failed.
 
     // An operation on these sources takes the place of the instruction: on the same channels, under the same
     // predicate and with the same result. The walk looks at it next.
@@ -73,8 +73,9 @@ public:
     // The result of an operation that is put in front of its reader, on the same channels.
     SIRSource ComputeFor(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources);
     bool InsertBefore(CIRInstruction& place, RefPtr<CIRInstruction> added);
-    bool InsertAfter(CIRInstruction& place, RefPtr<CIRInstruction> added); // and looked at next, if place was
-    // The one that is visited can be read until Visit is over; others are gone.
+    // The walk also comes to what is inserted behind the instruction that it visits.
+    bool InsertAfter(CIRInstruction& place, RefPtr<CIRInstruction> added);
+    // The instruction that is visited can be read until Visit is over; others are gone.
     void Remove(CIRInstruction& ir);
 
     bool SetSource(CIRInstruction& ir, uint32_t index, const SIRSource& source);

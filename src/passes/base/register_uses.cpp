@@ -56,6 +56,7 @@ ErrorCode CPass::PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newReg
                 allReplaced = false;
                 continue;
             }
+            CountChange();
             source.reg = newRegister;
             source.span = 1;
             source.elementSelected = !isVec4;
