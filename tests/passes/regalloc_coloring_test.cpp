@@ -2,6 +2,7 @@
 // it did.
 #include "ir/classes/message/stage_message.h"
 #include "ir/program/translation_context.h"
+#include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/regalloc/isolate_phis.h"
 #include "passes/regalloc/link_blocks.h"
@@ -118,6 +119,37 @@ TEST(GraphColoring, BalancesNoBanksInGeometryAndHullShaders)
     EXPECT_NE(allocate(SHADER_TYPE::Vertex, true), plain);
     EXPECT_EQ(allocate(SHADER_TYPE::Geometry, true), plain);
     EXPECT_EQ(allocate(SHADER_TYPE::Hull, true), plain);
+}
+
+// Counts how often a register becomes part of another group.
+struct CountingGroups : CRegisterGroupSet
+{
+    using CRegisterGroupSet::CRegisterGroupSet;
+    bool Interferes(uint32_t a, uint32_t b) const override { return a == b; }
+    void JoinGroups(uint32_t from, uint32_t into, uint32_t offset) override
+    {
+        moved += Group(from).joined;
+        CRegisterGroupSet::JoinGroups(from, into, offset);
+    }
+    uint32_t moved = 0;
+};
+
+// Each time that a group moves, its neighbours have to know.
+TEST(CopyCoalescing, LeavesLargeGroupsWhereTheyAre)
+{
+    constexpr uint32_t kCopies = 500;
+    std::string text = "ChannelIndex r1\n";
+    for (uint32_t i = 1; i <= kCopies; ++i)
+        text += "RegisterMove r" + std::to_string(i + 1) + " = r" + std::to_string(i) + "\n";
+    text += "KeepAlive = r" + std::to_string(kCopies + 1);
+    const Allocation allocation(text, false);
+    CountingGroups groups(kCopies + 2);
+    ASSERT_TRUE(Ok(groups.Initialize()) && Ok(BuildRegisterGroups(*allocation.program, {}, groups)));
+    bool changed = false;
+    CCopyCoalescer coalescer(*allocation.context, groups, nullptr, allocation.options);
+    ASSERT_TRUE(Ok(coalescer.Run(*allocation.program, changed)));
+    EXPECT_TRUE(changed && groups.classes.Same(1, kCopies + 1));
+    EXPECT_LE(groups.moved, kCopies);
 }
 
 TEST(GraphColoring, FailsCleanlyWithoutMemory)
