@@ -91,7 +91,12 @@ bool NativeThread::Flow(const Instruction& instruction)
         Return(instruction);
         return true;
     case 48:
-        pointer_ = instruction.Next(); // the notification is taken as given
+        isWaiting_ = notifications == 0u;
+        if (isWaiting_)
+            return true;
+        if (notifications)
+            --*notifications;
+        pointer_ = instruction.Next();
         return true;
     default:
         return false;

@@ -14,12 +14,24 @@ namespace {
 
 uint32_t Message::Dword(unsigned reg, unsigned index) const
 {
+    const std::string place =
+        "dword " + std::to_string(index) + " of payload register " + std::to_string(reg);
+    if (reg >= payload.size())
+        Undefined("the message lacks " + place);
+    if ((defined.at(reg) >> 4 * index & 15) != 15)
+        Undefined("the message needs " + place + ", which nothing has written");
     uint32_t value;
-    std::memcpy(&value, payload.at(reg).data() + 4 * index, sizeof value);
+    std::memcpy(&value, payload[reg].data() + 4 * index, sizeof value);
     return value;
 }
 
 float Message::Float(unsigned reg, unsigned index) const { return std::bit_cast<float>(Dword(reg, index)); }
+
+void ResponseRegister::Put(unsigned byte, uint64_t value, unsigned size)
+{
+    std::memcpy(bytes.data() + byte, &value, size);
+    written |= ((1u << size) - 1) << byte;
+}
 
 NativeThread::NativeThread(std::span<const uint8_t> code, Family family, MessageTarget target,
                            uint32_t channels)
@@ -82,8 +94,16 @@ uint32_t NativeThread::Architecture(unsigned reg, unsigned dword)
 
 void NativeThread::Run()
 {
-    while (!ended_)
+    if (!Advance())
+        Undefined("the thread waits for a notification at " + std::to_string(pointer_));
+}
+
+bool NativeThread::Advance()
+{
+    isWaiting_ = false;
+    while (!ended_ && !isWaiting_)
         Step();
+    return ended_;
 }
 
 void NativeThread::RunTo(uint32_t offset)
@@ -237,6 +257,7 @@ void NativeThread::Send(const Instruction& instruction)
                     descriptor,
                     instruction.extendedDescriptor ? *instruction.extendedDescriptor : fromAddress(0),
                     {},
+                    {},
                     active >> instruction.firstChannel,
                     instruction.executionSize,
                     instruction.firstChannel,
@@ -246,8 +267,10 @@ void NativeThread::Send(const Instruction& instruction)
     for (unsigned number : numbers) {
         if (number > 127)
             Undefined("payload outside the general registers");
-        const auto begin = defined_.begin() + 32 * number;
-        if (std::none_of(begin, begin + 32, [](bool defined) { return defined; }))
+        uint32_t& defined = message.defined.emplace_back();
+        for (unsigned byte = 0; byte < 32; ++byte)
+            defined |= uint32_t{defined_[32 * number + byte]} << byte;
+        if (defined == 0)
             Note(instruction, "sends r" + std::to_string(number) + ", which nothing has written");
         std::copy_n(registers_.begin() + 32 * number, 32, message.payload.emplace_back().begin());
     }

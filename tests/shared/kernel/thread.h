@@ -29,6 +29,7 @@ struct Message
     uint32_t descriptor;
     uint32_t extendedDescriptor;
     std::vector<RegisterBytes> payload; // both parts of a split send
+    std::vector<uint32_t> defined;      // for each of them, a bit for each byte that something has written
     uint32_t lanes;                     // bit i: lane i of the instruction is enabled
     unsigned executionSize;
     unsigned firstChannel;
@@ -42,6 +43,7 @@ struct Message
     }
     bool HasHeader() const { return Field(19, 19); }
     unsigned ResponseLength() const { return Field(20, 24); }
+    // Fails where the payload ends, or where nothing has been written.
     uint32_t Dword(unsigned reg, unsigned index) const;
     float Float(unsigned reg, unsigned index) const;
 };
@@ -50,8 +52,12 @@ struct ResponseRegister
 {
     RegisterBytes bytes{};
     uint32_t written = 0xFFFFFFFF; // bit i: byte i reaches the register
+
+    void Put(unsigned byte, uint64_t value, unsigned size = 4);
 };
 using Response = std::vector<ResponseRegister>;
+// Registers that Put fills; the rest of them stays as it is.
+inline Response EmptyResponse(size_t registers) { return Response(registers, {{}, 0}); }
 
 // Answers a message, or nothing when the message is for somebody else.
 using MessageTarget = std::function<std::optional<Response>(const Message&)>;
@@ -76,6 +82,11 @@ public:
     void Run();
     // Runs code without one: stops at the first instruction at or behind this offset.
     void RunTo(uint32_t offset);
+    // Runs to the end or to a wait without a notification, and tells whether it was the end.
+    bool Advance();
+
+    // That nobody has waited for yet. Without a number, a wait passes at once.
+    std::optional<unsigned> notifications;
 
     std::vector<std::string> notes;
     uint32_t stepLimit = 1000000;
@@ -195,6 +206,7 @@ private:
     int64_t pointer_ = 0;
     uint32_t steps_ = 0;
     bool ended_ = false;
+    bool isWaiting_ = false;
     std::unordered_map<int64_t, Instruction> decoded_;
 };
 

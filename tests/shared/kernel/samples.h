@@ -1,0 +1,101 @@
+// Textures, as the sampler answers for them: each component is a made-up number that follows from all that
+// was asked, so that a wrong coordinate, level or resource shows in it.
+//
+//     SampleRequest expected{SampleOperation::Sample, SampleLevel::Given, 5, 2}; // texture 5, sampler 2
+//     expected.Set(SampleParameter::U, 0.25f).Set(SampleParameter::Level, 3.0f);
+//     EXPECT_EQ(thread.Register(10)[lane], expected.Component(0));
+//
+// Parameters that nobody sets are 0, in the request as in the message.
+#pragma once
+
+#include "shared/kernel/thread.h"
+
+namespace OXA::TestTools {
+
+enum class SampleOperation : uint8_t
+{
+    Sample,
+    Compare,
+    Instrumented, // returns a fifth value
+    Gather,
+    GatherCompare,
+    Load,
+    LoadSample,        // of a multisampled texture
+    LoadSampleControl, // where its samples lie
+    QueryLevel,
+    Size, // of the texture: width, height, depth or layers, levels
+    Info, // number of samples, 0, 0, 1
+    Fence,
+    Media,
+};
+
+enum class SampleLevel : uint8_t
+{
+    Implicit, // follows from the neighbours' coordinates
+    Biased,
+    Given,
+    Gradients,
+};
+
+enum class SampleParameter : uint8_t
+{
+    None,
+    U,
+    V,
+    R,
+    A, // layer of a cube array
+    Level,
+    Bias,
+    Clamp, // smallest level
+    Reference,
+    DuDx,
+    DuDy,
+    DvDx,
+    DvDy,
+    DrDx,
+    DrDy,
+    OffsetU, // in texels
+    OffsetV,
+    OffsetR,
+    Sample,
+    Control, // two words of it on FamD
+    ControlHigh,
+    Count,
+};
+
+struct SampleRequest
+{
+    SampleOperation operation = SampleOperation::Sample;
+    SampleLevel level = SampleLevel::Implicit;
+    unsigned texture = 0; // its entry in the binding table
+    unsigned sampler = 0;
+    unsigned gatheredChannel = 0;
+    std::array<uint32_t, static_cast<size_t>(SampleParameter::Count)> parameters{};
+
+    bool operator==(const SampleRequest&) const = default;
+
+    uint32_t& operator[](SampleParameter parameter) { return parameters[static_cast<size_t>(parameter)]; }
+    uint32_t operator[](SampleParameter parameter) const
+    {
+        return parameters[static_cast<size_t>(parameter)];
+    }
+    SampleRequest& Set(SampleParameter parameter, float value);
+    SampleRequest& Set(SampleParameter parameter, int value);
+
+    // The bits of a 32-bit float between 0 and 256 that a 16-bit float holds, too. Component 4 is the
+    // fifth value of an instrumented sample.
+    uint32_t Component(unsigned component) const;
+};
+void PrintTo(const SampleRequest& request, std::ostream* out);
+
+struct Texture
+{
+    unsigned coordinates = 2; // with the layer of an array
+    bool isArray = false;
+    std::array<unsigned, 3> size = {64, 32, 1}; // the last of an array is the number of layers
+    unsigned levels = 1;
+    unsigned samples = 1;
+    bool isMapped = true; // what the mapping status tells
+};
+
+} // namespace OXA::TestTools

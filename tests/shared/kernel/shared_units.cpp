@@ -1,0 +1,140 @@
+#include "shared/kernel/shared_units.h"
+
+#include "shared/kernel/unit_answers.h"
+
+#include <cstring>
+
+namespace OXA::TestTools {
+
+Surface Surface::Zeros(size_t bytes)
+{
+    Surface surface;
+    surface.bytes.resize(bytes);
+    return surface;
+}
+
+Surface Surface::Buffer(const std::vector<uint32_t>& dwords)
+{
+    Surface surface = Zeros(4 * dwords.size());
+    std::memcpy(surface.bytes.data(), dwords.data(), surface.bytes.size());
+    return surface;
+}
+
+Surface Surface::Structured(const std::vector<uint32_t>& dwords, unsigned stride)
+{
+    Surface surface = Buffer(dwords);
+    surface.stride = stride;
+    return surface;
+}
+
+Surface Surface::Typed(std::vector<unsigned> extent, unsigned components)
+{
+    size_t texels = 1;
+    for (unsigned size : extent)
+        texels *= size;
+    Surface surface = Zeros(4 * components * texels);
+    surface.extent = std::move(extent);
+    surface.components = components;
+    return surface;
+}
+
+uint32_t Surface::Dword(size_t index) const { return Dwords().at(index); }
+
+std::vector<uint32_t> Surface::Dwords() const
+{
+    std::vector<uint32_t> dwords(bytes.size() / 4);
+    std::memcpy(dwords.data(), bytes.data(), 4 * dwords.size());
+    return dwords;
+}
+
+uint8_t* SharedUnits::OutOfBounds(const std::string& what)
+{
+    if (!forgivesBounds)
+        throw ExecutionError("out of bounds: " + what);
+    ++outOfRange;
+    return nullptr;
+}
+
+Surface& SharedUnits::SurfaceAt(unsigned binding)
+{
+    const auto found = surfaces.find(binding);
+    if (found == surfaces.end())
+        throw ExecutionError("a message names binding-table index " + std::to_string(binding) +
+                             ", which has no buffer");
+    return found->second;
+}
+
+uint8_t* SharedUnits::Find(unsigned binding, uint64_t address, unsigned size)
+{
+    std::vector<uint8_t>& bytes = SurfaceAt(binding).bytes;
+    if (address > bytes.size() || size > bytes.size() - address)
+        return OutOfBounds(std::to_string(size) + " bytes at " + std::to_string(address) +
+                           " of binding-table index " + std::to_string(binding) + ", which has " +
+                           std::to_string(bytes.size()));
+    return bytes.data() + address;
+}
+
+uint8_t* SharedUnits::FindMemory(uint64_t address, unsigned size)
+{
+    auto found = memory.upper_bound(address);
+    if (found != memory.begin()) {
+        --found;
+        const uint64_t offset = address - found->first;
+        if (offset <= found->second.size() && size <= found->second.size() - offset)
+            return found->second.data() + offset;
+    }
+    return OutOfBounds(std::to_string(size) + " bytes of memory at " + std::to_string(address));
+}
+
+MessageTarget SharedUnits::Target()
+{
+    return [this](const Message& message) { return Answer(message); };
+}
+
+Response SharedUnits::Answer(const Message& message)
+{
+    messages.push_back(message);
+    switch (message.target) {
+    case 3: // threads that wait for each other form a ThreadGroup
+        return Response(message.ResponseLength());
+    case 7:
+        if (!message.endOfThread)
+            throw ExecutionError("a message to the thread's end that doesn't end it");
+        return {};
+    case 8:
+    case 13:
+        return MadeUpAnswer(message);
+    }
+    for (UnitAnswer* answer :
+         {AnswerSampler, AnswerOutputTarget, AnswerInterpolation, AnswerStageData, AnswerDataPort})
+        if (const std::optional<Response> response = answer(*this, message))
+            return *response;
+    throw ExecutionError("target " + std::to_string(message.target) + " knows no such message");
+}
+
+uint32_t MadeUpNumber(std::span<const uint32_t> facts)
+{
+    uint64_t number = facts.size();
+    for (uint32_t fact : facts) {
+        number = (number ^ fact) * 0x9E3779B97F4A7C15;
+        number ^= number >> 29;
+    }
+    return static_cast<uint32_t>(number >> 32);
+}
+
+Response MadeUpAnswer(const Message& message)
+{
+    std::vector<uint32_t> facts = {message.target, message.descriptor & 0x7FFFF};
+    for (unsigned reg = 0; reg < message.payload.size(); ++reg)
+        for (unsigned i = 0; i < 8; ++i)
+            facts.push_back(message.Dword(reg, i));
+    facts.push_back(0);
+    Response response(message.ResponseLength());
+    for (unsigned i = 0; i < 8 * response.size(); ++i) {
+        facts.back() = i;
+        response[i / 8].Put(i % 8 * 4, MadeUpNumber(facts));
+    }
+    return response;
+}
+
+} // namespace OXA::TestTools

@@ -1,0 +1,129 @@
+// All units that a kernel's messages go to, with the memory behind them. A test puts buffers and textures
+// into the binding table, runs the kernel, and reads what it wrote:
+//
+//     SharedUnits units;
+//     units.surfaces[3] = Surface::Zeros(256);                  // a buffer of so many bytes
+//     units.surfaces[4] = Surface::Structured({1, 2, 3, 4}, 8); // dwords, elements of 8 bytes
+//     units.surfaces[5] = Surface::Typed({16, 8});              // texels of four dwords
+//     units.textures[6] = {.coordinates = 3};                   // made-up contents: see samples.h
+//     units.memory[0x10000].resize(4096);                       // at an address, without a binding table
+//     NativeThread thread(code, Family::C, units.Target());
+//     thread.Run();
+//     EXPECT_EQ(units.surfaces[3].Dword(7), 42u);
+//     EXPECT_EQ(units.pixels[0].color[0], ...);                 // what pixel kernels write
+//
+// A thread's scratch memory lies in `memory`, too, where dword 5 of its header says. The threads of a group
+// share whatever the table holds; for one that synchronises with others see thread_group.h.
+//
+// An access out of bounds, a payload or a response of the wrong length, and undefined registers end the run
+// with an ExecutionError. What the messages look like is told in message_sheet.h.
+#pragma once
+
+#include "shared/kernel/samples.h"
+
+namespace OXA::TestTools {
+
+struct Surface
+{
+    std::vector<uint8_t> bytes;
+    unsigned stride = 0;          // bytes of an element of a structured buffer
+    std::vector<unsigned> extent; // texels of a typed surface in each direction
+    unsigned components = 4;      // dwords of a texel
+    unsigned pitch = 0;           // bytes of a row, for two-dimensional blocks
+    uint32_t counter = 0;         // the hidden one
+
+    static Surface Zeros(size_t bytes);
+    static Surface Buffer(const std::vector<uint32_t>& dwords);
+    static Surface Structured(const std::vector<uint32_t>& dwords, unsigned stride);
+    static Surface Typed(std::vector<unsigned> extent, unsigned components = 4);
+
+    uint32_t Dword(size_t index) const;
+    std::vector<uint32_t> Dwords() const;
+};
+
+// What stands beside the colours of an output write. The client's driver tells it to the hardware.
+struct PixelValues
+{
+    bool coverage = false;
+    bool depth = false;
+    bool stencil = false;
+};
+
+// One pixel of an output write, as 32-bit floats and integers.
+struct PixelWrite
+{
+    unsigned binding = 0;
+    unsigned target = 0; // that the header names
+    unsigned pixel = 0;  // channel of the dispatch
+    std::array<uint32_t, 4> color{};
+    std::array<uint32_t, 4> secondColor{};
+    uint32_t sourceAlpha = 0;
+    uint32_t coverage = 0;
+    uint32_t depth = 0;
+    uint32_t stencil = 0;
+    bool isLastTarget = false;
+
+    bool operator==(const PixelWrite&) const = default;
+};
+void PrintTo(const PixelWrite& write, std::ostream* out);
+
+// Weights of a pixel's position between the corners, made up as samples are.
+struct InterpolationRequest
+{
+    unsigned mode = 0;     // 0 offset, 1 sample, 2 centroid, 3 an offset for each pixel
+    bool isLinear = false; // not in perspective
+    unsigned position = 0; // sample, or x offset + 16 x y offset
+    std::array<uint32_t, 2> offset{};
+    unsigned pixel = 0;
+
+    uint32_t Weight(unsigned number) const; // bits of a float
+};
+
+using StageRow = std::array<uint32_t, 4>;
+
+class SharedUnits
+{
+public:
+    // By their place in the binding table.
+    std::map<unsigned, Surface> surfaces;
+    std::map<unsigned, Texture> textures;
+    // By its first address.
+    std::map<uint64_t, std::vector<uint8_t>> memory;
+    // The entry of the table that stands for the memory of a thread group.
+    unsigned sharedMemory = 254;
+
+    // Reads out of bounds give 0 and writes are dropped, as a client may ask of the hardware.
+    bool forgivesBounds = false;
+    unsigned outOfRange = 0;
+    // Messages of eight channels find the pixel mask in the low byte whichever channels they serve.
+    bool readsLowPixelMask = false;
+
+    PixelValues pixelValues;
+    std::vector<PixelWrite> pixels;
+    // What a kernel reads back, by binding-table index and pixel.
+    std::map<std::pair<unsigned, unsigned>, std::array<uint32_t, 4>> targets;
+
+    // Inputs and outputs of stages by their handle. Writes make them longer.
+    std::map<uint32_t, std::vector<StageRow>> stageData;
+    std::map<unsigned, uint32_t> counters;
+
+    std::vector<Message> messages;      // all of them
+    std::vector<SampleRequest> samples; // of every channel
+
+    MessageTarget Target();
+
+    // Bytes of a buffer or of memory; null where a forgiven access leads out of them.
+    uint8_t* Find(unsigned binding, uint64_t address, unsigned size);
+    uint8_t* FindMemory(uint64_t address, unsigned size);
+    Surface& SurfaceAt(unsigned binding);
+    uint8_t* OutOfBounds(const std::string& what);
+
+private:
+    Response Answer(const Message& message);
+};
+
+// The answers of units whose purpose no kernel can tell from the values: a number from all that was sent.
+Response MadeUpAnswer(const Message& message);
+uint32_t MadeUpNumber(std::span<const uint32_t> facts);
+
+} // namespace OXA::TestTools

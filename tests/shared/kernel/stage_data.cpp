@@ -1,0 +1,183 @@
+// What stages pass on to each other, in rows of four dwords behind a handle.
+//
+// Operation      header                                     payload behind it             response
+// 0 write        dwords 0, 1: handles of two objects; 3, 4:  rows of both objects side by  -
+//                their offsets (with the offset bit); 5:     side, or two rows of one
+//                components in bits 8 to 11 and 12 to 15
+// 1 write a row  as 0; without two objects, dword 5 bit 16   one register                  -
+//                tells which half holds the row
+// 2, 3 read      as 0 and 1                                  -                             as written
+// 4, 5, 6 count  dword 2: what 6 adds                        -                             dword 0: value
+// before 7 write        eight handles                               [offsets] [components in      -
+//                                                            bits 16 to 23] up to 8 values
+// 8 read         eight handles                               [offsets]                     a register a value
+//
+// Offsets of the operations 0 and 2 count pairs of rows, all others rows.
+#include "shared/kernel/shared_units.h"
+#include "shared/kernel/unit_answers.h"
+
+#include <algorithm>
+
+namespace OXA::TestTools {
+
+namespace {
+
+class StageMessage
+{
+public:
+    StageMessage(SharedUnits& units, const Message& message) : units_(units), message_(message)
+    {
+        const bool isNew = IsNew(message.family);
+        const unsigned shift = isNew ? 4 : 3;
+        operation_ = message.Field(0, isNew ? 3 : 2);
+        offset_ = message.Field(shift, shift + 10);
+        addsOffsets_ = message.Field(shift + 13, shift + 13);
+        flag_ = message.Field(shift + 11, shift + 11);
+        if (!message.HasHeader())
+            Refuse("needs a header");
+    }
+
+    Response Answer()
+    {
+        switch (operation_) {
+        case 0:
+        case 1:
+        case 2:
+        case 3:
+            return Vec4();
+        case 4:
+        case 5:
+        case 6:
+            return Count();
+        case 7:
+        case 8:
+            return Scalar();
+        default:
+            Refuse("operation has no meaning");
+        }
+    }
+
+private:
+    [[noreturn]] void Refuse(const std::string& what) const
+    {
+        throw ExecutionError("stage data operation " + std::to_string(operation_) + " " + what);
+    }
+
+    // A row that a read must find and a write may add.
+    StageRow* Row(uint32_t handle, uint32_t row, bool mayAdd)
+    {
+        constexpr uint32_t kMost = 1 << 14;
+        std::vector<StageRow>& rows = units_.stageData[handle];
+        if (row >= (mayAdd ? kMost : rows.size())) {
+            units_.OutOfBounds("row " + std::to_string(row) + " of " + std::to_string(rows.size()) +
+                               " behind handle " + std::to_string(handle));
+            return nullptr;
+        }
+        if (row >= rows.size())
+            rows.resize(row + 1);
+        return &rows[row];
+    }
+
+    Response Vec4()
+    {
+        const bool isRead = operation_ & 2, isOneRow = operation_ & 1, hasObjects = flag_;
+        const unsigned registers =
+            isRead ? message_.ResponseLength() : static_cast<unsigned>(message_.payload.size()) - 1;
+        if (isRead && message_.payload.size() != 1)
+            Refuse("takes a header only");
+        if (isOneRow && registers != 1)
+            Refuse("transfers one register");
+        const uint32_t control = message_.Dword(0, 5);
+        Response response = EmptyResponse(isRead ? registers : 0);
+        for (unsigned reg = 0; reg < registers; ++reg)
+            for (unsigned half = 0; half < 2; ++half) {
+                const unsigned object = hasObjects ? half : 0;
+                if (isOneRow && !hasObjects && half != (control >> 16 & 1))
+                    continue;
+                uint32_t row = offset_ + (addsOffsets_ ? message_.Dword(0, 3 + object) : 0);
+                row = isOneRow ? row : 2 * row + (hasObjects ? reg : 2 * reg + half);
+                const unsigned mask = isRead ? 15 : control >> (8 + 4 * half) & 15;
+                const unsigned wanted = isOneRow && !hasObjects && !isRead ? control >> 8 & 15 : mask;
+                if (!(message_.lanes >> 4 * half & wanted))
+                    continue;
+                StageRow* found = Row(message_.Dword(0, object), row, !isRead);
+                for (unsigned c = 0; found && c < 4; ++c) {
+                    const unsigned lane = 4 * half + c;
+                    if (!(message_.lanes >> lane & wanted >> c & 1))
+                        continue;
+                    if (isRead)
+                        response[reg].Put(4 * lane, (*found)[c]);
+                    else
+                        (*found)[c] = Raw(1 + reg, lane);
+                }
+            }
+        return response;
+    }
+
+    // Outputs that a program never wrote go out, too.
+    uint32_t Raw(unsigned reg, unsigned dword) const
+    {
+        uint32_t value;
+        std::copy_n(message_.payload.at(reg).data() + 4 * dword, 4, reinterpret_cast<uint8_t*>(&value));
+        return value;
+    }
+
+    Response Count()
+    {
+        if (message_.payload.size() != 1)
+            Refuse("takes a header only");
+        uint32_t& counter = units_.counters[offset_];
+        Response response = EmptyResponse(message_.ResponseLength());
+        if (!response.empty())
+            response[0].Put(0, counter);
+        counter += operation_ == 6 ? message_.Dword(0, 2) : 1;
+        return response;
+    }
+
+    Response Scalar()
+    {
+        const bool isRead = operation_ == 8;
+        const unsigned mask = 1 + addsOffsets_, first = mask + flag_;
+        if (isRead && flag_)
+            Refuse("takes no components");
+        const unsigned values =
+            isRead ? message_.ResponseLength() : static_cast<unsigned>(message_.payload.size()) - first;
+        if (message_.payload.size() < first || (isRead && message_.payload.size() != first) || values > 8)
+            Refuse("has a payload of " + std::to_string(message_.payload.size()) + " registers");
+        Response response = EmptyResponse(isRead ? values : 0);
+        for (unsigned lane = 0; lane < 8; ++lane) {
+            if (!(message_.lanes >> lane & 1))
+                continue;
+            const uint32_t row = offset_ + (addsOffsets_ ? message_.Dword(1, lane) : 0);
+            const uint32_t wanted = flag_ ? message_.Dword(mask, lane) >> 16 : 0xFF;
+            for (unsigned i = 0; i < values; ++i) {
+                if (!(wanted >> i & 1))
+                    continue;
+                StageRow* found = Row(message_.Dword(0, lane), row + i / 4, !isRead);
+                if (found && isRead)
+                    response[i].Put(4 * lane, (*found)[i % 4]);
+                else if (found)
+                    (*found)[i % 4] = Raw(first + i, lane);
+            }
+        }
+        return response;
+    }
+
+    SharedUnits& units_;
+    const Message& message_;
+    unsigned operation_;
+    uint32_t offset_;
+    bool addsOffsets_;
+    bool flag_; // two objects, or a register with components
+};
+
+} // namespace
+
+std::optional<Response> AnswerStageData(SharedUnits& units, const Message& message)
+{
+    if (message.target != 6)
+        return std::nullopt;
+    return StageMessage(units, message).Answer();
+}
+
+} // namespace OXA::TestTools

@@ -1,0 +1,33 @@
+// The threads of one group, which run in turns up to each barrier. What they share are the units behind
+// their messages.
+//
+//     ThreadGroup group(code, Family::C, units.Target(), 4);
+//     group[2].SetRegister(1, ids);
+//     group.Run();
+#pragma once
+
+#include "shared/kernel/thread.h"
+
+#include <deque>
+
+namespace OXA::TestTools {
+
+class ThreadGroup
+{
+public:
+    ThreadGroup(std::span<const uint8_t> code, Family family, MessageTarget units, unsigned threads,
+                uint32_t channels = 0xFF);
+    ThreadGroup(const ThreadGroup&) = delete;
+
+    NativeThread& operator[](size_t thread) { return threads_[thread]; }
+    // To the end of all threads. Fails when some wait at a barrier that others never reach.
+    void Run();
+
+private:
+    std::optional<Response> ArriveAtBarrier(const Message& message);
+
+    std::deque<NativeThread> threads_;
+    unsigned arrived_ = 0;
+};
+
+} // namespace OXA::TestTools
