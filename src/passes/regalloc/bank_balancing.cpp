@@ -1,7 +1,7 @@
 #include "passes/regalloc/bank_balancing.h"
 
 #include "ir/program/ir_program.h"
-#include "passes/regalloc/interference_graph.h"
+#include "passes/regalloc/register_places.h"
 
 #include <algorithm>
 
@@ -168,27 +168,27 @@ ErrorCode BalanceRegisterBanks(const CIRProgram& program, IRegisterBanks& banks,
     return BalanceFunctions(program, registerBase, registerCount, balance);
 }
 
-ErrorCode BalanceGroupBanks(const CIRProgram& program, CInterferenceGraph& graph, uint32_t registerBase,
+ErrorCode BalanceGroupBanks(const CIRProgram& program, CRegisterGroupSet& groups, uint32_t registerBase,
                             uint32_t bankDivisor)
 {
-    for (uint32_t i = 0; i < graph.GroupCount(); ++i) {
-        SRegisterGroup& group = graph.Group(i);
+    for (uint32_t i = 0; i < groups.GroupCount(); ++i) {
+        SRegisterGroup& group = groups.Group(i);
         const bool isFixed = group.first < registerBase;
         group.bank = isFixed ? static_cast<uint8_t>(BankOf(group.first, bankDivisor)) : kNoBank;
     }
-    const auto balance = [&graph](const CRegisterPairs::Entry& entry, std::span<const uint32_t> partners,
-                                  BankChooser& chooser) {
-        const uint32_t index = graph.GroupOf(entry.reg);
-        if (index == CRegisterGroupSet::kNoGroup || graph.Group(index).bank != kNoBank)
+    const auto balance = [&groups](const CRegisterPairs::Entry& entry, std::span<const uint32_t> partners,
+                                   BankChooser& chooser) {
+        const uint32_t index = groups.GroupOf(entry.reg);
+        if (index == CRegisterGroupSet::kNoGroup || groups.Group(index).bank != kNoBank)
             return;
-        SRegisterGroup& group = graph.Group(index);
+        SRegisterGroup& group = groups.Group(index);
         group.bank = chooser.Choose([&](uint8_t candidate) {
             uint32_t cost = 0;
             for (const uint32_t partner : partners) {
-                const uint32_t other = graph.GroupOf(partner);
+                const uint32_t other = groups.GroupOf(partner);
                 if (other == CRegisterGroupSet::kNoGroup)
                     continue;
-                const uint8_t bank = BankAt(graph.Group(other).bank, partner - graph.Group(other).first);
+                const uint8_t bank = BankAt(groups.Group(other).bank, partner - groups.Group(other).first);
                 for (uint32_t i = 0; i < group.count; ++i)
                     cost += Conflict(BankAt(candidate, i), BankAt(bank, i));
             }
@@ -197,7 +197,7 @@ ErrorCode BalanceGroupBanks(const CIRProgram& program, CInterferenceGraph& graph
         for (uint32_t i = 0; i < group.count; ++i)
             chooser.Use(BankAt(group.bank, i));
     };
-    return BalanceFunctions(program, registerBase, graph.registerCount, balance);
+    return BalanceFunctions(program, registerBase, groups.registerCount, balance);
 }
 
 } // namespace OXA

@@ -9,7 +9,7 @@
 namespace OXA {
 
 class CFlowGraph;
-class CInterferenceGraph;
+class CRegisterGroupSet;
 class CIRProgram;
 
 // The registers of a function that instructions read in pairs, with their partners.
@@ -49,7 +49,7 @@ public:
 ErrorCode BalanceRegisterBanks(const CIRProgram& program, IRegisterBanks& banks, uint32_t registerBase,
                                uint32_t registerCount);
 // The same for groups. Those below the base have the bank where they lie.
-ErrorCode BalanceGroupBanks(const CIRProgram& program, CInterferenceGraph& graph, uint32_t registerBase,
+ErrorCode BalanceGroupBanks(const CIRProgram& program, CRegisterGroupSet& groups, uint32_t registerBase,
                             uint32_t bankDivisor);
 
 } // namespace OXA

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "passes/regalloc/group_building.h"
+#include "support/sparse_set.h"
 
 namespace OXA {
 

@@ -110,8 +110,10 @@ bool CGraphColoringRegisterPass::TryAllocate()
         CGroupColoring coloring(context_, graph, costs, constants, rules);
         if (!Check(coloring.Run(urgent)))
             return false;
-        if (!coloring.HasSpills())
-            return Check(ApplyPlaces(coloring));
+        if (!coloring.HasSpills()) {
+            registersUsed = coloring.registersUsed;
+            return Check(ApplyPlaces(program, coloring.places, budget_.registers, budget_.extraRegisters));
+        }
         if (rules.balancesBanks && budget_.registers > costs.pressure) {
             rules.balancesBanks = false; // the better banks may cost registers
         } else if (order == kMostOrders || coloring.GainsFromSpills() || !coloring.MayGoOn()) {
@@ -167,31 +169,6 @@ void CGraphColoringRegisterPass::SeparateScratch(const CDynamicBitSet& shared)
         }
     });
     context_.allocated = context_.registers.Bound();
-}
-
-ErrorCode CGraphColoringRegisterPass::ApplyPlaces(const CGroupColoring& coloring)
-{
-    ErrorCode status = ErrorCode::Success;
-    const auto place = [&](SIROperand& operand, uint32_t limit) {
-        if (!operand.IsRegister())
-            return;
-        const uint32_t first = coloring.places.Get(operand.reg);
-        if (operand.reg >= coloring.places.Size() || first + operand.span > limit)
-            status = ErrorCode::Failure;
-        operand.reg = first;
-    };
-    ForEachBlock(program, [&](CBasicBlock& block) {
-        for (CIRInstruction& ir : block.Instructions()) {
-            for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
-                place(ir.Destination(i),
-                      i < ir.DestinationCount() ? budget_.registers : budget_.extraRegisters);
-            for (uint32_t i = 0; i < ir.AllSourceCount(); ++i)
-                place(ir.Source(i), i < ir.SourceCount() ? budget_.registers : budget_.extraRegisters);
-        }
-    });
-    registersUsed = coloring.registersUsed;
-    program.awaitsRegisters = !Ok(status);
-    return status;
 }
 
 } // namespace OXA

@@ -41,7 +41,6 @@ private:
     void MakeRoom(const CInterferenceGraph& graph, const CSpillCosts& costs,
                   const CConstantDefinitions* constants, const CGroupColoring& coloring);
     void SeparateScratch(const CDynamicBitSet& shared);
-    ErrorCode ApplyPlaces(const CGroupColoring& coloring);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
 
     const SRegisterBudget budget_;

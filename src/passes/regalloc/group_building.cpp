@@ -27,6 +27,15 @@ ErrorCode CRegisterFootprints::Record(const CIRProgram& program, uint32_t regist
     return ErrorCode::Success;
 }
 
+bool ReadsAfterWriting(const CIRInstruction& ir)
+{
+    // Some begin by copying old values, others work in several steps.
+    if (ir.RequiresDistinctDestination() || ir.HasSwizzleMaskConflict())
+        return true;
+    const bool writesComponents = ir.HasPartialWriteMask() && !ir.IsPredicated();
+    return ir.NeedsTiedSources() && !writesComponents;
+}
+
 namespace {
 
 class CGroupBuilder

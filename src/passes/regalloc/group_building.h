@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ir/instruction.h"
-#include "passes/regalloc/interference_graph.h"
+#include "passes/regalloc/register_groups.h"
 
 namespace OXA {
 
@@ -35,6 +35,9 @@ public:
 private:
     Array<uint8_t> footprints_;
 };
+
+// Whether sources are read after the first result is written, so that none may lie in its register.
+bool ReadsAfterWriting(const CIRInstruction& ir);
 
 struct SGroupRules
 {

@@ -72,7 +72,7 @@ ErrorCode CGroupColoring::PlaceFixedGroups()
         return ErrorCode::Failure;
     for (uint32_t reg = 0; reg < std::min(base, places.Size()); ++reg)
         places[reg] = reg;
-    PlaceAtEnd();
+    PlaceLastMessage(graph_, {.limit = rules_.registers, .places = places});
 
     ErrorCode status = ErrorCode::Success;
     for (uint32_t i = 0; i < graph_.GroupCount(); ++i) {
@@ -85,30 +85,6 @@ ErrorCode CGroupColoring::PlaceFixedGroups()
         Merge(status, fixed_.Insert(i));
     }
     return status;
-}
-
-// The message that ends the thread. When it has two parts, one follows the other.
-void CGroupColoring::PlaceAtEnd()
-{
-    uint32_t registers = 0;
-    RegisterAlignment alignment = RegisterAlignment::Any;
-    for (const uint32_t pinned : graph_.pending) {
-        if (pinned == CRegisterGroupSet::kNoGroup)
-            continue;
-        const SRegisterGroup& group = graph_.Group(pinned);
-        if (alignment == RegisterAlignment::Any)
-            alignment = Flipped(group.alignment, registers);
-        registers += group.count;
-    }
-    if (registers == 0 || registers >= rules_.registers)
-        return;
-    uint32_t place = rules_.registers - registers;
-    if (alignment != RegisterAlignment::Any && place % 2 != (alignment == RegisterAlignment::Odd))
-        --place;
-    for (const uint32_t group : graph_.pending)
-        if (group != CRegisterGroupSet::kNoGroup)
-            for (uint32_t i = 0; i < graph_.Group(group).count; ++i)
-                places[graph_.Group(group).first + i] = place++;
 }
 
 void CGroupColoring::Wait(uint32_t group)

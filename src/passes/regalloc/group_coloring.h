@@ -66,7 +66,6 @@ private:
     bool IsFree(uint32_t group) const { return Demand(graph_.Group(group)) <= LimitOf(graph_.Group(group)); }
 
     ErrorCode PlaceFixedGroups();
-    void PlaceAtEnd();
     ErrorCode SpillOverlappedInputs();
     void CountPlaces();
     ErrorCode SortGroups();

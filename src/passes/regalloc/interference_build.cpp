@@ -42,16 +42,6 @@ namespace {
 // of an old value changes it.
 bool IsCopy(const SIRTie& tie) { return tie && tie.code < 0x80; }
 
-// An instruction that begins by copying old values, or works in several steps, reads its other sources
-// after its first write.
-bool ReadsAfterWriting(const CIRInstruction& ir)
-{
-    if (ir.RequiresDistinctDestination() || ir.HasSwizzleMaskConflict())
-        return true;
-    const bool writesComponents = ir.HasPartialWriteMask() && !ir.IsPredicated();
-    return ir.NeedsTiedSources() && !writesComponents;
-}
-
 } // namespace
 
 ErrorCode CInterferenceBuilder::Run()

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "passes/regalloc/group_building.h"
+#include "passes/regalloc/interference_graph.h"
 
 namespace OXA {
 

@@ -15,10 +15,6 @@ struct CInterferenceGraph::Candidate
 
 namespace {
 
-// Places for a group of aligned registers are apart by two.
-uint32_t Stride(const SRegisterGroup& group) { return group.alignment == RegisterAlignment::Any ? 1 : 2; }
-uint32_t FirstStart(const SRegisterGroup& group) { return group.alignment == RegisterAlignment::Odd; }
-
 bool CanStartAt(const SRegisterGroup& group, uint32_t place, uint32_t limit)
 {
     return place + group.count <= limit && (place - FirstStart(group)) % Stride(group) == 0;
@@ -27,17 +23,6 @@ bool CanStartAt(const SRegisterGroup& group, uint32_t place, uint32_t limit)
 uint32_t DegreeFrom(const SRegisterGroup& group, uint32_t places)
 {
     return places + (group.alignment != RegisterAlignment::Any);
-}
-
-void Place(const SRegisterGroup& group, Array<uint32_t>& places, uint32_t start)
-{
-    for (uint32_t i = 0; i < group.count; ++i)
-        places[group.first + i] = start + i;
-}
-
-void Unplace(const SRegisterGroup& group, const SRegisterPlaces& file)
-{
-    std::fill_n(file.places.begin() + group.first, group.count, file.unplaced);
 }
 
 ErrorCode AddTo(CDynamicBitSet& set, const SRegisterGroup& group)
@@ -184,30 +169,7 @@ uint32_t CInterferenceGraph::FindFreeRegister(const SRegisterGroup& group, const
                 blocked_[start] = 1;
         });
     }
-
-    uint8_t bank = search.useBank ? group.bank : kNoBank;
-    if (bank != kNoBank && group.alignment != RegisterAlignment::Any)
-        bank = (bank & 2) | FirstStart(group);
-
-    const uint32_t end = file.limit - group.count + 1;
-    const uint32_t stride = Stride(group);
-    const uint32_t start = stride == 1 ? search.start : (search.start & ~1u) | FirstStart(group);
-    uint32_t found = file.limit;
-    const auto searchUpTo = [&](uint32_t from, uint32_t to) {
-        for (uint32_t place = from; place < to; place += stride) {
-            if (blocked_[place])
-                continue;
-            found = place; // of another bank only while there is no better one
-            if (bank == kNoBank || BankOf(place, file.bankDivisor) == bank)
-                return true;
-        }
-        return false;
-    };
-    if (!searchUpTo(start, end))
-        searchUpTo(FirstStart(group), std::min(search.start, end));
-    if (found != file.limit && !search.probe)
-        Place(group, file.places, found);
-    return found;
+    return PlaceAtFirst(group, file, search, blocked_);
 }
 
 ErrorCode CInterferenceGraph::CollectCandidates(uint32_t index, const SRegisterPlaces& file,

@@ -2,37 +2,13 @@
 #pragma once
 
 #include "passes/regalloc/interference_rows.h"
-#include "passes/regalloc/register_groups.h"
+#include "passes/regalloc/register_places.h"
 #include "support/bit_set.h"
 #include "support/sparse_set.h"
 
 #include <optional>
 
 namespace OXA {
-
-// The register file while groups are placed in it.
-struct SRegisterPlaces
-{
-    uint32_t limit = 0;       // registers that this file has
-    uint32_t bankDivisor = 1; // 2 where a value takes two registers
-    uint32_t unplaced = 0;    // stands for no place; not below any limit
-    Array<uint32_t>& places;  // by register
-};
-
-struct SRegisterSearch
-{
-    uint32_t start = 0; // goes on at the beginning behind the last register
-    bool useBank = false;
-    bool probe = false; // leaves the places as they are
-};
-
-// The bank that a place in the register file belongs to. An instruction reads two registers at once
-// when their banks differ.
-constexpr uint32_t BankOf(uint32_t place, uint32_t bankDivisor)
-{
-    const uint32_t index = bankDivisor > 1 ? place / 2 : place;
-    return (index >> 5 & 2) + (index & 1);
-}
 
 class CInterferenceGraph : public CRegisterGroupSet
 {

@@ -64,9 +64,9 @@ bool UsesWholeFlag(const CIRInstruction& ir)
     return ir.noMask || std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes);
 }
 
-CSpillCode::CSpillCode(CIRProgram& program, const CInterferenceGraph& graph, const CSpillCosts& costs,
+CSpillCode::CSpillCode(CIRProgram& program, const CRegisterGroupSet& groups, const CSpillCosts& costs,
                        const CConstantDefinitions* constants, const CDynamicBitSet& spilled, bool sharesLoads)
-    : program_(program), context_(*program.context), graph_(graph), costs_(costs), constants_(constants),
+    : program_(program), context_(*program.context), groups_(groups), costs_(costs), constants_(constants),
       spilled_(spilled), sharesLoads_(sharesLoads)
 {
 }
@@ -74,7 +74,7 @@ CSpillCode::CSpillCode(CIRProgram& program, const CInterferenceGraph& graph, con
 ErrorCode CSpillCode::Insert()
 {
     Merge(status_, AssignPlaces());
-    Merge(status_, firstUse_.Resize(graph_.registerCount));
+    Merge(status_, firstUse_.Resize(groups_.registerCount));
     if (!Ok(status_))
         return status_;
     std::ranges::fill(firstUse_, kNone);
@@ -88,10 +88,10 @@ ErrorCode CSpillCode::Insert()
 
 ErrorCode CSpillCode::AssignPlaces()
 {
-    if (!Ok(places_.Resize(graph_.registerCount)))
+    if (!Ok(places_.Resize(groups_.registerCount)))
         return ErrorCode::OutOfMemory;
-    for (uint32_t i = 0; i < graph_.GroupCount(); ++i) {
-        const SRegisterGroup& group = graph_.Group(i);
+    for (uint32_t i = 0; i < groups_.GroupCount(); ++i) {
+        const SRegisterGroup& group = groups_.Group(i);
         if (group.count == 0 || !spilled_.Test(group.first) ||
             (constants_ && constants_->DefinitionOf(group)))
             continue;
@@ -111,7 +111,7 @@ void CSpillCode::VisitBlock(CBasicBlock& block)
 {
     live_.Clear();
     for (const uint32_t reg : block.registers.liveOut)
-        Merge(status_, live_.Insert(graph_.classes.Find(reg)));
+        Merge(status_, live_.Insert(groups_.classes.Find(reg)));
     for (CIRInstruction& ir : block.Instructions().Reversed()) {
         if (!Ok(status_))
             return;
@@ -231,7 +231,7 @@ void CSpillCode::StoreInputs(CBasicBlock& block)
 {
     CIRInstruction* const place = block.FindFirstNonLeadingInstruction(false);
     for (const uint32_t reg : block.registers.liveIn) {
-        const uint32_t stored = graph_.classes.Find(reg);
+        const uint32_t stored = groups_.classes.Find(reg);
         if (!spilled_.Test(stored) || program_.extraRegisters.TestBit(reg))
             continue;
         // The upper halves of 64-bit values go with the lower ones.

@@ -2,7 +2,10 @@
 // instructions that read it. Flags move to ordinary registers instead, constants are loaded anew.
 #pragma once
 
-#include "passes/regalloc/interference_graph.h"
+#include "passes/regalloc/register_groups.h"
+#include "support/bit_set.h"
+#include "support/ref_ptr.h"
+#include "support/sparse_set.h"
 
 namespace OXA {
 
@@ -23,7 +26,7 @@ class CSpillCode
 public:
     // The constants are null when none may be loaded again. Neighbouring instructions share what they load,
     // unless every register counts.
-    CSpillCode(CIRProgram& program, const CInterferenceGraph& graph, const CSpillCosts& costs,
+    CSpillCode(CIRProgram& program, const CRegisterGroupSet& groups, const CSpillCosts& costs,
                const CConstantDefinitions* constants, const CDynamicBitSet& spilled, bool sharesLoads);
 
     // Needs the live registers of the program. New values get numbers behind the old ones.
@@ -68,13 +71,13 @@ private:
     void Rename(const Run& run);
 
     bool WaitsInPart(const SIRDestination& destination) const;
-    const SRegisterGroup& GroupOf(uint32_t reg) const { return graph_.Group(graph_.GroupOf(reg)); }
+    const SRegisterGroup& GroupOf(uint32_t reg) const { return groups_.Group(groups_.GroupOf(reg)); }
     void Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> instruction,
                 const CIRInstruction& like);
 
     CIRProgram& program_;
     CTranslationContext& context_;
-    const CInterferenceGraph& graph_;
+    const CRegisterGroupSet& groups_;
     const CSpillCosts& costs_;
     const CConstantDefinitions* const constants_;
     const CDynamicBitSet& spilled_;

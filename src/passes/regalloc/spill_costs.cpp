@@ -45,21 +45,21 @@ bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live)
     });
 }
 
-ErrorCode CSpillCosts::Measure(const CIRProgram& program, CInterferenceGraph& graph,
+ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& groups,
                                const CConstantDefinitions* constants, const CDynamicBitSet& settled,
                                bool sharesLoads)
 {
-    const uint32_t registers = graph.registerCount;
+    const uint32_t registers = groups.registerCount;
     for (CDynamicBitSet* set : {&unspillable, &scratch, &charged_})
         Merge(status_, set->Resize(registers));
     Merge(status_, costs_.Resize(registers));
     Merge(status_, data.Resize(registers));
     if (!Ok(status_))
         return status_;
-    ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, graph.classes, block); });
+    ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, groups.classes, block); });
 
-    for (uint32_t i = 0; i < graph.GroupCount(); ++i) {
-        SRegisterGroup& group = graph.Group(i);
+    for (uint32_t i = 0; i < groups.GroupCount(); ++i) {
+        SRegisterGroup& group = groups.Group(i);
         const bool isLoadedAgain = constants && group.count != 0 && constants->DefinitionOf(group);
         for (uint32_t reg = group.first; reg < group.End(); ++reg) {
             const bool isShort = !charged_.Test(reg) && (sharesLoads || costs_[reg] == 0);

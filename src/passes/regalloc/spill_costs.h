@@ -1,7 +1,9 @@
 // What it would cost to keep each register in memory.
 #pragma once
 
-#include "passes/regalloc/interference_graph.h"
+#include "passes/regalloc/register_groups.h"
+#include "support/bit_set.h"
+#include "support/sparse_set.h"
 
 #include <span>
 
@@ -38,7 +40,7 @@ public:
     // the fullest block.
     // Settled registers were spilled already. When loads are shared, so that a value stays for several
     // instructions, some others are not worth it.
-    ErrorCode Measure(const CIRProgram& program, CInterferenceGraph& graph,
+    ErrorCode Measure(const CIRProgram& program, CRegisterGroupSet& groups,
                       const CConstantDefinitions* constants, const CDynamicBitSet& settled, bool sharesLoads);
 
     CDynamicBitSet unspillable; // in memory they would take no fewer registers

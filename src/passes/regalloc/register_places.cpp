@@ -1,0 +1,97 @@
+#include "passes/regalloc/register_places.h"
+
+#include "passes/base/program_walks.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+void Place(const SRegisterGroup& group, Array<uint32_t>& places, uint32_t start)
+{
+    for (uint32_t i = 0; i < group.count; ++i)
+        places[group.first + i] = start + i;
+}
+
+void Unplace(const SRegisterGroup& group, const SRegisterPlaces& file)
+{
+    std::fill_n(file.places.begin() + group.first, group.count, file.unplaced);
+}
+
+uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, const SRegisterSearch& search,
+                      const Array<uint8_t>& blocked)
+{
+    uint8_t bank = search.useBank ? group.bank : kNoBank;
+    if (bank != kNoBank && group.alignment != RegisterAlignment::Any)
+        bank = (bank & 2) | FirstStart(group);
+
+    const uint32_t end = file.limit - group.count + 1;
+    const uint32_t stride = Stride(group);
+    const uint32_t start = stride == 1 ? search.start : (search.start & ~1u) | FirstStart(group);
+    uint32_t found = file.limit;
+    const auto searchUpTo = [&](uint32_t from, uint32_t to) {
+        for (uint32_t place = from; place < to; place += stride) {
+            if (blocked[place])
+                continue;
+            found = place; // of another bank only while there is no better one
+            if (bank == kNoBank || BankOf(place, file.bankDivisor) == bank)
+                return true;
+        }
+        return false;
+    };
+    if (!searchUpTo(start, end))
+        searchUpTo(FirstStart(group), std::min(search.start, end));
+    if (found != file.limit && !search.probe)
+        Place(group, file.places, found);
+    return found;
+}
+
+void PlaceLastMessage(const CRegisterGroupSet& groups, const SRegisterPlaces& file)
+{
+    uint32_t registers = 0;
+    RegisterAlignment alignment = RegisterAlignment::Any;
+    for (const uint32_t pinned : groups.pending) {
+        if (pinned == CRegisterGroupSet::kNoGroup)
+            continue;
+        const SRegisterGroup& group = groups.Group(pinned);
+        if (alignment == RegisterAlignment::Any)
+            alignment = Flipped(group.alignment, registers);
+        registers += group.count;
+    }
+    if (registers == 0 || registers >= file.limit)
+        return;
+    uint32_t place = file.limit - registers;
+    if (alignment != RegisterAlignment::Any && place % 2 != (alignment == RegisterAlignment::Odd))
+        --place;
+    for (const uint32_t pinned : groups.pending) {
+        if (pinned == CRegisterGroupSet::kNoGroup)
+            continue;
+        Place(groups.Group(pinned), file.places, place);
+        place += groups.Group(pinned).count;
+    }
+}
+
+ErrorCode ApplyPlaces(CIRProgram& program, const Array<uint32_t>& places, uint32_t registers,
+                      uint32_t extraRegisters)
+{
+    ErrorCode status = ErrorCode::Success;
+    const auto apply = [&](SIROperand& operand, uint32_t limit) {
+        if (!operand.IsRegister())
+            return;
+        const uint32_t first = places.Get(operand.reg);
+        if (operand.reg >= places.Size() || first + operand.span > limit)
+            status = ErrorCode::Failure;
+        operand.reg = first;
+    };
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions()) {
+            for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
+                apply(ir.Destination(i), i < ir.DestinationCount() ? registers : extraRegisters);
+            for (uint32_t i = 0; i < ir.AllSourceCount(); ++i)
+                apply(ir.Source(i), i < ir.SourceCount() ? registers : extraRegisters);
+        }
+    });
+    program.awaitsRegisters = !Ok(status);
+    return status;
+}
+
+} // namespace OXA

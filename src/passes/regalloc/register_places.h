@@ -1,0 +1,57 @@
+// The register file while values get their places, whichever allocator chooses them.
+#pragma once
+
+#include "passes/regalloc/register_groups.h"
+
+namespace OXA {
+
+class CIRProgram;
+
+struct SRegisterPlaces
+{
+    uint32_t limit = 0;       // registers that this file has
+    uint32_t bankDivisor = 1; // 2 where a value takes two registers
+    uint32_t unplaced = 0;    // stands for no place; not below any limit
+    Array<uint32_t>& places;  // by register
+};
+
+struct SRegisterSearch
+{
+    uint32_t start = 0; // goes on at the beginning behind the last register
+    bool useBank = false;
+    bool probe = false; // leaves the places as they are
+};
+
+// The bank that a place in the register file belongs to. An instruction reads two registers at once
+// when their banks differ.
+constexpr uint32_t BankOf(uint32_t place, uint32_t bankDivisor)
+{
+    const uint32_t index = bankDivisor > 1 ? place / 2 : place;
+    return (index >> 5 & 2) + (index & 1);
+}
+
+// Places for a group of aligned registers are apart by two.
+constexpr uint32_t Stride(const SRegisterGroup& group)
+{
+    return group.alignment == RegisterAlignment::Any ? 1 : 2;
+}
+constexpr uint32_t FirstStart(const SRegisterGroup& group)
+{
+    return group.alignment == RegisterAlignment::Odd;
+}
+
+void Place(const SRegisterGroup& group, Array<uint32_t>& places, uint32_t start);
+void Unplace(const SRegisterGroup& group, const SRegisterPlaces& file);
+
+// Gives the group the first start that is not blocked, if there is one in the bank that it would like.
+// Returns the limit when there is none at all.
+uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, const SRegisterSearch& search,
+                      const Array<uint8_t>& blocked);
+// The message that ends the thread lies at the end of the file. When it has two parts, one follows the other.
+void PlaceLastMessage(const CRegisterGroupSet& groups, const SRegisterPlaces& file);
+
+// Operands name the places of their registers from here on. Fails when one has none.
+ErrorCode ApplyPlaces(CIRProgram& program, const Array<uint32_t>& places, uint32_t registers,
+                      uint32_t extraRegisters);
+
+} // namespace OXA
