@@ -1,7 +1,6 @@
 // What reads of constants and other buffers return.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "shared/emit_harness.h"
-#include "shared/kernel/targets.h"
 
 #include <gtest/gtest.h>
 
@@ -32,13 +31,10 @@ public:
     {
         emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
         emitter.stage.resources = this;
-        auto& bytes = buffers.surfaces[way == Way::Table          ? kFirst
-                                       : way == Way::IndexedTable ? kFirst + kIndex
-                                                                  : kFlat];
+        auto& bytes = way == Way::Address ? units.memory[0] : units.surfaces[Entry()].bytes;
         bytes.resize(16384);
         for (size_t i = 0; i < bytes.size(); ++i)
             bytes[i] = static_cast<uint8_t>(i * 7 + i / 256);
-        target = [this](const Message& message) { return Answer(message); };
     }
 
     RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t count)
@@ -67,15 +63,19 @@ public:
     uint32_t At(uint32_t dword) const
     {
         uint32_t value;
-        const auto& bytes = buffers.surfaces.begin()->second;
+        const auto& bytes = way == Way::Address ? units.memory.at(0) : units.surfaces.at(Entry()).bytes;
         std::memcpy(&value, bytes.data() + 4 * dword + (way == Way::Address ? kAddress : 0), 4);
         return value;
+    }
+
+    uint32_t Entry() const
+    {
+        return way == Way::Table ? kFirst : way == Way::IndexedTable ? kFirst + kIndex : kFlat;
     }
 
     const uint32_t width;
     const Way way;
     uint32_t first = 0; // source behind the header
-    Buffers buffers;
 
 private:
     static constexpr uint32_t kFirst = 20, kIndex = 6, kFlat = ResourceBinding::kInPayload;
@@ -86,24 +86,6 @@ private:
         if (kind != ILRegister::ConstantBuffer || number != 3 || slot != 9)
             return std::nullopt;
         return ResourceBinding{way == Way::Address ? kFlat : kFirst, 8};
-    }
-    // Without a binding table the header adds to the offsets.
-    std::optional<Response> Answer(Message message)
-    {
-        if (way == Way::Address) {
-            const uint32_t kind = message.Field(14, 17), unit = kind == 3 ? 4 : 16;
-            const uint32_t further = message.Dword(0, 2) + (message.Dword(0, 5) & ~0x3FFu) / unit;
-            const auto add = [&](uint32_t reg, uint32_t dword, uint32_t value) {
-                value += kind == 0 ? 0 : message.Dword(reg, dword);
-                std::memcpy(message.payload.at(reg).data() + 4 * dword, &value, 4);
-            };
-            if (kind == 0)
-                add(0, 2, further);
-            for (uint32_t reg = 1; reg < message.payload.size(); ++reg)
-                for (uint32_t dword = 0; dword < 8; ++dword)
-                    add(reg, dword, further);
-        }
-        return buffers.Target()(message);
     }
 };
 
@@ -129,7 +111,6 @@ TEST(BufferReads, GiveEachChannelADword)
                 harness.Dwords(harness.registers, ir->Source(harness.first).reg)[i] = i * 37 % 64;
             harness.ExpectEachChannel(
                 *ir, [&](const auto& s) { return harness.At(s[harness.first] + 2 + 4 * 5); }, 0xA5C3);
-            EXPECT_EQ(harness.buffers.outOfRange, 0u);
         }
     });
 }
@@ -215,11 +196,20 @@ TEST(BufferReads, GiveAVec4AtOneIndex)
     });
 }
 
-// Component c of element n is 16 n + c.
-std::optional<Response> LoadElements(const Message& message)
+class SamplerHarness : public BufferHarness
 {
-    return AnswerSamplerLoad(message, [](uint32_t element, uint32_t c) { return 16 * element + c; });
-}
+public:
+    SamplerHarness(RenderCoreFamily family, uint32_t width, Way way) : BufferHarness(family, width, way)
+    {
+        units.textures[Entry()] = {.coordinates = 1, .levels = 0};
+    }
+    uint32_t Component(uint32_t element, uint32_t c) const
+    {
+        SampleRequest request{SampleOperation::Load, SampleLevel::Given, Entry()};
+        request[SampleParameter::U] = element;
+        return request.Component(c);
+    }
+};
 
 TEST(SamplerLoads, GiveFourComponents)
 {
@@ -227,8 +217,7 @@ TEST(SamplerLoads, GiveFourComponents)
         for (RenderCoreFamily family : kFamilies)
             for (uint32_t width : {8, 16}) {
                 SCOPED_TRACE(testing::Message() << "family " << int(family) << ", width " << width);
-                BufferHarness harness(family, width, way);
-                harness.target = LoadElements;
+                SamplerHarness harness(family, width, way);
                 const auto ir = harness.Create(SamplerLoad, width / 2);
                 ir->Source(1).MakeImmediate(3);
                 const Registers after = harness.Run(*ir, 0xA5C3);
@@ -236,7 +225,7 @@ TEST(SamplerLoads, GiveFourComponents)
                     const uint32_t channel = i % width;
                     const uint32_t element = harness.registers.Value(ir->Source(0), channel) + 3;
                     EXPECT_EQ(after.Value(ir->Destination(0), i),
-                              0xA5C3 >> channel & 1 ? 16 * element + i / width
+                              0xA5C3 >> channel & 1 ? harness.Component(element, i / width)
                                                     : harness.registers.Value(ir->Destination(0), i));
                 }
             }
@@ -250,9 +239,10 @@ TEST(SamplerLoads, GiveEachVertexItsVec4s)
                 for (uint32_t count : {1, 3, 4}) {
                     SCOPED_TRACE(testing::Message() << "family " << int(family) << ", width " << width << ", "
                                                     << count << " registers");
-                    BufferHarness harness(family, width, way);
-                    harness.target = LoadElements;
+                    SamplerHarness harness(family, width, way);
                     const auto ir = harness.Create(SamplerLoadVec4, count * 8 / width);
+                    if (harness.first != 0)
+                        harness.Dwords(harness.registers, ir->Source(0).reg)[2] = 0; // no texel offsets
                     SIRSource& offset = ir->Source(harness.first);
                     offset.swizzle = ReplicateSwizzle(1);
                     ir->Source(harness.first + 1).MakeImmediate(5);
@@ -262,7 +252,8 @@ TEST(SamplerLoads, GiveEachVertexItsVec4s)
                         const uint32_t element =
                             harness.Dwords(harness.registers, offset.reg)[4 * vertex + 1] + 5 + i / width;
                         const uint32_t at = width == 4 ? i / 4 * 8 + i % 4 : i;
-                        EXPECT_EQ(harness.Dwords(after, ir->Destination(0).reg)[at], 16 * element + i % 4);
+                        EXPECT_EQ(harness.Dwords(after, ir->Destination(0).reg)[at],
+                                  harness.Component(element, i % 4));
                     }
                 }
 }
@@ -273,7 +264,7 @@ TEST(BufferReads, TakeTheEntryFromThePayload)
     BufferHarness harness(FamC, 8, Way::IndexedTable);
     const auto ir = harness.Create(BoundBlockReadPrologue, 1);
     harness.emitter.stage.resources = nullptr;
-    harness.registers.general[92][1] = harness.buffers.surfaces.begin()->first;
+    harness.registers.general[92][1] = harness.Entry();
     EXPECT_EQ(harness.Run(*ir).general[ir->Destination(0).reg][5], harness.At(5));
 }
 

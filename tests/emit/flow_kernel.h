@@ -6,7 +6,7 @@
 #include "native/finishing.h"
 #include "shared/emission.h"
 #include "shared/ir_program_text.h"
-#include "shared/kernel/targets.h"
+#include "shared/kernel/thread.h"
 #include "shared/plain_instruction.h"
 
 #include <gmock/gmock.h>
@@ -110,7 +110,7 @@ struct FlowKernel : Emission
             return {};
         const auto bytes = std::as_bytes(code.Instructions());
         NativeThread thread({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()},
-                            static_cast<Family>(platform.renderCore), ThreadEnd, width == 16 ? 0xFFFF : 0xFF);
+                            static_cast<Family>(platform.renderCore), {}, width == 16 ? 0xFFFF : 0xFF);
         thread.SetRegister(2 * kState, states);
         thread.SetRegister(127, std::vector<uint32_t>(8));
         for (const auto& [reg, value] : registers)

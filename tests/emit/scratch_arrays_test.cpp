@@ -1,6 +1,5 @@
 // Arrays that lie in the thread's memory hold what the program wrote.
 #include "shared/emit_harness.h"
-#include "shared/kernel/targets.h"
 
 #include <gtest/gtest.h>
 
@@ -20,16 +19,18 @@ public:
     ScratchArrays(RenderCoreFamily family, uint32_t width) : EmitHarness(family), width(width)
     {
         emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
-        std::vector<uint8_t>& bytes = buffers.surfaces[family <= FamB ? 255 : 253];
+        std::vector<uint8_t>& bytes = units.memory[kScratch];
         bytes.resize(4096);
         for (size_t i = 0; i < bytes.size(); ++i)
             bytes[i] = static_cast<uint8_t>(i * 7 + i / 256);
-        target = buffers.Target();
     }
     RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t registers = 1)
     {
         auto ir = EmitHarness::Create(opcode, width, {.registers = registers});
         ir->Source(ir->SourceCount() - 1).MakeImmediate(kElement);
+        uint32_t* header = Dwords(this->registers, ir->Source(0).reg);
+        header[2] = 0;
+        header[5] = kScratch;
         return ir;
     }
     uint32_t* Dwords(Registers& all, uint32_t reg) const
@@ -38,15 +39,15 @@ public:
     }
     std::vector<uint32_t> Memory() const
     {
-        const std::vector<uint8_t>& bytes = buffers.surfaces.begin()->second;
+        const std::vector<uint8_t>& bytes = units.memory.begin()->second;
         std::vector<uint32_t> dwords(bytes.size() / 4);
         std::memcpy(dwords.data(), bytes.data(), bytes.size());
         return dwords;
     }
 
     static constexpr uint32_t kElement = 5;
+    static constexpr uint32_t kScratch = 0x5400; // where the thread's memory lies
     const uint32_t width;
-    Buffers buffers;
 };
 
 // Offsets count dwords, immediate ones registers.
@@ -74,7 +75,6 @@ TEST(ScratchArray, KeepsAValueForEachChannel)
             harness.ExpectEachChannel(
                 *read, [&](const auto& s) { return expected[8 * ScratchArrays::kElement + s[1]]; },
                 kChannels);
-            EXPECT_EQ(harness.buffers.outOfRange, 0u);
         }
 }
 

@@ -1,7 +1,6 @@
 // A value that was spilled and filled again is the same value.
 #include "ir/classes/message/scratch.h"
 #include "shared/emit_harness.h"
-#include "shared/kernel/targets.h"
 
 #include <gtest/gtest.h>
 
@@ -14,6 +13,7 @@ using enum IROpcode;
 using enum RenderCoreFamily;
 constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kPlace = 40;
+constexpr uint32_t kScratch = 0x5400; // where the thread's memory lies
 
 struct Case
 {
@@ -45,7 +45,14 @@ public:
     ScratchHarness(RenderCoreFamily family, const Case& c) : EmitHarness(family), c(c)
     {
         emitter.SetRegisterLayout(c.isPaired ? RegisterLayout::Pairs : RegisterLayout::Whole);
-        target = memory.Target();
+        units.memory[kScratch].resize(4096 * 32);
+    }
+
+    Registers Run(CIRInstruction& ir, uint32_t channels = kAllChannels)
+    {
+        const uint32_t header = ir.Source(0).reg;
+        registers.general[c.isPaired ? header / 2 : header][5] = kScratch;
+        return EmitHarness::Run(ir, channels);
     }
 
     RefPtr<CIRInstruction> Create(IROpcode opcode, bool inPlace = false)
@@ -81,7 +88,6 @@ public:
     }
 
     const Case c;
-    SpillPlaces memory;
 };
 
 TEST(Scratch, KeepsValuesOfAllLayouts)
@@ -141,8 +147,11 @@ TEST(Scratch, FillsInTheLargestBlocks)
     for (RenderCoreFamily family : kFamilies) {
         ScratchHarness harness(family, {IRDataType::Bits32, 8, 15});
         harness.Run(*harness.Create(ScratchFill));
-        EXPECT_EQ(harness.memory.messageSizes, family <= FamB ? (std::vector<uint32_t>{4, 4, 4, 2, 1})
-                                                              : (std::vector<uint32_t>{8, 4, 2, 1}));
+        std::vector<uint32_t> sizes;
+        for (const Message& message : harness.units.messages)
+            sizes.push_back(message.ResponseLength());
+        EXPECT_EQ(sizes, family <= FamB ? (std::vector<uint32_t>{4, 4, 4, 2, 1})
+                                        : (std::vector<uint32_t>{8, 4, 2, 1}));
     }
 }
 

@@ -1,7 +1,6 @@
 // What kernels of the vec4 path send to their stage's data and read from it.
 #include "ir/classes/message/stage_message.h"
 #include "shared/emit_harness.h"
-#include "shared/kernel/targets.h"
 
 #include <gmock/gmock.h>
 

@@ -106,9 +106,9 @@ public:
     Vertices Run()
     {
         const SCompilerOutputVertexShader_FamA& core = *output->core;
-        StageOutputs outputs;
+        SharedUnits units;
         NativeThread thread({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
-                            static_cast<Family>(family), outputs.Target());
+                            static_cast<Family>(family), units.Target());
         thread.SetRegister(0, {1, 2, 3, 4, 5, 6, 7, 8});
         std::vector<Vec4> payload = driverConstants_;
         payload.resize(output->driverConstantBytes / sizeof(Vec4));
@@ -123,7 +123,7 @@ public:
             thread.SetFloats(core.payloadStart + i / 2, PairAt(payload, i & ~1u));
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
-        return Vertices(outputs);
+        return Vertices(units);
     }
 
 private:

@@ -2,7 +2,7 @@
 // encoder.
 #pragma once
 
-#include "shared/kernel/targets.h"
+#include "shared/kernel/thread.h"
 
 #include <bit>
 
@@ -121,7 +121,7 @@ public:
     NativeThread Run(const std::map<unsigned, std::vector<uint32_t>>& registers, MessageTarget target = {},
                      uint32_t channels = 0xFF)
     {
-        NativeThread thread(End(), family_, Serve({target ? target : ThreadEnd, ThreadEnd}), channels);
+        NativeThread thread(End(), family_, std::move(target), channels);
         thread.SetRegister(127, std::vector<uint32_t>(8));
         for (const auto& [reg, dwords] : registers)
             thread.SetRegister(reg, dwords);

@@ -1,6 +1,7 @@
 // The interpreter that judges every kernel is itself judged here, on instruction words put together
 // by hand and results worked out separately.
 #include "kernel/code.h"
+#include "shared/kernel/shared_units.h"
 
 #include <gtest/gtest.h>
 
@@ -161,8 +162,8 @@ TEST(Interpreter, IndexedRegistersAndBufferMessages)
     for (unsigned i = 0; i < 32; ++i)
         table[i] = 1000 + i;
     for (Family family : kFamilies) {
-        Buffers buffers;
-        std::vector<uint8_t>& memory = buffers.surfaces[3];
+        SharedUnits units;
+        std::vector<uint8_t>& memory = units.surfaces[3].bytes;
         for (uint32_t i = 0; i < 64; ++i)
             for (unsigned byte = 0; byte < 4; ++byte)
                 memory.push_back(byte ? 0 : i);
@@ -181,7 +182,7 @@ TEST(Interpreter, IndexedRegistersAndBufferMessages)
                 .Op(64, 8, R(40, U32), {R(5, U32), I(100)})
                 .Op(64, 8, R(41, U32), {R(30, U32), R(31, U32)})
                 .Op(49, 8, A(0), {R(40, U32), I(3 | write << 14 | eight | 0xE << 8 | 2 << 25)}, send)
-                .Run({{5, offsets}, {20, table}, {6, std::vector<uint32_t>(8, 7)}}, buffers.Target(), 0x7F);
+                .Run({{5, offsets}, {20, table}, {6, std::vector<uint32_t>(8, 7)}}, units.Target(), 0x7F);
         std::vector<uint8_t> expected(256);
         for (unsigned i = 0; i < 64; ++i)
             expected[4 * i] = i;

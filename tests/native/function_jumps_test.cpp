@@ -3,7 +3,7 @@
 #include "native/code.h"
 #include "native/instruction_map.h"
 #include "shared/emission.h"
-#include "shared/kernel/targets.h"
+#include "shared/kernel/thread.h"
 
 #include <gmock/gmock.h>
 

@@ -17,7 +17,7 @@
 #include "ir/classes/factories.h"
 #include "ir/linked_list.h"
 #include "shared/emission.h"
-#include "shared/kernel/thread.h"
+#include "shared/kernel/shared_units.h"
 
 #include <array>
 #include <functional>
@@ -55,8 +55,9 @@ public:
     Registers registers;
     void FillRandom();
     void FillFloats(float low, float high);
-    // Answers sends.
-    MessageTarget target;
+    // Answer messages, with the buffers and textures that a test puts there.
+    SharedUnits units;
+    MessageTarget target = units.Target();
     uint32_t emittedInstructions = 0; // by what the last run was for
 
     // The instruction with registers of their own for all operands; see AssignRegisters.

@@ -84,18 +84,15 @@ public:
     // record, the constants from the program's declaration.
     Vertices Run()
     {
-        const unsigned kScratch = family <= RenderCoreFamily::FamB ? 255 : 253;
-        StageOutputs outputs;
-        Buffers memory;
+        constexpr uint32_t kScratch = 0x5400;
+        SharedUnits units;
         for (const auto& [binding, values] : buffers) {
-            std::vector<uint8_t>& bytes = memory.surfaces[binding];
+            std::vector<uint8_t>& bytes = units.surfaces[binding].bytes;
             bytes.resize(16 * values.size());
             std::memcpy(bytes.data(), values.data(), bytes.size());
         }
-        SpillPlaces spills;
-        memory.surfaces[kScratch].resize(output->scratchBytes);
-        NativeThread thread(Kernel(), static_cast<Family>(family),
-                            Serve({outputs.Target(), memory.Target(), spills.Target()}));
+        units.memory[kScratch].resize(output->scratchBytes);
+        NativeThread thread(Kernel(), static_cast<Family>(family), units.Target());
         // What the kernel does not write holds the bits of another thread.
         std::mt19937 random;
         for (uint32_t reg = 0; reg < 128; ++reg) {
@@ -104,6 +101,7 @@ public:
                 dword = static_cast<uint32_t>(random());
             thread.SetRegister(reg, bits);
         }
+        thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, 0, 0, kScratch, 0, 0});
         uint32_t reg = output->payloadStart;
         const auto set = [&](const Vec4& low, const Vec4& high) {
             thread.SetRegister(reg++, {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]});
@@ -126,8 +124,7 @@ public:
                 set(inputs[i][0], inputs[i][1]);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
-        EXPECT_EQ(memory.outOfRange, 0u);
-        return Vertices(outputs);
+        return Vertices(units);
     }
 
 private:

@@ -1,7 +1,7 @@
 // What a vertex thread hands over, read back from its messages.
 #pragma once
 
-#include "shared/kernel/targets.h"
+#include "shared/kernel/shared_units.h"
 
 #include <gtest/gtest.h>
 
@@ -17,22 +17,24 @@ using Vec4 = std::array<float, 4>;
 struct Vertices
 {
     std::vector<Vec4> registers[2];
-    std::vector<uint32_t> offsets; // of the messages, which end with the thread
+    uint32_t messages = 0; // the last of which ends the thread
 
-    explicit Vertices(const StageOutputs& outputs)
+    explicit Vertices(const SharedUnits& units)
     {
-        for (const StageOutputs::Write& write : outputs.writes) {
-            offsets.push_back(write.offset);
-            EXPECT_EQ(write.endOfThread, &write == &outputs.writes.back());
-            for (uint32_t i = 1; i < write.registers.size(); ++i)
-                for (uint32_t vertex = 0; vertex < 2; ++vertex) {
-                    Vec4 value;
-                    for (uint32_t c = 0; c < 4; ++c)
-                        value[c] = write.Float(i, 4 * vertex + c);
-                    registers[vertex].push_back(value);
-                }
-        }
-        EXPECT_FALSE(outputs.writes.empty());
+        constexpr uint32_t kStageData = 6;
+        const Message* last = nullptr;
+        for (const Message& message : units.messages)
+            if (message.target == kStageData) {
+                EXPECT_FALSE(last && last->endOfThread);
+                last = &message;
+                ++messages;
+            }
+        EXPECT_TRUE(last && last->endOfThread);
+        if (!last)
+            return;
+        for (uint32_t vertex = 0; vertex < 2; ++vertex)
+            for (const StageRow& row : units.stageData.at(last->Dword(0, vertex)))
+                registers[vertex].push_back(std::bit_cast<Vec4>(row));
     }
 
     uint32_t Bits(uint32_t vertex, uint32_t reg, uint32_t component) const

@@ -1,7 +1,6 @@
 // Translated programs find in memory what they or the client put there.
 #include "il_instruction.h"
 #include "shared/fake_stage.h"
-#include "shared/kernel/targets.h"
 #include "translate/vec4_execution.h"
 
 #include <cstring>
@@ -20,27 +19,26 @@ public:
     explicit Vec4Memory(RenderCoreFamily family) : Vec4Execution(family, 8, this)
     {
         EXPECT_TRUE(Ok(on.context->arrays.SetAt(kArray, {.registers = 10, .scratchOffset = 16})));
-        buffers.surfaces[family <= FamB ? 255 : 253].resize(4096);
-        auto& constants = buffers.surfaces[kBinding];
+        machine.units.memory[kScratch].resize(4096);
+        auto& header =
+            machine.registers.general[machine.emitter.MapRegisterIndex(on.context->threadHeader())];
+        header[2] = 0;
+        header[5] = kScratch;
+        auto& constants = machine.units.surfaces[kBinding].bytes;
         constants.resize(1024);
         for (size_t i = 0; i < constants.size(); ++i)
             constants[i] = static_cast<uint8_t>(i * 7 + i / 256);
-        machine.target = buffers.Target();
         machine.emitter.stage.resources = this;
         for (uint32_t vertex = 0; vertex < vertices; ++vertex)
             Temporary(machine.registers, kIndex, vertex, 1) = 2 + 3 * vertex;
     }
-    uint32_t Constant(uint32_t vec4, uint32_t component)
+    uint32_t Constant(uint32_t vec4, uint32_t component) const
     {
-        uint32_t value;
-        std::memcpy(&value, buffers.surfaces[kBinding].data() + 16 * vec4 + 4 * component, 4);
-        return value;
+        return machine.units.surfaces.at(kBinding).Dword(4 * vec4 + component);
     }
 
-    Buffers buffers;
-
 private:
-    static constexpr uint32_t kBinding = 7;
+    static constexpr uint32_t kBinding = 7, kScratch = 0x5400;
     std::optional<ResourceBinding> Find(ILRegister kind, uint32_t number, uint32_t) const override
     {
         EXPECT_EQ(kind, ILRegister::ConstantBuffer);

@@ -119,11 +119,9 @@ public:
         FlagNumbers flags;
         for (CIRInstruction& ir : block->instructions)
             flags.Renumber(ir);
-        StageOutputs outputs;
-        machine.target = outputs.Target();
+        machine.units = {};
         machine.Run(block->instructions);
-
-        return Vertices(outputs);
+        return Vertices(machine.units);
     }
 
     LinkedList<CIRInstruction> declarations;

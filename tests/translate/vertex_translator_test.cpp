@@ -188,7 +188,7 @@ TEST(VertexTranslator, LongVerticesTakeSeveralMessages)
         vertex.SetInput(i, {static_cast<float>(i), 0, 0, 0}, {});
 
     const Vertices vertices = vertex.Run();
-    EXPECT_THAT(vertices.offsets, ElementsAre(0, 7, 14));
+    EXPECT_EQ(vertices.messages, 3u);
     ASSERT_EQ(vertices.registers[0].size(), 30u);
     for (uint32_t i = 0; i < 28; ++i)
         EXPECT_EQ(vertices.registers[0][2 + i][0], i);

@@ -125,13 +125,12 @@ Response ReadOutput(SharedUnits& units, const Message& message)
 {
     if (message.payload.size() != 2 || !message.HasHeader())
         throw ExecutionError("a read of an output target takes a header of two registers");
-    const unsigned r = message.Field(8, 8) ? 1 : 2, first = message.Field(11, 11) && r == 2 ? 16 : 0;
+    const unsigned r = message.Field(8, 8) ? 1 : 2;
     Response response = EmptyResponse(4 * r);
     for (unsigned lane = 0; lane < 8 * r; ++lane) {
         if (!(message.lanes >> lane & 1))
             continue;
-        const unsigned pixel = (first ? first : message.firstChannel) + lane;
-        const auto found = units.targets.find({message.Field(0, 7), pixel});
+        const auto found = units.targets.find({message.Field(0, 7), message.firstChannel + lane});
         for (unsigned c = 0; c < 4; ++c)
             response[r * c + lane / 8].Put(lane % 8 * 4, found == units.targets.end() ? 0 : found->second[c]);
     }

@@ -159,7 +159,7 @@ private:
         case P::DrDy:
             return directions > 2;
         case P::Level:
-            return !buffer_;
+            return !buffer_ && texture_.levels != 0;
         default:
             return true;
         }

@@ -93,7 +93,7 @@ struct Texture
     unsigned coordinates = 2; // with the layer of an array
     bool isArray = false;
     std::array<unsigned, 3> size = {64, 32, 1}; // the last of an array is the number of layers
-    unsigned levels = 1;
+    unsigned levels = 1;                        // 0 for a buffer, where nobody asks for one
     unsigned samples = 1;
     bool isMapped = true; // what the mapping status tells
 };

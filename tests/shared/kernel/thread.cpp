@@ -274,7 +274,10 @@ void NativeThread::Send(const Instruction& instruction)
             Note(instruction, "sends r" + std::to_string(number) + ", which nothing has written");
         std::copy_n(registers_.begin() + 32 * number, 32, message.payload.emplace_back().begin());
     }
-    const std::optional<Response> response = target_ ? target_(message) : std::nullopt;
+    constexpr unsigned kThreadEnd = 7;
+    const std::optional<Response> response = target_                        ? target_(message)
+                                             : message.target == kThreadEnd ? std::optional(Response{})
+                                                                            : std::nullopt;
     if (!response)
         Undefined("nobody serves message target " + std::to_string(message.target));
     if (response->size() != message.ResponseLength())

@@ -59,7 +59,7 @@ using Response = std::vector<ResponseRegister>;
 // Registers that Put fills; the rest of them stays as it is.
 inline Response EmptyResponse(size_t registers) { return Response(registers, {{}, 0}); }
 
-// Answers a message, or nothing when the message is for somebody else.
+// Answers a message, or nothing when it knows none like it. Without one, a thread can only end.
 using MessageTarget = std::function<std::optional<Response>(const Message&)>;
 
 class NativeThread
