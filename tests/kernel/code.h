@@ -54,6 +54,7 @@ struct Options
 {
     bool noMask = false;
     unsigned nibble = 0;
+    unsigned quarter = 0;
     unsigned flag = 0;
     unsigned predicate = 0;
     bool inverse = false;
@@ -78,6 +79,7 @@ public:
         std::array<uint32_t, 4> w{};
         w[0] = opcode | o.align16 << 8 | o.predicate << 16 | o.inverse << 20 | sizeCode << 21 |
                o.function << 24 | o.accumulator << 28 | static_cast<uint32_t>(o.saturate) << 31;
+        w[0] |= o.quarter << 12;
         w[0] |= isNew ? o.nibble << 11 : static_cast<unsigned>(o.noMask) << 9;
         w[1] |= isNew ? o.flag | o.noMask << 2 : o.nibble << 15;
         w[2] |= isNew ? 0 : o.flag << 25;
@@ -118,7 +120,7 @@ public:
         return bytes_;
     }
 
-    NativeThread Run(const std::map<unsigned, std::vector<uint32_t>>& registers, MessageTarget target = {},
+    NativeThread Run(const std::map<unsigned, std::vector<uint32_t>>& registers, MessageHandler target = {},
                      uint32_t channels = 0xFF)
     {
         NativeThread thread(End(), family_, std::move(target), channels);

@@ -15,8 +15,8 @@ constexpr uint32_t Returns(uint32_t registers) { return registers << 20; }
 
 struct Sent
 {
-    unsigned size = 8; // channels of the instruction
-    unsigned nibble = 0;
+    unsigned size = 8;    // channels of the instruction
+    unsigned quarter = 0; // the first group of eight that it serves
     uint32_t channels = ~0u;
 };
 
@@ -33,7 +33,7 @@ inline NativeThread Send(SharedUnits& units, Family family, unsigned target, uin
     return Code(family)
         .Op(49, sent.size, returns ? R(kResponse, U32) : A(0),
             {R(kPayload, U32, 0, 0), I(descriptor | static_cast<uint32_t>(payload.size()) << 25)},
-            {.nibble = sent.nibble, .function = target})
+            {.quarter = sent.quarter, .function = target})
         .Run(registers, units.Target(), sent.channels);
 }
 

@@ -168,6 +168,34 @@ TEST(SamplerMessages, ReturnHalvesAndTheMappingStatus)
     EXPECT_EQ(after.Register(kResponse + 3)[0], kUntouched);
 }
 
+TEST(SamplerMessages, ServeTheUpperHalfOf32Channels)
+{
+    for (Family family : kFamilies) {
+        SharedUnits units;
+        units.textures[kTexture] = {.coordinates = 1};
+        Registers payload(2);
+        for (unsigned lane = 0; lane < 16; ++lane)
+            payload[lane / 8].push_back(Bits(ValueOf(0, lane)));
+        const NativeThread after = Send(units, family, 2, Kind(0) | kSixteen | Returns(8), payload,
+                                        {.size = 16, .quarter = 2, .channels = 0x80010000});
+        SampleRequest expected{Sample, Implicit, kTexture, kSampler};
+        EXPECT_EQ(after.Register(kResponse)[0], expected.Component(0));
+        EXPECT_EQ(after.Register(kResponse)[1], kUntouched);
+        EXPECT_EQ(after.Register(kResponse + 7)[7], expected.Set(P::U, ValueOf(0, 15)).Component(3));
+    }
+}
+
+// Headers lead to samplers that a descriptor can't name.
+TEST(SamplerMessages, FindFurtherSamplers)
+{
+    SharedUnits units;
+    units.textures[kTexture] = {};
+    units.samplerStates = 0x1000;
+    Send(units, Family::C, 2, Kind(0) | kEight | kHeader | Returns(4),
+         {{0, 0, 0, 0x1100 | 7, 0, 0, 0, 0}, std::vector<uint32_t>(8)});
+    EXPECT_EQ(units.samples.back().sampler, 16 + kSampler);
+}
+
 // Coordinates of texels stand elsewhere on FamD, and multisampled textures have more of them.
 TEST(SamplerMessages, LoadTexels)
 {

@@ -213,7 +213,7 @@ TEST(StageData, Counts)
     const uint32_t add = Describe(Family::B, {.operation = 6, .offset = 4}) | Returns(1);
     Send(units, Family::B, 6, add, {{0, 0, 5, 0, 0, 0, 0, 0}});
     EXPECT_EQ(Send(units, Family::B, 6, add, {{0, 0, 5, 0, 0, 0, 0, 0}}).Register(kResponse)[0], 5u);
-    EXPECT_EQ(units.counters[4], 10u);
+    EXPECT_EQ((units.counters[{0, 4}]), 10u);
 }
 
 } // namespace

@@ -57,7 +57,7 @@ public:
     void FillFloats(float low, float high);
     // Answer messages, with the buffers and textures that a test puts there.
     SharedUnits units;
-    MessageTarget target = units.Target();
+    MessageHandler target = units.Target();
     uint32_t emittedInstructions = 0; // by what the last run was for
 
     // The instruction with registers of their own for all operands; see AssignRegisters.

@@ -175,6 +175,8 @@ constexpr PortSheet kPortMessages[] = {
     {4,  11, kD,    F::Element,   A::Write,       kStrided | kAddress64},
     {4,  12, kD,    F::Element,   A::Write,       kStrided},
 };
+// A block read without a header only waits for earlier writes.
+constexpr PortSheet kFenceReply = {9, 0, kD, F::Fence, A::Read, kPlain};
 constexpr PortSheet kScratchRead = {10, 0, kAll, F::Scratch, A::Read, kPlain};
 constexpr PortSheet kScratchWrite = {10, 0, kAll, F::Scratch, A::Write, kPlain};
 
@@ -223,6 +225,8 @@ const PortSheet* FindPortMessage(const Message& message)
     const unsigned type = message.target == 4 && message.family == Family::D ? message.Field(15, 18)
                           : message.target == 12 && IsNew(message.family)    ? message.Field(14, 18)
                                                                              : message.Field(14, 17);
+    if (message.target == kFenceReply.target && type == kFenceReply.type && !message.HasHeader())
+        return &kFenceReply;
     const auto found = std::ranges::find_if(kPortMessages, [&](const PortSheet& sheet) {
         return sheet.target == message.target && sheet.type == type && Has(sheet.families, message.family);
     });

@@ -1,44 +1,56 @@
 // The data sheet of all messages: which there are on each family, what their payloads hold, and what comes
 // back. It shares nothing with the library's tables, so that an error there shows as a disagreement.
 //
-// Descriptor, everywhere: payload registers in bits 25 to 28, response registers in 20 to 24, bit 19 with a
-// header, bit 31 at the end of the thread, the binding-table index in 0 to 7. `r` is the number of registers
-// of one value: 1 for 8 channels, 2 for 16. Two objects of four components (vec4) lie side by side in one
-// register.
+// clang-format off
 //
-// Target 2, the sampler. Type in bits 12 to 16, sampler in 8 to 11, channels in 17 to 18 and 29.
-//   header    dword 2: offsets r, v, u in bits 0, 4, 8 (4 each); components not wanted in 12 to 15; gathered
-//             channel in 16 to 17; bit 23 asks for the mapping status. A vec4 message always has one on FamA
-//             to FamD, except for loads from buffers.
-//   payload   the parameters in the order of the rows below, r registers each; 16-bit ones take one register.
-//             vec4: the same order, four to a register. What the end lacks counts as 0.
-//   response  r registers for each component that is wanted, without gaps (FamA and FamB, 8 channels: with
-//             gaps). 16-bit results (bit 30): one register each. The status follows in dword 0 of one more
-//             register, a bit for each channel.
+// Descriptor      payload registers in bits 25 to 28, response registers in 20 to 24, 19 with a header, 31 at
+//                 the end of the thread, place in the binding table in 0 to 7
+// r               registers of one value: 1 for 8 channels, 2 for 16. Two objects of four components (vec4)
+//                 lie side by side in one register.
 //
-// Target 3, the gateway. Function in bits 0 to 2; 4 is the barrier.
-//   header    dword 2: bit 15 with a number of threads in bits 9 to 14.
+// Target 2, the sampler: type in bits 12 to 16, sampler in 8 to 11, channels in 17 to 18 and 29
+//   header        dword 2: offsets r, v and u in bits 0, 4 and 8; components that nobody wants in 12 to 15;
+//                 gathered channel in 16 to 17; 23 asks for the mapping status
+//                 dword 3: pointer to the states of the samplers, 16 bytes each
+//   payload       parameters in the order of kSamplerMessages, r registers each (16-bit ones: 1); vec4: four
+//                 to a register. What the end lacks counts as 0.
+//   response      the wanted components without gaps, r registers each (16-bit ones, bit 30: 1). FamA and
+//                 FamB leave gaps for 8 channels. FamD may want fewer at the end. The mapping status is a bit
+//                 for each channel in dword 0 of one more register.
 //
-// Target 5, output targets. Form in bits 8 to 10, last target in 12, 16-bit colours in 30.
-//   header    two registers: dword 0 bit 11 with the first target's alpha, dword 2 the target's number,
-//             dword 15 the mask of the pixels.
-//   payload   [alpha: r] [coverage: 1, a word for each pixel] four colours: r each [four colours of the
-//             second source: 1 each] [depth: r] [stencil: 1, a byte for each pixel]. One register of four
-//             floats stands for the colours of all pixels in form 1.
-//   response  none; of a read on FamD, four colours: r each.
+// Target 3, the gateway: function in bits 0 to 2; 4 is the barrier
+//   header        dword 2: number of threads in bits 9 to 14, if bit 15 is set
 //
-// Target 6, stage data. Operation in bits 0 to 3, offset in rows of four dwords from bit 4 on (FamA, FamB:
-// 3).
-//   See StageSheet.
+// Target 5, output targets: form in bits 8 to 10, last target in 12, 16-bit colours in 30
+//   header        two registers. Dword 0 bit 11: with the first target's alpha; dword 2: the target;
+//                 dword 15: mask of pixels
+//   payload       [alpha: r] [coverage: 1, a word for each pixel] four colours: r each [four colours of the
+//                 second source: 1 each] [depth: r] [stencil: 1, a byte for each pixel]
+//                 Form 1 has one register of four floats for the colours of all pixels.
+//   response      of a read (FamD), four colours: r each
+//
+// Target 6, stage data: operation in bits 0 to 3, offset in 4 to 14, two objects or components in 15, offsets
+//                 in the header in 17 (FamA and FamB: 0 to 2, 3 to 13, 14, 16)
+//   0 rows        header: handles of two objects in dwords 0 and 1, offsets in 3 and 4, components to write
+//                 in dword 5 bits 8 to 11 and 12 to 15; payload: a register for each row of both objects, or for
+//                 two rows of one. The offset counts pairs of rows.
+//   1 row         the same with one register. One object: dword 5 bit 16 tells which half holds its row.
+//   2, 3          read what 0 and 1 write
+//   4, 5, 6       store, count, add: handle in dword 0, value in dword 2; response: the old value in dword 0
+//   7 values      eight handles [offsets: 1] [components in bits 16 to 23: 1] up to 8 values of each object
+//   8             reads what 7 writes
 //
 // Target 7 ends a thread. Targets 8 and 13 serve media requests, whose answer is made up here.
 //
-// Target 11, interpolation weights. Mode in bits 12 to 13, 16 channels with 16, linear with 14, pixels from 8
-// on with 11, position in 0 to 7.
-//   payload   1 register; for a mode with an offset for each pixel, x: r, y: r
-//   response  both weights of 8 pixels in two registers, then those of the next 8
+// Target 11, interpolation weights: mode in bits 12 to 13, 16 channels with 16, linear with 14, pixels from
+//                 16 on with 11, position in 0 to 7
+//   payload       any register; for offsets of each pixel (mode 3), x: r, y: r
+//   response      both weights of 8 pixels, then those of the next 8
 //
-// Targets 4, 9, 10 and 12, memory: see PortSheet.
+// Targets 4, 5, 9, 10 and 12, memory: type in bits 14 to 17 or 18, control in 8 to 13. kPortMessages tells
+// which messages there are, kForms what they hold.
+//
+// clang-format on
 #pragma once
 
 #include "shared/kernel/samples.h"

@@ -123,7 +123,7 @@ private:
         request.texture = message_.Field(0, 7);
         const bool usesSampler =
             sheet_.operation < SampleOperation::Load || sheet_.operation == SampleOperation::QueryLevel;
-        request.sampler = usesSampler ? message_.Field(8, 11) : 0;
+        request.sampler = usesSampler ? message_.Field(8, 11) + FurtherSamplers() : 0;
         const bool gathers =
             sheet_.operation == SampleOperation::Gather || sheet_.operation == SampleOperation::GatherCompare;
         request.gatheredChannel = gathers ? control_ >> 16 & 3 : 0;
@@ -138,6 +138,14 @@ private:
                 request[sheet_.parameters[i]] = isOffset ? SignExtend(value, 6) : value;
             }
         return request;
+    }
+
+    unsigned FurtherSamplers() const
+    {
+        constexpr uint32_t kStateSize = 16, kPointer = ~31u;
+        if (!header_ || !units_.samplerStates)
+            return 0;
+        return ((message_.Dword(0, 3) & kPointer) - (*units_.samplerStates & kPointer)) / kStateSize;
     }
 
     // What a texture lacks may hold anything.

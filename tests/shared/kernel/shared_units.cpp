@@ -86,7 +86,7 @@ uint8_t* SharedUnits::FindMemory(uint64_t address, unsigned size)
     return OutOfBounds(std::to_string(size) + " bytes of memory at " + std::to_string(address));
 }
 
-MessageTarget SharedUnits::Target()
+MessageHandler SharedUnits::Target()
 {
     return [this](const Message& message) { return Answer(message); };
 }

@@ -87,6 +87,9 @@ public:
     // By their place in the binding table.
     std::map<unsigned, Surface> surfaces;
     std::map<unsigned, Texture> textures;
+    // Where the states of the samplers lie, as dword 3 of a thread's header has it. Headers that name
+    // another place reach samplers behind the first 16; without this, nobody looks at it.
+    std::optional<uint32_t> samplerStates;
     // By its first address.
     std::map<uint64_t, std::vector<uint8_t>> memory;
     // The entry of the table that stands for the memory of a thread group.
@@ -105,12 +108,12 @@ public:
 
     // Inputs and outputs of stages by their handle. Writes make them longer.
     std::map<uint32_t, std::vector<StageRow>> stageData;
-    std::map<unsigned, uint32_t> counters;
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> counters; // by handle and offset
 
     std::vector<Message> messages;      // all of them
     std::vector<SampleRequest> samples; // of every channel
 
-    MessageTarget Target();
+    MessageHandler Target();
 
     // Bytes of a buffer or of memory; null where a forgiven access leads out of them.
     uint8_t* Find(unsigned binding, uint64_t address, unsigned size);

@@ -1,18 +1,4 @@
 // What stages pass on to each other, in rows of four dwords behind a handle.
-//
-// Operation      header                                     payload behind it             response
-// 0 write        dwords 0, 1: handles of two objects; 3, 4:  rows of both objects side by  -
-//                their offsets (with the offset bit); 5:     side, or two rows of one
-//                components in bits 8 to 11 and 12 to 15
-// 1 write a row  as 0; without two objects, dword 5 bit 16   one register                  -
-//                tells which half holds the row
-// 2, 3 read      as 0 and 1                                  -                             as written
-// 4, 5, 6 count  dword 2: what 6 adds                        -                             dword 0: value
-// before 7 write        eight handles                               [offsets] [components in      -
-//                                                            bits 16 to 23] up to 8 values
-// 8 read         eight handles                               [offsets]                     a register a value
-//
-// Offsets of the operations 0 and 2 count pairs of rows, all others rows.
 #include "shared/kernel/shared_units.h"
 #include "shared/kernel/unit_answers.h"
 
@@ -126,11 +112,11 @@ private:
     {
         if (message_.payload.size() != 1)
             Refuse("takes a header only");
-        uint32_t& counter = units_.counters[offset_];
+        uint32_t& counter = units_.counters[{message_.Dword(0, 0), offset_}];
         Response response = EmptyResponse(message_.ResponseLength());
         if (!response.empty())
             response[0].Put(0, counter);
-        counter += operation_ == 6 ? message_.Dword(0, 2) : 1;
+        counter = operation_ == 5 ? counter + 1 : message_.Dword(0, 2) + (operation_ == 6 ? counter : 0);
         return response;
     }
 

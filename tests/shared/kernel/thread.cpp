@@ -33,7 +33,7 @@ void ResponseRegister::Put(unsigned byte, uint64_t value, unsigned size)
     written |= ((1u << size) - 1) << byte;
 }
 
-NativeThread::NativeThread(std::span<const uint8_t> code, Family family, MessageTarget target,
+NativeThread::NativeThread(std::span<const uint8_t> code, Family family, MessageHandler target,
                            uint32_t channels)
     : halfSpacing(family == Family::C ? 4 : 2), code_(code.begin(), code.end()), family_(family),
       target_(std::move(target)), mask_(channels)

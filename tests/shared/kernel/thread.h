@@ -60,12 +60,12 @@ using Response = std::vector<ResponseRegister>;
 inline Response EmptyResponse(size_t registers) { return Response(registers, {{}, 0}); }
 
 // Answers a message, or nothing when it knows none like it. Without one, a thread can only end.
-using MessageTarget = std::function<std::optional<Response>(const Message&)>;
+using MessageHandler = std::function<std::optional<Response>(const Message&)>;
 
 class NativeThread
 {
 public:
-    NativeThread(std::span<const uint8_t> code, Family family, MessageTarget target = {},
+    NativeThread(std::span<const uint8_t> code, Family family, MessageHandler target = {},
                  uint32_t channels = 0xFF);
 
     // From the first dword of the register on; longer values run on into the next registers.
@@ -190,7 +190,7 @@ private:
 
     std::vector<uint8_t> code_;
     Family family_;
-    MessageTarget target_;
+    MessageHandler target_;
     std::array<uint8_t, 32 * 128> registers_{};
     std::array<bool, 32 * 128> defined_{};
     std::array<uint8_t, 32> address_{};

@@ -4,7 +4,7 @@
 
 namespace OXA::TestTools {
 
-ThreadGroup::ThreadGroup(std::span<const uint8_t> code, Family family, MessageTarget units, unsigned threads,
+ThreadGroup::ThreadGroup(std::span<const uint8_t> code, Family family, MessageHandler units, unsigned threads,
                          uint32_t channels)
 {
     const auto target = [this, units](const Message& message) {

@@ -15,7 +15,7 @@ namespace OXA::TestTools {
 class ThreadGroup
 {
 public:
-    ThreadGroup(std::span<const uint8_t> code, Family family, MessageTarget units, unsigned threads,
+    ThreadGroup(std::span<const uint8_t> code, Family family, MessageHandler units, unsigned threads,
                 uint32_t channels = 0xFF);
     ThreadGroup(const ThreadGroup&) = delete;
 
