@@ -53,6 +53,21 @@ TEST(ThreadGroups, ExchangeValuesAcrossABarrier)
         }
 }
 
+TEST(ThreadGroups, CountFlags)
+{
+    SharedUnits units;
+    Code code(Family::D);
+    code.Op(49, 8, R(20, U32), {R(3, U32, 0, 0), I(kBarrier | Returns(1))}, {.noMask = true, .function = 3})
+        .Op(48, 1, A(0x90), {A(0x90, U32, 0)}, {.noMask = true});
+    ThreadGroup group(code.End(), Family::D, units.Target(), kThreads);
+    Start(group);
+    for (uint32_t i = 0; i < kThreads; ++i)
+        group[i].SetRegister(3, std::vector<uint32_t>{0, 0, 1 << 30, 0xFF00u | ((2u << i) - 1), 0, 0, 0, 0});
+    group.Run();
+    for (uint32_t i = 0; i < kThreads; ++i)
+        EXPECT_EQ(group[i].Register(20)[0] & 0xFFFF, 1u + 2 + 3);
+}
+
 TEST(ThreadGroups, FailWhereOthersNeverArrive)
 {
     SharedUnits units;

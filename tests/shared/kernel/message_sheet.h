@@ -19,7 +19,8 @@
 //                 for each channel in dword 0 of one more register.
 //
 // Target 3, the gateway: function in bits 0 to 2; 4 is the barrier
-//   header        dword 2: number of threads in bits 9 to 14, if bit 15 is set
+//   header        dword 2: number of threads in bits 9 to 14, if bit 15 is set; bit 30 with flags in dword 3
+//   response      with bit 30: the number of flags that are set in all threads, in 16 bits
 //
 // Target 5, output targets: form in bits 8 to 10, last target in 12, 16-bit colours in 30
 //   header        two registers. Dword 0 bit 11: with the first target's alpha; dword 2: the target;
@@ -32,8 +33,8 @@
 // Target 6, stage data: operation in bits 0 to 3, offset in 4 to 14, two objects or components in 15, offsets
 //                 in the header in 17 (FamA and FamB: 0 to 2, 3 to 13, 14, 16)
 //   0 rows        header: handles of two objects in dwords 0 and 1, offsets in 3 and 4, components to write
-//                 in dword 5 bits 8 to 11 and 12 to 15; payload: a register for each row of both objects, or for
-//                 two rows of one. The offset counts pairs of rows.
+//                 in dword 5 bits 8 to 11 and 12 to 15; payload: a register for each row of both objects, or
+//                 for two rows of one. The offset counts pairs of rows.
 //   1 row         the same with one register. One object: dword 5 bit 16 tells which half holds its row.
 //   2, 3          read what 0 and 1 write
 //   4, 5, 6       store, count, add: handle in dword 0, value in dword 2; response: the old value in dword 0

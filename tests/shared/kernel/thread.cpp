@@ -263,7 +263,8 @@ void NativeThread::Send(const Instruction& instruction)
                     instruction.firstChannel,
                     family_,
                     instruction.endOfThread || descriptor >> 31,
-                    instruction.offset};
+                    instruction.offset,
+                    instruction.destination->reg};
     for (unsigned number : numbers) {
         if (number > 127)
             Undefined("payload outside the general registers");

@@ -36,6 +36,7 @@ struct Message
     Family family;
     bool endOfThread;
     uint32_t offset;
+    unsigned response; // register that its first one goes to
 
     uint32_t Field(unsigned low, unsigned high) const
     {

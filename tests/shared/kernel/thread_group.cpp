@@ -1,31 +1,51 @@
 #include "shared/kernel/thread_group.h"
 
-#include <algorithm>
+#include <bit>
 
 namespace OXA::TestTools {
 
 ThreadGroup::ThreadGroup(std::span<const uint8_t> code, Family family, MessageHandler units, unsigned threads,
                          uint32_t channels)
 {
-    const auto target = [this, units](const Message& message) {
-        const auto response = ArriveAtBarrier(message);
-        return response ? response : units(message);
-    };
-    for (unsigned i = 0; i < threads; ++i)
-        threads_.emplace_back(code, family, target, channels).notifications = 0;
+    for (unsigned i = 0; i < threads; ++i) {
+        const auto handler = [this, units, i](const Message& message) {
+            const auto response = ArriveAtBarrier(i, message);
+            return response ? response : units(message);
+        };
+        threads_.emplace_back(code, family, handler, channels).notifications = 0;
+    }
 }
 
-std::optional<Response> ThreadGroup::ArriveAtBarrier(const Message& message)
+std::optional<Response> ThreadGroup::ArriveAtBarrier(unsigned thread, const Message& message)
 {
-    constexpr unsigned kGateway = 3, kBarrier = 4, kHasCount = 1 << 15;
+    constexpr unsigned kGateway = 3, kBarrier = 4;
+    constexpr uint32_t kHasThreads = 1 << 15, kCounts = 1 << 30;
     if (message.target != kGateway || message.Field(0, 2) != kBarrier)
         return std::nullopt;
     const uint32_t control = message.Dword(0, 2);
-    if (control & kHasCount && (control >> 9 & 63) != threads_.size())
+    if (control & kHasThreads && (control >> 9 & 63) != threads_.size())
         throw ExecutionError("a barrier for " + std::to_string(control >> 9 & 63) +
                              " threads in a group of " + std::to_string(threads_.size()));
+    if (control & kCounts) {
+        const uint32_t channels = static_cast<uint32_t>((uint64_t{1} << message.executionSize) - 1);
+        count_ += std::popcount(message.Dword(0, 3) & channels);
+        counting_.emplace_back(thread, message.response);
+    }
     ++arrived_;
-    return Response(message.ResponseLength());
+    return EmptyResponse(message.ResponseLength());
+}
+
+// Answers come when all threads are there. Above the count they hold something else.
+void ThreadGroup::OpenBarrier()
+{
+    constexpr uint32_t kSomethingElse = 0xABCD0000;
+    for (const auto& [thread, reg] : counting_)
+        threads_[thread].SetRegister(reg, std::array<uint32_t, 8>{kSomethingElse | count_});
+    counting_.clear();
+    count_ = 0;
+    arrived_ = 0;
+    for (NativeThread& thread : threads_)
+        ++*thread.notifications;
 }
 
 void ThreadGroup::Run()
@@ -39,9 +59,7 @@ void ThreadGroup::Run()
         if (arrived_ != threads_.size())
             throw ExecutionError(std::to_string(arrived_) + " of " + std::to_string(threads_.size()) +
                                  " threads reached a barrier, " + std::to_string(ended) + " ended");
-        arrived_ = 0;
-        for (NativeThread& thread : threads_)
-            ++*thread.notifications;
+        OpenBarrier();
     }
 }
 

@@ -24,10 +24,14 @@ public:
     void Run();
 
 private:
-    std::optional<Response> ArriveAtBarrier(const Message& message);
+    std::optional<Response> ArriveAtBarrier(unsigned thread, const Message& message);
+    void OpenBarrier();
 
     std::deque<NativeThread> threads_;
     unsigned arrived_ = 0;
+    // Who wants the number of channels whose flags are set.
+    std::vector<std::pair<unsigned, unsigned>> counting_; // thread, register
+    uint32_t count_ = 0;
 };
 
 } // namespace OXA::TestTools
