@@ -271,8 +271,8 @@ TEST(MemoryMessages, TakeWideAddresses)
         NativeThread after =
             Send(units, family, 12, 17u << 14 | 255 | kEight | 0xD << 8 | Returns(1), {low, high});
         EXPECT_THAT(after.Register(kResponse), testing::ElementsAreArray(Numbers(8, 50)));
-        after = Send(units, family, 12, 18u << 14 | 255 | (7 | 16 | 32) << 8 | Returns(1),
-                     {low, high, Numbers(8, 1)});
+        after =
+            Send(units, family, 12, 18u << 14 | 255 | (7 | 32) << 8 | Returns(1), {low, high, Numbers(8, 1)});
         EXPECT_THAT(after.Register(kResponse), testing::ElementsAreArray(Numbers(8, 5)));
         after = Send(units, family, 12, 20u << 14 | 255 | 2 << 8 | kHeader | Returns(1),
                      {{16, 7, 0, 0, 0, 0, 0, 0}});

@@ -152,7 +152,7 @@ private:
                 Refuse("lane mode 3");
             channels_ = mode & (hasComponents ? 2 : 1) ? 8 : 16;
         }
-        if (isVec4_)
+        if (isVec4_ || (IsAtomic() && (sheet_.flags & kAddress64)))
             channels_ = 8;
         if (message_.executionSize > channels_)
             Refuse("a message of " + std::to_string(channels_) + " channels, sent for " +

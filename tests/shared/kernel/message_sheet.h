@@ -15,8 +15,9 @@
 //   payload       parameters in the order of kSamplerMessages, r registers each (16-bit ones: 1); vec4: four
 //                 to a register. What the end lacks counts as 0.
 //   response      the wanted components without gaps, r registers each (16-bit ones, bit 30: 1). FamA and
-//                 FamB leave gaps for 8 channels. FamD may want fewer at the end. The mapping status is a bit
-//                 for each channel in dword 0 of one more register.
+//                 FamB may leave gaps for 8 channels, FamD may want fewer at the end. The mapping status is a
+//                 bit for each channel in dword 0 of one more register. Without a response, the sample is the
+//                 colour of a pixel in the target that bits 24 to 31 of dword 2 name.
 //
 // Target 3, the gateway: function in bits 0 to 2; 4 is the barrier
 //   header        dword 2: number of threads in bits 9 to 14, if bit 15 is set; bit 30 with flags in dword 3
@@ -27,6 +28,7 @@
 //                 dword 15: mask of pixels
 //   payload       [alpha: r] [coverage: 1, a word for each pixel] four colours: r each [four colours of the
 //                 second source: 1 each] [depth: r] [stencil: 1, a byte for each pixel]
+//                 16-bit colours of two sources share registers, and four are left free behind them.
 //                 Form 1 has one register of four floats for the colours of all pixels.
 //   response      of a read (FamD), four colours: r each
 //

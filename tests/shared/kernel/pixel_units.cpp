@@ -50,7 +50,7 @@ public:
         const bool isDual = form_ == TargetForm::DualLow || form_ == TargetForm::DualHigh;
         const unsigned alpha = take(hasAlpha, perColor), coverage = take(values.coverage, 1);
         const unsigned color =
-            take(true, form_ == TargetForm::Replicated ? 1 : 4 * perColor * (isDual && !hasHalves_ ? 2 : 1));
+            take(true, form_ == TargetForm::Replicated ? 1 : 4 * perColor * (isDual ? 2 : 1));
         const unsigned depth = take(values.depth, r), stencil = take(values.stencil, 1);
         if (message_.payload.size() != next)
             Refuse("the payload has " + std::to_string(message_.payload.size()) + " registers and takes " +

@@ -210,26 +210,35 @@ private:
         return response;
     }
 
-    Response AnswerChannels()
+    // Those that come back, in their order.
+    std::vector<unsigned> WantedComponents() const
     {
-        const unsigned perComponent = returnsHalves_ ? 1 : lanes_;
-        const unsigned masked = control_ >> 12 & 15;
-        // FamA and FamB leave a gap for a component that eight channels don't want.
-        const bool hasGaps = !IsNew(message_.family) && lanes_ == 1;
+        constexpr unsigned kFifth = 4;
         std::vector<unsigned> components;
         for (unsigned c = 0; c < (sheet_.operation == SampleOperation::Instrumented ? 5u : 4u); ++c)
-            if (hasGaps || c == 4 || !(masked >> c & 1))
+            if (c == kFifth || HasGaps() || !IsMasked(c))
                 components.push_back(c);
-        const bool hasStatus = message_.family == Family::D && header_ && (control_ >> 23 & 1);
-        // A shorter answer of FamD lacks the last components.
-        if (message_.family == Family::D)
+        // A shorter answer of FamD lacks the last ones.
+        const size_t perComponent = returnsHalves_ ? 1 : lanes_;
+        if (message_.family == Family::D && message_.ResponseLength())
             while (components.size() > 1 &&
-                   components.size() * perComponent + hasStatus > message_.ResponseLength())
+                   components.size() * perComponent + HasStatus() > message_.ResponseLength())
                 components.pop_back();
         if (message_.ResponseLength() == 1 && sheet_.operation == SampleOperation::Size && !header_)
             components = {0};
+        return components;
+    }
+    bool IsMasked(unsigned c) const { return control_ >> (12 + c) & 1 && c < 4; }
+    bool HasStatus() const { return message_.family == Family::D && header_ && (control_ >> 23 & 1); }
+    // FamA and FamB may leave gaps for what eight channels don't want.
+    bool HasGaps() const { return !IsNew(message_.family) && lanes_ == 1 && message_.ResponseLength() >= 4; }
 
-        Response response = EmptyResponse(components.size() * perComponent + hasStatus);
+    Response AnswerChannels()
+    {
+        const std::vector<unsigned> components = WantedComponents();
+        const bool isOutput = message_.ResponseLength() == 0;
+        const size_t registers = components.size() * (returnsHalves_ ? 1 : lanes_) + HasStatus();
+        Response response = EmptyResponse(isOutput ? 0 : registers);
         uint32_t mapped = 0;
         for (unsigned lane = 0; lane < channels_; ++lane) {
             if (!(message_.lanes >> lane & 1))
@@ -237,27 +246,38 @@ private:
             const SampleRequest request = Request(lane);
             units_.samples.push_back(request);
             mapped |= static_cast<uint32_t>(texture_.isMapped) << lane;
+            if (isOutput) {
+                SendToOutput(request, message_.firstChannel + lane);
+                continue;
+            }
             for (unsigned i = 0; i < components.size(); ++i) {
-                if (hasGaps && components[i] < 4 && (masked >> components[i] & 1))
-                    continue;
                 const uint32_t value = Component(request, components[i]);
+                if (IsMasked(components[i]))
+                    continue;
                 if (returnsHalves_)
                     response[i].Put(2 * lane, ToHalf(value), 2);
                 else
                     response[i * lanes_ + lane / 8].Put(lane % 8 * 4, value);
             }
         }
-        if (hasStatus)
+        if (HasStatus() && !isOutput)
             response.back().Put(0, mapped);
         return response;
     }
 
+    // Without a response, the sample is the colour of the pixel in the target that the header names.
+    void SendToOutput(const SampleRequest& request, unsigned pixel) const
+    {
+        PixelWrite write{.binding = control_ >> 24, .pixel = pixel, .isLastTarget = message_.endOfThread};
+        for (unsigned c = 0; c < 4; ++c)
+            write.color[c] = Component(request, c);
+        units_.pixels.push_back(write);
+    }
+
     uint32_t ToHalf(uint32_t value) const
     {
-        if (IsInteger(sheet_.operation, P::None))
-            if (buffer_ || sheet_.operation == SampleOperation::Size ||
-                sheet_.operation == SampleOperation::Info)
-                return value & 0xFFFF;
+        if (buffer_ || sheet_.operation == SampleOperation::Size || sheet_.operation == SampleOperation::Info)
+            return value & 0xFFFF;
         return static_cast<uint32_t>(RoundToBits(FromBits(value, Type::F32).real, Type::F16, Rounding::Even));
     }
 
