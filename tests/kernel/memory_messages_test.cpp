@@ -154,6 +154,42 @@ TEST(MemoryMessages, LetEveryChannelCountOnItsOwn)
     }
 }
 
+// A pixel that was discarded takes no part, although its channel is enabled.
+TEST(MemoryMessages, CountOnlyPixelsOfTheHeader)
+{
+    for (Family family : {Family::B, Family::C, Family::D})
+        for (bool isShifted : {false, true}) {
+            SharedUnits units;
+            units.surfaces[kBinding].counter = 7;
+            units.readsLowPixelMask = isShifted;
+            const std::vector<uint32_t> header = {0, 0, 0, 0, 0, 0, 0, isShifted ? 0x05u : 0x0500u};
+            const NativeThread after =
+                Send(units, family, 12, 11 << 14 | kBinding | (5 | 16 | 32) << 8 | kHeader | Returns(1),
+                     {header}, {.quarter = 1, .channels = 0xFF00});
+            EXPECT_EQ(units.surfaces[kBinding].counter, 9u);
+            EXPECT_THAT(after.Register(kResponse),
+                        testing::ElementsAre(7, kUntouched, 8, kUntouched, kUntouched, kUntouched, kUntouched,
+                                             kUntouched));
+        }
+}
+
+TEST(MemoryMessages, CombineFloatsAtomically)
+{
+    constexpr uint32_t kMaximum = 1, kMinimum = 2, kExchangeEqual = 3;
+    SharedUnits units;
+    units.surfaces[kBinding] = Surface::Buffer(Dwords({-1, -1, 0}));
+    const auto combine = [&](uint32_t operation, uint32_t address, std::vector<float> operands) {
+        Registers payload = {std::vector<uint32_t>(8, address)};
+        for (float operand : operands)
+            payload.push_back(std::vector<uint32_t>(8, Bits(operand)));
+        Send(units, Family::D, 12, 27 << 14 | kBinding | (operation | 16) << 8, payload, {.channels = 1});
+    };
+    combine(kMaximum, 0, {-0.5f});
+    combine(kMinimum, 4, {-2});
+    combine(kExchangeEqual, 8, {-0.0f, 5});
+    EXPECT_EQ(units.surfaces[kBinding].Dwords(), Dwords({-0.5f, -2, 5}));
+}
+
 // Coordinates, and a mask of pixels in the header.
 TEST(MemoryMessages, ReachTexelsOfTypedSurfaces)
 {

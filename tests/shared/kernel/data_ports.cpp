@@ -1,6 +1,5 @@
-// What messages do to buffers, typed surfaces and memory.
-#include "shared/kernel/message_sheet.h"
-#include "shared/kernel/shared_units.h"
+// What messages do to buffers, typed surfaces and memory, channel by channel.
+#include "shared/kernel/port_message.h"
 #include "shared/kernel/unit_answers.h"
 
 #include <algorithm>
@@ -14,7 +13,7 @@ namespace {
 using F = PortForm;
 using A = PortAccess;
 
-constexpr unsigned kCompareExchange = 14;
+constexpr unsigned kPreDecrement = 15, kCompareExchange = 14;
 
 uint32_t Combine(unsigned operation, uint32_t old, uint32_t first, uint32_t second)
 {
@@ -69,161 +68,188 @@ uint32_t CombineFloats(unsigned operation, uint32_t old, uint32_t first, uint32_
     }
 }
 
-// A message cut into its parts.
-class PortMessage
+// Values of each channel (who), or of each of two objects with four components.
+class ChannelMessage : PortMessage
 {
 public:
-    PortMessage(SharedUnits& units, const Message& message, const PortSheet& sheet)
-        : units_(units), message_(message), sheet_(sheet), header_(message.HasHeader()),
-          binding_(message.Field(0, 7)), control_(message.Field(8, 13))
+    ChannelMessage(SharedUnits& units, const Message& message, const PortSheet& sheet)
+        : PortMessage(units, message, sheet), hasComponents_(!IsAtomic() && (Is(F::Untyped) || Is(F::Typed))),
+          mode_(control_ >> 4 & 3), operation_(control_ & 15),
+          isVec4_((sheet.flags & kVec4) ||
+                  (hasComponents_ && mode_ == 0 && (Is(F::Untyped) || message.family != Family::A))),
+          channels_(Channels()), perValue_(channels_ / 8),
+          returns_(IsAtomic() ? control_ >> 5 & 1 : sheet.access == A::Read)
     {
+        if (message.executionSize > channels_)
+            Refuse("a message of " + std::to_string(channels_) + " channels, sent for " +
+                   std::to_string(message.executionSize));
+        for (unsigned c = 0; c < 4; ++c)
+            if (hasComponents_ ? !(control_ >> c & 1) : c == 0)
+                components_.push_back(c);
+        if (Is(F::Typed) || Is(F::Counter))
+            NeedHeader();
+        SplitPayload();
     }
 
     Response Answer()
     {
-        switch (sheet_.form) {
-        case F::Fence:
-            Expect(1);
-            return Response(message_.ResponseLength());
-        case F::Scratch:
-            return Scratch();
-        case F::Block:
-        case F::ByteBlock:
-            return sheet_.flags & kAddress64 && control_ >= 16 ? PairOfBlocks() : Block();
-        case F::Block2D:
-            return Block2D();
-        case F::Paired:
-            return Paired();
-        default:
-            ReadLayout();
-            return isVec4_ ? Objects() : Channels();
+        const size_t registers = isVec4_ ? 1 : components_.size() * perValue_;
+        Response response = EmptyResponse(returns_ ? registers : 0);
+        const uint32_t lanes = message_.lanes & PixelMask();
+        for (unsigned who = 0; who < (isVec4_ ? 2 : channels_); ++who) {
+            if (!(isVec4_ ? lanes >> 4 * who & 15 : lanes >> who & 1))
+                continue;
+            for (unsigned i = 0; i < components_.size(); ++i) {
+                const uint32_t result = Access(who, i);
+                const unsigned lane = isVec4_ ? 4 * who + components_[i] : who;
+                if (returns_ && (lanes >> lane & 1))
+                    response[isVec4_ ? 0 : i * perValue_ + lane / 8].Put(lane % 8 * 4, result);
+            }
         }
+        return response;
     }
 
 private:
-    [[noreturn]] void Refuse(const std::string& what) const
-    {
-        const FormSheet& form = SheetOf(sheet_.form);
-        throw ExecutionError(std::string(form.name) + ": " + what + " (payload: " + form.payload +
-                             "; response: " + form.response + ")");
-    }
-    void Expect(size_t registers) const
-    {
-        if (message_.payload.size() != registers)
-            Refuse("the payload has " + std::to_string(message_.payload.size()) + " registers and takes " +
-                   std::to_string(registers));
-    }
-    void NeedHeader() const
-    {
-        if (!header_)
-            Refuse("the message needs a header");
-    }
+    bool Is(F form) const { return sheet_.form == form; }
     bool IsAtomic() const { return sheet_.access >= A::Atomic; }
-    bool HasNoTable() const
+    bool IsStrided() const { return sheet_.flags & kStrided; }
+    bool HasWideAddresses() const { return (sheet_.flags & kAddress64) && !IsStrided(); }
+
+    unsigned Channels() const
     {
-        return (sheet_.flags & kAddress64) ||
-               (binding_ != units_.sharedMemory &&
-                (binding_ == 255 || (binding_ == 253 && IsNew(message_.family))));
+        if (isVec4_ || Is(F::Typed) || (IsAtomic() && HasWideAddresses()))
+            return 8;
+        if (Is(F::Element))
+            return (sheet_.flags & kAddress64 ? mode_ : control_) & 1 ? 16 : 8;
+        if (Is(F::Scattered) ? (control_ & 2) == 0 : hasComponents_ && mode_ == 3)
+            Refuse("control " + std::to_string(control_));
+        if (Is(F::Scattered))
+            return control_ & 1 ? 16 : 8;
+        return mode_ & (hasComponents_ ? 2 : 1) ? 8 : 16;
     }
 
-    // Channels, components and operands, as the control bits tell them.
-    void ReadLayout()
+    // Operands of an atomic operation.
+    unsigned Operands() const
     {
-        const bool hasComponents = !IsAtomic() && (sheet_.form == F::Untyped || sheet_.form == F::Typed);
-        const unsigned mode = control_ >> 4 & 3;
-        isVec4_ = (sheet_.flags & kVec4) ||
-                  (hasComponents && mode == 0 && (sheet_.form == F::Untyped || message_.family != Family::A));
-        channels_ = 8;
-        switch (sheet_.form) {
-        case F::Typed:
-            NeedHeader();
-            isUpperHalf_ = IsAtomic() ? mode & 1 : mode >> 1;
-            break;
-        case F::Element:
-            channels_ = (sheet_.flags & kAddress64 ? mode & 1 : control_ & 1) ? 16 : 8;
-            break;
-        case F::Scattered:
-            if ((control_ & 3) < 2)
-                Refuse("control " + std::to_string(control_));
-            channels_ = control_ & 1 ? 16 : 8;
-            break;
-        default:
-            if (hasComponents && mode == 3)
-                Refuse("lane mode 3");
-            channels_ = mode & (hasComponents ? 2 : 1) ? 8 : 16;
+        if (!IsAtomic() || Is(F::Counter))
+            return 0;
+        if (sheet_.access == A::FloatAtomic)
+            return operation_ == 3 ? 2 : 1;
+        const bool isStep = operation_ == 5 || operation_ == 6 || operation_ == kPreDecrement;
+        return isStep ? 0 : operation_ == kCompareExchange ? 2 : 1;
+    }
+
+    // Finds out how many registers of addresses stand between header and data.
+    void SplitPayload()
+    {
+        const unsigned values =
+            sheet_.access == A::Write ? static_cast<unsigned>(components_.size()) : Operands();
+        const unsigned data = isVec4_ ? values != 0 : values * perValue_;
+        const unsigned total = static_cast<unsigned>(message_.payload.size());
+        const unsigned found = total - std::min(total, header_ + data);
+        data_ = header_ + found;
+        if (Is(F::Typed) && !isVec4_) {
+            constexpr unsigned kMostCoordinates = 5;
+            coordinates_ = found;
+            if (found < 1 || found > kMostCoordinates)
+                Expect(header_ + data + 1);
+            return;
         }
-        if (isVec4_ || (IsAtomic() && (sheet_.flags & kAddress64)))
-            channels_ = 8;
-        if (message_.executionSize > channels_)
-            Refuse("a message of " + std::to_string(channels_) + " channels, sent for " +
-                   std::to_string(message_.executionSize));
-        perValue_ = channels_ / 8;
-        if (!hasComponents)
-            components_ = {0};
-        else
-            for (unsigned c = 0; c < 4; ++c)
-                if (!(control_ >> c & 1))
-                    components_.push_back(c);
-        operation_ = control_ & 15;
-        operands_ = !IsAtomic()                                              ? 0
-                    : sheet_.form == F::Counter                              ? 0
-                    : sheet_.access == A::FloatAtomic                        ? (operation_ == 3 ? 2 : 1)
-                    : operation_ == kCompareExchange                         ? 2
-                    : operation_ == 5 || operation_ == 6 || operation_ == 15 ? 0
-                                                                             : 1;
-        returns_ = IsAtomic() ? control_ >> 5 & 1 : sheet_.access == A::Read;
-        if (!returns_ && message_.ResponseLength())
-            Refuse("a response to a message that returns nothing");
-        lanes_ = message_.lanes;
-        // The header of a pixel kernel tells which of its pixels count.
-        if (header_ && !isVec4_ && !HasNoTable() && !(sheet_.flags & kStrided) &&
-            (sheet_.form == F::Untyped || sheet_.form == F::Typed || sheet_.form == F::Counter))
-            lanes_ &= PixelMask();
+        const unsigned address = Is(F::Counter) ? 0 : isVec4_ ? 1 : perValue_ * (HasWideAddresses() ? 2 : 1);
+        if (Is(F::Untyped) && !HasNoTable() && !IsStrided()) {
+            const bool hasStride = units_.SurfaceAt(binding_).stride != 0;
+            isStructured_ = isVec4_ ? hasStride : found == 2 * address;
+            if (isStructured_ && !hasStride)
+                Refuse("two addresses for a buffer without a stride");
+        }
+        if (isVec4_ || !isStructured_)
+            Expect(header_ + data + address);
     }
 
+    // The header of a pixel kernel tells which of its pixels count.
     uint32_t PixelMask() const
     {
+        if (!header_ || isVec4_ || HasNoTable() || IsStrided() || Is(F::Element) || Is(F::Scattered))
+            return ~0u;
         const uint32_t mask = message_.Dword(0, 7) & 0xFFFF;
-        if (channels_ == 16)
-            return mask;
-        const bool isUpper =
-            sheet_.form == F::Typed ? isUpperHalf_ : !units_.readsLowPixelMask && (message_.firstChannel & 8);
-        return (isUpper ? mask >> 8 : mask) & 0xFF;
+        const bool isUpper = Is(F::Typed) ? mode_ & (IsAtomic() ? 1 : 2)
+                                          : !units_.readsLowPixelMask && (message_.firstChannel & 8);
+        return channels_ == 16 ? mask : (isUpper ? mask >> 8 : mask) & 0xFF;
     }
 
-    // A value of one byte to four dwords at an address; null where a forgiven one leads astray.
-    uint8_t* At(uint64_t address, uint64_t second, unsigned size) const
+    uint32_t Parameter(unsigned who, unsigned i) const
     {
-        if (sheet_.flags & kStrided) {
-            const unsigned stride = (header_ ? message_.Dword(0, 0) : message_.Field(0, 6)) + 1;
-            address = address * stride + message_.extendedDescriptor;
-            if (!header_)
-                return units_.Find(units_.sharedMemory, address, size);
-            uint64_t base = message_.Dword(0, 5);
-            if (sheet_.flags & kAddress64)
-                base = base << 32 | message_.Dword(0, 4);
-            return units_.FindMemory(base + address, size);
-        }
-        if (HasNoTable())
-            return units_.FindMemory(address, size);
-        const Surface& surface = units_.SurfaceAt(binding_);
-        if (hasSecondAddress_) {
-            if (second + size > surface.stride)
-                return units_.OutOfBounds("byte " + std::to_string(second) + " of an element of " +
-                                          std::to_string(surface.stride) + " bytes");
-            address = address * surface.stride + second;
-        }
-        return units_.Find(binding_, address, size);
+        return isVec4_ ? message_.Dword(header_, 4 * who + i)
+                       : message_.Dword(header_ + i * perValue_ + who / 8, who % 8);
+    }
+    uint64_t Address(unsigned who) const
+    {
+        if (!HasWideAddresses())
+            return Parameter(who, 0);
+        const unsigned reg = header_ + (isVec4_ ? 0 : who / 4), dword = isVec4_ ? 4 * who : 2 * (who % 4);
+        return message_.Dword(reg, dword) | uint64_t{message_.Dword(reg, dword + 1)} << 32;
+    }
+    uint32_t Data(unsigned who, unsigned i) const
+    {
+        if (isVec4_)
+            return message_.Dword(data_, 4 * who + (IsAtomic() ? i : components_[i]));
+        return message_.Dword(data_ + i * perValue_ + who / 8, who % 8);
     }
 
-    uint8_t* Texel(const std::vector<uint32_t>& coordinates) const
+    // Bytes of a value in one channel.
+    unsigned Size() const
+    {
+        if (!Is(F::Element))
+            return 4;
+        // Messages with 64-bit addresses tell the unit, too: a byte or a dword.
+        const unsigned size = (HasWideAddresses() && control_ & 1 ? 4 : 1) << (control_ >> 2 & 3);
+        if (size > 4)
+            Refuse("elements of " + std::to_string(size) + " bytes");
+        return size;
+    }
+
+    // Null where a forgiven access leads astray.
+    uint8_t* Place(unsigned who, unsigned c) const
+    {
+        if (Is(F::Counter))
+            return reinterpret_cast<uint8_t*>(&units_.SurfaceAt(binding_).counter);
+        if (Is(F::Typed))
+            return Texel(who, c);
+        if (IsStrided())
+            return Strided(Address(who), c);
+        if (Is(F::Scattered))
+            return Find(4 * Address(who) + HeaderBase(4), 4);
+        if (!isStructured_)
+            return Find(Address(who) + 4 * c, Size());
+        const unsigned stride = units_.SurfaceAt(binding_).stride;
+        const uint64_t byte = uint64_t{Parameter(who, 1)} + 4 * c;
+        if (byte + 4 > stride)
+            return units_.OutOfBounds("byte " + std::to_string(byte) + " of an element of " +
+                                      std::to_string(stride) + " bytes");
+        return Find(Address(who) * stride + byte, 4);
+    }
+
+    uint8_t* Strided(uint64_t element, unsigned c) const
+    {
+        const unsigned stride = (header_ ? message_.Dword(0, 0) : message_.Field(0, 6)) + 1;
+        const uint64_t address = element * stride + message_.extendedDescriptor + 4 * c;
+        if (!header_)
+            return units_.Find(units_.sharedMemory, address, Size());
+        const uint64_t high = message_.Dword(0, 5);
+        const uint64_t base = sheet_.flags & kAddress64 ? high << 32 | message_.Dword(0, 4) : high;
+        return units_.FindMemory(base + address, Size());
+    }
+
+    uint8_t* Texel(unsigned who, unsigned c) const
     {
         const Surface& surface = units_.SurfaceAt(binding_);
         if (surface.extent.empty())
             Refuse("binding-table index " + std::to_string(binding_) + " is no typed surface");
+        if (c >= surface.components)
+            return nullptr;
         uint64_t texel = 0;
-        for (size_t i = std::max(coordinates.size(), surface.extent.size()); i-- > 0;) {
-            const uint32_t at = i < coordinates.size() ? coordinates[i] : 0;
+        for (size_t i = std::max<size_t>(coordinates_, surface.extent.size()); i-- > 0;) {
+            const uint32_t at = i < coordinates_ ? Parameter(who, static_cast<unsigned>(i)) : 0;
             const uint32_t extent = i < surface.extent.size() ? surface.extent[i] : 1;
             if (at >= extent)
                 return units_.OutOfBounds("texel coordinate " + std::to_string(i) + " is " +
@@ -231,304 +257,42 @@ private:
                                           std::to_string(extent));
             texel = texel * extent + at;
         }
-        return units_.Find(binding_, 4 * texel * surface.components, 4 * surface.components);
+        return units_.Find(binding_, 4 * (texel * surface.components + c), 4);
     }
 
-    // Does what the message asks at a place; `data` gives its values, and `result` takes those returned.
-    template <class Data, class Result>
-    void Access(uint8_t* place, unsigned available, Data data, Result result) const
+    // Does what the message asks, and tells what it returns.
+    uint32_t Access(unsigned who, unsigned i) const
     {
-        for (unsigned i = 0; i < components_.size(); ++i) {
-            const unsigned c = components_[i];
-            uint8_t* bytes = place && 4 * c < available ? place + 4 * c : nullptr;
-            const unsigned size = std::min(available, 4u);
-            uint32_t old = 0;
-            if (bytes)
-                std::memcpy(&old, bytes, size);
-            uint32_t value = old;
-            if (sheet_.access == A::Write) {
-                value = data(i);
-            } else if (IsAtomic()) {
-                const uint32_t first = operands_ > 0 ? data(0) : 0, second = operands_ > 1 ? data(1) : 0;
-                value = sheet_.access == A::FloatAtomic ? CombineFloats(operation_, old, first, second)
-                                                        : Combine(operation_, old, first, second);
-            }
-            if (bytes)
-                std::memcpy(bytes, &value, size);
-            if (returns_)
-                result(i, IsAtomic() && operation_ == 15 ? value : old);
-        }
-    }
-
-    // Bytes of a value in one channel.
-    unsigned Size() const
-    {
-        if (sheet_.form != F::Element)
-            return 4;
-        // Messages with 64-bit addresses tell the unit, too: a byte or a dword.
-        const unsigned unit = sheet_.flags & kAddress64 && !(sheet_.flags & kStrided) && control_ & 1 ? 4 : 1;
-        const unsigned size = unit << (control_ >> 2 & 3);
-        if (size > 4)
-            Refuse("elements of " + std::to_string(size) + " bytes");
-        return size;
-    }
-
-    Response Channels()
-    {
-        const unsigned written =
-            sheet_.access == A::Write ? static_cast<unsigned>(components_.size()) : operands_;
-        const unsigned data = written * perValue_;
-        const unsigned total = static_cast<unsigned>(message_.payload.size());
-        if (total < header_ + data)
-            Expect(header_ + data + perValue_);
-        const unsigned addressing = total - header_ - data;
-        const bool isWide = (sheet_.flags & kAddress64) && !(sheet_.flags & kStrided);
-        const unsigned perAddress = perValue_ * (isWide ? 2 : 1);
-        if (sheet_.form == F::Counter) {
-            Expect(1);
-        } else if (sheet_.form == F::Typed) {
-            if (addressing < 1 || addressing > 5)
-                Expect(header_ + data + 1);
+        uint8_t* place = Place(who, components_[i]);
+        const unsigned size = Size();
+        uint32_t old = 0;
+        if (place)
+            std::memcpy(&old, place, size);
+        if (sheet_.access == A::Read)
+            return old;
+        uint32_t value;
+        if (sheet_.access == A::Write) {
+            value = Data(who, i);
         } else {
-            hasSecondAddress_ = sheet_.form == F::Untyped && sheet_.flags == kPlain && !HasNoTable() &&
-                                addressing == 2 * perAddress;
-            if (addressing != perAddress && !hasSecondAddress_)
-                Expect(header_ + data + perAddress);
-            if (hasSecondAddress_ && !units_.SurfaceAt(binding_).stride)
-                Refuse("two addresses for a buffer without a stride");
+            const uint32_t first = Operands() > 0 ? Data(who, 0) : 0,
+                           second = Operands() > 1 ? Data(who, 1) : 0;
+            value =
+                (sheet_.access == A::FloatAtomic ? CombineFloats : Combine)(operation_, old, first, second);
         }
-
-        Response response = EmptyResponse(returns_ ? components_.size() * perValue_ : 0);
-        for (unsigned lane = 0; lane < channels_; ++lane) {
-            if (!(lanes_ >> lane & 1))
-                continue;
-            const auto value = [&](unsigned reg) { return message_.Dword(reg + lane / 8, lane % 8); };
-            uint8_t* place;
-            unsigned available = Size();
-            if (sheet_.form == F::Counter) {
-                place = reinterpret_cast<uint8_t*>(&units_.SurfaceAt(binding_).counter);
-            } else if (sheet_.form == F::Typed) {
-                std::vector<uint32_t> coordinates;
-                for (unsigned i = 0; i < addressing; ++i)
-                    coordinates.push_back(value(header_ + i));
-                place = Texel(coordinates);
-                available = 4 * units_.SurfaceAt(binding_).components;
-            } else {
-                uint64_t address =
-                    isWide ? message_.Dword(header_ + lane / 4, 2 * (lane % 4)) |
-                                 uint64_t{message_.Dword(header_ + lane / 4, 2 * (lane % 4) + 1)} << 32
-                           : value(header_);
-                if (sheet_.form == F::Scattered)
-                    address = 4 * address + HeaderBase(4);
-                if (sheet_.form == F::Untyped && !IsAtomic())
-                    available = 4 * (components_.back() + 1);
-                place = At(address, hasSecondAddress_ ? value(header_ + perAddress) : 0, available);
-            }
-            Access(
-                place, available, [&](unsigned i) { return value(header_ + addressing + i * perValue_); },
-                [&](unsigned i, uint32_t result) {
-                    response[i * perValue_ + lane / 8].Put(lane % 8 * 4, result);
-                });
-        }
-        return response;
+        if (place)
+            std::memcpy(place, &value, size);
+        return operation_ == kPreDecrement ? value : old;
     }
 
-    // Two objects of four components side by side.
-    Response Objects()
-    {
-        const bool hasData = sheet_.access == A::Write || operands_;
-        const bool hasAddress = sheet_.form != F::Counter;
-        Expect(header_ + hasAddress + hasData);
-        Response response = EmptyResponse(returns_ ? 1 : 0);
-        for (unsigned object = 0; object < 2; ++object) {
-            if (!(lanes_ >> 4 * object & 15))
-                continue;
-            const auto value = [&](unsigned reg, unsigned c) { return message_.Dword(reg, 4 * object + c); };
-            uint8_t* place;
-            unsigned available = 4 * (components_.back() + 1);
-            if (!hasAddress) {
-                place = reinterpret_cast<uint8_t*>(&units_.SurfaceAt(binding_).counter);
-            } else if (sheet_.form == F::Typed) {
-                place = Texel({value(header_, 0), value(header_, 1), value(header_, 2)});
-                available = 4 * units_.SurfaceAt(binding_).components;
-            } else if (sheet_.flags & kAddress64) {
-                place = At(value(header_, 0) | uint64_t{value(header_, 1)} << 32, 0, available);
-            } else {
-                hasSecondAddress_ = !HasNoTable() && units_.SurfaceAt(binding_).stride != 0;
-                place = At(value(header_, 0), hasSecondAddress_ ? value(header_, 1) : 0, available);
-            }
-            Access(
-                place, available,
-                [&](unsigned i) {
-                    return value(header_ + hasAddress, sheet_.access == A::Write ? components_[i] : i);
-                },
-                [&](unsigned i, uint32_t result) {
-                    const unsigned lane = 4 * object + components_[i];
-                    if (lanes_ >> lane & 1)
-                        response[0].Put(4 * lane, result);
-                });
-        }
-        return response;
-    }
-
-    // Where memory without a binding table begins, with the header's offset.
-    uint64_t HeaderBase(unsigned unit) const
-    {
-        return HasNoTable() && header_
-                   ? (message_.Dword(0, 5) & ~0x3FFu) + uint64_t{unit} * message_.Dword(0, 2)
-                   : 0;
-    }
-
-    uint8_t* Run(uint64_t address, unsigned size) const
-    {
-        return HasNoTable() ? units_.FindMemory(address, size) : units_.Find(binding_, address, size);
-    }
-
-    void CopyOut(Response& response, unsigned byte, const uint8_t* from, unsigned size) const
-    {
-        for (unsigned i = 0; i < size; ++i)
-            response.at((byte + i) / 32).Put((byte + i) % 32, from ? from[i] : 0, 1);
-    }
-    void CopyIn(uint8_t* to, unsigned byte, unsigned size) const
-    {
-        for (unsigned i = 0; i < size; ++i) {
-            const uint8_t value = message_.payload.at(1 + (byte + i) / 32)[(byte + i) % 32];
-            if (to)
-                to[i] = value;
-        }
-    }
-    void NeedDefined(unsigned first, unsigned bytes) const
-    {
-        for (unsigned dword = 0; 4 * dword < bytes; ++dword)
-            message_.Dword(first + dword / 8, dword % 8);
-    }
-
-    Response Block()
-    {
-        NeedHeader();
-        const unsigned code = control_ & 7;
-        if (code == 1 || code > 4)
-            Refuse("block size code " + std::to_string(code));
-        const unsigned size = code == 0 ? 16 : 16u << (code - 1);
-        const unsigned registers = (size + 31) / 32;
-        const unsigned unit = sheet_.form == F::ByteBlock ? 1 : 16;
-        const uint64_t address = sheet_.flags & kAddress64
-                                     ? message_.Dword(0, 0) | uint64_t{message_.Dword(0, 1)} << 32
-                                 : HasNoTable() ? HeaderBase(unit)
-                                                : uint64_t{unit} * message_.Dword(0, 2);
-        if (sheet_.access == A::Read) {
-            Expect(1);
-            Response response = EmptyResponse(registers);
-            CopyOut(response, 0, Run(address, size), size);
-            return response;
-        }
-        Expect(1 + registers);
-        NeedDefined(1, size);
-        CopyIn(Run(address, size), 0, size);
-        return {};
-    }
-
-    // An address for each object: one row of 16 bytes, or four.
-    Response PairOfBlocks()
-    {
-        NeedHeader();
-        Expect(1);
-        const unsigned rows = control_ == 19 ? 4 : 1;
-        Response response = EmptyResponse(rows);
-        for (unsigned object = 0; object < 2; ++object) {
-            const uint64_t address =
-                message_.Dword(0, 2 * object) | uint64_t{message_.Dword(0, 2 * object + 1)} << 32;
-            for (unsigned row = 0; (message_.lanes >> 4 * object & 15) && row < rows; ++row)
-                CopyOut(response, 32 * row + 16 * object, units_.FindMemory(address + 16 * row, 16), 16);
-        }
-        return response;
-    }
-
-    Response Paired()
-    {
-        const unsigned rows = (control_ & 3) == 2 ? 4 : 1;
-        const bool isRead = sheet_.access == A::Read;
-        Expect(header_ + 1 + (isRead ? 0 : rows));
-        Response response = EmptyResponse(isRead ? rows : 0);
-        for (unsigned object = 0; object < 2; ++object)
-            for (unsigned row = 0; (message_.lanes >> 4 * object & 15) && row < rows; ++row) {
-                const uint64_t address =
-                    16 * (uint64_t{message_.Dword(header_, 4 * object)} + row) + HeaderBase(16);
-                uint8_t* bytes = Run(address, 16);
-                for (unsigned c = 0; c < 4; ++c) {
-                    const unsigned lane = 4 * object + c;
-                    uint32_t value = 0;
-                    if (!(message_.lanes >> lane & 1))
-                        continue;
-                    if (!isRead)
-                        value = message_.Dword(header_ + 1 + row, lane);
-                    if (bytes)
-                        std::memcpy(isRead ? reinterpret_cast<uint8_t*>(&value) : bytes + 4 * c,
-                                    isRead ? bytes + 4 * c : reinterpret_cast<uint8_t*>(&value), 4);
-                    if (isRead)
-                        response[row].Put(4 * lane, value);
-                }
-            }
-        return response;
-    }
-
-    Response Block2D()
-    {
-        NeedHeader();
-        const Surface& surface = units_.SurfaceAt(binding_);
-        if (!surface.pitch)
-            Refuse("binding-table index " + std::to_string(binding_) + " has no pitch");
-        const unsigned width = (message_.Dword(0, 2) & 0xFFFF) + 1, height = (message_.Dword(0, 2) >> 16) + 1;
-        const unsigned pitch = std::max(std::bit_ceil(width), 4u), registers = (pitch * height + 31) / 32;
-        const bool isRead = sheet_.access == A::Read;
-        Expect(isRead ? 1 : 1 + registers);
-        Response response = EmptyResponse(isRead ? registers : 0);
-        for (unsigned row = 0; row < height; ++row) {
-            const uint64_t x = message_.Dword(0, 0), y = uint64_t{message_.Dword(0, 1)} + row;
-            uint8_t* bytes = x + width > surface.pitch
-                                 ? units_.OutOfBounds("a block ends at byte " + std::to_string(x + width) +
-                                                      " of a row of " + std::to_string(surface.pitch))
-                                 : units_.Find(binding_, y * surface.pitch + x, width);
-            if (isRead)
-                CopyOut(response, row * pitch, bytes, width);
-            else
-                CopyIn(bytes, row * pitch, width);
-        }
-        return response;
-    }
-
-    // The thread's own memory, at an offset in registers.
-    Response Scratch()
-    {
-        NeedHeader();
-        const unsigned code = message_.Field(12, 13);
-        const unsigned registers = code == 3 && !IsNew(message_.family) ? 4 : 1u << code;
-        const bool isRead = sheet_.access == A::Read;
-        Expect(isRead ? 1 : 1 + registers);
-        if (!isRead && registers > 2)
-            Refuse("writes take at most two registers");
-        const uint64_t address = (message_.Dword(0, 5) & ~0x3FFu) + 32 * uint64_t{message_.Field(0, 11)};
-        uint8_t* bytes = units_.FindMemory(address, 32 * registers);
-        Response response = EmptyResponse(isRead ? registers : 0);
-        for (unsigned dword = 0; dword < 8 * registers; ++dword) {
-            if (isRead)
-                CopyOut(response, 4 * dword, bytes ? bytes + 4 * dword : nullptr, 4);
-            else if (message_.lanes >> dword & 1 && bytes)
-                CopyIn(bytes + 4 * dword, 4 * dword, 4);
-        }
-        return response;
-    }
-
-    SharedUnits& units_;
-    const Message& message_;
-    const PortSheet& sheet_;
-    const unsigned header_;
-    const unsigned binding_;
-    const unsigned control_;
-    bool isVec4_ = false, isUpperHalf_ = false, returns_ = false, hasSecondAddress_ = false;
-    unsigned channels_ = 8, perValue_ = 1, operation_ = 0, operands_ = 0;
-    uint32_t lanes_ = 0;
+    const bool hasComponents_;
+    const unsigned mode_, operation_;
+    const bool isVec4_;
+    const unsigned channels_, perValue_; // registers of a value
+    const bool returns_;
     std::vector<unsigned> components_;
+    bool isStructured_ = false; // addresses are an element and a byte in it
+    unsigned coordinates_ = 3;  // of a typed surface
+    unsigned data_ = 0;         // first register behind them
 };
 
 } // namespace
@@ -536,7 +300,11 @@ private:
 std::optional<Response> AnswerDataPort(SharedUnits& units, const Message& message)
 {
     const PortSheet* sheet = FindPortMessage(message);
-    return sheet ? std::optional(PortMessage(units, message, *sheet).Answer()) : std::nullopt;
+    if (!sheet)
+        return std::nullopt;
+    constexpr F kByChannel[] = {F::Untyped, F::Typed, F::Element, F::Scattered, F::Counter};
+    return std::ranges::count(kByChannel, sheet->form) ? ChannelMessage(units, message, *sheet).Answer()
+                                                       : AnswerBlockMessage(units, message, *sheet);
 }
 
 } // namespace OXA::TestTools
