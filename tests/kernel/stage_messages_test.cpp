@@ -93,6 +93,19 @@ TEST(OutputWrites, AreRefusedForMissingValues)
                 HasSubstr("the payload has 4 registers and takes 5, depth"));
 }
 
+TEST(OutputWrites, MayEndTheThread)
+{
+    for (Family family : kFamilies) {
+        SharedUnits units;
+        const uint32_t write = kOutput | kNarrow | 4 << 25;
+        Code code(family);
+        code.Op(50, 8, A(0), {R(2, U32, 0, 0), I(write | kLast | 1u << 31)}, {.function = 5})
+            .Op(50, 8, A(0), {R(2, U32, 0, 0), I(write)}, {.function = 5})
+            .Run({{2, std::vector<uint32_t>(32)}}, units.Target(), 1);
+        EXPECT_EQ(units.pixels.size(), 1u);
+    }
+}
+
 TEST(OutputReads, ReturnWhatWasWritten)
 {
     SharedUnits units;

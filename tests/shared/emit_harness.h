@@ -12,6 +12,13 @@
 //     harness.ExpectEachChannel(*add, [](const auto& s) { return s[0] + s[1]; });
 //
 // To check all registers at once, compare after.ChangesSince(harness.registers).
+//
+// Messages find what a test puts into harness.units; registers are random, so addresses want a value:
+//
+//     harness.units.surfaces[3] = Surface::Zeros(256);
+//     harness.registers.general[write->Source(0).reg] = {0, 4, 8, 12, 16, 20, 24, 28};
+//     harness.Run(*write);
+//     EXPECT_EQ(harness.units.surfaces[3].Dword(1), ...);
 #pragma once
 
 #include "ir/classes/factories.h"
