@@ -47,6 +47,9 @@ struct SIRTie
     uint32_t offset = 0; // register within the source
 
     explicit operator bool() const { return code != 0; }
+    // Both may share registers, whoever reads them later. A destination that takes over only a part of an old
+    // value changes it.
+    bool IsCopy() const { return code != 0 && code < 0x80; }
 };
 
 // Channels under which a register of a destination is written. The first code of each range;

@@ -7,6 +7,7 @@
 #include "passes/analysis/uniform_values.h"
 #include "passes/base/recompute_features.h"
 #include "passes/regalloc/graph_coloring.h"
+#include "passes/regalloc/single_block.h"
 #include "passes/ssa/unique_names.h"
 #include "passes/transform/fold.h"
 #include "pipeline/driver_steps.h"
@@ -36,6 +37,20 @@ ErrorCode ComputeTrees(CFlowGraph& graph)
     if (Ok(status) && graph.hasGotos)
         status = graph.ResolveJoinTargets();
     return status;
+}
+
+SRegisterBudget BudgetOf(const CPipelineRun& run)
+{
+    return {run.request.limits.generalRegisters, run.request.limits.allocationParameter,
+            run.request.simdWidth, run.maySpill};
+}
+
+void NoteRegisters(CPipelineRun& run, uint32_t used, uint32_t pressure)
+{
+    run.result.generalRegisters =
+        std::max(run.request.limits.generalRegisters, used); // a thread gets all of them
+    run.result.extraRegisters = run.request.limits.allocationParameter;
+    run.pressure = pressure;
 }
 
 bool DeclaresInterfaces(const CPipelineRun& run)
@@ -172,14 +187,22 @@ void ColorRegisters(CPipelineRun& run)
 {
     if (!run.program.context)
         return;
-    const SRegisterBudget budget{run.request.limits.generalRegisters, run.request.limits.allocationParameter,
-                                 run.request.simdWidth, run.maySpill};
-    CGraphColoringRegisterPass pass(run.program, budget, run.options);
+    CGraphColoringRegisterPass pass(run.program, BudgetOf(run), run.options);
     Merge(run.status, pass.Run());
     run.result.overBudget |= pass.overBudget;
-    run.result.generalRegisters = std::max(budget.registers, pass.registersUsed); // a thread gets all of them
-    run.result.extraRegisters = budget.extraRegisters;
-    run.pressure = pass.pressure;
+    NoteRegisters(run, pass.registersUsed, pass.pressure);
+}
+
+void AllocateSingleBlock(CPipelineRun& run)
+{
+    if (!run.program.context)
+        return;
+    CSingleBlockRegisterPass pass(run.program, BudgetOf(run), run.options);
+    Merge(run.status, pass.Run());
+    if (Ok(run.status) && !pass.hasPlaces)
+        ColorRegisters(run);
+    else
+        NoteRegisters(run, pass.registersUsed, pass.pressure);
 }
 
 void ArrangeThreadGroup(CPipelineRun& run)

@@ -38,7 +38,6 @@ constexpr auto MoveValues = Run<CPropagateMovesPass>;
 constexpr auto ForwardCopies = Run<CForwardComponentsPass>;
 constexpr SPipelineStep::Action UniformValues = FindUniformValues;
 constexpr auto ScanLinearly = NotBuilt;
-constexpr auto AllocateSingleBlock = NotBuilt;
 constexpr auto IsolatePhis = Run<CIsolatePhisPass>;
 
 // clang-format off

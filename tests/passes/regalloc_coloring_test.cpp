@@ -7,6 +7,7 @@
 #include "passes/regalloc/isolate_phis.h"
 #include "passes/regalloc/link_blocks.h"
 #include "passes/regalloc/renumbering.h"
+#include "passes/regalloc/single_block.h"
 #include "shared/allocation_checker.h"
 #include "shared/allocation_failure.h"
 #include "shared/compile_host.h"
@@ -340,6 +341,58 @@ TEST(GraphColoring, FindsRoomForRunsOfRegisters)
             return;
         }
     }
+}
+
+// Where its places don't suffice, it leaves a program that can still be coloured.
+TEST(SingleBlockAllocation, KeepsValuesApart)
+{
+    uint32_t placed = 0;
+    constexpr uint32_t kPrograms = 200;
+    for (uint32_t seed = 0; seed < kPrograms && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        const std::string text = WidePrograms(seed).Run();
+        const bool isVec4 = seed % 4 == 0;
+        Allocation allocation(text, isVec4, isVec4 || seed % 2 ? 8 : 16);
+        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        static_cast<CIRVec4StageMessage&>(*allocation.program.Graph().entry->Instructions().Last())
+            .access.endOfThread = true;
+        // These programs need their flags for long.
+        const SRegisterBudget budget{.registers = seed % 3 == 0 ? 24u : 128u, .extraRegisters = 30};
+        AllocationChecker checker(*allocation.program);
+        allocation.Prepare();
+        CSingleBlockRegisterPass pass(*allocation.program, budget, allocation.options);
+        EXPECT_TRUE(Ok(pass.Run()));
+        placed += pass.hasPlaces;
+        if (!pass.hasPlaces) {
+            CGraphColoringRegisterPass coloring(*allocation.program, budget, allocation.options);
+            EXPECT_TRUE(Ok(coloring.Run()));
+        }
+        EXPECT_FALSE(allocation.program->awaitsRegisters);
+        checker.Check(*allocation.program, {budget.registers, budget.extraRegisters});
+        if (HasFailure())
+            ADD_FAILURE() << text << ToText(allocation.program.Graph());
+    }
+    EXPECT_GT(placed, kPrograms / 2);
+    EXPECT_LT(placed, kPrograms);
+}
+
+TEST(SingleBlockAllocation, DropsCopiesOfValuesThatStay)
+{
+    Allocation allocation(R"(
+        ChannelIndex r1
+        RegisterMove r2 = r1
+        ScalarAddS32 r3 = r2, r1
+        KeepAlive = r1
+        KeepAlive = r2
+        KeepAlive = r3)",
+                          false);
+    allocation.Declare(PayloadKind::ThreadHeader, 1000);
+    allocation.Prepare();
+    CSingleBlockRegisterPass pass(*allocation.program, {.registers = 8, .extraRegisters = 1},
+                                  allocation.options);
+    EXPECT_TRUE(Ok(pass.Run()) && pass.hasPlaces);
+    EXPECT_EQ(pass.pressure, 2u);
+    EXPECT_EQ(allocation.program.Graph().entry->Instructions().Count(), 5u);
 }
 
 } // namespace

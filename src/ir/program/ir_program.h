@@ -209,6 +209,7 @@ public:
     bool scratchHeaderPlaced = false;
     // Operands name values, not yet places in the register file: nothing can be emitted.
     bool awaitsRegisters = false;
+    bool hasNumberedRegisters = false; // as allocators want them
     SGroupDimensions groupDimensions;
 
     // --- A SIMD16 pixel compile starts from what its SIMD8 compile kept.

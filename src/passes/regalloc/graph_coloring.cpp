@@ -93,14 +93,7 @@ bool CGraphColoringRegisterPass::TryAllocate()
     if (round_ == 0)
         pressure = std::max(context_.registers.base, costs.pressure);
 
-    const SHADER_TYPE stage = program.subject.stage;
-    const bool mayBalance = stage != SHADER_TYPE::Geometry && stage != SHADER_TYPE::Hull;
-    SColoringRules rules{.registers = budget_.registers,
-                         .extraRegisters = budget_.extraRegisters,
-                         .bankDivisor = hasHalfRegisters_ ? 2u : 1u,
-                         .balancesBanks = mayBalance && IsOn(CompileOption::BalanceBanks),
-                         .rotates = IsOn(CompileOption::RotateRegisters),
-                         .maySpill = budget_.maySpill};
+    SPlacingRules rules(program, budget_, options_);
     if (rules.balancesBanks &&
         !Check(BalanceGroupBanks(program, graph, context_.registers.base, rules.bankDivisor)))
         return false;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "passes/base/pass.h"
+#include "passes/regalloc/register_places.h"
 #include "support/bit_set.h"
 
 namespace OXA {
@@ -12,15 +13,6 @@ class CConstantDefinitions;
 class CGroupColoring;
 class CInterferenceGraph;
 class CSpillCosts;
-
-struct SRegisterBudget
-{
-    uint32_t registers = 0;
-    uint32_t extraRegisters = 0; // flags
-    uint32_t simdWidth = 0;
-    // Otherwise a program that needs more is left as it is, for the driver to translate again.
-    bool maySpill = true;
-};
 
 class CGraphColoringRegisterPass : public CPass
 {

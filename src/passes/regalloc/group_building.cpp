@@ -36,6 +36,26 @@ bool ReadsAfterWriting(const CIRInstruction& ir)
     return ir.NeedsTiedSources() && !writesComponents;
 }
 
+bool MayTakeOver(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t offset,
+                 const UnionFind& classes)
+{
+    if (!tie || !ir.Source(tie.source).IsRegister())
+        return false;
+    const uint32_t tied = ir.Source(tie.source).reg + tie.offset;
+    // Read again behind the first write, it must be elsewhere. So are old values of other destinations.
+    const uint32_t firstReadAgain = ir.RequiresDistinctDestination() ? 0 : ir.GetRegularSourceCount();
+    for (uint32_t i = firstReadAgain; i < ir.SourceCount() && !tie.IsCopy(); ++i)
+        for (uint32_t part = 0; i != tie.source && part < ir.Source(i).span; ++part)
+            if (classes.Same(ir.Source(i).reg + part, tied))
+                return false;
+    // Another destination may lie there already.
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
+        for (uint32_t part = 0; part < ir.Destination(i).span; ++part)
+            if ((i != destination || part != offset) && classes.Same(ir.Destination(i).reg + part, tied))
+                return false;
+    return true;
+}
+
 namespace {
 
 class CGroupBuilder

@@ -9,22 +9,11 @@ class CConstantDefinitions;
 class CSpillCosts;
 class CTranslationContext;
 
-struct SColoringRules
-{
-    uint32_t registers = 0;      // ordinary ones that there are
-    uint32_t extraRegisters = 0; // flags
-    uint32_t bankDivisor = 1;    // 2: a register of the file serves two numbers
-    bool balancesBanks = false;
-    bool rotates =
-        false; // goes on behind the last place, so that neighbouring values don't wait for one another
-    bool maySpill = true; // otherwise only constants leave, which are loaded again
-};
-
 class CGroupColoring
 {
 public:
     CGroupColoring(const CTranslationContext& context, CInterferenceGraph& graph, const CSpillCosts& costs,
-                   const CConstantDefinitions* constants, const SColoringRules& rules)
+                   const CConstantDefinitions* constants, const SPlacingRules& rules)
         : context_(context), graph_(graph), costs_(costs), constants_(constants), rules_(rules)
     {
     }
@@ -80,7 +69,7 @@ private:
     CInterferenceGraph& graph_;
     const CSpillCosts& costs_;
     const CConstantDefinitions* const constants_;
-    const SColoringRules& rules_;
+    const SPlacingRules& rules_;
 
     uint32_t unplaced_ = 0;
     CSparseSet fixed_;

@@ -36,14 +36,6 @@ private:
     }
 };
 
-namespace {
-
-// Copies may share their registers, whoever reads them later. A destination that takes over only a part
-// of an old value changes it.
-bool IsCopy(const SIRTie& tie) { return tie && tie.code < 0x80; }
-
-} // namespace
-
 ErrorCode CInterferenceBuilder::Run()
 {
     for (const RefPtr<CIRFunction>& function : program_.functions)
@@ -175,20 +167,9 @@ uint32_t CInterferenceBuilder::TieOf(const CIRInstruction& ir, uint32_t destinat
         return kNoTie;
     const uint32_t tied = ClassOf(ir.Source(tie.source).reg + tie.offset);
     const CSparseSet& live = destination < ir.DestinationCount() ? live_ : liveExtra_;
-    if (!IsCopy(tie) && live.Contains(tied))
+    if (!tie.IsCopy() && live.Contains(tied))
         return kNoTie;
-    // Read again behind the first write, it must be elsewhere. So are old values of other destinations.
-    const uint32_t firstReadAgain = ir.RequiresDistinctDestination() ? 0 : ir.GetRegularSourceCount();
-    for (uint32_t i = firstReadAgain; i < ir.SourceCount() && !IsCopy(tie); ++i)
-        for (uint32_t part = 0; i != tie.source && part < ir.Source(i).span; ++part)
-            if (ClassOf(ir.Source(i).reg + part) == tied)
-                return kNoTie;
-    // Another destination may lie there already.
-    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
-        for (uint32_t part = 0; part < ir.Destination(i).span; ++part)
-            if ((i != destination || part != offset) && ClassOf(ir.Destination(i).reg + part) == tied)
-                return kNoTie;
-    return tied;
+    return MayTakeOver(ir, tie, destination, offset, graph_.classes) ? tied : kNoTie;
 }
 
 ErrorCode CInterferenceBuilder::FindTies(const CIRInstruction& ir)

@@ -6,6 +6,17 @@
 
 namespace OXA {
 
+SPlacingRules::SPlacingRules(const CIRProgram& program, const SRegisterBudget& budget,
+                             const SCompileOptions& options)
+    : registers(budget.registers), extraRegisters(budget.extraRegisters),
+      bankDivisor(program.path.hasHalfRegisters ? 2 : 1),
+      balancesBanks(options[CompileOption::BalanceBanks] != 0 &&
+                    program.subject.stage != SHADER_TYPE::Geometry &&
+                    program.subject.stage != SHADER_TYPE::Hull),
+      rotates(options[CompileOption::RotateRegisters] != 0), maySpill(budget.maySpill)
+{
+}
+
 void Place(const SRegisterGroup& group, Array<uint32_t>& places, uint32_t start)
 {
     for (uint32_t i = 0; i < group.count; ++i)

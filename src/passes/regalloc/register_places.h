@@ -6,6 +6,29 @@
 namespace OXA {
 
 class CIRProgram;
+struct SCompileOptions;
+
+struct SRegisterBudget
+{
+    uint32_t registers = 0;
+    uint32_t extraRegisters = 0; // flags
+    uint32_t simdWidth = 0;
+    // Otherwise a program that needs more is left as it is, for the driver to translate again.
+    bool maySpill = true;
+};
+
+// How an allocator is to choose places.
+struct SPlacingRules
+{
+    SPlacingRules(const CIRProgram& program, const SRegisterBudget& budget, const SCompileOptions& options);
+
+    uint32_t registers;      // ordinary ones that there are
+    uint32_t extraRegisters; // flags
+    uint32_t bankDivisor;    // 2: a register of the file serves two numbers
+    bool balancesBanks;
+    bool rotates;  // goes on behind the last place, so that neighbouring values don't wait for one another
+    bool maySpill; // otherwise only constants leave, which are loaded again
+};
 
 struct SRegisterPlaces
 {

@@ -88,6 +88,12 @@ private:
 
 } // namespace
 
-ErrorCode RenumberRegisters(CIRProgram& program) { return CRenumbering(program).Run(); }
+ErrorCode RenumberRegisters(CIRProgram& program)
+{
+    if (program.hasNumberedRegisters)
+        return ErrorCode::Success;
+    program.hasNumberedRegisters = true;
+    return CRenumbering(program).Run();
+}
 
 } // namespace OXA
