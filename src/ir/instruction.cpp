@@ -1,5 +1,7 @@
 #include "ir/instruction.h"
 
+#include "ir/emit/emit_helpers.h"
+
 #include <algorithm>
 #include <memory>
 
@@ -161,6 +163,15 @@ void CIRInstruction::AppendTiedExtraSource()
     source.swizzle = kAllComponents;
     ++counts_.extraSources;
     ++tiedExtraSources_;
+}
+
+void CIRInstruction::Emit(EmitContext& code) { code.Fail(); }
+
+ErrorCode CIRInstruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+{
+    EmitContext code(emitter, *this);
+    Emit(code);
+    return code.Status();
 }
 
 } // namespace OXA

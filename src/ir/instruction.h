@@ -18,6 +18,7 @@ class CBasicBlock;
 class CDefUseChains;
 class CDynamicBitSet;
 class CIRFeatures;
+class EmitContext;
 class CNativeCodeEmitter;
 class UnionFind;
 class CChannelAccessCollector;
@@ -337,7 +338,7 @@ public:
     virtual CIRInstruction* AsDeclarationInstruction();
 
     // --- What it does.
-    virtual ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter);
+    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter);
     // Records constants and may leave a simpler instruction in the record.
     virtual ErrorCode Fold(SIRFolding& propagation);
     virtual bool HasRegisterAccessRecord() const;
@@ -353,6 +354,9 @@ public:
     virtual void RemoveSourcesFromSet(CDynamicBitSet& unread, bool& changed) const;
 
 protected:
+    // Appends the native instructions; see ir/emit/emit_helpers.h.
+    virtual void Emit(EmitContext& code);
+
     CIRInstruction(const SIRHome& home, IRKind kind, IROpcode opcode, uint32_t width);
     // Copies everything but the operands, the lists and the references.
     CIRInstruction(const CIRInstruction& other);

@@ -214,7 +214,6 @@ void CIRInstruction::RecordFeatures(CIRFeatures&) const {}
 void CIRInstruction::SetJumpDistance(uint32_t) {}
 CIRInstruction* CIRInstruction::AsDeclarationInstruction() { return nullptr; }
 
-ErrorCode CIRInstruction::EmitNativeCode(CNativeCodeEmitter&) { return ErrorCode::Failure; }
 ErrorCode CIRInstruction::Fold(SIRFolding&) { return ErrorCode::Success; }
 bool CIRInstruction::UsesAccumulator() const { return Has(IRTrait::UsesAccumulator); }
 bool CIRInstruction::HasRegisterAccessRecord() const { return Has(IRTrait::AccessRecord); }

@@ -210,15 +210,7 @@ IROpcode FindOpcode(Text name)
     return IROpcode::None;
 }
 
-constexpr bool HasClass(IRKind kind)
-{
-#define IR_FACTORY(name, function)                                                                           \
-    if (kind == IRKind::name)                                                                                \
-        return true;
-#include "ir/classes/factories.def"
-#undef IR_FACTORY
-    return false;
-}
+bool HasClass(IRKind kind) { return FactoryOf(kind) != nullptr; }
 
 RefPtr<CIRInstruction> MakePlain(const SIRHome& home, IROpcode opcode, uint32_t width,
                                  const SIROperandCounts& counts)

@@ -9,19 +9,6 @@
 namespace OXA {
 namespace {
 
-IRCreateFunction* FactoryOf(IRKind kind)
-{
-    switch (kind) {
-#define IR_FACTORY(name, function)                                                                           \
-    case IRKind::name:                                                                                       \
-        return function;
-#include "ir/classes/factories.def"
-#undef IR_FACTORY
-    default:
-        return nullptr;
-    }
-}
-
 uint16_t SourceCountOf(IROpcode opcode, const SIRArguments& arguments)
 {
     using enum IROpcode;

@@ -1,5 +1,13 @@
-// How instructions come into being: everyone asks CreateInstruction, which finds the kind of the
-// opcode and calls the create function that the kind's file defines.
+// How instructions come into being: everyone asks CreateInstruction, which finds the class of the opcode's
+// kind in kinds.cpp.
+//
+// To add an opcode: its row in ir/opcodes says the kind, the properties, the types and the number of sources.
+// Operands other than one result and its sources are a row of the kind's layout table, the native code one of
+// its emission table, the value of constant sources one of its folding table.
+//
+// To add a kind: its class derives from CIRInstruction or CIRMessage, has a constructor (home, opcode, width,
+// arguments), an Initialize that lays out the operands, and Emit; then a row in kinds.cpp. What holds for the
+// whole kind is a row of KindTraits (ir/opcode_traits.cpp), what depends on fields an override.
 #pragma once
 
 #include "ir/instruction.h"
@@ -37,9 +45,8 @@ using IRCreateFunction = RefPtr<CIRInstruction>(const SIRHome& home, IROpcode op
 
 IRCreateFunction CreateInstruction;
 
-#define IR_FACTORY(kind, function) IRCreateFunction function;
-#include "ir/classes/factories.def"
-#undef IR_FACTORY
+// Null for a kind without a class: creating its instructions fails.
+IRCreateFunction* FactoryOf(IRKind kind);
 
 // The create function of a kind with one class: that class has a constructor (home, opcode, width,
 // arguments) and an Initialize(arguments) that lays out the operands.

@@ -205,6 +205,7 @@ public:
 
     ErrorCode Status() const { return status_; }
     void Fail(ErrorCode reason = ErrorCode::Failure) { Merge(status_, reason); }
+    void Check(ErrorCode result) { Merge(status_, result); }
     // For what the emitter cannot do without: `if (!code.Require(ir.width == 8)) return;`
     bool Require(bool condition)
     {

@@ -117,22 +117,14 @@ bool CIRArrayElementRead::IsEquivalentTo(const CIRInstruction& other) const
            Source(0).span == read.Source(0).span;
 }
 
-ErrorCode CIRArrayElementRead::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRArrayElementRead::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     if (Destination(0).reg != Source(0).reg)
         code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(0).Src(0);
     if (opcode == IROpcode::ArrayElementRead)
         ReadAtConstant(code, *this);
     else
         ReadAtIndex(code, *this);
-    return code.Status();
-}
-
-RefPtr<CIRInstruction> CreateArrayElementReadInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                         const SIRArguments& arguments)
-{
-    return NewInstruction<CIRArrayElementRead>(home, opcode, width, arguments);
 }
 
 RefPtr<CIRInstruction> CreateArrayElementRead(const SIRHome& home, IROpcode opcode, uint32_t width,

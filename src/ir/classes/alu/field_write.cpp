@@ -55,9 +55,8 @@ SIRTie CIRFieldWrite::GetTiedSource(uint32_t destination, uint32_t offset) const
     return CIRInstruction::GetTiedSource(destination, offset);
 }
 
-ErrorCode CIRFieldWrite::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRFieldWrite::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     const NativeOperand result = code.Destination(0).Plain();
     NativeOperand newValue = Immediate(value);
     if (opcode == IROpcode::FieldWriteRegister)
@@ -79,13 +78,6 @@ ErrorCode CIRFieldWrite::EmitNativeCode(CNativeCodeEmitter& emitter)
         EmitBits(code, dword, field, value);
     else
         EmitHalf(code, dword, field, newValue);
-    return code.Status();
-}
-
-RefPtr<CIRInstruction> CreateFieldWriteInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                   const SIRArguments& arguments)
-{
-    return NewInstruction<CIRFieldWrite>(home, opcode, width, arguments);
 }
 
 namespace {

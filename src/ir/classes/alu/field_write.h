@@ -34,7 +34,7 @@ public:
     bool NeedsTiedSources() const override { return true; }
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
 
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 };
 
 // Both take the register that they change as source 0, and the argument `registers` is its size.

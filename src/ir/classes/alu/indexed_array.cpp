@@ -169,22 +169,14 @@ SIRTie CIRIndexedArray::GetTiedSource(uint32_t destination, uint32_t offset) con
     return tie;
 }
 
-ErrorCode CIRIndexedArray::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRIndexedArray::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     if (IsWrite())
         EmitWrite(code);
     else if (opcode == IROpcode::IndexedArrayReadByte)
         EmitByteRead(code);
     else
         EmitRead(code);
-    return code.Status();
-}
-
-RefPtr<CIRInstruction> CreateIndexedArrayInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                     const SIRArguments& arguments)
-{
-    return NewInstruction<CIRIndexedArray>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -24,7 +24,7 @@ public:
     bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
     bool NeedsTiedSources() const override { return Source(0).isImmediate; }
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 
 private:
     uint32_t FirstRegister() const { return Source(0).Immediate() / 32; }
@@ -49,7 +49,7 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 };
 
 // An element holds a vec4 for each of the two objects in a register. With the opcodes named after half
@@ -72,7 +72,7 @@ public:
     bool NeedsTiedSources() const override { return IsWrite(); }
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 
 private:
     bool IsWrite() const

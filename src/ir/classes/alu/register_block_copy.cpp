@@ -22,15 +22,14 @@ SIRTie CIRRegisterBlockCopy::GetTiedSource(uint32_t destination, uint32_t offset
     return {SIRTie::kPartOfArray, 1, FirstRegister() + offset};
 }
 
-ErrorCode CIRRegisterBlockCopy::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRRegisterBlockCopy::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     if (!code.Require(Source(0).isImmediate))
-        return code.Status();
+        return;
     const uint32_t from = Source(1).reg + FirstRegister();
     const uint32_t to = Destination(0).reg;
     if (from == to)
-        return code.Status();
+        return;
 
     // Array and block may overlap.
     const uint32_t count = Destination(0).span;
@@ -42,13 +41,6 @@ ErrorCode CIRRegisterBlockCopy::EmitNativeCode(CNativeCodeEmitter& emitter)
             .Dst(code.Register(to + i))
             .Src(code.Register(from + i));
     }
-    return code.Status();
-}
-
-RefPtr<CIRInstruction> CreateRegisterBlockCopyInstruction(const SIRHome& home, IROpcode opcode,
-                                                          uint32_t width, const SIRArguments& arguments)
-{
-    return NewInstruction<CIRRegisterBlockCopy>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

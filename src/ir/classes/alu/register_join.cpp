@@ -8,12 +8,6 @@
 
 namespace OXA {
 
-RefPtr<CIRInstruction> CreateRegisterJoinInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                     const SIRArguments& arguments)
-{
-    return NewInstruction<CIRRegisterJoin>(home, opcode, width, arguments);
-}
-
 ErrorCode CIRRegisterJoin::Initialize(const SIRArguments& arguments)
 {
     const bool joinsFlags = opcode == IROpcode::FlagJoin;
@@ -221,9 +215,8 @@ void EmitFlagJoin(EmitContext& code, const CIRInstruction& ir)
 
 } // namespace
 
-ErrorCode CIRRegisterJoin::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRRegisterJoin::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     switch (opcode) {
     case IROpcode::RegisterJoin:
         EmitJoin(code, *this);
@@ -238,7 +231,6 @@ ErrorCode CIRRegisterJoin::EmitNativeCode(CNativeCodeEmitter& emitter)
         EmitFlagJoin(code, *this);
         break;
     }
-    return code.Status();
 }
 
 } // namespace OXA

@@ -16,7 +16,7 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 
     bool IsMovableWhole(bool allowFlagDestination) const override;
     bool IsWidthLimited() const override;

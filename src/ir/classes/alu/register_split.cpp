@@ -6,12 +6,6 @@
 
 namespace OXA {
 
-RefPtr<CIRInstruction> CreateRegisterSplitInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                      const SIRArguments& arguments)
-{
-    return NewInstruction<CIRRegisterSplit>(home, opcode, width, arguments);
-}
-
 ErrorCode CIRRegisterSplit::Initialize(const SIRArguments& arguments)
 {
     const auto parts = static_cast<uint8_t>(arguments.parts);
@@ -136,16 +130,14 @@ void CIRRegisterSplit::EmitParts(EmitContext& code) const
     }
 }
 
-ErrorCode CIRRegisterSplit::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRRegisterSplit::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     if (SplitsPackedHalves())
         EmitPackedHalves(code);
     else if (opcode == IROpcode::RegisterSplitHalves && width == 16 && Destination(0).span == 2)
         EmitWideHalves(code);
     else
         EmitParts(code);
-    return code.Status();
 }
 
 } // namespace OXA

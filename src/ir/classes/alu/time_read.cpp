@@ -12,9 +12,8 @@ ErrorCode CIRTimeRead::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-ErrorCode CIRTimeRead::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRTimeRead::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     if (TiedSourceCount() != 0 && TiedSource(0).IsRegister() && TiedSource(0).reg != Destination(0).reg) {
         const SIRSource& old = TiedSource(0);
         code.Vec4SetUp(NativeOpcode::Move, NativeType::U32, old.span == 2 ? 8 : width)
@@ -24,13 +23,6 @@ ErrorCode CIRTimeRead::EmitNativeCode(CNativeCodeEmitter& emitter)
     NativeOperand time = code.Architecture(ArchitectureRegister::TimeCounter).Rows(0, 4, 1);
     time.swizzle = swizzle;
     code.Vec4SetUp(NativeOpcode::Move, NativeType::U32, std::min<uint32_t>(width, 8)).Dst(0).Src(time);
-    return code.Status();
-}
-
-RefPtr<CIRInstruction> CreateTimeReadInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                 const SIRArguments& arguments)
-{
-    return NewInstruction<CIRTimeRead>(home, opcode, width, arguments);
 }
 
 RefPtr<CIRInstruction> CreateTimeRead(const SIRHome& home, uint32_t width, uint32_t registers,

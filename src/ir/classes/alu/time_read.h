@@ -18,7 +18,7 @@ public:
     uint8_t swizzle = kIdentitySwizzle; // which of the counter's four dwords each component gets
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 };
 
 // Empty when there is no memory.

@@ -88,11 +88,10 @@ SIRTie CIRVec4Compare::GetTiedSource(uint32_t destination, uint32_t offset) cons
     return CIRInstruction::GetTiedSource(destination, offset);
 }
 
-ErrorCode CIRVec4Compare::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRVec4Compare::Emit(EmitContext& code)
 {
     if (!IsHandled(opcode))
-        return ErrorCode::Failure;
-    EmitContext code(emitter, *this);
+        return code.Fail();
     MoveTiedFlag(code);
     const CompareForm form = FormOf(opcode);
     const NativeOperand result = HasDestination() ? code.Destination(0) : code.Null();
@@ -105,7 +104,6 @@ ErrorCode CIRVec4Compare::EmitNativeCode(CNativeCodeEmitter& emitter)
         .Src(0)
         .Src(second);
     MoveTiedSourceVec4(code, 0);
-    return code.Status();
 }
 
 // A constant becomes the immediate of source 1.
@@ -137,12 +135,6 @@ ErrorCode CIRVec4Compare::Fold(SIRFolding& propagation)
         comparison_ = SwapComparisonOperands(comparison_);
     }
     return ErrorCode::Success;
-}
-
-RefPtr<CIRInstruction> CreateVec4CompareInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                    const SIRArguments& arguments)
-{
-    return NewInstruction<CIRVec4Compare>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

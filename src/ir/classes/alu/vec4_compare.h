@@ -38,7 +38,7 @@ public:
     {
         return !HasDestination() && UsesWriteMask(destination, force);
     }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
     ErrorCode Fold(SIRFolding& propagation) override;
 
 private:

@@ -72,18 +72,16 @@ ErrorCode CIRControlFlow::Initialize(const SIRArguments&)
     return status;
 }
 
-ErrorCode CIRControlFlow::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRControlFlow::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     if (opcode == LoopStart)
-        return ErrorCode::Success;
+        return;
     if (opcode == SubroutineEntry)
         EmitReturnPoint(code);
     else if (opcode == SubroutineCall)
         EmitCall(code);
     else
         EmitBranch(code);
-    return code.Status();
 }
 
 void CIRControlFlow::EmitBranch(EmitContext& code) const
@@ -127,12 +125,6 @@ void CIRControlFlow::EmitCall(EmitContext& code) const
         return;
     EmitCallThroughRegister(code, code.Source(2).Plain(), Source(0).Immediate());
     EmitReturnPoint(code);
-}
-
-RefPtr<CIRInstruction> CreateControlFlowInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                    const SIRArguments& arguments)
-{
-    return NewInstruction<CIRControlFlow>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

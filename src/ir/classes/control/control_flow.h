@@ -34,7 +34,7 @@ public:
     bool TracksPredicateInverse() const override { return true; }
     bool GetPredicateInverse() const override { return predicateInverse_; }
     void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 
 private:
     void EmitBranch(EmitContext& code) const;

@@ -25,8 +25,8 @@ uint32_t CIRPayloadDeclaration::GetDestinationFootprint(uint32_t destination, ui
     return Footprint::kQuarter + 2 * secondHalf + quarter;
 }
 
-RefPtr<CIRInstruction> CreateDeclarationInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                    const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateDeclaration(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                         const SIRArguments& arguments)
 {
     if (opcode == IROpcode::DeclarePayloadRegister)
         return NewInstruction<CIRPayloadDeclaration>(home, opcode, width, arguments);

@@ -18,12 +18,14 @@ public:
     ErrorCode Initialize(const SIRArguments& arguments);
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter&) override { return ErrorCode::Success; }
+    void Emit(EmitContext&) override {}
     ErrorCode AddDestinationsToSet(uint32_t, CDynamicBitSet&, bool&) const override
     {
         return ErrorCode::Success;
     }
 };
+
+IRCreateFunction CreateDeclaration;
 
 // A register of the thread's payload.
 class CIRPayloadDeclaration : public CIRDeclaration

@@ -12,22 +12,14 @@ ErrorCode CIREndOfThread::Initialize(const SIRArguments&)
     return status;
 }
 
-ErrorCode CIREndOfThread::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIREndOfThread::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     const NativeOperand message = code.Destination(0);
     if (Destination(0).reg != Source(0).reg)
         code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(message).Src(0);
     const uint32_t descriptor =
         code.Descriptors().BuildTarget7Descriptor({.payload = 1, .endOfThread = true}, true, false, false);
     code.Send(MessageTarget::ThreadEnd, descriptor, {message.reg, 1}, NativeType::U32, 8);
-    return code.Status();
-}
-
-RefPtr<CIRInstruction> CreateEndOfThreadInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                    const SIRArguments& arguments)
-{
-    return NewInstruction<CIREndOfThread>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -20,7 +20,7 @@ public:
     bool IsEndOfThread() const override { return true; }
     bool IsScratchDestination(uint32_t) const override { return true; }
     uint32_t GetPayloadBlockRegister() const override { return Destination(0).reg; }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 };
 
 } // namespace OXA

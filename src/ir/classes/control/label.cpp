@@ -1,19 +1,10 @@
 #include "ir/classes/control/label.h"
 
-#include "native/emitter.h"
+#include "ir/emit/emit_helpers.h"
 
 namespace OXA {
 
-RefPtr<CIRInstruction> CreateLabelInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments)
-{
-    return NewInstruction<CIRLabel>(home, opcode, width, arguments);
-}
-
-ErrorCode CIRLabel::EmitNativeCode(CNativeCodeEmitter& emitter)
-{
-    return emitter.Code() ? emitter.Code()->MarkLabel(Identifier()) : ErrorCode::Failure;
-}
+void CIRLabel::Emit(EmitContext& code) { code.MarkLabel(Identifier()); }
 
 CIRLabel* AsLabel(CIRInstruction* instruction)
 {

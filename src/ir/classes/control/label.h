@@ -21,7 +21,7 @@ public:
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsFlowBoundary() const override { return true; }
     // Makes no code: branches find the place by the label.
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 };
 
 // Null for other instructions.

@@ -4,17 +4,6 @@
 
 namespace OXA {
 
-ErrorCode CIRNoOperation::EmitNativeCode(CNativeCodeEmitter& emitter)
-{
-    EmitContext code(emitter, *this);
-    code.Op(NativeOpcode::NoOperation, NativeType::U32, 8);
-    return code.Status();
-}
-
-RefPtr<CIRInstruction> CreateNoOperationInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                    const SIRArguments& arguments)
-{
-    return NewInstruction<CIRNoOperation>(home, opcode, width, arguments);
-}
+void CIRNoOperation::Emit(EmitContext& code) { code.Op(NativeOpcode::NoOperation, NativeType::U32, 8); }
 
 } // namespace OXA

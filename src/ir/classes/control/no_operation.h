@@ -15,7 +15,7 @@ public:
     ErrorCode Initialize(const SIRArguments&) { return InitOperands({}); }
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 };
 
 } // namespace OXA

@@ -69,12 +69,6 @@ ErrorCode CIRPhi::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registe
     return ErrorCode::Success;
 }
 
-RefPtr<CIRInstruction> CreatePhiInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                            const SIRArguments& arguments)
-{
-    return NewInstruction<CIRPhi>(home, opcode, width, arguments);
-}
-
 RefPtr<CIRInstruction> CreatePhi(const SIRHome& home, IROpcode opcode, uint32_t sources,
                                  uint32_t mergedRegister)
 {

@@ -116,11 +116,10 @@ ErrorCode CIRSubroutine::Fold(SIRFolding& propagation)
     return status;
 }
 
-ErrorCode CIRSubroutine::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRSubroutine::Emit(EmitContext& code)
 {
-    if (!emitter.Code())
-        return ErrorCode::Failure;
-    EmitContext code(emitter, *this);
+    if (!code.emitter.Code())
+        return code.Fail();
     switch (opcode) {
     case ReturnStackInitialise:
         EmitStackInitialisation(code, Source(0).reg);
@@ -143,11 +142,12 @@ ErrorCode CIRSubroutine::EmitNativeCode(CNativeCodeEmitter& emitter)
         EmitInterfaceReturn(code);
         break;
     case InterfaceBody:
-        return emitter.Code()->subroutines.RecordBody(function, emitter.Code()->Bytes().Size());
+        code.Check(
+            code.emitter.Code()->subroutines.RecordBody(function, code.emitter.Code()->Bytes().Size()));
+        break;
     default:
         code.Fail();
     }
-    return code.Status();
 }
 
 void CIRSubroutine::EmitCall(EmitContext& code) const
@@ -228,12 +228,6 @@ void CIRSubroutine::EmitInterfaceReturn(EmitContext& code) const
         jump.Encoder().SetSrcRegFile(1, RegisterFile::Immediate);
         jump.Encoder().SetSrcRegType(1, ImmediateType::S32);
     }
-}
-
-RefPtr<CIRInstruction> CreateSubroutineInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                   const SIRArguments& arguments)
-{
-    return NewInstruction<CIRSubroutine>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -41,7 +41,7 @@ public:
     std::span<const uint32_t> GetJumpTable() const override { return callees_; }
     void SetJumpDistance(uint32_t instructions) override { jumpDistance = instructions; }
     ErrorCode Fold(SIRFolding& propagation) override;
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 
 private:
     void EmitCall(EmitContext& code) const;

@@ -303,20 +303,12 @@ uint32_t CIRScratch::GetDestinationFootprint(uint32_t destination, uint32_t part
     return CIRMessage::GetDestinationFootprint(destination, part);
 }
 
-ErrorCode CIRScratch::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRScratch::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     if (IsFill())
         EmitFill(code, *this);
     else if (code.Require(width <= 16 || form == ScratchForm::Qwords))
         SpillsInPlace() ? EmitSpillInPlace(code, *this) : EmitSpill(code, *this);
-    return code.Status();
-}
-
-RefPtr<CIRInstruction> CreateScratchInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                const SIRArguments& arguments)
-{
-    return NewInstruction<CIRScratch>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -54,7 +54,7 @@ public:
     bool IsLoneQword() const { return data == IRDataType::Bits64 && form == ScratchForm::Whole; }
     bool SpillsInPlace() const { return IsSpill() && DestinationCount() == 0; }
 
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 };
 
 } // namespace OXA

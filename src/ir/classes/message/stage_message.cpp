@@ -160,9 +160,8 @@ uint32_t CIRVec4StageMessage::GetDestinationFootprint(uint32_t destination, uint
     return noMask || isHeader || channelGroup != 0 ? Footprint::kWhole : Footprint::kQuarter;
 }
 
-ErrorCode CIRVec4StageMessage::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRVec4StageMessage::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     switch (opcode) {
     case IROpcode::Vec4StageWrite:
     case IROpcode::Vec4StageWritePatched:
@@ -178,15 +177,8 @@ ErrorCode CIRVec4StageMessage::EmitNativeCode(CNativeCodeEmitter& emitter)
         EmitStageIndirect(code, *this, StageDataOperation::Unnamed4, 0);
         break;
     default:
-        return ErrorCode::Failure;
+        return code.Fail();
     }
-    return code.Status();
-}
-
-RefPtr<CIRInstruction> CreateVec4StageMessageInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                         const SIRArguments& arguments)
-{
-    return NewInstruction<CIRVec4StageMessage>(home, opcode, width, arguments);
 }
 
 RefPtr<CIRInstruction> CreateStageMessage(const SIRHome& home, IROpcode opcode, uint32_t width,

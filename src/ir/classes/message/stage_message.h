@@ -53,7 +53,7 @@ public:
     bool NeedsTiedSources() const override { return true; }
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
 
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 
 private:
     bool PatchesHeader() const;

@@ -48,11 +48,4 @@ ErrorCode CIRVertexHandover::Fold(SIRFolding& propagation)
     return ErrorCode::Success;
 }
 
-RefPtr<CIRInstruction> CreateVertexHandoverInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                       const SIRArguments& arguments)
-{
-    return NewForGeneration<CIRVertexHandover, CIRVertexHandover, NoClass, NoClass>(home, opcode, width,
-                                                                                    arguments);
-}
-
 } // namespace OXA

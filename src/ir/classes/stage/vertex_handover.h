@@ -25,7 +25,7 @@ public:
     uint32_t GetHeaderRegisterCount() const override { return 1; }
     // Registers that hold one constant in all their components need not stay alive.
     ErrorCode Fold(SIRFolding& propagation) override;
-    ErrorCode EmitNativeCode(CNativeCodeEmitter&) override { return ErrorCode::Success; }
+    void Emit(EmitContext&) override {}
 };
 
 } // namespace OXA

@@ -85,14 +85,12 @@ TransferEmitter* CIRTransfer::FindEmitter() const
     return row != std::end(kEmitters) && row->opcode == opcode ? row->emit : nullptr;
 }
 
-ErrorCode CIRTransfer::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRTransfer::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     if (TransferEmitter* emit = FindEmitter())
         emit(code, *this);
     else
         code.Fail();
-    return code.Status();
 }
 
 } // namespace OXA

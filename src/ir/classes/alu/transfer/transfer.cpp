@@ -7,13 +7,6 @@ namespace OXA {
 
 using enum IROpcode;
 
-RefPtr<CIRInstruction> CreateTransferInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                 const SIRArguments& arguments)
-{
-    using AB = CIRTransfer;
-    return NewForGeneration<AB, AB, AB, AB>(home, opcode, width, arguments);
-}
-
 bool CIRTransfer::IsEquivalentTo(const CIRInstruction& other) const
 {
     if (other.kind != IRKind::Transfer)

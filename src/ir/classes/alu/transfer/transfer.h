@@ -49,7 +49,7 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
     ErrorCode Fold(SIRFolding& propagation) override;
 
     bool IsMovableWhole(bool allowFlagDestination) const override;

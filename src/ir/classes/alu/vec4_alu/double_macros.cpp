@@ -171,16 +171,14 @@ ErrorCode CIRDoubleMacroInstruction::Initialize(const SIRArguments& arguments)
     return LayOutOperands(kLayouts, arguments.registers, false);
 }
 
-ErrorCode CIRDoubleMacroInstruction::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRDoubleMacroInstruction::Emit(EmitContext& code)
 {
-    EmitContext code(emitter, *this);
     if (opcode == IROpcode::Vec4MacroSqrtF64)
         MacroSequence(code, kRoot).Emit();
     else if (isReciprocal)
         MacroSequence(code, kReciprocal).Emit();
     else
         MacroSequence(code, kQuotient).Emit();
-    return code.Status();
 }
 
 } // namespace OXA

@@ -25,7 +25,7 @@ public:
     bool RequiresDistinctDestination() const override { return true; }
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 };
 
 } // namespace OXA

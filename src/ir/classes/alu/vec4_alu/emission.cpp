@@ -192,17 +192,15 @@ static_assert(std::ranges::is_sorted(kEmissions, {}, &Vec4Emission::opcode));
 
 } // namespace
 
-ErrorCode CIRVec4AluFamAB::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRVec4AluFamAB::Emit(EmitContext& code)
 {
     const auto* row = std::ranges::lower_bound(kEmissions, opcode, {}, &Vec4Emission::opcode);
     if (row == std::end(kEmissions) || row->opcode != opcode)
-        return ErrorCode::Failure;
-    EmitContext code(emitter, *this);
+        return code.Fail();
     WithTiedSourcesVec4(code, [&] {
         if (std::ranges::any_of(Destinations(), [](const SIRDestination& d) { return d.writeMask != 0; }))
             row->emit(code, *row);
     });
-    return code.Status();
 }
 
 } // namespace OXA

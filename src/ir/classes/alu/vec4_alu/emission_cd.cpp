@@ -67,14 +67,12 @@ void FromHalf(EmitContext& code)
 
 } // namespace
 
-ErrorCode CIRVec4AluFamC::EmitNativeCode(CNativeCodeEmitter& emitter)
+void CIRVec4AluFamC::Emit(EmitContext& code)
 {
     const bool toHalf = opcode == IROpcode::Vec4F32ToF16;
     if (!toHalf && opcode != IROpcode::Vec4F16ToF32)
-        return CIRVec4AluFamAB::EmitNativeCode(emitter);
-    EmitContext code(emitter, *this);
+        return CIRVec4AluFamAB::Emit(code);
     WithTiedSourcesVec4(code, [&] { toHalf ? ToHalf(code) : FromHalf(code); });
-    return code.Status();
 }
 
 } // namespace OXA

@@ -155,8 +155,8 @@ bool CIRVec4AluFamC::RequiresDistinctDestination() const
            CIRVec4AluFamAB::RequiresDistinctDestination();
 }
 
-RefPtr<CIRInstruction> CreateVec4AluInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                                const SIRArguments& arguments)
+RefPtr<CIRInstruction> CreateVec4Alu(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                     const SIRArguments& arguments)
 {
     using AB = CIRVec4AluFamAB;
     using CD = CIRVec4AluFamC;

@@ -51,7 +51,7 @@ public:
     ErrorCode Initialize(const SIRArguments& arguments);
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 };
 
 // The multiplier reads other types, which takes copies, and moves convert 16-bit floats.
@@ -64,7 +64,10 @@ public:
     bool RequiresDistinctDestination() const override;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override;
+    void Emit(EmitContext& code) override;
 };
+
+// Quotients and roots of 64-bit floats have a class of their own.
+IRCreateFunction CreateVec4Alu;
 
 } // namespace OXA

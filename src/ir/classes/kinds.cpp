@@ -1,0 +1,68 @@
+// The kinds of instructions, and the classes that make them.
+#include "ir/classes/alu/field_write.h"
+#include "ir/classes/alu/register_arrays.h"
+#include "ir/classes/alu/register_join.h"
+#include "ir/classes/alu/register_split.h"
+#include "ir/classes/alu/time_read.h"
+#include "ir/classes/alu/transfer/transfer.h"
+#include "ir/classes/alu/vec4_alu/vec4_alu.h"
+#include "ir/classes/alu/vec4_compare.h"
+#include "ir/classes/control/control_flow.h"
+#include "ir/classes/control/declaration.h"
+#include "ir/classes/control/end_of_thread.h"
+#include "ir/classes/control/label.h"
+#include "ir/classes/control/no_operation.h"
+#include "ir/classes/control/phi.h"
+#include "ir/classes/control/subroutine.h"
+#include "ir/classes/message/scratch.h"
+#include "ir/classes/message/stage_message.h"
+#include "ir/classes/stage/vertex_handover.h"
+
+#include <array>
+
+namespace OXA {
+namespace {
+
+struct KindClass
+{
+    IRKind kind;
+    IRCreateFunction* create;
+};
+
+// clang-format off
+constexpr KindClass kClasses[] = {
+    {IRKind::Transfer,          NewInstruction<CIRTransfer>},
+    {IRKind::RegisterJoin,      NewInstruction<CIRRegisterJoin>},
+    {IRKind::RegisterSplit,     NewInstruction<CIRRegisterSplit>},
+    {IRKind::RegisterBlockCopy, NewInstruction<CIRRegisterBlockCopy>},
+    {IRKind::ControlFlow,       NewInstruction<CIRControlFlow>},
+    {IRKind::Subroutine,        NewInstruction<CIRSubroutine>},
+    {IRKind::EndOfThread,       NewInstruction<CIREndOfThread>},
+    {IRKind::Scratch,           NewInstruction<CIRScratch>},
+    {IRKind::Vec4Alu,           CreateVec4Alu},
+    {IRKind::Vec4Compare,       NewInstruction<CIRVec4Compare>},
+    {IRKind::Vec4StageMessage,  NewInstruction<CIRVec4StageMessage>},
+    {IRKind::FieldWrite,        NewInstruction<CIRFieldWrite>},
+    {IRKind::ArrayElementRead,  NewInstruction<CIRArrayElementRead>},
+    {IRKind::VertexHandover,    NewForGeneration<CIRVertexHandover, CIRVertexHandover, NoClass, NoClass>},
+    {IRKind::Declaration,       CreateDeclaration},
+    {IRKind::Label,             NewInstruction<CIRLabel>},
+    {IRKind::NoOperation,       NewInstruction<CIRNoOperation>},
+    {IRKind::Phi,               NewInstruction<CIRPhi>},
+    {IRKind::IndexedArray,      NewInstruction<CIRIndexedArray>},
+    {IRKind::TimeRead,          NewInstruction<CIRTimeRead>},
+};
+// clang-format on
+
+constexpr auto kFactories = [] {
+    std::array<IRCreateFunction*, kIRKindCount> table{};
+    for (const KindClass& row : kClasses)
+        table[static_cast<uint32_t>(row.kind)] = row.create;
+    return table;
+}();
+
+} // namespace
+
+IRCreateFunction* FactoryOf(IRKind kind) { return kFactories[static_cast<uint32_t>(kind)]; }
+
+} // namespace OXA
