@@ -2,6 +2,7 @@
 
 #include "il/token_builders.h"
 #include "ilrewrite/constants.h"
+#include "support/opcode_table.h"
 
 #include <algorithm>
 #include <cmath>
@@ -107,7 +108,7 @@ constexpr Folding kFoldings[] = {
     {Op::DerivativeYCoarse, Derivative},
     {Op::DerivativeYFine, Derivative},
 };
-static_assert(std::ranges::is_sorted(kFoldings, {}, &Folding::opcode));
+static_assert(IsSortedByOpcode(kFoldings));
 
 SKnownValue ReadSource(const CShaderInstruction& il, uint32_t source, uint32_t channel,
                        const CKnownValues& known)
@@ -166,8 +167,7 @@ SKnownResults ComputeKnownResults(const CShaderInstruction& il, const CKnownValu
 {
     SKnownResults results;
     const ILOpcode opcode = il.GetHeader().opcode;
-    const Folding* folding = std::ranges::lower_bound(kFoldings, opcode, {}, &Folding::opcode);
-    if (folding != std::end(kFoldings) && folding->opcode == opcode)
+    if (const Folding* folding = FindRow(kFoldings, opcode))
         for (uint32_t c = 0; c < kChannelCount; ++c)
             ComputeChannel(il, *folding, known, c, results);
     return results;

@@ -13,11 +13,18 @@ struct Property
     uint64_t traits = 0;
     IRDataType sourceType = IRDataType::None;
     IRDataType resultType = IRDataType::None;
+    uint8_t sources = 0;
 
     constexpr Property(IRTrait trait) : traits(BitOf(trait)) {}
     constexpr Property(IRDataType source, IRDataType result) : sourceType(source), resultType(result) {}
 };
 
+constexpr Property Sources(uint8_t count)
+{
+    Property property{IRDataType::None, IRDataType::None};
+    property.sources = count;
+    return property;
+}
 constexpr Property From(IRDataType type) { return {type, IRDataType::None}; }
 constexpr Property To(IRDataType type) { return {IRDataType::None, type}; }
 constexpr Property On(IRDataType type) { return {type, type}; }
@@ -89,6 +96,7 @@ constexpr SIROpcodeTraits Row(const char* name, IRKind kind, std::initializer_li
             row.sourceType = property.sourceType;
         if (property.resultType != IRDataType::None)
             row.resultType = property.resultType;
+        row.sources += property.sources;
     }
     uint64_t inherited = KindTraits(kind);
     if (row.Has(IRTrait::Movable))

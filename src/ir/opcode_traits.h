@@ -77,6 +77,8 @@ struct SIROpcodeTraits
     IRDataType sourceType = IRDataType::None;
     IRDataType resultType = IRDataType::None;
     uint64_t traits = 0; // those of the kind included
+    uint8_t sources =
+        0; // of an operation with one result that spans what a value takes; 0: see the kind's layouts
 
     constexpr bool Has(IRTrait trait) const { return (traits & BitOf(trait)) != 0; }
 };

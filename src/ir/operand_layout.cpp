@@ -16,8 +16,12 @@ ErrorCode CIRInstruction::LayOutOperands(std::span<const SIROperandLayout> rows,
                                          bool predicated)
 {
     const SIROperandLayout* row = FindLayout(rows, opcode);
-    if (!row)
+    const uint32_t sources = TraitsOf(opcode).sources;
+    if (!row && sources == 0)
         return ErrorCode::Failure;
+    const SIROperandLayout plain{opcode, opcode, {kValue}, SIRSpans::Same(sources, kValue)};
+    if (!row)
+        row = &plain;
     const bool hasPredicate = row->predicate == PredicateSource::Always ||
                               (row->predicate == PredicateSource::WhenPredicated && predicated);
     const ErrorCode status = InitOperands({

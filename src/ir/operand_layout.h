@@ -61,7 +61,8 @@ enum class PredicateSource : uint8_t
     Never,
 };
 
-// One row for a run of opcodes.
+// One row for a run of opcodes. An operation with one result needs none when its row in ir/opcodes says the
+// number of its sources.
 struct SIROperandLayout
 {
     IROpcode first;

@@ -21,12 +21,7 @@ class Emitted : public PlainInstruction
 {
 public:
     using PlainInstruction::PlainInstruction;
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override
-    {
-        EmitContext code(emitter, *this);
-        emit(code);
-        return code.Status();
-    }
+    void Emit(EmitContext& code) override { emit(code); }
     std::function<void(EmitContext&)> emit;
 };
 

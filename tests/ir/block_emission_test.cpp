@@ -1,5 +1,6 @@
 #include "ir/message.h"
 
+#include "ir/emit/emit_helpers.h"
 #include "native/instruction_map.h"
 #include "shared/emission.h"
 #include "shared/ir_program_text.h"
@@ -22,15 +23,10 @@ public:
     {
     }
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) override
+    void Emit(EmitContext& code) override
     {
-        ErrorCode status = ErrorCode::Success;
-        for (uint32_t i = 0; i < emits; ++i) {
-            CNativeEncoder& encoder = emitter.Encoder(AccessMode::Align1);
-            encoder.ResetToNop();
-            Merge(status, emitter.AppendNativeInstruction(encoder.Instruction()));
-        }
-        return status;
+        for (uint32_t i = 0; i < emits; ++i)
+            code.Op(NativeOpcode::NoOperation, NativeType::U32, 8);
     }
     uint32_t emits;
 };

@@ -1,7 +1,7 @@
 // Which emitter makes the native code of an opcode.
 #include "ir/classes/alu/transfer/emitters.h"
 
-#include <algorithm>
+#include "support/opcode_table.h"
 
 namespace OXA {
 namespace {
@@ -75,14 +75,14 @@ constexpr Row kEmitters[] = {
     {IROpcode::BarycentricsAtSampleNonPerspective, EmitBarycentricsAtSample},
     {IROpcode::BarycentricsAtSamplePerspective, EmitBarycentricsAtSample},
 };
-static_assert(std::ranges::is_sorted(kEmitters, {}, &Row::opcode));
+static_assert(IsSortedByOpcode(kEmitters));
 
 } // namespace
 
 TransferEmitter* CIRTransfer::FindEmitter() const
 {
-    const Row* row = std::ranges::lower_bound(kEmitters, opcode, {}, &Row::opcode);
-    return row != std::end(kEmitters) && row->opcode == opcode ? row->emit : nullptr;
+    const Row* row = FindRow(kEmitters, opcode);
+    return row ? row->emit : nullptr;
 }
 
 void CIRTransfer::Emit(EmitContext& code)

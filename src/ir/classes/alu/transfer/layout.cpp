@@ -3,6 +3,7 @@
 
 #include "il_tokens.h"
 #include "ir/operand_layout.h"
+#include "support/opcode_table.h"
 
 #include <algorithm>
 
@@ -100,13 +101,7 @@ constexpr MessageLayout kMessages[] = {
     {SamplerLoadVec4, Header::WithoutTable, {1, kNoRegister, kNoRegister}, {kValue}},
     {SamplerLoad, Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
 };
-static_assert(std::ranges::is_sorted(kMessages, {}, &MessageLayout::opcode));
-
-const MessageLayout* FindMessage(IROpcode opcode)
-{
-    const MessageLayout* row = std::ranges::lower_bound(kMessages, opcode, {}, &MessageLayout::opcode);
-    return row != std::end(kMessages) && row->opcode == opcode ? row : nullptr;
-}
+static_assert(IsSortedByOpcode(kMessages));
 
 // The flags that the other opcodes read are what they work on.
 constexpr bool CanBePredicated(IROpcode opcode)
@@ -126,26 +121,26 @@ CIRTransfer::CIRTransfer(const SIRHome& home, IROpcode opcode, uint32_t width, c
 
 uint32_t CIRTransfer::GetHeaderRegisterCount() const
 {
-    const MessageLayout* message = FindMessage(opcode);
+    const MessageLayout* message = FindRow(kMessages, opcode);
     return message && (message->header == Header::Always || !usesBindingTable_);
 }
 
 bool CIRTransfer::HasFixedLastSources() const
 {
-    return FindMessage(opcode) || opcode == AddressScatteredRead ||
+    return FindRow(kMessages, opcode) || opcode == AddressScatteredRead ||
            opcode == BarycentricsAtSampleNonPerspective || opcode == BarycentricsAtSamplePerspective;
 }
 
 uint32_t CIRTransfer::GetResourceKind() const
 {
     const bool isScratch = opcode >= ScratchScatteredRead && opcode <= ScratchBlockWriteIndexed;
-    const bool isBuffer = (FindMessage(opcode) && !isScratch) || opcode == AddressScatteredRead;
+    const bool isBuffer = (FindRow(kMessages, opcode) && !isScratch) || opcode == AddressScatteredRead;
     return static_cast<uint32_t>(isBuffer ? ILRegister::ConstantBuffer : ILRegister::None);
 }
 
 SReadAddress CIRTransfer::GetReadAddress() const
 {
-    const MessageLayout* message = FindMessage(opcode);
+    const MessageLayout* message = FindRow(kMessages, opcode);
     if (!message || !message->hasResponse)
         return {};
     const bool hasOffset = message->sources.spans[0].Registers(1) != 0;
@@ -168,7 +163,7 @@ ErrorCode CIRTransfer::LayOut(const SIROperandLayout& row, uint32_t registersPer
 
 ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
 {
-    const MessageLayout& message = *FindMessage(opcode);
+    const MessageLayout& message = *FindRow(kMessages, opcode);
     const uint32_t response = registers;
     // Four components for each channel.
     if (opcode == SamplerLoad && registers >= 4)
@@ -225,7 +220,7 @@ ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
     const SIRSpan array = static_cast<int>(arguments.arrayRegisters);
     // They look at all channels to choose one.
     noMask = opcode == FirstEnabledChannel || opcode == ChannelRead;
-    if (FindMessage(opcode))
+    if (FindRow(kMessages, opcode))
         return LayOutMessage(registers);
 
     SIROperandLayout row{.first = opcode, .last = opcode};

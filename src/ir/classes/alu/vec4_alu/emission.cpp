@@ -1,5 +1,5 @@
 // The operations that are a single native instruction, and the table of all.
-#include "ir/classes/alu/vec4_alu/emission.h"
+#include "ir/classes/alu/vec4_alu/emitters.h"
 
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 #include "ir/type_codes.h"
@@ -15,7 +15,7 @@ void Predicate(EmitContext& code, NativeStep& step)
 }
 
 // The result, under the flag if there is one, and all sources in order.
-void PutOperands(EmitContext& code, NativeStep& step, const Vec4Emission& row)
+void PutOperands(EmitContext& code, NativeStep& step, const AluEmission& row)
 {
     if (code.ir.IsPredicated())
         Predicate(code, step);
@@ -24,14 +24,14 @@ void PutOperands(EmitContext& code, NativeStep& step, const Vec4Emission& row)
         step.Src(i, row.sourceType);
 }
 
-void EmitOperation(EmitContext& code, const Vec4Emission& row)
+void EmitOperation(EmitContext& code, const AluEmission& row)
 {
     NativeStep step = code.Vec4Op(row.As<NativeOpcode>(), row.type);
     PutOperands(code, step, row);
 }
 
 // The immediate holds four floats of 8 bits, one for each component.
-void EmitWithPackedImmediate(EmitContext& code, const Vec4Emission& row)
+void EmitWithPackedImmediate(EmitContext& code, const AluEmission& row)
 {
     NativeStep step = code.Vec4Op(row.As<NativeOpcode>(), row.type);
     if (code.ir.IsPredicated() || code.ir.opcode == IROpcode::Vec4SelectPackedImmediate)
@@ -42,13 +42,13 @@ void EmitWithPackedImmediate(EmitContext& code, const Vec4Emission& row)
 }
 
 // The creator of the instruction chose the type.
-void EmitTypedMove(EmitContext& code, const Vec4Emission&)
+void EmitTypedMove(EmitContext& code, const AluEmission&)
 {
     EmitOperation(
         code, {code.ir.opcode, EmitOperation, NativeOpcode::Move, ToNativeType(code.ir.Destination(0).type)});
 }
 
-void EmitSelectByFlag(EmitContext& code, const Vec4Emission&)
+void EmitSelectByFlag(EmitContext& code, const AluEmission&)
 {
     NativeStep step = code.Vec4Op(NativeOpcode::Select, ToNativeType(code.ir.Destination(0).type));
     Predicate(code, step);
@@ -56,14 +56,14 @@ void EmitSelectByFlag(EmitContext& code, const Vec4Emission&)
 }
 
 // A select under a condition is a maximum or a minimum; the flag only decides whether to write.
-void EmitSelectByValue(EmitContext& code, const Vec4Emission& row)
+void EmitSelectByValue(EmitContext& code, const AluEmission& row)
 {
     NativeStep step = code.Vec4Op(NativeOpcode::Select, row.type);
     step.Condition(row.As<ConditionModifier>());
     PutOperands(code, step, row);
 }
 
-void EmitMath(EmitContext& code, const Vec4Emission& row)
+void EmitMath(EmitContext& code, const AluEmission& row)
 {
     NativeStep step = code.Vec4Math(row.As<MathFunction>(), row.type);
     PutOperands(code, step, row);
@@ -72,7 +72,7 @@ void EmitMath(EmitContext& code, const Vec4Emission& row)
 }
 
 // The addend comes first in the native instruction.
-void EmitMultiplyAdd(EmitContext& code, const Vec4Emission& row)
+void EmitMultiplyAdd(EmitContext& code, const AluEmission& row)
 {
     code.Vec4Op(NativeOpcode::MultiplyAdd, row.type).Dst(0).Src(2).Src(0).Src(1);
 }
@@ -86,9 +86,9 @@ void MergeBits(EmitContext& code, const NativeOperand& mask, uint32_t inserted, 
         .Src(base);
 }
 
-void EmitBitMerge(EmitContext& code, const Vec4Emission&) { MergeBits(code, code.Source(0), 1, 2); }
+void EmitBitMerge(EmitContext& code, const AluEmission&) { MergeBits(code, code.Source(0), 1, 2); }
 
-void EmitBitInsert(EmitContext& code, const Vec4Emission& row)
+void EmitBitInsert(EmitContext& code, const AluEmission& row)
 {
     code.Vec4Op(NativeOpcode::BitMask, row.type).Dst(0).Src(0).Src(1);
     MergeBits(code, code.Destination(0).Plain(), 2, 3);
@@ -100,7 +100,7 @@ using N = NativeOpcode;
 using F = MathFunction;
 using C = ConditionModifier;
 
-constexpr Vec4Emission kEmissions[] = {
+constexpr AluEmission kEmissions[] = {
     {Vec4LoadPackedImmediate, EmitWithPackedImmediate, N::Move, F32},
     {Vec4F32ToS32, EmitOperation, N::Move, S32, F32},
     {Vec4S32ToF32, EmitOperation, N::Move, F32, S32},
@@ -188,14 +188,14 @@ constexpr Vec4Emission kEmissions[] = {
     {Vec4SubtractBorrow, EmitVec4WithCarry, N::SubtractBorrow, U32},
     {Vec4Divide, EmitMath, F::Divide, F32},
 };
-static_assert(std::ranges::is_sorted(kEmissions, {}, &Vec4Emission::opcode));
+static_assert(IsSortedByOpcode(kEmissions));
 
 } // namespace
 
 void CIRVec4AluFamAB::Emit(EmitContext& code)
 {
-    const auto* row = std::ranges::lower_bound(kEmissions, opcode, {}, &Vec4Emission::opcode);
-    if (row == std::end(kEmissions) || row->opcode != opcode)
+    const AluEmission* row = FindRow(kEmissions, opcode);
+    if (!row)
         return code.Fail();
     WithTiedSourcesVec4(code, [&] {
         if (std::ranges::any_of(Destinations(), [](const SIRDestination& d) { return d.writeMask != 0; }))

@@ -1,5 +1,5 @@
 // 16-bit floats on FamC and FamD: moves convert them.
-#include "ir/classes/alu/vec4_alu/emission.h"
+#include "ir/classes/alu/vec4_alu/emitters.h"
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 
 namespace OXA {

@@ -1,5 +1,5 @@
 // Integer operations whose full result exists in the accumulator only.
-#include "ir/classes/alu/vec4_alu/emission.h"
+#include "ir/classes/alu/vec4_alu/emitters.h"
 
 namespace OXA {
 namespace {
@@ -84,7 +84,7 @@ NativeOperand MultiplyLowerHalf(EmitContext& code, NativeType type)
 
 } // namespace
 
-void EmitVec4IntegerMultiplyAdd(EmitContext& code, const Vec4Emission& row)
+void EmitVec4IntegerMultiplyAdd(EmitContext& code, const AluEmission& row)
 {
     const NativeOperand factor = MultiplyLowerHalf(code, row.type);
     const NativeOperand product = AccumulatorOfResult(code);
@@ -96,13 +96,13 @@ void EmitVec4IntegerMultiplyAdd(EmitContext& code, const Vec4Emission& row)
     code.Vec4Op(NativeOpcode::Add, row.type).Dst(0).Src(product).Src(2);
 }
 
-void EmitVec4WideMultiply(EmitContext& code, const Vec4Emission& row)
+void EmitVec4WideMultiply(EmitContext& code, const AluEmission& row)
 {
     const NativeOperand factor = MultiplyLowerHalf(code, row.type);
     PutBothResults(code, NativeOpcode::MultiplyHigh, row.type, factor);
 }
 
-void EmitVec4WithCarry(EmitContext& code, const Vec4Emission& row)
+void EmitVec4WithCarry(EmitContext& code, const AluEmission& row)
 {
     PutBothResults(code, row.As<NativeOpcode>(), row.type, code.Source(1));
 }

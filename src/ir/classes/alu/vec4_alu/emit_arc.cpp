@@ -1,6 +1,6 @@
 // Arc sine, arc cosine and arc tangent. The hardware has none: the argument is brought into a range
 // where a quotient of polynomials comes close, and quadrant and sign are put right afterwards.
-#include "ir/classes/alu/vec4_alu/emission.h"
+#include "ir/classes/alu/vec4_alu/emitters.h"
 
 #include <bit>
 #include <numbers>
@@ -89,7 +89,7 @@ void ReduceArcSine(ArcSequence& arc)
 
 } // namespace
 
-void EmitVec4ArcTangent(EmitContext& code, const Vec4Emission&)
+void EmitVec4ArcTangent(EmitContext& code, const AluEmission&)
 {
     ArcSequence arc{code};
     arc.Op(NativeOpcode::Move).Dst(arc.reduced).Src(arc.magnitude);
@@ -102,7 +102,7 @@ void EmitVec4ArcTangent(EmitContext& code, const Vec4Emission&)
     arc.Finish();
 }
 
-void EmitVec4ArcSine(EmitContext& code, const Vec4Emission&)
+void EmitVec4ArcSine(EmitContext& code, const AluEmission&)
 {
     ArcSequence arc{code};
     ReduceArcSine(arc);
@@ -113,7 +113,7 @@ void EmitVec4ArcSine(EmitContext& code, const Vec4Emission&)
     arc.Finish();
 }
 
-void EmitVec4ArcCosine(EmitContext& code, const Vec4Emission&)
+void EmitVec4ArcCosine(EmitContext& code, const AluEmission&)
 {
     ArcSequence arc{code};
     ReduceArcSine(arc);

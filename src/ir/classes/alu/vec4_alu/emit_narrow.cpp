@@ -1,16 +1,16 @@
 // Elements of 8 and 16 bits, which only the align1 form can name.
-#include "ir/classes/alu/vec4_alu/emission.h"
+#include "ir/classes/alu/vec4_alu/emitters.h"
 
 namespace OXA {
 
 // Each component lies in the low part of its own 32 bits.
-void EmitVec4Widening(EmitContext& code, const Vec4Emission& row)
+void EmitVec4Widening(EmitContext& code, const AluEmission& row)
 {
     code.Op(row.As<NativeOpcode>(), row.type).Dst(0).Src(0, row.sourceType);
 }
 
 // The operands name native registers, and the element counts bytes.
-void EmitVec4ByteExtract(EmitContext& code, const Vec4Emission& row)
+void EmitVec4ByteExtract(EmitContext& code, const AluEmission& row)
 {
     if (!code.Require(code.ir.width == 1 && !code.ir.IsPredicated()))
         return;

@@ -2,6 +2,7 @@
 #include "ir/classes/alu/vec4_alu/fold.h"
 #include "ir/values/value_fold.h"
 #include "native/packing.h"
+#include "support/opcode_table.h"
 
 #include <algorithm>
 #include <bit>
@@ -168,14 +169,14 @@ constexpr ValueFold kValueFolds[] = {
     {Vec4BitInsert, Each<InsertBits>},
     {Vec4Divide, Each<FoldFloatDivide>},
 };
-static_assert(std::ranges::is_sorted(kValueFolds, {}, &ValueFold::opcode));
+static_assert(IsSortedByOpcode(kValueFolds));
 
 } // namespace
 
 Vec4ValueFold* FindVec4ValueFold(IROpcode opcode)
 {
-    const auto* row = std::ranges::lower_bound(kValueFolds, opcode, {}, &ValueFold::opcode);
-    return row != std::end(kValueFolds) && row->opcode == opcode ? row->fold : nullptr;
+    const ValueFold* row = FindRow(kValueFolds, opcode);
+    return row ? row->fold : nullptr;
 }
 
 } // namespace OXA

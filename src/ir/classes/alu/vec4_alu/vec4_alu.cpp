@@ -18,37 +18,19 @@ constexpr SIRSpans kValueAndImmediate{kValue, kNoRegister};
 
 constexpr SIROperandLayout kLayouts[] = {
     {Vec4LoadPackedImmediate, Vec4LoadPackedImmediate, kOneValue, {kNoRegister}},
-    {Vec4F32ToS32, Vec4S32ToF32, kOneValue, kOneValue},
     {Vec4S16ToS32, Vec4U16ToF32, kOneValue, kOneValue, PredicateSource::Never},
-    {Vec4F32ToU32, Vec4Reciprocal, kOneValue, kOneValue},
     // The sequences work in a block of registers and set a flag.
     {Vec4ArcCos, Vec4ArcSin, {kValue, 8}, kOneValue, PredicateSource::WhenPredicated, {}, {1}},
     {Vec4ArcTan, Vec4ArcTan, {kValue, 7}, kOneValue, PredicateSource::WhenPredicated, {}, {1}},
-    {Vec4RoundDown, Vec4LeadingZeros, kOneValue, kOneValue},
     {Vec4AddPackedImmediate, Vec4MultiplyImmediateU32, kOneValue, kValueAndImmediate},
-    {Vec4And, Vec4Xor, kOneValue, kTwoValues},
     // May grow into a multiply-add.
     {Vec4Add, Vec4Add, kOneValue, kTwoValues, PredicateSource::WhenPredicated, {}, {}, 1},
-    {Vec4Multiply, Vec4DotHomogeneous, kOneValue, kTwoValues},
     {Vec4MultiplyWideS32, Vec4MultiplyWideU32, kTwoValues, kTwoValues},
-    {Vec4QuotientS32, Vec4RemainderU32, kOneValue, kTwoValues},
-    {Vec4MathFunction8, Vec4MathFunction8, kOneValue, kOneValue},
-    {Vec4MultiplyAdd, Vec4MultiplyAddU32, kOneValue, kThreeValues},
     {Vec4Select, Vec4Select, kOneValue, kTwoValues, PredicateSource::Always},
     {Vec4SelectPackedImmediate, Vec4SelectPackedImmediate, kOneValue, kValueAndImmediate,
      PredicateSource::Always},
-    {Vec4Maximum, Vec4MinimumU32, kOneValue, kTwoValues},
-    {Vec4Interpolate, Vec4Interpolate, kOneValue, kThreeValues},
-    {Vec4ByteExtract, Vec4ByteExtract, kOneValue, kOneValue},
-    {Vec4F32ToF16, Vec4FirstBitHighSigned, kOneValue, kOneValue},
-    {Vec4ShiftLeftAlternate, Vec4ShiftRightSignedAlternate, kOneValue, kTwoValues},
-    {Vec4BitExtractU32, Vec4BitExtractS32, kOneValue, kThreeValues},
-    {Vec4CountBits, Vec4ReverseBits, kOneValue, kOneValue},
     {Vec4BitInsert, Vec4BitInsert, kOneValue, SIRSpans::Same(4, kValue)},
-    {Vec4BitMask, Vec4BitMask, kOneValue, kTwoValues},
-    {Vec4BitMerge, Vec4BitMerge, kOneValue, kThreeValues},
     {Vec4AddCarry, Vec4SubtractBorrow, kTwoValues, kTwoValues},
-    {Vec4Divide, Vec4Divide, kOneValue, kTwoValues},
 };
 static_assert(IsOrdered(kLayouts));
 
@@ -107,7 +89,7 @@ ErrorCode CIRVec4AluFamAB::Initialize(const SIRArguments& arguments)
         fillsHalfRegisters ? std::span<const SIROperandLayout>(kHalfRegisterLayouts) : kLayouts;
     // The widening conversions know no predicate, and in a select the flag chooses between values.
     const SIROperandLayout* layout = FindLayout(layouts, opcode);
-    SetPredicated(arguments.predicated && layout && layout->predicate == PredicateSource::WhenPredicated);
+    SetPredicated(arguments.predicated && (!layout || layout->predicate == PredicateSource::WhenPredicated));
     return LayOutOperands(layouts, arguments.registers, arguments.predicated);
 }
 
