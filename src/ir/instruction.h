@@ -265,21 +265,16 @@ public:
     virtual uint32_t GetElementBytes() const; // that a compute access moves at a time
     virtual uint32_t GetAccessVersion() const;
     virtual void SetAccessVersion(uint32_t version);
-    virtual bool HasStatusRegister() const; // one register more in the response
     // A read that returns up to four channels may leave some out. 0: it has no such choice.
     virtual uint8_t GetResultChannels() const;
     virtual void SetResultChannels(uint8_t channels);
-    virtual bool IsSingleChannel() const;
 
     // Width.
-    virtual ErrorCode ApplyExecutionWidth(uint32_t channels);
     virtual bool IsWideData() const; // 64-bit channels: two registers for eight of them
-    virtual bool IsNotWideData() const;
     // Must be emitted as halves of eight channels.
     virtual bool IsWidthLimited() const;
     // A destination may not share registers with a source.
     virtual bool RequiresDistinctDestination() const;
-    virtual bool KeepsDestinationWidth(uint32_t destination) const;
     // The source stays the register that it is: no immediate, no other width.
     bool IsSourceFixed(uint32_t source) const;
     virtual bool IsPackedHalfForm() const;
@@ -319,15 +314,9 @@ public:
     // The accumulator in place of a register.
     virtual void SetImplicitDestination(bool implicit);
     virtual bool HasImplicitDestination() const;
-    virtual void MarkSourceForwarded(uint32_t source);
-    virtual bool IsSourceForwarded(uint32_t source) const;
     virtual bool IsSourceMarked(uint32_t source) const;
-    virtual bool HasMarkedSources() const;
 
     // Values that few kinds keep.
-    virtual uint8_t GetSecondaryModifier() const;
-    virtual void SetSecondaryModifier(uint8_t modifier);
-    virtual bool HasRecordedConstant() const;
     virtual bool HasMaskValue() const;
     virtual bool HasPhiMark() const;
     virtual void SetPhiMark(bool marked);

@@ -31,20 +31,8 @@ bool CIRInstruction::IsMovable() const
         return false;
     if (Has(IRTrait::Movable))
         return true;
-    switch (kind) {
-    case IRKind::Phi:
-    case IRKind::RegisterJoin:
-    case IRKind::ControlFlow:
-    case IRKind::Subroutine:
-    case IRKind::Declaration:
-    case IRKind::Label:
-    case IRKind::NoOperation:
-    case IRKind::RenderTargetRead:
-        return false;
-    default:
-        return !IsMove() && !HasMultipleResults() && !EndsBlock() && !EndsBlockAlone() && !MustKeep() &&
-               !IsScratchArrayRead() && !IsAlignableAccess();
-    }
+    return !IsMove() && !HasMultipleResults() && !EndsBlock() && !EndsBlockAlone() && !MustKeep() &&
+           !IsScratchArrayRead() && !IsAlignableAccess();
 }
 
 bool CIRInstruction::IsMovableWhole(bool) const
@@ -54,29 +42,13 @@ bool CIRInstruction::IsMovableWhole(bool) const
 
 bool CIRInstruction::IsHoistable() const
 {
-    switch (kind) {
-    case IRKind::Label:
-    case IRKind::ControlFlow:
-    case IRKind::Phi:
-    case IRKind::Declaration:
-        return false;
-    default:
-        return !Has(IRTrait::NotHoistable) && !IsPredicated() && !IsMove() && !MustKeep() && !IsCall() &&
-               counts_.extraDestinations == 0 && !EndsBlockAlone();
-    }
+    return !Has(IRTrait::NotHoistable) && !IsPredicated() && !IsMove() && !MustKeep() && !IsCall() &&
+           counts_.extraDestinations == 0 && !EndsBlockAlone();
 }
 
-bool CIRInstruction::IsReorderable() const
-{
-    if (kind == IRKind::RegisterJoin || kind == IRKind::RegisterSplit)
-        return !precise;
-    return IsClusterSource() || IsGroupedRead();
-}
+bool CIRInstruction::IsReorderable() const { return IsClusterSource() || IsGroupedRead(); }
 
-bool CIRInstruction::IsOrdinaryComputation() const
-{
-    return !Has(IRTrait::FixedSources) && (kind != IRKind::RegisterJoin || counts_.extraDestinations != 0);
-}
+bool CIRInstruction::IsOrdinaryComputation() const { return !Has(IRTrait::FixedSources); }
 
 bool CIRInstruction::IsEquivalentTo(const CIRInstruction&) const { return false; }
 
@@ -97,9 +69,7 @@ bool CIRInstruction::IsUniformCandidate() const
 
 bool CIRInstruction::IsMultiRegisterMove() const
 {
-    const bool isScalar = kind == IRKind::ScalarAlu || kind == IRKind::ScalarCompare;
-    return (isScalar || opcode == IROpcode::RegisterMove) && DestinationCount() != 0 &&
-           Destination(0).span > 1;
+    return Has(IRTrait::WritesRuns) && DestinationCount() != 0 && Destination(0).span > 1;
 }
 
 bool CIRInstruction::IsEndOfThread() const { return false; }
@@ -115,31 +85,16 @@ uint32_t CIRInstruction::GetResourceIndex() const { return 0; }
 uint32_t CIRInstruction::GetElementBytes() const { return 4; }
 uint32_t CIRInstruction::GetAccessVersion() const { return 0; }
 void CIRInstruction::SetAccessVersion(uint32_t) {}
-bool CIRInstruction::HasStatusRegister() const { return false; }
 uint8_t CIRInstruction::GetResultChannels() const { return 0; }
 void CIRInstruction::SetResultChannels(uint8_t) {}
-bool CIRInstruction::IsSingleChannel() const { return false; }
 
-ErrorCode CIRInstruction::ApplyExecutionWidth(uint32_t) { return ErrorCode::Success; }
 bool CIRInstruction::IsInBranchOrLoop() const
 {
     return block && (block->depths.branch != 0 || block->depths.loop != 0);
 }
 
-bool CIRInstruction::IsWideData() const
-{
-    switch (opcode) {
-    case IROpcode::RegisterMove:
-    case IROpcode::BroadcastElementAligned:
-    case IROpcode::BroadcastElement:
-    case IROpcode::TypedMove:
-        return Is64Bit(Destination(0).type);
-    default:
-        return Has(IRTrait::WideData);
-    }
-}
+bool CIRInstruction::IsWideData() const { return Has(IRTrait::WideData); }
 
-bool CIRInstruction::IsNotWideData() const { return !IsWideData() && !Has(IRTrait::FixedWidth); }
 bool CIRInstruction::IsWidthLimited() const { return false; }
 bool CIRInstruction::IsPackedHalfForm() const { return false; }
 
@@ -197,14 +152,8 @@ bool CIRInstruction::HasPlainPredicate() const { return true; }
 
 void CIRInstruction::SetImplicitDestination(bool) {}
 bool CIRInstruction::HasImplicitDestination() const { return false; }
-void CIRInstruction::MarkSourceForwarded(uint32_t) {}
-bool CIRInstruction::IsSourceForwarded(uint32_t) const { return false; }
 bool CIRInstruction::IsSourceMarked(uint32_t) const { return false; }
-bool CIRInstruction::HasMarkedSources() const { return false; }
 
-uint8_t CIRInstruction::GetSecondaryModifier() const { return 0; }
-void CIRInstruction::SetSecondaryModifier(uint8_t) {}
-bool CIRInstruction::HasRecordedConstant() const { return false; }
 bool CIRInstruction::HasMaskValue() const { return false; }
 bool CIRInstruction::HasPhiMark() const { return false; }
 void CIRInstruction::SetPhiMark(bool) {}
@@ -220,24 +169,6 @@ bool CIRInstruction::HasRegisterAccessRecord() const { return Has(IRTrait::Acces
 void CIRInstruction::RecordRegisterAccesses(CChannelAccessCollector&) const {}
 
 // --- Answers that follow from the operands.
-
-bool CIRInstruction::KeepsDestinationWidth(uint32_t destination) const
-{
-    if (destination >= AllDestinationCount() || Has(IRTrait::KeepsWidth))
-        return true;
-    const bool isExtra = destination >= DestinationCount();
-    switch (opcode) {
-    case IROpcode::SurfaceByteCompareWrite:
-        return isExtra;
-    case IROpcode::ScalarClearExecutingInMask:
-        return destination != 1;
-    case IROpcode::ScalarTiledOffset:
-        return destination == 0 || isExtra;
-    default:
-        return isExtra || narrowingClass == kNarrowedToOneRun || widthPlan == WidthPlan::Keep ||
-               HasFullSpecialDestinations();
-    }
-}
 
 bool CIRInstruction::IsSourceFixed(uint32_t source) const
 {
@@ -277,17 +208,6 @@ bool CIRInstruction::RequiresDistinctDestination() const
     if (width > 8 && IsWidthLimited() && !Has(IRTrait::SurvivesHalfSplit))
         return true;
     switch (kind) {
-    case IRKind::Scratch:
-    case IRKind::Vec4StageMessage:
-    case IRKind::ArrayElementRead:
-    case IRKind::PackWide:
-    case IRKind::UnpackWide:
-    case IRKind::SurfaceRead:
-    case IRKind::MemoryMessage:
-    case IRKind::IndexedArray:
-    case IRKind::Profiling:
-    case IRKind::Vec4SurfaceRead:
-        return true;
     case IRKind::ScalarAlu:
     case IRKind::ScalarCompare:
         if (width == 16 && IsWideData())

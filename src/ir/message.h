@@ -20,7 +20,6 @@ public:
 
     // The binding is a run-time index, loaded into the address register before the send.
     virtual bool HasDynamicDescriptor() const { return false; }
-    virtual ErrorCode EmitDynamicDescriptor(CNativeCodeEmitter&) { return ErrorCode::Failure; }
     virtual bool UsesNoBindingTable() const { return false; }
     virtual uint32_t GetPayloadSourceIndex() const { return 0; }
     virtual uint32_t GetResourceSlot() const { return 0; }

@@ -43,10 +43,11 @@ constexpr uint64_t KindTraits(IRKind kind)
     using enum IRTrait;
     switch (kind) {
     case IRKind::Transfer:
-    case IRKind::ScalarCompare:
         return BitsOf({ElementSources});
+    case IRKind::ScalarCompare:
+        return BitsOf({ElementSources, WritesRuns});
     case IRKind::ScalarAlu:
-        return BitsOf({ElementSources, UniformCandidate});
+        return BitsOf({ElementSources, WritesRuns, UniformCandidate});
     case IRKind::Vec4Alu:
         return BitsOf({WriteMask, SourceSwizzle});
     case IRKind::Vec4Compare:
@@ -55,31 +56,45 @@ constexpr uint64_t KindTraits(IRKind kind)
         return BitsOf({WriteMask});
     case IRKind::PackWide:
     case IRKind::UnpackWide:
-        return BitsOf({UniformCandidate, WideData});
+        return BitsOf({UniformCandidate, WideData, DistinctDestination});
+    case IRKind::ControlFlow:
+    case IRKind::Phi:
+    case IRKind::Label:
+    case IRKind::Declaration:
+        return BitsOf({Immovable, NotHoistable});
+    case IRKind::RegisterJoin:
+    case IRKind::Subroutine:
+    case IRKind::NoOperation:
+    case IRKind::RenderTargetRead:
+        return BitsOf({Immovable});
     case IRKind::Synchronise:
         return BitsOf({AlwaysKept, EndsBlock});
     case IRKind::Profiling:
-        return BitsOf({AlwaysKept, EndsBlock, EndsBlockAlone});
+        return BitsOf({AlwaysKept, EndsBlock, EndsBlockAlone, DistinctDestination});
     case IRKind::VertexHandover:
         return BitsOf({AlwaysKept});
     case IRKind::RenderTargetWrite:
         return BitsOf({AlwaysKept, FixedSources});
     case IRKind::Vec4SurfaceWrite:
-        return BitsOf({AlwaysKept, Immovable});
+        return BitsOf({AlwaysKept, Immovable, DistinctDestination});
     case IRKind::SurfaceWrite:
-        return BitsOf({AlwaysKept, Immovable, FixedSources});
+        return BitsOf({AlwaysKept, Immovable, FixedSources, DistinctDestination});
     case IRKind::SurfaceRead:
     case IRKind::Vec4SurfaceRead:
+    case IRKind::Vec4BufferRead:
+        return BitsOf({Immovable, DistinctDestination});
     case IRKind::BlockTransfer:
         return BitsOf({Immovable});
     case IRKind::MemoryMessage:
-        return BitsOf({Immovable, NotHoistable});
+        return BitsOf({Immovable, NotHoistable, DistinctDestination});
     case IRKind::Scratch:
-        return BitsOf({Immovable, NotHoistable, ElementSources});
+        return BitsOf({Immovable, NotHoistable, ElementSources, DistinctDestination});
     case IRKind::IndexedArray:
-        return BitsOf({Immovable, NotHoistable, FixedSources});
+        return BitsOf({Immovable, NotHoistable, FixedSources, DistinctDestination});
+    case IRKind::ArrayElementRead:
+        return BitsOf({DistinctDestination});
     case IRKind::Vec4StageMessage:
-        return BitsOf({FixedSources});
+        return BitsOf({FixedSources, DistinctDestination});
     case IRKind::Sample:
         return BitsOf({FixedSources, Movable});
     default:

@@ -47,6 +47,7 @@ enum class IRTrait : uint8_t
     DistinctDestination, // must not overwrite its sources
     KeepsSources,        // its sources stay the registers that they are
     SurvivesHalfSplit,   // may overwrite its sources though it is emitted in halves
+    WritesRuns,          // a result may span several registers, each a value of its own channels
     FixedPayload,        // operands keep the packing that the message prescribes
     FixedWidth,          // cannot be rebuilt at another width
     WideData,            // computes on 64-bit channels

@@ -15,6 +15,11 @@ public:
     ErrorCode Initialize(const SIRArguments& arguments);
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsReorderable() const override { return !precise; }
+    bool IsOrdinaryComputation() const override
+    {
+        return ExtraDestinationCount() != 0 && CIRInstruction::IsOrdinaryComputation();
+    }
     bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
     void Emit(EmitContext& code) override;
 

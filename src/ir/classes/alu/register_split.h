@@ -17,6 +17,7 @@ public:
     ErrorCode Initialize(const SIRArguments& arguments);
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsReorderable() const override { return !precise; }
     bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
     void Emit(EmitContext& code) override;
     ErrorCode Fold(SIRFolding& propagation) override;

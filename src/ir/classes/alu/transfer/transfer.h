@@ -53,6 +53,8 @@ public:
     ErrorCode Fold(SIRFolding& propagation) override;
 
     bool IsMovableWhole(bool allowFlagDestination) const override;
+    // A copy is as wide as its value.
+    bool IsWideData() const override { return DestinationCount() != 0 && Is64Bit(Destination(0).type); }
     bool RequiresDistinctDestination() const override;
     bool IsPackedHalfForm() const override;
     bool ReadsDeclaredRegisters() const override { return readsDeclaredRegisters; }
