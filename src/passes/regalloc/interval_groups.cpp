@@ -19,20 +19,22 @@ void CIntervalGroups::Use(uint32_t reg, int32_t position)
 
 void CIntervalGroups::Write(uint32_t reg, int32_t position)
 {
-    values_[reg].lastWrite = position;
-    values_[reg].original = kNone;
+    Value& value = values_[classes.Find(reg)];
+    value.lastWrite = position;
+    value.original = kNone;
     Use(reg, position);
 }
 
 void CIntervalGroups::TakeOver(uint32_t old, uint32_t reg, bool isCopy)
 {
-    const int32_t position = values_[reg].lastWrite;
-    if (IntervalOf(reg).first != position)
+    Value& value = values_[classes.Find(reg)];
+    const int32_t position = value.lastWrite;
+    if (value.alive.first != position)
         return;
     if (isCopy)
-        values_[reg].original = old;
-    uint32_t& heir = values_[old].heir;
-    if (heir == kNone || values_[heir].lastWrite != position) // one at a time
+        value.original = old;
+    uint32_t& heir = values_[classes.Find(old)].heir;
+    if (heir == kNone || values_[classes.Find(heir)].lastWrite != position) // one at a time
         heir = reg;
 }
 
