@@ -71,22 +71,6 @@ uint32_t CILTranslator::GetMaxInputRegister() const { return setup.program->inpu
 
 bool CILTranslator::IsInputDeclared(uint32_t input) const { return setup.program->inputs->IsDeclared(input); }
 
-bool CILTranslator::IsInputIndexed(uint32_t input) const { return setup.program->inputs->IsIndexed(input); }
-
-uint32_t CILTranslator::GetMaxIndexedInputRegister() const
-{
-    return setup.program->inputs->GetMaxIndexedInputRegisterNum();
-}
-
-uint32_t CILTranslator::GetNumIndexedInputRegisters() const
-{
-    return setup.program->inputs->GetNumIndexedInputRegisters();
-}
-
-uint32_t CILTranslator::GetOutputCount() const { return setup.program->outputs->GetCount(); }
-
-uint32_t CILTranslator::GetMaxOutputRegister() const { return setup.program->outputs->GetMaxNumber(); }
-
 bool CILTranslator::IsOutputDeclared(uint32_t output) const
 {
     return setup.program->outputs->IsDeclared(output);

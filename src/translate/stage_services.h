@@ -10,10 +10,8 @@
 namespace OXA {
 
 class CIRBuilder;
-class CShader;
 class CShaderInstruction;
 class CShaderInterfaceDecl;
-class CShaderResourceDecl;
 struct SShaderProfilingInfo;
 
 // What the translation of a stage counts. The compile driver and some passes read it.
@@ -55,14 +53,11 @@ public:
     CLabelStacks labels;
     STranslationCounters counters;
 
-    virtual CShader* GetShader() const { return nullptr; }
-    // Those of the program that calls choose a body of at run time.
+    // Of the program: their calls choose a body at run time.
     virtual const CShaderInterfaceDecl* GetInterfaces() const { return nullptr; }
     // False while a subroutine is translated.
     virtual bool IsMainFunction() const { return true; }
-    virtual bool IsAdditionalEntryFunction() const { return false; }
     virtual uint32_t GetCurrentFunctionId() const { return 0; }
-    virtual uint32_t GetEntryIndex() const { return 0; }
     // Null when the client does not measure the kernel.
     virtual const SShaderProfilingInfo* GetProfilingInfo() const { return nullptr; }
 
@@ -81,7 +76,7 @@ public:
     virtual uint32_t GetConstantBufferSize(uint32_t) const { return 0; }
 
     // --- The program's declarations.
-    // Of resources, UAVs and, for compute, shared memory.
+    // Of resources and UAVs.
     virtual SHADER_RESOURCE_TYPE GetResourceType(ILRegister, uint32_t) const
     {
         return SHADER_RESOURCE_TYPE::Undeclared;
@@ -91,21 +86,11 @@ public:
         return SHADER_RESOURCE_RETURN_TYPE::None;
     }
     virtual uint32_t GetResourceStride(ILRegister, uint32_t) const { return 0; }
-    virtual uint32_t GetTGSMOffset(uint32_t) const { return 0; }
 
     virtual uint32_t GetInputCount() const { return 0; }
     virtual uint32_t GetMaxInputRegister() const { return 0; }
     virtual bool IsInputDeclared(uint32_t) const { return false; }
-    virtual bool IsInputIndexed(uint32_t) const { return false; }
-    virtual uint32_t GetMaxIndexedInputRegister() const { return 0; }
-    virtual uint32_t GetNumIndexedInputRegisters() const { return 0; }
-    // Patch constants, where the stage has them beside its inputs.
-    virtual uint32_t GetStageInputCount() const { return 0; }
-    virtual bool IsStageInputDeclared(uint32_t) const { return false; }
-    virtual uint32_t GetInputVertexCount() const { return 1; }
 
-    virtual uint32_t GetOutputCount() const { return 0; }
-    virtual uint32_t GetMaxOutputRegister() const { return 0; }
     virtual bool IsOutputDeclared(uint32_t) const { return false; }
     virtual bool IsOutputIndexed(uint32_t) const { return false; }
 
@@ -123,41 +108,15 @@ public:
     virtual uint32_t GetControlPointPitch(ILRegister) const { return 0; }
     // What ILRegister::StageValue stands for.
     virtual uint32_t GetStageValue() const { return 0; }
-    virtual bool HasPatchInputs() const { return false; }
-    virtual bool IsStageDispatchMode() const { return false; }
-    virtual bool IsSecondStageDispatchMode() const { return false; }
-    virtual bool NeedsIndexedInputArray() const { return false; }
     // Channels may disagree about a resource that they access.
     virtual bool UsesIndexedResourceAccess() const { return false; }
     // The program chooses among more samplers than a message descriptor can name.
     virtual bool HasIndexedHighSamplers() const { return false; }
 
-    // --- Compute.
-    virtual CNamedLabels* GetNamedLabels() { return nullptr; }
-
     // --- Pixel.
-    virtual bool IsSamplerResultFixedUp(uint32_t) const { return false; }
-    virtual uint32_t GetSamplerFormatCode(uint32_t) const { return 0; }
-    virtual bool IsSamplerResultSwapped(uint32_t) const { return false; }
-    virtual bool IsSamplerInstrumented(uint32_t) const { return false; }
-    virtual uint32_t GetSamplerInstrumentMode(uint32_t) const { return 0; }
-    virtual bool IsSamplerLodIgnored(uint32_t) const { return false; }
-    virtual CShaderResourceDecl* GetSamplerDeclaration() const { return nullptr; }
-    virtual bool UseAlternateCompareSampleOpcodes() const { return false; }
-    // A video format is spread over several resources.
-    virtual uint32_t GetResourcePlaneClass(uint32_t) const { return 0; }
-    virtual void GetResourcePlaneRegisters(uint32_t resource, uint32_t& first, uint32_t& second) const
-    {
-        first = second = resource;
-    }
-    // Bit n: passes keep all channels that a read of resource n returns.
-    virtual uint32_t GetResourceFlagMask() const { return 0; }
-    virtual bool IsOutputPrepassEnabled() const { return false; }
-    virtual bool MayKillPixels() const { return false; }
-    virtual ErrorCode NoteDiscard() { return ErrorCode::Failure; }
     virtual bool HasDiscard() const { return false; }
-    // Called whenever translation is back outside all control flow.
-    virtual void EmitPendingStageStep(CIRBuilder&) {}
+    // Its y axis points the other way, and with it sample positions and derivatives.
+    virtual bool IsYAxisFlipped() const { return false; }
 };
 
 } // namespace OXA

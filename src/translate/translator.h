@@ -97,11 +97,6 @@ public:
     uint32_t GetInputCount() const override;
     uint32_t GetMaxInputRegister() const override;
     bool IsInputDeclared(uint32_t input) const override;
-    bool IsInputIndexed(uint32_t input) const override;
-    uint32_t GetMaxIndexedInputRegister() const override;
-    uint32_t GetNumIndexedInputRegisters() const override;
-    uint32_t GetOutputCount() const override;
-    uint32_t GetMaxOutputRegister() const override;
     bool IsOutputDeclared(uint32_t output) const override;
     bool IsOutputIndexed(uint32_t output) const override;
     const CShaderInterfaceDecl* GetInterfaces() const override;

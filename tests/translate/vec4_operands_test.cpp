@@ -49,24 +49,25 @@ protected:
     Lines Fetch(const SShaderSourceRegisterToken& token, uint8_t mask = kAllComponents)
     {
         il.SetSourceRegister(0, token);
-        return Run([&](CIRBuilder& ir) { on->translator->FetchSourceOperand(il, ir, 0, mask); });
+        return Run([&](Vec4Operation& op) { op.FetchSource(0, mask); });
     }
     Lines Prepare(const SShaderDestinationRegisterToken& token)
     {
         il.SetDestinationRegister(0, token);
-        return Run([&](CIRBuilder& ir) { on->translator->PrepareDestinationOperand(il, ir, 0); });
+        return Run([&](Vec4Operation& op) { op.PrepareDestination(); });
     }
     Lines Store(const SShaderDestinationRegisterToken& token, uint8_t mask = kAllComponents)
     {
         il.SetDestinationRegister(0, token);
-        return Run([&](CIRBuilder& ir) { on->translator->StoreDestinationOperand(il, ir, 0, mask); });
+        return Run([&](Vec4Operation& op) { op.Store(0, mask); });
     }
     template <class Work>
     Lines Run(const Work& work)
     {
         block = MakeRef<CIRBlock>(on->home);
         CIRBuilder ir(*block, on->translator->setup.simdMode);
-        work(ir);
+        Vec4Operation op(*on->translator, ir, il, row);
+        work(op);
         status = ir.Status();
         return TestTools::TextOf(*block);
     }
@@ -75,6 +76,7 @@ protected:
     std::unique_ptr<Vec4Translation> on;
     RefPtr<CIRBlock> block;
     CShaderInstruction il;
+    const Vec4Row row = {};
     ErrorCode status = ErrorCode::Success;
 };
 
@@ -302,10 +304,9 @@ TEST_F(Vec4Operands, ModesOfTheThread)
     stage.denormPrecisions[1] = 0b011;
     stage.denormPrecisions[2] = 0b100;
     Start();
-    EXPECT_EQ(Run([&](CIRBuilder& ir) { on->translator->EmitDenormModeSetup(ir); }),
-              Lines{"DenormModeKeep(8) = 0x4 {no-mask}"});
+    EXPECT_EQ(Run(EmitDenormModeSetup), Lines{"DenormModeKeep(8) = 0x4 {no-mask}"});
     Start(8, RenderCoreFamily::FamC);
-    EXPECT_EQ(Run([&](CIRBuilder& ir) { on->translator->EmitDenormModeSetup(ir); }),
+    EXPECT_EQ(Run(EmitDenormModeSetup),
               (Lines{"DenormModeFlush(8) = 0x2 {no-mask}", "DenormModeKeep(8) = 0x4 {no-mask}"}));
 }
 

@@ -20,6 +20,8 @@ protected:
     RefPtr<CIRBlock> block = MakeRef<CIRBlock>(on.home);
     CIRBuilder ir{*block, 8};
     CShaderInstruction il;
+    const Vec4Row row = {};
+    Vec4Operation op{*on.translator, ir, il, row};
 };
 
 TEST_F(Vec4Steps, ResultsFollowTheProgramsOperands)
@@ -34,9 +36,7 @@ TEST_F(Vec4Steps, ResultsFollowTheProgramsOperands)
     source.negate = source.absolute = true;
     il.SetSourceRegister(1, source);
 
-    on.translator->Compute(il, ir, IROpcode::Vec4Add, IRDataType::F32)
-        .Src(IRValue::Immediate(1.0f))
-        .Src(on.translator->Source(il, 1));
+    op.Compute(IROpcode::Vec4Add, IRDataType::F32).Src(IRValue::Immediate(1.0f)).Src(op.Source(1));
     EXPECT_TRUE(ir);
     EXPECT_EQ(Text(), Lines{"Vec4Add(8) r0.xy:f32.sat = 0x3f800000, -|r1.wzyx| {precise}"});
 }
@@ -50,15 +50,15 @@ TEST_F(Vec4Steps, PredicatesSwitchOffWhatTheProgramSays)
     predicate.negate = true;
     il.SetPredicateRegister(predicate);
 
-    on.translator->LoadInstructionPredicate(il, ir);
-    on.translator->Compute(il, ir, IROpcode::Vec4Move).Src(on.translator->Source(il, 0));
+    op.LoadPredicate();
+    op.Compute(IROpcode::Vec4Move).Src(op.Source(0));
     EXPECT_TRUE(ir);
     EXPECT_EQ(Text(),
               (Lines{"FlagCopy(8); r1 =; r0", "Vec4Move(8) r2 = r3; r1.yyyy {inversely predicated}"}));
 
     predicate.number = 1; // there is only one
     il.SetPredicateRegister(predicate);
-    on.translator->LoadInstructionPredicate(il, ir);
+    op.LoadPredicate();
     EXPECT_FALSE(ir);
 }
 
@@ -74,7 +74,7 @@ TEST_F(Vec4Steps, AFailureEndsTheSequence)
 // Compares fill one flag register and selections read it, component by component.
 TEST_F(Vec4Steps, ComparesSetFlags)
 {
-    on.translator->Compare(ir, IROpcode::Vec4CompareS32, ILComparison::Less, 5, IRValue::Immediate(3u), 1);
+    op.Compare(IROpcode::Vec4CompareS32, ILComparison::Less, 5, IRValue::Immediate(3u), 1);
     EXPECT_EQ(Text(), Lines{"Vec4CompareS32(8); r0 = r5, 0x3 {less}"});
 }
 
@@ -84,13 +84,14 @@ TEST(Vec4Parts, LieSideBySide)
     Vec4Translation on(RenderCoreFamily::FamA, 8, nullptr, 2);
     const auto block = MakeRef<CIRBlock>(on.home);
     CIRBuilder ir(*block, 8);
-    const uint32_t source = on.translator->SourceTemporary(0);
-    const uint32_t result = on.translator->ResultTemporary();
-    EXPECT_EQ(on.translator->SourceTemporary(0, 1), source + 1);
-    EXPECT_EQ(on.translator->ResultTemporary(0, 1), result + 1);
+    Vec4Operation op(*on.translator, ir);
+    const uint32_t source = op.SourceTemporary(0);
+    const uint32_t result = op.ResultTemporary();
+    EXPECT_EQ(op.SourceTemporary(0, 1), source + 1);
+    EXPECT_EQ(op.ResultTemporary(0, 1), result + 1);
 
-    on.translator->JoinParts(ir, result);
-    on.translator->SplitParts(ir, result);
+    op.JoinParts(result);
+    op.SplitParts(result);
     EXPECT_TRUE(ir);
     EXPECT_EQ(TestTools::TextOf(*block),
               (Lines{"RegisterJoinPacked(8) r4..5 = r4, r5", "RegisterSplitHalves(8) r4, r5 = r4..5"}));

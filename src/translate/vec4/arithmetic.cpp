@@ -1,94 +1,133 @@
 // Operations that are a single IR instruction, and those that nearly are.
-#include "il_instruction.h"
-#include "ir/program/vec4_contexts.h"
-#include "translate/vec4/translator.h"
+#include "translate/translator.h"
+#include "translate/vec4/handlers.h"
 
 namespace OXA {
 namespace {
 
 // The destination becomes the source as it is.
-bool CopiesWhole(const CShaderInstruction& il)
+bool CopiesWhole(const Vec4Operation& op)
 {
-    const SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(0);
-    const SShaderSourceRegisterToken& source = il.GetSourceRegister(0);
-    return !il.GetHeader().hasPredicate && destination.writeMask == kAllComponents && !destination.saturate &&
-           !source.negate && !source.absolute && source.swizzle == kIdentitySwizzle;
+    const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
+    const SShaderSourceRegisterToken& source = op.il.GetSourceRegister(0);
+    return !op.il.GetHeader().hasPredicate && destination.writeMask == kAllComponents &&
+           !destination.saturate && !source.negate && !source.absolute && source.swizzle == kIdentitySwizzle;
+}
+
+// All sources through one instruction.
+void Apply(Vec4Operation& op, IROpcode opcode, IRDataType type)
+{
+    const uint32_t sources = op.SourceCount();
+    op.Fetch(sources, op.row.components);
+    IRValue values[] = {0, 0, 0, 0};
+    for (uint32_t i = 0; i < sources; ++i)
+        values[i] = op.SourceFor(opcode, i);
+    if (op.row.lastSource == LastSource::Negated)
+        values[sources - 1] = -values[sources - 1];
+
+    CIRStep step = op.Compute(opcode, type);
+    for (uint32_t i = 0; i < sources; ++i)
+        step.Src(values[i]);
+    op.Store();
 }
 
 } // namespace
 
-void CVec4Translator::TranslateOperation(IL il, IR ir, Operation operation)
-{
-    FetchOperands(il, ir, operation.sources, operation.components);
-    IRValue values[] = {0, 0, 0, 0};
-    for (uint32_t i = 0; i < operation.sources; ++i)
-        values[i] = SourceFor(operation.opcode, il, ir, i);
-    if (operation.negatesLast)
-        values[operation.sources - 1] = -values[operation.sources - 1];
-
-    CIRStep step = Compute(il, ir, operation.opcode, operation.type);
-    for (uint32_t i = 0; i < operation.sources; ++i)
-        step.Src(values[i]);
-    StoreDestinationOperand(il, ir, 0);
-}
+void TranslateOperation(Vec4Operation& op) { Apply(op, op.row.opcode, op.row.type); }
 
 // The native instruction chooses by a condition of its own, which leaves no room for a predicate.
-void CVec4Translator::TranslateMaximumMinimum(IL il, IR ir, Operation operation)
+void TranslateMaximumMinimum(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 2);
-    const IRValue a = SourceFor(operation.opcode, il, ir, 0);
-    const IRValue b = SourceFor(operation.opcode, il, ir, 1);
-    const IRTarget result = UnpredicatedResult(il, operation.type);
-    ir.Op(operation.opcode).Dst(result).Src(a).Src(b).Precise(il.GetHeader().precise);
-    StoreFrom(il, ir, result);
+    op.Fetch(2);
+    const IRValue a = op.SourceFor(op.row.opcode, 0);
+    const IRValue b = op.SourceFor(op.row.opcode, 1);
+    const IRTarget result = op.UnpredicatedResult(op.row.type);
+    op.Op(op.row.opcode).Dst(result).Src(a).Src(b).Precise(op.il.GetHeader().precise);
+    op.StoreFrom(result);
 }
 
 // Later passes can often do without copies of whole registers.
-void CVec4Translator::TranslateMove(IL il, IR ir, Operation operation)
+void TranslateMove(Vec4Operation& op)
 {
-    if (!CopiesWhole(il)) {
-        const bool isTyped = operation.type != IRDataType::None;
-        TranslateOperation(il, ir, {operation.opcode, isTyped ? operation.type : IRDataType::F32});
+    if (!CopiesWhole(op)) {
+        const bool isTyped = op.row.type != IRDataType::None;
+        Apply(op, op.row.opcode, isTyped ? op.row.type : IRDataType::F32);
         return;
     }
-    FetchOperands(il, ir, 1);
-    ir.Op(IROpcode::RegisterMove)
-        .Dst({ResultTemporary(), kAllComponents, operation.type})
-        .Src(SourceTemporary(0));
-    StoreDestinationOperand(il, ir, 0);
+    op.Fetch(1);
+    op.Op(IROpcode::RegisterMove)
+        .Dst({op.ResultTemporary(), kAllComponents, op.row.type})
+        .Src(op.SourceTemporary(0));
+    op.Store();
 }
 
 // Gives a whole register another type. What the program does with single components comes behind it.
-void CVec4Translator::TranslateTypedMove(IL il, IR ir, Operation operation)
+void TranslateTypedMove(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 1);
-    const uint32_t typed = ResultTemporary(CopiesWhole(il) ? 0 : 1);
-    ir.Op(operation.opcode).Dst({typed, kAllComponents, operation.type}).Src(SourceTemporary(0));
-    if (!CopiesWhole(il))
-        Compute(il, ir, IROpcode::Vec4Move, operation.type).Src({typed, il.GetSourceRegister(0)});
-    StoreDestinationOperand(il, ir, 0);
+    op.Fetch(1);
+    const uint32_t typed = op.ResultTemporary(CopiesWhole(op) ? 0 : 1);
+    op.Op(op.row.opcode).Dst({typed, kAllComponents, op.row.type}).Src(op.SourceTemporary(0));
+    if (!CopiesWhole(op))
+        op.Compute(IROpcode::Vec4Move, op.row.type).Src({typed, op.il.GetSourceRegister(0)});
+    op.Store();
 }
 
 // The fraction of a small negative number is rounded up to 1 by some products, and others return it
 // with a sign.
-void CVec4Translator::TranslateFraction(IL il, IR ir, Operation operation)
+void TranslateFraction(Vec4Operation& op)
 {
-    const bool mayBeOne = setup.hardware.Has(Workaround::FractionBelowOne);
-    if (!mayBeOne && !setup.hardware.Has(Workaround::FractionAbsolute)) {
-        TranslateOperation(il, ir, operation);
+    const bool mayBeOne = op.setup.hardware.Has(Workaround::FractionBelowOne);
+    if (!mayBeOne && !op.setup.hardware.Has(Workaround::FractionAbsolute)) {
+        TranslateOperation(op);
         return;
     }
-    FetchOperands(il, ir, 1);
-    const uint32_t fraction = SourceTemporary(0);
-    Intermediate(il, ir, operation.opcode, fraction).Src(Source(il, 0));
+    op.Fetch(1);
+    const uint32_t fraction = op.SourceTemporary(0);
+    op.Intermediate(op.row.opcode, fraction).Src(op.Source(0));
     if (mayBeOne) {
         constexpr uint32_t kLargestBelowOne = 0x3F7FFFFF;
-        Compare(ir, IROpcode::Vec4CompareU32, ILComparison::NotEqual, fraction, IRValue::Immediate(1.0f), 1);
-        Select(ir, {fraction, kAllComponents, IRDataType::U32}, fraction,
-               IRValue::Immediate(kLargestBelowOne), 1);
+        op.Compare(IROpcode::Vec4CompareU32, ILComparison::NotEqual, fraction, IRValue::Immediate(1.0f), 1);
+        op.Select({fraction, kAllComponents, IRDataType::U32}, fraction, IRValue::Immediate(kLargestBelowOne),
+                  1);
     }
-    Compute(il, ir, IROpcode::Vec4Move, IRDataType::F32).Src(IRValue(fraction).Absolute());
-    StoreDestinationOperand(il, ir, 0);
+    op.Compute(IROpcode::Vec4Move, IRDataType::F32).Src(IRValue(fraction).Absolute());
+    op.Store();
+}
+
+// The rounding mode is one of the thread.
+void TranslateHalfConversion(Vec4Operation& op)
+{
+    op.Op(op.row.opcode);
+    Apply(op, IROpcode::Vec4F32ToF16, op.row.type);
+    op.Op(IROpcode::RoundingModeDefault);
+}
+
+// --- Two results: a high and a low half, a sum and its carry, a quotient and the remainder.
+
+void TranslateTwoResultIntegerOp(Vec4Operation& op)
+{
+    op.FetchPair(2);
+    const IRValue a = op.SourceFor(op.row.opcode, 0);
+    const IRValue b = op.SourceFor(op.row.opcode, 1);
+    const bool isBorrow = op.row.opcode == IROpcode::Vec4SubtractBorrow;
+    const bool hasCarry = isBorrow || op.row.opcode == IROpcode::Vec4AddCarry;
+    if (hasCarry && !op.IsWanted(1)) // no need of the accumulator
+        op.ComputeInto(op.PairTarget(0), IROpcode::Vec4AddS32).Src(a).Src(isBorrow ? -b : b);
+    else
+        op.ComputeInto(op.PairTarget(0), op.row.opcode).Dst(op.PairTarget(1)).Src(a).Src(b);
+    op.StorePair();
+}
+
+void TranslateIntegerDivide(Vec4Operation& op)
+{
+    op.FetchPair(2);
+    const IRValue a = op.SourceFor(op.row.opcode, 0);
+    const IRValue b = op.SourceFor(op.row.opcode, 1);
+    const IROpcode remainder =
+        op.row.opcode == IROpcode::Vec4QuotientS32 ? IROpcode::Vec4RemainderS32 : IROpcode::Vec4RemainderU32;
+    op.ComputeInto(op.PairTarget(0), op.row.opcode).Src(a).Src(b);
+    op.ComputeInto(op.PairTarget(1), remainder).Src(a).Src(b);
+    op.StorePair();
 }
 
 } // namespace OXA

@@ -1,7 +1,6 @@
 // Sums of products over the components of a vector.
-#include "il_instruction.h"
-#include "ir/program/vec4_contexts.h"
-#include "translate/vec4/translator.h"
+#include "translate/translator.h"
+#include "translate/vec4/handlers.h"
 
 namespace OXA {
 namespace {
@@ -26,17 +25,17 @@ uint32_t UnreadComponent(const IRValue& value)
 } // namespace
 
 // Some products only have the sum of three, and get a third component that is zero.
-void CVec4Translator::TranslateDot2(IL il, IR ir, Operation operation)
+void TranslateDot2(Vec4Operation& op)
 {
-    if (!setup.hardware.Has(Workaround::Dot2AsDot3)) {
-        TranslateOperation(il, ir, operation);
+    if (!op.setup.hardware.Has(Workaround::Dot2AsDot3)) {
+        TranslateOperation(op);
         return;
     }
-    FetchOperands(il, ir, operation.sources, operation.components);
+    op.Fetch(2, op.row.components);
     const auto withZero = [&](uint32_t source) {
-        const IRValue value = Source(il, source);
+        const IRValue value = op.Source(source);
         const uint32_t zero = UnreadComponent(value);
-        ir.Op(IROpcode::Vec4Move)
+        op.Op(IROpcode::Vec4Move)
             .Dst({value.reg, static_cast<uint8_t>(1 << zero), IRDataType::F32})
             .Src(IRValue::Immediate(0.0f));
         const SShaderSwizzle swizzle = value.swizzle;
@@ -44,46 +43,44 @@ void CVec4Translator::TranslateDot2(IL il, IR ir, Operation operation)
     };
     const IRValue a = withZero(0);
     const IRValue b = withZero(1);
-    Compute(il, ir, IROpcode::Vec4Dot3).Src(a).Src(b);
-    StoreDestinationOperand(il, ir, 0);
+    op.Compute(IROpcode::Vec4Dot3).Src(a).Src(b);
+    op.Store();
 }
 
 // The cross product has three components; the fourth becomes 1.
-void CVec4Translator::TranslateCrossProduct(IL il, IR ir)
+void TranslateCrossProduct(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 2, SShaderWriteMask::XYZ);
-    const IRValue a = Source(il, 0);
-    const IRValue b = Source(il, 1);
-    const uint32_t subtracted = AddressRegister(0);
-    Intermediate(il, ir, IROpcode::Vec4Multiply, subtracted)
-        .Src(Reordered(a, 2, 0, 1))
-        .Src(Reordered(b, 1, 2, 0));
+    op.Fetch(2, SShaderWriteMask::XYZ);
+    const IRValue a = op.Source(0);
+    const IRValue b = op.Source(1);
+    const uint32_t subtracted = op.Scratch(0);
+    op.Intermediate(IROpcode::Vec4Multiply, subtracted).Src(Reordered(a, 2, 0, 1)).Src(Reordered(b, 1, 2, 0));
 
-    IRTarget result(ResultTemporary(), il.GetDestinationRegister(0));
-    const bool hasFourth = il.GetDestinationRegister(0).Writes(3);
+    IRTarget result(op.ResultTemporary(), op.il.GetDestinationRegister(0));
+    const bool hasFourth = op.il.GetDestinationRegister(0).Writes(3);
     result.writeMask &= SShaderWriteMask::XYZ;
-    ComputeInto(result, il, ir, IROpcode::Vec4MultiplyAdd)
+    op.ComputeInto(result, IROpcode::Vec4MultiplyAdd)
         .Src(Reordered(a, 1, 2, 0))
         .Src(Reordered(b, 2, 0, 1))
         .Src(-IRValue(subtracted));
     if (hasFourth) {
         result.writeMask = SShaderWriteMask::W;
         result.type = IRDataType::F32;
-        ComputeInto(result, il, ir, IROpcode::Vec4Move).Src(IRValue::Immediate(1.0f));
+        op.ComputeInto(result, IROpcode::Vec4Move).Src(IRValue::Immediate(1.0f));
     }
-    StoreDestinationOperand(il, ir, 0);
+    op.Store();
 }
 
-void CVec4Translator::TranslateNormalize(IL il, IR ir, Operation operation)
+void TranslateNormalize(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 1, operation.components);
-    const IRValue vector = Source(il, 0);
+    op.Fetch(1, op.row.components);
+    const IRValue vector = op.Source(0);
     const IRValue plain(vector.reg, vector.swizzle);
-    const uint32_t length = AddressRegister(0);
-    Intermediate(il, ir, operation.opcode, length).Src(plain).Src(plain);
-    Intermediate(il, ir, IROpcode::Vec4Rsqrt, length).Src(length);
-    Compute(il, ir, IROpcode::Vec4Multiply).Src(vector).Src(length);
-    StoreDestinationOperand(il, ir, 0);
+    const uint32_t length = op.Scratch(0);
+    op.Intermediate(op.row.opcode, length).Src(plain).Src(plain);
+    op.Intermediate(IROpcode::Vec4Rsqrt, length).Src(length);
+    op.Compute(IROpcode::Vec4Multiply).Src(vector).Src(length);
+    op.Store();
 }
 
 } // namespace OXA

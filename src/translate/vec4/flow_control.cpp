@@ -1,9 +1,10 @@
 // Structured control flow: conditional blocks and loops. Every place that a jump can reach has a label.
 // A jump names two: where the channels that take it go on, and before that the end of the innermost
 // block, where execution goes when no channel is left in it.
-#include "il_instruction.h"
 #include "ir/classes/control/control_flow.h"
 #include "ir/program/vec4_contexts.h"
+#include "translate/calls.h"
+#include "translate/vec4/handlers.h"
 #include "translate/vec4/translator.h"
 
 #include <bit>
@@ -13,226 +14,222 @@ namespace {
 
 IRValue Target(uint32_t label) { return IRValue::Immediate(label); }
 
-} // namespace
-
-CIRStep CVec4Translator::Branch(IR ir, IROpcode opcode)
+CIRStep Branch(Vec4Operation& op, IROpcode opcode)
 {
-    CIRStep step = ir.Op(opcode);
+    CIRStep step = op.Op(opcode);
     step.Set(&CIRControlFlow::isVec4, true);
     return step;
 }
 
 // --- Conditional blocks
 
-void CVec4Translator::OpenConditional(IR ir, uint8_t swizzle, bool inverse)
+void OpenConditional(Vec4Operation& op, uint8_t swizzle, bool inverse)
 {
-    CLabelStacks& labels = stage.labels;
-    ir.Check(labels.PushBranchLabel());
+    CLabelStacks& labels = op.stage.labels;
+    op.ir.Check(labels.PushBranchLabel());
     const uint32_t outer = labels.GetBranchLabel();
-    ir.Check(labels.PushBranchLabel());
-    Branch(ir, IROpcode::If)
+    op.ir.Check(labels.PushBranchLabel());
+    Branch(op, IROpcode::If)
         .Src(Target(labels.GetBranchLabel()))
         .Src(Target(outer))
-        .Predicate({FlagRegister(), swizzle}, inverse);
+        .Predicate({op.Flag(), swizzle}, inverse);
 }
 
-void CVec4Translator::EmitElse(IR ir)
+void EmitElse(Vec4Operation& op)
 {
-    CLabelStacks& labels = stage.labels;
+    CLabelStacks& labels = op.stage.labels;
     const uint32_t otherwise = labels.GetBranchLabel();
-    ir.Check(labels.PopBranchLabel()).Check(labels.PushBranchLabel());
-    Branch(ir, IROpcode::Else).Src(Target(labels.GetBranchLabel()));
-    ir.Label(otherwise);
+    op.ir.Check(labels.PopBranchLabel()).Check(labels.PushBranchLabel());
+    Branch(op, IROpcode::Else).Src(Target(labels.GetBranchLabel()));
+    op.ir.Label(otherwise);
 }
 
-void CVec4Translator::CloseConditional(IR ir)
+void CloseConditional(Vec4Operation& op)
 {
-    CLabelStacks& labels = stage.labels;
+    CLabelStacks& labels = op.stage.labels;
     for (uint32_t i = 0; i < 2; ++i) {
-        ir.Label(labels.GetBranchLabel());
-        ir.Check(labels.PopBranchLabel());
+        op.ir.Label(labels.GetBranchLabel());
+        op.ir.Check(labels.PopBranchLabel());
     }
     // Where no block is around it, the next instruction stands for the end of one.
     const bool isOutermost = labels.IsBranchLabelStackEmpty();
     if (isOutermost)
-        ir.Check(labels.PushBranchLabel());
+        op.ir.Check(labels.PushBranchLabel());
     const uint32_t next = labels.GetBranchLabel();
-    Branch(ir, IROpcode::EndIf).Src(Target(next));
+    Branch(op, IROpcode::EndIf).Src(Target(next));
     if (isOutermost) {
-        ir.Label(next);
-        ir.Check(labels.PopBranchLabel());
+        op.ir.Label(next);
+        op.ir.Check(labels.PopBranchLabel());
     }
-}
-
-void CVec4Translator::EmitCompareImmediate(IR ir, IROpcode compare, ILComparison comparison,
-                                           const IRValue& value, uint32_t immediate)
-{
-    Compare(ir, compare, comparison, value, IRValue::Immediate(immediate));
-    OpenConditional(ir, value.swizzle, false);
 }
 
 // --- Loops
 
-void CVec4Translator::EmitLoopBegin(IR ir, bool singlePass)
+void EmitLoopBegin(Vec4Operation& op, bool singlePass)
 {
-    ir.Check(stage.labels.AllocateLoopLabels()).Check(stage.labels.PushBranchLabel());
-    if (CIRInstruction* loop = Branch(ir, IROpcode::LoopStart).Get())
+    op.ir.Check(op.stage.labels.AllocateLoopLabels()).Check(op.stage.labels.PushBranchLabel());
+    if (CIRInstruction* loop = Branch(op, IROpcode::LoopStart).Get())
         loop->singlePass = singlePass;
-    ir.Label(stage.labels.GetLoopHeadLabel());
+    op.ir.Label(op.stage.labels.GetLoopHeadLabel());
 }
 
-void CVec4Translator::EmitLoopEnd(IR ir)
+void PlaceLoopEndLabels(Vec4Operation& op)
 {
-    PlaceLoopEndLabels(ir);
-    Branch(ir, IROpcode::LoopEnd).Src(Target(stage.labels.GetLoopHeadLabel()));
-    LeaveLoop(ir);
+    op.ir.Label(op.stage.labels.GetBranchLabel());
+    op.ir.Label(op.stage.labels.GetContinueLabel());
 }
 
-void CVec4Translator::PlaceLoopEndLabels(IR ir)
+void LeaveLoop(Vec4Operation& op)
 {
-    ir.Label(stage.labels.GetBranchLabel());
-    ir.Label(stage.labels.GetContinueLabel());
+    op.ir.Label(op.stage.labels.GetBreakLabel());
+    op.ir.Check(op.stage.labels.PopBranchLabel()).Check(op.stage.labels.ReleaseLoopLabels());
 }
 
-void CVec4Translator::LeaveLoop(IR ir)
+void EmitLoopEnd(Vec4Operation& op)
 {
-    ir.Label(stage.labels.GetBreakLabel());
-    ir.Check(stage.labels.PopBranchLabel()).Check(stage.labels.ReleaseLoopLabels());
+    PlaceLoopEndLabels(op);
+    Branch(op, IROpcode::LoopEnd).Src(Target(op.stage.labels.GetLoopHeadLabel()));
+    LeaveLoop(op);
 }
 
-CIRStep CVec4Translator::JumpOut(IR ir, IROpcode opcode, uint32_t label)
+CIRStep JumpOut(Vec4Operation& op, IROpcode opcode, uint32_t label)
 {
-    return Branch(ir, opcode)
-        .Src(Target(IsInnermostLoop() ? label : stage.labels.GetBranchLabel()))
+    return Branch(op, opcode)
+        .Src(Target(op.translator.constructs.IsInnermostLoop() ? label : op.stage.labels.GetBranchLabel()))
         .Src(Target(label));
 }
 
-void CVec4Translator::EmitBreak(IR ir) { JumpOut(ir, IROpcode::LoopBreak, stage.labels.GetBreakLabel()); }
+void EmitBreak(Vec4Operation& op) { JumpOut(op, IROpcode::LoopBreak, op.stage.labels.GetBreakLabel()); }
 
-void CVec4Translator::EmitContinue(IR ir)
+void EmitContinue(Vec4Operation& op)
 {
-    JumpOut(ir, IROpcode::LoopContinue, stage.labels.GetContinueLabel());
+    JumpOut(op, IROpcode::LoopContinue, op.stage.labels.GetContinueLabel());
 }
-
-void CVec4Translator::EmitJump(IR ir, uint32_t label, bool useBreakLabel)
-{
-    Branch(ir, IROpcode::LoopBreak)
-        .Src(Target(stage.labels.GetBranchLabel()))
-        .Src(Target(useBreakLabel ? stage.labels.GetBreakLabel() : label));
-}
-
-void CVec4Translator::PlaceLabel(IR ir, uint32_t label, bool plain)
-{
-    ir.Label(label);
-    if (!plain && setup.hardware.Has(Workaround::NopAtGeometryLabel))
-        ir.Op(IROpcode::NoOperation);
-}
-
-// --- Operations of the program
 
 // Whether source 0 passes the test goes into flag 0, or its opposite: then the answer is true.
-bool CVec4Translator::LoadCondition(IL il, IR ir, ILTest test)
+bool LoadCondition(Vec4Operation& op, ILTest test)
 {
     if (test == ILTest::None)
-        ir.Refuse();
-    if (il.GetSourceRegister(0).kind == ILRegister::Predicate) {
-        LoadSourcePredicate(il, ir, 0);
+        op.Refuse();
+    if (op.il.GetSourceRegister(0).kind == ILRegister::Predicate) {
+        op.LoadSourcePredicate(0);
         return test == ILTest::Zero;
     }
-    FetchSourceOperand(il, ir, 0);
+    op.FetchSource(0);
     // No modifier makes a zero of another number.
-    Compare(ir, IROpcode::Vec4CompareS32, test == ILTest::Zero ? ILComparison::Equal : ILComparison::NotEqual,
-            {SourceTemporary(0), il.GetSourceRegister(0).Swizzle()}, IRValue::Immediate(0u));
+    op.Compare(IROpcode::Vec4CompareS32, test == ILTest::Zero ? ILComparison::Equal : ILComparison::NotEqual,
+               {op.SourceTemporary(0), op.il.GetSourceRegister(0).Swizzle()}, IRValue::Immediate(0u));
     return false;
 }
 
-void CVec4Translator::TranslateConditionalBranch(IL il, IR ir)
+} // namespace
+
+// --- Operations of the program
+
+void TranslateConditionalBranch(Vec4Operation& op)
 {
-    const SShaderOpcodeToken& header = il.GetHeader();
-    const uint8_t swizzle = il.GetSourceRegister(0).Swizzle();
+    const SShaderOpcodeToken& header = op.il.GetHeader();
+    const uint8_t swizzle = op.il.GetSourceRegister(0).Swizzle();
     if (header.opcode == ILOpcode::If)
-        return OpenConditional(ir, swizzle, LoadCondition(il, ir, header.test));
-    if (!IsInLoop())
-        return ir.Refuse();
-    const bool inverse = LoadCondition(il, ir, header.test);
+        return OpenConditional(op, swizzle, LoadCondition(op, header.test));
+    if (!op.translator.constructs.IsInLoop())
+        return op.Refuse();
+    const bool inverse = LoadCondition(op, header.test);
     const bool isBreak = header.opcode == ILOpcode::BreakConditional;
-    JumpOut(ir, isBreak ? IROpcode::LoopBreakConditional : IROpcode::LoopContinueConditional,
-            isBreak ? stage.labels.GetBreakLabel() : stage.labels.GetContinueLabel())
-        .Predicate({FlagRegister(), swizzle}, inverse);
+    JumpOut(op, isBreak ? IROpcode::LoopBreakConditional : IROpcode::LoopContinueConditional,
+            isBreak ? op.stage.labels.GetBreakLabel() : op.stage.labels.GetContinueLabel())
+        .Predicate({op.Flag(), swizzle}, inverse);
 }
 
-void CVec4Translator::TranslateCompareBranch(IL il, IR ir, Operation operation)
+void TranslateCompareBranch(Vec4Operation& op)
 {
-    FetchSourceOperand(il, ir, 0);
-    FetchSourceOperand(il, ir, 1);
-    const IRValue a = SourceFor(operation.opcode, il, ir, 0);
-    const IRValue b = SourceFor(operation.opcode, il, ir, 1);
-    Compare(ir, operation.opcode, il.GetHeader().comparison, a, b);
-    if (il.GetHeader().opcode != ILOpcode::BreakCompareFloat)
-        return OpenConditional(ir, il.GetSourceRegister(0).Swizzle(), false);
-    if (!IsInLoop())
-        return ir.Refuse();
-    JumpOut(ir, IROpcode::LoopBreakConditional, stage.labels.GetBreakLabel()).Predicate(FlagRegister());
+    op.FetchSource(0);
+    op.FetchSource(1);
+    const IRValue a = op.SourceFor(op.row.opcode, 0);
+    const IRValue b = op.SourceFor(op.row.opcode, 1);
+    op.Compare(op.row.opcode, op.il.GetHeader().comparison, a, b);
+    if (op.il.GetHeader().opcode != ILOpcode::BreakCompareFloat)
+        return OpenConditional(op, op.il.GetSourceRegister(0).Swizzle(), false);
+    if (!op.translator.constructs.IsInLoop())
+        return op.Refuse();
+    JumpOut(op, IROpcode::LoopBreakConditional, op.stage.labels.GetBreakLabel()).Predicate(op.Flag());
 }
 
-void CVec4Translator::TranslateElse(IL, IR ir)
+void TranslateElse(Vec4Operation& op)
 {
-    constructs_.Top() == Vec4Construct::If ? EmitElse(ir) : ir.Refuse();
+    op.translator.constructs.Innermost() == Vec4Construct::If ? EmitElse(op) : op.Refuse();
 }
-void CVec4Translator::TranslateEndIf(IL, IR ir) { CloseConditional(ir); }
-void CVec4Translator::TranslateLoop(IL il, IR ir) { EmitLoopBegin(ir, il.GetIsSinglePassLoop()); }
-void CVec4Translator::TranslateEndLoop(IL, IR ir) { EmitLoopEnd(ir); }
-void CVec4Translator::TranslateContinue(IL, IR ir) { IsInLoop() ? EmitContinue(ir) : ir.Refuse(); }
-void CVec4Translator::TranslateBreak(IL, IR ir) { IsInLoop() ? EmitBreak(ir) : ir.Refuse(); }
+void TranslateEndIf(Vec4Operation& op) { CloseConditional(op); }
+void TranslateLoop(Vec4Operation& op) { EmitLoopBegin(op, op.il.GetIsSinglePassLoop()); }
+void TranslateEndLoop(Vec4Operation& op) { EmitLoopEnd(op); }
+void TranslateContinue(Vec4Operation& op)
+{
+    op.translator.constructs.IsInLoop() ? EmitContinue(op) : op.Refuse();
+}
+void TranslateBreak(Vec4Operation& op) { op.translator.constructs.IsInLoop() ? EmitBreak(op) : op.Refuse(); }
 
 // The loop ends for the channels whose condition passes the test.
-void CVec4Translator::TranslateConditionalLoopEnd(IL il, IR ir)
+void TranslateConditionalLoopEnd(Vec4Operation& op)
 {
-    const ILTest test = il.GetHeader().test;
+    const ILTest test = op.il.GetHeader().test;
     const ILTest opposite = test == ILTest::None   ? ILTest::None
                             : test == ILTest::Zero ? ILTest::NonZero
                                                    : ILTest::Zero;
-    const bool inverse = LoadCondition(il, ir, opposite);
-    PlaceLoopEndLabels(ir);
-    Branch(ir, IROpcode::LoopEndConditional)
-        .Src(Target(stage.labels.GetLoopHeadLabel()))
-        .Predicate({FlagRegister(), il.GetSourceRegister(0).Swizzle()}, inverse);
-    LeaveLoop(ir);
+    const bool inverse = LoadCondition(op, opposite);
+    PlaceLoopEndLabels(op);
+    Branch(op, IROpcode::LoopEndConditional)
+        .Src(Target(op.stage.labels.GetLoopHeadLabel()))
+        .Predicate({op.Flag(), op.il.GetSourceRegister(0).Swizzle()}, inverse);
+    LeaveLoop(op);
 }
 
-void CVec4Translator::TranslateWhileLoopBegin(IL il, IR ir)
+void TranslateWhileLoopBegin(Vec4Operation& op)
 {
-    EmitLoopBegin(ir, il.GetIsSinglePassLoop());
-    const bool inverse = LoadCondition(il, ir, il.GetHeader().test);
-    JumpOut(ir, IROpcode::LoopBreakConditional, stage.labels.GetBreakLabel())
-        .Predicate({FlagRegister(), il.GetSourceRegister(0).Swizzle()}, !inverse);
+    EmitLoopBegin(op, op.il.GetIsSinglePassLoop());
+    const bool inverse = LoadCondition(op, op.il.GetHeader().test);
+    JumpOut(op, IROpcode::LoopBreakConditional, op.stage.labels.GetBreakLabel())
+        .Predicate({op.Flag(), op.il.GetSourceRegister(0).Swizzle()}, !inverse);
 }
 
 // Destination 0 counts from source 0 in steps of source 2 as long as it is below source 1. It takes a
 // step at the head of each round, where a continue arrives as well, so it starts one step early.
-void CVec4Translator::TranslateCountedLoopBegin(IL il, IR ir)
+void TranslateCountedLoopBegin(Vec4Operation& op)
 {
-    const uint8_t mask = il.GetDestinationRegister(0).writeMask;
-    const uint32_t count = ResultTemporary();
+    const uint8_t mask = op.il.GetDestinationRegister(0).writeMask;
+    const uint32_t count = op.ResultTemporary();
     const IRValue counter(count, mask ? ReplicateSwizzle(std::bit_width(mask) - 1u) : kIdentitySwizzle);
     const auto step = [&](const IRValue& from, const IRValue& by) {
-        ir.Op(IROpcode::Vec4AddS32).Dst({count, mask}).Src(from).Src(by);
-        StoreDestinationOperand(il, ir, 0);
+        op.Op(IROpcode::Vec4AddS32).Dst({count, mask}).Src(from).Src(by);
+        op.Store();
     };
-    FetchSourceOperand(il, ir, 0, mask);
-    FetchSourceOperand(il, ir, 2, mask);
-    PrepareDestinationOperand(il, ir, 0);
-    step(Source(il, 0), -Source(il, 2));
+    op.FetchSource(0, mask);
+    op.FetchSource(2, mask);
+    op.PrepareDestination();
+    step(op.Source(0), -op.Source(2));
 
-    EmitLoopBegin(ir, il.GetIsSinglePassLoop());
-    PrepareDestinationOperand(il, ir, 0);
-    FetchSourceOperand(il, ir, 1, mask);
-    FetchSourceOperand(il, ir, 2, mask);
-    step(counter, Source(il, 2));
-    const IRValue limit = SourceFor(IROpcode::Vec4CompareS32, il, ir, 1);
-    Compare(ir, IROpcode::Vec4CompareS32, ILComparison::Less, counter, limit);
-    JumpOut(ir, IROpcode::LoopBreakConditional, stage.labels.GetBreakLabel())
-        .Predicate({FlagRegister(), counter.swizzle}, true);
+    EmitLoopBegin(op, op.il.GetIsSinglePassLoop());
+    op.PrepareDestination();
+    op.FetchSource(1, mask);
+    op.FetchSource(2, mask);
+    step(counter, op.Source(2));
+    const IRValue limit = op.SourceFor(IROpcode::Vec4CompareS32, 1);
+    op.Compare(IROpcode::Vec4CompareS32, ILComparison::Less, counter, limit);
+    JumpOut(op, IROpcode::LoopBreakConditional, op.stage.labels.GetBreakLabel())
+        .Predicate({op.Flag(), counter.swizzle}, true);
 }
+
+// --- Functions
+
+void TranslateCall(Vec4Operation& op) { EmitCall(op.context, op.stage, op.il, op.ir); }
+void TranslateFunctionEntry(Vec4Operation& op) { EmitFunctionEntry(op.stage, op.il, op.ir); }
+void TranslateReturn(Vec4Operation& op) { EmitReturn(op.context, op.stage, op.il, op.ir); }
+
+void TranslateInterfaceCall(Vec4Operation& op)
+{
+    op.FetchSource(0, SShaderWriteMask::X);
+    EmitInterfaceCall(op.stage, op.il, op.ir, IRValue(op.SourceTemporary(0)).Channel(0), true);
+}
+void TranslateLabeledMarker(Vec4Operation& op) { EmitInterfaceBody(op.il, op.ir); }
+void TranslateInterfaceReturn(Vec4Operation& op) { EmitInterfaceReturn(op.ir); }
 
 } // namespace OXA

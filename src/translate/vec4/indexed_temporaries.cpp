@@ -1,8 +1,8 @@
 // Arrays of temporaries at byte addresses: every component has an address of its own.
-#include "il_instruction.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/program/vec4_contexts.h"
-#include "translate/vec4/translator.h"
+#include "translate/translator.h"
+#include "translate/vec4/handlers.h"
 
 #include <bit>
 
@@ -19,73 +19,77 @@ IRValue InPlaceOfOthers(IRValue value, uint8_t mask)
     return value.Swizzled(swizzle);
 }
 
-} // namespace
-
 // From bytes of the array to dwords of scratch memory, where each element of one object has that of the
 // other beside it.
-uint32_t CVec4Translator::LoadDwordAddresses(IL il, IR ir, uint8_t mask)
+uint32_t LoadDwordAddresses(Vec4Operation& op, uint8_t mask)
 {
-    const uint32_t address = AddressRegister(1), part = AddressRegister(0);
+    const uint32_t address = op.Scratch(1), part = op.Scratch(0);
     const auto compute = [&](IROpcode opcode, uint32_t into, const IRValue& a, const IRValue& b) {
-        ir.Op(opcode).Dst(into).Src(a).Src(b);
+        op.Op(opcode).Dst(into).Src(a).Src(b);
     };
-    FetchSourceOperand(il, ir, 0);
+    op.FetchSource(0);
     compute(IROpcode::Vec4ShiftRight, address,
-            InPlaceOfOthers(SourceFor(IROpcode::Vec4ShiftRight, il, ir, 0), mask), IRValue::Immediate(2u));
+            InPlaceOfOthers(op.SourceFor(IROpcode::Vec4ShiftRight, 0), mask), IRValue::Immediate(2u));
     compute(IROpcode::Vec4And, part, address, IRValue::Immediate(3u));
     compute(IROpcode::Vec4ShiftLeft, address, address, IRValue::Immediate(1u));
     compute(IROpcode::Vec4AddS32, address, address, -IRValue(part));
-    ir.Op(IROpcode::ChannelIndex).Dst(part);
+    op.Op(IROpcode::ChannelIndex).Dst(part);
     compute(IROpcode::Vec4And, part, part, IRValue::Immediate(kChannelCount));
     compute(IROpcode::Vec4AddS32, address, address, part);
     return address;
 }
 
 // Arrays whose addresses are known only at run time stay in memory.
-IRValue CVec4Translator::FirstElement(IR ir, uint32_t array) const
+IRValue FirstElement(Vec4Operation& op, uint32_t array)
 {
-    const SIndexedArray found = context.arrays.Get(array);
-    if (found.registers == 0 || found.isInRegisters || setup.HasHalfRegisters())
-        ir.Refuse();
+    const SIndexedArray found = op.context.arrays.Get(array);
+    if (found.registers == 0 || found.isInRegisters || op.setup.HasHalfRegisters())
+        op.Refuse();
     return IRValue::Immediate(found.scratchOffset);
 }
 
-void CVec4Translator::TranslateAddressedLoad(IL il, IR ir)
+} // namespace
+
+void TranslateAddressedLoad(Vec4Operation& op)
 {
-    const uint8_t mask = il.GetDestinationRegister(0).writeMask;
-    const IRValue array = FirstElement(ir, il.GetSourceRegister(1).number);
+    const uint8_t mask = op.il.GetDestinationRegister(0).writeMask;
+    const IRValue array = FirstElement(op, op.il.GetSourceRegister(1).number);
     if (mask == 0)
         return;
-    const uint32_t addresses = LoadDwordAddresses(il, ir, mask);
-    ir.Op(IROpcode::ScratchScatteredRead)
-        .Set(&CIRTransfer::writesBefore, stage.counters.indexedTemporaryWrites)
+    const uint32_t addresses = LoadDwordAddresses(op, mask);
+    op.Op(IROpcode::ScratchScatteredRead)
+        .Set(&CIRTransfer::writesBefore, op.stage.counters.indexedTemporaryWrites)
         .Dst(addresses)
-        .Src(context.threadHeader())
+        .Src(op.context.threadHeader())
         .Src(addresses)
         .Src(array);
     if (mask != kAllComponents)
-        PrepareDestinationOperand(il, ir, 0);
-    Compute(il, ir, IROpcode::Vec4Move).Src(addresses);
-    StoreDestinationOperand(il, ir, 0);
+        op.PrepareDestination();
+    op.Compute(IROpcode::Vec4Move).Src(addresses);
+    op.Store();
 }
 
-void CVec4Translator::TranslateAddressedStore(IL il, IR ir)
+void TranslateAddressedStore(Vec4Operation& op)
 {
-    const SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(0);
+    const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
     const uint8_t mask = destination.writeMask;
-    const IRValue array = FirstElement(ir, destination.number);
+    const IRValue array = FirstElement(op, destination.number);
     if (mask == 0)
         return;
-    const uint32_t addresses = LoadDwordAddresses(il, ir, mask);
-    const uint32_t value = AddressRegister(0);
-    FetchSourceOperand(il, ir, 1);
-    CIRStep move = ir.Op(IROpcode::Vec4Move);
+    const uint32_t addresses = LoadDwordAddresses(op, mask);
+    const uint32_t value = op.Scratch(0);
+    op.FetchSource(1);
+    CIRStep move = op.Op(IROpcode::Vec4Move);
     move.Dst({value, kAllComponents, destination.saturate ? IRDataType::F32 : IRDataType::None})
-        .Src(InPlaceOfOthers(Source(il, 1), mask));
+        .Src(InPlaceOfOthers(op.Source(1), mask));
     if (move.Get())
         move.Get()->Destination(0).saturate = destination.saturate;
-    ir.Op(IROpcode::ScratchScatteredWrite).Src(context.threadHeader()).Src(addresses).Src(value).Src(array);
-    ++stage.counters.indexedTemporaryWrites;
+    op.Op(IROpcode::ScratchScatteredWrite)
+        .Src(op.context.threadHeader())
+        .Src(addresses)
+        .Src(value)
+        .Src(array);
+    ++op.stage.counters.indexedTemporaryWrites;
 }
 
 } // namespace OXA

@@ -1,8 +1,7 @@
 // Functions of the math unit, and what is made of them.
-#include "il_instruction.h"
-#include "ir/program/vec4_contexts.h"
 #include "native/packing.h"
-#include "translate/vec4/translator.h"
+#include "translate/translator.h"
+#include "translate/vec4/handlers.h"
 
 #include <numbers>
 
@@ -14,137 +13,137 @@ using enum IROpcode;
 constexpr IRValue kLog2OfE = IRValue::Immediate(std::numbers::log2e_v<float>);
 constexpr IRValue kLogOf2 = IRValue::Immediate(std::numbers::ln2_v<float>);
 
-} // namespace
-
-void CVec4Translator::TranslateExponentNatural(IL il, IR ir)
-{
-    FetchOperands(il, ir, 1);
-    const uint32_t exponent = SourceTemporary(0);
-    Intermediate(il, ir, Vec4Multiply, exponent).Src(Source(il, 0)).Src(kLog2OfE);
-    Compute(il, ir, Vec4Exp2).Src(exponent);
-    StoreDestinationOperand(il, ir, 0);
-}
-
-void CVec4Translator::TranslateLogarithmNatural(IL il, IR ir)
-{
-    FetchOperands(il, ir, 1);
-    const IRValue value = SourceFor(Vec4Log2, il, ir, 0);
-    Intermediate(il, ir, Vec4Log2, value.reg).Src(value);
-    Compute(il, ir, Vec4Multiply).Src(value.reg).Src(kLogOf2);
-    StoreDestinationOperand(il, ir, 0);
-}
-
 // The math unit loses precision for large angles. OpenGL programs get what is left of them after
 // fifty full turns.
-IRValue CVec4Translator::ReducedAngle(IL il, IR ir)
+IRValue ReducedAngle(Vec4Operation& op)
 {
     constexpr float kPeriod = 100 * std::numbers::pi_v<float>;
-    const IRValue angle = SourceFor(Vec4Sin, il, ir, 0);
-    if (setup.client != COMPILER_CLIENT_TYPE::OpenGL)
+    const IRValue angle = op.SourceFor(Vec4Sin, 0);
+    if (op.setup.client != COMPILER_CLIENT_TYPE::OpenGL)
         return angle;
-    const uint32_t period = AddressRegister(0);
-    const uint32_t periods = AddressRegister(1);
-    ir.Op(Vec4Move).Dst({period, kAllComponents, IRDataType::F32}).Src(IRValue::Immediate(kPeriod));
-    Intermediate(il, ir, Vec4Multiply, periods).Src(angle.reg).Src(IRValue::Immediate(1 / kPeriod));
-    Intermediate(il, ir, Vec4RoundToZero, periods).Src(periods);
-    Intermediate(il, ir, Vec4MultiplyAdd, angle.reg).Src(period).Src(-IRValue(periods)).Src(angle.reg);
+    const uint32_t period = op.Scratch(0);
+    const uint32_t periods = op.Scratch(1);
+    op.Op(Vec4Move).Dst({period, kAllComponents, IRDataType::F32}).Src(IRValue::Immediate(kPeriod));
+    op.Intermediate(Vec4Multiply, periods).Src(angle.reg).Src(IRValue::Immediate(1 / kPeriod));
+    op.Intermediate(Vec4RoundToZero, periods).Src(periods);
+    op.Intermediate(Vec4MultiplyAdd, angle.reg).Src(period).Src(-IRValue(periods)).Src(angle.reg);
     return angle;
 }
 
 // FamC returns values slightly beyond 1, which OpenGL does not allow.
-void CVec4Translator::ComputeWave(const IRTarget& target, IL il, IR ir, IROpcode opcode, const IRValue& angle)
+void ComputeWave(Vec4Operation& op, const IRTarget& target, IROpcode opcode, const IRValue& angle)
 {
-    if (setup.client != COMPILER_CLIENT_TYPE::OpenGL || setup.generation != Generation::FamC) {
-        ComputeInto(target, il, ir, opcode).Src(angle);
+    if (op.setup.client != COMPILER_CLIENT_TYPE::OpenGL || op.setup.generation != Generation::FamC) {
+        op.ComputeInto(target, opcode).Src(angle);
         return;
     }
-    const uint32_t wave = AddressRegister(0);
-    Intermediate(il, ir, opcode, wave).Src(angle);
-    Intermediate(il, ir, Vec4Maximum, wave).Src(wave).Src(IRValue::Immediate(-1.0f));
-    ComputeInto(target, il, ir, Vec4Minimum).Src(wave).Src(IRValue::Immediate(1.0f));
+    const uint32_t wave = op.Scratch(0);
+    op.Intermediate(opcode, wave).Src(angle);
+    op.Intermediate(Vec4Maximum, wave).Src(wave).Src(IRValue::Immediate(-1.0f));
+    op.ComputeInto(target, Vec4Minimum).Src(wave).Src(IRValue::Immediate(1.0f));
 }
 
-void CVec4Translator::TranslateWave(IL il, IR ir, Operation operation)
+} // namespace
+
+void TranslateExponentNatural(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 1);
-    const IRValue angle = ReducedAngle(il, ir);
-    ComputeWave({ResultTemporary(), il.GetDestinationRegister(0)}, il, ir, operation.opcode, angle);
-    StoreDestinationOperand(il, ir, 0);
+    op.Fetch(1);
+    const uint32_t exponent = op.SourceTemporary(0);
+    op.Intermediate(Vec4Multiply, exponent).Src(op.Source(0)).Src(kLog2OfE);
+    op.Compute(Vec4Exp2).Src(exponent);
+    op.Store();
 }
 
-void CVec4Translator::TranslateSinCos(IL il, IR ir)
+void TranslateLogarithmNatural(Vec4Operation& op)
 {
-    FetchPairOperands(il, ir, 1);
-    const IRValue angle = SourceFor(Vec4Sin, il, ir, 0);
-    ComputeWave(PairTarget(il, 0), il, ir, Vec4Sin, angle);
-    ComputeWave(PairTarget(il, 1), il, ir, Vec4Cos, angle);
-    StorePair(il, ir);
+    op.Fetch(1);
+    const IRValue value = op.SourceFor(Vec4Log2, 0);
+    op.Intermediate(Vec4Log2, value.reg).Src(value);
+    op.Compute(Vec4Multiply).Src(value.reg).Src(kLogOf2);
+    op.Store();
+}
+
+void TranslateWave(Vec4Operation& op)
+{
+    op.Fetch(1);
+    const IRValue angle = ReducedAngle(op);
+    ComputeWave(op, {op.ResultTemporary(), op.il.GetDestinationRegister(0)}, op.row.opcode, angle);
+    op.Store();
+}
+
+void TranslateSinCos(Vec4Operation& op)
+{
+    op.FetchPair(1);
+    const IRValue angle = op.SourceFor(Vec4Sin, 0);
+    ComputeWave(op, op.PairTarget(0), Vec4Sin, angle);
+    ComputeWave(op, op.PairTarget(1), Vec4Cos, angle);
+    op.StorePair();
 }
 
 // The vector (cosine, sine, 0, 1).
-void CVec4Translator::TranslateSinCosXY(IL il, IR ir)
+void TranslateSinCosXY(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 1);
-    const IRValue angle = SourceFor(Vec4Sin, il, ir, 0);
+    op.Fetch(1);
+    const IRValue angle = op.SourceFor(Vec4Sin, 0);
     const auto part = [&](uint8_t components) {
-        IRTarget target(ResultTemporary(), il.GetDestinationRegister(0));
+        IRTarget target(op.ResultTemporary(), op.il.GetDestinationRegister(0));
         target.writeMask &= components;
         return target;
     };
-    ComputeWave(part(SShaderWriteMask::X), il, ir, Vec4Cos, angle);
-    ComputeWave(part(SShaderWriteMask::Y), il, ir, Vec4Sin, angle);
+    ComputeWave(op, part(SShaderWriteMask::X), Vec4Cos, angle);
+    ComputeWave(op, part(SShaderWriteMask::Y), Vec4Sin, angle);
     uint32_t constants = 0;
     PackVectorFloat4({0, 0, 0, 1}, constants);
-    ComputeInto(part(SShaderWriteMask::Z | SShaderWriteMask::W), il, ir, Vec4LoadPackedImmediate)
+    op.ComputeInto(part(SShaderWriteMask::Z | SShaderWriteMask::W), Vec4LoadPackedImmediate)
         .Src(IRValue::Immediate(constants));
-    StoreDestinationOperand(il, ir, 0);
+    op.Store();
 }
 
-void CVec4Translator::TranslateTangent(IL il, IR ir)
+void TranslateTangent(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 1);
-    const IRValue angle = ReducedAngle(il, ir);
-    const uint32_t sine = AddressRegister(0);
-    const uint32_t cosine = AddressRegister(1);
-    Intermediate(il, ir, Vec4Sin, sine).Src(angle);
-    Intermediate(il, ir, Vec4Cos, cosine).Src(angle);
-    Compute(il, ir, Vec4Divide).Src(sine).Src(cosine);
-    StoreDestinationOperand(il, ir, 0);
+    op.Fetch(1);
+    const IRValue angle = ReducedAngle(op);
+    const uint32_t sine = op.Scratch(0);
+    const uint32_t cosine = op.Scratch(1);
+    op.Intermediate(Vec4Sin, sine).Src(angle);
+    op.Intermediate(Vec4Cos, cosine).Src(angle);
+    op.Compute(Vec4Divide).Src(sine).Src(cosine);
+    op.Store();
 }
 
 // Their native sequences need a flag.
-void CVec4Translator::TranslateArcFunction(IL il, IR ir, Operation operation)
+void TranslateArcFunction(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 1);
-    Compute(il, ir, operation.opcode).Src(Source(il, 0)).ExtraDst(FlagRegister(1));
-    StoreDestinationOperand(il, ir, 0);
+    op.Fetch(1);
+    op.Compute(op.row.opcode).Src(op.Source(0)).ExtraDst(op.Flag(1));
+    op.Store();
 }
 
-void CVec4Translator::TranslateDivide(IL il, IR ir, Operation operation)
+void TranslateDivide(Vec4Operation& op)
 {
-    if (!setup.fastDivide || il.GetHeader().precise) {
-        TranslateOperation(il, ir, operation);
+    if (!op.setup.fastDivide || op.il.GetHeader().precise) {
+        TranslateOperation(op);
         return;
     }
-    FetchOperands(il, ir, 2);
-    const IRValue divisor = SourceFor(Vec4Reciprocal, il, ir, 1);
-    Intermediate(il, ir, Vec4Reciprocal, divisor.reg).Src(divisor);
-    Compute(il, ir, Vec4Multiply).Src(Source(il, 0)).Src(divisor.reg);
-    StoreDestinationOperand(il, ir, 0);
+    op.Fetch(2);
+    const IRValue divisor = op.SourceFor(Vec4Reciprocal, 1);
+    op.Intermediate(Vec4Reciprocal, divisor.reg).Src(divisor);
+    op.Compute(Vec4Multiply).Src(op.Source(0)).Src(divisor.reg);
+    op.Store();
 }
 
-void CVec4Translator::TranslatePower(IL il, IR ir, Operation operation)
+void TranslatePower(Vec4Operation& op)
 {
-    if (!setup.hardware.Has(Workaround::PowerThroughLogarithm)) {
-        TranslateOperation(il, ir, operation);
+    if (!op.setup.hardware.Has(Workaround::PowerThroughLogarithm)) {
+        TranslateOperation(op);
         return;
     }
-    FetchOperands(il, ir, 2);
-    const IRValue base = SourceFor(Vec4Log2, il, ir, 0);
-    Intermediate(il, ir, Vec4Log2, base.reg).Src(base);
-    Intermediate(il, ir, Vec4Multiply, base.reg).Src(base.reg).Src(Source(il, 1));
-    Compute(il, ir, Vec4Exp2).Src(base.reg);
-    StoreDestinationOperand(il, ir, 0);
+    op.Fetch(2);
+    const IRValue base = op.SourceFor(Vec4Log2, 0);
+    op.Intermediate(Vec4Log2, base.reg).Src(base);
+    op.Intermediate(Vec4Multiply, base.reg).Src(base.reg).Src(op.Source(1));
+    op.Compute(Vec4Exp2).Src(base.reg);
+    op.Store();
 }
 
 } // namespace OXA

@@ -1,214 +1,226 @@
 // Temporaries and outputs, which a program may index. An array of temporaries lies in registers or in
 // scratch memory.
+#include "translate/vec4/operands.h"
+
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/program/vec4_contexts.h"
-#include "translate/vec4/register_index.h"
-#include "translate/vec4/translator.h"
+#include "translate/translator.h"
 
 namespace OXA {
 
-void CVec4Translator::ReadTemporary(IR ir, const SVec4RegisterIndex& index, uint32_t into)
-{
-    const SIndexedArray array = context.arrays.Get(index.number);
-    if (index.isPlain)
-        Move(ir, into, context.temporaries(index.number));
-    else if (!index.addressing)
-        ReadArrayElement(ir, into, index.number, index.offset);
-    else if (array.isInRegisters)
-        ReadRegisterArray(ir, array, into, MoveIndex(ir, index, AddressRegister(0)), index.offset);
-    else {
-        const uint32_t scaled = ScaleIndex(ir, index);
-        ir.Op(IROpcode::ScratchPairedOffsetReadIndexed, {.registers = RegistersPerValue()})
-            .Set(&CIRTransfer::writesBefore, stage.counters.indexedTemporaryWrites)
-            .Dst(into)
-            .Src(context.threadHeader())
-            .Src(scaled)
-            .Src(IRValue::Immediate(array.scratchOffset + index.offset));
-        SplitParts(ir, into);
-    }
-}
-
-void CVec4Translator::ReadArrayElement(IR ir, uint32_t into, uint32_t number, uint32_t element)
-{
-    const SIndexedArray array = context.arrays.Get(number);
-    if (array.isInRegisters) {
-        Move(ir, into, array.firstRegister + element);
-        return;
-    }
-    JoinParts(ir, into);
-    ir.Op(IROpcode::ScratchPairedOffsetRead, {.registers = RegistersPerValue()})
-        .Set(&CIRTransfer::writesBefore, stage.counters.indexedTemporaryWrites)
-        .Dst(into)
-        .Src(context.threadHeader())
-        .Src(IRValue::Immediate(array.scratchOffset + element));
-    SplitParts(ir, into);
-}
-
-void CVec4Translator::WriteTemporary(IR ir, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask)
-{
-    const SIndexedArray array = context.arrays.Get(index.number);
-    if (index.isPlain) {
-        StoreRegister(ir, context.temporaries(index.number), from, mask);
-        return;
-    }
-    if (array.isInRegisters) {
-        if (index.addressing)
-            WriteRegisterArray(ir, array, MoveIndex(ir, index, AddressRegister(0)), index.offset, from);
-        else
-            Move(ir, array.firstRegister + index.offset, from);
-        return;
-    }
-
-    const IRValue element = IRValue::Immediate(array.scratchOffset + index.offset);
-    if (index.addressing) {
-        const uint32_t scaled = ScaleIndex(ir, index);
-        ir.Op(IROpcode::ScratchPairedOffsetWrite, {.registers = RegistersPerValue()})
-            .Src(context.threadHeader())
-            .Src(scaled)
-            .Src(from)
-            .Src(element);
-    } else {
-        ir.Op(IROpcode::ScratchPairedOffsetWriteImmediate).Src(context.threadHeader()).Src(from).Src(element);
-    }
-    ++stage.counters.indexedTemporaryWrites;
-}
+namespace {
 
 // Scratch memory counts in halves of the thread's registers.
-uint32_t CVec4Translator::ScaleIndex(IR ir, const SVec4RegisterIndex& index)
+uint32_t ScaleIndex(Vec4Operation& op, const SVec4RegisterIndex& index)
 {
-    const uint32_t scaled = AddressRegister(0);
-    EmitRegisterMove(ir, 0, *index.addressing, index.addressingOffset);
-    ir.Op(IROpcode::Vec4ShiftLeft)
+    const uint32_t scaled = op.AddressRegister(0);
+    LoadAddress(op, 0, *index.addressing, index.addressingOffset);
+    op.Op(IROpcode::Vec4ShiftLeft)
         .Dst(scaled)
         .Src({scaled, index.addressing->Swizzle()})
-        .Src(IRValue::Immediate(setup.HasHalfRegisters() ? 0u : 1u));
+        .Src(IRValue::Immediate(op.setup.HasHalfRegisters() ? 0u : 1u));
     return scaled;
 }
 
-// Register arrays take the index from the first component.
-uint32_t CVec4Translator::MoveIndex(IR ir, const SVec4RegisterIndex& index, uint32_t into)
-{
-    EmitRegisterMove(ir, 0, *index.addressing, index.addressingOffset);
-    ir.Op(IROpcode::Vec4Move)
-        .Dst({into, kAllComponents, IRDataType::S32})
-        .Src({AddressRegister(0), index.addressing->Swizzle()});
-    return into;
-}
-
-// --- Arrays in registers
-
 // Outputs have registers of their own. An index needs those that it may reach side by side.
 template <class Visit>
-void CVec4Translator::ForEachElement(const SIndexedArray& array, const Visit& visit)
+void ForEachElement(Vec4Operation& op, const SIndexedArray& array, const Visit& visit)
 {
-    if (&array != &context.indexedOutputs)
+    if (&array != &op.context.indexedOutputs)
         for (uint32_t i = 0; i < array.registers; ++i)
             visit(array.firstRegister + i);
     else
-        for (uint32_t i = 0; i < context.outputs.Count(); ++i)
-            if (stage.IsOutputDeclared(i) && stage.IsOutputIndexed(i))
-                visit(context.outputs(i));
+        for (uint32_t i = 0; i < op.context.outputs.Count(); ++i)
+            if (op.stage.IsOutputDeclared(i) && op.stage.IsOutputIndexed(i))
+                visit(op.context.outputs(i));
 }
 
-void CVec4Translator::JoinArray(IR ir, const SIndexedArray& array)
+void JoinArray(Vec4Operation& op, const SIndexedArray& array)
 {
     if (array.registers == 1)
         return;
-    CIRStep join = ir.Op(IROpcode::RegisterJoinPacked, {.parts = array.registers});
+    CIRStep join = op.Op(IROpcode::RegisterJoinPacked, {.parts = array.registers});
     join.Dst(array.firstRegister);
-    ForEachElement(array, [&](uint32_t reg) { join.Src(reg); });
+    ForEachElement(op, array, [&](uint32_t reg) { join.Src(reg); });
 }
 
-void CVec4Translator::SplitArray(IR ir, const SIndexedArray& array)
+void SplitArray(Vec4Operation& op, const SIndexedArray& array)
 {
     if (array.registers == 1)
         return;
-    CIRStep split = ir.Op(IROpcode::RegisterSplit, {.parts = array.registers});
+    CIRStep split = op.Op(IROpcode::RegisterSplit, {.parts = array.registers});
     split.Src(array.firstRegister);
-    ForEachElement(array, [&](uint32_t reg) { split.Dst(reg); });
+    ForEachElement(op, array, [&](uint32_t reg) { split.Dst(reg); });
 }
 
-void CVec4Translator::ReadRegisterArray(IR ir, const SIndexedArray& array, uint32_t into, uint32_t index,
-                                        uint32_t offset)
+void ReadRegisterArray(Vec4Operation& op, const SIndexedArray& array, uint32_t into, uint32_t index,
+                       uint32_t offset)
 {
-    JoinArray(ir, array);
-    ir.Op(IROpcode::IndexedArrayRead, {.arrayRegisters = array.registers})
+    JoinArray(op, array);
+    op.Op(IROpcode::IndexedArrayRead, {.arrayRegisters = array.registers})
         .Dst(into)
         .Src(array.firstRegister)
         .Src(IRValue(index).Channel(0))
         .Src(IRValue::Immediate(offset));
-    SplitArray(ir, array);
+    SplitArray(op, array);
 }
 
-void CVec4Translator::WriteRegisterArray(IR ir, const SIndexedArray& array, uint32_t index, uint32_t offset,
-                                         uint32_t from)
+void WriteRegisterArray(Vec4Operation& op, const SIndexedArray& array, uint32_t index, uint32_t offset,
+                        uint32_t from)
 {
-    JoinArray(ir, array);
-    ir.Op(IROpcode::IndexedArrayWrite, {.arrayRegisters = array.registers})
+    JoinArray(op, array);
+    op.Op(IROpcode::IndexedArrayWrite, {.arrayRegisters = array.registers})
         .Dst(array.firstRegister)
         .Src(array.firstRegister)
         .Src(IRValue(index).Channel(0))
         .Src(from)
         .Src(IRValue::Immediate(offset));
-    SplitArray(ir, array);
+    SplitArray(op, array);
+}
+
+} // namespace
+
+// Register arrays take the index from the first component.
+uint32_t MoveIndex(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into)
+{
+    LoadAddress(op, 0, *index.addressing, index.addressingOffset);
+    op.Op(IROpcode::Vec4Move)
+        .Dst({into, kAllComponents, IRDataType::S32})
+        .Src({op.AddressRegister(0), index.addressing->Swizzle()});
+    return into;
+}
+
+// --- Temporaries
+
+void ReadTemporary(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into)
+{
+    const SIndexedArray array = op.context.arrays.Get(index.number);
+    if (index.isPlain)
+        Move(op, into, op.context.temporaries(index.number));
+    else if (!index.addressing)
+        ReadArrayElement(op, into, index.number, index.offset);
+    else if (array.isInRegisters)
+        ReadRegisterArray(op, array, into, MoveIndex(op, index, op.AddressRegister(0)), index.offset);
+    else {
+        const uint32_t scaled = ScaleIndex(op, index);
+        op.Op(IROpcode::ScratchPairedOffsetReadIndexed, {.registers = op.RegistersPerValue()})
+            .Set(&CIRTransfer::writesBefore, op.stage.counters.indexedTemporaryWrites)
+            .Dst(into)
+            .Src(op.context.threadHeader())
+            .Src(scaled)
+            .Src(IRValue::Immediate(array.scratchOffset + index.offset));
+        op.SplitParts(into);
+    }
+}
+
+void ReadArrayElement(Vec4Operation& op, uint32_t into, uint32_t number, uint32_t element)
+{
+    const SIndexedArray array = op.context.arrays.Get(number);
+    if (array.isInRegisters) {
+        Move(op, into, array.firstRegister + element);
+        return;
+    }
+    op.JoinParts(into);
+    op.Op(IROpcode::ScratchPairedOffsetRead, {.registers = op.RegistersPerValue()})
+        .Set(&CIRTransfer::writesBefore, op.stage.counters.indexedTemporaryWrites)
+        .Dst(into)
+        .Src(op.context.threadHeader())
+        .Src(IRValue::Immediate(array.scratchOffset + element));
+    op.SplitParts(into);
+}
+
+void WriteTemporary(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask)
+{
+    const SIndexedArray array = op.context.arrays.Get(index.number);
+    if (index.isPlain) {
+        StoreRegister(op, op.context.temporaries(index.number), from, mask);
+        return;
+    }
+    if (array.isInRegisters) {
+        if (index.addressing)
+            WriteRegisterArray(op, array, MoveIndex(op, index, op.AddressRegister(0)), index.offset, from);
+        else
+            Move(op, array.firstRegister + index.offset, from);
+        return;
+    }
+
+    const IRValue element = IRValue::Immediate(array.scratchOffset + index.offset);
+    if (index.addressing) {
+        const uint32_t scaled = ScaleIndex(op, index);
+        op.Op(IROpcode::ScratchPairedOffsetWrite, {.registers = op.RegistersPerValue()})
+            .Src(op.context.threadHeader())
+            .Src(scaled)
+            .Src(from)
+            .Src(element);
+    } else {
+        op.Op(IROpcode::ScratchPairedOffsetWriteImmediate)
+            .Src(op.context.threadHeader())
+            .Src(from)
+            .Src(element);
+    }
+    ++op.stage.counters.indexedTemporaryWrites;
 }
 
 // --- Outputs
 
-const SIndexedArray& CVec4Translator::IndexedOutputs(IR ir)
-{
-    SIndexedArray& array = context.indexedOutputs;
-    if (array.registers != 0)
-        return array;
-    uint32_t only = 0;
-    for (uint32_t i = 0; i < context.outputs.Count(); ++i)
-        if (stage.IsOutputDeclared(i) && stage.IsOutputIndexed(i)) {
-            only = context.outputs(i);
-            ++array.registers;
-        }
-    if (array.registers == 0)
-        ir.Refuse();
-    array.firstRegister = array.registers == 1 ? only : context.translated.Take(array.registers);
-    return array;
-}
-
-uint32_t CVec4Translator::OutputIndex(IR ir, const SVec4RegisterIndex& index)
-{
-    const uint32_t number = AddressRegister(0), place = AddressRegister(1);
-    EmitRegisterMove(ir, 0, *index.addressing, index.addressingOffset);
-    ir.Op(IROpcode::Vec4AddS32)
-        .Dst(number)
-        .Src({number, index.addressing->Swizzle()})
-        .Src(IRValue::Immediate(index.Fixed()));
-    FindPlace(ir, place, context.outputMap, number);
-    return place;
-}
-
 // The prologue wrote down which place a register has among those that lie side by side: a byte each.
-void CVec4Translator::FindPlace(IR ir, uint32_t place, NamedRegisters<2>& map, uint32_t number)
+void FindPlace(Vec4Operation& op, uint32_t place, NamedRegisters<2>& map, uint32_t number)
 {
     const uint32_t first = map(0);
     map(1); // behind it
-    ir.Op(IROpcode::IndexedArrayReadByte, {.arrayRegisters = 2})
+    op.Op(IROpcode::IndexedArrayReadByte, {.arrayRegisters = 2})
         .Dst(place)
         .Src(first)
         .Src(IRValue(number).Channel(0));
 }
 
-void CVec4Translator::ReadOutput(IR ir, const SVec4RegisterIndex& index, uint32_t into)
+namespace {
+
+const SIndexedArray& IndexedOutputs(Vec4Operation& op)
 {
-    if (!index.addressing)
-        Move(ir, into, context.outputs(index.Fixed()));
-    else if (const SIndexedArray& outputs = IndexedOutputs(ir); ir)
-        ReadRegisterArray(ir, outputs, into, OutputIndex(ir, index), 0);
+    SIndexedArray& array = op.context.indexedOutputs;
+    if (array.registers != 0)
+        return array;
+    uint32_t only = 0;
+    for (uint32_t i = 0; i < op.context.outputs.Count(); ++i)
+        if (op.stage.IsOutputDeclared(i) && op.stage.IsOutputIndexed(i)) {
+            only = op.context.outputs(i);
+            ++array.registers;
+        }
+    if (array.registers == 0)
+        op.Refuse();
+    array.firstRegister = array.registers == 1 ? only : op.context.translated.Take(array.registers);
+    return array;
 }
 
-void CVec4Translator::WriteOutput(IR ir, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask)
+uint32_t OutputIndex(Vec4Operation& op, const SVec4RegisterIndex& index)
+{
+    const uint32_t number = op.AddressRegister(0), place = op.AddressRegister(1);
+    LoadAddress(op, 0, *index.addressing, index.addressingOffset);
+    op.Op(IROpcode::Vec4AddS32)
+        .Dst(number)
+        .Src({number, index.addressing->Swizzle()})
+        .Src(IRValue::Immediate(index.Fixed()));
+    FindPlace(op, place, op.context.outputMap, number);
+    return place;
+}
+
+} // namespace
+
+void ReadOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into)
 {
     if (!index.addressing)
-        StoreRegister(ir, context.outputs(index.Fixed()), from, mask);
-    else if (const SIndexedArray& outputs = IndexedOutputs(ir); ir)
-        WriteRegisterArray(ir, outputs, OutputIndex(ir, index), 0, from);
+        Move(op, into, op.context.outputs(index.Fixed()));
+    else if (const SIndexedArray& outputs = IndexedOutputs(op); op.ir)
+        ReadRegisterArray(op, outputs, into, OutputIndex(op, index), 0);
+}
+
+void WriteOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask)
+{
+    if (!index.addressing)
+        StoreRegister(op, op.context.outputs(index.Fixed()), from, mask);
+    else if (const SIndexedArray& outputs = IndexedOutputs(op); op.ir)
+        WriteRegisterArray(op, outputs, OutputIndex(op, index), 0, from);
 }
 
 } // namespace OXA

@@ -1,8 +1,9 @@
 // Inputs of the stage. Most have a register; what the program indexes is read from their run. Geometry
 // and tessellation have inputs for every vertex, one vertex behind the other.
+#include "translate/vec4/operands.h"
+
 #include "ir/program/vec4_contexts.h"
-#include "translate/vec4/register_index.h"
-#include "translate/vec4/translator.h"
+#include "translate/translator.h"
 
 namespace OXA {
 namespace {
@@ -31,73 +32,135 @@ bool CanNameVertex(ILRegister kind)
            kind == ILRegister::OutputControlPointID;
 }
 
-} // namespace
-
-void CVec4Translator::ReadInput(IR ir, uint32_t into, uint32_t number)
-{
-    if (stage.GetStorageKind() == StageStorage::Domain)
-        ir.Op(IROpcode::BroadcastQuad)
-            .Dst(into)
-            .Src(IRValue(context.inputs(number / 2)).Quad(number % 2 * 4));
-    else
-        Move(ir, into, context.inputs(number));
-}
-
 // Source's temporary holds the index within a vertex, if the program gives one at run time.
-void CVec4Translator::AddVertex(IL il, IR ir, uint32_t source, uint32_t registersPerVertex)
+void AddVertex(Vec4Operation& op, uint32_t source, uint32_t registersPerVertex)
 {
-    const SShaderSourceRegisterToken& vertex = il.GetSourceAccessRegister(source);
+    const SShaderSourceRegisterToken& vertex = op.il.GetSourceAccessRegister(source);
     if (!CanNameVertex(vertex.kind))
-        return ir.Refuse();
-    EmitRegisterMove(ir, 0, vertex, il.GetSourceAccessRegisterOffset(source));
-    const uint32_t index = SourceTemporary(source);
-    const bool hasIndex = il.GetSourceRegister(source).hasIndirect;
-    CIRStep step = ir.Op(hasIndex ? IROpcode::Vec4MultiplyAddS32 : IROpcode::Vec4MultiplyImmediateS32);
-    step.Dst(index).Src({AddressRegister(0), vertex.Swizzle()}).Src(IRValue::Immediate(registersPerVertex));
+        return op.Refuse();
+    LoadAddress(op, 0, vertex, op.il.GetSourceAccessRegisterOffset(source));
+    const uint32_t index = op.SourceTemporary(source);
+    const bool hasIndex = op.il.GetSourceRegister(source).hasIndirect;
+    CIRStep step = op.Op(hasIndex ? IROpcode::Vec4MultiplyAddS32 : IROpcode::Vec4MultiplyImmediateS32);
+    step.Dst(index)
+        .Src({op.AddressRegister(0), vertex.Swizzle()})
+        .Src(IRValue::Immediate(registersPerVertex));
     if (hasIndex)
         step.Src(index);
 }
 
-void CVec4Translator::FetchInput(IL il, IR ir, uint32_t source, uint8_t mask)
-{
-    if (const uint32_t mode = stage.GetInputAccessMode(); mode == 1)
-        return stage.FetchIndexedInput(il, ir, source, mask);
-    else if (mode != 0)
-        return ir.Refuse();
+} // namespace
 
-    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    const SVec4RegisterIndex index = SVec4RegisterIndex::OfSource(il, source);
-    const uint32_t vertex = token.hasAccessOffset ? il.GetSourceAccessOffset(source) : 0;
-    const uint32_t into = SourceTemporary(source);
-    const bool hasHalves = stage.GetStorageKind() == StageStorage::Domain;
+void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number)
+{
+    if (op.stage.GetStorageKind() == StageStorage::Domain)
+        op.Op(IROpcode::BroadcastQuad)
+            .Dst(into)
+            .Src(IRValue(op.context.inputs(number / 2)).Quad(number % 2 * 4));
+    else
+        Move(op, into, op.context.inputs(number));
+}
+
+void FetchInput(Vec4Operation& op, uint32_t source, uint8_t mask)
+{
+    if (const uint32_t mode = op.stage.GetInputAccessMode(); mode == 1)
+        return op.stage.FetchIndexedInput(op.il, op.ir, source, mask);
+    else if (mode != 0)
+        return op.Refuse();
+
+    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
+    const SVec4RegisterIndex index = SVec4RegisterIndex::OfSource(op.il, source);
+    const uint32_t vertex = token.hasAccessOffset ? op.il.GetSourceAccessOffset(source) : 0;
+    const uint32_t into = op.SourceTemporary(source);
+    const bool hasHalves = op.stage.GetStorageKind() == StageStorage::Domain;
     if (!index.addressing && !token.hasAccess) {
-        const uint32_t inputs = stage.GetMaxInputRegister() + 1;
-        return ReadInput(ir, into, index.Fixed() + vertex * (hasHalves ? RoundUpToEven(inputs) : inputs));
+        const uint32_t inputs = op.stage.GetMaxInputRegister() + 1;
+        return ReadInput(op, into, index.Fixed() + vertex * (hasHalves ? RoundUpToEven(inputs) : inputs));
     }
 
-    const uint32_t inputs = RoundUpToEven(stage.GetInputCount());
-    const uint32_t address = AddressRegister(0);
+    const uint32_t inputs = RoundUpToEven(op.stage.GetInputCount());
+    const uint32_t address = op.AddressRegister(0);
     uint32_t place = vertex * inputs;
     if (index.addressing) {
-        EmitRegisterMove(ir, 0, *index.addressing, index.addressingOffset);
-        const bool isDense = IsRunDense(stage);
-        ir.Op(IROpcode::Vec4AddS32)
+        LoadAddress(op, 0, *index.addressing, index.addressingOffset);
+        const bool isDense = IsRunDense(op.stage);
+        op.Op(IROpcode::Vec4AddS32)
             .Dst(isDense ? into : address)
             .Src({address, index.addressing->Swizzle()})
             .Src(IRValue::Immediate(index.Fixed()));
         if (!isDense)
-            FindPlace(ir, into, context.inputMap, address);
+            FindPlace(op, into, op.context.inputMap, address);
     } else {
-        place += PlaceInRun(stage, index.Fixed());
+        place += PlaceInRun(op.stage, index.Fixed());
     }
     if (token.hasAccess)
-        AddVertex(il, ir, source, inputs);
-    ir.Op(hasHalves ? IROpcode::IndexedArrayReadHalfRegister : IROpcode::IndexedArrayRead,
-          {.arrayRegisters = context.allInputCount})
+        AddVertex(op, source, inputs);
+    op.Op(hasHalves ? IROpcode::IndexedArrayReadHalfRegister : IROpcode::IndexedArrayRead,
+          {.arrayRegisters = op.context.allInputCount})
         .Dst(into)
-        .Src(context.allInputs())
+        .Src(op.context.allInputs())
         .Src(IRValue(into).Channel(0))
         .Src(IRValue::Immediate(place));
+}
+
+// --- Registers of the tessellation stages that lie in the patch: the stage reads and writes them, wherever
+// it keeps them.
+
+// Outputs of another control point than the thread's own.
+bool NamesControlPoint(const Vec4Operation& op, uint32_t source)
+{
+    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
+    if (token.hasAccess)
+        return op.il.GetSourceAccessRegister(source).kind != ILRegister::OutputControlPointID;
+    return token.hasAccessOffset && op.il.GetSourceAccessOffset(source) != 0;
+}
+
+void FetchPatchRegister(Vec4Operation& op, uint32_t source)
+{
+    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
+    const SVec4RegisterIndex index = SVec4RegisterIndex::OfSource(op.il, source);
+    const uint32_t into = op.SourceTemporary(source);
+    const uint32_t pitch = op.stage.GetControlPointPitch(token.kind);
+
+    SPatchRegister place = {token.kind, index.Fixed(), {}};
+    if (token.hasAccessOffset)
+        place.number += pitch * op.il.GetSourceAccessOffset(source);
+    if (index.addressing)
+        MoveIndex(op, index, into);
+    if (token.hasAccess)
+        AddVertex(op, source, pitch);
+    if (index.addressing || token.hasAccess)
+        place.index = into;
+    op.stage.ReadPatchRegister(op.ir, place, into);
+}
+
+void FetchPatchConstant(Vec4Operation& op, uint32_t source, uint8_t mask)
+{
+    const SVec4RegisterIndex index = SVec4RegisterIndex::OfSource(op.il, source);
+    if (op.stage.GetStorageKind() != StageStorage::Domain)
+        return FetchPatchRegister(op, source);
+    if (index.addressing)
+        return op.stage.FetchIndexedInput(op.il, op.ir, source, mask);
+    op.Op(IROpcode::BroadcastQuad)
+        .Dst(op.SourceTemporary(source))
+        .Src(IRValue(op.context.patchConstants(index.Fixed() / 2)).Quad(index.Fixed() % 2 * 4));
+}
+
+// Patch constants that the program itself writes.
+void ReadPatchOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into)
+{
+    SPatchRegister place = {ILRegister::PatchOutput, index.Fixed(), {}};
+    if (index.addressing)
+        place.index = MoveIndex(op, index, op.AddressRegister(0));
+    op.stage.ReadPatchRegister(op.ir, place, into);
+}
+
+void WritePatchOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask)
+{
+    SPatchRegister place = {ILRegister::PatchOutput, index.Fixed(), {}};
+    if (index.addressing)
+        place.index = MoveIndex(op, index, op.AddressRegister(0));
+    op.stage.WritePatchRegister(op.ir, place, from, mask);
 }
 
 } // namespace OXA

@@ -1,149 +1,151 @@
 // Comparisons, and values that are chosen by one. Flag 0 has the program's predicate, so these take
 // flag 1.
-#include "il_instruction.h"
 #include "ir/classes/alu/vec4_compare.h"
-#include "ir/program/vec4_contexts.h"
-#include "translate/vec4/translator.h"
+#include "translate/vec4/handlers.h"
 
 namespace OXA {
 
+namespace {
+
 using enum IRDataType;
 
-CIRStep CVec4Translator::CompareSources(IL il, IR ir, IROpcode opcode, const IRTarget& flag,
-                                        bool writesRegister)
+// Of sources 0 and 1, as the program says.
+CIRStep CompareSources(Vec4Operation& op, IROpcode opcode, const IRTarget& flag, bool writesRegister = false)
 {
-    const IRValue a = SourceFor(opcode, il, ir, 0);
-    const IRValue b = SourceFor(opcode, il, ir, 1);
-    CIRStep step = ir.Op(opcode, {.writesRegister = writesRegister});
-    step.Set(&CIRVec4Compare::SetComparison, static_cast<Comparison>(il.GetHeader().comparison));
+    const IRValue a = op.SourceFor(opcode, 0);
+    const IRValue b = op.SourceFor(opcode, 1);
+    CIRStep step = op.Op(opcode, {.writesRegister = writesRegister});
+    step.Set(&CIRVec4Compare::SetComparison, static_cast<Comparison>(op.il.GetHeader().comparison));
     step.Src(a).Src(b).ExtraDst(flag);
     return step;
 }
 
-// The result is a mask for each component, or the program's predicate register.
-void CVec4Translator::TranslateCompare(IL il, IR ir, Operation operation)
+void TranslateSetPredicate(Vec4Operation& op)
 {
-    if (il.GetDestinationRegister(0).kind == ILRegister::Predicate) {
-        TranslateSetPredicate(il, ir, operation);
-        return;
-    }
-    FetchOperands(il, ir, 2);
-    // Written for every component that is compared, so the write mask has to wait.
-    const IRTarget mask(ResultTemporary(1), kAllComponents, S32);
-    CompareSources(il, ir, operation.opcode, FlagRegister(1), true).Dst(mask);
-    StoreFrom(il, ir, mask);
-}
-
-void CVec4Translator::TranslateSetPredicate(IL il, IR ir, Operation operation)
-{
-    const SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(0);
-    const bool hasPredicate = il.GetHeader().hasPredicate;
+    const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
+    const bool hasPredicate = op.il.GetHeader().hasPredicate;
     for (uint32_t i = 0; i < 2; ++i)
-        FetchSourceOperand(il, ir, i, destination.writeMask);
+        op.FetchSource(i, destination.writeMask);
     if (hasPredicate || destination.writeMask != kAllComponents)
-        LoadInstructionPredicate(il, ir); // which is also the old value
+        op.LoadPredicate(); // which is also the old value
     if (!hasPredicate) {
-        CompareSources(il, ir, operation.opcode, {FlagRegister(), destination.WriteMask()});
+        CompareSources(op, op.row.opcode, {op.Flag(), destination.WriteMask()});
     } else {
         // No instruction chooses between flags, but masks can be chosen.
-        const uint32_t mask = ResultTemporary();
-        const uint32_t compared = ResultTemporary(1);
-        ir.Op(IROpcode::Vec4Move).Dst({mask, kAllComponents, S32}).Src(IRValue::Immediate(~0u));
-        Select(ir, {mask, kAllComponents, S32}, mask, IRValue::Immediate(0u), 0);
-        CompareSources(il, ir, operation.opcode, FlagRegister(1), true).Dst(compared);
-        Compute(il, ir, IROpcode::Vec4Move, S32).Src(compared);
-        Compare(ir, IROpcode::Vec4CompareS32, ILComparison::NotEqual, mask, IRValue::Immediate(0u));
+        const uint32_t mask = op.ResultTemporary();
+        const uint32_t compared = op.ResultTemporary(1);
+        op.Op(IROpcode::Vec4Move).Dst({mask, kAllComponents, S32}).Src(IRValue::Immediate(~0u));
+        op.Select({mask, kAllComponents, S32}, mask, IRValue::Immediate(0u), 0);
+        CompareSources(op, op.row.opcode, op.Flag(1), true).Dst(compared);
+        op.Compute(IROpcode::Vec4Move, S32).Src(compared);
+        op.Compare(IROpcode::Vec4CompareS32, ILComparison::NotEqual, mask, IRValue::Immediate(0u));
     }
-    StoreDestinationOperand(il, ir, 0);
+    op.Store();
 }
 
-void CVec4Translator::TranslateSign(IL il, IR ir)
+} // namespace
+
+// The result is a mask for each component, or the program's predicate register.
+void TranslateCompare(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 1);
-    const IRTarget sign = UnpredicatedResult(il, F32);
+    if (op.il.GetDestinationRegister(0).kind == ILRegister::Predicate) {
+        TranslateSetPredicate(op);
+        return;
+    }
+    op.Fetch(2);
+    // Written for every component that is compared, so the write mask has to wait.
+    const IRTarget mask(op.ResultTemporary(1), kAllComponents, S32);
+    CompareSources(op, op.row.opcode, op.Flag(1), true).Dst(mask);
+    op.StoreFrom(mask);
+}
+
+void TranslateSign(Vec4Operation& op)
+{
+    op.Fetch(1);
+    const IRTarget sign = op.UnpredicatedResult(F32);
     const auto setWhere = [&](ILComparison comparison, float value) {
-        Compare(ir, IROpcode::Vec4Compare, comparison, Source(il, 0), IRValue::Immediate(0.0f), 1);
-        ir.Op(IROpcode::Vec4Move, {.predicated = true})
+        op.Compare(IROpcode::Vec4Compare, comparison, op.Source(0), IRValue::Immediate(0.0f), 1);
+        op.Op(IROpcode::Vec4Move, {.predicated = true})
             .Dst(sign)
             .Src(IRValue::Immediate(value))
-            .Predicate(FlagRegister(1));
+            .Predicate(op.Flag(1));
     };
-    ir.Op(IROpcode::Vec4Move).Dst(sign).Src(IRValue::Immediate(0.0f));
+    op.Op(IROpcode::Vec4Move).Dst(sign).Src(IRValue::Immediate(0.0f));
     setWhere(ILComparison::Greater, 1.0f);
     setWhere(ILComparison::Less, -1.0f);
-    StoreFrom(il, ir, sign);
+    op.StoreFrom(sign);
 }
 
 // The upper bound wins where the bounds cross.
-void CVec4Translator::TranslateClamp(IL il, IR ir, Operation operation)
+void TranslateClamp(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 3);
-    const IRTarget clamped = UnpredicatedResult(il, operation.type);
+    op.Fetch(3);
+    const IRTarget clamped = op.UnpredicatedResult(op.row.type);
     const auto bound = [&](ILComparison comparison, const IRValue& value, const IRValue& limit) {
-        Compare(ir, operation.opcode, comparison, value, limit, 1);
-        Select(ir, clamped, value, limit, 1);
+        op.Compare(op.row.opcode, comparison, value, limit, 1);
+        op.Select(clamped, value, limit, 1);
     };
-    const IRValue value = SourceFor(operation.opcode, il, ir, 0);
-    const IRValue lower = SourceFor(operation.opcode, il, ir, 1);
-    const IRValue upper = SourceFor(operation.opcode, il, ir, 2);
+    const IRValue value = op.SourceFor(op.row.opcode, 0);
+    const IRValue lower = op.SourceFor(op.row.opcode, 1);
+    const IRValue upper = op.SourceFor(op.row.opcode, 2);
     bound(ILComparison::GreaterEqual, value, lower);
     bound(ILComparison::Less, clamped.reg, upper);
-    StoreFrom(il, ir, clamped);
+    op.StoreFrom(clamped);
 }
 
-void CVec4Translator::TranslateConditionalMove(IL il, IR ir)
+void TranslateConditionalMove(Vec4Operation& op)
 {
-    const ILTest test = il.GetHeader().test;
+    const ILTest test = op.il.GetHeader().test;
     if (test != ILTest::Zero && test != ILTest::NonZero) {
-        ir.Refuse();
+        op.Refuse();
         return;
     }
-    FetchOperands(il, ir, 3);
-    const IRTarget chosen = UnpredicatedResult(il, F32);
+    op.Fetch(3);
+    const IRTarget chosen = op.UnpredicatedResult(F32);
     const uint32_t taken = test == ILTest::NonZero ? 1 : 2;
-    Compare(ir, IROpcode::Vec4CompareS32, ILComparison::NotEqual, Source(il, 0), IRValue::Immediate(0u), 1);
-    Select(ir, chosen, Source(il, taken), Source(il, 3 - taken), 1);
-    StoreFrom(il, ir, chosen);
+    op.Compare(IROpcode::Vec4CompareS32, ILComparison::NotEqual, op.Source(0), IRValue::Immediate(0u), 1);
+    op.Select(chosen, op.Source(taken), op.Source(3 - taken), 1);
+    op.StoreFrom(chosen);
 }
 
-void CVec4Translator::TranslateCompareSelect(IL il, IR ir, Operation operation)
+void TranslateCompareSelect(Vec4Operation& op)
 {
-    FetchOperands(il, ir, 4);
-    const IRTarget chosen = UnpredicatedResult(il, F32);
-    CompareSources(il, ir, operation.opcode, FlagRegister(1));
-    Select(ir, chosen, Source(il, 2), Source(il, 3), 1);
-    StoreFrom(il, ir, chosen);
+    op.Fetch(4);
+    const IRTarget chosen = op.UnpredicatedResult(F32);
+    CompareSources(op, op.row.opcode, op.Flag(1));
+    op.Select(chosen, op.Source(2), op.Source(3), 1);
+    op.StoreFrom(chosen);
 }
 
 // Every component comes from a source of its own.
-void CVec4Translator::TranslateComponentGather(IL il, IR ir)
+void TranslateComponentGather(Vec4Operation& op)
 {
-    const SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(0);
+    const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
     for (uint32_t c = 0; c < kChannelCount; ++c)
         if (destination.Writes(c))
-            FetchSourceOperand(il, ir, c);
-    FetchOperands(il, ir, 0);
+            op.FetchSource(c);
+    op.Fetch(0);
     for (uint32_t c = 0; c < kChannelCount; ++c) {
-        IRTarget component(ResultTemporary(), destination, F32);
+        IRTarget component(op.ResultTemporary(), destination, F32);
         component.writeMask = 1 << c;
         if (destination.Writes(c))
-            ComputeInto(component, il, ir, IROpcode::Vec4Move).Src(Source(il, c));
+            op.ComputeInto(component, IROpcode::Vec4Move).Src(op.Source(c));
     }
-    StoreDestinationOperand(il, ir, 0);
+    op.Store();
 }
 
-void CVec4Translator::TranslateSwapConditional(IL il, IR ir)
+void TranslateSwapConditional(Vec4Operation& op)
 {
-    FetchPairOperands(il, ir, 3);
-    Compare(ir, IROpcode::Vec4CompareS32, ILComparison::NotEqual, Source(il, 0), IRValue::Immediate(0u), 1);
+    op.FetchPair(3);
+    op.Compare(IROpcode::Vec4CompareS32, ILComparison::NotEqual, op.Source(0), IRValue::Immediate(0u), 1);
     for (uint32_t i = 0; i < 2; ++i) {
-        const uint32_t chosen = AddressRegister(i);
-        Select(ir, {chosen, kAllComponents, F32}, Source(il, 2 - i), Source(il, 1 + i), 1);
-        IRTarget result = PairTarget(il, i);
+        const uint32_t chosen = op.Scratch(i);
+        op.Select({chosen, kAllComponents, F32}, op.Source(2 - i), op.Source(1 + i), 1);
+        IRTarget result = op.PairTarget(i);
         result.type = F32;
-        ComputeInto(result, il, ir, IROpcode::Vec4Move).Src(chosen);
+        op.ComputeInto(result, IROpcode::Vec4Move).Src(chosen);
     }
-    StorePair(il, ir);
+    op.StorePair();
 }
 
 } // namespace OXA

@@ -85,10 +85,11 @@ void CVertexShaderTranslator::UnpackInteger(CIRBuilder& ir, uint32_t input, SVer
         return;
     }
     // The lowest value of each field stands for -1 as well.
+    Vec4Operation op(*vec4_, ir);
     const IRValue lowest = IRValue::Immediate(-1.0f);
     Scale(ir, reg, kXYZ, 1.0f / 511);
-    vec4_->Compare(ir, IROpcode::Vec4Compare, ILComparison::Greater, reg, lowest);
-    vec4_->Select(ir, {reg, kAllComponents, IRDataType::F32}, reg, lowest, 0);
+    op.Compare(IROpcode::Vec4Compare, ILComparison::Greater, reg, lowest);
+    op.Select({reg, kAllComponents, IRDataType::F32}, reg, lowest, 0);
 }
 
 // The same fields, which the hardware took apart: as floats when they are normalised.
@@ -102,16 +103,17 @@ void CVertexShaderTranslator::ConvertInteger(CIRBuilder& ir, uint32_t input, SVe
 
     if (format.IsSigned() && format.IsNormalized() && mask & kW) {
         // Two bits came without their sign, as thirds: 1 stays 1, and both 2 and 3 are -1.
+        Vec4Operation op(*vec4_, ir);
         const IRValue w = IRValue(reg).Channel(3);
         ir.Op(IROpcode::Vec4Move).Dst(value).Src(IRValue::Immediate(0u));
-        vec4_->Compare(ir, IROpcode::Vec4Compare, ILComparison::Greater, w, IRValue::Immediate(0.3f));
+        op.Compare(IROpcode::Vec4Compare, ILComparison::Greater, w, IRValue::Immediate(0.3f));
         ir.Op(IROpcode::Vec4Move, {.predicated = true})
             .Dst(value)
             .Src(IRValue::Immediate(1.0f))
-            .Predicate(vec4_->FlagRegister());
-        vec4_->Compare(ir, IROpcode::Vec4Compare, ILComparison::Greater, w, IRValue::Immediate(0.5f));
+            .Predicate(op.Flag());
+        op.Compare(IROpcode::Vec4Compare, ILComparison::Greater, w, IRValue::Immediate(0.5f));
         const IRValue x = IRValue(value).Channel(0);
-        vec4_->Select(ir, {reg, kW, IRDataType::F32}, -x, x, 0);
+        op.Select({reg, kW, IRDataType::F32}, -x, x, 0);
     } else if (format.IsSigned() && !format.IsNormalized()) {
         MoveInteger(ir, value, mask & kXYZ, 22);
         MoveInteger(ir, value, mask & kW, 30);

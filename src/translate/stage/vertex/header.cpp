@@ -60,11 +60,12 @@ void CVertexShaderTranslator::WriteRenderTargetIndex(CIRBuilder& ir)
 {
     constexpr uint32_t kLast = 2047;
     const uint32_t clamped = context_.scratchValue();
+    Vec4Operation op(*vec4_, ir);
     const auto clamp = [&](const IRTarget& target, ILComparison comparison, const IRValue& value,
                            uint32_t bound) {
         const IRValue limit = IRValue::Immediate(bound);
-        vec4_->Compare(ir, IROpcode::Vec4CompareS32, comparison, value, limit);
-        vec4_->Select(ir, target, value, limit, 0);
+        op.Compare(IROpcode::Vec4CompareS32, comparison, value, limit);
+        op.Select(target, value, limit, 0);
     };
     clamp({clamped, kAllComponents, IRDataType::S32}, ILComparison::GreaterEqual,
           IRValue(context_.outputs(renderTargetIndex_->reg)).Channel(renderTargetIndex_->channel), 0);

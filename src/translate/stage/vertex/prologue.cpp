@@ -45,7 +45,8 @@ void WriteIndexMap(CIRBuilder& ir, const Declaration& declaration, NamedRegister
 ErrorCode CVertexShaderTranslator::EmitPrologue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
-    vec4_->EmitDenormModeSetup(ir);
+    Vec4Operation op(*vec4_, ir);
+    EmitDenormModeSetup(op);
     if (IsOpenGL() && FixesInputs())
         FixInputs(ir);
     if (IsOpenGL())
@@ -75,6 +76,7 @@ void CVertexShaderTranslator::FixInputs(CIRBuilder& ir)
     constexpr Code kCodes[] = {{0x44, IROpcode::Vec4S32ToF32}, {0x88, IROpcode::Vec4U32ToF32}};
     constexpr uint32_t kBytesInRegister = 32;
 
+    Vec4Operation op(*vec4_, ir);
     const uint32_t code = context_.scratchValue();
     uint32_t place = 0;
     for (uint32_t i = 0; i <= GetMaxInputRegister(); ++i) {
@@ -85,12 +87,9 @@ void CVertexShaderTranslator::FixInputs(CIRBuilder& ir)
         ir.Op(IROpcode::Vec4ByteExtract, 1).NoMask().Dst(code).Src(byte);
         const uint32_t input = context_.inputs(i);
         for (const Code& wanted : kCodes) {
-            vec4_->Compare(ir, IROpcode::Vec4CompareU32, ILComparison::Equal, IRValue(code, 0).Quad(0),
-                           IRValue::Immediate(wanted.code));
-            ir.Op(wanted.conversion, {.predicated = true})
-                .Dst(input)
-                .Src(input)
-                .Predicate(vec4_->FlagRegister());
+            op.Compare(IROpcode::Vec4CompareU32, ILComparison::Equal, IRValue(code, 0).Quad(0),
+                       IRValue::Immediate(wanted.code));
+            ir.Op(wanted.conversion, {.predicated = true}).Dst(input).Src(input).Predicate(op.Flag());
         }
     }
 }

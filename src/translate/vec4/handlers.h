@@ -1,0 +1,83 @@
+// The handlers of the operations, by the source that holds them. dispatch.cpp says which operation takes
+// which.
+#pragma once
+
+#include "translate/vec4/operation.h"
+
+namespace OXA {
+
+// arithmetic.cpp
+Vec4Handler TranslateOperation;
+Vec4Handler TranslateMaximumMinimum;
+Vec4Handler TranslateMove;
+Vec4Handler TranslateTypedMove;
+Vec4Handler TranslateFraction;
+Vec4Handler TranslateHalfConversion;
+Vec4Handler TranslateTwoResultIntegerOp;
+Vec4Handler TranslateIntegerDivide;
+
+// select.cpp
+Vec4Handler TranslateCompare;
+Vec4Handler TranslateSign;
+Vec4Handler TranslateClamp;
+Vec4Handler TranslateConditionalMove;
+Vec4Handler TranslateCompareSelect;
+Vec4Handler TranslateComponentGather;
+Vec4Handler TranslateSwapConditional;
+
+// dot.cpp
+Vec4Handler TranslateDot2;
+Vec4Handler TranslateCrossProduct;
+Vec4Handler TranslateNormalize;
+
+// bit_fields.cpp
+Vec4Handler TranslateTrailingZeroCount;
+Vec4Handler TranslateBitFieldExtract;
+Vec4Handler TranslateBitFieldInsert;
+Vec4Handler TranslateMaskedSad;
+
+// color_conversion.cpp
+Vec4Handler TranslateColorSpaceConversion;
+
+// math.cpp
+Vec4Handler TranslateExponentNatural;
+Vec4Handler TranslateLogarithmNatural;
+Vec4Handler TranslateWave;
+Vec4Handler TranslateSinCos;
+Vec4Handler TranslateSinCosXY;
+Vec4Handler TranslateTangent;
+Vec4Handler TranslateArcFunction;
+Vec4Handler TranslateDivide;
+Vec4Handler TranslatePower;
+
+// flow_control.cpp
+Vec4Handler TranslateConditionalBranch;
+Vec4Handler TranslateCompareBranch;
+Vec4Handler TranslateElse;
+Vec4Handler TranslateEndIf;
+Vec4Handler TranslateLoop;
+Vec4Handler TranslateEndLoop;
+Vec4Handler TranslateContinue;
+Vec4Handler TranslateBreak;
+Vec4Handler TranslateConditionalLoopEnd;
+Vec4Handler TranslateWhileLoopBegin;
+Vec4Handler TranslateCountedLoopBegin;
+Vec4Handler TranslateCall;
+Vec4Handler TranslateFunctionEntry;
+Vec4Handler TranslateReturn;
+Vec4Handler TranslateInterfaceCall;
+Vec4Handler TranslateLabeledMarker;
+Vec4Handler TranslateInterfaceReturn;
+
+// indexed_temporaries.cpp
+Vec4Handler TranslateAddressedLoad;
+Vec4Handler TranslateAddressedStore;
+
+// translator.cpp
+Vec4Handler TranslateProfiling;
+Vec4Handler TranslateNothing;
+
+// Null for an operation that this path does not have.
+const Vec4Row* FindVec4Row(Generation generation, ILOpcode opcode);
+
+} // namespace OXA

@@ -1,0 +1,251 @@
+// What the handlers of all operations have in common.
+#include "translate/vec4/operation.h"
+
+#include "il/opcode_table.h"
+#include "ir/classes/alu/vec4_compare.h"
+#include "ir/program/vec4_contexts.h"
+#include "native/encoder.h"
+#include "translate/vec4/register_index.h"
+#include "translate/vec4/translator.h"
+
+namespace OXA {
+namespace {
+
+const CShaderInstruction kNoInstruction;
+constexpr Vec4Row kNoRow = {};
+
+// The registers of one value are numbered together, so that an instruction can take them as a run.
+template <class Table>
+uint32_t PartOf(Table& table, uint32_t row, uint32_t part, uint32_t registersPerValue)
+{
+    if (!table.IsAssigned(row, 0))
+        for (uint32_t i = 0; i < registersPerValue; ++i)
+            table(row, i);
+    return table(row, part);
+}
+
+bool KeepsChannels(const CShaderInstruction& il)
+{
+    return il.GetHeader().hasPredicate || il.GetDestinationRegister(0).writeMask != kAllComponents;
+}
+
+// Both destinations are the same register, with other components of it.
+bool NamesOneRegister(const CShaderInstruction& il)
+{
+    const auto a = SVec4RegisterIndex::OfDestination(il, 0);
+    const auto b = SVec4RegisterIndex::OfDestination(il, 1);
+    if (il.GetDestinationRegister(0).kind != il.GetDestinationRegister(1).kind || a.number != b.number ||
+        a.offset != b.offset || !a.addressing != !b.addressing)
+        return false;
+    return !a.addressing || (*a.addressing == *b.addressing && a.addressingOffset == b.addressingOffset);
+}
+
+// The program has one predicate register.
+void CopyPredicate(Vec4Operation& op, const SShaderSourceRegisterToken& from, uint32_t flag)
+{
+    if (from.number != 0)
+        op.Refuse();
+    op.Op(IROpcode::FlagCopy).ExtraSrc(op.context.predicate()).ExtraDst(op.Flag(flag));
+}
+
+} // namespace
+
+Vec4Operation::Vec4Operation(CVec4Translator& translator, CIRBuilder& ir, const CShaderInstruction& il,
+                             const Vec4Row& row)
+    : translator(translator), ir(ir), il(il), row(row), setup(translator.setup), context(translator.context),
+      stage(translator.stage)
+{
+}
+
+Vec4Operation::Vec4Operation(CVec4Translator& translator, CIRBuilder& ir)
+    : Vec4Operation(translator, ir, kNoInstruction, kNoRow)
+{
+}
+
+uint32_t Vec4Operation::SourceCount() const { return GetOpcodeNumSources(il.GetHeader()); }
+
+uint32_t Vec4Operation::RegistersPerValue() const { return context.registersPerValue; }
+
+uint32_t Vec4Operation::SourceTemporary(uint32_t source, uint32_t part) const
+{
+    return PartOf(context.sourceTemporaries, source, part, RegistersPerValue());
+}
+
+uint32_t Vec4Operation::ResultTemporary(uint32_t destination, uint32_t part) const
+{
+    return PartOf(context.resultTemporaries, destination, part, RegistersPerValue());
+}
+
+uint32_t Vec4Operation::AddressRegister(uint32_t index) const
+{
+    return PartOf(context.addressRegisters, index, 0, RegistersPerValue());
+}
+
+uint32_t Vec4Operation::Flag(uint32_t index) const { return context.flags(index); }
+
+IRValue Vec4Operation::Source(uint32_t source) const
+{
+    return {SourceTemporary(source), il.GetSourceRegister(source)};
+}
+
+IRValue Vec4Operation::SourceFor(IROpcode opcode, uint32_t source)
+{
+    const IRValue value = Source(source);
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    if ((!value.negate && !value.absolute) || traits.Has(IRTrait::SourceModifiers) ||
+        traits.Has(IRTrait::LikeResult))
+        return value;
+    const IRDataType type = IsFloat(traits.sourceType) ? IRDataType::F32 : IRDataType::S32;
+    Op(IROpcode::Vec4Move).Dst({value.reg, kAllComponents, type}).Src(value.Swizzled(kIdentitySwizzle));
+    return {value.reg, value.swizzle};
+}
+
+void Vec4Operation::Fetch(uint32_t sources, uint8_t components)
+{
+    for (uint32_t i = 0; i < sources; ++i)
+        FetchSource(i, il.GetDestinationRegister(0).writeMask | components);
+    if (KeepsChannels(il))
+        PrepareDestination(0);
+    if (il.GetHeader().hasPredicate)
+        LoadPredicate();
+}
+
+CIRStep Vec4Operation::Compute(IROpcode opcode, IRDataType type)
+{
+    return ComputeInto({ResultTemporary(), il.GetDestinationRegister(0), type}, opcode);
+}
+
+CIRStep Vec4Operation::ComputeInto(const IRTarget& target, IROpcode opcode)
+{
+    const SShaderOpcodeToken& header = il.GetHeader();
+    CIRStep step = Op(opcode, {.predicated = header.hasPredicate});
+    step.Dst(target).Precise(header.precise);
+    if (header.hasPredicate) {
+        const SShaderSourceRegisterToken& predicate = il.GetPredicateRegister();
+        step.Predicate({Flag(), predicate.Swizzle()}, predicate.negate);
+    }
+    return step;
+}
+
+CIRStep Vec4Operation::Intermediate(IROpcode opcode, uint32_t reg, IRDataType type)
+{
+    CIRStep step = Op(opcode);
+    step.Dst({reg, kAllComponents, type}).Precise(il.GetHeader().precise);
+    return step;
+}
+
+IRTarget Vec4Operation::UnpredicatedResult(IRDataType type) const
+{
+    const bool isApart = il.GetHeader().hasPredicate;
+    IRTarget result(ResultTemporary(isApart), il.GetDestinationRegister(0), type);
+    if (isApart)
+        result.writeMask = kAllComponents;
+    return result;
+}
+
+void Vec4Operation::StoreFrom(const IRTarget& result)
+{
+    if (result.reg != ResultTemporary())
+        Compute(IROpcode::Vec4Move, result.type).Src(result.reg);
+    Store();
+}
+
+void Vec4Operation::FetchPair(uint32_t sources)
+{
+    const bool hasPredicate = il.GetHeader().hasPredicate;
+    const SShaderDestinationRegisterToken* destinations[] = {&il.GetDestinationRegister(0),
+                                                             &il.GetDestinationRegister(1)};
+    for (uint32_t i = 0; i < sources; ++i)
+        FetchSource(i, destinations[0]->writeMask | destinations[1]->writeMask);
+    for (uint32_t i = 0; i < 2; ++i)
+        if (IsWanted(i) && (hasPredicate || destinations[i]->writeMask != kAllComponents))
+            PrepareDestination(i);
+    if (hasPredicate)
+        LoadPredicate();
+}
+
+bool Vec4Operation::IsWanted(uint32_t destination) const
+{
+    const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
+    return token.kind != ILRegister::Null && token.writeMask != 0;
+}
+
+IRTarget Vec4Operation::PairTarget(uint32_t destination) const
+{
+    IRTarget target(ResultTemporary(destination), il.GetDestinationRegister(destination));
+    // There is no old value beside a result that goes nowhere.
+    if (!IsWanted(destination))
+        target.writeMask = kAllComponents;
+    return target;
+}
+
+void Vec4Operation::StorePair()
+{
+    const bool wanted[] = {IsWanted(0), IsWanted(1)};
+    // Stores write whole registers, so that the second one would undo the first.
+    if (wanted[0] && wanted[1] && NamesOneRegister(il))
+        Op(IROpcode::Vec4Move)
+            .Dst({ResultTemporary(), il.GetDestinationRegister(1).WriteMask()})
+            .Src(ResultTemporary(1));
+    else if (wanted[1])
+        Store(1);
+    if (wanted[0])
+        Store();
+}
+
+CIRStep Vec4Operation::Compare(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b,
+                               uint32_t flag)
+{
+    CIRStep step = Op(opcode);
+    step.Set(&CIRVec4Compare::SetComparison, static_cast<Comparison>(comparison));
+    step.Src(a).Src(b).ExtraDst(Flag(flag));
+    return step;
+}
+
+CIRStep Vec4Operation::Select(const IRTarget& target, const IRValue& a, const IRValue& b, uint32_t flag)
+{
+    CIRStep step = Op(IROpcode::Vec4Select);
+    step.Dst(target).Src(a).Src(b).ExtraSrc(Flag(flag));
+    return step;
+}
+
+void Vec4Operation::JoinParts(uint32_t reg)
+{
+    const uint32_t parts = RegistersPerValue();
+    if (parts == 1)
+        return;
+    CIRStep join = Op(IROpcode::RegisterJoinPacked, {.parts = parts});
+    join.Dst(reg);
+    for (uint32_t i = 0; i < parts; ++i)
+        join.Src(reg + i);
+}
+
+void Vec4Operation::SplitParts(uint32_t reg)
+{
+    const uint32_t parts = RegistersPerValue();
+    if (parts == 1)
+        return;
+    CIRStep split = Op(IROpcode::RegisterSplitHalves, {.parts = parts});
+    split.Src(reg);
+    for (uint32_t i = 0; i < parts; ++i)
+        split.Dst(reg + i);
+}
+
+void Vec4Operation::LoadPredicate(uint32_t flag)
+{
+    // A native flag decides for its own component or for all four.
+    const uint8_t swizzle = il.GetPredicateRegister().swizzle;
+    for (uint32_t i = 0; i < il.GetNumDestinations() && !IsReplicatedSwizzle(swizzle); ++i)
+        for (uint32_t component = 0; component < 4; ++component)
+            if ((il.GetDestinationRegister(i).writeMask >> component & 1) &&
+                SwizzleComponent(swizzle, component) != component)
+                Refuse();
+    CopyPredicate(*this, il.GetPredicateRegister(), flag);
+}
+
+void Vec4Operation::LoadSourcePredicate(uint32_t source)
+{
+    CopyPredicate(*this, il.GetSourceRegister(source), source);
+}
+
+} // namespace OXA
