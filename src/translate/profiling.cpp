@@ -67,10 +67,10 @@ public:
         CIRStep step = Op(opcode, 8);
         if (opcode == IROpcode::ProfilingStartMode1Compute)
             step.Src(context_.threadHeader());
-        if (opcode == IROpcode::ProfilingStartMode1)
-            step.Dst(context_.profilingRecord(0));
-        else
+        if (opcode != IROpcode::ProfilingStartMode1)
             WriteRecord(step);
+        else if (CIRInstruction* start = step.Dst(context_.profilingRecord(0)).Get())
+            start->widthPlan = WidthPlan::Keep; // the record is one for the thread, however wide it gets
         step.ExtraDst(flag);
     }
     void End(IROpcode opcode, uint32_t flag)

@@ -247,6 +247,30 @@ const Row kPrograms[] = {
         Move x0[r5.y+1].xz = r1
         Move r0 = x0[1]
         Move r1 = x0[2])"},
+    {"elements at byte addresses", R"(
+        And r6 = r6, 1
+        And r4 = r4, 3
+        ShiftLeft r4 = r4, 4
+        AddInt r5 = r4.y, (0, 4, 8, 12)
+        StoreIndexedTemporary x0 = r5, o1[r6.y]
+        (!p0) StoreIndexedTemporary x0.yz = r5, r1
+        AddInt r5 = r4.z, (0, 4, 8, 12)
+        LoadIndexedTemporary o1[r6.z].xw = r5, x0
+        (p0) LoadIndexedTemporary r2 = r5, x0
+        Move r0 = x0[r6.x])"},
+    {"a constant index behind an array", R"(
+        And r4 = r4, 3
+        Move x0[200] = r1
+        Move r0 = x0[r4.x])"},
+    {"two results in a register and in an element", R"(
+        And r4 = r4, 3
+        DivideInt r5, x5[0] = r6, 3
+        Move r0 = x5[r4.x])"},
+    {"two results in one element, which only an index knows", R"(
+        And r4 = r4, 1
+        DivideInt x0[r4.y].x, x0[1].y = r5, 3
+        (!p0) DivideInt x0[1].zw, x0[r4.y].y = r6, 7
+        Move r0 = x0[r4.w])"},
 };
 
 TEST(Programs, ComputeWhatTheySay)
@@ -259,8 +283,12 @@ TEST(Programs, ComputeWhatTheySay)
             });
         EXPECT_TRUE(program.IsSound()) << program.mistakes;
         for (TestTools::CompileTarget target : TestTools::kCompileTargets)
-            for (const uint32_t registers : {128, 24}) { // most values wait in memory
+            for (const auto& [registers, arraySize] :
+                 {std::pair(128u, TestTools::kArraySize),
+                  {128u, TestTools::kTooLargeForRegisters},
+                  {24u, TestTools::kArraySize}}) { // most values wait in memory
                 target.registers = registers;
+                target.arraySize = arraySize;
                 const std::string fault = program.Fault(target);
                 EXPECT_TRUE(fault.empty()) << fault;
             }

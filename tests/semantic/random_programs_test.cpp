@@ -65,6 +65,7 @@ void ExpectSoundKernels(uint32_t programs, uint32_t registers)
         const VertexProgram program = WithoutRounding(statements, seed);
         for (TestTools::CompileTarget target : TestTools::kCompileTargets) {
             target.registers = registers;
+            target.arraySize = seed % 2 ? TestTools::kTooLargeForRegisters : TestTools::kArraySize;
             if (!program.Fault(target).empty()) {
                 ADD_FAILURE() << "program " << seed << "\n" << FaultOfSmallest(statements, seed, target);
                 ++failures;

@@ -73,13 +73,13 @@ private:
         // An index reaches some registers behind the one that it starts from.
         if (token.hasIndirect && (token.kind == ILRegister::Input || token.kind == ILRegister::Output)) {
             indexed[static_cast<uint32_t>(token.kind)].insert(token.number);
-            for (uint32_t i = 1; i <= VertexProgram::kArraySize; ++i)
+            for (uint32_t i = 1; i <= kArraySize; ++i)
                 plain[static_cast<uint32_t>(token.kind)].insert(token.number + i);
         }
     }
 };
 
-void Declare(CVertexShader& shader, const RegisterSets& registers)
+void Declare(CVertexShader& shader, const RegisterSets& registers, uint32_t arraySize)
 {
     using enum ILRegister;
     for (uint32_t input : registers[Input])
@@ -88,9 +88,9 @@ void Declare(CVertexShader& shader, const RegisterSets& registers)
         shader.DeclareOutput(output, output == 0 ? SHADER_USAGE::Position : SHADER_USAGE::TextureCoordinate,
                              SHADER_MASK::XYZW, output);
     for (uint32_t first : registers.indexed[static_cast<uint32_t>(Input)])
-        shader.program->DeclareIndexedInputs(first, first + VertexProgram::kArraySize);
+        shader.program->DeclareIndexedInputs(first, first + kArraySize);
     for (uint32_t first : registers.indexed[static_cast<uint32_t>(Output)])
-        shader.program->DeclareIndexedOutputs(first, first + VertexProgram::kArraySize);
+        shader.program->DeclareIndexedOutputs(first, first + kArraySize);
     for (uint32_t buffer : registers[ConstantBuffer])
         shader.program->DeclareConstantBuffer(buffer);
     for (uint32_t constant : registers[Constant])
@@ -99,7 +99,7 @@ void Declare(CVertexShader& shader, const RegisterSets& registers)
         shader.program->temporaries->Declare(temporary);
     for (uint32_t array : registers.arrays) {
         shader.program->indexedTemporaries->Declare(array);
-        shader.program->indexedTemporaries->SetArraySize(array, VertexProgram::kArraySize);
+        shader.program->indexedTemporaries->SetArraySize(array, arraySize);
     }
 }
 
@@ -132,7 +132,7 @@ struct Whole
             after += "Move o" + std::to_string(++output) + " = r" + number + "\n";
         }
         for (uint32_t array : registers.arrays)
-            for (uint32_t i = 0; i < VertexProgram::kArraySize; ++i) {
+            for (uint32_t i = 0; i < kArraySize; ++i) {
                 const std::string element = "x" + std::to_string(array) + "[" + std::to_string(i) + "]";
                 before += "Move " + element + " = v" + std::to_string(i + kFirstInteger * array) + "\n";
                 after += "Move o" + std::to_string(++output) + " = " + element + "\n";
@@ -219,12 +219,12 @@ std::string VertexProgram::SourceText() const
     return text;
 }
 
-void VertexProgram::Write(VertexCompile& compile) const
+void VertexProgram::Write(VertexCompile& compile, uint32_t arraySize) const
 {
     compile.shader->bindings.hasLayout = true;
     compile.shader->bindings.layout.firstConstantBuffer = kFirstBuffer;
     compile.shader->bindings.layout.lastConstantBuffer = kFirstBuffer + 15;
-    Declare(*compile.shader, RegisterSets(text_));
+    Declare(*compile.shader, RegisterSets(text_), arraySize);
     ParseIL(text_, *compile.shader->program->mainProgram);
 }
 
@@ -258,7 +258,7 @@ std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) co
 {
     VertexCompile compile(target.family, target.client);
     std::string fault = FailuresOf([&] {
-        Write(compile);
+        Write(compile, target.arraySize);
         compile.compiler->hardware.generalRegisters = target.registers;
         ASSERT_EQ(compile.Compile(target.level), ErrorCode::Success);
         ExpectKernel(compile, steps);
@@ -267,7 +267,8 @@ std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) co
         return fault;
     fault += "family " + std::to_string(static_cast<uint32_t>(target.family)) + ", level " +
              std::to_string(static_cast<uint32_t>(target.level)) + ", client " +
-             std::to_string(static_cast<uint32_t>(target.client)) + "\n" + text_ + SourceText();
+             std::to_string(static_cast<uint32_t>(target.client)) + ", arrays of " +
+             std::to_string(target.arraySize) + "\n" + text_ + SourceText();
     return compile.output ? fault + Disassemble(compile.Kernel(), static_cast<Family>(target.family)) : fault;
 }
 

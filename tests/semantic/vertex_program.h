@@ -20,12 +20,17 @@ namespace OXA::TestTools {
 
 class VertexCompile;
 
+// Of each array's elements, these have values that a program knows.
+constexpr uint32_t kArraySize = 4;
+constexpr uint32_t kTooLargeForRegisters = 100;
+
 struct CompileTarget
 {
     RenderCoreFamily family;
     OPTIMIZER_LEVEL level;
     uint32_t registers = 128; // that a thread has
     COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10;
+    uint32_t arraySize = kArraySize; // that is declared
 };
 constexpr CompileTarget kCompileTargets[] = {
     {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},
@@ -43,8 +48,7 @@ class VertexProgram
 {
 public:
     using Vector = ILInterpreter::Vector;
-    static constexpr uint32_t kVertices = 2; // of a thread
-    static constexpr uint32_t kArraySize = 4;
+    static constexpr uint32_t kVertices = 2;   // of a thread
     static constexpr uint32_t kBufferSize = 8; // of constants
 
     // What an input of a vertex or a constant holds.
@@ -61,7 +65,7 @@ public:
     std::string Fault(const CompileTarget& target, uint32_t steps = 0) const;
 
     // The same in steps.
-    void Write(VertexCompile& compile) const;
+    void Write(VertexCompile& compile, uint32_t arraySize = kArraySize) const;
     void ExpectKernel(VertexCompile& compile, uint32_t steps = 0) const;
 
 private:

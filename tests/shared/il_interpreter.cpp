@@ -506,7 +506,7 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
             const Register element{ILRegister::Temporary, number, 1 + word / 4};
             if (isLoad)
                 value[c] = Load(element)[word % 4];
-            else if (il.GetDestinationRegister(0).Writes(c))
+            else if (il.GetDestinationRegister(0).Writes(c) && Runs(il, c))
                 registers.try_emplace(element).first->second[word % 4] = value[c];
         }
         if (isLoad)

@@ -109,7 +109,17 @@ TEST_F(Vec4Flow, OnlyWhatIsOpenCanBeClosedOrLeft)
     EXPECT_TRUE(accepts(Tested(Op::If)));
     EXPECT_FALSE(accepts(Op::EndLoop));
     EXPECT_TRUE(accepts(Tested(Op::BreakConditional)));
-    EXPECT_FALSE(accepts(Tested(Op::BreakConditional, ILTest::None)));
+    for (const ILTest unknown : {ILTest::None, static_cast<ILTest>(3)})
+        for (const Op opcode : {Op::If, Op::BreakConditional, Op::EndRepeatLoop}) {
+            Vec4Translation other(RenderCoreFamily::FamA);
+            CShaderInstruction il;
+            il.SetHeader(Op::Loop);
+            other.Translate(il);
+            il.SetHeader(Tested(opcode, unknown));
+            il.SetSourceRegister(0, condition);
+            other.Translate(il);
+            EXPECT_FALSE(Ok(other.status)) << static_cast<uint32_t>(opcode);
+        }
     EXPECT_TRUE(accepts(Op::EndIf));
     EXPECT_FALSE(accepts(Op::Else));
     EXPECT_TRUE(accepts(Op::EndLoop));

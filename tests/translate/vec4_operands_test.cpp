@@ -90,6 +90,7 @@ TEST_F(Vec4Operands, PlainRegistersAreCopied)
     EXPECT_EQ(Fetch({ILRegister::Constant, 4}), Lines{"BroadcastQuad(8) r0 = r1[0..3]"});
     EXPECT_EQ(Fetch({ILRegister::Constant, 5}), Lines{"BroadcastQuad(8) r0 = r2[4..7]"});
     EXPECT_EQ(Fetch({ILRegister::PrimitiveID, 0}), Lines{"Vec4Move(8) r0:f32 = r3.xxxx"});
+    EXPECT_EQ(Fetch({ILRegister::CycleCounter, 0}), Lines{"TimeRead(8) r0 {no-mask}"});
 
     EXPECT_EQ(Fetch({ILRegister::Rasterizer, 0}), Lines{});
     EXPECT_FALSE(Ok(status));
@@ -152,6 +153,15 @@ TEST_F(Vec4Operands, ArraysInScratchMemoryAreReadAndWrittenByMessages)
     il.SetDestinationIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::YYYY});
     EXPECT_EQ(Store(target), (Lines{"RegisterMove(8) r2 = r101", "Vec4ShiftLeft(8) r2:u32 = r2.yyyy, 0x1",
                                     "ScratchPairedOffsetWrite(8) r0..2 = r1, r2, r3, 0x43"}));
+
+    // There is nothing behind the last element.
+    source.hasIndirect = target.hasIndirect = false;
+    il.SetSourceIndirectOffset(0, 10);
+    il.SetDestinationIndirectOffset(0, 10);
+    EXPECT_EQ(Fetch(source), Lines{"Vec4Move(8) r0 = 0x0"});
+    EXPECT_EQ(Store(target), Lines{});
+    il.SetSourceIndirectOffset(0, 3);
+    source.hasIndirect = true;
 
     // Reads before and after a write may differ.
     Fetch(source);

@@ -78,6 +78,18 @@ TEST_F(Vec4Steps, ComparesSetFlags)
     EXPECT_EQ(Text(), Lines{"Vec4CompareS32(8); r0 = r5, 0x3 {less}"});
 }
 
+// Whatever an operation is made of.
+TEST_F(Vec4Steps, PreciseProgramsHavePreciseChoices)
+{
+    SShaderOpcodeToken header = ILOpcode::SignFloat;
+    header.precise = true;
+    il.SetHeader(header);
+    op.Compare(IROpcode::Vec4Compare, ILComparison::Less, 5, 6);
+    op.Select(7, 5, 6, 0);
+    EXPECT_EQ(Text(), (Lines{"Vec4Compare(8); r0 = r5, r6 {precise} {less}",
+                             "Vec4Select(8) r7 = r5, r6; r0 {precise}"}));
+}
+
 // Where 16 channels are executed, two registers hold a value, and some operations take them as one.
 TEST(Vec4Parts, LieSideBySide)
 {

@@ -145,10 +145,12 @@ TEST(VertexTranslator, OutputsThatAreNeverWrittenHaveDefaults)
     VertexTranslation vertex;
     vertex.program->DeclareOutput(0, Usage::TextureCoordinate, Mask::XYZW);
     vertex.program->DeclareOutput(1, Usage::ClipDistance, Mask::X);
+    vertex.program->DeclareOutput(2, Usage::TextureCoordinate, Mask::X | Mask::Y);
     ASSERT_EQ(vertex.Translate(), ErrorCode::Success);
     const Vertices vertices = vertex.Run();
+    constexpr Vec4 kDefault{0, 0, 0, 1};
     EXPECT_THAT(vertices.registers[1],
-                ElementsAre(Vec4{}, Vec4{}, Vec4{}, Vec4{}, Vec4{0, 0, 0, 1}, Vec4{0, 0, 0, 1}));
+                ElementsAre(Vec4{}, Vec4{}, Vec4{}, Vec4{}, kDefault, kDefault, kDefault));
 }
 
 TEST(VertexTranslator, PositionMayStayInTheHeader)

@@ -109,7 +109,7 @@ void EmitContinue(Vec4Operation& op)
 // Whether source 0 passes the test goes into flag 0, or its opposite: then the answer is true.
 bool LoadCondition(Vec4Operation& op, ILTest test)
 {
-    if (test == ILTest::None)
+    if (test != ILTest::Zero && test != ILTest::NonZero)
         op.Refuse();
     if (op.il.GetSourceRegister(0).kind == ILRegister::Predicate) {
         op.LoadSourcePredicate(0);
@@ -172,9 +172,9 @@ void TranslateBreak(Vec4Operation& op) { op.translator.constructs.IsInLoop() ? E
 void TranslateConditionalLoopEnd(Vec4Operation& op)
 {
     const ILTest test = op.il.GetHeader().test;
-    const ILTest opposite = test == ILTest::None   ? ILTest::None
-                            : test == ILTest::Zero ? ILTest::NonZero
-                                                   : ILTest::Zero;
+    const ILTest opposite = test == ILTest::Zero      ? ILTest::NonZero
+                            : test == ILTest::NonZero ? ILTest::Zero
+                                                      : ILTest::None;
     const bool inverse = LoadCondition(op, opposite);
     PlaceLoopEndLabels(op);
     Branch(op, IROpcode::LoopEndConditional)

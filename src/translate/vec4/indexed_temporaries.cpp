@@ -19,15 +19,14 @@ IRValue InPlaceOfOthers(IRValue value, uint8_t mask)
     return value.Swizzled(swizzle);
 }
 
-// From bytes of the array to dwords of scratch memory, where each element of one object has that of the
-// other beside it.
+// Source 0, which has been fetched, from bytes of the array to dwords of scratch memory, where each element
+// of one object has that of the other beside it.
 uint32_t LoadDwordAddresses(Vec4Operation& op, uint8_t mask)
 {
     const uint32_t address = op.Scratch(1), part = op.Scratch(0);
     const auto compute = [&](IROpcode opcode, uint32_t into, const IRValue& a, const IRValue& b) {
         op.Op(opcode).Dst(into).Src(a).Src(b);
     };
-    op.FetchSource(0);
     compute(IROpcode::Vec4ShiftRight, address,
             InPlaceOfOthers(op.SourceFor(IROpcode::Vec4ShiftRight, 0), mask), IRValue::Immediate(2u));
     compute(IROpcode::Vec4And, part, address, IRValue::Immediate(3u));
@@ -39,13 +38,24 @@ uint32_t LoadDwordAddresses(Vec4Operation& op, uint8_t mask)
     return address;
 }
 
-// Arrays whose addresses are known only at run time stay in memory.
+// Arrays whose addresses are known only at run time stay in memory. Kernels of one object have none: the
+// messages serve two objects at once.
 IRValue FirstElement(Vec4Operation& op, uint32_t array)
 {
     const SIndexedArray found = op.context.arrays.Get(array);
     if (found.registers == 0 || found.isInRegisters || op.setup.HasHalfRegisters())
         op.Refuse();
     return IRValue::Immediate(found.scratchOffset);
+}
+
+void ReadElements(Vec4Operation& op, uint32_t into, uint32_t addresses, const IRValue& array)
+{
+    op.Op(IROpcode::ScratchScatteredRead)
+        .Set(&CIRTransfer::writesBefore, op.stage.counters.indexedTemporaryWrites)
+        .Dst(into)
+        .Src(op.context.threadHeader())
+        .Src(addresses)
+        .Src(array);
 }
 
 } // namespace
@@ -56,15 +66,9 @@ void TranslateAddressedLoad(Vec4Operation& op)
     const IRValue array = FirstElement(op, op.il.GetSourceRegister(1).number);
     if (mask == 0)
         return;
+    op.Fetch(1, kAllComponents);
     const uint32_t addresses = LoadDwordAddresses(op, mask);
-    op.Op(IROpcode::ScratchScatteredRead)
-        .Set(&CIRTransfer::writesBefore, op.stage.counters.indexedTemporaryWrites)
-        .Dst(addresses)
-        .Src(op.context.threadHeader())
-        .Src(addresses)
-        .Src(array);
-    if (mask != kAllComponents)
-        op.PrepareDestination();
+    ReadElements(op, addresses, addresses, array);
     op.Compute(IROpcode::Vec4Move).Src(addresses);
     op.Store();
 }
@@ -76,14 +80,18 @@ void TranslateAddressedStore(Vec4Operation& op)
     const IRValue array = FirstElement(op, destination.number);
     if (mask == 0)
         return;
-    const uint32_t addresses = LoadDwordAddresses(op, mask);
-    const uint32_t value = op.Scratch(0);
+    op.FetchSource(0);
     op.FetchSource(1);
-    CIRStep move = op.Op(IROpcode::Vec4Move);
-    move.Dst({value, kAllComponents, destination.saturate ? IRDataType::F32 : IRDataType::None})
-        .Src(InPlaceOfOthers(op.Source(1), mask));
-    if (move.Get())
-        move.Get()->Destination(0).saturate = destination.saturate;
+    const uint32_t addresses = LoadDwordAddresses(op, mask);
+    const uint32_t value = op.ResultTemporary();
+    if (op.il.GetHeader().hasPredicate) { // the message knows none, so it writes the old value again
+        ReadElements(op, value, addresses, array);
+        op.LoadPredicate();
+    }
+    op.Compute(IROpcode::Vec4Move, destination.saturate ? IRDataType::F32 : IRDataType::None)
+        .Src(op.Source(1));
+    if (mask != kAllComponents)
+        op.Op(IROpcode::Vec4Move).Dst(value).Src(InPlaceOfOthers(value, mask));
     op.Op(IROpcode::ScratchScatteredWrite)
         .Src(op.context.threadHeader())
         .Src(addresses)

@@ -88,6 +88,9 @@ void ReadSystemValue(Vec4Operation& op, ILRegister kind, uint32_t into)
         return move(op.context.domainPoint(), IRDataType::F32);
     case ILRegister::StageValue:
         return move(IRValue::Immediate(op.stage.GetStageValue()), IRDataType::S32);
+    case ILRegister::CycleCounter:
+        op.Op(IROpcode::TimeRead, {.registers = 1}).Dst(into);
+        return;
     case ILRegister::GeometryInstanceID:
         op.Op(IROpcode::Vec4InstanceIdExtract).Dst(into).Src(op.context.threadHeader());
         return;

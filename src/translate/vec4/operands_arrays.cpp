@@ -113,9 +113,14 @@ void ReadTemporary(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t 
     }
 }
 
+// There is nothing behind an array: it reads as 0, and writes are lost.
 void ReadArrayElement(Vec4Operation& op, uint32_t into, uint32_t number, uint32_t element)
 {
     const SIndexedArray array = op.context.arrays.Get(number);
+    if (element >= array.registers) {
+        op.Op(IROpcode::Vec4Move).Dst(into).Src(IRValue::Immediate(0u));
+        return;
+    }
     if (array.isInRegisters) {
         Move(op, into, array.firstRegister + element);
         return;
@@ -136,6 +141,8 @@ void WriteTemporary(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t
         StoreRegister(op, op.context.temporaries(index.number), from, mask);
         return;
     }
+    if (!index.addressing && index.offset >= array.registers)
+        return;
     if (array.isInRegisters) {
         if (index.addressing)
             WriteRegisterArray(op, array, MoveIndex(op, index, op.AddressRegister(0)), index.offset, from);

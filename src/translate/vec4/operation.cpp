@@ -29,15 +29,30 @@ bool KeepsChannels(const CShaderInstruction& il)
     return il.GetHeader().hasPredicate || il.GetDestinationRegister(0).writeMask != kAllComponents;
 }
 
-// Both destinations are the same register, with other components of it.
-bool NamesOneRegister(const CShaderInstruction& il)
+enum class Overlap
 {
+    None,
+    AtRunTime, // only an index knows
+    Always,
+};
+
+// Whether both destinations are the same register, with other components of it.
+Overlap FindOverlap(const CShaderInstruction& il)
+{
+    const ILRegister kind = il.GetDestinationRegister(0).kind;
     const auto a = SVec4RegisterIndex::OfDestination(il, 0);
     const auto b = SVec4RegisterIndex::OfDestination(il, 1);
-    if (il.GetDestinationRegister(0).kind != il.GetDestinationRegister(1).kind || a.number != b.number ||
-        a.offset != b.offset || !a.addressing != !b.addressing)
-        return false;
-    return !a.addressing || (*a.addressing == *b.addressing && a.addressingOffset == b.addressingOffset);
+    const bool areArrays = kind == ILRegister::Temporary;
+    if (kind != il.GetDestinationRegister(1).kind ||
+        (areArrays && (a.number != b.number || a.isPlain != b.isPlain)))
+        return Overlap::None;
+    if (!a.addressing && !b.addressing)
+        return a.Fixed() == b.Fixed() ? Overlap::Always : Overlap::None;
+    const bool haveOneIndex = a.addressing && b.addressing && *a.addressing == *b.addressing &&
+                              a.addressingOffset == b.addressingOffset;
+    if (!haveOneIndex)
+        return Overlap::AtRunTime;
+    return a.Fixed() == b.Fixed() ? Overlap::Always : Overlap::None;
 }
 
 // The program has one predicate register.
@@ -183,12 +198,21 @@ void Vec4Operation::StorePair()
 {
     const bool wanted[] = {IsWanted(0), IsWanted(1)};
     // Stores write whole registers, so that the second one would undo the first.
-    if (wanted[0] && wanted[1] && NamesOneRegister(il))
+    const Overlap overlap = wanted[0] && wanted[1] ? FindOverlap(il) : Overlap::None;
+    if (overlap == Overlap::Always)
         Op(IROpcode::Vec4Move)
             .Dst({ResultTemporary(), il.GetDestinationRegister(1).WriteMask()})
             .Src(ResultTemporary(1));
     else if (wanted[1])
         Store(1);
+    if (overlap == Overlap::AtRunTime && KeepsChannels(il)) {
+        const uint32_t result = ResultTemporary(1);
+        Op(IROpcode::RegisterMove).Dst(result).Src(ResultTemporary());
+        PrepareDestination();
+        IRTarget changed(ResultTemporary(), il.GetDestinationRegister(0));
+        changed.saturate = false; // it has been
+        ComputeInto(changed, IROpcode::Vec4Move).Src(result);
+    }
     if (wanted[0])
         Store();
 }
@@ -198,14 +222,14 @@ CIRStep Vec4Operation::Compare(IROpcode opcode, ILComparison comparison, const I
 {
     CIRStep step = Op(opcode);
     step.Set(&CIRVec4Compare::SetComparison, static_cast<Comparison>(comparison));
-    step.Src(a).Src(b).ExtraDst(Flag(flag));
+    step.Src(a).Src(b).ExtraDst(Flag(flag)).Precise(il.GetHeader().precise);
     return step;
 }
 
 CIRStep Vec4Operation::Select(const IRTarget& target, const IRValue& a, const IRValue& b, uint32_t flag)
 {
     CIRStep step = Op(IROpcode::Vec4Select);
-    step.Dst(target).Src(a).Src(b).ExtraSrc(Flag(flag));
+    step.Dst(target).Src(a).Src(b).ExtraSrc(Flag(flag)).Precise(il.GetHeader().precise);
     return step;
 }
 

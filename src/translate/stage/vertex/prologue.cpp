@@ -149,8 +149,8 @@ void CVertexShaderTranslator::SetOutputDefaults(CIRBuilder& ir)
         if (!outputs.IsDeclared(i))
             continue;
         const SHADER_USAGE usage = outputs.GetUsage(i, SHADER_CHANNEL::X);
-        if (usage == SHADER_USAGE::ClipDistance ||
-            (usage == SHADER_USAGE::TextureCoordinate && outputs.GetMask(i) == SHADER_MASK::XYZW))
+        // Whatever its mask: the channels that the next stage doesn't read leave the thread, too.
+        if (usage == SHADER_USAGE::ClipDistance || usage == SHADER_USAGE::TextureCoordinate)
             ir.Op(IROpcode::Vec4LoadPackedImmediate).Dst(context_.outputs(i)).Src(IRValue::Immediate(packed));
     }
 }

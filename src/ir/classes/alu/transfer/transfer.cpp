@@ -49,8 +49,8 @@ bool CIRTransfer::IsMovableWhole(bool allowFlagDestination) const
 
 bool CIRTransfer::RequiresDistinctDestination() const
 {
-    // The index is read again between the messages.
-    if (dynamicIndex_)
+    // The header comes last into the payload, and the index is read again between messages.
+    if (dynamicIndex_ || GetHeaderRegisterCount() != 0)
         return true;
     switch (opcode) {
     case BoundPairedOffsetReadVec4:
