@@ -266,6 +266,10 @@ const Row kPrograms[] = {
         And r4 = r4, 3
         DivideInt r5, x5[0] = r6, 3
         Move r0 = x5[r4.x])"},
+    {"a result replaces the index of the other", R"(
+        And r4 = r4, 1
+        DivideInt x0[r4.y], r4 = r5, 3
+        Move r0 = x0[1])"},
     {"two results in one element, which only an index knows", R"(
         And r4 = r4, 1
         DivideInt x0[r4.y].x, x0[1].y = r5, 3

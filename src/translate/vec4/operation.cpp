@@ -24,9 +24,9 @@ uint32_t PartOf(Table& table, uint32_t row, uint32_t part, uint32_t registersPer
     return table(row, part);
 }
 
-bool KeepsChannels(const CShaderInstruction& il)
+bool KeepsChannels(const CShaderInstruction& il, uint32_t destination = 0)
 {
-    return il.GetHeader().hasPredicate || il.GetDestinationRegister(0).writeMask != kAllComponents;
+    return il.GetHeader().hasPredicate || il.GetDestinationRegister(destination).writeMask != kAllComponents;
 }
 
 enum class Overlap
@@ -167,15 +167,12 @@ void Vec4Operation::StoreFrom(const IRTarget& result)
 
 void Vec4Operation::FetchPair(uint32_t sources)
 {
-    const bool hasPredicate = il.GetHeader().hasPredicate;
-    const SShaderDestinationRegisterToken* destinations[] = {&il.GetDestinationRegister(0),
-                                                             &il.GetDestinationRegister(1)};
     for (uint32_t i = 0; i < sources; ++i)
-        FetchSource(i, destinations[0]->writeMask | destinations[1]->writeMask);
+        FetchSource(i, il.GetDestinationRegister(0).writeMask | il.GetDestinationRegister(1).writeMask);
     for (uint32_t i = 0; i < 2; ++i)
-        if (IsWanted(i) && (hasPredicate || destinations[i]->writeMask != kAllComponents))
+        if (IsWanted(i) && KeepsChannels(il, i))
             PrepareDestination(i);
-    if (hasPredicate)
+    if (il.GetHeader().hasPredicate)
         LoadPredicate();
 }
 
@@ -196,25 +193,31 @@ IRTarget Vec4Operation::PairTarget(uint32_t destination) const
 
 void Vec4Operation::StorePair()
 {
-    const bool wanted[] = {IsWanted(0), IsWanted(1)};
+    if (!IsWanted(0) || !IsWanted(1)) {
+        if (IsWanted(0) || IsWanted(1))
+            Store(IsWanted(0) ? 0 : 1);
+        return;
+    }
     // Stores write whole registers, so that the second one would undo the first.
-    const Overlap overlap = wanted[0] && wanted[1] ? FindOverlap(il) : Overlap::None;
-    if (overlap == Overlap::Always)
+    const Overlap overlap = FindOverlap(il);
+    if (overlap == Overlap::Always) {
         Op(IROpcode::Vec4Move)
             .Dst({ResultTemporary(), il.GetDestinationRegister(1).WriteMask()})
             .Src(ResultTemporary(1));
-    else if (wanted[1])
-        Store(1);
-    if (overlap == Overlap::AtRunTime && KeepsChannels(il)) {
-        const uint32_t result = ResultTemporary(1);
-        Op(IROpcode::RegisterMove).Dst(result).Src(ResultTemporary());
-        PrepareDestination();
-        IRTarget changed(ResultTemporary(), il.GetDestinationRegister(0));
+        return Store();
+    }
+    // An index comes from before the instruction, whose other result may go into the same register.
+    const uint32_t first = !il.GetDestinationRegister(0).hasIndirect, last = 1 - first;
+    Store(first);
+    if (overlap == Overlap::AtRunTime && KeepsChannels(il, last)) {
+        const uint32_t result = ResultTemporary(first);
+        Op(IROpcode::RegisterMove).Dst(result).Src(ResultTemporary(last));
+        PrepareDestination(last);
+        IRTarget changed = PairTarget(last);
         changed.saturate = false; // it has been
         ComputeInto(changed, IROpcode::Vec4Move).Src(result);
     }
-    if (wanted[0])
-        Store();
+    Store(last);
 }
 
 CIRStep Vec4Operation::Compare(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b,
