@@ -6,7 +6,6 @@
 #include "ir/graph/flow_roles.h"
 #include "ir/type_codes.h"
 #include "native/packing.h"
-#include "shared/conversion.h"
 #include "shared/ir_program_text.h"
 
 #include <bit>
@@ -18,153 +17,11 @@ namespace {
 
 constexpr uint32_t kRegisterElements = 8;
 
-// One channel of an operation.
-struct Lane
-{
-    uint32_t s[5] = {};
-    bool flag = false; // of operations that read one
-    Comparison comparison = Comparison::None;
-};
-
-using Operation = std::function<uint32_t(const Lane&)>;
-
 template <class T>
 T As(uint32_t bits)
 {
     return std::bit_cast<T>(bits);
 }
-
-// Lets a meaning in numbers of one type work on the bits of registers.
-template <class T, class Result, class... Numbers>
-Operation Meaning(Result (*meaning)(Numbers...))
-{
-    return [meaning](const Lane& lane) {
-        return [&]<size_t... I>(std::index_sequence<I...>)
-        {
-            return std::bit_cast<uint32_t>(meaning(As<T>(lane.s[I])...));
-        }
-        (std::index_sequence_for<Numbers...>());
-    };
-}
-template <class Function>
-Operation Float(Function function)
-{
-    return Meaning<float>(+function);
-}
-template <class Function>
-Operation Signed(Function function)
-{
-    return Meaning<int32_t>(+function);
-}
-template <class Function>
-Operation Bits(Function function)
-{
-    return Meaning<uint32_t>(+function);
-}
-
-template <class T>
-uint32_t Compare(const Lane& lane)
-{
-    return EvaluateComparison(As<T>(lane.s[0]), As<T>(lane.s[1]), lane.comparison);
-}
-
-uint32_t FieldMask(uint32_t width, uint32_t offset) { return ((1u << (width & 31)) - 1) << (offset & 31); }
-
-// Both paths have most operations, under names that differ in their first word.
-#define BOTH(name) IROpcode::Scalar##name, IROpcode::Vec4##name
-
-const std::map<IROpcode, Operation>& Operations()
-{
-    struct Row
-    {
-        IROpcode opcodes[2];
-        Operation meaning;
-    };
-    using enum IROpcode;
-    using F = float;
-    using S = int32_t;
-    using U = uint32_t;
-    static const Row kRows[] = {
-        {{BOTH(Move)}, Bits([](U a) { return a; })},
-        {{RegisterMove, TypedMove}, Bits([](U a) { return a; })},
-        {{ScalarLoadImmediate, ScalarLoadRawImmediate}, Bits([](U a) { return a; })},
-        {{BOTH(Select)}, [](const Lane& lane) { return lane.s[lane.flag ? 0 : 1]; }},
-        {{BOTH(Compare)}, Compare<F>},
-        {{BOTH(CompareS32)}, Compare<S>},
-        {{BOTH(CompareU32)}, Compare<U>},
-
-        {{BOTH(Add)}, Float([](F a, F b) { return a + b; })},
-        {{BOTH(Multiply)}, Float([](F a, F b) { return a * b; })},
-        {{BOTH(MultiplyAdd)}, Float([](F a, F b, F c) { return a * b + c; })},
-        {{BOTH(Interpolate)}, Float([](F t, F a, F b) { return t * a + (1 - t) * b; })},
-        {{BOTH(Maximum)}, Float([](F a, F b) { return std::fmax(a, b); })},
-        {{BOTH(Minimum)}, Float([](F a, F b) { return std::fmin(a, b); })},
-        {{BOTH(Divide)}, Float([](F a, F b) { return a / b; })},
-        {{BOTH(Reciprocal)}, Float([](F a) { return 1 / a; })},
-        {{BOTH(Sqrt)}, Float([](F a) { return std::sqrt(a); })},
-        {{BOTH(Rsqrt)}, Float([](F a) { return 1 / std::sqrt(a); })},
-        {{BOTH(Exp2)}, Float([](F a) { return std::exp2(a); })},
-        {{BOTH(Log2)}, Float([](F a) { return std::log2(a); })},
-        {{BOTH(Power)}, Float([](F a, F b) { return std::pow(a, b); })},
-        {{BOTH(Sin)}, Float([](F a) { return std::sin(a); })},
-        {{BOTH(Cos)}, Float([](F a) { return std::cos(a); })},
-        {{BOTH(Fraction)}, Float([](F a) { return a - std::floor(a); })},
-        {{BOTH(RoundDown)}, Float([](F a) { return std::floor(a); })},
-        {{BOTH(RoundUp)}, Float([](F a) { return std::ceil(a); })},
-        {{BOTH(RoundEven)}, Float([](F a) { return std::nearbyint(a); })},
-        {{BOTH(RoundToZero)}, Float([](F a) { return std::trunc(a); })},
-
-        {{BOTH(F32ToS32)}, Float([](F a) { return Convert<S>(a); })},
-        {{BOTH(F32ToU32)}, Float([](F a) { return Convert<U>(a); })},
-        {{BOTH(S32ToF32)}, Signed([](S a) { return static_cast<F>(a); })},
-        {{BOTH(U32ToF32)}, Bits([](U a) { return static_cast<F>(a); })},
-
-        {{BOTH(AddS32)}, Bits([](U a, U b) { return a + b; })},
-        {{ScalarAddU32, ScalarAddBaseOffset}, Bits([](U a, U b) { return a + b; })},
-        {{ScalarSubtractU32}, Bits([](U a, U b) { return a - b; })},
-        {{BOTH(MultiplyAddS32)}, Bits([](U a, U b, U c) { return a * b + c; })},
-        {{BOTH(MultiplyAddU32)}, Bits([](U a, U b, U c) { return a * b + c; })},
-        {{BOTH(MaximumS32)}, Signed([](S a, S b) { return std::max(a, b); })},
-        {{BOTH(MinimumS32)}, Signed([](S a, S b) { return std::min(a, b); })},
-        {{BOTH(MaximumU32)}, Bits([](U a, U b) { return std::max(a, b); })},
-        {{BOTH(MinimumU32)}, Bits([](U a, U b) { return std::min(a, b); })},
-        {{BOTH(QuotientU32)}, Bits([](U a, U b) { return b ? a / b : ~0u; })},
-        {{BOTH(RemainderU32)}, Bits([](U a, U b) { return b ? a % b : ~0u; })},
-
-        {{BOTH(Not)}, Bits([](U a) { return ~a; })},
-        {{BOTH(And)}, Bits([](U a, U b) { return a & b; })},
-        {{BOTH(Or)}, Bits([](U a, U b) { return a | b; })},
-        {{BOTH(Xor)}, Bits([](U a, U b) { return a ^ b; })},
-        {{BOTH(ShiftLeft)}, Bits([](U a, U b) { return a << (b & 31); })},
-        {{BOTH(ShiftRight)}, Bits([](U a, U b) { return a >> (b & 31); })},
-        {{BOTH(ShiftRightSigned)}, Signed([](S a, S b) { return a >> (b & 31); })},
-        {{BOTH(CountBits)}, Bits([](U a) { return static_cast<U>(std::popcount(a)); })},
-        {{BOTH(LeadingZeros)}, Bits([](U a) { return static_cast<U>(std::countl_zero(a)); })},
-        {{BOTH(BitExtractU32)},
-         Bits([](U width, U offset, U a) { return a >> (offset & 31) & FieldMask(width, 0); })},
-        {{BOTH(BitInsert)}, Bits([](U width, U offset, U bits, U base) {
-             const U mask = FieldMask(width, offset);
-             return (bits << (offset & 31) & mask) | (base & ~mask);
-         })},
-
-        {{ScalarSelectByZeroCompare},
-         [](const Lane&
-                lane) { return lane.s[EvaluateComparison(As<F>(lane.s[2]), 0.0f, lane.comparison) ? 0 : 1]; }},
-        {{UnpackByteLowest}, Bits([](U a) { return a & 0xFF; })},
-        {{ScalarS32ToU32, ScalarU32ToS32}, Bits([](U a) { return a; })},
-        {{FlagToInteger}, [](const Lane& lane) { return uint32_t{lane.flag}; }},
-    };
-    static const auto kOperations = [] {
-        std::map<IROpcode, Operation> operations;
-        for (const Row& row : kRows)
-            for (const IROpcode opcode : row.opcodes)
-                if (opcode != IROpcode{})
-                    operations[opcode] = row.meaning;
-        return operations;
-    }();
-    return kOperations;
-}
-#undef BOTH
 
 // How many components of both sources a dot product multiplies.
 uint32_t DotComponents(IROpcode opcode)
@@ -208,13 +65,29 @@ bool IsConditional(IROpcode opcode)
            opcode == LoopEndConditional || opcode == GotoConditional;
 }
 
+// Only operations that have a result for each channel, and whose channels are those of the program.
+const OperationMeaning* KnownMeaning(IROpcode opcode)
+{
+    const OperationMeaning* meaning = MeaningOf(opcode);
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    const bool isVec4 = traits.kind == IRKind::Vec4Alu || traits.kind == IRKind::Vec4Compare;
+    if (!meaning || meaning->judged != Judged::Alone || meaning->file != RegisterFile::None ||
+        (isVec4 && traits.Has(IRTrait::WideData)))
+        return nullptr;
+    const auto isEach = [](const OperandMeaning& operand) { return operand.extent == Extent::Channels; };
+    return std::ranges::all_of(meaning->sources, isEach) && std::ranges::all_of(meaning->results, isEach)
+               ? meaning
+               : nullptr;
+}
+
 } // namespace
 
 std::vector<IROpcode> IRInterpreter::KnownOperations()
 {
     std::vector<IROpcode> known;
-    for (const auto& [opcode, meaning] : Operations())
-        known.push_back(opcode);
+    for (uint32_t i = 0; i < kIROpcodeCount; ++i)
+        if (KnownMeaning(static_cast<IROpcode>(i)))
+            known.push_back(static_cast<IROpcode>(i));
     return known;
 }
 
@@ -331,9 +204,9 @@ void IRInterpreter::Execute(const CIRInstruction& ir)
     if (ir.kind == IRKind::Label || ir.kind == IRKind::NoOperation || ir.kind == IRKind::Declaration ||
         ir.IsControlFlow())
         return;
-    if (Transfer(ir) || ComputeWide(ir))
+    if (Transfer(ir))
         return;
-    if (Operations().contains(ir.opcode) || DotComponents(ir.opcode) || (memory && ir.AllDestinationCount()))
+    if (KnownMeaning(ir.opcode) || DotComponents(ir.opcode) || (memory && ir.AllDestinationCount()))
         Compute(ir);
     else if (ir.AllDestinationCount() == 0 && !ir.IsSubroutineInstruction())
         Log(ir);
@@ -359,36 +232,58 @@ void IRInterpreter::MoveScratch(const CIRInstruction& ir)
 
 void IRInterpreter::Compute(const CIRInstruction& ir)
 {
-    const auto operation = Operations().find(ir.opcode);
-    const uint32_t terms = DotComponents(ir.opcode);
-    const uint32_t sources = ir.GetRegularSourceCount();
+    if (const OperationMeaning* meaning = KnownMeaning(ir.opcode))
+        return Compute(ir, *meaning);
     Values results(ir.width);
+    const uint32_t terms = DotComponents(ir.opcode);
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
-        if (terms) {
-            float sum = 0;
-            for (uint32_t i = channel & ~3u; i < (channel & ~3u) + terms; ++i)
-                sum += As<float>(Read(ir, 0, i)) * As<float>(Read(ir, 1, i));
-            results[channel] = std::bit_cast<uint32_t>(sum);
-            continue;
-        }
-        if (operation == Operations().end()) {
+        if (!terms) {
             results[channel] = memory(ir, channel);
             continue;
         }
-        Lane lane;
-        for (uint32_t i = 0; i < std::min<uint32_t>(sources, std::size(lane.s)); ++i)
-            lane.s[i] = Read(ir, i, channel);
-        lane.flag = ir.ExtraSourceCount() && !ir.IsPredicated() && ReadFlag(ir, ir.SourceCount(), channel);
-        lane.comparison = ir.GetComparison();
-        results[channel] = operation->second(lane);
+        float sum = 0;
+        for (uint32_t i = channel & ~3u; i < (channel & ~3u) + terms; ++i)
+            sum += As<float>(Read(ir, 0, i)) * As<float>(Read(ir, 1, i));
+        results[channel] = std::bit_cast<uint32_t>(sum);
     }
-    if (ir.ExtraDestinationCount())
-        WriteFlag(ir, results);
-    if (ir.IsCompare())
-        for (uint32_t& result : results)
-            result = 0 - result;
     if (ir.DestinationCount())
         Write(ir, 0, results);
+}
+
+void IRInterpreter::Compute(const CIRInstruction& ir, const OperationMeaning& meaning)
+{
+    run_.width = ir.width;
+    run_.firstChannel = FirstChannel(ir);
+    run_.comparison = ir.GetComparison();
+    run_.flags = run_.executing = 0;
+    const uint32_t sources = std::min<uint32_t>(ir.GetRegularSourceCount(), meaning.sources.size());
+    const bool readsFlag = ir.ExtraSourceCount() && !ir.IsPredicated();
+    for (uint32_t channel = 0; channel < ir.width; ++channel) {
+        for (uint32_t i = 0; i < sources; ++i)
+            run_.sources[i][channel] =
+                Is64Bit(meaning.sources[i].type) ? ReadWide(ir, i, channel) : Read(ir, i, channel);
+        run_.executing |= uint32_t{IsHere(ir, channel)} << channel;
+        if (readsFlag)
+            run_.flags |= uint32_t{ReadFlag(ir, ir.SourceCount(), channel)} << channel;
+    }
+
+    std::vector<OperationResult> results(ir.width);
+    Values values(ir.width);
+    for (uint32_t channel = 0; channel < ir.width; ++channel) {
+        results[channel] = meaning.compute(run_, channel);
+        values[channel] = results[channel].flag;
+    }
+    if (ir.ExtraDestinationCount() && meaning.writesFlag)
+        WriteFlag(ir, values);
+    for (uint32_t i = 0; i < std::min<uint32_t>(ir.DestinationCount(), meaning.results.size()); ++i) {
+        if (Is64Bit(meaning.results[i].type)) {
+            WriteWide(ir, i, results);
+            continue;
+        }
+        for (uint32_t channel = 0; channel < ir.width; ++channel)
+            values[channel] = static_cast<uint32_t>(results[channel].values[i]);
+        Write(ir, i, values);
+    }
 }
 
 // Operations that channels don't do each for itself.
@@ -452,6 +347,7 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
     }
 }
 
+// The words of a 64-bit value lie side by side.
 uint64_t IRInterpreter::ReadWide(const CIRInstruction& ir, uint32_t source, uint32_t channel) const
 {
     const SIRSource& read = ir.Source(source);
@@ -461,55 +357,16 @@ uint64_t IRInterpreter::ReadWide(const CIRInstruction& ir, uint32_t source, uint
     return reg->second[2 * channel] | uint64_t{reg->second[2 * channel + 1]} << 32;
 }
 
-// Operations on 64 bits: the words of a channel lie side by side.
-bool IRInterpreter::ComputeWide(const CIRInstruction& ir)
+void IRInterpreter::WriteWide(const CIRInstruction& ir, uint32_t destination,
+                              const std::vector<OperationResult>& results)
 {
-    const auto write = [&](auto valueOf) {
-        Register result = registers[ir.Destination(0).reg];
-        for (uint32_t channel = 0; channel < ir.width; ++channel) {
-            const uint64_t value = valueOf(channel);
-            if (!Runs(ir, channel))
-                continue;
-            result[2 * channel] = static_cast<uint32_t>(value);
-            result[2 * channel + 1] = static_cast<uint32_t>(value >> 32);
-        }
-        registers[ir.Destination(0).reg] = result;
-        return true;
-    };
-    switch (ir.opcode) {
-    case IROpcode::ScalarPack64:
-        return write([&](uint32_t c) { return Read(ir, 0, c) | uint64_t{Read(ir, 1, c)} << 32; });
-    case IROpcode::ScalarU32ToS64:
-        return write([&](uint32_t c) { return uint64_t{Read(ir, 0, c)}; });
-    case IROpcode::ScalarS32ToS64:
-        return write([&](uint32_t c) { return uint64_t(int64_t{As<int32_t>(Read(ir, 0, c))}); });
-    case IROpcode::ScalarAddS64:
-        return write([&](uint32_t c) { return ReadWide(ir, 0, c) + ReadWide(ir, 1, c); });
-    case IROpcode::ScalarShiftLeft64:
-        return write([&](uint32_t c) { return ReadWide(ir, 0, c) << (ReadWide(ir, 1, c) & 63); });
-    case IROpcode::ScalarUnpack64:
-    case IROpcode::ScalarMultiplyWideS32:
-    case IROpcode::ScalarMultiplyWideU32:
-        break;
-    default:
-        return false;
+    Register& reg = registers[ir.Destination(destination).reg];
+    for (uint32_t channel = 0; channel < ir.width; ++channel) {
+        if (!Runs(ir, channel))
+            continue;
+        reg[2 * channel] = static_cast<uint32_t>(results[channel].values[destination]);
+        reg[2 * channel + 1] = static_cast<uint32_t>(results[channel].values[destination] >> 32);
     }
-    // Two words each: a split begins with the low one, a product with the high one.
-    const bool isSplit = ir.opcode == IROpcode::ScalarUnpack64;
-    const bool isSigned = ir.opcode == IROpcode::ScalarMultiplyWideS32;
-    Values low(ir.width), high(ir.width);
-    for (uint32_t c = 0; c < ir.width; ++c) {
-        const auto factor = [&](uint32_t source) {
-            const uint32_t word = Read(ir, source, c);
-            return isSigned ? uint64_t(int64_t{As<int32_t>(word)}) : uint64_t{word};
-        };
-        const uint64_t value = isSplit ? ReadWide(ir, 0, c) : factor(0) * factor(1);
-        low[c] = static_cast<uint32_t>(value);
-        high[c] = static_cast<uint32_t>(value >> 32);
-    }
-    Write(ir, 0, isSplit ? low : high);
-    Write(ir, 1, isSplit ? high : low);
-    return true;
 }
 
 // The registers of all sources, one behind the other, become those of all destinations.

@@ -11,10 +11,11 @@
 //
 // What a program does is what it sends away: every instruction without a result counts, KeepAlive
 // being the simplest. Channels run side by side and part at branches. An operation that the
-// interpreter does not know fails the test: add its row to the table in ir_interpreter.cpp.
+// interpreter does not know fails the test: add its row to the table in operation_meanings.cpp.
 #pragma once
 
 #include "ir/program/ir_program.h"
+#include "shared/operation_meanings.h"
 
 #include <array>
 #include <bitset>
@@ -63,9 +64,11 @@ private:
     void MergePhis(const CBasicBlock& block);
     void Execute(const CIRInstruction& ir);
     void Compute(const CIRInstruction& ir);
+    void Compute(const CIRInstruction& ir, const OperationMeaning& meaning);
     bool Transfer(const CIRInstruction& ir);
-    bool ComputeWide(const CIRInstruction& ir);
     uint64_t ReadWide(const CIRInstruction& ir, uint32_t source, uint32_t channel) const;
+    void WriteWide(const CIRInstruction& ir, uint32_t destination,
+                   const std::vector<OperationResult>& results);
     void CopyRegisters(const CIRInstruction& ir);
     void Spread(const CIRInstruction& ir);
     void MoveScratch(const CIRInstruction& ir);
@@ -89,6 +92,7 @@ private:
     std::map<const CBasicBlock*, uint32_t> order_;
     std::map<uint32_t, const CBasicBlock*> labels_;
     std::map<uint32_t, Register> scratch_; // by place
+    OperationRun run_{};                   // what the instruction at hand reads
     std::string log_;
     bool failed_ = false;
 };
