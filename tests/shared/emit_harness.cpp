@@ -162,6 +162,10 @@ Registers EmitHarness::RunCode(uint32_t channels)
         thread.SetRegister(i, registers.general[i]);
     for (unsigned i = 0; i < 2; ++i)
         thread.SetFlag(i, registers.flags[2 * i] | uint32_t{registers.flags[2 * i + 1]} << 16);
+    for (unsigned i = 0; i < registers.control.size(); ++i)
+        thread.SetArchitecture(kControlRegister, i, registers.control[i]);
+    for (unsigned i = 0; i < registers.state.size(); ++i)
+        thread.SetArchitecture(kStateRegister, i, registers.state[i]);
     thread.RunTo(static_cast<uint32_t>(bytes.size()));
 
     Registers after;
@@ -169,6 +173,9 @@ Registers EmitHarness::RunCode(uint32_t channels)
         after.general[i] = thread.Register(i);
     for (unsigned i = 0; i < after.flags.size(); ++i)
         after.flags[i] = static_cast<uint16_t>(thread.Flag(i / 2) >> (16 * (i % 2)));
+    for (unsigned i = 0; i < after.control.size(); ++i)
+        after.control[i] = thread.Architecture(kControlRegister, i);
+    after.state = registers.state;
     return after;
 }
 

@@ -39,6 +39,9 @@ struct Registers
 {
     std::array<std::array<uint32_t, 8>, 128> general{};
     std::array<uint16_t, 4> flags{}; // numbered as IR flag registers are
+    // Modes of the thread, rounding among them, and what it is told of itself.
+    std::array<uint32_t, 3> control{};
+    std::array<uint32_t, 2> state{};
 
     // What a channel reads or writes, with the operand's packing and element, but without its
     // modifiers. 64-bit values only by Value64.

@@ -92,8 +92,9 @@ template <class T>
 constexpr auto kSubtract = [](T a, T b) { return Exact<T>{Integer{a} - b}; };
 template <class T>
 constexpr auto kMultiply = [](T a, T b) { return Exact<T>{Integer{a} * b}; };
+// Not exact where it saturates: only the low half of the product is there to be added to.
 template <class T>
-constexpr auto kMultiplyAdd = [](T a, T b, T c) { return Exact<T>{Integer{a} * b + c}; };
+constexpr auto kMultiplyAdd = [](T a, T b, T c) { return static_cast<T>(Integer{a} * b + c); };
 
 // A number beats what is none.
 template <class T>
@@ -199,6 +200,10 @@ struct Steps
 {
     uint32_t count;
 };
+enum class Saturation : uint8_t
+{
+    None,
+};
 struct Row
 {
     template <class Function, class... Facts>
@@ -210,6 +215,7 @@ struct Row
     void Take(Steps steps) { meaning.steps = steps.count; }
     void Take(Generation first) { meaning.first = first; }
     void Take(Rounding rounding) { meaning.rounding = rounding; }
+    void Take(Saturation) { meaning.results[0].saturates = false; }
     void Take(RegisterFile file) { meaning.file = file; }
     void Take(Judged judged) { meaning.judged = judged; }
 
@@ -317,9 +323,11 @@ const Row kFloats[] = {
     {BOTH(DivideF64), [](D a, D b) { return a / b; }, Never},
     {BOTH(ReciprocalF64), [](D a) { return 1 / a; }, Never},
     // The constants are terms of the refinement.
-    {BOTH(MacroDivideF64), [](D a, D b, Among<D, kZero>, Among<D, kOne>) { return a / b; }, FamC},
+    {BOTH(MacroDivideF64), [](D a, D b, Among<D, kZero>, Among<D, kOne>) { return a / b; }, FamC,
+     Saturation::None},
     {BOTH(MacroSqrtF64),
-     [](D a, Among<D, kZero>, Among<D, kOne>, Among<D, kOneHalf>) { return std::sqrt(a); }, FamC},
+     [](D a, Among<D, kZero>, Among<D, kOne>, Among<D, kOneHalf>) { return std::sqrt(a); }, FamC,
+     Saturation::None},
 
     {SCALAR(AddF16Pair), [](U a, U b) { return OnHalves([](D x, D y, D) { return x + y; }, a, b); }, FamC},
     {SCALAR(MultiplyF16Pair), [](U a, U b) { return OnHalves([](D x, D y, D) { return x * y; }, a, b); },
@@ -495,7 +503,7 @@ const Row kIntegers[] = {
     {BOTH(RemainderU32), [](U a, U b) { return b ? a % b : ~0u; }},
     {BOTH(MultiplyAddS32), kMultiplyAdd<S>},
     {BOTH(MultiplyAddU32), kMultiplyAdd<U>},
-    {SCALAR(MultiplyAddS32ByS16), [](S a, S16 b, S c) { return Exact<S>{Integer{a} * b + c}; }},
+    {SCALAR(MultiplyAddS32ByS16), [](S a, S16 b, S c) { return static_cast<S>(Integer{a} * b + c); }},
     {SCALAR(MultiplyAddS16), kMultiplyAdd<S16>},
     {SCALAR(MultiplyAddU16), kMultiplyAdd<U16>},
     {SCALAR(MultiplyAddS8), kMultiplyAdd<S8>},

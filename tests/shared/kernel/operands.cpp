@@ -86,10 +86,8 @@ NativeThread::Layout NativeThread::LayoutOf(const Instruction& instruction) cons
 {
     bool wide = IsWide(instruction.destination->type), mixed = SizeOf(instruction.destination->type) > 2;
     for (const Source& source : instruction.sources) {
-        if (source.file == File::Immediate)
-            continue;
-        wide |= IsWide(source.type);
         mixed |= SizeOf(source.type) > 2;
+        wide |= source.file != File::Immediate && IsWide(source.type);
     }
     if (wide && family_ == Family::A) { // the execution size counts 32-bit units there
         if (instruction.executionSize == 1)

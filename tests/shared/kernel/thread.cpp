@@ -92,6 +92,12 @@ uint32_t NativeThread::Architecture(unsigned reg, unsigned dword)
     return value;
 }
 
+void NativeThread::SetArchitecture(unsigned reg, unsigned dword, uint32_t value)
+{
+    const Store store = ArchitectureStore(reg, Instruction{});
+    std::memcpy(store.bytes + store.base + 4 * dword, &value, 4);
+}
+
 void NativeThread::Run()
 {
     if (!Advance())

@@ -78,6 +78,7 @@ public:
     uint32_t Flag(unsigned reg) const;
     void SetFlag(unsigned reg, uint32_t value);
     uint32_t Architecture(unsigned reg, unsigned dword = 0);
+    void SetArchitecture(unsigned reg, unsigned dword, uint32_t value);
 
     // Runs to the end-of-thread message.
     void Run();

@@ -1,0 +1,103 @@
+// The native code of every computing operation does what the table of meanings says. An opcode takes part as
+// soon as its kind has a class that creates it.
+#include "shared/operation_harness.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA::TestTools {
+namespace {
+
+using enum RenderCoreFamily;
+
+constexpr bool IsJudged(IRKind kind)
+{
+    switch (kind) {
+    case IRKind::ScalarAlu:
+    case IRKind::ScalarCompare:
+    case IRKind::PackWide:
+    case IRKind::UnpackWide:
+    case IRKind::Vec4Alu:
+    case IRKind::Vec4Compare:
+        return true;
+    default:
+        return false;
+    }
+}
+constexpr bool IsVec4(IRKind kind) { return kind == IRKind::Vec4Alu || kind == IRKind::Vec4Compare; }
+
+std::vector<IROpcode> JudgedOperations()
+{
+    std::vector<IROpcode> opcodes;
+    for (uint32_t i = 0; i < kIROpcodeCount; ++i) {
+        const auto opcode = static_cast<IROpcode>(i);
+        const SIROpcodeTraits& traits = TraitsOf(opcode);
+        if (traits.name && IsJudged(traits.kind))
+            opcodes.push_back(opcode);
+    }
+    return opcodes;
+}
+
+// 32-bit operations of the vec4 path that the scalar path lacks have their tests in vec4_alu_test.cpp.
+TEST(OperationMeanings, CoverTheScalarPath)
+{
+    for (const IROpcode opcode : JudgedOperations()) {
+        const SIROpcodeTraits& traits = TraitsOf(opcode);
+        if (!IsVec4(traits.kind) || traits.Has(IRTrait::WideData)) {
+            EXPECT_TRUE(MeaningOf(opcode)) << traits.name;
+        }
+    }
+}
+
+class ScalarOperations : public testing::TestWithParam<RenderCoreFamily>
+{
+};
+
+// All combinations of the values that are worth it, in plain registers.
+TEST_P(ScalarOperations, ComputeWhatTheyMean)
+{
+    OperationHarness harness(GetParam());
+    for (const IROpcode opcode : JudgedOperations()) {
+        const uint32_t width = IsVec4(TraitsOf(opcode).kind) ? 8 : 16;
+        const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, width);
+        if (!ir || MeaningOf(opcode)->judged != Judged::Alone)
+            continue;
+        for (uint32_t round = 0; round < OperationHarness::RoundsOf(opcode, width) && !HasFailure();
+             ++round) {
+            harness.FillSources(*ir, round);
+            harness.ExpectMeaning(*ir);
+        }
+    }
+}
+
+// Groups of a wider dispatch, disabled channels, predicates, and everything that operands may be.
+TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
+{
+    constexpr uint32_t kRounds = 24;
+    OperationHarness harness(GetParam());
+    for (const IROpcode opcode : JudgedOperations())
+        for (const uint32_t width : {8u, 16u, 32u}) {
+            if (width > 8 && IsVec4(TraitsOf(opcode).kind))
+                continue;
+            for (uint32_t round = 0; round < kRounds; ++round) {
+                const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, width, harness.Chance());
+                if (!ir || MeaningOf(opcode)->judged != Judged::Alone)
+                    break;
+                if (!IsVec4(ir->kind) && width < 32)
+                    ir->channelGroup = static_cast<uint8_t>(harness.Next() % (32 / width) * (width / 8));
+                harness.ChooseOperands(*ir);
+                // Few operations serve 32 channels at once.
+                if (width == 32 && !Ok(ir->EmitNativeCode(harness.emitter)))
+                    break;
+                harness.FillSources(*ir, harness.Next() % 1000);
+                // Operations on 64-bit vectors are told by their block when only some vertices run.
+                const bool runsAll = harness.Chance() || (IsVec4(ir->kind) && ir->Has(IRTrait::WideData));
+                if (!harness.ExpectMeaning(*ir, runsAll ? kAllChannels : harness.Next() * 0x10101u))
+                    break;
+            }
+        }
+}
+
+INSTANTIATE_TEST_SUITE_P(, ScalarOperations, testing::Values(FamA, FamB, FamC, FamD));
+
+} // namespace
+} // namespace OXA::TestTools
