@@ -71,7 +71,7 @@ const OperationMeaning* KnownMeaning(IROpcode opcode)
     const OperationMeaning* meaning = MeaningOf(opcode);
     const SIROpcodeTraits& traits = TraitsOf(opcode);
     const bool isVec4 = traits.kind == IRKind::Vec4Alu || traits.kind == IRKind::Vec4Compare;
-    if (!meaning || meaning->judged != Judged::Alone || meaning->file != RegisterFile::None ||
+    if (!meaning || meaning->judged != Judged::Alone || meaning->file != NumberedFile::None ||
         (isVec4 && traits.Has(IRTrait::WideData)))
         return nullptr;
     const auto isEach = [](const OperandMeaning& operand) { return operand.extent == Extent::Channels; };

@@ -62,7 +62,7 @@ uint32_t DwordsOf(const OperandMeaning& operand, uint32_t width)
 
 bool ReadsEachChannel(const OperandMeaning& source)
 {
-    return source.extent == Extent::Channels && !source.isImmediate;
+    return source.extent == Extent::Channels && !source.isImmediate && !source.isShared;
 }
 
 // Hardware may take denormals for zero, or not, as the thread's mode says.
@@ -108,8 +108,12 @@ void OperationHarness::ChooseOperands(CIRInstruction& ir)
     const OperationMeaning& meaning = *MeaningOf(ir.opcode);
     if (meaning.compares || ir.opcode == IROpcode::ScalarSelectByZeroCompare)
         ir.SetComparison(static_cast<Comparison>(1 + Next() % 6));
+    // Registers with an odd number hold the flags of channels from 16 on, which nothing else may do.
+    const bool isUpperHalf = ir.channelGroup >= 2;
+    if (ir.ExtraDestinationCount())
+        ir.ExtraDestination(0).reg |= isUpperHalf;
     if (ir.ExtraSourceCount()) {
-        ir.ExtraSource(0).reg = Next() & (ir.width > 16 ? 0 : 1);
+        ir.ExtraSource(0).reg = isUpperHalf || (ir.width <= 16 && Chance());
         ir.SetPredicateInverse(ir.IsPredicated() && Chance(), 0);
     }
     if (ir.DestinationCount() && meaning.results[0].saturates)
@@ -243,15 +247,15 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
     registers.control[0] = static_cast<uint32_t>(meaning.rounding) << 4;
     OperationRun run = Read(ir, meaning, channels);
     std::vector<uint32_t> file;
-    if (meaning.file == RegisterFile::General)
+    if (meaning.file == NumberedFile::General)
         for (const auto& reg : registers.general)
             file.insert(file.end(), reg.begin(), reg.end());
-    else if (meaning.file == RegisterFile::Flags)
+    else if (meaning.file == NumberedFile::Flags)
         file = {registers.flags[0] | uint32_t{registers.flags[1]} << 16,
                 registers.flags[2] | uint32_t{registers.flags[3]} << 16};
-    else if (meaning.file == RegisterFile::Control)
+    else if (meaning.file == NumberedFile::Control)
         file.assign(registers.control.begin(), registers.control.end());
-    else if (meaning.file == RegisterFile::State)
+    else if (meaning.file == NumberedFile::State)
         file.assign(registers.state.begin(), registers.state.end());
     run.file = file;
     OperationRun flushed = run;
@@ -259,7 +263,13 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
         for (uint64_t& value : flushed.sources[i])
             value = WithoutDenormal(meaning.sources[i].type, value);
 
-    const Registers after = Run(ir, channels);
+    Registers after;
+    try {
+        after = Run(ir, channels);
+    } catch (const ExecutionError& error) {
+        ADD_FAILURE() << ToText(ir) << ": " << error.what();
+        return false;
+    }
     std::string difference;
     const auto differs = [&](const char* what, uint32_t element, uint64_t value, uint64_t wanted) {
         char text[128];

@@ -216,7 +216,7 @@ struct Row
     void Take(Generation first) { meaning.first = first; }
     void Take(Rounding rounding) { meaning.rounding = rounding; }
     void Take(Saturation) { meaning.results[0].saturates = false; }
-    void Take(RegisterFile file) { meaning.file = file; }
+    void Take(NumberedFile file) { meaning.file = file; }
     void Take(Judged judged) { meaning.judged = judged; }
 
     std::array<IROpcode, 2> opcodes;
@@ -645,7 +645,8 @@ const Row kAcrossChannels[] = {
 
     // c0 x + c1 y + c3, with the x and y of eight channels in alternating registers.
     {SCALAR(Plane),
-     [](All<F, Extent::Register> plane, All<F, Extent::TwiceChannels> position, Element i) {
+     [](All<F, Extent::Register, kNumbers> plane, All<F, Extent::TwiceChannels, kNumbers> position,
+        Element i) {
          const D x = position[i / 8 * 16 + i % 8], y = position[i / 8 * 16 + 8 + i % 8];
          return Sum{plane[0] * x + plane[1] * y + plane[3],
                     std::max({std::fabs(plane[0] * x), std::fabs(plane[1] * y), std::fabs(D{plane[3]})})};
@@ -687,18 +688,18 @@ const Row kThreadState[] = {
      }},
     {SCALAR(ReadLowNineBits), [](All<U, Extent::Register> header) { return header[0] & 0x1FF; }},
     {SCALAR(ReadStateField),
-     [](Constant<kFields> mask, const OperationRun& run) { return run.file[0] & mask; }, RegisterFile::State},
+     [](Constant<kFields> mask, const OperationRun& run) { return run.file[0] & mask; }, NumberedFile::State},
     {SCALAR(ReadControlRegister),
      [](Constant<kControlDwords> dword, const OperationRun& run) { return run.file[dword]; },
-     RegisterFile::Control},
+     NumberedFile::Control},
     {SCALAR(ReadFlagRegister),
      [](Constant<kFlagRegisters> flag, const OperationRun& run) {
          return run.file[flag / 2] >> 16 * (flag % 2) & 0xFFFF;
      },
-     RegisterFile::Flags},
+     NumberedFile::Flags},
     {SCALAR(ReadFixedRegister),
      [](Constant<kElements> reg, Element i, const OperationRun& run) { return run.file[8 * reg + i]; },
-     RegisterFile::General},
+     NumberedFile::General},
     // Into the element that source 0 names.
     {SCALAR(WriteElement), [](U, U written) { return written; }, FamC, InSequence},
 };

@@ -70,12 +70,13 @@ struct OperandMeaning
     IRDataType type = IRDataType::None;
     Extent extent = Extent::Channels;
     bool isImmediate = false;
+    bool isShared = false;              // of a source: channels read each other's values
     bool saturates = false;             // of a result
     std::span<const uint64_t> values{}; // of a source: those worth trying
 };
 
 // Registers that an operation reads by number.
-enum class RegisterFile : uint8_t
+enum class NumberedFile : uint8_t
 {
     None,
     General,
@@ -101,7 +102,7 @@ struct OperationMeaning
     uint32_t steps = 0; // floats that a result may be away from this one
     Rounding rounding = Rounding::Even;
     Generation first = Generation::FamA; // that has the operation
-    RegisterFile file = RegisterFile::None;
+    NumberedFile file = NumberedFile::None;
     Judged judged = Judged::Alone;
     std::function<OperationResult(const OperationRun&, uint32_t element)> compute;
 };

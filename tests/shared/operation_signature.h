@@ -102,6 +102,8 @@ constexpr std::span<const uint64_t> AnyValue()
     else
         return sizeof(T) == 8 ? std::span<const uint64_t>(kAnyLong) : kAnyInteger;
 }
+template <class T>
+inline constexpr std::span<const uint64_t> kAnyValue = AnyValue<T>();
 
 // --- Parameters.
 
@@ -121,7 +123,7 @@ struct Among
     T value;
     operator T() const { return value; }
 };
-template <class T, Extent kExtent = Extent::Channels>
+template <class T, Extent kExtent = Extent::Channels, const auto& kValues = kAnyValue<T>>
 struct All
 {
     const std::array<uint64_t, OperationRun::kMostElements>& values;
@@ -139,7 +141,7 @@ template <class T>
 struct Parameter
 {
     static constexpr bool kIsSource = true;
-    static constexpr OperandMeaning Operand() { return {.type = DataTypeOf<T>(), .values = AnyValue<T>()}; }
+    static constexpr OperandMeaning Operand() { return {.type = DataTypeOf<T>(), .values = kAnyValue<T>}; }
     static T Read(const OperationRun& run, uint32_t source, uint32_t element)
     {
         return FromRaw<T>(run.sources[source][element]);
@@ -154,14 +156,14 @@ struct Parameter<Among<T, kValues>> : Parameter<T>
         return {Parameter<T>::Read(run, source, element)};
     }
 };
-template <class T, Extent kExtent>
-struct Parameter<All<T, kExtent>> : Parameter<T>
+template <class T, Extent kExtent, const auto& kValues>
+struct Parameter<All<T, kExtent, kValues>> : Parameter<T>
 {
     static constexpr OperandMeaning Operand()
     {
-        return {.type = DataTypeOf<T>(), .extent = kExtent, .values = AnyValue<T>()};
+        return {.type = DataTypeOf<T>(), .extent = kExtent, .isShared = true, .values = kValues};
     }
-    static All<T, kExtent> Read(const OperationRun& run, uint32_t source, uint32_t)
+    static All<T, kExtent, kValues> Read(const OperationRun& run, uint32_t source, uint32_t)
     {
         return {run.sources[source]};
     }

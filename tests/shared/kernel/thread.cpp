@@ -202,7 +202,9 @@ uint32_t NativeThread::PassedChannels(const Instruction& instruction) const
     if (!mode)
         return everything;
     const uint32_t value = Flag(instruction.flag >> 1) >> 16 * (instruction.flag & 1);
-    if ((instruction.flag & 1) && instruction.firstChannel + instruction.executionSize > 16)
+    const unsigned channels =
+        instruction.destination ? LayoutOf(instruction).lanes : instruction.executionSize;
+    if ((instruction.flag & 1) && instruction.firstChannel + channels > 16)
         Undefined("predicate beyond the end of its flag register");
     const bool align1 = instruction.form == Instruction::Form::Align1;
     uint32_t passed = 0;
