@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -193,6 +194,29 @@ TEST(Interpreter, IndexedRegistersAndBufferMessages)
         EXPECT_EQ(thread.Register(6)[7], 7u);
         EXPECT_EQ(memory, expected);
     }
+}
+
+// An instruction of FamA counts 64-bit channels by halves: it has four of them here, and as many flags.
+TEST(Interpreter, PredicatesOfWideValues)
+{
+    const std::vector<uint32_t> values = {1, 2, 3, 4, 5, 6, 7, 8};
+    const NativeThread thread =
+        Code(Family::A)
+            .Op(1, 8, R(10, F64), {R(2, F64)},
+                {.nibble = 1, .quarter = 1, .flag = 1, .predicate = 1, .inverse = true})
+            .Run({{2, values}}, {}, 0xFFFF);
+    EXPECT_TRUE(std::ranges::equal(thread.Register(10), values));
+}
+
+// Beside 32-bit values each half has a dword to itself, even if these are constants.
+TEST(Interpreter, SpreadsHalvesBesideWiderConstants)
+{
+    Operand halves = Masked(10, 15);
+    halves.type = F16;
+    const NativeThread thread =
+        Code(Family::C).Op(1, 8, halves, {I(Bits(1), F32)}, {.align16 = true}).Run({});
+    for (const uint32_t dword : thread.Register(10))
+        EXPECT_EQ(dword, 0x3C00u);
 }
 
 TEST(Interpreter, RefusesWhatHasNoMeaning)

@@ -106,7 +106,7 @@ RefPtr<CIRInstruction> OperationHarness::CreateFor(IROpcode opcode, uint32_t wid
 void OperationHarness::ChooseOperands(CIRInstruction& ir)
 {
     const OperationMeaning& meaning = *MeaningOf(ir.opcode);
-    if (meaning.compares || ir.opcode == IROpcode::ScalarSelectByZeroCompare)
+    if (meaning.compares)
         ir.SetComparison(static_cast<Comparison>(1 + Next() % 6));
     // Registers with an odd number hold the flags of channels from 16 on, which nothing else may do.
     const bool isUpperHalf = ir.channelGroup >= 2;
@@ -218,6 +218,7 @@ OperationRun OperationHarness::Read(const CIRInstruction& ir, const OperationMea
     OperationRun run{};
     run.width = ir.width;
     run.firstChannel = 8 * ir.channelGroup;
+    run.dispatchWidth = run.firstChannel + ir.width > 8 ? 16 : 8;
     run.executing = ir.noMask ? kAllChannels : channels >> run.firstChannel;
     run.comparison = ir.GetComparison();
     run.saturate = ir.DestinationCount() && ir.Destination(0).saturate;

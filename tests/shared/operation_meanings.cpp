@@ -48,8 +48,6 @@ constexpr auto kPositive = RawValues<F>(1, 2, 0.5f, 3.75f, 10.1f, 0.01f, 1000);
 using Positive = Among<F, kPositive>;
 constexpr auto kDivisors = RawValues<F>(1, -3, 7.1f, 1e-10f, 1e10f, 0, -0.0f, kInfinite, kNoNumber);
 using Divisor = Among<F, kDivisors>;
-constexpr auto kAnyFinite = RawValues<D>(3, 7.1, -1e-20, 1234567.891, 0.1, 0, 2, 1e30, -5);
-using Finite = Among<D, kAnyFinite>;
 constexpr auto kZero = RawValues<D>(0), kOne = RawValues<D>(1), kOneHalf = RawValues<D>(0.5);
 
 // --- Computations that rows share.
@@ -262,7 +260,7 @@ const Row kMoves[] = {
 
 const Row kCompares[] = {
     {BOTH(Compare), kCompare<F>},
-    // The native comparison treats not-a-numbers in its own way, on which nothing relies.
+    // Without not-a-numbers: how the native comparison ranks them is open.
     {BOTH(CompareNan), [](Number a, Number b,
                           Comparison comparison) { return Truth{EvaluateComparison<F>(a, b, comparison)}; }},
     {BOTH(CompareS32), kCompare<S>},

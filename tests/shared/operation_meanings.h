@@ -98,8 +98,8 @@ struct OperationMeaning
     std::vector<OperandMeaning> results;
     bool readsFlag = false;
     bool writesFlag = false;
-    bool compares = false;
-    uint32_t steps = 0; // floats that a result may be away from this one
+    bool compares = false; // as the instruction's comparison says
+    uint32_t steps = 0;    // floats that a result may be away from this one
     Rounding rounding = Rounding::Even;
     Generation first = Generation::FamA; // that has the operation
     NumberedFile file = NumberedFile::None;

@@ -278,7 +278,7 @@ struct ResultOf<Truth>
     static void Describe(OperationMeaning& meaning)
     {
         meaning.results.push_back({.type = IRDataType::U32});
-        meaning.writesFlag = meaning.compares = true;
+        meaning.writesFlag = true;
     }
     static void Put(OperationResult& result, uint32_t index, Truth truth, bool)
     {
@@ -358,6 +358,7 @@ OperationMeaning MeaningBySignature(Function function)
     };
     (describe(static_cast<Parameter<Parameters>*>(nullptr)), ...);
     meaning.readsFlag = (std::is_same_v<Parameters, Flag> || ...);
+    meaning.compares = (std::is_same_v<Parameters, Comparison> || ...);
     ResultOf<Result>::Describe(meaning);
 
     // The source that each parameter stands for: as many as there are sources before it.
