@@ -1,5 +1,6 @@
 #include "shared/operation_harness.h"
 
+#include "ir/classes/factories.h"
 #include "ir/type_codes.h"
 #include "shared/ir_program_text.h"
 
@@ -10,17 +11,7 @@ namespace OXA::TestTools {
 namespace {
 
 // Creating instructions of other kinds gives stand-ins without native code.
-bool HasClass(IRKind kind)
-{
-    switch (kind) {
-#define IR_FACTORY(name, function) case IRKind::name:
-#include "ir/classes/factories.def"
-#undef IR_FACTORY
-        return true;
-    default:
-        return false;
-    }
-}
+bool HasClass(IRKind kind) { return FactoryOf(kind) != nullptr; }
 
 // On the vec4 path a register has the components of two vertices, or two 64-bit values for each of them.
 bool IsWideVec4(const CIRInstruction& ir)
