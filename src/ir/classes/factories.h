@@ -17,6 +17,7 @@
 namespace OXA {
 
 struct SProfilingSetup;
+struct SurfaceAccess;
 
 // What an instruction needs to know beside its opcode and width to lay out its operands and to set
 // its fields. A kind reads what concerns it and ignores the rest; write .name = value at the call.
@@ -37,6 +38,7 @@ struct SIRArguments
     bool dynamicIndex = false;    // a memory message whose last source adds to the binding-table index
 
     const SProfilingSetup* profiling = nullptr; // the instruction keeps a copy
+    const SurfaceAccess* surface = nullptr;     // likewise
 };
 
 // Empty when memory ran out, or when the kind has no such opcode on this generation.

@@ -16,6 +16,7 @@
 #include "ir/classes/control/subroutine.h"
 #include "ir/classes/message/scratch.h"
 #include "ir/classes/message/stage_message.h"
+#include "ir/classes/message/surface_access.h"
 #include "ir/classes/stage/vertex_handover.h"
 
 #include <array>
@@ -41,9 +42,12 @@ constexpr KindClass kClasses[] = {
     {IRKind::Scratch,           NewInstruction<CIRScratch>},
     {IRKind::Vec4Alu,           CreateVec4Alu},
     {IRKind::Vec4Compare,       NewInstruction<CIRVec4Compare>},
+    {IRKind::Vec4BufferRead,    NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4StageMessage,  NewInstruction<CIRVec4StageMessage>},
     {IRKind::FieldWrite,        NewInstruction<CIRFieldWrite>},
     {IRKind::ArrayElementRead,  NewInstruction<CIRArrayElementRead>},
+    {IRKind::SurfaceRead,       NewInstruction<CIRSurfaceAccess>},
+    {IRKind::SurfaceWrite,      NewInstruction<CIRSurfaceAccess>},
     {IRKind::VertexHandover,    NewForGeneration<CIRVertexHandover, CIRVertexHandover, NoClass, NoClass>},
     {IRKind::Declaration,       CreateDeclaration},
     {IRKind::Label,             NewInstruction<CIRLabel>},
@@ -51,6 +55,8 @@ constexpr KindClass kClasses[] = {
     {IRKind::Phi,               NewInstruction<CIRPhi>},
     {IRKind::IndexedArray,      NewInstruction<CIRIndexedArray>},
     {IRKind::TimeRead,          NewInstruction<CIRTimeRead>},
+    {IRKind::Vec4SurfaceRead,   NewInstruction<CIRSurfaceAccess>},
+    {IRKind::Vec4SurfaceWrite,  NewInstruction<CIRSurfaceAccess>},
 };
 // clang-format on
 

@@ -1,0 +1,111 @@
+// Messages to surfaces: reads, writes and atomic operations on buffers, on textures that are written
+// and on the memory of the thread group. One class serves the kinds of both paths; what an opcode does
+// stands in surface_forms.cpp.
+//
+// Sources are the address, the data, a run-time index that chooses among surfaces, and the header. The
+// last destination is the payload, destination 0 of an access that returns something the answer.
+#pragma once
+
+#include "ir/classes/factories.h"
+#include "ir/classes/message/surface_forms.h"
+#include "ir/message.h"
+
+#include "il_tokens.h"
+
+namespace OXA {
+
+class EmitContext;
+
+// What an access needs to know beside its opcode.
+struct SurfaceAccess
+{
+    ILRegister resource = ILRegister::UAV;
+    uint32_t number = 0; // of the resource register; with the slot as IResourceBindings has them
+    uint32_t slot = 0;
+    uint8_t components = kAllComponents; // of the value that is read or written
+    IRDataType data = IRDataType::None;  // of a typed write
+
+    bool hasIndex = false; // a source chooses among surfaces
+    // In a pixel shader the header says which pixels count, and is a source.
+    SHADER_TYPE stage = SHADER_TYPE::Vertex;
+    bool asksHeader = false; // another header, a source as well
+    bool isPredicated = false;
+    bool isChecked = false;    // waits until earlier threads are done with these pixels
+    bool waits = false;        // nothing behind a read goes on before its answer is there
+    bool isSingleLane = false; // one lane acts for all: a pass summed up what they asked for
+
+    // Which bytes a comparison writes; Always and Never look at none.
+    enum class ByteTest : uint8_t
+    {
+        Always,
+        Never,
+        Compare,
+    };
+    ByteTest test = ByteTest::Always;
+    ConditionModifier condition = ConditionModifier::None; // between the reference and the byte
+    bool writesPassed = true;                              // or those that fail
+
+    // SharedStrided: what every channel adds to its offset, and the elements it accesses.
+    uint8_t offset = 0;
+    uint8_t elements = 1;
+
+    bool operator==(const SurfaceAccess&) const = default;
+};
+
+class CIRSurfaceAccess : public CIRMessage
+{
+public:
+    CIRSurfaceAccess(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments);
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    SurfaceAccess access;
+    const SurfaceForm& Form() const { return SurfaceFormOf(opcode); }
+    bool IsVec4() const { return kind != IRKind::SurfaceRead && kind != IRKind::SurfaceWrite; }
+    // A register, or two that belong to 16 channels. Typed accesses and 64-bit addresses take only 8.
+    uint32_t RegistersPerValue() const { return registersPerValue_; }
+    uint32_t FirstDataSource() const { return FormOf(Form().address).sources; }
+    uint32_t DataCount() const;
+    // The header's own source; without one the emitter makes the header.
+    bool HasHeaderSource() const;
+    const SIRSource& IndexSource() const { return Source(SourceCount() - 1 - HasHeaderSource()); }
+    bool HasPixels() const { return access.stage == SHADER_TYPE::Pixel; }
+    bool ServesUpperPixels() const { return HasPixels() && channelGroup % 2 != 0; }
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction& other) const override;
+    IRDataType GetSourceDataType(uint32_t source) const override;
+    bool IsScratchDestination(uint32_t destination) const override;
+    uint8_t GetResultChannels() const override;
+    void SetResultChannels(uint8_t channels) override { access.components = channels; }
+
+    uint32_t GetHeaderRegisterCount() const override;
+    uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
+    uint32_t GetResourceKind() const override { return static_cast<uint32_t>(access.resource); }
+    uint32_t GetResourceIndex() const override { return access.number; }
+    uint32_t GetResourceSlot() const override { return access.slot; }
+    bool HasDynamicDescriptor() const override { return access.hasIndex; }
+
+    bool NeedsTiedSources() const override
+    {
+        return IsVec4() ? CIRMessage::NeedsTiedSources() : !access.isSingleLane;
+    }
+    SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
+
+    void Emit(EmitContext& code) override;
+
+private:
+    uint32_t PayloadRegisters() const;
+
+    uint32_t registersPerValue_;
+};
+
+// Makes the message of an opcode with a given action; see surface_access.cpp.
+using SurfaceEmitter = void(EmitContext& code, const CIRSurfaceAccess& ir);
+SurfaceEmitter EmitSurfaceMessage;     // a register for each value
+SurfaceEmitter EmitVec4SurfaceMessage; // a component for each value
+SurfaceEmitter EmitCounterMessage;
+SurfaceEmitter EmitVec4CounterMessage;
+SurfaceEmitter EmitSurfaceByteRead;
+SurfaceEmitter EmitSurfaceByteCompareWrite;
+
+} // namespace OXA

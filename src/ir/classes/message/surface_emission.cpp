@@ -1,0 +1,290 @@
+// Builds the payload of a surface access and sends it to the port that the generation has for it.
+#include "ir/classes/message/surface_access.h"
+
+#include "ir/emit/emit_message.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using enum SurfaceAction;
+
+constexpr uint32_t kReturns = 32; // control bit of atomic operations
+
+// FamA has no unit of its own for surfaces.
+DataPortKind PortOf(const CIRSurfaceAccess& ir)
+{
+    if (ir.Form().address == SurfaceAddress::SharedStrided)
+        return DataPortKind::CompositeSurface;
+    if (ir.home.generation != Generation::FamA)
+        return DataPortKind::Surface;
+    return FormOf(ir.Form().address).isTyped ? DataPortKind::RenderTarget : DataPortKind::Memory;
+}
+
+ReadMessage ReadMessageOf(SurfaceAddress address)
+{
+    if (address == SurfaceAddress::Address64)
+        return ReadMessage::UntypedAddress64;
+    return FormOf(address).isTyped ? ReadMessage::Typed : ReadMessage::Untyped;
+}
+
+WriteMessage WriteMessageOf(const CIRSurfaceAccess& ir)
+{
+    const SurfaceForm& form = ir.Form();
+    const bool isTyped = FormOf(form.address).isTyped;
+    const bool isAddress64 = form.address == SurfaceAddress::Address64;
+    switch (form.action) {
+    case Write:
+        return isAddress64 ? WriteMessage::UntypedAddress64
+               : isTyped   ? WriteMessage::Typed
+                           : WriteMessage::Untyped;
+    case HiddenCounter:
+        // A buffer of FamA has its counter among its data.
+        if (ir.home.generation == Generation::FamA)
+            return WriteMessage::UntypedAtomic;
+        return ir.IsVec4() ? WriteMessage::Vec4CounterAtomic : WriteMessage::CounterAtomic;
+    case FloatAtomic:
+        return WriteMessage::SecondAtomic;
+    default:
+        break;
+    }
+    if (isAddress64)
+        return ir.IsVec4() ? WriteMessage::Vec4AtomicAddress64 : WriteMessage::AtomicAddress64;
+    if (isTyped)
+        return ir.IsVec4() ? WriteMessage::Vec4TypedAtomic : WriteMessage::TypedAtomic;
+    return ir.IsVec4() ? WriteMessage::Vec4UntypedAtomic : WriteMessage::UntypedAtomic;
+}
+
+// The two control bits that choose channels.
+uint32_t LanesOf(const CIRSurfaceAccess& ir)
+{
+    const SurfaceForm& form = ir.Form();
+    if (ir.IsVec4())
+        return 0;
+    if (form.IsAtomic()) {
+        if (form.address == SurfaceAddress::Address64)
+            return 0;
+        const bool selects = FormOf(form.address).isTyped ? ir.ServesUpperPixels() && !ir.access.isSingleLane
+                                                          : ir.width == 8 || ir.access.isSingleLane;
+        return selects ? 16 : 0;
+    }
+    if (!FormOf(form.address).isTyped)
+        return static_cast<uint32_t>(ir.width == 16 ? SurfaceLanes::Lanes16 : SurfaceLanes::Lanes8) << 4;
+    if (ir.ServesUpperPixels())
+        return 32;
+    return ir.home.generation == Generation::FamA ? 0 : 16;
+}
+
+uint32_t ControlOf(const CIRSurfaceAccess& ir)
+{
+    const SurfaceForm& form = ir.Form();
+    if (!form.IsAtomic()) {
+        const bool isWholeTexel = ir.IsVec4() && FormOf(form.address).isTyped;
+        const uint32_t components =
+            ir.IsVec4() && form.action == Read ? ir.Destination(0).writeMask : ir.access.components;
+        const uint32_t leftOut = isWholeTexel ? 0 : ~components & kAllComponents;
+        const uint32_t count =
+            form.address == SurfaceAddress::SharedStrided ? uint32_t{ir.access.elements} << 6 : 0;
+        return leftOut | LanesOf(ir) | count;
+    }
+    // Many increments at once are an addition.
+    const bool sums = form.action == HiddenCounter && ir.access.isSingleLane;
+    const uint32_t operation = sums ? static_cast<uint32_t>(AtomicOperation::Add) : form.operation;
+    return operation | LanesOf(ir) | (form.returns ? kReturns : 0);
+}
+
+NativeType TypeOf(const CIRSurfaceAccess& ir, uint32_t channels)
+{
+    const bool isSigned = ir.Form().IsSigned();
+    if (channels == 16)
+        return isSigned ? NativeType::S16 : NativeType::U16;
+    return isSigned ? NativeType::S32 : NativeType::U32;
+}
+
+// The descriptor, and the address register loaded where the run time completes it.
+MessageDescriptor Describe(EmitContext& code, const CIRSurfaceAccess& ir, const PayloadWriter& payload,
+                           uint32_t response)
+{
+    const SurfaceForm& form = ir.Form();
+    ResourceBinding binding{0xFF};
+    if (form.address != SurfaceAddress::Address64)
+        binding = FindResource(code, ir.access.resource, ir.access.number, ir.access.slot);
+    const uint32_t control = ControlOf(ir);
+    const uint32_t descriptor =
+        form.action == Read
+            ? code.Descriptors().BuildReadDescriptor(payload.Shape(response), PortOf(ir),
+                                                     ReadMessageOf(form.address), control, binding.index)
+            : code.Descriptors().BuildWriteDescriptor(payload.Shape(response), PortOf(ir), WriteMessageOf(ir),
+                                                      control, binding.index);
+    if (form.address == SurfaceAddress::SharedStrided)
+        return {descriptor, ir.access.offset};
+    if (!ir.access.hasIndex)
+        return descriptor;
+    // An address says all; there is no table to index.
+    code.Require(form.address != SurfaceAddress::Address64);
+    const uint32_t index = ir.SourceCount() - 1 - ir.HasHeaderSource();
+    return DynamicDescriptor(code, descriptor, code.Source(index).Plain().Element(0), binding.further);
+}
+
+// Pixels, or lanes, that the access is for: dword 7 of the header.
+constexpr uint32_t kMaskElement = 7;
+
+void PutHeader(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& payload)
+{
+    if (ir.HasHeaderSource() && !ir.access.isSingleLane) {
+        payload.Header(code.Source(ir.SourceCount() - 1));
+        if (ir.ServesUpperPixels() && !FormOf(ir.Form().address).isTyped &&
+            ir.home.hardware.Has(Workaround::HeaderMaskShift)) {
+            const NativeOperand header = payload.HeaderElement(0).Plain().Rows(8, 8, 1);
+            code.SetUp(NativeOpcode::ShiftRight, NativeType::U32, 8)
+                .Dst(header)
+                .Src(header)
+                .Src(Immediate(8));
+        }
+        return;
+    }
+    payload.LeaveHeader();
+    payload.HeaderField(kMaskElement, Immediate(ir.width == 16 && !ir.access.isSingleLane ? 0xFFFF : 0xFF));
+}
+
+void PutAddress(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& payload)
+{
+    const SurfaceAddressForm& address = FormOf(ir.Form().address);
+    if (ir.Form().address == SurfaceAddress::Address64) {
+        payload.Add(code.Source(0), NativeType::U64);
+        return;
+    }
+    const uint32_t inOrder = address.sources - address.endsWithLast;
+    for (uint32_t i = 0; i < inOrder; ++i)
+        payload.Add(code.Source(i));
+    for (uint32_t i = address.sources; i < address.places; ++i)
+        payload.Add(Immediate(0));
+    if (address.endsWithLast)
+        payload.Add(code.Source(inOrder));
+}
+
+void PutData(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& payload)
+{
+    const uint32_t first = ir.FirstDataSource();
+    if (!ir.access.isSingleLane) {
+        for (uint32_t i = 0; i < ir.DataCount(); ++i)
+            payload.Add(code.Source(first + i));
+        return;
+    }
+    // The sum of all lanes is in the last one.
+    const NativeOperand sum = code.Source(first, ir.width / 8 - 1).Plain().Element(7);
+    code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(payload.Take()).Src(sum);
+}
+
+// Some chips lose typed writes of several lanes: one message for each then.
+void SendForEachLane(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& payload,
+                     const MessageDescriptor& descriptor)
+{
+    for (uint32_t lane = 0; lane < 8 && Ok(code.Status()); ++lane) {
+        const uint32_t mask = 1u << lane << (ir.ServesUpperPixels() ? 8 : 0);
+        if (ir.HasHeaderSource())
+            code.SetUp(NativeOpcode::And, NativeType::U32, 1)
+                .Dst(payload.HeaderElement(kMaskElement))
+                .Src(code.Source(ir.SourceCount() - 1).Plain().Element(kMaskElement))
+                .Src(Immediate(mask));
+        else
+            payload.HeaderField(kMaskElement, Immediate(mask));
+        payload.Send(PortOf(ir), descriptor, 8);
+    }
+}
+
+} // namespace
+
+void EmitSurfaceMessage(EmitContext& code, const CIRSurfaceAccess& ir)
+{
+    const SurfaceForm& form = ir.Form();
+    const bool isTyped = FormOf(form.address).isTyped;
+    const bool isSplit = isTyped && !form.returns && !ir.access.isSingleLane &&
+                         ir.home.hardware.Has(Workaround::TypedWritesPerLane);
+    const uint32_t channels = ir.access.isSingleLane ? 8 : ir.width;
+
+    PayloadWriter payload(code, ir);
+    if (isSplit)
+        payload.LeaveHeader();
+    else if (ir.GetHeaderRegisterCount() != 0)
+        PutHeader(code, ir, payload);
+    PutAddress(code, ir, payload);
+    PutData(code, ir, payload);
+
+    const uint32_t response = !form.returns ? 0 : ir.access.isSingleLane ? 1 : ir.Destination(0).span;
+    const MessageDescriptor descriptor = Describe(code, ir, payload, response);
+    if (isSplit)
+        return SendForEachLane(code, ir, payload, descriptor);
+    {
+        const MessageTarget target = code.emitter.Encoder(AccessMode::Align1).TargetOf(PortOf(ir));
+        NativeStep send =
+            payload.Send(target, descriptor, TypeOf(ir, channels), ir.access.isSingleLane ? 1 : channels);
+        send.NoMask(ir.noMask || ir.access.isSingleLane);
+        if (ir.access.isChecked)
+            send.Checked();
+        if (ir.access.isPredicated)
+            send.Predicated();
+        if (form.returns)
+            send.Dst(code.Destination(0).Plain());
+    }
+    if (ir.access.waits && form.action == Read)
+        code.SetUp(NativeOpcode::Move, NativeType::U32, channels).Dst(code.Null()).Src(code.Destination(0));
+}
+
+// Vec4 code keeps the values of a vertex side by side: coordinates and operands are components.
+void EmitVec4SurfaceMessage(EmitContext& code, const CIRSurfaceAccess& ir)
+{
+    const SurfaceForm& form = ir.Form();
+    const SurfaceAddressForm& address = FormOf(form.address);
+    PayloadWriter payload(code, ir);
+    const auto put = [&code](const NativeOperand& place, uint32_t components, const NativeOperand& value) {
+        code.Vec4SetUp(NativeOpcode::Move, NativeType::U32, code.ir.width)
+            .Dst(place.Masked(static_cast<uint8_t>(components)))
+            .Src(value);
+    };
+
+    if (address.isTyped)
+        payload.Header(Immediate(0));
+    else if (ir.HasHeaderSource())
+        payload.Header(code.Source(ir.SourceCount() - 1));
+    else if (form.action == HiddenCounter) {
+        payload.LeaveHeader();
+        payload.HeaderField(kMaskElement, Immediate(0xFF));
+    }
+
+    if (form.address != SurfaceAddress::Nothing) {
+        const NativeOperand place = payload.Take();
+        if (address.isTyped) {
+            put(place, kAllComponents, Immediate(0));
+            put(place, (1u << address.sources) - 1, code.Source(0));
+        } else if (form.address == SurfaceAddress::Address64) {
+            put(place, 0b11, code.Source(0));
+        } else {
+            for (uint32_t i = 0; i < address.sources; ++i)
+                put(place, 1u << i, code.Source(i));
+        }
+    }
+    const uint32_t first = ir.FirstDataSource();
+    if (ir.DataCount() != 0) {
+        const NativeOperand place = payload.Take();
+        if (form.action == Write)
+            put(place, kAllComponents, code.Source(first));
+        else
+            for (uint32_t i = 0; i < ir.DataCount(); ++i)
+                put(place, 1u << i, code.Source(first + i));
+    }
+
+    // Components that the message leaves out keep their old values.
+    if (form.returns)
+        MoveTiedSourceVec4(code, 0);
+    const MessageDescriptor descriptor = Describe(code, ir, payload, form.returns);
+    const MessageTarget target = code.emitter.Encoder(AccessMode::Align16).TargetOf(PortOf(ir));
+    NativeStep send = code.Vec4Send(target, descriptor, payload.Registers(), ir.width);
+    if (ir.access.isPredicated)
+        send.Predicated();
+    if (form.returns)
+        send.Dst(code.Destination(0).Plain());
+}
+
+} // namespace OXA

@@ -1,0 +1,84 @@
+// What each message to a surface does, by its opcode: buffers, textures that are written, memory of the
+// thread group. Translators find the opcode of an access here, its class everything else.
+#pragma once
+
+#include "ir/opcodes.h"
+#include "native/message_codes.h"
+
+namespace OXA {
+
+enum class SurfaceAction : uint8_t
+{
+    Other, // no message to a surface
+    Read,
+    Write,
+    Atomic,
+    FloatAtomic,      // SecondAtomicOperation; FamD
+    HiddenCounter,    // atomic operation on the counter beside a buffer's data
+    CounterMessage,   // the same through the stage's data, for all channels at once
+    ByteRead,         // bytes of one block
+    ByteCompareWrite, // changes those that pass a comparison
+};
+
+// What names the place in the surface. One value for each channel, the last one further back where a
+// message has gaps.
+enum class SurfaceAddress : uint8_t
+{
+    Nothing,
+    Raw,        // byte offset
+    Structured, // element, byte offset within it
+    Shared,     // byte offset into the memory of the thread group
+    Typed1D,
+    Typed2D,
+    Typed3D,
+    Typed1DExtra, // one value more, in the fourth place
+    Typed2DExtra,
+    Typed3DExtra,
+    Multisample2D, // five places, zeros behind the given ones
+    Multisample2DArray,
+    SharedStrided, // byte offset from an immediate one, several elements apart; FamD
+    Address64,     // without a binding
+};
+
+struct SurfaceAddressForm
+{
+    uint8_t sources = 0;
+    uint8_t places = 0; // in the payload
+    bool isTyped = false;
+    bool endsWithLast = false; // zeros stand before the last source, not behind it
+};
+const SurfaceAddressForm& FormOf(SurfaceAddress address);
+
+struct SurfaceForm
+{
+    SurfaceAction action = SurfaceAction::Other;
+    SurfaceAddress address = SurfaceAddress::Nothing;
+    uint8_t operation = 0; // AtomicOperation, or SecondAtomicOperation
+    bool returns = false;  // data, to destination 0
+
+    bool IsAtomic() const
+    {
+        return action == SurfaceAction::Atomic || action == SurfaceAction::FloatAtomic ||
+               action == SurfaceAction::HiddenCounter;
+    }
+    bool IsSigned() const
+    {
+        return action == SurfaceAction::Atomic &&
+               (operation == static_cast<uint8_t>(AtomicOperation::MaximumSigned) ||
+                operation == static_cast<uint8_t>(AtomicOperation::MinimumSigned));
+    }
+    // Values that an atomic operation takes besides the address.
+    uint32_t OperandCount() const;
+};
+const SurfaceForm& SurfaceFormOf(IROpcode opcode);
+
+enum class SurfacePath : uint8_t
+{
+    Scalar,
+    Vec4,
+};
+
+// None for a combination that no message covers.
+IROpcode AtomicOpcode(AtomicOperation operation, SurfaceAddress address, SurfacePath path, bool returns);
+
+} // namespace OXA
