@@ -278,7 +278,7 @@ TEST(DeadCode, GoesWithAllThatServedIt)
         b1
           ScalarMove r4 = r2
           ScalarCompareU32 ; r5 = r4, 1 {less}
-          SurfaceCounterIncrement r6 = 0
+          SurfaceAtomicPreDecrementReturnRaw r6 = 0
           KeepAlive = r1)");
     ASSERT_TRUE(Ok(program.EnableChains()));
     ASSERT_TRUE(Ok(RunPass<CRemoveDeadCodePass>(*program)));
@@ -287,7 +287,7 @@ TEST(DeadCode, GoesWithAllThatServedIt)
           ChannelIndex r1
           ScalarMove r3 = r1 {precise}
         b1
-          SurfaceCounterIncrement r6 = 0
+          SurfaceAtomicPreDecrementReturnRaw r6 = 0
           KeepAlive = r1)");
     EXPECT_EQ(TestTools::ToText(program.Graph()), TestTools::ToText(expected.Graph()));
 }
