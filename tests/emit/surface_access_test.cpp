@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 
 namespace OXA::TestTools {
 namespace {
@@ -33,6 +34,9 @@ class SurfaceHarness : public EmitHarness, private IResourceBindings
 public:
     explicit SurfaceHarness(const Case& test) : EmitHarness(test.family), test(test)
     {
+        // Four channels fill half a register, and each IR register is such a half.
+        const uint32_t registersPerValue = test.width == 4 ? 2 : test.width / 8;
+        emitter.SetRegisterLayout(test.width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
         emitter.stage.resources = this;
         layout.threadGroupMemory = kSharedMemory;
         emitter.stage.layout = &layout;
@@ -55,7 +59,7 @@ public:
             surface.extent = {kWidth, kHeight, 4};
         units.sharedMemory = kSharedMemory;
         units.readsLowPixelMask = hardware.Has(Workaround::HeaderMaskShift);
-        ir = Create(test.opcode, test.width, {.registers = std::max(test.width / 8, 1u), .surface = &access});
+        ir = Create(test.opcode, test.width, {.registers = registersPerValue, .surface = &access});
         if (!ir)
             return;
         ir->channelGroup = test.group;
@@ -71,10 +75,15 @@ public:
         return access.resource == ILRegister::SharedMemory ? kSharedMemory
                                                            : kBinding + test.hasIndex * kIndex;
     }
-    void Put(const SIRSource& source, uint32_t value) { registers.general[source.reg].fill(value); }
-    uint32_t& Of(const SIROperand& operand, uint32_t channel)
+    void Put(const SIRSource& source, uint32_t value)
     {
-        return registers.general[operand.reg + channel / 8][channel % 8];
+        for (uint32_t channel = 0; channel < std::min(test.width, 8u); ++channel)
+            Of(source, channel) = value;
+    }
+    uint32_t& Of(const SIROperand& operand, uint32_t channel) { return Of(registers, operand, channel); }
+    uint32_t& Of(Registers& all, const SIROperand& operand, uint32_t channel) const
+    {
+        return all.general[0][(test.width == 4 ? 4 : 8) * operand.reg + channel];
     }
 
     // Lets a channel access a place, and returns the place's first dword.
@@ -234,6 +243,247 @@ TEST(SurfaceAccess, ReachesTheRightDwords)
             if (HasFailure())
                 return;
         }
+}
+
+// Vertices of the vec4 path keep coordinates and values in components.
+void CheckVec4(const Case& test, uint32_t channels)
+{
+    SCOPED_TRACE(testing::Message() << TraitsOf(test.opcode).name << " family " << int(test.family)
+                                    << " width " << test.width << " index " << test.hasIndex << " components "
+                                    << int(test.components));
+    SurfaceHarness harness(test);
+    ASSERT_TRUE(harness.ir);
+    const CIRSurfaceAccess& ir = harness.Access();
+    const SurfaceForm& form = ir.Form();
+    const SurfaceAddressForm& address = FormOf(form.address);
+    std::vector<uint32_t> expected = harness.units.surfaces[harness.Entry()].Dwords();
+    std::vector<uint32_t> places;
+    for (uint32_t vertex = 0; vertex < test.width / 4; ++vertex) {
+        const uint32_t x = vertex * 2 + 3, first = vertex * 4;
+        for (uint32_t i = 0; i < 4; ++i) // typed accesses have all of them in source 0
+            harness.Of(ir.Source(0), first + i) = address.isTyped ? (i == 0 ? x : 1) : x * 16;
+        if (form.address == SurfaceAddress::Structured)
+            for (uint32_t i = 0; i < 4; ++i) {
+                harness.Of(ir.Source(0), first + i) = x;
+                harness.Of(ir.Source(1), first + i) = 16;
+            }
+        const uint32_t row = address.sources > 1 ? kWidth : 0,
+                       slice = address.sources > 2 ? kWidth * kHeight : 0;
+        places.push_back(form.address == SurfaceAddress::Structured ? x * 8 + 4
+                         : address.isTyped                          ? (x + row + slice) * 4
+                                                                    : x * 4);
+    }
+    if (form.returns)
+        harness.ir->Destination(0).writeMask =
+            form.action == SurfaceAction::Read ? test.components : kAllComponents;
+
+    Registers after = harness.Run(*harness.ir, channels);
+    const uint32_t data = ir.FirstDataSource();
+    for (uint32_t c = 0; c < test.width; ++c) {
+        uint32_t& place = expected[places[c / 4] + (form.IsAtomic() ? 0 : c % 4)];
+        const bool isEnabled = channels >> c & 1;
+        const bool isMeant = form.IsAtomic() ? c % 4 == 0 : test.components >> (c % 4) & 1;
+        const uint32_t before = place;
+        if (isMeant && isEnabled && form.action == SurfaceAction::Write)
+            place = harness.Of(ir.Source(data), c);
+        if (isMeant && isEnabled && form.IsAtomic())
+            place = Apply(static_cast<AtomicOperation>(form.operation), place,
+                          form.OperandCount() > 0 ? harness.Of(ir.Source(data), c) : 0,
+                          form.OperandCount() > 1 ? harness.Of(ir.Source(data + 1), c) : 0);
+        if (!form.returns || (form.IsAtomic() && c % 4 != 0))
+            continue;
+        const bool isNew =
+            form.IsAtomic() && form.operation == static_cast<uint8_t>(AtomicOperation::PreDecrement);
+        EXPECT_EQ(harness.Of(after, ir.Destination(0), c),
+                  isMeant && isEnabled ? (isNew ? place : before) : harness.Of(ir.Destination(0), c))
+            << "channel " << c;
+    }
+    EXPECT_EQ(harness.units.surfaces[harness.Entry()].Dwords(), expected);
+}
+
+TEST(SurfaceAccess, ReachesTheRightComponents)
+{
+    for (RenderCoreFamily family : kFamilies)
+        for (uint32_t number = 0; number < kIROpcodeCount; ++number) {
+            const auto opcode = static_cast<IROpcode>(number);
+            const IRKind kind = TraitsOf(opcode).kind;
+            const SurfaceForm& form = SurfaceFormOf(opcode);
+            // FamA's kernels read buffers only.
+            const bool isBuffer = kind == IRKind::Vec4BufferRead;
+            const bool isSurface = kind == IRKind::Vec4SurfaceRead || kind == IRKind::Vec4SurfaceWrite;
+            if (!(isBuffer || (isSurface && family != FamA)) || !HasSurface(form))
+                continue;
+            for (uint32_t width : {4, 8}) {
+                CheckVec4({.family = family, .opcode = opcode, .width = width}, 0xFF);
+                if (HasFailure())
+                    return;
+            }
+            CheckVec4({.family = family, .opcode = opcode}, 0x0F);
+            CheckVec4({.family = family, .opcode = opcode, .hasIndex = true}, 0xFF);
+            if (!form.IsAtomic() && !FormOf(form.address).isTyped)
+                CheckVec4({.family = family, .opcode = opcode, .components = 0b0011}, 0xFF);
+            if (HasFailure())
+                return;
+        }
+}
+
+// Counters give every vertex that asks a number of its own.
+TEST(SurfaceAccess, CountsForEachVertex)
+{
+    for (RenderCoreFamily family : {FamB, FamC, FamD})
+        for (uint32_t width : {4, 8})
+            for (bool increments : {true, false})
+                for (uint32_t channels : {0xFFu, 0x0Fu, 0xF0u}) {
+                    const Case test{.family = family,
+                                    .opcode = increments ? Vec4SurfaceCounterMessageIncrement
+                                                         : Vec4SurfaceCounterMessageDecrement,
+                                    .width = width};
+                    SCOPED_TRACE(testing::Message() << int(family) << " width " << width << " channels "
+                                                    << channels << " up " << increments);
+                    if (width == 4 && channels == 0xF0)
+                        continue;
+                    SurfaceHarness harness(test);
+                    harness.layout.firstUAV = kBinding - 2;
+                    harness.units.counters[{0, 2}] = 40;
+                    Registers after = harness.Run(*harness.ir, channels);
+                    uint32_t counter = 40;
+                    for (uint32_t vertex = 0; vertex < width / 4; ++vertex) {
+                        if (!(channels >> 4 * vertex & 1))
+                            continue;
+                        counter += increments ? 1 : -1;
+                        for (uint32_t c = 0; c < 4; ++c)
+                            EXPECT_EQ(harness.Of(after, harness.ir->Destination(0), 4 * vertex + c),
+                                      increments ? counter - 1 : counter);
+                    }
+                    EXPECT_EQ((harness.units.counters[{0, 2}]), counter);
+                }
+}
+
+TEST(SurfaceAccess, CountsBesideTheBuffer)
+{
+    for (RenderCoreFamily family : {FamB, FamC, FamD})
+        for (IROpcode opcode : {SurfaceCounterIncrement, SurfaceCounterDecrement})
+            for (uint32_t width : {8, 16}) {
+                SurfaceHarness harness({.family = family, .opcode = opcode, .width = width});
+                uint32_t& counter = harness.units.surfaces[kBinding].counter;
+                counter = 40;
+                const Registers after = harness.Run(*harness.ir, 0x6D6D);
+                for (uint32_t c = 0, expected = 40; c < width; ++c) {
+                    if (!(0x6D6D >> c & 1))
+                        continue;
+                    const bool increments = opcode == SurfaceCounterIncrement;
+                    EXPECT_EQ(after.Value(harness.ir->Destination(0), c),
+                              increments ? expected : expected - 1);
+                    expected += increments ? 1 : -1;
+                }
+                EXPECT_EQ(counter,
+                          opcode == SurfaceCounterIncrement ? 40 + width / 8 * 5 : 40 - width / 8 * 5);
+            }
+}
+
+// All channels together take a run of numbers; the answer is where it starts.
+TEST(SurfaceAccess, OneMessageCountsForAll)
+{
+    for (RenderCoreFamily family : {FamB, FamC, FamD})
+        for (bool adds : {true, false})
+            for (uint32_t width : {8, 16}) {
+                SurfaceHarness harness({.family = family,
+                                        .opcode = adds ? SurfaceCounterAdd : SurfaceCounterSubtract,
+                                        .width = width});
+                harness.layout.firstUAV = kBinding;
+                harness.units.counters[{0, 0}] = 40;
+                harness.Of(harness.ir->Source(0), width - 1) = 6;
+                const Registers after = harness.Run(*harness.ir);
+                EXPECT_EQ(after.Value(harness.ir->Destination(0), 0), 40u);
+                EXPECT_EQ((harness.units.counters[{0, 0}]), adds ? 46u : 34u);
+                EXPECT_EQ(harness.emitter.usedCounters, uint64_t{1} << 9);
+            }
+}
+
+TEST(SurfaceAccess, FollowsWideAddresses)
+{
+    constexpr uint64_t kAddress = 0x500000000;
+    for (RenderCoreFamily family : {FamC, FamD})
+        for (IROpcode opcode : {SurfaceReadRawAddress64, SurfaceWriteRawAddress64,
+                                SurfaceAtomicAddReturnAddress64, SurfaceAtomicCompareExchangeAddress64}) {
+            SCOPED_TRACE(TraitsOf(opcode).name);
+            SurfaceHarness harness({.family = family, .opcode = opcode});
+            auto& bytes = harness.units.memory[kAddress];
+            bytes.resize(512);
+            for (size_t i = 0; i < bytes.size(); ++i)
+                bytes[i] = static_cast<uint8_t>(i);
+            const auto dword = [&](uint32_t offset) {
+                uint32_t value;
+                std::memcpy(&value, bytes.data() + offset, 4);
+                return value;
+            };
+            const SIRSource& address = harness.ir->Source(0);
+            for (uint32_t c = 0; c < 8; ++c) {
+                uint32_t* place = &harness.registers.general[address.reg + c / 4][c % 4 * 2];
+                place[0] = 32 * c;
+                place[1] = kAddress >> 32;
+            }
+            const uint32_t old = dword(3 * 32);
+            const SurfaceForm& form = harness.Access().Form();
+            if (form.OperandCount() == 2)
+                harness.Of(harness.ir->Source(1), 3) = old;
+            const Registers after = harness.Run(*harness.ir, 0x0F);
+            const uint32_t source = form.OperandCount() == 2 ? 2 : form.action != SurfaceAction::Read;
+            const uint32_t data = harness.Of(harness.ir->Source(source), 3);
+            EXPECT_EQ(dword(3 * 32), form.action == SurfaceAction::Read ? old
+                                     : form.OperandCount() == 1         ? old + data
+                                                                        : data);
+            EXPECT_EQ(dword(4 * 32), 0x83828180u); // its channel is off
+            if (form.returns) {
+                EXPECT_EQ(after.Value(harness.ir->Destination(0), 3), old);
+            }
+        }
+    SurfaceAccess access;
+    Emission wide(FamC), early(FamB);
+    EXPECT_FALSE(CreateInstruction(wide, SurfaceReadRawAddress64, 16, {.registers = 2, .surface = &access}));
+    EXPECT_FALSE(CreateInstruction(early, SurfaceReadRawAddress64, 8, {.surface = &access}));
+}
+
+// On some chips one lane after the other writes texels.
+TEST(SurfaceAccess, WritesTexelsOneByOne)
+{
+    for (SHADER_TYPE stage : {SHADER_TYPE::Compute, SHADER_TYPE::Pixel})
+        for (uint8_t group : {0, 1}) {
+            SurfaceHarness harness(
+                {.family = FamA, .opcode = SurfaceWriteTyped2D, .group = group, .stage = stage});
+            harness.hardware.workarounds.Set(Workaround::TypedWritesPerLane);
+            std::vector<uint32_t> expected = harness.units.surfaces[kBinding].Dwords();
+            for (uint32_t c = 0; c < 8; ++c) {
+                const uint32_t place = harness.Aim(c, c + 3);
+                for (uint32_t i = 0; i < 4; ++i)
+                    expected[place + i] = harness.Of(harness.ir->Source(2 + i), c);
+            }
+            harness.Run(*harness.ir);
+            EXPECT_EQ(harness.units.messages.size(), 8u);
+            EXPECT_EQ(harness.units.surfaces[kBinding].Dwords(), expected);
+        }
+}
+
+// One lane acts for all: the sum of what they ask for is in the last channel.
+TEST(SurfaceAccess, OneLaneActsForAll)
+{
+    for (RenderCoreFamily family : kFamilies)
+        for (SHADER_TYPE stage : {SHADER_TYPE::Compute, SHADER_TYPE::Pixel})
+            for (IROpcode opcode : {SurfaceAtomicAddReturnRaw, SurfaceAtomicAddRaw, SurfaceAtomicAddTyped1D,
+                                    SurfaceAtomicAddReturnTyped1D}) {
+                SCOPED_TRACE(testing::Message() << TraitsOf(opcode).name << int(family) << int(stage));
+                SurfaceHarness harness({.family = family, .opcode = opcode, .stage = stage});
+                static_cast<CIRSurfaceAccess&>(*harness.ir).access.isSingleLane = true;
+                harness.ir->noMask = true;
+                const uint32_t place = harness.Aim(0, 2);
+                const uint32_t old = harness.units.surfaces[kBinding].Dword(place);
+                const uint32_t sum = harness.Of(harness.ir->Source(1), 7) = 1000;
+                const Registers after = harness.Run(*harness.ir, 0xF0);
+                EXPECT_EQ(harness.units.surfaces[kBinding].Dword(place), old + sum);
+                if (harness.Access().Form().returns) {
+                    EXPECT_EQ(after.Value(harness.ir->Destination(0), 0), old);
+                }
+            }
 }
 
 } // namespace

@@ -16,6 +16,22 @@ bool HasOneRegister(const SurfaceForm& form)
     return FormOf(form.address).isTyped || form.address == SurfaceAddress::Address64;
 }
 
+Generation FirstGenerationOf(const SurfaceForm& form)
+{
+    switch (form.address) {
+    case SurfaceAddress::Address64:
+        return Generation::FamC;
+    case SurfaceAddress::SharedStrided:
+    case SurfaceAddress::Multisample2D:
+    case SurfaceAddress::Multisample2DArray:
+        return Generation::FamD;
+    default:
+        return form.action == FloatAtomic      ? Generation::FamD
+               : form.action == CounterMessage ? Generation::FamB
+                                               : Generation::FamA;
+    }
+}
+
 } // namespace
 
 CIRSurfaceAccess::CIRSurfaceAccess(const SIRHome& home, IROpcode opcode, uint32_t width,
@@ -76,7 +92,7 @@ ErrorCode CIRSurfaceAccess::Initialize(const SIRArguments&)
 {
     const SurfaceForm& form = Form();
     const bool isWide = width > 8 && !IsVec4();
-    const bool hasMessage = form.action != Other;
+    const bool hasMessage = form.action != Other && home.generation >= FirstGenerationOf(form);
     if (!hasMessage || (isWide && HasOneRegister(form)))
         return ErrorCode::Failure;
 

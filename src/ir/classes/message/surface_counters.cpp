@@ -70,7 +70,9 @@ void EmitVec4CounterMessage(EmitContext& code, const CIRSurfaceAccess& ir)
         code.SetUp(NativeOpcode::Move, NativeType::S32, 1).Dst(request.At(kSumElement)).Src(Immediate(step));
         SendRequest(code, ir, request, request);
         add(request, request.Element(0), Immediate(firstChange));
-        code.Vec4Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(request.Rows(0, 4, 1));
+        NativeOperand result = request.Rows(0, 4, 1);
+        result.swizzle = ReplicateSwizzle(0);
+        code.Vec4Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(result);
         return;
     }
 
