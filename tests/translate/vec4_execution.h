@@ -15,6 +15,7 @@ class Vec4Execution
 {
 public:
     static constexpr uint32_t kTemporaries = 6;
+    static constexpr bool kIsVec4 = true;
 
     // In mode 4 a thread has one vertex, and a value takes half a register.
     explicit Vec4Execution(RenderCoreFamily family, uint32_t simdMode = 8, IStageServices* stage = nullptr)

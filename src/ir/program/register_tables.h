@@ -73,11 +73,20 @@ private:
     uint32_t entries_[kCount];
 };
 
+enum class Numbering : uint8_t
+{
+    OneByOne,
+    ByRow, // whoever asks for one register of a row numbers all, so that they lie side by side
+};
+
 template <uint32_t Rank>
 class RegisterTable
 {
 public:
-    explicit RegisterTable(SRegisterNumbers& numbers) : numbers_(numbers) {}
+    explicit RegisterTable(SRegisterNumbers& numbers, Numbering numbering = Numbering::OneByOne)
+        : numbers_(numbers), numbering_(numbering)
+    {
+    }
 
     // Forgets what the table held.
     template <class... Extent>
@@ -98,7 +107,11 @@ public:
     uint32_t operator()(Index... index)
     {
         const uint32_t entry = shape_.EntryOf(index...);
-        return entry < entries_.Size() ? numbers_.Assign(entries_[entry]) : 0;
+        if (entry >= entries_.Size())
+            return 0;
+        if (numbering_ == Numbering::ByRow)
+            AssignRow(entry);
+        return numbers_.Assign(entries_[entry]);
     }
     template <class... Index>
     bool IsAssigned(Index... index) const
@@ -123,7 +136,17 @@ public:
     }
 
 private:
+    void AssignRow(uint32_t entry)
+    {
+        const uint32_t size = entries_.Size() / shape_.extents[0];
+        const uint32_t first = entry / size * size;
+        if (entries_[first] == kUnassignedRegister)
+            for (uint32_t i = first; i < first + size; ++i)
+                numbers_.Assign(entries_[i]);
+    }
+
     SRegisterNumbers& numbers_;
+    const Numbering numbering_;
     TableShape<Rank> shape_;
     Array<uint32_t> entries_;
 };

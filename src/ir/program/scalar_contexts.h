@@ -11,6 +11,7 @@ class CScalarTranslationContext : public CTranslationContext
 {
 public:
     static constexpr uint32_t kOperands = 9;
+    static constexpr uint32_t kScratchValues = 4;
 
     CScalarTranslationContext(const SRegisterCounts& counts, uint32_t halves, uint32_t registersPerValue);
     ErrorCode Initialize() override;
@@ -25,16 +26,24 @@ public:
     }
     uint32_t MapHalf(uint32_t half) const { return onlyHalf.value_or(half); }
 
-    // The program's registers: register, channel, half, part of the value.
-    RegisterTable<4> temporaries{translated};
-    RegisterTable<4> inputs{translated};
-    RegisterTable<4> outputs{translated};
+    // The program's registers: register, channel, half, part of the value. Those of one register lie side by
+    // side, so that its first one names all of them: see RegisterOf.
+    RegisterTable<4> temporaries{translated, Numbering::ByRow};
+    RegisterTable<4> inputs{translated, Numbering::ByRow};
+    RegisterTable<4> outputs{translated, Numbering::ByRow};
     NamedRegisters<4, 2> predicate{translated};
 
-    // Where handlers compute: operand, channel, half, part of the value.
-    NamedRegisters<kOperands, 4, 2, 2> sourceChannels{translated};
-    NamedRegisters<kOperands, 4, 2, 2> resultChannels{translated};
-    NamedRegisters<14, 2> flags{translated}; // flag, half
+    // Where handlers compute, in the same order: operand, channel, half, part of the value.
+    RegisterTable<4> sourceChannels{translated, Numbering::ByRow};
+    RegisterTable<4> resultChannels{translated, Numbering::ByRow};
+    RegisterTable<4> scratchChannels{translated, Numbering::ByRow};
+    NamedRegisters<14, 4, 2> flags{translated}; // flag, channel, half
+
+    // The register of a value's channel; the value is named by its first one.
+    uint32_t RegisterOf(uint32_t value, uint32_t channel, uint32_t half) const
+    {
+        return value + (channel * numberedHalves_ + half) * registersPerValue;
+    }
     NamedRegisters<8, 2, 2> addressRegisters{translated};
     NamedRegisters<4, 2, 2> outputAddresses{translated};
     NamedRegisters<2, 2, 2> gathers{translated};
@@ -86,6 +95,9 @@ public:
     }
     virtual uint32_t GetControlPointIndexRegister() { return kUnassignedRegister; }
     virtual uint32_t GetInstanceRegister() { return kUnassignedRegister; }
+
+private:
+    const uint32_t numberedHalves_; // also while one of them is translated alone
 };
 
 class CPixelTranslationContext : public CScalarTranslationContext
@@ -141,8 +153,9 @@ public:
     }
 
 private:
-    RegisterTable<4> variants_[kInputVariants] = {RegisterTable<4>(translated), RegisterTable<4>(translated),
-                                                  RegisterTable<4>(translated)};
+    RegisterTable<4> variants_[kInputVariants] = {RegisterTable<4>(translated, Numbering::ByRow),
+                                                  RegisterTable<4>(translated, Numbering::ByRow),
+                                                  RegisterTable<4>(translated, Numbering::ByRow)};
     uint32_t inputVariant_ = 0;
 };
 

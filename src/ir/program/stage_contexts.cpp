@@ -82,7 +82,8 @@ ErrorCode CHullTranslationContext::Initialize()
 
 CScalarTranslationContext::CScalarTranslationContext(const SRegisterCounts& counts, uint32_t halves,
                                                      uint32_t registersPerValue)
-    : CTranslationContext(counts, registersPerValue), halves(std::min(halves, 2u))
+    : CTranslationContext(counts, registersPerValue), halves(std::min(halves, 2u)),
+      numberedHalves_(this->halves)
 {
 }
 
@@ -92,6 +93,9 @@ ErrorCode CScalarTranslationContext::Initialize()
     Merge(status, temporaries.Resize(counts.temporaries, 4u, halves, registersPerValue));
     Merge(status, inputs.Resize(counts.inputs, 4u, halves, registersPerValue));
     Merge(status, outputs.Resize(counts.outputs, 4u, halves, registersPerValue));
+    Merge(status, sourceChannels.Resize(kOperands, 4u, halves, registersPerValue));
+    Merge(status, resultChannels.Resize(kOperands, 4u, halves, registersPerValue));
+    Merge(status, scratchChannels.Resize(kScratchValues, 4u, halves, registersPerValue));
     return status;
 }
 

@@ -1,65 +1,9 @@
-// Operations that are a single IR instruction, and those that nearly are.
-#include "translate/translator.h"
+// Arithmetic that only whole vectors have.
+#include "native/packing.h"
+#include "translate/common/math.h"
 #include "translate/vec4/handlers.h"
 
 namespace OXA {
-namespace {
-
-// The destination becomes the source as it is.
-bool CopiesWhole(const Vec4Operation& op)
-{
-    const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
-    const SShaderSourceRegisterToken& source = op.il.GetSourceRegister(0);
-    return !op.il.GetHeader().hasPredicate && destination.writeMask == kAllComponents &&
-           !destination.saturate && !source.negate && !source.absolute && source.swizzle == kIdentitySwizzle;
-}
-
-// All sources through one instruction.
-void Apply(Vec4Operation& op, IROpcode opcode, IRDataType type)
-{
-    const uint32_t sources = op.SourceCount();
-    op.Fetch(sources, op.row.components);
-    IRValue values[] = {0, 0, 0, 0};
-    for (uint32_t i = 0; i < sources; ++i)
-        values[i] = op.SourceFor(opcode, i);
-    if (op.row.lastSource == LastSource::Negated)
-        values[sources - 1] = -values[sources - 1];
-
-    CIRStep step = op.Compute(opcode, type);
-    for (uint32_t i = 0; i < sources; ++i)
-        step.Src(values[i]);
-    op.Store();
-}
-
-} // namespace
-
-void TranslateOperation(Vec4Operation& op) { Apply(op, op.row.opcode, op.row.type); }
-
-// The native instruction chooses by a condition of its own, which leaves no room for a predicate.
-void TranslateMaximumMinimum(Vec4Operation& op)
-{
-    op.Fetch(2);
-    const IRValue a = op.SourceFor(op.row.opcode, 0);
-    const IRValue b = op.SourceFor(op.row.opcode, 1);
-    const IRTarget result = op.UnpredicatedResult(op.row.type);
-    op.Op(op.row.opcode).Dst(result).Src(a).Src(b).Precise(op.il.GetHeader().precise);
-    op.StoreFrom(result);
-}
-
-// Later passes can often do without copies of whole registers.
-void TranslateMove(Vec4Operation& op)
-{
-    if (!CopiesWhole(op)) {
-        const bool isTyped = op.row.type != IRDataType::None;
-        Apply(op, op.row.opcode, isTyped ? op.row.type : IRDataType::F32);
-        return;
-    }
-    op.Fetch(1);
-    op.Op(IROpcode::RegisterMove)
-        .Dst({op.ResultTemporary(), kAllComponents, op.row.type})
-        .Src(op.SourceTemporary(0));
-    op.Store();
-}
 
 // Gives a whole register another type. What the program does with single components comes behind it.
 void TranslateTypedMove(Vec4Operation& op)
@@ -72,62 +16,31 @@ void TranslateTypedMove(Vec4Operation& op)
     op.Store();
 }
 
-// The fraction of a small negative number is rounded up to 1 by some products, and others return it
-// with a sign.
-void TranslateFraction(Vec4Operation& op)
+// Their native sequences need a flag.
+void TranslateArcFunction(Vec4Operation& op)
 {
-    const bool mayBeOne = op.setup.hardware.Has(Workaround::FractionBelowOne);
-    if (!mayBeOne && !op.setup.hardware.Has(Workaround::FractionAbsolute)) {
-        TranslateOperation(op);
-        return;
-    }
     op.Fetch(1);
-    const uint32_t fraction = op.SourceTemporary(0);
-    op.Intermediate(op.row.opcode, fraction).Src(op.Source(0));
-    if (mayBeOne) {
-        constexpr uint32_t kLargestBelowOne = 0x3F7FFFFF;
-        op.Compare(IROpcode::Vec4CompareU32, ILComparison::NotEqual, fraction, IRValue::Immediate(1.0f), 1);
-        op.Select({fraction, kAllComponents, IRDataType::U32}, fraction, IRValue::Immediate(kLargestBelowOne),
-                  1);
-    }
-    op.Compute(IROpcode::Vec4Move, IRDataType::F32).Src(IRValue(fraction).Absolute());
+    op.Compute(op.row.opcode).Src(op.Source(0)).ExtraDst(op.Flag(1));
     op.Store();
 }
 
-// The rounding mode is one of the thread.
-void TranslateHalfConversion(Vec4Operation& op)
+// The vector (cosine, sine, 0, 1).
+void TranslateSinCosXY(Vec4Operation& op)
 {
-    op.Op(op.row.opcode);
-    Apply(op, IROpcode::Vec4F32ToF16, op.row.type);
-    op.Op(IROpcode::RoundingModeDefault);
-}
-
-// --- Two results: a high and a low half, a sum and its carry, a quotient and the remainder.
-
-void TranslateTwoResultIntegerOp(Vec4Operation& op)
-{
-    op.FetchPair(2);
-    const IRValue a = op.SourceFor(op.row.opcode, 0);
-    const IRValue b = op.SourceFor(op.row.opcode, 1);
-    const bool isBorrow = op.row.opcode == IROpcode::Vec4SubtractBorrow;
-    const bool hasCarry = isBorrow || op.row.opcode == IROpcode::Vec4AddCarry;
-    if (hasCarry && !op.IsWanted(1)) // no need of the accumulator
-        op.ComputeInto(op.PairTarget(0), IROpcode::Vec4AddS32).Src(a).Src(isBorrow ? -b : b);
-    else
-        op.ComputeInto(op.PairTarget(0), op.row.opcode).Dst(op.PairTarget(1)).Src(a).Src(b);
-    op.StorePair();
-}
-
-void TranslateIntegerDivide(Vec4Operation& op)
-{
-    op.FetchPair(2);
-    const IRValue a = op.SourceFor(op.row.opcode, 0);
-    const IRValue b = op.SourceFor(op.row.opcode, 1);
-    const IROpcode remainder =
-        op.row.opcode == IROpcode::Vec4QuotientS32 ? IROpcode::Vec4RemainderS32 : IROpcode::Vec4RemainderU32;
-    op.ComputeInto(op.PairTarget(0), op.row.opcode).Src(a).Src(b);
-    op.ComputeInto(op.PairTarget(1), remainder).Src(a).Src(b);
-    op.StorePair();
+    op.Fetch(1);
+    const IRValue angle = op.SourceFor(IROpcode::Vec4Sin, 0);
+    const auto part = [&](uint8_t components) {
+        IRTarget target(op.ResultTemporary(), op.il.GetDestinationRegister(0));
+        target.writeMask &= components;
+        return target;
+    };
+    ComputeWave(op, part(SShaderWriteMask::X), IROpcode::Vec4Cos, angle);
+    ComputeWave(op, part(SShaderWriteMask::Y), IROpcode::Vec4Sin, angle);
+    uint32_t constants = 0;
+    PackVectorFloat4({0, 0, 0, 1}, constants);
+    op.ComputeInto(part(SShaderWriteMask::Z | SShaderWriteMask::W), IROpcode::Vec4LoadPackedImmediate)
+        .Src(IRValue::Immediate(constants));
+    op.Store();
 }
 
 } // namespace OXA

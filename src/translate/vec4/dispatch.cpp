@@ -1,4 +1,5 @@
 // Which handler translates an operation of the input language, and with which values.
+#include "translate/common/operations.h"
 #include "translate/vec4/handlers.h"
 
 #include <array>
@@ -17,12 +18,12 @@ constexpr uint8_t kXYZ = SShaderWriteMask::XYZ;
 // A program that uses one of these fails to compile.
 constexpr Vec4Handler* NotBuilt = nullptr;
 
-constexpr Vec4Row Opens(Vec4Construct construct, Vec4Row row)
+constexpr Vec4Row Opens(Construct construct, Vec4Row row)
 {
     row.opens = construct;
     return row;
 }
-constexpr Vec4Row Closes(Vec4Construct construct, Vec4Row row)
+constexpr Vec4Row Closes(Construct construct, Vec4Row row)
 {
     row.closes = construct;
     return row;
@@ -35,86 +36,18 @@ constexpr Vec4Row Branches(Vec4Row row)
 
 // clang-format off
 constexpr Vec4Row kEveryGeneration[] = {
-    // Moves and conversions
-    {Il::Move,             TranslateMove, Ir::Vec4Move},
-    {Il::MoveInt,          TranslateMove, Ir::Vec4Move, S32},
-    {Il::MoveUInt,         TranslateMove, Ir::Vec4Move, U32},
-    {Il::MoveFloat,        TranslateMove, Ir::Vec4Move, F32},
-    {Il::NegateInt,        TranslateOperation, Ir::Vec4Move, S32, kAsWritten, LastSource::Negated},
-    {Il::FloatToInt,       TranslateOperation, Ir::Vec4F32ToS32},
-    {Il::FloatToUInt,      TranslateOperation, Ir::Vec4F32ToU32},
-    {Il::IntToFloat,       TranslateOperation, Ir::Vec4S32ToF32},
-    {Il::UIntToFloat,      TranslateOperation, Ir::Vec4U32ToF32},
-    {Il::FloatToHalf,      TranslateOperation, Ir::Vec4F32ToF16},
-    {Il::HalfToFloat,      TranslateOperation, Ir::Vec4F16ToF32},
-    {Il::FloatToHalfTowardZero, TranslateHalfConversion, Ir::RoundingModeTowardZero},
-    {Il::FloatToHalfRoundMode1, TranslateHalfConversion, Ir::RoundingModeUp},
-    {Il::FloatToHalfRoundMode2, TranslateHalfConversion, Ir::RoundingModeDown},
     {Il::TypedMoveInt,     TranslateTypedMove, Ir::TypedMove, S32},
     {Il::TypedMoveUInt,    TranslateTypedMove, Ir::TypedMove, U32},
     {Il::TypedMoveFloat,   TranslateTypedMove, Ir::TypedMove, F32},
-    {Il::RoundNearestEven, TranslateOperation, Ir::Vec4RoundEven},
-    {Il::RoundDown,        TranslateOperation, Ir::Vec4RoundDown},
-    {Il::RoundUp,          TranslateOperation, Ir::Vec4RoundUp},
-    {Il::RoundTowardZero,  TranslateOperation, Ir::Vec4RoundToZero},
-    {Il::Fraction,         TranslateFraction, Ir::Vec4Fraction},
 
-    // Bits
-    {Il::Not,                TranslateOperation, Ir::Vec4Not},
-    {Il::FirstBitHigh,       TranslateOperation, Ir::Vec4FirstBitHigh},
-    {Il::FirstBitLow,        TranslateOperation, Ir::Vec4FirstBitLow},
-    {Il::FirstBitHighSigned, TranslateOperation, Ir::Vec4FirstBitHighSigned},
-    {Il::BitCount,           TranslateOperation, Ir::Vec4CountBits},
-    {Il::BitReverse,         TranslateOperation, Ir::Vec4ReverseBits},
-    {Il::LeadingZeroCount,   TranslateOperation, Ir::Vec4LeadingZeros, U32},
-    {Il::TrailingZeroCount,  TranslateTrailingZeroCount},
-    {Il::BitFieldExtractUInt, TranslateBitFieldExtract, Ir::Vec4BitExtractU32, U32},
-    {Il::BitFieldExtractInt, TranslateBitFieldExtract, Ir::Vec4BitExtractS32, S32},
-    {Il::BitFieldInsert,     TranslateBitFieldInsert, Ir::Vec4BitInsert, U32},
-    {Il::MaskedByteDifferenceSum, TranslateMaskedSad},
     {Il::RgbToYuv,           TranslateColorSpaceConversion},
     {Il::YuvToRgb,           TranslateColorSpaceConversion},
 
-    // Two sources
-    {Il::AddFloat,             TranslateOperation, Ir::Vec4Add},
-    {Il::MultiplyFloat,        TranslateOperation, Ir::Vec4Multiply},
-    {Il::AddInt,               TranslateOperation, Ir::Vec4AddS32},
-    {Il::SubtractUInt,         TranslateOperation, Ir::Vec4AddS32, None, kAsWritten, LastSource::Negated},
-    {Il::And,                  TranslateOperation, Ir::Vec4And},
-    {Il::Or,                   TranslateOperation, Ir::Vec4Or},
-    {Il::ExclusiveOr,          TranslateOperation, Ir::Vec4Xor},
-    {Il::ShiftLeft,            TranslateOperation, Ir::Vec4ShiftLeft},
-    {Il::ShiftRightLogical,    TranslateOperation, Ir::Vec4ShiftRight},
-    {Il::ShiftRightArithmetic, TranslateOperation, Ir::Vec4ShiftRightSigned},
-    {Il::ShiftLeftInt,         TranslateOperation, Ir::Vec4ShiftLeftAlternate},
-    {Il::ShiftRightInt,        TranslateOperation, Ir::Vec4ShiftRightSignedAlternate},
-    {Il::MaximumFloat,         TranslateMaximumMinimum, Ir::Vec4Maximum, F32},
-    {Il::MinimumFloat,         TranslateMaximumMinimum, Ir::Vec4Minimum, F32},
-    {Il::MaximumInt,           TranslateMaximumMinimum, Ir::Vec4MaximumS32, S32},
-    {Il::MinimumInt,           TranslateMaximumMinimum, Ir::Vec4MinimumS32, S32},
-    {Il::MaximumUInt,          TranslateMaximumMinimum, Ir::Vec4MaximumU32, U32},
-    {Il::MinimumUInt,          TranslateMaximumMinimum, Ir::Vec4MinimumU32, U32},
-
-    // Selection
     {Il::CompareFloat,       TranslateCompare, Ir::Vec4Compare},
     {Il::CompareInt,         TranslateCompare, Ir::Vec4CompareS32},
     {Il::CompareUInt,        TranslateCompare, Ir::Vec4CompareU32},
-    {Il::SignFloat,          TranslateSign},
-    {Il::ClampFloat,         TranslateClamp, Ir::Vec4Compare, F32},
-    {Il::ClampInt,           TranslateClamp, Ir::Vec4CompareS32, S32},
-    {Il::ClampUInt,          TranslateClamp, Ir::Vec4CompareU32, U32},
-    {Il::ConditionalMove,    TranslateConditionalMove},
-    {Il::SwapConditional,    TranslateSwapConditional},
-    {Il::PackComponents,     TranslateComponentGather},
-    {Il::CompareSelectFloat, TranslateCompareSelect, Ir::Vec4Compare},
-    {Il::CompareSelectInt,   TranslateCompareSelect, Ir::Vec4CompareS32},
-    {Il::CompareSelectUInt,  TranslateCompareSelect, Ir::Vec4CompareU32},
 
     // Sums of products
-    {Il::MultiplyAddFloat, TranslateOperation, Ir::Vec4MultiplyAdd},
-    {Il::MultiplyAddInt,   TranslateOperation, Ir::Vec4MultiplyAddS32},
-    {Il::MultiplyAddUInt,  TranslateOperation, Ir::Vec4MultiplyAddU32},
-    {Il::Lerp,             TranslateOperation, Ir::Vec4Interpolate},
     {Il::Dot2,             TranslateDot2, Ir::Vec4Dot2, None, kXY},
     {Il::Dot3,             TranslateOperation, Ir::Vec4Dot3, None, kXYZ},
     {Il::Dot4,             TranslateOperation, Ir::Vec4Dot4, None, kAllComponents},
@@ -124,32 +57,10 @@ constexpr Vec4Row kEveryGeneration[] = {
     {Il::Normalize3,       TranslateNormalize, Ir::Vec4Dot3, None, kXYZ},
     {Il::Normalize4,       TranslateNormalize, Ir::Vec4Dot4, None, kAllComponents},
 
-    // Two results
-    {Il::MultiplyInt,        TranslateTwoResultIntegerOp, Ir::Vec4MultiplyWideS32},
-    {Il::MultiplyUInt,       TranslateTwoResultIntegerOp, Ir::Vec4MultiplyWideU32},
-    {Il::AddCarryUInt,       TranslateTwoResultIntegerOp, Ir::Vec4AddCarry},
-    {Il::SubtractBorrowUInt, TranslateTwoResultIntegerOp, Ir::Vec4SubtractBorrow},
-    {Il::DivideInt,          TranslateIntegerDivide, Ir::Vec4QuotientS32},
-    {Il::DivideUInt,         TranslateIntegerDivide, Ir::Vec4QuotientU32},
-
-    // Functions of the math unit
-    {Il::Cosine,              TranslateWave, Ir::Vec4Cos},
-    {Il::Sine,                TranslateWave, Ir::Vec4Sin},
-    {Il::ExponentBase2,       TranslateOperation, Ir::Vec4Exp2},
-    {Il::ExponentNatural,     TranslateExponentNatural},
-    {Il::LogarithmBase2,      TranslateOperation, Ir::Vec4Log2},
-    {Il::LogarithmNatural,    TranslateLogarithmNatural},
-    {Il::ReciprocalFloat,     TranslateOperation, Ir::Vec4Reciprocal},
-    {Il::ReciprocalSquareRootFloat, TranslateOperation, Ir::Vec4Rsqrt},
-    {Il::SquareRootFloat,     TranslateOperation, Ir::Vec4Sqrt},
-    {Il::SineCosine,          TranslateSinCos},
     {Il::SineCosineLegacy,    TranslateSinCosXY},
-    {Il::Tangent,             TranslateTangent},
     {Il::ArcCosine,           TranslateArcFunction, Ir::Vec4ArcCos},
     {Il::ArcSine,             TranslateArcFunction, Ir::Vec4ArcSin},
     {Il::ArcTangent,          TranslateArcFunction, Ir::Vec4ArcTan},
-    {Il::DivideFloat,         TranslateDivide, Ir::Vec4Divide},
-    {Il::Power,               TranslatePower, Ir::Vec4Power},
 
     // 64-bit floats
     {Il::MoveDouble,            NotBuilt, Ir::Vec4MoveF64},
@@ -170,20 +81,20 @@ constexpr Vec4Row kEveryGeneration[] = {
     {Il::ReciprocalDouble,      NotBuilt, Ir::Vec4ReciprocalF64},
 
     // Control flow
-    Opens(Vec4Construct::If, {Il::If, TranslateConditionalBranch}),
-    Opens(Vec4Construct::If, {Il::IfCompareFloat, TranslateCompareBranch, Ir::Vec4Compare}),
-    Opens(Vec4Construct::If, {Il::IfCompareInt,   TranslateCompareBranch, Ir::Vec4CompareS32}),
-    Opens(Vec4Construct::If, {Il::IfCompareUInt,  TranslateCompareBranch, Ir::Vec4CompareU32}),
+    Opens(Construct::If, {Il::If, TranslateConditionalBranch}),
+    Opens(Construct::If, {Il::IfCompareFloat, TranslateCompareBranch, Ir::Vec4Compare}),
+    Opens(Construct::If, {Il::IfCompareInt,   TranslateCompareBranch, Ir::Vec4CompareS32}),
+    Opens(Construct::If, {Il::IfCompareUInt,  TranslateCompareBranch, Ir::Vec4CompareU32}),
     {Il::Else, TranslateElse},
-    Closes(Vec4Construct::If, {Il::EndIf, TranslateEndIf}),
-    Opens(Vec4Construct::Loop, {Il::Loop, TranslateLoop}),
-    Opens(Vec4Construct::Loop, {Il::RepeatLoop, TranslateLoop}),
-    Closes(Vec4Construct::Loop, {Il::EndLoop, TranslateEndLoop}),
-    Closes(Vec4Construct::Loop, {Il::EndRepeatLoop, TranslateConditionalLoopEnd}),
-    Opens(Vec4Construct::WhileLoop, {Il::WhileLoop, TranslateWhileLoopBegin}),
-    Closes(Vec4Construct::WhileLoop, {Il::EndWhileLoop, TranslateEndLoop}),
-    Opens(Vec4Construct::CountedLoop, {Il::CountedLoop, TranslateCountedLoopBegin}),
-    Closes(Vec4Construct::CountedLoop, {Il::EndCountedLoop, TranslateEndLoop}),
+    Closes(Construct::If, {Il::EndIf, TranslateEndIf}),
+    Opens(Construct::Loop, {Il::Loop, TranslateLoop}),
+    Opens(Construct::Loop, {Il::RepeatLoop, TranslateLoop}),
+    Closes(Construct::Loop, {Il::EndLoop, TranslateEndLoop}),
+    Closes(Construct::Loop, {Il::EndRepeatLoop, TranslateConditionalLoopEnd}),
+    Opens(Construct::WhileLoop, {Il::WhileLoop, TranslateWhileLoopBegin}),
+    Closes(Construct::WhileLoop, {Il::EndWhileLoop, TranslateEndLoop}),
+    Opens(Construct::CountedLoop, {Il::CountedLoop, TranslateCountedLoopBegin}),
+    Closes(Construct::CountedLoop, {Il::EndCountedLoop, TranslateEndLoop}),
     {Il::Break,               TranslateBreak},
     {Il::BreakConditional,    TranslateConditionalBranch},
     {Il::BreakCompareFloat,   TranslateCompareBranch, Ir::Vec4Compare},
@@ -299,7 +210,7 @@ const Vec4Row* FindVec4Row(Generation generation, ILOpcode opcode)
             table[static_cast<uint32_t>(row.operation)] = &row;
         return table;
     };
-    static constexpr Table famA = with({}, kEveryGeneration);
+    static constexpr Table famA = with(with({}, kCommonOperations<Vec4Operation>), kEveryGeneration);
     static constexpr Table famB = with(famA, kSinceFamB);
     static constexpr Table famC = with(famB, kSinceFamC);
 

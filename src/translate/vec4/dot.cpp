@@ -1,4 +1,5 @@
 // Sums of products over the components of a vector.
+#include "translate/common/arithmetic.h"
 #include "translate/translator.h"
 #include "translate/vec4/handlers.h"
 

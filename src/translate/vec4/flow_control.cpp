@@ -157,7 +157,7 @@ void TranslateCompareBranch(Vec4Operation& op)
 
 void TranslateElse(Vec4Operation& op)
 {
-    op.translator.constructs.Innermost() == Vec4Construct::If ? EmitElse(op) : op.Refuse();
+    op.translator.constructs.Innermost() == Construct::If ? EmitElse(op) : op.Refuse();
 }
 void TranslateEndIf(Vec4Operation& op) { CloseConditional(op); }
 void TranslateLoop(Vec4Operation& op) { EmitLoopBegin(op, op.il.GetIsSinglePassLoop()); }

@@ -7,48 +7,22 @@
 namespace OXA {
 
 // arithmetic.cpp
-Vec4Handler TranslateOperation;
-Vec4Handler TranslateMaximumMinimum;
-Vec4Handler TranslateMove;
 Vec4Handler TranslateTypedMove;
-Vec4Handler TranslateFraction;
-Vec4Handler TranslateHalfConversion;
-Vec4Handler TranslateTwoResultIntegerOp;
-Vec4Handler TranslateIntegerDivide;
 
 // select.cpp
 Vec4Handler TranslateCompare;
-Vec4Handler TranslateSign;
-Vec4Handler TranslateClamp;
-Vec4Handler TranslateConditionalMove;
-Vec4Handler TranslateCompareSelect;
-Vec4Handler TranslateComponentGather;
-Vec4Handler TranslateSwapConditional;
 
 // dot.cpp
 Vec4Handler TranslateDot2;
 Vec4Handler TranslateCrossProduct;
 Vec4Handler TranslateNormalize;
 
-// bit_fields.cpp
-Vec4Handler TranslateTrailingZeroCount;
-Vec4Handler TranslateBitFieldExtract;
-Vec4Handler TranslateBitFieldInsert;
-Vec4Handler TranslateMaskedSad;
-
 // color_conversion.cpp
 Vec4Handler TranslateColorSpaceConversion;
 
 // math.cpp
-Vec4Handler TranslateExponentNatural;
-Vec4Handler TranslateLogarithmNatural;
-Vec4Handler TranslateWave;
-Vec4Handler TranslateSinCos;
 Vec4Handler TranslateSinCosXY;
-Vec4Handler TranslateTangent;
 Vec4Handler TranslateArcFunction;
-Vec4Handler TranslateDivide;
-Vec4Handler TranslatePower;
 
 // flow_control.cpp
 Vec4Handler TranslateConditionalBranch;

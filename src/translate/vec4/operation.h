@@ -30,6 +30,7 @@
 #include "il_instruction.h"
 #include "ir/opcodes.h"
 #include "translate/ir_building.h"
+#include "translate/operation_row.h"
 
 namespace OXA {
 
@@ -41,36 +42,7 @@ struct Vec4Operation;
 
 using Vec4Handler = void(Vec4Operation& op);
 
-// Structured control flow that is open. A program closes the last one first.
-enum class Vec4Construct : uint8_t
-{
-    None,
-    If,
-    Loop,
-    WhileLoop,
-    CountedLoop,
-};
-
-enum class LastSource : uint8_t
-{
-    AsItIs,
-    Negated, // a subtraction is an addition
-};
-
-// How an operation of the input language is translated. Those that differ only in values share a handler.
-struct Vec4Row
-{
-    ILOpcode operation;
-    Vec4Handler* handler; // null: not built yet, and the compile fails
-    IROpcode opcode = IROpcode::None;
-    IRDataType type = IRDataType::None; // of the result
-    uint8_t components = 0;             // that it reads beside those that the destination writes
-    LastSource lastSource = LastSource::AsItIs;
-
-    Vec4Construct opens = Vec4Construct::None;
-    Vec4Construct closes = Vec4Construct::None;
-    bool branches = false; // its IR has a conditional of its own
-};
+using Vec4Row = OperationRow<Vec4Operation>;
 
 struct Vec4Operation
 {
@@ -127,6 +99,14 @@ struct Vec4Operation
     CIRStep Select(const IRTarget& target, const IRValue& a, const IRValue& b, uint32_t flag);
     // The program asks for something that does not exist here: the compile fails.
     void Refuse() { ir.Refuse(); }
+
+    // Steps that hand a flag on. A flag register here has all components; where it has one, the body runs for
+    // each of them.
+    template <class Body>
+    void ForEach(Body body)
+    {
+        body();
+    }
 
     // --- Results
     // The old value of a destination into its temporary, for the channels that nobody will write.

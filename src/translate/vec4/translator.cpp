@@ -7,24 +7,6 @@
 
 namespace OXA {
 
-ErrorCode Vec4OpenConstructs::Open(Vec4Construct construct, STranslationCounters& counters)
-{
-    if (construct == Vec4Construct::If)
-        counters.NoteIfDepth(++ifDepth_);
-    else if (construct >= Vec4Construct::Loop)
-        counters.NoteLoopDepth(++loopDepth_);
-    return constructs_.Push(construct);
-}
-
-ErrorCode Vec4OpenConstructs::Close(Vec4Construct construct)
-{
-    if (constructs_.Top() != construct)
-        return ErrorCode::Failure;
-    constructs_.Pop();
-    --(construct == Vec4Construct::If ? ifDepth_ : loopDepth_);
-    return ErrorCode::Success;
-}
-
 CVec4Translator::CVec4Translator(const STranslationSetup& setup, IStageServices& stage)
     : setup(setup), context(static_cast<CVec4TranslationContext&>(setup.context)), stage(stage)
 {
@@ -37,22 +19,8 @@ RefPtr<CVec4Translator> CVec4Translator::Create(const STranslationSetup& setup, 
 
 ErrorCode CVec4Translator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
-    const Vec4Row* row = FindVec4Row(setup.generation, il.GetHeader().opcode);
-    if (!row || !row->handler)
-        return ErrorCode::Failure;
-
-    CIRBuilder ir(block, setup.simdMode);
-    if (row->opens != Vec4Construct::None)
-        ir.Check(constructs.Open(row->opens, stage.counters));
-    if (row->closes != Vec4Construct::None)
-        ir.Check(constructs.Close(row->closes));
-    if (row->branches)
-        stage.counters.NoteIfDepth(constructs.IfDepth() + 1);
-    if (ir) {
-        Vec4Operation op(*this, ir, il, *row);
-        row->handler(op);
-    }
-    return ir.Status();
+    return TranslateByRow<Vec4Operation>(*this, FindVec4Row(setup.generation, il.GetHeader().opcode), il,
+                                         block);
 }
 
 void TranslateProfiling(Vec4Operation& op) { TranslateProfiling(op.setup, op.stage, op.il, op.ir); }

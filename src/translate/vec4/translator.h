@@ -6,31 +6,11 @@
 // operation to the next.
 #pragma once
 
-#include "support/small_stack.h"
+#include "translate/open_constructs.h"
 #include "translate/translator.h"
 #include "translate/vec4/operation.h"
 
 namespace OXA {
-
-// The constructs of the program that are open, from the outermost to the innermost.
-class Vec4OpenConstructs
-{
-public:
-    ErrorCode Open(Vec4Construct construct, STranslationCounters& counters);
-    // Fails when another one is the innermost.
-    ErrorCode Close(Vec4Construct construct);
-
-    Vec4Construct Innermost() const { return constructs_.Top(); }
-    // A break leaves the innermost construct; only a loop ends with it.
-    bool IsInnermostLoop() const { return Innermost() >= Vec4Construct::Loop; }
-    bool IsInLoop() const { return loopDepth_ != 0; }
-    uint32_t IfDepth() const { return ifDepth_; }
-
-private:
-    SmallStack<Vec4Construct> constructs_;
-    uint32_t ifDepth_ = 0;
-    uint32_t loopDepth_ = 0;
-};
 
 class CVec4Translator : public RefCounted
 {
@@ -43,7 +23,7 @@ public:
     const STranslationSetup setup;
     CVec4TranslationContext& context;
     IStageServices& stage;
-    Vec4OpenConstructs constructs;
+    OpenConstructs constructs;
 
     // Appends the IR of one instruction. Fails for an operation that this path does not have.
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block);

@@ -1,5 +1,6 @@
-// What programs compute on the vec4 path: every operation is translated with random operands, and its
-// native code runs on random registers.
+// What programs compute on both paths: every operation is translated with random operands, and its native
+// code runs on random registers.
+#include "translate/scalar_execution.h"
 #include "translate/vec4_execution.h"
 
 #include "il/opcode_table.h"
@@ -19,6 +20,7 @@ namespace {
 using TestTools::Dot;
 using TestTools::Each;
 using TestTools::Registers;
+using TestTools::ScalarExecution;
 using TestTools::Vec4Component;
 using TestTools::Vec4Execution;
 using TestTools::Vec4Meaning;
@@ -187,10 +189,11 @@ const Case kCases[] = {
 };
 
 // One instruction with random operands, and what it means.
+template <class Execution>
 class RandomInstruction
 {
 public:
-    RandomInstruction(const Case& c, Vec4Execution& run, std::mt19937& random)
+    RandomInstruction(const Case& c, Execution& run, std::mt19937& random)
         : case_(c), run_(run), random_(random)
     {
         il.SetHeader(Header());
@@ -214,7 +217,7 @@ public:
         SCOPED_TRACE(testing::PrintToString(run_.text));
         for (uint32_t vertex = 0; vertex < run_.vertices; ++vertex)
             for (uint32_t component = 0; component < 4; ++component)
-                for (uint32_t number = 0; number < Vec4Execution::kTemporaries; ++number)
+                for (uint32_t number = 0; number < Execution::kTemporaries; ++number)
                     ExpectTemporary(before, after, number, vertex, component);
     }
 
@@ -231,7 +234,7 @@ public:
     {
         const SShaderSourceRegisterToken& predicate = il.GetPredicateRegister();
         return !il.GetHeader().hasPredicate ||
-               Vec4Execution::Predicate(state, vertex, predicate.Selector(component)) != predicate.negate;
+               Execution::Predicate(state, vertex, predicate.Selector(component)) != predicate.negate;
     }
 
 private:
@@ -257,7 +260,8 @@ private:
     }
     SShaderSwizzle PredicateSwizzle()
     {
-        return Chance() ? SShaderSwizzle::Replicate(Next(4)) : SShaderSwizzle();
+        // A flag register for each component leaves none to compute with.
+        return Chance() || !Execution::kIsVec4 ? SShaderSwizzle::Replicate(Next(4)) : SShaderSwizzle();
     }
     void MakeDestinations()
     {
@@ -277,8 +281,7 @@ private:
     void MakeSource(uint32_t i)
     {
         const ILData data = GetOpcodeSourceDataType(il.GetHeader(), i);
-        SShaderSourceRegisterToken source(ILRegister::Temporary, Next(Vec4Execution::kTemporaries),
-                                          Next(256));
+        SShaderSourceRegisterToken source(ILRegister::Temporary, Next(Execution::kTemporaries), Next(256));
         if (Next(4) == 0 && data != ILData::None) {
             source = {ILRegister::Immediate, 4};
             for (uint32_t c = 0; c < 4; ++c) {
@@ -308,7 +311,7 @@ private:
         const bool readsZeros = il.GetHeader().opcode == Op::SignFloat ||
                                 il.GetHeader().opcode == Op::ConditionalMove ||
                                 il.GetHeader().opcode == Op::SwapConditional;
-        for (uint32_t number = 0; number < Vec4Execution::kTemporaries; ++number)
+        for (uint32_t number = 0; number < Execution::kTemporaries; ++number)
             for (uint32_t i = 0; i < 4 * run_.vertices; ++i)
                 run_.Temporary(run_.machine.registers, number, i / 4, i % 4) =
                     readsZeros && Chance() ? 0 : RandomValue();
@@ -352,17 +355,18 @@ private:
     }
 
     const Case& case_;
-    Vec4Execution& run_;
+    Execution& run_;
     std::mt19937& random_;
 };
 
-void RunCases(std::span<const Case> cases, Vec4Execution& run)
+template <class Execution>
+void RunCases(std::span<const Case> cases, Execution& run)
 {
     std::mt19937 random;
     for (const Case& c : cases)
         for (uint32_t round = 0; round < 20 && !testing::Test::HasFailure(); ++round) {
             SCOPED_TRACE("operation " + std::to_string(static_cast<U>(c.opcode)));
-            RandomInstruction(c, run, random).ExpectMeaning();
+            RandomInstruction<Execution>(c, run, random).ExpectMeaning();
         }
 }
 
@@ -373,6 +377,23 @@ TEST(Vec4Arithmetic, ComputesWhatTheProgramSays)
         for (uint32_t simdMode : {8, 4}) {
             Vec4Execution run(family, simdMode);
             RunCases(kCases, run);
+        }
+}
+
+TEST(ScalarArithmetic, ComputesWhatTheProgramSays)
+{
+    if (!FactoryOf(IRKind::ScalarAlu) || !FactoryOf(IRKind::ScalarCompare))
+        GTEST_SKIP() << "waits for the classes of scalar instructions";
+    for (RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (uint32_t simdMode : {8, 16}) {
+            SCOPED_TRACE(testing::Message() << "family " << int(family) << " mode " << simdMode);
+            std::vector<Case> cases;
+            for (const Case& c : kCases)
+                if (FindScalarRow(GenerationOf(TestTools::IRHome(family).platform), c.opcode))
+                    cases.push_back(c);
+            ScalarExecution run(family, simdMode);
+            RunCases(cases, run);
         }
 }
 
@@ -530,7 +551,7 @@ TEST(Vec4Arithmetic, ComparesIntoThePredicate)
     Vec4Execution run(RenderCoreFamily::FamA);
     std::mt19937 random;
     for (uint32_t round = 0; round < 50; ++round) {
-        RandomInstruction instruction(compare, run, random);
+        RandomInstruction<Vec4Execution> instruction(compare, run, random);
         const SShaderWriteMask mask = instruction.il.GetDestinationRegister(0).writeMask;
         instruction.il.SetDestinationRegister(0, {ILRegister::Predicate, 0, mask});
         const Registers before = run.machine.registers;

@@ -1,0 +1,111 @@
+// Operations of the input language that both paths translate in the same way, under the names that opcodes
+// have on the vec4 path.
+#pragma once
+
+#include "translate/common/bit_fields.h"
+#include "translate/common/math.h"
+#include "translate/common/select.h"
+
+namespace OXA {
+
+// clang-format off
+template <class Operation>
+constexpr OperationRow<Operation> kCommonOperations[] = {
+    // Moves and conversions
+    {ILOpcode::Move,             TranslateMove, IROpcode::Vec4Move},
+    {ILOpcode::MoveInt,          TranslateMove, IROpcode::Vec4Move, IRDataType::S32},
+    {ILOpcode::MoveUInt,         TranslateMove, IROpcode::Vec4Move, IRDataType::U32},
+    {ILOpcode::MoveFloat,        TranslateMove, IROpcode::Vec4Move, IRDataType::F32},
+    {ILOpcode::NegateInt,        TranslateOperation, IROpcode::Vec4Move, IRDataType::S32, 0, LastSource::Negated},
+    {ILOpcode::FloatToInt,       TranslateOperation, IROpcode::Vec4F32ToS32},
+    {ILOpcode::FloatToUInt,      TranslateOperation, IROpcode::Vec4F32ToU32},
+    {ILOpcode::IntToFloat,       TranslateOperation, IROpcode::Vec4S32ToF32},
+    {ILOpcode::UIntToFloat,      TranslateOperation, IROpcode::Vec4U32ToF32},
+    {ILOpcode::FloatToHalf,      TranslateOperation, IROpcode::Vec4F32ToF16},
+    {ILOpcode::HalfToFloat,      TranslateOperation, IROpcode::Vec4F16ToF32},
+    {ILOpcode::FloatToHalfTowardZero, TranslateHalfConversion, IROpcode::RoundingModeTowardZero},
+    {ILOpcode::FloatToHalfRoundMode1, TranslateHalfConversion, IROpcode::RoundingModeUp},
+    {ILOpcode::FloatToHalfRoundMode2, TranslateHalfConversion, IROpcode::RoundingModeDown},
+    {ILOpcode::RoundNearestEven, TranslateOperation, IROpcode::Vec4RoundEven},
+    {ILOpcode::RoundDown,        TranslateOperation, IROpcode::Vec4RoundDown},
+    {ILOpcode::RoundUp,          TranslateOperation, IROpcode::Vec4RoundUp},
+    {ILOpcode::RoundTowardZero,  TranslateOperation, IROpcode::Vec4RoundToZero},
+    {ILOpcode::Fraction,         TranslateFraction, IROpcode::Vec4Fraction},
+
+    // Bits
+    {ILOpcode::Not,                TranslateOperation, IROpcode::Vec4Not},
+    {ILOpcode::FirstBitHigh,       TranslateOperation, IROpcode::Vec4FirstBitHigh},
+    {ILOpcode::FirstBitLow,        TranslateOperation, IROpcode::Vec4FirstBitLow},
+    {ILOpcode::FirstBitHighSigned, TranslateOperation, IROpcode::Vec4FirstBitHighSigned},
+    {ILOpcode::BitCount,           TranslateOperation, IROpcode::Vec4CountBits},
+    {ILOpcode::BitReverse,         TranslateOperation, IROpcode::Vec4ReverseBits},
+    {ILOpcode::LeadingZeroCount,   TranslateOperation, IROpcode::Vec4LeadingZeros, IRDataType::U32},
+    {ILOpcode::TrailingZeroCount,  TranslateTrailingZeroCount},
+    {ILOpcode::BitFieldExtractUInt, TranslateBitFieldExtract, IROpcode::Vec4BitExtractU32, IRDataType::U32},
+    {ILOpcode::BitFieldExtractInt, TranslateBitFieldExtract, IROpcode::Vec4BitExtractS32, IRDataType::S32},
+    {ILOpcode::BitFieldInsert,     TranslateBitFieldInsert, IROpcode::Vec4BitInsert, IRDataType::U32},
+    {ILOpcode::MaskedByteDifferenceSum, TranslateMaskedSad},
+
+    // Two sources
+    {ILOpcode::AddFloat,             TranslateOperation, IROpcode::Vec4Add},
+    {ILOpcode::MultiplyFloat,        TranslateOperation, IROpcode::Vec4Multiply},
+    {ILOpcode::AddInt,               TranslateOperation, IROpcode::Vec4AddS32},
+    {ILOpcode::SubtractUInt,         TranslateOperation, IROpcode::Vec4AddS32, IRDataType::None, 0, LastSource::Negated},
+    {ILOpcode::And,                  TranslateOperation, IROpcode::Vec4And},
+    {ILOpcode::Or,                   TranslateOperation, IROpcode::Vec4Or},
+    {ILOpcode::ExclusiveOr,          TranslateOperation, IROpcode::Vec4Xor},
+    {ILOpcode::ShiftLeft,            TranslateOperation, IROpcode::Vec4ShiftLeft},
+    {ILOpcode::ShiftRightLogical,    TranslateOperation, IROpcode::Vec4ShiftRight},
+    {ILOpcode::ShiftRightArithmetic, TranslateOperation, IROpcode::Vec4ShiftRightSigned},
+    {ILOpcode::ShiftLeftInt,         TranslateOperation, IROpcode::Vec4ShiftLeftAlternate},
+    {ILOpcode::ShiftRightInt,        TranslateOperation, IROpcode::Vec4ShiftRightSignedAlternate},
+    {ILOpcode::MaximumFloat,         TranslateMaximumMinimum, IROpcode::Vec4Maximum, IRDataType::F32},
+    {ILOpcode::MinimumFloat,         TranslateMaximumMinimum, IROpcode::Vec4Minimum, IRDataType::F32},
+    {ILOpcode::MaximumInt,           TranslateMaximumMinimum, IROpcode::Vec4MaximumS32, IRDataType::S32},
+    {ILOpcode::MinimumInt,           TranslateMaximumMinimum, IROpcode::Vec4MinimumS32, IRDataType::S32},
+    {ILOpcode::MaximumUInt,          TranslateMaximumMinimum, IROpcode::Vec4MaximumU32, IRDataType::U32},
+    {ILOpcode::MinimumUInt,          TranslateMaximumMinimum, IROpcode::Vec4MinimumU32, IRDataType::U32},
+
+    // Selection
+    {ILOpcode::SignFloat,          TranslateSign},
+    {ILOpcode::ClampFloat,         TranslateClamp, IROpcode::Vec4Compare, IRDataType::F32},
+    {ILOpcode::ClampInt,           TranslateClamp, IROpcode::Vec4CompareS32, IRDataType::S32},
+    {ILOpcode::ClampUInt,          TranslateClamp, IROpcode::Vec4CompareU32, IRDataType::U32},
+    {ILOpcode::ConditionalMove,    TranslateConditionalMove},
+    {ILOpcode::SwapConditional,    TranslateSwapConditional},
+    {ILOpcode::PackComponents,     TranslateComponentGather},
+    {ILOpcode::CompareSelectFloat, TranslateCompareSelect, IROpcode::Vec4Compare},
+    {ILOpcode::CompareSelectInt,   TranslateCompareSelect, IROpcode::Vec4CompareS32},
+    {ILOpcode::CompareSelectUInt,  TranslateCompareSelect, IROpcode::Vec4CompareU32},
+
+    {ILOpcode::MultiplyAddFloat, TranslateOperation, IROpcode::Vec4MultiplyAdd},
+    {ILOpcode::MultiplyAddInt,   TranslateOperation, IROpcode::Vec4MultiplyAddS32},
+    {ILOpcode::MultiplyAddUInt,  TranslateOperation, IROpcode::Vec4MultiplyAddU32},
+    {ILOpcode::Lerp,             TranslateOperation, IROpcode::Vec4Interpolate},
+
+    // Two results
+    {ILOpcode::MultiplyInt,        TranslateTwoResultIntegerOp, IROpcode::Vec4MultiplyWideS32},
+    {ILOpcode::MultiplyUInt,       TranslateTwoResultIntegerOp, IROpcode::Vec4MultiplyWideU32},
+    {ILOpcode::AddCarryUInt,       TranslateTwoResultIntegerOp, IROpcode::Vec4AddCarry},
+    {ILOpcode::SubtractBorrowUInt, TranslateTwoResultIntegerOp, IROpcode::Vec4SubtractBorrow},
+    {ILOpcode::DivideInt,          TranslateIntegerDivide, IROpcode::Vec4QuotientS32},
+    {ILOpcode::DivideUInt,         TranslateIntegerDivide, IROpcode::Vec4QuotientU32},
+
+    // Functions of the math unit
+    {ILOpcode::Cosine,              TranslateWave, IROpcode::Vec4Cos},
+    {ILOpcode::Sine,                TranslateWave, IROpcode::Vec4Sin},
+    {ILOpcode::ExponentBase2,       TranslateOperation, IROpcode::Vec4Exp2},
+    {ILOpcode::ExponentNatural,     TranslateExponentNatural},
+    {ILOpcode::LogarithmBase2,      TranslateOperation, IROpcode::Vec4Log2},
+    {ILOpcode::LogarithmNatural,    TranslateLogarithmNatural},
+    {ILOpcode::ReciprocalFloat,     TranslateOperation, IROpcode::Vec4Reciprocal},
+    {ILOpcode::ReciprocalSquareRootFloat, TranslateOperation, IROpcode::Vec4Rsqrt},
+    {ILOpcode::SquareRootFloat,     TranslateOperation, IROpcode::Vec4Sqrt},
+    {ILOpcode::SineCosine,          TranslateSinCos},
+    {ILOpcode::Tangent,             TranslateTangent},
+    {ILOpcode::DivideFloat,         TranslateDivide, IROpcode::Vec4Divide},
+    {ILOpcode::Power,               TranslatePower, IROpcode::Vec4Power},
+};
+// clang-format on
+
+} // namespace OXA

@@ -1,0 +1,41 @@
+// How an operation of the input language is translated. Those that differ only in values share a handler.
+#pragma once
+
+#include "il_opcodes.h"
+#include "ir/opcodes.h"
+#include "ir/operand.h"
+
+namespace OXA {
+
+// Structured control flow that is open. A program closes the last one first.
+enum class Construct : uint8_t
+{
+    None,
+    If,
+    Loop,
+    WhileLoop,
+    CountedLoop,
+};
+
+enum class LastSource : uint8_t
+{
+    AsItIs,
+    Negated, // a subtraction is an addition
+};
+
+template <class Operation>
+struct OperationRow
+{
+    ILOpcode operation;
+    void (*handler)(Operation& op); // null: not built yet, and the compile fails
+    IROpcode opcode = IROpcode::None;
+    IRDataType type = IRDataType::None; // of the result
+    uint8_t components = 0;             // that it reads beside those that the destination writes
+    LastSource lastSource = LastSource::AsItIs;
+
+    Construct opens = Construct::None;
+    Construct closes = Construct::None;
+    bool branches = false; // its IR has a conditional of its own
+};
+
+} // namespace OXA

@@ -1,0 +1,266 @@
+#include "translate/scalar/operation.h"
+
+#include "il/opcode_table.h"
+#include "ir/program/scalar_contexts.h"
+#include "translate/operation_row.h"
+#include "translate/scalar/operands.h"
+#include "translate/scalar/translator.h"
+#include "translate/scalar/twins.h"
+
+namespace OXA {
+namespace {
+
+// The destination's components, whichever path the number of the others comes from.
+uint8_t WrittenComponents(const CShaderInstruction& il, uint32_t destination = 0)
+{
+    return destination < il.GetNumDestinations() ? il.GetDestinationRegister(destination).writeMask : 0;
+}
+
+} // namespace
+
+// --- One instruction for each component and half
+
+ScalarStep& ScalarStep::Dst(const IRTarget& target)
+{
+    if (destinationCount_ < std::size(destinations_))
+        destinations_[destinationCount_++] = target;
+    else
+        op_.Refuse();
+    return *this;
+}
+
+ScalarStep& ScalarStep::Src(const IRValue& value)
+{
+    if (sourceCount_ < kMost)
+        sources_[sourceCount_++] = value;
+    else
+        op_.Refuse();
+    return *this;
+}
+
+ScalarStep& ScalarStep::ExtraDst(const IRTarget& flag)
+{
+    flagWritten_ = flag.reg;
+    return *this;
+}
+
+ScalarStep& ScalarStep::ExtraSrc(const IRValue& flag)
+{
+    flagRead_ = flag.reg;
+    return *this;
+}
+
+ScalarStep& ScalarStep::Predicate(const IRValue& flag, bool inverse)
+{
+    arguments_.predicated = true;
+    predicateInverse_ = inverse;
+    return ExtraSrc(flag);
+}
+
+void ScalarStep::Make(uint32_t component, uint32_t half)
+{
+    CScalarTranslationContext& context = op_.context;
+    CIRStep step = op_.ir.Op(ScalarTwinOf(opcode_), arguments_);
+    CIRInstruction* ir = step.Get();
+    if (!ir)
+        return;
+    step.ChannelGroup(static_cast<uint8_t>(2 * context.MapHalf(half))).Precise(precise_);
+    ir->noMask |= noMask_;
+    if (comparison_)
+        ir->SetComparison(static_cast<Comparison>(*comparison_));
+    for (uint32_t i = 0; i < destinationCount_; ++i) {
+        IRTarget target = destinations_[i];
+        target.reg = context.RegisterOf(target.reg, component, half);
+        target.writeMask = kAllComponents;
+        step.Dst(target);
+    }
+    for (uint32_t i = 0; i < sourceCount_; ++i) {
+        IRValue value = sources_[i];
+        if (!value.isImmediate && !value.elementSelected) {
+            value.reg = context.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
+            value.swizzle = kIdentitySwizzle;
+        }
+        step.Src(value);
+    }
+    if (flagRead_) {
+        if (predicateInverse_)
+            ir->SetPredicateInverse(true, ir->SourceCount());
+        step.ExtraSrc(readsPredicate_ ? op_.PredicateFlag(component, half)
+                                      : context.flags(*flagRead_, component, half));
+    }
+    if (flagWritten_)
+        step.ExtraDst(context.flags(*flagWritten_, component, half));
+}
+
+ScalarStep::~ScalarStep()
+{
+    if (isHandedOn_)
+        return;
+    arguments_.registers = op_.context.registersPerValue;
+    if (destinationCount_ == 0 && !flagWritten_) { // the thread's own state
+        Make(0, 0);
+        return;
+    }
+    uint8_t components = destinationCount_ == 0 ? kAllComponents : 0;
+    for (uint32_t i = 0; i < destinationCount_; ++i)
+        components |= destinations_[i].writeMask;
+    components &= op_.components_;
+    for (uint32_t half = 0; half < op_.HalfCount(); ++half)
+        for (uint32_t component = 0; component < 4; ++component)
+            if ((components >> component & 1) && (!op_.onlyHalf_ || *op_.onlyHalf_ == half))
+                Make(component, half);
+}
+
+// --- The operation
+
+ScalarOperation::ScalarOperation(CScalarTranslator& translator, CIRBuilder& ir, const CShaderInstruction& il,
+                                 const ScalarRow& row)
+    : translator(translator), ir(ir), il(il), row(row), setup(translator.setup), context(translator.context),
+      stage(translator.stage), components_(WrittenComponents(il) | WrittenComponents(il, 1))
+{
+}
+
+uint32_t ScalarOperation::HalfCount() const { return context.halves; }
+
+uint32_t ScalarOperation::SourceTemporary(uint32_t source) const
+{
+    return context.sourceChannels(source, 0, 0, 0);
+}
+uint32_t ScalarOperation::ResultTemporary(uint32_t destination) const
+{
+    return context.resultChannels(destination, 0, 0, 0);
+}
+uint32_t ScalarOperation::Scratch(uint32_t index) const { return context.scratchChannels(index, 0, 0, 0); }
+
+uint32_t ScalarOperation::SourceCount() const { return GetOpcodeNumSources(il.GetHeader()); }
+
+void ScalarOperation::Fetch(uint32_t sources, uint8_t components)
+{
+    for (uint32_t i = 0; i < sources; ++i)
+        FetchSource(i, components_ | components);
+}
+
+void ScalarOperation::FetchSource(uint32_t source, uint8_t mask)
+{
+    if (source >= std::size(sources_))
+        return Refuse();
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    uint8_t read = 0;
+    for (uint32_t component = 0; component < 4; ++component)
+        if (mask >> component & 1)
+            read |= 1 << SwizzleComponent(token.swizzle, component);
+    sources_[source] = ReadScalarSource(*this, source, read);
+}
+
+IRValue ScalarOperation::Source(uint32_t source) const
+{
+    return {sources_[source], il.GetSourceRegister(source)};
+}
+
+IRValue ScalarOperation::SourceFor(IROpcode opcode, uint32_t source)
+{
+    const IRValue value = Source(source);
+    const SIROpcodeTraits& traits = TraitsOf(ScalarTwinOf(opcode));
+    if ((!value.negate && !value.absolute) || traits.Has(IRTrait::SourceModifiers) ||
+        traits.Has(IRTrait::LikeResult))
+        return value;
+    const IRDataType type = IsFloat(traits.sourceType) ? IRDataType::F32 : IRDataType::S32;
+    const uint32_t into = SourceTemporary(source);
+    Op(IROpcode::ScalarMove).Dst({into, kAllComponents, type}).Src(value);
+    return into;
+}
+
+ScalarStep ScalarOperation::Compute(IROpcode opcode, IRDataType type)
+{
+    return ComputeInto({ResultTemporary(), il.GetDestinationRegister(0), type}, opcode);
+}
+
+// Runs for all channels: the store asks for the program's predicate.
+ScalarStep ScalarOperation::ComputeInto(const IRTarget& target, IROpcode opcode)
+{
+    ScalarStep step(*this, opcode, {});
+    step.Dst(target).Precise(il.GetHeader().precise);
+    return step;
+}
+
+ScalarStep ScalarOperation::Intermediate(IROpcode opcode, uint32_t reg, IRDataType type)
+{
+    ScalarStep step(*this, opcode, {});
+    step.Dst({reg, kAllComponents, type}).Precise(il.GetHeader().precise);
+    return step;
+}
+
+ScalarStep ScalarOperation::Compare(IROpcode opcode, ILComparison comparison, const IRValue& a,
+                                    const IRValue& b, uint32_t flag)
+{
+    ScalarStep step(*this, opcode, {});
+    step.Condition(comparison).Src(a).Src(b).ExtraDst(flag).Precise(il.GetHeader().precise);
+    return step;
+}
+
+ScalarStep ScalarOperation::Select(const IRTarget& target, const IRValue& a, const IRValue& b, uint32_t flag)
+{
+    ScalarStep step(*this, IROpcode::Vec4Select, {});
+    step.Dst(target).Src(a).Src(b).ExtraSrc(flag).Precise(il.GetHeader().precise);
+    return step;
+}
+
+IRTarget ScalarOperation::UnpredicatedResult(IRDataType type) const
+{
+    return {ResultTemporary(), il.GetDestinationRegister(0), type};
+}
+
+void ScalarOperation::StoreFrom(const IRTarget& result)
+{
+    if (result.reg != ResultTemporary())
+        Compute(IROpcode::Vec4Move, result.type).Src(result.reg);
+    Store();
+}
+
+bool ScalarOperation::IsWanted(uint32_t destination) const
+{
+    const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
+    return token.kind != ILRegister::Null && token.writeMask != 0;
+}
+
+void ScalarOperation::FetchPair(uint32_t sources) { Fetch(sources); }
+
+IRTarget ScalarOperation::PairTarget(uint32_t destination) const
+{
+    IRTarget target(ResultTemporary(destination), il.GetDestinationRegister(destination));
+    if (!IsWanted(destination))
+        target.writeMask = 0;
+    return target;
+}
+
+void ScalarOperation::StorePair()
+{
+    // An index comes from before the instruction, whose other result may go into the same register.
+    const uint32_t first = !il.GetDestinationRegister(0).hasIndirect;
+    for (uint32_t destination : {first, 1 - first})
+        if (IsWanted(destination))
+            Store(destination);
+}
+
+void ScalarOperation::Store(uint32_t destination)
+{
+    const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
+    if (token.kind == ILRegister::Null)
+        return;
+    WriteScalarDestination(*this, destination, ResultTemporary(destination));
+}
+
+uint32_t ScalarOperation::PredicateFlag(uint32_t component, uint32_t half) const
+{
+    return context.predicate(SwizzleComponent(il.GetPredicateRegister().swizzle, component), half);
+}
+
+ScalarStep ScalarOperation::MoveIfPassed(const IRTarget& target)
+{
+    ScalarStep step(*this, IROpcode::ScalarMove, {});
+    step.Dst(target).Predicate(0u, il.GetPredicateRegister().negate);
+    step.readsPredicate_ = true;
+    return step;
+}
+
+} // namespace OXA

@@ -1,0 +1,179 @@
+// What the handlers of the scalar path talk to: one operation of the input program on its way to IR. The
+// verbs are those of Vec4Operation, whose header tells what they mean, so that most handlers serve both
+// paths.
+//
+// A value is a register for each component here, and another set of them where 32 channels run as two halves.
+// It is named by the first of these: a step repeats its instruction for every component that the program
+// writes and for each half, and picks the registers by the swizzles and write masks of its operands.
+//
+//     op.Compute(IROpcode::Vec4Add).Src(a).Src(b);   // ScalarAdd, up to eight times
+//
+// Opcodes of the vec4 path mean their twins.
+#pragma once
+
+#include "il_instruction.h"
+#include "translate/ir_building.h"
+#include "translate/operation_row.h"
+
+#include <optional>
+#include <utility>
+
+namespace OXA {
+
+class CScalarTranslationContext;
+class CScalarTranslator;
+class IStageServices;
+struct STranslationSetup;
+struct ScalarOperation;
+
+using ScalarRow = OperationRow<ScalarOperation>;
+
+// An instruction for each component and half. It is made when the statement ends.
+class ScalarStep
+{
+public:
+    ScalarStep(ScalarStep&& other) : ScalarStep(std::as_const(other)) { other.isHandedOn_ = true; }
+    ScalarStep& operator=(const ScalarStep&) = delete;
+    ~ScalarStep();
+
+    ScalarStep& Dst(const IRTarget& target);
+    ScalarStep& Src(const IRValue& value);
+    ScalarStep& ExtraDst(const IRTarget& flag);
+    ScalarStep& ExtraSrc(const IRValue& flag);
+    ScalarStep& Predicate(const IRValue& flag, bool inverse = false);
+    ScalarStep& Precise(bool precise)
+    {
+        precise_ = precise;
+        return *this;
+    }
+    ScalarStep& NoMask()
+    {
+        noMask_ = true;
+        return *this;
+    }
+    ScalarStep& Condition(ILComparison comparison)
+    {
+        comparison_ = comparison;
+        return *this;
+    }
+
+private:
+    friend ScalarOperation;
+    ScalarStep(const ScalarStep&) = default;
+    ScalarStep(ScalarOperation& op, IROpcode opcode, const SIRArguments& arguments)
+        : op_(op), opcode_(opcode), arguments_(arguments)
+    {
+    }
+    void Make(uint32_t component, uint32_t half);
+
+    static constexpr uint32_t kMost = 9;
+    ScalarOperation& op_;
+    const IROpcode opcode_;
+    SIRArguments arguments_;
+    IRTarget destinations_[4] = {0, 0, 0, 0};
+    IRValue sources_[kMost] = {0, 0, 0, 0, 0, 0, 0, 0, 0};
+    uint8_t destinationCount_ = 0;
+    uint8_t sourceCount_ = 0;
+    std::optional<uint32_t> flagWritten_;
+    std::optional<uint32_t> flagRead_;
+    bool readsPredicate_ = false; // the program's, which has a flag for each component
+    bool predicateInverse_ = false;
+    bool precise_ = false;
+    bool noMask_ = false;
+    bool isHandedOn_ = false;
+    std::optional<ILComparison> comparison_;
+};
+
+using ScalarHandler = void(ScalarOperation& op);
+
+struct ScalarOperation
+{
+    ScalarOperation(CScalarTranslator& translator, CIRBuilder& ir, const CShaderInstruction& il,
+                    const ScalarRow& row);
+
+    CScalarTranslator& translator;
+    CIRBuilder& ir;
+    const CShaderInstruction& il;
+    const ScalarRow& row;
+    // The translator's.
+    const STranslationSetup& setup;
+    CScalarTranslationContext& context;
+    IStageServices& stage;
+
+    // --- Values to compute in
+    uint32_t SourceTemporary(uint32_t source) const;
+    uint32_t ResultTemporary(uint32_t destination = 0) const;
+    uint32_t Scratch(uint32_t index) const;
+    uint32_t Flag(uint32_t index = 0) const { return index; } // a flag register for each component and half
+
+    // --- Sources
+    uint32_t SourceCount() const;
+    void Fetch(uint32_t sources, uint8_t components = 0);
+    void FetchSource(uint32_t source, uint8_t mask = kAllComponents);
+    IRValue Source(uint32_t source) const;
+    IRValue SourceFor(IROpcode opcode, uint32_t source);
+
+    // --- Instructions
+    ScalarStep Compute(IROpcode opcode, IRDataType type = IRDataType::None);
+    ScalarStep ComputeInto(const IRTarget& target, IROpcode opcode);
+    ScalarStep Intermediate(IROpcode opcode, uint32_t reg, IRDataType type = IRDataType::None);
+    ScalarStep Op(IROpcode opcode, const SIRArguments& arguments = {}) { return {*this, opcode, arguments}; }
+    ScalarStep Compare(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b,
+                       uint32_t flag = 0);
+    ScalarStep Select(const IRTarget& target, const IRValue& a, const IRValue& b, uint32_t flag);
+    void Refuse() { ir.Refuse(); }
+    // Into a register of the program, where its predicate lets it.
+    ScalarStep MoveIfPassed(const IRTarget& target);
+
+    // Steps that hand a flag on stand in one body: there are few flag registers, so it runs for one component
+    // and half after the other.
+    template <class Body>
+    void ForEach(Body body)
+    {
+        const uint8_t components = components_;
+        for (uint32_t half = 0; half < HalfCount(); ++half)
+            for (uint32_t component = 0; component < 4; ++component) {
+                if (!(components >> component & 1))
+                    continue;
+                components_ = static_cast<uint8_t>(1 << component);
+                onlyHalf_ = half;
+                body();
+            }
+        components_ = components;
+        onlyHalf_.reset();
+    }
+
+    // --- Results. Nothing needs its old value here: a channel that is not written is not stored.
+    void PrepareDestination(uint32_t = 0) {}
+    void Store(uint32_t destination = 0);
+    IRTarget UnpredicatedResult(IRDataType type) const;
+    void StoreFrom(const IRTarget& result);
+
+    bool IsWanted(uint32_t destination) const;
+    void FetchPair(uint32_t sources);
+    IRTarget PairTarget(uint32_t destination) const;
+    void StorePair();
+
+    void LoadPredicate(uint32_t = 0) {} // stores read the program's own
+
+    // For sources, whose components are not those of the result.
+    template <class Body>
+    void WithComponents(uint8_t components, Body body)
+    {
+        const uint8_t before = std::exchange(components_, components);
+        body();
+        components_ = before;
+    }
+
+private:
+    friend ScalarStep;
+    uint32_t HalfCount() const;
+    // The flag that the program's predicate has for a component.
+    uint32_t PredicateFlag(uint32_t component, uint32_t half) const;
+
+    uint8_t components_; // that steps without a mask compute
+    std::optional<uint32_t> onlyHalf_;
+    uint32_t sources_[8] = {}; // values that were fetched
+};
+
+} // namespace OXA

@@ -1,0 +1,23 @@
+#include "translate/scalar/translator.h"
+
+#include "ir/program/scalar_contexts.h"
+
+namespace OXA {
+
+CScalarTranslator::CScalarTranslator(const STranslationSetup& setup, IStageServices& stage)
+    : setup(setup), context(static_cast<CScalarTranslationContext&>(setup.context)), stage(stage)
+{
+}
+
+RefPtr<CScalarTranslator> CScalarTranslator::Create(const STranslationSetup& setup, IStageServices& stage)
+{
+    return setup.generation == Generation::Unknown ? nullptr : MakeRef<CScalarTranslator>(setup, stage);
+}
+
+ErrorCode CScalarTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
+{
+    return TranslateByRow<ScalarOperation>(*this, FindScalarRow(setup.generation, il.GetHeader().opcode), il,
+                                           block);
+}
+
+} // namespace OXA

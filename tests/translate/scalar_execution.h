@@ -1,0 +1,108 @@
+// Translates operations of the input language on the scalar path and runs their native code on random
+// temporaries, as Vec4Execution does on the other path.
+#pragma once
+
+#include "ir/program/scalar_contexts.h"
+#include "shared/emit_harness.h"
+#include "translate/scalar/translator.h"
+#include "translate/vec4_translation.h"
+
+namespace OXA::TestTools {
+
+class ScalarExecution
+{
+public:
+    static constexpr uint32_t kTemporaries = 6;
+    static constexpr bool kIsVec4 = false;
+
+    explicit ScalarExecution(RenderCoreFamily family, uint32_t simdMode = 8,
+                             IStageServices* otherStage = nullptr)
+        : home(family), machine(family), vertices(simdMode), stage(otherStage ? *otherStage : plainStage_)
+    {
+        context =
+            Initialized(MakeRef<CScalarTranslationContext>(SRegisterCounts{8, 8, 8, 8}, 1u, simdMode / 8));
+        context->Attach(home, declarations);
+        translator =
+            CScalarTranslator::Create({*context, home.hardware, home.platform,
+                                       COMPILER_CLIENT_TYPE::Direct3D10, SHADER_TYPE::Pixel, false, simdMode},
+                                      stage);
+        for (uint32_t number = 0; number < kTemporaries; ++number)
+            for (uint32_t component = 0; component < 4; ++component)
+                Place(RegisterOf(number, component), simdMode / 8);
+        for (uint32_t component = 0; component < 4; ++component)
+            flags_.Add(context->predicate(component, 0));
+    }
+
+    void ChangeSetup(const std::function<void(STranslationSetup&)>& change)
+    {
+        STranslationSetup setup = translator->setup;
+        change(setup);
+        translator = CScalarTranslator::Create(setup, stage);
+    }
+
+    Registers Run(const CShaderInstruction& il)
+    {
+        const auto block = MakeRef<CIRBlock>(home);
+        EXPECT_EQ(translator->TranslateInstruction(il, *block), ErrorCode::Success);
+        text = TextOf(*block);
+        for (CIRInstruction& ir : block->instructions) {
+            ir.AddTiedSources();
+            AssignSharedScratchRegisters(ir, context->sharedScratch, context->translated);
+            flags_.Renumber(ir);
+            const auto place = [this](SIROperand& operand) {
+                if (operand.IsRegister())
+                    operand.reg = Place(operand.reg, operand.span);
+            };
+            for (SIRSource& source : ir.Sources())
+                place(source);
+            for (SIRDestination& destination : ir.Destinations())
+                place(destination);
+        }
+        return machine.Run(block->instructions);
+    }
+
+    uint32_t Temporary(const Registers& state, uint32_t number, uint32_t object, uint32_t component) const
+    {
+        return state.general[places_.at(RegisterOf(number, component)) + object / 8][object % 8];
+    }
+    uint32_t& Temporary(Registers& state, uint32_t number, uint32_t object, uint32_t component)
+    {
+        return state.general[places_.at(RegisterOf(number, component)) + object / 8][object % 8];
+    }
+    static bool Predicate(const Registers& state, uint32_t object, uint32_t component)
+    {
+        return state.flags[component] >> object & 1;
+    }
+
+    IRHome home;
+    EmitHarness machine;
+    const uint32_t vertices;
+    IStageServices& stage;
+    LinkedList<CIRInstruction> declarations;
+    RefPtr<CScalarTranslationContext> context;
+    RefPtr<CScalarTranslator> translator;
+    Lines text;
+
+private:
+    uint32_t RegisterOf(uint32_t number, uint32_t component) const
+    {
+        return context->RegisterOf(context->temporaries(number, 0, 0, 0), component, 0);
+    }
+    // Translators number far more registers than one operation needs.
+    uint32_t Place(uint32_t reg, uint32_t span)
+    {
+        const auto [place, isNew] = places_.try_emplace(reg, next_);
+        if (isNew)
+            for (uint32_t i = 0; i < span; ++i)
+                places_[reg + i] = next_++;
+        EXPECT_LE(next_, 128u);
+        return place->second;
+    }
+
+    IStageServices plainStage_;
+    FlagNumbers flags_;
+    std::map<uint32_t, uint32_t> places_;
+    uint32_t next_ = 1;
+};
+
+} // namespace OXA::TestTools
