@@ -80,7 +80,9 @@ void CIRInstruction::AddTiedSources()
         source.swizzle =
             forced ? kAllComponents : static_cast<uint8_t>(~destination.writeMask & kAllComponents);
     };
-    for (uint32_t i = 0; i < ExtraDestinationCount(); ++i) {
+    // A compare clears the flags that its predicate leaves out.
+    const bool keepsFlags = !(forced && IsCompare());
+    for (uint32_t i = 0; keepsFlags && i < ExtraDestinationCount(); ++i) {
         AppendTiedExtraSource();
         SIRSource& source = Source(AllSourceCount() - 1);
         tie(source, ExtraDestination(i));

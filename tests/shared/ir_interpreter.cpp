@@ -528,8 +528,9 @@ void IRInterpreter::WriteFlag(const CIRInstruction& ir, const Values& values)
     Channels& flag = flags[ir.Destination(index).reg];
     const uint32_t mask = ir.Destination(index).writeMask;
     for (uint32_t channel = 0; channel < ir.width; ++channel)
-        if (Runs(ir, channel) && mask >> channel % 4 & 1)
-            flag[(FirstChannel(ir) + channel) % kMostChannels] = values[channel] != 0;
+        // A compare clears the flags that its predicate leaves out.
+        if ((ir.IsCompare() ? IsHere(ir, channel) : Runs(ir, channel)) && mask >> channel % 4 & 1)
+            flag[(FirstChannel(ir) + channel) % kMostChannels] = values[channel] != 0 && Runs(ir, channel);
 }
 
 } // namespace OXA::TestTools

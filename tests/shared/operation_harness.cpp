@@ -284,6 +284,8 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
                (!ir.IsPredicated() || (run.flags >> channel & 1) != ir.GetPredicateInverse());
     };
     for (uint32_t r = 0; r < std::min<uint32_t>(ir.DestinationCount(), meaning.results.size()); ++r) {
+        if (ir.IsScratchDestination(r))
+            continue;
         const SIRDestination& destination = ir.Destination(r);
         const OperandMeaning& operand = meaning.results[r];
         const bool isEach = operand.extent == Extent::Channels;

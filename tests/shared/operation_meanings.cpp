@@ -149,20 +149,21 @@ constexpr U ChannelBit(const OperationRun& run, uint32_t channel)
 {
     return 1u << ((run.firstChannel + channel) & 15);
 }
-// A copy of the header in which channels that fail lose their bit.
-template <class Fails>
-U WithoutChannels(const OperationRun& run, U dword, uint32_t element, uint32_t width, Fails fails)
+// A copy of the header in which some channels lose their bit.
+template <class Leaves>
+U WithoutChannels(const OperationRun& run, U dword, uint32_t element, uint32_t width, Leaves leaves)
 {
     for (uint32_t channel = 0; element == kMaskDword && channel < width; ++channel)
-        if (run.executing >> channel & 1 && fails(channel))
+        if (run.executing >> channel & 1 && leaves(channel))
             dword &= ~ChannelBit(run, channel);
     return dword;
 }
+// Channels for which the comparison holds are discarded.
 template <class T>
 constexpr auto kCompareIntoMask = [](All<T> a, All<T> b, All<U, Extent::Register> header, Element element,
                                      Comparison comparison, const OperationRun& run) {
     return Whole<U>{WithoutChannels(run, header[element], element, run.width, [&](uint32_t channel) {
-        return !EvaluateComparison(a[channel], b[channel], comparison);
+        return EvaluateComparison(a[channel], b[channel], comparison);
     })};
 };
 

@@ -3,6 +3,7 @@
 #include "ir/classes/alu/register_arrays.h"
 #include "ir/classes/alu/register_join.h"
 #include "ir/classes/alu/register_split.h"
+#include "ir/classes/alu/scalar_compare.h"
 #include "ir/classes/alu/time_read.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
@@ -44,6 +45,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::Vec4Compare,       NewInstruction<CIRVec4Compare>},
     {IRKind::Vec4BufferRead,    NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4StageMessage,  NewInstruction<CIRVec4StageMessage>},
+    {IRKind::ScalarCompare,     NewInstruction<CIRScalarCompare>},
     {IRKind::FieldWrite,        NewInstruction<CIRFieldWrite>},
     {IRKind::ArrayElementRead,  NewInstruction<CIRArrayElementRead>},
     {IRKind::SurfaceRead,       NewInstruction<CIRSurfaceAccess>},

@@ -397,6 +397,20 @@ NativeOperand EmitContext::Destination(uint32_t index, uint32_t registersFurther
     return operand;
 }
 
+NativeOperand PartOf(const NativeOperand& value, NativeType type, uint32_t part)
+{
+    const uint32_t bytes = GetDataTypeSize(type, 1);
+    if (value.file == RegisterFile::Immediate) {
+        const uint32_t bits = value.reg >> (8 * bytes * part) & ((1u << 8 * bytes) - 1);
+        return type == NativeType::F16 ? Immediate(bits * 0x10001).As(ImmediateType::F16)
+                                       : Immediate(bits).As(ImmediateType::U32);
+    }
+    NativeOperand operand = value.As(type);
+    operand.element = static_cast<uint8_t>(value.element * (4 / bytes) + part);
+    operand.elementScaled = true;
+    return operand;
+}
+
 // --- Tied sources
 
 namespace {

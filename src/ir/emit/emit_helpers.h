@@ -309,6 +309,9 @@ private:
     bool isBuilding_ = false;
 };
 
+// One of the bytes or words of each channel's dword.
+NativeOperand PartOf(const NativeOperand& value, NativeType type, uint32_t part);
+
 // Channels that a predicate or a write mask leaves out keep what the destination held before. The IR
 // names that old value in a tied source; these copy it where it lies in another register.
 void MoveTiedSources(EmitContext& code);                          // before a predicated operation

@@ -61,7 +61,8 @@ bool UsesWholeFlag(const CIRInstruction& ir)
     using enum IROpcode;
     constexpr IROpcode kOpcodes[] = {FlagCopy,          FlagRead,     FlagAndImmediate,     FlagLoadWord,
                                      FlagLoadWordOrNot, FlagAndWords, EnabledChannelsToFlag};
-    return ir.noMask || std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes);
+    return ir.noMask || ir.HasFullSpecialDestinations() ||
+           std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes);
 }
 
 CSpillCode::CSpillCode(CIRProgram& program, const CRegisterGroupSet& groups, const CSpillCosts& costs,

@@ -1,7 +1,7 @@
 #include "ir/classes/alu/vec4_compare.h"
 
 #include "ir/classes/alu/vec4_constant.h"
-#include "ir/emit/emit_helpers.h"
+#include "ir/emit/emit_flags.h"
 #include "ir/graph/basic_block.h"
 #include "ir/operand_layout.h"
 
@@ -9,26 +9,6 @@ namespace OXA {
 namespace {
 
 using enum IROpcode;
-
-struct CompareForm
-{
-    NativeOpcode opcode;
-    NativeType type;
-};
-
-constexpr CompareForm FormOf(IROpcode opcode)
-{
-    switch (opcode) {
-    case Vec4CompareNan:
-        return {NativeOpcode::CompareNan, NativeType::F32};
-    case Vec4CompareS32:
-        return {NativeOpcode::Compare, NativeType::S32};
-    case Vec4CompareU32:
-        return {NativeOpcode::Compare, NativeType::U32};
-    default:
-        return {NativeOpcode::Compare, NativeType::F32};
-    }
-}
 
 constexpr bool IsHandled(IROpcode opcode)
 {
@@ -53,13 +33,7 @@ void MoveTiedFlag(EmitContext& code)
     // Other channels wait with flags of their own in the register. They see it change twice, back to what it
     // was; in between, the enabled ones get 0.
     code.SetUp(NativeOpcode::Xor, NativeType::U16, 1).Dst(result).Src(result).Src(old);
-    const NativeOperand same = GeneralRegister(0).Element(0);
-    code.Op(NativeOpcode::Compare, NativeType::U32)
-        .NoMask(false)
-        .Condition(ConditionModifier::NotEqual, flag)
-        .Dst(code.Null())
-        .Src(same)
-        .Src(same);
+    SetFlagsOfEnabledChannels(code, flag, false);
     code.SetUp(NativeOpcode::Xor, NativeType::U16, 1).Dst(result).Src(result).Src(old);
 }
 
@@ -78,7 +52,7 @@ ErrorCode CIRVec4Compare::Initialize(const SIRArguments& arguments)
 
 bool CIRVec4Compare::IsEquivalentTo(const CIRInstruction& other) const
 {
-    return comparison_ == static_cast<const CIRVec4Compare&>(other).comparison_;
+    return GetComparison() == other.GetComparison();
 }
 
 SIRTie CIRVec4Compare::GetTiedSource(uint32_t destination, uint32_t offset) const
@@ -93,13 +67,13 @@ void CIRVec4Compare::Emit(EmitContext& code)
     if (!IsHandled(opcode))
         return code.Fail();
     MoveTiedFlag(code);
-    const CompareForm form = FormOf(opcode);
+    const Form form = GetForm();
     const NativeOperand result = HasDestination() ? code.Destination(0) : code.Null();
     NativeOperand second = code.Source(1);
     if (opcode == Vec4ComparePackedImmediate)
         second = second.As(ImmediateType::PackedFloat8);
     code.Vec4Op(form.opcode, form.type)
-        .Condition(ToNativeConditionModifier(comparison_))
+        .Condition(form.condition)
         .Dst(result.Masked(ExtraDestination(0).writeMask))
         .Src(0)
         .Src(second);
@@ -128,12 +102,7 @@ ErrorCode CIRVec4Compare::Fold(SIRFolding& propagation)
     }
     if (!immediate)
         return ErrorCode::Success;
-    SetSourceImmediate(source, *immediate, propagation.chains);
-    ++propagation.changes;
-    if (source == 0) {
-        std::swap(Source(0), Source(1));
-        comparison_ = SwapComparisonOperands(comparison_);
-    }
+    CompareWithImmediate(source, *immediate, propagation);
     return ErrorCode::Success;
 }
 

@@ -2,31 +2,23 @@
 // destination. Its write mask says which components.
 #pragma once
 
-#include "ir/classes/factories.h"
-#include "ir/type_codes.h"
+#include "ir/classes/alu/compare.h"
 
 namespace OXA {
 
-class CIRVec4Compare : public CIRInstruction
+class CIRVec4Compare : public CIRCompare
 {
 public:
     CIRVec4Compare(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
-        : CIRInstruction(home, IRKind::Vec4Compare, opcode, width)
+        : CIRCompare(home, IRKind::Vec4Compare, opcode, width)
     {
     }
     // With the argument `writesRegister` a destination receives the results as masks of 32 bits, too.
     ErrorCode Initialize(const SIRArguments& arguments);
 
-    Comparison GetComparison() const override { return comparison_; }
-    void SetComparison(Comparison comparison) override
-    {
-        if (comparison != Comparison::None)
-            comparison_ = comparison;
-    }
     bool HasDestination() const { return DestinationCount() != 0; }
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    bool MustKeep() const override { return false; }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
     // The flags of other components come from a register that should be the same.
     bool NeedsTiedSources() const override
@@ -40,9 +32,6 @@ public:
     }
     void Emit(EmitContext& code) override;
     ErrorCode Fold(SIRFolding& propagation) override;
-
-private:
-    Comparison comparison_ = Comparison::NotEqual;
 };
 
 } // namespace OXA

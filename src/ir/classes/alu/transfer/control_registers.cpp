@@ -1,5 +1,6 @@
 // The thread's own state: which channels are enabled, and how floats are computed.
 #include "ir/classes/alu/transfer/emitters.h"
+#include "ir/emit/emit_flags.h"
 
 namespace OXA {
 namespace {
@@ -60,7 +61,7 @@ void EmitFirstEnabledChannel(EmitContext& code, const CIRTransfer& ir)
 
     step(NativeOpcode::Move).Dst(kept).Src(flags);
     step(NativeOpcode::Move).Dst(flags).Src(Immediate(0));
-    MarkEnabledChannels(code, ir.channelGroup / 2);
+    SetFlagsOfEnabledChannels(code, ir.channelGroup / 2, true);
     if (ir.channelGroup != 0)
         step(NativeOpcode::ShiftRight).Dst(shifted).Src(flags).Src(Immediate(8 * ir.channelGroup));
     step(NativeOpcode::FirstBitLow).Dst(result).Src(ir.channelGroup != 0 ? shifted : flags);

@@ -20,8 +20,6 @@ void CopyRegisters(EmitContext& code, uint32_t registers);
 // repacking.cpp
 TransferEmitter EmitUnpackElement;
 TransferEmitter EmitPackElements;
-// One of the bytes or words of each channel's dword.
-NativeOperand PartOf(const NativeOperand& value, NativeType type, uint32_t part);
 
 // flags.cpp
 TransferEmitter EmitFlagCopy;
@@ -34,8 +32,6 @@ TransferEmitter EmitFlagLoadWord;
 TransferEmitter EmitFlagAndWords;
 TransferEmitter EmitEnabledChannelsToFlag;
 TransferEmitter EmitSelectHalfByFirstChannel;
-// Sets the flags of the instruction's enabled channels, from this flag register on.
-void MarkEnabledChannels(EmitContext& code, uint32_t flag);
 
 // address_table.cpp
 TransferEmitter EmitAddressTableRead;

@@ -1,5 +1,6 @@
 // Flag registers: one bit for each channel. A value of thirty-two channels has two of them.
 #include "ir/classes/alu/transfer/emitters.h"
+#include "ir/emit/emit_flags.h"
 
 namespace OXA {
 namespace {
@@ -42,23 +43,12 @@ void EmitFlagCopy(EmitContext& code, const CIRTransfer& ir)
         LoadFlag(code, NativeOpcode::Move, code.Flag(from));
 }
 
-// Only a compare writes single channels of a flag register.
 void EmitFlagCopyPerChannel(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t to = ir.ExtraDestination(0).reg;
     const uint32_t from = ir.ExtraSource(0).reg;
-    if (to == from)
-        return;
-    const NativeOperand scratch = code.Destination(0).Plain();
-    const NativeOperand one = Immediate(1);
-    code.Op(NativeOpcode::Move, NativeType::U32).NoMask(false).Dst(scratch).Src(Immediate(0));
-    code.Op(NativeOpcode::Move, NativeType::U32).NoMask(false).If(from).Dst(scratch).Src(one);
-    code.Op(NativeOpcode::Compare, NativeType::U32)
-        .NoMask(false)
-        .Condition(ConditionModifier::Equal, to)
-        .Dst(code.Null().In(scratch.format))
-        .Src(scratch)
-        .Src(one);
+    if (to != from)
+        CopyFlagsOfChannels(code, to, from, false, code.Destination(0).Plain());
 }
 
 void EmitFlagToInteger(EmitContext& code, const CIRTransfer& ir)
@@ -139,26 +129,12 @@ void EmitFlagAndWords(EmitContext& code, const CIRTransfer& ir)
         .Src(WordOfSource(code, 1));
 }
 
-void MarkEnabledChannels(EmitContext& code, uint32_t flag)
-{
-    const NativeOperand same = GeneralRegister(0).Element(0);
-    const uint32_t channels = WritesInHalves(code) ? 8 : 16;
-    code.ForEachPart(channels, [&](uint32_t part) {
-        code.Op(NativeOpcode::Compare, NativeType::U32)
-            .NoMask(false)
-            .Condition(ConditionModifier::Equal, flag + part * channels / 16)
-            .Dst(code.Null())
-            .Src(same)
-            .Src(same);
-    });
-}
-
 void EmitEnabledChannelsToFlag(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 8 || ir.width == 16))
         return;
     LoadFlag(code, NativeOpcode::Move, Word(0));
-    MarkEnabledChannels(code, ir.ExtraDestination(0).reg);
+    SetFlagsOfEnabledChannels(code, ir.ExtraDestination(0).reg, true);
 }
 
 void EmitSelectHalfByFirstChannel(EmitContext& code, const CIRTransfer& ir)

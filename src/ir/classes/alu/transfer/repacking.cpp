@@ -2,20 +2,6 @@
 #include "ir/classes/alu/transfer/emitters.h"
 
 namespace OXA {
-
-NativeOperand PartOf(const NativeOperand& value, NativeType type, uint32_t part)
-{
-    const uint32_t bytes = GetDataTypeSize(type, 1);
-    if (value.file == RegisterFile::Immediate) {
-        const uint32_t bits = value.reg >> (8 * bytes * part);
-        return Immediate(bits & ((1u << 8 * bytes) - 1)).As(ImmediateType::U32);
-    }
-    NativeOperand operand = value.As(type);
-    operand.element = static_cast<uint8_t>(value.element * (4 / bytes) + part);
-    operand.elementScaled = true;
-    return operand;
-}
-
 namespace {
 
 struct Part

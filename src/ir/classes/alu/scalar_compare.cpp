@@ -1,0 +1,233 @@
+#include "ir/classes/alu/scalar_compare.h"
+
+#include "ir/emit/emit_flags.h"
+#include "ir/operand_layout.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+constexpr SIROperandLayout kLayouts[] = {
+    // Behind the values stands the header whose copy the destination becomes.
+    {ScalarCompareIntoMask,
+     ScalarCompareIntoMaskU32,
+     {1},
+     {kValue, kValue, 1},
+     PredicateSource::Never,
+     {},
+     {1}},
+    {ScalarMoveMask, ScalarMoveMask, {1}, {kValue, 1}, PredicateSource::Never},
+    {ScalarCompareF16Pair, ScalarCompareF16Pair, {kValue}, {kValue, kValue}, PredicateSource::Never, {}, {1}},
+    {ScalarClearExecutingInMask, ScalarClearExecutingInMask, {1}, {1}, PredicateSource::Never, {}, {1}},
+};
+static_assert(IsOrdered(kLayouts));
+
+constexpr bool IsPlainCompare(IROpcode opcode)
+{
+    return opcode >= ScalarCompare && opcode <= ScalarCompareU8;
+}
+
+// --- Mask words: the low half of a header's last dword has a bit for each of sixteen channels.
+
+constexpr uint32_t kMaskDword = 7;
+
+NativeOperand MaskWord(const NativeOperand& header)
+{
+    return GeneralRegister(header.reg, 2 * kMaskDword).As(NativeType::U16).Element(0);
+}
+
+// The destination becomes a copy of the header.
+void CopyHeader(EmitContext& code, uint32_t source)
+{
+    const SIRSource& header = code.ir.Source(source);
+    if (header.IsRegister() && header.reg != code.ir.Destination(0).reg)
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 8)
+            .Dst(code.Register(code.ir.Destination(0).reg))
+            .Src(code.Register(header.reg));
+}
+
+// Takes out of the mask word the channels whose flag `setFlags` sets.
+template <class SetFlags>
+void ClearInMask(EmitContext& code, uint32_t header, SetFlags setFlags)
+{
+    if (!code.Require(code.ir.width <= 16))
+        return;
+    const uint32_t number = code.ir.ExtraDestination(0).reg;
+    const NativeOperand flag = code.Flag(number), mask = MaskWord(code.Destination(0));
+    const auto step = [&code](NativeOpcode opcode) { return code.SetUp(opcode, NativeType::U16, 1); };
+    CopyHeader(code, header);
+    step(NativeOpcode::Move).Dst(flag).Src(Immediate(0).As(ImmediateType::U16));
+    setFlags(number);
+    step(NativeOpcode::Or).Dst(mask).Src(flag).Src(mask);
+    step(NativeOpcode::Xor).Dst(mask).Src(flag).Src(mask);
+}
+
+// Sixteen channels bring the words of two masks together: a byte each.
+void EmitMoveMask(EmitContext& code)
+{
+    if (!code.Require(code.ir.width <= 16))
+        return;
+    CopyHeader(code, 1);
+    const NativeOperand header = code.Destination(0);
+    const NativeOperand first = code.Source(0), second = code.Source(0, 1);
+    const auto move = [&code] { return code.SetUp(NativeOpcode::Move, NativeType::U32, 1); };
+    if (code.ir.width == 8) {
+        move()
+            .Dst(GeneralRegister(header.reg, kMaskDword))
+            .Src(GeneralRegister(first.reg).Element(first.element));
+        return;
+    }
+    const auto lowByte = [](const NativeOperand& mask) {
+        return GeneralRegister(mask.reg).As(NativeType::U8).Element(4 * mask.element);
+    };
+    move().Dst(GeneralRegister(header.reg, kMaskDword)).Src(lowByte(first));
+    move().Dst(GeneralRegister(header.reg, 4 * kMaskDword + 1).As(NativeType::U8)).Src(lowByte(second));
+}
+
+} // namespace
+
+ErrorCode CIRScalarCompare::Initialize(const SIRArguments& arguments)
+{
+    if (!IsPlainCompare(opcode)) {
+        if (opcode == ScalarCompareF16Pair && home.generation < Generation::FamC)
+            return ErrorCode::Failure;
+        return LayOutOperands(kLayouts, arguments.registers, false);
+    }
+    predicated_ = arguments.predicated;
+    const ErrorCode status =
+        InitOperands({.sources = 2,
+                      .destinations = static_cast<uint8_t>(arguments.writesRegister + predicated_),
+                      .extraSources = predicated_,
+                      .extraDestinations = 1});
+    if (!Ok(status))
+        return status;
+    const auto registers = static_cast<uint8_t>(arguments.registers);
+    for (SIRSource& source : Sources())
+        source.span = registers;
+    for (SIRDestination& destination : Destinations())
+        destination.span = registers;
+    // A flag register serves sixteen channels.
+    const uint8_t flagRegisters = width > 16 ? 2 : 1;
+    ExtraDestination(0).span = flagRegisters;
+    if (predicated_)
+        ExtraSource(0).span = flagRegisters;
+    return status;
+}
+
+bool CIRScalarCompare::IsEquivalentTo(const CIRInstruction& other) const
+{
+    return GetComparison() == other.GetComparison() && IsPredicated() == other.IsPredicated() &&
+           GetPredicateInverse() == other.GetPredicateInverse();
+}
+
+bool CIRScalarCompare::IsMovableWhole(bool allowFlagDestination) const
+{
+    return CIRInstruction::IsMovableWhole() ||
+           (allowFlagDestination && IsCompare() && !HasPartialWriteMask() && IsMovable());
+}
+
+bool CIRScalarCompare::IsScratchDestination(uint32_t destination) const
+{
+    return predicated_ && destination + 1 == DestinationCount();
+}
+
+bool CIRScalarCompare::IsWidthLimited() const
+{
+    if (home.hardware.Has(Workaround::FlagWritesInHalves))
+        return true;
+    // Registers whose elements lie unequally dense: sixteen channels end in different places of them.
+    const bool isHalf = DestinationCount() != 0 && Destination(0).halfStride;
+    return std::ranges::any_of(Sources(), [isHalf](const SIRSource& source) {
+        return !source.isImmediate && !source.elementSelected && source.halfStride != isHalf;
+    });
+}
+
+uint32_t CIRScalarCompare::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+{
+    return HasFullSpecialDestinations() ? Footprint::kWhole
+                                        : CIRInstruction::GetDestinationFootprint(destination, part);
+}
+
+// Where the flag takes over the predicate's register, nothing has to be copied.
+SIRTie CIRScalarCompare::GetTiedSource(uint32_t destination, uint32_t offset) const
+{
+    if (predicated_ && destination == DestinationCount())
+        return {SIRTie::kOldValue, SourceCount(), offset};
+    return CIRInstruction::GetTiedSource(destination, offset);
+}
+
+// --- Native code
+
+void CIRScalarCompare::Emit(EmitContext& code)
+{
+    switch (opcode) {
+    case ScalarCompareF16Pair:
+        return EmitHalfPairs(code);
+    case ScalarCompareIntoMask:
+    case ScalarCompareIntoMaskS32:
+    case ScalarCompareIntoMaskU32:
+        return EmitIntoMask(code);
+    case ScalarMoveMask:
+        return EmitMoveMask(code);
+    case ScalarClearExecutingInMask:
+        return ClearInMask(code, 0, [&code](uint32_t flag) { SetFlagsOfEnabledChannels(code, flag, true); });
+    default:
+        return EmitCompare(code);
+    }
+}
+
+// A native instruction names one flag register: a predicated compare tests the one that it sets. So the
+// predicate has to be there first.
+void CIRScalarCompare::EmitCompare(EmitContext& code)
+{
+    const Form form = GetForm();
+    // Masks have 32 bits, however narrow the values are.
+    const NativeType resultType = form.type == NativeType::F32 ? form.type : NativeType::U32;
+    const bool hasResult = DestinationCount() > predicated_;
+    MoveTiedSources(code);
+    code.ForEachPart(IsWidthLimited() ? 8 : 16, [&](uint32_t part) {
+        const uint32_t further = part * code.Width() / 16;
+        const uint32_t flag = ExtraDestination(0).reg + further;
+        if (predicated_) {
+            const uint32_t predicate = ExtraSource(0).reg + further;
+            if (predicate != flag || predicateInverse_)
+                CopyFlagsOfChannels(code, flag, predicate, predicateInverse_,
+                                    code.Destination(DestinationCount() - 1).Plain());
+        }
+        NativeStep step = code.Op(form.opcode, form.type);
+        if (predicated_)
+            step.If(flag);
+        step.Condition(form.condition, flag)
+            .Dst((hasResult ? code.Destination(0) : code.Null()).As(resultType))
+            .Src(0)
+            .Src(1);
+    });
+}
+
+// Each half of a dword gets its own result. The flag tells that of the upper one.
+void CIRScalarCompare::EmitHalfPairs(EmitContext& code)
+{
+    code.ForEachPart(IsWidthLimited() ? 8 : 16, [&] {
+        for (const uint32_t half : {0, 1})
+            code.Op(NativeOpcode::Compare, NativeType::F16)
+                .Condition(GetForm().condition)
+                .Dst(PartOf(code.Destination(0), NativeType::F16, half))
+                .Src(PartOf(code.Source(0), NativeType::F16, half))
+                .Src(PartOf(code.Source(1), NativeType::F16, half));
+    });
+}
+
+void CIRScalarCompare::EmitIntoMask(EmitContext& code)
+{
+    const Form form = GetForm();
+    ClearInMask(code, 2, [&](uint32_t flag) {
+        code.ForEachPart(IsWidthLimited() ? 8 : 16, [&] {
+            code.Op(form.opcode, form.type).Condition(form.condition, flag).Dst(code.Null()).Src(0).Src(1);
+        });
+    });
+}
+
+} // namespace OXA

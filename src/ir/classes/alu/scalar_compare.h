@@ -1,0 +1,51 @@
+// Kind 18, ScalarCompare: compares one value a channel into a flag register, the extra destination, or into
+// the word of a message header that says which channels take part.
+#pragma once
+
+#include "ir/classes/alu/compare.h"
+
+namespace OXA {
+
+class CIRScalarCompare : public CIRCompare
+{
+public:
+    CIRScalarCompare(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRCompare(home, IRKind::ScalarCompare, opcode, width)
+    {
+    }
+    // With the argument `writesRegister` a destination receives the results as masks of 32 bits, too. A
+    // predicated compare has a scratch register behind it. Where the predicate switches a channel off, the
+    // flag is clear and the mask stays as it was.
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction& other) const override;
+    bool IsMovableWhole(bool allowFlagDestination) const override;
+    bool IsScratchDestination(uint32_t destination) const override;
+    bool IsWidthLimited() const override;
+    // The scratch register has its value before the sources are read.
+    bool RequiresDistinctDestination() const override
+    {
+        return predicated_ || CIRInstruction::RequiresDistinctDestination();
+    }
+    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
+    SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
+
+    bool IsPredicated() const override { return predicated_; }
+    void SetPredicated(bool predicated) override { predicated_ = predicated; }
+    bool GetPredicateInverse() const override { return predicateInverse_; }
+    void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
+    bool TracksPredicateInverse() const override { return true; }
+
+    void Emit(EmitContext& code) override;
+
+private:
+    void EmitCompare(EmitContext& code);
+    void EmitHalfPairs(EmitContext& code);
+    void EmitIntoMask(EmitContext& code);
+
+    bool predicated_ = false;
+    bool predicateInverse_ = false;
+};
+
+} // namespace OXA

@@ -1,0 +1,33 @@
+#include "ir/emit/emit_flags.h"
+
+namespace OXA {
+
+void SetFlagsOfEnabledChannels(EmitContext& code, uint32_t flag, bool value)
+{
+    const NativeOperand same = GeneralRegister(0).Element(0);
+    const uint32_t channels = code.emitter.Hardware().Has(Workaround::FlagWritesInHalves) ? 8 : 16;
+    code.ForEachPart(channels, [&](uint32_t part) {
+        code.Op(NativeOpcode::Compare, NativeType::U32)
+            .NoMask(false)
+            .Condition(value ? ConditionModifier::Equal : ConditionModifier::NotEqual,
+                       flag + part * channels / 16)
+            .Dst(code.Null())
+            .Src(same)
+            .Src(same);
+    });
+}
+
+void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, bool inverse,
+                         const NativeOperand& scratch)
+{
+    const NativeOperand one = Immediate(1);
+    code.Op(NativeOpcode::Move, NativeType::U32).Dst(scratch).Src(Immediate(0));
+    code.Op(NativeOpcode::Move, NativeType::U32).If(from, inverse).Dst(scratch).Src(one);
+    code.Op(NativeOpcode::Compare, NativeType::U32)
+        .Condition(ConditionModifier::Equal, to)
+        .Dst(code.Null().In(scratch.format))
+        .Src(scratch)
+        .Src(one);
+}
+
+} // namespace OXA

@@ -1,0 +1,16 @@
+// Flags of single channels. Only a compare writes those: any other instruction sets a whole flag register.
+#pragma once
+
+#include "ir/emit/emit_helpers.h"
+
+namespace OXA {
+
+// Gives every enabled channel of the instruction the same flag, from this flag register on.
+void SetFlagsOfEnabledChannels(EmitContext& code, uint32_t flag, bool value);
+
+// Each channel gets its flag of the other register, or the opposite. The scratch register holds a value a
+// channel.
+void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, bool inverse,
+                         const NativeOperand& scratch);
+
+} // namespace OXA

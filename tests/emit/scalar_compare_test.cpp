@@ -1,0 +1,52 @@
+// What the common table of meanings doesn't reach: flags that share a register, and products that write them
+// eight at a time.
+#include "shared/operation_harness.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA::TestTools {
+namespace {
+
+using enum IROpcode;
+using enum RenderCoreFamily;
+
+constexpr uint32_t kSomeChannels = 0x5A3C96E7;
+
+// A predicate that ends with the compare may give its register to the result. Channels of other groups, and
+// those that wait, keep their flags there.
+TEST(ScalarCompare, ObeysAPredicateInAnyRegister)
+{
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+        for (const bool inHalves : {false, true}) {
+            OperationHarness harness(family);
+            harness.hardware.workarounds.Set(Workaround::FlagWritesInHalves, inHalves);
+            for (const IROpcode opcode : {ScalarCompare, ScalarCompareS16, ScalarCompareIntoMaskU32})
+                for (uint32_t round = 0; round < 64; ++round) {
+                    const uint32_t width = round & 1 ? 8 : 16;
+                    const auto ir = harness.CreateFor(opcode, width, true);
+                    ir->channelGroup = static_cast<uint8_t>(round / 2 % (32 / width) * (width / 8));
+                    harness.ChooseOperands(*ir);
+                    if (ir->IsPredicated() && round & 8)
+                        ir->ExtraDestination(0).reg = ir->ExtraSource(0).reg;
+                    harness.FillSources(*ir, round);
+                    ASSERT_TRUE(harness.ExpectMeaning(*ir, kSomeChannels));
+                }
+        }
+}
+
+TEST(ScalarCompare, JoinsTheMasksOfTwoHalves)
+{
+    for (const RenderCoreFamily family : {FamA, FamD})
+        for (const uint32_t width : {8, 16}) {
+            EmitHarness harness(family);
+            const auto ir = harness.Create(ScalarMoveMask, width, {.registers = width / 8});
+            const auto& general = harness.registers.general;
+            auto expected = general[ir->Source(1).reg];
+            const uint32_t first = general[ir->Source(0).reg][0], second = general[ir->Source(0).reg + 1][0];
+            expected[7] = width == 8 ? first : (first & 0xFF) | (second & 0xFF) << 8;
+            EXPECT_EQ(harness.Run(*ir, kSomeChannels).general[ir->Destination(0).reg], expected);
+        }
+}
+
+} // namespace
+} // namespace OXA::TestTools
