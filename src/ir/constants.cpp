@@ -1,10 +1,12 @@
 #include "ir/constants.h"
 
+#include "ir/type_codes.h"
 #include "native/packing.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstdlib>
 
 namespace OXA {
 namespace {
@@ -76,9 +78,15 @@ std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool abs
         const uint32_t sign = type == IRDataType::F16 ? kHalfSign : kSign;
         return (absolute ? value & ~sign : value) ^ (negate ? sign : 0);
     }
-    if (absolute && (value & kSign))
-        value = -value;
-    return negate ? -value : value;
+    if (!absolute && !negate)
+        return value;
+    const uint32_t above = 32 - 8 * std::min(GetDataTypeBytes(type), 4u);
+    const int32_t number = static_cast<int32_t>(value << above) >> above;
+    // The lowest integer has no opposite: what an instruction makes of it depends on its width.
+    if (static_cast<uint32_t>(number) << above == kSign)
+        return std::nullopt;
+    const uint32_t size = absolute ? std::abs(number) : number;
+    return negate ? -size : size;
 }
 
 uint32_t HalfToFloat(uint16_t half)

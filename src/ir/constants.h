@@ -19,7 +19,8 @@ struct SIRConstant
 // What the destination holds when the constant arrives there: its type, packing and saturation applied.
 SIRConstant ConvertConstantForDestination(const SIRDestination& destination, SIRConstant constant);
 
-// The value under a source's absolute and negate flags. None for the negative of an unsigned integer.
+// The value under a source's absolute and negate flags. None for the negative of an unsigned integer
+// or of the lowest one.
 std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool absolute, bool negate);
 
 // Exact for every half, not-a-numbers included.

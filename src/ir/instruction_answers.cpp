@@ -209,7 +209,6 @@ bool CIRInstruction::RequiresDistinctDestination() const
         return true;
     switch (kind) {
     case IRKind::ScalarAlu:
-    case IRKind::ScalarCompare:
         if (width == 16 && IsWideData())
             return true;
         if (DestinationCount() != 0 && Destination(0).halfStride &&

@@ -1,7 +1,5 @@
 // What folding makes of vec4 instructions whose sources are known.
-#include "ir/values/def_use.h"
-#include "ir/values/folding.h"
-
+#include "shared/folding.h"
 #include "shared/ir_program_text.h"
 #include "shared/vec4_harness.h"
 
@@ -14,6 +12,7 @@
 namespace OXA {
 namespace {
 
+using namespace TestTools::Folding;
 using TestTools::Registers;
 using TestTools::Vec4Harness;
 using enum IROpcode;
@@ -43,45 +42,6 @@ constexpr IROpcode kNeverFolded[] = {
     Vec4AddCarry,
     Vec4SubtractBorrow,
 };
-
-enum Options
-{
-    kStrict = 0,
-    kIgnoresZeroSign = 1,
-    kIgnoresNonFinite = 2,
-    kChangesRounding = 4,
-};
-
-struct Folded
-{
-    RefPtr<CIRInstruction> instruction; // none when nobody needs one any more
-    uint32_t reg;                       // where users find the value
-    bool isChanged;
-};
-
-Folded Fold(const RefPtr<CIRInstruction>& ir, uint32_t result, CConstantRegisterTable& constants, int options)
-{
-    const RefPtr<CIRInstruction> user = CreateInstruction(ir->home, Vec4Move, ir->width, {});
-    user->Source(0).reg = ir->Destination(result).reg;
-    user->Destination(0).reg = 99;
-    CDefUseChains chains;
-    EXPECT_EQ(chains.Reset(128), ErrorCode::Success);
-    chains.enabled = true;
-    EXPECT_EQ(chains.Register(*ir), ErrorCode::Success);
-    EXPECT_EQ(chains.Register(*user), ErrorCode::Success);
-
-    SIRFolding propagation{.constants = constants,
-                           .chains = &chains,
-                           .ignoresZeroSign = (options & kIgnoresZeroSign) != 0,
-                           .ignoresNonFinite = (options & kIgnoresNonFinite) != 0,
-                           .changesRounding = (options & kChangesRounding) != 0,
-                           .replacement = {}};
-    EXPECT_EQ(ir->Fold(propagation), ErrorCode::Success);
-    return {propagation.replacement ? propagation.replacement
-            : ir->removed           ? RefPtr<CIRInstruction>()
-                                    : ir,
-            user->Source(0).reg, propagation.replacement || propagation.changes != 0};
-}
 
 // Runs random instructions as they are and as they are after folding.
 class Vec4FoldTest : public Vec4Harness

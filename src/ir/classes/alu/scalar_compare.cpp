@@ -2,8 +2,10 @@
 
 #include "ir/emit/emit_flags.h"
 #include "ir/operand_layout.h"
+#include "ir/values/folding.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace OXA {
 namespace {
@@ -157,6 +159,50 @@ SIRTie CIRScalarCompare::GetTiedSource(uint32_t destination, uint32_t offset) co
     if (predicated_ && destination == DestinationCount())
         return {SIRTie::kOldValue, SourceCount(), offset};
     return CIRInstruction::GetTiedSource(destination, offset);
+}
+
+// --- Folding
+
+namespace {
+
+bool Holds(IRDataType type, uint32_t a, uint32_t b, Comparison comparison)
+{
+    switch (type) {
+    case IRDataType::F32:
+        return EvaluateComparison(std::bit_cast<float>(a), std::bit_cast<float>(b), comparison);
+    case IRDataType::S32:
+        return EvaluateComparison(static_cast<int32_t>(a), static_cast<int32_t>(b), comparison);
+    default:
+        return EvaluateComparison(a, b, comparison);
+    }
+}
+
+} // namespace
+
+// A constant becomes the immediate of source 1, and with two of them the flag is known.
+ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
+{
+    const bool isPlain = IsPlainCompare(opcode);
+    if (!isPlain && (opcode < ScalarCompareIntoMask || opcode > ScalarCompareIntoMaskU32))
+        return ErrorCode::Success;
+    const IRDataType type = GetSourceDataType(0);
+    const auto first = FindSourceConstant(Source(0), type, folding.constants);
+    const auto second = FindSourceConstant(Source(1), type, folding.constants);
+    const bool changesPlaces = opcode != ScalarCompareNan && GetComparison() != Comparison::Unnamed7;
+    if (second && !Source(0).isImmediate)
+        CompareWithImmediate(1, second->value, folding);
+    else if (first && changesPlaces)
+        CompareWithImmediate(0, first->value, folding);
+
+    const bool isKnown =
+        isPlain && first && second && opcode != ScalarCompareNan && GetDataTypeBytes(type) == 4;
+    if (!isKnown)
+        return ErrorCode::Success;
+    const bool holds = Holds(type, first->value, second->value, GetComparison());
+    if (holds && IsPredicated())
+        return ErrorCode::Success;
+    ++folding.constantCompares;
+    return folding.constants.Insert(ExtraDestination(0).reg, {holds});
 }
 
 // --- Native code

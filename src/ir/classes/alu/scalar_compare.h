@@ -38,6 +38,7 @@ public:
     bool TracksPredicateInverse() const override { return true; }
 
     void Emit(EmitContext& code) override;
+    ErrorCode Fold(SIRFolding& folding) override;
 
 private:
     void EmitCompare(EmitContext& code);
