@@ -24,7 +24,7 @@ void AddReturnAddress(CTranslationContext& context, uint32_t function, CIRStep& 
 
 CIRStep Op(CIRBuilder& ir, IROpcode opcode, uint32_t function)
 {
-    CIRStep step = ir.Op(opcode);
+    CIRStep step = ir.Op(opcode, ir.dispatched);
     step.Set(&CIRSubroutine::function, function);
     return step;
 }

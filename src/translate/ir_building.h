@@ -168,13 +168,18 @@ private:
 class CIRBuilder
 {
 public:
-    CIRBuilder(CIRBlock& block, uint32_t width) : block(block), width(width) {}
+    CIRBuilder(CIRBlock& block, uint32_t width) : CIRBuilder(block, width, width) {}
+    CIRBuilder(CIRBlock& block, uint32_t width, uint32_t dispatched)
+        : block(block), width(width), dispatched(dispatched)
+    {
+    }
     CIRBuilder(const CIRBuilder&) = delete;
     CIRBuilder& operator=(const CIRBuilder&) = delete;
 
     CIRBlock& block;
-    const uint32_t width; // channels that an instruction executes
-    bool noMask = false;  // for everything that follows
+    const uint32_t width;      // channels that an instruction executes
+    const uint32_t dispatched; // channels of the thread, which go through branches together
+    bool noMask = false;       // for everything that follows
 
     CIRStep Op(IROpcode opcode, const SIRArguments& arguments = {}) { return Op(opcode, width, arguments); }
     CIRStep Op(IROpcode opcode, uint32_t channels, const SIRArguments& arguments = {});

@@ -9,13 +9,21 @@
 
 namespace OXA {
 
+enum class Construct : uint8_t
+{
+    None,
+    If,
+    Loop,
+    WhileLoop,
+    CountedLoop,
+};
+
 // The constructs of the program that are open, from the outermost to the innermost.
 class OpenConstructs
 {
 public:
-    ErrorCode Open(Construct construct, STranslationCounters& counters);
-    // Fails when another one is the innermost.
-    ErrorCode Close(Construct construct);
+    // Before an operation is translated. Fails when it closes what isn't the innermost construct.
+    ErrorCode Enter(ILOpcode operation, STranslationCounters& counters);
 
     Construct Innermost() const { return constructs_.Top(); }
     // A break leaves the innermost construct; only a loop ends with it.
@@ -24,6 +32,9 @@ public:
     uint32_t IfDepth() const { return ifDepth_; }
 
 private:
+    ErrorCode Open(Construct construct, STranslationCounters& counters);
+    ErrorCode Close(Construct construct);
+
     SmallStack<Construct> constructs_;
     uint32_t ifDepth_ = 0;
     uint32_t loopDepth_ = 0;
@@ -36,12 +47,9 @@ ErrorCode TranslateByRow(Translator& translator, const OperationRow<Operation>* 
 {
     if (!row || !row->handler)
         return ErrorCode::Failure;
-    CIRBuilder ir(block, translator.setup.simdMode);
+    CIRBuilder ir(block, translator.setup.simdMode, translator.DispatchedChannels());
     STranslationCounters& counters = translator.stage.counters;
-    if (row->opens != Construct::None)
-        ir.Check(translator.constructs.Open(row->opens, counters));
-    if (row->closes != Construct::None)
-        ir.Check(translator.constructs.Close(row->closes));
+    ir.Check(translator.constructs.Enter(row->operation, counters));
     if (row->branches)
         counters.NoteIfDepth(translator.constructs.IfDepth() + 1);
     if (ir) {

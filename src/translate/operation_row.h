@@ -7,16 +7,6 @@
 
 namespace OXA {
 
-// Structured control flow that is open. A program closes the last one first.
-enum class Construct : uint8_t
-{
-    None,
-    If,
-    Loop,
-    WhileLoop,
-    CountedLoop,
-};
-
 enum class LastSource : uint8_t
 {
     AsItIs,
@@ -32,9 +22,6 @@ struct OperationRow
     IRDataType type = IRDataType::None; // of the result
     uint8_t components = 0;             // that it reads beside those that the destination writes
     LastSource lastSource = LastSource::AsItIs;
-
-    Construct opens = Construct::None;
-    Construct closes = Construct::None;
     bool branches = false; // its IR has a conditional of its own
 };
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "translate/common/bit_fields.h"
+#include "translate/common/flow_control.h"
 #include "translate/common/math.h"
 #include "translate/common/select.h"
 
@@ -105,6 +106,33 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
     {ILOpcode::Tangent,             TranslateTangent},
     {ILOpcode::DivideFloat,         TranslateDivide, IROpcode::Vec4Divide},
     {ILOpcode::Power,               TranslatePower, IROpcode::Vec4Power},
+
+    // Control flow
+    {ILOpcode::If, TranslateConditionalBranch},
+    {ILOpcode::IfCompareFloat, TranslateCompareBranch, IROpcode::Vec4Compare},
+    {ILOpcode::IfCompareInt,   TranslateCompareBranch, IROpcode::Vec4CompareS32},
+    {ILOpcode::IfCompareUInt,  TranslateCompareBranch, IROpcode::Vec4CompareU32},
+    {ILOpcode::Else, TranslateElse},
+    {ILOpcode::EndIf, TranslateEndIf},
+    {ILOpcode::Loop, TranslateLoop},
+    {ILOpcode::RepeatLoop, TranslateLoop},
+    {ILOpcode::EndLoop, TranslateEndLoop},
+    {ILOpcode::EndRepeatLoop, TranslateConditionalLoopEnd},
+    {ILOpcode::WhileLoop, TranslateWhileLoopBegin},
+    {ILOpcode::EndWhileLoop, TranslateEndLoop},
+    {ILOpcode::CountedLoop, TranslateCountedLoopBegin},
+    {ILOpcode::EndCountedLoop, TranslateEndLoop},
+    {ILOpcode::Break,               TranslateBreak},
+    {ILOpcode::BreakConditional,    TranslateConditionalBranch},
+    {ILOpcode::BreakCompareFloat,   TranslateCompareBranch, IROpcode::Vec4Compare},
+    {ILOpcode::Continue,            TranslateContinue},
+    {ILOpcode::ContinueConditional, TranslateConditionalBranch},
+    {ILOpcode::Call,                TranslateCall},
+    {ILOpcode::Label,               TranslateFunctionEntry},
+    {ILOpcode::Return,              TranslateReturn},
+    {ILOpcode::InterfaceCall,       TranslateInterfaceCall},
+    {ILOpcode::InterfaceBodyLabel,  TranslateLabeledMarker},
+    {ILOpcode::InterfaceBodyReturn, TranslateInterfaceReturn},
 };
 // clang-format on
 

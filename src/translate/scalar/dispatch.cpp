@@ -1,4 +1,5 @@
 // Which handler translates an operation of the input language on the scalar path, and with which values.
+#include "ir/program/scalar_contexts.h"
 #include "translate/common/operations.h"
 #include "translate/scalar/translator.h"
 

@@ -76,16 +76,24 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
     return 0;
 }
 
-void WriteScalarDestination(ScalarOperation& op, uint32_t destination, uint32_t from)
+std::optional<IRTarget> FindScalarDestination(ScalarOperation& op, uint32_t destination)
 {
     const SShaderDestinationRegisterToken& token = op.il.GetDestinationRegister(destination);
     const bool isPlain = !token.hasIndirect && !token.hasIndirectOffset;
     const bool isTemporary = token.kind == ILRegister::Temporary;
     if (!isPlain || (!isTemporary && token.kind != ILRegister::Output))
+        return {};
+    return IRTarget(isTemporary ? op.context.temporaries(token.number, 0, 0, 0)
+                                : op.context.outputs(token.number, 0, 0, 0),
+                    token.WriteMask());
+}
+
+void WriteScalarDestination(ScalarOperation& op, uint32_t destination, uint32_t from)
+{
+    const std::optional<IRTarget> found = FindScalarDestination(op, destination);
+    if (!found)
         return op.Refuse();
-    const uint32_t into = isTemporary ? op.context.temporaries(token.number, 0, 0, 0)
-                                      : op.context.outputs(token.number, 0, 0, 0);
-    const IRTarget target(into, token.WriteMask());
+    const IRTarget& target = *found;
     if (op.il.GetHeader().hasPredicate)
         op.MoveIfPassed(target).Src(from);
     else

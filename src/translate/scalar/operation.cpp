@@ -10,10 +10,13 @@
 namespace OXA {
 namespace {
 
-// The destination's components, whichever path the number of the others comes from.
-uint8_t WrittenComponents(const CShaderInstruction& il, uint32_t destination = 0)
+// What a result is computed for. An operation without one looks at the first component of its sources.
+uint8_t WrittenComponents(const CShaderInstruction& il)
 {
-    return destination < il.GetNumDestinations() ? il.GetDestinationRegister(destination).writeMask : 0;
+    uint8_t written = il.GetNumDestinations() == 0;
+    for (uint32_t i = 0; i < il.GetNumDestinations(); ++i)
+        written |= il.GetDestinationRegister(i).writeMask;
+    return written;
 }
 
 } // namespace
@@ -116,7 +119,7 @@ ScalarStep::~ScalarStep()
 ScalarOperation::ScalarOperation(CScalarTranslator& translator, CIRBuilder& ir, const CShaderInstruction& il,
                                  const ScalarRow& row)
     : translator(translator), ir(ir), il(il), row(row), setup(translator.setup), context(translator.context),
-      stage(translator.stage), components_(WrittenComponents(il) | WrittenComponents(il, 1))
+      stage(translator.stage), components_(WrittenComponents(il))
 {
 }
 
@@ -205,6 +208,41 @@ ScalarStep ScalarOperation::Select(const IRTarget& target, const IRValue& a, con
     return step;
 }
 
+void ScalarOperation::Test(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b)
+{
+    WithComponents(1, [&] { Compare(opcode, comparison, a, b); });
+}
+
+void ScalarOperation::LoadSourcePredicate(uint32_t source)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    if (token.number != 0)
+        Refuse();
+    for (uint32_t half = 0; half < HalfCount(); ++half)
+        ir.Op(IROpcode::FlagCopy)
+            .ChannelGroup(static_cast<uint8_t>(2 * context.MapHalf(half)))
+            .ExtraSrc(context.predicate(SwizzleComponent(token.swizzle, 0), half))
+            .ExtraDst(context.flags(0, 0, half));
+}
+
+IRValue ScalarOperation::Tested(uint8_t)
+{
+    if (HalfCount() == 1)
+        return context.flags(0, 0, 0);
+    const uint32_t joined = context.translated.Take(2);
+    CIRStep join = ir.Op(IROpcode::FlagJoin, {.parts = 2});
+    for (uint32_t half = 0; half < 2; ++half)
+        join.ExtraSrc(context.flags(0, 0, half));
+    join.ExtraDst(joined);
+    return joined;
+}
+
+IRValue ScalarOperation::FirstComponent(uint32_t source) const
+{
+    const IRValue value = Source(source);
+    return context.RegisterOf(value.reg, SwizzleComponent(value.swizzle, 0), 0);
+}
+
 IRTarget ScalarOperation::UnpredicatedResult(IRDataType type) const
 {
     return {ResultTemporary(), il.GetDestinationRegister(0), type};
@@ -248,6 +286,12 @@ void ScalarOperation::Store(uint32_t destination)
     if (token.kind == ILRegister::Null)
         return;
     WriteScalarDestination(*this, destination, ResultTemporary(destination));
+}
+
+void ScalarOperation::LoadDestination()
+{
+    if (const std::optional<IRTarget> place = FindScalarDestination(*this, 0))
+        Op(IROpcode::RegisterMove).Dst({ResultTemporary(), place->writeMask}).Src(place->reg);
 }
 
 uint32_t ScalarOperation::PredicateFlag(uint32_t component, uint32_t half) const

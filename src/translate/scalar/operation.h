@@ -109,7 +109,8 @@ struct ScalarOperation
     // --- Sources
     uint32_t SourceCount() const;
     void Fetch(uint32_t sources, uint8_t components = 0);
-    void FetchSource(uint32_t source, uint8_t mask = kAllComponents);
+    void FetchSource(uint32_t source) { FetchSource(source, components_); }
+    void FetchSource(uint32_t source, uint8_t mask);
     IRValue Source(uint32_t source) const;
     IRValue SourceFor(IROpcode opcode, uint32_t source);
 
@@ -122,6 +123,14 @@ struct ScalarOperation
                        uint32_t flag = 0);
     ScalarStep Select(const IRTarget& target, const IRValue& a, const IRValue& b, uint32_t flag);
     void Refuse() { ir.Refuse(); }
+
+    // --- Branches, which all channels of the thread take together.
+    static constexpr bool kIsVec4 = false;
+    CIRStep Branch(IROpcode opcode) { return ir.Op(opcode, ir.dispatched); }
+    void Test(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b);
+    IRValue Tested(uint8_t);
+    IRValue FirstComponent(uint32_t source) const;
+    void LoadSourcePredicate(uint32_t source);
     // Into a register of the program, where its predicate lets it.
     ScalarStep MoveIfPassed(const IRTarget& target);
 
@@ -145,6 +154,7 @@ struct ScalarOperation
 
     // --- Results. Nothing needs its old value here: a channel that is not written is not stored.
     void PrepareDestination(uint32_t = 0) {}
+    void LoadDestination();
     void Store(uint32_t destination = 0);
     IRTarget UnpredicatedResult(IRDataType type) const;
     void StoreFrom(const IRTarget& result);

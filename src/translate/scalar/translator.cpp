@@ -14,6 +14,8 @@ RefPtr<CScalarTranslator> CScalarTranslator::Create(const STranslationSetup& set
     return setup.generation == Generation::Unknown ? nullptr : MakeRef<CScalarTranslator>(setup, stage);
 }
 
+uint32_t CScalarTranslator::DispatchedChannels() const { return setup.simdMode * context.halves; }
+
 ErrorCode CScalarTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     return TranslateByRow<ScalarOperation>(*this, FindScalarRow(setup.generation, il.GetHeader().opcode), il,

@@ -1,6 +1,8 @@
 // Which handler translates an operation of the input language, and with which values.
+#include "ir/program/vec4_contexts.h"
 #include "translate/common/operations.h"
 #include "translate/vec4/handlers.h"
+#include "translate/vec4/translator.h"
 
 #include <array>
 #include <span>
@@ -18,16 +20,6 @@ constexpr uint8_t kXYZ = SShaderWriteMask::XYZ;
 // A program that uses one of these fails to compile.
 constexpr Vec4Handler* NotBuilt = nullptr;
 
-constexpr Vec4Row Opens(Construct construct, Vec4Row row)
-{
-    row.opens = construct;
-    return row;
-}
-constexpr Vec4Row Closes(Construct construct, Vec4Row row)
-{
-    row.closes = construct;
-    return row;
-}
 constexpr Vec4Row Branches(Vec4Row row)
 {
     row.branches = true;
@@ -79,33 +71,6 @@ constexpr Vec4Row kEveryGeneration[] = {
     {Il::CompareDouble,         NotBuilt},
     {Il::DivideDouble,          NotBuilt, Ir::Vec4DivideF64},
     {Il::ReciprocalDouble,      NotBuilt, Ir::Vec4ReciprocalF64},
-
-    // Control flow
-    Opens(Construct::If, {Il::If, TranslateConditionalBranch}),
-    Opens(Construct::If, {Il::IfCompareFloat, TranslateCompareBranch, Ir::Vec4Compare}),
-    Opens(Construct::If, {Il::IfCompareInt,   TranslateCompareBranch, Ir::Vec4CompareS32}),
-    Opens(Construct::If, {Il::IfCompareUInt,  TranslateCompareBranch, Ir::Vec4CompareU32}),
-    {Il::Else, TranslateElse},
-    Closes(Construct::If, {Il::EndIf, TranslateEndIf}),
-    Opens(Construct::Loop, {Il::Loop, TranslateLoop}),
-    Opens(Construct::Loop, {Il::RepeatLoop, TranslateLoop}),
-    Closes(Construct::Loop, {Il::EndLoop, TranslateEndLoop}),
-    Closes(Construct::Loop, {Il::EndRepeatLoop, TranslateConditionalLoopEnd}),
-    Opens(Construct::WhileLoop, {Il::WhileLoop, TranslateWhileLoopBegin}),
-    Closes(Construct::WhileLoop, {Il::EndWhileLoop, TranslateEndLoop}),
-    Opens(Construct::CountedLoop, {Il::CountedLoop, TranslateCountedLoopBegin}),
-    Closes(Construct::CountedLoop, {Il::EndCountedLoop, TranslateEndLoop}),
-    {Il::Break,               TranslateBreak},
-    {Il::BreakConditional,    TranslateConditionalBranch},
-    {Il::BreakCompareFloat,   TranslateCompareBranch, Ir::Vec4Compare},
-    {Il::Continue,            TranslateContinue},
-    {Il::ContinueConditional, TranslateConditionalBranch},
-    {Il::Call,                TranslateCall},
-    {Il::Label,               TranslateFunctionEntry},
-    {Il::Return,              TranslateReturn},
-    {Il::InterfaceCall,       TranslateInterfaceCall},
-    {Il::InterfaceBodyLabel,  TranslateLabeledMarker},
-    {Il::InterfaceBodyReturn, TranslateInterfaceReturn},
 
     // Resources
     {Il::LoadTexel,                   NotBuilt},

@@ -24,25 +24,6 @@ Vec4Handler TranslateColorSpaceConversion;
 Vec4Handler TranslateSinCosXY;
 Vec4Handler TranslateArcFunction;
 
-// flow_control.cpp
-Vec4Handler TranslateConditionalBranch;
-Vec4Handler TranslateCompareBranch;
-Vec4Handler TranslateElse;
-Vec4Handler TranslateEndIf;
-Vec4Handler TranslateLoop;
-Vec4Handler TranslateEndLoop;
-Vec4Handler TranslateContinue;
-Vec4Handler TranslateBreak;
-Vec4Handler TranslateConditionalLoopEnd;
-Vec4Handler TranslateWhileLoopBegin;
-Vec4Handler TranslateCountedLoopBegin;
-Vec4Handler TranslateCall;
-Vec4Handler TranslateFunctionEntry;
-Vec4Handler TranslateReturn;
-Vec4Handler TranslateInterfaceCall;
-Vec4Handler TranslateLabeledMarker;
-Vec4Handler TranslateInterfaceReturn;
-
 // indexed_temporaries.cpp
 Vec4Handler TranslateAddressedLoad;
 Vec4Handler TranslateAddressedStore;

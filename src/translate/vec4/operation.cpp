@@ -3,6 +3,7 @@
 
 #include "il/opcode_table.h"
 #include "ir/classes/alu/vec4_compare.h"
+#include "ir/classes/control/control_flow.h"
 #include "ir/program/vec4_contexts.h"
 #include "native/encoder.h"
 #include "translate/vec4/register_index.h"
@@ -233,6 +234,13 @@ CIRStep Vec4Operation::Select(const IRTarget& target, const IRValue& a, const IR
 {
     CIRStep step = Op(IROpcode::Vec4Select);
     step.Dst(target).Src(a).Src(b).ExtraSrc(Flag(flag)).Precise(il.GetHeader().precise);
+    return step;
+}
+
+CIRStep Vec4Operation::Branch(IROpcode opcode)
+{
+    CIRStep step = Op(opcode);
+    step.Set(&CIRControlFlow::isVec4, true);
     return step;
 }
 

@@ -100,6 +100,19 @@ struct Vec4Operation
     // The program asks for something that does not exist here: the compile fails.
     void Refuse() { ir.Refuse(); }
 
+    // --- Branches, which an object takes with all its components.
+    static constexpr bool kIsVec4 = true;
+    CIRStep Branch(IROpcode opcode);
+    // A comparison for a branch. It goes into flag 0, as LoadSourcePredicate does; Tested is what the branch
+    // reads. Ask for it before you create the branch.
+    void Test(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b)
+    {
+        Compare(opcode, comparison, a, b);
+    }
+    IRValue Tested(uint8_t swizzle) const { return {Flag(), swizzle}; }
+    // Of a source that has been fetched.
+    IRValue FirstComponent(uint32_t source) const { return Source(source).Channel(0); }
+
     // Steps that hand a flag on. A flag register here has all components; where it has one, the body runs for
     // each of them.
     template <class Body>
@@ -111,6 +124,8 @@ struct Vec4Operation
     // --- Results
     // The old value of a destination into its temporary, for the channels that nobody will write.
     void PrepareDestination(uint32_t destination = 0);
+    // The same for an operation that reads it.
+    void LoadDestination() { PrepareDestination(); }
     void Store(uint32_t destination = 0, uint8_t mask = kAllComponents);
     // Some instructions don't run under the predicate. Where there is one, their result goes into a register
     // of its own, and StoreFrom lets through what the predicate says.

@@ -25,6 +25,8 @@ public:
     IStageServices& stage;
     OpenConstructs constructs;
 
+    uint32_t DispatchedChannels() const { return setup.simdMode; }
+
     // Appends the IR of one instruction. Fails for an operation that this path does not have.
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block);
 };
