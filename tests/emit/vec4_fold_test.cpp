@@ -19,10 +19,6 @@ using enum IROpcode;
 
 constexpr IROpcode kNeverFolded[] = {
     Vec4LoadPackedImmediate,
-    Vec4RoundDown,
-    Vec4RoundEven,
-    Vec4RoundToZero,
-    Vec4RoundUp,
     Vec4AddPackedImmediate,
     Vec4MultiplyPackedImmediate,
     Vec4AddImmediateU32,
@@ -32,8 +28,6 @@ constexpr IROpcode kNeverFolded[] = {
     Vec4Dot3,
     Vec4Dot4,
     Vec4DotHomogeneous,
-    Vec4MultiplyAddS32,
-    Vec4MultiplyAddU32,
     Vec4SelectPackedImmediate,
     Vec4BitExtractU32,
     Vec4BitExtractS32,

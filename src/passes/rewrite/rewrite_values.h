@@ -1,7 +1,7 @@
 // What several rules need to know about operands and constants.
 #pragma once
 
-#include "ir/classes/alu/vec4_constant.h"
+#include "ir/classes/alu/fold/vec4_constant.h"
 #include "passes/rewrite/rewrite.h"
 
 namespace OXA {

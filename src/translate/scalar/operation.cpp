@@ -5,7 +5,7 @@
 #include "translate/operation_row.h"
 #include "translate/scalar/operands.h"
 #include "translate/scalar/translator.h"
-#include "translate/scalar/twins.h"
+#include "ir/opcode_twins.h"
 
 namespace OXA {
 namespace {

@@ -1,6 +1,6 @@
 #include "ir/classes/alu/vec4_compare.h"
 
-#include "ir/classes/alu/vec4_constant.h"
+#include "ir/classes/alu/fold/vec4_constant.h"
 #include "ir/emit/emit_flags.h"
 #include "ir/graph/basic_block.h"
 #include "ir/operand_layout.h"

@@ -6,6 +6,7 @@
 // operation another way has a class of its own, whose tables are asked first.
 #pragma once
 
+#include "ir/classes/alu/fold/fold.h"
 #include "ir/classes/factories.h"
 
 namespace OXA {
@@ -36,8 +37,7 @@ public:
     bool TracksPredicateInverse() const override { return true; }
     bool HasPlainPredicate() const override { return !anyComponentDecides; }
 
-    // The rules stand in the sources fold*.cpp.
-    ErrorCode Fold(SIRFolding& propagation) override;
+    ErrorCode Fold(SIRFolding& propagation) override { return FoldAlu(*this, propagation); }
 
 private:
     bool predicated_;

@@ -1,5 +1,5 @@
 // Multiply-add, interpolation and bit-field insert of which some sources are known constants.
-#include "ir/classes/alu/vec4_alu/fold.h"
+#include "ir/classes/alu/fold/fold.h"
 #include "ir/values/value_fold.h"
 
 #include <algorithm>
@@ -23,7 +23,7 @@ Vec4Constant Product(const Vec4Constant& a, const Vec4Constant& b, bool keepsDen
 }
 
 // Both factors are constant.
-ErrorCode SimplifyConstantProduct(Vec4Folding& folding)
+ErrorCode SimplifyConstantProduct(AluFolding& folding)
 {
     const bool isZero = IsZero(folding.UniformConstant(0)) || IsZero(folding.UniformConstant(1));
     if (isZero && folding.IgnoresZeroSign() && folding.IgnoresNonFinite())
@@ -35,7 +35,7 @@ ErrorCode SimplifyConstantProduct(Vec4Folding& folding)
 }
 
 // x * 1 + c, or with -1.
-ErrorCode SimplifyUnitFactor(Vec4Folding& folding, uint32_t other, bool negate)
+ErrorCode SimplifyUnitFactor(AluFolding& folding, uint32_t other, bool negate)
 {
     const Vec4Constant* addend = folding.Constant(2);
     if (!addend)
@@ -47,7 +47,7 @@ ErrorCode SimplifyUnitFactor(Vec4Folding& folding, uint32_t other, bool negate)
 
 } // namespace
 
-ErrorCode SimplifyVec4MultiplyAdd(Vec4Folding& folding)
+ErrorCode SimplifyMultiplyAdd(AluFolding& folding)
 {
     if (folding.Constant(0) && folding.Constant(1))
         return SimplifyConstantProduct(folding);
@@ -68,10 +68,31 @@ ErrorCode SimplifyVec4MultiplyAdd(Vec4Folding& folding)
     return ErrorCode::Success;
 }
 
-ErrorCode SimplifyVec4Interpolate(Vec4Folding& folding)
+ErrorCode SimplifyIntegerMultiplyAdd(AluFolding& folding)
+{
+    const std::optional<uint32_t> a = folding.UniformConstant(0), b = folding.UniformConstant(1);
+    if (a && b)
+        return *a * *b == 0 ? folding.BecomeSource(2)
+                            : folding.BecomeOperationOnConstant(Vec4AddS32, 2, *a * *b);
+    if (!a && !b)
+        return ErrorCode::Success;
+    const uint32_t other = a ? 1 : 0;
+    const uint32_t factor = a ? *a : *b;
+    const std::optional<uint32_t> addend = folding.UniformConstant(2);
+    if (factor == 0)
+        return addend ? folding.BecomeConstant(*addend) : folding.BecomeSource(2);
+    if (factor == 1)
+        return addend ? folding.BecomeOperationOnConstant(Vec4AddS32, other, *addend)
+                      : folding.BecomeOperation(Vec4AddS32, std::array{other, 2u});
+    if (addend == 0 && std::has_single_bit(factor))
+        return folding.BecomeOperationOnConstant(Vec4ShiftLeft, other, std::countr_zero(factor));
+    return ErrorCode::Success;
+}
+
+ErrorCode SimplifyInterpolate(AluFolding& folding)
 {
     const std::optional<uint32_t> weight = folding.UniformConstant(0);
-    const bool isAll = folding.ir.Destination(0).writeMask == kAllComponents;
+    const bool isAll = folding.Result().writeMask == kAllComponents;
     if (!weight || !isAll || folding.Constant(1) || folding.Constant(2))
         return ErrorCode::Success;
     if (IsZero(weight))
@@ -79,7 +100,7 @@ ErrorCode SimplifyVec4Interpolate(Vec4Folding& folding)
     return *weight == kFloatOne ? folding.BecomeSource(1) : ErrorCode::Success;
 }
 
-ErrorCode SimplifyVec4BitInsert(Vec4Folding& folding)
+ErrorCode SimplifyBitInsert(AluFolding& folding)
 {
     const std::optional<uint32_t> offset = folding.UniformConstant(1);
     return offset ? folding.MakeImmediate(1, *offset) : ErrorCode::Success;

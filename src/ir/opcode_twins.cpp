@@ -1,6 +1,8 @@
-#include "translate/scalar/twins.h"
+#include "ir/opcode_twins.h"
 
 #include "support/opcode_table.h"
+
+#include <array>
 
 namespace OXA {
 namespace {
@@ -116,12 +118,25 @@ constexpr Twins kTwins[] = {
 };
 static_assert(IsSortedByOpcode(kTwins));
 
+constexpr auto kVec4TwinOf = [] {
+    std::array<IROpcode, kIROpcodeCount> table{};
+    for (const Twins& twins : kTwins)
+        table[static_cast<uint32_t>(twins.scalar)] = twins.opcode;
+    return table;
+}();
+
 } // namespace
 
 IROpcode ScalarTwinOf(IROpcode opcode)
 {
     const Twins* twins = FindRow(kTwins, opcode);
     return twins ? twins->scalar : opcode;
+}
+
+IROpcode Vec4TwinOf(IROpcode opcode)
+{
+    const IROpcode twin = kVec4TwinOf[static_cast<uint32_t>(opcode)];
+    return twin != IROpcode{} ? twin : opcode;
 }
 
 } // namespace OXA

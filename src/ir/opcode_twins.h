@@ -1,4 +1,4 @@
-// Operations that both paths have. Handlers name them as the vec4 path does.
+// Operations that both paths have. What works for both names them as the vec4 path does.
 #pragma once
 
 #include "ir/opcodes.h"
@@ -7,5 +7,6 @@ namespace OXA {
 
 // The opcode itself where it has no twin.
 IROpcode ScalarTwinOf(IROpcode opcode);
+IROpcode Vec4TwinOf(IROpcode opcode);
 
 } // namespace OXA

@@ -1,4 +1,4 @@
-#include "ir/classes/alu/vec4_constant.h"
+#include "ir/classes/alu/fold/vec4_constant.h"
 
 #include <bit>
 #include <cstring>
