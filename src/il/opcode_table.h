@@ -168,39 +168,6 @@ constexpr bool IsFlowControl(ILOpcode opcode)
            opcode != ILOpcode::SubroutineCall;
 }
 
-// What an operation does to the nesting of the program.
-struct ILNesting
-{
-    int32_t branches = 0; // switches count
-    int32_t loops = 0;
-};
-constexpr ILNesting NestingOf(ILOpcode opcode)
-{
-    switch (opcode) {
-    case ILOpcode::IfCompareFloat:
-    case ILOpcode::IfCompareInt:
-    case ILOpcode::IfCompareUInt:
-    case ILOpcode::If:
-    case ILOpcode::Switch:
-        return {.branches = 1};
-    case ILOpcode::EndIf:
-    case ILOpcode::EndSwitch:
-        return {.branches = -1};
-    case ILOpcode::Loop:
-    case ILOpcode::WhileLoop:
-    case ILOpcode::RepeatLoop:
-    case ILOpcode::CountedLoop:
-        return {.loops = 1};
-    case ILOpcode::EndLoop:
-    case ILOpcode::EndWhileLoop:
-    case ILOpcode::EndRepeatLoop:
-    case ILOpcode::EndCountedLoop:
-        return {.loops = -1};
-    default:
-        return {};
-    }
-}
-
 inline bool OpcodeSupportsPredicate(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Predicable); }
 inline bool OpcodeCarriesResourceType(ILOpcode opcode)
 {

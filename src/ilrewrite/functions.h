@@ -52,6 +52,23 @@ ErrorCode RewriteFunction(SShaderILState& program, CShaderILFunction& function, 
     return emit.Status();
 }
 
+// The operations that leave a function. Interface bodies and the functions that the hardware calls have their
+// own.
+struct ReturnOpcodes
+{
+    ILOpcode plain;
+    ILOpcode conditional;
+};
+constexpr ReturnOpcodes ReturnsOf(ILFunctionKind kind)
+{
+    switch (kind) {
+    case ILFunctionKind::InterfaceBody:
+        return {ILOpcode::InterfaceBodyReturn, ILOpcode::InterfaceBodyReturnConditional};
+    default:
+        return {ILOpcode::Return, ILOpcode::ReturnConditional};
+    }
+}
+
 inline uint32_t DeclareNewTemporary(SShaderILState& program)
 {
     const uint32_t temporary = program.temporaries->GetMaxNumber() + 1;

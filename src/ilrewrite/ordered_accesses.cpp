@@ -1,5 +1,6 @@
 #include "ilrewrite/ordered_accesses.h"
 
+#include "il/nesting.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/registers.h"
 
@@ -39,11 +40,7 @@ void MarkAny(CShaderInstruction& il)
         il.GetHeader().scope = ILScope::Ordered;
 }
 
-int32_t NestingChange(const CShaderInstruction& il)
-{
-    const ILNesting nesting = NestingOf(il.GetHeader().opcode);
-    return nesting.branches + nesting.loops;
-}
+int32_t NestingChange(const CShaderInstruction& il) { return NestingOf(il.GetHeader().opcode).All(); }
 
 } // namespace
 

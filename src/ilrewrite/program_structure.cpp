@@ -1,7 +1,7 @@
 #include "ilrewrite/program_structure.h"
 
 #include "device/compiler.h"
-#include "il/opcode_table.h"
+#include "il/nesting.h"
 #include "ilrewrite/functions.h"
 #include "shader/shader.h"
 
@@ -41,19 +41,21 @@ private:
         if (!il)
             return CShaderInstructionList::kNoInstruction;
         const ILOpcode opcode = il->GetHeader().opcode;
-        const ILNesting nesting = NestingOf(opcode);
-        depth_ += nesting.branches + nesting.loops;
-
         const bool isEnd = opcode == ILOpcode::EndProgram;
         const bool isLabel = opcode == ILOpcode::Label || opcode == ILOpcode::InterfaceBodyLabel ||
                              opcode == ILOpcode::Kind5FunctionLabel;
         ErrorCode status = isEnd || isLabel ? Close() : ErrorCode::Success;
         if (isLabel && Ok(status))
             status = OpenAt(*il);
-        if (!isEnd && isCollecting_ && Ok(status))
-            status = Append(main, i);
+        if (isEnd || !isCollecting_ || !Ok(status))
+            return status;
+        status = Append(main, i);
+        Merge(status, constructs_.Enter(opcode));
+        const ReturnOpcodes returns = ReturnsOf(open_.Back()->Kind());
+        hasReturn_ |= opcode == returns.plain || opcode == returns.conditional ||
+                      opcode == ILOpcode::Kind5FunctionReturn;
         // What follows the return is no part of the function.
-        if ((opcode == ILOpcode::Return || opcode == ILOpcode::InterfaceBodyReturn) && depth_ == 0)
+        if ((opcode == ILOpcode::Return || opcode == ILOpcode::InterfaceBodyReturn) && constructs_.Empty())
             isCollecting_ = false;
         return status;
     }
@@ -108,14 +110,21 @@ private:
         return ErrorCode::Success;
     }
 
+    // The program may end without a return. A subroutine would run on into what lies behind it.
+    bool IsWhole() const
+    {
+        return constructs_.Empty() &&
+               (hasReturn_ || open_.Empty() || open_.Back()->Kind() == ILFunctionKind::Main);
+    }
+
     ErrorCode Close()
     {
-        ErrorCode status = ErrorCode::Success;
+        ErrorCode status = SuccessIf(IsWhole(), ErrorCode::Failure);
         for (const RefPtr<CShaderILFunction>& function : open_)
             Merge(status, program_.AddFunction(function));
         open_.Clear();
         isCollecting_ = true;
-        depth_ = 0;
+        hasReturn_ = false;
         return status;
     }
 
@@ -123,7 +132,8 @@ private:
     SShaderILState& program_;
     Array<RefPtr<CShaderILFunction>> open_; // several for the copies of an interface's body
     bool isCollecting_ = true;
-    int32_t depth_ = 0;
+    bool hasReturn_ = false;
+    ILOpenConstructs constructs_;
 };
 
 bool IsOtherCall(ILOpcode opcode)
@@ -172,7 +182,7 @@ ErrorCode SplitFunctions(CShader& shader) { return FunctionSplitter(shader).Run(
 
 ErrorCode ConvertSubroutines(SShaderILState& program)
 {
-    if (program.GetMainFunction()->Calls().recursive)
+    if (program.GetMainFunction()->Calls().reachesRecursion)
         return ErrorCode::Failure;
     // They move on to another list, and the main function stays.
     const RefPtr<CShaderILFunctionList> functions =

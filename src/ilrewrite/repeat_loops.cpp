@@ -1,6 +1,6 @@
 // Repeat loops with a continue ask their condition at the beginning of the next round. At the end, where it
 // stands, the channels that continue would pass it by.
-#include "il/opcode_table.h"
+#include "il/nesting.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/rewrites.h"
 
@@ -38,7 +38,7 @@ private:
         uint32_t at = 0;
         return ForEachInstruction(function_, [&](const CShaderInstruction& il) {
             const ILOpcode opcode = il.GetHeader().opcode;
-            const int32_t change = NestingOf(opcode).loops;
+            const int32_t change = NestingOf(opcode).Loops();
             ErrorCode status = ErrorCode::Success;
             if (change > 0) {
                 status = open.PushBack(loops_.Size());
@@ -63,7 +63,7 @@ private:
         uint32_t next = 0;
         for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
             const CShaderInstruction& il = *old.GetInstruction(i);
-            const int32_t change = NestingOf(il.GetHeader().opcode).loops;
+            const int32_t change = NestingOf(il.GetHeader().opcode).Loops();
             if (change > 0) {
                 emit.Check(open.PushBack(next));
                 if (loops_[next++].isRewritten) {

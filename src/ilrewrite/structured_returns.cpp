@@ -1,49 +1,22 @@
 // Gives every function a single return, at its end, because the stages can leave loops but not functions:
 // the body becomes a loop that runs once, and a return breaks out of it.
-#include "il/opcode_table.h"
+#include "il/nesting.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/rewrites.h"
 
 namespace OXA {
 namespace {
 
-// Interface bodies have opcodes of their own.
-struct ReturnOpcodes
+bool ClosesBreakable(ILOpcode opcode)
 {
-    ILOpcode plain;
-    ILOpcode conditional;
-};
-constexpr ReturnOpcodes kReturns = {ILOpcode::Return, ILOpcode::ReturnConditional};
-constexpr ReturnOpcodes kBodyReturns = {ILOpcode::InterfaceBodyReturn,
-                                        ILOpcode::InterfaceBodyReturnConditional};
-
-class Nesting
-{
-public:
-    void Enter(ILOpcode opcode)
-    {
-        const ILNesting change = NestingOf(opcode);
-        depth_ += change.branches + change.loops;
-        // A break leaves only the innermost of these.
-        if (change.loops || opcode == ILOpcode::Switch || opcode == ILOpcode::EndSwitch)
-            breakable_ += change.loops + change.branches;
-    }
-    bool IsNested() const { return depth_ != 0; }
-    bool IsBreakable() const { return breakable_ != 0; }
-
-private:
-    int32_t depth_ = 0;
-    int32_t breakable_ = 0;
-};
-
-bool ClosesBreakable(ILOpcode opcode) { return opcode == ILOpcode::EndSwitch || NestingOf(opcode).loops < 0; }
+    return opcode == ILOpcode::EndSwitch || NestingOf(opcode).Loops() < 0;
+}
 
 class ReturnRewriter
 {
 public:
     ReturnRewriter(SShaderILState& program, CShaderILFunction& function)
-        : program_(program), function_(function),
-          returns_(function.Kind() == ILFunctionKind::InterfaceBody ? kBodyReturns : kReturns)
+        : program_(program), function_(function), returns_(ReturnsOf(function.Kind()))
     {
     }
 
@@ -60,15 +33,15 @@ public:
 private:
     ErrorCode FindReturns()
     {
-        Nesting nesting;
+        ILOpenConstructs nesting;
         return ForEachInstruction(function_, [&](const CShaderInstruction& instruction) {
             const ILOpcode opcode = instruction.GetHeader().opcode;
-            nesting.Enter(opcode);
-            if (opcode == returns_.conditional || (opcode == returns_.plain && nesting.IsNested())) {
+            const ErrorCode status = nesting.Enter(opcode);
+            if (opcode == returns_.conditional || (opcode == returns_.plain && !nesting.Empty())) {
                 hasEarlyReturn_ = true;
                 needsFlag_ |= nesting.IsBreakable();
             }
-            return ErrorCode::Success;
+            return status;
         });
     }
 
@@ -77,14 +50,14 @@ private:
         const bool isMain = function_.Kind() == ILFunctionKind::Main;
         if (isMain)
             OpenBody(emit);
-        Nesting nesting;
+        ILOpenConstructs nesting;
         for (uint32_t i = 0; i < old.GetInstructionCount() && emit; ++i) {
             const CShaderInstruction& instruction = *old.GetInstruction(i);
             const ILOpcode opcode = instruction.GetHeader().opcode;
             emit.InPlaceOf(instruction);
-            nesting.Enter(opcode);
+            emit.Check(nesting.Enter(opcode));
             if (opcode == returns_.plain) {
-                if (nesting.IsNested())
+                if (!nesting.Empty())
                     Return(emit);
             } else if (opcode == returns_.conditional) {
                 ReturnIf(instruction, emit);

@@ -9,8 +9,8 @@
 //         b                      If active; b; EndIf
 //     EndSwitch              EndRepeatLoop
 //
-// Whoever comes to the end of a case is still active at the next label.
-#include "il/opcode_table.h"
+// A channel that comes to the end of a case is still active at the next label.
+#include "il/nesting.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/rewrites.h"
 
@@ -78,11 +78,11 @@ private:
             if (opcode == Op::Switch) {
                 status = open_.PushBack(switches_.Size());
                 Merge(status, switches_.PushBack({&il}));
-            } else if (NestingOf(opcode).loops > 0) {
+            } else if (NestingOf(opcode).Loops() > 0) {
                 status = open_.PushBack(kNone);
             } else if (open_.Empty()) {
                 return status;
-            } else if (opcode == Op::EndSwitch || NestingOf(opcode).loops < 0) {
+            } else if (opcode == Op::EndSwitch || NestingOf(opcode).Loops() < 0) {
                 open_.PopBack();
             } else if (opcode == Op::Continue || opcode == Op::ContinueConditional) {
                 for (uint32_t i = open_.Size(); i-- > 0 && open_[i] != kNone;)
@@ -118,7 +118,7 @@ private:
             if (opcode == Op::Switch) {
                 emit.Check(open_.PushBack(next));
                 Begin(switches_[next], emit);
-                if (!isBeforeLabel) // nobody comes there
+                if (!isBeforeLabel) // no channel comes there
                     BeginCase(switches_[next], emit);
                 ++next;
             } else if (current && IsLabel(opcode)) {
@@ -130,9 +130,9 @@ private:
                 Continue(*current, emit);
                 emit.Op(Op::EndIf);
             } else {
-                if (NestingOf(opcode).loops > 0)
+                if (NestingOf(opcode).Loops() > 0)
                     emit.Check(open_.PushBack(kNone));
-                else if (NestingOf(opcode).loops < 0 && !open_.Empty())
+                else if (NestingOf(opcode).Loops() < 0 && !open_.Empty())
                     open_.PopBack();
                 emit.Move(old, i);
             }

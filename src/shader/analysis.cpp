@@ -1,6 +1,7 @@
 // What the instructions of a program use. Translators, compile drivers and output records read it.
 #include "device/compiler.h"
 #include "il/instruction_fields.h"
+#include "il/nesting.h"
 #include "shader/shader.h"
 
 namespace OXA {
@@ -44,8 +45,8 @@ private:
         use_.usesPredicates |= header_.hasPredicate;
         use_.hasFlowControl |= IsFlowControl(opcode) && opcode != Return;
         use_.hasCalls |= opcode == Call || opcode == CallConditional || opcode == Kind5FunctionCall;
-        use_.openBranches += NestingOf(opcode).branches;
-        use_.openLoops += NestingOf(opcode).loops;
+        use_.openBranches += NestingOf(opcode).Branches();
+        use_.openLoops += NestingOf(opcode).Loops();
 
         const bool needsExpansion = Is(ClampDouble, SignDouble);
         if (needsExpansion || Is(MoveDouble, ConditionalMoveDouble) || Is(AddDouble, MaximumDouble) ||

@@ -1,4 +1,5 @@
 #include "il/declarations_functions.h"
+#include "ilrewrite/rewrites.h"
 #include "shared/allocation_failure.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_shader.h"
@@ -13,6 +14,8 @@ using TestTools::Lines;
 using TestTools::TestShader;
 using TestTools::TestShaderSetup;
 using enum COMPILER_CLIENT_TYPE;
+
+ErrorCode Prepare(CShader& shader) { return shader.compiler->PrepareShader(shader); }
 
 TEST(ProgramStructure, CutsProgramsIntoFunctions)
 {
@@ -37,6 +40,66 @@ TEST(ProgramStructure, CutsProgramsIntoFunctions)
                   "Loop \n Return \n EndLoop \n Return"},
          })
         EXPECT_EQ(ILShader(c.program).Split().Text(), Lines(c.functions)) << c.name;
+}
+
+TEST(ProgramStructure, RefusesWhatIsNotClosed)
+{
+    struct Case
+    {
+        const char* program;
+        bool isWhole;
+    };
+    for (const Case& c : {
+             Case{R"(Continue
+                     Loop
+                     Continue
+                     Return)",
+                  false},
+             Case{R"(Loop
+                     Continue
+                     EndIf
+                     EndLoop)",
+                  false},
+             Case{R"(Loop
+                     Move r0 = v0)",
+                  false},
+             Case{R"(If.Zero r0.x
+                     Else
+                     Else
+                     EndIf)",
+                  false},
+             Case{R"(WhileLoop r0.x
+                     EndLoop)",
+                  false},
+             Case{"EndLoop", false},
+             // A function that runs on into the next one
+             Case{R"(Call #0
+                     Return
+                     Label #0
+                     Move r0 = v0)",
+                  false},
+             Case{R"(Return
+                     InterfaceBodyLabel #0
+                     Return)",
+                  false},
+             Case{R"(Call #0
+                     Return
+                     Label #0
+                     If.Zero r0.x
+                     Return
+                     Else
+                     Return
+                     EndIf)",
+                  true},
+             Case{R"(RepeatLoop
+                     Break
+                     EndLoop)",
+                  true},
+         }) {
+        SCOPED_TRACE(c.program);
+        ILShader shader(c.program);
+        EXPECT_EQ(Prepare(shader), c.isWhole ? ErrorCode::Success : ErrorCode::Failure);
+    }
 }
 
 TEST(ProgramStructure, CopiesSharedBodies)
@@ -64,20 +127,36 @@ TEST(ProgramStructure, CopiesSharedBodies)
 
 TEST(ProgramStructure, ConvertsSubroutines)
 {
-    ILShader shader("Call #1 \n Return \n Label #1 \n Call #1 \n Return");
+    ILShader shader(R"(Call #1
+                       Return
+                       Label #1
+                       Call #2
+                       Return
+                       Label #2
+                       Return)");
     shader.Split();
+    EXPECT_EQ(BuildCallGraph(shader), ErrorCode::Success);
     EXPECT_EQ(ConvertSubroutines(shader), ErrorCode::Success);
     EXPECT_EQ(shader.Text(), Lines(R"(Kind5FunctionCall #1
                                       Return
                                       --
                                       Kind5FunctionLabel #1
-                                      Kind5FunctionCall #1
-                                      Kind5FunctionReturn #1)"));
+                                      Kind5FunctionCall #2
+                                      Kind5FunctionReturn #1
+                                      --
+                                      Kind5FunctionLabel #2
+                                      Kind5FunctionReturn #2)"));
     EXPECT_NE(shader.Program().FindFunction(ILFunctionKind::Kind5, 1), nullptr);
 
-    for (const char* program : {"CallConditional.Zero r0.x #1", "ReturnConditional.Zero r0.x"}) {
+    const char* const recursive = R"(Call #1
+                                     Return
+                                     Label #1
+                                     Call #1
+                                     Return)";
+    for (const char* program : {"CallConditional.Zero r0.x #1", "ReturnConditional.Zero r0.x", recursive}) {
         ILShader refused(program);
         refused.Split();
+        EXPECT_EQ(BuildCallGraph(refused), ErrorCode::Success);
         EXPECT_EQ(ConvertSubroutines(refused), ErrorCode::Failure) << program;
     }
 }
@@ -94,8 +173,6 @@ TEST(ProgramStructure, NumbersInstructionsOn)
     for (uint32_t i = 0; i < 4; ++i)
         EXPECT_EQ(main.GetInstruction(i)->GetILInstructionIndex(), expected[i]);
 }
-
-ErrorCode Prepare(CShader& shader) { return shader.compiler->PrepareShader(shader); }
 
 TEST(Preparation, KeepsWhatProgramsDo)
 {

@@ -1,6 +1,7 @@
 #include "shared/il_interpreter.h"
 
 #include "il/il_state.h"
+#include "il/nesting.h"
 #include "il/opcode_table.h"
 
 #include <algorithm>
@@ -112,24 +113,24 @@ void ILInterpreter::FindPlaces()
             continue;
         }
         const Op opcode = code_[i]->GetHeader().opcode;
-        const ILNesting nesting = NestingOf(opcode);
-        const bool belongsToOpener = nesting.branches + nesting.loops < 0 || opcode == Op::Else ||
-                                     opcode == Op::Case || opcode == Op::Default;
+        const int32_t nesting = NestingOf(opcode).All();
+        const bool belongsToOpener =
+            nesting < 0 || opcode == Op::Else || opcode == Op::Case || opcode == Op::Default;
         if (belongsToOpener && open.empty())
             return Fail(code_[i], "has nothing to close");
-        if (nesting.branches + nesting.loops > 0)
+        if (nesting > 0)
             open.push_back(i);
         if (opcode == Op::Else)
             places_[open.back()].next = i;
         if (opcode == Op::Case || opcode == Op::Default)
             places_[open.back()].cases.push_back(i);
         if (opcode == Op::Break || opcode == Op::BreakConditional || opcode == Op::BreakCompareFloat)
-            places_[i].next = innermost([](Op o) { return o == Op::Switch || NestingOf(o).loops; });
+            places_[i].next = innermost([](Op o) { return o == Op::Switch || NestingOf(o).Loops(); });
         if (opcode == Op::Continue || opcode == Op::ContinueConditional)
-            places_[i].next = innermost([](Op o) { return NestingOf(o).loops != 0; });
+            places_[i].next = innermost([](Op o) { return NestingOf(o).Loops() != 0; });
         if (places_[i].next == UINT32_MAX)
             return Fail(code_[i], "is outside of any loop");
-        if (nesting.branches + nesting.loops < 0) {
+        if (nesting < 0) {
             Place& opener = places_[open.back()];
             opener.end = i;
             if (opener.next)

@@ -1,0 +1,101 @@
+// Structured control flow of the input language: a program closes the construct first that it opened last.
+#pragma once
+
+#include "il_tokens.h"
+#include "support/small_stack.h"
+
+namespace OXA {
+
+enum class ILConstruct : uint8_t
+{
+    None,
+    If,
+    Else, // the second part of an if
+    Switch,
+    // Loops stand last. A repeat loop is one whose end has a condition.
+    Loop,
+    WhileLoop,
+    CountedLoop,
+};
+constexpr bool IsLoop(ILConstruct construct) { return construct >= ILConstruct::Loop; }
+
+// What an operation does to the nesting of the program.
+struct ILNesting
+{
+    ILConstruct closes = ILConstruct::None;
+    ILConstruct opens = ILConstruct::None;
+
+    // How many more of them are open behind the operation. Switches count as branches.
+    constexpr int32_t Loops() const { return IsLoop(opens) - IsLoop(closes); }
+    constexpr int32_t Branches() const { return All() - Loops(); }
+    constexpr int32_t All() const { return (opens != ILConstruct::None) - (closes != ILConstruct::None); }
+};
+
+constexpr ILNesting NestingOf(ILOpcode opcode)
+{
+    switch (opcode) {
+    case ILOpcode::IfCompareFloat:
+    case ILOpcode::IfCompareInt:
+    case ILOpcode::IfCompareUInt:
+    case ILOpcode::If:
+        return {.opens = ILConstruct::If};
+    case ILOpcode::Else:
+        return {.closes = ILConstruct::If, .opens = ILConstruct::Else};
+    case ILOpcode::EndIf:
+        return {.closes = ILConstruct::If};
+    case ILOpcode::Switch:
+        return {.opens = ILConstruct::Switch};
+    case ILOpcode::EndSwitch:
+        return {.closes = ILConstruct::Switch};
+    case ILOpcode::Loop:
+    case ILOpcode::RepeatLoop:
+        return {.opens = ILConstruct::Loop};
+    case ILOpcode::EndLoop:
+    case ILOpcode::EndRepeatLoop:
+        return {.closes = ILConstruct::Loop};
+    case ILOpcode::WhileLoop:
+        return {.opens = ILConstruct::WhileLoop};
+    case ILOpcode::EndWhileLoop:
+        return {.closes = ILConstruct::WhileLoop};
+    case ILOpcode::CountedLoop:
+        return {.opens = ILConstruct::CountedLoop};
+    case ILOpcode::EndCountedLoop:
+        return {.closes = ILConstruct::CountedLoop};
+    default:
+        return {};
+    }
+}
+
+// The constructs that are open at a place of the program.
+class ILOpenConstructs
+{
+public:
+    // Fails for an operation that closes something else than the innermost one.
+    ErrorCode Enter(ILOpcode opcode)
+    {
+        const ILNesting nesting = NestingOf(opcode);
+        if (nesting.closes != ILConstruct::None) {
+            const ILConstruct closed = open_.Pop();
+            const bool endsElse = closed == ILConstruct::Else && nesting.opens == ILConstruct::None;
+            if ((endsElse ? ILConstruct::If : closed) != nesting.closes)
+                return ErrorCode::Failure;
+        }
+        breakable_ += IsBreakable(nesting.opens) - IsBreakable(nesting.closes);
+        return nesting.opens != ILConstruct::None ? open_.Push(nesting.opens) : ErrorCode::Success;
+    }
+
+    bool Empty() const { return open_.Empty(); }
+    // A break leaves loops and switches.
+    bool IsBreakable() const { return breakable_ != 0; }
+
+private:
+    static bool IsBreakable(ILConstruct construct)
+    {
+        return IsLoop(construct) || construct == ILConstruct::Switch;
+    }
+
+    SmallStack<ILConstruct> open_;
+    uint32_t breakable_ = 0;
+};
+
+} // namespace OXA
