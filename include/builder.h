@@ -4,7 +4,7 @@
 // pass the builder to the create entry of the stage. The driver keeps the builder as long as it
 // uses the shader and frees it with FreeShaderOpenGL.
 //
-// Declaring reports nothing: without memory the declaration is left out.
+// Declaring reports nothing. When a declaration is lost for want of memory, the program no longer compiles.
 #pragma once
 
 #include "builder_record.h"

@@ -210,6 +210,7 @@ struct s_shader
     uint8_t* stream;         // the instructions, as CShaderInstruction::WriteToStream stores them
     uint32_t instructionCount;
     bool needsPrecise;
+    bool isIncomplete; // a declaration was lost: there was no memory for it, or no register has its number
 
     union {
         SHullShaderIfcProperties hull;

@@ -89,24 +89,24 @@ SHADER_TYPE CShaderIfc::GetType() const { return stage; }
 
 void CShaderIfc::DeclareInput(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask)
 {
-    DeclareInputChannels(inputs, number, mask, usage);
+    Note(*this, DeclareInputChannels(inputs, number, mask, usage));
 }
 
 void CShaderIfc::DeclareInput(uint32_t number, SHADER_USAGE usage, uint32_t usageIndex, SHADER_MASK mask,
                               SHADER_INTERPOLATION_MODE mode)
 {
-    DeclareInputChannels(inputs, number, mask, usage, usageIndex, mode);
+    Note(*this, DeclareInputChannels(inputs, number, mask, usage, usageIndex, mode));
 }
 
 void CShaderIfc::DeclareInputSignature(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask)
 {
-    DeclareInputChannels(inputSignature, number, mask, usage);
+    Note(*this, DeclareInputChannels(inputSignature, number, mask, usage));
 }
 
 void CShaderIfc::DeclareOutput(uint32_t number, SHADER_USAGE usage, uint32_t usageIndex, SHADER_MASK mask)
 {
     if (usage != SHADER_USAGE::Stencil) {
-        DeclareOutputChannels(outputs, number, mask, usage, usageIndex);
+        Note(*this, DeclareOutputChannels(outputs, number, mask, usage, usageIndex));
         return;
     }
     // Other stages keep their own properties where this flag lies.
@@ -116,7 +116,7 @@ void CShaderIfc::DeclareOutput(uint32_t number, SHADER_USAGE usage, uint32_t usa
 
 void CShaderIfc::DeclareOutputSignature(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask)
 {
-    DeclareOutputChannels(outputSignature, number, mask, usage);
+    Note(*this, DeclareOutputChannels(outputSignature, number, mask, usage));
 }
 
 void CShaderIfc::DeclareIndexedInput(uint32_t first, uint32_t last) { MarkIndexed(inputs, first, last); }
@@ -137,22 +137,35 @@ bool CShaderIfc::HasClipCullDistances() const
 
 // Temporaries and constants
 
-void CShaderIfc::DeclareTemporaryRegisters(uint32_t count) { DeclareFirstFlags(temporaries, count); }
-void CShaderIfc::DeclareTemporaryRegister(uint32_t number) { DeclareValue(temporaries, number, true); }
+void CShaderIfc::DeclareTemporaryRegisters(uint32_t count)
+{
+    Note(*this, DeclareFirstFlags(temporaries, count));
+}
+void CShaderIfc::DeclareTemporaryRegister(uint32_t number)
+{
+    Note(*this, DeclareValue(temporaries, number, true));
+}
 
 void CShaderIfc::DeclareIndexedTemporaryArray(uint32_t number, uint32_t size)
 {
-    DeclareValue(indexedTemporaryArrays, number, static_cast<uint16_t>(size));
+    Note(*this, DeclareValue(indexedTemporaryArrays, number, static_cast<uint16_t>(size)));
 }
 
-void CShaderIfc::DeclareConstantRegister(uint32_t number) { DeclareValue(constantRegisters, number, true); }
-void CShaderIfc::DeclareConstantBuffer(uint32_t number) { DeclareValue(constantBuffers, number, true); }
+void CShaderIfc::DeclareConstantRegister(uint32_t number)
+{
+    Note(*this, DeclareValue(constantRegisters, number, true));
+}
+void CShaderIfc::DeclareConstantBuffer(uint32_t number)
+{
+    Note(*this, DeclareValue(constantBuffers, number, true));
+}
 
 void CShaderIfc::DeclareImmConstantBuffer(uint32_t count, const uint32_t* values)
 {
     if (immediateConstants || !values)
         return;
     immediateConstants = CopyWords(values, count);
+    Note(*this, immediateConstants);
     if (immediateConstants)
         immediateConstantCount = count;
 }
@@ -162,16 +175,17 @@ void CShaderIfc::DeclareImmConstantBuffer(uint32_t count, const uint32_t* values
 void CShaderIfc::DeclareResource(uint32_t number, SHADER_RESOURCE_TYPE type,
                                  SHADER_RESOURCE_RETURN_TYPE returnType)
 {
-    DeclareRecord(
-        resources, number,
-        {type, returnType, SURFACE_FORMAT::Undeclared, SHADER_UAV_ACCESS_MODE::Undeclared, {}, false});
+    Note(*this,
+         DeclareRecord(
+             resources, number,
+             {type, returnType, SURFACE_FORMAT::Undeclared, SHADER_UAV_ACCESS_MODE::Undeclared, {}, false}));
 }
 
 void CShaderIfc::DeclareUAVTyped(uint32_t number, SHADER_RESOURCE_TYPE type, SURFACE_FORMAT format,
                                  SHADER_UAV_ACCESS_MODE access, SHADER_RESOURCE_RETURN_TYPE returnType,
                                  bool coherent)
 {
-    DeclareRecord(views, number, {type, returnType, format, access, {}, coherent});
+    Note(*this, DeclareRecord(views, number, {type, returnType, format, access, {}, coherent}));
 }
 
 void CShaderIfc::DeclareUAVRaw(uint32_t number, bool coherent)
@@ -182,22 +196,25 @@ void CShaderIfc::DeclareUAVRaw(uint32_t number, bool coherent)
 
 void CShaderIfc::DeclareSampler(uint32_t number, SHADER_SAMPLER_TYPE type)
 {
-    DeclareRecord(samplers, number, {type});
+    Note(*this, DeclareRecord(samplers, number, {type}));
 }
 
 // Subroutines
 
-void CShaderIfc::DeclareFunctionBody(uint32_t number) { DeclareValue(functionBodies, number, true); }
+void CShaderIfc::DeclareFunctionBody(uint32_t number)
+{
+    Note(*this, DeclareValue(functionBodies, number, true));
+}
 
 void CShaderIfc::DeclareFunctionTable(uint32_t number, uint32_t count, const uint32_t* bodies)
 {
-    DeclareFunctionTableEntry(functionTables, number, count, bodies);
+    Note(*this, DeclareFunctionTableEntry(functionTables, number, count, bodies));
 }
 
 void CShaderIfc::DeclareInterface(uint32_t number, uint32_t arraySize, uint32_t methodCount,
                                   uint32_t tableCount, const uint32_t* tables)
 {
-    DeclareInterfaceEntry(interfaces, number, arraySize, methodCount, tableCount, tables);
+    Note(*this, DeclareInterfaceEntry(interfaces, number, arraySize, methodCount, tableCount, tables));
 }
 
 // Modes
@@ -233,12 +250,16 @@ ErrorCode CShaderIfc::Compile() { return ErrorCode::Success; }
 
 uint64_t CShaderIfc::HashCode() const
 {
-    if (hashCode == 0 && streamBytes != 0)
-        hashCode = HashStream(stream, streamBytes, needsPrecise);
-    return hashCode;
+    const std::atomic_ref<uint64_t> known = HashCodeOf(*this);
+    uint64_t code = known.load(std::memory_order_relaxed);
+    if (code == 0 && streamBytes != 0) {
+        code = HashStream(stream, streamBytes, needsPrecise);
+        known.store(code, std::memory_order_relaxed);
+    }
+    return code;
 }
 
-void CShaderIfc::SetHashCode(uint64_t code) { hashCode = code; }
+void CShaderIfc::SetHashCode(uint64_t code) { HashCodeOf(*this).store(code, std::memory_order_relaxed); }
 
 // Views
 

@@ -117,12 +117,12 @@ void CHullShaderIfc::DeclareTessellatorPartitioning(TESSELLATOR_PARTITIONING_TYP
 
 void CHullShaderIfc::DeclarePatchConstant(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask)
 {
-    DeclareOutputChannels(patchConstants, number, mask, usage);
+    Note(*this, DeclareOutputChannels(patchConstants, number, mask, usage));
 }
 
 void CHullShaderIfc::DeclarePatchConstantSignature(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask)
 {
-    DeclareOutputChannels(hullPatchConstantSignature, number, mask, usage);
+    Note(*this, DeclareOutputChannels(hullPatchConstantSignature, number, mask, usage));
 }
 
 const CShaderInOutDeclIfc* CHullShaderIfc::GetPatchConstantInputDeclarations() const
@@ -162,7 +162,7 @@ void CDomainShaderIfc::DeclareTessellatorOutputPrimitive(TESSELLATOR_OUTPUT_PRIM
 
 void CDomainShaderIfc::DeclarePatchConstantInput(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask)
 {
-    DeclareInputChannels(patchConstantInputs, number, mask, usage);
+    Note(*this, DeclareInputChannels(patchConstantInputs, number, mask, usage));
 }
 
 void CDomainShaderIfc::DeclareIndexedPatchConstantInput(uint32_t first, uint32_t last)
@@ -172,7 +172,7 @@ void CDomainShaderIfc::DeclareIndexedPatchConstantInput(uint32_t first, uint32_t
 
 void CDomainShaderIfc::DeclarePatchConstantSignature(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask)
 {
-    DeclareInputChannels(domainPatchConstantSignature, number, mask, usage);
+    Note(*this, DeclareInputChannels(domainPatchConstantSignature, number, mask, usage));
 }
 
 const CShaderInOutDeclIfc* CDomainShaderIfc::GetPatchConstantInputDeclarations() const
@@ -216,7 +216,7 @@ void CComputeShaderIfc::DeclareThreadGroupSize(uint32_t x, uint32_t y, uint32_t 
 
 void CComputeShaderIfc::DeclareTGSMRaw(uint32_t number, uint32_t byteCount, uint32_t alignment)
 {
-    DeclareRecord(sharedMemory, number, {byteCount, alignment});
+    Note(*this, DeclareRecord(sharedMemory, number, {byteCount, alignment}));
 }
 
 // Pixel
@@ -283,7 +283,7 @@ bool CPixelShaderIfc::HasShadingPhase(OXA_SHADING_RATE rate) const
 void CPixelShaderIfc::DeclarePixelToSampleRegisters(uint32_t count)
 {
     if (pixel.multiRate || pixel.isShadingPhase)
-        DeclareFirstFlags(pixelToSampleRegisters, count);
+        Note(*this, DeclareFirstFlags(pixelToSampleRegisters, count));
 }
 
 bool CPixelShaderIfc::DeclaresInputPosition() const

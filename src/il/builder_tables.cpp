@@ -97,20 +97,21 @@ bool DeclareOutputChannel(CShaderInOutDeclIfc& table, uint32_t number, SHADER_CH
     return DeclareChannel(table, number, channel, usage, usageIndex) != nullptr;
 }
 
-void DeclareInputChannels(CShaderInOutDeclIfc& table, uint32_t number, SHADER_MASK mask, SHADER_USAGE usage,
+bool DeclareInputChannels(CShaderInOutDeclIfc& table, uint32_t number, SHADER_MASK mask, SHADER_USAGE usage,
                           uint32_t usageIndex, SHADER_INTERPOLATION_MODE mode)
 {
-    for (const SHADER_CHANNEL channel : kChannels)
-        if (Contains(mask, channel))
-            DeclareInputChannel(table, number, channel, mode, usage, usageIndex);
+    return std::ranges::all_of(kChannels, [&](SHADER_CHANNEL channel) {
+        return !Contains(mask, channel) ||
+               DeclareInputChannel(table, number, channel, mode, usage, usageIndex);
+    });
 }
 
-void DeclareOutputChannels(CShaderInOutDeclIfc& table, uint32_t number, SHADER_MASK mask, SHADER_USAGE usage,
+bool DeclareOutputChannels(CShaderInOutDeclIfc& table, uint32_t number, SHADER_MASK mask, SHADER_USAGE usage,
                            uint32_t usageIndex)
 {
-    for (const SHADER_CHANNEL channel : kChannels)
-        if (Contains(mask, channel))
-            DeclareOutputChannel(table, number, channel, usage, usageIndex);
+    return std::ranges::all_of(kChannels, [&](SHADER_CHANNEL channel) {
+        return !Contains(mask, channel) || DeclareOutputChannel(table, number, channel, usage, usageIndex);
+    });
 }
 
 void MarkIndexed(CShaderInOutDeclIfc& table, uint32_t first, uint32_t last)
@@ -120,12 +121,15 @@ void MarkIndexed(CShaderInOutDeclIfc& table, uint32_t first, uint32_t last)
             record->channels[0].indexed = true;
 }
 
-void DeclareFirstFlags(SShaderIfcRegisterTable<bool>& table, uint32_t count)
+bool DeclareFirstFlags(SShaderIfcRegisterTable<bool>& table, uint32_t count)
 {
-    if (count == 0 || !Reserve(table, count - 1))
-        return;
+    if (count == 0)
+        return true;
+    if (!Reserve(table, count - 1))
+        return false;
     std::fill_n(table.entries, count, true);
     table.count += count;
+    return true;
 }
 
 bool DeclareFunctionTableEntry(SShaderIfcRegisterTable<SShaderIfcFunctionTable>& table, uint32_t number,

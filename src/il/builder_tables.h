@@ -3,13 +3,24 @@
 #pragma once
 
 #include "builder_record.h"
+#include "declarations.h"
 #include "support/heap.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace OXA {
 
 class CShaderInstruction;
+
+// A program without one of its declarations must not compile.
+inline void Note(s_shader& program, bool isDeclared) { program.isIncomplete |= !isDeclared; }
+
+// Threads that compile a program may ask for its code while another one computes it.
+inline std::atomic_ref<uint64_t> HashCodeOf(const s_shader& program)
+{
+    return std::atomic_ref(program.hashCode);
+}
 
 constexpr SHADER_CHANNEL kChannels[] = {SHADER_CHANNEL::X, SHADER_CHANNEL::Y, SHADER_CHANNEL::Z,
                                         SHADER_CHANNEL::W};
@@ -18,9 +29,12 @@ constexpr SHADER_CHANNEL kChannels[] = {SHADER_CHANNEL::X, SHADER_CHANNEL::Y, SH
 // two above it.
 bool GrowEntries(void*& entries, uint32_t& capacity, uint32_t number, size_t entrySize);
 
+// The tables of a shader end at the same number: each compile walks through them.
 template <class Entry>
 bool Reserve(SShaderIfcRegisterTable<Entry>& table, uint32_t number)
 {
+    if (number >= CShaderFiniteDecl::kMostRegisters)
+        return false;
     if (number >= table.capacity) {
         void* entries = table.entries;
         if (!GrowEntries(entries, table.capacity, number, sizeof(Entry)))
@@ -82,16 +96,16 @@ bool DeclareOutputChannel(CShaderInOutDeclIfc& table, uint32_t number, SHADER_CH
                           SHADER_USAGE usage, uint32_t usageIndex);
 
 // The same for every channel of a mask.
-void DeclareInputChannels(CShaderInOutDeclIfc& table, uint32_t number, SHADER_MASK mask, SHADER_USAGE usage,
+bool DeclareInputChannels(CShaderInOutDeclIfc& table, uint32_t number, SHADER_MASK mask, SHADER_USAGE usage,
                           uint32_t usageIndex = 0,
                           SHADER_INTERPOLATION_MODE mode = SHADER_INTERPOLATION_MODE::None);
-void DeclareOutputChannels(CShaderInOutDeclIfc& table, uint32_t number, SHADER_MASK mask, SHADER_USAGE usage,
+bool DeclareOutputChannels(CShaderInOutDeclIfc& table, uint32_t number, SHADER_MASK mask, SHADER_USAGE usage,
                            uint32_t usageIndex = 0);
 // Marks the declared registers of a range as indexed at run time.
 void MarkIndexed(CShaderInOutDeclIfc& table, uint32_t first, uint32_t last);
 
 // Flags of the registers 0 to count - 1: all of them or, without memory, none.
-void DeclareFirstFlags(SShaderIfcRegisterTable<bool>& table, uint32_t count);
+bool DeclareFirstFlags(SShaderIfcRegisterTable<bool>& table, uint32_t count);
 
 // Whether a declared channel answers `matches` (channel, entry) with true.
 template <class Predicate>

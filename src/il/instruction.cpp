@@ -60,6 +60,9 @@ void CShaderInstruction::DeallocateExtendedRegisters()
 
 ErrorCode CShaderInstruction::InitVariable(uint32_t numDestinations, uint32_t numSources)
 {
+    constexpr uint32_t kMostOperands = 1 << 16; // no program prints as much
+    if (std::max(numDestinations, numSources) > kMostOperands)
+        return ErrorCode::Failure;
     DeallocateExtendedRegisters();
 
     bool enoughMemory = true;

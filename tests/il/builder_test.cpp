@@ -126,7 +126,7 @@ TEST(Builder, TablesGrowToThePowerOfTwoAboveTheRegister)
     const struct
     {
         uint32_t number, capacity, count, highest;
-    } kSteps[] = {{5, 8, 1, 5}, {5, 8, 2, 5}, {8, 16, 3, 8}, {0, 16, 4, 8}, {~0u, 16, 4, 8}};
+    } kSteps[] = {{5, 8, 1, 5}, {5, 8, 2, 5}, {8, 16, 3, 8}, {0, 16, 4, 8}};
     for (const auto& [number, capacity, count, highest] : kSteps) {
         builder->DeclareTemporaryRegister(number);
         EXPECT_EQ(table.capacity, capacity);
@@ -137,6 +137,16 @@ TEST(Builder, TablesGrowToThePowerOfTwoAboveTheRegister)
     builder->DeclareTemporaryRegisters(17);
     EXPECT_EQ(table.capacity, 32u);
     EXPECT_EQ(table.GetCount(), 21u);
+    EXPECT_FALSE(builder->isIncomplete);
+
+    // Senseless numbers would take gigabytes.
+    for (uint32_t number : {~0u, 1u << 20}) {
+        const Owned<CVertexShaderIfc> refusing;
+        refusing->DeclareTemporaryRegister(number);
+        EXPECT_TRUE(refusing->isIncomplete);
+        refusing->DeclareTemporaryRegisters(~0u);
+        EXPECT_EQ(refusing->temporaries.capacity, 0u);
+    }
 }
 
 TEST(Builder, ShowsItsDeclarations)
@@ -335,6 +345,11 @@ TEST(Builder, SurvivesEveryFailedAllocation)
         builder->DeclareImmConstantBuffer(2, numbers);
         builder->DeclareFunctionTable(0, 2, numbers);
         builder->DeclareInterface(0, 1, 1, 2, numbers);
+        const bool hasAll = builder->inputs.count && builder->outputs.count && builder->temporaries.count &&
+                            builder->indexedTemporaryArrays.count && builder->resources.count &&
+                            builder->views.count && builder->samplers.count && builder->immediateConstants &&
+                            builder->functionTables.count && builder->interfaces.count;
+        EXPECT_NE(builder->isIncomplete, hasAll);
         uint32_t added = 0;
         for (const MakeInstruction make : kProgram) {
             CShaderInstruction instruction;

@@ -39,6 +39,9 @@ TEST(Instruction, AnswersForOperandsBeyondItsRoom)
     EXPECT_EQ(instruction.GetSourceRegister(11), SShaderSourceRegisterToken());
     EXPECT_EQ(instruction.GetPrintfDataSize(11), -1);
 
+    EXPECT_EQ(instruction.InitVariable(2, 1u << 27), ErrorCode::Failure);
+    EXPECT_EQ(instruction.GetSourceImmediateValue(10, 2), 12u);
+
     // The room stays announced, but nothing stands behind it any more.
     instruction.DeallocateExtendedRegisters();
     instruction.SetSourceRegister(11, {ILRegister::Input, 8});

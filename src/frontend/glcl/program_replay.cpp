@@ -23,6 +23,8 @@ public:
 
     ErrorCode Run()
     {
+        if (from_.isIncomplete)
+            return ErrorCode::Failure;
         DeclareInputsAndOutputs();
         DeclareRegisters();
         DeclareResources();
@@ -31,7 +33,7 @@ public:
             if (from_.denormModes[i] != OXA_FLOAT_DENORM_MODE::Undeclared)
                 to_.denormModes[i] = from_.denormModes[i];
         shader_.needsPrecise = from_.needsPrecise;
-        shader_.hashCode = from_.hashCode;
+        shader_.hashCode = HashCodeOf(from_).load(std::memory_order_relaxed);
         AddInstructions();
         return status_;
     }

@@ -10,7 +10,7 @@ namespace {
 template <class InputState>
 int Create(SHADER_TYPE stage, s_shader* program, const InputState* state, void* compiler, void*& shader)
 {
-    if (!program || !compiler)
+    if (!program || !compiler || program->stage != stage)
         return 0;
     auto* const handle =
         new SOpenGLStageHandle<InputState>(stage, static_cast<CShaderCompiler*>(compiler), program);
