@@ -5,10 +5,12 @@
 
 namespace OXA {
 
-// Clients set them by number. Numbers without a name here have no reader.
+// Clients set them by number. Numbers without a name here have no reader, and neither have the reserved ones:
+// clients find those switched on.
 enum class CompileControl : uint8_t
 {
     ScalarizeIndexedTemporaries = 0,
+    Reserved1 = 1,
     UnrollLoops = 2,
     Peephole = 3,
     RemoveDecidedBranches = 4,
@@ -16,6 +18,7 @@ enum class CompileControl : uint8_t
     SimplifyEmptyBranches = 6,
     MarkPixelShaders = 7,
     LowerSwitches = 8,
+    Reserved9 = 9,
     InlineFunctions = 10,
     ConvertSubroutines = 11,
     PushConstants = 12,

@@ -21,7 +21,7 @@ uint32_t CountFunctions(SShaderILState& program, ILFunctionKind kind)
 } // namespace
 
 constexpr PeepholeRewriter::Rule PeepholeRewriter::kRules[] = {
-    {CompileControl::FuseMultiplyAdds, &PeepholeRewriter::FuseMultiplyAdd, true},
+    {CompileControl::FuseMultiplyAdds, &PeepholeRewriter::FuseMultiplyAdd, Rounding::Changes},
     {CompileControl::MovesToSelect, &PeepholeRewriter::MovesToSelect},
     {CompileControl::DecideConditionalMoves, &PeepholeRewriter::DecideConditionalMove},
     {{}, &PeepholeRewriter::DropIdleMove},
@@ -49,7 +49,7 @@ bool PeepholeRewriter::IsOn(const Rule& rule) const
 {
     if (rule.control == CompileControl::ContinueBeforeBreak && shader_.hasInvariantOutput)
         return false;
-    return (!rule.control || controls_[*rule.control]) && (!rule.changesRounding || mayRound_);
+    return (!rule.control || controls_[*rule.control]) && (rule.rounding == Rounding::Stays || mayRound_);
 }
 
 void PeepholeRewriter::Run(CShaderInstructionList& program, CILEmitter& emit)

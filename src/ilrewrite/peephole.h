@@ -24,11 +24,16 @@ private:
     // How many instructions it has taken care of: it keeps, replaces or drops them. After 0 the next rule
     // has its turn; until then the rule may have changed the instruction in place.
     using RuleBody = uint32_t (PeepholeRewriter::*)(CILEmitter& emit);
+    enum class Rounding : uint8_t
+    {
+        Stays,
+        Changes,
+    };
     struct Rule
     {
         std::optional<CompileControl> control; // none: always on
         RuleBody body;
-        bool changesRounding = false;
+        Rounding rounding = Rounding::Stays;
     };
     static const Rule kRules[];
 

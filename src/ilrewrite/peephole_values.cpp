@@ -329,7 +329,7 @@ uint32_t PeepholeRewriter::MoveToMinMax(CILEmitter& emit)
     choice.opcode =
         header.comparison == ILComparison::Greater ? ILOpcode::MaximumFloat : ILOpcode::MinimumFloat;
     choice.comparison = ILComparison::None;
-    // The condition stays for whoever else reads it. The new program still has the operands behind it.
+    // The condition stays for its other readers. The new program still has the operands behind it.
     emit.Move(*program_, at_);
     emit.Op(choice).DstOf(move).SrcOf(move, 0).SrcOf(compare, 1);
     return 4;

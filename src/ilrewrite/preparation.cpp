@@ -151,6 +151,8 @@ ErrorCode SettlePrecision(Preparation& p)
                                                                : ErrorCode::Success;
 }
 
+ErrorCode LowerExtensions(Preparation& p) { return LowerShaderExtensions(p.program, p.shader.stage); }
+
 ErrorCode RemoveOutputs(Preparation& p)
 {
     const ErrorCode status = RemoveUnconsumedOutputs(p.program);
@@ -188,6 +190,11 @@ ErrorCode LowerIndices(Preparation& p)
                : ErrorCode::Success;
 }
 
+ErrorCode RefineIndices(Preparation& p)
+{
+    return RefineIndexedRegisters(p.program, p.shader.stage != SHADER_TYPE::Compute);
+}
+
 ErrorCode PromoteArrays(Preparation& p)
 {
     PromoteIndexedTempArrays(p.compiler, p.shader);
@@ -202,77 +209,85 @@ ErrorCode CountPushedRegisters(Preparation& p)
     return ErrorCode::Success;
 }
 
+using Action = ErrorCode (*)(Preparation&);
+constexpr Action NotBuilt = nullptr; // what stage translators get is then longer, or refused
+
 struct Step
 {
-    ErrorCode (*run)(Preparation& p); // kLater: what stage translators get is then longer, or refused
+    const char* name;
+    Action run;
     std::optional<Control> control = {};
     uint32_t occurrences = BitOf(Occurrence::Any); // one of them is enough
 };
-constexpr ErrorCode (*kLater)(Preparation&) = nullptr;
 
-constexpr uint32_t kAnyCall =
-    BitsOf(Occurrence::Call, Occurrence::ConditionalCall, Occurrence::InterfaceCall);
+// A rewrite that needs nothing but the program.
+template <ErrorCode (*rewrite)(SShaderILState&)>
+ErrorCode Run(Preparation& p)
+{
+    return rewrite(p.program);
+}
+
+constexpr uint32_t kCalls = BitsOf(Occurrence::Call, Occurrence::InterfaceCall);
+constexpr uint32_t kAnyCall = kCalls | BitOf(Occurrence::ConditionalCall);
 
 // The order matters: each step counts on what those before it leave.
+// clang-format off
 constexpr Step kSteps[] = {
     // The main program, as its front end wrote it
-    {NumberInstructions},
-    {InsertCounters},
-    {AnalyzeProgram},
-    {HashKnownPrograms},
-    {SettlePrecision},
-    {[](Preparation& p) { return p.program.RecordInputUses(); }},
-    {kLater /* double expansion */},
-    {kLater /* precision opcodes */, Control::LowerPrecisionOpcodes},
+    {"numbers of instructions",  NumberInstructions},
+    {"counters",                 InsertCounters},
+    {"analysis",                 AnalyzeProgram},
+    {"known programs",           HashKnownPrograms},
+    {"precision",                SettlePrecision},
+    {"uses of inputs",           [](Preparation& p) { return p.program.RecordInputUses(); }},
+    {"double expansion",         NotBuilt},
+    {"precision opcodes",        NotBuilt, Control::LowerPrecisionOpcodes},
 
     // Its functions
-    {[](Preparation& p) { return SplitFunctions(p.shader); }},
-    {[](Preparation& p) { return BuildCallGraph(p.program); }},
-    {[](Preparation& p) { return LowerShaderExtensions(p.program, p.shader.stage); },
-     Control::LowerExtensions},
-    {RemoveOutputs, Control::RemoveUnconsumedOutputs},
-    {FindOccurrences},
+    {"functions",                [](Preparation& p) { return SplitFunctions(p.shader); }},
+    {"call graph",               Run<BuildCallGraph>},
+    {"extensions",               LowerExtensions, Control::LowerExtensions},
+    {"unread outputs",           RemoveOutputs, Control::RemoveUnconsumedOutputs},
+    {"occurrences",              FindOccurrences},
+    {"mark of pixel shaders",    NotBuilt, Control::MarkPixelShaders},
 
     // Calls
-    {kLater /* conditional calls */, {}, BitOf(Occurrence::ConditionalCall)},
-    {[](Preparation& p) { return StructureReturns(p.program); }, {}, BitOf(Occurrence::Return)},
-    {kLater /* call depth */, {}, BitsOf(Occurrence::Call, Occurrence::InterfaceCall)},
-    {kLater /* interface calls */, {}, BitsOf(Occurrence::Call, Occurrence::InterfaceCall)},
-    {kLater /* inlining */, Control::InlineFunctions, kAnyCall},
-    {[](Preparation& p) { return ConvertSubroutines(p.program); }, Control::ConvertSubroutines,
-     BitOf(Occurrence::Call)},
-    {[](Preparation& p) { return BuildCallGraph(p.program); }, Control::ConvertSubroutines,
-     BitOf(Occurrence::Call)},
-    {ShortenSequences, Control::Peephole},
-    {kLater /* constant pointers */, Control::FoldConstantPointers},
-    {PropagateConstants, Control::PropagateConstants},
+    {"conditional calls",        NotBuilt, {}, BitOf(Occurrence::ConditionalCall)},
+    {"returns",                  Run<StructureReturns>, {}, BitOf(Occurrence::Return)},
+    {"call depth",               NotBuilt, {}, kCalls},
+    {"interface calls",          NotBuilt, {}, kCalls},
+    {"inlining",                 NotBuilt, Control::InlineFunctions, kAnyCall},
+    {"subroutines",              Run<ConvertSubroutines>, Control::ConvertSubroutines, BitOf(Occurrence::Call)},
+    {"call graph",               Run<BuildCallGraph>, Control::ConvertSubroutines, BitOf(Occurrence::Call)},
+    {"short sequences",          ShortenSequences, Control::Peephole},
+    {"constant pointers",        NotBuilt, Control::FoldConstantPointers},
+    {"constants",                PropagateConstants, Control::PropagateConstants},
 
     // Loops, arrays and branches
-    {[](Preparation& p) { return ConvertRepeatLoops(p.program); }, {}, BitOf(Occurrence::Branch)},
-    {kLater /* loop unrolling */, Control::UnrollLoops, BitOf(Occurrence::Loop)},
-    {MarkOrderedAccesses},
-    {[](Preparation& p) { return ScalarizeConstantIndexedTemps(p.program); },
-     Control::ScalarizeIndexedTemporaries},
-    {[](Preparation& p) {
-        return RefineIndexedRegisters(p.program, p.shader.stage != SHADER_TYPE::Compute);
-    }},
-    {PromoteArrays, Control::PromoteIndexedTemporaries},
-    {LowerIndices, Control::LowerIndexedResources},
-    {kLater /* decided branches */, Control::RemoveDecidedBranches, BitOf(Occurrence::Branch)},
-    {kLater /* constant switches */, Control::FoldConstantSwitches, BitOf(Occurrence::Switch)},
-    {kLater /* empty branches */, Control::SimplifyEmptyBranches, BitOf(Occurrence::Branch)},
+    {"repeat loops",             Run<ConvertRepeatLoops>, {}, BitOf(Occurrence::Branch)},
+    {"loop unrolling",           NotBuilt, Control::UnrollLoops, BitOf(Occurrence::Loop)},
+    {"ordered accesses",         MarkOrderedAccesses},
+    {"arrays without an index",  Run<ScalarizeConstantIndexedTemps>, Control::ScalarizeIndexedTemporaries},
+    {"indexed registers",        RefineIndices},
+    {"small arrays",             PromoteArrays, Control::PromoteIndexedTemporaries},
+    {"indices of resources",     LowerIndices, Control::LowerIndexedResources},
+    {"decided branches",         NotBuilt, Control::RemoveDecidedBranches, BitOf(Occurrence::Branch)},
+    {"constant switches",        NotBuilt, Control::FoldConstantSwitches, BitOf(Occurrence::Switch)},
+    {"empty branches",           NotBuilt, Control::SimplifyEmptyBranches, BitOf(Occurrence::Branch)},
 
     // What stages don't translate
-    {kLater /* predication */, Control::PredicationLimit, BitOf(Occurrence::ShortIf)},
-    {[](Preparation& p) { return LowerSwitches(p.program); }, Control::LowerSwitches,
-     BitOf(Occurrence::Switch)},
-    {kLater /* printf */, Control::LowerPrintf, BitOf(Occurrence::Printf)},
-    {PropagateConstants, Control::PropagateConstants},
-    {kLater /* loop unrolling, again */, Control::UnrollLoops, BitOf(Occurrence::Loop)},
-    {kLater /* constants to push */, Control::PushConstants},
-    {CountPushedRegisters, Control::PushConstants},
-    {[](Preparation& p) { return p.shader.PackDeclarations(); }},
+    {"predication",              NotBuilt, Control::PredicationLimit, BitOf(Occurrence::ShortIf)},
+    {"switches",                 Run<LowerSwitches>, Control::LowerSwitches, BitOf(Occurrence::Switch)},
+    {"printf",                   NotBuilt, Control::LowerPrintf, BitOf(Occurrence::Printf)},
+    {"constants",                PropagateConstants, Control::PropagateConstants},
+    {"control point's number",   NotBuilt}, // in OpenGL's hull shaders
+    {"loop unrolling, again",    NotBuilt, Control::UnrollLoops, BitOf(Occurrence::Loop)},
+    {"buffers of pixel shaders", NotBuilt}, // how many the stage has
+    {"constants to push",        NotBuilt, Control::PushConstants},
+    {"pushed registers",         CountPushedRegisters, Control::PushConstants},
+    {"declarations",             [](Preparation& p) { return p.shader.PackDeclarations(); }},
 };
+// clang-format on
 
 } // namespace
 

@@ -13,9 +13,22 @@ struct Property
 };
 constexpr Property kLevel = {0, 3};
 constexpr Property kPath = {3, 2};
+enum class Path
+{
+    Scalar,
+    Vec4,
+};
 constexpr Property kClient = {5, 5};
 constexpr Property kStage = {10, 6};
 constexpr Property kFamily = {16, 5};
+enum class Family
+{
+    FamA,
+    FamB,
+    FamC,
+    FamD,
+    Next,
+};
 // These have one bit, for compiles that a condition on them excludes.
 constexpr Property kIsFixed = {21, 1}; // no rewrite may change the program's rounding
 constexpr Property kIsSmallChip = {22, 1};
@@ -55,8 +68,8 @@ private:
 
 constexpr When kLevel1(kLevel, OPTIMIZER_LEVEL::Default);
 constexpr When kOptimized(kLevel, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full);
-constexpr When kScalar(kPath, false);
-constexpr When kVec4(kPath, true);
+constexpr When kScalar(kPath, Path::Scalar);
+constexpr When kVec4(kPath, Path::Vec4);
 
 constexpr When kDirect3D9(kClient, COMPILER_CLIENT_TYPE::Direct3D9);
 constexpr When kDirect3D10(kClient, COMPILER_CLIENT_TYPE::Direct3D10);
@@ -76,11 +89,11 @@ constexpr When kNotCompute = kGeometryPipeline | kPixel;
 constexpr When kNotVertex = kGeometryOrHull | kDomain | kPixel | kCompute;
 constexpr When kNotHullOrCompute = kVertex | kDomain | kPixel | When(kStage, SHADER_TYPE::Geometry);
 
-constexpr When kFamA(kFamily, 0);
-constexpr When kFamB(kFamily, 1);
-constexpr When kFamC(kFamily, 2);
-constexpr When kFamD(kFamily, 3);
-constexpr When kNext(kFamily, 4);
+constexpr When kFamA(kFamily, Family::FamA);
+constexpr When kFamB(kFamily, Family::FamB);
+constexpr When kFamC(kFamily, Family::FamC);
+constexpr When kFamD(kFamily, Family::FamD);
+constexpr When kNext(kFamily, Family::Next);
 constexpr When kFamAB = kFamA | kFamB;
 constexpr When kFromFamC = kFamC | kFamD | kNext;
 constexpr When kFromFamB = kFamB | kFromFamC;
@@ -113,18 +126,18 @@ constexpr Row<CompileOption> kRows[] = {
     {MergeScatteredLoads, kOptimized & kFamC & kNotHullOrCompute},
     {MergeScatteredLoads, kOptimized & kFamD & kNotCompute},
     {ForwardComponents, kOptimized},
-    {CompileOption::ForwardElementPairs, kOpenCL},
+    {ForwardElementPairs, kOpenCL},
     {HoistLatency, kGraphics & kOptimized},
     {ClusterInstructions, kOpenCL & kNotVertex},
     {SinkPlanes, kPixel & kScalar & kLevel1},
     {BatchMessages, kFamB & kCompute & kScalar},
     {CoalesceCopies},
-    {CompileOption::CoalesceMoves},
-    {CompileOption::CoalesceTypedMoves},
-    {CompileOption::CoalesceSplits},
-    {CompileOption::CoalesceJoins},
-    {CompileOption::CoalesceMessagesFreely, kNotCompute},
-    {CompileOption::CoalesceHeadersLast},
+    {CoalesceMoves},
+    {CoalesceTypedMoves},
+    {CoalesceSplits},
+    {CoalesceJoins},
+    {CoalesceMessagesFreely, kNotCompute},
+    {CoalesceHeadersLast},
     {CombineConstantOffsetLoads, kFamAB & (kPixel | kCompute) & kScalar & kLevel1},
     {CombineConstantOffsetLoads, kFromFamC & kScalar},
     {NativeScheduling, kOptimized},
@@ -137,7 +150,7 @@ constexpr Row<CompileOption> kRows[] = {
     {TrackRegisterValues, kOpenCL},
     {LowerInstructions, kOptimized},
     {HoistFromLoops, kOptimized},
-    {CompileOption{28}, kGraphics & (kVertex | kPixel)},
+    {Reserved28, kGraphics & (kVertex | kPixel)},
     {ChooseGroupDimension, kCompute & kScalar},
     {NarrowExecution, kFamAB & (kPixel | kCompute) & kScalar},
     {NarrowExecution, kFromFamC & kScalar},
@@ -148,7 +161,7 @@ constexpr Row<CompileOption> kRows[] = {
     {FoldConstants, kOptimized},
     {FoldShortPixelShaders},
     {BalanceBanks, kOptimized},
-    {CompileOption{37}, kOptimized},
+    {Reserved37, kOptimized},
     {ExpandMessagesWithDiscard, kForcesExpansion & kNotDirect3D12},
     {ExpandMessages, kSetsExpansion & kFamAB & (kPixel | kCompute) & kScalar & kLevel1},
     {ExpandMessages, kSetsExpansion & kFromFamC & kScalar},
@@ -209,7 +222,7 @@ constexpr Row<CompileOption> kRows[] = {
     {FastDivide, kGraphics & kMayRefactor},
     {GatherComponents},
     {RecognizePowers},
-    {CompileOption{98}},
+    {Reserved98},
     {SimplifyCompares},
     {SimplifyFlagConsumers},
     {FactorSharedOperands},
@@ -220,7 +233,7 @@ constexpr Row<CompileOption> kRows[] = {
     {CancelProducts},
     {WidenDotProducts},
     {FoldDotProducts},
-    {CompileOption{110}},
+    {Reserved110},
     {FuseMultiplyAdds, kGraphics & kMayRefactor},
     {MergeBitFields},
     {FormInterpolations},
@@ -239,9 +252,9 @@ constexpr Row<CompileOption> kRows[] = {
     {FoldDotProductAdds},
     {ForwardExtractedComponents},
     {FormFloor, kScalar & kMayRefactor},
-    {CompileOption{129}},
+    {Reserved129},
     {ExpandPowers},
-    {CompileOption::FoldRepeatedAddends},
+    {FoldRepeatedAddends},
     {MergeComponents},
 };
 // clang-format on
@@ -253,7 +266,7 @@ using enum CompileControl;
 // clang-format off
 constexpr Row<CompileControl> kRows[] = {
     {ScalarizeIndexedTemporaries},
-    {CompileControl{1}},
+    {Reserved1},
     {UnrollLoops},
     {Peephole},
     {RemoveDecidedBranches},
@@ -261,7 +274,7 @@ constexpr Row<CompileControl> kRows[] = {
     {SimplifyEmptyBranches},
     {MarkPixelShaders, kGraphics & kNotCompute},
     {LowerSwitches},
-    {CompileControl{9}},
+    {Reserved9},
     {InlineFunctions},
     {ConvertSubroutines, kDirect3D12 & (kPixel | kCompute)},
     {PushConstants, kNotDirect3D12 & kGraphics & (kVertex | kPixel | kDomain)},
@@ -297,11 +310,12 @@ constexpr Row<CompileControl> kRows[] = {
 // clang-format on
 } // namespace Controls
 
-uint32_t FamilyIndex(RenderCoreFamily family)
+Family FamilyOf(RenderCoreFamily family)
 {
     return family == RenderCoreFamily::Next
-               ? 4
-               : static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA);
+               ? Family::Next
+               : static_cast<Family>(static_cast<uint32_t>(family) -
+                                     static_cast<uint32_t>(RenderCoreFamily::FamA));
 }
 
 uint32_t Describe(const SCompileProperties& compile)
@@ -311,8 +325,9 @@ uint32_t Describe(const SCompileProperties& compile)
     const auto lacks = [&compile](Property property, Workaround workaround) {
         return compile.flags.Has(workaround) ? 0 : Bit(property, 0);
     };
-    return Bit(kLevel, compile.level) | Bit(kPath, compile.isVec4) | Bit(kClient, compile.client) |
-           Bit(kStage, compile.stage) | Bit(kFamily, FamilyIndex(compile.platform.renderCore)) |
+    return Bit(kLevel, compile.level) | Bit(kPath, compile.isVec4 ? Path::Vec4 : Path::Scalar) |
+           Bit(kClient, compile.client) | Bit(kStage, compile.stage) |
+           Bit(kFamily, FamilyOf(compile.platform.renderCore)) |
            (compile.forbidsRefactoring ? Bit(kIsFixed, 0) : 0) | (isBigChip ? 0 : Bit(kIsSmallChip, 0)) |
            lacks(kNeverForcesExpansion, Workaround::ForcesMessageExpansion) |
            lacks(kNeverSetsExpansion, Workaround::SetsMessageExpansion) |

@@ -5,7 +5,8 @@
 
 namespace OXA {
 
-// Clients set them by number. Numbers without a name here have no reader.
+// Clients set them by number. Numbers without a name here have no reader, and neither have the reserved ones:
+// clients find those switched on.
 enum class CompileOption : uint8_t
 {
     ValueNumbering = 0,
@@ -37,6 +38,7 @@ enum class CompileOption : uint8_t
     TrackRegisterValues = 25,
     LowerInstructions = 26,
     HoistFromLoops = 27,
+    Reserved28 = 28,
     ChooseGroupDimension = 29,
     NarrowExecution = 30,
     MarkUniformClasses = 31,
@@ -45,6 +47,7 @@ enum class CompileOption : uint8_t
     FoldConstants = 34,
     FoldShortPixelShaders = 35,
     BalanceBanks = 36,
+    Reserved37 = 37,
     ExpandMessagesWithDiscard = 38,
     ExpandMessages = 39,
     UseAccumulator = 40,
@@ -109,6 +112,7 @@ enum class CompileOption : uint8_t
     // Rules of the rewriting pass.
     GatherComponents = 96,
     RecognizePowers = 97,
+    Reserved98 = 98,
     SimplifyCompares = 99,
     SimplifyFlagConsumers = 100,
     FactorSharedOperands = 101,
@@ -120,6 +124,7 @@ enum class CompileOption : uint8_t
     CancelProducts = 107,
     WidenDotProducts = 108,
     FoldDotProducts = 109,
+    Reserved110 = 110,
     FuseMultiplyAdds = 111,
     MergeBitFields = 112,
     FormInterpolations = 113,
@@ -138,6 +143,7 @@ enum class CompileOption : uint8_t
     FoldDotProductAdds = 126,
     ForwardExtractedComponents = 127,
     FormFloor = 128,
+    Reserved129 = 129,
     ExpandPowers = 130,
     FoldRepeatedAddends = 131,
     MergeComponents = 132,
