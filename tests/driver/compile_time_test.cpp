@@ -66,6 +66,16 @@ std::string LoopsAndBranches(uint32_t pairs)
     return text + "Move o0 = r0\n";
 }
 
+std::string NestedBranches(uint32_t depth)
+{
+    std::string text = "Move r0 = v0\nMove r1 = v0\n";
+    for (uint32_t i = 0; i < depth; ++i)
+        text += "If.NonZero r1.x\nAddFloat r0 = r0, r1\n";
+    for (uint32_t i = 0; i < depth; ++i)
+        text += "EndIf\n";
+    return text + "Move o0 = r0\n";
+}
+
 TEST(CompileTime, FollowsTheLengthOfThePrograms)
 {
     struct Case
@@ -74,7 +84,8 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
         std::string (*write)(uint32_t length);
         uint32_t length;
     };
-    for (const Case& c : {Case{"calls", CallChain, 25}, Case{"loops and branches", LoopsAndBranches, 40}}) {
+    for (const Case& c : {Case{"calls", CallChain, 25}, Case{"loops and branches", LoopsAndBranches, 40},
+                          Case{"nested branches", NestedBranches, 100}}) {
         const double once = SecondsToCompile(c.write(c.length));
         const double tenTimes = SecondsToCompile(c.write(10 * c.length));
         EXPECT_LT(tenTimes, 80 * once) << c.what;

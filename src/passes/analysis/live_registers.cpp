@@ -2,8 +2,10 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/program_walks.h"
+#include "support/tree_bit_set_array.h"
 
 #include <algorithm>
+#include <span>
 
 namespace OXA {
 namespace {
@@ -27,12 +29,8 @@ public:
             status = Solve(Phase::Lifetimes);
         if (!Ok(status))
             return status;
-        ForEachBlock(program_, [](CBasicBlock& block) {
-            block.PurgeRemovedInstructions();
-            for (const CBasicBlock* other : block.elsewhere)
-                block.registers.usedElsewhere.UnionWith(other->registers.liveIn);
-        });
-        return program_.pool.Status();
+        ForEachBlock(program_, [](CBasicBlock& block) { block.PurgeRemovedInstructions(); });
+        return FindUsedElsewhere();
     }
 
 private:
@@ -41,6 +39,33 @@ private:
         FunctionInputs, // nothing is alive behind a function, and all that it does is needed
         Lifetimes,
     };
+
+    // The constructs around two neighbours are nearly the same, and channels wait behind each of them. So the
+    // sets for the last places, for the last two and so on are kept from block to block.
+    ErrorCode FindUsedElsewhere()
+    {
+        uint32_t most = 0;
+        ForEachBlock(program_,
+                     [&](const CBasicBlock& block) { most = std::max(most, block.elsewhere.Size()); });
+        CTreeBitSetArray ofLast;
+        ErrorCode status = ofLast.Reset(program_.pool, most + 1, registers_.count);
+        if (!Ok(status))
+            return status;
+        std::span<CBasicBlock* const> before;
+        ForEachBlock(program_, [&](CBasicBlock& block) {
+            const std::span<CBasicBlock* const> places(block.elsewhere.begin(), block.elsewhere.end());
+            const auto differs =
+                std::mismatch(places.rbegin(), places.rend(), before.rbegin(), before.rend());
+            auto known = static_cast<uint32_t>(differs.first - places.rbegin());
+            for (; known < places.size(); ++known) {
+                ofLast[known + 1].CopyFrom(ofLast[known]);
+                ofLast[known + 1].UnionWith(places[places.size() - 1 - known]->registers.liveIn);
+            }
+            block.registers.usedElsewhere.CopyFrom(ofLast[known]);
+            before = places;
+        });
+        return program_.pool.Status();
+    }
 
     ErrorCode Solve(Phase phase)
     {
