@@ -48,7 +48,7 @@ public:
     // operands get the identity swizzle.
     ErrorCode Compile(SHADER_VERSION_TYPE version);
 
-    // Into a new instruction. The copy has no length before it is compiled.
+    // Copies the source into a new instruction. The copy has no length before it is compiled.
     ErrorCode CopyInstruction(const CShaderInstruction& source);
     // One operand with everything that belongs to it.
     void CopySource(const CShaderInstruction& from, uint32_t fromIndex, uint32_t toIndex);

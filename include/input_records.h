@@ -37,7 +37,7 @@ struct SCompilerInputStateOpenGL
     uint32_t readOutputs = kAllOutputsRead;
     uint32_t readOutputChannels[32] = {};
 
-    uint8_t switches[32] = {}; // the first five come back in the compile's result
+    uint8_t switches[32] = {}; // no vertex kernel depends on them
 };
 static_assert(sizeof(SCompilerInputStateOpenGL) == 1128);
 static_assert(offsetof(SCompilerInputStateOpenGL, wrapModes) == 64);

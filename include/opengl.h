@@ -139,7 +139,7 @@ OXA_EXPORT int CompileComputeShaderOpenGL(void* shader, OPTIMIZER_LEVEL level,
                                           const SCompilerInputStateComputeShaderOpenGL* state,
                                           SCompilerOutputComputeShaderOpenGL_FamD*& output);
 
-// With the kernel and everything else that the record points to.
+// Frees the kernel, too, and everything else that the record points to.
 OXA_EXPORT void DeleteCompilerOutputVertexShaderOpenGL(SCompilerOutputVertexShaderOpenGL_FamA*& output);
 OXA_EXPORT void DeleteCompilerOutputVertexShaderOpenGL(SCompilerOutputVertexShaderOpenGL_FamC*& output);
 OXA_EXPORT void DeleteCompilerOutputVertexShaderOpenGL(SCompilerOutputVertexShaderOpenGL_FamD*& output);

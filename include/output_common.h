@@ -39,7 +39,7 @@ struct SCompilerOutputCommon
     uint32_t uavSubstituteCount;
     SUAVSubstitute* uavSubstitutes;
     uint32_t reserved48[4];
-    // Of measured kernels: which instruction of the program each native one comes from.
+    // Maps of measured kernels: which instruction of the program each native one comes from.
     uint32_t* instructionMaps[3];
     uint32_t instructionMapBytes[3];
     uint8_t sendsToDataPort;

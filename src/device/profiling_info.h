@@ -43,7 +43,7 @@ struct SShaderProfilingInfo
     uint32_t carried61[3];
     const char* kernelName; // whose kernel it is for
 
-    // Clients may name modes that nobody measures.
+    // Clients may name modes that measure nothing.
     bool IsActive() const
     {
         return (mode > ProfilingMode::None && mode <= ProfilingMode::AccumulatedMarked) ||

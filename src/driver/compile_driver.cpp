@@ -10,8 +10,8 @@
 namespace OXA {
 
 CCompileDriver::CCompileDriver(CShader& shader)
-    : sourceMap(shader.stage), shader_(shader), compiler_(*shader.compiler), program_(*shader.program),
-      resources_(shader)
+    : sourceMap(shader.stage), isMeasured(shader.profiling.IsActive()), shader_(shader),
+      compiler_(*shader.compiler), program_(*shader.program), resources_(shader)
 {
 }
 

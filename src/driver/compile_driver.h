@@ -44,6 +44,7 @@ public:
     // --- What the compile found out for the output record.
     CNativeCode code;
     CInstructionMapRecorder sourceMap; // of a kernel that is measured or debugged
+    bool isMeasured;                   // the client reads the map along with the counters
     SCompileFindings findings;
     uint64_t usedCounters = 0;
     uint32_t scratchBytes = 0; // of memory, for each thread

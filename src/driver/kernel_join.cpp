@@ -33,7 +33,7 @@ SNativeInstruction AddToInstructionPointer(CNativeEncoder& encoder, const PLATFO
 
 SNativeInstruction MakeKernelSwitch(CNativeEncoder& align1, const PLATFORM_STR& platform)
 {
-    // Nobody can write that one.
+    // No operation can write that one.
     return AddToInstructionPointer(align1, platform, ArchitectureRegister::TimeCounter);
 }
 

@@ -59,7 +59,7 @@ ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVer
     if (!Ok(status))
         return status;
     // Without outputs nothing would leave the thread.
-    const bool runs = shader.program->outputs->GetCount() != 0;
+    const bool runs = shader.program->CountLeavingOutputs() != 0;
     RefPtr<CVertexCompileDriver> driver;
     if (runs) {
         shader.optimizerLevel = level;

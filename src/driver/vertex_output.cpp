@@ -55,7 +55,7 @@ void DescribeDispatch(const CVertexShader& shader, const CVertexCompileDriver& d
 void DescribeVertex(const CVertexShader& shader, const SVertexCompileState& state, Record& output)
 {
     const SShaderILState& program = *shader.program;
-    output.outputCount = program.outputs->GetCount();
+    output.outputCount = program.CountLeavingOutputs();
     output.hasInstanceId = program.instanceId.isDeclared;
     output.hasVertexId = program.vertexId.isDeclared;
     output.clipDistances = state.clipPlanes ? state.clipPlanes : program.clipDistanceChannels;
@@ -101,8 +101,9 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
 {
     const SShaderILState& program = *shader.program;
     ErrorCode status = Fill(shader, driver, state, output);
-    Merge(status,
-          driver.sourceMap.CopyMaps(output.common.instructionMaps, output.common.instructionMapBytes));
+    if (driver.isMeasured)
+        Merge(status,
+              driver.sourceMap.CopyMaps(output.common.instructionMaps, output.common.instructionMapBytes));
     output.common.usageMask = driver.usedCounters;
     output.lastThread = CountThreads(shader.compiler->hardware, driver.scratchBytes) - 1;
     output.dispatchCode = IsDirect3D9(shader) && (program.declaresClipOutputs || state.clipPlanes) ? 2 : 1;

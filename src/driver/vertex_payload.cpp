@@ -47,7 +47,7 @@ ErrorCode CVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
     const uint32_t inputs = PlaceInputs(context, payload);
     inputReadLength = PairsFor(inputs);
     const uint32_t outputs =
-        program_.outputs->GetCount() + kVertexHeader + (program_.hasClipOutputs ? kPlaneDistances : 0);
+        program_.CountLeavingOutputs() + kVertexHeader + (program_.hasClipOutputs ? kPlaneDistances : 0);
     entrySize = std::max(PairsFor(outputs), inputReadLength);
     return payload.Finish(classes);
 }

@@ -37,7 +37,7 @@ public:
         return ErrorCode::Success;
     }
 
-    // Into a declaration that was never initialised.
+    // Fills a declaration that was never initialised.
     static ErrorCode ReadSection(Finite& declaration, ByteReader& stream)
     {
         stream.Read(declaration.lowest_);

@@ -13,6 +13,8 @@
 #include "il/pushed_constants.h"
 #include "support/binding_resolution.h"
 
+#include <bit>
+
 namespace OXA {
 
 class CShaderDebugLocationInfo;
@@ -208,9 +210,16 @@ struct SShaderILState : RefCounted
     uint32_t extraAttributeOutput = 0;         // OpenGL: the output register with a second position
 
     // Outputs that the next stage reads: a bit a register for each channel. The second word names registers
-    // that stay although nobody reads them.
+    // that stay although the stage reads none of their channels.
     uint32_t consumedOutputs[kChannelCount] = {~0u, ~0u, ~0u, ~0u};
     uint32_t keptOutputs = ~0u;
+    // Outputs that have a register and no more: the program reaches them by an index, or planes clip by them.
+    uint32_t internalOutputs = 0;
+    bool LeavesStage(uint32_t output) const
+    {
+        return outputs->IsDeclared(output) && (output >= 32 || !(internalOutputs >> output & 1));
+    }
+    uint32_t CountLeavingOutputs() const { return outputs->GetCount() - std::popcount(internalOutputs); }
 
     SProgramUse use;
 
@@ -292,7 +301,7 @@ struct SShaderILState : RefCounted
     ErrorCode ApplyPartialPrecision();
     ErrorCode ResetPrecision();
 
-    // Channels that nobody reads go, and with its last channel the register.
+    // Channels without a reader go, and with its last channel the register.
     void PruneOutputs();
     void PruneInputs(const uint32_t (&readChannels)[kChannelCount]);
 

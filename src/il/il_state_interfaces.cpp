@@ -14,7 +14,7 @@ bool SShaderILState::DeclareFunctionTable(uint32_t table, uint32_t bodyCount, co
 
 bool SShaderILState::SeparateSharedBodies()
 {
-    // Of a body that some table lists already: its last copy, behind which the next free number lies.
+    // The last copy of a body that some table lists already: behind it lies the next free number.
     HashMap<uint32_t, uint32_t> lastCopies;
     for (uint32_t table = 0; table <= functionTables->GetMaxNumber(); ++table) {
         const SShaderFunctionTableDeclType* record = functionTables->FindTable(table);

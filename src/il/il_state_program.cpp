@@ -143,11 +143,15 @@ void SShaderILState::PruneOutputs()
     for (uint32_t reg = 0; reg < end; ++reg) {
         if (!outputs->IsDeclared(reg))
             continue;
-        const bool remains = KeepChannels(*outputs, reg, [&](SHADER_CHANNEL channel) {
+        const bool isRead = KeepChannels(*outputs, reg, [&](SHADER_CHANNEL channel) {
             return (consumedOutputs[static_cast<uint32_t>(channel)] >> reg & 1) != 0 ||
                    IsReadByHardware(outputs->GetUsage(reg, channel));
         });
-        if (!remains && !(keptOutputs >> reg & 1))
+        if (isRead || (keptOutputs >> reg & 1))
+            continue;
+        if (use.indexesOutputs || use.offsetsOutputs) // which could reach any of them
+            internalOutputs |= 1u << reg;
+        else
             outputs->UnDeclare(reg);
     }
 }

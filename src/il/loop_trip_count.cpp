@@ -155,7 +155,7 @@ ErrorCode CILLoopAnalysis::Initialize(uint32_t temporaries)
     ErrorCode status = written.Resize(kChannelCount * temporaries);
     Merge(status, records.Resize(1));
     if (Ok(status))
-        Counter().isTracked = false; // until somebody finds the counter
+        Counter().isTracked = false; // until the counter is found
     return status;
 }
 

@@ -1,7 +1,7 @@
 // How often a loop runs, where the program itself says so: a counter that starts, steps and ends at
 // constants.
 //
-// Whoever walks over a program describes each loop here as it meets the loop's parts, hands the
+// A walk over a program describes each loop here as it meets the loop's parts, hands the
 // instructions of the body to ScanInstruction, and asks for the count when the loop closes. The records
 // also tell which registers follow from the counter: in a copy of the body for one round those are constants.
 #pragma once

@@ -37,9 +37,9 @@ public:
     ErrorCode MoveInstructionFrom(CShaderInstructionList& other, uint32_t index);
     ErrorCode MoveInstructionFromAndGet(CShaderInstructionList& other, uint32_t index,
                                         CShaderInstruction*& moved);
-    // Empties a slot without deleting its instruction: whoever took the pointer owns it.
+    // Empties a slot without deleting its instruction: who took the pointer owns it.
     ErrorCode DetachInstruction(uint32_t index);
-    // Into a new instruction.
+    // Copies it into a new instruction.
     ErrorCode CopyInstructionTo(uint32_t index, CShaderInstruction& target) const;
 
     // The number of slots, or of packed instructions when there are no objects.
@@ -62,7 +62,7 @@ public:
     // Brings the objects back. Does nothing when there are any.
     ErrorCode Unpack();
 
-    // Of the instruction objects: a program that is only packed has the hash 0.
+    // The hash of the instruction objects. A program that is only packed has 0.
     uint64_t HashCode() const;
 
     // Appends each instruction that reads a temporary register; returns the size of `readers`.

@@ -64,7 +64,7 @@ private:
     void RestorePredicate();
     // Moves the footprint's texel on to the next one in the order of kTexels.
     void StepTo(const Texel& texel);
-    // Of the channels that the program wants, those that get the texel.
+    // The channels that get the texel, as far as the program wants them.
     Mask ChannelsOf(const Texel& texel) const;
     void Load(Mask channels);
 

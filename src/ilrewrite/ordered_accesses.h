@@ -14,9 +14,9 @@ struct SShaderILState;
 // Marks the accesses from an instruction to the end of its block, or only those to one UAV.
 ErrorCode MarkMemoryAccesses(CShaderInstructionList& program, uint32_t begin, std::optional<uint32_t> uav);
 
-// Those behind each ILOpcode::OrderedAccessBegin, to the end of its block.
+// Marks the accesses behind each ILOpcode::OrderedAccessBegin, to the end of its block.
 ErrorCode MarkAccessesAfterOrderingBegin(SShaderILState& program);
-// Those to UAVs that are declared so.
+// Marks the accesses to UAVs that are declared so.
 ErrorCode MarkRasterizerOrderedAccesses(SShaderILState& program);
 
 } // namespace OXA

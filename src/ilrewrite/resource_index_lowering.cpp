@@ -50,6 +50,7 @@ public:
             if (!instruction)
                 return ErrorCode::Failure;
             lowered_->SetCurrentILInstructionIndex(instruction->GetILInstructionIndex());
+            choices_ = 0;
             status = Append(*instruction);
         }
         if (Ok(status))
@@ -58,6 +59,9 @@ public:
     }
 
 private:
+    // The choices of one instruction, with all its operands: more would not fit into any kernel.
+    static constexpr uint32_t kMostChoices = 4096;
+
     struct Range
     {
         uint32_t first = 0;
@@ -106,7 +110,7 @@ private:
     {
         const std::optional<IndexedOperand> operand = FindIndexedOperand(instruction);
         if (!operand)
-            return lowered_->AddInstruction(instruction);
+            return ++choices_ <= kMostChoices ? lowered_->AddInstruction(instruction) : ErrorCode::Failure;
 
         CShaderInstruction direct;
         Range range;
@@ -149,7 +153,7 @@ private:
         return Ok(status) ? AppendPlain(ILOpcode::EndIf) : status;
     }
 
-    // With a sign: an offset may lead from below 0 into the range.
+    // The comparison has a sign: an offset may lead from below 0 into the range.
     ErrorCode AppendIf(const IndexedOperand& operand, ILComparison comparison, uint32_t bound)
     {
         CShaderInstruction il;
@@ -173,7 +177,6 @@ private:
     // What the index may reach, by the program's declaration and by the client's layout.
     ErrorCode FindRange(const IndexedOperand& operand, Range& range) const
     {
-        constexpr uint32_t kMostRegisters = 4096; // more would not fit into any kernel
         const CShaderResourceBaseDecl* declaration = program_.FindBoundDeclaration(operand.kind);
         const bool isImmediateBuffer = operand.kind == ILRegister::ConstantBuffer &&
                                        operand.number == bindings_.Layout().immediateConstantSlot;
@@ -185,13 +188,14 @@ private:
         const SRegisterBinding first = {operand.kind, range.first, declaration->GetSpace(operand.number)};
         const ErrorCode status = FindRangeEnd(*bindings_.input, first, range.last);
         range.last = std::min(range.last, declaration->GetUBound(operand.number));
-        return Ok(status) ? SuccessIf(range.last - range.first < kMostRegisters, ErrorCode::Failure) : status;
+        return status;
     }
 
     SShaderILState& program_;
     const SShaderInputDescriptor& bindings_;
     const bool takesIndices_;
     RefPtr<CShaderInstructionList> lowered_; // the function's new program
+    uint32_t choices_ = 0;                   // written so far for the instruction
 };
 
 } // namespace

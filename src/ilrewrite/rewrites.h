@@ -12,7 +12,7 @@ namespace OXA {
 struct SCompileControls;
 struct SShaderILState;
 
-// Fills CShaderILFunction::Calls. Whoever changes calls runs it again.
+// Fills CShaderILFunction::Calls. A step that changes calls runs it again.
 ErrorCode BuildCallGraph(SShaderILState& program);
 
 // Leaves each function one return, at its end.
@@ -40,7 +40,7 @@ ErrorCode RefineIndexedRegisters(SShaderILState& program, bool hasOutputs);
 // Carries out the requests that a program writes into the compiler's own UAV.
 ErrorCode LowerShaderExtensions(SShaderILState& program, SHADER_TYPE stage);
 
-// Drops the work for outputs that nobody reads.
+// Drops the work for outputs without a reader.
 ErrorCode RemoveUnconsumedOutputs(SShaderILState& program);
 // What the driver knows about them: a bit for each register that has an entry in `channels`, which names
 // the channels that are read. Without a call, and for the first constant, all are.

@@ -40,13 +40,11 @@ private:
             program_.indexedTemporaries->SetExcluded(*array);
             status = staying_.Set(*array);
         }
-        ForEachRegister(il, [&](const auto& token, int32_t offset) {
+        ForEachRegister(il, [&](const auto& token, int32_t) {
             if (token.kind != ILRegister::Temporary)
                 return;
             if (IsChosenAtRunTime(token))
                 Merge(status, staying_.Set(token.number));
-            else if (token.hasIndirectOffset && static_cast<uint32_t>(offset) >= kMostElements)
-                Merge(status, ErrorCode::Failure);
         });
         return status;
     }
@@ -58,6 +56,8 @@ private:
             if (token.kind != ILRegister::Temporary || !token.hasIndirectOffset ||
                 staying_.Test(token.number))
                 return;
+            if (static_cast<uint32_t>(offset) >= kMostElements)
+                return Merge(status, ErrorCode::Failure);
             const uint64_t element = uint64_t{token.number} * kMostElements + static_cast<uint32_t>(offset);
             const uint32_t* temporary = temporaries_.Find(element);
             if (!temporary) {

@@ -33,7 +33,7 @@ struct SFunctionTableOffsets
 class CVFuncOffsets : public RefCounted
 {
 public:
-    // Of a shader whose kernel is finished. Empty without memory.
+    // Finds the functions of a shader whose kernel is finished. Empty without memory.
     static RefPtr<CVFuncOffsets> Create(const SShaderILState& program);
 
     // Binds a table to each interface register. Tables that the shader lacks are passed over; one that

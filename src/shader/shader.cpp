@@ -14,7 +14,8 @@ CShader::CShader(SHADER_TYPE stage, SHADER_VERSION_TYPE version, CShaderCompiler
 CShader::CShader(const CShader& source)
     : RefCounted(), stage(source.stage), version(source.version), compiler(source.compiler),
       bindings(source.bindings), program(source.program), optimizerLevel(source.optimizerLevel),
-      locations(source.locations), profiling(source.profiling), hashCode(source.hashCode)
+      locations(source.locations), profiling(source.profiling), hashCode(source.hashCode),
+      needsPrecise(source.needsPrecise)
 {
 }
 

@@ -15,7 +15,7 @@ struct SVertexAttributeFormat
     constexpr bool IsNormalized() const { return bits & 2; }
     constexpr bool StaysInteger() const { return bits & 4; }
     constexpr bool SwapsXZ() const { return bits & 8; }
-    // With neither of these the attribute arrives as the program wants it. Packed means 10, 10, 10 and 2
+    // An attribute with neither of these arrives as the program wants it. Packed means 10, 10, 10 and 2
     // bits when it is also an integer, and 16.16 fixed point in single channels when it isn't.
     constexpr bool IsInteger() const { return bits & 16; }
     constexpr bool IsPacked() const { return bits & 32; }
@@ -32,7 +32,6 @@ struct SVertexCompileState
         SVertexAttributeFormat format;
     };
 
-    uint8_t enableMask = 0; // five switches that only the output record repeats
     uint8_t clipPlanes = 0; // a bit for each plane of the client
 
     bool fixesInputs = false;         // the payload says how each input is stored

@@ -108,7 +108,7 @@ private:
         return areSeparate;
     }
 
-    // Those behind all other inputs, where nothing else is.
+    // The inputs behind all others, where nothing else is.
     void Choose(bool areSeparate)
     {
         uint32_t lastOther = 0;

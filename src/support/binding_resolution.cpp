@@ -79,7 +79,7 @@ SResourceBinding FindInRecords(const CCompilerInput& input, const SRegisterBindi
 SResourceBinding FindDriverConstants(const CCompilerInput& input)
 {
     if (input.constantsInRegisters)
-        return AtPayloadDword(Kind::ConstantBlock, input.FirstConstantBlockOffset() / sizeof(uint32_t));
+        return AtPayloadDword(Kind::ConstantBlock, input.GetConstantBlock(0).offset / sizeof(uint32_t));
 
     uint32_t firstOffset = 256; // beyond every table
     for (const SBindingRecord& record : input.constantBuffers)

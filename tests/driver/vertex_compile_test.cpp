@@ -94,14 +94,9 @@ TEST(VertexCompile, RecordTellsHowToLaunchTheKernel)
     ExpectRecord(output, expected);
 }
 
-// For debuggers: each native instruction names the instruction of the program that it comes from.
-TEST(VertexCompile, RecordMapsKernelsOfProgramsWithLocations)
+// Each native instruction names the instruction of the program that it comes from.
+TEST(VertexCompile, RecordMapsKernelsThatAreMeasured)
 {
-    VertexCompile vertex(RenderCoreFamily::FamA);
-    WriteProgram(vertex);
-    ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
-    EXPECT_EQ(vertex.output->common.instructionMaps[0], nullptr);
-
     constexpr uint32_t kLine = 7;
     CShaderInstruction il;
     il.SetHeader(ILOpcode::MultiplyFloat);
@@ -112,13 +107,19 @@ TEST(VertexCompile, RecordMapsKernelsOfProgramsWithLocations)
     WriteProgram(located);
     ASSERT_TRUE(Ok(located.shader->AddInstruction(il, kLine)));
     ASSERT_EQ(located.Compile(), ErrorCode::Success);
-    const SCompilerOutputCommon& common = located.output->common;
-    const std::span<const uint32_t> map(common.instructionMaps[0],
-                                        common.instructionMapBytes[0] / sizeof(uint32_t));
-    const std::span<const uint8_t> kernel(static_cast<const uint8_t*>(located.output->kernel),
-                                          located.output->kernelBytes);
-    EXPECT_EQ(map.size(), TestTools::DecodeAll(kernel, TestTools::Family::A).size());
+    EXPECT_EQ(located.output->common.instructionMaps[0], nullptr);
+
+    const auto driver = CVertexCompileDriver::Create(*located.shader, located.state);
+    ASSERT_TRUE(driver);
+    driver->isMeasured = true;
+    auto* measured =
+        static_cast<SCompilerOutputVertexShader_FamA*>(AllocateZeroedBytes(sizeof *located.output));
+    ASSERT_EQ(FillVertexOutput(*located.shader, *driver, located.state, *measured), ErrorCode::Success);
+    const std::span<const uint32_t> map(measured->common.instructionMaps[0],
+                                        measured->common.instructionMapBytes[0] / sizeof(uint32_t));
+    EXPECT_EQ(map.size(), TestTools::DecodeAll(located.Kernel(), TestTools::Family::A).size());
     EXPECT_THAT(map, testing::Contains(il.GetILInstructionIndex()));
+    DeleteVertexOutput(measured);
 }
 
 TEST(VertexCompile, RecordNamesSystemValuesAndDistances)

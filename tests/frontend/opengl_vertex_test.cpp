@@ -203,6 +203,61 @@ TEST(OpenGLVertex, OutputsThatNobodyReadsAreDropped)
     EXPECT_EQ(client.output->core->outputCount, 2u);
 }
 
+// The driver counts on those that it asked for; the program still reaches the others.
+TEST(OpenGLVertex, OutputsThatAnIndexReachesKeepTheirRegister)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        VertexClient client(family);
+        CVertexShaderIfc& program = *client.program;
+        for (uint32_t i = 0; i < 4; ++i)
+            program.DeclareOutput(i, i == 0 ? Usage::Position : Usage::Color, i, Mask::XYZW);
+        program.DeclareIndexedOutput(1, 3);
+        program.DeclareInput(0, Usage::Position, Mask::XYZW);
+        program.DeclareInput(1, Usage::Color, Mask::XYZW);
+        client.Write(R"(
+            Move o0 = v0
+            Move o1 = v0.wzyx
+            Move o1[v1.x+1] = v0)");
+        InputState state;
+        state.common.readOutputs = 0b0011;
+        state.common.readOutputChannels[0] = state.common.readOutputChannels[1] = 0b1111;
+        ASSERT_TRUE(client.Compile(&state));
+        EXPECT_EQ(client.output->core->outputCount, 2u);
+        // The first vertex writes o3, the second one o1.
+        client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+        client.inputs[1] = {Vec4{std::bit_cast<float>(1)}, Vec4{std::bit_cast<float>(-1)}};
+        const Vertices vertices = client.Run();
+        EXPECT_THAT(vertices.registers[0],
+                    ElementsAre(Vec4{}, Vec4{1, 2, 3, 4}, Vec4{1, 2, 3, 4}, Vec4{4, 3, 2, 1}));
+        EXPECT_EQ(vertices.registers[1][3], (Vec4{5, 6, 7, 8}));
+    }
+}
+
+TEST(OpenGLVertex, PlanesClipTheVertexThatTheProgramNames)
+{
+    for (uint32_t readOutputs : {0b01u, 0b11u}) {
+        VertexClient client(RenderCoreFamily::FamB);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        client.program->DeclareOutput(1, Usage::ClipVertex, 0, Mask::XYZW);
+        client.Write(R"(
+            Move o0 = v0
+            Move o1 = v0.wzyx)");
+        InputState state;
+        state.clipPlanes = 1;
+        state.common.readOutputs = readOutputs;
+        state.common.readOutputChannels[0] = 0b1111;
+        state.common.readOutputChannels[1] = 0b0001;
+        ASSERT_TRUE(client.Compile(&state));
+        EXPECT_EQ(client.output->core->outputCount, readOutputs == 0b01 ? 1u : 2u);
+        client.SetDriverConstants(client.output->driverConstants.clipPlanes, {{1, 0, 0, 0}});
+        client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+        const Vertices vertices = client.Run();
+        EXPECT_EQ(vertices.registers[0][2][0], 4);
+        EXPECT_EQ(vertices.registers[1][2][0], 8);
+    }
+}
+
 TEST(OpenGLVertex, RefusesWhatMakesNoSense)
 {
     const PLATFORM_STR platform = TestTools::PlatformOf(RenderCoreFamily::FamA);
@@ -238,11 +293,17 @@ TEST(OpenGLVertex, RefusesWhatMakesNoSense)
     EXPECT_EQ(CompileVertexShaderOpenGL(client.shader, kLevel, nullptr, other), 0) << "of another generation";
 
     void* geometry = nullptr;
-    ASSERT_EQ(CreateGeometryShaderOpenGL(client.program, nullptr, client.compiler, geometry), 1);
+    EXPECT_EQ(CreateGeometryShaderOpenGL(client.program, nullptr, client.compiler, geometry), 0);
+    CGeometryShaderIfc* program = nullptr;
+    ASSERT_EQ(CGeometryShaderIfc::Create(SHADER_VERSION_TYPE::V4, program), ErrorCode::Success);
+    EXPECT_EQ(CreateVertexShaderOpenGL(program, nullptr, client.compiler, shader), 0);
+    ASSERT_EQ(CreateGeometryShaderOpenGL(program, nullptr, client.compiler, geometry), 1);
     EXPECT_EQ(CompileVertexShaderOpenGL(geometry, kLevel, nullptr, output), 0) << "of another stage";
     DeleteGeometryShaderOpenGL(geometry);
     EXPECT_EQ(geometry, nullptr);
     DeleteGeometryShaderOpenGL(geometry);
+    s_shader* builder = program;
+    FreeShaderOpenGL(builder);
 
     EXPECT_TRUE(client.Compile(nullptr, static_cast<OPTIMIZER_LEVEL>(77)));
     ExpectKernel(client);
@@ -327,6 +388,21 @@ TEST(OpenGLVertex, KernelsAreWholeOrRefused)
             EXPECT_TRUE(isRefused);
     }
     EXPECT_GT(refused, 100u);
+}
+
+// A kernel without one of the outputs would pass for a whole one.
+TEST(OpenGLVertex, RefusesProgramsThatLostADeclaration)
+{
+    const uint64_t failures = TestTools::ForEachAllocationFailure([] {
+        VertexClient client(RenderCoreFamily::FamA);
+        if (!client.isCreated)
+            return;
+        client.program->DeclareOutput(1, Usage::TextureCoordinate, 0, Mask::XYZW);
+        if (client.Compile()) {
+            EXPECT_EQ(client.output->core->outputCount, 1u);
+        }
+    });
+    EXPECT_GT(failures, 10u);
 }
 
 // From the first call to the last, with each allocation refused in turn.

@@ -109,6 +109,7 @@ public:
         SharedUnits units;
         NativeThread thread({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
                             static_cast<Family>(family), units.Target());
+        FillRegisters(thread);
         thread.SetRegister(0, {1, 2, 3, 4, 5, 6, 7, 8});
         std::vector<Vec4> payload = driverConstants_;
         payload.resize(output->driverConstantBytes / sizeof(Vec4));

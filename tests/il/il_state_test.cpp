@@ -286,6 +286,15 @@ TEST(ShaderILState, DropsChannelsThatNobodyReads)
     EXPECT_EQ(state->outputs->GetMask(3), SHADER_MASK::None);
     EXPECT_TRUE(state->outputs->IsDeclared(33)); // beyond what the masks can say
 
+    // An index reaches those, too, that don't leave.
+    state->DeclareOutput(2, SHADER_USAGE::Color, SHADER_MASK::X);
+    state->use.indexesOutputs = true;
+    state->PruneOutputs();
+    EXPECT_TRUE(state->outputs->IsDeclared(2));
+    EXPECT_FALSE(state->LeavesStage(2));
+    EXPECT_TRUE(state->LeavesStage(3));
+    EXPECT_EQ(state->CountLeavingOutputs(), 4u);
+
     state->DeclareInput(0, SHADER_USAGE::Color, SHADER_MASK::XYZW);
     state->DeclareInput(4, SHADER_USAGE::Color, SHADER_MASK::XYZW);
     state->PruneInputs({0b10000, 0, 0b10000, 0});

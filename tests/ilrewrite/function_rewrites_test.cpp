@@ -172,9 +172,14 @@ TEST(ScalarizedArrays, BecomeTemporariesUnlessTheyAreIndexed)
     EXPECT_FALSE(shader.Program().indexedTemporaries->IsDeclared(0));
     EXPECT_TRUE(shader.Program().indexedTemporaries->IsDeclared(1));
 
+    // No more elements than fit into a kernel, unless the array stays.
     ILShader tooLong("Move x0[4096] = v0");
     tooLong.Split();
     EXPECT_EQ(ScalarizeConstantIndexedTemps(tooLong), ErrorCode::Failure);
+    ILShader staying(R"(Move x0[4096] = v0
+                        Move r1 = x0[r0.x])");
+    staying.Split();
+    EXPECT_EQ(ScalarizeConstantIndexedTemps(staying), ErrorCode::Success);
 }
 
 TEST(IndexedRegisters, AreDeclaredAsTheProgramUsesThem)

@@ -134,6 +134,17 @@ TEST_F(ResourceIndices, RefusesRangesThatNoKernelCanHold)
     bindings.input->resources[0].count = 0xFFFFFFFF;
     Lower();
     EXPECT_EQ(status, ErrorCode::Failure);
+
+    // Each operand has few enough, but not all their combinations.
+    const SRegisterRange hundred = {2, 101, 0};
+    program->DeclareResource(1, {}, &hundred);
+    bindings.input->samplers[0].count = 100;
+    EXPECT_EQ(Lower().size(), 100u + 3 * 99);
+    EXPECT_EQ(status, ErrorCode::Success);
+    il.GetSourceRegister(2).hasAccess = true;
+    il.SetSourceAccessRegister(2, kIndex);
+    Lower();
+    EXPECT_EQ(status, ErrorCode::Failure);
 }
 
 } // namespace

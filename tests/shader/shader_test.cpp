@@ -75,7 +75,9 @@ TEST(Shader, ClonesShareTheProgramUntilItIsPacked)
     auto shader = TestShader::Create();
     EXPECT_TRUE(Ok(shader->SetCompileOption(34, 0)));
     shader->DeclareInput(2, SHADER_USAGE::Normal, SHADER_MASK::X);
+    shader->needsPrecise = true;
     RefPtr<CShader> clone = shader->Clone();
+    EXPECT_TRUE(clone->needsPrecise);
     RefPtr<CShader> second = clone->Clone();
     EXPECT_EQ(second->program, shader->program);
     SCompileOptions options;

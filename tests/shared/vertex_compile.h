@@ -21,7 +21,6 @@
 #include <bit>
 #include <cstring>
 #include <map>
-#include <random>
 
 namespace OXA::TestTools {
 
@@ -93,14 +92,7 @@ public:
         }
         units.memory[kScratch].resize(output->scratchBytes);
         NativeThread thread(Kernel(), static_cast<Family>(family), units.Target());
-        // What the kernel does not write holds the bits of another thread.
-        std::mt19937 random;
-        for (uint32_t reg = 0; reg < 128; ++reg) {
-            std::array<uint32_t, 8> bits;
-            for (uint32_t& dword : bits)
-                dword = static_cast<uint32_t>(random());
-            thread.SetRegister(reg, bits);
-        }
+        FillRegisters(thread);
         thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, 0, 0, kScratch, 0, 0});
         uint32_t reg = output->payloadStart;
         const auto set = [&](const Vec4& low, const Vec4& high) {

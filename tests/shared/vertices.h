@@ -7,11 +7,24 @@
 
 #include <array>
 #include <bit>
+#include <random>
 #include <vector>
 
 namespace OXA::TestTools {
 
 using Vec4 = std::array<float, 4>;
+
+// What a kernel does not write holds the bits of another thread.
+inline void FillRegisters(NativeThread& thread)
+{
+    std::mt19937 random;
+    for (uint32_t reg = 0; reg < 128; ++reg) {
+        std::array<uint32_t, 8> bits;
+        for (uint32_t& dword : bits)
+            dword = static_cast<uint32_t>(random());
+        thread.SetRegister(reg, bits);
+    }
+}
 
 // The two vertices of a thread as they leave, the header first.
 struct Vertices

@@ -80,6 +80,10 @@ TEST_F(PipelineBindings, DriverConstantsFollowTheirBlockOrTheTable)
               (SResourceBinding{Result::TableEntry, 35, 0}));
     input.constantsInRegisters = true;
     EXPECT_EQ(Find(ILRegister::ConstantBuffer, 0, 0, Use::DriverConstants),
+              (SResourceBinding{Result::ConstantBlock, 0, 0}))
+        << "no block, and so no offset";
+    input.hasConstantBlock[0] = true;
+    EXPECT_EQ(Find(ILRegister::ConstantBuffer, 0, 0, Use::DriverConstants),
               (SResourceBinding{Result::ConstantBlock, 2, 1}));
 }
 

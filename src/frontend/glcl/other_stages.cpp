@@ -11,7 +11,7 @@ int Refuse(Output*& output)
     return 0;
 }
 
-// Nobody has a record of a stage that can't be compiled.
+// There are no records of a stage that can't be compiled.
 template <class Output>
 void Delete(Output*& output)
 {

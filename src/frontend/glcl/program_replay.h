@@ -8,7 +8,7 @@ namespace OXA {
 class CShader;
 struct s_shader;
 
-// Into a new shader object of any stage. What only one stage has is that stage's business.
+// Fills a new shader object of any stage. What only one stage has is that stage's business.
 ErrorCode ReplayProgram(const s_shader& program, CShader& shader);
 
 } // namespace OXA

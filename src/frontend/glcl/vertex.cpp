@@ -28,6 +28,20 @@ void DeclareScreenPosition(SShaderILState& program)
         registers |= reg < 32 ? 1u << reg : 0;
 }
 
+// The kernel computes the distances from planes itself, whether or not the next stage reads the vertex that
+// they clip.
+void KeepClipVertex(SShaderILState& program)
+{
+    constexpr uint32_t kMaskedRegisters = 32;
+    for (uint32_t reg = 0; reg < kMaskedRegisters; ++reg) {
+        if (program.outputs->GetUsage(reg, SHADER_CHANNEL::X) != SHADER_USAGE::ClipVertex)
+            continue;
+        for (uint32_t& registers : program.consumedOutputs)
+            registers |= 1u << reg;
+        program.internalOutputs |= ~program.keptOutputs & 1u << reg;
+    }
+}
+
 ErrorCode ApplyInputState(const InputState& state, RefPtr<CVertexShader>& shader,
                           SVertexCompileState& compileState)
 {
@@ -36,6 +50,8 @@ ErrorCode ApplyInputState(const InputState& state, RefPtr<CVertexShader>& shader
         if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
             shader = RefPtr<CVertexShader>::Adopt(static_cast<CVertexShader*>(emulating.Detach()));
     SetConsumedOutputs(*shader->program, state.common.readOutputs, state.common.readOutputChannels);
+    if (state.clipPlanes != 0)
+        KeepClipVertex(*shader->program);
     if (state.writesScreenPosition)
         DeclareScreenPosition(*shader->program);
     return status;

@@ -29,9 +29,6 @@ uint32_t PlaneRegisters(uint32_t planes) { return (std::popcount(planes) + 1) / 
 
 ErrorCode TranslateVertexState(const SCompilerInputStateVertexShaderOpenGL& state, SVertexCompileState& to)
 {
-    constexpr uint32_t kSwitches = 5;
-    for (uint32_t i = 0; i < kSwitches; ++i)
-        to.enableMask |= (state.common.switches[i] != 0) << i;
     to.clipPlanes = state.clipPlanes;
     to.fixesInputs = state.fixesInputs;
     to.addsVertexId = state.addsToVertexId;

@@ -89,10 +89,12 @@ ErrorCode CVertexShaderTranslator::ListVertex(Array<VertexRegister>& vertex)
 
     const bool keepsPositionInHeader =
         setup.client == COMPILER_CLIENT_TYPE::Direct3D9 || (IsOpenGL() && state_.keepsPositionInHeader);
-    const uint32_t last = program.outputs->GetMaxNumber();
+    uint32_t last = program.outputs->GetMaxNumber();
+    while (last != 0 && !program.LeavesStage(last))
+        --last;
     uint32_t distances = 2;
     for (uint32_t i = 0; i <= last; ++i) {
-        if (!program.outputs->IsDeclared(i) || (i == last && position_ == last && keepsPositionInHeader))
+        if (!program.LeavesStage(i) || (i == last && position_ == last && keepsPositionInHeader))
             continue;
         // Planes of the client replace the distances that the program computed.
         const bool isReplaced = state_.clipPlanes != 0 &&
