@@ -70,32 +70,35 @@ constexpr ILNesting NestingOf(ILOpcode opcode)
 class ILOpenConstructs
 {
 public:
-    // Fails for an operation that closes something else than the innermost one.
+    // Fails for an operation that closes something else than the innermost one, and nothing changes.
     ErrorCode Enter(ILOpcode opcode)
     {
         const ILNesting nesting = NestingOf(opcode);
         if (nesting.closes != ILConstruct::None) {
-            const ILConstruct closed = open_.Pop();
-            const bool endsElse = closed == ILConstruct::Else && nesting.opens == ILConstruct::None;
-            if ((endsElse ? ILConstruct::If : closed) != nesting.closes)
+            const ILConstruct innermost = open_.Top();
+            const bool endsElse = innermost == ILConstruct::Else && nesting.opens == ILConstruct::None;
+            if ((endsElse ? ILConstruct::If : innermost) != nesting.closes)
                 return ErrorCode::Failure;
+            open_.Pop();
         }
-        breakable_ += IsBreakable(nesting.opens) - IsBreakable(nesting.closes);
+        loops_ += nesting.Loops();
+        switches_ += (nesting.opens == ILConstruct::Switch) - (nesting.closes == ILConstruct::Switch);
         return nesting.opens != ILConstruct::None ? open_.Push(nesting.opens) : ErrorCode::Success;
     }
 
     bool Empty() const { return open_.Empty(); }
+    uint32_t IfDepth() const { return open_.Size() - loops_ - switches_; }
+    uint32_t LoopDepth() const { return loops_; }
+    bool IsInLoop() const { return loops_ != 0; }
     // A break leaves loops and switches.
-    bool IsBreakable() const { return breakable_ != 0; }
+    bool IsBreakable() const { return loops_ + switches_ != 0; }
+    // A jump leaves the innermost construct; only a loop ends with it.
+    bool IsInnermostLoop() const { return IsLoop(open_.Top()); }
 
 private:
-    static bool IsBreakable(ILConstruct construct)
-    {
-        return IsLoop(construct) || construct == ILConstruct::Switch;
-    }
-
     SmallStack<ILConstruct> open_;
-    uint32_t breakable_ = 0;
+    uint32_t loops_ = 0;
+    uint32_t switches_ = 0;
 };
 
 } // namespace OXA

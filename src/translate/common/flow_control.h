@@ -5,8 +5,8 @@
 
 #include "ir/classes/control/control_flow.h"
 #include "translate/calls.h"
-#include "translate/open_constructs.h"
 #include "translate/stage_services.h"
+#include "translate/translate_by_row.h"
 
 #include <bit>
 
@@ -34,16 +34,6 @@ void OpenConditional(Operation& op, const BranchCondition& condition)
         .Src(Target(labels.GetBranchLabel()))
         .Src(Target(outer))
         .Predicate(condition.flag, condition.inverse);
-}
-
-template <class Operation>
-void EmitElse(Operation& op)
-{
-    CLabelStacks& labels = op.stage.labels;
-    const uint32_t otherwise = labels.GetBranchLabel();
-    op.ir.Check(labels.PopBranchLabel()).Check(labels.PushBranchLabel());
-    op.Branch(IROpcode::Else).Src(Target(labels.GetBranchLabel()));
-    op.ir.Label(otherwise);
 }
 
 template <class Operation>
@@ -173,7 +163,11 @@ void TranslateCompareBranch(Operation& op)
 template <class Operation>
 void TranslateElse(Operation& op)
 {
-    op.translator.constructs.Innermost() == Construct::If ? EmitElse(op) : op.Refuse();
+    CLabelStacks& labels = op.stage.labels;
+    const uint32_t otherwise = labels.GetBranchLabel();
+    op.ir.Check(labels.PopBranchLabel()).Check(labels.PushBranchLabel());
+    op.Branch(IROpcode::Else).Src(Target(labels.GetBranchLabel()));
+    op.ir.Label(otherwise);
 }
 template <class Operation>
 void TranslateEndIf(Operation& op)

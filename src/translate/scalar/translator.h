@@ -5,9 +5,9 @@
 // operation.h says what handlers are written with.
 #pragma once
 
-#include "translate/open_constructs.h"
 #include "translate/operation_row.h"
 #include "translate/scalar/operation.h"
+#include "translate/translate_by_row.h"
 #include "translate/translator.h"
 
 namespace OXA {
@@ -23,7 +23,7 @@ public:
     const STranslationSetup setup;
     CScalarTranslationContext& context;
     IStageServices& stage;
-    OpenConstructs constructs;
+    ILOpenConstructs constructs;
 
     uint32_t DispatchedChannels() const;
 

@@ -6,7 +6,7 @@
 // operation to the next.
 #pragma once
 
-#include "translate/open_constructs.h"
+#include "translate/translate_by_row.h"
 #include "translate/translator.h"
 #include "translate/vec4/operation.h"
 
@@ -23,7 +23,7 @@ public:
     const STranslationSetup setup;
     CVec4TranslationContext& context;
     IStageServices& stage;
-    OpenConstructs constructs;
+    ILOpenConstructs constructs;
 
     uint32_t DispatchedChannels() const { return setup.simdMode; }
 

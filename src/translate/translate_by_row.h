@@ -1,0 +1,30 @@
+// How a row of a path's table is applied.
+#pragma once
+
+#include "il/nesting.h"
+#include "translate/ir_building.h"
+#include "translate/operation_row.h"
+#include "translate/translator.h"
+
+namespace OXA {
+
+// Appends the IR of one instruction. Fails without a row, or when its handler is not built yet.
+template <class Operation, class Translator>
+ErrorCode TranslateByRow(Translator& translator, const OperationRow<Operation>* row,
+                         const CShaderInstruction& il, CIRBlock& block)
+{
+    if (!row || !row->handler)
+        return ErrorCode::Failure;
+    CIRBuilder ir(block, translator.setup.simdMode, translator.DispatchedChannels());
+    STranslationCounters& counters = translator.stage.counters;
+    ir.Check(translator.constructs.Enter(row->operation));
+    counters.NoteIfDepth(translator.constructs.IfDepth() + row->branches);
+    counters.NoteLoopDepth(translator.constructs.LoopDepth());
+    if (ir) {
+        Operation op(translator, ir, il, *row);
+        row->handler(op);
+    }
+    return ir.Status();
+}
+
+} // namespace OXA
