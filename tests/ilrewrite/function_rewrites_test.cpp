@@ -83,8 +83,13 @@ struct Case
 TEST(StructuredReturns, LeaveOneReturnAtTheEnd)
 {
     for (const Case& c : {
-             Case{"plain", "Move r0 = v0 \n Return", "Move r0 = v0 \n Return"},
-             Case{"conditional", "ReturnConditional.Zero r1.x \n Move r0 = v0 \n Return",
+             Case{"plain", R"(Move r0 = v0
+                              Return)",
+                  R"(Move r0 = v0
+                     Return)"},
+             Case{"conditional", R"(ReturnConditional.Zero r1.x
+                                    Move r0 = v0
+                                    Return)",
                   R"(RepeatLoop
                      BreakConditional.Zero r1.x
                      Move r0 = v0
@@ -133,8 +138,10 @@ TEST(StructuredReturns, LeaveOneReturnAtTheEnd)
     }
 
     // Other functions begin with their label.
-    ILShader shader("Return \n InterfaceBodyLabel #4 \n InterfaceBodyReturnConditional.Zero r1.x \n "
-                    "InterfaceBodyReturn");
+    ILShader shader(R"(Return
+                       InterfaceBodyLabel #4
+                       InterfaceBodyReturnConditional.Zero r1.x
+                       InterfaceBodyReturn)");
     shader.Split();
     EXPECT_EQ(StructureReturns(shader), ErrorCode::Success);
     EXPECT_EQ(shader.Text(), Lines(R"(Return
@@ -206,7 +213,8 @@ TEST(IndexedRegisters, AreDeclaredAsTheProgramUsesThem)
     EXPECT_FALSE(program.outputs->HasIndexing());
 
     // What lies between indexed outputs belongs to them.
-    ILShader indexed("Move o1[r0.x] = v0 \n Return");
+    ILShader indexed(R"(Move o1[r0.x] = v0
+                        Return)");
     SShaderILState& second = indexed;
     second.DeclareIndexedOutputs(1, 1);
     second.DeclareIndexedOutputs(3, 3);
@@ -219,7 +227,11 @@ TEST(IndexedRegisters, AreDeclaredAsTheProgramUsesThem)
 TEST(UnconsumedOutputs, AreNotWritten)
 {
     const char* const program =
-        "Move o0 = v0 \n Move o1 = v1 \n Move o2 = v2 \n AddFloat o3 = v3, v3 \n Return";
+        R"(Move o0 = v0
+           Move o1 = v1
+           Move o2 = v2
+           AddFloat o3 = v3, v3
+           Return)";
     const auto remove = [](const std::string& text) {
         ILShader shader(text);
         const uint32_t channels[] = {0b0000, 0b0011, 0b1111}; // of o0, o2 and o3
@@ -229,10 +241,24 @@ TEST(UnconsumedOutputs, AreNotWritten)
         return shader.Text();
     };
     // The position is for the hardware.
-    EXPECT_EQ(remove(program), Lines("Move o0 = v0 \n Move o2.xy = v2 \n AddFloat o3 = v3, v3 \n Return"));
+    EXPECT_EQ(remove(program), Lines(R"(Move o0 = v0
+                                        Move o2.xy = v2
+                                        AddFloat o3 = v3, v3
+                                        Return)"));
     // What the program reads back is still computed, in all functions alike.
-    EXPECT_EQ(remove("Move o1 = v1 \n Call #1 \n Return \n Label #1 \n Move o2 = o1 \n Return"),
-              Lines("Move r10 = v1 \n Call #1 \n Return \n -- \n Label #1 \n Move o2 = r10 \n Return"));
+    EXPECT_EQ(remove(R"(Move o1 = v1
+                        Call #1
+                        Return
+                        Label #1
+                        Move o2 = o1
+                        Return)"),
+              Lines(R"(Move r10 = v1
+                       Call #1
+                       Return
+                       --
+                       Label #1
+                       Move o2 = r10
+                       Return)"));
 
     ILShader all(program);
     SetConsumedOutputs(all, kAllOutputsConsumed, nullptr);

@@ -35,21 +35,31 @@ void Check(std::initializer_list<Case> cases, void (*prepare)(ILShader&) = nullp
 TEST(Peephole, FusesMultiplyAdds)
 {
     Check({
-        {"part of the register", "MultiplyFloat r0.xy = r1, r2 \n AddFloat r0.xy = r0.xyyy, r3",
+        {"part of the register", R"(MultiplyFloat r0.xy = r1, r2
+                                    AddFloat r0.xy = r0.xyyy, r3)",
          "MultiplyAddFloat r0.xy = r1, r2, r3"},
-        {"second operand, negated", "MultiplyFloat r0 = r1, r2 \n AddFloat r0 = r3, -r0",
+        {"second operand, negated", R"(MultiplyFloat r0 = r1, r2
+                                       AddFloat r0 = r3, -r0)",
          "MultiplyAddFloat r0 = -r1, r2, r3"},
-        {"sizes", "MultiplyFloat r0 = r1, -0.5 \n AddFloat r0 = -|r0|, r3",
+        {"sizes", R"(MultiplyFloat r0 = r1, -0.5
+                     AddFloat r0 = -|r0|, r3)",
          "MultiplyAddFloat r0 = -|r1|, 0.5, r3"},
-        {"twice the product", "MultiplyFloat r0.xy = r1, r2 \n AddFloat r0.xy = r0, r0.yxxx"},
-        {"product in another component", "MultiplyFloat r0.xy = r1, r2 \n AddFloat r0.xy = r0, r0.zyyy"},
-        {"component from before", "MultiplyFloat r0.xy = r1, r2 \n AddFloat r0.xy = r0, r0.zwww",
+        {"twice the product", R"(MultiplyFloat r0.xy = r1, r2
+                                 AddFloat r0.xy = r0, r0.yxxx)"},
+        {"product in another component", R"(MultiplyFloat r0.xy = r1, r2
+                                            AddFloat r0.xy = r0, r0.zyyy)"},
+        {"component from before", R"(MultiplyFloat r0.xy = r1, r2
+                                     AddFloat r0.xy = r0, r0.zwww)",
          "MultiplyAddFloat r0.xy = r1, r2, r0.zw"},
-        {"product as an index", "MultiplyFloat r0.x = r1, r2 \n AddFloat r0.x = r0.x, x0[r0.x]"},
-        {"precise", "MultiplyFloat r0 = r1, r2 \n AddFloat.precise r0 = r0, r3"},
-        {"clamped between", "MultiplyFloat sat r0 = r1, r2 \n AddFloat r0 = r0, r3"},
+        {"product as an index", R"(MultiplyFloat r0.x = r1, r2
+                                   AddFloat r0.x = r0.x, x0[r0.x])"},
+        {"precise", R"(MultiplyFloat r0 = r1, r2
+                       AddFloat.precise r0 = r0, r3)"},
+        {"clamped between", R"(MultiplyFloat sat r0 = r1, r2
+                               AddFloat r0 = r0, r3)"},
     });
-    constexpr Case kFusable = {"", "MultiplyFloat r0 = r1, r2 \n AddFloat r0 = r0, r3"};
+    constexpr Case kFusable = {"", R"(MultiplyFloat r0 = r1, r2
+                                      AddFloat r0 = r0, r3)"};
     Check({kFusable}, [](ILShader& shader) { shader.shader->needsPrecise = true; });
     Check({kFusable}, [](ILShader& shader) { shader.Program().forbidsRefactoring = true; });
     Check({kFusable}, [](ILShader& shader) { shader.Program().hasInvariantOutput = true; });
@@ -100,8 +110,12 @@ TEST(Peephole, ChoosesWithoutBranches)
             Return)"},
         {"known condition", "ConditionalMove.NonZero r0.xy = 3, r1, r2", "Move r0.xy = r1"},
         {"known per channel", "ConditionalMove.NonZero r0.xy = (1, 0, 0, 0), r1, r2"},
-        {"known and in place", "ConditionalMove.Zero r0.xy = 3, r1, r0 \n Return", "Return"},
-        {"idle", "Move r0.xz = r0.xyzz \n Move r0.xy = r0.x", "Move r0.xy = r0.x"},
+        {"known and in place", R"(ConditionalMove.Zero r0.xy = 3, r1, r0
+                                  Return)",
+         "Return"},
+        {"idle", R"(Move r0.xz = r0.xyzz
+                    Move r0.xy = r0.x)",
+         "Move r0.xy = r0.x"},
     });
 }
 
@@ -144,36 +158,66 @@ TEST(Peephole, MergesScalars)
             ExponentBase2 r1.y = r2.z)",
          R"(ExponentBase2 r1.xy = r2.xzzw
             ExponentBase2 r1.y = r2.z)"},
-        {"exponent of an exponent", "ExponentBase2 r1.x = r1.y \n ExponentBase2 r1.y = r1.x"},
-        {"exponents and logarithms", "ExponentBase2 r1.x = r2.x \n LogarithmBase2 r1.y = r2.y"},
+        {"exponent of an exponent", R"(ExponentBase2 r1.x = r1.y
+                                       ExponentBase2 r1.y = r1.x)"},
+        {"exponents and logarithms", R"(ExponentBase2 r1.x = r2.x
+                                        LogarithmBase2 r1.y = r2.y)"},
         {"loads", R"(
             LoadStructured r3.x = r1.x, 0, u0.x
             LoadStructured r3.y = r1.x, 4, u0.x
             LoadStructured r3.z = r1.x, 8, u0.x
             LoadStructured r3.w = r1.x, 12, u0.x)",
          "LoadStructured r3 = r1.x, 0, u0"},
-        {"load with a gap", "LoadStructured r3.x = r1.x, 0, u0.x \n LoadStructured r3.y = r1.x, 8, u0.x"},
-        {"loaded index", "LoadStructured r1.x = r1.x, 0, u0.x \n LoadStructured r1.y = r1.x, 4, u0.x"},
+        {"load with a gap", R"(LoadStructured r3.x = r1.x, 0, u0.x
+                               LoadStructured r3.y = r1.x, 8, u0.x)"},
+        {"loaded index", R"(LoadStructured r1.x = r1.x, 0, u0.x
+                            LoadStructured r1.y = r1.x, 4, u0.x)"},
     });
 }
 
 TEST(Peephole, ShortensLoops)
 {
     Check({
-        {"break", "Loop \n If.Zero r0.x \n Break \n EndIf \n EndLoop",
-         "Loop \n BreakConditional.Zero r0.x \n EndLoop"},
-        {"continues at the end", "Loop \n Break \n Continue \n Continue \n EndLoop",
-         "Loop \n Break \n EndLoop"},
-        {"continues", "Loop \n Continue \n Continue \n Break \n EndLoop",
-         "Loop \n Continue \n Break \n EndLoop"},
-        {"continue or break", "Loop \n ContinueConditional.Zero r0.x \n Break \n EndLoop",
-         "Loop \n BreakConditional.NonZero r0.x \n EndLoop"},
+        {"break", R"(Loop
+                     If.Zero r0.x
+                     Break
+                     EndIf
+                     EndLoop)",
+         R"(Loop
+            BreakConditional.Zero r0.x
+            EndLoop)"},
+        {"continues at the end", R"(Loop
+                                    Break
+                                    Continue
+                                    Continue
+                                    EndLoop)",
+         R"(Loop
+            Break
+            EndLoop)"},
+        {"continues", R"(Loop
+                         Continue
+                         Continue
+                         Break
+                         EndLoop)",
+         R"(Loop
+            Continue
+            Break
+            EndLoop)"},
+        {"continue or break", R"(Loop
+                                 ContinueConditional.Zero r0.x
+                                 Break
+                                 EndLoop)",
+         R"(Loop
+            BreakConditional.NonZero r0.x
+            EndLoop)"},
         {"idle continue", R"(
             Loop
                 ContinueConditional.Zero r0.x
                 BreakConditional.NonZero r0.x
             EndLoop)",
-         "Loop \n BreakConditional.NonZero r0.x \n EndLoop"},
+         R"(Loop
+            BreakConditional.NonZero r0.x
+            EndLoop)"},
         {"continue over more", R"(
             Loop
                 ContinueConditional.Zero r0.x
@@ -186,7 +230,10 @@ TEST(Peephole, ShortensLoops)
                 CompareSelectInt.Equal r2.x = r1.x, 0, 1, 0
                 BreakConditional.NonZero r2.x
             EndLoop)",
-         "Loop \n CompareInt.GreaterEqual r2.x = r0.x, 5 \n BreakConditional.NonZero r2.x \n EndLoop"},
+         R"(Loop
+            CompareInt.GreaterEqual r2.x = r0.x, 5
+            BreakConditional.NonZero r2.x
+            EndLoop)"},
         {"condition read again", R"(
             Loop
                 CompareSelectInt.Less r1.x = r0.x, 5, 1, 0
@@ -201,11 +248,19 @@ TEST(Peephole, DiscardsUnderTheConditionOfTheIf)
 {
     const TestTools::TestShaderSetup pixel = {.stage = SHADER_TYPE::Pixel};
     for (const Case& c : {
-             Case{"always", "If.NonZero r0.x \n Discard.NonZero 1 \n EndIf", "Discard.NonZero r0.x"},
-             Case{"comparison", "If.Zero r0.x \n DiscardCompareFloat.Less 0.5, (1.0, 2.0, 3.0, 4.0) \n EndIf",
+             Case{"always", R"(If.NonZero r0.x
+                               Discard.NonZero 1
+                               EndIf)",
+                  "Discard.NonZero r0.x"},
+             Case{"comparison", R"(If.Zero r0.x
+                                   DiscardCompareFloat.Less 0.5, (1.0, 2.0, 3.0, 4.0)
+                                   EndIf)",
                   "Discard.Zero r0.x"},
              Case{"not in all channels",
-                  "If.Zero r0.x \n DiscardCompareFloat.Less 0.5, (1.0, 0, 3.0, 4.0) \n EndIf", nullptr},
+                  R"(If.Zero r0.x
+                     DiscardCompareFloat.Less 0.5, (1.0, 0, 3.0, 4.0)
+                     EndIf)",
+                  nullptr},
          }) {
         SCOPED_TRACE(c.name);
         ILShader shader(c.before, pixel);
@@ -218,7 +273,11 @@ TEST(Peephole, DiscardsUnderTheConditionOfTheIf)
 // The functions of a shader hand values over in full precision.
 TEST(Peephole, KeepsMovesAtCalls)
 {
-    const char* const program = "Move r1 = r0 \n Return \n Label #1 \n Move r0 = r1 \n Return";
+    const char* const program = R"(Move r1 = r0
+                                   Return
+                                   Label #1
+                                   Move r0 = r1
+                                   Return)";
     ILShader shader(program, {.stage = SHADER_TYPE::Compute, .client = COMPILER_CLIENT_TYPE::OpenCL});
     shader.Split();
     EXPECT_EQ(Shorten(shader), ErrorCode::Success);

@@ -26,7 +26,9 @@ TEST(ProgramStructure, CutsProgramsIntoFunctions)
         const char* functions;
     };
     for (const Case& c : {
-             Case{"main only", "Move r0 = v0 \n EndProgram", "Move r0 = v0"},
+             Case{"main only", R"(Move r0 = v0
+                                  EndProgram)",
+                  "Move r0 = v0"},
              Case{"without an end", "Move r0 = v0", "Move r0 = v0"},
              Case{"code behind a return", R"(
                  Return
@@ -35,9 +37,19 @@ TEST(ProgramStructure, CutsProgramsIntoFunctions)
                  Move r1 = v0
                  Return
                  EndProgram)",
-                  "Return \n -- \n Label #7 \n Move r1 = v0 \n Return"},
-             Case{"return in a loop", "Loop \n Return \n EndLoop \n Return",
-                  "Loop \n Return \n EndLoop \n Return"},
+                  R"(Return
+                     --
+                     Label #7
+                     Move r1 = v0
+                     Return)"},
+             Case{"return in a loop", R"(Loop
+                                         Return
+                                         EndLoop
+                                         Return)",
+                  R"(Loop
+                     Return
+                     EndLoop
+                     Return)"},
          })
         EXPECT_EQ(ILShader(c.program).Split().Text(), Lines(c.functions)) << c.name;
 }
@@ -104,7 +116,9 @@ TEST(ProgramStructure, RefusesWhatIsNotClosed)
 
 TEST(ProgramStructure, CopiesSharedBodies)
 {
-    const char* const program = "Return \n InterfaceBodyLabel #5 \n InterfaceBodyReturn";
+    const char* const program = R"(Return
+                                   InterfaceBodyLabel #5
+                                   InterfaceBodyReturn)";
     for (COMPILER_CLIENT_TYPE client : {Direct3D10, OpenCL}) {
         ILShader shader(program, {.client = client});
         const uint32_t body = 5, tables[] = {0, 1};
@@ -164,7 +178,10 @@ TEST(ProgramStructure, ConvertsSubroutines)
 TEST(ProgramStructure, NumbersInstructionsOn)
 {
     constexpr uint32_t kNone = CShaderInstruction::kNoILInstructionIndex;
-    ILShader shader("Move r0 = v0 \n Move r1 = v0 \n Move r2 = v0 \n Move r3 = v0");
+    ILShader shader(R"(Move r0 = v0
+                       Move r1 = v0
+                       Move r2 = v0
+                       Move r3 = v0)");
     CShaderInstructionList& main = *shader.Program().mainProgram;
     const uint32_t indices[] = {7, kNone, kNone, 3}, expected[] = {7, 8, 9, 3};
     for (uint32_t i = 0; i < 4; ++i)
@@ -242,7 +259,8 @@ TEST(Preparation, ReportsTheLackOfMemory)
 
 TEST(Preparation, FailsForProgramsThatNameWhatTheyDoNotHave)
 {
-    ILShader shader("Move r200 = v0 \n EndProgram");
+    ILShader shader(R"(Move r200 = v0
+                       EndProgram)");
     EXPECT_EQ(Prepare(shader), ErrorCode::Failure);
     EXPECT_FALSE(shader.Program().isPacked);
 

@@ -50,13 +50,17 @@ TEST(TextureState, SelectsWhatChannelsBecome)
     };
     for (const Case& c : {
              Case{{0, 1, 2, 3}, "Sample r1 = r0, t1, s0", "Sample r1 = r0, t1, s0"},
-             Case{{2, 1, 0, 3}, "Sample r1 = r0, t1, s0", "Sample r10 = r0, t1, s0 \n Move r1 = r10.zyxw"},
+             Case{{2, 1, 0, 3}, "Sample r1 = r0, t1, s0", R"(Sample r10 = r0, t1, s0
+                                                             Move r1 = r10.zyxw)"},
              Case{{4, 5, 0, 1},
                   "Sample r1 = r0, t1, s0",
-                  "Sample r10.xy = r0, t1, s0 \n Move r1.zw = r10.xyxy \n Move r1.xy = (0, 1.0, 0, 0)"},
+                  R"(Sample r10.xy = r0, t1, s0
+                     Move r1.zw = r10.xyxy
+                     Move r1.xy = (0, 1.0, 0, 0))"},
              Case{{2, 1, 0, 3},
                   "Sample r1.x = r0, t1.wzyx, s0",
-                  "Sample r10 = r0, t1, s0 \n Move r1.x = r10.wxyz"},
+                  R"(Sample r10 = r0, t1, s0
+                     Move r1.x = r10.wxyz)"},
              Case{{2, 1, 0, 3}, "Sample r1 = r0, t0, s0", "Sample r1 = r0, t0, s0"}, // of another texture
              Case{{2, 1, 0, 3}, "Gather r1 = r0, t1, s0.x", "Gather r1 = r0, t1, s0.zxxx"},
              Case{{5, 1, 0, 3}, "Gather r1.xy = r0, t1, s0.x", "Move r1.xy = 1.0"},
@@ -106,8 +110,9 @@ TEST(TextureState, GathersIntegersTexelByTexel)
     constexpr uint32_t kBorder = 77;
     for (uint32_t wraps = 0; wraps < 16; ++wraps) {
         const Wrap wrap[] = {static_cast<Wrap>(wraps % 4), static_cast<Wrap>(wraps / 4)};
-        Synthesis synthesis("Gather o1 = v0, t1, s0.y \n EndProgram", SHADER_RESOURCE_TYPE::Texture2D,
-                            SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
+        Synthesis synthesis(R"(Gather o1 = v0, t1, s0.y
+                               EndProgram)",
+                            SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
         STextureState::Sampler& sampler = synthesis.state.samplers[0];
         std::copy_n(wrap, 2, sampler.wrap);
         sampler.border[1] = kBorder;
@@ -180,8 +185,9 @@ std::array<double, 3> PointOn(uint32_t face, double s, double t)
 TEST(TextureState, CubesContinueOnTheNextFace)
 {
     constexpr uint32_t kSize = 4;
-    Synthesis synthesis("Gather o1 = v0, t1, s0.x \n EndProgram", SHADER_RESOURCE_TYPE::TextureCube,
-                        SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
+    Synthesis synthesis(R"(Gather o1 = v0, t1, s0.x
+                           EndProgram)",
+                        SHADER_RESOURCE_TYPE::TextureCube, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
     ASSERT_NE(synthesis.Run(), "");
     for (uint32_t face = 0; face < 6; ++face) {
         for (double s = -0.96; s < 1; s += 0.24) {
