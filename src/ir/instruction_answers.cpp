@@ -1,6 +1,7 @@
 // What an instruction answers unless its kind knows better.
 #include "ir/instruction.h"
 
+#include "ir/classes/alu/fold/fold.h"
 #include "ir/graph/basic_block.h"
 #include "ir/type_codes.h"
 
@@ -163,7 +164,8 @@ void CIRInstruction::RecordFeatures(CIRFeatures&) const {}
 void CIRInstruction::SetJumpDistance(uint32_t) {}
 CIRInstruction* CIRInstruction::AsDeclarationInstruction() { return nullptr; }
 
-ErrorCode CIRInstruction::Fold(SIRFolding&) { return ErrorCode::Success; }
+// Whatever the table of values knows. Other kinds have rules of their own.
+ErrorCode CIRInstruction::Fold(SIRFolding& folding) { return FoldAlu(*this, folding); }
 bool CIRInstruction::UsesAccumulator() const { return Has(IRTrait::UsesAccumulator); }
 bool CIRInstruction::HasRegisterAccessRecord() const { return Has(IRTrait::AccessRecord); }
 void CIRInstruction::RecordRegisterAccesses(CChannelAccessCollector&) const {}

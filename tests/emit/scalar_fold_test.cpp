@@ -1,4 +1,6 @@
 // What folding makes of scalar instructions whose sources are known.
+#include "ir/classes/alu/fold/fold.h"
+
 #include "shared/folding.h"
 #include "shared/ir_program_text.h"
 #include "shared/operation_harness.h"
@@ -37,6 +39,128 @@ public:
         }
     }
 };
+
+// What users find in a channel of the result, without whatever lies above a narrow value. Hardware may take
+// denormals for zero, or not.
+uint32_t ValueIn(const Registers& state, uint32_t reg, IRDataType type, uint32_t channel)
+{
+    const uint32_t unused = 32 - 8 * GetDataTypeBytes(type);
+    const uint32_t value = state.general[reg + channel / 8][channel % 8] << unused >> unused;
+    return type == IRDataType::F32 && !(value & 0x7F800000) ? value & 0x80000000 : value;
+}
+
+TEST(ScalarFold, LeavesTheValueThatTheProgramWouldHaveComputed)
+{
+    for (const RenderCoreFamily family : {FamA, FamC}) {
+        ScalarFoldTest test(family);
+        for (uint32_t number = 0; number < kIROpcodeCount; ++number) {
+            const auto opcode = static_cast<IROpcode>(number);
+            if (TraitsOf(opcode).kind != IRKind::ScalarAlu || !FindValueFold(Vec4TwinOf(opcode)))
+                continue;
+            bool isFolded = false;
+            RefPtr<CIRInstruction> ir;
+            for (uint32_t round = 0; round < 200; ++round) {
+                ir = test.CreateFor(opcode, test.Chance() ? 8 : 16, test.Next() % 4 == 0);
+                if (!ir || MeaningOf(opcode)->judged != Judged::Alone)
+                    break;
+                test.ChooseOperands(*ir);
+                test.FillSources(*ir, test.Next() % 1000);
+                test.ChooseConstants(*ir);
+                // Of a product only the low half is read.
+                const uint32_t result = opcode == ScalarMultiplyWideS32 || opcode == ScalarMultiplyWideU32;
+                const uint32_t reg = ir->Destination(result).reg;
+                const std::string before = ToText(*ir);
+                const Registers expected = test.Run(*ir);
+                // A product that is rounded before the sum may be far away from one that is not.
+                const bool changesRounding = opcode != ScalarMultiplyAdd && test.Chance();
+                const Folded folded =
+                    Fold(ir, result, *test.constants, changesRounding ? kChangesRounding : kStrict);
+                isFolded |= folded.isChanged;
+                const Registers actual = folded.instruction ? test.Run(*folded.instruction) : test.registers;
+                const OperationMeaning& meaning = *MeaningOf(opcode);
+                const IRDataType type = meaning.results[result].type;
+                for (uint32_t channel = 0; channel < ir->width; ++channel) {
+                    const uint32_t was = ValueIn(expected, reg, type, channel);
+                    const uint32_t is = ValueIn(actual, folded.reg, type, channel);
+                    if (!IsAsGood(meaning, result, is, {.values = {was, was}})) {
+                        ADD_FAILURE()
+                            << before << " became "
+                            << (folded.instruction ? ToText(*folded.instruction) : "nothing") << std::hex
+                            << "\nchannel " << channel << ": " << is << " instead of " << was;
+                        round = 200;
+                        break;
+                    }
+                }
+            }
+            EXPECT_TRUE(!ir || isFolded) << TraitsOf(opcode).name;
+        }
+    }
+}
+
+constexpr uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
+
+// What the rows below know; r60 and r61 are flags.
+constexpr std::pair<uint32_t, SIRConstant> kKnown[] = {
+    {40, {Bits(1), true}},
+    {41, {Bits(-1), true}},
+    {42, {Bits(0), true}},
+    {43, {Bits(4), true}},
+    {44, {Bits(3), true}},
+    {50, {0}},
+    {51, {1}},
+    {52, {7}},
+    {53, {8}},
+    {54, {0xFFFFFFFF}},
+    {60, {0}},
+    {61, {1}},
+};
+
+struct Rewrite
+{
+    const char* from;
+    const char* to; // or where its users look for the value from then on
+    int options = kStrict;
+};
+
+constexpr Rewrite kRewrites[] = {
+    {"ScalarMultiply r10 = r1, r40", "r1"},
+    {"ScalarMultiply r10 = r41, r1", "ScalarMove(8) r10:f32 = -r1"},
+    {"ScalarAdd r10 = r44, r1", "ScalarAdd(8) r10:f32 = r1, 0x40400000"},
+    {"ScalarAdd r10 = r1, r42", "r1", kIgnoresZeroSign},
+    {"ScalarAddS32 r10 = r1[3], r50", "BroadcastElement(8) r10 = r1[3]"},
+    {"ScalarAnd r10 = r1, r54", "r1"},
+    {"ScalarMinimumU32 r10 = r50, r1", "ScalarMove(8) r10:u32 = 0x0"},
+    // -7 / 4 is -1, a shift gives -2.
+    {"ScalarQuotientS32 r10 = r1, r53", "ScalarQuotientS32(8) r10:s32 = r1, 0x8"},
+    {"ScalarQuotientU32 r10 = r1, r53", "ScalarShiftRight(8) r10:b32 = r1, 0x3"},
+    {"ScalarRemainderU32 r10 = r1, r53", "ScalarAnd(8) r10:b32 = r1, 0x7"},
+    {"ScalarDivide r10 = r40, r1", "ScalarReciprocal(8) r10:f32 = r1"},
+    {"ScalarDivide r10 = r1, r43", "ScalarMultiply(8) r10:f32 = r1, 0x3e800000", kChangesRounding},
+    {"ScalarMultiplyAdd r10 = r1, r41, r2", "ScalarAdd(8) r10:f32 = -r1, r2"},
+    {"ScalarMultiplyAddS32 r10, r11 = r52, r53, r1", "ScalarAddS32(8) r10:s32 = r1, 0x38"},
+    {"ScalarMultiplyAddS32 r10, r11 = r1, r53, r50", "ScalarShiftLeft(8) r10:b32 = r1, 0x3"},
+    {"ScalarSelect r10:f32 = r44, r1; r9", "ScalarSelect(8) r10:f32 = r1, 0x40400000; r9"},
+    {"ScalarSelect r10:f32 = r1, r2; r60", "r2"},
+    {"ScalarSelect r10:f32 = r1, r2; r61", "r1"},
+};
+
+TEST(ScalarFold, RewritesByKnownIdentities)
+{
+    IRHome home(FamC);
+    if (!OperationHarness(FamC).CreateFor(ScalarMove, 8))
+        GTEST_SKIP();
+    for (const Rewrite& row : kRewrites) {
+        SCOPED_TRACE(row.from);
+        CConstantRegisterTable constants;
+        for (const auto& [reg, constant] : kKnown)
+            ASSERT_EQ(constants.Insert(reg, constant), ErrorCode::Success);
+        const RefPtr<CIRInstruction> ir = ParseInstruction(home, row.from);
+        ASSERT_TRUE(ir);
+        const Folded folded = Fold(ir, 0, constants, row.options);
+        EXPECT_EQ(folded.instruction ? ToText(*folded.instruction) : "r" + std::to_string(folded.reg),
+                  row.to);
+    }
+}
 
 TEST(ScalarFold, ComparesAsBefore)
 {

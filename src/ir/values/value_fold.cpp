@@ -5,17 +5,18 @@
 #include <cstdint>
 
 namespace OXA {
-namespace {
 
-float Flush(float value, bool keepsDenormals)
+float FlushDenormal(float value, bool keepsDenormals)
 {
     return !keepsDenormals && std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(0.0f, value) : value;
 }
 
+namespace {
+
 float Result(float value, bool keepsDenormals)
 {
     constexpr uint32_t kNan = 0x7FFFFFFF;
-    return std::isnan(value) ? std::bit_cast<float>(kNan) : Flush(value, keepsDenormals);
+    return std::isnan(value) ? std::bit_cast<float>(kNan) : FlushDenormal(value, keepsDenormals);
 }
 
 // Whether a is above b. Denormals are as good as zeros here.
@@ -23,35 +24,37 @@ bool IsAbove(float a, float b)
 {
     if (a == 0 && b == 0)
         return std::signbit(b) && !std::signbit(a);
-    return Flush(a, false) > Flush(b, false);
+    return FlushDenormal(a, false) > FlushDenormal(b, false);
 }
 
 } // namespace
 
 float FoldFloatAdd(float a, float b, bool keepsDenormals)
 {
-    return Result(Flush(a, keepsDenormals) + Flush(b, keepsDenormals), keepsDenormals);
+    return Result(FlushDenormal(a, keepsDenormals) + FlushDenormal(b, keepsDenormals), keepsDenormals);
 }
 
 float FoldFloatMultiply(float a, float b, bool keepsDenormals)
 {
-    return Result(Flush(a, keepsDenormals) * Flush(b, keepsDenormals), keepsDenormals);
+    return Result(FlushDenormal(a, keepsDenormals) * FlushDenormal(b, keepsDenormals), keepsDenormals);
 }
 
 float FoldFloatDivide(float a, float b, bool keepsDenormals)
 {
-    return Result(Flush(a, keepsDenormals) / Flush(b, keepsDenormals), keepsDenormals);
+    return Result(FlushDenormal(a, keepsDenormals) / FlushDenormal(b, keepsDenormals), keepsDenormals);
 }
 
 float FoldFloatMad(float a, float b, float c, bool keepsDenormals)
 {
-    return Result(std::fma(Flush(a, keepsDenormals), Flush(b, keepsDenormals), Flush(c, keepsDenormals)),
+    return Result(std::fma(FlushDenormal(a, keepsDenormals), FlushDenormal(b, keepsDenormals),
+                           FlushDenormal(c, keepsDenormals)),
                   keepsDenormals);
 }
 
 float FoldFloatRsq(float x, bool keepsDenormals)
 {
-    return Result(static_cast<float>(1 / std::sqrt(double{Flush(x, keepsDenormals)})), keepsDenormals);
+    return Result(static_cast<float>(1 / std::sqrt(double{FlushDenormal(x, keepsDenormals)})),
+                  keepsDenormals);
 }
 
 float FoldFloatMax(float a, float b)

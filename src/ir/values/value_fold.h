@@ -5,6 +5,9 @@
 
 namespace OXA {
 
+// A zero of the same sign for a denormal, unless those are kept.
+float FlushDenormal(float value, bool keepsDenormals);
+
 float FoldFloatAdd(float a, float b, bool keepsDenormals);
 float FoldFloatMultiply(float a, float b, bool keepsDenormals);
 float FoldFloatDivide(float a, float b, bool keepsDenormals);

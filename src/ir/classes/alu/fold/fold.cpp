@@ -30,28 +30,6 @@ constexpr IROpcode PackedForm(IROpcode opcode)
     }
 }
 
-// A narrow value as 32 bits: extended as its type says.
-uint32_t Extended(uint32_t value, IRDataType type, Packing packing)
-{
-    if (type == IRDataType::F32)
-        return packing == Packing::Word ? HalfToFloat(FloatBitsToHalf(value)) : value;
-    const uint32_t packedBytes = packing == Packing::Dword ? 4 : packing == Packing::Word ? 2 : 1;
-    const uint32_t above = 32 - 8 * std::min({GetDataTypeBytes(type), packedBytes, 4u});
-    return IsSigned(type) ? static_cast<uint32_t>(static_cast<int32_t>(value << above) >> above)
-                          : value << above >> above;
-}
-
-std::optional<Vec4Constant> FindScalarConstant(const CIRInstruction& ir, uint32_t source,
-                                               const CConstantRegisterTable& constants)
-{
-    const SIRSource& operand = ir.Source(source);
-    const IRDataType type = ir.GetSourceDataType(source);
-    const std::optional<SIRConstant> constant = FindSourceConstant(operand, type, constants);
-    if (!constant || Is64Bit(type))
-        return std::nullopt;
-    return Vec4Constant{1, {Extended(constant->value, type, operand.packing)}};
-}
-
 } // namespace
 
 AluFolding::AluFolding(CIRInstruction& ir, SIRFolding& propagation, uint32_t destination)
@@ -215,6 +193,16 @@ ErrorCode FoldToValue(AluFolding& folding, ValueFold& fold)
     return folding.BecomeConstant(result);
 }
 
+// The flag may be the result of a compare that became known.
+std::optional<uint32_t> FindSelectedSource(const AluFolding& folding)
+{
+    if (folding.operation != Vec4Select)
+        return std::nullopt;
+    const CIRInstruction& select = folding.ir;
+    const SIRConstant* flag = folding.propagation.constants.Find(select.ExtraSource(0).reg);
+    return flag ? std::optional((flag->value != 0) != select.GetPredicateInverse() ? 0u : 1u) : std::nullopt;
+}
+
 ErrorCode Simplify(AluFolding& folding)
 {
     switch (folding.operation) {
@@ -262,6 +250,8 @@ ErrorCode FoldAlu(CIRInstruction& ir, SIRFolding& propagation)
     const bool isProduct = destination != 0 || folding.SourceCount() == 3;
     if (isProduct && folding.Result().saturate && !IsFloat(folding.ResultType()))
         return ErrorCode::Success;
+    if (const std::optional<uint32_t> selected = FindSelectedSource(folding))
+        return folding.BecomeSource(*selected);
     uint32_t known = 0;
     for (uint32_t i = 0; i < folding.SourceCount(); ++i)
         known += folding.Constant(i) != nullptr;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 namespace OXA {
 namespace {
@@ -155,9 +156,11 @@ ErrorCode SimplifyDivide(AluFolding& folding, uint32_t constantSource, uint32_t 
     if (constantSource == 0)
         return value == kFloatOne ? folding.BecomeOperation(Vec4Reciprocal, std::array{1u})
                                   : ErrorCode::Success;
-    const uint32_t factor =
-        std::bit_cast<uint32_t>(FoldFloatDivide(1, std::bit_cast<float>(value), folding.KeepsDenormals()));
-    return folding.BecomeOperationOnConstant(Vec4Multiply, 0, factor);
+    const float factor = FoldFloatDivide(1, std::bit_cast<float>(value), folding.KeepsDenormals());
+    // The reciprocal of a large divisor could be lost among the denormals.
+    return std::isnormal(factor)
+               ? folding.BecomeOperationOnConstant(Vec4Multiply, 0, std::bit_cast<uint32_t>(factor))
+               : ErrorCode::Success;
 }
 
 // Divisions of unsigned integers that shorter operations do as well.

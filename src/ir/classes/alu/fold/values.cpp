@@ -37,6 +37,8 @@ std::optional<uint32_t> Call(Result (*operation)(Parameters...), const FoldArgum
     const auto argument = [&]<class T>(T*, size_t index) {
         if constexpr (std::is_same_v<T, bool>)
             return arguments.keepsDenormals;
+        else if constexpr (std::is_same_v<T, float>)
+            return FlushDenormal(std::bit_cast<float>(arguments.sources[index]), arguments.keepsDenormals);
         else if constexpr (sizeof(T) < sizeof(uint32_t))
             return static_cast<T>(arguments.sources[index]);
         else
@@ -97,6 +99,11 @@ Exact Multiply(T a, T b)
 {
     return Exact{a} * b;
 }
+template <class T, class Factor = T>
+Exact MultiplyAdd(T a, Factor b, T c)
+{
+    return Exact{a} * b + c;
+}
 template <class T>
 Exact Maximum(T a, T b)
 {
@@ -112,6 +119,9 @@ std::optional<float> Where(bool isDefined, float value)
 {
     return isDefined ? std::optional(value) : std::nullopt;
 }
+
+// Between neighbours that hold the same number.
+std::optional<float> Difference(float value) { return Where(std::isfinite(value), 0); }
 
 template <class Integer>
 Integer ShiftRight(Integer value, U count)
@@ -147,10 +157,11 @@ U InsertBits(U width, U offset, U value, U base)
 }
 
 // How the others are rounded depends on the mode that the program chose before.
-std::optional<U> ToExactHalf(U value)
+std::optional<uint32_t> ToExactHalf(const FoldArguments& arguments)
 {
+    const uint32_t value = arguments.sources[0];
     const uint16_t half = FloatBitsToHalf(value);
-    return HalfToFloat(half) == value ? std::optional<U>(half) : std::nullopt;
+    return HalfToFloat(half) == value && !arguments.saturates ? std::optional<uint32_t>(half) : std::nullopt;
 }
 
 struct ValueRow
@@ -207,7 +218,7 @@ constexpr ValueRow kValues[] = {
     {Vec4QuotientU32, Each<[](U a, U b) { return b ? a / b : ~0u; }>},
     {Vec4RemainderU32, Each<[](U a, U b) { return b ? a % b : ~0u; }>},
     {Vec4MultiplyAdd, Each<FoldFloatMad>},
-    {Vec4MultiplyAddS32, Each<[](U a, U b, U c) { return a * b + c; }>},
+    {Vec4MultiplyAddS32, Each<MultiplyAdd<S>>},
     {Vec4MultiplyAddU32, Each<[](U a, U b, U c) { return a * b + c; }>},
     {Vec4Select, Each<[](U a, U b) { return a == b ? std::optional(a) : std::nullopt; }>},
     {Vec4Maximum, Each<FoldFloatMax>},
@@ -220,7 +231,7 @@ constexpr ValueRow kValues[] = {
          return FoldFloatAdd(FoldFloatMultiply(weight, b, keep),
                              FoldFloatMultiply(FoldFloatAdd(1, -weight, keep), c, keep), keep);
      }>},
-    {Vec4F32ToF16, Each<ToExactHalf>},
+    {Vec4F32ToF16, ToExactHalf},
     {Vec4F16ToF32, Each<[](U a) { return HalfToFloat(static_cast<uint16_t>(a)); }>},
     {Vec4FirstBitHigh, Each<FirstBit>},
     {Vec4FirstBitLow, Each<[](U a) -> U { return a ? std::countr_zero(a) : ~0u; }>},
@@ -264,6 +275,8 @@ constexpr ValueRow kValues[] = {
     {ScalarS8ToU16, Convert},
     {ScalarU16ToU8, Convert},
     {ScalarU8ToU16, Convert},
+    {ScalarDerivativeXCoarse, Each<Difference>},
+    {ScalarDerivativeYCoarse, Each<Difference>},
     {ScalarAddU32, Each<Add<U>>},
     {ScalarSubtractU32, Each<Subtract<U>>},
     {ScalarAddS16, Each<Add<int16_t>>},
@@ -276,6 +289,11 @@ constexpr ValueRow kValues[] = {
     {ScalarMultiplyU16, Each<Multiply<uint16_t>>},
     {ScalarMultiplyS8, Each<Multiply<int8_t>>},
     {ScalarMultiplyU8, Each<Multiply<uint8_t>>},
+    {ScalarMultiplyAddS32ByS16, Each<MultiplyAdd<S, int16_t>>},
+    {ScalarMultiplyAddS16, Each<MultiplyAdd<int16_t>>},
+    {ScalarMultiplyAddU16, Each<MultiplyAdd<uint16_t>>},
+    {ScalarMultiplyAddS8, Each<MultiplyAdd<int8_t>>},
+    {ScalarMultiplyAddU8, Each<MultiplyAdd<uint8_t>>},
     {ScalarMaximumS16, Each<Maximum<int16_t>>},
     {ScalarMaximumU16, Each<Maximum<uint16_t>>},
     {ScalarMaximumS8, Each<Maximum<int8_t>>},
@@ -285,9 +303,11 @@ constexpr ValueRow kValues[] = {
     {ScalarMinimumS8, Each<Minimum<int8_t>>},
     {ScalarMinimumU8, Each<Minimum<uint8_t>>},
     {ScalarAddBaseOffset, Each<Add<S>>},
-    {ScalarF32ToF16RoundToZero, Each<ToExactHalf>},
-    {ScalarF32ToF16RoundDown, Each<ToExactHalf>},
-    {ScalarF32ToF16RoundUp, Each<ToExactHalf>},
+    {ScalarF32ToF16RoundToZero, ToExactHalf},
+    {ScalarF32ToF16RoundDown, ToExactHalf},
+    {ScalarF32ToF16RoundUp, ToExactHalf},
+    {ScalarDerivativeXFine, Each<Difference>},
+    {ScalarDerivativeYFine, Each<Difference>},
 };
 static_assert(IsSortedByOpcode(kValues));
 

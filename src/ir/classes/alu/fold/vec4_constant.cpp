@@ -1,9 +1,34 @@
 #include "ir/classes/alu/fold/vec4_constant.h"
 
+#include "ir/type_codes.h"
+#include "native/packing.h"
+
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
 namespace OXA {
+namespace {
+
+// An element of 16 bits has its sign there, too.
+IRDataType TypeOf(const CIRInstruction& ir, uint32_t source)
+{
+    const bool isHalf = ir.opcode == IROpcode::Vec4F16ToF32 || ir.opcode == IROpcode::ScalarF16ToF32;
+    return isHalf ? IRDataType::F16 : ir.GetSourceDataType(source);
+}
+
+// A narrow value as 32 bits: extended as its type says.
+uint32_t Extended(uint32_t value, IRDataType type, Packing packing)
+{
+    if (type == IRDataType::F32)
+        return packing == Packing::Word ? HalfToFloat(FloatBitsToHalf(value)) : value;
+    const uint32_t packedBytes = packing == Packing::Dword ? 4 : packing == Packing::Word ? 2 : 1;
+    const uint32_t above = 32 - 8 * std::min({GetDataTypeBytes(type), packedBytes, 4u});
+    return IsSigned(type) ? static_cast<uint32_t>(static_cast<int32_t>(value << above) >> above)
+                          : value << above >> above;
+}
+
+} // namespace
 
 std::optional<uint32_t> Vec4Constant::Uniform() const
 {
@@ -25,9 +50,7 @@ std::optional<uint32_t> Vec4Constant::Packed() const
 std::optional<Vec4Constant> FindSourceConstant(const CIRInstruction& ir, uint32_t source, uint8_t components,
                                                const CConstantRegisterTable& constants)
 {
-    // An element of 16 bits has its sign there, too.
-    const IRDataType type =
-        ir.opcode == IROpcode::Vec4F16ToF32 ? IRDataType::F16 : ir.GetSourceDataType(source);
+    const IRDataType type = TypeOf(ir, source);
     const SIRSource& operand = ir.Source(source);
     Vec4Constant result{components};
     for (uint32_t c = 0; c < 4; ++c) {
@@ -39,6 +62,17 @@ std::optional<Vec4Constant> FindSourceConstant(const CIRInstruction& ir, uint32_
         result.values[c] = value->value;
     }
     return result;
+}
+
+std::optional<Vec4Constant> FindScalarConstant(const CIRInstruction& ir, uint32_t source,
+                                               const CConstantRegisterTable& constants)
+{
+    const SIRSource& operand = ir.Source(source);
+    const IRDataType type = TypeOf(ir, source);
+    const std::optional<SIRConstant> constant = FindSourceConstant(operand, type, constants);
+    if (!constant || Is64Bit(type))
+        return std::nullopt;
+    return Vec4Constant{1, {Extended(constant->value, type, operand.packing)}};
 }
 
 } // namespace OXA

@@ -22,5 +22,8 @@ struct Vec4Constant
 // What a source holds in those components of the instruction, if all of that is known.
 std::optional<Vec4Constant> FindSourceConstant(const CIRInstruction& ir, uint32_t source, uint8_t components,
                                                const CConstantRegisterTable& constants);
+// On the scalar path: the value that all channels share, as component x. A narrow one is extended.
+std::optional<Vec4Constant> FindScalarConstant(const CIRInstruction& ir, uint32_t source,
+                                               const CConstantRegisterTable& constants);
 
 } // namespace OXA

@@ -6,7 +6,6 @@
 // operation another way has a class of its own, whose tables are asked first.
 #pragma once
 
-#include "ir/classes/alu/fold/fold.h"
 #include "ir/classes/factories.h"
 
 namespace OXA {
@@ -36,8 +35,6 @@ public:
     void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
     bool TracksPredicateInverse() const override { return true; }
     bool HasPlainPredicate() const override { return !anyComponentDecides; }
-
-    ErrorCode Fold(SIRFolding& propagation) override { return FoldAlu(*this, propagation); }
 
 private:
     bool predicated_;
