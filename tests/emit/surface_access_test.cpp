@@ -83,7 +83,8 @@ public:
     uint32_t& Of(const SIROperand& operand, uint32_t channel) { return Of(registers, operand, channel); }
     uint32_t& Of(Registers& all, const SIROperand& operand, uint32_t channel) const
     {
-        return all.general[0][(test.width == 4 ? 4 : 8) * operand.reg + channel];
+        const uint32_t dword = (test.width == 4 ? 4 : 8) * operand.reg + channel;
+        return all.general[dword / 8][dword % 8];
     }
 
     // Lets a channel access a place, and returns the place's first dword.
