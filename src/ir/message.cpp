@@ -25,6 +25,15 @@ uint32_t CIRMessage::GetPayloadElementRegister(uint32_t index) const
     return Destination(PayloadDestination() + 1).reg + index - first.span;
 }
 
+SIRTie CIRMessage::TieToWhole(uint32_t source, uint32_t offset) const
+{
+    const SIRSource& operand = Source(source);
+    if (operand.isImmediate || operand.elementSelected || operand.quadReplicated || operand.HasModifier() ||
+        operand.element != 0 || operand.packing != Packing::Dword)
+        return {};
+    return {SIRTie::kOverlaps, source, offset};
+}
+
 bool CIRMessage::NeedsPayloadCopy(uint32_t first, uint32_t count) const
 {
     if (!NeedsTiedSources())

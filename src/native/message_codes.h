@@ -200,6 +200,9 @@ enum class AtomicOperation : uint8_t
     PreDecrement = 15,    // subtracts 1, returns the new value
 };
 
+// Control bit of every atomic message whose answer somebody reads.
+constexpr uint32_t kAtomicReturns = 32;
+
 // The operations of WriteMessage::SecondAtomic.
 enum class SecondAtomicOperation : uint8_t
 {

@@ -1,4 +1,5 @@
 // What messages to surfaces read, write and change, on both paths.
+#include "emit/atomic_meaning.h"
 #include "ir/classes/message/surface_access.h"
 #include "shared/emit_harness.h"
 
@@ -127,38 +128,6 @@ private:
         return ResourceBinding{kBinding, 8};
     }
 };
-
-uint32_t Apply(AtomicOperation operation, uint32_t old, uint32_t value, uint32_t second)
-{
-    const auto asSigned = [](uint32_t bits) { return static_cast<int32_t>(bits); };
-    switch (operation) {
-    case AtomicOperation::And:
-        return old & value;
-    case AtomicOperation::Or:
-        return old | value;
-    case AtomicOperation::Xor:
-        return old ^ value;
-    case AtomicOperation::Exchange:
-        return value;
-    case AtomicOperation::Add:
-        return old + value;
-    case AtomicOperation::MaximumSigned:
-        return asSigned(old) > asSigned(value) ? old : value;
-    case AtomicOperation::MinimumSigned:
-        return asSigned(old) < asSigned(value) ? old : value;
-    case AtomicOperation::MaximumUnsigned:
-        return std::max(old, value);
-    case AtomicOperation::MinimumUnsigned:
-        return std::min(old, value);
-    case AtomicOperation::CompareExchange:
-        return old == value ? second : old;
-    case AtomicOperation::PreDecrement:
-        return old - 1;
-    default:
-        ADD_FAILURE() << "no meaning";
-        return 0;
-    }
-}
 
 void Check(const Case& test, uint32_t channels)
 {
@@ -471,18 +440,25 @@ TEST(SurfaceAccess, OneLaneActsForAll)
     for (RenderCoreFamily family : kFamilies)
         for (SHADER_TYPE stage : {SHADER_TYPE::Compute, SHADER_TYPE::Pixel})
             for (IROpcode opcode : {SurfaceAtomicAddReturnRaw, SurfaceAtomicAddRaw, SurfaceAtomicAddTyped1D,
-                                    SurfaceAtomicAddReturnTyped1D}) {
-                SCOPED_TRACE(testing::Message() << TraitsOf(opcode).name << int(family) << int(stage));
-                SurfaceHarness harness({.family = family, .opcode = opcode, .stage = stage});
-                static_cast<CIRSurfaceAccess&>(*harness.ir).access.isSingleLane = true;
-                harness.ir->noMask = true;
-                const uint32_t place = harness.Aim(0, 2);
-                const uint32_t old = harness.units.surfaces[kBinding].Dword(place);
-                const uint32_t sum = harness.Of(harness.ir->Source(1), 7) = 1000;
-                const Registers after = harness.Run(*harness.ir, 0xF0);
-                EXPECT_EQ(harness.units.surfaces[kBinding].Dword(place), old + sum);
-                if (harness.Access().Form().returns) {
-                    EXPECT_EQ(after.Value(harness.ir->Destination(0), 0), old);
+                                    SurfaceAtomicAddReturnTyped1D, SurfaceAtomicAddReturnStructured}) {
+                for (uint32_t width : {8, 16}) {
+                    if (width == 16 && FormOf(SurfaceFormOf(opcode).address).isTyped)
+                        continue;
+                    SCOPED_TRACE(testing::Message()
+                                 << TraitsOf(opcode).name << int(family) << int(stage) << ' ' << width);
+                    SurfaceHarness harness(
+                        {.family = family, .opcode = opcode, .width = width, .stage = stage});
+                    static_cast<CIRSurfaceAccess&>(*harness.ir).access.isSingleLane = true;
+                    harness.ir->noMask = true;
+                    const uint32_t place = harness.Aim(0, 2);
+                    const uint32_t old = harness.units.surfaces[kBinding].Dword(place);
+                    const uint32_t sum =
+                        harness.Of(harness.ir->Source(harness.Access().FirstDataSource()), width - 1) = 1000;
+                    const Registers after = harness.Run(*harness.ir, 0xF0);
+                    EXPECT_EQ(harness.units.surfaces[kBinding].Dword(place), old + sum);
+                    if (harness.Access().Form().returns) {
+                        EXPECT_EQ(after.Value(harness.ir->Destination(0), 0), old);
+                    }
                 }
             }
 }

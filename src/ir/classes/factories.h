@@ -18,6 +18,7 @@ namespace OXA {
 
 struct SProfilingSetup;
 struct SurfaceAccess;
+struct MemoryAccess;
 
 // What an instruction needs to know beside its opcode and width to lay out its operands and to set
 // its fields. A kind reads what concerns it and ignores the rest; write .name = value at the call.
@@ -39,6 +40,7 @@ struct SIRArguments
 
     const SProfilingSetup* profiling = nullptr; // the instruction keeps a copy
     const SurfaceAccess* surface = nullptr;     // likewise
+    const MemoryAccess* memory = nullptr;       // likewise
 };
 
 // Empty when memory ran out, or when the kind has no such opcode on this generation.

@@ -15,6 +15,7 @@
 #include "ir/classes/control/no_operation.h"
 #include "ir/classes/control/phi.h"
 #include "ir/classes/control/subroutine.h"
+#include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/scratch.h"
 #include "ir/classes/message/stage_message.h"
 #include "ir/classes/message/surface_access.h"
@@ -57,6 +58,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::Phi,               NewInstruction<CIRPhi>},
     {IRKind::IndexedArray,      NewInstruction<CIRIndexedArray>},
     {IRKind::TimeRead,          NewInstruction<CIRTimeRead>},
+    {IRKind::MemoryMessage,     NewInstruction<CIRMemoryMessage>},
     {IRKind::Vec4SurfaceRead,   NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4SurfaceWrite,  NewInstruction<CIRSurfaceAccess>},
 };

@@ -42,6 +42,15 @@ void PayloadWriter::Add(const NativeOperand& value, NativeType type)
     position_ += registers;
 }
 
+void PayloadWriter::AddSum(uint32_t source)
+{
+    const uint32_t registers = std::max<uint32_t>(message_.Source(source).span, 1);
+    const NativeOperand sum = code_.Source(source, registers - 1);
+    code_.SetUp(NativeOpcode::Move, NativeType::U32, 1)
+        .Dst(Take())
+        .Src(sum.file == RegisterFile::Immediate || sum.isScalar ? sum : sum.Element(7));
+}
+
 void PayloadWriter::AddSources(uint32_t first, uint32_t end)
 {
     for (uint32_t i = first; i < end && Ok(code_.Status()); ++i) {
@@ -121,6 +130,13 @@ MessageDescriptor DynamicDescriptor(EmitContext& code, uint32_t descriptor, cons
     if (index.file == RegisterFile::Immediate) {
         const uint32_t binding = descriptor + std::min(index.reg, bound);
         return DescriptorInRegister(code, (descriptor & ~kBindingIndex) | (binding & kBindingIndex));
+    }
+    if (bound >= kBindingIndex) { // any place in the table
+        code.SetUp(NativeOpcode::Or, NativeType::U32, 1)
+            .Dst(code.Address())
+            .Src(index.As(NativeType::U8))
+            .Src(Immediate(descriptor));
+        return MessageDescriptor::InAddressRegister();
     }
     code.SetUp(NativeOpcode::Select, NativeType::U32, 1)
         .Condition(ConditionModifier::Less, 0) // the smaller one

@@ -27,6 +27,8 @@ public:
 
     // One value for each channel.
     void Add(const NativeOperand& value, NativeType type = NativeType::U32);
+    // What one lane sends for all: a pass left the sum of a source in its last lane.
+    void AddSum(uint32_t source);
     // The values of some sources of the message. In the layout of register pairs two of them fill a
     // register, by one move where they can.
     void AddSources(uint32_t first, uint32_t end);

@@ -220,7 +220,7 @@ private:
         if (Is(F::Scattered))
             return Find(4 * Address(who) + HeaderBase(4), 4);
         if (!isStructured_)
-            return Find(Address(who) + 4 * c, Size());
+            return Find(HeaderBase(1) + Address(who) + 4 * c, Size());
         const unsigned stride = units_.SurfaceAt(binding_).stride;
         const uint64_t byte = uint64_t{Parameter(who, 1)} + 4 * c;
         if (byte + 4 > stride)

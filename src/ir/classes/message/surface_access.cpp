@@ -16,22 +16,6 @@ bool HasOneRegister(const SurfaceForm& form)
     return FormOf(form.address).isTyped || form.address == SurfaceAddress::Address64;
 }
 
-Generation FirstGenerationOf(const SurfaceForm& form)
-{
-    switch (form.address) {
-    case SurfaceAddress::Address64:
-        return Generation::FamC;
-    case SurfaceAddress::SharedStrided:
-    case SurfaceAddress::Multisample2D:
-    case SurfaceAddress::Multisample2DArray:
-        return Generation::FamD;
-    default:
-        return form.action == FloatAtomic      ? Generation::FamD
-               : form.action == CounterMessage ? Generation::FamB
-                                               : Generation::FamA;
-    }
-}
-
 } // namespace
 
 CIRSurfaceAccess::CIRSurfaceAccess(const SIRHome& home, IROpcode opcode, uint32_t width,
@@ -206,11 +190,7 @@ SIRTie CIRSurfaceAccess::GetTiedRegister(uint32_t destination, uint32_t offset) 
         if (source >= address.sources + DataCount())
             return {};
     }
-    const SIRSource& operand = Source(source);
-    if (operand.isImmediate || operand.elementSelected || operand.quadReplicated || operand.HasModifier() ||
-        operand.element != 0 || operand.packing != Packing::Dword)
-        return {};
-    return {SIRTie::kOverlaps, source, offset};
+    return TieToWhole(source, offset);
 }
 
 void CIRSurfaceAccess::Emit(EmitContext& code)

@@ -10,51 +10,7 @@ namespace {
 
 using enum SurfaceAction;
 
-constexpr uint32_t kReturns = 32; // control bit of atomic operations
-
-// FamA has no unit of its own for surfaces.
-DataPortKind PortOf(const CIRSurfaceAccess& ir)
-{
-    if (ir.Form().address == SurfaceAddress::SharedStrided)
-        return DataPortKind::CompositeSurface;
-    if (ir.home.generation != Generation::FamA)
-        return DataPortKind::Surface;
-    return FormOf(ir.Form().address).isTyped ? DataPortKind::RenderTarget : DataPortKind::Memory;
-}
-
-ReadMessage ReadMessageOf(SurfaceAddress address)
-{
-    if (address == SurfaceAddress::Address64)
-        return ReadMessage::UntypedAddress64;
-    return FormOf(address).isTyped ? ReadMessage::Typed : ReadMessage::Untyped;
-}
-
-WriteMessage WriteMessageOf(const CIRSurfaceAccess& ir)
-{
-    const SurfaceForm& form = ir.Form();
-    const bool isTyped = FormOf(form.address).isTyped;
-    const bool isAddress64 = form.address == SurfaceAddress::Address64;
-    switch (form.action) {
-    case Write:
-        return isAddress64 ? WriteMessage::UntypedAddress64
-               : isTyped   ? WriteMessage::Typed
-                           : WriteMessage::Untyped;
-    case HiddenCounter:
-        // A buffer of FamA has its counter among its data.
-        if (ir.home.generation == Generation::FamA)
-            return WriteMessage::UntypedAtomic;
-        return ir.IsVec4() ? WriteMessage::Vec4CounterAtomic : WriteMessage::CounterAtomic;
-    case FloatAtomic:
-        return WriteMessage::SecondAtomic;
-    default:
-        break;
-    }
-    if (isAddress64)
-        return ir.IsVec4() ? WriteMessage::Vec4AtomicAddress64 : WriteMessage::AtomicAddress64;
-    if (isTyped)
-        return ir.IsVec4() ? WriteMessage::Vec4TypedAtomic : WriteMessage::TypedAtomic;
-    return ir.IsVec4() ? WriteMessage::Vec4UntypedAtomic : WriteMessage::UntypedAtomic;
-}
+DataPortKind PortOf(const CIRSurfaceAccess& ir) { return PortOf(ir.Form(), ir.home.generation); }
 
 // The two control bits that choose channels.
 uint32_t LanesOf(const CIRSurfaceAccess& ir)
@@ -91,7 +47,7 @@ uint32_t ControlOf(const CIRSurfaceAccess& ir)
     // Many increments at once are an addition.
     const bool sums = form.action == HiddenCounter && ir.access.isSingleLane;
     const uint32_t operation = sums ? static_cast<uint32_t>(AtomicOperation::Add) : form.operation;
-    return operation | LanesOf(ir) | (form.returns ? kReturns : 0);
+    return operation | LanesOf(ir) | (form.returns ? kAtomicReturns : 0);
 }
 
 NativeType TypeOf(const CIRSurfaceAccess& ir, uint32_t channels)
@@ -113,9 +69,10 @@ MessageDescriptor Describe(EmitContext& code, const CIRSurfaceAccess& ir, const 
     const uint32_t control = ControlOf(ir);
     const uint32_t descriptor =
         form.action == Read
-            ? code.Descriptors().BuildReadDescriptor(payload.Shape(response), PortOf(ir),
-                                                     ReadMessageOf(form.address), control, binding.index)
-            : code.Descriptors().BuildWriteDescriptor(payload.Shape(response), PortOf(ir), WriteMessageOf(ir),
+            ? code.Descriptors().BuildReadDescriptor(payload.Shape(response), PortOf(ir), ReadMessageOf(form),
+                                                     control, binding.index)
+            : code.Descriptors().BuildWriteDescriptor(payload.Shape(response), PortOf(ir),
+                                                      WriteMessageOf(form, ir.home.generation, ir.IsVec4()),
                                                       control, binding.index);
     if (form.address == SurfaceAddress::SharedStrided)
         return {descriptor, ir.access.offset};
@@ -167,14 +124,10 @@ void PutAddress(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& pa
 void PutData(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& payload)
 {
     const uint32_t first = ir.FirstDataSource();
-    if (!ir.access.isSingleLane) {
-        for (uint32_t i = 0; i < ir.DataCount(); ++i)
-            payload.Add(code.Source(first + i));
-        return;
-    }
-    // The sum of all lanes is in the last one.
-    const NativeOperand sum = code.Source(first, ir.width / 8 - 1).Plain().Element(7);
-    code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(payload.Take()).Src(sum);
+    if (ir.access.isSingleLane)
+        return payload.AddSum(first);
+    for (uint32_t i = 0; i < ir.DataCount(); ++i)
+        payload.Add(code.Source(first + i));
 }
 
 // Some chips lose typed writes of several lanes: one message for each then.
@@ -209,7 +162,10 @@ void EmitSurfaceMessage(EmitContext& code, const CIRSurfaceAccess& ir)
         payload.LeaveHeader();
     else if (ir.GetHeaderRegisterCount() != 0)
         PutHeader(code, ir, payload);
-    PutAddress(code, ir, payload);
+    code.ForEachPart(channels, [&](uint32_t part) { // a single lane is in the first
+        if (part == 0)
+            PutAddress(code, ir, payload);
+    });
     PutData(code, ir, payload);
 
     const uint32_t response = !form.returns ? 0 : ir.access.isSingleLane ? 1 : ir.Destination(0).span;

@@ -78,6 +78,35 @@ constexpr AccessRow kAccesses[] = {
     {Vec4SurfaceCounterDecrement,       HiddenCounter,  Nothing, AtomicOperation::PreDecrement},
     {Vec4SurfaceCounterMessageIncrement, CounterMessage, Nothing, AtomicOperation::Increment},
     {Vec4SurfaceCounterMessageDecrement, CounterMessage, Nothing, AtomicOperation::Decrement},
+
+    {MemoryResourceSize,                SizeQuery,      Nothing},
+    {MemoryRead,                        Read,           Raw},
+    {MemoryWrite,                       Write,          Raw},
+    {MemoryReadAddress64,               Read,           Address64},
+    {MemoryWriteAddress64,              Write,          Address64},
+    {MemoryReadComposite,               Read,           Composite},
+    {MemoryWriteComposite,              Write,          Composite},
+    {MemoryReadCompositeAddress64,      Read,           CompositeAddress64},
+    {MemoryWriteCompositeAddress64,     Write,          CompositeAddress64},
+
+    {MemoryResourceSizeLowered,         SizeQuery,      Nothing},
+    {MemoryReadElementLowered,          ElementRead,    Raw},
+    {MemoryReadChannelsLowered,         Read,           Raw},
+    {MemoryReadBlockLowered,            BlockRead,      Raw},
+    {MemoryWriteElementLowered,         ElementWrite,   Raw},
+    {MemoryWriteChannelsLowered,        Write,          Raw},
+    {MemoryReadElementAddress64,        ElementRead,    Address64},
+    {MemoryReadChannelsAddress64,       Read,           Address64},
+    {MemoryWriteElementAddress64,       ElementWrite,   Address64},
+    {MemoryWriteChannelsAddress64,      Write,          Address64},
+    {MemoryReadElementComposite,        ElementRead,    Composite},
+    {MemoryReadChannelsComposite,       Read,           Composite},
+    {MemoryWriteElementComposite,       ElementWrite,   Composite},
+    {MemoryWriteChannelsComposite,      Write,          Composite},
+    {MemoryReadElementCompositeAddress64,   ElementRead,  CompositeAddress64},
+    {MemoryReadChannelsCompositeAddress64,  Read,         CompositeAddress64},
+    {MemoryWriteElementCompositeAddress64,  ElementWrite, CompositeAddress64},
+    {MemoryWriteChannelsCompositeAddress64, Write,        CompositeAddress64},
 };
 
 // Atomic operations come in groups of one opcode for each address, of which a row names the first.
@@ -135,6 +164,36 @@ constexpr AtomicRow kAtomics[] = {
         None,                          SurfaceAtomicPreDecrementReturnAddress64, None,                         Vec4SurfaceAtomicPreDecrementReturnAddress64}, false},
 };
 
+// Compute programs have these in one order for each address. The answer may be unused.
+constexpr AtomicOperation kMemoryAtomics[] = {
+    AtomicOperation::Add,             AtomicOperation::Increment,       AtomicOperation::Subtract,
+    AtomicOperation::MaximumSigned,   AtomicOperation::MinimumSigned,   AtomicOperation::MaximumUnsigned,
+    AtomicOperation::MinimumUnsigned, AtomicOperation::And,             AtomicOperation::Or,
+    AtomicOperation::Xor,             AtomicOperation::Exchange,        AtomicOperation::CompareExchange,
+};
+constexpr struct
+{
+    IROpcode first;
+    SurfaceAddress address;
+} kMemoryAtomicGroups[] = {
+    {MemoryAtomicAdd,          Raw},
+    {MemoryAtomicAddLowered,   Raw},
+    {MemoryAtomicAddAddress64, Address64},
+};
+constexpr struct
+{
+    IROpcode opcode;
+    SecondAtomicOperation operation;
+    SurfaceAddress address;
+} kMemoryFloatAtomics[] = {
+    {MemoryAtomicFloatCode2,                    SecondAtomicOperation::Unnamed2,        Raw},
+    {MemoryAtomicFloatCode1,                    SecondAtomicOperation::Unnamed1,        Raw},
+    {MemoryAtomicCompareExchangeSecond,         SecondAtomicOperation::CompareExchange, Raw},
+    {MemoryAtomicFloatCode1Address64,           SecondAtomicOperation::Unnamed1,        Address64},
+    {MemoryAtomicFloatCode2Address64,           SecondAtomicOperation::Unnamed2,        Address64},
+    {MemoryAtomicCompareExchangeSecondAddress64, SecondAtomicOperation::CompareExchange, Address64},
+};
+
 constexpr struct
 {
     SecondAtomicOperation operation;
@@ -160,9 +219,11 @@ constexpr SurfaceAddressForm kAddresses[] = {
     /* Multisample2DArray */ {4, 5, true},
     /* SharedStrided */      {1, 1},
     /* Address64 */          {1, 1},
+    /* Composite */          {4, 1},
+    /* CompositeAddress64 */ {4, 1},
 };
 // clang-format on
-static_assert(std::size(kAddresses) == static_cast<size_t>(Address64) + 1);
+static_assert(std::size(kAddresses) == static_cast<size_t>(CompositeAddress64) + 1);
 
 constexpr std::span<const SurfaceAddress> GroupOf(uint32_t column)
 {
@@ -178,7 +239,8 @@ constexpr auto kForms = [] {
     const auto at = [&forms](IROpcode opcode) -> SurfaceForm& { return forms[static_cast<size_t>(opcode)]; };
     for (const AccessRow& row : kAccesses)
         at(row.opcode) = {row.action, row.address, static_cast<uint8_t>(row.operation),
-                          row.action != Write && row.action != ByteCompareWrite};
+                          row.action != Write && row.action != ElementWrite &&
+                              row.action != ByteCompareWrite};
     for (const AtomicRow& row : kAtomics)
         for (uint32_t column = 0; column < ColumnCount; ++column) {
             if (row.first[column] == None)
@@ -199,6 +261,12 @@ constexpr auto kForms = [] {
         for (uint32_t i = 0; i < 3; ++i)
             at(Behind(row.first, i)) = {FloatAtomic, kScalarGroup[i], static_cast<uint8_t>(row.operation),
                                         false};
+    for (const auto& group : kMemoryAtomicGroups)
+        for (uint32_t i = 0; i < std::size(kMemoryAtomics); ++i)
+            at(Behind(group.first, i)) = {Atomic, group.address, static_cast<uint8_t>(kMemoryAtomics[i]),
+                                          true};
+    for (const auto& row : kMemoryFloatAtomics)
+        at(row.opcode) = {FloatAtomic, row.address, static_cast<uint8_t>(row.operation), true};
     return forms;
 }();
 
@@ -220,11 +288,81 @@ uint32_t SurfaceForm::OperandCount() const
     switch (static_cast<AtomicOperation>(operation)) {
     case AtomicOperation::CompareExchange:
         return 2;
+    case AtomicOperation::Increment:
     case AtomicOperation::PreDecrement:
         return 0;
     default:
         return 1;
     }
+}
+
+Generation FirstGenerationOf(const SurfaceForm& form)
+{
+    switch (form.address) {
+    case Address64:
+        return form.action == FloatAtomic ? Generation::FamD : Generation::FamC;
+    case SharedStrided:
+    case Composite:
+    case CompositeAddress64:
+    case Multisample2D:
+    case Multisample2DArray:
+        return Generation::FamD;
+    default:
+        return form.action == FloatAtomic      ? Generation::FamD
+               : form.action == CounterMessage ? Generation::FamB
+                                               : Generation::FamA;
+    }
+}
+
+DataPortKind PortOf(const SurfaceForm& form, Generation generation)
+{
+    if (form.address == SharedStrided || IsComposite(form.address))
+        return DataPortKind::CompositeSurface;
+    const bool isElement = form.action == ElementRead || form.action == ElementWrite;
+    if (form.action == BlockRead || (isElement && form.address == Raw))
+        return DataPortKind::Memory;
+    // FamA has no unit of its own for surfaces.
+    if (generation != Generation::FamA)
+        return DataPortKind::Surface;
+    return FormOf(form.address).isTyped ? DataPortKind::RenderTarget : DataPortKind::Memory;
+}
+
+ReadMessage ReadMessageOf(const SurfaceForm& form)
+{
+    const bool isAddress64 = form.address == Address64 || form.address == CompositeAddress64;
+    if (form.action == ElementRead)
+        return isAddress64 ? ReadMessage::ElementAddress64 : ReadMessage::Element;
+    if (isAddress64)
+        return ReadMessage::UntypedAddress64;
+    return FormOf(form.address).isTyped ? ReadMessage::Typed : ReadMessage::Untyped;
+}
+
+WriteMessage WriteMessageOf(const SurfaceForm& form, Generation generation, bool isVec4)
+{
+    const bool isTyped = FormOf(form.address).isTyped;
+    const bool isAddress64 = form.address == Address64 || form.address == CompositeAddress64;
+    switch (form.action) {
+    case Write:
+        return isAddress64 ? WriteMessage::UntypedAddress64
+               : isTyped   ? WriteMessage::Typed
+                           : WriteMessage::Untyped;
+    case ElementWrite:
+        return isAddress64 ? WriteMessage::ElementAddress64 : WriteMessage::Element;
+    case HiddenCounter:
+        // A buffer of FamA has its counter among its data.
+        if (generation == Generation::FamA)
+            return WriteMessage::UntypedAtomic;
+        return isVec4 ? WriteMessage::Vec4CounterAtomic : WriteMessage::CounterAtomic;
+    case FloatAtomic:
+        return isAddress64 ? WriteMessage::SecondAtomicAddress64 : WriteMessage::SecondAtomic;
+    default:
+        break;
+    }
+    if (isAddress64)
+        return isVec4 ? WriteMessage::Vec4AtomicAddress64 : WriteMessage::AtomicAddress64;
+    if (isTyped)
+        return isVec4 ? WriteMessage::Vec4TypedAtomic : WriteMessage::TypedAtomic;
+    return isVec4 ? WriteMessage::Vec4UntypedAtomic : WriteMessage::UntypedAtomic;
 }
 
 IROpcode AtomicOpcode(AtomicOperation operation, SurfaceAddress address, SurfacePath path, bool returns)

@@ -1,9 +1,11 @@
-// What each message to a surface does, by its opcode: buffers, textures that are written, memory of the
-// thread group. Translators find the opcode of an access here, its class everything else.
+// What each message to a surface or to memory does, by its opcode: buffers, textures that are written, memory
+// of the thread group, pointers. Translators find the opcode of an access here, its class everything else.
 #pragma once
 
+#include "device/hardware_info.h"
 #include "ir/opcodes.h"
 #include "native/message_codes.h"
+#include "native/opcodes.h"
 
 namespace OXA {
 
@@ -12,6 +14,10 @@ enum class SurfaceAction : uint8_t
     Other, // no message to a surface
     Read,
     Write,
+    ElementRead, // 1, 2 or 4 bytes for each channel
+    ElementWrite,
+    BlockRead, // the same bytes for all channels
+    SizeQuery,
     Atomic,
     FloatAtomic,      // SecondAtomicOperation; FamD
     HiddenCounter,    // atomic operation on the counter beside a buffer's data
@@ -38,6 +44,8 @@ enum class SurfaceAddress : uint8_t
     Multisample2DArray,
     SharedStrided, // byte offset from an immediate one, several elements apart; FamD
     Address64,     // without a binding
+    Composite,     // base, element, stride of an element, byte offset within it; FamD
+    CompositeAddress64,
 };
 
 struct SurfaceAddressForm
@@ -48,6 +56,11 @@ struct SurfaceAddressForm
     bool endsWithLast = false; // zeros stand before the last source, not behind it
 };
 const SurfaceAddressForm& FormOf(SurfaceAddress address);
+
+constexpr bool IsComposite(SurfaceAddress address)
+{
+    return address == SurfaceAddress::Composite || address == SurfaceAddress::CompositeAddress64;
+}
 
 struct SurfaceForm
 {
@@ -71,6 +84,12 @@ struct SurfaceForm
     uint32_t OperandCount() const;
 };
 const SurfaceForm& SurfaceFormOf(IROpcode opcode);
+
+// The message that the hardware has for a form.
+Generation FirstGenerationOf(const SurfaceForm& form);
+DataPortKind PortOf(const SurfaceForm& form, Generation generation);
+ReadMessage ReadMessageOf(const SurfaceForm& form);
+WriteMessage WriteMessageOf(const SurfaceForm& form, Generation generation, bool isVec4);
 
 enum class SurfacePath : uint8_t
 {

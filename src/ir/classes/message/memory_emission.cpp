@@ -1,0 +1,218 @@
+// Builds the payload of a memory message and sends it.
+#include "ir/classes/message/memory_message.h"
+
+#include "ir/emit/emit_message.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using enum SurfaceAction;
+
+constexpr uint32_t kAnyBinding = 0xFF; // an index at run time may name each place of the table
+
+MessageDescriptor Complete(EmitContext& code, const CIRMemoryMessage& ir, uint32_t descriptor)
+{
+    if (!ir.HasDynamicDescriptor())
+        return descriptor;
+    return DynamicDescriptor(code, descriptor, code.Source(ir.BindingSource()).Plain().Element(0),
+                             kAnyBinding);
+}
+uint32_t BindingOf(const CIRMemoryMessage& ir)
+{
+    return ir.HasDynamicDescriptor() ? 0 : ir.Source(ir.BindingSource()).Immediate();
+}
+
+// What the descriptor says of channels and data, for messages of 8 or 16 channels.
+uint32_t ControlOf(const CIRMemoryMessage& ir, uint32_t channels, uint32_t components)
+{
+    const SurfaceForm& form = ir.Form();
+    const bool isWide = channels == 16;
+    if (form.IsAtomic()) {
+        const bool tellsChannels = form.address != SurfaceAddress::Address64;
+        return form.operation | (tellsChannels && !isWide ? 16 : 0) |
+               (ir.Destination(0).IsRegister() ? kAtomicReturns : 0);
+    }
+    if (form.action == Read || form.action == Write)
+        return (~components & kAllComponents) |
+               static_cast<uint32_t>(isWide ? SurfaceLanes::Lanes16 : SurfaceLanes::Lanes8) << 4;
+    const uint32_t sixteen =
+        form.address == SurfaceAddress::Raw || form.address == SurfaceAddress::Composite ? 1 : 16;
+    return 4 * static_cast<uint32_t>(std::countr_zero(ir.access.elementBytes)) + (isWide ? sixteen : 0);
+}
+
+// Base, stride and the offset within an element are the same for all lanes: they stand in the header and in
+// the descriptor.
+struct CompositeTerms
+{
+    uint32_t countInControl = 0;
+    uint16_t offset = 0;
+};
+
+CompositeTerms PutCompositeTerms(EmitContext& code, const CIRMemoryMessage& ir, PayloadWriter& payload)
+{
+    const uint32_t first = ir.AddressSource();
+    const SIRSource &base = ir.Source(first), &stride = ir.Source(first + 2), &offset = ir.Source(first + 3);
+    const bool hasHeader = ir.HasHeaderSource();
+    const uint32_t largestStride = hasHeader ? 0x10000 : 0x80;
+    if (!code.Require(stride.isImmediate && offset.isImmediate && stride.Immediate() - 1 < largestStride))
+        return {};
+    if (hasHeader) {
+        payload.HeaderField(0, Immediate(stride.Immediate() - 1));
+        const NativeOperand value = code.Source(first).Plain();
+        const bool isWide = ir.Form().address == SurfaceAddress::CompositeAddress64;
+        if (isWide)
+            payload.HeaderField(4, base.isImmediate ? value : value.Element(0));
+        payload.HeaderField(5, base.isImmediate ? Immediate(isWide ? 0 : base.Immediate())
+                                                : value.Element(isWide));
+    }
+    // Without a header the base is an offset, too.
+    const uint64_t sum = uint64_t{offset.Immediate()} + (hasHeader ? 0 : base.Immediate());
+    code.Require((hasHeader || base.isImmediate) && sum <= UINT16_MAX);
+    return {hasHeader ? 0 : stride.Immediate() << 6, static_cast<uint16_t>(sum)};
+}
+
+void PutAddress(EmitContext& code, const CIRMemoryMessage& ir, PayloadWriter& payload)
+{
+    const bool isWide = ir.Form().address == SurfaceAddress::Address64;
+    payload.Add(code.Source(ir.AddressSource() + IsComposite(ir.Form().address)),
+                isWide ? NativeType::U64 : NativeType::U32);
+}
+
+void PutData(EmitContext& code, const CIRMemoryMessage& ir, PayloadWriter& payload)
+{
+    for (uint32_t i = 0; i < ir.DataCount(); ++i)
+        payload.Add(code.Source(ir.FirstDataSource() + i));
+}
+
+void EmitAccess(EmitContext& code, const CIRMemoryMessage& ir)
+{
+    const SurfaceForm& form = ir.Form();
+    const bool isInHalves = ir.IsSentInHalves();
+    const uint32_t channels = isInHalves || ir.access.isSingleLane ? 8 : ir.width;
+    MoveTiedSources(code);
+
+    PayloadWriter payload(code, ir);
+    CompositeTerms terms;
+    if (ir.HasHeaderSource())
+        payload.Header(code.Source(0));
+    if (IsComposite(form.address))
+        terms = PutCompositeTerms(code, ir, payload);
+    if (ir.access.isSingleLane) {
+        code.ForEachHalf([&](uint32_t half) {
+            if (half == 0)
+                PutAddress(code, ir, payload);
+        });
+        payload.AddSum(ir.FirstDataSource());
+    } else if (isInHalves) {
+        code.ForEachHalf([&] {
+            PutAddress(code, ir, payload);
+            PutData(code, ir, payload);
+        });
+    } else {
+        if (form.address == SurfaceAddress::Address64)
+            code.ForEachHalf([&] { PutAddress(code, ir, payload); });
+        else
+            PutAddress(code, ir, payload);
+        PutData(code, ir, payload);
+    }
+
+    // Halves of several components would come back in the wrong order: each component then comes alone.
+    const uint32_t parts = isInHalves ? ir.width / 8 : 1;
+    const bool isByComponent = form.action == Read && parts > 1;
+    const uint32_t length = payload.Length() / parts;
+    const uint32_t registers = ir.RegistersPerValue();
+    const DataPortKind port = PortOf(form, ir.home.generation);
+    const MessageTarget target = code.emitter.Encoder(AccessMode::Align1).TargetOf(port);
+    const bool returns = form.returns && ir.Destination(0).IsRegister();
+    uint32_t response = returns ? ir.Destination(0).span / parts : 0;
+    if (returns && (isByComponent || ir.access.isSingleLane))
+        response = 1;
+
+    const auto send = [&](uint32_t components, uint32_t result) {
+        const MessageShape shape{.payload = length, .response = response, .header = ir.HasHeaderSource()};
+        const uint32_t control = ControlOf(ir, channels, components) | terms.countInControl;
+        const uint32_t number =
+            form.action == Read || form.action == ElementRead
+                ? code.Descriptors().BuildReadDescriptor(shape, port, ReadMessageOf(form), control,
+                                                         BindingOf(ir))
+                : code.Descriptors().BuildWriteDescriptor(
+                      shape, port, WriteMessageOf(form, ir.home.generation, false), control, BindingOf(ir));
+        MessageDescriptor descriptor = Complete(code, ir, number);
+        descriptor.extended = terms.offset;
+        code.ForEachPart(channels, [&](uint32_t part) {
+            if (part >= parts)
+                return;
+            const MessagePayload block{payload.Registers().reg + part * length, length};
+            NativeStep step =
+                code.Send(target, descriptor, block, channels == 16 ? NativeType::U16 : NativeType::U32,
+                          ir.access.isSingleLane ? 1 : channels);
+            if (ir.access.isPredicated)
+                step.Predicated(ir.access.predicate);
+            if (returns)
+                step.Dst(code.Destination(0, result + part).Plain());
+        });
+    };
+    if (!isByComponent)
+        return send(ir.access.components, 0);
+    for (uint32_t component = 0, result = 0; component < 4; ++component)
+        if (ir.access.components >> component & 1) {
+            send(1u << component, result);
+            result += registers;
+        }
+}
+
+// The unit for textures knows how large a buffer is.
+void EmitSizeQuery(EmitContext& code, const CIRMemoryMessage& ir)
+{
+    constexpr uint32_t kFirstComponentOnly = 0xE000; // in dword 2
+    PayloadWriter payload(code, ir);
+    payload.Header(code.Source(0));
+    payload.HeaderField(2, Immediate(kFirstComponentOnly));
+    payload.Add(code.Source(2));
+    const SamplerLanes lanes = ir.width == 16 ? SamplerLanes::Lanes16 : SamplerLanes::Lanes8;
+    const uint32_t descriptor = code.Descriptors().BuildSamplerDescriptor(
+        payload.Shape(ir.Destination(0).span), lanes, SamplerMessage::ResourceSize, 0, BindingOf(ir));
+    const MessageDescriptor complete = Complete(code, ir, descriptor);
+    payload.Send(MessageTarget::Sampler, complete, ir.width == 16 ? NativeType::U16 : NativeType::U32).Dst(0);
+}
+
+// Four, eight or sixteen dwords from one place on.
+void EmitBlockRead(EmitContext& code, const CIRMemoryMessage& ir)
+{
+    constexpr uint32_t kUnit = 16;
+    const SIRSource& offset = ir.Source(ir.AddressSource());
+    const bool isInUnits = offset.isImmediate && offset.Immediate() % kUnit == 0;
+    PayloadWriter payload(code, ir);
+    payload.Header(code.Source(0));
+    payload.HeaderField(2, isInUnits ? Immediate(offset.Immediate() / kUnit)
+                                     : code.Source(ir.AddressSource()).Plain().Element(0));
+    const uint32_t response = ir.Destination(0).span;
+    const BlockSize size = ir.width == 4 ? BlockSize::Bytes16 : BlockSizeOf(response);
+    const uint32_t descriptor =
+        code.Descriptors().BuildReadDescriptor(payload.Shape(response), DataPortKind::Memory,
+                                               isInUnits ? ReadMessage::Block : ReadMessage::BlockUnaligned,
+                                               static_cast<uint32_t>(size), BindingOf(ir));
+    payload.Send(DataPortKind::Memory, Complete(code, ir, descriptor), std::max<uint32_t>(ir.width, 8))
+        .NoMask()
+        .Dst(0);
+}
+
+} // namespace
+
+void CIRMemoryMessage::Emit(EmitContext& code)
+{
+    if (!code.Require(!IsGeneral()))
+        return;
+    switch (Form().action) {
+    case SizeQuery:
+        return EmitSizeQuery(code, *this);
+    case BlockRead:
+        return EmitBlockRead(code, *this);
+    default:
+        return EmitAccess(code, *this);
+    }
+}
+
+} // namespace OXA
