@@ -94,6 +94,19 @@ constexpr ProductRow kProductRows[] = {
     {Workaround::NoWideMultiplyModifiers,      {No     , No     , No     , No     , All    , All    , All    , All    , All}},
     {Workaround::UntypedStructuredAccess,      {No     , No     , No     , No     , All    , All    , All    , All    , All}},
     {Workaround::LimitsNestedUnrolling,        {No     , No     , No     , No     , No     , All    , No     , No     , No}},
+    // Some products need these, but all that is known is that product 19 doesn't. A product that could do
+    // without only loses time.
+    {Workaround::FlagWritesInHalves,           {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::BitFieldInsertInHalves,       {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::AccumulatorInHalves,          {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::FloatToHalfAlign1,            {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::AccumulatorProductAlign1,     {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::NopAfterBranchToIndirect,     {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::ImmediateVectorInParts,       {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::Immediate64InParts,           {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::NoSelectByZeroCompare,        {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::SendWithConditionSequence,    {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::NoNarrowMultiplyHigh,         {All    , All    , All    , All    , All    , All    , All    , No     , All}},
 };
 // clang-format on
 

@@ -106,6 +106,15 @@ ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNat
     return ErrorCode::Success;
 }
 
+bool CNativeCode::LoadsDistances()
+{
+    const std::span<const SNativeInstruction> code = Instructions();
+    return !code.empty() && std::ranges::any_of(Jumps(), [&](const Jump& jump) {
+        return static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code[jump.instruction])) ==
+               NativeOpcode::Move;
+    });
+}
+
 void CNativeCode::Reset()
 {
     bytes_.Reset();

@@ -57,6 +57,9 @@ public:
     ErrorCode InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction,
                            bool branchesSkip = false);
     std::span<const Jump> Jumps() const { return {jumps_.Data(), jumps_.Size()}; }
+    // A branch that takes its distance from a register stands right behind the move that loads it. Such
+    // kernels keep the form in which the distance was counted.
+    bool LoadsDistances();
     // The runs ascend, and no branch lands within one. The given instruction becomes the jumps.
     ErrorCode MoveToEnd(std::span<const MovedCode> moved, const SNativeInstruction& jump);
     // Fails for a distance that its field can't hold.

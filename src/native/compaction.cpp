@@ -293,12 +293,7 @@ SNativeInstruction CInstructionCompactor::Expand(const SNativeInstruction& instr
 ErrorCode CNativeCode::Compact(const PLATFORM_STR& platform, const SExecutionLimits& limits)
 {
     const std::span<const SNativeInstruction> code = Instructions();
-    // Kernels that branch by a distance in a register keep the form in which it was counted.
-    const bool loadsDistances = std::ranges::any_of(Jumps(), [&](const Jump& jump) {
-        return static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code[jump.instruction])) ==
-               NativeOpcode::Move;
-    });
-    if (code.empty() || loadsDistances)
+    if (code.empty() || LoadsDistances())
         return ErrorCode::Success;
 
     const CInstructionCompactor compactor(platform);

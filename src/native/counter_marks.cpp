@@ -199,7 +199,7 @@ ErrorCode InsertMarkedCounters(CNativeCodeEmitter& emitter, const SShaderProfili
         return ErrorCode::Success;
     CNativeCode& code = *emitter.Code();
     const Marks marks = TakeMarks(code.Instructions(), emitter.Decoder());
-    if (!marks.AreComplete())
+    if (!marks.AreComplete() || code.LoadsDistances())
         return ErrorCode::Success;
 
     const RecordLayout& layout = isAccumulated ? kAccumulatedRecord : kPlainRecord;

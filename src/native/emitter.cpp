@@ -1,5 +1,9 @@
 #include "native/emitter.h"
 
+#include "native/opcode_table.h"
+
+#include <algorithm>
+
 namespace OXA {
 
 CNativeCodeEmitter::CNativeCodeEmitter(const PLATFORM_STR& platform, const SHardwareFlags& hardware,
@@ -65,9 +69,14 @@ bool TouchesControlRegister(const CNativeDecoder& instruction)
         return file == RegisterFile::Architecture &&
                (reg & 0xF0) == static_cast<uint32_t>(ArchitectureRegister::Control);
     };
-    return isControl(instruction.GetDstRegFile(), instruction.GetDstRegNumber()) ||
-           isControl(instruction.GetSrcRegFile(0), instruction.GetSrcRegNumber(0)) ||
-           isControl(instruction.GetSrcRegFile(1), instruction.GetSrcRegNumber(1));
+    if (isControl(instruction.GetDstRegFile(), instruction.GetDstRegNumber()))
+        return true;
+    // An immediate fills the place of sources that the opcode lacks.
+    const uint32_t sources = GetOpcodeInfo(instruction.Family(), instruction.Opcode()).SourceCount();
+    for (uint32_t source = 0; source < std::min(sources, 2u); ++source)
+        if (isControl(instruction.GetSrcRegFile(source), instruction.GetSrcRegNumber(source)))
+            return true;
+    return false;
 }
 
 bool IsDataPort(MessageTarget target, Generation generation)

@@ -69,6 +69,17 @@ TEST(Workarounds, FewHoldForEveryRevisionOfEveryProduct)
                                      WorkaroundBit(33, 26)));
 }
 
+// Code that does without a workaround computes wrongly on hardware that needs it, so unknown products have
+// it.
+TEST(Workarounds, UnknownProductsGetTheSaferSequences)
+{
+    using enum ProductFamily;
+    for (const Workaround flag : {Workaround::FlagWritesInHalves, Workaround::FloatToHalfAlign1,
+                                  Workaround::AccumulatorProductAlign1, Workaround::NopAfterBranchToIndirect})
+        for (const ProductFamily product : {Product13, KRT, Product15, NEB, TUL, OSK, Product19, LIM})
+            EXPECT_EQ(Table(product, 5).Has(flag), product != Product19) << static_cast<uint32_t>(flag);
+}
+
 TEST(Workarounds, RevisionsThatShareASteppingShareATable)
 {
     using enum ProductFamily;

@@ -19,7 +19,7 @@ constexpr uint32_t kRecord = 5, kGroup = 0;
 // A record of three registers, and a measured part with a jump.
 struct MeasuredKernel : TestTools::Emission
 {
-    explicit MeasuredKernel(RenderCoreFamily family) : Emission(family)
+    explicit MeasuredKernel(RenderCoreFamily family, bool loadsDistance = false) : Emission(family)
     {
         for (uint32_t i = 0; i < 3; ++i)
             Move(File::General, kRecord + i, 0xDEADBEE0 + i, 8);
@@ -28,7 +28,7 @@ struct MeasuredKernel : TestTools::Emission
         EXPECT_TRUE(Ok(EmitJumpToLabel(emitter, label)));
         Move(File::General, 20, 1, 8);
         EXPECT_TRUE(Ok(code.MarkLabel(label)));
-        Move(File::General, 21, 1, 8);
+        Move(File::General, 21, 1, 8, loadsDistance ? label : kNoLabel);
         Move(File::Architecture, kTime, 0xDEADBEE4, 1);
     }
 
@@ -48,7 +48,7 @@ struct MeasuredKernel : TestTools::Emission
 private:
     static constexpr auto kTime = static_cast<uint32_t>(OXA::ArchitectureRegister::TimeCounter);
 
-    void Move(File file, uint32_t reg, uint32_t value, uint32_t channels)
+    void Move(File file, uint32_t reg, uint32_t value, uint32_t channels, uint32_t label = kNoLabel)
     {
         CNativeEncoder& move = emitter.Encoder(AccessMode::Align1);
         move.ResetToNop();
@@ -57,7 +57,7 @@ private:
         move.SetMaskControl(MaskControl::AllChannels);
         move.SetDestination(file, reg, 0, NativeType::U32);
         move.SetSourceImmediate(0, value, ImmediateType::U32);
-        EXPECT_TRUE(Ok(emitter.AppendNativeInstruction(move.Instruction())));
+        EXPECT_TRUE(Ok(emitter.AppendNativeInstruction(move.Instruction(), {label})));
     }
 };
 
@@ -84,6 +84,9 @@ TEST(CounterMarks, CountersFillTheRecord)
         const std::vector<std::array<uint32_t, 8>> sums = MeasuredKernel(family).Run(profiling);
         EXPECT_THAT(sums[0], ElementsAre(0, 0xDEADBEE3, 0, 0, 0, 1, 0xDEADBEE3, 0));
         EXPECT_THAT(sums[1], ElementsAre(0, 91, 96, 97, 0, 0, 1, 0));
+
+        // The distance in a register counts from the move that loads it to the branch behind that.
+        EXPECT_THAT(MeasuredKernel(family, true).Run(profiling), testing::Each(testing::Each(0u)));
 
         profiling.mode = ProfilingMode::Counters;
         EXPECT_THAT(MeasuredKernel(family).Run(profiling)[0], testing::Each(0xDEADBEE0));

@@ -48,9 +48,9 @@ TEST(NativeCodeEmitter, UpperChannelsNameTheLowerFlags)
 
 TEST(NativeCodeEmitter, ControlRegistersSwitchThreads)
 {
-    const auto threadControl = [](NativeOpcode opcode, auto change) {
-        Emission emission(FamC);
-        Code code(FamC);
+    const auto threadControl = [](NativeOpcode opcode, auto change, RenderCoreFamily family = FamC) {
+        Emission emission(family);
+        Code code(family);
         code.Op(opcode, 1, change);
         EXPECT_TRUE(Ok(emission.emitter.AppendNativeInstruction(code.instructions[0])));
         emission.emitter.Decoder().Decode(emission.code.Instructions()[0]);
@@ -65,6 +65,13 @@ TEST(NativeCodeEmitter, ControlRegistersSwitchThreads)
     EXPECT_EQ(threadControl(NativeOpcode::Move, reads), ThreadControl::Switch);
     EXPECT_EQ(threadControl(NativeOpcode::Move, neither), ThreadControl::Normal);
     EXPECT_EQ(threadControl(NativeOpcode::EndIf, writes), ThreadControl::Normal);
+    // Where a second source would name its register, this one has its value.
+    const auto loads = [](CNativeEncoder& code) {
+        code.SetDestination(RegisterFile::General, 5, 0, NativeType::U32);
+        code.SetSourceImmediate(0, 0x1000, ImmediateType::U32);
+    };
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        EXPECT_EQ(threadControl(NativeOpcode::Move, loads, family), ThreadControl::Normal);
 }
 
 TEST(NativeCodeEmitter, BlocksEndWhereTheCodeStood)

@@ -313,6 +313,12 @@ TEST(PostPass, KeepsTheOrderOfWhatDependsInOtherWays)
               [](CNativeEncoder&) {}},
              {"thread switch", [](CNativeEncoder& code) { code.SetThreadControl(ThreadControl::Switch); },
               [](CNativeEncoder&) {}},
+             {"compare with its own switch",
+              [](CNativeEncoder& code) {
+                  kSetUpperFlags(code);
+                  code.SetThreadControl(ThreadControl::Switch);
+              },
+              [](CNativeEncoder&) {}, "021"},
          }) {
         SCOPED_TRACE(c.name);
         for (const RenderCoreFamily family : kFamilies) {
@@ -321,6 +327,45 @@ TEST(PostPass, KeepsTheOrderOfWhatDependsInOtherWays)
             code.Move(11, 0, 10, c.first).Move(12, 0, 13, c.second);
             EXPECT_EQ(OrderOf(code), c.order);
         }
+    }
+}
+
+// A branch waits for its flag like any reader, though nothing crosses it.
+TEST(PostPass, ComparesInTimeForTheBranch)
+{
+    for (const RenderCoreFamily family : kFamilies) {
+        Code code(family);
+        code.Move(20, 0, 2).Move(21, 0, 3).Move(22, 0, 4);
+        code.Op(Compare, 8, [](CNativeEncoder& compare) {
+            compare.SetDestinationArf(0, 0);
+            compare.SetSourceOperand(0, File::General, 5, 0, Type::U32);
+            compare.SetSourceOperand(1, File::General, 6, 0, Type::U32);
+            compare.SetCondModifier(ConditionModifier::Less);
+        });
+        code.Op(If, 8, [](CNativeEncoder& branch) { branch.SetPredicateControl(PredicateControl::Normal); });
+        code.Move(23, 0, 7).Op(EndIf, 8, [](CNativeEncoder&) {}).Move(24, 0, 8);
+
+        Emission emission(family);
+        const uint32_t end = emission.code.NewLabel(), behind = emission.code.NewLabel();
+        for (uint32_t i = 0; i < code.instructions.size(); ++i) {
+            if (i == 6) {
+                ASSERT_TRUE(Ok(emission.code.MarkLabel(end)));
+            }
+            if (i == 7) {
+                ASSERT_TRUE(Ok(emission.code.MarkLabel(behind)));
+            }
+            ASSERT_TRUE(Ok(emission.code.Append(code.instructions[i], i == 4   ? JumpLabels{end, end}
+                                                                      : i == 6 ? JumpLabels{behind}
+                                                                               : JumpLabels{})));
+        }
+        ASSERT_TRUE(Ok(emission.code.EndBlock()));
+        ASSERT_TRUE(Ok(emission.code.BindLabels()));
+        uint32_t cycles = 0;
+        ASSERT_TRUE(Ok(ScheduleCode(emission.emitter, false, cycles)));
+        const std::span<const SNativeInstruction> scheduled = emission.code.Instructions();
+        EXPECT_EQ(scheduled[0], code.instructions[3]);
+        for (uint32_t i = 4; i < code.instructions.size(); ++i)
+            EXPECT_EQ(scheduled[i], code.instructions[i]);
     }
 }
 

@@ -139,9 +139,12 @@ bool IsSensitive(RegisterFile file, uint32_t reg, bool isWritten)
 
 bool IsBarrier(const CNativeDecoder& instruction, const NativeOpcodeInfo& info)
 {
-    // Emitters place no-operations and thread switches where the hardware wants them.
+    // Emitters place no-operations and thread switches where the hardware wants them. The switch of a compare
+    // waits for its own flag, wherever it stands.
+    const bool isSwitch =
+        instruction.GetThreadControl() == ThreadControl::Switch && instruction.Opcode() != Compare;
     if (info.traits == 0 || info.Has(kFlowControl) || instruction.IsBranch() ||
-        instruction.Opcode() == Wait || instruction.GetThreadControl() == ThreadControl::Switch)
+        instruction.Opcode() == Wait || isSwitch)
         return true;
     if (info.Has(kDestination) &&
         IsSensitive(instruction.GetDstRegFile(), instruction.GetDstRegNumber(), true))

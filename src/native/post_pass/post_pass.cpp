@@ -40,7 +40,8 @@ public:
 private:
     using CodeRun = CInstructionMapRecorder::CodeRun;
 
-    // Branches and what they lead to.
+    // What branches lead to, and moves that load their distance. Branches themselves keep their place in a
+    // block, for nothing crosses them, and what they wait for starts early.
     ErrorCode FindFixedPlaces()
     {
         constexpr uint32_t kBytes = sizeof(SNativeInstruction);
@@ -56,6 +57,11 @@ private:
             return position;
         };
         code.subroutines.Relocate(fix, fix);
+        for (uint32_t place = 0; place < code_.size(); ++place)
+            if (isFixed_[place]) {
+                emitter_.Decoder().Decode(code_[place]);
+                isFixed_[place] = !emitter_.Decoder().IsBranch();
+            }
         return ErrorCode::Success;
     }
 
