@@ -92,6 +92,7 @@ constexpr uint64_t KindTraits(IRKind kind)
     case IRKind::IndexedArray:
         return BitsOf({Immovable, NotHoistable, FixedSources, DistinctDestination});
     case IRKind::ArrayElementRead:
+    case IRKind::ComputeSetup:
         return BitsOf({DistinctDestination});
     case IRKind::Vec4StageMessage:
         return BitsOf({FixedSources, DistinctDestination});

@@ -34,10 +34,10 @@ constexpr SIRSpan kNoRegister = 0; // an immediate, or set later
 // The spans of a run of operands.
 struct SIRSpans
 {
-    static constexpr uint32_t kMax = 8;
+    static constexpr uint32_t kMax = 12;
 
     uint8_t count = 0;
-    std::array<SIRSpan, kMax> spans = {0, 0, 0, 0, 0, 0, 0, 0};
+    std::array<SIRSpan, kMax> spans = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
 
     constexpr SIRSpans() = default;
     constexpr SIRSpans(std::initializer_list<SIRSpan> list)
@@ -51,6 +51,12 @@ struct SIRSpans
         for (; all.count < number; ++all.count)
             all.spans[all.count] = span;
         return all;
+    }
+    constexpr SIRSpans With(uint32_t index, SIRSpan span) const
+    {
+        SIRSpans changed = *this;
+        changed.spans[index] = span;
+        return changed;
     }
 };
 

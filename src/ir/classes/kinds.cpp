@@ -8,6 +8,7 @@
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 #include "ir/classes/alu/vec4_compare.h"
+#include "ir/classes/compute/compute_setup.h"
 #include "ir/classes/control/control_flow.h"
 #include "ir/classes/control/declaration.h"
 #include "ir/classes/control/end_of_thread.h"
@@ -58,6 +59,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::Phi,               NewInstruction<CIRPhi>},
     {IRKind::IndexedArray,      NewInstruction<CIRIndexedArray>},
     {IRKind::TimeRead,          NewInstruction<CIRTimeRead>},
+    {IRKind::ComputeSetup,      NewInstruction<CIRComputeSetup>},
     {IRKind::MemoryMessage,     NewInstruction<CIRMemoryMessage>},
     {IRKind::Vec4SurfaceRead,   NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4SurfaceWrite,  NewInstruction<CIRSurfaceAccess>},

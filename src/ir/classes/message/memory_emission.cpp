@@ -86,80 +86,88 @@ void PutData(EmitContext& code, const CIRMemoryMessage& ir, PayloadWriter& paylo
         payload.Add(code.Source(ir.FirstDataSource() + i));
 }
 
-void EmitAccess(EmitContext& code, const CIRMemoryMessage& ir)
+void PutPayload(EmitContext& code, const CIRMemoryMessage& ir, PayloadWriter& payload)
 {
-    const SurfaceForm& form = ir.Form();
-    const bool isInHalves = ir.IsSentInHalves();
-    const uint32_t channels = isInHalves || ir.access.isSingleLane ? 8 : ir.width;
-    MoveTiedSources(code);
-
-    PayloadWriter payload(code, ir);
-    CompositeTerms terms;
-    if (ir.HasHeaderSource())
-        payload.Header(code.Source(0));
-    if (IsComposite(form.address))
-        terms = PutCompositeTerms(code, ir, payload);
-    if (ir.access.isSingleLane) {
+    if (ir.access.isSingleLane) { // which is in the first half
         code.ForEachHalf([&](uint32_t half) {
             if (half == 0)
                 PutAddress(code, ir, payload);
         });
         payload.AddSum(ir.FirstDataSource());
-    } else if (isInHalves) {
+        return;
+    }
+    if (ir.IsSentInHalves()) {
         code.ForEachHalf([&] {
             PutAddress(code, ir, payload);
             PutData(code, ir, payload);
         });
-    } else {
-        if (form.address == SurfaceAddress::Address64)
-            code.ForEachHalf([&] { PutAddress(code, ir, payload); });
-        else
-            PutAddress(code, ir, payload);
-        PutData(code, ir, payload);
+        return;
     }
+    if (ir.Form().address == SurfaceAddress::Address64)
+        code.ForEachHalf([&] { PutAddress(code, ir, payload); });
+    else
+        PutAddress(code, ir, payload);
+    PutData(code, ir, payload);
+}
 
-    // Halves of several components would come back in the wrong order: each component then comes alone.
+// Sends all lanes, or eight at a time. The answers go to the given register of the result and those behind it.
+void Send(EmitContext& code, const CIRMemoryMessage& ir, const PayloadWriter& payload,
+          const CompositeTerms& terms, uint32_t components, uint32_t result)
+{
+    const SurfaceForm& form = ir.Form();
+    const bool isInHalves = ir.IsSentInHalves();
     const uint32_t parts = isInHalves ? ir.width / 8 : 1;
-    const bool isByComponent = form.action == Read && parts > 1;
-    const uint32_t length = payload.Length() / parts;
-    const uint32_t registers = ir.RegistersPerValue();
-    const DataPortKind port = PortOf(form, ir.home.generation);
-    const MessageTarget target = code.emitter.Encoder(AccessMode::Align1).TargetOf(port);
+    const uint32_t channels = isInHalves || ir.access.isSingleLane ? 8 : ir.width;
+    const MessagePayload whole = payload.Registers();
     const bool returns = form.returns && ir.Destination(0).IsRegister();
-    uint32_t response = returns ? ir.Destination(0).span / parts : 0;
-    if (returns && (isByComponent || ir.access.isSingleLane))
-        response = 1;
+    const uint32_t values = form.action == Read ? std::popcount(components) : 1;
 
-    const auto send = [&](uint32_t components, uint32_t result) {
-        const MessageShape shape{.payload = length, .response = response, .header = ir.HasHeaderSource()};
-        const uint32_t control = ControlOf(ir, channels, components) | terms.countInControl;
-        const uint32_t number =
-            form.action == Read || form.action == ElementRead
-                ? code.Descriptors().BuildReadDescriptor(shape, port, ReadMessageOf(form), control,
-                                                         BindingOf(ir))
-                : code.Descriptors().BuildWriteDescriptor(
-                      shape, port, WriteMessageOf(form, ir.home.generation, false), control, BindingOf(ir));
-        MessageDescriptor descriptor = Complete(code, ir, number);
-        descriptor.extended = terms.offset;
-        code.ForEachPart(channels, [&](uint32_t part) {
-            if (part >= parts)
-                return;
-            const MessagePayload block{payload.Registers().reg + part * length, length};
-            NativeStep step =
-                code.Send(target, descriptor, block, channels == 16 ? NativeType::U16 : NativeType::U32,
-                          ir.access.isSingleLane ? 1 : channels);
-            if (ir.access.isPredicated)
-                step.Predicated(ir.access.predicate);
-            if (returns)
-                step.Dst(code.Destination(0, result + part).Plain());
-        });
-    };
-    if (!isByComponent)
-        return send(ir.access.components, 0);
+    MessageShape shape = payload.Shape(returns ? values * channels / 8 : 0);
+    shape.payload /= parts;
+    const DataPortKind port = PortOf(form, ir.home.generation);
+    const uint32_t control = ControlOf(ir, channels, components) | terms.countInControl;
+    const CMessageDescriptorBuilder& builder = code.Descriptors();
+    MessageDescriptor descriptor = Complete(
+        code, ir,
+        form.action == Read || form.action == ElementRead
+            ? builder.BuildReadDescriptor(shape, port, ReadMessageOf(form), control, BindingOf(ir))
+            : builder.BuildWriteDescriptor(shape, port, WriteMessageOf(form, ir.home.generation, false),
+                                           control, BindingOf(ir)));
+    descriptor.extended = terms.offset;
+
+    const MessageTarget target = code.emitter.Encoder(AccessMode::Align1).TargetOf(port);
+    const NativeType type = channels == 16 ? NativeType::U16 : NativeType::U32;
+    code.ForEachPart(channels, [&](uint32_t part) {
+        if (part >= parts)
+            return;
+        NativeStep step =
+            code.Send(target, descriptor, {whole.reg + part * shape.payload, shape.payload}, type,
+                      ir.access.isSingleLane ? 1 : channels);
+        if (ir.access.isPredicated)
+            step.Predicated(ir.access.predicate);
+        if (returns)
+            step.Dst(code.Destination(0, result + part).Plain());
+    });
+}
+
+void EmitAccess(EmitContext& code, const CIRMemoryMessage& ir)
+{
+    MoveTiedSources(code);
+    PayloadWriter payload(code, ir);
+    CompositeTerms terms;
+    if (ir.HasHeaderSource())
+        payload.Header(code.Source(0));
+    if (IsComposite(ir.Form().address))
+        terms = PutCompositeTerms(code, ir, payload);
+    PutPayload(code, ir, payload);
+
+    if (ir.Form().action != Read || !ir.IsSentInHalves() || ir.width == 8)
+        return Send(code, ir, payload, terms, ir.access.components, 0);
+    // Halves of several components would come back in the wrong order: each component comes alone.
     for (uint32_t component = 0, result = 0; component < 4; ++component)
         if (ir.access.components >> component & 1) {
-            send(1u << component, result);
-            result += registers;
+            Send(code, ir, payload, terms, 1u << component, result);
+            result += ir.RegistersPerValue();
         }
 }
 

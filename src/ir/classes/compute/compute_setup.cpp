@@ -1,0 +1,186 @@
+#include "ir/classes/compute/compute_setup.h"
+
+#include "ir/classes/compute/header_writer.h"
+#include "ir/operand_layout.h"
+#include "support/opcode_table.h"
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+using enum PredicateSource;
+
+void EmitNothing(EmitContext&) {}
+
+enum class Lanes : uint8_t
+{
+    Own, // the channels that the program enables
+    All, // headers, and what is the same for every channel
+};
+
+struct Row
+{
+    IROpcode opcode;
+    ComputeEmitter* emit;
+    Lanes lanes = Lanes::All;
+};
+
+constexpr Row kEmitters[] = {
+    {ComputeMultiplyAddWord, EmitMultiplyAddWord, Lanes::Own},
+    {ComputeWidenWord, EmitWidenWord, Lanes::Own},
+    {ComputeHighestLaneOffset, EmitHighestLaneOffset},
+    {ComputeIndirectRead, EmitIndirectRead},
+    {ComputeCompareNotEqualToFlag, EmitCompareNotEqualToFlag, Lanes::Own},
+    {ComputeMaskNineBits, EmitMaskNineBits},
+    {ComputeKeepAlive, EmitNothing},
+    {ComputeHeaderClearOffset, EmitHeader},
+    {ComputeMessageHeader, EmitHeader},
+    {ComputeScaledIndex, EmitScaledIndex, Lanes::Own},
+    {ComputeScaledIndexWord, EmitScaledIndexWord, Lanes::Own},
+    {ComputeRequestHeader, EmitRequestHeader},
+    {ComputeRequestTable, EmitRequestTable},
+    {ComputeRequestHeaderAdjust, EmitRequestHeaderAdjust},
+    {ComputeRequestHeaderFromZero, EmitRequestHeaderFromZero},
+    {ComputeRequestHeaderSetBytes, EmitHeader},
+    {ComputeReplicateByMode, EmitReplicateByMode},
+    {ComputeBlockHeaderWords, EmitHeader},
+    {ComputeBlockHeaderByMode, EmitBlockHeaderByMode},
+    {ComputeBlockHeaderByModeTwoPairs, EmitBlockHeaderByMode},
+    {ComputeSelectFieldDword, EmitSelectFieldDword, Lanes::Own},
+    {ComputeSelectFieldWord, EmitSelectFieldWord, Lanes::Own},
+    {ComputeHeaderSetDword1Bit28, EmitHeader},
+    {ComputeHeaderSetDword3, EmitHeader},
+    {ComputeFieldByte4Nibble, EmitFieldNibble, Lanes::Own},
+    {ComputeFieldRegister1Dword0, EmitPayloadField, Lanes::Own},
+    {ComputeFieldRegister5Word0, EmitPayloadField, Lanes::Own},
+    {ComputeBlockHeaderFourRegisters, EmitHeader},
+    {ComputeBlockHeaderFourRegistersExtra, EmitHeader},
+    {ComputeHeaderSetDword0Bit2, EmitHeader},
+    {ComputeBlockHeaderCoordinates, EmitHeader},
+    {ComputeBlockHeaderSetBytes, EmitHeader},
+    {ComputeBlockHeaderSetFields, EmitHeader},
+    {ComputeBlockHeaderSetQword, EmitHeader},
+    {ComputeFieldBits4To5, EmitPayloadField, Lanes::Own},
+    {ComputeFieldWord6, EmitPayloadField, Lanes::Own},
+    {ComputeFieldQword2, EmitPayloadField, Lanes::Own},
+    {ComputeFieldRegister6Dword1, EmitPayloadField, Lanes::Own},
+    {ComputeFieldRegister6Qword1, EmitPayloadField, Lanes::Own},
+    {ComputeBlockHeaderSetRegister, EmitHeader},
+    {ComputeHeaderSetDword7Bit21, EmitHeader},
+    {ComputeHeaderSetDword1Bit29, EmitHeader},
+    {ComputeHeaderSetDword7Bit18, EmitHeader},
+    {ComputeHeaderSetDword0Bit7, EmitHeader},
+    {ComputeFieldRegister1Qwords, EmitFieldQwords, Lanes::Own},
+    {ComputeFieldRegister5Words, EmitFieldWords, Lanes::Own},
+    {ComputeFieldWord4, EmitPayloadField, Lanes::Own},
+    {ComputeFieldBits0To1, EmitPayloadField, Lanes::Own},
+    {ComputeFieldByte25, EmitPayloadField, Lanes::Own},
+    {ComputeFieldByte26, EmitPayloadField, Lanes::Own},
+    {ComputeFieldBit15, EmitPayloadField, Lanes::Own},
+};
+static_assert(IsSortedByOpcode(kEmitters));
+
+// Headers of FamC and FamD have two registers a part, whatever the width, requests of FamB three and later
+// ones four. What a request returned has eight.
+constexpr SIRSpan kHeader = 2, kResult = 8;
+
+template <int kRequest>
+constexpr auto LayoutsWith()
+{
+    // clang-format off
+    return std::to_array<SIROperandLayout>({
+        {ComputeMultiplyAddWord,           ComputeMultiplyAddWord,           {kValue}, {kValue, kValue, 1}},
+        {ComputeWidenWord,                 ComputeWidenWord,                 {kValue}, {1}},
+        {ComputeHighestLaneOffset,         ComputeHighestLaneOffset,         {1}, {}, Never, {1}},
+        {ComputeIndirectRead,              ComputeIndirectRead,              {1}, {kValue, 1}},
+        {ComputeCompareNotEqualToFlag,     ComputeCompareNotEqualToFlag,     {}, {kValue, 1}, Never, {1}, {1}},
+        {ComputeMaskNineBits,              ComputeMaskNineBits,              {1}, {1}},
+        {ComputeKeepAlive,                 ComputeKeepAlive,                 {}, {1, 1}},
+        {ComputeHeaderClearOffset,         ComputeMessageHeader,             {1}, {1}},
+        {ComputeScaledIndex,               ComputeScaledIndex,               {kValue}, {1, kValue, kNoRegister}},
+        {ComputeScaledIndexWord,           ComputeScaledIndexWord,           {kValue}, {1, 1, 1, 1}},
+        {ComputeRequestHeader,             ComputeRequestHeader,             {3}, SIRSpans::Same(4, kValue), Never, {}, {1}},
+        {ComputeRequestTable,              ComputeRequestTable,              {2}, {kValue}, Never, {}, {1}},
+        {ComputeRequestHeaderAdjust,       ComputeRequestHeaderAdjust,       {kRequest}, SIRSpans::Same(8, kValue).With(0, 3)},
+        {ComputeRequestHeaderFromZero,     ComputeRequestHeaderFromZero,     {kRequest}, SIRSpans::Same(8, kValue), Never, {}, {1}},
+        {ComputeRequestHeaderSetBytes,     ComputeRequestHeaderSetBytes,     {kRequest}, {kRequest, kValue, kValue}},
+        {ComputeReplicateByMode,           ComputeReplicateByMode,           {kValue}, {kValue, kValue}, Never, {}, {1}},
+        {ComputeBlockHeaderWords,          ComputeBlockHeaderWords,          {kHeader}, SIRSpans::Same(4, kValue)},
+        {ComputeBlockHeaderByMode,         ComputeBlockHeaderByMode,         {kHeader, kHeader}, SIRSpans::Same(4, kValue).With(3, kHeader)},
+        {ComputeBlockHeaderByModeTwoPairs, ComputeBlockHeaderByModeTwoPairs, {kHeader, kHeader}, SIRSpans::Same(6, kValue).With(5, kHeader)},
+        {ComputeSelectFieldDword,          ComputeSelectFieldWord,           {kValue}, {2, 2, 2, kNoRegister, kNoRegister}},
+        {ComputeHeaderSetDword1Bit28,      ComputeHeaderSetDword1Bit28,      {kHeader}, {kHeader}},
+        {ComputeHeaderSetDword3,           ComputeHeaderSetDword3,           {kHeader}, {kValue, kHeader}},
+        {ComputeFieldByte4Nibble,          ComputeFieldByte4Nibble,          {kValue}, {kNoRegister, kResult}},
+        {ComputeFieldRegister1Dword0,      ComputeFieldRegister5Word0,       {kValue}, {kResult}},
+        {ComputeBlockHeaderFourRegisters,  ComputeBlockHeaderFourRegisters,  SIRSpans::Same(4, kHeader), SIRSpans::Same(8, kValue).With(2, 4)},
+        {ComputeBlockHeaderFourRegistersExtra, ComputeBlockHeaderFourRegistersExtra, SIRSpans::Same(4, kHeader), SIRSpans::Same(9, kValue).With(2, 4)},
+        {ComputeHeaderSetDword0Bit2,       ComputeHeaderSetDword0Bit2,       {kHeader}, {kHeader}},
+        {ComputeBlockHeaderCoordinates,    ComputeBlockHeaderCoordinates,    {kHeader}, {kValue, kValue}},
+        {ComputeBlockHeaderSetBytes,       ComputeBlockHeaderSetBytes,       SIRSpans::Same(3, kHeader), SIRSpans::Same(9, kValue).With(7, kHeader).With(8, kHeader)},
+        {ComputeBlockHeaderSetFields,      ComputeBlockHeaderSetFields,      {kHeader, kHeader}, SIRSpans::Same(6, kValue).With(2, Values(2)).With(5, kHeader)},
+        {ComputeBlockHeaderSetQword,       ComputeBlockHeaderSetQword,       {kHeader, kHeader}, {Values(2), kHeader, kHeader}},
+        {ComputeFieldBits4To5,             ComputeFieldWord6,                {kValue}, {kResult}},
+        {ComputeFieldQword2,               ComputeFieldQword2,               {Values(2)}, {kResult}},
+        {ComputeFieldRegister6Dword1,      ComputeFieldRegister6Dword1,      {kValue}, {kResult}},
+        {ComputeFieldRegister6Qword1,      ComputeFieldRegister6Qword1,      {Values(2)}, {kResult}},
+        {ComputeBlockHeaderSetRegister,    ComputeBlockHeaderSetRegister,    {kHeader, kHeader}, SIRSpans::Same(6, kValue).With(4, kHeader).With(5, kHeader)},
+        {ComputeHeaderSetDword7Bit21,      ComputeHeaderSetDword0Bit7,       {kHeader}, {kHeader}},
+        {ComputeFieldRegister1Qwords,      ComputeFieldRegister1Qwords,      {Values(2)}, {kResult}},
+        {ComputeFieldRegister5Words,       ComputeFieldBit15,                {kValue}, {kResult}},
+    });
+    // clang-format on
+}
+constexpr auto kLayouts = LayoutsWith<3>();
+constexpr auto kLayoutsFamCD = LayoutsWith<4>();
+static_assert(IsOrdered(kLayouts));
+
+Generation FirstGenerationOf(IROpcode opcode)
+{
+    if (opcode >= ComputeBlockHeaderWords)
+        return Generation::FamC;
+    return opcode >= ComputeRequestHeaderAdjust ? Generation::FamB : Generation::FamA;
+}
+
+} // namespace
+
+CIRComputeSetup::CIRComputeSetup(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+    : CIRInstruction(home, IRKind::ComputeSetup, opcode, width)
+{
+    const Row* row = FindRow(kEmitters, opcode);
+    noMask = row && row->lanes == Lanes::All;
+}
+
+ErrorCode CIRComputeSetup::Initialize(const SIRArguments& arguments)
+{
+    if (home.generation < FirstGenerationOf(opcode) || width > 16)
+        return ErrorCode::Failure;
+    const bool isNew = home.generation >= Generation::FamC;
+    return LayOutOperands(isNew ? std::span<const SIROperandLayout>(kLayoutsFamCD) : kLayouts,
+                          arguments.registers, false);
+}
+
+bool CIRComputeSetup::NeedsTiedSources() const { return !HeaderStepsOf(opcode).empty(); }
+
+SIRTie CIRComputeSetup::GetTiedSource(uint32_t destination, uint32_t offset) const
+{
+    for (const HeaderStep& step : HeaderStepsOf(opcode)) {
+        if (step.destination != destination || !step.IsCopy())
+            continue;
+        const SIRSource& source = Source(step.source);
+        const uint32_t first =
+            step.action == HeaderStep::Action::CopyNext ? Destination(destination).span : 0;
+        if (source.IsRegister() && !source.elementSelected && first + offset < source.span)
+            return {SIRTie::kOldValue, step.source, first + offset};
+    }
+    return {};
+}
+
+void CIRComputeSetup::Emit(EmitContext& code)
+{
+    const Row* row = FindRow(kEmitters, opcode);
+    if (code.Require(row != nullptr))
+        row->emit(code);
+}
+
+} // namespace OXA
