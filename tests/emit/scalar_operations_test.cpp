@@ -1,5 +1,6 @@
 // The native code of every computing operation does what the table of meanings says. An opcode takes part as
 // soon as its kind has a class that creates it.
+#include "shared/ir_program_text.h"
 #include "shared/operation_harness.h"
 
 #include <gtest/gtest.h>
@@ -74,6 +75,8 @@ TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
 {
     constexpr uint32_t kRounds = 24;
     OperationHarness harness(GetParam());
+    const IRProgramText branch("b0");
+    branch.Block(0).depths.branch = 1;
     for (const IROpcode opcode : JudgedOperations())
         for (const uint32_t width : {8u, 16u, 32u}) {
             if (width > 8 && IsVec4(TraitsOf(opcode).kind))
@@ -89,9 +92,15 @@ TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
                 if (width == 32 && !Ok(ir->EmitNativeCode(harness.emitter)))
                     break;
                 harness.FillSources(*ir, harness.Next() % 1000);
-                // Operations on 64-bit vectors are told by their block when only some vertices run.
-                const bool runsAll = harness.Chance() || (IsVec4(ir->kind) && ir->Has(IRTrait::WideData));
-                if (!harness.ExpectMeaning(*ir, runsAll ? kAllChannels : harness.Next() * 0x10101u))
+                uint32_t channels = harness.Chance() ? kAllChannels : harness.Next() * 0x10101u;
+                // Operations on 64-bit vectors know from their block that some vertices may not run.
+                if (IsVec4(ir->kind) && ir->Has(IRTrait::WideData) && channels != kAllChannels) {
+                    channels = harness.Chance() ? 0x0F : 0xF0;
+                    ir->block = &branch.Block(0);
+                }
+                const bool isRight = harness.ExpectMeaning(*ir, channels);
+                ir->block = nullptr;
+                if (!isRight)
                     break;
             }
         }

@@ -96,8 +96,8 @@ TEST(Vec4Fold, LeavesTheValueThatTheProgramWouldHaveComputed)
     std::set<IROpcode> neverFolded;
     for (uint32_t number = 0; number < kIROpcodeCount; ++number) {
         const auto opcode = static_cast<IROpcode>(number);
-        if (TraitsOf(opcode).kind != IRKind::Vec4Alu || opcode == Vec4ByteExtract ||
-            opcode == Vec4MathFunction8)
+        if (TraitsOf(opcode).kind != IRKind::Vec4Alu || TraitsOf(opcode).Has(IRTrait::WideData) ||
+            opcode == Vec4ByteExtract || opcode == Vec4MathFunction8)
             continue;
         neverFolded.insert(opcode);
         for (uint32_t round = 0; round < 200; ++round) {

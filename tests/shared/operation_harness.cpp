@@ -19,14 +19,18 @@ bool IsWideVec4(const CIRInstruction& ir)
     return (ir.kind == IRKind::Vec4Alu || ir.kind == IRKind::Vec4Compare) && ir.Has(IRTrait::WideData);
 }
 uint32_t ValuesOf(const CIRInstruction& ir) { return IsWideVec4(ir) ? ir.width / 2 : ir.width; }
+// The channel whose flag and mask decide about a value. Each vertex has four, and only two wide values.
+uint32_t ChannelOf(const CIRInstruction& ir, uint32_t value)
+{
+    return IsWideVec4(ir) ? value / 2 * 4 + value % 2 : value;
+}
 
 struct Place
 {
     Place(const CIRInstruction& ir, const SIROperand& operand, IRDataType type, uint32_t index)
         : bytes(GetDataTypeBytes(type))
     {
-        const uint32_t narrow = IsWideVec4(ir) ? index / 2 * 4 + index % 2 : index;
-        const uint32_t dword = operand.element + (bytes == 8 ? 2 * index : narrow);
+        const uint32_t dword = operand.element + (bytes == 8 ? 2 * index : ChannelOf(ir, index));
         reg = operand.reg + dword / 8;
         byte = dword % 8 * 4;
     }
@@ -214,9 +218,10 @@ OperationRun OperationHarness::Read(const CIRInstruction& ir, const OperationMea
     run.comparison = ir.GetComparison();
     run.saturate = ir.DestinationCount() && ir.Destination(0).saturate;
     if (ir.ExtraSourceCount())
-        for (uint32_t channel = 0; channel < ir.width; ++channel)
-            run.flags |= uint32_t{registers.Flag(ir.ExtraSource(0), run.firstChannel % 16 + channel)}
-                         << channel;
+        for (uint32_t element = 0; element < ValuesOf(ir); ++element)
+            run.flags |= uint32_t{registers.Flag(ir.ExtraSource(0),
+                                                 run.firstChannel % 16 + ChannelOf(ir, element))}
+                         << element;
     for (uint32_t i = 0; i < meaning.sources.size(); ++i) {
         const SIRSource& source = ir.Source(i);
         const OperandMeaning& operand = meaning.sources[i];
@@ -276,12 +281,11 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
         difference += "\n";
     };
     const auto isExecuting = [&](uint32_t element) {
-        return (run.executing >> (IsWideVec4(ir) ? 2 * element : element) & 1) != 0;
+        return (run.executing >> ChannelOf(ir, element) & 1) != 0;
     };
     const auto takesPart = [&](uint32_t element) {
-        const uint32_t channel = IsWideVec4(ir) ? 2 * element : element;
         return isExecuting(element) &&
-               (!ir.IsPredicated() || (run.flags >> channel & 1) != ir.GetPredicateInverse());
+               (!ir.IsPredicated() || (run.flags >> element & 1) != ir.GetPredicateInverse());
     };
     for (uint32_t r = 0; r < std::min<uint32_t>(ir.DestinationCount(), meaning.results.size()); ++r) {
         if (ir.IsScratchDestination(r))
@@ -316,15 +320,15 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
         }
     }
     if (meaning.writesFlag && ir.ExtraDestinationCount() && ir.ExtraDestination(0).IsRegister())
-        for (uint32_t channel = 0; channel < ValuesOf(ir); ++channel) {
-            const uint32_t place = run.firstChannel % 16 + channel;
+        for (uint32_t element = 0; element < ValuesOf(ir); ++element) {
+            const uint32_t place = run.firstChannel % 16 + ChannelOf(ir, element);
             const bool flag = after.Flag(ir.ExtraDestination(0), place);
-            const bool isCompared = run.executing >> channel & 1;
+            const bool isCompared = isExecuting(element);
             const bool expected = !isCompared ? registers.Flag(ir.ExtraDestination(0), place)
-                                              : takesPart(channel) && meaning.compute(run, channel).flag;
+                                              : takesPart(element) && meaning.compute(run, element).flag;
             if (flag != expected && (isCompared || ir.TiedExtraSourceCount() == 0) &&
-                (!isCompared || flag != (takesPart(channel) && meaning.compute(flushed, channel).flag)))
-                differs("flag", channel, flag, expected);
+                (!isCompared || flag != (takesPart(element) && meaning.compute(flushed, element).flag)))
+                differs("flag", element, flag, expected);
         }
     if (!difference.empty()) {
         code.Reset();

@@ -57,7 +57,7 @@ NativeStep::NativeStep(EmitContext& code, Form form, AccessMode mode, NativeOpco
 // FamA counts the channels of 64-bit values, and the elements in their regions, in halves of 32 bits.
 bool NativeStep::CountsHalves(NativeType type) const
 {
-    return mode_ == AccessMode::Align1 && Is64Bit(type) && code_.emitter.GetGeneration() == Generation::FamA;
+    return Is64Bit(type) && code_.emitter.GetGeneration() == Generation::FamA;
 }
 
 NativeStep::NativeStep(EmitContext& code, AccessMode mode, MathFunction function, NativeType type,

@@ -31,10 +31,11 @@ uint32_t ComputedComponents(const CIRInstruction& instruction, uint32_t source)
 }
 
 // The components of a source that supply the given ones of the result. Messages and instructions with
-// effects read all that the swizzle names.
+// effects read all that the swizzle names, as do 64-bit operations, whose values take two components.
 uint32_t ReadThrough(const CIRInstruction& instruction, const SIRSource& source, uint32_t computed)
 {
-    if (instruction.DestinationCount() == 0 || instruction.MustKeep() || !instruction.Has(IRTrait::WriteMask))
+    if (instruction.DestinationCount() == 0 || instruction.MustKeep() ||
+        !instruction.Has(IRTrait::WriteMask) || instruction.IsWideData())
         computed = kAllComponents;
     if (source.elementSelected)
         return 1u << source.element % 4;

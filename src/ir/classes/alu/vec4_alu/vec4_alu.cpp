@@ -1,6 +1,7 @@
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 
 #include "ir/classes/alu/vec4_alu/double_macros.h"
+#include "ir/classes/alu/wide_alu/vec4_wide_alu.h"
 #include "ir/operand_layout.h"
 #include "native/encoder.h"
 
@@ -145,6 +146,8 @@ RefPtr<CIRInstruction> CreateVec4Alu(const SIRHome& home, IROpcode opcode, uint3
     using Macro = CIRDoubleMacroInstruction;
     if (opcode == Vec4MacroDivideF64 || opcode == Vec4MacroSqrtF64)
         return NewForGeneration<NoClass, NoClass, Macro, Macro>(home, opcode, width, arguments);
+    if (TraitsOf(opcode).Has(IRTrait::WideData))
+        return NewInstruction<CIRVec4WideAlu>(home, opcode, width, arguments);
     return NewForGeneration<AB, AB, CD, CD>(home, opcode, width, arguments);
 }
 

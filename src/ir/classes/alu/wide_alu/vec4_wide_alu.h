@@ -1,0 +1,27 @@
+// 64-bit operations of kind 9. A vertex has two values: one in its components x and y, one in z and w. So write
+// masks and swizzles name whole pairs of components. A 32-bit operand has the first value in x, the second one
+// in y.
+#pragma once
+
+#include "ir/classes/alu/vec4_alu/vec4_alu.h"
+
+namespace OXA {
+
+// Never predicated: what a flag decides is a select.
+class CIRVec4WideAlu : public CIRVec4Alu
+{
+public:
+    using CIRVec4Alu::CIRVec4Alu;
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
+    // The components of a value are written together.
+    bool AllowsWriteMaskNarrowing(uint32_t, bool) const override { return false; }
+    // Where each vertex has an instruction of its own, the first one would overwrite what all vertices read.
+    bool RequiresDistinctDestination() const override;
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    void Emit(EmitContext& code) override;
+};
+
+} // namespace OXA
