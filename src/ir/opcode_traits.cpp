@@ -74,7 +74,7 @@ constexpr uint64_t KindTraits(IRKind kind)
     case IRKind::VertexHandover:
         return BitsOf({AlwaysKept});
     case IRKind::RenderTargetWrite:
-        return BitsOf({AlwaysKept, FixedSources});
+        return BitsOf({AlwaysKept, FixedSources, DistinctDestination});
     case IRKind::Vec4SurfaceWrite:
         return BitsOf({AlwaysKept, Immovable, DistinctDestination});
     case IRKind::SurfaceWrite:

@@ -30,20 +30,17 @@ std::string Remaining(std::initializer_list<Write> writes)
     const IRProgramText program("ScalarMove r1 = 1.0 \n DeclareRegister r2");
     CBasicBlock& block = *program.Graph().entry;
     for (const Write& w : writes) {
-        auto write = MakePooled<CIRRenderTargetWrite>(program->pool, program->home, w.opcode, 8);
-        const uint16_t sources = RenderTargetValuesOf(w.opcode).colors;
-        EXPECT_TRUE(write &&
-                    Ok(write->InitOperands({.sources = static_cast<uint16_t>(sources + 2 * w.hasHeader)})));
-        for (uint32_t i = 0; i < sources; ++i) {
+        const RenderTargetAccess access{.target = w.target, .hasHeader = w.hasHeader};
+        const auto ir = CreateInstruction(program->home, w.opcode, 8, {.renderTarget = &access});
+        if (!ir)
+            return "no such instruction";
+        auto* write = static_cast<CIRRenderTargetWrite*>(ir.Get());
+        for (uint32_t i = 0; i < RenderTargetValuesOf(w.opcode).colors; ++i)
             write->Source(i).reg = w.reg;
-            write->Source(i).span = 1;
-        }
-        write->target = w.target;
-        write->hasHeader = w.hasHeader;
         write->endsThread = w.endsThread;
         write->isLastTarget = w.isLastTarget;
         write->isHighHalf = w.isHighHalf;
-        EXPECT_TRUE(Ok(block.AppendInstruction(write)));
+        EXPECT_TRUE(Ok(block.AppendInstruction(ir)));
     }
     EXPECT_TRUE(Ok(program.EnableChains()));
     EXPECT_TRUE(Ok(RunPass<CRedundantOutputsPass>(*program)));
@@ -52,8 +49,8 @@ std::string Remaining(std::initializer_list<Write> writes)
         if (ir.kind != IRKind::RenderTargetWrite)
             continue;
         const auto& write = static_cast<const CIRRenderTargetWrite&>(ir);
-        left += (left.empty() ? "" : " ") + std::to_string(write.target) + (write.endsThread ? "e" : "") +
-                (write.isLastTarget ? "l" : "");
+        left += (left.empty() ? "" : " ") + std::to_string(write.access.target) +
+                (write.endsThread ? "e" : "") + (write.isLastTarget ? "l" : "");
     }
     return left;
 }

@@ -121,6 +121,16 @@ void EmitHarness::AssignRegisters(CIRInstruction& ir)
     }
 }
 
+void EmitHarness::ShareRegisters(CIRInstruction& ir, uint32_t sources)
+{
+    for (uint32_t i = 0; i < ir.DestinationCount() && ir.NeedsTiedSources(); ++i)
+        for (uint32_t part = 0; part < ir.Destination(i).span; ++part) {
+            const SIRTie tie = ir.GetTiedSource(i, part);
+            if (tie.IsCopy() && tie.offset == 0 && sources >> tie.source & 1)
+                ir.Source(tie.source).reg = ir.Destination(i).reg + part;
+        }
+}
+
 RefPtr<CIRInstruction> EmitHarness::Create(IROpcode opcode, uint32_t width, const SIRArguments& arguments)
 {
     RefPtr<CIRInstruction> ir = CreateInstruction(home, opcode, width, arguments);

@@ -75,6 +75,8 @@ public:
     // Destinations from r10 on, sources from r50 on, flags read from f0.0 on, flags written from f1.0
     // on. Sources that the layout gives no register become the immediate 0.
     static void AssignRegisters(CIRInstruction& ir);
+    // Then puts sources where destinations take them over, as an allocator may: those whose bit is set.
+    static void ShareRegisters(CIRInstruction& ir, uint32_t sources);
 
     // The registers after the instruction. Channels are those of the whole dispatch: an instruction
     // of channel group 2 serves the channels from 16 on.

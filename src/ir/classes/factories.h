@@ -16,9 +16,10 @@
 
 namespace OXA {
 
+struct MemoryAccess;
+struct RenderTargetAccess;
 struct SProfilingSetup;
 struct SurfaceAccess;
-struct MemoryAccess;
 
 // What an instruction needs to know beside its opcode and width to lay out its operands and to set
 // its fields. A kind reads what concerns it and ignores the rest; write .name = value at the call.
@@ -38,9 +39,10 @@ struct SIRArguments
     bool usesBindingTable = true; // a memory message; otherwise one source more names the memory
     bool dynamicIndex = false;    // a memory message whose last source adds to the binding-table index
 
-    const SProfilingSetup* profiling = nullptr; // the instruction keeps a copy
-    const SurfaceAccess* surface = nullptr;     // likewise
-    const MemoryAccess* memory = nullptr;       // likewise
+    const SProfilingSetup* profiling = nullptr;       // the instruction keeps a copy
+    const SurfaceAccess* surface = nullptr;           // likewise
+    const MemoryAccess* memory = nullptr;             // likewise
+    const RenderTargetAccess* renderTarget = nullptr; // likewise
 };
 
 // Empty when memory ran out, or when the kind has no such opcode on this generation.

@@ -17,6 +17,8 @@
 #include "ir/classes/control/phi.h"
 #include "ir/classes/control/subroutine.h"
 #include "ir/classes/message/memory_message.h"
+#include "ir/classes/message/render_target_read.h"
+#include "ir/classes/message/render_target_write.h"
 #include "ir/classes/message/scratch.h"
 #include "ir/classes/message/stage_message.h"
 #include "ir/classes/message/surface_access.h"
@@ -53,6 +55,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::SurfaceRead,       NewInstruction<CIRSurfaceAccess>},
     {IRKind::SurfaceWrite,      NewInstruction<CIRSurfaceAccess>},
     {IRKind::VertexHandover,    NewForGeneration<CIRVertexHandover, CIRVertexHandover, NoClass, NoClass>},
+    {IRKind::RenderTargetWrite, NewInstruction<CIRRenderTargetWrite>},
     {IRKind::Declaration,       CreateDeclaration},
     {IRKind::Label,             NewInstruction<CIRLabel>},
     {IRKind::NoOperation,       NewInstruction<CIRNoOperation>},
@@ -63,6 +66,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::MemoryMessage,     NewInstruction<CIRMemoryMessage>},
     {IRKind::Vec4SurfaceRead,   NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4SurfaceWrite,  NewInstruction<CIRSurfaceAccess>},
+    {IRKind::RenderTargetRead,  NewForGeneration<NoClass, NoClass, NoClass, CIRRenderTargetRead>},
 };
 // clang-format on
 

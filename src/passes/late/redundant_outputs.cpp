@@ -26,11 +26,12 @@ void CRedundantOutputsPass::VisitBlock(CBasicBlock& block)
                 previous[0] = previous[1] = last = nullptr;
             continue;
         }
-        if (write->hasHeader && !first)
+        if (write->access.hasHeader && !first)
             first = write;
         // A message with a header ends what its target is due.
         const bool isNeeded =
-            write->hasHeader && (write == first || write->target != first->target || write->endsThread);
+            write->access.hasHeader &&
+            (write == first || write->access.target != first->access.target || write->endsThread);
         CIRRenderTargetWrite*& before = previous[write->isHighHalf];
         if (isNeeded || HasValues(*write) || !HandOver(*write, before, last)) {
             before = last = write;
@@ -48,7 +49,8 @@ bool CRedundantOutputsPass::HasValues(const CIRRenderTargetWrite& write) const
                                       definition->opcode != IROpcode::DeclareFlag);
     };
     const bool hasAlpha = RenderTargetValuesOf(write.opcode).sourceAlpha;
-    const uint32_t end = write.SourceCount() - (write.hasHeader ? 2 : 0);
+    const uint32_t end = write.SourceCount() - write.access.isPerSample -
+                         (write.access.hasHeader ? kTargetHeaderRegisters : 0);
     if (end <= hasAlpha) // it never had any: somebody wants the message itself
         return true;
     return std::ranges::any_of(write.Sources().subspan(hasAlpha, end - hasAlpha), isDefined) ||
@@ -67,11 +69,11 @@ bool CRedundantOutputsPass::HandOver(const CIRRenderTargetWrite& write, CIRRende
         return true;
     previous->isLastTarget = true;
     // The other half of two messages that belong together says the same.
-    if (!RenderTargetValuesOf(previous->opcode).highChannels)
+    if (RenderTargetValuesOf(previous->opcode).form != RenderTargetForm::DualSourceHigh)
         return true;
     for (CIRInstruction* at = previous->previous; at; at = at->previous) {
         CIRRenderTargetWrite* low = AsOutput(at);
-        if (low && RenderTargetValuesOf(low->opcode).lowChannels) {
+        if (low && RenderTargetValuesOf(low->opcode).form == RenderTargetForm::DualSourceLow) {
             low->isLastTarget = true;
             break;
         }

@@ -58,6 +58,14 @@ public:
                    (values.coverage ? ", coverage" : "") + (values.depth ? ", depth" : "") +
                    (values.stencil ? ", stencil" : ""));
 
+        const bool isUpperHalf = message_.Field(11, 11);
+        if (isWide_ && isUpperHalf != (message_.firstChannel >= 16))
+            Refuse("channels from " + std::to_string(message_.firstChannel) + " on write the pixels of the " +
+                   (isUpperHalf ? "upper" : "lower") + " half");
+        const bool isPerSample = message_.family == Family::D && message_.Field(13, 13);
+        if (isPerSample && !header_)
+            Refuse("the header names the sample");
+
         const uint32_t mask = header_ ? message_.Dword(1, 7) >> (message_.firstChannel & 8) : ~0u;
         for (unsigned lane = 0; lane < channels; ++lane) {
             if (!(message_.lanes & mask & 0xFFFF & 1u << lane))
@@ -70,7 +78,9 @@ public:
             write.target = header_ ? message_.Dword(0, 2) : 0;
             write.pixel = message_.firstChannel + lane;
             write.isLastTarget = message_.Field(12, 12);
-            for (unsigned c = 0; c < 4; ++c) {
+            if (isPerSample)
+                write.sample = message_.Dword(0, 0) >> 6 & 15;
+            for (unsigned c = 0; values.color && c < 4; ++c) {
                 write.color[c] = form_ == TargetForm::Replicated ? Replicated(color, c)
                                                                  : Value(color + c * perColor, lane, 0);
                 if (isDual)

@@ -44,6 +44,7 @@ struct Surface
 // What stands beside the colours of an output write. The client's driver tells it to the hardware.
 struct PixelValues
 {
+    bool color = true; // without it their room in the payload may hold anything
     bool coverage = false;
     bool depth = false;
     bool stencil = false;
@@ -61,6 +62,7 @@ struct PixelWrite
     uint32_t coverage = 0;
     uint32_t depth = 0;
     uint32_t stencil = 0;
+    std::optional<unsigned> sample = std::nullopt; // the only one of the pixel that is written
     bool isLastTarget = false;
 
     bool operator==(const PixelWrite&) const = default;

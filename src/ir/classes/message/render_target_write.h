@@ -1,44 +1,71 @@
 // Kind 31, RenderTargetWrite: one message that writes the colours of a pixel, or two sets of them for
 // blending, with depth, stencil and a coverage mask beside them.
+//
+// Sources are the values in the order of OutputRole, the sample of an access that names one, and the two
+// registers of the header. The destination is the payload.
 #pragma once
 
+#include "ir/classes/factories.h"
+#include "ir/classes/message/render_target_access.h"
 #include "ir/message.h"
+#include "native/message_codes.h"
 
 namespace OXA {
 
-// What a write brings along, in the order of its sources.
+// What a write brings along.
 struct SRenderTargetValues
 {
     bool sourceAlpha = false; // of the first target
     bool mask = false;
-    uint8_t colors = 0; // registers' worth: 4, 1 for all channels together, 8 for two sets
+    uint8_t colors = 0; // values: 4, 1 for all channels together, 8 for two sets
     bool depth = false;
     bool stencil = false;
-    // Messages with two sets take eight channels each.
-    bool lowChannels = false;
-    bool highChannels = false;
+    RenderTargetForm form = RenderTargetForm::Lanes16;
 };
 
 SRenderTargetValues RenderTargetValuesOf(IROpcode opcode);
 
+enum class OutputRole : uint8_t
+{
+    SourceAlpha,
+    Mask,
+    Color,
+    SecondColor,
+    Depth,
+    Stencil,
+};
+
 class CIRRenderTargetWrite : public CIRMessage
 {
 public:
-    CIRRenderTargetWrite(const SIRHome& home, IROpcode opcode, uint32_t width)
-        : CIRMessage(home, IRKind::RenderTargetWrite, opcode, width)
-    {
-    }
+    CIRRenderTargetWrite(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments);
+    ErrorCode Initialize(const SIRArguments& arguments);
 
-    uint32_t target = 0;
-    bool hasHeader = false; // two registers, the last of the regular sources
+    RenderTargetAccess access;
     bool endsThread = false;
-    bool isLastTarget = false; // lets the next thread have the pixels
-    bool isHighHalf = false;   // of a dispatch of 32 channels
+    bool isLastTarget = false;      // lets the next thread have the pixels
+    bool isHighHalf = false;        // of a dispatch of 32 channels
+    bool goesToFirstTarget = false; // whatever the number that the header names
+    uint8_t saturated = 0;          // a bit for each OutputRole whose values are cut to 0..1 on their way
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEndOfThread() const override { return endsThread; }
+    IRDataType GetSourceDataType(uint32_t) const override { return IRDataType::Bits32; }
     bool HasMaskValue() const override { return RenderTargetValuesOf(opcode).mask; }
-    uint32_t GetHeaderRegisterCount() const override { return hasHeader; }
+    bool GetPredicateInverse() const override { return predicateInverse_; }
+    void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
+
+    bool IsScratchDestination(uint32_t) const override { return true; }
+    uint32_t GetHeaderRegisterCount() const override { return access.hasHeader; }
+    uint32_t GetPayloadBlockRegister() const override { return Destination(0).reg; }
+    bool NeedsTiedSources() const override { return !noMask; }
+    SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
+
+    void Emit(EmitContext& code) override;
+
+private:
+    const bool isPredicated_;
+    bool predicateInverse_ = false;
 };
 
 } // namespace OXA
