@@ -107,7 +107,9 @@ TEST(PixelMask, FindsTheAddressesOfTheFirstEnabledChannel)
                 EXPECT_EQ(after.general[prologue.addresses[i]->Destination(0).reg][0],
                           harness.registers.Value(message->Source(i), 6));
             EXPECT_TRUE(prologue.channelIndex->noMask);
-            EXPECT_EQ(numbers.Bound(), 106u);
+            const SIRDestination& last = prologue.channelIndex->Destination(0);
+            EXPECT_EQ(last.span, width / 8);
+            EXPECT_EQ(numbers.Bound(), last.reg + last.span) << "the next register is free";
         }
 }
 

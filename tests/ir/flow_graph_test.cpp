@@ -395,8 +395,6 @@ TEST(FlowGraph, KeepsCallsApartForOpenCL)
       b2
         FunctionReturn = 0
         EndOfThread)"));
-    EXPECT_TRUE(program.Block(1).IsOutsideMarkedRegion());
-    program->guardsCalls = true;
     EXPECT_FALSE(program.Block(0).IsOutsideMarkedRegion());
     EXPECT_FALSE(program.Block(1).IsOutsideMarkedRegion()) << "behind a call";
     EXPECT_TRUE(program.Block(2).IsOutsideMarkedRegion()) << "a return ends functions, not the main program";

@@ -222,7 +222,7 @@ void CBasicBlock::MoveInstructionsFrom(CIRInstruction* first)
 bool CBasicBlock::IsOutsideMarkedRegion() const
 {
     const CIRProgram& program = graph->program;
-    if (!program.isOpenCL || !program.guardsCalls)
+    if (!program.isOpenCL)
         return true;
     if (program.functions.Size() != 1 || holdsCall ||
         std::ranges::any_of(predecessors, &CBasicBlock::holdsCall))

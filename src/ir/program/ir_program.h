@@ -183,10 +183,8 @@ public:
     // Payload registers, as opcode DeclarePayloadRegister. The context appends to them.
     LinkedList<CIRInstruction> declarations;
 
-    // OpenCL keeps calls and returns in blocks of their own, and may forbid that values are reused
-    // around them.
+    // OpenCL keeps calls and returns in blocks of their own, and values are not reused around them.
     bool isOpenCL = false;
-    bool guardsCalls = false;
 
     Array<RefPtr<CIRFunction>> functions;               // the first one is the main program
     Array<RefPtr<CIRFunction>> embedded;                // put into the main program at labels that name them

@@ -14,12 +14,15 @@ ErrorCode CRegisterFootprints::Record(const CIRProgram& program, uint32_t regist
             for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
                 for (uint32_t part = 0; part < ir.Destination(i).span; ++part) {
                     const uint32_t footprint = ir.GetDestinationFootprint(i, part);
-                    uint8_t& known = footprints_[ir.Destination(i).reg + part];
+                    const uint32_t reg = ir.Destination(i).reg + part;
+                    uint8_t& known = footprints_[reg];
                     // Written in two ways, a register may change in any channel.
-                    if (footprint != Footprint::kNone)
-                        known = known == Footprint::kNone || known == footprint
-                                    ? static_cast<uint8_t>(footprint)
-                                    : static_cast<uint8_t>(Footprint::kWhole);
+                    if (footprint == Footprint::kNone)
+                        known |= ir.kind == IRKind::Declaration ? 0 : kUntold;
+                    else if (ToldOf(reg) == Footprint::kNone)
+                        known |= footprint;
+                    else if (ToldOf(reg) != footprint)
+                        known = Footprint::kWhole;
                 }
             }
         }

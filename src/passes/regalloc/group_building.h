@@ -18,21 +18,28 @@ public:
     bool Agree(uint32_t a, uint32_t b) const
     {
         const uint8_t footprint = footprints_.Get(a);
-        return footprint > Footprint::kWhole && footprint == footprints_.Get(b);
+        return footprint > Footprint::kWhole && footprint < kUntold && footprint == footprints_.Get(b);
     }
     // Whether registers of one value may become one. Those that nobody writes go with all.
     bool CanJoin(uint32_t a, uint32_t b) const
     {
-        const uint8_t footprint = footprints_.Get(a), other = footprints_.Get(b);
+        const uint8_t footprint = ToldOf(a), other = ToldOf(b);
         return footprint == other || footprint == Footprint::kNone || other == Footprint::kNone;
     }
     void Join(uint32_t from, uint32_t into)
     {
-        if (footprints_.Get(into) == Footprint::kNone && from < footprints_.Size())
-            footprints_[into] = footprints_[from];
+        if (from >= footprints_.Size())
+            return;
+        const uint8_t told = ToldOf(into) == Footprint::kNone ? ToldOf(from) : ToldOf(into);
+        footprints_[into] = told | ((footprints_[from] | footprints_[into]) & kUntold);
     }
 
 private:
+    // Some writes are those of messages that fill registers as they like, whatever channels run.
+    static constexpr uint8_t kUntold = 0x80;
+
+    uint8_t ToldOf(uint32_t reg) const { return footprints_.Get(reg) & ~kUntold; }
+
     Array<uint8_t> footprints_;
 };
 

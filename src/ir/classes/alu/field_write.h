@@ -33,6 +33,7 @@ public:
     bool IsEquivalentTo(const CIRInstruction& other) const override;
     bool NeedsTiedSources() const override { return true; }
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
+    uint32_t GetDestinationFootprint(uint32_t, uint32_t) const override { return Footprint::kWhole; }
 
     void Emit(EmitContext& code) override;
 };

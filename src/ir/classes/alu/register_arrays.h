@@ -49,6 +49,7 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
+    uint32_t GetDestinationFootprint(uint32_t, uint32_t) const override { return Footprint::kWhole; }
     void Emit(EmitContext& code) override;
 };
 

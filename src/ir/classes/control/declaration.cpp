@@ -14,7 +14,7 @@ ErrorCode CIRDeclaration::Initialize(const SIRArguments& arguments)
 uint32_t CIRPayloadDeclaration::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
     if (!ArrivesInQuarters(payloadKind))
-        return CIRDeclaration::GetDestinationFootprint(destination, part);
+        return CIRInstruction::GetDestinationFootprint(destination, part);
 
     // The index tells which half of the dispatch it serves.
     const bool oneHalf = payloadKind == PayloadKind::SourceDepth;

@@ -19,6 +19,8 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     void Emit(EmitContext&) override {}
+    // Nothing is written, so that the register may become any other one.
+    uint32_t GetDestinationFootprint(uint32_t, uint32_t) const override { return Footprint::kNone; }
     ErrorCode AddDestinationsToSet(uint32_t, CDynamicBitSet&, bool&) const override
     {
         return ErrorCode::Success;

@@ -15,7 +15,7 @@ ErrorCode BuildPixelMaskPrologue(const CIRInstruction& message, uint32_t address
         if (ir) {
             ir->sourceIndex = message.sourceIndex;
             ir->channelGroup = message.channelGroup;
-            ir->Destination(0).reg = numbers.Take();
+            ir->Destination(0).reg = numbers.Take(ir->Destination(0).span);
         }
         return ir;
     };

@@ -128,6 +128,7 @@ uint32_t CIRTransfer::GetDestinationFootprint(uint32_t destination, uint32_t par
     case FlagLoadWord:
     case FlagLoadWordOrNot:
     case KeepAlive:
+    case AddressTableBuild:
     case SelectHalfByFirstChannel:
         return Footprint::kWhole;
     default:

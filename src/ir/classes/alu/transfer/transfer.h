@@ -52,6 +52,11 @@ public:
     void Emit(EmitContext& code) override;
     ErrorCode Fold(SIRFolding& propagation) override;
 
+    // A value that stays alive up to a place does so only while nothing passes that.
+    bool IsFlowBoundary() const override
+    {
+        return opcode == IROpcode::KeepAlive || CIRMessage::IsFlowBoundary();
+    }
     bool IsMovableWhole(bool allowFlagDestination) const override;
     // A copy is as wide as its value.
     bool IsWideData() const override { return DestinationCount() != 0 && Is64Bit(Destination(0).type); }
