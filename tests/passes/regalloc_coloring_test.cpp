@@ -122,6 +122,27 @@ TEST(GraphColoring, BalancesNoBanksInGeometryAndHullShaders)
     EXPECT_EQ(allocate(SHADER_TYPE::Hull, true), plain);
 }
 
+// A block read fills its registers for channels that wait elsewhere, too. Copies of it may share them, but no
+// value of such a channel.
+TEST(RegisterFootprints, KnowWhatMessagesOverwrite)
+{
+    const IRProgramText program(R"(
+        DeclareRegister r1
+        BoundBlockRead r2, r3 = r0, 0
+        ChannelIndex r4
+        ChannelIndex r5
+        ChannelIndex r6)");
+    CRegisterFootprints footprints;
+    ASSERT_TRUE(Ok(footprints.Record(*program, 7)));
+    EXPECT_TRUE(footprints.Agree(4, 6));
+    for (const uint32_t reg : {1, 2}) {
+        EXPECT_FALSE(footprints.Agree(reg, 6));
+        EXPECT_TRUE(footprints.CanJoin(reg, 4));
+        footprints.Join(reg, 3 + reg);
+        EXPECT_EQ(footprints.Agree(3 + reg, 6), reg == 1);
+    }
+}
+
 // Counts how often a register becomes part of another group.
 struct CountingGroups : CRegisterGroupSet
 {
