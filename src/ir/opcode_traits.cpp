@@ -93,6 +93,7 @@ constexpr uint64_t KindTraits(IRKind kind)
         return BitsOf({Immovable, NotHoistable, FixedSources, DistinctDestination});
     case IRKind::ArrayElementRead:
     case IRKind::ComputeSetup:
+    case IRKind::ComputeMessage:
         return BitsOf({DistinctDestination});
     case IRKind::Vec4StageMessage:
         return BitsOf({FixedSources, DistinctDestination});

@@ -8,6 +8,7 @@
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 #include "ir/classes/alu/vec4_compare.h"
+#include "ir/classes/compute/compute_message.h"
 #include "ir/classes/compute/compute_setup.h"
 #include "ir/classes/control/control_flow.h"
 #include "ir/classes/control/declaration.h"
@@ -63,6 +64,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::IndexedArray,      NewInstruction<CIRIndexedArray>},
     {IRKind::TimeRead,          NewInstruction<CIRTimeRead>},
     {IRKind::ComputeSetup,      NewInstruction<CIRComputeSetup>},
+    {IRKind::ComputeMessage,    NewInstruction<CIRComputeMessage>},
     {IRKind::MemoryMessage,     NewInstruction<CIRMemoryMessage>},
     {IRKind::Vec4SurfaceRead,   NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4SurfaceWrite,  NewInstruction<CIRSurfaceAccess>},
