@@ -34,7 +34,7 @@ constexpr auto MaySeedPrecision = !Vec4 && Has<TypedOperands> && !Has<Subroutine
 constexpr auto MayNarrow = On<NarrowExecution> && Has<MovesOrPhis> && OneFunction;
 constexpr auto MaySink = On<SinkInstructions> && Has<DominatorTree>;
 constexpr auto MayHoist = On<HoistFromLoops> && Has<Loop>;
-constexpr auto MayAlign = On<AlignedAccesses42> || On<AlignedAccesses86> || On<AlignedAccesses87>;
+constexpr auto MayAlign = On<AlignAccesses> || On<AlignLoads> || On<AlignStores>;
 constexpr auto MayExpandMessages =
     On<ExpandMessages> && Has<SurfaceAccess> && (On<ExpandMessagesWithDiscard> || !Discards);
 constexpr auto MayMergeComponentReads =

@@ -3,6 +3,7 @@
 // that must know more of the compile gets a function in pipeline_steps.h.
 #include "pipeline/step_table.h"
 
+#include "passes/analysis/aligned_accesses.h"
 #include "passes/analysis/number_accesses.h"
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/recompute_features.h"
@@ -84,7 +85,7 @@ constexpr SPipelineStep kMain[] = {
     Then("constant branches",        Is<&R::foundConstantCompares> && On<CutAtConstantBranches>, NotBuilt),
     Then("dead code",                Always,                                               DeadCode),
     Then("integer widths, no bytes", On<IntegerWidth>,                                     NotBuilt),
-    Step("aligned accesses",         MayAlign && Has<UnalignedAccess>,                     NotBuilt),
+    Step("aligned accesses",         MayAlign && Has<UnalignedAccess>,                     Run<CAlignedAccessesPass>),
     Step("component copies",         On<ForwardComponents> && Has<Broadcast>,              ForwardCopies),
     Step("dead code",                Always,                                               DeadCode),
     Step("access versions",          On<ValueNumbering> || MayHoist || MaySink,            AccessVersions),

@@ -167,7 +167,7 @@ constexpr Row<CompileOption> kRows[] = {
     {ExpandMessages, kSetsExpansion & kFromFamC & kScalar},
     {SplitWideInstructions, kFamAB & (kPixel | kCompute) & kScalar & kLevel1},
     {SplitWideInstructions, kFromFamC & kScalar},
-    {AlignedAccesses42, kCompute & kLevel1},
+    {AlignAccesses, kCompute & kLevel1},
     {ForwardPartialWrites, kGeometryPipeline & kVec4},
     {CombineMemoryLoads, kFamAB & (kPixel | kCompute) & kScalar & kLevel1},
     {CombineMemoryLoads, kFromFamC & kScalar},

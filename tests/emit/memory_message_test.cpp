@@ -1,6 +1,7 @@
 // What compute programs read, write and change in memory, by every message and width.
 #include "emit/atomic_meaning.h"
 #include "ir/classes/message/memory_message.h"
+#include "ir/values/folding.h"
 #include "shared/emit_harness.h"
 
 #include <gtest/gtest.h>
@@ -350,6 +351,43 @@ TEST(MemoryMessages, OneLaneActsForAll)
                               opcode == MemoryAtomicSubtractLowered ? old - sum : old + sum);
                     EXPECT_EQ(after.Value(harness.ir->Destination(0), 0), old);
                 }
+}
+
+// Constants go into the message as they are; adding one needs none.
+TEST(MemoryMessages, TakeConstants)
+{
+    for (RenderCoreFamily family : kFamilies)
+        for (IROpcode opcode : {MemoryAtomicAddLowered, MemoryAtomicAddAddress64, MemoryAtomicXorLowered,
+                                MemoryWriteChannelsLowered})
+            for (uint32_t constant : {1, 7}) {
+                if (opcode == MemoryAtomicAddAddress64 && family < FamC)
+                    continue;
+                SCOPED_TRACE(testing::Message() << TraitsOf(opcode).name << int(family) << ' ' << constant);
+                MemoryHarness harness(
+                    {.family = family, .opcode = opcode, .width = 16, .access = {.components = 1}});
+                const uint32_t data = harness.Message().FirstDataSource();
+                const uint32_t payload = harness.ir->Destination(harness.ir->DestinationCount() - 1).span;
+                std::vector<uint8_t> bytes = harness.Bytes();
+                for (uint32_t c = 0; c < 16; ++c) {
+                    const uint32_t place = harness.Aim(c, c), old = harness.Read(place);
+                    const uint32_t next = opcode == MemoryAtomicXorLowered       ? old ^ constant
+                                          : opcode == MemoryWriteChannelsLowered ? constant
+                                                                                 : old + constant;
+                    std::memcpy(&bytes[place], &next, 4);
+                }
+                CConstantRegisterTable constants;
+                ASSERT_TRUE(Ok(constants.Insert(harness.ir->Source(data).reg, {.value = constant})));
+                SIRFolding folding{.constants = constants, .replacement = {}};
+                EXPECT_EQ(harness.ir->Fold(folding), ErrorCode::Success);
+                EXPECT_TRUE(harness.ir->Source(data).isImmediate);
+                const bool isIncrement = constant == 1 && harness.Message().DataCount() == 0;
+                EXPECT_EQ(isIncrement, constant == 1 && (opcode == MemoryAtomicAddLowered ||
+                                                         opcode == MemoryAtomicAddAddress64));
+                EXPECT_EQ(harness.ir->Destination(harness.ir->DestinationCount() - 1).span,
+                          payload - 2 * isIncrement);
+                harness.Run(*harness.ir);
+                EXPECT_EQ(harness.Bytes(), bytes);
+            }
 }
 
 TEST(MemoryMessages, HaveNoCodeBeforeTheirLastForm)

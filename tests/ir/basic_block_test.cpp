@@ -183,8 +183,9 @@ TEST(BasicBlock, RecordsWhatTheProgramHolds)
              Case{"BoundBlockRead r1 = 0", {GroupedRead, Reorderable, Width8, MovesOrPhis}},
              Case{"SubroutineCall = L1", {ControlFlow, SubroutineCall, Width8}},
              Case{"MemoryRead r1 = 0, r2",
-                  {SurfaceRead, LongLatency, MovesOrPhis, SynchronisedMemory, Width8}},
-             Case{"MemoryWrite = 0, r2", {SurfaceWrite, MovesOrPhis, SynchronisedMemory, Width8}},
+                  {SurfaceRead, LongLatency, MovesOrPhis, SynchronisedMemory, UnalignedAccess, Width8}},
+             Case{"MemoryWrite = 0, r2",
+                  {SurfaceWrite, MovesOrPhis, SynchronisedMemory, UnalignedAccess, Width8}},
              Case{"MemoryAtomicAdd = 0, r2",
                   {SurfaceWrite, SurfaceAccess, MovesOrPhis, SynchronisedMemory, Width8}},
          }) {

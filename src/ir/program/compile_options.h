@@ -52,7 +52,7 @@ enum class CompileOption : uint8_t
     ExpandMessages = 39,
     UseAccumulator = 40,
     SplitWideInstructions = 41,
-    AlignedAccesses42 = 42, // any of these three
+    AlignAccesses = 42, // loads and stores
     UniformBufferReads = 43,
     ForwardPartialWrites = 44,
     CombineMemoryLoads = 45,
@@ -98,8 +98,8 @@ enum class CompileOption : uint8_t
     IgnoreNonFinite = 83,
     ChangeRounding = 84,
     LinkBlocks = 85,
-    AlignedAccesses86 = 86,
-    AlignedAccesses87 = 87,
+    AlignLoads = 86,
+    AlignStores = 87,
     CoalesceReads = 88,
     AnalyzeRegions = 89,
     ReadCoalescingLimit = 90,      // a number; 0 turns it off

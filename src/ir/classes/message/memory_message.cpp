@@ -1,5 +1,10 @@
 #include "ir/classes/message/memory_message.h"
 
+#include "ir/graph/feature_flags.h"
+#include "ir/values/def_use.h"
+#include "ir/values/folding.h"
+
+#include <algorithm>
 #include <bit>
 
 namespace OXA {
@@ -17,6 +22,7 @@ CIRMemoryMessage::CIRMemoryMessage(const SIRHome& home, IROpcode opcode, uint32_
 {
     if (arguments.memory)
         access = *arguments.memory;
+    access.isPredicated |= arguments.predicated;
     noMask = Form().action == BlockRead;
 }
 
@@ -104,13 +110,15 @@ void CIRMemoryMessage::LayOutRegisters()
             Source(i).span = static_cast<uint8_t>(spanOf(i));
 
     const auto channels = static_cast<uint32_t>(std::popcount(access.components));
+    // Passes drop results that nobody reads.
     if (IsGeneral()) {
-        for (uint32_t i = 0; i < DestinationCount(); ++i)
-            Destination(i).span =
-                static_cast<uint8_t>(form.action != Read || access.components >> i & 1 ? value : 0);
+        for (uint32_t i = 0; i < DestinationCount(); ++i) {
+            const bool isAsked = form.action != Read || access.components >> i & 1;
+            Destination(i).span = static_cast<uint8_t>(Destination(i).IsRegister() && isAsked ? value : 0);
+        }
         return;
     }
-    if (form.returns)
+    if (form.returns && Destination(0).IsRegister())
         Destination(0).span = static_cast<uint8_t>(form.action == Read ? channels * value : value);
     uint32_t payload = GetHeaderRegisterCount() + DataCount() * value;
     if (form.action != BlockRead)
@@ -133,6 +141,53 @@ IRDataType CIRMemoryMessage::GetSourceDataType(uint32_t source) const
 }
 
 uint8_t CIRMemoryMessage::GetResultChannels() const { return Form().action == Read ? access.components : 0; }
+
+void CIRMemoryMessage::RecordFeatures(CIRFeatures& features) const
+{
+    if ((IsAlignableLoad() || IsAlignableStore()) && !access.isAligned)
+        features.Set(IRFeature::UnalignedAccess);
+}
+
+bool CIRMemoryMessage::IsAligned(const CDynamicBitSet& unaligned) const
+{
+    const auto isFree = [&](uint32_t source) {
+        return IsSourceFreeOfSet(AddressSource() + source, kAlignment, unaligned);
+    };
+    const auto isMultiple = [this](uint32_t source) {
+        const SIRSource& term = Source(AddressSource() + source);
+        return term.isImmediate && term.Immediate() % kAlignment == 0;
+    };
+    if (!IsComposite(Form().address))
+        return isFree(0);
+    return isFree(0) && (isFree(1) || isMultiple(2)) && isMultiple(3);
+}
+
+ErrorCode CIRMemoryMessage::Fold(SIRFolding& folding)
+{
+    for (uint32_t i = BindingSource(); i < GetRegularSourceCount(); ++i) {
+        const IRDataType type = GetSourceDataType(i);
+        if (!Source(i).IsRegister() || type == IRDataType::Bits64)
+            continue;
+        const std::optional<SIRConstant> constant = FindSourceConstant(Source(i), type, folding.constants);
+        if (!constant || constant->packing != Packing::Dword)
+            continue;
+        SetSourceImmediate(i, constant->value, folding.chains);
+        ++folding.changes;
+    }
+    const SurfaceForm& form = Form();
+    const bool isAddition =
+        form.action == Atomic && form.operation == static_cast<uint8_t>(AtomicOperation::Add);
+    if (!isAddition || access.isSingleLane || !Source(FirstDataSource()).isImmediate ||
+        Source(FirstDataSource()).Immediate() != 1)
+        return ErrorCode::Success;
+    // An increment has a shorter payload.
+    if (folding.chains)
+        folding.chains->Unregister(*this);
+    opcode = static_cast<IROpcode>(static_cast<uint32_t>(opcode) + 1);
+    LayOutRegisters();
+    ++folding.changes;
+    return folding.chains ? folding.chains->Register(*this) : ErrorCode::Success;
+}
 
 SIRTie CIRMemoryMessage::GetTiedRegister(uint32_t destination, uint32_t offset) const
 {

@@ -1,0 +1,54 @@
+#include "passes/analysis/aligned_accesses.h"
+
+#include "ir/classes/message/memory_message.h"
+#include "passes/base/program_walks.h"
+
+namespace OXA {
+
+void CAlignedAccessesPass::VisitProgram()
+{
+    MarkReceivedValues();
+    while (MarkComputedValues())
+        ;
+    CPass::VisitProgram();
+}
+
+// What comes from outside may be anything.
+void CAlignedAccessesPass::MarkReceivedValues()
+{
+    ForEachBlock(program, [this](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions()) {
+            bool added = false;
+            for (uint32_t i = 0; ir.kind == IRKind::Declaration && i < ir.DestinationCount(); ++i)
+                Check(ir.MarkDestinationInSet(i, unaligned_, added));
+            for (const SIRSource& source : ir.Sources())
+                if (source.IsRegister() && !chains.Definition(source.reg))
+                    Check(unaligned_.Set(source.reg));
+        }
+    });
+}
+
+bool CAlignedAccessesPass::MarkComputedValues()
+{
+    bool changed = false;
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            Check(ir.AddDestinationsToSet(CIRMemoryMessage::kAlignment, unaligned_, changed));
+    });
+    return changed && Ok(Status());
+}
+
+bool CAlignedAccessesPass::Visit(CIRInstruction& ir)
+{
+    const auto& options = program.options;
+    const CompileOption option =
+        ir.IsAlignableLoad() ? CompileOption::AlignLoads : CompileOption::AlignStores;
+    if ((!ir.IsAlignableLoad() && !ir.IsAlignableStore()) ||
+        (!options[option] && !options[CompileOption::AlignAccesses]))
+        return false;
+    auto& access = static_cast<CIRMemoryMessage&>(ir).access;
+    access.isAligned |= static_cast<CIRMemoryMessage&>(ir).IsAligned(unaligned_);
+    return false;
+}
+
+} // namespace OXA

@@ -1,0 +1,77 @@
+// Accesses of compute programs whose offset is a multiple of four.
+#include "passes/analysis/aligned_accesses.h"
+
+#include "ir/classes/message/memory_message.h"
+#include "shared/ir_program_text.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::IRProgramText;
+
+// Whether the program's accesses are, in their order.
+std::string Find(const char* text, std::initializer_list<CompileOption> options)
+{
+    const IRProgramText program(text, RenderCoreFamily::FamD);
+    EXPECT_TRUE(Ok(program.EnableChains()));
+    for (CompileOption option : options)
+        program->options[option] = 1;
+    EXPECT_TRUE(Ok(RunPass<CAlignedAccessesPass>(*program)));
+    std::string found;
+    for (CBasicBlock& block : program.Graph().Blocks())
+        for (CIRInstruction& ir : block.Instructions())
+            if (ir.kind == IRKind::MemoryMessage)
+                found += static_cast<CIRMemoryMessage&>(ir).access.isAligned ? '+' : '-';
+    return found;
+}
+
+TEST(AlignedAccesses, FollowOffsetsThroughTheProgram)
+{
+    constexpr auto kAll = CompileOption::AlignAccesses;
+    constexpr const char* kStraight = R"(
+        RegisterMove r2 = 8
+        RegisterMove r3 = 6
+        RegisterMove r4 = r2
+        RegisterMove r5 = r3
+        ScalarAdd r6 = r2, 1
+        MemoryRead r10, r11, r12, r13 = r1, 5, r2
+        MemoryRead r10, r11, r12, r13 = r1, 5, r3
+        MemoryWrite = r1, 5, r4, 1, 1, 1, 1
+        MemoryWrite = r1, 5, r5, 1, 1, 1, 1
+        MemoryRead r10, r11, r12, r13 = r1, 5, r6
+        MemoryRead r10, r11, r12, r13 = r1, 5, r7
+        MemoryWrite = r1, 5, 12, 1, 1, 1, 1
+        MemoryWrite = r1, 5, 13, 1, 1, 1, 1)";
+    EXPECT_EQ(Find(kStraight, {kAll}), "+-+---+-");
+    EXPECT_EQ(Find(kStraight, {CompileOption::AlignLoads}), "+-------");
+    EXPECT_EQ(Find(kStraight, {CompileOption::AlignStores}), "--+---+-");
+
+    // Round a loop, the odd value comes back.
+    constexpr const char* kLoop = R"(
+        b0 -> b1
+          RegisterMove r2 = 8
+          RegisterMove r5 = 13
+        b1 loop 1 -> b1, b2
+          Phi r3 = r2, r4
+          Phi r8 = r2, r8
+          MemoryRead r10, r11, r12, r13 = r1, 5, r3
+          MemoryRead r14, r15, r16, r17 = r1, 5, r8
+          RegisterMove r4 = r5
+        b2)";
+    EXPECT_EQ(Find(kLoop, {kAll}), "-+");
+
+    // Base, element, its size, and an offset in it.
+    constexpr const char* kComposite = R"(
+        RegisterMove r2 = 8
+        ScalarAdd r3 = r2, 1
+        MemoryReadCompositeAddress64 r10, r11, r12, r13 = r1, 5, r2..3, r3, 12, 4
+        MemoryReadCompositeAddress64 r10, r11, r12, r13 = r1, 5, r2..3, r3, 10, 4
+        MemoryReadCompositeAddress64 r10, r11, r12, r13 = r1, 5, r2..3, r2, 10, 4
+        MemoryReadCompositeAddress64 r10, r11, r12, r13 = r1, 5, r2..3, r3, 12, 6)";
+    EXPECT_EQ(Find(kComposite, {kAll}), "+-+-");
+}
+
+} // namespace
+} // namespace OXA
