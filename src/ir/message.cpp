@@ -25,11 +25,12 @@ uint32_t CIRMessage::GetPayloadElementRegister(uint32_t index) const
     return Destination(PayloadDestination() + 1).reg + index - first.span;
 }
 
-SIRTie CIRMessage::TieToWhole(uint32_t source, uint32_t offset) const
+SIRTie CIRMessage::TieToWhole(uint32_t source, uint32_t offset, PackedFormat sent) const
 {
     const SIRSource& operand = Source(source);
     if (operand.isImmediate || operand.elementSelected || operand.quadReplicated || operand.HasModifier() ||
-        operand.element != 0 || operand.packing != Packing::Dword)
+        operand.element != 0 || operand.packing != sent.packing ||
+        (sent.packing != Packing::Dword && operand.halfStride != sent.halfStride))
         return {};
     return {SIRTie::kOverlaps, source, offset};
 }

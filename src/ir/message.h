@@ -34,7 +34,7 @@ public:
 protected:
     using CIRInstruction::CIRInstruction;
     // For GetTiedRegister: a source's register can be the payload's own if it holds just what is sent.
-    SIRTie TieToWhole(uint32_t source, uint32_t offset) const;
+    SIRTie TieToWhole(uint32_t source, uint32_t offset, PackedFormat sent = {}) const;
 
 private:
     uint32_t PayloadDestination() const { return DestinationCount() - 1 - UsesSplitPayload(); }

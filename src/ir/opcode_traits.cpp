@@ -68,7 +68,7 @@ constexpr uint64_t KindTraits(IRKind kind)
     case IRKind::RenderTargetRead:
         return BitsOf({Immovable});
     case IRKind::Synchronise:
-        return BitsOf({AlwaysKept, EndsBlock});
+        return BitsOf({AlwaysKept, EndsBlock, DistinctDestination});
     case IRKind::Profiling:
         return BitsOf({AlwaysKept, EndsBlock, EndsBlockAlone, DistinctDestination});
     case IRKind::VertexHandover:
@@ -84,7 +84,7 @@ constexpr uint64_t KindTraits(IRKind kind)
     case IRKind::Vec4BufferRead:
         return BitsOf({Immovable, DistinctDestination});
     case IRKind::BlockTransfer:
-        return BitsOf({Immovable});
+        return BitsOf({Immovable, DistinctDestination});
     case IRKind::MemoryMessage:
         return BitsOf({Immovable, NotHoistable, DistinctDestination});
     case IRKind::Scratch:

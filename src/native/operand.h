@@ -70,6 +70,7 @@ struct NativeOperand
     {
         NativeOperand operand = *this;
         operand.hasRegion = true;
+        operand.isScalar = false;
         operand.region = {verticalStride, width, horizontalStride};
         return operand;
     }

@@ -20,6 +20,7 @@ enum class Way
     Table,
     IndexedTable,
     Address,
+    WideAddress, // of 64 bits; FamC and FamD
 };
 constexpr Way kWays[] = {Way::Table, Way::IndexedTable, Way::Address};
 
@@ -31,25 +32,41 @@ public:
     {
         emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
         emitter.stage.resources = this;
-        auto& bytes = way == Way::Address ? units.memory[0] : units.surfaces[Entry()].bytes;
+        auto& bytes = HasTable() ? units.surfaces[Entry()].bytes : units.memory[Base()];
         bytes.resize(16384);
         for (size_t i = 0; i < bytes.size(); ++i)
             bytes[i] = static_cast<uint8_t>(i * 7 + i / 256);
     }
 
+    // The same read at a wide address has an opcode of its own.
+    static IROpcode WideFormOf(IROpcode opcode)
+    {
+        switch (opcode) {
+        case BoundPairedOffsetRead:
+            return AddressPairedOffsetRead;
+        case BoundPairedOffsetReadVec4:
+            return AddressPairedOffsetReadVec4;
+        case BoundBlockRead:
+            return AddressBlockRead;
+        default:
+            return AddressBlockReadIndexed;
+        }
+    }
     RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t count)
     {
-        auto ir = EmitHarness::Create(opcode, width,
-                                      {.registers = count,
-                                       .usesBindingTable = way != Way::Address,
-                                       .dynamicIndex = way == Way::IndexedTable});
+        if (way == Way::WideAddress)
+            opcode = WideFormOf(opcode);
+        auto ir = EmitHarness::Create(
+            opcode, width,
+            {.registers = count, .usesBindingTable = HasTable(), .dynamicIndex = way == Way::IndexedTable});
         auto& read = static_cast<CIRTransfer&>(*ir);
         read.resourceIndex = 3;
         read.resourceSlot = 9;
         first = read.GetHeaderRegisterCount();
-        if (way == Way::Address) {
+        if (!HasTable()) {
             ir->SetSourceElement(read.GetPayloadSourceIndex(), 90, 2);
-            Dwords(registers, 90)[2] = kAddress;
+            Dwords(registers, 90)[2] = static_cast<uint32_t>(Base() + kAddress);
+            Dwords(registers, 90)[3] = Base() >> 32;
         } else if (way == Way::IndexedTable) {
             ir->SetSourceElement(ir->SourceCount() - 1, 92, 1);
             Dwords(registers, 92)[1] = kIndex;
@@ -63,11 +80,14 @@ public:
     uint32_t At(uint32_t dword) const
     {
         uint32_t value;
-        const auto& bytes = way == Way::Address ? units.memory.at(0) : units.surfaces.at(Entry()).bytes;
-        std::memcpy(&value, bytes.data() + 4 * dword + (way == Way::Address ? kAddress : 0), 4);
+        const auto& bytes = HasTable() ? units.surfaces.at(Entry()).bytes : units.memory.at(Base());
+        std::memcpy(&value, bytes.data() + 4 * dword + (HasTable() ? 0 : kAddress), 4);
         return value;
     }
 
+    bool HasTable() const { return way == Way::Table || way == Way::IndexedTable; }
+    // Of the memory; an offset may carry over into the upper half of an address.
+    uint64_t Base() const { return way == Way::WideAddress ? 0x6FFFFC000 : 0; }
     uint32_t Entry() const
     {
         return way == Way::Table ? kFirst : way == Way::IndexedTable ? kFirst + kIndex : kFlat;
@@ -85,7 +105,7 @@ private:
     {
         if (kind != ILRegister::ConstantBuffer || number != 3 || slot != 9)
             return std::nullopt;
-        return ResourceBinding{way == Way::Address ? kFlat : kFirst, 8};
+        return ResourceBinding{HasTable() ? kFirst : kFlat, 8};
     }
 };
 
@@ -93,9 +113,10 @@ template <class Body>
 void ForEachWay(Body body)
 {
     for (RenderCoreFamily family : kFamilies)
-        for (Way way : kWays) {
+        for (Way way : {Way::Table, Way::IndexedTable, Way::Address, Way::WideAddress}) {
             SCOPED_TRACE(testing::Message() << "family " << int(family) << ", way " << int(way));
-            body(family, way);
+            if (way != Way::WideAddress || family >= FamC)
+                body(family, way);
         }
 }
 
@@ -103,6 +124,8 @@ TEST(BufferReads, GiveEachChannelADword)
 {
     ForEachWay([](RenderCoreFamily family, Way way) {
         for (uint32_t width : {8, 16}) {
+            if (way == Way::WideAddress) // GiveEachChannelItsAddress
+                continue;
             BufferHarness harness(family, width, way);
             const auto ir = harness.Create(BoundScatteredRead, width / 8);
             static_cast<CIRTransfer&>(*ir).component = 2;
@@ -113,6 +136,54 @@ TEST(BufferReads, GiveEachChannelADword)
                 *ir, [&](const auto& s) { return harness.At(s[harness.first] + 2 + 4 * 5); }, 0xA5C3);
         }
     });
+}
+
+TEST(BufferReads, GiveEachChannelItsAddress)
+{
+    for (RenderCoreFamily family : {FamC, FamD})
+        for (uint32_t width : {8, 16}) {
+            BufferHarness harness(family, width, Way::Address);
+            const auto ir =
+                harness.EmitHarness::Create(AddressScatteredRead, width, {.registers = width / 8});
+            auto& read = static_cast<CIRTransfer&>(*ir);
+            read.resourceIndex = 3;
+            read.resourceSlot = 9;
+            auto& bytes = harness.units.memory[0x500000000];
+            bytes = harness.units.memory[0];
+            for (uint32_t i = 0; i < width; ++i) {
+                uint32_t* address = harness.Dwords(harness.registers, ir->Source(0).reg) + 2 * i;
+                address[0] = 4 * (i * 37 % 64);
+                address[1] = 5;
+            }
+            const Registers after = harness.Run(*ir, 0xA5C3);
+            for (uint32_t i = 0; i < width; ++i) {
+                uint32_t expected;
+                std::memcpy(&expected, bytes.data() + 4 * (i * 37 % 64), 4);
+                EXPECT_EQ(after.Value(ir->Destination(0), i),
+                          0xA5C3 >> i & 1 ? expected : harness.registers.Value(ir->Destination(0), i));
+            }
+        }
+}
+
+TEST(BufferReads, GiveEachChannelFourDwords)
+{
+    for (RenderCoreFamily family : {FamC, FamD})
+        for (Way way : {Way::Table, Way::IndexedTable})
+            for (uint32_t width : {8, 16}) {
+                SCOPED_TRACE(testing::Message() << int(family) << int(way) << " width " << width);
+                BufferHarness harness(family, width, way);
+                const auto ir = harness.Create(BoundScatteredReadVec4, width / 2);
+                static_cast<CIRTransfer&>(*ir).component = 2;
+                ir->Source(1).MakeImmediate(5);
+                for (uint32_t i = 0; i < width; ++i)
+                    harness.Dwords(harness.registers, ir->Source(0).reg)[i] = 4 * (i * 37 % 64);
+                const Registers after = harness.Run(*ir, 0xA5C3);
+                for (uint32_t i = 0; i < 4 * width; ++i)
+                    EXPECT_EQ(after.Value(ir->Destination(0), i),
+                              0xA5C3 >> i % width & 1
+                                  ? harness.At(i % width * 37 % 64 + 2 + 4 * 5 + i / width)
+                                  : harness.registers.Value(ir->Destination(0), i));
+            }
 }
 
 TEST(BufferReads, GiveVerticesTheSameVec4OrOneEach)

@@ -136,15 +136,24 @@ TEST(ChannelArrays, HaveOneElementReplaced)
 {
     for (RenderCoreFamily family : kFamilies)
         for (const Place& place : kPlaces)
-            for (bool isPredicated : {false, true})
+            for (const auto& [isPredicated, isIndexed] :
+                 {std::pair{false, false}, {true, false}, {false, family >= FamC}, {true, family >= FamC}})
                 for (uint32_t oldArray : {50u, 12u, 8u, 10u}) {
                     SCOPED_TRACE(testing::Message()
                                  << "family " << int(family) << ", width " << place.width << ", group "
-                                 << int(place.channelGroup) << ", old array in " << oldArray);
+                                 << int(place.channelGroup) << ", old array in " << oldArray << ", predicate "
+                                 << isPredicated << ", index " << isIndexed);
                     ArrayHarness harness(family, place);
                     const auto ir = harness.Create(RegisterArrayReplace, {.predicated = isPredicated});
                     ir->Source(0).reg = oldArray;
-                    ir->Source(1).MakeImmediate(2);
+                    const auto elementOf = [&](uint32_t channel) {
+                        return isIndexed ? channel * 3 % kElements : 2;
+                    };
+                    for (uint32_t channel = 0; channel < place.width; ++channel)
+                        harness.Dword(harness.registers, ir->Source(1).reg, 4 * channel) =
+                            harness.Offset(elementOf(channel), 0);
+                    if (!isIndexed)
+                        ir->Source(1).MakeImmediate(2);
                     const uint32_t flags =
                         harness.registers.flags[place.channelGroup / 2] >> 8 * (place.channelGroup % 2);
 
@@ -158,10 +167,15 @@ TEST(ChannelArrays, HaveOneElementReplaced)
                                 harness.Dword(harness.registers, oldArray, offset);
                         }
                         if (!isPredicated || flags >> channel & 1)
-                            harness.Dword(expected, ir->Destination(0).reg, harness.Offset(2, channel)) =
+                            harness.Dword(expected, ir->Destination(0).reg,
+                                          harness.Offset(elementOf(channel), channel)) =
                                 harness.registers.Value(ir->Source(2), channel);
                     }
-                    EXPECT_EQ(harness.Run(*ir, kSomeChannels).ChangesSince(harness.registers),
+                    Registers after = harness.Run(*ir, kSomeChannels);
+                    for (uint32_t i = 0; isPredicated && i < place.width / 8; ++i) // nobody reads them
+                        after.general[ir->Destination(1).reg + i] =
+                            harness.registers.general[ir->Destination(1).reg + i];
+                    EXPECT_EQ(after.ChangesSince(harness.registers),
                               expected.ChangesSince(harness.registers));
                 }
 }

@@ -28,6 +28,8 @@ struct Case
     SHADER_TYPE stage = SHADER_TYPE::Vertex;
     bool hasIndex = false;
     uint8_t components = kAllComponents;
+    uint32_t inPlace = 0; // sources that lie in the payload already
+    bool shiftsMask = false;
 };
 
 class SurfaceHarness : public EmitHarness, private IResourceBindings
@@ -59,15 +61,18 @@ public:
         if (FormOf(form.address).isTyped)
             surface.extent = {kWidth, kHeight, 4};
         units.sharedMemory = kSharedMemory;
-        units.readsLowPixelMask = hardware.Has(Workaround::HeaderMaskShift);
+        if (test.shiftsMask)
+            hardware.workarounds.Set(Workaround::HeaderMaskShift);
+        units.readsLowPixelMask = test.shiftsMask;
         ir = Create(test.opcode, test.width, {.registers = registersPerValue, .surface = &access});
         if (!ir)
             return;
         ir->channelGroup = test.group;
+        ShareRegisters(*ir, test.inPlace);
         if (test.hasIndex)
             Put(static_cast<CIRSurfaceAccess&>(*ir).IndexSource(), kIndex);
         if (Access().HasHeaderSource())
-            registers.general[ir->Source(ir->SourceCount() - 1).reg][7] = 0xFFFF;
+            registers.general[ir->Source(ir->SourceCount() - 1).reg][7] = test.shiftsMask ? 0xFF00 : 0xFFFF;
     }
 
     const CIRSurfaceAccess& Access() const { return static_cast<const CIRSurfaceAccess&>(*ir); }
@@ -200,10 +205,23 @@ TEST(SurfaceAccess, ReachesTheRightDwords)
             const bool isTyped = FormOf(form.address).isTyped;
             for (SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
                 for (uint8_t group : {0, 1}) {
-                    Check({.family = family, .opcode = opcode, .group = group, .stage = stage}, 0xB6DA);
+                    for (uint32_t inPlace : {0u, 0b1010u, ~0u})
+                        Check({.family = family,
+                               .opcode = opcode,
+                               .group = group,
+                               .stage = stage,
+                               .inPlace = inPlace},
+                              0xB6DA);
                     if (HasFailure())
                         return;
                 }
+            if (!isTyped)
+                Check({.family = family,
+                       .opcode = opcode,
+                       .group = 1,
+                       .stage = SHADER_TYPE::Pixel,
+                       .shiftsMask = true},
+                      0xB6DA);
             if (!isTyped)
                 Check({.family = family, .opcode = opcode, .width = 16, .stage = SHADER_TYPE::Pixel}, 0xB6DA);
             if (form.address != SurfaceAddress::Shared)

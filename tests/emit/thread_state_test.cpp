@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <bit>
+#include <set>
 
 namespace OXA::TestTools {
 namespace {
@@ -97,6 +98,39 @@ TEST(ThreadState, LoadsTheStateOfSharedMemory)
     EmitHarness harness(FamB);
     EXPECT_THAT(harness.LinesOf(*harness.Create(SharedMemoryStateLoad, 8)),
                 ElementsAre("move(1) state0.2<1>:u16, r0.1<0;1,0>:u16 {no-mask, switch}"));
+}
+
+TEST(ThreadState, MovesTheControlRegister)
+{
+    for (RenderCoreFamily family : {FamC, FamD}) {
+        EmitHarness harness(family);
+        const auto read = harness.Create(ControlRegisterRead, 8);
+        EXPECT_EQ(harness.Run(*read).general[read->Destination(0).reg][0], harness.registers.control[0]);
+        const auto write = harness.Create(ControlRegisterWrite, 8);
+        EXPECT_EQ(harness.Run(*write).control[0], harness.registers.general[write->Source(0).reg][0]);
+    }
+}
+
+// In sixteenths of a pixel: two unused words, then the positions of 2, 4, 8 and 16 samples.
+TEST(ThreadState, KnowsWhereSamplesLie)
+{
+    for (RenderCoreFamily family : {FamC, FamD})
+        for (bool isY : {false, true}) {
+            EmitHarness harness(family);
+            const auto ir = harness.Create(isY ? SamplePatternY : SamplePatternX, 8);
+            const Registers after = harness.Run(*ir, 0);
+            std::vector<int> words;
+            for (uint32_t i = 0; i < 32; ++i)
+                words.push_back(static_cast<int16_t>(
+                    after.general[ir->Destination(0).reg + i / 16][i % 16 / 2] >> 16 * (i % 2)));
+            EXPECT_EQ(std::vector(words.begin() + 2, words.begin() + 8),
+                      isY ? std::vector({4, -4, -6, -2, 2, 6}) : std::vector({4, -4, -2, 6, -6, 2}));
+            // Each sample of 8 or 16 has a row and a column of its own.
+            for (uint32_t first : {8, 16}) {
+                const std::set<int> different(words.begin() + first, words.begin() + 2 * first);
+                EXPECT_EQ(different.size(), first);
+            }
+        }
 }
 
 TEST(ThreadState, AsksForTheWeightsAtASample)

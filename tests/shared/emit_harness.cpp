@@ -147,12 +147,32 @@ Registers EmitHarness::Run(CIRInstruction& ir, uint32_t channels)
     return RunCode(channels);
 }
 
-Registers EmitHarness::Run(LinkedList<CIRInstruction>& instructions, uint32_t channels)
+void EmitHarness::Append(LinkedList<CIRInstruction>& instructions)
 {
     code.Reset();
     for (CIRInstruction& ir : instructions)
         EXPECT_EQ(ir.EmitNativeCode(emitter), ErrorCode::Success) << TraitsOf(ir.opcode).name;
+}
+
+Registers EmitHarness::Run(LinkedList<CIRInstruction>& instructions, uint32_t channels)
+{
+    Append(instructions);
     return RunCode(channels);
+}
+
+std::span<const uint8_t> EmitHarness::Emit(LinkedList<CIRInstruction>& instructions)
+{
+    Append(instructions);
+    return FinishEmitted();
+}
+
+// As in a kernel, the steps may change places with one another.
+std::span<const uint8_t> EmitHarness::FinishEmitted()
+{
+    constexpr uint32_t kPadding = 512;
+    EXPECT_EQ(code.EndBlock(), ErrorCode::Success);
+    EXPECT_EQ(FinishCode(emitter, {.schedules = true}), ErrorCode::Success);
+    return {static_cast<const uint8_t*>(code.Bytes().Flatten()), code.Bytes().Size() - kPadding};
 }
 
 Registers EmitHarness::RunCode(uint32_t channels)
@@ -160,12 +180,7 @@ Registers EmitHarness::RunCode(uint32_t channels)
     emittedInstructions = code.Count();
     if (emittedInstructions == 0)
         return registers;
-    // As in a kernel, the steps may change places with one another.
-    constexpr uint32_t kPadding = 512;
-    EXPECT_EQ(code.EndBlock(), ErrorCode::Success);
-    EXPECT_EQ(FinishCode(emitter, {.schedules = true}), ErrorCode::Success);
-    const std::span bytes(static_cast<const uint8_t*>(code.Bytes().Flatten()),
-                          code.Bytes().Size() - kPadding);
+    const std::span<const uint8_t> bytes = FinishEmitted();
 
     NativeThread thread(bytes, static_cast<Family>(platform.renderCore), target, channels);
     for (unsigned i = 0; i < registers.general.size(); ++i)

@@ -83,6 +83,8 @@ public:
     Registers Run(CIRInstruction& ir, uint32_t channels = kAllChannels);
     // The same for a whole sequence.
     Registers Run(LinkedList<CIRInstruction>& instructions, uint32_t channels = kAllChannels);
+    // Finished code of a sequence, for tests that run it in threads of their own.
+    std::span<const uint8_t> Emit(LinkedList<CIRInstruction>& instructions);
 
     // Runs the instruction and compares destination 0 in every channel: enabled ones hold what
     // `meaning` makes of the source values, the others what they held before.
@@ -91,6 +93,8 @@ public:
                            uint32_t channels = kAllChannels);
 
 private:
+    void Append(LinkedList<CIRInstruction>& instructions);
+    std::span<const uint8_t> FinishEmitted();
     Registers RunCode(uint32_t channels);
 
     std::mt19937 random_;

@@ -17,12 +17,14 @@
 #include "ir/classes/control/no_operation.h"
 #include "ir/classes/control/phi.h"
 #include "ir/classes/control/subroutine.h"
+#include "ir/classes/message/block_transfer.h"
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/render_target_read.h"
 #include "ir/classes/message/render_target_write.h"
 #include "ir/classes/message/scratch.h"
 #include "ir/classes/message/stage_message.h"
 #include "ir/classes/message/surface_access.h"
+#include "ir/classes/message/synchronise.h"
 #include "ir/classes/stage/vertex_handover.h"
 
 #include <array>
@@ -45,6 +47,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::ControlFlow,       NewInstruction<CIRControlFlow>},
     {IRKind::Subroutine,        NewInstruction<CIRSubroutine>},
     {IRKind::EndOfThread,       NewInstruction<CIREndOfThread>},
+    {IRKind::Synchronise,       NewInstruction<CIRSynchronise>},
     {IRKind::Scratch,           NewInstruction<CIRScratch>},
     {IRKind::Vec4Alu,           CreateVec4Alu},
     {IRKind::Vec4Compare,       NewInstruction<CIRVec4Compare>},
@@ -53,6 +56,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::ScalarCompare,     NewInstruction<CIRScalarCompare>},
     {IRKind::FieldWrite,        NewInstruction<CIRFieldWrite>},
     {IRKind::ArrayElementRead,  NewInstruction<CIRArrayElementRead>},
+    {IRKind::BlockTransfer,     NewInstruction<CIRBlockTransfer>},
     {IRKind::SurfaceRead,       NewInstruction<CIRSurfaceAccess>},
     {IRKind::SurfaceWrite,      NewInstruction<CIRSurfaceAccess>},
     {IRKind::VertexHandover,    NewForGeneration<CIRVertexHandover, CIRVertexHandover, NoClass, NoClass>},

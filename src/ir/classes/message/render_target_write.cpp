@@ -179,15 +179,12 @@ SIRTie CIRRenderTargetWrite::GetTiedRegister(uint32_t, uint32_t offset) const
     for (const Value& value : PayloadPlan(opcode, access).Values()) {
         if (offset - value.place >= value.registers)
             continue;
-        const SIRSource& source = Source(value.source);
-        const bool isHalf = access.hasHalves && IsColor(value.role);
-        const bool isAsSent = source.packing == (isHalf ? Packing::Word : Packing::Dword) &&
-                              source.halfStride == isHalf && source.element == 0 && !source.HasModifier();
-        const bool isPlain = !source.isImmediate && !source.elementSelected && !source.quadReplicated;
         const bool changes = value.role == Mask || value.role == Stencil ||
                              (saturated >> static_cast<uint32_t>(value.role) & 1);
-        return isAsSent && isPlain && !changes ? SIRTie{SIRTie::kOverlaps, value.source, offset - value.place}
-                                               : SIRTie{};
+        const bool isHalf = access.hasHalves && IsColor(value.role);
+        return changes
+                   ? SIRTie{}
+                   : TieToWhole(value.source, offset - value.place, isHalf ? kDenseWords : PackedFormat{});
     }
     return {};
 }

@@ -82,6 +82,55 @@ private:
     const ResourceBinding binding_;
 };
 
+// The header of messages that name memory by 64-bit addresses: one for each half of a register, or one in
+// all.
+class WideAddresses
+{
+public:
+    WideAddresses(EmitContext& code, const CIRTransfer& ir) : payload(code, ir), code_(code), ir_(ir)
+    {
+        payload.Header(Immediate(0));
+    }
+
+    NativeOperand Base() const { return code_.Source(ir_.GetPayloadSourceIndex()).Plain().Element(0); }
+    NativeOperand Address(uint32_t half = 0) const { return payload.HeaderElement(2 * half); }
+    // The offset counts 16 bytes, as those of all buffers do.
+    void Add(const NativeOperand& address, const NativeOperand& to, const SIRSource& offset,
+             uint32_t count = 1)
+    {
+        const NativeOperand bytes = Immediate(offset.Immediate() << 4).As(ImmediateType::S32);
+        code_.SetUp(NativeOpcode::Add, NativeType::S64, count).Dst(address).Src(to).Src(bytes);
+    }
+    void Step(uint32_t count, uint32_t bytes)
+    {
+        const NativeOperand addresses = count == 1 ? Address() : Both();
+        code_.SetUp(NativeOpcode::Add, NativeType::S64, count)
+            .Dst(Address())
+            .Src(addresses)
+            .Src(Immediate(bytes).As(ImmediateType::S32));
+    }
+    NativeOperand Both() const { return Address().Rows(2, 2, 1); }
+
+    NativeStep Send(uint32_t control, uint32_t response, uint32_t channels)
+    {
+        const DataPortKind port = ir_.GetDataPort();
+        const ResourceBinding binding = BindingOf(code_, ir_);
+        const uint32_t descriptor = code_.Descriptors().BuildReadDescriptor(
+            payload.Shape(response), port, ReadMessage::BlockAddress64, control, binding.index);
+        return payload.Send(port, descriptor, channels);
+    }
+
+    PayloadWriter payload;
+
+private:
+    EmitContext& code_;
+    const CIRTransfer& ir_;
+};
+
+// Control values of messages with an address for each half of a register.
+constexpr uint32_t kPairedAddresses = 16;
+constexpr uint32_t kOneVec4 = kPairedAddresses + 1, kFourVec4s = kPairedAddresses + 3;
+
 // In whole registers: with a register for two vertices, each value has half of one.
 uint32_t ResponseRegisters(const EmitContext& code)
 {
@@ -226,6 +275,118 @@ void EmitBoundBlockReadIndexed(EmitContext& code, const CIRTransfer& ir)
         step(NativeOpcode::Add).Dst(offset).Src(index).Src(fixed);
     }
     buffer.Send(ReadMessage::Block, static_cast<uint32_t>(BlockSize::Bytes16), 1, 8).NoMask().Dst(0);
+}
+
+// Four dwords for each channel, at an offset in bytes.
+void EmitBoundScatteredReadVec4(EmitContext& code, const CIRTransfer& ir)
+{
+    const uint32_t channels = MessageChannels(ir);
+    if (!code.Require(channels >= 8 && !ir.UsesNoBindingTable() && ir.Destination(0).span == channels / 2))
+        return;
+    BufferReader buffer(code, ir);
+    code.Op(NativeOpcode::Add, NativeType::S32, channels)
+        .Dst(buffer.payload.Take(channels / 8))
+        .Src(0)
+        .Src(Immediate(4 * (ir.component + 4 * ir.Source(1).Immediate())));
+    const SurfaceLanes lanes = channels == 16 ? SurfaceLanes::Lanes16 : SurfaceLanes::Lanes8;
+    buffer.Send(ReadMessage::Untyped, static_cast<uint32_t>(lanes) << 4, ir.Destination(0).span, channels)
+        .Dst(0);
+}
+
+// --- At 64-bit addresses
+
+// The addresses are the payload.
+void EmitAddressScatteredRead(EmitContext& code, const CIRTransfer& ir)
+{
+    constexpr uint32_t kDwords = 1;
+    const ResourceBinding binding = BindingOf(code, ir);
+    const DataPortKind port = ir.GetDataPort();
+    const uint32_t descriptor = code.Descriptors().BuildReadDescriptor(
+        {2, 1}, port, ReadMessage::ElementAddress64, kDwords, binding.index);
+    code.ForEachHalf([&](uint32_t half) {
+        const uint32_t addresses = code.Register(ir.Source(0).reg).reg + 2 * half;
+        code.Send(code.emitter.Encoder(AccessMode::Align1).TargetOf(port), descriptor, {addresses, 2},
+                  NativeType::U32, 8)
+            .Dst(code.Destination(0, half).Plain());
+    });
+}
+
+// One to four consecutive vec4s for each half of a register.
+void EmitAddressVertexRead(EmitContext& code, const CIRTransfer& ir)
+{
+    const bool isIndexed = ir.opcode == IROpcode::AddressPairedOffsetReadVec4;
+    const uint32_t registers = ResponseRegisters(code);
+    if (!code.Require((ir.width == 8 || (isIndexed && ir.width == 4)) && registers >= 1 && registers <= 4))
+        return;
+    WideAddresses addresses(code, ir);
+    const uint32_t firstOffset = 1 + isIndexed;
+    if (isIndexed) {
+        // An index for each vertex. One vertex reads twice.
+        const NativeOperand index = code.Source(1);
+        const uint32_t step = ir.width == 8 && !ir.pairedOffsets ? 4 : 0;
+        code.SetUp(NativeOpcode::ShiftLeft, NativeType::U32, 2)
+            .Dst(addresses.Address())
+            .Src(index.Plain().At(index.swizzle & 3).Rows(step, 1, 0))
+            .Src(Immediate(4))
+            .Encoder()
+            .SetDstHorzStride(2);
+        code.SetUp(NativeOpcode::Add, NativeType::S64, 2)
+            .Dst(addresses.Address())
+            .Src(addresses.Address().As(NativeType::S32).Rows(2, 1, 0))
+            .Src(addresses.Base());
+    }
+    const auto add = [&](uint32_t half, uint32_t count) {
+        const NativeOperand start =
+            isIndexed ? (count == 2 ? addresses.Both() : addresses.Address(half)) : addresses.Base();
+        addresses.Add(addresses.Address(half), start, ir.Source(firstOffset + half), count);
+    };
+    if (ir.pairedOffsets) {
+        add(0, 1);
+        add(1, 1);
+    } else if (!isIndexed || ir.Source(firstOffset).Immediate() != 0) {
+        add(0, 2);
+    }
+
+    const bool isWhole = registers == 4;
+    for (uint32_t i = 0; i < (isWhole ? 1 : registers); ++i) {
+        if (i != 0)
+            addresses.Step(2, 16);
+        addresses.Send(isWhole ? kFourVec4s : kOneVec4, isWhole ? 4 : 1, 8)
+            .NoMask(ir.noMask || ir.pairedOffsets)
+            .Dst(Response(code, i));
+    }
+}
+
+void EmitAddressBlockRead(EmitContext& code, const CIRTransfer& ir)
+{
+    const uint32_t registers = ResponseRegisters(code);
+    WideAddresses addresses(code, ir);
+    addresses.Add(addresses.Address(), addresses.Base(), ir.Source(1));
+    for (uint32_t done = 0, count; done < registers && Ok(code.Status()); done += count) {
+        count = LargestBlock(registers - done);
+        addresses.Send(static_cast<uint32_t>(BlockSizeOf(count)), count, 16)
+            .NoMask()
+            .Dst(Response(code, done));
+        if (done + count < registers)
+            addresses.Step(1, 32 * count);
+    }
+}
+
+// Half a register, at an offset that a register holds.
+void EmitAddressBlockReadIndexed(EmitContext& code, const CIRTransfer& ir)
+{
+    WideAddresses addresses(code, ir);
+    const NativeOperand address = addresses.Address();
+    code.SetUp(NativeOpcode::ShiftLeft, NativeType::U32, 1)
+        .Dst(address)
+        .Src(code.Source(1).Plain().Element(0))
+        .Src(Immediate(4));
+    code.SetUp(NativeOpcode::Add, NativeType::S64, 1)
+        .Dst(address)
+        .Src(address.As(NativeType::S32))
+        .Src(addresses.Base());
+    addresses.Add(address, address, ir.Source(2));
+    addresses.Send(static_cast<uint32_t>(BlockSize::Bytes16), 1, 8).NoMask().Dst(0);
 }
 
 } // namespace OXA

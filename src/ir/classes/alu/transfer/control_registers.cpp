@@ -42,6 +42,15 @@ void EmitDenormMode(EmitContext& code, const CIRTransfer& ir)
         ChangeControl(code, NativeOpcode::And, ~bits);
 }
 
+void EmitControlRegisterMove(EmitContext& code, const CIRTransfer& ir)
+{
+    const NativeOperand control = code.Architecture(ArchitectureRegister::Control).Element(0);
+    const bool isRead = ir.opcode == IROpcode::ControlRegisterRead;
+    code.SetUp(NativeOpcode::Move, NativeType::U32, 1)
+        .Dst(isRead ? code.Destination(0).Plain() : control)
+        .Src(isRead ? control : code.Source(0).Plain().Element(0));
+}
+
 void EmitSharedMemoryStateLoad(EmitContext& code, const CIRTransfer&)
 {
     code.SetUp(NativeOpcode::Move, NativeType::U16, 1)

@@ -10,6 +10,7 @@ struct Row
 {
     IROpcode opcode;
     TransferEmitter* emit;
+    Generation first = Generation::FamA; // that has it
 };
 
 void EmitNothing(EmitContext&, const CIRTransfer&) {}
@@ -57,6 +58,11 @@ constexpr Row kEmitters[] = {
     {IROpcode::TypedMove, EmitRegisterMove},
     {IROpcode::EnabledChannelsToFlag, EmitEnabledChannelsToFlag},
     {IROpcode::SelectHalfByFirstChannel, EmitSelectHalfByFirstChannel},
+    {IROpcode::AddressScatteredRead, EmitAddressScatteredRead, Generation::FamC},
+    {IROpcode::AddressPairedOffsetRead, EmitAddressVertexRead, Generation::FamC},
+    {IROpcode::AddressPairedOffsetReadVec4, EmitAddressVertexRead, Generation::FamC},
+    {IROpcode::AddressBlockRead, EmitAddressBlockRead, Generation::FamC},
+    {IROpcode::AddressBlockReadIndexed, EmitAddressBlockReadIndexed, Generation::FamC},
     {IROpcode::FirstEnabledChannel, EmitFirstEnabledChannel},
     {IROpcode::ChannelRead, EmitChannelRead},
     {IROpcode::RoundingModeTowardZero, EmitRoundingMode},
@@ -72,6 +78,11 @@ constexpr Row kEmitters[] = {
     {IROpcode::RegisterListRead, EmitRegisterArrayRead},
     {IROpcode::RegisterArrayWrite, EmitRegisterArrayWrite},
     {IROpcode::RegisterArrayReplace, EmitRegisterArrayReplace},
+    {IROpcode::SamplePatternX, EmitSamplePattern, Generation::FamC},
+    {IROpcode::SamplePatternY, EmitSamplePattern, Generation::FamC},
+    {IROpcode::ControlRegisterRead, EmitControlRegisterMove, Generation::FamC},
+    {IROpcode::ControlRegisterWrite, EmitControlRegisterMove, Generation::FamC},
+    {IROpcode::BoundScatteredReadVec4, EmitBoundScatteredReadVec4, Generation::FamC},
     {IROpcode::BarycentricsAtSampleNonPerspective, EmitBarycentricsAtSample},
     {IROpcode::BarycentricsAtSamplePerspective, EmitBarycentricsAtSample},
 };
@@ -79,16 +90,11 @@ static_assert(IsSortedByOpcode(kEmitters));
 
 } // namespace
 
-TransferEmitter* CIRTransfer::FindEmitter() const
-{
-    const Row* row = FindRow(kEmitters, opcode);
-    return row ? row->emit : nullptr;
-}
-
 void CIRTransfer::Emit(EmitContext& code)
 {
-    if (TransferEmitter* emit = FindEmitter())
-        emit(code, *this);
+    const Row* row = FindRow(kEmitters, opcode);
+    if (row && home.generation >= row->first)
+        row->emit(code, *this);
     else
         code.Fail();
 }

@@ -42,9 +42,11 @@ TransferEmitter EmitRoundingMode;
 TransferEmitter EmitDenormMode;
 TransferEmitter EmitSharedMemoryStateLoad;
 TransferEmitter EmitFirstEnabledChannel;
+TransferEmitter EmitControlRegisterMove;
 
 // sample_weights.cpp
 TransferEmitter EmitBarycentricsAtSample;
+TransferEmitter EmitSamplePattern;
 
 // register_arrays.cpp
 TransferEmitter EmitChannelRead;
@@ -65,6 +67,11 @@ TransferEmitter EmitBoundVertexReadAtImmediate;
 TransferEmitter EmitBoundVertexRead;
 TransferEmitter EmitBoundBlockRead;
 TransferEmitter EmitBoundBlockReadIndexed;
+TransferEmitter EmitBoundScatteredReadVec4;
+TransferEmitter EmitAddressScatteredRead;
+TransferEmitter EmitAddressVertexRead;
+TransferEmitter EmitAddressBlockRead;
+TransferEmitter EmitAddressBlockReadIndexed;
 // The offset of each vertex, for both halves of a register: from the first sources behind the header.
 void PutVertexOffsets(EmitContext& code, const CIRTransfer& ir, const NativeOperand& offsets);
 void StepVertexOffsets(EmitContext& code, const NativeOperand& offsets); // to the next vec4

@@ -55,6 +55,9 @@ constexpr SIROperandLayout kRows[] = {
     {.first = ChannelRead, .last = ChannelRead, .destinations = {1}, .sources = {kValue, 1}},
     {.first = RoundingModeTowardZero, .last = SharedMemoryStateLoad},
     {.first = DenormModeFlush, .last = DenormModeKeep, .sources = {1}},
+    {.first = SamplePatternX, .last = SamplePatternY, .destinations = {2}},
+    {.first = ControlRegisterRead, .last = ControlRegisterRead, .destinations = {1}},
+    {.first = ControlRegisterWrite, .last = ControlRegisterWrite, .sources = {1}},
     {.first = BarycentricsAtSampleNonPerspective,
      .last = BarycentricsAtSamplePerspective,
      .destinations = {Values(2)},
@@ -100,6 +103,7 @@ constexpr MessageLayout kMessages[] = {
     {AddressBlockReadIndexed, Header::Always, {kValue, kNoRegister}, {}},
     {SamplerLoadVec4, Header::WithoutTable, {1, kNoRegister, kNoRegister}, {kValue}},
     {SamplerLoad, Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
+    {BoundScatteredReadVec4, Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
 };
 static_assert(IsSortedByOpcode(kMessages));
 
@@ -166,7 +170,7 @@ ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
     const MessageLayout& message = *FindRow(kMessages, opcode);
     const uint32_t response = registers;
     // Four components for each channel.
-    if (opcode == SamplerLoad && registers >= 4)
+    if ((opcode == SamplerLoad || opcode == BoundScatteredReadVec4) && registers >= 4)
         registers /= 4;
     // Four channels fill half a register, but a message takes whole ones.
     const uint32_t step = width == 4 ? 2 : 1;

@@ -83,14 +83,37 @@ void EmitRegisterArrayWrite(EmitContext& code, const CIRTransfer& ir)
             .Src(value.isScalar ? value : value.At(channel));
 }
 
+// Moves for one channel each. They add the channel's place to the address, which is that of the element.
+// Channels that the predicate leaves out write to a register that nobody reads.
+void WriteMaskedElements(EmitContext& code, const CIRTransfer& ir)
+{
+    const uint32_t first = ByteAddress(code.Register(ir.Destination(0).reg)) + ir.arrayOffset;
+    code.Op(NativeOpcode::Add, NativeType::U16).Dst(code.Address()).Src(1).Src(Immediate(first));
+    if (ir.IsPredicated())
+        code.Op(NativeOpcode::Move, NativeType::U16)
+            .If(ir.ExtraSource(0).reg, !ir.GetPredicateInverse())
+            .Dst(code.Address())
+            .Src(Immediate(ByteAddress(code.Register(ir.Destination(1).reg))));
+    const NativeOperand value = code.Source(2).Plain();
+    for (uint32_t channel = 0; channel < ir.width; ++channel)
+        code.Op(NativeOpcode::MaskedMove, NativeType::U32)
+            .Dst(Indirect(channel))
+            .Src(value.isScalar ? value : value.Next(channel / 8).Element(channel % 8))
+            .Src(Immediate(1u << (8 * ir.channelGroup + channel) % 32));
+}
+
 void EmitRegisterArrayReplace(EmitContext& code, const CIRTransfer& ir)
 {
     const SIRSource& index = ir.Source(1);
-    if (!code.Require(index.isImmediate))
+    const bool hasMaskedMoves = ir.home.generation >= Generation::FamC;
+    if (!code.Require(index.isImmediate || (hasMaskedMoves && ir.width <= 16)))
         return;
     if (ir.Destination(0).reg != ir.Source(0).reg)
         CopyRegisters(code, ir.Destination(0).span);
-    code.Op(NativeOpcode::Move, NativeType::U32).Dst(code.Destination(0, RegistersTo(ir, index))).Src(2);
+    if (index.isImmediate)
+        code.Op(NativeOpcode::Move, NativeType::U32).Dst(code.Destination(0, RegistersTo(ir, index))).Src(2);
+    else
+        WriteMaskedElements(code, ir);
 }
 
 void EmitChannelRead(EmitContext& code, const CIRTransfer& ir)

@@ -1,4 +1,4 @@
-// Interpolation weights at a sample that the run time picks.
+// Where samples lie: interpolation weights at one that the run time picks, and tables of positions.
 #include "ir/classes/alu/transfer/emitters.h"
 
 namespace OXA {
@@ -23,6 +23,23 @@ void EmitBarycentricsAtSample(EmitContext& code, const CIRTransfer& ir)
     send.Dst(0, NativeType::U16);
     if (ir.IsPredicated())
         send.Predicated();
+}
+
+// In sixteenths of a pixel from its centre, one in each word.
+void EmitSamplePattern(EmitContext& code, const CIRTransfer& ir)
+{
+    // Eight signed nibbles each; x, then y.
+    constexpr uint32_t kPositions[][2] = {
+        {0x2A6EC400, 0x62EAC400}, // two words unused, 2 samples, 4 samples
+        {0x739BD5F1, 0x97F5B13D}, // 8 samples
+        {0x352B4DF1, 0xB35EF2D1}, // 16 samples
+        {0x9678AC0E, 0x87C04A96},
+    };
+    const uint32_t first = code.Destination(0).reg;
+    for (uint32_t i = 0; i < std::size(kPositions); ++i)
+        code.SetUp(NativeOpcode::Move, NativeType::S16, 8)
+            .Dst(GeneralRegister(first + i / 2, i % 2 * 8))
+            .Src(Immediate(kPositions[i][ir.opcode == IROpcode::SamplePatternY]).As(ImmediateType::PackedS4));
 }
 
 } // namespace OXA

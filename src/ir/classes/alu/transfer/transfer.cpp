@@ -198,7 +198,8 @@ SIRTie CIRTransfer::GetTiedSource(uint32_t destination, uint32_t offset) const
 
 DataPortKind CIRTransfer::GetDataPort() const
 {
-    if (opcode >= AddressScatteredRead && opcode <= AddressBlockReadIndexed)
+    if ((opcode >= AddressScatteredRead && opcode <= AddressBlockReadIndexed) ||
+        opcode == BoundScatteredReadVec4)
         return DataPortKind::Surface;
     if (opcode > BoundBlockReadIndexed)
         return DataPortKind::Memory;

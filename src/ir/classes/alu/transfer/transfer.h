@@ -25,8 +25,6 @@ struct SReadAddress
     const SIRSource* index = nullptr;  // added to the entry of the binding table at run time
 };
 
-// What all generations have in common, which is all there is on FamA and FamB. A generation that adds or
-// changes opcodes derives its class, lays out and emits those, and passes the rest on.
 class CIRTransfer : public CIRMessage
 {
 public:
@@ -87,10 +85,6 @@ public:
     bool UsesNoBindingTable() const override { return !usesBindingTable_; }
     uint32_t GetPayloadSourceIndex() const override { return SourceCount() - 1 - dynamicIndex_; }
     bool HasDynamicDescriptor() const override { return dynamicIndex_; }
-
-protected:
-    // Null for an opcode that the generation does not emit.
-    virtual TransferEmitter* FindEmitter() const;
 
 private:
     ErrorCode LayOut(const SIROperandLayout& row, uint32_t registersPerValue = 1);
