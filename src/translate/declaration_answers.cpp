@@ -71,6 +71,11 @@ uint32_t CILTranslator::GetMaxInputRegister() const { return setup.program->inpu
 
 bool CILTranslator::IsInputDeclared(uint32_t input) const { return setup.program->inputs->IsDeclared(input); }
 
+bool CILTranslator::IsInputIndexed(uint32_t input) const
+{
+    return setup.program->inputs->IsDeclared(input) && setup.program->inputs->IsIndexed(input);
+}
+
 bool CILTranslator::IsOutputDeclared(uint32_t output) const
 {
     return setup.program->outputs->IsDeclared(output);

@@ -1,7 +1,8 @@
 #include "translate/payload_registers.h"
 
 #include "il/declarations_indexed_temp.h"
-#include "ir/program/translation_context.h"
+#include "il/il_state.h"
+#include "ir/program/scalar_contexts.h"
 #include "support/compile_input.h"
 
 namespace OXA {
@@ -106,26 +107,58 @@ bool IsVec4ArrayInRegisters(const CShaderIndexedTempDecl& arrays, uint32_t numbe
     return false;
 }
 
-ErrorCode AssignVec4ArrayRegisters(CTranslationContext& context, const CShaderIndexedTempDecl& arrays)
+namespace {
+
+// The body says what stands for an array of the size given.
+template <class Place>
+ErrorCode PlaceArrays(CTranslationContext& context, const CShaderIndexedTempDecl& arrays, const Place& place)
 {
     const uint32_t end = arrays.GetCount() ? arrays.GetMaxNumber() + 1 : 0;
     for (uint32_t number = 0; number < end; ++number) {
         const uint32_t size = arrays.IsDeclared(number) ? arrays.GetArraySize(number) : 0;
         if (size == 0)
             continue;
-        SIndexedArray array = {.registers = size,
-                               .isInRegisters = IsVec4ArrayInRegisters(arrays, number),
-                               .components = static_cast<uint8_t>(arrays.GetChannelMask(number))};
-        if (array.isInRegisters) {
-            array.firstRegister = context.translated.Take(size);
-        } else {
-            array.scratchOffset = context.scratch.FirstArray() + context.scratch.arrays;
-            context.scratch.arrays += size;
-        }
+        SIndexedArray array = place(number, size);
+        array.components = static_cast<uint8_t>(arrays.GetChannelMask(number));
         if (!Ok(context.arrays.SetAt(number, array)))
             return ErrorCode::OutOfMemory;
     }
     return ErrorCode::Success;
+}
+
+SIndexedArray TakeScratchArray(CTranslationContext& context, uint32_t elements, uint32_t registersPerElement)
+{
+    const SIndexedArray array = {.registers = elements,
+                                 .scratchOffset = context.scratch.FirstArray() + context.scratch.arrays};
+    context.scratch.arrays += elements * registersPerElement;
+    return array;
+}
+
+} // namespace
+
+ErrorCode AssignVec4ArrayRegisters(CTranslationContext& context, const CShaderIndexedTempDecl& arrays)
+{
+    return PlaceArrays(context, arrays, [&](uint32_t number, uint32_t size) -> SIndexedArray {
+        if (!IsVec4ArrayInRegisters(arrays, number))
+            return TakeScratchArray(context, size, 1);
+        return {.firstRegister = context.translated.Take(size), .registers = size, .isInRegisters = true};
+    });
+}
+
+ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILState& program)
+{
+    const uint32_t element = kChannelCount * context.halves * context.registersPerValue;
+    const auto place = [&](const auto& declared, uint32_t& area) -> SIndexedArray {
+        if (!declared.HasIndexing())
+            return {};
+        const uint32_t first = context.scratch.indexedInputs, registers = declared.GetMaxNumber() + 1;
+        area = registers * element;
+        return {.registers = registers, .scratchOffset = first, .components = kAllComponents};
+    };
+    context.indexedInputs = place(*program.inputs, context.scratch.indexedInputs);
+    context.indexedOutputs = place(*program.outputs, context.scratch.indexedOutputs);
+    return PlaceArrays(context, *program.indexedTemporaries,
+                       [&](uint32_t, uint32_t size) { return TakeScratchArray(context, size, element); });
 }
 
 } // namespace OXA

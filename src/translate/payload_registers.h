@@ -9,8 +9,10 @@
 namespace OXA {
 
 class CShaderIndexedTempDecl;
+class CScalarTranslationContext;
 class CTranslationContext;
 struct SPayloadItem;
+struct SShaderILState;
 struct SShaderInputDescriptor;
 
 // What the payload of a pipeline that describes its own bindings holds, in blocks of 32 bytes and in this
@@ -34,6 +36,8 @@ ErrorCode DeclarePreparedRegisters(CTranslationContext& context, const SShaderIn
 
 // Gives each array of temporaries registers of its own or a place in scratch memory.
 ErrorCode AssignVec4ArrayRegisters(CTranslationContext& context, const CShaderIndexedTempDecl& arrays);
+// On the scalar path all that an index reaches lies in scratch memory: arrays, inputs and outputs.
+ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILState& program);
 // Whether the compiler chose to keep a temporary array in registers for the vec4 path.
 bool IsVec4ArrayInRegisters(const CShaderIndexedTempDecl& arrays, uint32_t number);
 

@@ -90,6 +90,7 @@ public:
     virtual uint32_t GetInputCount() const { return 0; }
     virtual uint32_t GetMaxInputRegister() const { return 0; }
     virtual bool IsInputDeclared(uint32_t) const { return false; }
+    virtual bool IsInputIndexed(uint32_t) const { return false; }
 
     virtual bool IsOutputDeclared(uint32_t) const { return false; }
     virtual bool IsOutputIndexed(uint32_t) const { return false; }
@@ -106,6 +107,8 @@ public:
     virtual void WritePatchRegister(CIRBuilder&, const SPatchRegister&, uint32_t from, uint8_t mask);
     // From a register of one control point to the same of the next.
     virtual uint32_t GetControlPointPitch(ILRegister) const { return 0; }
+    // Pixel: lines of the render target have their numbers from below, against those of the hardware.
+    virtual bool CountsLinesFromBelow() const { return false; }
     // What ILRegister::StageValue stands for.
     virtual uint32_t GetStageValue() const { return 0; }
     // Channels may disagree about a resource that they access.

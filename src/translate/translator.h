@@ -97,6 +97,7 @@ public:
     uint32_t GetInputCount() const override;
     uint32_t GetMaxInputRegister() const override;
     bool IsInputDeclared(uint32_t input) const override;
+    bool IsInputIndexed(uint32_t input) const override;
     bool IsOutputDeclared(uint32_t output) const override;
     bool IsOutputIndexed(uint32_t output) const override;
     const CShaderInterfaceDecl* GetInterfaces() const override;
@@ -118,5 +119,8 @@ protected:
 
     CShaderILFunction* currentFunction_ = nullptr;
 };
+
+// In front of the program: how the thread treats floats that are nearly zero.
+void EmitDenormModeSetup(const STranslationSetup& setup, const IStageServices& stage, CIRBuilder& ir);
 
 } // namespace OXA

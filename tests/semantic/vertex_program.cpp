@@ -4,6 +4,7 @@
 #include "il/program.h"
 #include "semantic/random_program.h"
 #include "shared/il_text.h"
+#include "shared/scalar_compile.h"
 #include "shared/vec4_harness.h"
 #include "shared/vertex_compile.h"
 
@@ -219,7 +220,7 @@ std::string VertexProgram::SourceText() const
     return text;
 }
 
-void VertexProgram::Write(VertexCompile& compile, uint32_t arraySize) const
+void VertexProgram::Write(ProgramCompile& compile, uint32_t arraySize) const
 {
     compile.shader->bindings.hasLayout = true;
     compile.shader->bindings.layout.firstConstantBuffer = kFirstBuffer;
@@ -228,7 +229,7 @@ void VertexProgram::Write(VertexCompile& compile, uint32_t arraySize) const
     ParseIL(text_, *compile.shader->program->mainProgram);
 }
 
-void VertexProgram::ExpectKernel(VertexCompile& compile, uint32_t steps) const
+void VertexProgram::ExpectKernel(ProgramCompile& compile, uint32_t steps) const
 {
     for (const auto& [reg, value] : sources_[0]) {
         if (reg.kind == ILRegister::ConstantBuffer)
@@ -238,38 +239,43 @@ void VertexProgram::ExpectKernel(VertexCompile& compile, uint32_t steps) const
         else
             compile.constants[reg.number] = AsFloats(value);
     }
-    const Vertices vertices = compile.Run();
-    for (uint32_t vertex = 0; vertex < kVertices; ++vertex) {
-        uint32_t place = 2; // behind the header and the position
-        for (const auto& [output, expected] : outputs_[vertex]) {
-            for (uint32_t c = 0; c < kChannelCount; ++c) {
-                const uint32_t actual = vertices.Bits(vertex, place, c);
-                if (FloatsApart(actual, expected[c]) > steps)
+    uint32_t number = 0;
+    for (const ObjectOutputs& object : compile.RunObjects()) {
+        auto registers = object.begin();
+        for (const auto& [output, expected] : outputs_[number % kVertices]) {
+            const std::array<uint32_t, 4>& actual = *registers++;
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                if (FloatsApart(actual[c], expected[c]) > steps)
                     ADD_FAILURE() << "o" << output << "."
-                                  << "xyzw"[c] << " of vertex " << vertex << " is " << std::hex << actual
+                                  << "xyzw"[c] << " of object " << number << " is " << std::hex << actual[c]
                                   << " instead of " << expected[c];
-            }
-            ++place;
         }
+        ++number;
     }
 }
 
 std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) const
 {
-    VertexCompile compile(target.family, target.client);
+    std::unique_ptr<ProgramCompile> compile;
+    if (target.channels == 0)
+        compile = std::make_unique<VertexCompile>(target.family, target.client);
+    else
+        compile = std::make_unique<ScalarCompile>(target.family, target.client, target.channels);
     std::string fault = FailuresOf([&] {
-        Write(compile, target.arraySize);
-        compile.compiler->hardware.generalRegisters = target.registers;
-        ASSERT_EQ(compile.Compile(target.level), ErrorCode::Success);
-        ExpectKernel(compile, steps);
+        Write(*compile, target.arraySize);
+        compile->compiler->hardware.generalRegisters = target.registers;
+        ASSERT_EQ(compile->Compile(target.level), ErrorCode::Success);
+        ExpectKernel(*compile, steps);
     });
     if (fault.empty())
         return fault;
     fault += "family " + std::to_string(static_cast<uint32_t>(target.family)) + ", level " +
              std::to_string(static_cast<uint32_t>(target.level)) + ", client " +
              std::to_string(static_cast<uint32_t>(target.client)) + ", arrays of " +
-             std::to_string(target.arraySize) + "\n" + text_ + SourceText();
-    return compile.output ? fault + Disassemble(compile.Kernel(), static_cast<Family>(target.family)) : fault;
+             std::to_string(target.arraySize) + ", channels " + std::to_string(target.channels) + "\n" +
+             text_ + SourceText();
+    return compile->IsCompiled() ? fault + Disassemble(compile->Kernel(), static_cast<Family>(target.family))
+                                 : fault;
 }
 
 } // namespace OXA::TestTools

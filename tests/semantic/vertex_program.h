@@ -18,7 +18,7 @@
 
 namespace OXA::TestTools {
 
-class VertexCompile;
+class ProgramCompile;
 
 // Of each array's elements, these have values that a program knows.
 constexpr uint32_t kArraySize = 4;
@@ -31,7 +31,13 @@ struct CompileTarget
     uint32_t registers = 128; // that a thread has
     COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10;
     uint32_t arraySize = kArraySize; // that is declared
+    uint32_t channels = 0;           // 0: on the vec4 path
 };
+constexpr CompileTarget OnScalarPath(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t channels,
+                                     COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10)
+{
+    return {.family = family, .level = level, .client = client, .channels = channels};
+}
 constexpr CompileTarget kCompileTargets[] = {
     {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},
     {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default},
@@ -65,8 +71,8 @@ public:
     std::string Fault(const CompileTarget& target, uint32_t steps = 0) const;
 
     // The same in steps.
-    void Write(VertexCompile& compile, uint32_t arraySize = kArraySize) const;
-    void ExpectKernel(VertexCompile& compile, uint32_t steps = 0) const;
+    void Write(ProgramCompile& compile, uint32_t arraySize = kArraySize) const;
+    void ExpectKernel(ProgramCompile& compile, uint32_t steps = 0) const;
 
 private:
     void Interpret();

@@ -9,39 +9,25 @@
 //     const Vertices vertices = vertex.Run();
 #pragma once
 
-#include "device/compiler.h"
 #include "driver/vertex_output.h"
 #include "shader/vertex_compile_state.h"
-#include "shader/vertex_shader.h"
-#include "shared/platform.h"
-#include "shared/vertices.h"
+#include "shared/program_compile.h"
 
 #include <gmock/gmock.h>
 
-#include <bit>
-#include <cstring>
-#include <map>
-
 namespace OXA::TestTools {
 
-class VertexCompile
+class VertexCompile : public ProgramCompile
 {
 public:
     explicit VertexCompile(RenderCoreFamily family,
                            COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::OpenGL,
                            SHADER_VERSION_TYPE version = SHADER_VERSION_TYPE::V4)
-        : family(family)
+        : ProgramCompile(family, client, version)
     {
-        const PLATFORM_STR platform = PlatformOf(family);
-        compiler = MakeRef<CShaderCompiler>(client, platform);
-        EXPECT_TRUE(Ok(DescribeHardware(platform, {}, compiler->flags, compiler->hardware)));
-        shader = CVertexShader::Create(compiler.Get(), {}, version);
     }
-    ~VertexCompile() { DeleteOutput(); }
+    ~VertexCompile() override { DeleteOutput(); }
 
-    const RenderCoreFamily family;
-    RefPtr<CShaderCompiler> compiler;
-    RefPtr<CVertexShader> shader;
     SVertexCompileState state;
     const SCompilerOutputVertexShader_FamA* output = nullptr; // what all generations have
 
@@ -55,7 +41,8 @@ public:
             il.SetSourceRegister(i, sources[i]);
         EXPECT_TRUE(Ok(shader->AddInstruction(il)));
     }
-    ErrorCode Compile(OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
+    ErrorCode Compile() { return Compile(OPTIMIZER_LEVEL::Default); }
+    ErrorCode Compile(OPTIMIZER_LEVEL level) override
     {
         DeleteOutput();
         ErrorCode status;
@@ -69,15 +56,11 @@ public:
         return status;
     }
 
-    std::span<const uint8_t> Kernel() const
+    bool IsCompiled() const override { return output; }
+    std::span<const uint8_t> Kernel() const override
     {
         return {static_cast<const uint8_t*>(output->kernel), output->kernelBytes};
     }
-
-    // Of the next run. What a vertex misses here is 0.
-    std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
-    std::map<uint32_t, Vec4> constants;
-    std::map<uint32_t, std::vector<Vec4>> buffers; // by their place in the binding table
 
     // As the client's driver does: the payload's place and the inputs that the kernel reads come from the
     // record, the constants from the program's declaration.
@@ -85,11 +68,7 @@ public:
     {
         constexpr uint32_t kScratch = 0x5400;
         SharedUnits units;
-        for (const auto& [binding, values] : buffers) {
-            std::vector<uint8_t>& bytes = units.surfaces[binding].bytes;
-            bytes.resize(16 * values.size());
-            std::memcpy(bytes.data(), values.data(), bytes.size());
-        }
+        PutBuffers(units);
         units.memory[kScratch].resize(output->scratchBytes);
         NativeThread thread(Kernel(), static_cast<Family>(family), units.Target());
         FillRegisters(thread);
@@ -98,25 +77,25 @@ public:
         const auto set = [&](const Vec4& low, const Vec4& high) {
             thread.SetRegister(reg++, {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]});
         };
-        const CShaderFiniteDecl& declared = *shader->program->constantRegisters;
-        for (uint32_t i = 0; declared.GetCount() != 0 && i <= declared.GetMaxNumber(); i += 2)
-            if (declared.IsDeclared(i) || declared.IsDeclared(i + 1))
-                set(constants[i], constants[i + 1]);
-        // Those that the compiler asked for.
-        const SPromotedConstants& promoted = shader->program->promotedConstants;
-        if (promoted.count != 0) {
-            const uint32_t* values = &shader->program->immediateConstants[promoted.firstImmediate];
-            const auto sent = [&](uint32_t i) {
-                return i < promoted.count ? std::bit_cast<float>(values[i]) : 0.0f;
-            };
-            set({sent(0), sent(1), sent(2), sent(3)}, {sent(4), sent(5), sent(6), sent(7)});
-        }
+        PutConstants(set);
         for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs; ++i)
             if (output->common.declaredInputs >> i & 1)
                 set(inputs[i][0], inputs[i][1]);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         return Vertices(units);
+    }
+    std::vector<ObjectOutputs> RunObjects() override
+    {
+        constexpr uint32_t kHeaderAndPosition = 2;
+        const Vertices vertices = Run();
+        std::vector<ObjectOutputs> objects;
+        for (const std::vector<Vec4>& registers : vertices.registers) {
+            ObjectOutputs& object = objects.emplace_back();
+            for (uint32_t i = kHeaderAndPosition; i < registers.size(); ++i)
+                object.push_back(std::bit_cast<std::array<uint32_t, 4>>(registers[i]));
+        }
+        return objects;
     }
 
 private:

@@ -311,13 +311,13 @@ TEST_F(Vec4Operands, RegistersOfThePatchAreTheStages)
 
 TEST_F(Vec4Operands, ModesOfTheThread)
 {
+    const auto setUp = [](Vec4Operation& op) { EmitDenormModeSetup(op.setup, op.stage, op.ir); };
     stage.denormPrecisions[1] = 0b011;
     stage.denormPrecisions[2] = 0b100;
     Start();
-    EXPECT_EQ(Run(EmitDenormModeSetup), Lines{"DenormModeKeep(8) = 0x4 {no-mask}"});
+    EXPECT_EQ(Run(setUp), Lines{"DenormModeKeep(8) = 0x4 {no-mask}"});
     Start(8, RenderCoreFamily::FamC);
-    EXPECT_EQ(Run(EmitDenormModeSetup),
-              (Lines{"DenormModeFlush(8) = 0x2 {no-mask}", "DenormModeKeep(8) = 0x4 {no-mask}"}));
+    EXPECT_EQ(Run(setUp), (Lines{"DenormModeFlush(8) = 0x2 {no-mask}", "DenormModeKeep(8) = 0x4 {no-mask}"}));
 }
 
 } // namespace

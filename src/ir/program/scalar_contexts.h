@@ -44,6 +44,12 @@ public:
     {
         return value + (channel * numberedHalves_ + half) * registersPerValue;
     }
+
+    // Registers that the program indexes have a copy in scratch memory. Its elements are whole registers of
+    // the program, with their components, halves and parts in the order of RegisterOf.
+    SIndexedArray indexedInputs;
+    SIndexedArray indexedOutputs;
+
     NamedRegisters<8, 2, 2> addressRegisters{translated};
     NamedRegisters<4, 2, 2> outputAddresses{translated};
     NamedRegisters<2, 2, 2> gathers{translated};

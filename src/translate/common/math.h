@@ -127,4 +127,54 @@ void TranslatePower(Operation& op)
     op.Store();
 }
 
+// The vector (cosine, sine, 0, 1).
+template <class Operation>
+void TranslateSinCosXY(Operation& op)
+{
+    op.Fetch(1);
+    const IRValue angle = op.SourceFor(IROpcode::Vec4Sin, 0);
+    const auto part = [&](uint8_t components) {
+        IRTarget target(op.ResultTemporary(), op.il.GetDestinationRegister(0), IRDataType::F32);
+        target.writeMask &= components;
+        return target;
+    };
+    ComputeWave(op, part(SShaderWriteMask::X), IROpcode::Vec4Cos, angle);
+    ComputeWave(op, part(SShaderWriteMask::Y), IROpcode::Vec4Sin, angle);
+    op.ComputeInto(part(SShaderWriteMask::Z), IROpcode::Vec4Move).Src(IRValue::Immediate(0.0f));
+    op.ComputeInto(part(SShaderWriteMask::W), IROpcode::Vec4Move).Src(IRValue::Immediate(1.0f));
+    op.Store();
+}
+
+// What the value reads, in another order.
+inline IRValue Reordered(const IRValue& value, uint32_t x, uint32_t y, uint32_t z)
+{
+    const SShaderSwizzle swizzle = value.swizzle;
+    return value.Swizzled(SShaderSwizzle::Of(swizzle[x], swizzle[y], swizzle[z], swizzle[3]));
+}
+
+// The cross product has three components; the fourth becomes 1.
+template <class Operation>
+void TranslateCrossProduct(Operation& op)
+{
+    op.Fetch(2, SShaderWriteMask::XYZ);
+    const IRValue a = op.Source(0);
+    const IRValue b = op.Source(1);
+    const uint32_t subtracted = op.Scratch(0);
+    op.Intermediate(IROpcode::Vec4Multiply, subtracted).Src(Reordered(a, 2, 0, 1)).Src(Reordered(b, 1, 2, 0));
+
+    IRTarget result(op.ResultTemporary(), op.il.GetDestinationRegister(0));
+    const bool hasFourth = op.il.GetDestinationRegister(0).Writes(3);
+    result.writeMask &= SShaderWriteMask::XYZ;
+    op.ComputeInto(result, IROpcode::Vec4MultiplyAdd)
+        .Src(Reordered(a, 1, 2, 0))
+        .Src(Reordered(b, 2, 0, 1))
+        .Src(-IRValue(subtracted));
+    if (hasFourth) {
+        result.writeMask = SShaderWriteMask::W;
+        result.type = IRDataType::F32;
+        op.ComputeInto(result, IROpcode::Vec4Move).Src(IRValue::Immediate(1.0f));
+    }
+    op.Store();
+}
+
 } // namespace OXA

@@ -6,8 +6,20 @@
 #include "translate/common/flow_control.h"
 #include "translate/common/math.h"
 #include "translate/common/select.h"
+#include "translate/profiling.h"
 
 namespace OXA {
+
+template <class Operation>
+void TranslateProfiling(Operation& op)
+{
+    TranslateProfiling(op.setup, op.stage, op.il, op.ir);
+}
+
+template <class Operation>
+void TranslateNothing(Operation&)
+{
+}
 
 // clang-format off
 template <class Operation>
@@ -84,6 +96,8 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
     {ILOpcode::MultiplyAddUInt,  TranslateOperation, IROpcode::Vec4MultiplyAddU32},
     {ILOpcode::Lerp,             TranslateOperation, IROpcode::Vec4Interpolate},
 
+    {ILOpcode::CrossProduct,     TranslateCrossProduct},
+
     // Two results
     {ILOpcode::MultiplyInt,        TranslateTwoResultIntegerOp, IROpcode::Vec4MultiplyWideS32},
     {ILOpcode::MultiplyUInt,       TranslateTwoResultIntegerOp, IROpcode::Vec4MultiplyWideU32},
@@ -103,6 +117,7 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
     {ILOpcode::ReciprocalSquareRootFloat, TranslateOperation, IROpcode::Vec4Rsqrt},
     {ILOpcode::SquareRootFloat,     TranslateOperation, IROpcode::Vec4Sqrt},
     {ILOpcode::SineCosine,          TranslateSinCos},
+    {ILOpcode::SineCosineLegacy,    TranslateSinCosXY},
     {ILOpcode::Tangent,             TranslateTangent},
     {ILOpcode::DivideFloat,         TranslateDivide, IROpcode::Vec4Divide},
     {ILOpcode::Power,               TranslatePower, IROpcode::Vec4Power},
@@ -133,6 +148,11 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
     {ILOpcode::InterfaceCall,       TranslateInterfaceCall},
     {ILOpcode::InterfaceBodyLabel,  TranslateLabeledMarker},
     {ILOpcode::InterfaceBodyReturn, TranslateInterfaceReturn},
+
+    {ILOpcode::EndProgram,            TranslateNothing},
+    {ILOpcode::ProfileStoreTime,      TranslateProfiling},
+    {ILOpcode::ProfileAccumulateTime, TranslateProfiling},
+    {ILOpcode::ProfileTimeEnd,        TranslateProfiling},
 };
 // clang-format on
 

@@ -1,14 +1,95 @@
 // Which handler translates an operation of the input language on the scalar path, and with which values.
 #include "ir/program/scalar_contexts.h"
 #include "translate/common/operations.h"
+#include "translate/scalar/handlers.h"
 #include "translate/scalar/translator.h"
 
 #include <array>
 #include <span>
 
 namespace OXA {
+namespace {
 
-const ScalarRow* FindScalarRow(Generation, ILOpcode opcode)
+using Il = ILOpcode;
+using Ir = IROpcode;
+using enum IRDataType;
+constexpr uint8_t kXY = SShaderWriteMask::XY;
+constexpr uint8_t kXYZ = SShaderWriteMask::XYZ;
+
+// clang-format off
+constexpr ScalarRow kEveryGeneration[] = {
+    {Il::TypedMoveInt,            TranslateTypedMove, Ir::TypedMove, S32},
+    {Il::TypedMoveUInt,           TranslateTypedMove, Ir::TypedMove, U32},
+    {Il::TypedMoveFloat,          TranslateTypedMove, Ir::TypedMove, F32},
+    {Il::MoveFloatTowardZero,     TranslateRoundedMove, Ir::RoundingModeTowardZero},
+    {Il::MoveFloatRoundMode0,     TranslateRoundedMove, Ir::RoundingModeDefault},
+    {Il::MoveFloatRoundMode1,     TranslateRoundedMove, Ir::RoundingModeUp},
+    {Il::MoveFloatRoundMode2,     TranslateRoundedMove, Ir::RoundingModeDown},
+    {Il::FloatToInt8,             TranslateOperation, Ir::ScalarF32ToS8},
+    {Il::IntToFloatRoundMode2,    TranslateRoundedConversion, Ir::ScalarS32ToF32RoundDown},
+    {Il::IntToFloatRoundMode1,    TranslateRoundedConversion, Ir::ScalarS32ToF32RoundUp},
+    {Il::IntToFloatTowardZero,    TranslateRoundedConversion, Ir::ScalarS32ToF32RoundToZero},
+    {Il::IntToUInt,               TranslateOperation, Ir::ScalarS32ToU32},
+    {Il::UIntToFloatRoundMode2,   TranslateRoundedConversion, Ir::ScalarU32ToF32RoundDown},
+    {Il::UIntToFloatRoundMode1,   TranslateRoundedConversion, Ir::ScalarU32ToF32RoundUp},
+    {Il::UIntToFloatTowardZero,   TranslateRoundedConversion, Ir::ScalarU32ToF32RoundToZero},
+    {Il::UIntToInt,               TranslateOperation, Ir::ScalarU32ToS32},
+    {Il::AddUInt,                 TranslateOperation, Ir::ScalarAddU32},
+    {Il::RgbToYuv,                TranslateColorSpaceConversion},
+    {Il::YuvToRgb,                TranslateColorSpaceConversion},
+
+    {Il::CompareFloat,            TranslateCompare, Ir::Vec4Compare},
+    {Il::CompareInt,              TranslateCompare, Ir::Vec4CompareS32},
+    {Il::CompareUInt,             TranslateCompare, Ir::Vec4CompareU32},
+
+    {Il::Dot2,                    TranslateDotProduct, Ir::None, None, kXY},
+    {Il::Dot3,                    TranslateDotProduct, Ir::None, None, kXYZ},
+    {Il::Dot4,                    TranslateDotProduct, Ir::None, None, kAllComponents},
+    {Il::DotHomogeneous,          TranslateDotProduct, Ir::None, None, kAllComponents},
+    {Il::Normalize2,              TranslateNormalize, Ir::None, None, kXY},
+    {Il::Normalize3,              TranslateNormalize, Ir::None, None, kXYZ},
+    {Il::Normalize4,              TranslateNormalize, Ir::None, None, kAllComponents},
+    {Il::Lerp,                    TranslateLerp, Ir::Vec4Interpolate},
+
+    {Il::ArcCosine,               TranslateArcSine},
+    {Il::ArcSine,                 TranslateArcSine},
+    {Il::ArcTangent,              TranslateArcTangent},
+
+    {Il::DerivativeX,             TranslateDerivative, Ir::ScalarDerivativeXCoarse},
+    {Il::DerivativeXCoarse,       TranslateDerivative, Ir::ScalarDerivativeXCoarse},
+    {Il::DerivativeXFine,         TranslateDerivative, Ir::ScalarDerivativeXFine},
+    {Il::DerivativeY,             TranslateDerivative, Ir::ScalarDerivativeYCoarse, None, 0, LastSource::Negated},
+    {Il::DerivativeYCoarse,       TranslateDerivative, Ir::ScalarDerivativeYCoarse, None, 0, LastSource::Negated},
+    {Il::DerivativeYFine,         TranslateDerivative, Ir::ScalarDerivativeYFine, None, 0, LastSource::Negated},
+
+    {Il::LaneWindow,              TranslateLaneWindow, Ir::ScalarRegisterWindowMove},
+    {Il::LaneCount,               TranslateLaneCount},
+    {Il::LaneIndex,               TranslateLaneIndex},
+    {Il::LaneBallot,              TranslateLaneBallot},
+    {Il::LaneRead,                TranslateLaneRead, Ir::ScalarIndexedRead},
+    {Il::LaneReadRelative,        TranslateLaneReadRelative, Ir::ScalarIndirectRead},
+    {Il::ActiveLaneMask,          TranslateActiveLaneMask},
+    {Il::ReadFixedRegister,       TranslateRegisterRead, Ir::ScalarReadFixedRegister},
+    {Il::ReadFlagRegister,        TranslateRegisterRead, Ir::ScalarReadFlagRegister},
+    {Il::ReadControlRegister,     TranslateRegisterRead, Ir::ScalarReadControlRegister},
+    {Il::ReadThreadField,         TranslateThreadField, Ir::ScalarReadLowNineBits},
+    {Il::ReadStateBits13To14,     TranslateStateField, Ir::ScalarReadStateField},
+    {Il::ReadStateBit12,          TranslateStateField, Ir::ScalarReadStateField},
+    {Il::ReadStateBits8To11,      TranslateStateField, Ir::ScalarReadStateField},
+    {Il::ReadStateBits0To2,       TranslateStateField, Ir::ScalarReadStateField},
+};
+
+constexpr ScalarRow kSinceFamC[] = {
+    {Il::AddHalfPair,             TranslateOperation, Ir::ScalarAddF16Pair},
+    {Il::MultiplyHalfPair,        TranslateOperation, Ir::ScalarMultiplyF16Pair},
+    {Il::MultiplyAddHalfPair,     TranslateOperation, Ir::ScalarMultiplyAddF16Pair},
+    {Il::CompareHalfPair,         TranslateCompare, Ir::ScalarCompareF16Pair},
+};
+// clang-format on
+
+} // namespace
+
+const ScalarRow* FindScalarRow(Generation generation, ILOpcode opcode)
 {
     using Table = std::array<const ScalarRow*, kILOpcodeCount>;
     constexpr auto with = [](Table table, std::span<const ScalarRow> rows) {
@@ -16,9 +97,12 @@ const ScalarRow* FindScalarRow(Generation, ILOpcode opcode)
             table[static_cast<uint32_t>(row.operation)] = &row;
         return table;
     };
-    static constexpr Table all = with({}, kCommonOperations<ScalarOperation>);
+    static constexpr Table famA = with(with({}, kCommonOperations<ScalarOperation>), kEveryGeneration);
+    static constexpr Table famC = with(famA, kSinceFamC);
+
+    const Table& table = generation >= Generation::FamC ? famC : famA;
     const auto index = static_cast<uint32_t>(opcode);
-    return index < kILOpcodeCount ? all[index] : nullptr;
+    return index < kILOpcodeCount ? table[index] : nullptr;
 }
 
 } // namespace OXA

@@ -7,97 +7,138 @@
 namespace OXA {
 namespace {
 
-template <class Body>
-void ForEachComponent(uint8_t components, Body body)
-{
-    for (uint32_t component = 0; component < 4; ++component)
-        if (components >> component & 1)
-            body(component, static_cast<uint8_t>(1 << component));
-}
-
-// Something that is the same for all objects, a component at a time.
-template <class ValueOf>
-uint32_t Load(ScalarOperation& op, uint32_t source, uint8_t components, IROpcode opcode, ValueOf valueOf)
-{
-    const uint32_t into = op.SourceTemporary(source);
-    op.WithComponents(components, [&] {
-        ForEachComponent(components, [&](uint32_t component, uint8_t mask) {
-            op.Op(opcode).Dst({into, mask}).Src(valueOf(component));
-        });
-    });
-    return into;
-}
-
-uint32_t ReadImmediate(ScalarOperation& op, uint32_t source, uint8_t components)
-{
-    return Load(op, source, components, IROpcode::ScalarMove, [&](uint32_t component) {
-        return IRValue::Immediate(op.il.GetSourceImmediateValue(source, component));
-    });
-}
-
 // A register of the payload holds two constants.
-uint32_t ReadConstant(ScalarOperation& op, uint32_t source, uint8_t components, uint32_t number)
+void ReadConstant(ScalarOperation& op, uint32_t number, uint32_t into, uint8_t components)
 {
-    return Load(op, source, components, IROpcode::BroadcastElement, [&](uint32_t component) {
+    LoadShared(op, into, components, IROpcode::BroadcastElement, [&](uint32_t component) {
         return IRValue(op.context.constants(number)).Element(number % 2 * 4 + component);
+    });
+}
+
+// The value of a register that no index reaches; nothing for kinds that have none.
+std::optional<uint32_t> FindRegister(ScalarOperation& op, ILRegister kind, uint32_t number)
+{
+    switch (kind) {
+    case ILRegister::Temporary:
+        return op.context.temporaries(number, 0, 0, 0);
+    case ILRegister::Input:
+        return op.context.inputs(number, 0, 0, 0);
+    case ILRegister::Output:
+        return op.context.outputs(number, 0, 0, 0);
+    default:
+        return {};
+    }
+}
+
+void ReadCycleCounter(ScalarOperation& op, uint32_t into, uint8_t components)
+{
+    op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
+        op.One(IROpcode::TimeRead, half).Dst(op.RegisterOf(into, component, half));
     });
 }
 
 } // namespace
 
+IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index)
+{
+    const SShaderSourceRegisterToken& from = *index.addressing;
+    const RegisterIndex place = {from.number, from.hasIndirectOffset ? index.addressingOffset : 0, nullptr, 0,
+                                 !from.hasIndirectOffset};
+    const uint32_t component = SwizzleComponent(from.swizzle, 0);
+    const auto mask = static_cast<uint8_t>(1 << component);
+    const uint32_t into = op.Scratch(3);
+    if (const std::optional<ArrayElement> element = FindElement(op, from.kind, place))
+        ReadElement(op, *element, into, mask);
+    else if (from.kind == ILRegister::Constant)
+        ReadConstant(op, place.Fixed(), into, mask);
+    else if (const std::optional<uint32_t> reg = FindRegister(op, from.kind, place.Fixed()))
+        return IRValue(*reg).Channel(component);
+    else
+        op.Refuse();
+    return IRValue(into).Channel(component);
+}
+
 uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t components)
 {
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
-    const bool isPlain = !token.hasIndirect && !token.hasIndirectOffset;
-    switch (token.kind) {
-    case ILRegister::Temporary:
-        if (isPlain)
-            return op.context.temporaries(token.number, 0, 0, 0);
-        break;
-    case ILRegister::Input:
-        if (isPlain)
-            return op.context.inputs(token.number, 0, 0, 0);
-        break;
-    case ILRegister::Output:
-        if (isPlain)
-            return op.context.outputs(token.number, 0, 0, 0);
-        break;
-    case ILRegister::Constant:
-        return ReadConstant(op, source, components, token.number);
-    case ILRegister::Immediate:
-        return ReadImmediate(op, source, components);
-    case ILRegister::StageValue:
-        return Load(op, source, components, IROpcode::ScalarMove,
-                    [&](uint32_t) { return IRValue::Immediate(op.stage.GetStageValue()); });
-    default:
-        break;
-    }
-    op.Refuse();
-    return 0;
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
+    const uint32_t into = op.SourceTemporary(source);
+    const std::optional<ArrayElement> element = FindElement(op, token.kind, index);
+    const bool isIndexedInput = token.kind == ILRegister::Input && index.addressing;
+    if (!element && !isIndexedInput)
+        if (const std::optional<uint32_t> reg = FindRegister(op, token.kind, index.Fixed()))
+            return *reg;
+
+    const auto loadShared = [&](auto valueOf) {
+        LoadShared(op, into, components, IROpcode::ScalarMove,
+                   [&](uint32_t component) { return IRValue::Immediate(valueOf(component)); });
+    };
+    if (element)
+        ReadElement(op, *element, into, components);
+    else if (isIndexedInput)
+        ReadIndexedInput(op, index, into, components);
+    else
+        switch (token.kind) {
+        case ILRegister::Constant:
+            ReadConstant(op, token.number, into, components);
+            break;
+        case ILRegister::Immediate:
+            loadShared([&](uint32_t c) { return op.il.GetSourceImmediateValue(source, c); });
+            break;
+        case ILRegister::StageValue:
+            loadShared([&](uint32_t) { return op.stage.GetStageValue(); });
+            break;
+        case ILRegister::ConstantBuffer:
+            ReadConstantBuffer(op, source, into, components);
+            break;
+        case ILRegister::Sampler:
+        case ILRegister::Resource:
+        case ILRegister::UAV:
+            ReadTableIndex(op, source, into);
+            break;
+        case ILRegister::CycleCounter:
+            ReadCycleCounter(op, into, components);
+            break;
+        default:
+            op.Refuse();
+            break;
+        }
+    return into;
 }
 
-std::optional<IRTarget> FindScalarDestination(ScalarOperation& op, uint32_t destination)
+void ReadScalarDestination(ScalarOperation& op, uint32_t destination, uint32_t into)
 {
     const SShaderDestinationRegisterToken& token = op.il.GetDestinationRegister(destination);
-    const bool isPlain = !token.hasIndirect && !token.hasIndirectOffset;
-    const bool isTemporary = token.kind == ILRegister::Temporary;
-    if (!isPlain || (!isTemporary && token.kind != ILRegister::Output))
-        return {};
-    return IRTarget(isTemporary ? op.context.temporaries(token.number, 0, 0, 0)
-                                : op.context.outputs(token.number, 0, 0, 0),
-                    token.WriteMask());
+    const RegisterIndex index = RegisterIndex::OfDestination(op.il, destination);
+    if (const std::optional<ArrayElement> element = FindElement(op, token.kind, index))
+        ReadElement(op, *element, into, token.writeMask);
+    else if (const std::optional<uint32_t> reg = FindRegister(op, token.kind, index.Fixed()))
+        op.Op(IROpcode::RegisterMove).Dst({into, token.WriteMask()}).Src(*reg);
+    else
+        op.Refuse();
 }
 
 void WriteScalarDestination(ScalarOperation& op, uint32_t destination, uint32_t from)
 {
-    const std::optional<IRTarget> found = FindScalarDestination(op, destination);
-    if (!found)
+    const SShaderDestinationRegisterToken& token = op.il.GetDestinationRegister(destination);
+    const RegisterIndex index = RegisterIndex::OfDestination(op.il, destination);
+    const bool hasPredicate = op.il.GetHeader().hasPredicate;
+    if (const std::optional<ArrayElement> element = FindElement(op, token.kind, index)) {
+        uint32_t value = from;
+        if (hasPredicate) { // messages know none, so that they write the old value again
+            value = op.Scratch(1);
+            ReadElement(op, *element, value, token.writeMask);
+            op.MoveIfPassed({value, token.WriteMask()}).Src(from);
+        }
+        return WriteElement(op, *element, value, token.writeMask);
+    }
+    const std::optional<uint32_t> reg = FindRegister(op, token.kind, index.Fixed());
+    if (!reg || token.kind == ILRegister::Input)
         return op.Refuse();
-    const IRTarget& target = *found;
-    if (op.il.GetHeader().hasPredicate)
-        op.MoveIfPassed(target).Src(from);
+    if (hasPredicate)
+        op.MoveIfPassed({*reg, token.WriteMask()}).Src(from);
     else
-        op.Op(IROpcode::RegisterMove).Dst(target).Src(from);
+        op.Op(IROpcode::RegisterMove).Dst({*reg, token.WriteMask()}).Src(from);
 }
 
 } // namespace OXA

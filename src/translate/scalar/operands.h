@@ -2,17 +2,49 @@
 // them by the verbs of ScalarOperation alone.
 #pragma once
 
+#include "ir/program/translation_context.h"
+#include "translate/register_index.h"
 #include "translate/scalar/operation.h"
 
 namespace OXA {
 
+// --- operands.cpp
 // The value that holds the given components of a source: the program's register itself where it has one, and
 // nothing is copied.
 uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t components);
-// The program's register. Empty for one that no result can simply be moved to.
-std::optional<IRTarget> FindScalarDestination(ScalarOperation& op, uint32_t destination);
+// What a destination holds now, for the components that the program writes.
+void ReadScalarDestination(ScalarOperation& op, uint32_t destination, uint32_t into);
 // What the operation computed, to where the program wants it. Channels that the program's predicate leaves
 // out keep what is there.
 void WriteScalarDestination(ScalarOperation& op, uint32_t destination, uint32_t from);
+// The index that an operand adds to its number: component x of the value that is read.
+IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index);
+// One instruction a component, which reads something that all objects share.
+template <class ValueOf>
+void LoadShared(ScalarOperation& op, uint32_t into, uint8_t components, IROpcode opcode, ValueOf valueOf)
+{
+    op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
+        op.One(opcode, half).Dst(op.RegisterOf(into, component, half)).Src(valueOf(component));
+    });
+}
+
+// --- operands_arrays.cpp: registers that an index reaches.
+struct ArrayElement
+{
+    SIndexedArray array;
+    uint32_t number;
+    RegisterIndex index; // its addressing register adds to the number
+    bool isOutput = false;
+};
+// Nothing for an operand that is a register of its own.
+std::optional<ArrayElement> FindElement(ScalarOperation& op, ILRegister kind, const RegisterIndex& index);
+void ReadElement(ScalarOperation& op, const ArrayElement& element, uint32_t into, uint8_t components);
+void WriteElement(ScalarOperation& op, const ArrayElement& element, uint32_t from, uint8_t components);
+void ReadIndexedInput(ScalarOperation& op, const RegisterIndex& index, uint32_t into, uint8_t components);
+
+// --- operands_resources.cpp
+void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components);
+// Only operands that an index addresses: handlers know the others by their number.
+void ReadTableIndex(ScalarOperation& op, uint32_t source, uint32_t into);
 
 } // namespace OXA

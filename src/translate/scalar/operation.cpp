@@ -1,14 +1,17 @@
 #include "translate/scalar/operation.h"
 
 #include "il/opcode_table.h"
+#include "ir/opcode_twins.h"
 #include "ir/program/scalar_contexts.h"
 #include "translate/operation_row.h"
 #include "translate/scalar/operands.h"
 #include "translate/scalar/translator.h"
-#include "ir/opcode_twins.h"
 
 namespace OXA {
 namespace {
+
+const CShaderInstruction kNoInstruction;
+constexpr ScalarRow kNoRow = {};
 
 // What a result is computed for. An operation without one looks at the first component of its sources.
 uint8_t WrittenComponents(const CShaderInstruction& il)
@@ -67,7 +70,7 @@ void ScalarStep::Make(uint32_t component, uint32_t half)
     CIRInstruction* ir = step.Get();
     if (!ir)
         return;
-    step.ChannelGroup(static_cast<uint8_t>(2 * context.MapHalf(half))).Precise(precise_);
+    step.ChannelGroup(op_.ChannelGroup(half)).Precise(precise_);
     ir->noMask |= noMask_;
     if (comparison_)
         ir->SetComparison(static_cast<Comparison>(*comparison_));
@@ -89,10 +92,10 @@ void ScalarStep::Make(uint32_t component, uint32_t half)
         if (predicateInverse_)
             ir->SetPredicateInverse(true, ir->SourceCount());
         step.ExtraSrc(readsPredicate_ ? op_.PredicateFlag(component, half)
-                                      : context.flags(*flagRead_, component, half));
+                                      : op_.FlagRegister(*flagRead_, component, half));
     }
     if (flagWritten_)
-        step.ExtraDst(context.flags(*flagWritten_, component, half));
+        step.ExtraDst(op_.FlagRegister(*flagWritten_, component, half));
 }
 
 ScalarStep::~ScalarStep()
@@ -123,7 +126,38 @@ ScalarOperation::ScalarOperation(CScalarTranslator& translator, CIRBuilder& ir, 
 {
 }
 
+ScalarOperation::ScalarOperation(CScalarTranslator& translator, CIRBuilder& ir)
+    : ScalarOperation(translator, ir, kNoInstruction, kNoRow)
+{
+    components_ = kAllComponents;
+}
+
 uint32_t ScalarOperation::HalfCount() const { return context.halves; }
+
+uint32_t ScalarOperation::RegisterOf(uint32_t value, uint32_t component, uint32_t half) const
+{
+    return context.RegisterOf(value, component, half);
+}
+
+uint8_t ScalarOperation::ChannelGroup(uint32_t half) const
+{
+    return static_cast<uint8_t>(2 * context.MapHalf(half));
+}
+
+uint32_t ScalarOperation::FlagRegister(uint32_t flag, uint32_t component, uint32_t half) const
+{
+    return flag == kProgramPredicate ? context.predicate(component, half)
+                                     : context.flags(flag, component, half);
+}
+
+CIRStep ScalarOperation::One(IROpcode opcode, uint32_t half, const SIRArguments& arguments)
+{
+    SIRArguments complete = arguments;
+    complete.registers = context.registersPerValue;
+    CIRStep step = ir.Op(opcode, complete);
+    step.ChannelGroup(ChannelGroup(half));
+    return step;
+}
 
 uint32_t ScalarOperation::SourceTemporary(uint32_t source) const
 {
@@ -201,6 +235,14 @@ ScalarStep ScalarOperation::Compare(IROpcode opcode, ILComparison comparison, co
     return step;
 }
 
+ScalarStep ScalarOperation::CompareInto(const IRTarget& mask, IROpcode opcode, ILComparison comparison,
+                                        const IRValue& a, const IRValue& b, uint32_t flag)
+{
+    ScalarStep step(*this, opcode, {.writesRegister = true});
+    step.Condition(comparison).Dst(mask).Src(a).Src(b).ExtraDst(flag).Precise(il.GetHeader().precise);
+    return step;
+}
+
 ScalarStep ScalarOperation::Select(const IRTarget& target, const IRValue& a, const IRValue& b, uint32_t flag)
 {
     ScalarStep step(*this, IROpcode::Vec4Select, {});
@@ -220,7 +262,7 @@ void ScalarOperation::LoadSourcePredicate(uint32_t source)
         Refuse();
     for (uint32_t half = 0; half < HalfCount(); ++half)
         ir.Op(IROpcode::FlagCopy)
-            .ChannelGroup(static_cast<uint8_t>(2 * context.MapHalf(half)))
+            .ChannelGroup(ChannelGroup(half))
             .ExtraSrc(context.predicate(SwizzleComponent(token.swizzle, 0), half))
             .ExtraDst(context.flags(0, 0, half));
 }
@@ -282,17 +324,11 @@ void ScalarOperation::StorePair()
 
 void ScalarOperation::Store(uint32_t destination)
 {
-    const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
-    if (token.kind == ILRegister::Null)
-        return;
-    WriteScalarDestination(*this, destination, ResultTemporary(destination));
+    if (il.GetDestinationRegister(destination).kind != ILRegister::Null)
+        WriteScalarDestination(*this, destination, ResultTemporary(destination));
 }
 
-void ScalarOperation::LoadDestination()
-{
-    if (const std::optional<IRTarget> place = FindScalarDestination(*this, 0))
-        Op(IROpcode::RegisterMove).Dst({ResultTemporary(), place->writeMask}).Src(place->reg);
-}
+void ScalarOperation::LoadDestination() { ReadScalarDestination(*this, 0, ResultTemporary()); }
 
 uint32_t ScalarOperation::PredicateFlag(uint32_t component, uint32_t half) const
 {

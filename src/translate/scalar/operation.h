@@ -90,6 +90,8 @@ struct ScalarOperation
 {
     ScalarOperation(CScalarTranslator& translator, CIRBuilder& ir, const CShaderInstruction& il,
                     const ScalarRow& row);
+    // For steps of the stage itself, which belong to no instruction of the program.
+    ScalarOperation(CScalarTranslator& translator, CIRBuilder& ir);
 
     CScalarTranslator& translator;
     CIRBuilder& ir;
@@ -105,8 +107,11 @@ struct ScalarOperation
     uint32_t ResultTemporary(uint32_t destination = 0) const;
     uint32_t Scratch(uint32_t index) const;
     uint32_t Flag(uint32_t index = 0) const { return index; } // a flag register for each component and half
+    // The same for the predicate register of the program.
+    static constexpr uint32_t kProgramPredicate = ~0u;
 
     // --- Sources
+    uint32_t HalfCount() const;
     uint32_t SourceCount() const;
     void Fetch(uint32_t sources, uint8_t components = 0);
     void FetchSource(uint32_t source) { FetchSource(source, components_); }
@@ -121,8 +126,25 @@ struct ScalarOperation
     ScalarStep Op(IROpcode opcode, const SIRArguments& arguments = {}) { return {*this, opcode, arguments}; }
     ScalarStep Compare(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b,
                        uint32_t flag = 0);
+    // The same, with a mask for every component.
+    ScalarStep CompareInto(const IRTarget& mask, IROpcode opcode, ILComparison comparison, const IRValue& a,
+                           const IRValue& b, uint32_t flag = 0);
     ScalarStep Select(const IRTarget& target, const IRValue& a, const IRValue& b, uint32_t flag);
     void Refuse() { ir.Refuse(); }
+
+    // --- Single instructions, whose operands are registers and not values.
+    CIRStep One(IROpcode opcode, uint32_t half, const SIRArguments& arguments = {});
+    // Calls the body with each component of a mask and each half.
+    template <class Body>
+    void ForEachRegister(uint8_t components, Body body)
+    {
+        for (uint32_t half = 0; half < HalfCount(); ++half)
+            for (uint32_t component = 0; component < 4; ++component)
+                if (components >> component & 1)
+                    body(component, half);
+    }
+    uint32_t RegisterOf(uint32_t value, uint32_t component, uint32_t half) const;
+    uint8_t ChannelGroup(uint32_t half) const;
 
     // --- Branches, which all channels of the thread take together.
     static constexpr bool kIsVec4 = false;
@@ -177,7 +199,7 @@ struct ScalarOperation
 
 private:
     friend ScalarStep;
-    uint32_t HalfCount() const;
+    uint32_t FlagRegister(uint32_t flag, uint32_t component, uint32_t half) const;
     // The flag that the program's predicate has for a component.
     uint32_t PredicateFlag(uint32_t component, uint32_t half) const;
 

@@ -31,6 +31,10 @@ public:
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block);
 };
 
+// Around the program: what it indexes is copied to where an index reaches it, and back.
+void StoreIndexedInputs(ScalarOperation& op);
+void LoadIndexedOutputs(ScalarOperation& op);
+
 // Null for an operation that this path does not have.
 const ScalarRow* FindScalarRow(Generation generation, ILOpcode opcode);
 

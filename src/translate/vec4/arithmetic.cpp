@@ -1,6 +1,5 @@
 // Arithmetic that only whole vectors have.
-#include "native/packing.h"
-#include "translate/common/math.h"
+#include "translate/common/arithmetic.h"
 #include "translate/vec4/handlers.h"
 
 namespace OXA {
@@ -21,25 +20,6 @@ void TranslateArcFunction(Vec4Operation& op)
 {
     op.Fetch(1);
     op.Compute(op.row.opcode).Src(op.Source(0)).ExtraDst(op.Flag(1));
-    op.Store();
-}
-
-// The vector (cosine, sine, 0, 1).
-void TranslateSinCosXY(Vec4Operation& op)
-{
-    op.Fetch(1);
-    const IRValue angle = op.SourceFor(IROpcode::Vec4Sin, 0);
-    const auto part = [&](uint8_t components) {
-        IRTarget target(op.ResultTemporary(), op.il.GetDestinationRegister(0));
-        target.writeMask &= components;
-        return target;
-    };
-    ComputeWave(op, part(SShaderWriteMask::X), IROpcode::Vec4Cos, angle);
-    ComputeWave(op, part(SShaderWriteMask::Y), IROpcode::Vec4Sin, angle);
-    uint32_t constants = 0;
-    PackVectorFloat4({0, 0, 0, 1}, constants);
-    op.ComputeInto(part(SShaderWriteMask::Z | SShaderWriteMask::W), IROpcode::Vec4LoadPackedImmediate)
-        .Src(IRValue::Immediate(constants));
     op.Store();
 }
 

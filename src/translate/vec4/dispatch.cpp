@@ -44,12 +44,10 @@ constexpr Vec4Row kEveryGeneration[] = {
     {Il::Dot3,             TranslateOperation, Ir::Vec4Dot3, None, kXYZ},
     {Il::Dot4,             TranslateOperation, Ir::Vec4Dot4, None, kAllComponents},
     {Il::DotHomogeneous,   TranslateOperation, Ir::Vec4DotHomogeneous, None, kAllComponents},
-    {Il::CrossProduct,     TranslateCrossProduct},
     {Il::Normalize2,       TranslateNormalize, Ir::Vec4Dot2, None, kXY},
     {Il::Normalize3,       TranslateNormalize, Ir::Vec4Dot3, None, kXYZ},
     {Il::Normalize4,       TranslateNormalize, Ir::Vec4Dot4, None, kAllComponents},
 
-    {Il::SineCosineLegacy,    TranslateSinCosXY},
     {Il::ArcCosine,           TranslateArcFunction, Ir::Vec4ArcCos},
     {Il::ArcSine,             TranslateArcFunction, Ir::Vec4ArcSin},
     {Il::ArcTangent,          TranslateArcFunction, Ir::Vec4ArcTan},
@@ -98,11 +96,6 @@ constexpr Vec4Row kEveryGeneration[] = {
     {Il::LoadStructured,              NotBuilt},
     {Il::LoadIndexedTemporary,        TranslateAddressedLoad},
     {Il::StoreIndexedTemporary,       TranslateAddressedStore},
-
-    {Il::EndProgram,            TranslateNothing},
-    {Il::ProfileStoreTime,      TranslateProfiling},
-    {Il::ProfileAccumulateTime, TranslateProfiling},
-    {Il::ProfileTimeEnd,        TranslateProfiling},
 };
 
 // Unordered access views

@@ -6,13 +6,6 @@
 namespace OXA {
 namespace {
 
-// What the value reads, in another order.
-IRValue Reordered(const IRValue& value, uint32_t x, uint32_t y, uint32_t z)
-{
-    const SShaderSwizzle swizzle = value.swizzle;
-    return value.Swizzled(SShaderSwizzle::Of(swizzle[x], swizzle[y], swizzle[z], swizzle[3]));
-}
-
 // A component of the register that neither x nor y reads.
 uint32_t UnreadComponent(const IRValue& value)
 {
@@ -45,30 +38,6 @@ void TranslateDot2(Vec4Operation& op)
     const IRValue a = withZero(0);
     const IRValue b = withZero(1);
     op.Compute(IROpcode::Vec4Dot3).Src(a).Src(b);
-    op.Store();
-}
-
-// The cross product has three components; the fourth becomes 1.
-void TranslateCrossProduct(Vec4Operation& op)
-{
-    op.Fetch(2, SShaderWriteMask::XYZ);
-    const IRValue a = op.Source(0);
-    const IRValue b = op.Source(1);
-    const uint32_t subtracted = op.Scratch(0);
-    op.Intermediate(IROpcode::Vec4Multiply, subtracted).Src(Reordered(a, 2, 0, 1)).Src(Reordered(b, 1, 2, 0));
-
-    IRTarget result(op.ResultTemporary(), op.il.GetDestinationRegister(0));
-    const bool hasFourth = op.il.GetDestinationRegister(0).Writes(3);
-    result.writeMask &= SShaderWriteMask::XYZ;
-    op.ComputeInto(result, IROpcode::Vec4MultiplyAdd)
-        .Src(Reordered(a, 1, 2, 0))
-        .Src(Reordered(b, 2, 0, 1))
-        .Src(-IRValue(subtracted));
-    if (hasFourth) {
-        result.writeMask = SShaderWriteMask::W;
-        result.type = IRDataType::F32;
-        op.ComputeInto(result, IROpcode::Vec4Move).Src(IRValue::Immediate(1.0f));
-    }
     op.Store();
 }
 

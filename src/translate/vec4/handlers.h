@@ -8,29 +8,21 @@ namespace OXA {
 
 // arithmetic.cpp
 Vec4Handler TranslateTypedMove;
+Vec4Handler TranslateArcFunction;
 
 // select.cpp
 Vec4Handler TranslateCompare;
 
 // dot.cpp
 Vec4Handler TranslateDot2;
-Vec4Handler TranslateCrossProduct;
 Vec4Handler TranslateNormalize;
 
 // color_conversion.cpp
 Vec4Handler TranslateColorSpaceConversion;
 
-// math.cpp
-Vec4Handler TranslateSinCosXY;
-Vec4Handler TranslateArcFunction;
-
 // indexed_temporaries.cpp
 Vec4Handler TranslateAddressedLoad;
 Vec4Handler TranslateAddressedStore;
-
-// translator.cpp
-Vec4Handler TranslateProfiling;
-Vec4Handler TranslateNothing;
 
 // Null for an operation that this path does not have.
 const Vec4Row* FindVec4Row(Generation generation, ILOpcode opcode);

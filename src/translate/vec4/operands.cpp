@@ -104,7 +104,7 @@ void ReadSystemValue(Vec4Operation& op, ILRegister kind, uint32_t into)
 void Vec4Operation::FetchSource(uint32_t source, uint8_t mask)
 {
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    const SVec4RegisterIndex index = SVec4RegisterIndex::OfSource(il, source);
+    const RegisterIndex index = RegisterIndex::OfSource(il, source);
     const uint32_t into = SourceTemporary(source);
     switch (token.kind) {
     case ILRegister::Temporary:
@@ -138,7 +138,7 @@ void Vec4Operation::FetchSource(uint32_t source, uint8_t mask)
 void Vec4Operation::PrepareDestination(uint32_t destination)
 {
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
-    const SVec4RegisterIndex index = SVec4RegisterIndex::OfDestination(il, destination);
+    const RegisterIndex index = RegisterIndex::OfDestination(il, destination);
     const uint32_t into = ResultTemporary(destination);
     switch (token.kind) {
     case ILRegister::Temporary:
@@ -163,7 +163,7 @@ void Vec4Operation::PrepareDestination(uint32_t destination)
 void Vec4Operation::Store(uint32_t destination, uint8_t mask)
 {
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
-    const SVec4RegisterIndex index = SVec4RegisterIndex::OfDestination(il, destination);
+    const RegisterIndex index = RegisterIndex::OfDestination(il, destination);
     const uint32_t from = ResultTemporary(destination);
     switch (token.kind) {
     case ILRegister::Temporary:

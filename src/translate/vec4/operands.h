@@ -2,8 +2,8 @@
 // Vec4Operation alone.
 #pragma once
 
+#include "translate/register_index.h"
 #include "translate/vec4/operation.h"
-#include "translate/vec4/register_index.h"
 
 namespace OXA {
 
@@ -26,21 +26,21 @@ void FetchInput(Vec4Operation& op, uint32_t source, uint8_t mask);
 bool NamesControlPoint(const Vec4Operation& op, uint32_t source);
 void FetchPatchRegister(Vec4Operation& op, uint32_t source);
 void FetchPatchConstant(Vec4Operation& op, uint32_t source, uint8_t mask);
-void ReadPatchOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into);
-void WritePatchOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask);
+void ReadPatchOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t into);
+void WritePatchOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask);
 
 // --- operands_resources.cpp
-void ReadTableIndex(Vec4Operation& op, ILRegister kind, const SVec4RegisterIndex& operand, uint32_t into);
+void ReadTableIndex(Vec4Operation& op, ILRegister kind, const RegisterIndex& operand, uint32_t into);
 void FetchConstantBuffer(Vec4Operation& op, uint32_t source);
 
 // --- operands_arrays.cpp
-void ReadTemporary(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into);
-void WriteTemporary(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask);
+void ReadTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t into);
+void WriteTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask);
 void ReadArrayElement(Vec4Operation& op, uint32_t into, uint32_t array, uint32_t element);
-void ReadOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into);
-void WriteOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask);
+void ReadOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t into);
+void WriteOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask);
 // An index alone, in the first component of a register. Returns `into`.
-uint32_t MoveIndex(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into);
+uint32_t MoveIndex(Vec4Operation& op, const RegisterIndex& index, uint32_t into);
 // The place of a register that an index names, among those that lie side by side.
 void FindPlace(Vec4Operation& op, uint32_t place, NamedRegisters<2>& map, uint32_t number);
 

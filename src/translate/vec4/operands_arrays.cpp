@@ -11,7 +11,7 @@ namespace OXA {
 namespace {
 
 // Scratch memory counts in halves of the thread's registers.
-uint32_t ScaleIndex(Vec4Operation& op, const SVec4RegisterIndex& index)
+uint32_t ScaleIndex(Vec4Operation& op, const RegisterIndex& index)
 {
     const uint32_t scaled = op.AddressRegister(0);
     LoadAddress(op, 0, *index.addressing, index.addressingOffset);
@@ -81,7 +81,7 @@ void WriteRegisterArray(Vec4Operation& op, const SIndexedArray& array, uint32_t 
 } // namespace
 
 // Register arrays take the index from the first component.
-uint32_t MoveIndex(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into)
+uint32_t MoveIndex(Vec4Operation& op, const RegisterIndex& index, uint32_t into)
 {
     LoadAddress(op, 0, *index.addressing, index.addressingOffset);
     op.Op(IROpcode::Vec4Move)
@@ -92,7 +92,7 @@ uint32_t MoveIndex(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t 
 
 // --- Temporaries
 
-void ReadTemporary(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into)
+void ReadTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t into)
 {
     const SIndexedArray array = op.context.arrays.Get(index.number);
     if (index.isPlain)
@@ -134,7 +134,7 @@ void ReadArrayElement(Vec4Operation& op, uint32_t into, uint32_t number, uint32_
     op.SplitParts(into);
 }
 
-void WriteTemporary(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask)
+void WriteTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask)
 {
     const SIndexedArray array = op.context.arrays.Get(index.number);
     if (index.isPlain) {
@@ -200,7 +200,7 @@ const SIndexedArray& IndexedOutputs(Vec4Operation& op)
     return array;
 }
 
-uint32_t OutputIndex(Vec4Operation& op, const SVec4RegisterIndex& index)
+uint32_t OutputIndex(Vec4Operation& op, const RegisterIndex& index)
 {
     const uint32_t number = op.AddressRegister(0), place = op.AddressRegister(1);
     LoadAddress(op, 0, *index.addressing, index.addressingOffset);
@@ -214,7 +214,7 @@ uint32_t OutputIndex(Vec4Operation& op, const SVec4RegisterIndex& index)
 
 } // namespace
 
-void ReadOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into)
+void ReadOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t into)
 {
     if (!index.addressing)
         Move(op, into, op.context.outputs(index.Fixed()));
@@ -222,7 +222,7 @@ void ReadOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t int
         ReadRegisterArray(op, outputs, into, OutputIndex(op, index), 0);
 }
 
-void WriteOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask)
+void WriteOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask)
 {
     if (!index.addressing)
         StoreRegister(op, op.context.outputs(index.Fixed()), from, mask);

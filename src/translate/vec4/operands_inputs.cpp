@@ -69,7 +69,7 @@ void FetchInput(Vec4Operation& op, uint32_t source, uint8_t mask)
         return op.Refuse();
 
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
-    const SVec4RegisterIndex index = SVec4RegisterIndex::OfSource(op.il, source);
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     const uint32_t vertex = token.hasAccessOffset ? op.il.GetSourceAccessOffset(source) : 0;
     const uint32_t into = op.SourceTemporary(source);
     const bool hasHalves = op.stage.GetStorageKind() == StageStorage::Domain;
@@ -118,7 +118,7 @@ bool NamesControlPoint(const Vec4Operation& op, uint32_t source)
 void FetchPatchRegister(Vec4Operation& op, uint32_t source)
 {
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
-    const SVec4RegisterIndex index = SVec4RegisterIndex::OfSource(op.il, source);
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     const uint32_t into = op.SourceTemporary(source);
     const uint32_t pitch = op.stage.GetControlPointPitch(token.kind);
 
@@ -136,7 +136,7 @@ void FetchPatchRegister(Vec4Operation& op, uint32_t source)
 
 void FetchPatchConstant(Vec4Operation& op, uint32_t source, uint8_t mask)
 {
-    const SVec4RegisterIndex index = SVec4RegisterIndex::OfSource(op.il, source);
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     if (op.stage.GetStorageKind() != StageStorage::Domain)
         return FetchPatchRegister(op, source);
     if (index.addressing)
@@ -147,7 +147,7 @@ void FetchPatchConstant(Vec4Operation& op, uint32_t source, uint8_t mask)
 }
 
 // Patch constants that the program itself writes.
-void ReadPatchOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t into)
+void ReadPatchOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t into)
 {
     SPatchRegister place = {ILRegister::PatchOutput, index.Fixed(), {}};
     if (index.addressing)
@@ -155,7 +155,7 @@ void ReadPatchOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_
     op.stage.ReadPatchRegister(op.ir, place, into);
 }
 
-void WritePatchOutput(Vec4Operation& op, const SVec4RegisterIndex& index, uint32_t from, uint8_t mask)
+void WritePatchOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask)
 {
     SPatchRegister place = {ILRegister::PatchOutput, index.Fixed(), {}};
     if (index.addressing)

@@ -1,9 +1,8 @@
 // Constant buffers, and the binding-table indices of resources that the program chooses at run time.
 #include "translate/vec4/operands.h"
 
-#include "ir/classes/alu/transfer/transfer.h"
 #include "ir/program/vec4_contexts.h"
-#include "translate/operand_location.h"
+#include "translate/constant_buffers.h"
 #include "translate/vec4/translator.h"
 
 #include <algorithm>
@@ -42,7 +41,7 @@ uint32_t LoadTableIndex(Vec4Operation& op, uint32_t address, const SShaderSource
 } // namespace
 
 // Only operands that an index addresses: the handlers know the others by their number.
-void ReadTableIndex(Vec4Operation& op, ILRegister kind, const SVec4RegisterIndex& operand, uint32_t into)
+void ReadTableIndex(Vec4Operation& op, ILRegister kind, const RegisterIndex& operand, uint32_t into)
 {
     if (!operand.addressing)
         return op.Refuse();
@@ -62,84 +61,24 @@ void ReadTableIndex(Vec4Operation& op, ILRegister kind, const SVec4RegisterIndex
 
 // --- Constant buffers
 
-namespace {
-
-struct ConstantOperand
-{
-    uint32_t buffer;
-    uint32_t slot;
-    uint32_t offset;
-    SResourceBinding memory;            // where the payload has its address
-    std::optional<uint32_t> tableIndex; // holds what is added to the buffer's number
-};
-
-CIRStep LoadConstant(Vec4Operation& op, IROpcode opcode, uint32_t into, const ConstantOperand& constant,
-                     const IRValue* element = nullptr)
-{
-    const bool isInTable = !constant.memory.IsInPayload();
-    CIRStep load = op.Op(opcode, {.registers = op.RegistersPerValue(),
-                                  .usesBindingTable = isInTable,
-                                  .dynamicIndex = constant.tableIndex.has_value()});
-    if (!load.Get())
-        return load;
-    load.Set(&CIRTransfer::resourceIndex, constant.buffer)
-        .Set(&CIRTransfer::resourceSlot, constant.slot)
-        .Dst(into);
-    if (load.Get()->GetHeaderRegisterCount() != 0)
-        load.Src(op.context.threadHeader());
-    if (element)
-        load.Src(*element);
-    load.Src(IRValue::Immediate(constant.offset));
-    // Some can read at two offsets.
-    const bool readsWholeBlock = opcode == IROpcode::BoundBlockRead || opcode == IROpcode::AddressBlockRead;
-    if (!readsWholeBlock)
-        load.SkipSrc();
-    if (!isInTable)
-        load.Src(IRValue(constant.memory.first).Element(constant.memory.second));
-    if (constant.tableIndex)
-        load.Src(IRValue(*constant.tableIndex).Quad(0));
-    return load;
-}
-
-// The client wrote them into the payload, where no index reaches them.
-void ReadRootConstant(Vec4Operation& op, uint32_t into, const SVec4RegisterIndex& index,
-                      const SRootConstants& constants, SShaderSwizzle swizzle)
-{
-    uint32_t last = 0;
-    for (uint32_t channel = 0; channel < kChannelCount; ++channel)
-        last = std::max(last, swizzle[channel]);
-    if (index.addressing || !op.stage.GetInputDescriptor().HasConstantsInRegisters() ||
-        uint64_t{index.offset} * kChannelCount + last >= constants.count)
-        return op.Refuse();
-
-    const uint32_t dword =
-        constants.block * CCompilerInput::kBlockDwords + constants.dword + index.offset * kChannelCount;
-    const uint32_t reg = op.context.firstPreparedRegister + dword / op.setup.simdMode;
-    if (op.setup.HasHalfRegisters())
-        Move(op, into, reg);
-    else
-        op.Op(IROpcode::BroadcastQuad).Dst(into).Src(IRValue(reg).Quad(dword % CCompilerInput::kBlockDwords));
-}
-
-} // namespace
-
 void FetchConstantBuffer(Vec4Operation& op, uint32_t source)
 {
-    SRegisterBinding location;
-    if (!op.ir.Check(GetSourceOperandLocation(op.stage, op.il, source, location)))
-        return;
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
-    const SVec4RegisterIndex index = SVec4RegisterIndex::OfSource(op.il, source);
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     const uint32_t into = op.SourceTemporary(source);
-    if (const CCompilerInput* input = op.stage.GetInputDescriptor().input.Get())
-        if (const SRootConstants* constants = input->FindRootConstants(location.number, location.space))
-            return ReadRootConstant(op, into, index, *constants, token.Swizzle());
-
-    ConstantOperand constant = {token.number, location.number, index.offset, {}, {}};
-    if (op.setup.client == COMPILER_CLIENT_TYPE::Direct3D12) {
-        constant.memory = ResolveRegisterLocation(op.setup, op.stage, location);
-        if (!constant.memory)
-            return op.Refuse();
+    ConstantOperand constant = FindConstantOperand(op.ir, op.setup, op.stage, op.il, source);
+    if (!op.ir)
+        return;
+    if (constant.payloadDword) {
+        const uint32_t dword = *constant.payloadDword;
+        const uint32_t reg = op.context.firstPreparedRegister + dword / op.setup.simdMode;
+        if (op.setup.HasHalfRegisters())
+            Move(op, into, reg);
+        else
+            op.Op(IROpcode::BroadcastQuad)
+                .Dst(into)
+                .Src(IRValue(reg).Quad(dword % CCompilerInput::kBlockDwords));
+        return;
     }
     if (token.hasAccess) {
         const uint32_t address = index.addressing ? 1 : 0;
@@ -154,29 +93,29 @@ void FetchConstantBuffer(Vec4Operation& op, uint32_t source)
         constant.tableIndex = tableIndex;
     }
 
-    const bool hasWideAddress = constant.memory.IsInPayload() && op.setup.HasWideAddresses();
-    const bool hasParts = op.RegistersPerValue() > 1;
+    const bool hasWideAddress = constant.HasWideAddress(op.setup);
+    const uint32_t registers = op.RegistersPerValue();
+    const auto read = [&](IROpcode opcode, const IRValue* element = nullptr) {
+        ReadConstants(op.ir, op.context, opcode, into, constant, registers, element);
+    };
     if (index.addressing) {
         LoadAddress(op, 0, *index.addressing, index.addressingOffset);
         const IRValue element(op.AddressRegister(0), index.addressing->Swizzle());
         IROpcode opcode =
             hasWideAddress ? IROpcode::AddressPairedOffsetReadVec4 : IROpcode::BoundPairedOffsetReadVec4;
-        if (!hasParts && op.setup.hardware.Has(Workaround::ConstantsThroughSampler))
+        if (registers == 1 && op.setup.hardware.Has(Workaround::ConstantsThroughSampler))
             opcode = IROpcode::SamplerLoadVec4;
-        LoadConstant(op, opcode, into, constant, &element);
+        read(opcode, &element);
         op.SplitParts(into);
-    } else if (hasParts) {
-        LoadConstant(op, hasWideAddress ? IROpcode::AddressBlockRead : IROpcode::BoundBlockRead, into,
-                     constant);
+    } else if (registers > 1) {
+        read(hasWideAddress ? IROpcode::AddressBlockRead : IROpcode::BoundBlockRead);
         op.SplitParts(into);
     } else if (op.translator.constructs.IfDepth() == 0) {
         // Passes join reads of neighbouring constants. Each has half a register.
-        LoadConstant(op, hasWideAddress ? IROpcode::AddressBlockRead : IROpcode::BoundBlockRead, into,
-                     constant);
+        read(hasWideAddress ? IROpcode::AddressBlockRead : IROpcode::BoundBlockRead);
         op.Op(IROpcode::BroadcastQuad).Dst(into).Src(into);
     } else {
-        LoadConstant(op, hasWideAddress ? IROpcode::AddressPairedOffsetRead : IROpcode::BoundPairedOffsetRead,
-                     into, constant);
+        read(hasWideAddress ? IROpcode::AddressPairedOffsetRead : IROpcode::BoundPairedOffsetRead);
     }
 }
 

@@ -6,7 +6,7 @@
 #include "ir/classes/control/control_flow.h"
 #include "ir/program/vec4_contexts.h"
 #include "native/encoder.h"
-#include "translate/vec4/register_index.h"
+#include "translate/register_index.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {
@@ -41,8 +41,8 @@ enum class Overlap
 Overlap FindOverlap(const CShaderInstruction& il)
 {
     const ILRegister kind = il.GetDestinationRegister(0).kind;
-    const auto a = SVec4RegisterIndex::OfDestination(il, 0);
-    const auto b = SVec4RegisterIndex::OfDestination(il, 1);
+    const auto a = RegisterIndex::OfDestination(il, 0);
+    const auto b = RegisterIndex::OfDestination(il, 1);
     const bool areArrays = kind == ILRegister::Temporary;
     if (kind != il.GetDestinationRegister(1).kind ||
         (areArrays && (a.number != b.number || a.isPlain != b.isPlain)))

@@ -31,7 +31,4 @@ public:
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block);
 };
 
-// How the thread treats denormal numbers: a prologue sets it.
-void EmitDenormModeSetup(Vec4Operation& op);
-
 } // namespace OXA

@@ -40,7 +40,8 @@ void EmitSurfaceByteCompareWrite(EmitContext& code, const CIRSurfaceAccess& ir)
 {
     const uint32_t flag = ir.ExtraDestination(0).reg;
     const NativeOperand block = code.Source(0).Plain().Next();
-    // Dword 0 is the reference, dword 1 the mask under which bytes are compared, dword 2 the bits that change.
+    // Dword 0 is the reference, dword 1 the mask under which bytes are compared, dword 2 the bits that
+    // change.
     const NativeOperand values = code.Source(1).Plain();
     const NativeOperand reference = values.Element(0), mask = values.Element(1), written = values.Element(2);
     const NativeOperand bytes = code.Destination(0).Plain(), masked = code.Destination(1).Plain();

@@ -45,8 +45,7 @@ void WriteIndexMap(CIRBuilder& ir, const Declaration& declaration, NamedRegister
 ErrorCode CVertexShaderTranslator::EmitPrologue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
-    Vec4Operation op(*vec4_, ir);
-    EmitDenormModeSetup(op);
+    EmitDenormModeSetup(setup, *this, ir);
     if (IsOpenGL() && FixesInputs())
         FixInputs(ir);
     if (IsOpenGL())

@@ -1,5 +1,6 @@
 // Arc sine, arc cosine and arc tangent. The hardware has none: the argument is brought into a range
 // where a quotient of polynomials comes close, and quadrant and sign are put right afterwards.
+#include "ir/classes/alu/arc_approximation.h"
 #include "ir/classes/alu/vec4_alu/emitters.h"
 
 #include <bit>
@@ -46,11 +47,10 @@ struct ArcSequence
         code.Math(function, NativeType::F32).If(flag).Dst(value).Src(value).Src(code.Null());
     }
 
-    // result = y + y * s * P(s) / Q(s), where y is the reduced argument and s its square. The
-    // coefficients stand from the highest power down; that of Q's is 1.
     template <size_t kDegree>
-    void Approximate(const float (&p)[kDegree], const float (&q)[kDegree])
+    void Approximate(const ArcApproximation<kDegree>& approximation)
     {
+        const auto& [p, q] = approximation;
         const NativeOperand square = Scratch(2);
         const NativeOperand divisor = Scratch(4);
         Op(NativeOpcode::Multiply).Dst(square).Src(reduced).Src(reduced);
@@ -76,15 +76,14 @@ struct ArcSequence
     }
 };
 
-// arcsin |x| = pi/2 - 2 arcsin sqrt((1 - |x|) / 2), for the steep end of the curve.
 void ReduceArcSine(ArcSequence& arc)
 {
     arc.Op(NativeOpcode::Add).Dst(arc.reduced).Src(-arc.magnitude).Src(Float(1));
     arc.Op(NativeOpcode::Multiply).Dst(arc.reduced).Src(arc.reduced).Src(Float(0.5f));
-    arc.Compare(arc.magnitude, ConditionModifier::Greater, 0.575f);
+    arc.Compare(arc.magnitude, ConditionModifier::Greater, kSteepArcSine);
     arc.MathWhere(MathFunction::SquareRoot, arc.reduced);
     arc.Op(NativeOpcode::Move).If(arc.flag, true).Dst(arc.reduced).Src(arc.magnitude);
-    arc.Approximate({-0.5011623f, 0.9152015f}, {-5.4786544f, 5.4912305f});
+    arc.Approximate(kArcSineApproximation);
 }
 
 } // namespace
@@ -95,7 +94,7 @@ void EmitVec4ArcTangent(EmitContext& code, const AluEmission&)
     arc.Op(NativeOpcode::Move).Dst(arc.reduced).Src(arc.magnitude);
     arc.Compare(arc.reduced, ConditionModifier::Greater, 1);
     arc.MathWhere(MathFunction::Reciprocal, arc.reduced);
-    arc.Approximate({-0.82336295f, -5.674867f, -6.565555f}, {11.335388f, 28.842468f, 19.696671f});
+    arc.Approximate(kArcTangentApproximation);
     arc.Op(NativeOpcode::Add).If(arc.flag).Dst(arc.result).Src(-arc.result).Src(kHalfPi);
     arc.Compare(arc.x, ConditionModifier::Less, 0);
     arc.Op(NativeOpcode::Move).If(arc.flag).Dst(arc.result).Src(-arc.result);

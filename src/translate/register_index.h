@@ -5,7 +5,7 @@
 
 namespace OXA {
 
-struct SVec4RegisterIndex
+struct RegisterIndex
 {
     uint32_t number;
     uint32_t offset;                              // added to it
@@ -15,12 +15,18 @@ struct SVec4RegisterIndex
 
     uint32_t Fixed() const { return number + offset; }
 
-    static SVec4RegisterIndex OfSource(const CShaderInstruction& il, uint32_t i)
+    static RegisterIndex OfSource(const CShaderInstruction& il, uint32_t i)
     {
         return Of(il.GetSourceRegister(i), il.GetSourceIndirectOffset(i), il.GetSourceIndirectRegister(i),
                   il.GetSourceIndirectRegisterOffset(i));
     }
-    static SVec4RegisterIndex OfDestination(const CShaderInstruction& il, uint32_t i)
+    // What chooses among resources, beside the index into the one that is chosen.
+    static RegisterIndex OfAccess(const CShaderInstruction& il, uint32_t i)
+    {
+        return {0, static_cast<uint32_t>(il.GetSourceAccessOffset(i)), &il.GetSourceAccessRegister(i),
+                static_cast<uint32_t>(il.GetSourceAccessRegisterOffset(i)), false};
+    }
+    static RegisterIndex OfDestination(const CShaderInstruction& il, uint32_t i)
     {
         return Of(il.GetDestinationRegister(i), il.GetDestinationIndirectOffset(i),
                   il.GetDestinationIndirectRegister(i), il.GetDestinationIndirectRegisterOffset(i));
@@ -28,8 +34,8 @@ struct SVec4RegisterIndex
 
 private:
     template <class Token>
-    static SVec4RegisterIndex Of(const Token& token, int32_t offset,
-                                 const SShaderSourceRegisterToken& addressing, int32_t addressingOffset)
+    static RegisterIndex Of(const Token& token, int32_t offset, const SShaderSourceRegisterToken& addressing,
+                            int32_t addressingOffset)
     {
         return {token.number, static_cast<uint32_t>(offset), token.hasIndirect ? &addressing : nullptr,
                 static_cast<uint32_t>(addressingOffset), !token.hasIndirect && !token.hasIndirectOffset};

@@ -1,0 +1,59 @@
+// Conversions that round in a mode of their own. The mode is one of the thread.
+#include "translate/common/arithmetic.h"
+#include "translate/scalar/handlers.h"
+
+namespace OXA {
+namespace {
+
+struct RoundedConversion
+{
+    IROpcode opcode;
+    IROpcode mode;
+};
+
+constexpr RoundedConversion kRounded[] = {
+    {IROpcode::ScalarS32ToF32RoundDown, IROpcode::RoundingModeDown},
+    {IROpcode::ScalarS32ToF32RoundUp, IROpcode::RoundingModeUp},
+    {IROpcode::ScalarS32ToF32RoundToZero, IROpcode::RoundingModeTowardZero},
+    {IROpcode::ScalarU32ToF32RoundDown, IROpcode::RoundingModeDown},
+    {IROpcode::ScalarU32ToF32RoundUp, IROpcode::RoundingModeUp},
+    {IROpcode::ScalarU32ToF32RoundToZero, IROpcode::RoundingModeTowardZero},
+};
+
+} // namespace
+
+void TranslateRoundedConversion(ScalarOperation& op)
+{
+    const RoundedConversion* rounded = std::ranges::find(kRounded, op.row.opcode, &RoundedConversion::opcode);
+    if (rounded == std::end(kRounded))
+        return op.Refuse();
+    op.ir.Op(rounded->mode);
+    TranslateOperation(op);
+    op.ir.Op(IROpcode::RoundingModeDefault);
+}
+
+// The row names the mode. What is narrowed is the precision that the program declares for the destination.
+void TranslateRoundedMove(ScalarOperation& op)
+{
+    op.ir.Op(op.row.opcode);
+    op.Fetch(1);
+    op.Compute(IROpcode::Vec4Move, IRDataType::F32).Src(op.Source(0)).Precise(true);
+    op.Store();
+    op.ir.Op(IROpcode::RoundingModeDefault);
+}
+
+// Gives a register another type; what the program does with its value comes behind that.
+void TranslateTypedMove(ScalarOperation& op)
+{
+    op.Fetch(1);
+    const IRValue source = op.Source(0);
+    const IRTarget typed(op.ResultTemporary(1), kAllComponents, op.row.type);
+    op.Op(op.row.opcode).Dst(typed).Src({source.reg, source.swizzle});
+    IRValue value = typed.reg;
+    value.negate = source.negate;
+    value.absolute = source.absolute;
+    op.Compute(IROpcode::Vec4Move, op.row.type).Src(value);
+    op.Store();
+}
+
+} // namespace OXA

@@ -1,0 +1,42 @@
+// The handlers of operations that only this path translates in its own way, by the source that holds them.
+// dispatch.cpp says which operation takes which.
+#pragma once
+
+#include "translate/scalar/operation.h"
+
+namespace OXA {
+
+using ScalarHandler = void(ScalarOperation& op);
+
+// select.cpp
+ScalarHandler TranslateCompare;
+
+// conversions.cpp
+ScalarHandler TranslateTypedMove;
+ScalarHandler TranslateRoundedConversion;
+ScalarHandler TranslateRoundedMove;
+
+// vectors.cpp
+ScalarHandler TranslateDotProduct;
+ScalarHandler TranslateNormalize;
+ScalarHandler TranslateLerp;
+ScalarHandler TranslateColorSpaceConversion;
+ScalarHandler TranslateDerivative;
+
+// arc.cpp
+ScalarHandler TranslateArcSine; // and cosine
+ScalarHandler TranslateArcTangent;
+
+// lanes.cpp
+ScalarHandler TranslateLaneCount;
+ScalarHandler TranslateLaneIndex;
+ScalarHandler TranslateLaneBallot;
+ScalarHandler TranslateActiveLaneMask;
+ScalarHandler TranslateLaneRead;
+ScalarHandler TranslateLaneReadRelative;
+ScalarHandler TranslateLaneWindow;
+ScalarHandler TranslateRegisterRead;
+ScalarHandler TranslateThreadField;
+ScalarHandler TranslateStateField;
+
+} // namespace OXA

@@ -1,0 +1,192 @@
+// Arrays of temporaries, and the inputs and outputs that a program indexes. Each channel picks an element of
+// its own, so they lie in scratch memory, where every channel has its own dword of a register.
+#include "ir/classes/alu/transfer/transfer.h"
+#include "ir/program/scalar_contexts.h"
+#include "translate/scalar/operands.h"
+#include "translate/translator.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+uint32_t RegistersPerElement(const ScalarOperation& op)
+{
+    return kChannelCount * op.HalfCount() * op.context.registersPerValue;
+}
+
+// Dwords from the array's first register on. An element behind the last one is the last one.
+uint32_t LoadPlaces(ScalarOperation& op, const ArrayElement& element)
+{
+    constexpr uint32_t kRegisterDwords = 8;
+    const uint32_t place = op.Scratch(2), number = op.Scratch(3);
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        if (element.index.addressing) { // which may lie in an array itself
+            const IRValue chosen = ReadIndex(op, element.index);
+            const uint32_t dwords = RegistersPerElement(op) * kRegisterDwords;
+            op.Op(IROpcode::Vec4AddS32).Dst(number).Src(chosen).Src(IRValue::Immediate(element.number));
+            op.Op(IROpcode::Vec4MinimumU32)
+                .Dst(number)
+                .Src(number)
+                .Src(IRValue::Immediate(element.array.registers - 1));
+            op.Op(IROpcode::Vec4ShiftLeft)
+                .Dst(number)
+                .Src(number)
+                .Src(IRValue::Immediate(static_cast<uint32_t>(std::countr_zero(dwords))));
+        }
+        op.Op(IROpcode::ChannelIndex).Dst(place);
+        if (element.index.addressing)
+            op.Op(IROpcode::Vec4AddS32).Dst(place).Src(place).Src(number);
+    });
+    return place;
+}
+
+IRValue FirstRegister(const ScalarOperation& op, const ArrayElement& element, uint32_t component,
+                      uint32_t half)
+{
+    const uint32_t fixed = element.index.addressing ? 0 : element.number * RegistersPerElement(op);
+    return IRValue::Immediate(element.array.scratchOffset + fixed + op.RegisterOf(0, component, half));
+}
+
+// There is nothing behind an array.
+bool IsBehindArray(const ArrayElement& element)
+{
+    return !element.index.addressing && element.number >= element.array.registers;
+}
+
+uint32_t& WritesTo(ScalarOperation& op, const ArrayElement& element)
+{
+    return element.isOutput ? op.stage.counters.indexedOutputWrites
+                            : op.stage.counters.indexedTemporaryWrites;
+}
+
+} // namespace
+
+std::optional<ArrayElement> FindElement(ScalarOperation& op, ILRegister kind, const RegisterIndex& index)
+{
+    if (kind == ILRegister::Output) {
+        if (!index.addressing && !op.stage.IsOutputIndexed(index.Fixed()))
+            return {};
+        return ArrayElement{op.context.indexedOutputs, index.Fixed(), index, true};
+    }
+    if (kind != ILRegister::Temporary || index.isPlain)
+        return {};
+    const SIndexedArray array = op.context.arrays.Get(index.number);
+    if (array.registers == 0)
+        op.Refuse();
+    return ArrayElement{array, index.offset, index};
+}
+
+void ReadElement(ScalarOperation& op, const ArrayElement& element, uint32_t into, uint8_t components)
+{
+    if (IsBehindArray(element)) {
+        LoadShared(op, into, components, IROpcode::ScalarMove,
+                   [](uint32_t) { return IRValue::Immediate(0u); });
+        return;
+    }
+    const uint32_t places = LoadPlaces(op, element);
+    op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
+        op.One(IROpcode::ScratchScatteredRead, half)
+            .Set(&CIRTransfer::writesBefore, WritesTo(op, element))
+            .Dst(op.RegisterOf(into, component, half))
+            .Src(op.context.threadHeader())
+            .Src(op.RegisterOf(places, 0, half))
+            .Src(FirstRegister(op, element, component, half));
+    });
+}
+
+void WriteElement(ScalarOperation& op, const ArrayElement& element, uint32_t from, uint8_t components)
+{
+    const auto kept = static_cast<uint8_t>(components & element.array.components); // that the program reads
+    if (kept == 0 || IsBehindArray(element))
+        return;
+    const uint32_t places = LoadPlaces(op, element);
+    op.ForEachRegister(kept, [&](uint32_t component, uint32_t half) {
+        op.One(IROpcode::ScratchScatteredWrite, half)
+            .Src(op.context.threadHeader())
+            .Src(op.RegisterOf(places, 0, half))
+            .Src(op.RegisterOf(from, component, half))
+            .Src(FirstRegister(op, element, component, half));
+    });
+    ++WritesTo(op, element);
+}
+
+// --- Inputs
+
+namespace {
+
+// The inputs of eight objects stay where they are: a table says in which register each lies.
+bool HasInputTable(const ScalarOperation& op) { return RegistersPerElement(op) == kChannelCount; }
+
+struct InputTable
+{
+    uint32_t inputs = 0;
+    uint32_t last = 0;
+    uint32_t registers = 0; // of the table, with two bytes for each input up to the last one
+
+    explicit InputTable(const IStageServices& stage)
+    {
+        for (uint32_t i = 0; i <= stage.GetMaxInputRegister(); ++i)
+            if (stage.IsInputIndexed(i)) {
+                ++inputs;
+                last = i;
+            }
+        registers = last / 16 + 1;
+    }
+};
+
+} // namespace
+
+void ReadIndexedInput(ScalarOperation& op, const RegisterIndex& index, uint32_t into, uint8_t components)
+{
+    if (!HasInputTable(op))
+        return ReadElement(op, {op.context.indexedInputs, index.Fixed(), index}, into, components);
+
+    const InputTable inputs(op.stage);
+    if (inputs.inputs == 0)
+        return op.Refuse();
+    const SIRArguments arguments = {.sources = inputs.inputs, .arrayRegisters = inputs.registers};
+    const uint32_t place = op.Scratch(3), lane = op.Scratch(2);
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        const IRValue number = ReadIndex(op, index);
+        op.Op(IROpcode::Vec4AddS32).Dst(place).Src(number).Src(IRValue::Immediate(index.Fixed()));
+        op.Op(IROpcode::Vec4MinimumU32).Dst(place).Src(place).Src(IRValue::Immediate(inputs.last));
+        op.Op(IROpcode::Vec4ShiftLeft).Dst(place).Src(place).Src(IRValue::Immediate(1u));
+        op.Op(IROpcode::ChannelIndex).Dst(lane);
+        op.Op(IROpcode::Vec4ShiftLeft).Dst(lane).Src(lane).Src(IRValue::Immediate(2u));
+    });
+    op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
+        const auto addInputs = [&](CIRStep& step) {
+            for (uint32_t i = 0; i <= inputs.last; ++i)
+                if (op.stage.IsInputIndexed(i))
+                    step.Src(op.context.inputs(i, component, half, 0));
+        };
+        const uint32_t table = op.context.translated.Take(inputs.registers);
+        CIRStep build = op.One(IROpcode::AddressTableBuild, half, arguments);
+        build.NoMask().Dst(table);
+        addInputs(build);
+        CIRStep read = op.One(IROpcode::AddressTableRead, half, arguments);
+        read.Dst(op.RegisterOf(into, component, half)).Src(place).Src(table).Src(lane);
+        addInputs(read);
+    });
+}
+
+// --- Around the program
+
+void StoreIndexedInputs(ScalarOperation& op)
+{
+    for (uint32_t i = 0; !HasInputTable(op) && i < op.context.indexedInputs.registers; ++i)
+        if (op.stage.IsInputIndexed(i))
+            WriteElement(op, {op.context.indexedInputs, i, {}}, op.context.inputs(i, 0, 0, 0),
+                         kAllComponents);
+}
+
+void LoadIndexedOutputs(ScalarOperation& op)
+{
+    for (uint32_t i = 0; i < op.context.indexedOutputs.registers; ++i)
+        if (op.stage.IsOutputIndexed(i))
+            ReadElement(op, {op.context.indexedOutputs, i, {}, true}, op.context.outputs(i, 0, 0, 0),
+                        kAllComponents);
+}
+
+} // namespace OXA

@@ -1,0 +1,96 @@
+// Constant buffers, and the binding-table indices of resources that the program chooses at run time.
+#include "ir/classes/alu/transfer/transfer.h"
+#include "ir/program/scalar_contexts.h"
+#include "support/compile_input.h"
+#include "translate/constant_buffers.h"
+#include "translate/scalar/operands.h"
+#include "translate/translator.h"
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kRegisterDwords = 8;
+
+// A message has one index for all channels: that of the first enabled one. It stands in element 0.
+void LoadTableIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t into)
+{
+    const IRValue number = ReadIndex(op, index);
+    const uint32_t component = SwizzleComponent(number.swizzle, 0);
+    op.ir.Op(IROpcode::FirstEnabledChannel, op.ir.dispatched).Dst(op.context.bindingTableBase());
+    CIRStep read =
+        op.ir.Op(IROpcode::ChannelRead, op.ir.dispatched, {.registers = op.context.registersPerValue});
+    read.Dst(into);
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        read.Src(op.RegisterOf(number.reg, component, half));
+    read.Src(op.context.bindingTableBase());
+    if (index.offset != 0)
+        op.ir.Op(IROpcode::ScalarAddS32, kRegisterDwords)
+            .NoMask()
+            .Dst(into)
+            .Src(into)
+            .Src(IRValue::Immediate(index.offset));
+}
+
+} // namespace
+
+void ReadTableIndex(ScalarOperation& op, uint32_t source, uint32_t into)
+{
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
+    if (!index.addressing)
+        return op.Refuse();
+    LoadTableIndex(op, index, into);
+    if (op.il.GetSourceRegister(source).kind != ILRegister::Sampler)
+        return;
+    // Where the message header or its descriptor wants it.
+    const uint32_t position = op.stage.HasIndexedHighSamplers() ? 5 : 8;
+    op.ir.Op(IROpcode::ScalarShiftLeft, kRegisterDwords)
+        .NoMask()
+        .Dst(into)
+        .Src(into)
+        .Src(IRValue::Immediate(position));
+}
+
+void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components)
+{
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
+    ConstantOperand constant = FindConstantOperand(op.ir, op.setup, op.stage, op.il, source);
+    if (!op.ir)
+        return;
+    if (constant.payloadDword)
+        return LoadShared(op, into, components, IROpcode::BroadcastElement, [&](uint32_t component) {
+            const uint32_t dword = *constant.payloadDword + component;
+            return IRValue(op.context.firstPreparedRegister + dword / kRegisterDwords)
+                .Element(dword % kRegisterDwords);
+        });
+    if (op.il.GetSourceRegister(source).hasAccess) {
+        constant.tableIndex = op.context.translated.Take(1);
+        LoadTableIndex(op, RegisterIndex::OfAccess(op.il, source), *constant.tableIndex);
+    }
+
+    const bool hasWideAddress = constant.HasWideAddress(op.setup);
+    if (!index.addressing) { // one read serves all components
+        const uint32_t vector = op.context.translated.Take(1);
+        ReadConstants(op.ir, op.context,
+                      hasWideAddress ? IROpcode::AddressBlockRead : IROpcode::BoundBlockRead, vector,
+                      constant, 1)
+            .NoMask();
+        return LoadShared(op, into, components, IROpcode::BroadcastElement,
+                          [&](uint32_t component) { return IRValue(vector).Element(component); });
+    }
+
+    const uint32_t place = op.Scratch(2); // in dwords
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        const IRValue number = ReadIndex(op, index);
+        op.Op(IROpcode::Vec4ShiftLeft).Dst(place).Src(number).Src(IRValue::Immediate(2u));
+    });
+    op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
+        const IRValue offset = op.RegisterOf(place, 0, half);
+        ReadConstants(op.ir, op.context,
+                      hasWideAddress ? IROpcode::AddressScatteredRead : IROpcode::BoundScatteredRead,
+                      op.RegisterOf(into, component, half), constant, op.context.registersPerValue, &offset)
+            .Set(&CIRTransfer::component, component)
+            .ChannelGroup(op.ChannelGroup(half));
+    });
+}
+
+} // namespace OXA

@@ -1,0 +1,79 @@
+// What tests of whole programs ask of a compile, whichever path the program takes. A test writes the program
+// into the shader, compiles it, and runs the kernel on objects (vertices here, whatever the stage calls
+// them):
+//
+//     compile.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+//     const std::vector<ObjectOutputs> objects = compile.RunObjects();
+#pragma once
+
+#include "device/compiler.h"
+#include "shader/vertex_shader.h"
+#include "shared/platform.h"
+#include "shared/vertices.h"
+
+#include <map>
+#include <span>
+
+namespace OXA::TestTools {
+
+// The registers that the program writes, in the order of their numbers.
+using ObjectOutputs = std::vector<std::array<uint32_t, 4>>;
+
+class ProgramCompile
+{
+public:
+    ProgramCompile(RenderCoreFamily family, COMPILER_CLIENT_TYPE client, SHADER_VERSION_TYPE version)
+        : family(family)
+    {
+        const PLATFORM_STR platform = PlatformOf(family);
+        compiler = MakeRef<CShaderCompiler>(client, platform);
+        EXPECT_TRUE(Ok(DescribeHardware(platform, {}, compiler->flags, compiler->hardware)));
+        shader = CVertexShader::Create(compiler.Get(), {}, version);
+    }
+    virtual ~ProgramCompile() = default;
+
+    const RenderCoreFamily family;
+    RefPtr<CShaderCompiler> compiler;
+    RefPtr<CVertexShader> shader;
+
+    // Of the next run. What an object misses here is 0.
+    std::map<uint32_t, std::array<Vec4, 2>> inputs; // of objects with even and odd numbers
+    std::map<uint32_t, Vec4> constants;
+    std::map<uint32_t, std::vector<Vec4>> buffers; // by their place in the binding table
+
+    virtual ErrorCode Compile(OPTIMIZER_LEVEL level) = 0;
+    virtual bool IsCompiled() const = 0;
+    virtual std::span<const uint8_t> Kernel() const = 0;
+    virtual std::vector<ObjectOutputs> RunObjects() = 0;
+
+protected:
+    void PutBuffers(SharedUnits& units) const
+    {
+        for (const auto& [binding, values] : buffers) {
+            std::vector<uint8_t>& bytes = units.surfaces[binding].bytes;
+            const std::span<const std::byte> source = std::as_bytes(std::span(values));
+            bytes.resize(source.size());
+            std::ranges::transform(source, bytes.begin(), std::to_integer<uint8_t>);
+        }
+    }
+    // As the program's declaration has them, two a register.
+    template <class Set>
+    void PutConstants(const Set& set)
+    {
+        const CShaderFiniteDecl& declared = *shader->program->constantRegisters;
+        for (uint32_t i = 0; declared.GetCount() != 0 && i <= declared.GetMaxNumber(); i += 2)
+            if (declared.IsDeclared(i) || declared.IsDeclared(i + 1))
+                set(constants[i], constants[i + 1]);
+        // Those that the compiler asked for.
+        const SPromotedConstants& promoted = shader->program->promotedConstants;
+        if (promoted.count == 0)
+            return;
+        const uint32_t* values = &shader->program->immediateConstants[promoted.firstImmediate];
+        const auto sent = [&](uint32_t i) {
+            return i < promoted.count ? std::bit_cast<float>(values[i]) : 0.0f;
+        };
+        set({sent(0), sent(1), sent(2), sent(3)}, {sent(4), sent(5), sent(6), sent(7)});
+    }
+};
+
+} // namespace OXA::TestTools
