@@ -94,6 +94,15 @@ bool CIRInstruction::IsInBranchOrLoop() const
     return block && (block->depths.branch != 0 || block->depths.loop != 0);
 }
 
+void CIRInstruction::NarrowOperands()
+{
+    if (DestinationCount() == 0 || Destination(0).span <= 1 || width <= 8)
+        return;
+    for (SIRSource& source : Sources())
+        source.span /= 2;
+    Destination(0).span /= 2;
+}
+
 bool CIRInstruction::IsWideData() const { return Has(IRTrait::WideData); }
 
 bool CIRInstruction::IsWidthLimited() const { return false; }

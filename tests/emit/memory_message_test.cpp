@@ -2,6 +2,7 @@
 #include "emit/atomic_meaning.h"
 #include "ir/classes/message/memory_message.h"
 #include "ir/values/folding.h"
+#include "ir/values/operand_edits.h"
 #include "shared/emit_harness.h"
 
 #include <gtest/gtest.h>
@@ -351,6 +352,39 @@ TEST(MemoryMessages, OneLaneActsForAll)
                               opcode == MemoryAtomicSubtractLowered ? old - sum : old + sum);
                     EXPECT_EQ(after.Value(harness.ir->Destination(0), 0), old);
                 }
+}
+
+// Sixteen channels that want the same thing leave it to eight, whichever are on.
+TEST(MemoryMessages, ServeEqualChannelsAtOnce)
+{
+    for (RenderCoreFamily family : {FamC, FamD})
+        for (uint32_t number = 0; number < kIROpcodeCount; ++number) {
+            const auto opcode = static_cast<IROpcode>(number);
+            const SurfaceForm& form = SurfaceFormOf(opcode);
+            if (!IsAccess(opcode) || form.IsAtomic() ||
+                (family == FamC && FirstGenerationOf(form) == Generation::FamD))
+                continue;
+            SCOPED_TRACE(testing::Message() << TraitsOf(opcode).name << int(family));
+            MemoryHarness harness({.family = family, .opcode = opcode, .width = 16});
+            const MemoryHarness eight({.family = family, .opcode = opcode});
+            CIRInstruction& ir = *harness.ir;
+            uint32_t place = 0;
+            for (uint32_t c = 0; c < 16; ++c) {
+                place = harness.Aim(c, 3);
+                for (uint32_t i = harness.Message().FirstDataSource(); i < ir.SourceCount(); ++i)
+                    harness.Of(i, c) = 1000 + i;
+            }
+            NarrowToSimd8(ir);
+            for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
+                EXPECT_EQ(ir.Destination(i).span, eight.ir->Destination(i).span);
+            const uint32_t first = harness.Message().FirstDataSource();
+            const Registers after = harness.Run(ir, 0x0400);
+            if (form.returns)
+                for (uint32_t c = 0; c < 8; ++c)
+                    EXPECT_EQ(after.Value(ir.Destination(0), c), harness.Read(place));
+            else
+                EXPECT_EQ(harness.Read(place), 1000 + first);
+        }
 }
 
 // Constants go into the message as they are; adding one needs none.

@@ -94,11 +94,7 @@ void NegateImmediateSource(CIRInstruction& instruction, uint32_t index)
 
 void NarrowToSimd8(CIRInstruction& instruction)
 {
-    if (instruction.DestinationCount() != 0 && instruction.Destination(0).span > 1 && instruction.width > 8) {
-        for (SIRSource& source : instruction.Sources())
-            source.span /= 2;
-        instruction.Destination(0).span /= 2;
-    }
+    instruction.NarrowOperands();
     instruction.noMask = true;
     instruction.width = 8;
     instruction.narrowingClass = kNarrowedToOneRun;

@@ -106,7 +106,7 @@ void CIRMemoryMessage::LayOutRegisters()
         return IsComposite(form.address) && source < FirstDataSource() && !isElement ? 1 : value;
     };
     for (uint32_t i = 0; i < GetRegularSourceCount(); ++i)
-        if (!Source(i).isImmediate)
+        if (!Source(i).isImmediate && !Source(i).elementSelected)
             Source(i).span = static_cast<uint8_t>(spanOf(i));
 
     const auto channels = static_cast<uint32_t>(std::popcount(access.components));
@@ -124,6 +124,15 @@ void CIRMemoryMessage::LayOutRegisters()
     if (form.action != BlockRead)
         payload += form.address == SurfaceAddress::Address64 ? 2 * value : value;
     Destination(DestinationCount() - 1).span = static_cast<uint8_t>(payload);
+}
+
+void CIRMemoryMessage::NarrowOperands()
+{
+    width = 8;
+    LayOutRegisters();
+    for (uint32_t i = BindingSource(); i < GetRegularSourceCount() && AcceptsElementSources(); ++i)
+        if (Source(i).IsRegister())
+            SetSourceElement(i, Source(i).reg, Source(i).element);
 }
 
 bool CIRMemoryMessage::IsEquivalentTo(const CIRInstruction& other) const

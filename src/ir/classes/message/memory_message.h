@@ -63,6 +63,7 @@ public:
     uint32_t GetHeaderRegisterCount() const override { return !IsGeneral() && HasHeaderSource(); }
     uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
     uint32_t GetResourceKind() const override { return static_cast<uint32_t>(ILRegister::Pointer); }
+    void NarrowOperands() override;
     bool HasDynamicDescriptor() const override { return !Source(BindingSource()).isImmediate; }
     bool IsPredicated() const override { return access.isPredicated; }
     void RecordFeatures(CIRFeatures& features) const override;
