@@ -1,7 +1,6 @@
 // Sequences that serve several kinds of instructions of pixel shaders.
 #include "ir/classes/alu/scalar_alu/derivatives.h"
 #include "ir/classes/message/pixel_mask.h"
-#include "ir/classes/stage/pixel_sample_index.h"
 #include "ir/emit/emit_helpers.h"
 #include "shared/emit_harness.h"
 #include "shared/plain_instruction.h"
@@ -63,26 +62,6 @@ TEST(PairDifference, IsTheSameForBothNeighbours)
                     after = harness.Run(*ir);
                     EXPECT_EQ(after.Value(ir->Destination(0), 5), 0u);
                 }
-}
-
-TEST(PixelSampleIndex, CountsFromTheFirstSampleOfTheThread)
-{
-    for (RenderCoreFamily family : kFamilies)
-        for (bool coversAll : {false, true})
-            for (uint32_t width : {8, 16}) {
-                EmitHarness harness(family);
-                const auto ir = Create(harness, PixelSampleIndex, width, 2, [coversAll](EmitContext& code) {
-                    EmitPixelSampleIndex(code, coversAll);
-                });
-                ir->channelGroup = coversAll && width == 16 ? 2 : 0;
-                harness.registers.general[ir->Source(0).reg][0] = 0x03020100;
-                harness.registers.general[ir->Source(0).reg][1] = 0x07060504;
-                harness.registers.general[ir->Source(1).reg][0] = 0xFFFFFF3F | 2 << 6;
-                const Registers after = harness.Run(*ir);
-                for (uint32_t channel = 0; channel < width; ++channel)
-                    EXPECT_EQ(after.Value(ir->Destination(0), channel),
-                              channel / 4 + (coversAll ? 2 * ir->channelGroup : 4));
-            }
 }
 
 TEST(PixelMask, FindsTheAddressesOfTheFirstEnabledChannel)

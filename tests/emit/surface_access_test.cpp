@@ -1,6 +1,7 @@
 // What messages to surfaces read, write and change, on both paths.
 #include "emit/atomic_meaning.h"
 #include "ir/classes/message/surface_access.h"
+#include "ir/values/folding.h"
 #include "shared/emit_harness.h"
 
 #include <gtest/gtest.h>
@@ -479,6 +480,29 @@ TEST(SurfaceAccess, OneLaneActsForAll)
                     }
                 }
             }
+}
+
+TEST(SurfaceAccess, TakesConstants)
+{
+    constexpr uint32_t kPlace = 64;
+    for (RenderCoreFamily family : kFamilies)
+        for (IROpcode opcode : {SurfaceWriteRaw, SurfaceAtomicOrRaw, SurfaceAtomicAddRaw}) {
+            SCOPED_TRACE(testing::Message() << int(family) << TraitsOf(opcode).name);
+            SurfaceHarness harness({.family = family, .opcode = opcode, .components = 1});
+            CConstantRegisterTable constants;
+            EXPECT_EQ(constants.Insert(harness.ir->Source(0).reg, {.value = kPlace}), ErrorCode::Success);
+            EXPECT_EQ(constants.Insert(harness.ir->Source(1).reg, {.value = 0xF0}), ErrorCode::Success);
+            SIRFolding folding{.constants = constants};
+            EXPECT_EQ(harness.ir->Fold(folding), ErrorCode::Success);
+            // A sum may become one lane's work, which wants registers.
+            EXPECT_EQ(folding.changes, opcode == SurfaceAtomicAddRaw ? 0u : 2u);
+            if (folding.changes == 0)
+                continue;
+            const uint32_t old = harness.units.surfaces[kBinding].Dword(kPlace / 4);
+            harness.Run(*harness.ir, 1);
+            EXPECT_EQ(harness.units.surfaces[kBinding].Dword(kPlace / 4),
+                      opcode == SurfaceWriteRaw ? 0xF0 : old | 0xF0);
+        }
 }
 
 } // namespace

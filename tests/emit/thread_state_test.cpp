@@ -174,7 +174,7 @@ TEST(ThreadState, AsksForTheWeightsAtASample)
                     ResponseRegister reg{{}, 0};
                     reg.bytes.fill(0x77);
                     for (uint32_t lane = 0; lane < 8; ++lane)
-                        if (served >> (8 * i % c.width + lane) & 1)
+                        if (served >> (i / 2 * 8 + lane) & 1)
                             reg.written |= 15u << 4 * lane;
                     response.push_back(reg);
                 }
@@ -183,7 +183,7 @@ TEST(ThreadState, AsksForTheWeightsAtASample)
             const Registers after = harness.Run(*ir, kChannels);
             const uint32_t enabled = kChannels >> 8 * c.channelGroup;
             for (uint32_t i = 0; i < 2 * c.width; ++i) {
-                const uint32_t channel = i % c.width;
+                const uint32_t channel = i / 16 * 8 + i % 8;
                 const uint32_t before = c.predicated && enabled >> channel & 1 ? 70 : ir->Destination(0).reg;
                 EXPECT_EQ(after.general[ir->Destination(0).reg + i / 8][i % 8],
                           served >> channel & 1 ? 0x77777777

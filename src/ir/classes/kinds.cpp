@@ -25,6 +25,7 @@
 #include "ir/classes/message/stage_message.h"
 #include "ir/classes/message/surface_access.h"
 #include "ir/classes/message/synchronise.h"
+#include "ir/classes/stage/pixel_auxiliary.h"
 #include "ir/classes/stage/vertex_handover.h"
 
 #include <array>
@@ -60,6 +61,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::SurfaceRead,       NewInstruction<CIRSurfaceAccess>},
     {IRKind::SurfaceWrite,      NewInstruction<CIRSurfaceAccess>},
     {IRKind::VertexHandover,    NewForGeneration<CIRVertexHandover, CIRVertexHandover, NoClass, NoClass>},
+    {IRKind::PixelAuxiliary,    NewInstruction<CIRPixelAuxiliary>},
     {IRKind::RenderTargetWrite, NewInstruction<CIRRenderTargetWrite>},
     {IRKind::Declaration,       CreateDeclaration},
     {IRKind::Label,             NewInstruction<CIRLabel>},

@@ -41,6 +41,18 @@ std::optional<SIRConstant> FindSourceConstant(const SIRSource& source, IRDataTyp
     return Evaluate(source, type, constants.Find(source.reg, component));
 }
 
+void FoldSource(CIRInstruction& ir, uint32_t source, SIRFolding& folding)
+{
+    const SIRSource& operand = ir.Source(source);
+    if (!operand.IsRegister())
+        return;
+    const auto constant = FindSourceConstant(operand, ir.GetSourceDataType(source), folding.constants);
+    if (!constant || constant->packing != operand.packing)
+        return;
+    ir.SetSourceImmediate(source, constant->value, folding.chains);
+    ++folding.changes;
+}
+
 bool SIRFolding::KeepsDenormals(const CIRInstruction& instruction) const
 {
     Packing lowest = Packing::Byte;

@@ -62,4 +62,7 @@ std::optional<SIRConstant> FindSourceConstant(const SIRSource& source, IRDataTyp
 std::optional<SIRConstant> FindSourceConstant(const SIRSource& source, IRDataType type, uint32_t component,
                                               const CConstantRegisterTable& constants);
 
+// Puts the constant in place of the register that holds it.
+void FoldSource(CIRInstruction& ir, uint32_t source, SIRFolding& folding);
+
 } // namespace OXA

@@ -1,6 +1,7 @@
 #include "ir/classes/message/block_transfer.h"
 
 #include "ir/emit/emit_message.h"
+#include "ir/values/folding.h"
 
 #include <bit>
 
@@ -230,6 +231,12 @@ bool CIRBlockTransfer::IsEquivalentTo(const CIRInstruction& other) const
     const auto& block = static_cast<const CIRBlockTransfer&>(other);
     return rowBytes == block.rowBytes && rows == block.rows && usesReadPort == block.usesReadPort &&
            accessVersion == block.accessVersion;
+}
+
+ErrorCode CIRBlockTransfer::Fold(SIRFolding& folding)
+{
+    FoldSource(*this, GetRegularSourceCount() - 2, folding);
+    return ErrorCode::Success;
 }
 
 void CIRBlockTransfer::Emit(EmitContext& code) { IsRead() ? EmitRead(code, *this) : EmitWrite(code, *this); }

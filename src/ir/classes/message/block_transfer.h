@@ -35,6 +35,8 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
+    // The entry of the binding table.
+    ErrorCode Fold(SIRFolding& folding) override;
     bool IsScratchDestination(uint32_t destination) const override
     {
         return destination + 1 == DestinationCount();

@@ -173,16 +173,9 @@ bool CIRMemoryMessage::IsAligned(const CDynamicBitSet& unaligned) const
 
 ErrorCode CIRMemoryMessage::Fold(SIRFolding& folding)
 {
-    for (uint32_t i = BindingSource(); i < GetRegularSourceCount(); ++i) {
-        const IRDataType type = GetSourceDataType(i);
-        if (!Source(i).IsRegister() || type == IRDataType::Bits64)
-            continue;
-        const std::optional<SIRConstant> constant = FindSourceConstant(Source(i), type, folding.constants);
-        if (!constant || constant->packing != Packing::Dword)
-            continue;
-        SetSourceImmediate(i, constant->value, folding.chains);
-        ++folding.changes;
-    }
+    for (uint32_t i = BindingSource(); i < GetRegularSourceCount(); ++i)
+        if (GetSourceDataType(i) != IRDataType::Bits64)
+            FoldSource(*this, i, folding);
     const SurfaceForm& form = Form();
     const bool isAddition =
         form.action == Atomic && form.operation == static_cast<uint8_t>(AtomicOperation::Add);

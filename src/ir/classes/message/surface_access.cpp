@@ -1,6 +1,7 @@
 #include "ir/classes/message/surface_access.h"
 
 #include "ir/emit/emit_helpers.h"
+#include "ir/values/folding.h"
 
 #include <bit>
 
@@ -141,6 +142,21 @@ bool CIRSurfaceAccess::IsEquivalentTo(const CIRInstruction& other) const
     const auto& message = static_cast<const CIRSurfaceAccess&>(other);
     return access == message.access && accessVersion == message.accessVersion &&
            registersPerValue_ == message.registersPerValue_;
+}
+
+// Sums stay as they are: one lane may add for all.
+ErrorCode CIRSurfaceAccess::Fold(SIRFolding& folding)
+{
+    const SurfaceForm& form = Form();
+    const bool isSum =
+        form.action == HiddenCounter ||
+        (form.action == Atomic && form.operation == static_cast<uint8_t>(AtomicOperation::Add));
+    if (IsVec4() || isSum || TiedSourceCount() != 0)
+        return ErrorCode::Success;
+    const uint32_t first = form.address == SurfaceAddress::Address64; // no immediate is as wide
+    for (uint32_t i = first; i < SourceCount() - HasHeaderSource(); ++i)
+        FoldSource(*this, i, folding);
+    return ErrorCode::Success;
 }
 
 IRDataType CIRSurfaceAccess::GetSourceDataType(uint32_t source) const

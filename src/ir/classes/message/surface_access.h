@@ -73,6 +73,7 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
+    ErrorCode Fold(SIRFolding& folding) override;
     IRDataType GetSourceDataType(uint32_t source) const override;
     bool IsScratchDestination(uint32_t destination) const override;
     uint8_t GetResultChannels() const override;

@@ -89,6 +89,7 @@ class WideAddresses
 public:
     WideAddresses(EmitContext& code, const CIRTransfer& ir) : payload(code, ir), code_(code), ir_(ir)
     {
+        code.Require(!ir.HasDynamicDescriptor()); // there is no table to index
         payload.Header(Immediate(0));
     }
 

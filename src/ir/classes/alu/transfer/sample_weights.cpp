@@ -1,14 +1,31 @@
 // Where samples lie: interpolation weights at one that the run time picks, and tables of positions.
 #include "ir/classes/alu/transfer/emitters.h"
+#include "ir/classes/stage/sample_positions.h"
 
 namespace OXA {
+namespace {
+
+// Weights come for eight pixels after the other, both in turn.
+void KeepWeights(EmitContext& code, const CIRTransfer& ir)
+{
+    const uint32_t to = ir.Destination(0).reg;
+    if (ir.TiedSourceCount() == 0 || ir.TiedSource(0).reg == to)
+        return;
+    code.ForEachHalf([&](uint32_t half) {
+        for (uint32_t i = 2 * half; i < 2 * half + 2; ++i)
+            code.Op(NativeOpcode::Move, NativeType::U32)
+                .Dst(code.Register(to + i))
+                .Src(code.Register(ir.TiedSource(0).reg + i));
+    });
+}
+
+} // namespace
 
 void EmitBarycentricsAtSample(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 8 || ir.width == 16))
         return;
-    if (ir.IsPredicated())
-        MoveTiedSources(code);
+    KeepWeights(code, ir);
     const bool isPerspective = ir.opcode == IROpcode::BarycentricsAtSamplePerspective;
     const uint32_t descriptor = code.Descriptors().BuildInterpolationDescriptor(
         {.payload = 1, .response = 2 * ir.width / 8u}, ir.channelGroup / 2 % 2 != 0, ir.width == 16,
@@ -25,21 +42,15 @@ void EmitBarycentricsAtSample(EmitContext& code, const CIRTransfer& ir)
         send.Predicated();
 }
 
-// In sixteenths of a pixel from its centre, one in each word.
+// One position in each word.
 void EmitSamplePattern(EmitContext& code, const CIRTransfer& ir)
 {
-    // Eight signed nibbles each; x, then y.
-    constexpr uint32_t kPositions[][2] = {
-        {0x2A6EC400, 0x62EAC400}, // two words unused, 2 samples, 4 samples
-        {0x739BD5F1, 0x97F5B13D}, // 8 samples
-        {0x352B4DF1, 0xB35EF2D1}, // 16 samples
-        {0x9678AC0E, 0x87C04A96},
-    };
+    const bool isY = ir.opcode == IROpcode::SamplePatternY;
     const uint32_t first = code.Destination(0).reg;
-    for (uint32_t i = 0; i < std::size(kPositions); ++i)
+    for (uint32_t i = 0; i < std::size(kSamplePositions); ++i)
         code.SetUp(NativeOpcode::Move, NativeType::S16, 8)
             .Dst(GeneralRegister(first + i / 2, i % 2 * 8))
-            .Src(Immediate(kPositions[i][ir.opcode == IROpcode::SamplePatternY]).As(ImmediateType::PackedS4));
+            .Src(Immediate(isY ? kSamplePositions[i].y : kSamplePositions[i].x).As(ImmediateType::PackedS4));
 }
 
 } // namespace OXA

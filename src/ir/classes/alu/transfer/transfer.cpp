@@ -28,13 +28,8 @@ ErrorCode CIRTransfer::Fold(SIRFolding& propagation)
     case TypedMove:
         return propagation.constants.Copy(Source(0).reg, Destination(0));
     case RegisterArrayReplace:
-        if (Source(1).isImmediate && !Source(2).isImmediate) {
-            const auto value = FindSourceConstant(Source(2), GetSourceDataType(2), propagation.constants);
-            if (value) {
-                SetSourceImmediate(2, value->value, propagation.chains);
-                ++propagation.changes;
-            }
-        }
+        if (Source(1).isImmediate)
+            FoldSource(*this, 2, propagation);
         return ErrorCode::Success;
     default:
         return ErrorCode::Success;
@@ -130,6 +125,8 @@ uint32_t CIRTransfer::GetDestinationFootprint(uint32_t destination, uint32_t par
     case KeepAlive:
     case AddressTableBuild:
     case SelectHalfByFirstChannel:
+    case BarycentricsAtSampleNonPerspective: // two registers for eight pixels, then two for the others
+    case BarycentricsAtSamplePerspective:
         return Footprint::kWhole;
     default:
         return root;

@@ -1,0 +1,159 @@
+#include "ir/classes/stage/pixel_auxiliary.h"
+
+#include "ir/emit/emit_message.h"
+#include "ir/operand_layout.h"
+#include "support/opcode_table.h"
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+constexpr SIRSpan kWeights = Values(2);
+
+constexpr SIROperandLayout kOperands[] = {
+    {.first = PixelPositionX, .last = PixelPositionY, .destinations = {kValue, 1}, .sources = {1}},
+    {.first = PixelSampleOffsetX, .last = PixelSampleOffsetY, .destinations = {kValue}, .sources = {1}},
+    {.first = PixelFogLinear,
+     .last = PixelFogExponentialSquared,
+     .destinations = {kValue},
+     .sources = {kValue, 1}},
+    {.first = PixelFrontFacing, .last = PixelMaskToFlag, .sources = {1}, .extraDestinations = {1}},
+    {.first = PixelMaskOrToFlag, .last = PixelMaskOrToFlag, .sources = {1, 1}, .extraDestinations = {1}},
+    {.first = PixelSampleIndex, .last = PixelSampleIndex, .destinations = {kValue}, .sources = {1, 1}},
+    {.first = PixelEvaluateOffset,
+     .last = PixelEvaluateOffset,
+     .destinations = {kWeights, Values(2)},
+     .sources = {kValue, kValue}},
+    {.first = PixelEvaluateOffsetImmediate, .last = PixelEvaluateCentroid, .destinations = {kWeights}},
+    {.first = PixelSampleIndexFromHeader,
+     .last = PixelSampleIndexFromHeader,
+     .destinations = {kValue},
+     .sources = {1}},
+    {.first = PixelSamplePositionRead,
+     .last = PixelSamplePositionRead,
+     .destinations = {1},
+     .sources = {1, 1}},
+    {.first = PixelSamplePositionTable,
+     .last = PixelSamplePositionTable,
+     .destinations = {1},
+     .sources = {kNoRegister}},
+};
+static_assert(IsOrdered(kOperands));
+
+constexpr SIROperandLayout kRunTimeSample{
+    .first = PixelEvaluateSample, .last = PixelEvaluateSample, .destinations = {kWeights}, .sources = {1}};
+
+void EmitEvaluation(EmitContext& code, const CIRPixelAuxiliary& ir)
+{
+    const bool hasOffsets = ir.opcode == PixelEvaluateOffset;
+    const bool hasSample = ir.opcode == PixelEvaluateSample && ir.SourceCount() != 0;
+    const bool isSampleKnown = hasSample && ir.Source(0).isImmediate;
+    if (!code.Require(ir.width == 8 || ir.width == 16))
+        return;
+    PayloadWriter payload(code, ir);
+    if (hasOffsets)
+        payload.AddSources(0, 2);
+
+    constexpr InterpolationMode kModes[] = {InterpolationMode::PerPixelOffset, InterpolationMode::PixelOffset,
+                                            InterpolationMode::Sample, InterpolationMode::Centroid};
+    constexpr uint32_t kSample = 0xF0;
+    const uint32_t place = static_cast<uint32_t>(ir.opcode) - static_cast<uint32_t>(PixelEvaluateOffset);
+    const uint32_t position = isSampleKnown ? ir.Source(0).Immediate() & kSample
+                              : hasSample   ? 0
+                                            : ir.position;
+    // Without offsets the unit looks at no payload, but wants one.
+    const MessagePayload sent =
+        hasOffsets ? payload.Registers() : MessagePayload{code.Register(ir.Destination(0).reg).reg, 1};
+    MessageDescriptor descriptor = code.Descriptors().BuildInterpolationDescriptor(
+        {sent.length, ir.Destination(0).span}, ir.channelGroup / 2 % 2 != 0, ir.width == 16, kModes[place],
+        false, position);
+    if (hasSample && !isSampleKnown) {
+        code.SetUp(NativeOpcode::Add, NativeType::U32, 1)
+            .Dst(code.Address())
+            .Src(code.Source(0).Plain().Element(0))
+            .Src(Immediate(descriptor.value));
+        descriptor = MessageDescriptor::InAddressRegister();
+    }
+    code.Send(MessageTarget::InterpolationWeights, descriptor, sent,
+              ir.width == 16 ? NativeType::U16 : NativeType::U32)
+        .Dst(code.Destination(0).Plain());
+}
+
+struct Row
+{
+    IROpcode opcode;
+    PixelEmitter* emit;
+    Generation first = Generation::FamA; // that has it
+};
+
+constexpr Row kEmitters[] = {
+    {PixelPositionX, EmitPixelPosition},
+    {PixelPositionY, EmitPixelPosition},
+    {PixelSampleOffsetX, EmitPixelSampleOffset},
+    {PixelSampleOffsetY, EmitPixelSampleOffset},
+    {PixelFogLinear, EmitPixelFogLinear},
+    {PixelFogExponential, EmitPixelFogExponential},
+    {PixelFogExponentialSquared, EmitPixelFogExponentialSquared},
+    {PixelFrontFacing, EmitPixelFrontFacing},
+    {PixelMaskToFlag, EmitPixelMaskToFlag},
+    {PixelMaskOrToFlag, EmitPixelMaskOrToFlag},
+    {PixelSampleIndex, EmitPixelSampleIndex},
+    {PixelEvaluateOffset, EmitEvaluation},
+    {PixelEvaluateOffsetImmediate, EmitEvaluation},
+    {PixelEvaluateSample, EmitEvaluation},
+    {PixelEvaluateCentroid, EmitEvaluation},
+    {PixelSampleIndexFromHeader, EmitPixelSampleIndexFromHeader, Generation::FamC},
+    {PixelSamplePositionRead, EmitPixelSamplePositionRead, Generation::FamD},
+    {PixelSamplePositionTable, EmitPixelSamplePositionTable, Generation::FamD},
+};
+static_assert(IsSortedByOpcode(kEmitters));
+
+} // namespace
+
+ErrorCode CIRPixelAuxiliary::Initialize(const SIRArguments& arguments)
+{
+    const Row* row = FindRow(kEmitters, opcode);
+    if (!row || home.generation < row->first)
+        return ErrorCode::Failure;
+    if (opcode == PixelEvaluateSample && arguments.dynamicIndex)
+        return LayOutOperands({&kRunTimeSample, 1}, arguments.registers, false);
+    return LayOutOperands(kOperands, arguments.registers, false);
+}
+
+bool CIRPixelAuxiliary::IsEquivalentTo(const CIRInstruction& other) const
+{
+    const auto& same = static_cast<const CIRPixelAuxiliary&>(other);
+    return coversAllSamples == same.coversAllSamples && position == same.position;
+}
+
+// Positions and samples of all pixels are written, so that their neighbours can tell differences. Weights come
+// for eight pixels after the other, and not value by value.
+uint32_t CIRPixelAuxiliary::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+{
+    switch (opcode) {
+    case PixelPositionX:
+    case PixelPositionY:
+    case PixelSampleIndex:
+    case PixelSampleIndexFromHeader:
+    case PixelSamplePositionRead:
+    case PixelSamplePositionTable:
+    case PixelEvaluateOffset:
+    case PixelEvaluateOffsetImmediate:
+    case PixelEvaluateSample:
+    case PixelEvaluateCentroid:
+        return Footprint::kWhole;
+    default:
+        return CIRMessage::GetDestinationFootprint(destination, part);
+    }
+}
+
+SIRTie CIRPixelAuxiliary::GetTiedRegister(uint32_t destination, uint32_t offset) const
+{
+    const uint32_t registers = Source(0).span;
+    return destination == 1 && registers != 0 ? TieToWhole(offset / registers, offset % registers) : SIRTie{};
+}
+
+void CIRPixelAuxiliary::Emit(EmitContext& code) { FindRow(kEmitters, opcode)->emit(code, *this); }
+
+} // namespace OXA
