@@ -1,9 +1,11 @@
 // What compute programs read, write and change in memory, by every message and width.
 #include "emit/atomic_meaning.h"
 #include "ir/classes/message/memory_message.h"
+#include "ir/classes/message/synchronise.h"
 #include "ir/values/folding.h"
 #include "ir/values/operand_edits.h"
 #include "shared/emit_harness.h"
+#include "shared/kernel/thread_group.h"
 
 #include <gtest/gtest.h>
 
@@ -384,6 +386,95 @@ TEST(MemoryMessages, ServeEqualChannelsAtOnce)
                     EXPECT_EQ(after.Value(ir.Destination(0), c), harness.Read(place));
             else
                 EXPECT_EQ(harness.Read(place), 1000 + first);
+        }
+}
+
+// Each lane stores two values, reads those of the next thread, adds one to what all share, and sees the sum.
+TEST(MemoryMessages, ServeTheThreadsOfAGroup)
+{
+    constexpr uint32_t kThreads = 3, kFirst = 64, kFence = 5;
+    enum Place : uint32_t
+    {
+        OwnOffset = 60,
+        NextOffset = 62,
+        CounterOffset = 64,
+        Received = 70,
+        Total = 74,
+        FirstPayload = 80,
+        Values = 90, // in the payload already, behind the offset
+        AtomicPayload = 100,
+    };
+    for (RenderCoreFamily family : kFamilies)
+        for (uint32_t width : {8, 16}) {
+            SCOPED_TRACE(testing::Message() << int(family) << " width " << width);
+            const uint32_t value = width / 8;
+            EmitHarness harness(family);
+            harness.units.surfaces[kSharedMemory] = Surface::Zeros(kFirst + 8 * width * kThreads);
+            LinkedList<CIRInstruction> program;
+            const auto add = [&](IROpcode opcode, std::initializer_list<uint32_t> sources,
+                                 std::initializer_list<uint32_t> destinations) {
+                const MemoryAccess access{.components = 0b0011};
+                RefPtr<CIRInstruction> ir = harness.Create(opcode, width, {.memory = &access});
+                ir->Source(0).MakeImmediate(kSharedMemory);
+                for (uint32_t i = 1; uint32_t reg : sources)
+                    ir->Source(i++).reg = reg;
+                for (uint32_t i = 0; uint32_t reg : destinations)
+                    ir->Destination(i++).reg = reg;
+                program.Append(std::move(ir));
+            };
+            const auto synchronise = [&] {
+                RefPtr<CIRInstruction> fence = harness.Create(MemoryFence, 8);
+                static_cast<CIRSynchronise&>(*fence).fence = {
+                    .coversMemory = true, .awaitsMemory = true, .awaitsGroup = true};
+                fence->Source(0).reg = kFence;
+                program.Append(std::move(fence));
+            };
+            add(MemoryWriteChannelsLowered, {OwnOffset, Values, Values + value}, {Values - value});
+            synchronise();
+            add(MemoryReadChannelsLowered, {NextOffset}, {Received, FirstPayload});
+            add(MemoryAtomicAddLowered, {CounterOffset, Received + value}, {Total, AtomicPayload});
+            synchronise();
+            add(MemoryReadElementLowered, {CounterOffset}, {Total, FirstPayload});
+            RefPtr<CIRInstruction> end = harness.Create(EndOfThread, 8);
+            const uint32_t last = end->Source(0).reg = 6;
+            program.Append(std::move(end));
+
+            ThreadGroup group(harness.Emit(program), static_cast<Family>(family), harness.units.Target(),
+                              kThreads, (1u << width) - 1);
+            const auto valueOf = [](uint32_t lane, uint32_t which) { return 1000 * (which + 1) + lane; };
+            for (uint32_t thread = 0; thread < kThreads; ++thread) {
+                group[thread].SetRegister(kFence, std::vector<uint32_t>(8));
+                group[thread].SetRegister(last, std::vector<uint32_t>(8));
+                for (uint32_t half = 0; half < value; ++half) {
+                    std::vector<uint32_t> own, next, values[2];
+                    for (uint32_t c = 8 * half; c < 8 * half + 8; ++c) {
+                        own.push_back(kFirst + 8 * (width * thread + c));
+                        next.push_back(kFirst + 8 * (width * ((thread + 1) % kThreads) + c));
+                        for (uint32_t i = 0; i < 2; ++i)
+                            values[i].push_back(valueOf(width * thread + c, i));
+                    }
+                    group[thread].SetRegister(OwnOffset + half, own);
+                    group[thread].SetRegister(NextOffset + half, next);
+                    group[thread].SetRegister(CounterOffset + half, std::vector<uint32_t>(8));
+                    for (uint32_t i = 0; i < 2; ++i)
+                        group[thread].SetRegister(Values + i * value + half, values[i]);
+                }
+            }
+            group.Run();
+
+            uint32_t total = 0;
+            for (uint32_t lane = 0; lane < width * kThreads; ++lane)
+                total += valueOf(lane, 1);
+            for (uint32_t thread = 0; thread < kThreads; ++thread)
+                for (uint32_t c = 0; c < width; ++c) {
+                    const auto read = [&](uint32_t first) {
+                        return group[thread].Register(first + c / 8)[c % 8];
+                    };
+                    const uint32_t lane = (thread + 1) % kThreads * width + c;
+                    EXPECT_EQ(read(Received), valueOf(lane, 0));
+                    EXPECT_EQ(read(Received + value), valueOf(lane, 1));
+                    EXPECT_EQ(read(Total), total);
+                }
         }
 }
 
