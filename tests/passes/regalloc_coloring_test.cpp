@@ -1,5 +1,6 @@
 // The graph-colouring allocator: whatever it does, every operand finds its value, and the program does what
 // it did.
+#include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/stage_message.h"
 #include "ir/program/translation_context.h"
 #include "passes/regalloc/copy_coalescing.h"
@@ -11,6 +12,7 @@
 #include "shared/allocation_checker.h"
 #include "shared/allocation_failure.h"
 #include "shared/compile_host.h"
+#include "shared/emit_harness.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
@@ -29,8 +31,10 @@ using TestTools::ToText;
 
 struct Allocation
 {
-    Allocation(const std::string& text, bool isVec4, uint32_t simdMode = 8)
-        : program(text), context(MakeRef<CTranslationContext>(SRegisterCounts{}, simdMode == 16 ? 2u : 1u))
+    Allocation(const std::string& text, bool isVec4, uint32_t simdMode = 8,
+               RenderCoreFamily family = RenderCoreFamily::FamC)
+        : program(text, family),
+          context(MakeRef<CTranslationContext>(SRegisterCounts{}, simdMode == 16 ? 2u : 1u))
     {
         program->context = context.Get();
         context->Attach(program->home, program->declarations);
@@ -97,6 +101,65 @@ TEST(GraphColoring, KeepsWhatProgramsDo)
 }
 
 // Registers that an instruction reads together come from different banks, but not in these two stages.
+// What a compute program leaves in memory. Its registers are numbered as those of the hardware.
+std::string RunOnMemory(const CIRProgram& program, RenderCoreFamily family)
+{
+    TestTools::EmitHarness harness(family);
+    for (const uint32_t binding : {5, 7, 8}) {
+        std::vector<uint32_t> dwords(64);
+        for (uint32_t i = 0; i < dwords.size(); ++i)
+            dwords[i] = (i * 2654435761u) >> binding;
+        harness.units.surfaces[binding] = TestTools::Surface::Buffer(dwords);
+    }
+    std::vector<uint8_t>& offsets = harness.units.surfaces[6].bytes;
+    for (uint32_t lane = 0; lane < 16; ++lane)
+        offsets.push_back(static_cast<uint8_t>(lane * 7 % 16 * 16));
+
+    LinkedList<CIRInstruction> code;
+    for (CBasicBlock& block : program.functions[0]->flowGraph->Blocks())
+        for (CIRInstruction& ir : block.Instructions()) {
+            RefPtr<CIRInstruction> copy = ir.Clone();
+            if (copy->opcode == IROpcode::MemoryReadElementLowered)
+                static_cast<CIRMemoryMessage&>(*copy).access.elementBytes = 1;
+            code.Append(std::move(copy));
+        }
+    harness.Run(code, 0xFDBF);
+    std::string memory;
+    for (const auto& [binding, surface] : harness.units.surfaces)
+        memory.append(surface.bytes.begin(), surface.bytes.end());
+    return memory;
+}
+
+// Channels that wait keep their values while others send messages.
+TEST(GraphColoring, KeepsWhatMessagesReadAndWrite)
+{
+    constexpr const char* kProgram = R"(
+        ChannelIndex(16) r1..2
+        MemoryReadElementLowered(16) r3..4, r30..31 = 6, r1..2
+        MemoryReadChannelsLowered(16) r10..17, r32..33 = 5, r3..4
+        RegisterSplit(16) r20..21, r22..23, r24..25, r26..27 = r10..17
+        ScalarCompareU32(16) ; r0 = r22..23, 0x4000000 {less}
+        If(16) = L1, L1; r0
+        MemoryAtomicXorLowered(16) r40..41, r34..37 = 5, r3..4, r22..23
+        MemoryWriteChannelsLowered(16) r42..51 = 7, r3..4, r40..41, r20..21, r26..27, r24..25
+        MemoryReadChannelsLowered(16) r62..69, r70..71 = 7, r3..4
+        RegisterSplit(16) r72..73, r74..75, r76..77, r78..79 = r62..69
+        MemoryWriteChannelsLowered(16) r80..89 = 5, r3..4, r74..75, r72..73, r40..41, r78..79
+      L1:
+        EndIf(16) = L2
+      L2:
+        MemoryWriteChannelsLowered(16) r52..61 = 8, r3..4, r26..27, r24..25, r22..23, r20..21)";
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const uint32_t registers : {128, 40, 32}) {
+            SCOPED_TRACE(testing::Message() << int(family) << " registers " << registers);
+            Allocation allocation(kProgram, false, 16, family);
+            const std::string expected = RunOnMemory(*allocation.program, family);
+            ASSERT_TRUE(allocation.Run({.registers = registers, .extraRegisters = 4}));
+            EXPECT_EQ(RunOnMemory(*allocation.program, family), expected);
+        }
+}
+
 TEST(GraphColoring, BalancesNoBanksInGeometryAndHullShaders)
 {
     const auto allocate = [](SHADER_TYPE stage, bool balances) {
