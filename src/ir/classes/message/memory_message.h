@@ -41,13 +41,13 @@ public:
     uint32_t AddressSource() const { return BindingSource() + 1; }
     uint32_t FirstDataSource() const { return AddressSource() + FormOf(Form().address).sources; }
     uint32_t RegistersPerValue() const { return width > 8 ? width / 8 : 1; }
-    // Whether that holds for certain, given the registers whose value may be no multiple of four.
-    static constexpr uint32_t kAlignment = 4;
-    bool IsAligned(const CDynamicBitSet& unaligned) const;
     // Values that are sent behind the address.
     uint32_t DataCount() const;
     // Some messages serve eight lanes at a time, so that wider instructions send several.
     bool IsSentInHalves() const;
+    // Whether every lane's address is a multiple of four, if only these registers may hold other values.
+    static constexpr uint32_t kAlignment = 4;
+    bool IsAligned(const CDynamicBitSet& unaligned) const;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
@@ -63,14 +63,14 @@ public:
     uint32_t GetHeaderRegisterCount() const override { return !IsGeneral() && HasHeaderSource(); }
     uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
     uint32_t GetResourceKind() const override { return static_cast<uint32_t>(ILRegister::Pointer); }
-    void NarrowOperands() override;
     bool HasDynamicDescriptor() const override { return !Source(BindingSource()).isImmediate; }
     bool IsPredicated() const override { return access.isPredicated; }
     void RecordFeatures(CIRFeatures& features) const override;
+    void NarrowOperands() override;
     // A constant needs no register in the payload.
     ErrorCode Fold(SIRFolding& folding) override;
 
-    bool NeedsTiedSources() const override { return !IsGeneral(); }
+    bool NeedsTiedSources() const override { return !IsGeneral() || CIRMessage::NeedsTiedSources(); }
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
 
     void Emit(EmitContext& code) override;
