@@ -21,6 +21,7 @@
 #include "passes/transform/combine_word_pairs.h"
 #include "passes/transform/forward_components.h"
 #include "passes/transform/propagate_moves.h"
+#include "passes/transform/single_lane_sums.h"
 #include "passes/transform/value_numbering.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_conditions.h"
@@ -104,7 +105,7 @@ constexpr SPipelineStep kMain[] = {
     Step("neighbouring reads",       (On<CoalesceReads> || On<ReadCoalescingLimit>) && Has<ScatteredRead>, NotBuilt),
     Step("component copies",         On<ForwardComponents>,                                ForwardCopies),
     Then("dead code",                LastChanged,                                          DeadCode),
-    Step("message operations",       MayExpandMessages,                                    NotBuilt),
+    Step("message operations",       MayExpandMessages,                                    Run<CSingleLaneSumsPass>),
     Step("compute messages",         MayAlign || On<CoalesceReads>,                        NotBuilt),
     Then("flow graphs",              LastChanged,                                          RebuildFlowGraphs),
     Then("dead code",                LastChanged,                                          DeadCode),

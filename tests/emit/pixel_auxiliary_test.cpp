@@ -244,5 +244,35 @@ TEST(PixelAuxiliary, AsksForWeightsElsewhere)
     });
 }
 
+// An allocator lets a result have the register of a source that ends there, unless the instruction forbids
+// it.
+TEST(PixelAuxiliary, MayOverwriteItsSources)
+{
+    uint32_t checked = 0;
+    ForEachWidth([&](RenderCoreFamily family, uint32_t width) {
+        for (uint32_t number = 0; number < kIROpcodeCount; ++number) {
+            const auto opcode = static_cast<IROpcode>(number);
+            EmitHarness harness(family);
+            if (TraitsOf(opcode).kind != IRKind::PixelAuxiliary ||
+                !CreateInstruction(harness, opcode, width, {.registers = width / 8}))
+                continue;
+            harness.FillFloats(0, 1);
+            const auto ir = Create(harness, opcode, width);
+            if (ir->RequiresDistinctDestination() || ir->DestinationCount() == 0 || ir->SourceCount() == 0 ||
+                !ir->Source(0).IsRegister())
+                continue;
+            SCOPED_TRACE(TraitsOf(opcode).name);
+            const Registers apart = harness.Run(*ir);
+            const SIRDestination result = ir->Destination(0);
+            ir->Destination(0).reg = ir->Source(0).reg + ir->Source(0).span - result.span;
+            const Registers shared = harness.Run(*ir);
+            for (uint32_t channel = 0; channel < width; ++channel)
+                EXPECT_EQ(shared.Value(ir->Destination(0), channel), apart.Value(result, channel));
+            ++checked;
+        }
+    });
+    EXPECT_GT(checked, 30u);
+}
+
 } // namespace
 } // namespace OXA::TestTools

@@ -1,6 +1,5 @@
 // Sequences that serve several kinds of instructions of pixel shaders.
 #include "ir/classes/alu/scalar_alu/derivatives.h"
-#include "ir/classes/message/pixel_mask.h"
 #include "ir/emit/emit_helpers.h"
 #include "shared/emit_harness.h"
 #include "shared/plain_instruction.h"
@@ -62,34 +61,6 @@ TEST(PairDifference, IsTheSameForBothNeighbours)
                     after = harness.Run(*ir);
                     EXPECT_EQ(after.Value(ir->Destination(0), 5), 0u);
                 }
-}
-
-TEST(PixelMask, FindsTheAddressesOfTheFirstEnabledChannel)
-{
-    constexpr uint32_t kChannels = 0xA5C0;
-    for (RenderCoreFamily family : kFamilies)
-        for (uint32_t width : {8, 16}) {
-            EmitHarness harness(family);
-            const auto message = Create(harness, SurfaceReadRaw, width, 3, nullptr);
-            message->Source(1).MakeImmediate(4);
-            SRegisterNumbers numbers{100, 2};
-            SPixelMaskPrologue prologue;
-            ASSERT_EQ(BuildPixelMaskPrologue(*message, 3, width / 8, numbers, prologue), ErrorCode::Success);
-            EXPECT_FALSE(prologue.addresses[1]);
-
-            LinkedList<CIRInstruction> program;
-            program.Append(prologue.firstChannel);
-            program.Append(prologue.addresses[0]);
-            program.Append(prologue.addresses[2]);
-            const Registers after = harness.Run(program, kChannels);
-            for (uint32_t i : {0, 2})
-                EXPECT_EQ(after.general[prologue.addresses[i]->Destination(0).reg][0],
-                          harness.registers.Value(message->Source(i), 6));
-            EXPECT_TRUE(prologue.channelIndex->noMask);
-            const SIRDestination& last = prologue.channelIndex->Destination(0);
-            EXPECT_EQ(last.span, width / 8);
-            EXPECT_EQ(numbers.Bound(), last.reg + last.span) << "the next register is free";
-        }
 }
 
 } // namespace

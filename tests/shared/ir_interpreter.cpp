@@ -65,6 +65,8 @@ bool IsConditional(IROpcode opcode)
            opcode == LoopEndConditional || opcode == GotoConditional;
 }
 
+bool IsEach(const OperandMeaning& operand) { return operand.extent == Extent::Channels; }
+
 // Only operations that have a result for each channel, and whose channels are those of the program.
 const OperationMeaning* KnownMeaning(IROpcode opcode)
 {
@@ -74,8 +76,10 @@ const OperationMeaning* KnownMeaning(IROpcode opcode)
     if (!meaning || meaning->judged != Judged::Alone || meaning->file != NumberedFile::None ||
         (isVec4 && traits.Has(IRTrait::WideData)))
         return nullptr;
-    const auto isEach = [](const OperandMeaning& operand) { return operand.extent == Extent::Channels; };
-    return std::ranges::all_of(meaning->sources, isEach) && std::ranges::all_of(meaning->results, isEach)
+    const auto isRead = [](const OperandMeaning& operand) {
+        return operand.extent == Extent::Channels || operand.extent == Extent::Register;
+    };
+    return std::ranges::all_of(meaning->sources, isRead) && std::ranges::all_of(meaning->results, IsEach)
                ? meaning
                : nullptr;
 }
@@ -85,9 +89,11 @@ const OperationMeaning* KnownMeaning(IROpcode opcode)
 std::vector<IROpcode> IRInterpreter::KnownOperations()
 {
     std::vector<IROpcode> known;
-    for (uint32_t i = 0; i < kIROpcodeCount; ++i)
-        if (KnownMeaning(static_cast<IROpcode>(i)))
+    for (uint32_t i = 0; i < kIROpcodeCount; ++i) {
+        const OperationMeaning* meaning = KnownMeaning(static_cast<IROpcode>(i));
+        if (meaning && std::ranges::all_of(meaning->sources, IsEach))
             known.push_back(static_cast<IROpcode>(i));
+    }
     return known;
 }
 
@@ -238,7 +244,7 @@ void IRInterpreter::Compute(const CIRInstruction& ir)
     const uint32_t terms = DotComponents(ir.opcode);
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
         if (!terms) {
-            results[channel] = memory(ir, channel);
+            results[channel] = Runs(ir, channel) ? memory(ir, channel) : 0;
             continue;
         }
         float sum = 0;
@@ -255,7 +261,7 @@ void IRInterpreter::Compute(const CIRInstruction& ir, const OperationMeaning& me
     run_.width = ir.width;
     run_.firstChannel = FirstChannel(ir);
     run_.comparison = ir.GetComparison();
-    run_.flags = run_.executing = 0;
+    run_.flags = run_.executing = run_.enabled = 0;
     const uint32_t sources = std::min<uint32_t>(ir.GetRegularSourceCount(), meaning.sources.size());
     const bool readsFlag = ir.ExtraSourceCount() && !ir.IsPredicated();
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
@@ -263,6 +269,7 @@ void IRInterpreter::Compute(const CIRInstruction& ir, const OperationMeaning& me
             run_.sources[i][channel] =
                 Is64Bit(meaning.sources[i].type) ? ReadWide(ir, i, channel) : Read(ir, i, channel);
         run_.executing |= uint32_t{IsHere(ir, channel)} << channel;
+        run_.enabled |= uint32_t{IsEnabled(ir, channel)} << channel;
         if (readsFlag)
             run_.flags |= uint32_t{ReadFlag(ir, ir.SourceCount(), channel)} << channel;
     }
@@ -307,8 +314,16 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
         return fill([&](uint32_t channel) { return FirstChannel(ir) + channel; });
     case IROpcode::BroadcastElement:
     case IROpcode::BroadcastElementAligned:
-    case IROpcode::ChannelRead:
         return fill([&](uint32_t) { return registers[ir.Source(0).reg][ir.Source(0).element]; });
+    case IROpcode::ChannelRead:
+        return fill([&](uint32_t) { return Read(ir, 0, Read(ir, ir.SourceCount() - 1, 0)); });
+    case IROpcode::FirstEnabledChannel:
+        return fill([&](uint32_t) {
+            uint32_t first = 0;
+            while (first < ir.width && !IsEnabled(ir, first))
+                ++first;
+            return first;
+        });
     case IROpcode::ScalarIndexedRead:
         return fill([&](uint32_t channel) {
             const SIRSource& run = ir.Source(0);
@@ -451,10 +466,14 @@ uint32_t IRInterpreter::FirstChannel(const CIRInstruction& ir) const
     return kRegisterElements * (ir.channelGroup + ir.secondHalf);
 }
 
-bool IRInterpreter::IsHere(const CIRInstruction& ir, uint32_t channel) const
+bool IRInterpreter::IsEnabled(const CIRInstruction& ir, uint32_t channel) const
 {
     const uint32_t place = FirstChannel(ir) + channel;
-    return ir.noMask || (place < threads_.size() && active_[place]);
+    return place < threads_.size() && active_[place];
+}
+bool IRInterpreter::IsHere(const CIRInstruction& ir, uint32_t channel) const
+{
+    return ir.noMask || IsEnabled(ir, channel);
 }
 
 bool IRInterpreter::Runs(const CIRInstruction& ir, uint32_t channel) const

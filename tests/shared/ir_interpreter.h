@@ -79,6 +79,7 @@ private:
     // Of the thread's channels, those that the instruction's own channels serve and that run it.
     uint32_t FirstChannel(const CIRInstruction& ir) const;
     bool IsHere(const CIRInstruction& ir, uint32_t channel) const;
+    bool IsEnabled(const CIRInstruction& ir, uint32_t channel) const;
     bool Runs(const CIRInstruction& ir, uint32_t channel) const;
     bool ReadFlag(const CIRInstruction& ir, uint32_t source, uint32_t channel) const;
     uint32_t Read(const CIRInstruction& ir, uint32_t source, uint32_t channel) const;

@@ -214,6 +214,7 @@ OperationRun OperationHarness::Read(const CIRInstruction& ir, const OperationMea
     run.width = ir.width;
     run.firstChannel = 8 * ir.channelGroup;
     run.dispatchWidth = run.firstChannel + ir.width > 8 ? 16 : 8;
+    run.enabled = channels >> run.firstChannel;
     run.executing = ir.noMask ? kAllChannels : channels >> run.firstChannel;
     run.comparison = ir.GetComparison();
     run.saturate = ir.DestinationCount() && ir.Destination(0).saturate;

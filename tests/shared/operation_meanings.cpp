@@ -174,7 +174,7 @@ U PrefixSum(const OperationRun& run, uint32_t last, Counts counts)
 {
     U sum = 0;
     for (uint32_t channel = 0; channel <= last; ++channel)
-        if (run.executing >> channel & 1)
+        if (run.enabled >> channel & 1)
             sum += counts(channel);
     return sum;
 }

@@ -48,8 +48,10 @@ uint32_t CIRSurfaceAccess::GetHeaderRegisterCount() const
 {
     const SurfaceForm& form = Form();
     if (form.address == SurfaceAddress::Address64 || form.action == ByteRead ||
-        form.action == ByteCompareWrite || form.action == CounterMessage)
+        form.action == ByteCompareWrite)
         return 0;
+    if (form.action == CounterMessage) // whose sum leaves out what is no pixel
+        return !IsVec4() && HasPixels();
     return FormOf(form.address).isTyped || form.action == HiddenCounter || access.asksHeader ||
            (HasPixels() && form.action != Read);
 }
@@ -106,6 +108,7 @@ ErrorCode CIRSurfaceAccess::Initialize(const SIRArguments&)
         break;
     case CounterMessage:
         sources.Add(DataCount(), registersPerValue_);
+        sources.Add(HasHeaderSource(), 1);
         destinations.Add(1, registersPerValue_);
         destinations.Add(1, IsVec4() && width == 8 ? 2 : registersPerValue_);
         break;

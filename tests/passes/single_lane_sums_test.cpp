@@ -1,0 +1,170 @@
+// One lane adds for all, and nobody notices.
+#include "passes/transform/single_lane_sums.h"
+
+#include "ir/classes/message/surface_access.h"
+#include "ir/program/translation_context.h"
+#include "passes/analysis/uniform_values.h"
+#include "shared/ir_interpreter.h"
+#include "shared/ir_program_text.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::IRInterpreter;
+using TestTools::IRProgramText;
+
+constexpr uint32_t kPixels = 0xB6; // that are no helpers
+
+// Runs programs whose accesses add to the places of a memory.
+class Adder
+{
+public:
+    explicit Adder(const CIRProgram& program) : interpreter(program)
+    {
+        interpreter.memory = [this](const CIRInstruction& ir, uint32_t channel) {
+            return Add(static_cast<const CIRSurfaceAccess&>(ir), channel);
+        };
+    }
+
+    IRInterpreter interpreter;
+    std::map<uint32_t, uint32_t> memory;
+
+private:
+    uint32_t Read(const SIRSource& source, uint32_t channel)
+    {
+        if (source.isImmediate)
+            return source.Immediate();
+        return interpreter.registers[source.reg][source.elementSelected ? source.element : channel];
+    }
+
+    uint32_t Add(const CIRSurfaceAccess& access, uint32_t channel)
+    {
+        constexpr uint32_t kNothing = 0xDEAD;
+        const bool isSingle = access.access.isSingleLane;
+        // The header keeps helpers out of the message.
+        if (isSingle ? channel != 0 : access.HasPixels() && !(kPixels >> channel & 1))
+            return kNothing;
+        const uint32_t data = access.FirstDataSource();
+        const bool subtracts = access.Form().operation == static_cast<uint8_t>(AtomicOperation::Subtract);
+        uint32_t& place = memory[data != 0 ? Read(access.Source(0), channel) : 0];
+        const uint32_t before = place;
+        const uint32_t added = Read(access.Source(data), isSingle ? access.width - 1u : channel);
+        place += subtracts ? 0 - added : added;
+        return subtracts && !isSingle ? place : before;
+    }
+};
+
+// What the channels are told, and what memory holds in the end.
+std::string Run(const CIRProgram& program)
+{
+    Adder adder(program);
+    std::string all = adder.interpreter.Run();
+    for (const auto& [place, value] : adder.memory)
+        all += std::to_string(place) + ": " + std::to_string(value) + "\n";
+    return all;
+}
+
+struct Program : IRProgramText
+{
+    explicit Program(const char* text) : IRProgramText(text)
+    {
+        context.registers.base = 100;
+        program->context = &context;
+        EXPECT_TRUE(Ok(EnableChains()));
+        EXPECT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, false)));
+    }
+    CTranslationContext context{{}, 1};
+};
+
+// Returns how many accesses became one lane's.
+uint32_t Check(const char* text)
+{
+    const Program program(text);
+    const std::string before = Run(*program);
+    EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program)));
+    EXPECT_EQ(Run(*program), before) << TestTools::ToText(program.Graph());
+    uint32_t count = 0;
+    for (const CBasicBlock& block : program.Graph().Blocks())
+        for (const CIRInstruction& ir : block.Instructions())
+            count += (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::SurfaceWrite) &&
+                     static_cast<const CIRSurfaceAccess&>(ir).access.isSingleLane;
+    return count;
+}
+
+TEST(SingleLaneSums, TellEachChannelWhatItWouldHaveSeen)
+{
+    EXPECT_EQ(Check(R"(
+        ChannelIndex r1
+        ScalarAddS32 r2 = r1, 5
+        ScalarMove r3 = 64
+        SurfaceAtomicAddReturnRaw r4 = r3, r2
+        SurfaceAtomicAddReturnRaw r5 = 64, 1
+        SurfaceAtomicAddRaw = r3, r2
+        SurfaceCounterAdd r6 = 1
+        SurfaceCounterSubtract r7 = 1
+        KeepAlive = r4
+        KeepAlive = r5
+        KeepAlive = r6
+        KeepAlive = r7)"),
+              5u);
+
+    // The first channels have gone elsewhere.
+    EXPECT_EQ(Check(R"(
+        ChannelIndex r1
+        ScalarCompareU32 ; r9 = r1, 3 {greater}
+        If = L1; r9
+        ScalarMove r3 = 64
+        SurfaceAtomicAddReturnRaw r4 = r3, r1
+        KeepAlive = r4
+      L1:
+        EndIf = L1)"),
+              1u);
+
+    EXPECT_EQ(Check(R"(
+        ChannelIndex r1
+        SurfaceAtomicAddReturnRaw r4 = r1, 1
+        SurfaceAtomicOrReturnRaw r5 = 64, r1
+        KeepAlive = r4)"),
+              0u)
+        << "each channel has a place of its own";
+}
+
+TEST(SingleLaneSums, LeaveOutPixelsThatOnlyHelp)
+{
+    constexpr uint32_t kHeader = 20, kResult = 4, kPlace = 64;
+    const SurfaceAccess pixels{.stage = SHADER_TYPE::Pixel};
+    for (IROpcode opcode : {IROpcode::SurfaceAtomicAddReturnRaw, IROpcode::SurfaceCounterAdd}) {
+        const Program program(R"(
+            ChannelIndex r1
+            ScalarMove r3 = 64)");
+        const auto ir = CreateInstruction(program->home, opcode, 8, {.surface = &pixels});
+        ASSERT_TRUE(ir);
+        const uint32_t data = static_cast<const CIRSurfaceAccess&>(*ir).FirstDataSource();
+        ir->Source(0).reg = 3;
+        ir->Source(data).reg = 1;
+        ir->Source(data + 1).reg = kHeader;
+        ir->Destination(0).reg = kResult;
+        ir->Destination(1).reg = 30;
+        ASSERT_TRUE(Ok(program.Graph().entry->AppendInstruction(ir)) && Ok(program->chains.Register(*ir)));
+
+        const auto run = [&] {
+            Adder adder(*program);
+            adder.interpreter.registers[kHeader].fill(kPixels);
+            adder.interpreter.Run();
+            std::vector<uint32_t> told = {adder.memory[data != 0 ? kPlace : 0]};
+            for (uint32_t channel = 0; channel < 8; ++channel)
+                if (kPixels >> channel & 1)
+                    told.push_back(adder.interpreter.registers[kResult][channel]);
+            return told;
+        };
+        const std::vector<uint32_t> before = run();
+        EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program)));
+        EXPECT_TRUE(static_cast<const CIRSurfaceAccess&>(*ir).access.isSingleLane);
+        EXPECT_EQ(run(), before) << TestTools::ToText(program.Graph());
+    }
+}
+
+} // namespace
+} // namespace OXA
