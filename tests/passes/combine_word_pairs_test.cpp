@@ -34,13 +34,13 @@ TEST(WordPairs, BecomeOneValue)
     };
     const Case cases[] = {
         {"both words of a value", "ScalarPack64 r20..21 = r7, r8", "r30, r31 = r5..6\n"},
-        {"an unsigned word", "ScalarPack64 r20..21 = r7, 0", "ScalarU32ToS64(8) r20..21 = r7\n"},
+        {"an unsigned word", "ScalarPack64 r20..21 = r7, 0", "ScalarU32ToS64(8) r20..21:s64 = r7\n"},
         {"a signed word", "ScalarShiftRightSigned r10 = r7, 31 \n ScalarPack64 r20..21 = r7, r10",
-         "ScalarS32ToS64(8) r20..21 = r7\n"},
+         "ScalarS32ToS64(8) r20..21:s64 = r7\n"},
         {"one that is computed twice",
          "ScalarAddS32 r9 = r1, r7 \n ScalarAddS32 r10 = r1, r7 \n ScalarShiftRightSigned r11 = r10, 31 \n "
          "ScalarPack64 r20..21 = r9, r11",
-         "ScalarS32ToS64(8) r20..21 = r9\n"},
+         "ScalarS32ToS64(8) r20..21:s64 = r9\n"},
         {"not another one",
          "ScalarAddS32 r9 = r1, r7 \n ScalarAddS32 r10 = r1, r8 \n ScalarShiftRightSigned r11 = r10, 31 \n "
          "ScalarPack64 r20..21 = r9, r11",
@@ -48,7 +48,7 @@ TEST(WordPairs, BecomeOneValue)
         {"a shift",
          "ScalarShiftLeft r10 = r7, 5 \n ScalarShiftLeft r11 = r8, 5 \n ScalarShiftRight r12 = r7, 27 \n "
          "ScalarOr r13 = r11, r12 \n ScalarPack64 r20..21 = r10, r13",
-         "ScalarShiftLeft64(8) r20..21 = r5..6, 0x5\n"},
+         "ScalarShiftLeft64(8) r20..21:s64 = r5..6, 0x5\n"},
         {"a shift of a signed word",
          "ScalarShiftLeft r10 = r2, 5 \n ScalarShiftRightSigned r14 = r2, 31 \n ScalarShiftLeft r11 = r14, 5 "
          "\n "
@@ -61,7 +61,7 @@ TEST(WordPairs, BecomeOneValue)
         {"a product with one bit",
          "ScalarMultiplyWideU32 r10, r11 = r7, 4 \n ScalarMultiplyWideS32 r12, r13 = r8, 4 \n "
          "ScalarAddS32 r14 = r10, r13 \n ScalarPack64 r20..21 = r11, r14",
-         "ScalarShiftLeft64(8) r20..21 = r5..6, 0x2\n"},
+         "ScalarShiftLeft64(8) r20..21:s64 = r5..6, 0x2\n"},
         {"with two bits",
          "ScalarMultiplyWideU32 r10, r11 = r7, 10 \n ScalarMultiplyWideS32 r12, r13 = r8, 10 \n "
          "ScalarAddS32 r14 = r10, r13 \n ScalarPack64 r20..21 = r11, r14",

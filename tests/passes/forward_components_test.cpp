@@ -58,8 +58,9 @@ TEST(ComponentForwarding, LetsUsersReadTheElement)
 TEST(ComponentForwarding, JoinsHalvesThatLieSideBySide)
 {
     const auto joins = [](const char* halves, bool joinsPairs = true) {
-        const ProgramOfPath program(
-            std::string("ScalarPack64 r2:u64 = ") + halves + "\n ScalarAddS64 r3 = r9, r2 \n", false);
+        const ProgramOfPath program(std::string("ScalarPack64 r2..3:u64 = ") + halves +
+                                        "\n ScalarAddS64 r5..6 = r9..10, r2..3 \n",
+                                    false, RenderCoreFamily::FamC);
         program->options[CompileOption::ForwardElementPairs] = joinsPairs;
         EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CForwardComponentsPass>(*program)));
         return !program->chains.Definition(2);

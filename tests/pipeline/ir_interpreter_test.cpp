@@ -107,15 +107,23 @@ TEST(IRInterpreter, AgreesWithNativeCode)
 
             const IRProgramText program("NoOperation", family);
             IRInterpreter interpreter(*program);
-            for (uint32_t reg = 0; reg < harness.registers.general.size(); ++reg)
-                std::ranges::copy(harness.registers.general[reg], interpreter.registers[reg].begin());
+            // There a value that takes two registers has all its channels in the first.
+            const auto& general = harness.registers.general;
+            for (uint32_t reg = 0; reg + 1 < general.size(); ++reg)
+                for (uint32_t i = 0; i < 16; ++i)
+                    interpreter.registers[reg][i] = general[reg + i / 8][i % 8];
             for (uint32_t flag = 0; flag < harness.registers.flags.size(); ++flag)
                 interpreter.flags[flag] = harness.registers.flags[flag];
             ASSERT_TRUE(Ok(program.Graph().entry->AppendInstruction(ir)));
             interpreter.Run();
-            for (uint32_t channel = 0; channel < 8 && ir->DestinationCount(); ++channel) {
-                const uint32_t native = after.Value(ir->Destination(0), channel);
-                const uint32_t interpreted = interpreter.registers[ir->Destination(0).reg][channel];
+            if (!ir->DestinationCount())
+                continue;
+            // Narrow results leave the rest of their channel's 32 bits alone.
+            const uint32_t bytes = GetDataTypeBytes(ir->GetDestinationDataType(0));
+            const uint32_t mask = bytes < 4 ? (1u << 8 * bytes) - 1 : ~0u;
+            for (uint32_t channel = 0; channel < 8; ++channel) {
+                const uint32_t native = after.Value(ir->Destination(0), channel) & mask;
+                const uint32_t interpreted = interpreter.registers[ir->Destination(0).reg][channel] & mask;
                 const float a = std::bit_cast<float>(native);
                 const float b = std::bit_cast<float>(interpreted);
                 EXPECT_TRUE(native == interpreted || std::fabs(a - b) <= std::fabs(a) * 1e-5f)

@@ -210,8 +210,6 @@ IROpcode FindOpcode(Text name)
     return IROpcode::None;
 }
 
-bool HasClass(IRKind kind) { return FactoryOf(kind) != nullptr; }
-
 RefPtr<CIRInstruction> MakePlain(const SIRHome& home, IROpcode opcode, uint32_t width,
                                  const SIROperandCounts& counts)
 {
@@ -313,7 +311,7 @@ RefPtr<CIRInstruction> Create(const SIRHome& home, const Line& line)
     const uint32_t sources = CountUntied(line.sources.regular);
     const uint32_t extraSources = CountUntied(line.sources.extra);
     const auto destinations = static_cast<uint32_t>(line.destinations.regular.size());
-    if (HasClass(TraitsOf(line.opcode).kind))
+    if (HasClass(line.opcode))
         return CreateInstruction(home, line.opcode, line.width,
                                  {.registers = line.width > 8 ? 2u : 1u,
                                   .predicated = extraSources != 0,

@@ -3,15 +3,13 @@
 #include "ir/classes/factories.h"
 #include "ir/type_codes.h"
 #include "shared/ir_program_text.h"
+#include "shared/plain_instruction.h"
 
 #include <bit>
 #include <cstring>
 
 namespace OXA::TestTools {
 namespace {
-
-// Creating instructions of other kinds gives stand-ins without native code.
-bool HasClass(IRKind kind) { return FactoryOf(kind) != nullptr; }
 
 // On the vec4 path a register has the components of two vertices, or two 64-bit values for each of them.
 bool IsWideVec4(const CIRInstruction& ir)
@@ -27,10 +25,14 @@ uint32_t ChannelOf(const CIRInstruction& ir, uint32_t value)
 
 struct Place
 {
-    Place(const CIRInstruction& ir, const SIROperand& operand, IRDataType type, uint32_t index)
+    Place(const CIRInstruction& ir, const SIROperand& operand, IRDataType type, uint32_t index,
+          uint8_t swizzle = kIdentitySwizzle)
         : bytes(GetDataTypeBytes(type))
     {
-        const uint32_t dword = operand.element + (bytes == 8 ? 2 * index : ChannelOf(ir, index));
+        const uint32_t dwords = bytes == 8 ? 2 : 1;
+        const uint32_t dword =
+            operand.element +
+            (IsWideVec4(ir) ? index / 2 * 4 + SwizzleComponent(swizzle, index % 2 * dwords) : index * dwords);
         reg = operand.reg + dword / 8;
         byte = dword % 8 * 4;
     }
@@ -71,7 +73,7 @@ uint64_t WithoutDenormal(IRDataType type, uint64_t value)
 RefPtr<CIRInstruction> OperationHarness::CreateFor(IROpcode opcode, uint32_t width, bool predicated)
 {
     const OperationMeaning* meaning = MeaningOf(opcode);
-    if (!meaning || !HasClass(TraitsOf(opcode).kind))
+    if (!meaning || !HasClass(opcode))
         return {};
     uint32_t registersPerValue = width / 8;
     if (TraitsOf(opcode).Has(IRTrait::WideData) || TraitsOf(opcode).kind == IRKind::PackWide ||
@@ -113,13 +115,15 @@ void OperationHarness::ChooseOperands(CIRInstruction& ir)
     }
     if (ir.DestinationCount() && meaning.results[0].saturates)
         ir.Destination(0).saturate = Chance();
+    // Both 64-bit values in their order, one of them twice, or the second one first.
+    constexpr uint8_t kPairs[] = {kIdentitySwizzle, 0x44, 0xEE, 0x4E};
     const bool isRigid =
         ir.Has(IRTrait::FixedSources) || ir.Has(IRTrait::WholeSources) || ir.Has(IRTrait::KeepsSources);
     const uint32_t sources = static_cast<uint32_t>(meaning.sources.size());
     for (uint32_t i = 0; i < sources; ++i) {
         SIRSource& source = ir.Source(i);
         const IRDataType type = meaning.sources[i].type;
-        if (!ReadsEachChannel(meaning.sources[i]) || Is64Bit(type))
+        if (!ReadsEachChannel(meaning.sources[i]))
             continue;
         const bool isNumber = IsFloat(type) || IsSigned(type);
         if (isNumber && ir.AcceptsSourceModifiers()) {
@@ -131,12 +135,15 @@ void OperationHarness::ChooseOperands(CIRInstruction& ir)
         // A constant can stand where a native instruction has room for one.
         const bool hasRoom =
             ir.IsMathFunction() ? sources == 2 && home.generation >= Generation::FamC : sources <= 2;
-        const bool takesImmediate = hasRoom && i + 1 == sources && type != IRDataType::F16;
-        if (takesImmediate && Next() % 4 == 0)
+        const bool takesImmediate = hasRoom && i + 1 == sources && type != IRDataType::F16 &&
+                                    type != IRDataType::F64 && !IsWideVec4(ir);
+        if (IsWideVec4(ir))
+            source.swizzle = Is64Bit(type) ? kPairs[Next() % 4] : static_cast<uint8_t>(Next());
+        else if (takesImmediate && Next() % 4 == 0)
             source.MakeImmediate(0);
         else if (ir.kind != IRKind::Vec4Alu && ir.kind != IRKind::Vec4Compare && Next() % 4 == 0) {
             source.elementSelected = true;
-            source.element = Next() % 8;
+            source.element = Next() % 8 & (Is64Bit(type) ? ~1u : ~0u);
         }
     }
     // Either the old value of what a predicate leaves out comes from elsewhere, or the result takes over the
@@ -220,9 +227,9 @@ OperationRun OperationHarness::Read(const CIRInstruction& ir, const OperationMea
     run.saturate = ir.DestinationCount() && ir.Destination(0).saturate;
     if (ir.ExtraSourceCount())
         for (uint32_t element = 0; element < ValuesOf(ir); ++element)
-            run.flags |= uint32_t{registers.Flag(ir.ExtraSource(0),
-                                                 run.firstChannel % 16 + ChannelOf(ir, element))}
-                         << element;
+            run.flags |=
+                uint32_t{registers.Flag(ir.ExtraSource(0), run.firstChannel % 16 + ChannelOf(ir, element))}
+                << element;
     for (uint32_t i = 0; i < meaning.sources.size(); ++i) {
         const SIRSource& source = ir.Source(i);
         const OperandMeaning& operand = meaning.sources[i];
@@ -230,11 +237,11 @@ OperationRun OperationHarness::Read(const CIRInstruction& ir, const OperationMea
             operand.extent == Extent::Channels ? ValuesOf(ir) : ElementsOf(operand.extent, ir.width);
         for (uint32_t element = 0; element < elements; ++element)
             run.sources[i][element] =
-                source.isImmediate
-                    ? source.Immediate()
-                    : Modified(source, operand.type,
-                               Place(ir, source, operand.type, source.elementSelected ? 0 : element)
-                                   .In(registers));
+                source.isImmediate ? source.Immediate()
+                                   : Modified(source, operand.type,
+                                              Place(ir, source, operand.type,
+                                                    source.elementSelected ? 0 : element, source.swizzle)
+                                                  .In(registers));
     }
     return run;
 }

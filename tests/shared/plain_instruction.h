@@ -1,10 +1,17 @@
 // An instruction with whatever operands a test wants, for code that asks only the root's questions.
 #pragma once
 
-#include "ir/instruction.h"
+#include "ir/classes/factories.h"
 #include "ir/type_codes.h"
 
 namespace OXA::TestTools {
+
+// Instructions of other opcodes have no native code: plain ones stand for them.
+inline bool HasClass(IROpcode opcode)
+{
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    return FactoryOf(traits.kind) && (traits.kind != IRKind::ScalarAlu || traits.Has(IRTrait::WideData));
+}
 
 class PlainInstruction : public CIRInstruction
 {

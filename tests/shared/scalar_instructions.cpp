@@ -27,8 +27,8 @@ uint16_t SourceCountOf(IROpcode opcode, const SIRArguments& arguments)
 RefPtr<CIRInstruction> CreateInstruction(const SIRHome& home, IROpcode opcode, uint32_t width,
                                          const SIRArguments& arguments)
 {
-    if (IRCreateFunction* create = FactoryOf(TraitsOf(opcode).kind))
-        return create(home, opcode, width, arguments);
+    if (TestTools::HasClass(opcode))
+        return FactoryOf(TraitsOf(opcode).kind)(home, opcode, width, arguments);
     const auto ir = MakePooled<TestTools::PlainInstruction>(home.pool, home, opcode, width);
     if (!ir || !Ok(ir->InitOperands({.sources = SourceCountOf(opcode, arguments),
                                      .destinations = 1,

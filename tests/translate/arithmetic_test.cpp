@@ -7,6 +7,7 @@
 #include "il_instruction.h"
 #include "ir/constants.h"
 #include "native/packing.h"
+#include "shared/plain_instruction.h"
 #include "shared/vec4_harness.h"
 
 #include <gmock/gmock.h>
@@ -382,7 +383,7 @@ TEST(Vec4Arithmetic, ComputesWhatTheProgramSays)
 
 TEST(ScalarArithmetic, ComputesWhatTheProgramSays)
 {
-    if (!FactoryOf(IRKind::ScalarAlu) || !FactoryOf(IRKind::ScalarCompare))
+    if (!TestTools::HasClass(IROpcode::ScalarAdd))
         GTEST_SKIP() << "waits for the classes of scalar instructions";
     for (RenderCoreFamily family :
          {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})

@@ -8,6 +8,7 @@
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 #include "ir/classes/alu/vec4_compare.h"
+#include "ir/classes/alu/wide_alu/scalar_wide_alu.h"
 #include "ir/classes/compute/compute_message.h"
 #include "ir/classes/compute/compute_setup.h"
 #include "ir/classes/control/control_flow.h"
@@ -54,6 +55,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::Vec4Compare,       NewInstruction<CIRVec4Compare>},
     {IRKind::Vec4BufferRead,    NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4StageMessage,  NewInstruction<CIRVec4StageMessage>},
+    {IRKind::ScalarAlu,         NewInstruction<CIRScalarWideAlu>},
     {IRKind::ScalarCompare,     NewInstruction<CIRScalarCompare>},
     {IRKind::FieldWrite,        NewInstruction<CIRFieldWrite>},
     {IRKind::ArrayElementRead,  NewInstruction<CIRArrayElementRead>},

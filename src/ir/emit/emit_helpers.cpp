@@ -127,7 +127,7 @@ NativeStep& NativeStep::Dst(const NativeOperand& operand)
         if (mode_ == AccessMode::Align16)
             encoder_.SetDstWriteMask(operand.writeMask);
         else
-            encoder_.SetDstHorzStride(place.stride);
+            encoder_.SetDstHorzStride(operand.hasRegion ? operand.region.horizontalStride : place.stride);
     }
     encoder_.SetSaturate(operand.saturate);
     if (IsCompare(encoder_.Opcode()) && operand.file == RegisterFile::Architecture &&
@@ -427,12 +427,23 @@ bool IsTiedElsewhere(const CIRInstruction& ir, uint32_t destination)
 void MoveTiedSources(EmitContext& code)
 {
     const uint32_t registersPerMove = std::max(code.ir.width / code.emitter.GetExecutionWidth(), 1u);
-    for (uint32_t i = 0; i < code.ir.TiedSourceCount(); ++i)
-        for (uint32_t reg = 0; IsTiedElsewhere(code.ir, i) && reg < code.ir.Destination(i).span;
-             reg += registersPerMove)
+    for (uint32_t i = 0; i < code.ir.TiedSourceCount(); ++i) {
+        if (!IsTiedElsewhere(code.ir, i))
+            continue;
+        const uint32_t tied = code.ir.GetRegularSourceCount() + i;
+        if (code.ir.IsWideData() && Is64Bit(code.ir.GetDestinationDataType(i))) {
+            code.ForEachWidePart([&] {
+                code.Op(NativeOpcode::Move, NativeType::F64)
+                    .Dst(code.Destination(i).Plain())
+                    .Src(code.Source(tied).Plain());
+            });
+            continue;
+        }
+        for (uint32_t reg = 0; reg < code.ir.Destination(i).span; reg += registersPerMove)
             code.Op(NativeOpcode::Move, NativeType::U32)
                 .Dst(code.Destination(i, reg).Plain())
-                .Src(code.Source(code.ir.GetRegularSourceCount() + i, reg).Plain());
+                .Src(code.Source(tied, reg).Plain());
+    }
 }
 
 void MoveTiedSourceVec4(EmitContext& code, uint32_t destination)

@@ -1,0 +1,334 @@
+#include "ir/classes/alu/wide_alu/scalar_wide_alu.h"
+
+#include "ir/classes/alu/wide_alu/emission.h"
+#include "ir/graph/basic_block.h"
+#include "ir/operand_layout.h"
+#include "ir/type_codes.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+// --- Operands
+
+constexpr SIRSpans kOneValue{kValue};
+constexpr SIRSpans kTwoValues = SIRSpans::Same(2, kValue);
+constexpr SIRSpans kThreeValues = SIRSpans::Same(3, kValue);
+constexpr auto kNever = PredicateSource::Never;
+
+constexpr SIROperandLayout kLayouts[] = {
+    {ScalarConditionalMoveF64, ScalarConditionalMoveF64, kOneValue, kThreeValues, kNever, {}, {1}},
+    {ScalarMinimumF64, ScalarMaximumF64, kOneValue, kTwoValues, kNever},
+    {ScalarSelectF64, ScalarSelectF64, kOneValue, kTwoValues, PredicateSource::Always},
+    {ScalarLoadImmediate64, ScalarLoadImmediate64, kOneValue, {kNoRegister, kNoRegister}},
+    {ScalarConditionalMoveS64, ScalarConditionalMoveS64, kOneValue, kThreeValues, kNever, {}, {1}},
+    {ScalarMaximumS64, ScalarMinimumS64, kOneValue, kTwoValues, kNever},
+    {ScalarMaximumU64, ScalarMinimumU64, kOneValue, kTwoValues, kNever},
+};
+static_assert(IsOrdered(kLayouts));
+
+constexpr SIROperandLayout kLayoutsWithScratch[] = {
+    {ScalarF64ToF32, ScalarU8ToF64, kTwoValues, kOneValue},
+    {ScalarS32ToS64, ScalarU64ToF32, kTwoValues, kOneValue},
+};
+static_assert(IsOrdered(kLayoutsWithScratch));
+
+constexpr bool IsInteger64(IRDataType type) { return Is64Bit(type) && !IsFloat(type); }
+
+bool Exists(Generation generation, IROpcode opcode)
+{
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    if (IsInteger64(traits.sourceType) || IsInteger64(traits.resultType))
+        return generation >= Generation::FamC;
+    return opcode != ScalarLoadImmediate64 || generation >= Generation::FamB;
+}
+
+bool ChangesSize(IROpcode opcode)
+{
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    return traits.sourceType != IRDataType::None && Is64Bit(traits.sourceType) != Is64Bit(traits.resultType);
+}
+
+// Where a value has 64 bits on one side only, it passes through a register in which the values of both sizes
+// lie equally far apart. Later chips read narrow values where they are, but no bytes, and some of them
+// nothing.
+bool ConvertsThroughScratch(const SIRHome& home, IROpcode opcode)
+{
+    if (!ChangesSize(opcode))
+        return false;
+    const IRDataType source = TraitsOf(opcode).sourceType;
+    const ProductFamily product = home.platform.product;
+    const bool readsAligned =
+        product == ProductFamily::TUL || product == ProductFamily::Product20 || product == ProductFamily::LIM;
+    return Is64Bit(source) || home.generation <= Generation::FamB || GetDataTypeBytes(source) == 1 ||
+           readsAligned;
+}
+
+// --- Native code
+
+// The lower or the upper half of each value.
+NativeOperand Half(const NativeOperand& value, uint32_t half)
+{
+    if (value.isScalar)
+        return value.At(half);
+    NativeOperand operand = value.At(half).Rows(8, 4, 2);
+    operand.reg += operand.firstChannel / 4;
+    operand.firstChannel = 0;
+    return operand;
+}
+// The lower halves beside 64-bit operands: FamA counts them all as halves.
+NativeOperand LowerHalfInWideStep(const EmitContext& code, const NativeOperand& value)
+{
+    const NativeOperand half = Half(value, 0);
+    return code.emitter.GetGeneration() == Generation::FamA ? half.Rows(8, 8, 1) : half;
+}
+
+// The type with 32 bits that holds all values of the given one.
+constexpr NativeType InDword(NativeType type)
+{
+    switch (type) {
+    case NativeType::U8:
+    case NativeType::U16:
+        return NativeType::U32;
+    case NativeType::S8:
+    case NativeType::S16:
+        return NativeType::S32;
+    default:
+        return type;
+    }
+}
+
+void EmitNarrowing(EmitContext& code, const AluEmission& row)
+{
+    const NativeType between = InDword(row.type);
+    const bool saturates = code.ir.Destination(0).saturate;
+    code.ForEachWidePart([&] {
+        code.Op(NativeOpcode::Move, row.sourceType)
+            .Dst(LowerHalfInWideStep(code, code.Destination(1).Plain()).As(between))
+            .Saturate(saturates)
+            .Src(WideSource(code, 0, row.sourceType));
+    });
+    // Floats out of range become the nearest integer.
+    const bool clamps = row.sourceType == NativeType::F64 && between != row.type;
+    code.ForEachHalf([&] {
+        code.Op(NativeOpcode::Move, row.type)
+            .Dst(0)
+            .Saturate(saturates || clamps)
+            .Src(Half(code.Destination(1).Plain(), 0).As(between));
+    });
+}
+
+void EmitWidening(EmitContext& code, const AluEmission& row)
+{
+    if (code.ir.DestinationCount() == 1) {
+        code.ForEachHalf([&] { code.Op(NativeOpcode::Move, row.type).Dst(0).Src(0, row.sourceType); });
+        return;
+    }
+    const NativeType between = InDword(row.sourceType);
+    // Four values fill a register: an instruction that writes two would have to read two.
+    code.ForEachPart(4, [&] {
+        code.Op(NativeOpcode::Move, between)
+            .NoMask()
+            .Dst(Half(code.Destination(1).Plain(), 0))
+            .Src(0, row.sourceType);
+    });
+    code.ForEachWidePart([&] {
+        code.Op(NativeOpcode::Move, row.type)
+            .Dst(0)
+            .Src(LowerHalfInWideStep(code, code.Destination(1).Plain()).As(between));
+    });
+}
+
+// A negated constant has 32 bits, too, so large ones take two steps.
+void EmitSubtract(EmitContext& code, const AluEmission& row)
+{
+    constexpr uint32_t kLowest = 0x80000000;
+    const SIRSource& subtrahend = code.ir.Source(1);
+    const uint32_t constant = subtrahend.isImmediate ? subtrahend.Immediate() : 0;
+    const auto minus = [](uint32_t value) { return Immediate(-value).As(ImmediateType::S32); };
+    code.ForEachWidePart([&] {
+        code.Op(NativeOpcode::Add, row.type)
+            .Dst(0)
+            .Src(0)
+            .Src(subtrahend.isImmediate ? minus(std::min(constant, kLowest)) : -code.Source(1));
+        if (constant > kLowest)
+            code.Op(NativeOpcode::Add, row.type)
+                .Dst(0)
+                .Src(code.Destination(0).Plain())
+                .Src(minus(constant - kLowest));
+    });
+}
+
+// Some programs want logic on the halves of each value.
+void EmitLogic(EmitContext& code, const AluEmission& row)
+{
+    if (!code.ir.block || !code.ir.block->splitsWideLogic)
+        return EmitWide(code, row);
+    const bool swaps = code.ir.Source(0).isImmediate;
+    const auto halfOf = [&code](uint32_t source, uint32_t half) {
+        const NativeOperand value = code.Source(source);
+        return value.file != RegisterFile::Immediate ? Half(value, half) : Immediate(half ? 0 : value.reg);
+    };
+    code.ForEachHalf([&] {
+        for (const uint32_t half : {0, 1})
+            code.Op(row.As<NativeOpcode>(), NativeType::U32)
+                .Dst(Half(code.Destination(0), half))
+                .Src(halfOf(swaps, half))
+                .Src(halfOf(!swaps, half));
+    });
+}
+
+void EmitLoadImmediate(EmitContext& code, const AluEmission&)
+{
+    const uint32_t halves[] = {code.ir.Source(0).Immediate(), code.ir.Source(1).Immediate()};
+    const SHardwareFlags& hardware = code.emitter.Hardware();
+    const bool isFamB = code.emitter.GetGeneration() == Generation::FamB;
+    // On FamB the constant lies where an instruction names its flag.
+    if ((isFamB && code.ir.IsPredicated()) || hardware.Has(Workaround::ImmediateVectorInParts) ||
+        hardware.Has(Workaround::Immediate64InParts)) {
+        code.ForEachHalf([&] {
+            for (const uint32_t half : {0, 1})
+                code.Op(NativeOpcode::Move, NativeType::U32)
+                    .Dst(Half(code.Destination(0), half))
+                    .Src(Immediate(halves[half]));
+        });
+        return;
+    }
+    const uint64_t value = halves[0] | uint64_t{halves[1]} << 32;
+    code.ForEachWidePart([&] {
+        code.Op(isFamB ? NativeOpcode::MoveImmediate64 : NativeOpcode::Move,
+                isFamB ? NativeType::F64 : NativeType::U64)
+            .Dst(0)
+            .Encoder()
+            .SetSourceImmediate64(0, value, isFamB ? ImmediateType::F32 : ImmediateType::U64);
+    });
+}
+
+using enum NativeType;
+using N = NativeOpcode;
+using C = ConditionModifier;
+
+constexpr AluEmission kEmissions[] = {
+    {ScalarF64ToF32, EmitNarrowing, N::Move, F32, F64},
+    {ScalarF64ToU32, EmitNarrowing, N::Move, U32, F64},
+    {ScalarF64ToS32, EmitNarrowing, N::Move, S32, F64},
+    {ScalarF64ToS16, EmitNarrowing, N::Move, S16, F64},
+    {ScalarF64ToU16, EmitNarrowing, N::Move, U16, F64},
+    {ScalarF32ToF64, EmitWidening, N::Move, F64, F32},
+    {ScalarU32ToF64, EmitWidening, N::Move, F64, U32},
+    {ScalarS32ToF64, EmitWidening, N::Move, F64, S32},
+    {ScalarS16ToF64, EmitWidening, N::Move, F64, S16},
+    {ScalarU16ToF64, EmitWidening, N::Move, F64, U16},
+    {ScalarF64ToS8, EmitNarrowing, N::Move, S8, F64},
+    {ScalarF64ToU8, EmitNarrowing, N::Move, U8, F64},
+    {ScalarS8ToF64, EmitWidening, N::Move, F64, S8},
+    {ScalarU8ToF64, EmitWidening, N::Move, F64, U8},
+    {ScalarLoadImmediate64, EmitLoadImmediate, U64},
+    {ScalarNot64, EmitWide, N::Not, U64},
+    {ScalarMoveS64, EmitWide, N::Move, S64},
+    {ScalarConditionalMoveS64, EmitWideConditionalMove, S64},
+    {ScalarAddS64, EmitWide, N::Add, S64},
+    {ScalarMaximumS64, EmitWideSelectByValue, C::GreaterEqual, S64},
+    {ScalarMinimumS64, EmitWideSelectByValue, C::Less, S64},
+    {ScalarAddU64, EmitWide, N::Add, U64},
+    {ScalarSubtractU64, EmitSubtract, U64},
+    {ScalarMaximumU64, EmitWideSelectByValue, C::GreaterEqual, U64},
+    {ScalarMinimumU64, EmitWideSelectByValue, C::Less, U64},
+    {ScalarAnd64, EmitLogic, N::And, U64},
+    {ScalarOr64, EmitLogic, N::Or, U64},
+    {ScalarShiftRightSigned64, EmitWide, N::ShiftRightSigned, S64},
+    {ScalarShiftLeft64, EmitWide, N::ShiftLeft, U64},
+    {ScalarShiftRight64, EmitWide, N::ShiftRight, U64},
+    {ScalarXor64, EmitLogic, N::Xor, U64},
+    {ScalarS32ToS64, EmitWidening, N::Move, S64, S32},
+    {ScalarU32ToS64, EmitWidening, N::Move, S64, U32},
+    {ScalarS16ToS64, EmitWidening, N::Move, S64, S16},
+    {ScalarU16ToS64, EmitWidening, N::Move, S64, U16},
+    {ScalarS8ToS64, EmitWidening, N::Move, S64, S8},
+    {ScalarU8ToS64, EmitWidening, N::Move, S64, U8},
+    {ScalarS32ToU64, EmitWidening, N::Move, U64, S32},
+    {ScalarU32ToU64, EmitWidening, N::Move, U64, U32},
+    {ScalarS16ToU64, EmitWidening, N::Move, U64, S16},
+    {ScalarU16ToU64, EmitWidening, N::Move, U64, U16},
+    {ScalarS8ToU64, EmitWidening, N::Move, U64, S8},
+    {ScalarU8ToU64, EmitWidening, N::Move, U64, U8},
+    {ScalarS64ToS32, EmitNarrowing, N::Move, S32, S64},
+    {ScalarS64ToU32, EmitNarrowing, N::Move, U32, S64},
+    {ScalarS64ToS16, EmitNarrowing, N::Move, S16, S64},
+    {ScalarS64ToU16, EmitNarrowing, N::Move, U16, S64},
+    {ScalarS64ToS8, EmitNarrowing, N::Move, S8, S64},
+    {ScalarS64ToU8, EmitNarrowing, N::Move, U8, S64},
+    {ScalarU64ToS32, EmitNarrowing, N::Move, S32, U64},
+    {ScalarU64ToU32, EmitNarrowing, N::Move, U32, U64},
+    {ScalarU64ToS16, EmitNarrowing, N::Move, S16, U64},
+    {ScalarU64ToU16, EmitNarrowing, N::Move, U16, U64},
+    {ScalarU64ToS8, EmitNarrowing, N::Move, S8, U64},
+    {ScalarU64ToU8, EmitNarrowing, N::Move, U8, U64},
+    {ScalarU64ToS64, EmitWide, N::Move, S64, U64},
+    {ScalarS64ToU64, EmitWide, N::Move, U64, S64},
+    {ScalarF32ToS64, EmitWidening, N::Move, S64, F32},
+    {ScalarF32ToU64, EmitWidening, N::Move, U64, F32},
+    {ScalarS64ToF32, EmitNarrowing, N::Move, F32, S64},
+    {ScalarU64ToF32, EmitNarrowing, N::Move, F32, U64},
+    {ScalarF64ToS64, EmitWide, N::Move, S64, F64},
+    {ScalarF64ToU64, EmitWide, N::Move, U64, F64},
+    {ScalarS64ToF64, EmitWide, N::Move, F64, S64},
+    {ScalarU64ToF64, EmitWide, N::Move, F64, U64},
+};
+static_assert(IsSortedByOpcode(kEmissions));
+
+const AluEmission* FindEmission(IROpcode opcode)
+{
+    const AluEmission* row = FindRow(kEmissions, opcode);
+    return row ? row : FindSharedWideEmission(opcode);
+}
+
+} // namespace
+
+ErrorCode CIRScalarWideAlu::Initialize(const SIRArguments& arguments)
+{
+    if (!FindEmission(opcode) || !Exists(home.generation, opcode))
+        return ErrorCode::Failure;
+    const std::span<const SIROperandLayout> layouts =
+        ConvertsThroughScratch(home, opcode) ? std::span<const SIROperandLayout>(kLayoutsWithScratch)
+                                             : kLayouts;
+    const SIROperandLayout* layout = FindLayout(layouts, opcode);
+    SetPredicated(arguments.predicated && (!layout || layout->predicate == PredicateSource::WhenPredicated));
+    const uint32_t registersPerValue = std::max(width / 4u, 1u);
+    const ErrorCode status = LayOutOperands(layouts, registersPerValue, arguments.predicated);
+    if (!Ok(status))
+        return status;
+    // Values of 32 bits take half as many registers.
+    for (uint32_t i = 0; i < SourceCount(); ++i)
+        if (!Is64Bit(GetSourceDataType(i)))
+            Source(i).span = (Source(i).span + 1) / 2;
+    if (!Is64Bit(GetDestinationDataType(0)))
+        Destination(0).span = (Destination(0).span + 1) / 2;
+    return status;
+}
+
+IRDataType CIRScalarWideAlu::GetSourceDataType(uint32_t source) const
+{
+    const bool isCondition =
+        source == 0 && (opcode == ScalarConditionalMoveF64 || opcode == ScalarConditionalMoveS64);
+    return isCondition ? IRDataType::U32 : CIRInstruction::GetSourceDataType(source);
+}
+
+// The hardware writes one register after the other, also where that is a single instruction.
+bool CIRScalarWideAlu::RequiresDistinctDestination() const
+{
+    return width > 8 || ChangesSize(opcode) || CIRInstruction::RequiresDistinctDestination() ||
+           std::ranges::any_of(Sources(), [](const SIRSource& source) { return source.elementSelected; });
+}
+
+void CIRScalarWideAlu::Emit(EmitContext& code)
+{
+    const AluEmission& row = *FindEmission(opcode);
+    MoveTiedSources(code);
+    row.emit(code, row);
+}
+
+} // namespace OXA
