@@ -49,14 +49,22 @@ TEST(OperationMeanings, CoverTheScalarPath)
     }
 }
 
-class ScalarOperations : public testing::TestWithParam<RenderCoreFamily>
+struct Chip
 {
+    RenderCoreFamily family;
+    ProductFamily product{};
+};
+class ScalarOperations : public testing::TestWithParam<Chip>
+{
+protected:
+    ScalarOperations() : harness(GetParam().family) { harness.platform.product = GetParam().product; }
+
+    OperationHarness harness;
 };
 
 // All combinations of the values that are worth it, in plain registers.
 TEST_P(ScalarOperations, ComputeWhatTheyMean)
 {
-    OperationHarness harness(GetParam());
     for (const IROpcode opcode : JudgedOperations()) {
         const uint32_t width = IsVec4(TraitsOf(opcode).kind) ? 8 : 16;
         const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, width);
@@ -74,9 +82,9 @@ TEST_P(ScalarOperations, ComputeWhatTheyMean)
 TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
 {
     constexpr uint32_t kRounds = 24;
-    OperationHarness harness(GetParam());
     const IRProgramText branch("b0");
     branch.Block(0).depths.branch = 1;
+    branch.Block(0).splitsWideLogic = true;
     for (const IROpcode opcode : JudgedOperations())
         for (const uint32_t width : {8u, 16u, 32u}) {
             if (width > 8 && IsVec4(TraitsOf(opcode).kind))
@@ -94,10 +102,10 @@ TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
                 harness.FillSources(*ir, harness.Next() % 1000);
                 uint32_t channels = harness.Chance() ? kAllChannels : harness.Next() * 0x10101u;
                 // Operations on 64-bit vectors know from their block that some vertices may not run.
-                if (IsVec4(ir->kind) && ir->Has(IRTrait::WideData) && channels != kAllChannels) {
+                if (IsVec4(ir->kind) && ir->Has(IRTrait::WideData) && channels != kAllChannels)
                     channels = harness.Chance() ? 0x0F : 0xF0;
+                if (channels != kAllChannels || harness.Chance())
                     ir->block = &branch.Block(0);
-                }
                 const bool isRight = harness.ExpectMeaning(*ir, channels);
                 ir->block = nullptr;
                 if (!isRight)
@@ -106,7 +114,10 @@ TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
         }
 }
 
-INSTANTIATE_TEST_SUITE_P(, ScalarOperations, testing::Values(FamA, FamB, FamC, FamD));
+INSTANTIATE_TEST_SUITE_P(, ScalarOperations,
+                         // The last one reads 64-bit values only where narrow ones lie equally far apart.
+                         testing::Values(Chip{FamA}, Chip{FamB}, Chip{FamC}, Chip{FamD},
+                                         Chip{FamC, ProductFamily::LIM}));
 
 } // namespace
 } // namespace OXA::TestTools

@@ -33,7 +33,7 @@ TEST(WordPairs, BecomeOneValue)
         const char* expected;
     };
     const Case cases[] = {
-        {"both words of a value", "ScalarPack64 r20..21 = r7, r8", "r30, r31 = r5..6\n"},
+        {"both words of a value", "ScalarPack64 r20..21 = r7, r8", "r30:b32, r31:b32 = r5..6\n"},
         {"an unsigned word", "ScalarPack64 r20..21 = r7, 0", "ScalarU32ToS64(8) r20..21:s64 = r7\n"},
         {"a signed word", "ScalarShiftRightSigned r10 = r7, 31 \n ScalarPack64 r20..21 = r7, r10",
          "ScalarS32ToS64(8) r20..21:s64 = r7\n"},

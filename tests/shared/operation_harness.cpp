@@ -115,6 +115,10 @@ void OperationHarness::ChooseOperands(CIRInstruction& ir)
     }
     if (ir.DestinationCount() && meaning.results[0].saturates)
         ir.Destination(0).saturate = Chance();
+    if (IsWideVec4(ir) && Is64Bit(meaning.results[0].type) && ir.UsesWriteMask(0, false)) {
+        constexpr uint8_t kMasks[] = {0b0011, 0b1100, kAllComponents};
+        ir.Destination(0).writeMask = kMasks[Next() % 3];
+    }
     // Both 64-bit values in their order, one of them twice, or the second one first.
     constexpr uint8_t kPairs[] = {kIdentitySwizzle, 0x44, 0xEE, 0x4E};
     const bool isRigid =
@@ -292,7 +296,10 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
         return (run.executing >> ChannelOf(ir, element) & 1) != 0;
     };
     const auto takesPart = [&](uint32_t element) {
-        return isExecuting(element) &&
+        // The values of a vertex have two components each.
+        const bool isMasked = IsWideVec4(ir) && ir.DestinationCount() && Is64Bit(meaning.results[0].type) &&
+                              !(ir.Destination(0).writeMask >> element % 2 * 2 & 1);
+        return isExecuting(element) && !isMasked &&
                (!ir.IsPredicated() || (run.flags >> element & 1) != ir.GetPredicateInverse());
     };
     for (uint32_t r = 0; r < std::min<uint32_t>(ir.DestinationCount(), meaning.results.size()); ++r) {

@@ -316,7 +316,8 @@ const Row kFloats[] = {
 
     {BOTH(AddF64), [](D a, D b) { return a + b; }},
     {BOTH(MultiplyF64), [](D a, D b) { return a * b; }},
-    {BOTH(MultiplyAddF64), [](D a, D b, D c) { return std::fma(a, b, c); }},
+    // The model of the hardware loses summands that are much smaller.
+    {BOTH(MultiplyAddF64), [](D a, D b, D c) { return std::fma(a, b, c); }, Steps(1)},
     {BOTH(MaximumF64), kMaximum<D>},
     {BOTH(MinimumF64), kMinimum<D>},
     {BOTH(DivideF64), [](D a, D b) { return a / b; }, Never},

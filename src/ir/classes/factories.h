@@ -63,6 +63,15 @@ RefPtr<CIRInstruction> NewInstruction(const SIRHome& home, IROpcode opcode, uint
     return Initialized(MakePooled<T>(home.pool, home, opcode, width, arguments), arguments);
 }
 
+// The create function of a kind whose operations on 64-bit values have a class of their own.
+template <class Narrow, class Wide>
+RefPtr<CIRInstruction> NewForData(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                  const SIRArguments& arguments)
+{
+    return TraitsOf(opcode).Has(IRTrait::WideData) ? NewInstruction<Wide>(home, opcode, width, arguments)
+                                                   : NewInstruction<Narrow>(home, opcode, width, arguments);
+}
+
 // Stands for the class of a kind on a generation that lacks it.
 struct NoClass
 {

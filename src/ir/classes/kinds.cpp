@@ -8,7 +8,9 @@
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 #include "ir/classes/alu/vec4_compare.h"
+#include "ir/classes/alu/wide_alu/pack_wide.h"
 #include "ir/classes/alu/wide_alu/scalar_wide_alu.h"
+#include "ir/classes/alu/wide_alu/wide_compare.h"
 #include "ir/classes/compute/compute_message.h"
 #include "ir/classes/compute/compute_setup.h"
 #include "ir/classes/control/control_flow.h"
@@ -52,11 +54,13 @@ constexpr KindClass kClasses[] = {
     {IRKind::Synchronise,       NewInstruction<CIRSynchronise>},
     {IRKind::Scratch,           NewInstruction<CIRScratch>},
     {IRKind::Vec4Alu,           CreateVec4Alu},
-    {IRKind::Vec4Compare,       NewInstruction<CIRVec4Compare>},
+    {IRKind::Vec4Compare,       NewForData<CIRVec4Compare, CIRVec4WideCompare>},
     {IRKind::Vec4BufferRead,    NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4StageMessage,  NewInstruction<CIRVec4StageMessage>},
     {IRKind::ScalarAlu,         NewInstruction<CIRScalarWideAlu>},
-    {IRKind::ScalarCompare,     NewInstruction<CIRScalarCompare>},
+    {IRKind::ScalarCompare,     NewForData<CIRScalarCompare, CIRScalarWideCompare>},
+    {IRKind::PackWide,          NewInstruction<CIRPackWide>},
+    {IRKind::UnpackWide,        NewInstruction<CIRUnpackWide>},
     {IRKind::FieldWrite,        NewInstruction<CIRFieldWrite>},
     {IRKind::ArrayElementRead,  NewInstruction<CIRArrayElementRead>},
     {IRKind::BlockTransfer,     NewInstruction<CIRBlockTransfer>},

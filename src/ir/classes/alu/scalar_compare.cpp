@@ -98,6 +98,12 @@ ErrorCode CIRScalarCompare::Initialize(const SIRArguments& arguments)
             return ErrorCode::Failure;
         return LayOutOperands(kLayouts, arguments.registers, false);
     }
+    return LayOutCompare(arguments, arguments.registers, arguments.registers);
+}
+
+ErrorCode CIRScalarCompare::LayOutCompare(const SIRArguments& arguments, uint32_t valueRegisters,
+                                          uint32_t maskRegisters)
+{
     predicated_ = arguments.predicated;
     const ErrorCode status =
         InitOperands({.sources = 2,
@@ -106,11 +112,10 @@ ErrorCode CIRScalarCompare::Initialize(const SIRArguments& arguments)
                       .extraDestinations = 1});
     if (!Ok(status))
         return status;
-    const auto registers = static_cast<uint8_t>(arguments.registers);
     for (SIRSource& source : Sources())
-        source.span = registers;
+        source.span = static_cast<uint8_t>(valueRegisters);
     for (SIRDestination& destination : Destinations())
-        destination.span = registers;
+        destination.span = static_cast<uint8_t>(maskRegisters);
     // A flag register serves sixteen channels.
     const uint8_t flagRegisters = width > 16 ? 2 : 1;
     ExtraDestination(0).span = flagRegisters;

@@ -40,6 +40,10 @@ public:
     void Emit(EmitContext& code) override;
     ErrorCode Fold(SIRFolding& folding) override;
 
+protected:
+    // Two values into a flag, and into a mask where that is wanted. Both values span as many registers.
+    ErrorCode LayOutCompare(const SIRArguments& arguments, uint32_t valueRegisters, uint32_t maskRegisters);
+
 private:
     void EmitCompare(EmitContext& code);
     void EmitHalfPairs(EmitContext& code);

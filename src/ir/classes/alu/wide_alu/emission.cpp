@@ -9,7 +9,7 @@ namespace {
 NativeOperand Condition(const EmitContext& code)
 {
     NativeOperand condition = code.Source(0);
-    if (code.ir.kind == IRKind::Vec4Alu) {
+    if (IsVec4(code)) {
         const uint8_t both = condition.swizzle & 0b1111;
         condition.swizzle = static_cast<uint8_t>(both | both << 4);
     }
@@ -18,6 +18,20 @@ NativeOperand Condition(const EmitContext& code)
 
 } // namespace
 
+bool HasWideOperation(Generation generation, IROpcode opcode)
+{
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    if (IsInteger64(traits.sourceType) || IsInteger64(traits.resultType))
+        return generation >= Generation::FamC;
+    return opcode != IROpcode::ScalarLoadImmediate64 || generation >= Generation::FamB;
+}
+
+bool AlignsWideOperands(const PLATFORM_STR& platform)
+{
+    return platform.product == ProductFamily::TUL || platform.product == ProductFamily::Product20 ||
+           platform.product == ProductFamily::LIM;
+}
+
 NativeOperand InComponents(NativeOperand operand)
 {
     operand.element += operand.firstChannel;
@@ -25,23 +39,33 @@ NativeOperand InComponents(NativeOperand operand)
     return operand;
 }
 
-NativeStep WideStep(EmitContext& code, NativeOpcode opcode, NativeType type)
+NativeOperand HalfOfWide(const NativeOperand& value, uint32_t half)
 {
-    return code.ir.kind == IRKind::Vec4Alu ? code.Vec4Op(opcode, type, code.Width() / 2)
-                                           : code.Op(opcode, type);
+    if (value.file == RegisterFile::Immediate)
+        return Immediate(half == 0 ? value.reg : 0);
+    if (value.isScalar)
+        return value.At(half);
+    NativeOperand operand = value.At(half).Rows(8, 4, 2);
+    operand.reg += operand.firstChannel / 4;
+    operand.firstChannel = 0;
+    return operand;
 }
 
-// Constants have no upper half.
+NativeStep WideStep(EmitContext& code, NativeOpcode opcode, NativeType type)
+{
+    return IsVec4(code) ? code.Vec4Op(opcode, type, code.Width() / 2) : code.Op(opcode, type);
+}
+
 NativeOperand WideSource(const EmitContext& code, uint32_t index, NativeType type)
 {
     const NativeOperand source = code.Source(index).As(type);
-    return code.ir.kind == IRKind::Vec4Alu ? InComponents(source) : source.As(ImmediateType::U32);
+    return IsVec4(code) ? InComponents(source) : source.As(ImmediateType::U32);
 }
 
 NativeOperand WideResult(const EmitContext& code)
 {
     const NativeOperand result = code.Destination(0);
-    if (code.ir.kind != IRKind::Vec4Alu)
+    if (!IsVec4(code))
         return result;
     const uint8_t mask = result.writeMask;
     return InComponents(result).Masked((mask & 0b0011 ? 0b0011 : 0) | (mask & 0b1100 ? 0b1100 : 0));
@@ -75,10 +99,9 @@ void EmitWideSelectByValue(EmitContext& code, const AluEmission& row)
 void EmitWideConditionalMove(EmitContext& code, const AluEmission& row)
 {
     const uint32_t flag = code.ir.ExtraDestination(0).reg;
-    const bool isVec4 = code.ir.kind == IRKind::Vec4Alu;
     code.ForEachHalf([&] {
-        (isVec4 ? code.Vec4Op(NativeOpcode::Compare, NativeType::U32)
-                : code.Op(NativeOpcode::Compare, NativeType::U32))
+        (IsVec4(code) ? code.Vec4Op(NativeOpcode::Compare, NativeType::U32)
+                      : code.Op(NativeOpcode::Compare, NativeType::U32))
             .Condition(ConditionModifier::Equal)
             .Dst(code.Null())
             .Src(Condition(code))

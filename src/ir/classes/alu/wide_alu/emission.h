@@ -10,6 +10,18 @@ namespace OXA {
 // its own for the others.
 const AluEmission* FindSharedWideEmission(IROpcode opcode);
 
+inline bool IsVec4(const EmitContext& code)
+{
+    return code.ir.kind == IRKind::Vec4Alu || code.ir.kind == IRKind::Vec4Compare;
+}
+// On the scalar path: what a 64-bit value takes at the instruction's width.
+constexpr uint32_t WideRegisters(uint32_t width) { return width <= 8 ? 2 : width / 4; }
+constexpr bool IsInteger64(IRDataType type) { return Is64Bit(type) && !IsFloat(type); }
+// 64-bit integers came with FamC.
+bool HasWideOperation(Generation generation, IROpcode opcode);
+// Products on which 64-bit operands stand only beside registers whose elements lie equally far apart.
+bool AlignsWideOperands(const PLATFORM_STR& platform);
+
 // An instruction on the values of the current part. The type has 64 bits, if only for a source.
 NativeStep WideStep(EmitContext& code, NativeOpcode opcode, NativeType type);
 // Operands of such an instruction, where each value takes 64 bits.
@@ -17,6 +29,8 @@ NativeOperand WideSource(const EmitContext& code, uint32_t index, NativeType typ
 NativeOperand WideResult(const EmitContext& code);
 // Components are what the vec4 path counts, though a value takes two of them.
 NativeOperand InComponents(NativeOperand operand);
+// On the scalar path: the lower or the upper half of each value. Constants have no upper half.
+NativeOperand HalfOfWide(const NativeOperand& value, uint32_t half);
 
 // As many values as one instruction takes.
 //
@@ -26,7 +40,7 @@ NativeOperand InComponents(NativeOperand operand);
 template <class Body>
 void ForEachWidePart(EmitContext& code, Body body, bool usesFlags = false)
 {
-    if (code.ir.kind == IRKind::Vec4Alu)
+    if (IsVec4(code))
         code.ForEachPart(usesFlags || code.ir.IsInBranchOrLoop() ? 4 : 8, body);
     else
         code.ForEachWidePart(body);

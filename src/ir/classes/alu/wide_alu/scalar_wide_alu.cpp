@@ -36,16 +36,6 @@ constexpr SIROperandLayout kLayoutsWithScratch[] = {
 };
 static_assert(IsOrdered(kLayoutsWithScratch));
 
-constexpr bool IsInteger64(IRDataType type) { return Is64Bit(type) && !IsFloat(type); }
-
-bool Exists(Generation generation, IROpcode opcode)
-{
-    const SIROpcodeTraits& traits = TraitsOf(opcode);
-    if (IsInteger64(traits.sourceType) || IsInteger64(traits.resultType))
-        return generation >= Generation::FamC;
-    return opcode != ScalarLoadImmediate64 || generation >= Generation::FamB;
-}
-
 bool ChangesSize(IROpcode opcode)
 {
     const SIROpcodeTraits& traits = TraitsOf(opcode);
@@ -60,29 +50,16 @@ bool ConvertsThroughScratch(const SIRHome& home, IROpcode opcode)
     if (!ChangesSize(opcode))
         return false;
     const IRDataType source = TraitsOf(opcode).sourceType;
-    const ProductFamily product = home.platform.product;
-    const bool readsAligned =
-        product == ProductFamily::TUL || product == ProductFamily::Product20 || product == ProductFamily::LIM;
     return Is64Bit(source) || home.generation <= Generation::FamB || GetDataTypeBytes(source) == 1 ||
-           readsAligned;
+           AlignsWideOperands(home.platform);
 }
 
 // --- Native code
 
-// The lower or the upper half of each value.
-NativeOperand Half(const NativeOperand& value, uint32_t half)
-{
-    if (value.isScalar)
-        return value.At(half);
-    NativeOperand operand = value.At(half).Rows(8, 4, 2);
-    operand.reg += operand.firstChannel / 4;
-    operand.firstChannel = 0;
-    return operand;
-}
 // The lower halves beside 64-bit operands: FamA counts them all as halves.
 NativeOperand LowerHalfInWideStep(const EmitContext& code, const NativeOperand& value)
 {
-    const NativeOperand half = Half(value, 0);
+    const NativeOperand half = HalfOfWide(value, 0);
     return code.emitter.GetGeneration() == Generation::FamA ? half.Rows(8, 8, 1) : half;
 }
 
@@ -117,7 +94,7 @@ void EmitNarrowing(EmitContext& code, const AluEmission& row)
         code.Op(NativeOpcode::Move, row.type)
             .Dst(0)
             .Saturate(saturates || clamps)
-            .Src(Half(code.Destination(1).Plain(), 0).As(between));
+            .Src(HalfOfWide(code.Destination(1).Plain(), 0).As(between));
     });
 }
 
@@ -132,7 +109,7 @@ void EmitWidening(EmitContext& code, const AluEmission& row)
     code.ForEachPart(4, [&] {
         code.Op(NativeOpcode::Move, between)
             .NoMask()
-            .Dst(Half(code.Destination(1).Plain(), 0))
+            .Dst(HalfOfWide(code.Destination(1).Plain(), 0))
             .Src(0, row.sourceType);
     });
     code.ForEachWidePart([&] {
@@ -168,16 +145,12 @@ void EmitLogic(EmitContext& code, const AluEmission& row)
     if (!code.ir.block || !code.ir.block->splitsWideLogic)
         return EmitWide(code, row);
     const bool swaps = code.ir.Source(0).isImmediate;
-    const auto halfOf = [&code](uint32_t source, uint32_t half) {
-        const NativeOperand value = code.Source(source);
-        return value.file != RegisterFile::Immediate ? Half(value, half) : Immediate(half ? 0 : value.reg);
-    };
     code.ForEachHalf([&] {
         for (const uint32_t half : {0, 1})
             code.Op(row.As<NativeOpcode>(), NativeType::U32)
-                .Dst(Half(code.Destination(0), half))
-                .Src(halfOf(swaps, half))
-                .Src(halfOf(!swaps, half));
+                .Dst(HalfOfWide(code.Destination(0), half))
+                .Src(HalfOfWide(code.Source(swaps), half))
+                .Src(HalfOfWide(code.Source(!swaps), half));
     });
 }
 
@@ -192,7 +165,7 @@ void EmitLoadImmediate(EmitContext& code, const AluEmission&)
         code.ForEachHalf([&] {
             for (const uint32_t half : {0, 1})
                 code.Op(NativeOpcode::Move, NativeType::U32)
-                    .Dst(Half(code.Destination(0), half))
+                    .Dst(HalfOfWide(code.Destination(0), half))
                     .Src(Immediate(halves[half]));
         });
         return;
@@ -290,23 +263,22 @@ const AluEmission* FindEmission(IROpcode opcode)
 
 ErrorCode CIRScalarWideAlu::Initialize(const SIRArguments& arguments)
 {
-    if (!FindEmission(opcode) || !Exists(home.generation, opcode))
+    if (!FindEmission(opcode) || !HasWideOperation(home.generation, opcode))
         return ErrorCode::Failure;
     const std::span<const SIROperandLayout> layouts =
         ConvertsThroughScratch(home, opcode) ? std::span<const SIROperandLayout>(kLayoutsWithScratch)
                                              : kLayouts;
     const SIROperandLayout* layout = FindLayout(layouts, opcode);
     SetPredicated(arguments.predicated && (!layout || layout->predicate == PredicateSource::WhenPredicated));
-    const uint32_t registersPerValue = std::max(width / 4u, 1u);
-    const ErrorCode status = LayOutOperands(layouts, registersPerValue, arguments.predicated);
+    const ErrorCode status = LayOutOperands(layouts, WideRegisters(width), arguments.predicated);
     if (!Ok(status))
         return status;
     // Values of 32 bits take half as many registers.
     for (uint32_t i = 0; i < SourceCount(); ++i)
         if (!Is64Bit(GetSourceDataType(i)))
-            Source(i).span = (Source(i).span + 1) / 2;
+            Source(i).span /= 2;
     if (!Is64Bit(GetDestinationDataType(0)))
-        Destination(0).span = (Destination(0).span + 1) / 2;
+        Destination(0).span /= 2;
     return status;
 }
 

@@ -17,7 +17,7 @@ public:
     bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
     // The components of a value are written together.
     bool AllowsWriteMaskNarrowing(uint32_t, bool) const override { return false; }
-    // Where each vertex has an instruction of its own, the first one would overwrite what all vertices read.
+    // Where a value or a vertex has an instruction of its own, it may overwrite what others read.
     bool RequiresDistinctDestination() const override;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }

@@ -1,0 +1,37 @@
+// Kinds 23 and 24: two halves of 32 bits become a 64-bit value, and the other way round.
+#pragma once
+
+#include "ir/classes/factories.h"
+
+namespace OXA {
+
+class CIRPackWide : public CIRInstruction
+{
+public:
+    CIRPackWide(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRInstruction(home, IRKind::PackWide, opcode, width)
+    {
+    }
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
+    bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
+    void Emit(EmitContext& code) override;
+};
+
+class CIRUnpackWide : public CIRInstruction
+{
+public:
+    CIRUnpackWide(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRInstruction(home, IRKind::UnpackWide, opcode, width)
+    {
+    }
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
+    void Emit(EmitContext& code) override;
+};
+
+} // namespace OXA
