@@ -1,5 +1,5 @@
 // Quotients and roots of 64-bit floats on the vec4 path: two values a vertex.
-#include "ir/classes/alu/vec4_alu/double_macros.h"
+#include "ir/classes/alu/wide_alu/double_macros.h"
 
 #include "shared/emit_harness.h"
 #include "shared/ir_program_text.h"
@@ -65,7 +65,7 @@ protected:
         test.emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
         const RefPtr<CIRInstruction> ir = test.Create(c.opcode, width);
         ASSERT_TRUE(ir);
-        static_cast<CIRDoubleMacroInstruction&>(*ir).isReciprocal = c.isReciprocal;
+        static_cast<CIRVec4DoubleMacro&>(*ir).isReciprocal = c.isReciprocal;
         ir->block = block;
         for (uint32_t first = 0; first < std::size(kValues); ++first) {
             for (uint32_t source = 0; source < 4; ++source)

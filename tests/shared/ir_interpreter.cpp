@@ -88,10 +88,14 @@ const OperationMeaning* KnownMeaning(IROpcode opcode)
 
 std::vector<IROpcode> IRInterpreter::KnownOperations()
 {
+    // Some sources have one value that they always need.
+    const auto takesAnyValue = [](const OperandMeaning& source) {
+        return IsEach(source) && source.values.size() > 1;
+    };
     std::vector<IROpcode> known;
     for (uint32_t i = 0; i < kIROpcodeCount; ++i) {
         const OperationMeaning* meaning = KnownMeaning(static_cast<IROpcode>(i));
-        if (meaning && std::ranges::all_of(meaning->sources, IsEach))
+        if (meaning && std::ranges::all_of(meaning->sources, takesAnyValue))
             known.push_back(static_cast<IROpcode>(i));
     }
     return known;

@@ -57,7 +57,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::Vec4Compare,       NewForData<CIRVec4Compare, CIRVec4WideCompare>},
     {IRKind::Vec4BufferRead,    NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4StageMessage,  NewInstruction<CIRVec4StageMessage>},
-    {IRKind::ScalarAlu,         NewInstruction<CIRScalarWideAlu>},
+    {IRKind::ScalarAlu,         CreateScalarWideAlu},
     {IRKind::ScalarCompare,     NewForData<CIRScalarCompare, CIRScalarWideCompare>},
     {IRKind::PackWide,          NewInstruction<CIRPackWide>},
     {IRKind::UnpackWide,        NewInstruction<CIRUnpackWide>},

@@ -49,7 +49,7 @@ NativeStep::NativeStep(EmitContext& code, Form form, AccessMode mode, NativeOpco
         return;
     }
     encoder_.SetQuarterControl(code.QuarterOfPart(channels_));
-    if (code.partWidth_ == 4 && code.ir.width > 4)
+    if (code.partWidth_ == 4 && code.ir.width > 4 && channels_ <= 4)
         encoder_.SetNibControl(code.partStart_ & 4);
     NoMask(code.ir.noMask);
 }

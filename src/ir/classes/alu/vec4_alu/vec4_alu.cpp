@@ -1,7 +1,6 @@
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 
-#include "ir/classes/alu/vec4_alu/double_macros.h"
-#include "ir/classes/alu/wide_alu/vec4_wide_alu.h"
+#include "ir/classes/alu/wide_alu/double_macros.h"
 #include "ir/operand_layout.h"
 #include "native/encoder.h"
 
@@ -143,7 +142,7 @@ RefPtr<CIRInstruction> CreateVec4Alu(const SIRHome& home, IROpcode opcode, uint3
 {
     using AB = CIRVec4AluFamAB;
     using CD = CIRVec4AluFamC;
-    using Macro = CIRDoubleMacroInstruction;
+    using Macro = CIRVec4DoubleMacro;
     if (opcode == Vec4MacroDivideF64 || opcode == Vec4MacroSqrtF64)
         return NewForGeneration<NoClass, NoClass, Macro, Macro>(home, opcode, width, arguments);
     if (TraitsOf(opcode).Has(IRTrait::WideData))

@@ -1,6 +1,6 @@
 #include "ir/classes/alu/wide_alu/scalar_wide_alu.h"
 
-#include "ir/classes/alu/wide_alu/emission.h"
+#include "ir/classes/alu/wide_alu/double_macros.h"
 #include "ir/graph/basic_block.h"
 #include "ir/operand_layout.h"
 #include "ir/type_codes.h"
@@ -301,6 +301,15 @@ void CIRScalarWideAlu::Emit(EmitContext& code)
     const AluEmission& row = *FindEmission(opcode);
     MoveTiedSources(code);
     row.emit(code, row);
+}
+
+RefPtr<CIRInstruction> CreateScalarWideAlu(const SIRHome& home, IROpcode opcode, uint32_t width,
+                                           const SIRArguments& arguments)
+{
+    using Macro = CIRScalarDoubleMacro;
+    if (opcode == ScalarMacroDivideF64 || opcode == ScalarMacroSqrtF64)
+        return NewForGeneration<NoClass, NoClass, Macro, Macro>(home, opcode, width, arguments);
+    return NewInstruction<CIRScalarWideAlu>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -21,7 +21,10 @@ public:
         return IsPredicated() == other.IsPredicated() && GetPredicateInverse() == other.GetPredicateInverse();
     }
     IRDataType GetSourceDataType(uint32_t source) const override;
-    bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
+    bool IsScratchDestination(uint32_t destination) const override
+    {
+        return destination != 0 && destination < DestinationCount();
+    }
     bool RequiresDistinctDestination() const override;
 
     bool IsPredicated() const override { return predicated_; }
@@ -36,5 +39,7 @@ private:
     bool predicated_ = false;
     bool predicateInverse_ = false;
 };
+
+IRCreateFunction CreateScalarWideAlu;
 
 } // namespace OXA

@@ -14,7 +14,10 @@ public:
     using CIRVec4Alu::CIRVec4Alu;
     ErrorCode Initialize(const SIRArguments& arguments);
 
-    bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
+    bool IsScratchDestination(uint32_t destination) const override
+    {
+        return destination != 0 && destination < DestinationCount();
+    }
     // The components of a value are written together.
     bool AllowsWriteMaskNarrowing(uint32_t, bool) const override { return false; }
     // Where a value or a vertex has an instruction of its own, it may overwrite what others read.

@@ -1,26 +1,28 @@
-#include "ir/classes/alu/vec4_alu/double_macros.h"
+#include "ir/classes/alu/wide_alu/double_macros.h"
 
-#include "ir/emit/emit_helpers.h"
 #include "ir/operand_layout.h"
 
 namespace OXA {
 namespace {
 
+// Behind the values, a register keeps the modes.
+constexpr SIRSpans ValuesAndModes(uint32_t values)
+{
+    SIRSpans spans = SIRSpans::Same(values, kValue);
+    spans.spans[spans.count++] = 1;
+    return spans;
+}
+constexpr SIROperandLayout Layout(IROpcode opcode, uint32_t values)
+{
+    return {opcode, opcode, ValuesAndModes(values), SIRSpans::Same(4, kValue), PredicateSource::Never,
+            {},     {1}};
+}
+
 constexpr SIROperandLayout kLayouts[] = {
-    {IROpcode::Vec4MacroDivideF64,
-     IROpcode::Vec4MacroDivideF64,
-     SIRSpans::Same(7, kValue),
-     SIRSpans::Same(4, kValue),
-     PredicateSource::Never,
-     {},
-     {1}},
-    {IROpcode::Vec4MacroSqrtF64,
-     IROpcode::Vec4MacroSqrtF64,
-     SIRSpans::Same(6, kValue),
-     SIRSpans::Same(4, kValue),
-     PredicateSource::Never,
-     {},
-     {1}},
+    Layout(IROpcode::Vec4MacroDivideF64, 6),
+    Layout(IROpcode::Vec4MacroSqrtF64, 5),
+    Layout(IROpcode::ScalarMacroDivideF64, 6),
+    Layout(IROpcode::ScalarMacroSqrtF64, 5),
 };
 static_assert(IsOrdered(kLayouts));
 
@@ -77,18 +79,19 @@ constexpr MacroStep kRoot[] = {
 class MacroSequence
 {
 public:
-    MacroSequence(EmitContext& code, std::span<const MacroStep> steps) : code_(code), steps_(steps)
+    MacroSequence(EmitContext& code, std::span<const MacroStep> steps, bool isRoot)
+        : code_(code), steps_(steps), isRoot_(isRoot)
     {
-        // A channel is a component, but a 64-bit value takes two. Where only one vertex may be enabled,
-        // each has a pass of its own, so that the channels of its values are its own, too.
-        passes_ = code.ir.width == 8 && code.ir.IsInBranchOrLoop() ? 2 : 1;
     }
 
     void Emit()
     {
         code_.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(savedModes_).Src(modes_);
-        for (pass_ = 0; pass_ < passes_; ++pass_)
-            EmitPass();
+        // Four values fill a register, and no step writes more.
+        if (IsVec4(code_))
+            ForEachWidePart(code_, [this] { EmitPass(); });
+        else
+            code_.ForEachPart(4, [this] { EmitPass(); });
     }
 
 private:
@@ -96,34 +99,29 @@ private:
     {
         const NativeOperand whole =
             exact.isSource ? code_.Source(exact.index) : code_.Destination(exact.index);
-        NativeOperand operand = whole.Plain().At(4 * pass_);
+        NativeOperand operand = IsVec4(code_) ? InComponents(whole.Plain()) : whole.Plain();
         operand.negate = exact.negate;
         operand.swizzle = operand.writeMask = exact.place;
         return operand;
     }
-    // On the values of this pass.
-    NativeStep& OfPass(NativeStep&& step) const
-    {
-        step.NoMask(false).Encoder().SetNibControl(pass_ != 0);
-        return step;
-    }
-    uint32_t Values() const { return code_.ir.width / 2 / passes_; }
+    uint32_t Values() const { return IsVec4(code_) ? code_.Width() / 2 : code_.Width(); }
 
     void Approximate()
     {
-        const bool isRoot = code_.ir.opcode == IROpcode::Vec4MacroSqrtF64;
         const MathFunction function =
-            isRoot ? MathFunction::ReciprocalSquareRootMacro : MathFunction::DivideMacro;
-        OfPass(code_.Vec4Math(function, NativeType::F64, Values()))
+            isRoot_ ? MathFunction::ReciprocalSquareRootMacro : MathFunction::DivideMacro;
+        code_.Vec4Math(function, NativeType::F64, Values())
+            .NoMask(false)
             .Dst(At(D(0, 0)))
             .Src(At(S(0)))
-            .Src(isRoot ? code_.Null() : At(S(1)))
+            .Src(isRoot_ ? code_.Null() : At(S(1)))
             .Encoder()
             .SetFlagRegister(flag_);
     }
     void Refine(const MacroStep& step)
     {
-        OfPass(code_.Vec4Op(NativeOpcode::MultiplyAddMacro, NativeType::F64, Values()))
+        code_.Vec4Op(NativeOpcode::MultiplyAddMacro, NativeType::F64, Values())
+            .NoMask(false)
             .Dst(At(step.result))
             .Src(At(step.addend))
             .Src(At(step.a))
@@ -156,29 +154,26 @@ private:
 
     EmitContext& code_;
     const std::span<const MacroStep> steps_;
+    const bool isRoot_;
     const NativeOperand modes_ = code_.Architecture(ArchitectureRegister::Control);
     const NativeOperand savedModes_ = code_.Destination(code_.ir.DestinationCount() - 1).Plain();
     const uint32_t flag_ = code_.ir.ExtraDestination(0).reg;
-    uint32_t passes_;
-    uint32_t pass_ = 0;
 };
 
 } // namespace
 
-ErrorCode CIRDoubleMacroInstruction::Initialize(const SIRArguments& arguments)
-{
-    SetPredicated(false);
-    return LayOutOperands(kLayouts, arguments.registers, false);
-}
+std::span<const SIROperandLayout> DoubleMacroLayouts() { return kLayouts; }
 
-void CIRDoubleMacroInstruction::Emit(EmitContext& code)
+void EmitDoubleMacro(EmitContext& code, bool isReciprocal)
 {
-    if (opcode == IROpcode::Vec4MacroSqrtF64)
-        MacroSequence(code, kRoot).Emit();
+    const bool isRoot =
+        code.ir.opcode == IROpcode::Vec4MacroSqrtF64 || code.ir.opcode == IROpcode::ScalarMacroSqrtF64;
+    if (isRoot)
+        MacroSequence(code, kRoot, true).Emit();
     else if (isReciprocal)
-        MacroSequence(code, kReciprocal).Emit();
+        MacroSequence(code, kReciprocal, false).Emit();
     else
-        MacroSequence(code, kQuotient).Emit();
+        MacroSequence(code, kQuotient, false).Emit();
 }
 
 } // namespace OXA
