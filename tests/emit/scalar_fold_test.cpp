@@ -33,8 +33,12 @@ public:
             const IRDataType type = meaning.sources[i].type;
             const auto value =
                 static_cast<uint32_t>(meaning.sources[i].values[Next() % meaning.sources[i].values.size()]);
-            for (uint32_t reg = 0; reg < source.span; ++reg)
-                registers.general[source.reg + reg].fill(value);
+            if (type == IRDataType::F64)
+                continue;
+            // The upper half of a known 64-bit value is 0.
+            const bool isWide = Is64Bit(type);
+            for (uint32_t dword = 0; dword < 8u * source.span; ++dword)
+                registers.general[source.reg + dword / 8][dword % 8] = isWide && dword % 2 ? 0 : value;
             EXPECT_EQ(constants->Insert(source.reg, {value, IsFloat(type)}), ErrorCode::Success);
         }
     }
@@ -94,6 +98,58 @@ TEST(ScalarFold, LeavesTheValueThatTheProgramWouldHaveComputed)
             }
             EXPECT_TRUE(!ir || isFolded) << TraitsOf(opcode).name;
         }
+    }
+}
+
+// One of 32 or 64 bits.
+uint64_t WholeValueIn(const Registers& state, uint32_t reg, IRDataType type, uint32_t channel)
+{
+    if (!Is64Bit(type))
+        return ValueIn(state, reg, type, channel);
+    const auto& pair = state.general[reg + channel / 4];
+    return pair[channel % 4 * 2] | uint64_t{pair[channel % 4 * 2 + 1]} << 32;
+}
+
+TEST(ScalarFold, KnowsLowerHalvesOfWideValues)
+{
+    for (const RenderCoreFamily family : {FamB, FamC}) {
+        ScalarFoldTest test(family);
+        uint32_t changed = 0, known = 0;
+        for (uint32_t number = 0; number < kIROpcodeCount; ++number) {
+            const auto opcode = static_cast<IROpcode>(number);
+            const SIROpcodeTraits& traits = TraitsOf(opcode);
+            const bool isWide = traits.kind == IRKind::ScalarAlu && traits.Has(IRTrait::WideData);
+            if (!isWide && opcode != ScalarPack64 && opcode != ScalarUnpack64)
+                continue;
+            for (uint32_t round = 0; round < 200 && !testing::Test::HasFailure(); ++round) {
+                const RefPtr<CIRInstruction> ir =
+                    test.CreateFor(opcode, test.Chance() ? 8 : 16, test.Next() % 4 == 0);
+                if (!ir || MeaningOf(opcode)->judged != Judged::Alone)
+                    break;
+                const uint32_t reg = ir->Destination(0).reg; // not that of a source
+                test.ChooseOperands(*ir);
+                ir->Destination(0).reg = reg;
+                test.FillSources(*ir, test.Next() % 1000);
+                test.ChooseConstants(*ir);
+                SCOPED_TRACE(ToText(*ir));
+                const Registers expected = test.Run(*ir);
+                const Folded folded = Fold(ir, 0, *test.constants, kStrict);
+                changed += folded.isChanged;
+                const Registers actual = folded.instruction ? test.Run(*folded.instruction) : test.registers;
+                const IRDataType type = MeaningOf(opcode)->results[0].type;
+                const SIRConstant* constant = test.constants->Find(reg);
+                known += constant != nullptr;
+                for (uint32_t channel = 0; channel < ir->width; ++channel) {
+                    const uint64_t value = WholeValueIn(expected, reg, type, channel);
+                    EXPECT_EQ(WholeValueIn(actual, folded.reg, type, channel), value);
+                    if (constant) {
+                        EXPECT_EQ(constant->value, value);
+                    }
+                }
+            }
+        }
+        EXPECT_GT(changed, 100u);
+        EXPECT_GT(known, 20u);
     }
 }
 

@@ -48,6 +48,22 @@ TEST(AlignedAccesses, FollowOffsetsThroughTheProgram)
     EXPECT_EQ(Find(kStraight, {CompileOption::AlignLoads}), "+-------");
     EXPECT_EQ(Find(kStraight, {CompileOption::AlignStores}), "--+---+-");
 
+    // Through 64-bit values: whatever is multiplied by four, and 8 less 6.
+    constexpr const char* kWide = R"(
+        RegisterMove r2 = 8
+        RegisterMove r3 = 6
+        ScalarAdd r4 = r2, 1
+        ScalarU32ToS64 r20..21 = r4
+        ScalarShiftLeft64 r22..23 = r20..21, 2
+        ScalarS64ToS32 r6, r40..41 = r22..23
+        MemoryRead r10, r11, r12, r13 = r1, 5, r6
+        ScalarS32ToS64 r24..25 = r2
+        ScalarS32ToS64 r26..27 = r3
+        ScalarSubtractU64 r28..29 = r24..25, r26..27
+        ScalarS64ToS32 r7, r42..43 = r28..29
+        MemoryRead r10, r11, r12, r13 = r1, 5, r7)";
+    EXPECT_EQ(Find(kWide, {kAll}), "+-");
+
     // Round a loop, the odd value comes back.
     constexpr const char* kLoop = R"(
         b0 -> b1

@@ -32,6 +32,23 @@ constexpr IROpcode PackedForm(IROpcode opcode)
 
 } // namespace
 
+bool IsOwnValue(const SIRSource& source, const SIRDestination& result)
+{
+    return !source.quadReplicated && !source.elementSelected && source.IsRegister() &&
+           source.span == result.span && source.element == result.element &&
+           source.packing == result.packing && source.halfStride == result.halfStride &&
+           source.swizzle == kIdentitySwizzle && result.writeMask == kAllComponents;
+}
+
+ErrorCode ForwardSource(CIRInstruction& ir, const SIRSource& source, const SIRDestination& result,
+                        SIRFolding& propagation)
+{
+    ir.removed = true;
+    ++propagation.changes;
+    return source.reg == result.reg ? ErrorCode::Success
+                                    : propagation.chains->ReplaceRegister(result.reg, source.reg);
+}
+
 AluFolding::AluFolding(CIRInstruction& ir, SIRFolding& propagation, uint32_t destination)
     : ir(ir), propagation(propagation), isVec4(ir.kind == IRKind::Vec4Alu), operation(Vec4TwinOf(ir.opcode)),
       destination_(destination)
@@ -81,16 +98,8 @@ ErrorCode AluFolding::BecomeSource(uint32_t index, bool negate)
     const SIRSource& source = ir.Source(index);
     const SIRDestination& result = Result();
     const bool isPlain = !negate && !source.HasModifier() && !result.saturate && !ir.IsPredicated();
-    const bool isSame = isPlain && !source.quadReplicated && !source.elementSelected && source.IsRegister() &&
-                        source.span == result.span && source.element == result.element &&
-                        source.packing == result.packing && source.halfStride == result.halfStride &&
-                        source.swizzle == kIdentitySwizzle && result.writeMask == kAllComponents;
-    if (isSame && propagation.chains) {
-        ir.removed = true;
-        ++propagation.changes;
-        return source.reg == result.reg ? ErrorCode::Success
-                                        : propagation.chains->ReplaceRegister(result.reg, source.reg);
-    }
+    if (isPlain && IsOwnValue(source, result) && propagation.chains)
+        return ForwardSource(ir, source, result, propagation);
     // Passes look for broadcasts to read the element itself.
     if (isPlain && !isVec4 && source.elementSelected)
         return BecomeOperation(ir.opcode == ScalarAddBaseOffset ? BroadcastElementAligned : BroadcastElement,

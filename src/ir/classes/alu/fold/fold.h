@@ -16,6 +16,12 @@ constexpr uint32_t kFloatSign = 0x80000000;
 // The whole of it: may record constants, change the instruction, remove it or leave a replacement.
 ErrorCode FoldAlu(CIRInstruction& ir, SIRFolding& propagation);
 
+// Whether a plain copy of the source would be the source itself, so that users can read that.
+bool IsOwnValue(const SIRSource& source, const SIRDestination& result);
+// Nobody needs the instruction any more: users of the result read the source.
+ErrorCode ForwardSource(CIRInstruction& ir, const SIRSource& source, const SIRDestination& result,
+                        SIRFolding& propagation);
+
 // One instruction that is being folded. The functions whose names begin with Become end the matter:
 // they leave a replacement, or remove the instruction.
 class AluFolding

@@ -33,6 +33,8 @@ public:
     void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
     bool TracksPredicateInverse() const override { return true; }
 
+    ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
+    ErrorCode Fold(SIRFolding& folding) override;
     void Emit(EmitContext& code) override;
 
 private:
