@@ -220,8 +220,6 @@ bool CIRInstruction::RequiresDistinctDestination() const
         return true;
     switch (kind) {
     case IRKind::ScalarAlu:
-        if (width == 16 && IsWideData())
-            return true;
         if (DestinationCount() != 0 && Destination(0).halfStride &&
             std::ranges::any_of(Sources(), [](const SIRSource& s) { return s.packing == Packing::Dword; }))
             return true;

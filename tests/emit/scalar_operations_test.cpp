@@ -86,9 +86,10 @@ TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
     branch.Block(0).depths.branch = 1;
     branch.Block(0).splitsWideLogic = true;
     for (const IROpcode opcode : JudgedOperations())
-        for (const uint32_t width : {8u, 16u, 32u}) {
-            if (width > 8 && IsVec4(TraitsOf(opcode).kind))
+        for (const uint32_t width : {4u, 8u, 16u, 32u}) {
+            if (IsVec4(TraitsOf(opcode).kind) ? width > 8 : width < 8)
                 continue;
+            harness.emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
             for (uint32_t round = 0; round < kRounds; ++round) {
                 const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, width, harness.Chance());
                 if (!ir || MeaningOf(opcode)->judged != Judged::Alone)

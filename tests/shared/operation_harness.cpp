@@ -25,15 +25,15 @@ uint32_t ChannelOf(const CIRInstruction& ir, uint32_t value)
 
 struct Place
 {
-    Place(const CIRInstruction& ir, const SIROperand& operand, IRDataType type, uint32_t index,
-          uint8_t swizzle = kIdentitySwizzle)
+    Place(const CNativeCodeEmitter& emitter, const CIRInstruction& ir, const SIROperand& operand,
+          IRDataType type, uint32_t index, uint8_t swizzle = kIdentitySwizzle)
         : bytes(GetDataTypeBytes(type))
     {
         const uint32_t dwords = bytes == 8 ? 2 : 1;
         const uint32_t dword =
-            operand.element +
+            emitter.MapElementOffset(operand.reg) + operand.element +
             (IsWideVec4(ir) ? index / 2 * 4 + SwizzleComponent(swizzle, index % 2 * dwords) : index * dwords);
-        reg = operand.reg + dword / 8;
+        reg = emitter.MapRegisterIndex(operand.reg) + dword / 8;
         byte = dword % 8 * 4;
     }
     uint64_t In(const Registers& state) const
@@ -75,12 +75,8 @@ RefPtr<CIRInstruction> OperationHarness::CreateFor(IROpcode opcode, uint32_t wid
     const OperationMeaning* meaning = MeaningOf(opcode);
     if (!meaning || !HasClass(opcode))
         return {};
-    uint32_t registersPerValue = width / 8;
-    if (TraitsOf(opcode).Has(IRTrait::WideData) || TraitsOf(opcode).kind == IRKind::PackWide ||
-        TraitsOf(opcode).kind == IRKind::UnpackWide)
-        registersPerValue *= 2;
     RefPtr<CIRInstruction> ir = CreateInstruction(home, opcode, width,
-                                                  {.registers = registersPerValue,
+                                                  {.registers = std::max(width / 8, 1u),
                                                    .predicated = predicated,
                                                    .sources = static_cast<uint32_t>(meaning->sources.size()),
                                                    .writesRegister = meaning->compares && Chance()});
@@ -201,7 +197,7 @@ void OperationHarness::FillSources(CIRInstruction& ir, uint32_t round)
         SIROperand whole = source;
         whole.element = 0;
         for (uint32_t element = 0; element < elements; ++element)
-            Place(ir, whole, operand.type, element).Set(registers, choose(element));
+            Place(emitter, ir, whole, operand.type, element).Set(registers, choose(element));
     }
 }
 
@@ -243,7 +239,7 @@ OperationRun OperationHarness::Read(const CIRInstruction& ir, const OperationMea
             run.sources[i][element] =
                 source.isImmediate ? source.Immediate()
                                    : Modified(source, operand.type,
-                                              Place(ir, source, operand.type,
+                                              Place(emitter, ir, source, operand.type,
                                                     source.elementSelected ? 0 : element, source.swizzle)
                                                   .In(registers));
     }
@@ -313,7 +309,7 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
                                     : destination;
         const uint32_t elements = isEach ? ValuesOf(ir) : ElementsOf(operand.extent, ir.width);
         for (uint32_t element = 0; element < elements; ++element) {
-            const Place place(ir, destination, operand.type, element);
+            const Place place(emitter, ir, destination, operand.type, element);
             const uint64_t value = place.In(after);
             OperationResult expected = meaning.compute(run, element);
             if ((!isEach || takesPart(element)) && expected.isWritten) {
@@ -328,7 +324,7 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
             // Disabled channels have no old value to take over, only what the register holds for them.
             const bool isDisabled = isEach && !isExecuting(element);
             const uint64_t kept =
-                Place(ir, isDisabled ? destination : old, operand.type, element).In(registers);
+                Place(emitter, ir, isDisabled ? destination : old, operand.type, element).In(registers);
             if (value != kept &&
                 ir.GetDestinationFootprint(r, place.reg - destination.reg) != Footprint::kWhole)
                 differs("channel that takes no part", element, value, kept);
@@ -357,8 +353,11 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
 bool OperationHarness::ExpectNothingElse(const CIRInstruction& ir, Registers after) const
 {
     for (const SIRDestination& destination : ir.Destinations())
-        for (uint32_t i = 0; i < destination.span; ++i)
-            after.general[destination.reg + i] = registers.general[destination.reg + i];
+        for (uint32_t reg = destination.reg; reg < destination.reg + destination.span; ++reg) {
+            const uint32_t index = emitter.MapRegisterIndex(reg), first = emitter.MapElementOffset(reg);
+            std::copy_n(registers.general[index].begin() + first, 8 / emitter.GetIndicesPerRegister(),
+                        after.general[index].begin() + first);
+        }
     for (uint32_t i = 0; i < ir.ExtraDestinationCount(); ++i)
         for (uint32_t reg = ir.ExtraDestination(i).reg; reg < after.flags.size(); ++reg)
             after.flags[reg] = registers.flags[reg];

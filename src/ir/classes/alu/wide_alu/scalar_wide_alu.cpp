@@ -119,6 +119,23 @@ void EmitWidening(EmitContext& code, const AluEmission& row)
     });
 }
 
+// A conversion has no row of its own: its types, which stand in ir/opcodes, tell all.
+bool IsConversion(IROpcode opcode)
+{
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    return traits.sources == 1 && traits.sourceType != traits.resultType;
+}
+
+void EmitConversion(EmitContext& code)
+{
+    const SIROpcodeTraits& traits = TraitsOf(code.ir.opcode);
+    AluEmission::Emitter* emit = !ChangesSize(code.ir.opcode) ? EmitWide
+                                 : Is64Bit(traits.sourceType) ? EmitNarrowing
+                                                              : EmitWidening;
+    emit(code, {code.ir.opcode, emit, NativeOpcode::Move, ToNativeType(traits.resultType),
+                ToNativeType(traits.sourceType)});
+}
+
 // A negated constant has 32 bits, too, so large ones take two steps.
 void EmitSubtract(EmitContext& code, const AluEmission& row)
 {
@@ -185,20 +202,6 @@ using N = NativeOpcode;
 using C = ConditionModifier;
 
 constexpr AluEmission kEmissions[] = {
-    {ScalarF64ToF32, EmitNarrowing, N::Move, F32, F64},
-    {ScalarF64ToU32, EmitNarrowing, N::Move, U32, F64},
-    {ScalarF64ToS32, EmitNarrowing, N::Move, S32, F64},
-    {ScalarF64ToS16, EmitNarrowing, N::Move, S16, F64},
-    {ScalarF64ToU16, EmitNarrowing, N::Move, U16, F64},
-    {ScalarF32ToF64, EmitWidening, N::Move, F64, F32},
-    {ScalarU32ToF64, EmitWidening, N::Move, F64, U32},
-    {ScalarS32ToF64, EmitWidening, N::Move, F64, S32},
-    {ScalarS16ToF64, EmitWidening, N::Move, F64, S16},
-    {ScalarU16ToF64, EmitWidening, N::Move, F64, U16},
-    {ScalarF64ToS8, EmitNarrowing, N::Move, S8, F64},
-    {ScalarF64ToU8, EmitNarrowing, N::Move, U8, F64},
-    {ScalarS8ToF64, EmitWidening, N::Move, F64, S8},
-    {ScalarU8ToF64, EmitWidening, N::Move, F64, U8},
     {ScalarLoadImmediate64, EmitLoadImmediate, U64},
     {ScalarNot64, EmitWide, N::Not, U64},
     {ScalarMoveS64, EmitWide, N::Move, S64},
@@ -216,40 +219,6 @@ constexpr AluEmission kEmissions[] = {
     {ScalarShiftLeft64, EmitWide, N::ShiftLeft, U64},
     {ScalarShiftRight64, EmitWide, N::ShiftRight, U64},
     {ScalarXor64, EmitLogic, N::Xor, U64},
-    {ScalarS32ToS64, EmitWidening, N::Move, S64, S32},
-    {ScalarU32ToS64, EmitWidening, N::Move, S64, U32},
-    {ScalarS16ToS64, EmitWidening, N::Move, S64, S16},
-    {ScalarU16ToS64, EmitWidening, N::Move, S64, U16},
-    {ScalarS8ToS64, EmitWidening, N::Move, S64, S8},
-    {ScalarU8ToS64, EmitWidening, N::Move, S64, U8},
-    {ScalarS32ToU64, EmitWidening, N::Move, U64, S32},
-    {ScalarU32ToU64, EmitWidening, N::Move, U64, U32},
-    {ScalarS16ToU64, EmitWidening, N::Move, U64, S16},
-    {ScalarU16ToU64, EmitWidening, N::Move, U64, U16},
-    {ScalarS8ToU64, EmitWidening, N::Move, U64, S8},
-    {ScalarU8ToU64, EmitWidening, N::Move, U64, U8},
-    {ScalarS64ToS32, EmitNarrowing, N::Move, S32, S64},
-    {ScalarS64ToU32, EmitNarrowing, N::Move, U32, S64},
-    {ScalarS64ToS16, EmitNarrowing, N::Move, S16, S64},
-    {ScalarS64ToU16, EmitNarrowing, N::Move, U16, S64},
-    {ScalarS64ToS8, EmitNarrowing, N::Move, S8, S64},
-    {ScalarS64ToU8, EmitNarrowing, N::Move, U8, S64},
-    {ScalarU64ToS32, EmitNarrowing, N::Move, S32, U64},
-    {ScalarU64ToU32, EmitNarrowing, N::Move, U32, U64},
-    {ScalarU64ToS16, EmitNarrowing, N::Move, S16, U64},
-    {ScalarU64ToU16, EmitNarrowing, N::Move, U16, U64},
-    {ScalarU64ToS8, EmitNarrowing, N::Move, S8, U64},
-    {ScalarU64ToU8, EmitNarrowing, N::Move, U8, U64},
-    {ScalarU64ToS64, EmitWide, N::Move, S64, U64},
-    {ScalarS64ToU64, EmitWide, N::Move, U64, S64},
-    {ScalarF32ToS64, EmitWidening, N::Move, S64, F32},
-    {ScalarF32ToU64, EmitWidening, N::Move, U64, F32},
-    {ScalarS64ToF32, EmitNarrowing, N::Move, F32, S64},
-    {ScalarU64ToF32, EmitNarrowing, N::Move, F32, U64},
-    {ScalarF64ToS64, EmitWide, N::Move, S64, F64},
-    {ScalarF64ToU64, EmitWide, N::Move, U64, F64},
-    {ScalarS64ToF64, EmitWide, N::Move, F64, S64},
-    {ScalarU64ToF64, EmitWide, N::Move, F64, U64},
 };
 static_assert(IsSortedByOpcode(kEmissions));
 
@@ -263,7 +232,7 @@ const AluEmission* FindEmission(IROpcode opcode)
 
 ErrorCode CIRScalarWideAlu::Initialize(const SIRArguments& arguments)
 {
-    if (!FindEmission(opcode) || !HasWideOperation(home.generation, opcode))
+    if (!HasWideOperation(home.generation, opcode) || !(FindEmission(opcode) || IsConversion(opcode)))
         return ErrorCode::Failure;
     const std::span<const SIROperandLayout> layouts =
         ConvertsThroughScratch(home, opcode) ? std::span<const SIROperandLayout>(kLayoutsWithScratch)
@@ -298,9 +267,11 @@ bool CIRScalarWideAlu::RequiresDistinctDestination() const
 
 void CIRScalarWideAlu::Emit(EmitContext& code)
 {
-    const AluEmission& row = *FindEmission(opcode);
     MoveTiedSources(code);
-    row.emit(code, row);
+    if (const AluEmission* row = FindEmission(opcode))
+        row->emit(code, *row);
+    else
+        EmitConversion(code);
 }
 
 RefPtr<CIRInstruction> CreateScalarWideAlu(const SIRHome& home, IROpcode opcode, uint32_t width,
