@@ -62,6 +62,7 @@ ErrorCode CCompileDriver::Translate(Attempt& attempt)
         attempt.program = CIRProgram::Create(*this, *attempt.translator, *attempt.context);
     if (!attempt.program)
         return ErrorCode::OutOfMemory;
+    attempt.program->emitter = emitter_.Get();
     options_ = attempt.program->options;
     return ErrorCode::Success;
 }

@@ -1,5 +1,6 @@
 #include "ir/instruction.h"
 
+#include "ir/emit/access_record.h"
 #include "ir/emit/emit_helpers.h"
 
 #include <algorithm>
@@ -166,6 +167,18 @@ void CIRInstruction::AppendTiedExtraSource()
 }
 
 void CIRInstruction::Emit(EmitContext& code) { code.Fail(); }
+
+// Old values in tied sources may still get the registers of the results, which changes the native code.
+bool CIRInstruction::RecordRegisterAccesses(CNativeCodeEmitter& emitter,
+                                            CChannelAccessCollector& accesses) const
+{
+    if (!HasRegisterAccessRecord() || NeedsTiedSources() || emitter.HasRegisterPairs())
+        return false;
+    AccessRecord record(*this, accesses);
+    EmitContext code(emitter, *this, record);
+    const_cast<CIRInstruction*>(this)->Emit(code); // changes nothing
+    return Ok(code.Status()) && record.IsComplete();
+}
 
 ErrorCode CIRInstruction::EmitNativeCode(CNativeCodeEmitter& emitter)
 {

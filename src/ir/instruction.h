@@ -331,8 +331,9 @@ public:
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter);
     // Records constants and may leave a simpler instruction in the record.
     virtual ErrorCode Fold(SIRFolding& propagation);
+    // In which order the native code reads and writes registers. False when that cannot be told.
     virtual bool HasRegisterAccessRecord() const;
-    virtual void RecordRegisterAccesses(CChannelAccessCollector& accesses) const;
+    bool RecordRegisterAccesses(CNativeCodeEmitter& emitter, CChannelAccessCollector& accesses) const;
 
     // --- Sets of registers.
     // In the alignment analysis the set holds registers whose value may be no multiple of the

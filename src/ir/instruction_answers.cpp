@@ -177,7 +177,6 @@ CIRInstruction* CIRInstruction::AsDeclarationInstruction() { return nullptr; }
 ErrorCode CIRInstruction::Fold(SIRFolding& folding) { return FoldAlu(*this, folding); }
 bool CIRInstruction::UsesAccumulator() const { return Has(IRTrait::UsesAccumulator); }
 bool CIRInstruction::HasRegisterAccessRecord() const { return Has(IRTrait::AccessRecord); }
-void CIRInstruction::RecordRegisterAccesses(CChannelAccessCollector&) const {}
 
 // --- Answers that follow from the operands.
 

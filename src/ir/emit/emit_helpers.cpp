@@ -1,5 +1,7 @@
 #include "ir/emit/emit_helpers.h"
 
+#include "ir/emit/access_record.h"
+
 namespace OXA {
 
 // Where an operand lies once its type is known. Elements are counted in that type.
@@ -70,7 +72,9 @@ NativeStep::NativeStep(EmitContext& code, AccessMode mode, MathFunction function
 NativeStep::~NativeStep()
 {
     code_.isBuilding_ = false;
-    if (Ok(code_.status_))
+    if (code_.record_)
+        code_.record_->EndStep(channels_);
+    else if (Ok(code_.status_))
         code_.status_ = code_.emitter.AppendNativeInstruction(encoder_.Instruction(), labels_);
 }
 
@@ -93,8 +97,32 @@ NativeStep::Place NativeStep::PlaceOf(const NativeOperand& operand) const
             element % elementsInRegister, narrow.type, stride};
 }
 
-void NativeStep::SetFlag(uint32_t flag)
+void NativeStep::RecordElements(const NativeOperand& operand, const Place& place, bool isWritten)
 {
+    if (!code_.record_ || operand.file != RegisterFile::General)
+        return;
+    if (operand.isIndirect || form_ == Form::Send || form_ == Form::SplitSend)
+        return code_.record_->GiveUp();
+    constexpr uint32_t kRow = 8;
+    SourceRegion region{kRow * place.stride, kRow, place.stride};
+    if (operand.isScalar)
+        region = kScalarRegion;
+    else if (operand.hasRegion)
+        region = operand.region;
+    if (operand.hasRegion && isWritten)
+        region = {kRow * region.horizontalStride, kRow, region.horizontalStride};
+    if (CountsHalves(type_) && !Is64Bit(place.type) && region.width > 1)
+        region = {region.verticalStride, region.width / 2, 2 * region.horizontalStride};
+    code_.record_->Add({.first = 32 * place.reg + GetDataTypeSize(place.type, place.element),
+                        .region = region,
+                        .bytes = Is64Bit(place.type) ? 8 : GetDataTypeSize(place.type, 1),
+                        .isWritten = isWritten});
+}
+
+void NativeStep::SetFlag(uint32_t flag, bool isWritten)
+{
+    if (code_.record_)
+        code_.record_->AddFlag(flag, isWritten);
     if (IsThreeSource(encoder_.Opcode()))
         encoder_.SetFlagRegister3Src(flag);
     else
@@ -117,6 +145,7 @@ NativeStep& NativeStep::Dst(const NativeOperand& operand)
         return *this;
     }
     const Place place = PlaceOf(operand);
+    RecordElements(operand, place, true);
     if (IsThreeSource(encoder_.Opcode())) {
         encoder_.SetDestination3Src(place.reg, place.element, place.type);
         encoder_.SetWriteMask3Src(operand.writeMask);
@@ -176,6 +205,7 @@ void NativeStep::PutImmediate(uint32_t source, const NativeOperand& operand)
 void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
 {
     const Place place = PlaceOf(operand);
+    RecordElements(operand, place, false);
     encoder_.SetSrcNegate(source, operand.negate);
     encoder_.SetSrcAbsolute(source, operand.absolute);
     if (operand.isIndirect) {
@@ -214,6 +244,7 @@ void NativeStep::PutThreeSource(uint32_t source, NativeOperand operand)
             code_.Fail();
     }
     const Place place = PlaceOf(operand);
+    RecordElements(operand, place, false);
     encoder_.SetSource3Src(source, place.reg, place.element, place.type);
     encoder_.SetSourceNegate3Src(source, operand.negate);
     encoder_.SetSourceAbs3Src(source, operand.absolute);
@@ -227,14 +258,14 @@ NativeStep& NativeStep::Condition(ConditionModifier condition)
 {
     encoder_.SetCondModifier(condition);
     if (!isPredicated_ && code_.ir.ExtraDestinationCount() > 0)
-        SetFlag(code_.ir.ExtraDestination(0).reg);
+        SetFlag(code_.ir.ExtraDestination(0).reg, true);
     return *this;
 }
 
 NativeStep& NativeStep::Condition(ConditionModifier condition, uint32_t flag)
 {
     encoder_.SetCondModifier(condition);
-    SetFlag(flag);
+    SetFlag(flag, true);
     return *this;
 }
 
@@ -243,7 +274,7 @@ NativeStep& NativeStep::If(uint32_t flag, bool inverse, PredicateControl control
     isPredicated_ = true;
     encoder_.SetPredicateControl(control);
     encoder_.SetPredicateInverse(inverse);
-    SetFlag(flag);
+    SetFlag(flag, false);
     return *this;
 }
 

@@ -46,6 +46,7 @@
 
 namespace OXA {
 
+class AccessRecord;
 class EmitContext;
 struct MessageDescriptor;
 struct MessagePayload;
@@ -153,7 +154,8 @@ private:
     void PutImmediate(uint32_t source, const NativeOperand& operand);
     void PutSource(uint32_t source, const NativeOperand& operand);
     void PutThreeSource(uint32_t source, NativeOperand operand);
-    void SetFlag(uint32_t flag);
+    void SetFlag(uint32_t flag, bool isWritten);
+    void RecordElements(const NativeOperand& operand, const Place& place, bool isWritten);
 
     EmitContext& code_;
     CNativeEncoder& encoder_;
@@ -200,6 +202,13 @@ public:
     {
     }
 
+    // Appends nothing: the record takes down which registers the instructions would use.
+    EmitContext(CNativeCodeEmitter& emitter, const CIRInstruction& ir, AccessRecord& record)
+        : EmitContext(emitter, ir)
+    {
+        record_ = &record;
+    }
+
     CNativeCodeEmitter& emitter;
     const CIRInstruction& ir;
 
@@ -230,11 +239,11 @@ public:
                         const MessagePayload& payload, uint32_t channels = 0);
 
     // --- Places to jump to
-    uint32_t NewLabel() { return emitter.Code() ? emitter.Code()->NewLabel() : kNoLabel; }
+    uint32_t NewLabel() { return emitter.Code() && !record_ ? emitter.Code()->NewLabel() : kNoLabel; }
     // The label names the next instruction.
     void MarkLabel(uint32_t label)
     {
-        if (Ok(status_))
+        if (Ok(status_) && !record_)
             status_ = emitter.Code() ? emitter.Code()->MarkLabel(label) : ErrorCode::Failure;
     }
 
@@ -307,6 +316,7 @@ private:
     uint32_t partStart_ = 0;
     ErrorCode status_ = ErrorCode::Success;
     bool isBuilding_ = false;
+    AccessRecord* record_ = nullptr;
 };
 
 // One of the bytes or words of each channel's dword.

@@ -173,6 +173,7 @@ public:
     ICompileHost* host = nullptr;
     CILTranslator* translator = nullptr;
     CTranslationContext* context = nullptr;
+    CNativeCodeEmitter* emitter = nullptr; // that the program's native code will come from
     ProgramPath path;
     SCompileSubject subject;
     SCompileOptions options;

@@ -114,11 +114,11 @@ void CInterferenceBuilder::Visit(const CIRInstruction& ir)
         InsertSources(ir);
         return;
     }
-    if (ir.HasRegisterAccessRecord()) {
+    if (program_.emitter && ir.HasRegisterAccessRecord()) {
         CStagedAccesses stages(ir);
-        ir.RecordRegisterAccesses(stages);
+        const bool isKnown = ir.RecordRegisterAccesses(*program_.emitter, stages);
         Merge(status_, stages.status);
-        if (!stages.all.Empty()) {
+        if (isKnown) {
             ConnectStages(ir, stages);
             return;
         }

@@ -38,6 +38,7 @@ public:
     }
     // The approximation is written before the sources are read again.
     bool RequiresDistinctDestination() const override { return true; }
+    bool HasRegisterAccessRecord() const override { return false; }
 
     RefPtr<CIRInstruction> Clone() const override { return Base::CloneAs(*this); }
     void Emit(EmitContext& code) override { EmitDoubleMacro(code, isReciprocal); }

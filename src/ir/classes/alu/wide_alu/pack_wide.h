@@ -17,6 +17,7 @@ public:
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
     bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
+    bool HasRegisterAccessRecord() const override { return true; }
     ErrorCode Fold(SIRFolding& folding) override;
     void Emit(EmitContext& code) override;
 };
@@ -32,6 +33,7 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
+    bool HasRegisterAccessRecord() const override { return true; }
     ErrorCode Fold(SIRFolding& folding) override;
     void Emit(EmitContext& code) override;
 };

@@ -26,6 +26,7 @@ public:
         return destination != 0 && destination < DestinationCount();
     }
     bool RequiresDistinctDestination() const override;
+    bool HasRegisterAccessRecord() const override { return true; }
 
     bool IsPredicated() const override { return predicated_; }
     void SetPredicated(bool predicated) override { predicated_ = predicated; }

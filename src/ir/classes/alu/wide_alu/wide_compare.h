@@ -44,6 +44,7 @@ public:
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     // The mask is cleared before the sources are read.
     bool RequiresDistinctDestination() const override { return true; }
+    bool HasRegisterAccessRecord() const override { return true; }
     void Emit(EmitContext& code) override;
 };
 
