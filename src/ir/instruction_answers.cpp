@@ -100,7 +100,8 @@ void CIRInstruction::NarrowOperands()
         return;
     for (SIRSource& source : Sources())
         source.span /= 2;
-    Destination(0).span /= 2;
+    for (SIRDestination& destination : Destinations())
+        destination.span = std::max(destination.span / 2, 1);
 }
 
 bool CIRInstruction::IsWideData() const { return Has(IRTrait::WideData); }

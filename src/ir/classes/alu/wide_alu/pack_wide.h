@@ -19,6 +19,11 @@ public:
     bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
     bool HasRegisterAccessRecord() const override { return true; }
     ErrorCode Fold(SIRFolding& folding) override;
+    // Before FamC, every channel has its own copy of a 64-bit value.
+    bool IsUniformCandidate() const override
+    {
+        return home.generation >= Generation::FamC && CIRInstruction::IsUniformCandidate();
+    }
     void Emit(EmitContext& code) override;
 };
 

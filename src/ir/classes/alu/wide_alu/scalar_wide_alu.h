@@ -26,6 +26,11 @@ public:
         return destination != 0 && destination < DestinationCount();
     }
     bool RequiresDistinctDestination() const override;
+    // Before FamC, every channel has its own copy of a 64-bit value.
+    bool IsUniformCandidate() const override
+    {
+        return home.generation >= Generation::FamC && CIRInstruction::IsUniformCandidate();
+    }
     bool HasRegisterAccessRecord() const override { return true; }
 
     bool IsPredicated() const override { return predicated_; }
