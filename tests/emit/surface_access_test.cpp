@@ -453,6 +453,47 @@ TEST(SurfaceAccess, WritesTexelsOneByOne)
         }
 }
 
+// Pixels test a byte each and change it where they pass. What lies behind the bytes stays.
+TEST(SurfaceAccess, ComparesAndWritesBytes)
+{
+    constexpr uint32_t kSlot = 9, kReference = 0x35, kMask = 0x0F, kWritten = 0xF0, kPixels = 0xB6DA;
+    for (RenderCoreFamily family : {FamB, FamC, FamD})
+        for (uint32_t width : {8, 16}) {
+            SurfaceHarness harness({.family = family, .opcode = SurfaceByteCompareWrite, .width = width});
+            auto& access = static_cast<CIRSurfaceAccess&>(*harness.ir).access;
+            access.test = SurfaceAccess::ByteTest::Compare;
+            access.condition = ConditionModifier::GreaterEqual;
+
+            Registers& before = harness.registers;
+            auto* block = reinterpret_cast<uint8_t*>(before.general[harness.ir->Source(0).reg + 1].data());
+            for (uint32_t i = 0; i < 32; ++i)
+                block[i] = static_cast<uint8_t>(7 * i);
+            for (uint32_t i = 0; i < 8; ++i)
+                before.general[harness.ir->Source(0).reg][i] = 4 * i;
+            const std::array<uint32_t, 3> values = {kReference, kMask, kWritten};
+            std::ranges::copy(values, before.general[harness.ir->Source(1).reg].begin());
+            before.general[harness.ir->Source(2).reg][7] = kPixels;
+
+            harness.units.surfaces[kSlot] = Surface::Zeros(32);
+            harness.Run(*harness.ir);
+            for (uint32_t i = 0; i < 32; ++i) {
+                const bool passes =
+                    i < width && kPixels >> i & 1 && (kReference & kMask) >= (block[i] & kMask);
+                EXPECT_EQ(harness.units.surfaces[kSlot].bytes[i], passes ? kReference & kWritten : block[i])
+                    << i;
+            }
+
+            SurfaceHarness reader({.family = family, .opcode = SurfaceByteRead});
+            reader.units.surfaces[kSlot] = harness.units.surfaces[kSlot];
+            reader.registers.general[reader.ir->Source(0).reg] = before.general[harness.ir->Source(0).reg];
+            const Registers after = reader.Run(*reader.ir);
+            EXPECT_EQ(Surface::Buffer({after.general[reader.ir->Destination(0).reg + 1].begin(),
+                                       after.general[reader.ir->Destination(0).reg + 1].end()})
+                          .bytes,
+                      harness.units.surfaces[kSlot].bytes);
+        }
+}
+
 // One lane acts for all: the sum of what they ask for is in the last channel.
 TEST(SurfaceAccess, OneLaneActsForAll)
 {

@@ -1,5 +1,7 @@
 #include "ir/emit/emit_flags.h"
 
+#include "ir/graph/basic_block.h"
+
 namespace OXA {
 
 void SetFlagsOfEnabledChannels(EmitContext& code, uint32_t flag, bool value)
@@ -15,6 +17,23 @@ void SetFlagsOfEnabledChannels(EmitContext& code, uint32_t flag, bool value)
             .Src(same)
             .Src(same);
     });
+}
+
+void MoveFlags(EmitContext& code, uint32_t to, uint32_t from)
+{
+    if (from == to)
+        return;
+    const NativeOperand result = code.Flag(to), old = code.Flag(from);
+    const CBasicBlock* block = code.ir.block;
+    if (!block || block->elsewhere.Empty()) {
+        code.SetUp(NativeOpcode::Move, NativeType::U16, 1).Dst(result).Src(old);
+        return;
+    }
+    // Other channels wait with flags of their own in the register. They see it change twice, back to what it
+    // was; in between, the enabled ones get 0.
+    code.SetUp(NativeOpcode::Xor, NativeType::U16, 1).Dst(result).Src(result).Src(old);
+    SetFlagsOfEnabledChannels(code, to, false);
+    code.SetUp(NativeOpcode::Xor, NativeType::U16, 1).Dst(result).Src(result).Src(old);
 }
 
 void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, bool inverse,

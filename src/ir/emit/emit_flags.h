@@ -8,6 +8,9 @@ namespace OXA {
 // Gives every enabled channel of the instruction the same flag, from this flag register on.
 void SetFlagsOfEnabledChannels(EmitContext& code, uint32_t flag, bool value);
 
+// Enabled channels get their flags of the other register, unless it is the same.
+void MoveFlags(EmitContext& code, uint32_t to, uint32_t from);
+
 // Each channel gets its flag of the other register, or the opposite. The scratch register holds a value a
 // channel.
 void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, bool inverse,

@@ -152,6 +152,9 @@ void CInterferenceBuilder::InsertSourcesReadLate(const CIRInstruction& ir)
         InsertSources(ir);
         return;
     }
+    // Old values of components come last, over whatever the code computed in the meantime.
+    for (uint32_t i = 0; i < ir.TiedSourceCount(); ++i)
+        Insert(live_, ir.TiedSource(i));
     // The second eight channels read the element when the first have got their results.
     if (ir.width == 16)
         for (const SIRSource& source : ir.Sources())

@@ -58,11 +58,7 @@ void ForEachPiece(const Array<ScratchData>& data, uint32_t first, uint32_t count
 
 bool UsesWholeFlag(const CIRInstruction& ir)
 {
-    using enum IROpcode;
-    constexpr IROpcode kOpcodes[] = {FlagCopy,          FlagRead,     FlagAndImmediate,     FlagLoadWord,
-                                     FlagLoadWordOrNot, FlagAndWords, EnabledChannelsToFlag};
-    return ir.noMask || ir.HasFullSpecialDestinations() ||
-           std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes);
+    return ir.noMask || ir.HasFullSpecialDestinations() || ir.Has(IRTrait::WholeFlags);
 }
 
 CSpillCode::CSpillCode(CIRProgram& program, const CRegisterGroupSet& groups, const CSpillCosts& costs,

@@ -149,8 +149,10 @@ ErrorCode CIRIndexedArray::Initialize(const SIRArguments& arguments)
 
 uint32_t CIRIndexedArray::GetDestinationFootprint(uint32_t destination, uint32_t) const
 {
-    return noMask || IsScratchDestination(destination) || channelGroup != 0 ? Footprint::kWhole
-                                                                            : Footprint::kQuarter;
+    // Either object writes the halves of both.
+    const bool isShared = opcode == IROpcode::IndexedArrayWriteHalfRegister;
+    return noMask || isShared || IsScratchDestination(destination) || channelGroup != 0 ? Footprint::kWhole
+                                                                                        : Footprint::kQuarter;
 }
 
 SIRTie CIRIndexedArray::GetTiedRegister(uint32_t destination, uint32_t offset) const

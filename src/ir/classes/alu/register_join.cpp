@@ -103,8 +103,30 @@ SIRTie CIRRegisterJoin::GetTiedSource(uint32_t destination, uint32_t offset) con
 
 namespace {
 
+// The halves of sixteen channels with 64 bits each, which a move of dwords would mistake for two values.
+bool JoinsWideHalves(const CIRInstruction& ir)
+{
+    return ir.width == 16 && ir.SourceCount() == 2 && ir.Source(0).span == 2 && ir.Source(1).span == 2;
+}
+
+void EmitWideHalves(EmitContext& code, const CIRInstruction& ir)
+{
+    const NativeType type = ir.home.generation <= Generation::FamB ? NativeType::F64 : NativeType::U64;
+    code.ForEachWidePart([&] {
+        const NativeOperand whole = code.Destination(0);
+        const uint32_t half = whole.firstChannel / 8;
+        if (!ir.Source(half).IsRegister(ir.Destination(0).reg + 2 * half)) {
+            NativeOperand value = code.Source(half);
+            value.firstChannel %= 8;
+            code.Op(NativeOpcode::Move, type).Dst(whole).Src(value);
+        }
+    });
+}
+
 void EmitJoin(EmitContext& code, const CIRInstruction& ir)
 {
+    if (JoinsWideHalves(ir))
+        return EmitWideHalves(code, ir);
     uint32_t target = ir.Destination(0).reg;
     for (uint32_t i = 0; i < ir.SourceCount(); ++i) {
         const SIRSource& part = ir.Source(i);

@@ -2,7 +2,6 @@
 
 #include "ir/classes/alu/fold/vec4_constant.h"
 #include "ir/emit/emit_flags.h"
-#include "ir/graph/basic_block.h"
 #include "ir/operand_layout.h"
 
 namespace OXA {
@@ -13,28 +12,6 @@ using enum IROpcode;
 constexpr bool IsHandled(IROpcode opcode)
 {
     return opcode == Vec4ComparePackedImmediate || (opcode >= Vec4Compare && opcode <= Vec4CompareU32);
-}
-
-// Components that are not compared keep their flags, so the old ones have to be there first.
-void MoveTiedFlag(EmitContext& code)
-{
-    if (code.ir.TiedExtraSourceCount() == 0)
-        return;
-    const SIRSource& before = code.ir.ExtraSource(0);
-    const uint32_t flag = code.ir.ExtraDestination(0).reg;
-    if (!before.IsRegister() || before.reg == flag)
-        return;
-    const NativeOperand result = code.Flag(flag), old = code.Flag(before.reg);
-    const CBasicBlock* block = code.ir.block;
-    if (!block || block->elsewhere.Empty()) {
-        code.SetUp(NativeOpcode::Move, NativeType::U16, 1).Dst(result).Src(old);
-        return;
-    }
-    // Other channels wait with flags of their own in the register. They see it change twice, back to what it
-    // was; in between, the enabled ones get 0.
-    code.SetUp(NativeOpcode::Xor, NativeType::U16, 1).Dst(result).Src(result).Src(old);
-    SetFlagsOfEnabledChannels(code, flag, false);
-    code.SetUp(NativeOpcode::Xor, NativeType::U16, 1).Dst(result).Src(result).Src(old);
 }
 
 } // namespace
@@ -66,7 +43,9 @@ void CIRVec4Compare::Emit(EmitContext& code)
 {
     if (!IsHandled(opcode))
         return code.Fail();
-    MoveTiedFlag(code);
+    // Components that are not compared keep their flags, so the old ones have to be there first.
+    if (TiedExtraSourceCount() != 0 && ExtraSource(0).IsRegister())
+        MoveFlags(code, ExtraDestination(0).reg, ExtraSource(0).reg);
     const Form form = GetForm();
     const NativeOperand result = HasDestination() ? code.Destination(0) : code.Null();
     NativeOperand second = code.Source(1);

@@ -1,5 +1,6 @@
 // Where a lane stands among all, and what a loop needs that serves lanes with equal values together.
 #include "ir/classes/compute/emitters.h"
+#include "ir/emit/emit_flags.h"
 
 namespace OXA {
 namespace {
@@ -72,9 +73,8 @@ void EmitIndirectRead(EmitContext& code)
 // Only lanes whose flag is set keep it.
 void EmitCompareNotEqualToFlag(EmitContext& code)
 {
-    const uint32_t before = code.ir.ExtraSource(0).reg, flag = code.ir.ExtraDestination(0).reg;
-    if (before != flag)
-        code.SetUp(NativeOpcode::Move, NativeType::U16, 1).Dst(code.Flag(flag)).Src(code.Flag(before));
+    const uint32_t flag = code.ir.ExtraDestination(0).reg;
+    MoveFlags(code, flag, code.ir.ExtraSource(0).reg);
     const uint32_t channels = code.emitter.Hardware().Has(Workaround::FlagWritesInHalves) ? 8 : 16;
     code.ForEachPart(channels, [&] {
         code.Op(NativeOpcode::Compare, NativeType::U32)

@@ -298,7 +298,7 @@ uint32_t CIRScratch::GetPayloadBlockRegister() const
 
 uint32_t CIRScratch::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
-    if (form == ScratchForm::Words)
+    if (form == ScratchForm::Words || IsFill()) // a disabled channel gets its old value back
         return Footprint::kWhole;
     return CIRMessage::GetDestinationFootprint(destination, part);
 }

@@ -79,7 +79,10 @@ ErrorCode CIRSurfaceAccess::Initialize(const SIRArguments&)
 {
     const SurfaceForm& form = Form();
     const bool isWide = width > 8 && !IsVec4();
-    const bool hasMessage = form.action != Other && home.generation >= FirstGenerationOf(form);
+    // Vertices of FamA's vec4 path can only read.
+    const Generation first = IsVec4() && form.action != Read ? Generation::FamB : Generation::FamA;
+    const bool hasMessage =
+        form.action != Other && home.generation >= std::max(first, FirstGenerationOf(form));
     if (!hasMessage || (isWide && HasOneRegister(form)))
         return ErrorCode::Failure;
 
@@ -173,6 +176,13 @@ IRDataType CIRSurfaceAccess::GetSourceDataType(uint32_t source) const
 bool CIRSurfaceAccess::IsScratchDestination(uint32_t destination) const
 {
     return Form().action != ByteRead && destination + 1 >= (Form().returns ? 2u : 1u);
+}
+
+// These answer all channels at once.
+uint32_t CIRSurfaceAccess::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+{
+    const bool isShared = Form().action == ByteRead || (Form().action == CounterMessage && !IsVec4());
+    return isShared ? Footprint::kWhole : CIRMessage::GetDestinationFootprint(destination, part);
 }
 
 uint8_t CIRSurfaceAccess::GetResultChannels() const

@@ -76,6 +76,7 @@ public:
     ErrorCode Fold(SIRFolding& folding) override;
     IRDataType GetSourceDataType(uint32_t source) const override;
     bool IsScratchDestination(uint32_t destination) const override;
+    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
     uint8_t GetResultChannels() const override;
     void SetResultChannels(uint8_t channels) override { access.components = channels; }
 

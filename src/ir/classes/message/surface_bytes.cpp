@@ -11,9 +11,10 @@ namespace {
 constexpr uint32_t kReadBlock = 0x02106E00;
 constexpr uint32_t kWriteBlock = 0x04026E00;
 
-NativeOperand Bytes(const NativeOperand& reg, uint32_t first = 0)
+// Of eight pixels, side by side.
+NativeOperand Bytes(const NativeOperand& block, uint32_t half)
 {
-    return reg.At(first).As(NativeType::U8).Rows(8, 8, 1);
+    return GeneralRegister(block.reg, 8 * half).As(NativeType::U8).Rows(8, 8, 1);
 }
 
 void Send(EmitContext& code, const CIRSurfaceAccess& ir, uint32_t descriptor, const MessagePayload& payload,
@@ -50,7 +51,7 @@ void EmitSurfaceByteCompareWrite(EmitContext& code, const CIRSurfaceAccess& ir)
     const auto all = [&](NativeOpcode opcode) { return code.SetUp(opcode, NativeType::U32, ir.width); };
 
     for (uint32_t half = 0; half < ir.width / 8; ++half)
-        code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(bytes.Next(half)).Src(Bytes(block, 8 * half));
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(bytes.Next(half)).Src(Bytes(block, half));
     all(NativeOpcode::And).Dst(masked).Src(bytes).Src(mask);
     all(NativeOpcode::And).Dst(maskedReference).Src(reference).Src(mask);
     if (ir.access.test == SurfaceAccess::ByteTest::Compare)
@@ -67,14 +68,14 @@ void EmitSurfaceByteCompareWrite(EmitContext& code, const CIRSurfaceAccess& ir)
     code.SetUp(NativeOpcode::And, NativeType::U16, 1)
         .Dst(code.Flag(flag))
         .Src(code.Flag(flag))
-        .Src(code.Source(2).Plain().As(NativeType::U16).Element(14));
+        .Src(code.Source(2).Plain().As(NativeType::U16).Element(7));
     all(NativeOpcode::And).If(flag, !ir.access.writesPassed).Dst(bytes).Src(written).Src(reference);
 
     code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(message).Src(code.Source(0).Plain());
     code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(message.Next()).Src(block);
     for (uint32_t half = 0; half < ir.width / 8; ++half)
         code.SetUp(NativeOpcode::Move, NativeType::U8, 8)
-            .Dst(message.Next().At(8 * half))
+            .Dst(Bytes(message.Next(), half))
             .Src(bytes.Next(half).Rows(32, 8, 4));
     Send(code, ir, kWriteBlock, {message.reg, 2}, code.Null());
 }

@@ -161,7 +161,7 @@ bool CIRTransfer::NeedsTiedSources() const
     case RegisterArrayReplace:
         return true;
     default:
-        return SendsOffsetsAsTheyAre();
+        return IsPredicated() || SendsOffsetsAsTheyAre();
     }
 }
 
