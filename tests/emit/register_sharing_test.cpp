@@ -45,6 +45,13 @@ std::vector<uint32_t> WidthsOf(IROpcode opcode)
                                                             : std::vector<uint32_t>{8, 16};
 }
 
+// What they compute or send has numbers of registers in it.
+bool TellsPlaces(IROpcode opcode)
+{
+    return opcode == IROpcode::AddressTableBuild || opcode == IROpcode::AddressTableRead ||
+           opcode == IROpcode::ThreadGroupBarrier;
+}
+
 using Bytes = std::vector<uint8_t>;
 
 // 64-bit values. The layouts of other kinds know that themselves.
@@ -115,7 +122,7 @@ private:
     std::mt19937 random_;
     const bool isVec4_;
     const uint32_t registerBytes_;
-    const bool hasSmallValues_; // good as indices of arrays and as channels
+    const bool hasSmallValues_;
     SStageBindingLayout layout_{};
     RefPtr<CIRInstruction> ir_;
     std::vector<Operand> operands_;
@@ -158,7 +165,8 @@ RefPtr<CIRInstruction> MovedInstruction::Create(IROpcode opcode, uint32_t width)
     memory.components = static_cast<uint8_t>(1 + Below(15));
     memory.hasHeader = Below(2) != 0;
     const uint32_t registers = std::max(width / 8, 1u) * (TakesTwice(opcode) ? 2 : 1);
-    const bool isBound = std::string_view(TraitsOf(opcode).name).starts_with("Bound");
+    const std::string_view name = TraitsOf(opcode).name;
+    const bool isBound = name.starts_with("Bound"), isAddressed = name.starts_with("Address");
     SIRArguments arguments = {.registers = registers,
                               .predicated = Below(3) == 0,
                               .sources = 2 + Below(2),
@@ -167,7 +175,7 @@ RefPtr<CIRInstruction> MovedInstruction::Create(IROpcode opcode, uint32_t width)
                               .spillsInPlace = Below(2) != 0,
                               .parts = 2 + Below(2),
                               .arrayRegisters = 4 * registers,
-                              .usesBindingTable = !isBound || Below(4) != 0,
+                              .usesBindingTable = !isAddressed && (!isBound || Below(4) != 0),
                               .dynamicIndex = isBound && Below(4) == 0,
                               .surface = &surface,
                               .memory = &memory};
@@ -223,10 +231,15 @@ void MovedInstruction::NameRegisters()
         add(ir_->Source(i), i >= ir_->SourceCount(), kNowhere);
     hasRoom_ = flag <= kFlags;
 
+    // Small numbers choose elements and channels. Arrays of registers count bytes.
+    const bool countsBytes = std::string_view(TraitsOf(ir_->opcode).name).starts_with("RegisterArray");
+    const uint32_t element = countsBytes ? 4 * ir_->width : 1;
     values_.resize(apart_.size());
     for (Bytes& value : values_)
-        for (uint32_t i = 0; i < 32; ++i)
-            value.push_back(static_cast<uint8_t>(hasSmallValues_ ? (i % 4 ? 0 : Below(4)) : Below(256)));
+        for (uint32_t i = 0; i < 32; ++i) {
+            const uint32_t small = i % 4 ? 0 : element * Below(4);
+            value.push_back(static_cast<uint8_t>(hasSmallValues_ ? small : Below(256)));
+        }
 }
 
 // Whatever it asks for, a message gets numbers that tell which one it was.
@@ -405,8 +418,8 @@ void MovedInstruction::CheckOthers(const Outcome& outcome, const Places& places)
 
 void MovedInstruction::MoveResultsOverOperands()
 {
-    if (ir_->opcode == IROpcode::AddressTableBuild || ir_->opcode == IROpcode::AddressTableRead) {
-        ++runs; // the table differs with the places
+    if (TellsPlaces(ir_->opcode)) {
+        ++runs;
         return;
     }
     // What depends on garbage is no result.

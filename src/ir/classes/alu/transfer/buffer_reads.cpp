@@ -300,6 +300,8 @@ void EmitBoundScatteredReadVec4(EmitContext& code, const CIRTransfer& ir)
 void EmitAddressScatteredRead(EmitContext& code, const CIRTransfer& ir)
 {
     constexpr uint32_t kDwords = 1;
+    if (!code.Require(ir.width >= 8))
+        return;
     const ResourceBinding binding = BindingOf(code, ir);
     const DataPortKind port = ir.GetDataPort();
     const uint32_t descriptor = code.Descriptors().BuildReadDescriptor(

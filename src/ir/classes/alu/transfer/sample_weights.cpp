@@ -45,6 +45,8 @@ void EmitBarycentricsAtSample(EmitContext& code, const CIRTransfer& ir)
 // One position in each word.
 void EmitSamplePattern(EmitContext& code, const CIRTransfer& ir)
 {
+    if (!code.Require(ir.width >= 8))
+        return;
     const bool isY = ir.opcode == IROpcode::SamplePatternY;
     const uint32_t first = code.Destination(0).reg;
     for (uint32_t i = 0; i < std::size(kSamplePositions); ++i)

@@ -59,6 +59,7 @@ bool CIRTransfer::RequiresDistinctDestination() const
     case UnpackWordHigh:
     case RegisterArrayRead:
     case RegisterListRead:
+    case AddressScatteredRead:
         return width > 8; // the upper half is read after the lower one is written
     default:
         return CIRMessage::RequiresDistinctDestination();
@@ -125,6 +126,9 @@ uint32_t CIRTransfer::GetDestinationFootprint(uint32_t destination, uint32_t par
     case KeepAlive:
     case AddressTableBuild:
     case SelectHalfByFirstChannel:
+    case SamplePatternX:
+    case SamplePatternY:
+    case ControlRegisterRead:
     case BarycentricsAtSampleNonPerspective: // two registers for eight pixels, then two for the others
     case BarycentricsAtSamplePerspective:
         return Footprint::kWhole;
