@@ -12,13 +12,15 @@ using enum RenderCoreFamily;
 
 constexpr uint32_t kArray = 2, kIndex = 1, kFrom = 3, kTo = 4;
 constexpr uint32_t kElement = 3; // that is added to the index
+constexpr uint32_t kFirstElement = 16, kElements = 10;
 
 class Vec4Memory : private FakeStage, private IResourceBindings, public Vec4Execution
 {
 public:
     explicit Vec4Memory(RenderCoreFamily family) : Vec4Execution(family, 8, this)
     {
-        EXPECT_TRUE(Ok(on.context->arrays.SetAt(kArray, {.registers = 10, .scratchOffset = 16})));
+        EXPECT_TRUE(
+            Ok(on.context->arrays.SetAt(kArray, {.registers = kElements, .scratchOffset = kFirstElement})));
         machine.units.memory[kScratch].resize(4096);
         auto& header =
             machine.registers.general[machine.emitter.MapRegisterIndex(on.context->threadHeader())];
@@ -93,6 +95,29 @@ TEST(Vec4Memory, KeepsElementsOfArrays)
                 EXPECT_EQ(run.Temporary(after, kTo, vertex, c),
                           run.Temporary(run.machine.registers, kFrom, vertex, c));
     });
+}
+
+// Behind an array lie others, and the memory of other threads.
+TEST(Vec4Memory, KeepsWritesInTheirArray)
+{
+    for (RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+        for (const uint32_t index : {10u, 90u, ~0u - kElement}) {
+            Vec4Memory run(family);
+            for (uint32_t vertex = 0; vertex < run.vertices; ++vertex)
+                run.Temporary(run.machine.registers, kIndex, vertex, 1) = index;
+            CShaderInstruction write;
+            write.SetHeader(ILOpcode::Move);
+            SShaderDestinationRegisterToken target(ILRegister::Temporary, kArray);
+            target.hasIndirectOffset = target.hasIndirect = true;
+            write.SetDestinationIndirectOffset(0, kElement);
+            write.SetDestinationIndirectRegister(0, {ILRegister::Temporary, kIndex, SShaderSwizzle::YYYY});
+            write.SetDestinationRegister(0, target);
+            write.SetSourceRegister(0, {ILRegister::Temporary, kFrom});
+            run.Run(write);
+            const std::vector<uint8_t>& memory = run.machine.units.memory.begin()->second;
+            for (size_t i = 0; i < memory.size(); ++i)
+                EXPECT_TRUE(memory[i] == 0 || i / 32 == kFirstElement + kElements - 1) << i;
+        }
 }
 
 TEST(Vec4Memory, HoldsConstants)

@@ -142,8 +142,9 @@ TEST_F(Vec4Operands, ArraysInScratchMemoryAreReadAndWrittenByMessages)
     EXPECT_EQ(Fetch(source), Lines{"ScratchPairedOffsetRead(8) r0, r0..1 = r1, 0x43"});
     source.hasIndirect = true;
     il.SetSourceIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::YYYY});
-    EXPECT_EQ(Fetch(source), (Lines{"RegisterMove(8) r2 = r101", "Vec4ShiftLeft(8) r2:u32 = r2.yyyy, 0x1",
-                                    "ScratchPairedOffsetReadIndexed(8) r0, r0..1 = r1, r2, 0x43"}));
+    EXPECT_EQ(Fetch(source), (Lines{"RegisterMove(8) r2 = r101", "Vec4AddS32(8) r2:s32 = r2.yyyy, 0x3",
+                                    "Vec4MinimumU32(8) r2:u32 = r2, 0x9", "Vec4ShiftLeft(8) r2:u32 = r2, 0x1",
+                                    "ScratchPairedOffsetReadIndexed(8) r0, r0..1 = r1, r2, 0x40"}));
 
     SShaderDestinationRegisterToken target(ILRegister::Temporary, 2);
     target.hasIndirectOffset = true;
@@ -151,8 +152,9 @@ TEST_F(Vec4Operands, ArraysInScratchMemoryAreReadAndWrittenByMessages)
     EXPECT_EQ(Store(target), Lines{"ScratchPairedOffsetWriteImmediate(8) r0..2 = r1, r3, 0x43"});
     target.hasIndirect = true;
     il.SetDestinationIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::YYYY});
-    EXPECT_EQ(Store(target), (Lines{"RegisterMove(8) r2 = r101", "Vec4ShiftLeft(8) r2:u32 = r2.yyyy, 0x1",
-                                    "ScratchPairedOffsetWrite(8) r0..2 = r1, r2, r3, 0x43"}));
+    EXPECT_EQ(Store(target), (Lines{"RegisterMove(8) r2 = r101", "Vec4AddS32(8) r2:s32 = r2.yyyy, 0x3",
+                                    "Vec4MinimumU32(8) r2:u32 = r2, 0x9", "Vec4ShiftLeft(8) r2:u32 = r2, 0x1",
+                                    "ScratchPairedOffsetWrite(8) r0..2 = r1, r2, r3, 0x40"}));
 
     // There is nothing behind the last element.
     source.hasIndirect = target.hasIndirect = false;
@@ -194,7 +196,7 @@ TEST_F(Vec4Operands, HalfRegistersComeFromWholeOnes)
     SShaderSourceRegisterToken source(ILRegister::Temporary, 2);
     source.hasIndirectOffset = source.hasIndirect = true;
     il.SetSourceIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::XXXX});
-    EXPECT_EQ(Fetch(source), (Lines{"RegisterMove(4) r4 = r101", "Vec4ShiftLeft(4) r4:u32 = r4.xxxx, 0x0",
+    EXPECT_EQ(Fetch(source), (Lines{"RegisterMove(4) r4 = r101", "Vec4MinimumU32(4) r4:u32 = r4.xxxx, 0x9",
                                     "ScratchPairedOffsetReadIndexed(4) r2..3, r0..3 = r0..1, r4, 0x40",
                                     "RegisterSplitHalves(4) r2, r3 = r2..3"}));
     source.kind = ILRegister::ConstantBuffer;

@@ -21,7 +21,7 @@ IRValue InPlaceOfOthers(IRValue value, uint8_t mask)
 
 // Source 0, which has been fetched, from bytes of the array to dwords of scratch memory, where each element
 // of one object has that of the other beside it.
-uint32_t LoadDwordAddresses(Vec4Operation& op, uint8_t mask)
+uint32_t LoadDwordAddresses(Vec4Operation& op, uint8_t mask, const SIndexedArray& array)
 {
     const uint32_t address = op.Scratch(1), part = op.Scratch(0);
     const auto compute = [&](IROpcode opcode, uint32_t into, const IRValue& a, const IRValue& b) {
@@ -29,6 +29,8 @@ uint32_t LoadDwordAddresses(Vec4Operation& op, uint8_t mask)
     };
     compute(IROpcode::Vec4ShiftRight, address,
             InPlaceOfOthers(op.SourceFor(IROpcode::Vec4ShiftRight, 0), mask), IRValue::Immediate(2u));
+    compute(IROpcode::Vec4MinimumU32, address, address,
+            IRValue::Immediate(kChannelCount * array.registers - 1)); // nothing belongs to it behind that
     compute(IROpcode::Vec4And, part, address, IRValue::Immediate(3u));
     compute(IROpcode::Vec4ShiftLeft, address, address, IRValue::Immediate(1u));
     compute(IROpcode::Vec4AddS32, address, address, -IRValue(part));
@@ -40,22 +42,22 @@ uint32_t LoadDwordAddresses(Vec4Operation& op, uint8_t mask)
 
 // Arrays whose addresses are known only at run time stay in memory. Kernels of one object have none: the
 // messages serve two objects at once.
-IRValue FirstElement(Vec4Operation& op, uint32_t array)
+SIndexedArray FindArray(Vec4Operation& op, uint32_t array)
 {
     const SIndexedArray found = op.context.arrays.Get(array);
     if (found.registers == 0 || found.isInRegisters || op.setup.HasHalfRegisters())
         op.Refuse();
-    return IRValue::Immediate(found.scratchOffset);
+    return found;
 }
 
-void ReadElements(Vec4Operation& op, uint32_t into, uint32_t addresses, const IRValue& array)
+void ReadElements(Vec4Operation& op, uint32_t into, uint32_t addresses, const SIndexedArray& array)
 {
     op.Op(IROpcode::ScratchScatteredRead)
         .Set(&CIRTransfer::writesBefore, op.stage.counters.indexedTemporaryWrites)
         .Dst(into)
         .Src(op.context.threadHeader())
         .Src(addresses)
-        .Src(array);
+        .Src(IRValue::Immediate(array.scratchOffset));
 }
 
 } // namespace
@@ -63,11 +65,11 @@ void ReadElements(Vec4Operation& op, uint32_t into, uint32_t addresses, const IR
 void TranslateAddressedLoad(Vec4Operation& op)
 {
     const uint8_t mask = op.il.GetDestinationRegister(0).writeMask;
-    const IRValue array = FirstElement(op, op.il.GetSourceRegister(1).number);
+    const SIndexedArray array = FindArray(op, op.il.GetSourceRegister(1).number);
     if (mask == 0)
         return;
     op.Fetch(1, kAllComponents);
-    const uint32_t addresses = LoadDwordAddresses(op, mask);
+    const uint32_t addresses = LoadDwordAddresses(op, mask, array);
     ReadElements(op, addresses, addresses, array);
     op.Compute(IROpcode::Vec4Move).Src(addresses);
     op.Store();
@@ -77,12 +79,12 @@ void TranslateAddressedStore(Vec4Operation& op)
 {
     const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
     const uint8_t mask = destination.writeMask;
-    const IRValue array = FirstElement(op, destination.number);
+    const SIndexedArray array = FindArray(op, destination.number);
     if (mask == 0)
         return;
     op.FetchSource(0);
     op.FetchSource(1);
-    const uint32_t addresses = LoadDwordAddresses(op, mask);
+    const uint32_t addresses = LoadDwordAddresses(op, mask, array);
     const uint32_t value = op.ResultTemporary();
     if (op.il.GetHeader().hasPredicate) { // the message knows none, so it writes the old value again
         ReadElements(op, value, addresses, array);
@@ -96,7 +98,7 @@ void TranslateAddressedStore(Vec4Operation& op)
         .Src(op.context.threadHeader())
         .Src(addresses)
         .Src(value)
-        .Src(array);
+        .Src(IRValue::Immediate(array.scratchOffset));
     ++op.stage.counters.indexedTemporaryWrites;
 }
 

@@ -10,16 +10,31 @@ namespace OXA {
 
 namespace {
 
-// Scratch memory counts in halves of the thread's registers.
-uint32_t ScaleIndex(Vec4Operation& op, const RegisterIndex& index)
+// The number that an index and an offset make, up to the last one that there is: what lies behind that
+// belongs to others, maybe to another thread.
+uint32_t ChooseNumber(Vec4Operation& op, const RegisterIndex& index, uint32_t offset, uint32_t count)
 {
-    const uint32_t scaled = op.AddressRegister(0);
+    const uint32_t number = op.AddressRegister(0);
     LoadAddress(op, 0, *index.addressing, index.addressingOffset);
-    op.Op(IROpcode::Vec4ShiftLeft)
-        .Dst(scaled)
-        .Src({scaled, index.addressing->Swizzle()})
-        .Src(IRValue::Immediate(op.setup.HasHalfRegisters() ? 0u : 1u));
-    return scaled;
+    IRValue chosen = {number, index.addressing->Swizzle()};
+    if (offset != 0) {
+        op.Op(IROpcode::Vec4AddS32).Dst(number).Src(chosen).Src(IRValue::Immediate(offset));
+        chosen = number;
+    }
+    op.Op(IROpcode::Vec4MinimumU32).Dst(number).Src(chosen).Src(IRValue::Immediate(count - 1));
+    return number;
+}
+uint32_t ChooseElement(Vec4Operation& op, const RegisterIndex& index, const SIndexedArray& array)
+{
+    return ChooseNumber(op, index, index.offset, array.registers);
+}
+
+// Scratch memory counts in halves of the thread's registers.
+uint32_t ScaleElement(Vec4Operation& op, uint32_t element)
+{
+    if (!op.setup.HasHalfRegisters())
+        op.Op(IROpcode::Vec4ShiftLeft).Dst(element).Src(element).Src(IRValue::Immediate(1u));
+    return element;
 }
 
 // Outputs have registers of their own. An index needs those that it may reach side by side.
@@ -53,20 +68,18 @@ void SplitArray(Vec4Operation& op, const SIndexedArray& array)
     ForEachElement(op, array, [&](uint32_t reg) { split.Dst(reg); });
 }
 
-void ReadRegisterArray(Vec4Operation& op, const SIndexedArray& array, uint32_t into, uint32_t index,
-                       uint32_t offset)
+void ReadRegisterArray(Vec4Operation& op, const SIndexedArray& array, uint32_t into, uint32_t index)
 {
     JoinArray(op, array);
     op.Op(IROpcode::IndexedArrayRead, {.arrayRegisters = array.registers})
         .Dst(into)
         .Src(array.firstRegister)
         .Src(IRValue(index).Channel(0))
-        .Src(IRValue::Immediate(offset));
+        .Src(IRValue::Immediate(0u));
     SplitArray(op, array);
 }
 
-void WriteRegisterArray(Vec4Operation& op, const SIndexedArray& array, uint32_t index, uint32_t offset,
-                        uint32_t from)
+void WriteRegisterArray(Vec4Operation& op, const SIndexedArray& array, uint32_t index, uint32_t from)
 {
     JoinArray(op, array);
     op.Op(IROpcode::IndexedArrayWrite, {.arrayRegisters = array.registers})
@@ -74,7 +87,7 @@ void WriteRegisterArray(Vec4Operation& op, const SIndexedArray& array, uint32_t 
         .Src(array.firstRegister)
         .Src(IRValue(index).Channel(0))
         .Src(from)
-        .Src(IRValue::Immediate(offset));
+        .Src(IRValue::Immediate(0u));
     SplitArray(op, array);
 }
 
@@ -100,15 +113,15 @@ void ReadTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t into)
     else if (!index.addressing)
         ReadArrayElement(op, into, index.number, index.offset);
     else if (array.isInRegisters)
-        ReadRegisterArray(op, array, into, MoveIndex(op, index, op.AddressRegister(0)), index.offset);
+        ReadRegisterArray(op, array, into, ChooseElement(op, index, array));
     else {
-        const uint32_t scaled = ScaleIndex(op, index);
+        const uint32_t scaled = ScaleElement(op, ChooseElement(op, index, array));
         op.Op(IROpcode::ScratchPairedOffsetReadIndexed, {.registers = op.RegistersPerValue()})
             .Set(&CIRTransfer::writesBefore, op.stage.counters.indexedTemporaryWrites)
             .Dst(into)
             .Src(op.context.threadHeader())
             .Src(scaled)
-            .Src(IRValue::Immediate(array.scratchOffset + index.offset));
+            .Src(IRValue::Immediate(array.scratchOffset));
         op.SplitParts(into);
     }
 }
@@ -145,25 +158,24 @@ void WriteTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t from
         return;
     if (array.isInRegisters) {
         if (index.addressing)
-            WriteRegisterArray(op, array, MoveIndex(op, index, op.AddressRegister(0)), index.offset, from);
+            WriteRegisterArray(op, array, ChooseElement(op, index, array), from);
         else
             Move(op, array.firstRegister + index.offset, from);
         return;
     }
 
-    const IRValue element = IRValue::Immediate(array.scratchOffset + index.offset);
     if (index.addressing) {
-        const uint32_t scaled = ScaleIndex(op, index);
+        const uint32_t scaled = ScaleElement(op, ChooseElement(op, index, array));
         op.Op(IROpcode::ScratchPairedOffsetWrite, {.registers = op.RegistersPerValue()})
             .Src(op.context.threadHeader())
             .Src(scaled)
             .Src(from)
-            .Src(element);
+            .Src(IRValue::Immediate(array.scratchOffset));
     } else {
         op.Op(IROpcode::ScratchPairedOffsetWriteImmediate)
             .Src(op.context.threadHeader())
             .Src(from)
-            .Src(element);
+            .Src(IRValue::Immediate(array.scratchOffset + index.offset));
     }
     ++op.stage.counters.indexedTemporaryWrites;
 }
@@ -202,12 +214,8 @@ const SIndexedArray& IndexedOutputs(Vec4Operation& op)
 
 uint32_t OutputIndex(Vec4Operation& op, const RegisterIndex& index)
 {
-    const uint32_t number = op.AddressRegister(0), place = op.AddressRegister(1);
-    LoadAddress(op, 0, *index.addressing, index.addressingOffset);
-    op.Op(IROpcode::Vec4AddS32)
-        .Dst(number)
-        .Src({number, index.addressing->Swizzle()})
-        .Src(IRValue::Immediate(index.Fixed()));
+    const uint32_t number = ChooseNumber(op, index, index.Fixed(), op.context.outputs.Count());
+    const uint32_t place = op.AddressRegister(1);
     FindPlace(op, place, op.context.outputMap, number);
     return place;
 }
@@ -219,7 +227,7 @@ void ReadOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t into)
     if (!index.addressing)
         Move(op, into, op.context.outputs(index.Fixed()));
     else if (const SIndexedArray& outputs = IndexedOutputs(op); op.ir)
-        ReadRegisterArray(op, outputs, into, OutputIndex(op, index), 0);
+        ReadRegisterArray(op, outputs, into, OutputIndex(op, index));
 }
 
 void WriteOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask)
@@ -227,7 +235,7 @@ void WriteOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from, u
     if (!index.addressing)
         StoreRegister(op, op.context.outputs(index.Fixed()), from, mask);
     else if (const SIndexedArray& outputs = IndexedOutputs(op); op.ir)
-        WriteRegisterArray(op, outputs, OutputIndex(op, index), 0, from);
+        WriteRegisterArray(op, outputs, OutputIndex(op, index), from);
 }
 
 } // namespace OXA
