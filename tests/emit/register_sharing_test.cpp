@@ -164,7 +164,9 @@ RefPtr<CIRInstruction> MovedInstruction::Create(IROpcode opcode, uint32_t width)
     MemoryAccess memory;
     memory.components = static_cast<uint8_t>(1 + Below(15));
     memory.hasHeader = Below(2) != 0;
-    const uint32_t registers = std::max(width / 8, 1u) * (TakesTwice(opcode) ? 2 : 1);
+    // Some reads return several values.
+    const uint32_t values = TraitsOf(opcode).Has(IRTrait::GroupedRead) ? 1 + Below(4) : 1;
+    const uint32_t registers = std::max(width / 8, 1u) * (TakesTwice(opcode) ? 2 : 1) * values;
     const std::string_view name = TraitsOf(opcode).name;
     const bool isBound = name.starts_with("Bound"), isAddressed = name.starts_with("Address");
     SIRArguments arguments = {.registers = registers,
@@ -187,7 +189,7 @@ RefPtr<CIRInstruction> MovedInstruction::Create(IROpcode opcode, uint32_t width)
                            ir->IsScratchDestination(ir->DestinationCount() - 1) &&
                            dynamic_cast<const CIRMessage*>(ir.Get());
     if (width == 4 && (isPart || isMessage)) {
-        arguments.registers = 2;
+        arguments.registers = 2 * values;
         ir = CreateInstruction(harness_, opcode, width, arguments);
     }
     return ir;

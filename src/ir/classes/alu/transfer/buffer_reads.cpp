@@ -184,9 +184,9 @@ void PutVertexOffsets(EmitContext& code, const CIRTransfer& ir, const NativeOper
                 .Src(Immediate(OffsetOf(ir.Source(first + 1 + half))));
         return;
     }
-    const bool isInPlace =
-        from.reg == offsets.reg && from.element == 0 && from.swizzle == NativeOperand::kAllInOrder;
     // One vertex reads twice.
+    const bool isInPlace = ir.width == 8 && from.reg == offsets.reg && from.element == 0 &&
+                           from.swizzle == NativeOperand::kAllInOrder;
     if (fixed != 0 || !isInPlace)
         code.Vec4Op(NativeOpcode::Add, NativeType::S32, 8)
             .Dst(offsets)
