@@ -67,8 +67,9 @@ CIRStep ReadConstants(CIRBuilder& ir, CTranslationContext& context, IROpcode opc
                                   .dynamicIndex = constant.tableIndex.has_value()});
     if (!load.Get())
         return load;
-    load.Set(&CIRTransfer::resourceIndex, constant.buffer)
-        .Set(&CIRTransfer::resourceSlot, constant.slot)
+    load.Set(&CIRTransfer::access, {.resourceIndex = constant.buffer,
+                                    .resourceSlot = constant.slot,
+                                    .component = constant.component})
         .Dst(into);
     if (load.Get()->GetHeaderRegisterCount() != 0)
         load.Src(context.threadHeader());

@@ -18,6 +18,7 @@ struct ConstantOperand
     uint32_t buffer = 0;
     uint32_t slot = 0;
     uint32_t offset = 0;                // in vectors of four
+    uint32_t component = 0;             // of one that each channel reads from its own place
     SResourceBinding memory;            // where the payload has the buffer's address
     std::optional<uint32_t> tableIndex; // holds what is added to the buffer's number
     // The client wrote these constants into the payload: the operand's dword there.

@@ -12,6 +12,7 @@
 #include "ir/classes/factories.h"
 
 #include <bit>
+#include <type_traits>
 
 namespace OXA {
 
@@ -130,10 +131,10 @@ public:
     CIRStep& Precise(bool precise);
 
     // For what only one kind has, a field or its setter:
-    //     .Set(&CIRTransfer::resourceSlot, slot)
+    //     .Set(&CIRTransfer::access, {.resourceSlot = slot})
     //     .Set(&CIRVec4Compare::SetComparison, Comparison::Less)
-    template <class Kind, class Field, class Value>
-    CIRStep& Set(Field Kind::*field, const Value& value)
+    template <class Kind, class Field>
+    CIRStep& Set(Field Kind::*field, const std::type_identity_t<Field>& value)
     {
         if (instruction_)
             static_cast<Kind*>(instruction_)->*field = value;

@@ -42,9 +42,8 @@ void Check(const Case& test)
                                    {.registers = registers, .blockRegisters = registers * test.values});
     ASSERT_TRUE(ir);
     auto& block = static_cast<CIRBlockTransfer&>(*ir);
-    block.rowBytes = static_cast<uint16_t>(test.width * size);
-    block.rows = static_cast<uint16_t>(test.values);
-    block.usesReadPort = test.usesReadPort;
+    block.block = {static_cast<uint16_t>(test.width * size), static_cast<uint16_t>(test.values),
+                   test.usesReadPort};
 
     std::vector<uint8_t>& bytes =
         isWide ? harness.units.memory[kAddress] : harness.units.surfaces[kBinding].bytes;

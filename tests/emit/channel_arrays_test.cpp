@@ -64,8 +64,8 @@ TEST(ChannelArrays, AreReadAtTheIndexOfEachChannel)
                     harness.hardware.workarounds.Set(Workaround::SpacesIndirectReads, isSpaced);
                     const auto ir = harness.Create(RegisterArrayRead);
                     auto& read = static_cast<CIRTransfer&>(*ir);
-                    read.elementBytes = bytes;
-                    read.arrayOffset = 64;
+                    read.access.elementBytes = bytes;
+                    read.access.arrayOffset = 64;
                     for (uint32_t channel = 0; channel < place.width; ++channel)
                         harness.Dword(harness.registers, ir->Source(0).reg, 4 * channel) =
                             0xABCD0000 | harness.Offset(channel * 3 % kElements, channel);
@@ -109,7 +109,7 @@ TEST(ChannelArrays, AreWrittenAtTheIndexOfEachChannel)
                                  << ", bytes " << bytes << ", predicate " << predicate);
                     ArrayHarness harness(family, place);
                     const auto ir = harness.Create(RegisterArrayWrite, {.predicated = predicate != 0});
-                    static_cast<CIRTransfer&>(*ir).elementBytes = bytes;
+                    static_cast<CIRTransfer&>(*ir).access.elementBytes = bytes;
                     ir->SetPredicateInverse(predicate == 2, 0);
                     const uint32_t flags =
                         harness.registers.flags[place.channelGroup / 2] >> 8 * (place.channelGroup % 2);

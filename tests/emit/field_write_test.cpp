@@ -10,15 +10,9 @@ namespace {
 using enum RenderCoreFamily;
 constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
-struct Case
-{
-    SRegisterField field;
-    uint32_t value;
-};
-
-constexpr Case kCases[] = {
-    {{2, 0, 32}, 0x12345678}, {{5, 8, 4}, 5},       {{5, 8, 4}, 15},  {{7, 28, 4}, 0},
-    {{5, 8, 8}, 0xFF},        {{0, 16, 16}, 0xABC}, {{3, 0, 16}, 99}, {{1, 31, 1}, 1},
+constexpr SRegisterField kFields[] = {
+    {2, 0, 32, 0x12345678}, {5, 8, 4, 5},       {5, 8, 4, 15},  {7, 28, 4, 0},
+    {5, 8, 8, 0xFF},        {0, 16, 16, 0xABC}, {3, 0, 16, 99}, {1, 31, 1, 1},
 };
 
 uint32_t Insert(uint32_t old, const SRegisterField& field, uint32_t value)
@@ -33,6 +27,12 @@ public:
     FieldWrites(RenderCoreFamily family, bool isPaired) : EmitHarness(family), isPaired(isPaired)
     {
         emitter.SetRegisterLayout(isPaired ? RegisterLayout::Pairs : RegisterLayout::Whole);
+    }
+    RefPtr<CIRInstruction> Create(IROpcode opcode, const SRegisterField& field)
+    {
+        auto ir = EmitHarness::Create(opcode, 8, {.registers = 1u + isPaired});
+        static_cast<CIRFieldWrite&>(*ir).field = field;
+        return ir;
     }
     void Expect(CIRInstruction& ir, const SRegisterField& field, uint32_t value)
     {
@@ -58,23 +58,22 @@ TEST(FieldWrite, ChangesOnlyTheField)
 {
     for (RenderCoreFamily family : kFamilies)
         for (bool isPaired : {false, true})
-            for (const Case& c : kCases) {
+            for (SRegisterField field : kFields) {
                 SCOPED_TRACE(testing::Message() << int(family) << (isPaired ? " pairs, dword " : " dword ")
-                                                << c.field.dword << ", bit " << c.field.firstBit);
+                                                << field.dword << ", bit " << field.firstBit);
                 FieldWrites harness(family, isPaired);
-                harness.Expect(*CreateFieldWrite(harness, 8, 1 + isPaired, c.field, c.value), c.field,
-                               c.value);
-                if (c.field.bits % 16 != 0)
+                harness.Expect(*harness.Create(IROpcode::FieldWriteImmediate, field), field, field.value);
+                if (field.bits % 16 != 0)
                     continue;
                 for (bool readsSecondHalf : {false, true}) {
                     if (isPaired && readsSecondHalf)
                         continue;
-                    const auto ir =
-                        CreateFieldWriteFromRegister(harness, 8, 1 + isPaired, c.field, readsSecondHalf);
+                    field.readsSecondHalf = readsSecondHalf;
+                    const auto ir = harness.Create(IROpcode::FieldWriteRegister, field);
                     ir->Source(1).swizzle = 0b11'10'01'10;
                     const auto& source = harness.registers.general[isPaired ? 40 : 81];
                     const uint32_t value = source[isPaired || readsSecondHalf ? 6 : 2];
-                    harness.Expect(*ir, c.field, value);
+                    harness.Expect(*ir, field, value);
                 }
             }
 }
@@ -83,7 +82,7 @@ TEST(FieldWrite, KnowsNoOddFieldsFromRegisters)
 {
     FieldWrites harness(FamA, false);
     for (const SRegisterField& field : {SRegisterField{0, 8, 16}, SRegisterField{0, 0, 8}}) {
-        const auto ir = CreateFieldWriteFromRegister(harness, 8, 1, field);
+        const auto ir = harness.Create(IROpcode::FieldWriteRegister, field);
         EXPECT_EQ(ir->EmitNativeCode(harness.emitter), ErrorCode::Failure);
     }
 }

@@ -66,11 +66,10 @@ TEST(ArrayElementRead, PutsHandlesIntoTheHeader)
                     EmitHarness harness(family);
                     harness.emitter.SetRegisterLayout(objects.isPaired ? RegisterLayout::Pairs
                                                                        : RegisterLayout::Whole);
-                    const auto ir = CreateArrayElementRead(
-                        harness, isIndexed ? ArrayElementReadIndexed : ArrayElementRead, 8 / perRegister,
-                        {.registers = perRegister, .arrayRegisters = 6}, element,
-                        objects.hasHandlesPerObject);
-                    EmitHarness::AssignRegisters(*ir);
+                    const auto ir =
+                        harness.Create(isIndexed ? ArrayElementReadIndexed : ArrayElementRead,
+                                       8 / perRegister, {.registers = perRegister, .arrayRegisters = 6});
+                    static_cast<CIRArrayElementRead&>(*ir).handle = {element, objects.hasHandlesPerObject};
                     uint32_t index[2] = {};
                     if (isIndexed) {
                         ir->Source(2).reg = 90;

@@ -87,7 +87,7 @@ void ReadElement(ScalarOperation& op, const ArrayElement& element, uint32_t into
     const uint32_t places = LoadPlaces(op, element);
     op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
         op.One(IROpcode::ScratchScatteredRead, half)
-            .Set(&CIRTransfer::writesBefore, WritesTo(op, element))
+            .Set(&CIRTransfer::access, {.writesBefore = WritesTo(op, element)})
             .Dst(op.RegisterOf(into, component, half))
             .Src(op.context.threadHeader())
             .Src(op.RegisterOf(places, 0, half))

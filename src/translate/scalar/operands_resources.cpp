@@ -85,10 +85,10 @@ void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uin
     });
     op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
         const IRValue offset = op.RegisterOf(place, 0, half);
+        constant.component = component;
         ReadConstants(op.ir, op.context,
                       hasWideAddress ? IROpcode::AddressScatteredRead : IROpcode::BoundScatteredRead,
                       op.RegisterOf(into, component, half), constant, op.context.registersPerValue, &offset)
-            .Set(&CIRTransfer::component, component)
             .ChannelGroup(op.ChannelGroup(half));
     });
 }

@@ -53,7 +53,7 @@ SIndexedArray FindArray(Vec4Operation& op, uint32_t array)
 void ReadElements(Vec4Operation& op, uint32_t into, uint32_t addresses, const SIndexedArray& array)
 {
     op.Op(IROpcode::ScratchScatteredRead)
-        .Set(&CIRTransfer::writesBefore, op.stage.counters.indexedTemporaryWrites)
+        .Set(&CIRTransfer::access, {.writesBefore = op.stage.counters.indexedTemporaryWrites})
         .Dst(into)
         .Src(op.context.threadHeader())
         .Src(addresses)

@@ -117,7 +117,7 @@ void ReadTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t into)
     else {
         const uint32_t scaled = ScaleElement(op, ChooseElement(op, index, array));
         op.Op(IROpcode::ScratchPairedOffsetReadIndexed, {.registers = op.RegistersPerValue()})
-            .Set(&CIRTransfer::writesBefore, op.stage.counters.indexedTemporaryWrites)
+            .Set(&CIRTransfer::access, {.writesBefore = op.stage.counters.indexedTemporaryWrites})
             .Dst(into)
             .Src(op.context.threadHeader())
             .Src(scaled)
@@ -140,7 +140,7 @@ void ReadArrayElement(Vec4Operation& op, uint32_t into, uint32_t number, uint32_
     }
     op.JoinParts(into);
     op.Op(IROpcode::ScratchPairedOffsetRead, {.registers = op.RegistersPerValue()})
-        .Set(&CIRTransfer::writesBefore, op.stage.counters.indexedTemporaryWrites)
+        .Set(&CIRTransfer::access, {.writesBefore = op.stage.counters.indexedTemporaryWrites})
         .Dst(into)
         .Src(op.context.threadHeader())
         .Src(IRValue::Immediate(array.scratchOffset + element));

@@ -34,13 +34,14 @@ void ReadAtConstant(EmitContext& code, const CIRArrayElementRead& ir)
 {
     const uint32_t array = ByteAddress(code.Source(1));
     const uint32_t objects = ir.Source(0).span == 1 ? 2 : 1;
-    if (objects == 1 || !ir.hasHandlesPerObject) {
-        SetAddress(code, array + 4 * ir.element);
+    if (objects == 1 || !ir.handle.isPerObject) {
+        SetAddress(code, array + 4 * ir.handle.element);
         ReadHandle(code, 0, 0, objects);
         return;
     }
     for (uint32_t object = 0; object < 2; ++object) {
-        SetAddress(code, array + 32 * (ir.element / 4) + 4 * (ir.element % 4) + kHalfRegister * object);
+        SetAddress(code, array + 32 * (ir.handle.element / 4) + 4 * (ir.handle.element % 4) +
+                             kHalfRegister * object);
         ReadHandle(code, object, 0);
     }
 }
@@ -88,13 +89,13 @@ void ReadAtIndex(EmitContext& code, const CIRArrayElementRead& ir)
         .Dst(work)
         .Src(2)
         .Src(Immediate(4));
-    if (servesTwo && ir.hasHandlesPerObject)
-        AddressHandlesPerObject(code, work, ir.element);
+    if (servesTwo && ir.handle.isPerObject)
+        AddressHandlesPerObject(code, work, ir.handle.element);
     else
         code.SetUp(NativeOpcode::Add, NativeType::U32, servesTwo ? 2 : 1)
             .Dst(code.Address())
             .Src(servesTwo ? work.Rows(8, 2, 4) : work)
-            .Src(Immediate(ByteAddress(code.Source(1)) + 4 * ir.element));
+            .Src(Immediate(ByteAddress(code.Source(1)) + 4 * ir.handle.element));
     ReadHandle(code, 0, 0);
     if (servesTwo)
         ReadHandle(code, 1, 2);
@@ -113,8 +114,7 @@ ErrorCode CIRArrayElementRead::Initialize(const SIRArguments& arguments)
 bool CIRArrayElementRead::IsEquivalentTo(const CIRInstruction& other) const
 {
     const auto& read = static_cast<const CIRArrayElementRead&>(other);
-    return element == read.element && hasHandlesPerObject == read.hasHandlesPerObject &&
-           Source(0).span == read.Source(0).span;
+    return handle == read.handle && Source(0).span == read.Source(0).span;
 }
 
 void CIRArrayElementRead::Emit(EmitContext& code)
@@ -125,19 +125,6 @@ void CIRArrayElementRead::Emit(EmitContext& code)
         ReadAtConstant(code, *this);
     else
         ReadAtIndex(code, *this);
-}
-
-RefPtr<CIRInstruction> CreateArrayElementRead(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments, uint32_t element,
-                                              bool hasHandlesPerObject)
-{
-    RefPtr<CIRInstruction> ir = CreateInstruction(home, opcode, width, arguments);
-    if (ir) {
-        auto* read = static_cast<CIRArrayElementRead*>(ir.Get());
-        read->element = element;
-        read->hasHandlesPerObject = hasHandlesPerObject;
-    }
-    return ir;
 }
 
 } // namespace OXA

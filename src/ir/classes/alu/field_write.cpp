@@ -13,14 +13,14 @@ constexpr SIROperandLayout kOperands[] = {
 static_assert(IsOrdered(kOperands));
 
 // Bits that the value sets, then bits that it clears.
-void EmitBits(EmitContext& code, const NativeOperand& dword, const SRegisterField& field, uint32_t value)
+void EmitBits(EmitContext& code, const NativeOperand& dword, const SRegisterField& field)
 {
     const uint32_t ones = (1u << field.bits) - 1;
     const uint32_t mask = ones << field.firstBit;
-    const uint32_t bits = value << field.firstBit;
-    if (value != 0)
+    const uint32_t bits = field.value << field.firstBit;
+    if (field.value != 0)
         code.SetUp(NativeOpcode::Or, NativeType::U32, 1).Dst(dword).Src(dword).Src(Immediate(bits & mask));
-    if (value != ones)
+    if (field.value != ones)
         code.SetUp(NativeOpcode::And, NativeType::U32, 1).Dst(dword).Src(dword).Src(Immediate(bits | ~mask));
 }
 
@@ -43,8 +43,7 @@ ErrorCode CIRFieldWrite::Initialize(const SIRArguments& arguments)
 bool CIRFieldWrite::IsEquivalentTo(const CIRInstruction& other) const
 {
     const auto& write = static_cast<const CIRFieldWrite&>(other);
-    return field == write.field && value == write.value && readsSecondHalf == write.readsSecondHalf &&
-           Source(0).span == write.Source(0).span;
+    return field == write.field && Source(0).span == write.Source(0).span;
 }
 
 SIRTie CIRFieldWrite::GetTiedSource(uint32_t destination, uint32_t offset) const
@@ -58,10 +57,10 @@ SIRTie CIRFieldWrite::GetTiedSource(uint32_t destination, uint32_t offset) const
 void CIRFieldWrite::Emit(EmitContext& code)
 {
     const NativeOperand result = code.Destination(0).Plain();
-    NativeOperand newValue = Immediate(value);
+    NativeOperand newValue = Immediate(field.value);
     if (opcode == IROpcode::FieldWriteRegister)
         newValue = code.Source(1).Plain().Element(SwizzleComponent(Source(1).swizzle, 0) +
-                                                  (readsSecondHalf ? 4 : 0));
+                                                  (field.readsSecondHalf ? 4 : 0));
 
     if (Destination(0).reg != Source(0).reg) {
         if (newValue.file == RegisterFile::General && newValue.reg == result.reg) {
@@ -75,38 +74,9 @@ void CIRFieldWrite::Emit(EmitContext& code)
     if (field.bits == 32)
         code.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(dword).Src(newValue);
     else if (opcode == IROpcode::FieldWriteImmediate)
-        EmitBits(code, dword, field, value);
+        EmitBits(code, dword, field);
     else
         EmitHalf(code, dword, field, newValue);
-}
-
-namespace {
-
-RefPtr<CIRInstruction> Create(const SIRHome& home, IROpcode opcode, uint32_t width, uint32_t registers,
-                              const SRegisterField& field, uint32_t value, bool readsSecondHalf)
-{
-    RefPtr<CIRInstruction> ir = CreateInstruction(home, opcode, width, {.registers = registers});
-    if (ir) {
-        auto* write = static_cast<CIRFieldWrite*>(ir.Get());
-        write->field = field;
-        write->value = value;
-        write->readsSecondHalf = readsSecondHalf;
-    }
-    return ir;
-}
-
-} // namespace
-
-RefPtr<CIRInstruction> CreateFieldWrite(const SIRHome& home, uint32_t width, uint32_t registers,
-                                        const SRegisterField& field, uint32_t value)
-{
-    return Create(home, IROpcode::FieldWriteImmediate, width, registers, field, value, false);
-}
-
-RefPtr<CIRInstruction> CreateFieldWriteFromRegister(const SIRHome& home, uint32_t width, uint32_t registers,
-                                                    const SRegisterField& field, bool readsSecondHalf)
-{
-    return Create(home, IROpcode::FieldWriteRegister, width, registers, field, 0, readsSecondHalf);
 }
 
 } // namespace OXA

@@ -11,6 +11,9 @@ struct SRegisterField
     uint32_t dword = 0;
     uint32_t firstBit = 0;
     uint32_t bits = 32;
+    uint32_t value = 0; // of FieldWriteImmediate
+    // FieldWriteRegister: the value lies four dwords further, with the second object.
+    bool readsSecondHalf = false;
 
     bool operator==(const SRegisterField&) const = default;
 };
@@ -22,12 +25,11 @@ public:
         : CIRInstruction(home, IRKind::FieldWrite, opcode, width)
     {
     }
+    // Source 0 is the register that changes, and the argument `registers` its size. For FieldWriteRegister
+    // the value is the component that source 1's swizzle puts first.
     ErrorCode Initialize(const SIRArguments& arguments);
 
     SRegisterField field;
-    uint32_t value = 0; // of FieldWriteImmediate
-    bool readsSecondHalf =
-        false; // FieldWriteRegister: the value lies four dwords further, with the second object
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
@@ -37,14 +39,5 @@ public:
 
     void Emit(EmitContext& code) override;
 };
-
-// Both take the register that they change as source 0, and the argument `registers` is its size.
-// Empty when there is no memory.
-RefPtr<CIRInstruction> CreateFieldWrite(const SIRHome& home, uint32_t width, uint32_t registers,
-                                        const SRegisterField& field, uint32_t value);
-// The value is the component that source 1's swizzle puts first.
-RefPtr<CIRInstruction> CreateFieldWriteFromRegister(const SIRHome& home, uint32_t width, uint32_t registers,
-                                                    const SRegisterField& field,
-                                                    bool readsSecondHalf = false);
 
 } // namespace OXA

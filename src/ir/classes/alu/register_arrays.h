@@ -42,10 +42,16 @@ public:
     // then a register to compute in.
     ErrorCode Initialize(const SIRArguments& arguments);
 
-    uint32_t element = 0; // added to the index
-    // Of two objects each has its own handles, four in its half of every register. Otherwise the array is
-    // one handle a dword, for both.
-    bool hasHandlesPerObject = false;
+    struct Handle
+    {
+        uint32_t element = 0; // added to the index
+        // Of two objects each has its own handles, four in its half of every register. Otherwise the array is
+        // one handle a dword, for both.
+        bool isPerObject = false;
+
+        bool operator==(const Handle&) const = default;
+    };
+    Handle handle;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
@@ -81,10 +87,5 @@ private:
         return opcode == IROpcode::IndexedArrayWrite || opcode == IROpcode::IndexedArrayWriteHalfRegister;
     }
 };
-
-// Empty when there is no memory.
-RefPtr<CIRInstruction> CreateArrayElementRead(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                              const SIRArguments& arguments, uint32_t element,
-                                              bool hasHandlesPerObject);
 
 } // namespace OXA

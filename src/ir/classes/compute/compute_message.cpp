@@ -205,8 +205,7 @@ ErrorCode CIRComputeMessage::Initialize(const SIRArguments& arguments)
 bool CIRComputeMessage::IsEquivalentTo(const CIRInstruction& other) const
 {
     const auto& message = static_cast<const CIRComputeMessage&>(other);
-    return surfaces == message.surfaces && control == message.control &&
-           accessVersion == message.accessVersion;
+    return subject == message.subject && accessVersion == message.accessVersion;
 }
 
 // Of the others the emitter changes the header.
@@ -225,15 +224,15 @@ void CIRComputeMessage::Emit(EmitContext& code)
     const Request* request = FindRow(kRequests, opcode);
     if (!code.Require(request != nullptr))
         return;
-    const uint32_t first = FindResource(code, ILRegister::Resource, surfaces[0]).index;
+    const uint32_t first = FindResource(code, ILRegister::Resource, subject.surfaces[0]).index;
     for (uint32_t i = 1; i < request->surfaces; ++i)
-        code.Require(FindResource(code, ILRegister::Resource, surfaces[i]).index == first + i);
+        code.Require(FindResource(code, ILRegister::Resource, subject.surfaces[i]).index == first + i);
     request->putPayload(code, *this);
 
     const uint32_t length = Destination(1).span;
     const MessageShape shape{.payload = length, .response = request->response, .header = true};
     const uint32_t descriptor = code.Descriptors().BuildSharedFunctionDescriptor(
-        shape, request->type, request->mode, control, opcode == ComputeRequest ? 3 : 0, first);
+        shape, request->type, request->mode, subject.control, opcode == ComputeRequest ? 3 : 0, first);
     code.Send(request->target, descriptor, {Destination(1).reg, length}, U32, 8)
         .Dst(code.Destination(0).Plain());
 }

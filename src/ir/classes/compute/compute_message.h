@@ -21,9 +21,15 @@ public:
     }
     ErrorCode Initialize(const SIRArguments& arguments);
 
-    // Resource registers. An opcode needs one to three.
-    std::array<uint32_t, 3> surfaces{};
-    uint8_t control = 0; // of ComputeRequest, three bits
+    struct Subject
+    {
+        // Resource registers. An opcode needs one to three.
+        std::array<uint32_t, 3> surfaces{};
+        uint8_t control = 0; // of ComputeRequest, three bits
+
+        bool operator==(const Subject&) const = default;
+    };
+    Subject subject;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;

@@ -40,7 +40,7 @@ DataPortKind PortOf(const CIRBlockTransfer& ir)
     const Generation firstWithSurface = ir.IsRead() ? Generation::FamC : Generation::FamB;
     if (ir.home.generation >= firstWithSurface)
         return DataPortKind::Surface;
-    return ir.usesReadPort ? DataPortKind::ReadPort : DataPortKind::RenderTarget;
+    return ir.block.usesReadPort ? DataPortKind::ReadPort : DataPortKind::RenderTarget;
 }
 
 // `registers` is what the message moves behind its header, or returns.
@@ -92,7 +92,7 @@ void PutHeader(EmitContext& code, const CIRBlockTransfer& ir, const NativeOperan
     if (Is2D(ir.opcode)) {
         set(0, address(0));
         set(1, address(1));
-        set(2, Immediate((ir.rows - 1u) << 16 | (ir.rowBytes - 1u)));
+        set(2, Immediate((ir.block.rows - 1u) << 16 | (ir.block.rowBytes - 1u)));
         set(3, Immediate(0));
     } else if (HasAddress64(ir.opcode)) {
         set(0, address(0), NativeType::U64);
@@ -132,8 +132,8 @@ void Spread(EmitContext& code, const CIRBlockTransfer& ir, uint32_t count)
 // Rows begin where the next power of two allows.
 uint32_t RegistersOfRows(const CIRBlockTransfer& ir)
 {
-    const uint32_t pitch = std::max(std::bit_ceil(uint32_t{ir.rowBytes}), 4u);
-    return (pitch * ir.rows + kRegisterBytes - 1) / kRegisterBytes;
+    const uint32_t pitch = std::max(std::bit_ceil(uint32_t{ir.block.rowBytes}), 4u);
+    return (pitch * ir.block.rows + kRegisterBytes - 1) / kRegisterBytes;
 }
 
 // Cuts a run of bytes into blocks that messages have, the longest first. The body sends one that begins at a
@@ -228,9 +228,8 @@ ErrorCode CIRBlockTransfer::Initialize(const SIRArguments& arguments)
 
 bool CIRBlockTransfer::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& block = static_cast<const CIRBlockTransfer&>(other);
-    return rowBytes == block.rowBytes && rows == block.rows && usesReadPort == block.usesReadPort &&
-           accessVersion == block.accessVersion;
+    const auto& transfer = static_cast<const CIRBlockTransfer&>(other);
+    return block == transfer.block && accessVersion == transfer.accessVersion;
 }
 
 ErrorCode CIRBlockTransfer::Fold(SIRFolding& folding)

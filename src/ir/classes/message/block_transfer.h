@@ -25,10 +25,16 @@ public:
     ErrorCode Initialize(const SIRArguments& arguments);
 
     const uint32_t registersPerValue;
-    // Of a two-dimensional block.
-    uint16_t rowBytes = 0;
-    uint16_t rows = 0;
-    bool usesReadPort = false; // a read, on FamA and FamB
+    struct Block
+    {
+        // Of a two-dimensional one.
+        uint16_t rowBytes = 0;
+        uint16_t rows = 0;
+        bool usesReadPort = false; // a read, on FamA and FamB
+
+        bool operator==(const Block&) const = default;
+    };
+    Block block;
 
     uint32_t AddressCount() const;
     bool IsRead() const { return DestinationCount() == 2; }

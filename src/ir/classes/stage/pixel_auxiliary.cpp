@@ -61,7 +61,7 @@ void EmitEvaluation(EmitContext& code, const CIRPixelAuxiliary& ir)
     const uint32_t place = static_cast<uint32_t>(ir.opcode) - static_cast<uint32_t>(PixelEvaluateOffset);
     const uint32_t position = isSampleKnown ? ir.Source(0).Immediate() & kSample
                               : hasSample   ? 0
-                                            : ir.position;
+                                            : ir.samples.position;
     // Without offsets the unit looks at no payload, but wants one.
     const MessagePayload sent =
         hasOffsets ? payload.Registers() : MessagePayload{code.Register(ir.Destination(0).reg).reg, 1};
@@ -123,12 +123,11 @@ ErrorCode CIRPixelAuxiliary::Initialize(const SIRArguments& arguments)
 
 bool CIRPixelAuxiliary::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& same = static_cast<const CIRPixelAuxiliary&>(other);
-    return coversAllSamples == same.coversAllSamples && position == same.position;
+    return samples == static_cast<const CIRPixelAuxiliary&>(other).samples;
 }
 
-// Positions and samples of all pixels are written, so that their neighbours can tell differences. Weights come
-// for eight pixels after the other, and not value by value.
+// Positions and samples of all pixels are written, so that their neighbours can tell differences. Weights
+// come for eight pixels after the other, and not value by value.
 uint32_t CIRPixelAuxiliary::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
     switch (opcode) {

@@ -17,9 +17,15 @@ public:
     // With the argument `dynamicIndex`, source 0 of PixelEvaluateSample names the sample, shifted left by 4.
     ErrorCode Initialize(const SIRArguments& arguments);
 
-    bool coversAllSamples = false; // PixelSampleIndex: a thread that begins with the first sample
-    // Where weights are asked for: the sample in bits 4 to 7, or an offset in sixteenths, x below y.
-    uint8_t position = 0;
+    struct Samples
+    {
+        bool areAll = false; // PixelSampleIndex: a thread that begins with the first sample
+        // Where weights are asked for: the sample in bits 4 to 7, or an offset in sixteenths, x below y.
+        uint8_t position = 0;
+
+        bool operator==(const Samples&) const = default;
+    };
+    Samples samples;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;

@@ -74,7 +74,7 @@ void EmitPixelSampleIndex(EmitContext& code, const CIRPixelAuxiliary& ir)
 {
     const NativeOperand result = code.Destination(0).Plain();
     const NativeOperand first = result.Element(0);
-    if (!ir.coversAllSamples) {
+    if (!ir.samples.areAll) {
         // Bits 6 and 7 count pairs.
         code.SetUp(NativeOpcode::And, NativeType::U32, 1)
             .Dst(first)
@@ -87,9 +87,9 @@ void EmitPixelSampleIndex(EmitContext& code, const CIRPixelAuxiliary& ir)
         const NativeOperand samples =
             Payload(code, 0, NativeType::U8, 2 * (ir.channelGroup + i)).Rows(1, 4, 0);
         NativeStep step =
-            code.SetUp(ir.coversAllSamples ? NativeOpcode::Move : NativeOpcode::Add, NativeType::U32, 8);
+            code.SetUp(ir.samples.areAll ? NativeOpcode::Move : NativeOpcode::Add, NativeType::U32, 8);
         step.Dst(result.Next(i)).Src(samples);
-        if (!ir.coversAllSamples)
+        if (!ir.samples.areAll)
             step.Src(first);
     }
 }

@@ -29,7 +29,7 @@ ErrorCode CVertexShaderTranslator::EmitEpilogue(CIRBlock& block)
     WriteVertex(ir);
     if (setup.hardware.Has(Workaround::KeepsHeaderToThreadEnd))
         ir.Op(IROpcode::KeepAlive)
-            .Set(&CIRTransfer::readsDeclaredRegisters, true)
+            .Set(&CIRTransfer::access, {.readsDeclaredRegisters = true})
             .Src(context_.threadHeader());
     return ir.Status();
 }
@@ -109,8 +109,7 @@ ErrorCode CVertexShaderTranslator::ListVertex(Array<VertexRegister>& vertex)
 
 void CVertexShaderTranslator::WriteVertex(CIRBuilder& ir)
 {
-    constexpr SRegisterField kChannelMask = {5, 8, 8};
-    constexpr uint32_t kAllChannels = 0xFF;
+    constexpr SRegisterField kAllChannels = {.dword = 5, .firstBit = 8, .bits = 8, .value = 0xFF};
     constexpr uint32_t kMostInMessage = 14;
 
     Array<VertexRegister> vertex;
@@ -118,8 +117,7 @@ void CVertexShaderTranslator::WriteVertex(CIRBuilder& ir)
     const uint32_t header = context_.threadHeader();
     ir.Op(IROpcode::FieldWriteImmediate)
         .NoMask()
-        .Set(&CIRFieldWrite::field, kChannelMask)
-        .Set(&CIRFieldWrite::value, kAllChannels)
+        .Set(&CIRFieldWrite::field, kAllChannels)
         .Dst(header)
         .Src(header);
 
@@ -134,7 +132,7 @@ void CVertexShaderTranslator::WriteVertex(CIRBuilder& ir)
 
         // Two registers of the vertex lie side by side in a row of the stage's data.
         CIRStep write = ir.Op(IROpcode::Vec4StageWrite, {.sources = count + 1});
-        write.Set(&CIRVec4StageMessage::access, SStageAccess{.offset = first / 2, .endOfThread = isLast})
+        write.Set(&CIRVec4StageMessage::access, {.offset = first / 2, .endOfThread = isLast})
             .Set(&CIRVec4StageMessage::unfoldedSources, invariant)
             .Src(header);
         for (uint32_t i = 0; i < count; ++i)

@@ -10,8 +10,8 @@ ResourceBinding BindingOf(EmitContext& code, const CIRTransfer& ir)
     // The compute prologue got the entry of the binding table in its payload.
     if (ir.opcode == IROpcode::BoundBlockReadPrologue && ir.HasDynamicDescriptor())
         return {.index = 0, .further = 0xFF};
-    return FindResource(code, static_cast<ILRegister>(ir.GetResourceKind()), ir.resourceIndex,
-                        ir.resourceSlot);
+    return FindResource(code, static_cast<ILRegister>(ir.GetResourceKind()), ir.access.resourceIndex,
+                        ir.access.resourceSlot);
 }
 
 // An offset has 28 bits, so that it is one in bytes, too.
@@ -165,7 +165,7 @@ void EmitBoundScatteredRead(EmitContext& code, const CIRTransfer& ir)
     code.Op(NativeOpcode::Add, NativeType::S32, channels)
         .Dst(buffer.payload.Take(channels / 8))
         .Src(first)
-        .Src(Immediate(ir.component + 4 * ir.Source(first + 1).Immediate()));
+        .Src(Immediate(ir.access.component + 4 * ir.Source(first + 1).Immediate()));
     buffer.PutHeader(2);
     const ScatteredLanes lanes = channels == 16 ? ScatteredLanes::Lanes16 : ScatteredLanes::Lanes8;
     buffer.Send(ReadMessage::Scattered, static_cast<uint32_t>(lanes), channels / 8, channels).Dst(0);
@@ -176,7 +176,7 @@ void PutVertexOffsets(EmitContext& code, const CIRTransfer& ir, const NativeOper
     const uint32_t first = ir.GetHeaderRegisterCount();
     const NativeOperand from = code.Source(first);
     const uint32_t fixed = OffsetOf(ir.Source(first + 1));
-    if (ir.pairedOffsets) {
+    if (ir.access.pairedOffsets) {
         for (uint32_t half = 0; half < 2; ++half)
             code.SetUp(NativeOpcode::Add, NativeType::S32, 4)
                 .Dst(offsets.At(4 * half))
@@ -207,14 +207,14 @@ void EmitBoundVertexReadAtImmediate(EmitContext& code, const CIRTransfer& ir)
     BufferReader buffer(code, ir);
     const uint32_t first = ir.GetHeaderRegisterCount();
     const NativeOperand offsets = buffer.payload.Take();
-    const uint32_t count = ir.pairedOffsets ? 2 : 1;
+    const uint32_t count = ir.access.pairedOffsets ? 2 : 1;
     for (uint32_t half = 0; half < count; ++half)
         code.SetUp(NativeOpcode::Move, NativeType::S32, 8 / count)
             .Dst(offsets.At(4 * half))
             .Src(Immediate(OffsetOf(ir.Source(first + half))));
     buffer.PutHeader(4);
     buffer.Send(ReadMessage::PairedOffset, static_cast<uint32_t>(PairedSize::Bytes16), 1, 8)
-        .NoMask(ir.noMask || ir.pairedOffsets)
+        .NoMask(ir.noMask || ir.access.pairedOffsets)
         .Dst(0);
 }
 
@@ -222,7 +222,7 @@ void EmitBoundVertexReadAtImmediate(EmitContext& code, const CIRTransfer& ir)
 void EmitBoundVertexRead(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t registers = ResponseRegisters(code);
-    if (!code.Require((ir.width == 4 || ir.width == 8 || ir.pairedOffsets) && registers >= 1 &&
+    if (!code.Require((ir.width == 4 || ir.width == 8 || ir.access.pairedOffsets) && registers >= 1 &&
                       registers <= 4))
         return;
     BufferReader buffer(code, ir);
@@ -236,7 +236,7 @@ void EmitBoundVertexRead(EmitContext& code, const CIRTransfer& ir)
         if (i != 0)
             StepVertexOffsets(code, offsets);
         buffer.Send(ReadMessage::PairedOffset, static_cast<uint32_t>(size), isWhole ? 4 : 1, 8)
-            .NoMask(ir.noMask || ir.pairedOffsets)
+            .NoMask(ir.noMask || ir.access.pairedOffsets)
             .Dst(Response(code, i));
     }
 }
@@ -288,7 +288,7 @@ void EmitBoundScatteredReadVec4(EmitContext& code, const CIRTransfer& ir)
     code.Op(NativeOpcode::Add, NativeType::S32, channels)
         .Dst(buffer.payload.Take(channels / 8))
         .Src(0)
-        .Src(Immediate(4 * (ir.component + 4 * ir.Source(1).Immediate())));
+        .Src(Immediate(4 * (ir.access.component + 4 * ir.Source(1).Immediate())));
     const SurfaceLanes lanes = channels == 16 ? SurfaceLanes::Lanes16 : SurfaceLanes::Lanes8;
     buffer.Send(ReadMessage::Untyped, static_cast<uint32_t>(lanes) << 4, ir.Destination(0).span, channels)
         .Dst(0);
@@ -326,7 +326,7 @@ void EmitAddressVertexRead(EmitContext& code, const CIRTransfer& ir)
     if (isIndexed) {
         // An index for each vertex. One vertex reads twice.
         const NativeOperand index = code.Source(1);
-        const uint32_t step = ir.width == 8 && !ir.pairedOffsets ? 4 : 0;
+        const uint32_t step = ir.width == 8 && !ir.access.pairedOffsets ? 4 : 0;
         code.SetUp(NativeOpcode::ShiftLeft, NativeType::U32, 2)
             .Dst(addresses.Address())
             .Src(index.Plain().At(index.swizzle & 3).Rows(step, 1, 0))
@@ -343,7 +343,7 @@ void EmitAddressVertexRead(EmitContext& code, const CIRTransfer& ir)
             isIndexed ? (count == 2 ? addresses.Both() : addresses.Address(half)) : addresses.Base();
         addresses.Add(addresses.Address(half), start, ir.Source(firstOffset + half), count);
     };
-    if (ir.pairedOffsets) {
+    if (ir.access.pairedOffsets) {
         add(0, 1);
         add(1, 1);
     } else if (!isIndexed || ir.Source(firstOffset).Immediate() != 0) {
@@ -355,7 +355,7 @@ void EmitAddressVertexRead(EmitContext& code, const CIRTransfer& ir)
         if (i != 0)
             addresses.Step(2, 16);
         addresses.Send(isWhole ? kFourVec4s : kOneVec4, isWhole ? 4 : 1, 8)
-            .NoMask(ir.noMask || ir.pairedOffsets)
+            .NoMask(ir.noMask || ir.access.pairedOffsets)
             .Dst(Response(code, i));
     }
 }

@@ -117,16 +117,17 @@ constexpr bool CanBePredicated(IROpcode opcode)
 } // namespace
 
 CIRTransfer::CIRTransfer(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
-    : CIRMessage(home, IRKind::Transfer, opcode, width),
-      predicated_(arguments.predicated && CanBePredicated(opcode)),
-      usesBindingTable_(arguments.usesBindingTable), dynamicIndex_(arguments.dynamicIndex)
+    : CIRMessage(home, IRKind::Transfer, opcode, width), form_{arguments.predicated &&
+                                                                   CanBePredicated(opcode),
+                                                               arguments.usesBindingTable,
+                                                               arguments.dynamicIndex}
 {
 }
 
 uint32_t CIRTransfer::GetHeaderRegisterCount() const
 {
     const MessageLayout* message = FindRow(kMessages, opcode);
-    return message && (message->header == Header::Always || !usesBindingTable_);
+    return message && (message->header == Header::Always || !form_.usesBindingTable);
 }
 
 bool CIRTransfer::HasFixedLastSources() const
@@ -150,19 +151,19 @@ SReadAddress CIRTransfer::GetReadAddress() const
     const bool hasOffset = message->sources.spans[0].Registers(1) != 0;
     const uint32_t first = GetHeaderRegisterCount();
     return {
-        .resourceIndex = resourceIndex,
-        .resourceSlot = resourceSlot,
+        .resourceIndex = access.resourceIndex,
+        .resourceSlot = access.resourceSlot,
         .offset = hasOffset ? &Source(first) : nullptr,
         .position = &Source(first + hasOffset),
-        .component = component,
-        .memory = usesBindingTable_ ? nullptr : &Source(GetPayloadSourceIndex()),
-        .index = dynamicIndex_ ? &Source(SourceCount() - 1) : nullptr,
+        .component = access.component,
+        .memory = form_.usesBindingTable ? nullptr : &Source(GetPayloadSourceIndex()),
+        .index = form_.hasDynamicIndex ? &Source(SourceCount() - 1) : nullptr,
     };
 }
 
 ErrorCode CIRTransfer::LayOut(const SIROperandLayout& row, uint32_t registersPerValue)
 {
-    return LayOutOperands({&row, 1}, registersPerValue, predicated_);
+    return LayOutOperands({&row, 1}, registersPerValue, form_.isPredicated);
 }
 
 ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
@@ -185,9 +186,9 @@ ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
     }
     for (uint32_t i = 0; i < message.sources.count; ++i)
         append(row.sources, message.sources.spans[i]);
-    if (!usesBindingTable_)
+    if (!form_.usesBindingTable)
         append(row.sources, 1);
-    if (dynamicIndex_)
+    if (form_.hasDynamicIndex)
         append(row.sources, 1);
 
     for (uint32_t i = 0; i < message.payload.count; ++i)
@@ -258,7 +259,7 @@ ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
         return LayOut(row, registers);
     case RegisterArrayReplace:
         row.destinations = {array};
-        if (predicated_)
+        if (form_.isPredicated)
             row.destinations = {array, kValue};
         row.sources = {array, kValue, kValue};
         return LayOut(row, registers);
@@ -276,7 +277,7 @@ ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
     default:
         break;
     }
-    const ErrorCode status = LayOutOperands(kRows, registers, predicated_);
+    const ErrorCode status = LayOutOperands(kRows, registers, form_.isPredicated);
     if (Ok(status) && opcode == BroadcastQuad)
         Source(0).quadReplicated = true;
     else if (Ok(status) && (opcode == BroadcastElement || opcode == BroadcastElementAligned))

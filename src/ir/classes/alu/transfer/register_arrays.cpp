@@ -10,19 +10,21 @@ constexpr uint32_t kLargestOffset = 511;
 
 NativeType ElementType(const CIRTransfer& ir)
 {
-    return ir.elementBytes == 1 ? NativeType::U8 : ir.elementBytes == 2 ? NativeType::U16 : NativeType::U32;
+    return ir.access.elementBytes == 1   ? NativeType::U8
+           : ir.access.elementBytes == 2 ? NativeType::U16
+                                         : NativeType::U32;
 }
 
 // Registers from the first of an array to the element at an immediate index.
 uint32_t RegistersTo(const CIRTransfer& ir, const SIRSource& index)
 {
-    return ir.arrayOffset / kRegisterBytes + index.Immediate() * std::max(ir.width / 8, 1);
+    return ir.access.arrayOffset / kRegisterBytes + index.Immediate() * std::max(ir.width / 8, 1);
 }
 
 // Gives each channel the address of its element. Channels that are switched off keep the old one.
 void LoadAddresses(EmitContext& code, const CIRTransfer& ir, uint32_t array, uint32_t index)
 {
-    const uint32_t first = ByteAddress(code.Register(ir.Source(array).reg)) + ir.arrayOffset;
+    const uint32_t first = ByteAddress(code.Register(ir.Source(array).reg)) + ir.access.arrayOffset;
     NativeStep add = code.Op(NativeOpcode::Add, NativeType::U16);
     add.Dst(code.Address()).Src(index).Src(Immediate(first));
     if (ir.IsPredicated())
@@ -87,7 +89,7 @@ void EmitRegisterArrayWrite(EmitContext& code, const CIRTransfer& ir)
 // Channels that the predicate leaves out write to a register that nobody reads.
 void WriteMaskedElements(EmitContext& code, const CIRTransfer& ir)
 {
-    const uint32_t first = ByteAddress(code.Register(ir.Destination(0).reg)) + ir.arrayOffset;
+    const uint32_t first = ByteAddress(code.Register(ir.Destination(0).reg)) + ir.access.arrayOffset;
     code.Op(NativeOpcode::Add, NativeType::U16).Dst(code.Address()).Src(1).Src(Immediate(first));
     if (ir.IsPredicated())
         code.Op(NativeOpcode::Move, NativeType::U16)

@@ -8,8 +8,8 @@ namespace {
 NativeStep SendLoad(EmitContext& code, const CIRTransfer& ir, const MessagePayload& payload,
                     SamplerLanes lanes, uint32_t response, bool isHalf = false)
 {
-    const ResourceBinding binding =
-        FindResource(code, static_cast<ILRegister>(ir.GetResourceKind()), ir.resourceIndex, ir.resourceSlot);
+    const ResourceBinding binding = FindResource(code, static_cast<ILRegister>(ir.GetResourceKind()),
+                                                 ir.access.resourceIndex, ir.access.resourceSlot);
     const MessageShape shape{payload.length, response, ir.GetHeaderRegisterCount() != 0};
     const uint32_t descriptor = code.Descriptors().BuildSamplerDescriptor(shape, lanes, SamplerMessage::Load,
                                                                           0, binding.index, isHalf);
@@ -51,7 +51,7 @@ void EmitSamplerVertexLoad(EmitContext& code, const CIRTransfer& ir)
     const uint32_t perRegister = code.emitter.GetIndicesPerRegister();
     const uint32_t registers = ir.Destination(0).span / perRegister;
     const bool hasHeader = ir.GetHeaderRegisterCount() != 0;
-    if (ir.width == 8 && registers == 4 && !hasHeader && !ir.pairedOffsets) {
+    if (ir.width == 8 && registers == 4 && !hasHeader && !ir.access.pairedOffsets) {
         LoadFour(code, ir);
         return;
     }

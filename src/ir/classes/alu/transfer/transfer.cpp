@@ -12,12 +12,7 @@ bool CIRTransfer::IsEquivalentTo(const CIRInstruction& other) const
     if (other.kind != IRKind::Transfer)
         return false;
     const auto& same = static_cast<const CIRTransfer&>(other);
-    return resourceIndex == same.resourceIndex && resourceSlot == same.resourceSlot &&
-           component == same.component && registerCount == same.registerCount &&
-           pairedOffsets == same.pairedOffsets && writesBefore == same.writesBefore &&
-           elementBytes == same.elementBytes && arrayOffset == same.arrayOffset &&
-           predicated_ == same.predicated_ && predicateInverse_ == same.predicateInverse_ &&
-           usesBindingTable_ == same.usesBindingTable_ && dynamicIndex_ == same.dynamicIndex_;
+    return access == same.access && registerCount == same.registerCount && form_ == same.form_;
 }
 
 ErrorCode CIRTransfer::Fold(SIRFolding& propagation)
@@ -45,7 +40,7 @@ bool CIRTransfer::IsMovableWhole(bool allowFlagDestination) const
 bool CIRTransfer::RequiresDistinctDestination() const
 {
     // The header comes last into the payload, and the index is read again between messages.
-    if (dynamicIndex_ || GetHeaderRegisterCount() != 0)
+    if (form_.hasDynamicIndex || GetHeaderRegisterCount() != 0)
         return true;
     switch (opcode) {
     case BoundPairedOffsetReadVec4:
@@ -82,7 +77,7 @@ bool CIRTransfer::IsScratchDestination(uint32_t destination) const
     case ChannelRead:
         return destination == 1;
     case RegisterArrayReplace:
-        return predicated_ && destination == 1;
+        return form_.isPredicated && destination == 1;
     default:
         return auxiliarySpan != 0 && destination + 1 == DestinationCount();
     }
@@ -147,7 +142,7 @@ ErrorCode CIRTransfer::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& re
 // The offsets lie in a register just as the message wants them, so that it is the payload.
 bool CIRTransfer::SendsOffsetsAsTheyAre() const
 {
-    if (opcode != BoundPairedOffsetReadVec4 || pairedOffsets || GetHeaderRegisterCount() != 0)
+    if (opcode != BoundPairedOffsetReadVec4 || access.pairedOffsets || GetHeaderRegisterCount() != 0)
         return false;
     const SIRSource& offsets = Source(0);
     return auxiliarySpan == 1 && offsets.span == 1 && offsets.element == 0 && !offsets.elementSelected &&
@@ -206,7 +201,7 @@ DataPortKind CIRTransfer::GetDataPort() const
         return DataPortKind::Memory;
     if (home.hardware.Has(Workaround::MessagesThroughDataCache))
         return DataPortKind::ReadPort;
-    return usesBindingTable_ ? DataPortKind::BufferReadPort : DataPortKind::Memory;
+    return form_.usesBindingTable ? DataPortKind::BufferReadPort : DataPortKind::Memory;
 }
 
 uint32_t CIRTransfer::GetBlockRegister(uint32_t part) const

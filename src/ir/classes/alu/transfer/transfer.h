@@ -13,6 +13,25 @@ class EmitContext;
 // Makes the native instructions of an opcode; all of them stand in emitters.h.
 using TransferEmitter = void(EmitContext& code, const CIRTransfer& ir);
 
+// What copies and messages have beside their operands.
+struct TransferAccess
+{
+    // Memory messages: what they access, and how.
+    uint32_t resourceIndex = 0;
+    uint32_t resourceSlot = 0;
+    uint32_t component = 0;     // of a scattered read: dwords added to every offset
+    bool pairedOffsets = false; // each half of the register has its offset, whatever the mask
+    uint32_t writesBefore = 0;  // to the arrays in scratch memory that it reads
+
+    // Register arrays: one element in the low part of each dword. What is read has zeros above it.
+    uint32_t elementBytes = 4;
+    uint32_t arrayOffset = 0; // in bytes, from the array's first register
+
+    bool readsDeclaredRegisters = false; // sources mean the values that the program starts with
+
+    bool operator==(const TransferAccess&) const = default;
+};
+
 // What a memory message reads. Two that agree in all but the position read at a known distance.
 struct SReadAddress
 {
@@ -31,19 +50,8 @@ public:
     CIRTransfer(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments);
     ErrorCode Initialize(const SIRArguments& arguments);
 
-    // Memory messages: what they access, and how.
-    uint32_t resourceIndex = 0;
-    uint32_t resourceSlot = 0;
-    uint32_t component = 0;     // of a scattered read: dwords added to every offset
-    uint32_t registerCount = 0; // that a write stores
-    bool pairedOffsets = false; // each half of the register has its offset, whatever the mask
-    uint32_t writesBefore = 0;  // to the arrays in scratch memory that it reads
-
-    // Register arrays: one element in the low part of each dword. What is read has zeros above it.
-    uint32_t elementBytes = 4;
-    uint32_t arrayOffset = 0; // in bytes, from the array's first register
-
-    bool readsDeclaredRegisters = false; // sources mean the values that the program starts with
+    TransferAccess access;
+    uint32_t registerCount = 0; // that a write to memory stores
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
@@ -60,15 +68,15 @@ public:
     bool IsWideData() const override { return DestinationCount() != 0 && Is64Bit(Destination(0).type); }
     bool RequiresDistinctDestination() const override;
     bool IsPackedHalfForm() const override;
-    bool ReadsDeclaredRegisters() const override { return readsDeclaredRegisters; }
+    bool ReadsDeclaredRegisters() const override { return access.readsDeclaredRegisters; }
     bool IsScratchDestination(uint32_t destination) const override;
     IRDataType GetSourceDataType(uint32_t source) const override;
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
     ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
 
-    bool IsPredicated() const override { return predicated_; }
-    bool GetPredicateInverse() const override { return predicateInverse_; }
-    void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
+    bool IsPredicated() const override { return form_.isPredicated; }
+    bool GetPredicateInverse() const override { return form_.isPredicateInverse; }
+    void SetPredicateInverse(bool inverse, uint32_t) override { form_.isPredicateInverse = inverse; }
     bool NeedsTiedSources() const override;
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
 
@@ -80,11 +88,11 @@ public:
     uint32_t GetBlockRegister(uint32_t part) const override;
     uint32_t GetPayloadBlockRegister() const override { return GetBlockRegister(0); }
     uint32_t GetResourceKind() const override;
-    uint32_t GetResourceIndex() const override { return resourceIndex; }
-    uint32_t GetResourceSlot() const override { return resourceSlot; }
-    bool UsesNoBindingTable() const override { return !usesBindingTable_; }
-    uint32_t GetPayloadSourceIndex() const override { return SourceCount() - 1 - dynamicIndex_; }
-    bool HasDynamicDescriptor() const override { return dynamicIndex_; }
+    uint32_t GetResourceIndex() const override { return access.resourceIndex; }
+    uint32_t GetResourceSlot() const override { return access.resourceSlot; }
+    bool UsesNoBindingTable() const override { return !form_.usesBindingTable; }
+    uint32_t GetPayloadSourceIndex() const override { return SourceCount() - 1 - form_.hasDynamicIndex; }
+    bool HasDynamicDescriptor() const override { return form_.hasDynamicIndex; }
 
 private:
     ErrorCode LayOut(const SIROperandLayout& row, uint32_t registersPerValue = 1);
@@ -93,10 +101,17 @@ private:
     ErrorCode LayOutMessage(uint32_t registersPerValue);
     bool SendsOffsetsAsTheyAre() const;
 
-    const bool predicated_;
-    bool predicateInverse_ = false;
-    const bool usesBindingTable_;
-    const bool dynamicIndex_;
+    // Decides about the operands.
+    struct Form
+    {
+        bool isPredicated;
+        bool usesBindingTable;
+        bool hasDynamicIndex;
+        bool isPredicateInverse = false;
+
+        bool operator==(const Form&) const = default;
+    };
+    Form form_;
 };
 
 } // namespace OXA
