@@ -92,6 +92,7 @@ enum class Workaround : uint16_t
     NoNarrowMultiplyHigh = 1203,       // WA_37_19
     FenceReturnsData = 1204,           // WA_37_20
     SpacesIndirectReads = 1207,        // WA_37_23
+    ComputeSampleNeedsHeader = 1207,   // the same chips
 
     // Passes and compile options
     KeepsZeroBeforeMaximum = 134,      // WA_04_06: x + 0 under a maximum, for OpenCL

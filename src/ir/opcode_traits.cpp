@@ -94,11 +94,12 @@ constexpr uint64_t KindTraits(IRKind kind)
     case IRKind::ArrayElementRead:
     case IRKind::ComputeSetup:
     case IRKind::ComputeMessage:
+    case IRKind::Vec4Sample:
         return BitsOf({DistinctDestination});
     case IRKind::Vec4StageMessage:
         return BitsOf({FixedSources, DistinctDestination});
     case IRKind::Sample:
-        return BitsOf({FixedSources, Movable});
+        return BitsOf({FixedSources, Movable, DistinctDestination});
     default:
         return 0;
     }

@@ -19,6 +19,7 @@ namespace OXA {
 struct MemoryAccess;
 struct RenderTargetAccess;
 struct SProfilingSetup;
+struct Sampling;
 struct SurfaceAccess;
 
 // What an instruction needs to know beside its opcode and width to lay out its operands and to set
@@ -43,6 +44,7 @@ struct SIRArguments
     const SurfaceAccess* surface = nullptr;           // likewise
     const MemoryAccess* memory = nullptr;             // likewise
     const RenderTargetAccess* renderTarget = nullptr; // likewise
+    const Sampling* sampling = nullptr;               // likewise
 };
 
 // Empty when memory ran out, or when the kind has no such opcode on this generation.

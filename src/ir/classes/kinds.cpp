@@ -24,6 +24,7 @@
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/render_target_read.h"
 #include "ir/classes/message/render_target_write.h"
+#include "ir/classes/message/sampling.h"
 #include "ir/classes/message/scratch.h"
 #include "ir/classes/message/stage_message.h"
 #include "ir/classes/message/surface_access.h"
@@ -56,6 +57,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::Vec4Alu,           CreateVec4Alu},
     {IRKind::Vec4Compare,       NewForData<CIRVec4Compare, CIRVec4WideCompare>},
     {IRKind::Vec4BufferRead,    NewInstruction<CIRSurfaceAccess>},
+    {IRKind::Vec4Sample,        NewInstruction<CIRSample>},
     {IRKind::Vec4StageMessage,  NewInstruction<CIRVec4StageMessage>},
     {IRKind::ScalarAlu,         CreateScalarWideAlu},
     {IRKind::ScalarCompare,     NewForData<CIRScalarCompare, CIRScalarWideCompare>},
@@ -64,6 +66,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::FieldWrite,        NewInstruction<CIRFieldWrite>},
     {IRKind::ArrayElementRead,  NewInstruction<CIRArrayElementRead>},
     {IRKind::BlockTransfer,     NewInstruction<CIRBlockTransfer>},
+    {IRKind::Sample,            NewInstruction<CIRSample>},
     {IRKind::SurfaceRead,       NewInstruction<CIRSurfaceAccess>},
     {IRKind::SurfaceWrite,      NewInstruction<CIRSurfaceAccess>},
     {IRKind::VertexHandover,    NewForGeneration<CIRVertexHandover, CIRVertexHandover, NoClass, NoClass>},

@@ -20,12 +20,12 @@ void PayloadWriter::Header(const NativeOperand& value)
     if (!hasHeader_)
         LeaveHeader();
     if (message_.NeedsPayloadCopy(0, code_.emitter.GetIndicesPerRegister()))
-        code_.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(Place(0)).Src(value);
+        code_.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(HeaderPlace()).Src(value);
 }
 
 void PayloadWriter::HeaderField(uint32_t element, const NativeOperand& value)
 {
-    code_.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(Place(0).At(element)).Src(value);
+    code_.SetUp(NativeOpcode::Move, NativeType::U32, 1).Dst(HeaderPlace().At(element)).Src(value);
 }
 
 void PayloadWriter::Add(const NativeOperand& value, NativeType type)
@@ -123,30 +123,45 @@ MessageDescriptor DescriptorInRegister(EmitContext& code, uint32_t descriptor)
     return MessageDescriptor::InAddressRegister();
 }
 
-MessageDescriptor DynamicDescriptor(EmitContext& code, uint32_t descriptor, const NativeOperand& index,
-                                    uint32_t bound)
+namespace {
+
+// Adds to the bits of one field, and changes no other.
+uint32_t AddToField(uint32_t descriptor, uint32_t field, uint32_t value)
 {
-    constexpr uint32_t kBindingIndex = 0xFF;
-    if (index.file == RegisterFile::Immediate) {
-        const uint32_t binding = descriptor + std::min(index.reg, bound);
-        return DescriptorInRegister(code, (descriptor & ~kBindingIndex) | (binding & kBindingIndex));
+    return (descriptor & ~field) | (((descriptor & field) + value) & field);
+}
+
+} // namespace
+
+MessageDescriptor DynamicDescriptor(EmitContext& code, uint32_t descriptor, const NativeOperand& index,
+                                    uint32_t bound, const NativeOperand& sampler)
+{
+    constexpr uint32_t kBindingIndex = 0xFF, kSampler = 0xF00;
+    const bool knowsIndex = index.file == RegisterFile::Immediate;
+    const bool knowsSampler = sampler.file == RegisterFile::Immediate;
+    if (knowsIndex)
+        descriptor = AddToField(descriptor, kBindingIndex, std::min(index.reg, bound));
+    if (knowsSampler)
+        descriptor = AddToField(descriptor, kSampler, sampler.reg);
+    if (knowsIndex && knowsSampler)
+        return DescriptorInRegister(code, descriptor);
+
+    NativeOperand sum = sampler;
+    if (!knowsIndex && bound >= kBindingIndex) { // any place in the table
+        sum = index.As(NativeType::U8);
+    } else if (!knowsIndex) {
+        sum = code.Accumulator();
+        code.SetUp(NativeOpcode::Select, NativeType::U32, 1)
+            .Condition(ConditionModifier::Less, 0) // the smaller one
+            .Dst(sum)
+            .Src(index)
+            .Src(Immediate(bound));
     }
-    if (bound >= kBindingIndex) { // any place in the table
-        code.SetUp(NativeOpcode::Or, NativeType::U32, 1)
-            .Dst(code.Address())
-            .Src(index.As(NativeType::U8))
-            .Src(Immediate(descriptor));
-        return MessageDescriptor::InAddressRegister();
+    if (!knowsIndex && !knowsSampler) {
+        code.SetUp(NativeOpcode::Add, NativeType::U32, 1).Dst(code.Accumulator()).Src(sum).Src(sampler);
+        sum = code.Accumulator();
     }
-    code.SetUp(NativeOpcode::Select, NativeType::U32, 1)
-        .Condition(ConditionModifier::Less, 0) // the smaller one
-        .Dst(code.Accumulator())
-        .Src(index)
-        .Src(Immediate(bound));
-    code.SetUp(NativeOpcode::Add, NativeType::U32, 1)
-        .Dst(code.Address())
-        .Src(code.Accumulator())
-        .Src(Immediate(descriptor));
+    code.SetUp(NativeOpcode::Add, NativeType::U32, 1).Dst(code.Address()).Src(sum).Src(Immediate(descriptor));
     return MessageDescriptor::InAddressRegister();
 }
 

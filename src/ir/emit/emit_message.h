@@ -23,7 +23,7 @@ public:
     void LeaveHeader();
     void Header(const NativeOperand& value);
     void HeaderField(uint32_t element, const NativeOperand& value);
-    NativeOperand HeaderElement(uint32_t element) const { return Place(0).At(element).Element(0); }
+    NativeOperand HeaderElement(uint32_t element) const { return HeaderPlace().At(element).Element(0); }
 
     // One value for each channel.
     void Add(const NativeOperand& value, NativeType type = NativeType::U32);
@@ -58,6 +58,7 @@ public:
 private:
     bool NeedsCopy(uint32_t count) const { return message_.NeedsPayloadCopy(position_, count); }
     NativeOperand Place(uint32_t position) const;
+    NativeOperand HeaderPlace() const { return Place(0).In({}); } // always whole dwords
     bool AddPair(uint32_t source);
 
     EmitContext& code_;
@@ -71,10 +72,11 @@ private:
 // does not cover it.
 ResourceBinding FindResource(EmitContext& code, ILRegister kind, uint32_t number, uint32_t slot = 0);
 
-// Adds an index into the binding table, at most `bound`, to a descriptor. An index that only the run
-// time knows makes it a descriptor in the address register.
+// Adds an index into the binding table, at most `bound`, to a descriptor, and one into the table of samplers,
+// which stands in its own bits already. An index that only the run time knows makes it a descriptor in the
+// address register.
 MessageDescriptor DynamicDescriptor(EmitContext& code, uint32_t descriptor, const NativeOperand& index,
-                                    uint32_t bound);
+                                    uint32_t bound, const NativeOperand& sampler = Immediate(0));
 // Loads the descriptor into the address register, for messages that always take it from there.
 MessageDescriptor DescriptorInRegister(EmitContext& code, uint32_t descriptor);
 

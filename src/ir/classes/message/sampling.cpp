@@ -1,0 +1,190 @@
+#include "ir/classes/message/sampling.h"
+
+#include "ir/emit/emit_helpers.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kLongestMessage = 15;
+constexpr uint32_t kVec4Letters = 8; // of a register in Vec4SamplerForm::payload
+
+} // namespace
+
+CIRSample::CIRSample(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
+    : CIRMessage(home, TraitsOf(opcode).kind, opcode, width), form_(FindSamplerForm(opcode, home.generation)),
+      vec4Form_(FindVec4SamplerForm(opcode, home.generation)), registersPerValue_(arguments.registers),
+      predicated_(arguments.predicated)
+{
+    if (arguments.sampling)
+        sampling = *arguments.sampling;
+}
+
+bool CIRSample::HasParameter(SamplerParameter parameter) const
+{
+    using enum SamplerParameter;
+    const uint32_t directions = sampling.coordinates - sampling.isArray;
+    switch (parameter) {
+    case Nothing:
+        return false;
+    case U:
+    case V:
+    case R:
+    case Q:
+        return static_cast<uint32_t>(parameter) - static_cast<uint32_t>(U) < sampling.coordinates;
+    case DvDx:
+    case DvDy:
+        return directions > 1;
+    case DrDx:
+    case DrDy:
+        return directions > 2;
+    case Clamp:
+        return sampling.hasClamp;
+    default:
+        return true;
+    }
+}
+
+// Up to the last one that the message has. Those before it that it lacks leave gaps.
+uint32_t CIRSample::CountParameters() const
+{
+    if (IsVec4())
+        return vec4Form_->sources;
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < form_->parameters.size(); ++i)
+        if (HasParameter(form_->parameters[i]))
+            count = i + 1;
+    return count;
+}
+
+uint32_t CIRSample::SourceOf(SamplerParameter parameter) const
+{
+    if (!form_ || !HasParameter(parameter))
+        return kNoParameter;
+    const auto found = std::ranges::find(form_->parameters, parameter);
+    return found == form_->parameters.end() ? kNoParameter
+                                            : static_cast<uint32_t>(found - form_->parameters.begin());
+}
+
+// FamD takes shorter answers without being told which components are left out.
+bool CIRSample::NeedsHeader() const
+{
+    if (IsVec4())
+        return true;
+    const uint8_t components = ComponentsReturned();
+    const bool isWhole = components == kAllComponents ||
+                         (home.generation == Generation::FamD && std::has_single_bit(components + 1u));
+    return !isWhole || form_->parameters.empty() || sampling.asksHeader || predicated_ ||
+           sampling.gatheredComponent || sampling.offsets != std::array<int8_t, 3>{} ||
+           (sampling.stage == SHADER_TYPE::Compute &&
+            home.hardware.Has(Workaround::ComputeSampleNeedsHeader)) ||
+           // Whether 16-bit values come back is decided later.
+           (home.generation == Generation::FamD && width == 16 &&
+            home.hardware.Has(Workaround::PackedSampleNeedsHeader));
+}
+
+uint8_t CIRSample::ComponentsReturned() const
+{
+    const bool keepsAll =
+        home.generation < Generation::FamD && home.hardware.Has(Workaround::KeepsMaskedSampleChannels);
+    return keepsAll ? kAllComponents : sampling.components;
+}
+
+uint32_t CIRSample::ResponseRegisters() const
+{
+    if (IsVec4())
+        return 1;
+    const uint32_t registers = ReturnsHalves() ? 1 : registersPerValue_;
+    // Eight channels of the older units leave gaps for what nobody wants.
+    const bool hasGaps = home.generation < Generation::FamC && width == 8;
+    const uint32_t components = hasGaps ? 4 : static_cast<uint32_t>(std::popcount(ComponentsReturned()));
+    return (components + (opcode == IROpcode::SampleInstrumented)) * registers;
+}
+
+uint32_t CIRSample::HeaderControl() const
+{
+    const auto offset = [this](uint32_t i) { return static_cast<uint32_t>(sampling.offsets[i]) & 15; };
+    const uint32_t common =
+        offset(2) | offset(1) << 4 | offset(0) << 8 | (sampling.gatheredComponent.value_or(0) & 3u) << 16;
+    if (!IsVec4())
+        return common | (~ComponentsReturned() & kAllComponents) << 12;
+    constexpr uint32_t kWideAnswer = 1 << 22; // of messages for two objects
+    return home.generation == Generation::FamD ? common | kWideAnswer : common;
+}
+
+uint32_t CIRSample::PayloadRegisters() const
+{
+    if (!IsVec4())
+        return hasHeader_ + std::max(parameters_, 1u - hasHeader_) * registersPerValue_;
+    const auto letters = static_cast<uint32_t>(vec4Form_->payload.size());
+    return (1 + (letters + kVec4Letters - 1) / kVec4Letters) * registersPerValue_;
+}
+
+ErrorCode CIRSample::Initialize(const SIRArguments&)
+{
+    const bool hasMessage = IsVec4() ? vec4Form_ && !predicated_ : form_ != nullptr;
+    if (!hasMessage || (width > 8 && Has(IRTrait::FixedWidth)) || sampling.coordinates > 4)
+        return ErrorCode::Failure;
+    parameters_ = CountParameters();
+    hasHeader_ = NeedsHeader();
+    if (PayloadRegisters() > kLongestMessage)
+        return ErrorCode::Failure;
+
+    const ErrorCode status = InitOperands({.sources = static_cast<uint16_t>(HeaderSource() + hasHeader_),
+                                           .destinations = 2,
+                                           .extraSources = predicated_});
+    if (!Ok(status))
+        return status;
+    const auto value = static_cast<uint8_t>(IsVec4() ? 1 : registersPerValue_);
+    for (uint32_t i = 0; i < parameters_; ++i) {
+        if (IsVec4() || HasParameter(form_->parameters[i]))
+            Source(i).span = value;
+        else
+            Source(i).MakeImmediate(0);
+    }
+    for (uint32_t i = parameters_; i < HeaderSource(); ++i)
+        Source(i).span = 1;
+    if (hasHeader_)
+        Source(HeaderSource()).span = static_cast<uint8_t>(IsVec4() ? registersPerValue_ : 1);
+    Destination(0).span = static_cast<uint8_t>(IsVec4() ? registersPerValue_ : ResponseRegisters());
+    Destination(1).span = static_cast<uint8_t>(PayloadRegisters());
+    return status;
+}
+
+bool CIRSample::IsEquivalentTo(const CIRInstruction& other) const
+{
+    const auto& message = static_cast<const CIRSample&>(other);
+    return sampling == message.sampling && accessVersion == message.accessVersion &&
+           registersPerValue_ == message.registersPerValue_ && predicated_ == message.predicated_ &&
+           predicateInverse_ == message.predicateInverse_;
+}
+
+// The header changes on its way into the payload.
+SIRTie CIRSample::GetTiedRegister(uint32_t destination, uint32_t offset) const
+{
+    if (destination != 1 || offset < hasHeader_ || parameters_ == 0)
+        return {};
+    offset -= hasHeader_;
+    uint32_t source = offset / RegistersPerParameter();
+    if (IsVec4()) {
+        // The coordinates, where all of them come from one source.
+        const bool isWhole = vec4Form_->payload.starts_with("0x0y0z0w");
+        if (width == 4 || offset != 0 || !isWhole || Source(0).swizzle != kIdentitySwizzle)
+            return {};
+        source = 0;
+    }
+    if (source >= parameters_)
+        return {};
+    const SIRSource& value = Source(source);
+    if (value.isImmediate || value.elementSelected || value.quadReplicated || value.HasModifier() ||
+        value.element != 0 || value.halfStride != TakesHalves() ||
+        value.packing != (TakesHalves() ? Packing::Word : Packing::Dword))
+        return {};
+    return {SIRTie::kOverlaps, source, offset % RegistersPerParameter()};
+}
+
+void CIRSample::Emit(EmitContext& code) { IsVec4() ? EmitVec4Sample(code, *this) : EmitSample(code, *this); }
+
+} // namespace OXA

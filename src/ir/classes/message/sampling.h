@@ -1,0 +1,119 @@
+// Messages to the sampler: filtered samples, texel loads, sizes. One class serves both paths; what an opcode
+// asks for stands in sampling_forms.cpp.
+//
+// Sources are the parameters, the run-time index of the resource, that of the sampler, and the header.
+// Destination 0 is the answer, destination 1 the payload. On the scalar path parameters are named:
+//
+//     ir.Source(ir.SourceOf(SamplerParameter::Level)) = level;
+//
+// Those that nobody sets are 0. On the vec4 path source 0 holds the coordinates, and the others follow as the
+// table tells.
+#pragma once
+
+#include "ir/classes/factories.h"
+#include "ir/classes/message/sampling_forms.h"
+#include "ir/message.h"
+
+#include "il_tokens.h"
+
+#include <array>
+#include <optional>
+
+namespace OXA {
+
+class EmitContext;
+
+// What a sampler message needs to know beside its opcode.
+struct Sampling
+{
+    ILRegister resource = ILRegister::Resource; // or an unordered access view
+    uint32_t number = 0;                        // of the resource register; with the slot as
+    uint32_t slot = 0;                          // IResourceBindings has them
+    uint32_t sampler = 0;                       // its place in the table of samplers
+
+    uint8_t coordinates = 2; // with the layer of an array
+    bool isArray = false;
+    bool hasClamp = false;
+    std::array<int8_t, 3> offsets = {0, 0, 0}; // in texels
+    std::optional<uint8_t> gatheredComponent = {};
+    uint8_t components = kAllComponents; // that come back; vec4 messages return all
+
+    // Sources choose among resources, and among samplers: the latter's index stands in bits 8 to 11.
+    bool hasResourceIndex = false;
+    bool hasSamplerIndex = false;
+    bool asksHeader = false; // for the samplers that only a header can name
+    SHADER_TYPE stage = SHADER_TYPE::Vertex;
+
+    bool operator==(const Sampling&) const = default;
+};
+
+class CIRSample : public CIRMessage
+{
+public:
+    CIRSample(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments);
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    Sampling sampling;
+    bool IsVec4() const { return kind == IRKind::Vec4Sample; }
+    // Null on the other path.
+    const SamplerForm* Form() const { return form_; }
+    const Vec4SamplerForm* Vec4Form() const { return vec4Form_; }
+
+    // The source of a parameter; kNoParameter for one that the message does not take.
+    static constexpr uint32_t kNoParameter = 0xFFFFFFFF;
+    uint32_t SourceOf(SamplerParameter parameter) const;
+    uint32_t ParameterCount() const { return parameters_; }
+    uint32_t ResourceIndexSource() const { return parameters_; }
+    uint32_t SamplerIndexSource() const { return ResourceIndexSource() + sampling.hasResourceIndex; }
+    uint32_t HeaderSource() const { return SamplerIndexSource() + sampling.hasSamplerIndex; }
+
+    // Values of 16 bits lie side by side: one register serves sixteen channels.
+    bool TakesHalves() const { return parameters_ != 0 && Source(0).halfStride; }
+    bool ReturnsHalves() const { return Destination(0).halfStride; }
+    uint32_t RegistersPerParameter() const { return TakesHalves() ? 1 : registersPerValue_; }
+    uint32_t ResponseRegisters() const;
+    // The header's third dword.
+    uint32_t HeaderControl() const;
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction& other) const override;
+    bool IsScratchDestination(uint32_t destination) const override { return destination != 0; }
+
+    uint32_t GetHeaderRegisterCount() const override { return hasHeader_; }
+    uint32_t GetPayloadBlockRegister() const override { return Destination(1).reg; }
+    uint32_t GetResourceKind() const override { return static_cast<uint32_t>(sampling.resource); }
+    uint32_t GetResourceIndex() const override { return sampling.number; }
+    uint32_t GetResourceSlot() const override { return sampling.slot; }
+    bool HasDynamicDescriptor() const override
+    {
+        return sampling.hasResourceIndex || sampling.hasSamplerIndex;
+    }
+
+    bool IsPredicated() const override { return predicated_; }
+    bool GetPredicateInverse() const override { return predicateInverse_; }
+    void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
+    bool NeedsTiedSources() const override { return true; }
+    SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
+
+    void Emit(EmitContext& code) override;
+
+private:
+    bool HasParameter(SamplerParameter parameter) const;
+    uint32_t CountParameters() const;
+    bool NeedsHeader() const;
+    uint8_t ComponentsReturned() const;
+    uint32_t PayloadRegisters() const;
+
+    const SamplerForm* form_;
+    const Vec4SamplerForm* vec4Form_;
+    uint32_t registersPerValue_;
+    uint32_t parameters_ = 0; // sources that go into the payload
+    bool hasHeader_ = false;
+    bool predicated_;
+    bool predicateInverse_ = false;
+};
+
+void EmitSample(EmitContext& code, const CIRSample& ir);
+void EmitVec4Sample(EmitContext& code, const CIRSample& ir);
+
+} // namespace OXA

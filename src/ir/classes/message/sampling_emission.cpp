@@ -1,0 +1,156 @@
+// Builds the payload of a sampler message, in the order that the unit takes, and sends it.
+#include "ir/classes/message/sampling.h"
+
+#include "ir/emit/emit_message.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kControlElement = 2; // of the header
+constexpr PackedFormat kHalves{Packing::Word, true};
+
+ResourceBinding FindSurface(EmitContext& code, const CIRSample& ir)
+{
+    const SampledSurface surface = ir.IsVec4() ? SampledSurface::Resource : ir.Form()->surface;
+    switch (surface) {
+    case SampledSurface::RenderTarget:
+        return {code.emitter.RenderTargetBinding(ir.sampling.slot)};
+    case SampledSurface::Rasterizer:
+        return {code.emitter.FirstRenderTargetBinding()};
+    default:
+        return FindResource(code, ir.sampling.resource, ir.sampling.number, ir.sampling.slot);
+    }
+}
+
+// The descriptor, and the address register loaded where the run time completes it.
+MessageDescriptor Describe(EmitContext& code, const CIRSample& ir, const MessageShape& shape,
+                           SamplerLanes lanes, SamplerMessage message)
+{
+    const ResourceBinding binding = FindSurface(code, ir);
+    const uint32_t descriptor = code.Descriptors().BuildSamplerDescriptor(
+        shape, lanes, message, ir.sampling.sampler, binding.index, ir.ReturnsHalves());
+    if (!ir.HasDynamicDescriptor())
+        return descriptor;
+    const auto index = [&](bool isPresent, uint32_t source) {
+        return isPresent ? code.Source(source).Plain().Element(0) : Immediate(0);
+    };
+    return DynamicDescriptor(code, descriptor, index(ir.sampling.hasResourceIndex, ir.ResourceIndexSource()),
+                             binding.further, index(ir.sampling.hasSamplerIndex, ir.SamplerIndexSource()));
+}
+
+// What the end of a payload lacks counts as 0.
+uint32_t CountSentParameters(const CIRSample& ir)
+{
+    uint32_t count = ir.ParameterCount();
+    const auto isZero = [&ir](uint32_t i) {
+        return ir.Source(i).isImmediate && ir.Source(i).Immediate() == 0;
+    };
+    while (count > ir.Form()->fewest && isZero(count - 1))
+        --count;
+    return count;
+}
+
+SamplerLanes LanesOf(const CIRSample& ir)
+{
+    if (ir.width == 16)
+        return ir.TakesHalves() ? SamplerLanes::Lanes16Half : SamplerLanes::Lanes16;
+    return ir.TakesHalves() ? SamplerLanes::Lanes8Half : SamplerLanes::Lanes8;
+}
+
+// A register of the payload: one move for each source that it takes components from.
+void PutVec4Register(EmitContext& code, const CIRSample& ir, const NativeOperand& place,
+                     std::string_view letters)
+{
+    constexpr char kZero = '0';
+    const uint32_t directions = ir.sampling.coordinates - ir.sampling.isArray;
+    const auto put = [&](uint8_t mask, const NativeOperand& value) {
+        if (mask != 0)
+            code.Vec4SetUp(NativeOpcode::Move, NativeType::U32, ir.width).Dst(place.Masked(mask)).Src(value);
+    };
+
+    uint8_t zeros = 0, missing = 0;
+    std::array<uint8_t, 4> masks{}, swizzles{};
+    for (uint32_t i = 0; 2 * i < letters.size(); ++i) {
+        const auto bit = static_cast<uint8_t>(1u << i);
+        if (letters[2 * i + 1] == kZero) {
+            zeros |= bit;
+            continue;
+        }
+        const auto source = static_cast<uint32_t>(letters[2 * i] - '0');
+        const auto component = static_cast<uint32_t>(std::string_view("xyzw").find(letters[2 * i + 1]));
+        if (ir.Vec4Form()->hasGradients && (source == 1 || source == 2) && component >= directions) {
+            missing |= bit;
+            continue;
+        }
+        masks[source] |= bit;
+        swizzles[source] |=
+            static_cast<uint8_t>(SwizzleComponent(ir.Source(source).swizzle, component) << 2 * i);
+    }
+    // Some chips read the gradients of directions that a texture lacks.
+    if (missing != 0 && ir.home.hardware.Has(Workaround::Vec4PayloadZeroFill))
+        zeros |= missing;
+    put(zeros, Immediate(0));
+    for (uint32_t source = 0; source < masks.size(); ++source) {
+        if (masks[source] == 0)
+            continue;
+        NativeOperand value = code.Source(source);
+        value.swizzle = swizzles[source];
+        put(masks[source], value);
+    }
+}
+
+} // namespace
+
+void EmitSample(EmitContext& code, const CIRSample& ir)
+{
+    const SamplerForm& form = *ir.Form();
+    PayloadWriter payload(code, ir, ir.TakesHalves() ? kHalves : PackedFormat{});
+    if (ir.GetHeaderRegisterCount() != 0) {
+        payload.Header(code.Source(ir.HeaderSource()));
+        payload.HeaderField(kControlElement, Immediate(ir.HeaderControl()));
+    }
+    const uint32_t count = CountSentParameters(ir);
+    for (uint32_t i = 0; i < count; ++i)
+        payload.Add(code.Source(i),
+                    form.TakesInteger(form.parameters[i]) ? NativeType::U32 : NativeType::F32);
+
+    const MessageDescriptor descriptor =
+        Describe(code, ir, payload.Shape(ir.ResponseRegisters()), LanesOf(ir), form.message);
+    if (ir.IsPredicated())
+        MoveTiedSources(code);
+    {
+        NativeStep send = payload.Send(MessageTarget::Sampler, descriptor,
+                                       ir.width == 16 ? NativeType::U16 : NativeType::U32, ir.width);
+        if (ir.IsPredicated())
+            send.Predicated();
+        if (ir.IsBatched())
+            send.Thread(ThreadControl::KeepWithNext);
+        send.Dst(code.Destination(0).Plain());
+    }
+    // A texel that the kernel writes, too, is read before anything goes on.
+    if (ir.opcode == IROpcode::SampleLoadUav)
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(code.Null()).Src(code.Destination(0).Plain());
+}
+
+void EmitVec4Sample(EmitContext& code, const CIRSample& ir)
+{
+    constexpr uint32_t kLetters = 8; // of a register
+    const Vec4SamplerForm& form = *ir.Vec4Form();
+    PayloadWriter payload(code, ir);
+    payload.Header(code.Source(ir.HeaderSource()));
+    if (const uint32_t control = ir.HeaderControl())
+        payload.HeaderField(kControlElement, Immediate(control));
+    for (uint32_t first = 0; first < form.payload.size(); first += kLetters) {
+        const NativeOperand place = payload.Take();
+        if (first != 0 || ir.width == 4 || ir.NeedsPayloadCopy(1, 1))
+            PutVec4Register(code, ir, place, form.payload.substr(first, kLetters));
+    }
+    const MessageDescriptor descriptor =
+        Describe(code, ir, payload.Shape(ir.ResponseRegisters()), SamplerLanes::Vec4, form.message);
+    code.Vec4Send(MessageTarget::Sampler, descriptor, payload.Registers(), 8)
+        .Dst(code.Destination(0).Plain());
+}
+
+} // namespace OXA

@@ -1,0 +1,71 @@
+// What each sampler message asks for, by its opcode. Its class reads here in which order the unit takes the
+// parameters; translators name them and never count.
+#pragma once
+
+#include "device/hardware_info.h"
+#include "ir/opcodes.h"
+#include "native/message_codes.h"
+
+#include <span>
+#include <string_view>
+
+namespace OXA {
+
+// A value for each channel. Texel loads take integers, all others floats, but for offsets.
+enum class SamplerParameter : uint8_t
+{
+    Nothing, // a place that stays 0
+    U,       // coordinates in their order; the last one of an array is the layer
+    V,
+    R,
+    Q,
+    Level,
+    Bias,
+    Clamp, // the smallest level
+    Reference,
+    DuDx,
+    DuDy,
+    DvDx,
+    DvDy,
+    DrDx,
+    DrDy,
+    OffsetU, // in texels
+    OffsetV,
+    SampleIndex,
+    Control, // tells where the samples of a texel lie
+    ControlHigh,
+};
+
+enum class SampledSurface : uint8_t
+{
+    Resource,
+    RenderTarget, // that the kernel writes
+    Rasterizer,   // the first of them, for its samples
+};
+
+struct SamplerForm
+{
+    SamplerMessage message = {};
+    std::span<const SamplerParameter> parameters; // in the order of the payload
+    SampledSurface surface = SampledSurface::Resource;
+    uint8_t fewest = 1; // parameters that are sent even when they are 0
+
+    bool TakesInteger(SamplerParameter parameter) const;
+};
+
+// Vec4 code keeps the parameters of an object in components of its sources.
+struct Vec4SamplerForm
+{
+    SamplerMessage message = {};
+    uint8_t sources = 0;
+    // Two letters for each component of the payload: its source and the component there. "00" is a zero.
+    std::string_view payload;
+    // Sources 1 and 2 have a component for each direction.
+    bool hasGradients = false;
+};
+
+// Null for an opcode that the generation has no message for.
+const SamplerForm* FindSamplerForm(IROpcode opcode, Generation generation);
+const Vec4SamplerForm* FindVec4SamplerForm(IROpcode opcode, Generation generation);
+
+} // namespace OXA
