@@ -69,7 +69,7 @@ enum class Workaround : uint16_t
     HeaderMaskShift = 252,             // WA_07_28: the pixel mask of the upper channels moves down
     Vec4PayloadZeroFill = 276,         // WA_08_20
     FlagWritesInHalves = 287,          // WA_08_31
-    InterpolateAtFullWidth = 296,      // WA_09_08
+    ThreeSourcesInHalves = 296,        // WA_09_08
     BitFieldInsertInHalves = 299,      // WA_09_11
     AccumulatorInHalves = 301,         // WA_09_13
     SwitchAfterFlagCompare = 322,      // WA_10_02: when the compare has no other result

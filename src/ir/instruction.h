@@ -270,7 +270,7 @@ public:
     virtual void SetResultChannels(uint8_t channels);
 
     // Width.
-    virtual void NarrowOperands(); // to eight channels that all have the same values
+    virtual void NarrowOperands();   // to eight channels that all have the same values
     virtual bool IsWideData() const; // 64-bit channels: two registers for eight of them
     // Must be emitted as halves of eight channels.
     virtual bool IsWidthLimited() const;

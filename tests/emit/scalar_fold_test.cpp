@@ -203,8 +203,6 @@ constexpr Rewrite kRewrites[] = {
 TEST(ScalarFold, RewritesByKnownIdentities)
 {
     IRHome home(FamC);
-    if (!OperationHarness(FamC).CreateFor(ScalarMove, 8))
-        GTEST_SKIP();
     for (const Rewrite& row : kRewrites) {
         SCOPED_TRACE(row.from);
         CConstantRegisterTable constants;

@@ -143,7 +143,7 @@ TEST(BasicBlock, MakesCopiesAndDeclarations)
   RegisterMove(16) r10..11:f32/word = r20..21/word
   FlagCopyPerChannel(16) r50; r30 =; r31
   DeclareRegister(0) r40..41
-  ScalarAdd(8) r1 = r2, r3
+  ScalarAdd(8) r1:f32 = r2, r3
 )");
     EXPECT_EQ(block.Instructions().First()->sourceIndex, 7u);
 }

@@ -71,7 +71,7 @@ TEST(Creation, GivesEachOpcodeTheOperandsOfItsRow)
 
     EXPECT_EQ(Create(home, IROpcode::ScalarMove)->ExtraSourceCount(), 0u);
     EXPECT_EQ(Create(home, IROpcode::ScalarSelect)->ExtraSourceCount(), 1u);
-    EXPECT_FALSE(Create(home, IROpcode::ScalarAnd)) << "between two rows";
+    EXPECT_FALSE(Create(home, IROpcode::ScalarMultiplyWideS32)) << "between two rows";
 }
 
 TEST(Creation, FailsWhereAGenerationHasNoSuchInstruction)

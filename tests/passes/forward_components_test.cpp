@@ -42,12 +42,12 @@ TEST(ComponentForwarding, LetsUsersReadTheElement)
          "BroadcastElement r2 = r1[6] \n Vec4AddS32 r3 = r9, r2.yxwz \n KeepAlive = r3",
          "r3:s32 = r9, r1[4..7].zzzz\n"},
         {"scalars", false, "BroadcastElement r2 = r1[6] \n ScalarAddS32 r3 = r9, r2 \n KeepAlive = r3",
-         "r3 = r9, r1[6]\n"},
+         "r3:s32 = r9, r1[6]\n"},
         {"a copy that nobody reads", false, "BroadcastElement r2 = r1[6] \n KeepAlive = r1",
          "r1:u32\n  KeepAlive(8) = r1"},
         {"a user that needs the whole register", false,
          "BroadcastElement r2 = r1[6] \n RegisterMove r4 = r2 \n ScalarAddS32 r3 = r2, r4 \n KeepAlive = r3",
-         "BroadcastElement(8) r2 = r1[6]\n  RegisterMove(8) r4 = r2\n  ScalarAddS32(8) r3 = r1[6], r4"},
+         "BroadcastElement(8) r2 = r1[6]\n  RegisterMove(8) r4 = r2\n  ScalarAddS32(8) r3:s32 = r1[6], r4"},
     };
     for (const Case& c : cases)
         EXPECT_THAT(Forward(std::string("ChannelIndex r1 \n") + c.program, c.isVec4),

@@ -32,11 +32,11 @@ TEST(ConstantPromotion, CountsLoadsAndOperands)
         KeepAlive = r6
         KeepAlive = r8)";
     const std::string text = Promote(kProgram, 4);
-    EXPECT_THAT(text, HasSubstr("ScalarConstantVector(8) r9 = 0x3f800000 {no-mask}"));
-    EXPECT_THAT(text, HasSubstr("r3 = r1, r9[0], r9[0]"));
-    EXPECT_THAT(text, HasSubstr("r4 = r3, r9[0]"));
-    EXPECT_THAT(text, HasSubstr("r5 = r4, -r9[0]"));
-    EXPECT_THAT(text, HasSubstr("r6 = r5, 0x40e00000")) << "too rare";
+    EXPECT_THAT(text, HasSubstr("ScalarConstantVector(8) r9:u32 = 0x3f800000 {no-mask}"));
+    EXPECT_THAT(text, HasSubstr("r3:f32 = r1, r9[0], r9[0]"));
+    EXPECT_THAT(text, HasSubstr("r4:f32 = r3, r9[0]"));
+    EXPECT_THAT(text, HasSubstr("r5:f32 = r4, -r9[0]"));
+    EXPECT_THAT(text, HasSubstr("r6:f32 = r5, 0x40e00000")) << "too rare";
     EXPECT_THAT(text, HasSubstr("ScalarMove(8) r7 = 0x3f800000")) << "the copy needs all of it";
     EXPECT_THAT(Promote(kProgram, 5), Not(HasSubstr("ConstantVector")));
     EXPECT_THAT(Promote(kProgram, 4, true), Not(HasSubstr("ConstantVector")));

@@ -103,7 +103,10 @@ private:
             return text;
         }
         const bool saturates = Below(10) == 0;
-        const bool isPredicated = !saturates && Below(12) == 0;
+        // A maximum is a select and has no predicate.
+        const bool isSelect =
+            operation.name == std::string("ScalarMaximum") || operation.name == std::string("ScalarMinimum");
+        const bool isPredicated = !saturates && !isSelect && Below(12) == 0;
         if (isPredicated) {
             const Value& old = values_[Below(static_cast<uint32_t>(values_.size()))];
             isPower &= old.isPower;

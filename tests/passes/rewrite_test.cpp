@@ -81,28 +81,28 @@ TEST(Rewriting, SavesMultiplications)
 {
     Check({
         {"by a reciprocal", "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r4 \n KeepAlive = r6",
-         "ScalarDivide(8) r6 = r4, r3", RenderCoreFamily::FamA},
+         "ScalarDivide(8) r6:f32 = r4, r3", RenderCoreFamily::FamA},
         {"not on later generations",
          "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r4 \n KeepAlive = r6",
-         "ScalarMultiply(8) r6 = r5, r4"},
+         "ScalarMultiply(8) r6:f32 = r5, r4"},
         {"not when the reciprocal is needed anyway",
          "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r4 \n KeepAlive = r6 \n KeepAlive = r5",
-         "ScalarMultiply(8) r6 = r5, r4", RenderCoreFamily::FamA},
+         "ScalarMultiply(8) r6:f32 = r5, r4", RenderCoreFamily::FamA},
         {"not a value by its own reciprocal",
          "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r5 \n KeepAlive = r6",
-         "ScalarMultiply(8) r6 = r5, r5", RenderCoreFamily::FamA},
+         "ScalarMultiply(8) r6:f32 = r5, r5", RenderCoreFamily::FamA},
         {"and an addition", "ScalarMultiply r5 = r4, 2.0 \n ScalarAdd r6 = r4, r5 \n KeepAlive = r6",
-         "ScalarMultiply(8) r6 = r4, 0x40400000"},
+         "ScalarMultiply(8) r6:f32 = r4, 0x40400000"},
         {"three times a value", "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
-         "ScalarMultiply(8) r6 = r4, 0x40400000"},
+         "ScalarMultiply(8) r6:f32 = r4, 0x40400000"},
         {"not where signs differ", "ScalarAdd r5 = r4, -r4 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
-         "ScalarAdd(8) r6 = r5, r4"},
+         "ScalarAdd(8) r6:f32 = r5, r4"},
         {"by a common factor",
          "ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r5, r3 \n ScalarMultiply r7 = r4, r3 \n "
          "ScalarMultiplyAdd r8 = -r7, r2, r6 \n ScalarMultiply r9 = r4, r3 \n "
          "ScalarMultiplyAdd r10 = r9, r3, r8 \n KeepAlive = r10",
-         "ScalarMultiply(8) r6 = r2, r3\n  ScalarMultiplyAdd(8) r8 = -r3, r2, r6\n  "
-         "ScalarMultiplyAdd(8) r11 = r3, r3, r8\n  ScalarMultiply(8) r10 = r4, r11\n"},
+         "ScalarMultiply(8) r6:f32 = r2, r3\n  ScalarMultiplyAdd(8) r8:f32 = -r3, r2, r6\n  "
+         "ScalarMultiplyAdd(8) r11:f32 = r3, r3, r8\n  ScalarMultiply(8) r10:f32 = r4, r11\n"},
     });
 }
 
@@ -133,7 +133,7 @@ TEST(Rewriting, SimplifiesCompares)
          "r9 = r5, 0x0 {greater}"},
         {"that only select",
          "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r3, r2; r9 \n KeepAlive = r10",
-         "ScalarSelectByZeroCompare(8) r10 = r3, r2, r4 {less}"},
+         "ScalarSelectByZeroCompare(8) r10:f32 = r3, r2, r4 {less}"},
         {"not with other numbers",
          "ScalarCompare ; r9 = 0.5, r4 {greater} \n ScalarSelect r10:f32 = r3, r2; r9 \n KeepAlive = r10",
          "ScalarSelect(8) r10"},
@@ -149,15 +149,15 @@ TEST(Rewriting, FindsMovesThatChangeNothing)
         {"bytes", "UnpackByteLowest r5 = r1 \n UnpackByteLowest r6 = r5 \n KeepAlive = r6",
          "UnpackByteLowest(8) r5 = r1\n  KeepAlive(8) = r5"},
         {"a known channel", "ChannelRead r5 = r1[3], 0 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
-         "r6 = r1[3], r4"},
+         "r6:f32 = r1[3], r4"},
         {"a known offset", "ScalarIndexedRead r5 = r1, 12 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
-         "r6 = r1[3], r4"},
+         "r6:f32 = r1[3], r4"},
         {"a copy that others need", "ScalarIndexedRead r5 = r1, 12 \n RegisterMove r6 = r5 \n KeepAlive = r6",
-         "BroadcastElement(8) r5 = r1[3]"},
+         "BroadcastElement(8) r5:u32 = r1[3]"},
         {"a run of registers",
          "RegisterJoin r20..21 = r1, r2 \n ScalarIndexedRead r5 = r20..21, 36 \n ScalarAdd r6 = r5, r4 \n "
          "KeepAlive = r6",
-         "r6 = r22[1], r4"},
+         "r6:f32 = r22[1], r4"},
     });
 }
 

@@ -3,6 +3,7 @@
 #include "shared/emit_harness.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
+#include "shared/operation_meanings.h"
 
 #include <bit>
 #include <cmath>
@@ -103,6 +104,10 @@ TEST(IRInterpreter, AgreesWithNativeCode)
             if (!ir || !Ok(ir->EmitNativeCode(harness.emitter)))
                 continue; // the generation, or the tree so far, has no code for it
             harness.AssignRegisters(*ir);
+            if (opcode == IROpcode::ScalarIndexedRead || opcode == IROpcode::ScalarIndirectRead)
+                harness.registers.general[ir->Source(1).reg].fill(12); // bytes
+            if (const TestTools::OperationMeaning* meaning = TestTools::MeaningOf(opcode))
+                harness.registers.control[0] = static_cast<uint32_t>(meaning->rounding) << 4;
             const auto after = harness.Run(*ir);
 
             const IRProgramText program("NoOperation", family);

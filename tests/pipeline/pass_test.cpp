@@ -137,9 +137,9 @@ TEST(Pass, EditsWhatItWalksOver)
     using enum IROpcode;
     EXPECT_THAT(pass.visited, ElementsAre(ScalarXor, ScalarAddS32, ScalarAddS32, KeepAlive));
     EXPECT_THAT(TestTools::ToText(program.Graph()), testing::HasSubstr(R"(
-  ScalarAddS32(8) r4 = 0x1, 0x2
-  ScalarAddS32(8) r1 = r4, 0x3
-  ScalarAddS32(8) r2 = 0x4, r1
+  ScalarAddS32(8) r4:s32 = 0x1, 0x2
+  ScalarAddS32(8) r1:s32 = r4, 0x3
+  ScalarAddS32(8) r2:s32 = 0x4, r1
   KeepAlive(8) = r2)"));
     TestTools::ExpectTrueChains(*program);
     EXPECT_NE(pass.Changes(), 0u);

@@ -311,7 +311,7 @@ RefPtr<CIRInstruction> Create(const SIRHome& home, const Line& line)
     const uint32_t sources = CountUntied(line.sources.regular);
     const uint32_t extraSources = CountUntied(line.sources.extra);
     const auto destinations = static_cast<uint32_t>(line.destinations.regular.size());
-    if (HasClass(line.opcode))
+    if (FactoryOf(TraitsOf(line.opcode).kind))
         return CreateInstruction(home, line.opcode, line.width,
                                  {.registers = line.width > 8 ? 2u : 1u,
                                   .predicated = extraSources != 0,
@@ -442,6 +442,10 @@ RefPtr<CIRInstruction> ParseInstruction(const SIRHome& home, Text text)
     RefPtr<CIRInstruction> ir = Create(home, line);
     if (!ir)
         return ir;
+    // Arithmetic may compare its result as well.
+    if (ir->kind == IRKind::ScalarAlu && ir->ExtraDestinationCount() < line.destinations.extra.size() &&
+        !Ok(ir->AppendExtraDestination()))
+        return {};
     if (ir->DestinationCount() < line.destinations.regular.size() ||
         ir->ExtraDestinationCount() < line.destinations.extra.size() ||
         ir->SourceCount() < CountUntied(line.sources.regular) ||

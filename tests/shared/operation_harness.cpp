@@ -73,7 +73,7 @@ uint64_t WithoutDenormal(IRDataType type, uint64_t value)
 RefPtr<CIRInstruction> OperationHarness::CreateFor(IROpcode opcode, uint32_t width, bool predicated)
 {
     const OperationMeaning* meaning = MeaningOf(opcode);
-    if (!meaning || !HasClass(opcode))
+    if (!meaning || !FactoryOf(TraitsOf(opcode).kind))
         return {};
     RefPtr<CIRInstruction> ir = CreateInstruction(home, opcode, width,
                                                   {.registers = std::max(width / 8, 1u),
@@ -251,6 +251,7 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
     const OperationMeaning& meaning = *MeaningOf(ir.opcode);
     registers.control[0] = static_cast<uint32_t>(meaning.rounding) << 4;
     OperationRun run = Read(ir, meaning, channels);
+    emitter.stage.dispatchWidth = run.dispatchWidth;
     std::vector<uint32_t> file;
     if (meaning.file == NumberedFile::General)
         for (const auto& reg : registers.general)

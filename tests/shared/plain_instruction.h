@@ -6,13 +6,6 @@
 
 namespace OXA::TestTools {
 
-// Instructions of other opcodes have no native code: plain ones stand for them.
-inline bool HasClass(IROpcode opcode)
-{
-    const SIROpcodeTraits& traits = TraitsOf(opcode);
-    return FactoryOf(traits.kind) && (traits.kind != IRKind::ScalarAlu || traits.Has(IRTrait::WideData));
-}
-
 class PlainInstruction : public CIRInstruction
 {
 public:

@@ -29,8 +29,6 @@ public:
         for (uint32_t number = 0; number < kTemporaries; ++number)
             for (uint32_t component = 0; component < 4; ++component)
                 Place(RegisterOf(number, component), simdMode / 8);
-        for (uint32_t component = 0; component < 4; ++component)
-            flags_.Add(context->predicate(component, 0));
     }
 
     void ChangeSetup(const std::function<void(STranslationSetup&)>& change)
@@ -45,10 +43,16 @@ public:
         const auto block = MakeRef<CIRBlock>(home);
         EXPECT_EQ(translator->TranslateInstruction(il, *block), ErrorCode::Success);
         text = TextOf(*block);
-        for (CIRInstruction& ir : block->instructions) {
+        const Registers start = machine.registers;
+        std::map<uint32_t, uint16_t> flags;
+        for (uint32_t component = 0; component < 4; ++component)
+            flags[context->predicate(component, 0)] = start.flags[component];
+        while (CIRInstruction* next = block->instructions.First()) {
+            const RefPtr<CIRInstruction> instruction(next);
+            CIRInstruction& ir = *next;
+            block->instructions.Remove(*next);
             ir.AddTiedSources();
             AssignSharedScratchRegisters(ir, context->sharedScratch, context->translated);
-            flags_.Renumber(ir);
             const auto place = [this](SIROperand& operand) {
                 if (operand.IsRegister())
                     operand.reg = Place(operand.reg, operand.span);
@@ -57,8 +61,12 @@ public:
                 place(source);
             for (SIRDestination& destination : ir.Destinations())
                 place(destination);
+            RunWithFlags(ir, flags);
         }
-        return machine.Run(block->instructions);
+        Registers after = std::exchange(machine.registers, start);
+        for (uint32_t component = 0; component < 4; ++component)
+            after.flags[component] = flags[context->predicate(component, 0)];
+        return after;
     }
 
     uint32_t Temporary(const Registers& state, uint32_t number, uint32_t object, uint32_t component) const
@@ -84,6 +92,30 @@ public:
     Lines text;
 
 private:
+    // An operation on four components may need more flags than a thread has.
+    void RunWithFlags(CIRInstruction& ir, std::map<uint32_t, uint16_t>& flags)
+    {
+        std::vector<uint32_t> names;
+        const auto place = [&](SIROperand& flag) {
+            if (!flag.IsRegister())
+                return;
+            const auto known = std::ranges::find(names, flag.reg);
+            if (known == names.end()) {
+                machine.registers.flags.at(names.size()) = flags[flag.reg];
+                names.push_back(flag.reg);
+                flag.reg = static_cast<uint32_t>(names.size() - 1);
+            } else {
+                flag.reg = static_cast<uint32_t>(known - names.begin());
+            }
+        };
+        for (uint32_t i = 0; i < ir.ExtraSourceCount(); ++i)
+            place(ir.ExtraSource(i));
+        for (uint32_t i = 0; i < ir.ExtraDestinationCount(); ++i)
+            place(ir.ExtraDestination(i));
+        machine.registers = machine.Run(ir);
+        for (uint32_t i = 0; i < names.size(); ++i)
+            flags[names[i]] = machine.registers.flags[i];
+    }
     uint32_t RegisterOf(uint32_t number, uint32_t component) const
     {
         return context->RegisterOf(context->temporaries(number, 0, 0, 0), component, 0);
@@ -100,7 +132,6 @@ private:
     }
 
     IStageServices plainStage_;
-    FlagNumbers flags_;
     std::map<uint32_t, uint32_t> places_;
     uint32_t next_ = 1;
 };

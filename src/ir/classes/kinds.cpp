@@ -3,13 +3,13 @@
 #include "ir/classes/alu/register_arrays.h"
 #include "ir/classes/alu/register_join.h"
 #include "ir/classes/alu/register_split.h"
+#include "ir/classes/alu/scalar_alu/scalar_alu.h"
 #include "ir/classes/alu/scalar_compare.h"
 #include "ir/classes/alu/time_read.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 #include "ir/classes/alu/vec4_compare.h"
 #include "ir/classes/alu/wide_alu/pack_wide.h"
-#include "ir/classes/alu/wide_alu/scalar_wide_alu.h"
 #include "ir/classes/alu/wide_alu/wide_compare.h"
 #include "ir/classes/compute/compute_message.h"
 #include "ir/classes/compute/compute_setup.h"
@@ -59,7 +59,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::Vec4BufferRead,    NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4Sample,        NewInstruction<CIRSample>},
     {IRKind::Vec4StageMessage,  NewInstruction<CIRVec4StageMessage>},
-    {IRKind::ScalarAlu,         CreateScalarWideAlu},
+    {IRKind::ScalarAlu,         CreateScalarAlu},
     {IRKind::ScalarCompare,     NewForData<CIRScalarCompare, CIRScalarWideCompare>},
     {IRKind::PackWide,          NewInstruction<CIRPackWide>},
     {IRKind::UnpackWide,        NewInstruction<CIRUnpackWide>},

@@ -280,18 +280,20 @@ public:
     template <class Body>
     void ForEachPart(uint32_t channels, Body body, Order order = Order::LowerFirst)
     {
-        const uint32_t count = std::max(ir.width / channels, 1u);
+        const uint32_t whole = partWidth_;
+        const uint32_t start = partStart_;
+        const uint32_t count = std::max(whole / channels, 1u);
         for (uint32_t i = 0; i < count && Ok(status_); ++i) {
             const uint32_t part = order == Order::LowerFirst ? i : count - 1 - i;
-            partWidth_ = std::min<uint32_t>(channels, ir.width);
-            partStart_ = part * channels;
+            partWidth_ = std::min(channels, whole);
+            partStart_ = start + part * channels;
             if constexpr (std::is_invocable_v<Body, uint32_t>)
                 body(part);
             else
                 body();
         }
-        partWidth_ = ir.width;
-        partStart_ = 0;
+        partWidth_ = whole;
+        partStart_ = start;
     }
     // Sixteen channels as two halves, eight as one.
     template <class Body>

@@ -60,13 +60,14 @@ bool CTrimResultsPass::DropUnusedDestinations(CIRInstruction& ir, uint32_t first
     return changed;
 }
 
-// With a short factor the product needs no intermediate result, which most products write to the
-// scratch destination.
+// Only the low half of a product with a short factor needs no intermediate result, which most products write
+// to the scratch destination.
 bool CTrimResultsPass::TrimWideMultiply(CIRInstruction& ir)
 {
     const ProductFamily product = program.platform.product;
-    const bool needsScratch =
-        !FitsWord(ir.Source(1)) || product == ProductFamily::TUL || product == ProductFamily::LIM;
+    const bool hasHighHalf = ir.Destination(0).IsRegister() && !IsUnused(ir.Destination(0));
+    const bool needsScratch = !FitsWord(ir.Source(1)) || hasHighHalf || product == ProductFamily::TUL ||
+                              product == ProductFamily::LIM;
     bool changed = false;
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
         if (!IsUnused(ir.Destination(i)) || (ir.IsScratchDestination(i) && needsScratch))
@@ -80,7 +81,7 @@ bool CTrimResultsPass::TrimWideMultiply(CIRInstruction& ir)
 bool CTrimResultsPass::TrimMultiplyAdd(CIRInstruction& ir)
 {
     const bool isShort =
-        (FitsWord(ir.Source(1)) && ir.Destination(0).type == IRDataType::None) || FitsWord(ir.Source(0));
+        (FitsWord(ir.Source(1)) && ir.Destination(0).packing == Packing::Dword) || FitsWord(ir.Source(0));
     if (!isShort || ir.DestinationCount() < 2 || !ir.Destination(1).IsRegister())
         return false;
     DropDestination(ir, 1);

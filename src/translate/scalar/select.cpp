@@ -5,8 +5,8 @@
 namespace OXA {
 namespace {
 
-// The predicate register of the program. A predicated comparison must leave the old value in excluded channels,
-// and no instruction chooses between flags, but masks can be chosen.
+// The predicate register of the program. A predicated comparison must leave the old value in excluded
+// channels, and no instruction chooses between flags, but masks can be chosen.
 void CompareIntoPredicate(ScalarOperation& op, const IRValue& a, const IRValue& b)
 {
     constexpr uint32_t kPredicate = ScalarOperation::kProgramPredicate;
@@ -23,7 +23,8 @@ void CompareIntoPredicate(ScalarOperation& op, const IRValue& a, const IRValue& 
     op.Select(mask, mask.reg, IRValue::Immediate(0u), kPredicate);
     op.CompareInto(compared, op.row.opcode, comparison, a, b, 1);
     op.MoveIfPassed(mask).Src(compared.reg);
-    op.Compare(IROpcode::Vec4CompareS32, ILComparison::NotEqual, mask.reg, IRValue::Immediate(0u), kPredicate);
+    op.Compare(IROpcode::Vec4CompareS32, ILComparison::NotEqual, mask.reg, IRValue::Immediate(0u),
+               kPredicate);
 }
 
 } // namespace

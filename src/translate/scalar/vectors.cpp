@@ -94,7 +94,9 @@ void TranslateColorSpaceConversion(ScalarOperation& op)
             continue;
         const float(&row)[3] = conversion->rows[c];
         op.WithComponents(SShaderWriteMask::X, [&] {
-            op.Intermediate(IROpcode::Vec4Multiply, sum).Src(color.Channel(0)).Src(IRValue::Immediate(row[0]));
+            op.Intermediate(IROpcode::Vec4Multiply, sum)
+                .Src(color.Channel(0))
+                .Src(IRValue::Immediate(row[0]));
             for (uint32_t i = 1; i < 3; ++i) {
                 op.Intermediate(IROpcode::Vec4Multiply, product)
                     .Src(color.Channel(i))

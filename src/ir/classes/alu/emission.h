@@ -28,6 +28,8 @@ struct AluEmission
         : AluEmission(opcode, emit, operation, type, type)
     {
     }
+    // What happens follows from the instruction.
+    constexpr AluEmission(IROpcode opcode, Emitter* emit) : AluEmission(opcode, emit, NativeType::U32) {}
     constexpr AluEmission(IROpcode opcode, Emitter* emit, NativeType type)
         : AluEmission(opcode, emit, 0, type, type)
     {
@@ -39,5 +41,27 @@ struct AluEmission
         return static_cast<Operation>(operation);
     }
 };
+
+// The row of an operation that both paths have, under either name. Each path has a table of its own for the
+// others, and looks there first.
+const AluEmission* FindSharedEmission(IROpcode opcode);
+
+// A native instruction in the form of the path.
+NativeStep AluStep(EmitContext& code, NativeOpcode opcode, NativeType type);
+void PutPredicate(EmitContext& code, NativeStep& step);
+// Of an instruction that also compares its result with zero.
+void PutCondition(EmitContext& code, NativeStep& step);
+// The result, under the flag if there is one, and all sources in order.
+void PutOperands(EmitContext& code, NativeStep& step, const AluEmission& row);
+
+AluEmission::Emitter EmitOperation; // one native instruction with the operands of the IR instruction
+AluEmission::Emitter EmitMath;
+// A select under a condition is a maximum or a minimum; the flag only decides whether to write.
+AluEmission::Emitter EmitSelectByValue;
+
+// accumulator.cpp: 64-bit intermediate results
+AluEmission::Emitter EmitIntegerMultiplyAdd;
+AluEmission::Emitter EmitWideMultiply;
+AluEmission::Emitter EmitWithCarry;
 
 } // namespace OXA

@@ -110,7 +110,8 @@ void PutPayload(EmitContext& code, const CIRMemoryMessage& ir, PayloadWriter& pa
     PutData(code, ir, payload);
 }
 
-// Sends all lanes, or eight at a time. The answers go to the given register of the result and those behind it.
+// Sends all lanes, or eight at a time. The answers go to the given register of the result and those behind
+// it.
 void Send(EmitContext& code, const CIRMemoryMessage& ir, const PayloadWriter& payload,
           const CompositeTerms& terms, uint32_t components, uint32_t result)
 {
@@ -140,9 +141,8 @@ void Send(EmitContext& code, const CIRMemoryMessage& ir, const PayloadWriter& pa
     code.ForEachPart(channels, [&](uint32_t part) {
         if (part >= parts)
             return;
-        NativeStep step =
-            code.Send(target, descriptor, {whole.reg + part * shape.payload, shape.payload}, type,
-                      ir.access.isSingleLane ? 1 : channels);
+        NativeStep step = code.Send(target, descriptor, {whole.reg + part * shape.payload, shape.payload},
+                                    type, ir.access.isSingleLane ? 1 : channels);
         if (ir.access.isPredicated)
             step.Predicated(ir.access.predicate);
         if (returns)

@@ -1,4 +1,5 @@
 // Elements of a run of registers. An immediate index counts elements, one in a register counts bytes.
+#include "ir/classes/alu/indirect_read.h"
 #include "ir/classes/alu/transfer/emitters.h"
 
 namespace OXA {
@@ -21,27 +22,9 @@ uint32_t RegistersTo(const CIRTransfer& ir, const SIRSource& index)
     return ir.access.arrayOffset / kRegisterBytes + index.Immediate() * std::max(ir.width / 8, 1);
 }
 
-// Gives each channel the address of its element. Channels that are switched off keep the old one.
-void LoadAddresses(EmitContext& code, const CIRTransfer& ir, uint32_t array, uint32_t index)
+uint32_t AddressOf(EmitContext& code, const CIRTransfer& ir, uint32_t array)
 {
-    const uint32_t first = ByteAddress(code.Register(ir.Source(array).reg)) + ir.access.arrayOffset;
-    NativeStep add = code.Op(NativeOpcode::Add, NativeType::U16);
-    add.Dst(code.Address()).Src(index).Src(Immediate(first));
-    if (ir.IsPredicated())
-        add.Predicated();
-}
-
-// Some products need an instruction behind an indirect read that writes the same register. This one
-// copies no channel at all.
-void SpaceIndirectRead(EmitContext& code)
-{
-    const NativeOperand result = code.Destination(0).Plain();
-    code.Op(NativeOpcode::MaskedMove, NativeType::U32, 1)
-        .Dst(result)
-        .Src(GeneralRegister(result.reg == 0 ? 1 : 0))
-        .Src(Immediate(0))
-        .Encoder()
-        .SetDependencyControl(DependencyControl::SecondOfPair);
+    return ByteAddress(code.Register(ir.Source(array).reg)) + ir.access.arrayOffset;
 }
 
 } // namespace
@@ -55,17 +38,7 @@ void EmitRegisterArrayRead(EmitContext& code, const CIRTransfer& ir)
         code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(element.As(type));
         return;
     }
-    const bool isSpaced = code.emitter.Hardware().Has(Workaround::SpacesIndirectReads);
-    code.ForEachHalf([&] {
-        LoadAddresses(code, ir, 1, 0);
-        code.Op(NativeOpcode::Move, NativeType::U32)
-            .Dst(0)
-            .Src(IndirectPerChannel(0).As(type))
-            .Encoder()
-            .SetDependencyControl(isSpaced ? DependencyControl::FirstOfPair : DependencyControl::Normal);
-        if (isSpaced)
-            SpaceIndirectRead(code);
-    });
+    ReadPerChannel(code, type, AddressOf(code, ir, 1), 0);
 }
 
 // Each channel has a place of its own, so they write one after the other. The disabled ones write to the
@@ -77,7 +50,7 @@ void EmitRegisterArrayWrite(EmitContext& code, const CIRTransfer& ir)
     code.SetUp(NativeOpcode::Move, NativeType::U16, 8)
         .Dst(code.Address())
         .Src(Immediate(ByteAddress(code.Destination(0))));
-    LoadAddresses(code, ir, 0, 1);
+    LoadAddresses(code, AddressOf(code, ir, 0), 1);
     const NativeOperand value = code.Source(2).Plain();
     for (uint32_t channel = 0; channel < 8; ++channel)
         code.SetUp(NativeOpcode::Move, ElementType(ir), 1)

@@ -5,11 +5,6 @@
 
 namespace OXA {
 
-// emit_accumulator.cpp: 64-bit intermediate results
-AluEmission::Emitter EmitVec4IntegerMultiplyAdd;
-AluEmission::Emitter EmitVec4WideMultiply;
-AluEmission::Emitter EmitVec4WithCarry;
-
 // emit_narrow.cpp: elements of 8 and 16 bits
 AluEmission::Emitter EmitVec4Widening;
 AluEmission::Emitter EmitVec4ByteExtract;

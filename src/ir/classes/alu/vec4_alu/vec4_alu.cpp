@@ -51,11 +51,6 @@ constexpr bool HasTwoResults(IROpcode opcode)
 
 } // namespace
 
-bool CIRVec4Alu::IsEquivalentTo(const CIRInstruction& other) const
-{
-    return IsPredicated() == other.IsPredicated() && GetPredicateInverse() == other.GetPredicateInverse();
-}
-
 bool CIRVec4Alu::IsOrdinaryComputation() const
 {
     // Three sources can repeat one element of a register, but not four.
@@ -87,10 +82,7 @@ ErrorCode CIRVec4AluFamAB::Initialize(const SIRArguments& arguments)
     const bool fillsHalfRegisters = width == 4 && FindLayout(kHalfRegisterLayouts, opcode);
     const std::span<const SIROperandLayout> layouts =
         fillsHalfRegisters ? std::span<const SIROperandLayout>(kHalfRegisterLayouts) : kLayouts;
-    // The widening conversions know no predicate, and in a select the flag chooses between values.
-    const SIROperandLayout* layout = FindLayout(layouts, opcode);
-    SetPredicated(arguments.predicated && (!layout || layout->predicate == PredicateSource::WhenPredicated));
-    return LayOutOperands(layouts, arguments.registers, arguments.predicated);
+    return LayOutAlu(layouts, arguments);
 }
 
 namespace {
@@ -118,16 +110,13 @@ ErrorCode CIRVec4AluFamC::Initialize(const SIRArguments& arguments)
     const bool hasPackedHalves = home.generation >= Generation::FamD ||
                                  home.platform.product == ProductFamily::TUL ||
                                  (opcode == Vec4F32ToF16 && home.hardware.Has(Workaround::FloatToHalfAlign1));
-    if (hasPackedHalves && FindLayout(kConversionsInCopy, opcode)) {
-        SetPredicated(arguments.predicated);
-        return LayOutOperands(kConversionsInCopy, arguments.registers, arguments.predicated);
-    }
+    if (hasPackedHalves && FindLayout(kConversionsInCopy, opcode))
+        return LayOutAlu(kConversionsInCopy, arguments);
     if (!FindLayout(kLayoutsOfFamC, opcode))
         return CIRVec4AluFamAB::Initialize(arguments);
-    SetPredicated(arguments.predicated);
     const std::span<const SIROperandLayout> layouts =
         width == 4 ? std::span<const SIROperandLayout>(kHalfRegisterLayoutsOfFamC) : kLayoutsOfFamC;
-    return LayOutOperands(layouts, arguments.registers, arguments.predicated);
+    return LayOutAlu(layouts, arguments);
 }
 
 // The copy is written before the sources are read.

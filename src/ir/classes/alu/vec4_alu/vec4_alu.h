@@ -2,19 +2,20 @@
 // form of the native code. A register holds the vectors of two vertices.
 //
 // An operation is a row in each of these tables: its properties in ir/opcodes/vec4_alu.def, its operands
-// in vec4_alu.cpp, its native code in emission.cpp, its value in fold_values.cpp. A generation that does an
-// operation another way has a class of its own, whose tables are asked first.
+// in vec4_alu.cpp, its native code in emission.cpp or in the table that both paths share, its value in
+// alu/fold. A generation that does an operation another way has a class of its own, whose tables are asked
+// first.
 #pragma once
 
-#include "ir/classes/factories.h"
+#include "ir/classes/alu/alu.h"
 
 namespace OXA {
 
-class CIRVec4Alu : public CIRInstruction
+class CIRVec4Alu : public CIRAlu
 {
 public:
-    CIRVec4Alu(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
-        : CIRInstruction(home, IRKind::Vec4Alu, opcode, width), predicated_(arguments.predicated)
+    CIRVec4Alu(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRAlu(home, IRKind::Vec4Alu, opcode, width)
     {
     }
 
@@ -23,22 +24,12 @@ public:
     bool anyComponentDecides = false;
 
     bool IsHoistable() const override { return !IsImmediateLoad() && CIRInstruction::IsHoistable(); }
-    bool IsEquivalentTo(const CIRInstruction& other) const override;
     bool IsOrdinaryComputation() const override;
     bool IsScratchDestination(uint32_t destination) const override;
     bool AllowsWriteMaskNarrowing(uint32_t destination, bool force) const override;
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
 
-    bool IsPredicated() const override { return predicated_; }
-    void SetPredicated(bool predicated) override { predicated_ = predicated; }
-    bool GetPredicateInverse() const override { return predicateInverse_; }
-    void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
-    bool TracksPredicateInverse() const override { return true; }
     bool HasPlainPredicate() const override { return !anyComponentDecides; }
-
-private:
-    bool predicated_;
-    bool predicateInverse_ = false;
 };
 
 class CIRVec4AluFamAB : public CIRVec4Alu

@@ -2,24 +2,20 @@
 // with FamC.
 #pragma once
 
-#include "ir/classes/factories.h"
+#include "ir/classes/alu/alu.h"
 
 namespace OXA {
 
-class CIRScalarWideAlu : public CIRInstruction
+class CIRScalarWideAlu : public CIRAlu
 {
 public:
     CIRScalarWideAlu(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
-        : CIRInstruction(home, IRKind::ScalarAlu, opcode, width)
+        : CIRAlu(home, IRKind::ScalarAlu, opcode, width)
     {
     }
     ErrorCode Initialize(const SIRArguments& arguments);
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    bool IsEquivalentTo(const CIRInstruction& other) const override
-    {
-        return IsPredicated() == other.IsPredicated() && GetPredicateInverse() == other.GetPredicateInverse();
-    }
     IRDataType GetSourceDataType(uint32_t source) const override;
     bool IsScratchDestination(uint32_t destination) const override
     {
@@ -33,19 +29,9 @@ public:
     }
     bool HasRegisterAccessRecord() const override { return true; }
 
-    bool IsPredicated() const override { return predicated_; }
-    void SetPredicated(bool predicated) override { predicated_ = predicated; }
-    bool GetPredicateInverse() const override { return predicateInverse_; }
-    void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
-    bool TracksPredicateInverse() const override { return true; }
-
     ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
     ErrorCode Fold(SIRFolding& folding) override;
     void Emit(EmitContext& code) override;
-
-private:
-    bool predicated_ = false;
-    bool predicateInverse_ = false;
 };
 
 IRCreateFunction CreateScalarWideAlu;

@@ -1,8 +1,5 @@
-// Sequences that serve several kinds of instructions of pixel shaders.
-#include "ir/classes/alu/scalar_alu/derivatives.h"
-#include "ir/emit/emit_helpers.h"
+// How a value differs between neighbouring pixels.
 #include "shared/emit_harness.h"
-#include "shared/plain_instruction.h"
 
 #include <bit>
 #include <cmath>
@@ -15,27 +12,6 @@ using enum RenderCoreFamily;
 
 constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
-class Emitted : public PlainInstruction
-{
-public:
-    using PlainInstruction::PlainInstruction;
-    void Emit(EmitContext& code) override { emit(code); }
-    std::function<void(EmitContext&)> emit;
-};
-
-RefPtr<Emitted> Create(EmitHarness& harness, IROpcode opcode, uint32_t width, uint16_t sources,
-                       std::function<void(EmitContext&)> emit)
-{
-    auto ir = MakePooled<Emitted>(harness.pool, harness, opcode, width);
-    EXPECT_EQ(ir->InitOperands({.sources = sources, .destinations = 1}), ErrorCode::Success);
-    for (SIRSource& source : ir->Sources())
-        source.span = static_cast<uint8_t>(width / 8);
-    ir->Destination(0).span = static_cast<uint8_t>(width / 8);
-    EmitHarness::AssignRegisters(*ir);
-    ir->emit = std::move(emit);
-    return ir;
-}
-
 TEST(PairDifference, IsTheSameForBothNeighbours)
 {
     for (RenderCoreFamily family : kFamilies)
@@ -44,7 +20,7 @@ TEST(PairDifference, IsTheSameForBothNeighbours)
                 for (bool isNegated : {false, true}) {
                     EmitHarness harness(family);
                     harness.FillFloats(-2, 2);
-                    const auto ir = Create(harness, ScalarDerivativeXFine, width, 1, EmitPairDifference);
+                    const auto ir = harness.Create(ScalarDerivativeXFine, width, {.registers = width / 8});
                     ir->Source(0).absolute = isAbsolute;
                     ir->Source(0).negate = isNegated;
                     const auto value = [&](uint32_t channel) {

@@ -1,0 +1,26 @@
+// What only the scalar path has, or does in its own way.
+#pragma once
+
+#include "ir/classes/alu/emission.h"
+
+namespace OXA {
+
+// Null for an opcode without native code on this generation.
+const AluEmission* FindScalarEmission(IROpcode opcode, Generation generation);
+
+// emit_derivatives.cpp
+AluEmission::Emitter EmitDerivativeXCoarse;
+AluEmission::Emitter EmitDerivativeYCoarse;
+AluEmission::Emitter EmitDerivativeXFine;
+AluEmission::Emitter EmitDerivativeYFine;
+
+// emit_elements.cpp
+AluEmission::Emitter EmitIndexedRead;
+AluEmission::Emitter EmitConstantVector;
+
+// emit_products.cpp
+AluEmission::Emitter EmitScalarWideMultiply;
+AluEmission::Emitter EmitScalarMultiplyAdd; // of 32 bits
+AluEmission::Emitter EmitNarrowMultiplyAdd;
+
+} // namespace OXA

@@ -1,0 +1,43 @@
+// Kind 17, ScalarAlu: arithmetic, logic and conversions on one value a channel.
+//
+// An operation is a row in each of these tables: its properties in ir/opcodes/scalar_alu.def, operands other
+// than one result and its sources in scalar_alu.cpp, its native code in emission.cpp or in the table that
+// both paths share, its value in alu/fold.
+#pragma once
+
+#include "ir/classes/alu/alu.h"
+#include "ir/type_codes.h"
+
+namespace OXA {
+
+class CIRScalarAlu : public CIRAlu
+{
+public:
+    CIRScalarAlu(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
+        : CIRAlu(home, IRKind::ScalarAlu, opcode, width),
+          comparison_(opcode == IROpcode::ScalarSelectByZeroCompare ? Comparison::NotEqual : Comparison::None)
+    {
+    }
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsOrdinaryComputation() const override;
+    bool IsScratchDestination(uint32_t destination) const override;
+    bool IsWidthLimited() const override;
+    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
+
+    // The result compared with zero, into the flag register of an extra destination. A select by comparison
+    // compares its last source instead.
+    Comparison GetComparison() const override { return comparison_; }
+    void SetComparison(Comparison comparison) override { comparison_ = comparison; }
+
+    void Emit(EmitContext& code) override;
+
+private:
+    Comparison comparison_;
+};
+
+// 64-bit operations have a class of their own.
+IRCreateFunction CreateScalarAlu;
+
+} // namespace OXA
