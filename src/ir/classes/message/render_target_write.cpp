@@ -176,7 +176,8 @@ SIRTie CIRRenderTargetWrite::GetTiedRegister(uint32_t, uint32_t offset) const
     const SRenderTargetValues values = RenderTargetValuesOf(opcode);
     if (noMask || values.form == Lanes16Replicated || (access.hasHalves && IsDual(values.form)))
         return {};
-    for (const Value& value : PayloadPlan(opcode, access).Values()) {
+    const PayloadPlan plan(opcode, access);
+    for (const Value& value : plan.Values()) {
         if (offset - value.place >= value.registers)
             continue;
         const bool changes = value.role == Mask || value.role == Stencil ||
