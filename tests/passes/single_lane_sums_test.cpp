@@ -95,7 +95,6 @@ uint32_t Check(const char* text)
 
 TEST(SingleLaneSums, TellEachChannelWhatItWouldHaveSeen)
 {
-    GTEST_SKIP() << "waits for ScalarPrefixSum";
     EXPECT_EQ(Check(R"(
         ChannelIndex r1
         ScalarAddS32 r2 = r1, 5
@@ -134,7 +133,6 @@ TEST(SingleLaneSums, TellEachChannelWhatItWouldHaveSeen)
 
 TEST(SingleLaneSums, LeaveOutPixelsThatOnlyHelp)
 {
-    GTEST_SKIP() << "waits for ScalarPrefixSum";
     constexpr uint32_t kHeader = 20, kResult = 4, kPlace = 64;
     const SurfaceAccess pixels{.stage = SHADER_TYPE::Pixel};
     for (IROpcode opcode : {IROpcode::SurfaceAtomicAddReturnRaw, IROpcode::SurfaceCounterAdd}) {

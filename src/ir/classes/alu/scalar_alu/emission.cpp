@@ -32,13 +32,9 @@ void EmitMove(EmitContext& code, const AluEmission& row)
     EmitOperation(code, {row.opcode, EmitMove, NativeOpcode::Move, type});
 }
 
-// The native code has no subtraction, and an immediate no sign that could be changed. The sum is exact before
-// it is clamped or leaves a carry, so a negative value must have all its bits: this one goes down to -2^31.
+// A sum is exact before it is clamped or leaves a carry, so a negative value must have all its bits: this one
+// goes down to -2^31.
 constexpr uint32_t kLowest = 0x80000000;
-NativeOperand Negative(const NativeOperand& term)
-{
-    return term.file == RegisterFile::Immediate ? Immediate(0 - term.reg).As(ImmediateType::S32) : -term;
-}
 
 void EmitSubtract(EmitContext& code, const AluEmission& row)
 {
@@ -210,6 +206,13 @@ constexpr AluEmission kEmissions[] = {
     {ScalarDerivativeXFine, EmitDerivativeXFine},
     {ScalarDerivativeYFine, EmitDerivativeYFine},
     {ScalarConstantVector, EmitConstantVector, U32},
+    {ScalarPrefixSum, EmitPrefixSum, U32},
+    {ScalarPrefixSumMasked, EmitMaskedPrefixSum, U32},
+    {ScalarOffsetUpdate, EmitOffsetUpdate, S32},
+    {ScalarOffsetUpdateIfFlagged, EmitConditionalOffsetUpdate, S32},
+    {ScalarPrefixSumImmediate, EmitPrefixSum, U32},
+    {ScalarPrefixSumImmediateMasked, EmitMaskedPrefixSum, U32},
+    {ScalarOffsetUpdateIfCounted, EmitConditionalOffsetUpdate, S32},
 };
 static_assert(IsSortedByOpcode(kEmissions));
 
@@ -225,6 +228,11 @@ constexpr AluEmission kEmissionsOfFamC[] = {
 static_assert(IsSortedByOpcode(kEmissionsOfFamC));
 
 } // namespace
+
+NativeOperand Negative(const NativeOperand& term)
+{
+    return term.file == RegisterFile::Immediate ? Immediate(0 - term.reg).As(ImmediateType::S32) : -term;
+}
 
 const AluEmission* FindScalarEmission(IROpcode opcode, Generation generation)
 {

@@ -8,6 +8,9 @@ namespace OXA {
 // Null for an opcode without native code on this generation.
 const AluEmission* FindScalarEmission(IROpcode opcode, Generation generation);
 
+// The native code has no subtraction, and an immediate no sign that could be changed.
+NativeOperand Negative(const NativeOperand& term);
+
 // emit_derivatives.cpp
 AluEmission::Emitter EmitDerivativeXCoarse;
 AluEmission::Emitter EmitDerivativeYCoarse;
@@ -22,5 +25,11 @@ AluEmission::Emitter EmitConstantVector;
 AluEmission::Emitter EmitScalarWideMultiply;
 AluEmission::Emitter EmitScalarMultiplyAdd; // of 32 bits
 AluEmission::Emitter EmitNarrowMultiplyAdd;
+
+// emit_sums.cpp
+AluEmission::Emitter EmitPrefixSum;
+AluEmission::Emitter EmitMaskedPrefixSum;
+AluEmission::Emitter EmitOffsetUpdate;
+AluEmission::Emitter EmitConditionalOffsetUpdate;
 
 } // namespace OXA

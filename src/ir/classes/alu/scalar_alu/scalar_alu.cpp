@@ -12,6 +12,7 @@ using enum IROpcode;
 constexpr SIRSpans kOneValue{kValue};
 constexpr SIRSpans kTwoValues = SIRSpans::Same(2, kValue);
 constexpr SIRSpans kThreeValues = SIRSpans::Same(3, kValue);
+constexpr SIRSpans kFourValues = SIRSpans::Same(4, kValue);
 
 constexpr SIROperandLayout kLayouts[] = {
     {ScalarLoadImmediate, ScalarLoadImmediate, kOneValue, {kNoRegister}},
@@ -39,9 +40,33 @@ constexpr SIROperandLayout kLayouts[] = {
     {ScalarIndirectRead, ScalarIndirectRead, kOneValue, {Values(2), kValue}, PredicateSource::Never},
     {ScalarShiftLeftAlternate, ScalarShiftRightSignedAlternate, kOneValue, kTwoValues,
      PredicateSource::Never},
-    {ScalarBitInsert, ScalarBitInsert, kOneValue, SIRSpans::Same(4, kValue)},
+    {ScalarBitInsert, ScalarBitInsert, kOneValue, kFourValues},
     {ScalarBitMask, ScalarBitMask, kOneValue, kTwoValues, PredicateSource::Never},
     {ScalarAddCarry, ScalarSubtractBorrow, kTwoValues, kTwoValues, PredicateSource::Never},
+    {ScalarPrefixSum, ScalarPrefixSum, kOneValue, kOneValue, PredicateSource::Never},
+    // The last source, or the one before an immediate, is a header with a mask.
+    {ScalarPrefixSumMasked, ScalarPrefixSumMasked, kTwoValues, {kValue, kValue, 1}, PredicateSource::Never},
+    {ScalarOffsetUpdate, ScalarOffsetUpdate, kOneValue, kThreeValues, PredicateSource::Never},
+    {ScalarOffsetUpdateIfFlagged,
+     ScalarOffsetUpdateIfFlagged,
+     kOneValue,
+     kFourValues,
+     PredicateSource::Never,
+     {},
+     {1}},
+    {ScalarPrefixSumImmediate, ScalarPrefixSumImmediate, kOneValue, {kNoRegister}, PredicateSource::Never},
+    {ScalarPrefixSumImmediateMasked,
+     ScalarPrefixSumImmediateMasked,
+     kTwoValues,
+     {kValue, 1, kNoRegister},
+     PredicateSource::Never},
+    {ScalarOffsetUpdateIfCounted,
+     ScalarOffsetUpdateIfCounted,
+     kOneValue,
+     kFourValues,
+     PredicateSource::Never,
+     {},
+     {1}},
 };
 static_assert(IsOrdered(kLayouts));
 
@@ -56,6 +81,21 @@ constexpr uint32_t ResultCountOf(IROpcode opcode)
         return 2;
     default:
         return 1;
+    }
+}
+
+// Some write single elements or whole registers, whatever channels are enabled.
+constexpr bool WritesAllChannels(IROpcode opcode)
+{
+    switch (opcode) {
+    case ScalarConstantVector:
+    case ScalarPrefixSum:
+    case ScalarPrefixSumMasked:
+    case ScalarPrefixSumImmediate:
+    case ScalarPrefixSumImmediateMasked:
+        return true;
+    default:
+        return false;
     }
 }
 
@@ -75,11 +115,10 @@ bool CIRScalarAlu::IsScratchDestination(uint32_t destination) const
     return destination < DestinationCount() && destination >= ResultCountOf(opcode);
 }
 
-// Some write single elements, whatever channels are enabled.
 uint32_t CIRScalarAlu::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
-    return opcode == ScalarConstantVector ? Footprint::kWhole
-                                          : CIRInstruction::GetDestinationFootprint(destination, part);
+    return WritesAllChannels(opcode) ? Footprint::kWhole
+                                     : CIRInstruction::GetDestinationFootprint(destination, part);
 }
 
 // The math unit reads packed values in vec4 form, which knows no single elements.
