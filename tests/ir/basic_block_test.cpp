@@ -141,7 +141,7 @@ TEST(BasicBlock, MakesCopiesAndDeclarations)
     ASSERT_TRUE(block.InsertDeclarationBefore(place, 40, 2));
     EXPECT_EQ(ToText(program.Graph()), R"(b0
   RegisterMove(16) r10..11:f32/word = r20..21/word
-  FlagCopyPerChannel(16) r50; r30 =; r31
+  FlagCopyPerChannel(16) r50..51; r30 =; r31
   DeclareRegister(0) r40..41
   ScalarAdd(8) r1:f32 = r2, r3
 )");
@@ -158,7 +158,7 @@ TEST(BasicBlock, FindsItsEndInFrontOfTheJump)
         {"GotoJoin = 0", ""},
         {"FunctionEntry", ""},
         {"FlagJoin(16) ; r1 = ; r2, r3 \n If = 0, 0; r1", "If"},
-        {"FlagJoin(32) ; r1 = ; r2, r3 \n If = 0, 0; r1", "FlagJoin"},
+        {"FlagJoin(16) ; r1 = ; r2, r3 \n If(32) = 0, 0; r1", "FlagJoin"},
     };
     for (const auto& [text, expected] : cases) {
         const IRProgramText program(std::string("b0\n") + text);

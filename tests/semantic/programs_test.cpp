@@ -287,11 +287,10 @@ TEST(Programs, ComputeWhatTheySay)
             });
         EXPECT_TRUE(program.IsSound()) << program.mistakes;
         for (TestTools::CompileTarget target : TestTools::kCompileTargets)
-            for (const auto& [registers, arraySize] :
-                 {std::pair(128u, TestTools::kArraySize),
-                  {128u, TestTools::kTooLargeForRegisters},
-                  {24u, TestTools::kArraySize}}) { // most values wait in memory
-                target.registers = registers;
+            for (const auto& [hasFewRegisters, arraySize] : {std::pair(false, TestTools::kArraySize),
+                                                             {false, TestTools::kTooLargeForRegisters},
+                                                             {true, TestTools::kArraySize}}) {
+                target.hasFewRegisters = hasFewRegisters;
                 target.arraySize = arraySize;
                 const std::string fault = program.Fault(target);
                 EXPECT_TRUE(fault.empty()) << fault;

@@ -57,14 +57,14 @@ uint32_t NumberFrom(const char* variable, uint32_t otherwise)
     return text ? static_cast<uint32_t>(std::atoi(text)) : otherwise;
 }
 
-void ExpectSoundKernels(uint32_t programs, uint32_t registers)
+void ExpectSoundKernels(uint32_t programs, bool hasFewRegisters)
 {
     const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
     for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
         std::vector<Statement> statements = ProgramGenerator(seed).Program();
         const VertexProgram program = WithoutRounding(statements, seed);
         for (TestTools::CompileTarget target : TestTools::kCompileTargets) {
-            target.registers = registers;
+            target.hasFewRegisters = hasFewRegisters;
             target.arraySize = seed % 2 ? TestTools::kTooLargeForRegisters : TestTools::kArraySize;
             if (!program.Fault(target).empty()) {
                 ADD_FAILURE() << "program " << seed << "\n" << FaultOfSmallest(statements, seed, target);
@@ -75,10 +75,10 @@ void ExpectSoundKernels(uint32_t programs, uint32_t registers)
     }
 }
 
-TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(200, 128); }
+TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(200, false); }
 
 // Most of their values go through memory.
-TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(80, 24); }
+TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(80, true); }
 
 } // namespace
 } // namespace OXA

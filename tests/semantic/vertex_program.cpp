@@ -254,16 +254,31 @@ void VertexProgram::ExpectKernel(ProgramCompile& compile, uint32_t steps) const
     }
 }
 
+uint32_t VertexProgram::InputRegisters(uint32_t channels) const
+{
+    const auto inputs = static_cast<uint32_t>(RegisterSets(text_)[ILRegister::Input].size());
+    return inputs * kChannelCount * channels / 8;
+}
+
 std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) const
 {
+    constexpr uint32_t kFewRegisters = 24;
     std::unique_ptr<ProgramCompile> compile;
-    if (target.channels == 0)
+    uint32_t registers = kFewRegisters;
+    if (target.channels == 0) {
         compile = std::make_unique<VertexCompile>(target.family, target.client);
-    else
-        compile = std::make_unique<ScalarCompile>(target.family, target.client, target.channels);
+    } else {
+        // A wide dispatch has no room for many inputs.
+        uint32_t channels = target.channels;
+        while (channels > 8 && InputRegisters(channels) > 96)
+            channels /= 2;
+        compile = std::make_unique<ScalarCompile>(target.family, target.client, channels);
+        registers = std::min(registers * std::min(channels, 16u) / 8 + InputRegisters(channels), 128u);
+    }
     std::string fault = FailuresOf([&] {
         Write(*compile, target.arraySize);
-        compile->compiler->hardware.generalRegisters = target.registers;
+        if (target.hasFewRegisters)
+            compile->compiler->hardware.generalRegisters = registers;
         ASSERT_EQ(compile->Compile(target.level), ErrorCode::Success);
         ExpectKernel(*compile, steps);
     });

@@ -28,7 +28,7 @@ struct CompileTarget
 {
     RenderCoreFamily family;
     OPTIMIZER_LEVEL level;
-    uint32_t registers = 128; // that a thread has
+    bool hasFewRegisters = false; // so that most values wait in memory
     COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10;
     uint32_t arraySize = kArraySize; // that is declared
     uint32_t channels = 0;           // 0: on the vec4 path
@@ -47,7 +47,15 @@ constexpr CompileTarget kCompileTargets[] = {
     {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full},
     {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default},
     {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full},
-    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, 128, COMPILER_CLIENT_TYPE::OpenGL},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, false, COMPILER_CLIENT_TYPE::OpenGL},
+    OnScalarPath(RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None, 8),
+    OnScalarPath(RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default, 16),
+    OnScalarPath(RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full, 8),
+    OnScalarPath(RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, 32, COMPILER_CLIENT_TYPE::OpenGL),
+    OnScalarPath(RenderCoreFamily::FamC, OPTIMIZER_LEVEL::None, 16),
+    OnScalarPath(RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default, 8),
+    OnScalarPath(RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Default, 32),
+    OnScalarPath(RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full, 16),
 };
 
 class VertexProgram
@@ -77,6 +85,8 @@ public:
 private:
     void Interpret();
     std::string SourceText() const;
+    // On the scalar path, where each component takes one or several.
+    uint32_t InputRegisters(uint32_t channels) const;
 
     std::string text_; // with that
     std::map<ILInterpreter::Register, Vector> sources_[kVertices];

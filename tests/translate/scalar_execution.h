@@ -29,6 +29,7 @@ public:
         for (uint32_t number = 0; number < kTemporaries; ++number)
             for (uint32_t component = 0; component < 4; ++component)
                 Place(RegisterOf(number, component), simdMode / 8);
+        temporaries_ = places_;
     }
 
     void ChangeSetup(const std::function<void(STranslationSetup&)>& change)
@@ -43,6 +44,8 @@ public:
         const auto block = MakeRef<CIRBlock>(home);
         EXPECT_EQ(translator->TranslateInstruction(il, *block), ErrorCode::Success);
         text = TextOf(*block);
+        places_ = temporaries_; // each operation has all other registers to itself
+        next_ = 1 + static_cast<uint32_t>(places_.size());
         const Registers start = machine.registers;
         std::map<uint32_t, uint16_t> flags;
         for (uint32_t component = 0; component < 4; ++component)
@@ -133,6 +136,7 @@ private:
 
     IStageServices plainStage_;
     std::map<uint32_t, uint32_t> places_;
+    std::map<uint32_t, uint32_t> temporaries_;
     uint32_t next_ = 1;
 };
 

@@ -128,8 +128,8 @@ CIRInstruction* CBasicBlock::InsertNew(CIRInstruction* place, RefPtr<CIRInstruct
 CIRInstruction* CBasicBlock::InsertFlagCopyBefore(CIRInstruction* place, uint32_t width, uint32_t destination,
                                                   uint32_t source)
 {
-    RefPtr<CIRInstruction> copy =
-        CreateInstruction(graph->program.home, IROpcode::FlagCopyPerChannel, width, {});
+    RefPtr<CIRInstruction> copy = CreateInstruction(graph->program.home, IROpcode::FlagCopyPerChannel, width,
+                                                    {.registers = width > 8 ? 2u : 1u});
     if (copy) {
         SIRDestination& scratch = copy->Destination(0);
         scratch.reg = graph->program.NewRegister(scratch.span);
@@ -176,10 +176,9 @@ CIRInstruction* CBasicBlock::FindEndPlace() const
     if (!last || LeadsBlock(*last) || last->IsCall() || last->IsLabelDefinition() ||
         (!last->IsControlFlow() && !last->IsSubroutineInstruction()))
         return nullptr;
-    // A SIMD32 branch joins its two flags; nothing may come between.
+    // A branch of 32 channels joins its two flags; nothing may come between.
     const CIRInstruction* before = last->previous;
-    const bool joinsFlags =
-        last->opcode == IROpcode::If && before && before->opcode == IROpcode::FlagJoin && before->width == 32;
+    const bool joinsFlags = last->width == 32 && before && before->opcode == IROpcode::FlagJoin;
     return joinsFlags ? last->previous : last;
 }
 

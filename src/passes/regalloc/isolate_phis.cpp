@@ -145,13 +145,13 @@ void CIsolatePhisPass::CopyResults(const CIRSubroutine& call, const CIRFunction&
         const SIRDestination& destination =
             declaration->Destination(declaration->FindRegisterOperand(result - 1));
         CBasicBlock& block = *declaration->block;
-        const bool isCopied =
+        CIRInstruction* copy =
             value->ExtraDestinationCount()
-                ? block.InsertFlagCopyBefore(declaration, value->width, destination.reg, output - 1) !=
-                      nullptr
-                : block.InsertMoveBefore(declaration, value->width, destination, output - 1) != nullptr;
-        if (!Check(SuccessIf(isCopied, ErrorCode::OutOfMemory)))
+                ? block.InsertFlagCopyBefore(declaration, value->width, destination.reg, output - 1)
+                : block.InsertMoveBefore(declaration, value->width, destination, output - 1);
+        if (!Check(SuccessIf(copy, ErrorCode::OutOfMemory)))
             return;
+        copy->channelGroup = value->channelGroup;
         block.RemoveInstruction(*declaration);
         CountChange();
     }

@@ -347,13 +347,17 @@ void CSpillCode::LoadFlags(const Run& run)
         for (uint32_t use = firstUse_[run.first + i]; use != kNone; use = uses_[use].next)
             isWhole |= UsesWholeFlag(*uses_[use].ir);
     for (uint32_t i = 0; i < run.count; ++i) {
+        // The flags of both halves meet in a join, which belongs to neither.
+        const uint32_t use = firstUse_[run.first + i];
+        const bool isJoined = run.user->opcode == IROpcode::FlagJoin && use != kNone;
+        const uint32_t half = isJoined ? uses_[use].source - run.user->SourceCount() : 0;
         RefPtr<CIRInstruction> load = CreateInstruction(program_.home, IROpcode::NonZeroToFlag, 8 * registers,
                                                         {.registers = registers});
         if (load) {
             load->Source(0).reg = places_[run.first + i];
             load->ExtraDestination(0).reg = run.loaded + i;
             load->noMask = isWhole;
-            load->channelGroup = run.user->channelGroup & ~1u;
+            load->channelGroup = static_cast<uint8_t>((run.user->channelGroup & ~1u) + 2 * half);
         }
         Insert(*run.user->block, run.user, std::move(load), *run.user);
     }

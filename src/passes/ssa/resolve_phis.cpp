@@ -87,14 +87,15 @@ bool CResolvePhisPass::Learn(CIRPhi& phi, const CIRInstruction& value, uint32_t 
                                   phi.value == kLearned ? phi.Destination(0).span : uint8_t{1});
     const uint8_t width = std::max(phi.width, value.width);
     const bool noMask = phi.noMask || value.noMask;
+    // Declarations may not know theirs.
+    const uint8_t group = std::max(phi.channelGroup, value.channelGroup);
     if (phi.value == kLearned && span == phi.Destination(0).span && width == phi.width &&
-        noMask == phi.noMask)
+        noMask == phi.noMask && group == phi.channelGroup)
         return false;
     phi.SetSpan(span);
     phi.width = width;
     phi.noMask = noMask;
-    if (value.kind != IRKind::Declaration)
-        phi.channelGroup = value.channelGroup;
+    phi.channelGroup = group;
     phi.value = kLearned;
     return true;
 }

@@ -16,8 +16,10 @@ void CUniqueNamesPass::VisitProgram()
     program.valid.liveness = false;
     program.context->registers = {0, program.context->registers.used + 1}; // 0 is no name
     NamePayloadRegisters();
-    if (program.functions.Size() > 1)
+    if (program.functions.Size() > 1) {
+        FindChannelGroups();
         Check(ConnectFunctions(program));
+    }
     ForEachFunction(program, [this](CIRFunction& function) {
         if (function.flowGraph->BlockCount() > 1 && Ok(Status()))
             Check(PlacePhis(function));
@@ -196,13 +198,28 @@ void CUniqueNamesPass::PassCall(CIRSubroutine& call, CIRFunction& callee)
         DeclareResult(call, reg);
 }
 
+void CUniqueNamesPass::FindChannelGroups()
+{
+    ForEachBlock(program, [this](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            for (const SIRDestination& destination : ir.AllDestinations())
+                if (destination.IsRegister() && ir.channelGroup != 0)
+                    Check(groups_.SetAt(destination.reg, ir.channelGroup));
+    });
+}
+
+uint8_t CUniqueNamesPass::SpanOfOutput(uint32_t reg) const
+{
+    const bool isFlag = program.extraRegisters.TestBit(reg);
+    return static_cast<uint8_t>(isFlag ? 1 : program.context->registersPerValue);
+}
+
 // The output itself gets another value with every call. So each call has results of its own, which nobody
 // takes for the output until registers are allocated.
 void CUniqueNamesPass::DeclareResult(CIRInstruction& call, uint32_t reg)
 {
     const bool isFlag = program.extraRegisters.TestBit(reg);
-    const SName result{.reg = program.NewRegister(),
-                       .span = static_cast<uint8_t>(isFlag ? 1 : program.context->registersPerValue)};
+    const SName result{.reg = program.NewRegister(), .span = SpanOfOutput(reg)};
     RefPtr<CIRInstruction> declaration = CreateInstruction(program.home, IROpcode::DeclareRegisterBlock, 0,
                                                            {.registers = isFlag ? 0u : result.span});
     if (!Check(SuccessIf(bool(declaration), ErrorCode::OutOfMemory)) ||
@@ -210,6 +227,7 @@ void CUniqueNamesPass::DeclareResult(CIRInstruction& call, uint32_t reg)
         return;
     declaration->Destination(isFlag).reg = result.reg;
     declaration->sourceIndex = call.sourceIndex;
+    declaration->channelGroup = groups_.Get(reg);
     Check(call.block->InsertInstructionAfter(call, std::move(declaration)));
     SetName(reg, result);
 }
@@ -222,7 +240,7 @@ void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
     output.reg = function.registers.firstOutputName;
     for (const uint32_t reg : function.registers.outputs) {
         const SName value = names_.Get(reg);
-        output.span = value.span;
+        output.span = SpanOfOutput(reg);
         CIRInstruction* place = exit.FindEndPlace();
         CIRInstruction* copy = program.extraRegisters.TestBit(reg)
                                    ? exit.InsertFlagCopyBefore(place, simdMode_, output.reg, value.reg)
@@ -230,6 +248,7 @@ void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
         if (!Check(SuccessIf(copy, ErrorCode::OutOfMemory)))
             return;
         copy->Source(0).packing = value.packing;
+        copy->channelGroup = groups_.Get(reg);
         copy->precise = true; // its readers are still to come
         ++output.reg;
     }

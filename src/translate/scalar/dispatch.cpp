@@ -62,6 +62,9 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::DerivativeYCoarse,       TranslateDerivative, Ir::ScalarDerivativeYCoarse, None, 0, LastSource::Negated},
     {Il::DerivativeYFine,         TranslateDerivative, Ir::ScalarDerivativeYFine, None, 0, LastSource::Negated},
 
+    {Il::LoadIndexedTemporary,    TranslateAddressedLoad},
+    {Il::StoreIndexedTemporary,   TranslateAddressedStore},
+
     {Il::LaneWindow,              TranslateLaneWindow, Ir::ScalarRegisterWindowMove},
     {Il::LaneCount,               TranslateLaneCount},
     {Il::LaneIndex,               TranslateLaneIndex},

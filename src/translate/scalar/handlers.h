@@ -27,6 +27,10 @@ ScalarHandler TranslateDerivative;
 ScalarHandler TranslateArcSine; // and cosine
 ScalarHandler TranslateArcTangent;
 
+// operands_arrays.cpp
+ScalarHandler TranslateAddressedLoad;
+ScalarHandler TranslateAddressedStore;
+
 // lanes.cpp
 ScalarHandler TranslateLaneCount;
 ScalarHandler TranslateLaneIndex;

@@ -62,7 +62,7 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
 {
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
-    const uint32_t into = op.SourceTemporary(source);
+    const uint32_t into = op.FetchedSource(source);
     const std::optional<ArrayElement> element = FindElement(op, token.kind, index);
     const bool isIndexedInput = token.kind == ILRegister::Input && index.addressing;
     if (!element && !isIndexedInput)
@@ -83,7 +83,9 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
             ReadConstant(op, token.number, into, components);
             break;
         case ILRegister::Immediate:
-            loadShared([&](uint32_t c) { return op.il.GetSourceImmediateValue(source, c); });
+            // One value is the same for all components.
+            loadShared(
+                [&](uint32_t c) { return op.il.GetSourceImmediateValue(source, token.number == 1 ? 0 : c); });
             break;
         case ILRegister::StageValue:
             loadShared([&](uint32_t) { return op.stage.GetStageValue(); });

@@ -2,6 +2,7 @@
 // its own, so they lie in scratch memory, where every channel has its own dword of a register.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/program/scalar_contexts.h"
+#include "translate/scalar/handlers.h"
 #include "translate/scalar/operands.h"
 #include "translate/translator.h"
 
@@ -9,6 +10,8 @@
 
 namespace OXA {
 namespace {
+
+constexpr uint32_t kRegisterDwords = 8;
 
 uint32_t RegistersPerElement(const ScalarOperation& op)
 {
@@ -18,7 +21,6 @@ uint32_t RegistersPerElement(const ScalarOperation& op)
 // Dwords from the array's first register on. An element behind the last one is the last one.
 uint32_t LoadPlaces(ScalarOperation& op, const ArrayElement& element)
 {
-    constexpr uint32_t kRegisterDwords = 8;
     const uint32_t place = op.Scratch(2), number = op.Scratch(3);
     op.WithComponents(SShaderWriteMask::X, [&] {
         if (element.index.addressing) { // which may lie in an array itself
@@ -109,6 +111,82 @@ void WriteElement(ScalarOperation& op, const ArrayElement& element, uint32_t fro
             .Src(FirstRegister(op, element, component, half));
     });
     ++WritesTo(op, element);
+}
+
+// --- Arrays at byte addresses: every component has one of its own.
+
+namespace {
+
+// Source 0, which has been fetched, from bytes of the array to dwords of scratch memory.
+uint32_t LoadDwordPlaces(ScalarOperation& op, const SIndexedArray& array)
+{
+    const uint32_t place = op.Scratch(0), lane = op.Scratch(2);
+    const uint32_t dwords = RegistersPerElement(op) / kChannelCount * kRegisterDwords;
+    const auto step = [&](IROpcode opcode, const IRValue& a, uint32_t b) {
+        op.Op(opcode).Dst(place).Src(a).Src(IRValue::Immediate(b));
+    };
+    step(IROpcode::Vec4ShiftRight, op.SourceFor(IROpcode::Vec4ShiftRight, 0), 2);
+    step(IROpcode::Vec4MinimumU32, place, kChannelCount * array.registers - 1);
+    step(IROpcode::Vec4ShiftLeft, place, static_cast<uint32_t>(std::countr_zero(dwords)));
+    op.WithComponents(SShaderWriteMask::X, [&] { op.Op(IROpcode::ChannelIndex).Dst(lane); });
+    op.Op(IROpcode::Vec4AddS32).Dst(place).Src(place).Src(IRValue(lane).Channel(0));
+    return place;
+}
+
+void ReadDwords(ScalarOperation& op, const SIndexedArray& array, uint32_t places, uint32_t into)
+{
+    op.ForEachRegister(op.il.GetDestinationRegister(0).writeMask, [&](uint32_t component, uint32_t half) {
+        op.One(IROpcode::ScratchScatteredRead, half)
+            .Set(&CIRTransfer::access, {.writesBefore = op.stage.counters.indexedTemporaryWrites})
+            .Dst(op.RegisterOf(into, component, half))
+            .Src(op.context.threadHeader())
+            .Src(op.RegisterOf(places, component, half))
+            .Src(IRValue::Immediate(array.scratchOffset + op.RegisterOf(0, 0, half)));
+    });
+}
+
+SIndexedArray FindArray(ScalarOperation& op, uint32_t number)
+{
+    const SIndexedArray array = op.context.arrays.Get(number);
+    if (array.registers == 0)
+        op.Refuse();
+    return array;
+}
+
+} // namespace
+
+void TranslateAddressedLoad(ScalarOperation& op)
+{
+    const SIndexedArray array = FindArray(op, op.il.GetSourceRegister(1).number);
+    op.Fetch(1);
+    const uint32_t value = op.SourceTemporary(0);
+    ReadDwords(op, array, LoadDwordPlaces(op, array), value);
+    op.Compute(IROpcode::Vec4Move).Src(value);
+    op.Store();
+}
+
+void TranslateAddressedStore(ScalarOperation& op)
+{
+    const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
+    const SIndexedArray array = FindArray(op, destination.number);
+    op.Fetch(2);
+    const uint32_t places = LoadDwordPlaces(op, array);
+    op.Compute(IROpcode::Vec4Move, destination.saturate ? IRDataType::F32 : IRDataType::None)
+        .Src(op.Source(1));
+    uint32_t value = op.ResultTemporary();
+    if (op.il.GetHeader().hasPredicate) { // the message knows none, so it writes the old value again
+        value = op.SourceTemporary(0);
+        ReadDwords(op, array, places, value);
+        op.MoveIfPassed({value, destination.WriteMask()}).Src(op.ResultTemporary());
+    }
+    op.ForEachRegister(destination.writeMask, [&](uint32_t component, uint32_t half) {
+        op.One(IROpcode::ScratchScatteredWrite, half)
+            .Src(op.context.threadHeader())
+            .Src(op.RegisterOf(places, component, half))
+            .Src(op.RegisterOf(value, component, half))
+            .Src(IRValue::Immediate(array.scratchOffset + op.RegisterOf(0, 0, half)));
+    });
+    ++op.stage.counters.indexedTemporaryWrites;
 }
 
 // --- Inputs

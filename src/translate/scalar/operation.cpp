@@ -16,8 +16,9 @@ constexpr ScalarRow kNoRow = {};
 // What a result is computed for. An operation without one looks at the first component of its sources.
 uint8_t WrittenComponents(const CShaderInstruction& il)
 {
-    uint8_t written = il.GetNumDestinations() == 0;
-    for (uint32_t i = 0; i < il.GetNumDestinations(); ++i)
+    const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
+    uint8_t written = destinations == 0;
+    for (uint32_t i = 0; i < destinations; ++i)
         written |= il.GetDestinationRegister(i).writeMask;
     return written;
 }
@@ -159,9 +160,14 @@ CIRStep ScalarOperation::One(IROpcode opcode, uint32_t half, const SIRArguments&
     return step;
 }
 
-uint32_t ScalarOperation::SourceTemporary(uint32_t source) const
+uint32_t ScalarOperation::FetchedSource(uint32_t source) const
 {
     return context.sourceChannels(source, 0, 0, 0);
+}
+uint32_t ScalarOperation::SourceTemporary(uint32_t source) const
+{
+    constexpr uint32_t kResults = 2;
+    return ResultTemporary(kResults + source);
 }
 uint32_t ScalarOperation::ResultTemporary(uint32_t destination) const
 {

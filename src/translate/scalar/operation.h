@@ -104,6 +104,9 @@ struct ScalarOperation
 
     // --- Values to compute in
     uint32_t SourceTemporary(uint32_t source) const;
+    // Where sources lie that the program has in no register. Nothing else goes there: a swizzle may still
+    // read a component when those before it have been computed.
+    uint32_t FetchedSource(uint32_t source) const;
     uint32_t ResultTemporary(uint32_t destination = 0) const;
     uint32_t Scratch(uint32_t index) const;
     uint32_t Flag(uint32_t index = 0) const { return index; } // a flag register for each component and half

@@ -164,11 +164,8 @@ ErrorCode RecordConstants(const CIRInstruction& load, CConstantRegisterTable& co
         return ConvertConstantForDestination(result, {value, IsFloat(result.type)});
     };
     ErrorCode status = ErrorCode::Success;
-    if (load.kind != IRKind::Vec4Alu) {
-        for (uint32_t i = 0; i < result.span && Ok(status); ++i)
-            status = constants.Insert(result.reg + i, converted(immediate));
-        return status;
-    }
+    if (load.kind != IRKind::Vec4Alu) // a value has one name, however many registers it takes
+        return constants.Insert(result.reg, converted(immediate));
     for (uint32_t i = 0; i < 4 * result.span && Ok(status); ++i) {
         const uint32_t component = i % 4;
         if (!(result.writeMask >> component & 1))
