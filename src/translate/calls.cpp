@@ -10,13 +10,20 @@
 namespace OXA {
 namespace {
 
+// Return addresses lie in one register, where the stack takes several.
+void ReadPlace(CIRStep& step, const IRValue& place)
+{
+    step.Src(place);
+    if (CIRInstruction* instruction = step.Get())
+        instruction->Source(instruction->SourceCount() - 1).span = 1;
+}
+
 // A function that never runs twice at a time returns by a place of its own, the others by the stack.
 void AddReturnAddress(CTranslationContext& context, uint32_t function, CIRStep& step)
 {
     if (const SRegisterPart* place = context.returnAddresses.Find(function)) {
-        step.Src(IRValue::Immediate(place->element)).Src(place->reg);
-        if (CIRInstruction* instruction = step.Get())
-            instruction->Source(instruction->SourceCount() - 1).span = 1;
+        step.Src(IRValue::Immediate(place->element));
+        ReadPlace(step, place->reg);
     } else {
         step.Src(IRValue::Immediate(kOnReturnStack)).Src(context.returnStack());
     }
@@ -58,6 +65,33 @@ void EmitReturn(CTranslationContext& context, IStageServices& stage, const CShad
         return;
     CIRStep step = Op(ir, IROpcode::FunctionReturn, il.GetLabel());
     AddReturnAddress(context, stage.GetCurrentFunctionId(), step);
+}
+
+void EmitSharedCall(CTranslationContext& context, IStageServices& stage, const CShaderInstruction& il,
+                    CIRBuilder& ir)
+{
+    uint32_t label = 0;
+    ir.Check(stage.labels.GetFunctionLabel(il.GetLabel(), label));
+    CIRStep call = ir.Op(IROpcode::SubroutineCall, ir.dispatched);
+    call.Src(IRValue::Immediate(label)).Src(IRValue::Immediate(il.GetLabel()));
+    if (const SRegisterPart* place = context.returnAddresses.Find(il.GetLabel()))
+        ReadPlace(call, IRValue(place->reg).Element(place->element));
+    else
+        ir.Refuse();
+}
+
+void EmitSharedFunctionEntry(IStageServices& stage, const CShaderInstruction& il, CIRBuilder& ir)
+{
+    uint32_t label = 0;
+    ir.Check(stage.labels.GetFunctionLabel(il.GetLabel(), label));
+    ir.Label(label);
+    ir.Op(IROpcode::SubroutineEntry, ir.dispatched).Src(IRValue::Immediate(il.GetLabel()));
+}
+
+void EmitSharedFunctionReturn(CTranslationContext& context, const CShaderInstruction& il, CIRBuilder& ir)
+{
+    CIRStep step = Op(ir, IROpcode::SubroutineReturn, il.GetLabel());
+    AddReturnAddress(context, il.GetLabel(), step);
 }
 
 void EmitInterfaceCall(IStageServices& stage, const CShaderInstruction& il, CIRBuilder& ir,

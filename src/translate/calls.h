@@ -19,6 +19,13 @@ void EmitFunctionEntry(IStageServices& stage, const CShaderInstruction& il, CIRB
 void EmitReturn(CTranslationContext& context, IStageServices& stage, const CShaderInstruction& il,
                 CIRBuilder& ir);
 
+// Functions whose code stands behind every function that may call them. They never run twice at a time, so
+// that each has a place for its return address.
+void EmitSharedCall(CTranslationContext& context, IStageServices& stage, const CShaderInstruction& il,
+                    CIRBuilder& ir);
+void EmitSharedFunctionEntry(IStageServices& stage, const CShaderInstruction& il, CIRBuilder& ir);
+void EmitSharedFunctionReturn(CTranslationContext& context, const CShaderInstruction& il, CIRBuilder& ir);
+
 // An interface has a body for each type that implements it; the value says which one runs. isVec4: it
 // is one component of a register that holds four.
 void EmitInterfaceCall(IStageServices& stage, const CShaderInstruction& il, CIRBuilder& ir,

@@ -279,6 +279,8 @@ std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) co
         Write(*compile, target.arraySize);
         if (target.hasFewRegisters)
             compile->compiler->hardware.generalRegisters = registers;
+        constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
+        ASSERT_TRUE(Ok(compile->shader->SetCompileControl(kControl, target.sharesFunctions)));
         ASSERT_EQ(compile->Compile(target.level), ErrorCode::Success);
         ExpectKernel(*compile, steps);
     });
@@ -287,7 +289,8 @@ std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) co
     fault += "family " + std::to_string(static_cast<uint32_t>(target.family)) + ", level " +
              std::to_string(static_cast<uint32_t>(target.level)) + ", client " +
              std::to_string(static_cast<uint32_t>(target.client)) + ", arrays of " +
-             std::to_string(target.arraySize) + ", channels " + std::to_string(target.channels) + "\n" +
+             std::to_string(target.arraySize) + ", shared functions " +
+             std::to_string(target.sharesFunctions) + ", channels " + std::to_string(target.channels) + "\n" +
              text_ + SourceText();
     return compile->IsCompiled() ? fault + Disassemble(compile->Kernel(), static_cast<Family>(target.family))
                                  : fault;

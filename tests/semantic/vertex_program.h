@@ -32,6 +32,7 @@ struct CompileTarget
     COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10;
     uint32_t arraySize = kArraySize; // that is declared
     uint32_t channels = 0;           // 0: on the vec4 path
+    bool sharesFunctions = false;    // their code stands behind every caller's
 };
 constexpr CompileTarget OnScalarPath(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t channels,
                                      COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10)
@@ -56,6 +57,14 @@ constexpr CompileTarget kCompileTargets[] = {
     OnScalarPath(RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default, 8),
     OnScalarPath(RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Default, 32),
     OnScalarPath(RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full, 16),
+    {.family = RenderCoreFamily::FamA,
+     .level = OPTIMIZER_LEVEL::Default,
+     .channels = 8,
+     .sharesFunctions = true},
+    {.family = RenderCoreFamily::FamC,
+     .level = OPTIMIZER_LEVEL::None,
+     .channels = 32,
+     .sharesFunctions = true},
 };
 
 class VertexProgram

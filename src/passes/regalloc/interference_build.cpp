@@ -136,7 +136,8 @@ void CInterferenceBuilder::Visit(const CIRInstruction& ir)
             (i < ir.DestinationCount() ? live_ : liveExtra_).Remove(ClassOf(ir.Destination(i).reg + part));
     InsertSources(ir);
     InsertCalleeReads(ir);
-    if (ir.IsMultiRegisterMove())
+    // Some code serves sixteen channels in two parts.
+    if (ir.IsMultiRegisterMove() || ir.width == 16)
         ConnectOverlaps(ir);
 }
 

@@ -5,6 +5,16 @@
 #include <algorithm>
 
 namespace OXA {
+namespace {
+
+// Where a subroutine is called, or returns.
+bool LeavesOrder(const CBasicBlock& block)
+{
+    const CIRInstruction* last = block.Instructions().Last();
+    return last && (last->opcode == IROpcode::SubroutineCall || last->opcode == IROpcode::SubroutineReturn);
+}
+
+} // namespace
 
 void CLinkBlocksPass::VisitProgram()
 {
@@ -30,6 +40,8 @@ void CLinkBlocksPass::VisitFunction(CIRFunction& function)
         return;
 
     for (uint32_t i = 0; i < code_.Size(); ++i) {
+        if (LeavesOrder(*code_[i]))
+            continue;
         for (const CBasicBlock* successor : code_[i]->successors) {
             const uint32_t target = positions_[successor->number];
             NoteJump(i, *successor, i + 1);
@@ -42,6 +54,27 @@ void CLinkBlocksPass::VisitFunction(CIRFunction& function)
     for (uint32_t waiting = 0; waiting < code_.Size(); ++waiting)
         for (uint32_t i = firstBehind_[waiting]; i < waiting; ++i)
             Link(*code_[i], *code_[waiting]);
+    LinkSubroutines();
+}
+
+// Their code stands behind the rest, and runs in place of the call.
+void CLinkBlocksPass::LinkSubroutines()
+{
+    Array<CBasicBlock*> callers;
+    for (CBasicBlock* block : code_)
+        if (block->holdsSubroutineCall)
+            Check(callers.PushBack(block));
+    while (Ok(Status()) && !callers.Empty()) {
+        const CBasicBlock& caller = *callers.PopBack();
+        for (CBasicBlock* entry : caller.successors) {
+            if (!entry->isSubroutineEntry)
+                continue;
+            AddWaiting(*entry, caller.elsewhere);
+            for (CBasicBlock* block : entry->subroutineBlocks)
+                if (AddWaiting(*block, caller.elsewhere) && block->holdsSubroutineCall)
+                    Check(callers.PushBack(block));
+        }
+    }
 }
 
 // The blocks from the first one on run while others wait at the target, if it lies behind them.
@@ -78,13 +111,19 @@ void CLinkBlocksPass::LinkCallees()
 bool CLinkBlocksPass::AddWaiting(const CIRFunction& callee, const Array<CBasicBlock*>& waiting)
 {
     bool added = false;
-    for (CBasicBlock& block : callee.flowGraph->Blocks()) {
-        for (uint32_t i = 0; i < waiting.Size(); ++i) { // a function that calls itself adds to its own
-            if (block.elsewhere.Contains(waiting[i]))
-                continue;
-            Check(block.elsewhere.PushBack(waiting[i]));
-            added = true;
-        }
+    for (CBasicBlock& block : callee.flowGraph->Blocks())
+        added |= AddWaiting(block, waiting);
+    return added;
+}
+
+bool CLinkBlocksPass::AddWaiting(CBasicBlock& block, const Array<CBasicBlock*>& waiting)
+{
+    bool added = false;
+    for (uint32_t i = 0; i < waiting.Size(); ++i) { // a function that calls itself adds to its own
+        if (block.elsewhere.Contains(waiting[i]))
+            continue;
+        Check(block.elsewhere.PushBack(waiting[i]));
+        added = true;
     }
     return added;
 }

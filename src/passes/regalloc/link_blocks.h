@@ -19,9 +19,11 @@ private:
     void VisitFunction(CIRFunction& function) override;
     void NoteJump(uint32_t from, const CBasicBlock& to, uint32_t firstOvertaken);
     void Link(CBasicBlock& block, CBasicBlock& other);
+    void LinkSubroutines();
     void LinkCallees();
     // True when somebody waits for the function who did not before.
     bool AddWaiting(const CIRFunction& callee, const Array<CBasicBlock*>& waiting);
+    bool AddWaiting(CBasicBlock& block, const Array<CBasicBlock*>& waiting);
 
     Array<CBasicBlock*> code_;
     Array<uint32_t> positions_; // in the code, by block number

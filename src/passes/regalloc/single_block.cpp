@@ -164,10 +164,12 @@ void CSingleBlockRegisterPass::UseSources(CIntervalGroups& groups, const CIRInst
 {
     const bool readsLate = ReadsAfterWriting(ir) || ir.IsMultiRegisterMove() || ir.HasRegisterAccessRecord();
     for (const SIRSource& source : ir.AllSources()) {
-        // The second eight channels read the element when the first have got their results.
-        const bool isLate = readsLate || (ir.width == 16 && source.elementSelected);
-        for (uint32_t part = 0; part < source.span; ++part)
+        // Some code serves sixteen channels in two parts: the second eight read when the first have got their
+        // results.
+        for (uint32_t part = 0; part < source.span; ++part) {
+            const bool isLate = readsLate || (ir.width == 16 && (part != 0 || source.elementSelected));
             groups.Use(source.reg + part, position + isLate);
+        }
     }
 }
 

@@ -62,6 +62,9 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::DerivativeYCoarse,       TranslateDerivative, Ir::ScalarDerivativeYCoarse, None, 0, LastSource::Negated},
     {Il::DerivativeYFine,         TranslateDerivative, Ir::ScalarDerivativeYFine, None, 0, LastSource::Negated},
 
+    {Il::Kind5FunctionCall,       TranslateSharedCall},
+    {Il::Kind5FunctionLabel,      TranslateSharedFunctionEntry},
+    {Il::Kind5FunctionReturn,     TranslateSharedFunctionReturn},
     {Il::LoadIndexedTemporary,    TranslateAddressedLoad},
     {Il::StoreIndexedTemporary,   TranslateAddressedStore},
 

@@ -23,6 +23,11 @@ ScalarHandler TranslateLerp;
 ScalarHandler TranslateColorSpaceConversion;
 ScalarHandler TranslateDerivative;
 
+// calls.cpp
+ScalarHandler TranslateSharedCall;
+ScalarHandler TranslateSharedFunctionEntry;
+ScalarHandler TranslateSharedFunctionReturn;
+
 // arc.cpp
 ScalarHandler TranslateArcSine; // and cosine
 ScalarHandler TranslateArcTangent;
