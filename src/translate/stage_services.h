@@ -21,6 +21,7 @@ struct STranslationCounters
     uint32_t indexedOutputWrites = 0;
     uint32_t maxIfDepth = 0;
     uint32_t maxLoopDepth = 0;
+    uint32_t samplerRequests = 0; // messages of one request may go out back to back
     bool hasFence = false; // across threads: the client's driver is told
 
     void NoteIfDepth(uint32_t depth) { maxIfDepth = std::max(maxIfDepth, depth); }

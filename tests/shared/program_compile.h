@@ -40,6 +40,7 @@ public:
     std::map<uint32_t, std::array<Vec4, 2>> inputs; // of objects with even and odd numbers
     std::map<uint32_t, Vec4> constants;
     std::map<uint32_t, std::vector<Vec4>> buffers; // by their place in the binding table
+    std::map<uint32_t, Texture> textures;          // likewise
 
     virtual ErrorCode Compile(OPTIMIZER_LEVEL level) = 0;
     virtual bool IsCompiled() const = 0;
@@ -47,8 +48,9 @@ public:
     virtual std::vector<ObjectOutputs> RunObjects() = 0;
 
 protected:
-    void PutBuffers(SharedUnits& units) const
+    void PutResources(SharedUnits& units) const
     {
+        units.textures.insert(textures.begin(), textures.end());
         for (const auto& [binding, values] : buffers) {
             std::vector<uint8_t>& bytes = units.surfaces[binding].bytes;
             const std::span<const std::byte> source = std::as_bytes(std::span(values));

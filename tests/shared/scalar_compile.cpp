@@ -192,7 +192,7 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     constexpr uint32_t kScratch = 0x5400;
     const uint32_t outputs = shader->program->outputs->GetCount();
     SharedUnits units;
-    PutBuffers(units);
+    PutResources(units);
     units.sharedMemory = kSharedMemory;
     units.surfaces[kSharedMemory] = Surface::Zeros(outputs * kOutputBytes);
     units.memory[kScratch].resize(driver_->scratchBytes);
@@ -224,6 +224,7 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     }
     thread.Run();
     EXPECT_THAT(thread.notes, testing::IsEmpty());
+    samples = std::move(units.samples);
 
     std::vector<ObjectOutputs> objects(channels, ObjectOutputs(outputs));
     for (uint32_t object = 0; object < channels; ++object)

@@ -20,6 +20,7 @@ public:
     std::vector<ObjectOutputs> RunObjects() override;
 
     const uint32_t channels;
+    std::vector<SampleRequest> samples; // that the last run asked for
 
 private:
     class Driver;

@@ -68,7 +68,7 @@ public:
     {
         constexpr uint32_t kScratch = 0x5400;
         SharedUnits units;
-        PutBuffers(units);
+        PutResources(units);
         units.memory[kScratch].resize(output->scratchBytes);
         NativeThread thread(Kernel(), static_cast<Family>(family), units.Target());
         FillRegisters(thread);

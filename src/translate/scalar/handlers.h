@@ -36,6 +36,9 @@ ScalarHandler TranslateArcTangent;
 ScalarHandler TranslateAddressedLoad;
 ScalarHandler TranslateAddressedStore;
 
+// sampling.cpp
+ScalarHandler TranslateSample;
+
 // lanes.cpp
 ScalarHandler TranslateLaneCount;
 ScalarHandler TranslateLaneIndex;

@@ -11,7 +11,24 @@ namespace {
 constexpr uint32_t kLongestMessage = 15;
 constexpr uint32_t kVec4Letters = 8; // of a register in Vec4SamplerForm::payload
 
+// Up to the last one that the message has. Those before it that it lacks leave gaps.
+uint32_t CountParameters(const SamplerForm& form, const Sampling& sampling)
+{
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < form.parameters.size(); ++i)
+        if (sampling.HasParameter(form.parameters[i]))
+            count = i + 1;
+    return count;
+}
+
 } // namespace
+
+uint32_t WidestSample(IROpcode opcode, Generation generation, const Sampling& sampling)
+{
+    const SamplerForm* form = FindSamplerForm(opcode, generation);
+    const bool isLong = form && 1 + 2 * CountParameters(*form, sampling) > kLongestMessage;
+    return isLong || TraitsOf(opcode).Has(IRTrait::FixedWidth) ? 8 : 16;
+}
 
 CIRSample::CIRSample(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
     : CIRMessage(home, TraitsOf(opcode).kind, opcode, width), form_(FindSamplerForm(opcode, home.generation)),
@@ -22,10 +39,10 @@ CIRSample::CIRSample(const SIRHome& home, IROpcode opcode, uint32_t width, const
         sampling = *arguments.sampling;
 }
 
-bool CIRSample::HasParameter(SamplerParameter parameter) const
+bool Sampling::HasParameter(SamplerParameter parameter) const
 {
     using enum SamplerParameter;
-    const uint32_t directions = sampling.coordinates - sampling.isArray;
+    const uint32_t directions = coordinates - isArray;
     switch (parameter) {
     case Nothing:
         return false;
@@ -33,7 +50,7 @@ bool CIRSample::HasParameter(SamplerParameter parameter) const
     case V:
     case R:
     case Q:
-        return static_cast<uint32_t>(parameter) - static_cast<uint32_t>(U) < sampling.coordinates;
+        return static_cast<uint32_t>(parameter) - static_cast<uint32_t>(U) < coordinates;
     case DvDx:
     case DvDy:
         return directions > 1;
@@ -41,27 +58,15 @@ bool CIRSample::HasParameter(SamplerParameter parameter) const
     case DrDy:
         return directions > 2;
     case Clamp:
-        return sampling.hasClamp;
+        return hasClamp;
     default:
         return true;
     }
 }
 
-// Up to the last one that the message has. Those before it that it lacks leave gaps.
-uint32_t CIRSample::CountParameters() const
-{
-    if (IsVec4())
-        return vec4Form_->sources;
-    uint32_t count = 0;
-    for (uint32_t i = 0; i < form_->parameters.size(); ++i)
-        if (HasParameter(form_->parameters[i]))
-            count = i + 1;
-    return count;
-}
-
 uint32_t CIRSample::SourceOf(SamplerParameter parameter) const
 {
-    if (!form_ || !HasParameter(parameter))
+    if (!form_ || !sampling.HasParameter(parameter))
         return kNoParameter;
     const auto found = std::ranges::find(form_->parameters, parameter);
     return found == form_->parameters.end() ? kNoParameter
@@ -127,7 +132,7 @@ ErrorCode CIRSample::Initialize(const SIRArguments&)
     const bool hasMessage = IsVec4() ? vec4Form_ && !predicated_ : form_ != nullptr;
     if (!hasMessage || (width > 8 && Has(IRTrait::FixedWidth)) || sampling.coordinates > 4)
         return ErrorCode::Failure;
-    parameters_ = CountParameters();
+    parameters_ = IsVec4() ? vec4Form_->sources : CountParameters(*form_, sampling);
     hasHeader_ = NeedsHeader();
     if (PayloadRegisters() > kLongestMessage)
         return ErrorCode::Failure;
@@ -139,7 +144,7 @@ ErrorCode CIRSample::Initialize(const SIRArguments&)
         return status;
     const auto value = static_cast<uint8_t>(IsVec4() ? 1 : registersPerValue_);
     for (uint32_t i = 0; i < parameters_; ++i) {
-        if (IsVec4() || HasParameter(form_->parameters[i]))
+        if (IsVec4() || sampling.HasParameter(form_->parameters[i]))
             Source(i).span = value;
         else
             Source(i).MakeImmediate(0);

@@ -44,8 +44,13 @@ struct Sampling
     bool asksHeader = false; // for the samplers that only a header can name
     SHADER_TYPE stage = SHADER_TYPE::Vertex;
 
+    // Of those that an opcode can take.
+    bool HasParameter(SamplerParameter parameter) const;
     bool operator==(const Sampling&) const = default;
 };
+
+// The most channels that one message of the scalar path serves: parameters of sixteen may be too long for it.
+uint32_t WidestSample(IROpcode opcode, Generation generation, const Sampling& sampling);
 
 class CIRSample : public CIRMessage
 {
@@ -98,8 +103,6 @@ public:
     void Emit(EmitContext& code) override;
 
 private:
-    bool HasParameter(SamplerParameter parameter) const;
-    uint32_t CountParameters() const;
     bool NeedsHeader() const;
     uint8_t ComponentsReturned() const;
     uint32_t PayloadRegisters() const;

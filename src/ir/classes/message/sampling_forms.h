@@ -34,7 +34,9 @@ enum class SamplerParameter : uint8_t
     SampleIndex,
     Control, // tells where the samples of a texel lie
     ControlHigh,
+    Count,
 };
+constexpr size_t kSamplerParameterCount = static_cast<size_t>(SamplerParameter::Count);
 
 enum class SampledSurface : uint8_t
 {

@@ -1,0 +1,52 @@
+// How operations of the program name textures and what they ask for, for both paths.
+#pragma once
+
+#include "ir/classes/message/sampling.h"
+
+#include <span>
+
+namespace OXA {
+
+class CIRBuilder;
+class CShaderInstruction;
+class IStageServices;
+struct STranslationSetup;
+
+// What a texture takes, by its type.
+struct TextureShape
+{
+    uint8_t coordinates = 0; // with the layer of an array; 0 for a type that has no texels
+    bool isArray = false;
+    uint8_t offsets = 0; // coordinates that the instruction can move by texels
+    bool isCube = false; // coordinates are a direction
+
+    uint8_t Directions() const { return coordinates - isArray; }
+};
+TextureShape ShapeOf(SHADER_RESOURCE_TYPE type);
+
+struct TextureOperand
+{
+    SHADER_RESOURCE_TYPE type = SHADER_RESOURCE_TYPE::Undeclared;
+    TextureShape shape;
+    Sampling sampling; // as a message names it
+};
+
+// Fails for a texture that is not declared, and for one that a pipeline keeps in the thread's payload.
+TextureOperand FindTexture(CIRBuilder& ir, const STranslationSetup& setup, const IStageServices& stage,
+                           const CShaderInstruction& il, uint32_t source);
+
+// The sources of a sampling operation beside coordinates, texture and sampler.
+struct SampledSource
+{
+    SamplerParameter parameter;
+    uint8_t source;
+    uint8_t component = 0;
+};
+struct SampleOperands
+{
+    std::span<const SampledSource> sources = {};
+    bool isProjected = false; // component w of the coordinates divides them, and the reference
+};
+SampleOperands OperandsOfSample(ILOpcode operation);
+
+} // namespace OXA
