@@ -157,8 +157,20 @@ ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILS
     };
     context.indexedInputs = place(*program.inputs, context.scratch.indexedInputs);
     context.indexedOutputs = place(*program.outputs, context.scratch.indexedOutputs);
-    return PlaceArrays(context, *program.indexedTemporaries,
-                       [&](uint32_t, uint32_t size) { return TakeScratchArray(context, size, element); });
+    const CShaderIndexedTempDecl& arrays = *program.indexedTemporaries;
+    const uint32_t width = context.halves == 2 ? 2 : context.registersPerValue - 1; // 8, 16 or 32 channels
+    return PlaceArrays(context, arrays, [&](uint32_t number, uint32_t size) {
+        uint8_t inRegisters = 0;
+        for (uint32_t channel = 0; channel < kChannelCount; ++channel)
+            inRegisters |= arrays.IsChannelMarked(number, width, channel) << channel;
+        const bool isInMemory = (static_cast<uint32_t>(arrays.GetChannelMask(number)) & ~inRegisters) != 0;
+        SIndexedArray array =
+            isInMemory ? TakeScratchArray(context, size, element) : SIndexedArray{.registers = size};
+        array.registerComponents = inRegisters;
+        if (inRegisters != 0)
+            array.firstRegister = context.translated.Take(size * element);
+        return array;
+    });
 }
 
 } // namespace OXA

@@ -270,7 +270,7 @@ std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) co
     } else {
         // A wide dispatch has no room for many inputs.
         uint32_t channels = target.channels;
-        while (channels > 8 && InputRegisters(channels) > 96)
+        while (channels > 8 && InputRegisters(channels) > (channels == 32 ? 64 : 96))
             channels /= 2;
         compile = std::make_unique<ScalarCompile>(target.family, target.client, channels);
         registers = std::min(registers * std::min(channels, 16u) / 8 + InputRegisters(channels), 128u);

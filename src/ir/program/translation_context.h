@@ -74,6 +74,8 @@ struct SIndexedArray
     uint32_t scratchOffset = 0;
     bool isInRegisters = false;
     uint8_t components = 0; // that the program reads
+    // Scalar path: those that lie in registers, one run for each and for each half.
+    uint8_t registerComponents = 0;
 };
 
 // Registers' worth of scratch memory, one area behind the other.

@@ -1,5 +1,6 @@
 // Arrays of temporaries, and the inputs and outputs that a program indexes. Each channel picks an element of
-// its own, so they lie in scratch memory, where every channel has its own dword of a register.
+// its own. Most lie in scratch memory, where every channel has its own dword of a register; small arrays stay
+// in registers.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/program/scalar_contexts.h"
 #include "translate/scalar/handlers.h"
@@ -18,27 +19,32 @@ uint32_t RegistersPerElement(const ScalarOperation& op)
     return kChannelCount * op.HalfCount() * op.context.registersPerValue;
 }
 
-// Dwords from the array's first register on. An element behind the last one is the last one.
-uint32_t LoadPlaces(ScalarOperation& op, const ArrayElement& element)
+// Of a run-time element: dwords from the array's first register on. An element behind the last one is the
+// last one.
+void LoadElementPlaces(ScalarOperation& op, const ArrayElement& element, uint32_t registersPerElement)
 {
-    const uint32_t place = op.Scratch(2), number = op.Scratch(3);
+    const uint32_t place = op.Scratch(2);
+    const uint32_t dwords = registersPerElement * kRegisterDwords;
+    const auto step = [&](IROpcode opcode, const IRValue& a, uint32_t b) {
+        op.Op(opcode).Dst(place).Src(a).Src(IRValue::Immediate(b));
+    };
     op.WithComponents(SShaderWriteMask::X, [&] {
-        if (element.index.addressing) { // which may lie in an array itself
-            const IRValue chosen = ReadIndex(op, element.index);
-            const uint32_t dwords = RegistersPerElement(op) * kRegisterDwords;
-            op.Op(IROpcode::Vec4AddS32).Dst(number).Src(chosen).Src(IRValue::Immediate(element.number));
-            op.Op(IROpcode::Vec4MinimumU32)
-                .Dst(number)
-                .Src(number)
-                .Src(IRValue::Immediate(element.array.registers - 1));
-            op.Op(IROpcode::Vec4ShiftLeft)
-                .Dst(number)
-                .Src(number)
-                .Src(IRValue::Immediate(static_cast<uint32_t>(std::countr_zero(dwords))));
-        }
-        op.Op(IROpcode::ChannelIndex).Dst(place);
-        if (element.index.addressing)
-            op.Op(IROpcode::Vec4AddS32).Dst(place).Src(place).Src(number);
+        step(IROpcode::Vec4AddS32, ReadIndex(op, element.index), element.number);
+        step(IROpcode::Vec4MinimumU32, place, element.array.registers - 1);
+        step(IROpcode::Vec4ShiftLeft, place, static_cast<uint32_t>(std::countr_zero(dwords)));
+    });
+}
+
+// The dword that each channel has there.
+uint32_t LoadPlaces(ScalarOperation& op, const ArrayElement& element, uint32_t registersPerElement)
+{
+    const uint32_t place = op.Scratch(2), lane = element.index.addressing ? op.Scratch(3) : place;
+    if (element.index.addressing)
+        LoadElementPlaces(op, element, registersPerElement);
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        op.Op(IROpcode::ChannelIndex).Dst(lane);
+        if (lane != place)
+            op.Op(IROpcode::Vec4AddS32).Dst(place).Src(place).Src(lane);
     });
     return place;
 }
@@ -54,6 +60,72 @@ IRValue FirstRegister(const ScalarOperation& op, const ArrayElement& element, ui
 bool IsBehindArray(const ArrayElement& element)
 {
     return !element.index.addressing && element.number >= element.array.registers;
+}
+
+// --- In registers
+
+// An immediate index counts elements, one in a register counts bytes. Reads want that of each channel's own
+// dword, writes that of the element.
+IRValue IndexOf(ScalarOperation& op, const ArrayElement& element, uint32_t half)
+{
+    if (!element.index.addressing)
+        return IRValue::Immediate(element.number);
+    return op.RegisterOf(op.Scratch(2), 0, half);
+}
+
+void DwordsToBytes(ScalarOperation& op)
+{
+    const uint32_t place = op.Scratch(2);
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        op.Op(IROpcode::Vec4ShiftLeft).Dst(place).Src(place).Src(IRValue::Immediate(2u));
+    });
+}
+
+struct RegisterRun
+{
+    uint32_t first;
+    uint32_t registers;
+
+    RegisterRun(const ScalarOperation& op, const SIndexedArray& array, uint32_t component, uint32_t half)
+        : first(array.firstRegister + array.registers * op.RegisterOf(0, component, half)),
+          registers(array.registers * op.context.registersPerValue)
+    {
+    }
+};
+
+void ReadFromRegisters(ScalarOperation& op, const ArrayElement& element, uint32_t into, uint32_t components)
+{
+    if (components == 0)
+        return;
+    if (element.index.addressing) {
+        LoadPlaces(op, element, op.context.registersPerValue);
+        DwordsToBytes(op);
+    }
+    op.ForEachRegister(static_cast<uint8_t>(components), [&](uint32_t component, uint32_t half) {
+        const RegisterRun run(op, element.array, component, half);
+        op.One(IROpcode::RegisterArrayRead, half, {.arrayRegisters = run.registers})
+            .Dst(op.RegisterOf(into, component, half))
+            .Src(IndexOf(op, element, half))
+            .Src(run.first);
+    });
+}
+
+void WriteToRegisters(ScalarOperation& op, const ArrayElement& element, uint32_t from, uint32_t components)
+{
+    if (components == 0)
+        return;
+    if (element.index.addressing) {
+        LoadElementPlaces(op, element, op.context.registersPerValue);
+        DwordsToBytes(op);
+    }
+    op.ForEachRegister(static_cast<uint8_t>(components), [&](uint32_t component, uint32_t half) {
+        const RegisterRun run(op, element.array, component, half);
+        op.One(IROpcode::RegisterArrayReplace, half, {.arrayRegisters = run.registers})
+            .Dst(run.first)
+            .Src(run.first)
+            .Src(IndexOf(op, element, half))
+            .Src(op.RegisterOf(from, component, half));
+    });
 }
 
 uint32_t& WritesTo(ScalarOperation& op, const ArrayElement& element)
@@ -86,8 +158,12 @@ void ReadElement(ScalarOperation& op, const ArrayElement& element, uint32_t into
                    [](uint32_t) { return IRValue::Immediate(0u); });
         return;
     }
-    const uint32_t places = LoadPlaces(op, element);
-    op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
+    ReadFromRegisters(op, element, into, components & element.array.registerComponents);
+    const auto inMemory = static_cast<uint8_t>(components & ~element.array.registerComponents);
+    if (inMemory == 0)
+        return;
+    const uint32_t places = LoadPlaces(op, element, RegistersPerElement(op));
+    op.ForEachRegister(inMemory, [&](uint32_t component, uint32_t half) {
         op.One(IROpcode::ScratchScatteredRead, half)
             .Set(&CIRTransfer::access, {.writesBefore = WritesTo(op, element)})
             .Dst(op.RegisterOf(into, component, half))
@@ -100,10 +176,14 @@ void ReadElement(ScalarOperation& op, const ArrayElement& element, uint32_t into
 void WriteElement(ScalarOperation& op, const ArrayElement& element, uint32_t from, uint8_t components)
 {
     const auto kept = static_cast<uint8_t>(components & element.array.components); // that the program reads
-    if (kept == 0 || IsBehindArray(element))
+    if (IsBehindArray(element))
         return;
-    const uint32_t places = LoadPlaces(op, element);
-    op.ForEachRegister(kept, [&](uint32_t component, uint32_t half) {
+    WriteToRegisters(op, element, from, kept & element.array.registerComponents);
+    const auto inMemory = static_cast<uint8_t>(kept & ~element.array.registerComponents);
+    if (inMemory == 0)
+        return;
+    const uint32_t places = LoadPlaces(op, element, RegistersPerElement(op));
+    op.ForEachRegister(inMemory, [&](uint32_t component, uint32_t half) {
         op.One(IROpcode::ScratchScatteredWrite, half)
             .Src(op.context.threadHeader())
             .Src(op.RegisterOf(places, 0, half))
@@ -148,7 +228,7 @@ void ReadDwords(ScalarOperation& op, const SIndexedArray& array, uint32_t places
 SIndexedArray FindArray(ScalarOperation& op, uint32_t number)
 {
     const SIndexedArray array = op.context.arrays.Get(number);
-    if (array.registers == 0)
+    if (array.registers == 0 || array.registerComponents != 0)
         op.Refuse();
     return array;
 }
