@@ -66,11 +66,17 @@ protected:
 TEST_P(ScalarOperations, ComputeWhatTheyMean)
 {
     for (const IROpcode opcode : JudgedOperations()) {
-        const uint32_t width = IsVec4(TraitsOf(opcode).kind) ? 8 : 16;
-        const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, width);
-        if (!ir || MeaningOf(opcode)->judged != Judged::Alone)
+        // Few serve no more than eight channels.
+        const RefPtr<CIRInstruction> wide =
+            IsVec4(TraitsOf(opcode).kind) ? nullptr : harness.CreateFor(opcode, 16);
+        const RefPtr<CIRInstruction> ir = wide ? wide : harness.CreateFor(opcode, 8);
+        const OperationMeaning* meaning = MeaningOf(opcode);
+        const bool exists =
+            meaning && meaning->judged != Judged::Never && harness.home.generation >= meaning->first;
+        EXPECT_EQ(static_cast<bool>(ir), exists) << TraitsOf(opcode).name;
+        if (!ir || meaning->judged != Judged::Alone)
             continue;
-        for (uint32_t round = 0; round < OperationHarness::RoundsOf(opcode, width) && !HasFailure();
+        for (uint32_t round = 0; round < OperationHarness::RoundsOf(opcode, ir->width) && !HasFailure();
              ++round) {
             harness.FillSources(*ir, round);
             harness.ExpectMeaning(*ir);

@@ -600,8 +600,9 @@ const Row kAcrossChannels[] = {
      [](All<U> first, All<U> second, Constant<kWindows> start, Element i, const OperationRun& run) {
          return i + start < run.width ? first[i + start] : second[i + start - run.width];
      }},
-    {SCALAR(InsertElement), [](All<U, Extent::Register> old, Constant<kElements> place, U inserted,
-                               Element i) { return Whole<U>{i == place ? inserted : old[i]}; }},
+    {SCALAR(InsertElement),
+     [](All<U, Extent::Register> old, Constant<kElements> place, All<U, Extent::Register> inserted,
+        Element i) { return Whole<U>{i == place ? inserted[0] : old[i]}; }},
     {SCALAR(ConstantVector),
      [](Constant<kAnyInteger> a, Constant<kAnyInteger> b, Constant<kAnyInteger> c, Constant<kAnyInteger> d,
         Constant<kAnyInteger> e, Constant<kAnyInteger> f, Constant<kAnyInteger> g, Constant<kAnyInteger> h,
@@ -701,7 +702,8 @@ const Row kThreadState[] = {
      [](Constant<kElements> reg, Element i, const OperationRun& run) { return run.file[8 * reg + i]; },
      NumberedFile::General},
     // Into the element that source 0 names.
-    {SCALAR(WriteElement), [](U, U written) { return written; }, FamC, InSequence},
+    {SCALAR(WriteElement),
+     [](All<U, Extent::Register>, All<U, Extent::Register> written) { return written[0]; }, FamC, InSequence},
 };
 
 #undef BOTH

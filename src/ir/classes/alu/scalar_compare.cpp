@@ -1,5 +1,6 @@
 #include "ir/classes/alu/scalar_compare.h"
 
+#include "ir/classes/alu/header_mask.h"
 #include "ir/emit/emit_flags.h"
 #include "ir/operand_layout.h"
 #include "ir/values/folding.h"
@@ -30,25 +31,6 @@ static_assert(IsOrdered(kLayouts));
 constexpr bool IsPlainCompare(IROpcode opcode)
 {
     return opcode >= ScalarCompare && opcode <= ScalarCompareU8;
-}
-
-// --- Mask words: the low half of a header's last dword has a bit for each of sixteen channels.
-
-constexpr uint32_t kMaskDword = 7;
-
-NativeOperand MaskWord(const NativeOperand& header)
-{
-    return GeneralRegister(header.reg, 2 * kMaskDword).As(NativeType::U16).Element(0);
-}
-
-// The destination becomes a copy of the header.
-void CopyHeader(EmitContext& code, uint32_t source)
-{
-    const SIRSource& header = code.ir.Source(source);
-    if (header.IsRegister() && header.reg != code.ir.Destination(0).reg)
-        code.SetUp(NativeOpcode::Move, NativeType::U32, 8)
-            .Dst(code.Register(code.ir.Destination(0).reg))
-            .Src(code.Register(header.reg));
 }
 
 // Takes out of the mask word the channels whose flag `setFlags` sets.

@@ -161,6 +161,7 @@ constexpr AluEmission kEmissions[] = {
     {ScalarMove, EmitMove},
     {ScalarDerivativeXCoarse, EmitDerivativeXCoarse},
     {ScalarDerivativeYCoarse, EmitDerivativeYCoarse},
+    {ScalarMaskWordAnd, EmitMaskWordAnd},
     {ScalarAddU32, EmitOperation, N::Add, U32},
     {ScalarSubtractU32, EmitSubtract, U32},
     {ScalarAddS16, EmitOperation, N::Add, S16},
@@ -183,6 +184,7 @@ constexpr AluEmission kEmissions[] = {
     {ScalarMultiplyAddU16, EmitNarrowMultiplyAdd, U16},
     {ScalarMultiplyAddS8, EmitNarrowMultiplyAdd, S8},
     {ScalarMultiplyAddU8, EmitNarrowMultiplyAdd, U8},
+    {ScalarRegisterWindowMove, EmitRegisterWindowMove, U32},
     {ScalarAddCarryToFlag, EmitCarryToFlag, U32},
     {ScalarAddCarryFromFlag, EmitCarryFromFlag, U32},
     {ScalarSubtractBorrowToFlag, EmitCarryToFlag, U32},
@@ -205,7 +207,10 @@ constexpr AluEmission kEmissions[] = {
     {ScalarF16ToF32, EmitOperation, N::F16ToF32, F32, S16},
     {ScalarDerivativeXFine, EmitDerivativeXFine},
     {ScalarDerivativeYFine, EmitDerivativeYFine},
+    {ScalarInsertElement, EmitInsertElement},
     {ScalarConstantVector, EmitConstantVector, U32},
+    {ScalarWidenWords, EmitWidenWords},
+    {ScalarScratchHeader, EmitScratchHeader},
     {ScalarPrefixSum, EmitPrefixSum, U32},
     {ScalarPrefixSumMasked, EmitMaskedPrefixSum, U32},
     {ScalarOffsetUpdate, EmitOffsetUpdate, S32},
@@ -213,17 +218,32 @@ constexpr AluEmission kEmissions[] = {
     {ScalarPrefixSumImmediate, EmitPrefixSum, U32},
     {ScalarPrefixSumImmediateMasked, EmitMaskedPrefixSum, U32},
     {ScalarOffsetUpdateIfCounted, EmitConditionalOffsetUpdate, S32},
+    {ScalarReadFixedRegister, EmitReadFixedRegister},
+    {ScalarReadFlagRegister, EmitReadFlagRegister},
+    {ScalarReadControlRegister, EmitReadControlRegister},
+    {ScalarReadLowNineBits, EmitReadLowNineBits},
+    {ScalarReadStateField, EmitReadStateField},
+    {ScalarTiledOffset, EmitTiledOffset},
+    {ScalarPlane, EmitPlane, F32},
 };
 static_assert(IsSortedByOpcode(kEmissions));
 
 // What FamC and FamD have besides, or do in another way.
 constexpr AluEmission kEmissionsOfFamC[] = {
+    {ScalarAddF16Pair, EmitOnHalfPairs, N::Add, F16},
+    {ScalarMultiplyF16Pair, EmitOnHalfPairs, N::Multiply, F16},
+    {ScalarMultiplyAddF16Pair, EmitOnHalfPairs, N::MultiplyAdd, F16},
     {ScalarF32ToF16RoundToZero, EmitToHalfByMove},
     {ScalarF32ToF16, EmitToHalfByMove},
     {ScalarF32ToF16RoundDown, EmitToHalfByMove},
     {ScalarF32ToF16RoundUp, EmitToHalfByMove},
     {ScalarF16ToF32, EmitOperation, N::Move, F32, F16},
     {ScalarSelectByZeroCompare, EmitOperation, N::SelectByZeroCompare, F32},
+    {ScalarPlane, EmitPlaneInSteps, F32},
+    {ScalarMacroMultiplyAdd, EmitMacroMultiplyAdd, F32},
+    {ScalarMacroDivide, EmitMathMacro, MathFunction::DivideMacro, F32},
+    {ScalarMacroRsqrt, EmitMathMacro, MathFunction::ReciprocalSquareRootMacro, F32},
+    {ScalarWriteElement, EmitWriteElement, U32},
 };
 static_assert(IsSortedByOpcode(kEmissionsOfFamC));
 

@@ -1,8 +1,21 @@
-// Single elements of registers.
+// Single elements of registers, and rows of them that begin anywhere.
+#include "ir/classes/alu/header_mask.h"
 #include "ir/classes/alu/indirect_read.h"
 #include "ir/classes/alu/scalar_alu/emitters.h"
+#include "ir/type_codes.h"
 
 namespace OXA {
+namespace {
+
+// Elements that lie side by side, however narrow they are.
+NativeOperand SideBySide(const NativeOperand& operand, NativeType type, uint32_t first = 0)
+{
+    NativeOperand elements = operand.Plain().As(type).At(first);
+    elements.hasLanes = false;
+    return elements;
+}
+
+} // namespace
 
 // From a run of registers, at an offset in bytes.
 void EmitIndexedRead(EmitContext& code, const AluEmission& row)
@@ -36,6 +49,67 @@ void EmitConstantVector(EmitContext& code, const AluEmission& row)
     const NativeOperand vector = code.Register(code.ir.Destination(0).reg);
     for (uint32_t i = 0; i < code.ir.CountImmediateSources(); ++i)
         code.SetUp(NativeOpcode::Move, row.type, 1).Dst(vector.At(i)).Src(i);
+}
+
+// A copy of source 0 that differs in the element which source 1 names.
+void EmitInsertElement(EmitContext& code, const AluEmission&)
+{
+    const SIRSource& place = code.ir.Source(1);
+    if (!code.Require(place.isImmediate))
+        return;
+    const NativeType type = ToNativeType(code.ir.Destination(0).type);
+    const NativeOperand value = code.Source(2);
+    CopyHeader(code, 0);
+    code.SetUp(NativeOpcode::Move, type, 1)
+        .Dst(SideBySide(code.Destination(0), type, place.Immediate()))
+        .Src(value.file == RegisterFile::Immediate ? value : SideBySide(value, type).Element(0));
+}
+
+// Into the register that source 0 names, which the driver wants to know.
+void EmitWriteElement(EmitContext& code, const AluEmission& row)
+{
+    const SIRSource& place = code.ir.Source(0);
+    const NativeOperand element = code.Register(place.reg).At(place.element);
+    code.emitter.writtenRegister = element.reg;
+    code.Op(NativeOpcode::Move, row.type, 1).Dst(element).Src(code.Source(1).Element(0));
+}
+
+void EmitWidenWords(EmitContext& code, const AluEmission&)
+{
+    code.SetUp(NativeOpcode::Move, NativeType::U32, 16)
+        .Dst(code.Destination(0).Plain())
+        .Src(SideBySide(code.Source(0), NativeType::U16));
+}
+
+// As many channels as the instruction has, out of twice as many in two sources. The last source tells where
+// they begin.
+void EmitRegisterWindowMove(EmitContext& code, const AluEmission& row)
+{
+    const SIRSource& start = code.ir.Source(2);
+    const uint32_t width = code.Width();
+    if (!code.Require(start.isImmediate && start.Immediate() <= width))
+        return;
+    const auto channel = [&](uint32_t number) {
+        const uint32_t place = start.Immediate() + number;
+        return code.Source(place / width, place % width / 8).Plain().At(place % 8);
+    };
+    const auto move = [&](uint32_t to, uint32_t count) {
+        code.SetUp(NativeOpcode::Move, row.type, count)
+            .Dst(code.Destination(0, to / 8).Plain().At(to % 8))
+            .Src(channel(to));
+    };
+    // What lies behind the end of a source register follows in steps that an instruction can take.
+    const uint32_t behind = start.Immediate() % 8;
+    for (uint32_t first = 0; first < width; first += 8) {
+        move(first, 8);
+        uint32_t next = first + 8 - behind;
+        for (const uint32_t count : {4, 2, 1}) {
+            if (behind & count) {
+                move(next, count);
+                next += count;
+            }
+        }
+    }
 }
 
 } // namespace OXA

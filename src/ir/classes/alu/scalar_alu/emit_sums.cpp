@@ -1,4 +1,5 @@
 // Sums over channels, and offsets that follow from them.
+#include "ir/classes/alu/header_mask.h"
 #include "ir/classes/alu/scalar_alu/emitters.h"
 
 #include <optional>
@@ -59,7 +60,6 @@ void EmitPrefixSum(EmitContext& code, const AluEmission& row)
 // Of the enabled channels those count whose bit in the header's mask is set.
 void EmitMaskedPrefixSum(EmitContext& code, const AluEmission& row)
 {
-    constexpr uint32_t kMaskDword = 7; // a word for each sixteen channels of the dispatch
     const bool isImmediate = code.ir.opcode == IROpcode::ScalarPrefixSumImmediateMasked;
     const NativeOperand value = code.Source(isImmediate ? 2 : 0);
     const NativeOperand bit = code.Source(isImmediate ? 0 : 1);
@@ -69,7 +69,7 @@ void EmitMaskedPrefixSum(EmitContext& code, const AluEmission& row)
 
     code.SetUp(NativeOpcode::ShiftRight, row.type, width)
         .Dst(counts)
-        .Src(PartOf(header.Element(kMaskDword), NativeType::U16, code.ir.channelGroup / 2))
+        .Src(MaskWord(header, code.ir.channelGroup / 2))
         .Src(bit);
     code.SetUp(NativeOpcode::And, row.type, width).Dst(counts).Src(counts).Src(Immediate(1));
     code.SetUp(NativeOpcode::Move, NativeType::S32, width).Dst(counts).Src(-counts);

@@ -20,6 +20,17 @@ AluEmission::Emitter EmitDerivativeYFine;
 // emit_elements.cpp
 AluEmission::Emitter EmitIndexedRead;
 AluEmission::Emitter EmitConstantVector;
+AluEmission::Emitter EmitInsertElement;
+AluEmission::Emitter EmitWriteElement;
+AluEmission::Emitter EmitWidenWords;
+AluEmission::Emitter EmitRegisterWindowMove;
+
+// emit_floats.cpp
+AluEmission::Emitter EmitOnHalfPairs;
+AluEmission::Emitter EmitPlane;
+AluEmission::Emitter EmitPlaneInSteps;
+AluEmission::Emitter EmitMathMacro;
+AluEmission::Emitter EmitMacroMultiplyAdd;
 
 // emit_products.cpp
 AluEmission::Emitter EmitScalarWideMultiply;
@@ -31,5 +42,15 @@ AluEmission::Emitter EmitPrefixSum;
 AluEmission::Emitter EmitMaskedPrefixSum;
 AluEmission::Emitter EmitOffsetUpdate;
 AluEmission::Emitter EmitConditionalOffsetUpdate;
+
+// emit_thread_state.cpp
+AluEmission::Emitter EmitMaskWordAnd;
+AluEmission::Emitter EmitScratchHeader;
+AluEmission::Emitter EmitTiledOffset;
+AluEmission::Emitter EmitReadLowNineBits;
+AluEmission::Emitter EmitReadStateField;
+AluEmission::Emitter EmitReadFixedRegister;
+AluEmission::Emitter EmitReadFlagRegister;
+AluEmission::Emitter EmitReadControlRegister;
 
 } // namespace OXA

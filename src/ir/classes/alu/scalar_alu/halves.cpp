@@ -86,7 +86,9 @@ uint8_t ReasonsOf(IROpcode opcode)
     const SIROpcodeTraits& traits = TraitsOf(opcode);
     if (opcode >= ScalarF32ToS32 && opcode <= ScalarU8ToU16)
         return ReasonsOfConversion(traits);
-    if (!IsFloat(traits.sourceType) && GetDataTypeBytes(traits.sourceType) < 4)
+    // Headers and vectors have a size of their own.
+    const bool isNarrow = !IsFloat(traits.sourceType) && GetDataTypeBytes(traits.sourceType) < 4;
+    if (isNarrow && !traits.Has(IRTrait::KeepsWidth))
         return kAlways;
     const auto row = std::ranges::lower_bound(kRows, opcode, {}, &HalvesRow::last);
     return row != std::end(kRows) && row->first <= opcode ? row->reasons : 0;

@@ -17,6 +17,8 @@ constexpr SIRSpans kFourValues = SIRSpans::Same(4, kValue);
 constexpr SIROperandLayout kLayouts[] = {
     {ScalarLoadImmediate, ScalarLoadImmediate, kOneValue, {kNoRegister}},
     {ScalarLoadRawImmediate, ScalarLoadRawImmediate, kOneValue, {kNoRegister}, PredicateSource::Never},
+    // Four masks, and the header that receives them.
+    {ScalarMaskWordAnd, ScalarMaskWordAnd, {1}, SIRSpans::Same(5, 1), PredicateSource::Never},
     // May grow into a multiply-add.
     {ScalarAdd, ScalarAdd, kOneValue, kTwoValues, PredicateSource::WhenPredicated, {}, {}, 1},
     // High half, low half, scratch.
@@ -24,6 +26,11 @@ constexpr SIROperandLayout kLayouts[] = {
     {ScalarMultiplyAddS32, ScalarMultiplyAddS32, kTwoValues, kThreeValues},
     {ScalarMultiplyAddU32, ScalarMultiplyAddU32, kTwoValues, kThreeValues},
     {ScalarSelect, ScalarSelect, kOneValue, kTwoValues, PredicateSource::Always},
+    {ScalarRegisterWindowMove,
+     ScalarRegisterWindowMove,
+     kOneValue,
+     {kValue, kValue, kNoRegister},
+     PredicateSource::Never},
     {ScalarAddCarryToFlag, ScalarAddCarryToFlag, kOneValue, kTwoValues, PredicateSource::Never, {}, {1}},
     {ScalarAddCarryFromFlag, ScalarAddCarryFromFlag, kOneValue, kTwoValues, PredicateSource::Always},
     {ScalarSubtractBorrowToFlag,
@@ -38,11 +45,16 @@ constexpr SIROperandLayout kLayouts[] = {
     {ScalarMaximum, ScalarMinimumU8, kOneValue, kTwoValues, PredicateSource::Never},
     {ScalarIndexedRead, ScalarIndexedRead, kOneValue, kTwoValues, PredicateSource::Never},
     {ScalarIndirectRead, ScalarIndirectRead, kOneValue, {Values(2), kValue}, PredicateSource::Never},
+    {ScalarAddF16Pair, ScalarMultiplyF16Pair, kOneValue, kTwoValues, PredicateSource::Never},
+    {ScalarMultiplyAddF16Pair, ScalarMultiplyAddF16Pair, kOneValue, kThreeValues, PredicateSource::Never},
     {ScalarShiftLeftAlternate, ScalarShiftRightSignedAlternate, kOneValue, kTwoValues,
      PredicateSource::Never},
     {ScalarBitInsert, ScalarBitInsert, kOneValue, kFourValues},
     {ScalarBitMask, ScalarBitMask, kOneValue, kTwoValues, PredicateSource::Never},
     {ScalarAddCarry, ScalarSubtractBorrow, kTwoValues, kTwoValues, PredicateSource::Never},
+    {ScalarInsertElement, ScalarInsertElement, {1}, {1, kNoRegister, 1}, PredicateSource::Never},
+    {ScalarWidenWords, ScalarWidenWords, {2}, {1}, PredicateSource::Never},
+    {ScalarScratchHeader, ScalarScratchHeader, {1}, {1}, PredicateSource::Never},
     {ScalarPrefixSum, ScalarPrefixSum, kOneValue, kOneValue, PredicateSource::Never},
     // The last source, or the one before an immediate, is a header with a mask.
     {ScalarPrefixSumMasked, ScalarPrefixSumMasked, kTwoValues, {kValue, kValue, 1}, PredicateSource::Never},
@@ -67,6 +79,15 @@ constexpr SIROperandLayout kLayouts[] = {
      PredicateSource::Never,
      {},
      {1}},
+    {ScalarReadFixedRegister, ScalarReadControlRegister, kOneValue, {kNoRegister}, PredicateSource::Never},
+    {ScalarReadLowNineBits, ScalarReadLowNineBits, kOneValue, {1}, PredicateSource::Never},
+    {ScalarReadStateField, ScalarReadStateField, kOneValue, {kNoRegister}, PredicateSource::Never},
+    {ScalarTiledOffset, ScalarTiledOffset, {1, 1, 1}, {1, 1}, PredicateSource::Never, {}, {1}},
+    {ScalarPlane, ScalarPlane, kOneValue, {1, Values(2)}, PredicateSource::Never},
+    {ScalarMacroMultiplyAdd, ScalarMacroMultiplyAdd, kOneValue, kThreeValues, PredicateSource::Never},
+    {ScalarMacroDivide, ScalarMacroDivide, kOneValue, kTwoValues, PredicateSource::Never, {}, {1}},
+    {ScalarMacroRsqrt, ScalarMacroRsqrt, kOneValue, kOneValue, PredicateSource::Never, {}, {1}},
+    {ScalarWriteElement, ScalarWriteElement, {}, {1, 1}, PredicateSource::Never},
 };
 static_assert(IsOrdered(kLayouts));
 
@@ -88,11 +109,20 @@ constexpr uint32_t ResultCountOf(IROpcode opcode)
 constexpr bool WritesAllChannels(IROpcode opcode)
 {
     switch (opcode) {
+    case ScalarMaskWordAnd:
+    case ScalarRegisterWindowMove:
+    case ScalarAddF16Pair:
+    case ScalarMultiplyF16Pair:
+    case ScalarMultiplyAddF16Pair:
+    case ScalarInsertElement:
     case ScalarConstantVector:
+    case ScalarWidenWords:
+    case ScalarScratchHeader:
     case ScalarPrefixSum:
     case ScalarPrefixSumMasked:
     case ScalarPrefixSumImmediate:
     case ScalarPrefixSumImmediateMasked:
+    case ScalarTiledOffset:
         return true;
     default:
         return false;
@@ -105,6 +135,10 @@ ErrorCode CIRScalarAlu::Initialize(const SIRArguments& arguments)
 {
     if (!FindScalarEmission(opcode, home.generation))
         return ErrorCode::Failure;
+    // The exact parts of values have room for eight channels.
+    const bool isMacroStep = opcode >= ScalarMacroMultiplyAdd && opcode <= ScalarMacroRsqrt;
+    if (isMacroStep && width > 8)
+        return ErrorCode::Failure;
     if (opcode == ScalarConstantVector)
         return InitOperands({.sources = static_cast<uint16_t>(arguments.sources), .destinations = 1});
     return LayOutAlu(kLayouts, arguments);
@@ -113,6 +147,24 @@ ErrorCode CIRScalarAlu::Initialize(const SIRArguments& arguments)
 bool CIRScalarAlu::IsScratchDestination(uint32_t destination) const
 {
     return destination < DestinationCount() && destination >= ResultCountOf(opcode);
+}
+
+bool CIRScalarAlu::IsEquivalentTo(const CIRInstruction& other) const
+{
+    return CIRAlu::IsEquivalentTo(other) && details == static_cast<const CIRScalarAlu&>(other).details;
+}
+
+// A header or vector differs from its old value in one element.
+bool CIRScalarAlu::NeedsTiedSources() const
+{
+    return opcode == ScalarInsertElement || CIRInstruction::NeedsTiedSources();
+}
+
+SIRTie CIRScalarAlu::GetTiedSource(uint32_t destination, uint32_t offset) const
+{
+    return opcode == ScalarInsertElement && Source(0).IsRegister()
+               ? SIRTie{SIRTie::kOldValue, 0, offset}
+               : CIRInstruction::GetTiedSource(destination, offset);
 }
 
 uint32_t CIRScalarAlu::GetDestinationFootprint(uint32_t destination, uint32_t part) const

@@ -6,9 +6,23 @@
 #pragma once
 
 #include "ir/classes/alu/alu.h"
+#include "ir/classes/alu/exact_places.h"
 #include "ir/type_codes.h"
 
+#include <array>
+
 namespace OXA {
+
+// What few operations have beside their operands.
+struct SScalarDetails
+{
+    // ScalarMacroMultiplyAdd: the places that keep what the registers of its result and of its sources lack.
+    std::array<uint8_t, 4> exactPlaces = {kNotExact, kNotExact, kNotExact, kNotExact};
+    // ScalarTiledOffset: where memory has two channels, a bit of the row takes part in choosing one.
+    bool swizzlesAddress = false;
+
+    bool operator==(const SScalarDetails&) const = default;
+};
 
 class CIRScalarAlu : public CIRAlu
 {
@@ -20,10 +34,15 @@ public:
     }
     ErrorCode Initialize(const SIRArguments& arguments);
 
+    SScalarDetails details;
+
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    bool IsEquivalentTo(const CIRInstruction& other) const override;
     bool IsOrdinaryComputation() const override;
     bool IsScratchDestination(uint32_t destination) const override;
     bool IsWidthLimited() const override;
+    bool NeedsTiedSources() const override;
+    SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
 
     // The result compared with zero, into the flag register of an extra destination. A select by comparison

@@ -1,5 +1,6 @@
 #include "ir/classes/alu/wide_alu/double_macros.h"
 
+#include "ir/classes/alu/exact_places.h"
 #include "ir/operand_layout.h"
 
 namespace OXA {
@@ -25,8 +26,6 @@ constexpr SIROperandLayout kLayouts[] = {
     Layout(IROpcode::ScalarMacroSqrtF64, 5),
 };
 static_assert(IsOrdered(kLayouts));
-
-constexpr uint8_t kNotExact = 8;
 
 // A register, and the place beside it that keeps the exact part of its value.
 struct Exact
@@ -101,8 +100,7 @@ private:
             exact.isSource ? code_.Source(exact.index) : code_.Destination(exact.index);
         NativeOperand operand = IsVec4(code_) ? InComponents(whole.Plain()) : whole.Plain();
         operand.negate = exact.negate;
-        operand.swizzle = operand.writeMask = exact.place;
-        return operand;
+        return AtExactPlace(operand, exact.place);
     }
     uint32_t Values() const { return IsVec4(code_) ? code_.Width() / 2 : code_.Width(); }
 

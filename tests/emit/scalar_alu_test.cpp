@@ -1,0 +1,216 @@
+// What the table of meanings leaves out: operations that only make sense together, and rare forms of
+// operands.
+#include "ir/classes/alu/scalar_alu/scalar_alu.h"
+
+#include "shared/emit_harness.h"
+#include "shared/ir_program_text.h"
+#include "shared/operation_signature.h"
+
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cmath>
+
+namespace OXA::TestTools {
+namespace {
+
+using enum IROpcode;
+using enum RenderCoreFamily;
+
+CIRScalarAlu& AsAlu(const RefPtr<CIRInstruction>& ir) { return static_cast<CIRScalarAlu&>(*ir); }
+
+// --- Quotients and roots: an approximation, which multiply-adds refine where it is not final.
+
+struct Value
+{
+    uint32_t reg;
+    uint8_t place = kNotExact;
+    bool negate = false;
+
+    constexpr Value operator-() const { return {reg, place, true}; }
+};
+constexpr Value kResult{10, 0}, kLast{10}, kA{50}, kB{54}, kZero{58}, kOne{62}, kHalf{66};
+constexpr Value P(uint32_t place) { return {20 + place, static_cast<uint8_t>(place)}; }
+
+struct Step // result = addend + a * b
+{
+    Value result, addend, a, b;
+};
+constexpr Step kQuotient[] = {
+    {P(1), kZero, kA, kResult}, {P(2), kOne, -kB, kResult}, {P(3), kResult, P(2), kResult},
+    {P(4), kA, -kB, P(1)},      {P(5), P(1), P(4), P(3)},   {P(6), kA, -kB, P(5)},
+    {kLast, P(5), P(6), P(3)},
+};
+constexpr Step kRoot[] = {
+    {P(1), kZero, kHalf, kResult}, {P(2), kZero, kA, kResult}, {P(3), kHalf, -P(2), P(1)},
+    {P(4), P(1), P(3), P(1)},      {P(5), P(2), P(3), P(2)},   {P(6), kA, -P(5), P(5)},
+    {kLast, P(5), P(4), P(6)},
+};
+
+struct Sequence
+{
+    IROpcode first;
+    std::span<const Step> steps;
+    float (*meaning)(float, float);
+};
+const Sequence kSequences[] = {
+    {ScalarMacroDivide, kQuotient, [](float a, float b) { return a / b; }},
+    {ScalarMacroRsqrt, kRoot, [](float a, float) { return std::sqrt(a); }},
+};
+
+TEST(ScalarMacros, GiveRoundedQuotientsAndRoots)
+{
+    for (const RenderCoreFamily family : {FamC, FamD})
+        for (const Sequence& sequence : kSequences) {
+            EmitHarness harness(family);
+            harness.FillFloats(0.01f, 1000);
+            for (const auto& [value, number] : {std::pair(kZero, 0.0f), {kOne, 1.0f}, {kHalf, 0.5f}})
+                harness.registers.general[value.reg].fill(std::bit_cast<uint32_t>(number));
+            harness.registers.general[kA.reg][3] = 0;
+
+            LinkedList<CIRInstruction> code;
+            const RefPtr<CIRInstruction> first = harness.Create(sequence.first, 8);
+            ASSERT_TRUE(first);
+            first->Source(0).reg = kA.reg;
+            if (first->GetRegularSourceCount() == 2)
+                first->Source(1).reg = kB.reg;
+            const SIRDestination flag = first->ExtraDestination(0);
+            code.Append(first);
+            for (const Step& step : sequence.steps) {
+                const RefPtr<CIRInstruction> ir = harness.Create(ScalarMacroMultiplyAdd, 8);
+                ir->Destination(0).reg = step.result.reg;
+                const Value sources[] = {step.addend, step.a, step.b};
+                AsAlu(ir).details.exactPlaces[0] = step.result.place;
+                for (uint32_t i = 0; i < 3; ++i) {
+                    ir->Source(i).reg = sources[i].reg;
+                    ir->Source(i).negate = sources[i].negate;
+                    AsAlu(ir).details.exactPlaces[i + 1] = sources[i].place;
+                }
+                code.Append(ir);
+            }
+            const Registers after = harness.Run(code);
+            for (uint32_t i = 0; i < 8; ++i) {
+                const float a = std::bit_cast<float>(harness.registers.general[kA.reg][i]);
+                const float b = std::bit_cast<float>(harness.registers.general[kB.reg][i]);
+                const bool isFinal = after.Flag(flag, i);
+                EXPECT_EQ(isFinal, i == 3);
+                if (!isFinal) {
+                    EXPECT_EQ(std::bit_cast<float>(after.general[kLast.reg][i]), sequence.meaning(a, b))
+                        << a << ", " << b;
+                }
+            }
+        }
+}
+
+// What registers lack of a value is kept for eight channels, and not for those that wait.
+TEST(ScalarMacros, TakeEightChannels)
+{
+    EmitHarness harness(FamC);
+    EXPECT_FALSE(CreateInstruction(harness.home, ScalarMacroDivide, 16, {}));
+    const RefPtr<CIRInstruction> ir = harness.Create(ScalarMacroDivide, 8);
+    ir->noMask = true;
+    EXPECT_FALSE(Ok(ir->EmitNativeCode(harness.emitter)));
+}
+
+// --- Rare forms.
+
+TEST(ScalarHalfPairs, ReadOnePairForAllChannels)
+{
+    EmitHarness harness(FamC);
+    const RefPtr<CIRInstruction> ir = harness.Create(ScalarAddF16Pair, 16, {.registers = 2});
+    ir->Source(1).elementSelected = true;
+    ir->Source(1).element = 5;
+    harness.registers.general[ir->Source(0).reg].fill(0x3C004000);     // 1, 2
+    harness.registers.general[ir->Source(0).reg + 1].fill(0x44000000); // 4, 0
+    harness.registers.general[ir->Source(1).reg][5] = 0x40003C00;      // 2, 1
+    const Registers after = harness.Run(*ir);
+    EXPECT_EQ(after.Value(ir->Destination(0), 7), 0x42004200u);
+    EXPECT_EQ(after.Value(ir->Destination(0), 8), 0x46003C00u);
+}
+
+// The register that the driver asks for is the one that the last write named.
+TEST(ScalarWriteElement, ChangesOneElement)
+{
+    EmitHarness harness(FamD);
+    harness.FillRandom();
+    const RefPtr<CIRInstruction> ir = harness.Create(ScalarWriteElement, 8);
+    ir->Source(0).element = 3;
+    ir->Source(1).element = 6;
+    Registers expected = harness.registers;
+    expected.general[ir->Source(0).reg][3] = expected.general[ir->Source(1).reg][6];
+    EXPECT_EQ(harness.Run(*ir).ChangesSince(expected), "");
+    EXPECT_EQ(harness.emitter.writtenRegister, ir->Source(0).reg);
+}
+
+// Where memory has two channels, bit 9 of an offset decides about bit 6.
+TEST(ScalarTiledOffset, TakesTurnsBetweenMemoryChannels)
+{
+    for (const uint32_t width : {8, 16}) {
+        EmitHarness harness(FamB);
+        const RefPtr<CIRInstruction> ir = harness.Create(ScalarTiledOffset, width);
+        auto& pixels = harness.registers.general[ir->Source(1).reg];
+        pixels = {0, 0, 8, 0, 8 << 16 | 8, 8 << 16, 0, 0xFFFF}; // x and y of the first pixel of each four
+        const Registers plain = harness.Run(*ir);
+        AsAlu(ir).details.swizzlesAddress = true;
+        const Registers swizzled = harness.Run(*ir);
+        const uint32_t expected[][2] = {{0x200, 0x240}, {0, 0}, {0x240, 0x200}, {0x40, 0x40}};
+        for (uint32_t quad = 0; quad < width / 4; ++quad) {
+            EXPECT_EQ(plain.Value(ir->Destination(0), quad), expected[quad][0]);
+            EXPECT_EQ(swizzled.Value(ir->Destination(0), quad), expected[quad][1]);
+        }
+    }
+}
+
+// c0 x + c1 y + c3 with values of 16 bits. Where they lie close together, as they do on FamD, all of x come
+// before y. On FamC each has a dword of its own beside those of 32 bits.
+TEST(ScalarPlane, TakesValuesOfSixteenBits)
+{
+    struct Form
+    {
+        bool hasHalfResult, hasHalfPositions;
+    };
+    const auto x = [](uint32_t channel) { return static_cast<float>(channel); };
+    const auto y = [](uint32_t channel) { return 0.25f * static_cast<float>(channel % 5); };
+    for (const RenderCoreFamily family : {FamC, FamD})
+        for (const uint32_t width : {8, 16})
+            for (const Form form : {Form{true, false}, Form{false, true}, Form{true, true}}) {
+                EmitHarness harness(family);
+                harness.registers = {};
+                const RefPtr<CIRInstruction> ir =
+                    harness.Create(ScalarPlane, width, {.registers = width / 8});
+                const bool isDense = family == FamD;
+                const auto makeHalf = [&](SIROperand& operand, bool isHalf) {
+                    operand.packing = isHalf ? Packing::Word : Packing::Dword;
+                    operand.halfStride = isHalf && isDense;
+                };
+                makeHalf(ir->Destination(0), form.hasHalfResult);
+                makeHalf(ir->Source(1), form.hasHalfPositions);
+
+                constexpr float kPlane[] = {2, 3, 0, 0.5f};
+                for (uint32_t i = 0; i < 4; ++i)
+                    harness.registers.general[ir->Source(0).reg][i] = std::bit_cast<uint32_t>(kPlane[i]);
+                auto* const positions = &harness.registers.general[ir->Source(1).reg];
+                const auto place = [&](uint32_t coordinate, uint32_t channel, float value) {
+                    const uint32_t half = ToHalf(value).bits;
+                    if (form.hasHalfPositions && isDense)
+                        positions[coordinate][channel / 2] |= half << 16 * (channel % 2);
+                    else
+                        positions[channel / 8 * 2 + coordinate][channel % 8] =
+                            form.hasHalfPositions ? half : std::bit_cast<uint32_t>(value);
+                };
+                for (uint32_t i = 0; i < width; ++i) {
+                    place(0, i, x(i));
+                    place(1, i, y(i));
+                }
+                const Registers after = harness.Run(*ir);
+                for (uint32_t i = 0; i < width; ++i) {
+                    const float wanted = 2 * x(i) + 3 * y(i) + 0.5f;
+                    EXPECT_EQ(after.Value(ir->Destination(0), i),
+                              form.hasHalfResult ? ToHalf(wanted).bits : std::bit_cast<uint32_t>(wanted))
+                        << ToText(*ir) << " channel " << i;
+                }
+            }
+}
+
+} // namespace
+} // namespace OXA::TestTools
