@@ -2,6 +2,8 @@
 // texture, the sampler and every parameter.
 #include "ir/classes/message/sampling.h"
 #include "shared/emit_harness.h"
+#include "shared/folding.h"
+#include "shared/kernel/number.h"
 
 #include <gtest/gtest.h>
 
@@ -199,11 +201,17 @@ void Check(const Case& test, uint32_t channels = 0xB6DA)
 
     const Registers after = harness.Run(*harness.ir, channels);
     const uint32_t result = harness.ir->Destination(0).reg, r = test.width / 8;
-    const bool hasGaps = harness.ir->Destination(0).span == 4 * r;
+    const bool hasStatus = sampling.status != Sampling::Status::None;
+    const bool isStatusAlone = sampling.status == Sampling::Status::Alone;
+    const bool hasGaps = harness.ir->Destination(0).span == 4 * r + hasStatus;
+    if (hasStatus) {
+        EXPECT_EQ(after.general[result + harness.ir->Destination(0).span - 1][0],
+                  channels >> 8 * test.group & ((1u << test.width) - 1));
+    }
     for (uint32_t channel = 0; channel < test.width; ++channel) {
         const bool isEnabled = channels >> (8 * test.group + channel) & 1;
         for (uint32_t component = 0, place = 0; component < 4; ++component) {
-            const bool isWanted = sampling.components >> component & 1;
+            const bool isWanted = (isStatusAlone ? 1 : sampling.components) >> component & 1;
             if (!isWanted && !hasGaps)
                 continue;
             const uint32_t reg = result + place++ * r + channel / 8;
@@ -269,6 +277,144 @@ TEST(Sampling, PassesOnOffsetsComponentsAndIndices)
                 s.hasResourceIndex = s.hasSamplerIndex = true;
                 s.components = 0b1010;
             });
+        }
+}
+
+// Whether the texels have memory, beside the sample or with as little of it as possible.
+TEST(Sampling, TellsWhatIsMapped)
+{
+    for (uint32_t width : {8, 16})
+        for (Sampling::Status status : {Sampling::Status::Returned, Sampling::Status::Alone})
+            for (uint8_t components : {0b1111, 0b0101}) {
+                Case test{.family = FamD, .meaning = &MeaningOf(SampleLod), .width = width};
+                test.sampling.status = status;
+                test.sampling.components = components;
+                Check(test);
+            }
+    const Sampling asked{.status = Sampling::Status::Returned};
+    const Emission early(FamC);
+    EXPECT_FALSE(CreateInstruction(early, SampleLod, 8, {.sampling = &asked}));
+}
+
+TEST(Sampling, GoesStraightToTheRenderTarget)
+{
+    constexpr uint32_t kChannels = 0xB6DA, kTarget = 30;
+    for (RenderCoreFamily family : {FamC, FamD}) {
+        Case test{.family = family, .meaning = &MeaningOf(Sample), .width = 16};
+        test.sampling.goesToTarget = test.sampling.endsThread = true;
+        SamplingHarness harness(test);
+        SStageBindingLayout layout{};
+        layout.firstRenderTarget = kTarget;
+        harness.emitter.stage.layout = &layout;
+        harness.emitter.stage.renderTargets = 1;
+        std::vector<PixelWrite> expected;
+        for (uint32_t channel = 0; channel < 16; ++channel) {
+            SampleRequest request{SampleOperation::Sample, kImplicit, harness.texture, kSampler};
+            harness.Put(P::U, request, channel);
+            harness.Put(P::V, request, channel);
+            if (!(kChannels >> channel & 1))
+                continue;
+            expected.push_back({.binding = kTarget, .pixel = channel, .isLastTarget = true});
+            for (uint32_t c = 0; c < 4; ++c)
+                expected.back().color[c] = request.Component(c);
+        }
+        EXPECT_TRUE(harness.ir->MustKeep() && !harness.ir->IsMovable());
+        harness.Run(*harness.ir, kChannels);
+        EXPECT_EQ(harness.units.pixels, expected);
+    }
+}
+
+TEST(Sampling, AsksForTheWidthWithoutAHeader)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        EmitHarness harness(family);
+        const Bindings bindings;
+        harness.emitter.stage.resources = &bindings;
+        harness.units.textures[kBinding] = {.size = {48, 32, 1}};
+        const Sampling sampling{.number = 3, .slot = 9};
+        const auto ir = harness.Create(SampleResourceSizeLevelZero, 8, {.sampling = &sampling});
+        ASSERT_TRUE(ir);
+        EXPECT_EQ(harness.Run(*ir).general[ir->Destination(0).reg],
+                  (std::array{48u, 48u, 48u, 48u, 48u, 48u, 48u, 48u}));
+    }
+}
+
+uint32_t ToHalf(uint32_t value)
+{
+    return static_cast<uint32_t>(RoundToBits(FromBits(value, Type::F32).real, Type::F16, Rounding::Even));
+}
+
+// Values of 16 bits, side by side in one register.
+TEST(Sampling, TakesAndReturnsHalves)
+{
+    for (RenderCoreFamily family : {FamC, FamD})
+        for (uint32_t width : {8, 16}) {
+            const Case test{.family = family, .meaning = &MeaningOf(SampleLod), .width = width};
+            SamplingHarness harness(test);
+            for (SIRSource& source : harness.ir->Sources().first(harness.Message().ParameterCount())) {
+                source.packing = Packing::Word;
+                source.halfStride = true;
+                source.span = 1;
+            }
+            SIRDestination& answer = harness.ir->Destination(0);
+            answer.packing = Packing::Word;
+            answer.halfStride = true;
+            answer.span = 4;
+            std::vector<SampleRequest> requests(width,
+                                                {SampleOperation::Sample, kGiven, harness.texture, kSampler});
+            for (uint32_t channel = 0; channel < width; ++channel)
+                for (P parameter : {P::U, P::V, P::Level}) {
+                    const Role role =
+                        std::ranges::find(kRoles, parameter, &std::pair<P, Role>::first)->second;
+                    const uint32_t value = ValueOf(SampleOperation::Sample, parameter, channel);
+                    uint32_t& pair =
+                        harness.registers
+                            .general[harness.ir->Source(harness.Message().SourceOf(role)).reg][channel / 2];
+                    pair = channel % 2 ? (pair & 0xFFFF) | ToHalf(value) << 16 : ToHalf(value);
+                    requests[channel][parameter] = value;
+                }
+            const Registers after = harness.Run(*harness.ir);
+            for (uint32_t channel = 0; channel < width; ++channel)
+                for (uint32_t c = 0; c < 4; ++c)
+                    EXPECT_EQ(after.general[answer.reg + c][channel / 2] >> 16 * (channel % 2) & 0xFFFF,
+                              ToHalf(requests[channel].Component(c)))
+                        << int(family) << " width " << width << " channel " << channel << " component " << c;
+        }
+}
+
+// Constants need no registers; FamD's messages for level 0 are shorter. Nobody notices either.
+TEST(Sampling, IsShorterWithConstants)
+{
+    constexpr uint32_t kValue = 0x40600000;
+    for (RenderCoreFamily family : {FamB, FamD})
+        for (IROpcode opcode : {SampleLoad, SampleLod, SampleCompareLod, SampleBias}) {
+            SCOPED_TRACE(testing::Message() << TraitsOf(opcode).name << int(family));
+            Case test{.family = family, .meaning = &MeaningOf(opcode), .width = 16};
+            test.sampling.hasResourceIndex = true;
+            test.sampling.components = 0b0101;
+            SamplingHarness harness(test);
+            CConstantRegisterTable constants;
+            const auto know = [&](uint32_t source, uint32_t value) {
+                const uint32_t reg = harness.ir->Source(source).reg;
+                harness.registers.general[reg].fill(value);
+                harness.registers.general[reg + 1].fill(value);
+                EXPECT_TRUE(Ok(constants.Insert(reg, {value})));
+            };
+            know(harness.Message().SourceOf(Role::V), kValue);
+            know(harness.Message().ResourceIndexSource(), kIndex);
+            const bool hasLevel = opcode != SampleBias;
+            if (hasLevel)
+                know(harness.Message().SourceOf(Role::Level), 0);
+
+            const SIRDestination answer = harness.ir->Destination(0);
+            const Registers expected = harness.Run(*harness.ir);
+            const Folding::Folded folded = Folding::Fold(harness.ir, 0, constants, Folding::kStrict);
+            ASSERT_TRUE(folded.instruction && folded.isChanged);
+            EXPECT_EQ(folded.instruction->opcode != opcode, hasLevel && family == FamD);
+            EXPECT_EQ(folded.instruction->Destination(0), answer);
+            const Registers actual = harness.Run(*folded.instruction);
+            for (uint32_t i = 0; i < answer.span; ++i)
+                EXPECT_EQ(actual.general[answer.reg + i], expected.general[answer.reg + i]);
         }
 }
 
@@ -365,6 +511,10 @@ void CheckVec4(RenderCoreFamily family, const Vec4Meaning& meaning, Sampling sam
     }
 
     Registers after = harness.Run(*ir, channels);
+    if (meaning.opcode == Vec4SampleGradient) {
+        const uint32_t directions = sampling.coordinates - sampling.isArray;
+        EXPECT_EQ(harness.units.messages.at(0).payload.size(), directions > 2 ? 4u : 3u);
+    }
     for (uint32_t channel = 0; channel < width; ++channel)
         EXPECT_EQ(at(after, ir->Destination(0), channel),
                   channels >> channel & 1 ? requests[channel / 4].Component(channel % 4)

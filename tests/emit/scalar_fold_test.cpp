@@ -195,6 +195,7 @@ constexpr Rewrite kRewrites[] = {
     {"ScalarMultiplyAdd r10 = r1, r41, r2", "ScalarAdd(8) r10:f32 = -r1, r2"},
     {"ScalarMultiplyAddS32 r10, r11 = r52, r53, r1", "ScalarAddS32(8) r10:s32 = r1, 0x38"},
     {"ScalarMultiplyAddS32 r10, r11 = r1, r53, r50", "ScalarShiftLeft(8) r10:b32 = r1, 0x3"},
+    {"ScalarPack64 r10..11 = r52, r54", "ScalarLoadImmediate64(8) r10..11:f64 = 0x7, 0xffffffff"},
     {"ScalarSelect r10:f32 = r44, r1; r9", "ScalarSelect(8) r10:f32 = r1, 0x40400000; r9"},
     {"ScalarSelect r10:f32 = r1, r2; r60", "r2"},
     {"ScalarSelect r10:f32 = r1, r2; r61", "r1"},

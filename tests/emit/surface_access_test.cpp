@@ -31,6 +31,7 @@ struct Case
     uint8_t components = kAllComponents;
     uint32_t inPlace = 0; // sources that lie in the payload already
     bool shiftsMask = false;
+    bool isPredicated = false;
 };
 
 class SurfaceHarness : public EmitHarness, private IResourceBindings
@@ -53,6 +54,7 @@ public:
         access.data = IRDataType::U32;
         access.stage = test.stage;
         access.hasIndex = test.hasIndex;
+        access.isPredicated = test.isPredicated;
 
         std::vector<uint32_t> dwords(kDwords);
         for (uint32_t i = 0; i < kDwords; ++i)
@@ -350,12 +352,13 @@ TEST(SurfaceAccess, CountsForEachVertex)
 
 TEST(SurfaceAccess, CountsBesideTheBuffer)
 {
-    for (RenderCoreFamily family : {FamB, FamC, FamD})
+    for (RenderCoreFamily family : kFamilies)
         for (IROpcode opcode : {SurfaceCounterIncrement, SurfaceCounterDecrement})
             for (uint32_t width : {8, 16}) {
                 SurfaceHarness harness({.family = family, .opcode = opcode, .width = width});
-                uint32_t& counter = harness.units.surfaces[kBinding].counter;
-                counter = 40;
+                Surface& surface = harness.units.surfaces[kBinding];
+                surface = Surface::Buffer({40});
+                surface.counter = 40;
                 const Registers after = harness.Run(*harness.ir, 0x6D6D);
                 for (uint32_t c = 0, expected = 40; c < width; ++c) {
                     if (!(0x6D6D >> c & 1))
@@ -365,7 +368,7 @@ TEST(SurfaceAccess, CountsBesideTheBuffer)
                               increments ? expected : expected - 1);
                     expected += increments ? 1 : -1;
                 }
-                EXPECT_EQ(counter,
+                EXPECT_EQ(family == FamA ? surface.Dword(0) : surface.counter,
                           opcode == SurfaceCounterIncrement ? 40 + width / 8 * 5 : 40 - width / 8 * 5);
             }
 }
@@ -433,18 +436,23 @@ TEST(SurfaceAccess, FollowsWideAddresses)
     EXPECT_FALSE(CreateInstruction(early, SurfaceReadRawAddress64, 8, {.surface = &access}));
 }
 
-// On some chips one lane after the other writes texels.
+// On some chips one lane after the other writes texels. All of them keep to the conditions of the access.
 TEST(SurfaceAccess, WritesTexelsOneByOne)
 {
+    constexpr uint16_t kChosen = 0xB6;
     for (SHADER_TYPE stage : {SHADER_TYPE::Compute, SHADER_TYPE::Pixel})
         for (uint8_t group : {0, 1}) {
-            SurfaceHarness harness(
-                {.family = FamA, .opcode = SurfaceWriteTyped2D, .group = group, .stage = stage});
+            SurfaceHarness harness({.family = FamA,
+                                    .opcode = SurfaceWriteTyped2D,
+                                    .group = group,
+                                    .stage = stage,
+                                    .isPredicated = true});
+            harness.registers.flags[harness.ir->ExtraSource(0).reg] = kChosen << 8 * group;
             harness.hardware.workarounds.Set(Workaround::TypedWritesPerLane);
             std::vector<uint32_t> expected = harness.units.surfaces[kBinding].Dwords();
             for (uint32_t c = 0; c < 8; ++c) {
                 const uint32_t place = harness.Aim(c, c + 3);
-                for (uint32_t i = 0; i < 4; ++i)
+                for (uint32_t i = 0; i < 4 && (kChosen >> c & 1); ++i)
                     expected[place + i] = harness.Of(harness.ir->Source(2 + i), c);
             }
             harness.Run(*harness.ir);

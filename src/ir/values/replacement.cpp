@@ -6,6 +6,15 @@
 
 namespace OXA {
 
+void RunLike(CIRInstruction& ir, const CIRInstruction& other)
+{
+    ir.channelGroup = other.channelGroup;
+    ir.precise = other.precise;
+    ir.secondHalf = other.secondHalf;
+    ir.noMask = other.noMask;
+    ir.sourceIndex = other.sourceIndex;
+}
+
 RefPtr<CIRInstruction> CreateReplacement(const CIRInstruction& old, IROpcode opcode, uint32_t destination)
 {
     const SIRDestination& written = old.Destination(destination);
@@ -13,11 +22,7 @@ RefPtr<CIRInstruction> CreateReplacement(const CIRInstruction& old, IROpcode opc
         old.home, opcode, old.width, {.registers = written.span, .predicated = old.IsPredicated()});
     if (!replacement)
         return {};
-    replacement->channelGroup = old.channelGroup;
-    replacement->precise = old.precise;
-    replacement->secondHalf = old.secondHalf;
-    replacement->noMask = old.noMask;
-    replacement->sourceIndex = old.sourceIndex;
+    RunLike(*replacement, old);
 
     SIRDestination& result = replacement->Destination(0);
     const IRDataType type = result.type;

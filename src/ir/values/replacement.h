@@ -5,6 +5,9 @@
 
 namespace OXA {
 
+// Gives an instruction the channels of another, and its place in the input program.
+void RunLike(CIRInstruction& ir, const CIRInstruction& other);
+
 // Runs on the same channels under the same predicate and writes what the given destination of the old
 // instruction wrote. Its sources are the caller's. Stands in no block and not in the chains; empty
 // without memory.

@@ -172,8 +172,9 @@ private:
         if (!header_ || isVec4_ || HasNoTable() || IsStrided() || Is(F::Element) || Is(F::Scattered))
             return ~0u;
         const uint32_t mask = message_.Dword(0, 7) & 0xFFFF;
-        const bool isUpper = Is(F::Typed) ? mode_ & (IsAtomic() ? 1 : 2)
-                                          : !units_.readsLowPixelMask && (message_.firstChannel & 8);
+        const bool readsLow = units_.readsLowPixelMask && message_.ResponseLength() != 0;
+        const bool isUpper =
+            Is(F::Typed) ? mode_ & (IsAtomic() ? 1 : 2) : !readsLow && (message_.firstChannel & 8);
         return channels_ == 16 ? mask : (isUpper ? mask >> 8 : mask) & 0xFF;
     }
 

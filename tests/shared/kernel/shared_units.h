@@ -100,7 +100,8 @@ public:
     // Reads out of bounds give 0 and writes are dropped, as a client may ask of the hardware.
     bool forgivesBounds = false;
     unsigned outOfRange = 0;
-    // Messages of eight channels find the pixel mask in the low byte whichever channels they serve.
+    // Messages of eight channels that return something find the pixel mask in the low byte, whichever
+    // channels they serve.
     bool readsLowPixelMask = false;
 
     PixelValues pixelValues;

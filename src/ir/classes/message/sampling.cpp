@@ -1,6 +1,8 @@
 #include "ir/classes/message/sampling.h"
 
 #include "ir/emit/emit_helpers.h"
+#include "ir/values/folding.h"
+#include "ir/values/replacement.h"
 
 #include <algorithm>
 #include <bit>
@@ -8,8 +10,24 @@
 namespace OXA {
 namespace {
 
+using Status = Sampling::Status;
+
 constexpr uint32_t kLongestMessage = 15;
-constexpr uint32_t kVec4Letters = 8; // of a register in Vec4SamplerForm::payload
+
+// The message for level 0 that FamD has in place of one with a level; None where there is none.
+constexpr IROpcode AtLevelZero(IROpcode opcode)
+{
+    switch (opcode) {
+    case IROpcode::SampleLoad:
+        return IROpcode::SampleLoadLodZero;
+    case IROpcode::SampleLod:
+        return IROpcode::SampleLodZero;
+    case IROpcode::SampleCompareLod:
+        return IROpcode::SampleCompareLodZero;
+    default:
+        return IROpcode::None;
+    }
+}
 
 // Up to the last one that the message has. Those before it that it lacks leave gaps.
 uint32_t CountParameters(const SamplerForm& form, const Sampling& sampling)
@@ -78,11 +96,14 @@ bool CIRSample::NeedsHeader() const
 {
     if (IsVec4())
         return true;
+    if (form_->returnsFirst)
+        return false;
     const uint8_t components = ComponentsReturned();
     const bool isWhole = components == kAllComponents ||
                          (home.generation == Generation::FamD && std::has_single_bit(components + 1u));
     return !isWhole || form_->parameters.empty() || sampling.asksHeader || predicated_ ||
-           sampling.gatheredComponent || sampling.offsets != std::array<int8_t, 3>{} ||
+           sampling.goesToTarget || sampling.status != Status::None || sampling.gatheredComponent ||
+           sampling.offsets != std::array<int8_t, 3>{} ||
            (sampling.stage == SHADER_TYPE::Compute &&
             home.hardware.Has(Workaround::ComputeSampleNeedsHeader)) ||
            // Whether 16-bit values come back is decided later.
@@ -92,6 +113,8 @@ bool CIRSample::NeedsHeader() const
 
 uint8_t CIRSample::ComponentsReturned() const
 {
+    if (sampling.status == Status::Alone)
+        return 1;
     const bool keepsAll =
         home.generation < Generation::FamD && home.hardware.Has(Workaround::KeepsMaskedSampleChannels);
     return keepsAll ? kAllComponents : sampling.components;
@@ -102,10 +125,13 @@ uint32_t CIRSample::ResponseRegisters() const
     if (IsVec4())
         return 1;
     const uint32_t registers = ReturnsHalves() ? 1 : registersPerValue_;
+    if (form_->returnsFirst)
+        return registers;
     // Eight channels of the older units leave gaps for what nobody wants.
     const bool hasGaps = home.generation < Generation::FamC && width == 8;
     const uint32_t components = hasGaps ? 4 : static_cast<uint32_t>(std::popcount(ComponentsReturned()));
-    return (components + (opcode == IROpcode::SampleInstrumented)) * registers;
+    return (components + (opcode == IROpcode::SampleInstrumented)) * registers +
+           (sampling.status != Status::None);
 }
 
 uint32_t CIRSample::HeaderControl() const
@@ -113,24 +139,39 @@ uint32_t CIRSample::HeaderControl() const
     const auto offset = [this](uint32_t i) { return static_cast<uint32_t>(sampling.offsets[i]) & 15; };
     const uint32_t common =
         offset(2) | offset(1) << 4 | offset(0) << 8 | (sampling.gatheredComponent.value_or(0) & 3u) << 16;
+    constexpr uint32_t kStatus = 1 << 23;
     if (!IsVec4())
-        return common | (~ComponentsReturned() & kAllComponents) << 12;
+        return common | (~ComponentsReturned() & kAllComponents) << 12 |
+               (sampling.status != Status::None ? kStatus : 0);
     constexpr uint32_t kWideAnswer = 1 << 22; // of messages for two objects
     return home.generation == Generation::FamD ? common | kWideAnswer : common;
+}
+
+// The last register of gradients is for a third direction, or for a reference.
+std::string_view CIRSample::Vec4Payload() const
+{
+    const std::string_view payload = vec4Form_->payload;
+    const bool isShorter =
+        opcode == IROpcode::Vec4SampleGradient && !sampling.HasParameter(SamplerParameter::DrDx);
+    return isShorter ? payload.substr(0, 2 * kVec4Letters) : payload;
 }
 
 uint32_t CIRSample::PayloadRegisters() const
 {
     if (!IsVec4())
         return hasHeader_ + std::max(parameters_, 1u - hasHeader_) * registersPerValue_;
-    const auto letters = static_cast<uint32_t>(vec4Form_->payload.size());
+    const auto letters = static_cast<uint32_t>(Vec4Payload().size());
     return (1 + (letters + kVec4Letters - 1) / kVec4Letters) * registersPerValue_;
 }
 
 ErrorCode CIRSample::Initialize(const SIRArguments&)
 {
     const bool hasMessage = IsVec4() ? vec4Form_ && !predicated_ : form_ != nullptr;
-    if (!hasMessage || (width > 8 && Has(IRTrait::FixedWidth)) || sampling.coordinates > 4)
+    const bool hasStatus = !IsVec4() && home.generation == Generation::FamD;
+    const bool hasTargets = !IsVec4() && home.generation >= Generation::FamC;
+    if (!hasMessage || (sampling.status != Status::None && !hasStatus) ||
+        (sampling.goesToTarget && !hasTargets) || (sampling.endsThread && !sampling.goesToTarget) ||
+        (width > 8 && Has(IRTrait::FixedWidth)) || sampling.coordinates > 4)
         return ErrorCode::Failure;
     parameters_ = IsVec4() ? vec4Form_->sources : CountParameters(*form_, sampling);
     hasHeader_ = NeedsHeader();
@@ -144,7 +185,7 @@ ErrorCode CIRSample::Initialize(const SIRArguments&)
         return status;
     const auto value = static_cast<uint8_t>(IsVec4() ? 1 : registersPerValue_);
     for (uint32_t i = 0; i < parameters_; ++i) {
-        if (IsVec4() || sampling.HasParameter(form_->parameters[i]))
+        if (IsVec4() || (sampling.HasParameter(form_->parameters[i]) && !form_->returnsFirst))
             Source(i).span = value;
         else
             Source(i).MakeImmediate(0);
@@ -153,7 +194,8 @@ ErrorCode CIRSample::Initialize(const SIRArguments&)
         Source(i).span = 1;
     if (hasHeader_)
         Source(HeaderSource()).span = static_cast<uint8_t>(IsVec4() ? registersPerValue_ : 1);
-    Destination(0).span = static_cast<uint8_t>(IsVec4() ? registersPerValue_ : ResponseRegisters());
+    if (!sampling.goesToTarget)
+        Destination(0).span = static_cast<uint8_t>(IsVec4() ? registersPerValue_ : ResponseRegisters());
     Destination(1).span = static_cast<uint8_t>(PayloadRegisters());
     return status;
 }
@@ -164,6 +206,63 @@ bool CIRSample::IsEquivalentTo(const CIRInstruction& other) const
     return sampling == message.sampling && accessVersion == message.accessVersion &&
            registersPerValue_ == message.registersPerValue_ && predicated_ == message.predicated_ &&
            predicateInverse_ == message.predicateInverse_;
+}
+
+IRDataType CIRSample::GetSourceDataType(uint32_t source) const
+{
+    if (IsVec4() || source >= parameters_)
+        return CIRMessage::GetSourceDataType(source);
+    return form_->TakesInteger(form_->parameters[source]) ? IRDataType::U32 : IRDataType::F32;
+}
+
+// The status belongs to no channel.
+uint32_t CIRSample::GetDestinationFootprint(uint32_t destination, uint32_t part) const
+{
+    const bool isStatus =
+        destination == 0 && sampling.status != Status::None && part + 1 == Destination(0).span;
+    return isStatus ? Footprint::kWhole : CIRMessage::GetDestinationFootprint(destination, part);
+}
+
+ErrorCode CIRSample::Fold(SIRFolding& folding)
+{
+    if (IsVec4() || TiedSourceCount() != 0)
+        return ErrorCode::Success;
+    for (uint32_t i = 0; i < HeaderSource(); ++i)
+        FoldSource(*this, i, folding);
+    const uint32_t level = SourceOf(SamplerParameter::Level);
+    const bool isAtZero =
+        level != kNoParameter && Source(level).isImmediate && Source(level).Immediate() == 0;
+    return isAtZero && home.generation == Generation::FamD ? UseLevelZero(folding) : ErrorCode::Success;
+}
+
+ErrorCode CIRSample::UseLevelZero(SIRFolding& folding)
+{
+    const IROpcode shorter = AtLevelZero(opcode);
+    if (shorter == IROpcode::None)
+        return ErrorCode::Success;
+    RefPtr<CIRInstruction> replacement = CreateInstruction(
+        home, shorter, width,
+        {.registers = registersPerValue_, .predicated = predicated_, .sampling = &sampling});
+    if (!replacement)
+        return ErrorCode::OutOfMemory;
+    auto& sample = static_cast<CIRSample&>(*replacement);
+    RunLike(sample, *this);
+    for (uint32_t i = 0; i < parameters_; ++i) {
+        const uint32_t place = sample.SourceOf(form_->parameters[i]);
+        if (place != kNoParameter)
+            sample.Source(place) = Source(i);
+    }
+    for (uint32_t i = parameters_; i < SourceCount(); ++i)
+        sample.Source(i - parameters_ + sample.parameters_) = Source(i);
+    for (uint32_t i = 0; i < ExtraSourceCount(); ++i)
+        sample.ExtraSource(i) = ExtraSource(i);
+    sample.Destination(0) = Destination(0);
+    sample.Destination(1).reg = Destination(1).reg;
+    sample.accessVersion = accessVersion;
+    sample.batch = batch;
+    sample.predicateInverse_ = predicateInverse_;
+    folding.replacement = std::move(replacement);
+    return ErrorCode::Success;
 }
 
 // The header changes on its way into the payload.

@@ -44,6 +44,19 @@ struct Sampling
     bool asksHeader = false; // for the samplers that only a header can name
     SHADER_TYPE stage = SHADER_TYPE::Vertex;
 
+    // FamD: one register more tells in which channels all texels are mapped to memory.
+    enum class Status : uint8_t
+    {
+        None,
+        Returned,
+        Alone, // all that matters; the first component comes with it
+    };
+    Status status = Status::None;
+
+    // The sample is the colour of its pixels in the first render target, and returns to no register.
+    bool goesToTarget = false;
+    bool endsThread = false; // only with the above
+
     // Of those that an opcode can take.
     bool HasParameter(SamplerParameter parameter) const;
     bool operator==(const Sampling&) const = default;
@@ -75,14 +88,24 @@ public:
     // Values of 16 bits lie side by side: one register serves sixteen channels.
     bool TakesHalves() const { return parameters_ != 0 && Source(0).halfStride; }
     bool ReturnsHalves() const { return Destination(0).halfStride; }
+    // What a vec4 message has behind its header; see Vec4SamplerForm.
+    std::string_view Vec4Payload() const;
     uint32_t RegistersPerParameter() const { return TakesHalves() ? 1 : registersPerValue_; }
     uint32_t ResponseRegisters() const;
-    // The header's third dword.
+    // The header's third dword. Of a sample that goes to a render target it names the binding, too.
     uint32_t HeaderControl() const;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
+    // Constants take no registers, and FamD has shorter messages for level 0.
+    ErrorCode Fold(SIRFolding& folding) override;
+    bool MustKeep() const override { return sampling.goesToTarget || CIRMessage::MustKeep(); }
+    bool IsMovable() const override { return !sampling.goesToTarget && CIRMessage::IsMovable(); }
+    bool IsReorderable() const override { return !sampling.goesToTarget; }
+    bool IsEndOfThread() const override { return sampling.endsThread; }
+    IRDataType GetSourceDataType(uint32_t source) const override;
     bool IsScratchDestination(uint32_t destination) const override { return destination != 0; }
+    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
 
     uint32_t GetHeaderRegisterCount() const override { return hasHeader_; }
     uint32_t GetPayloadBlockRegister() const override { return Destination(1).reg; }
@@ -106,6 +129,7 @@ private:
     bool NeedsHeader() const;
     uint8_t ComponentsReturned() const;
     uint32_t PayloadRegisters() const;
+    ErrorCode UseLevelZero(SIRFolding& folding);
 
     const SamplerForm* form_;
     const Vec4SamplerForm* vec4Form_;

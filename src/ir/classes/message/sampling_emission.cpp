@@ -32,7 +32,7 @@ MessageDescriptor Describe(EmitContext& code, const CIRSample& ir, const Message
     const uint32_t descriptor = code.Descriptors().BuildSamplerDescriptor(
         shape, lanes, message, ir.sampling.sampler, binding.index, ir.ReturnsHalves());
     if (!ir.HasDynamicDescriptor())
-        return descriptor;
+        return ir.sampling.goesToTarget ? DescriptorInRegister(code, descriptor) : descriptor;
     const auto index = [&](bool isPresent, uint32_t source) {
         return isPresent ? code.Source(source).Plain().Element(0) : Immediate(0);
     };
@@ -106,18 +106,22 @@ void PutVec4Register(EmitContext& code, const CIRSample& ir, const NativeOperand
 void EmitSample(EmitContext& code, const CIRSample& ir)
 {
     const SamplerForm& form = *ir.Form();
+    const bool returns = !ir.sampling.goesToTarget;
     PayloadWriter payload(code, ir, ir.TakesHalves() ? kHalves : PackedFormat{});
     if (ir.GetHeaderRegisterCount() != 0) {
+        constexpr uint32_t kTargetShift = 24;
+        const uint32_t target =
+            ir.sampling.goesToTarget ? code.emitter.RenderTargetBinding(0) << kTargetShift : 0;
         payload.Header(code.Source(ir.HeaderSource()));
-        payload.HeaderField(kControlElement, Immediate(ir.HeaderControl()));
+        payload.HeaderField(kControlElement, Immediate(ir.HeaderControl() | target));
     }
     const uint32_t count = CountSentParameters(ir);
     for (uint32_t i = 0; i < count; ++i)
         payload.Add(code.Source(i),
                     form.TakesInteger(form.parameters[i]) ? NativeType::U32 : NativeType::F32);
 
-    const MessageDescriptor descriptor =
-        Describe(code, ir, payload.Shape(ir.ResponseRegisters()), LanesOf(ir), form.message);
+    const MessageShape shape = payload.Shape(returns ? ir.ResponseRegisters() : 0, ir.sampling.endsThread);
+    const MessageDescriptor descriptor = Describe(code, ir, shape, LanesOf(ir), form.message);
     if (ir.IsPredicated())
         MoveTiedSources(code);
     {
@@ -127,7 +131,10 @@ void EmitSample(EmitContext& code, const CIRSample& ir)
             send.Predicated();
         if (ir.IsBatched())
             send.Thread(ThreadControl::KeepWithNext);
-        send.Dst(code.Destination(0).Plain());
+        if (returns)
+            send.Dst(code.Destination(0).Plain());
+        else
+            send.Checked();
     }
     // A texel that the kernel writes, too, is read before anything goes on.
     if (ir.opcode == IROpcode::SampleLoadUav)
@@ -136,19 +143,18 @@ void EmitSample(EmitContext& code, const CIRSample& ir)
 
 void EmitVec4Sample(EmitContext& code, const CIRSample& ir)
 {
-    constexpr uint32_t kLetters = 8; // of a register
-    const Vec4SamplerForm& form = *ir.Vec4Form();
+    const std::string_view letters = ir.Vec4Payload();
     PayloadWriter payload(code, ir);
     payload.Header(code.Source(ir.HeaderSource()));
     if (const uint32_t control = ir.HeaderControl())
         payload.HeaderField(kControlElement, Immediate(control));
-    for (uint32_t first = 0; first < form.payload.size(); first += kLetters) {
+    for (uint32_t first = 0; first < letters.size(); first += kVec4Letters) {
         const NativeOperand place = payload.Take();
         if (first != 0 || ir.width == 4 || ir.NeedsPayloadCopy(1, 1))
-            PutVec4Register(code, ir, place, form.payload.substr(first, kLetters));
+            PutVec4Register(code, ir, place, letters.substr(first, kVec4Letters));
     }
     const MessageDescriptor descriptor =
-        Describe(code, ir, payload.Shape(ir.ResponseRegisters()), SamplerLanes::Vec4, form.message);
+        Describe(code, ir, payload.Shape(ir.ResponseRegisters()), SamplerLanes::Vec4, ir.Vec4Form()->message);
     code.Vec4Send(MessageTarget::Sampler, descriptor, payload.Registers(), 8)
         .Dst(code.Destination(0).Plain());
 }

@@ -67,6 +67,7 @@ constexpr Row kRows[] = {
     {SampleRasterizerInfo,          kAll,   {Message::SampleInfo,             {}, SampledSurface::Rasterizer}},
     {SampleGather,                  kAll,   {Message::Gather,                 kPlace}},
     {SampleQueryLod,                kAll,   {Message::QueryLod,               kPlace}},
+    {SampleResourceSizeLevelZero,   kAll,   {Message::ResourceSize,           kLevel, SampledSurface::Resource, 1, true}},
     {SampleLoadTarget,              kTillC, {Message::Load,                   kTexel, SampledSurface::RenderTarget}},
     {SampleLoadTarget,              kFamD,  {Message::Load,                   kTexelFamD, SampledSurface::RenderTarget}},
     {SampleLoadTargetMultisample,   kAll,   {Message::LoadMultisample,        kTexelSample, SampledSurface::RenderTarget}},

@@ -51,9 +51,13 @@ struct SamplerForm
     std::span<const SamplerParameter> parameters; // in the order of the payload
     SampledSurface surface = SampledSurface::Resource;
     uint8_t fewest = 1; // parameters that are sent even when they are 0
+    // Asks with zeros and without a header, and returns one component.
+    bool returnsFirst = false;
 
     bool TakesInteger(SamplerParameter parameter) const;
 };
+
+constexpr uint32_t kVec4Letters = 8; // of a register in Vec4SamplerForm::payload
 
 // Vec4 code keeps the parameters of an object in components of its sources.
 struct Vec4SamplerForm

@@ -11,6 +11,7 @@ namespace {
 using enum SurfaceAction;
 
 constexpr uint32_t kLongestMessage = 15;
+constexpr SurfaceAddressForm kFirstDword{0, 1};
 
 bool HasOneRegister(const SurfaceForm& form)
 {
@@ -27,6 +28,11 @@ CIRSurfaceAccess::CIRSurfaceAccess(const SIRHome& home, IROpcode opcode, uint32_
         access = *arguments.surface;
     if (!IsVec4() && HasOneRegister(Form()))
         registersPerValue_ = 1;
+}
+
+const SurfaceAddressForm& CIRSurfaceAccess::Address() const
+{
+    return HasCounterInBuffer() ? kFirstDword : FormOf(Form().address);
 }
 
 uint32_t CIRSurfaceAccess::DataCount() const
@@ -52,8 +58,8 @@ uint32_t CIRSurfaceAccess::GetHeaderRegisterCount() const
         return 0;
     if (form.action == CounterMessage) // whose sum leaves out what is no pixel
         return !IsVec4() && HasPixels();
-    return FormOf(form.address).isTyped || form.action == HiddenCounter || access.asksHeader ||
-           (HasPixels() && form.action != Read);
+    return FormOf(form.address).isTyped || (form.action == HiddenCounter && !HasCounterInBuffer()) ||
+           access.asksHeader || (HasPixels() && form.action != Read);
 }
 
 bool CIRSurfaceAccess::HasHeaderSource() const
@@ -65,13 +71,19 @@ bool CIRSurfaceAccess::HasHeaderSource() const
     return HasPixels() || access.asksHeader;
 }
 
+bool CIRSurfaceAccess::MovesPixelMask() const
+{
+    return kind == IRKind::SurfaceRead && ServesUpperPixels() && !FormOf(Form().address).isTyped &&
+           home.hardware.Has(Workaround::HeaderMaskShift);
+}
+
 uint32_t CIRSurfaceAccess::PayloadRegisters() const
 {
     const SurfaceForm& form = Form();
     const uint32_t header = GetHeaderRegisterCount();
     if (IsVec4()) // the address shares a register, and so do two operands
         return (header + (form.address != SurfaceAddress::Nothing) + (DataCount() != 0)) * registersPerValue_;
-    const uint32_t address = form.address == SurfaceAddress::Address64 ? 2 : FormOf(form.address).places;
+    const uint32_t address = form.address == SurfaceAddress::Address64 ? 2 : Address().places;
     return header + (address + DataCount()) * registersPerValue_;
 }
 
@@ -198,12 +210,12 @@ SIRTie CIRSurfaceAccess::GetTiedRegister(uint32_t destination, uint32_t offset) 
         return {};
     const uint32_t header = GetHeaderRegisterCount();
     if (offset < header) {
-        const bool changes = ServesUpperPixels() && home.hardware.Has(Workaround::HeaderMaskShift);
-        return HasHeaderSource() && !changes ? SIRTie{SIRTie::kOverlaps, SourceCount() - 1, 0} : SIRTie{};
+        return HasHeaderSource() && !MovesPixelMask() ? SIRTie{SIRTie::kOverlaps, SourceCount() - 1, 0}
+                                                      : SIRTie{};
     }
     offset -= header;
 
-    const SurfaceAddressForm& address = FormOf(form.address);
+    const SurfaceAddressForm& address = Address();
     const uint32_t registers = form.address == SurfaceAddress::Address64 ? 2 : registersPerValue_;
     uint32_t source = offset / registers;
     if (source < address.places) {

@@ -63,13 +63,22 @@ public:
     bool IsVec4() const { return kind != IRKind::SurfaceRead && kind != IRKind::SurfaceWrite; }
     // A register, or two that belong to 16 channels. Typed accesses and 64-bit addresses take only 8.
     uint32_t RegistersPerValue() const { return registersPerValue_; }
-    uint32_t FirstDataSource() const { return FormOf(Form().address).sources; }
+    const SurfaceAddressForm& Address() const;
+    // On the vec4 path all coordinates of a texel are components of one source.
+    uint32_t FirstDataSource() const { return IsVec4() && Address().isTyped ? 1 : Address().sources; }
     uint32_t DataCount() const;
     // The header's own source; without one the emitter makes the header.
     bool HasHeaderSource() const;
     const SIRSource& IndexSource() const { return Source(SourceCount() - 1 - HasHeaderSource()); }
+    // On FamA the hidden counter of a buffer is its first dword.
+    bool HasCounterInBuffer() const
+    {
+        return Form().action == SurfaceAction::HiddenCounter && home.generation == Generation::FamA;
+    }
     bool HasPixels() const { return access.stage == SHADER_TYPE::Pixel; }
     bool ServesUpperPixels() const { return HasPixels() && channelGroup % 2 != 0; }
+    // Some chips look for the mask of the upper pixels where that of the lower ones is, before they answer.
+    bool MovesPixelMask() const;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;

@@ -2,6 +2,7 @@
 #include "ir/classes/message/surface_access.h"
 
 #include "ir/emit/emit_message.h"
+#include "ir/type_codes.h"
 
 #include <bit>
 
@@ -91,8 +92,7 @@ void PutHeader(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& pay
 {
     if (ir.HasHeaderSource() && !ir.access.isSingleLane) {
         payload.Header(code.Source(ir.SourceCount() - 1));
-        if (ir.ServesUpperPixels() && !FormOf(ir.Form().address).isTyped &&
-            ir.home.hardware.Has(Workaround::HeaderMaskShift)) {
+        if (ir.MovesPixelMask()) {
             const NativeOperand header = payload.HeaderElement(0).Plain().Rows(8, 8, 1);
             code.SetUp(NativeOpcode::ShiftRight, NativeType::U32, 8)
                 .Dst(header)
@@ -107,7 +107,7 @@ void PutHeader(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& pay
 
 void PutAddress(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& payload)
 {
-    const SurfaceAddressForm& address = FormOf(ir.Form().address);
+    const SurfaceAddressForm& address = ir.Address();
     if (ir.Form().address == SurfaceAddress::Address64) {
         payload.Add(code.Source(0), NativeType::U64);
         return;
@@ -127,7 +127,15 @@ void PutData(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& paylo
     if (ir.access.isSingleLane)
         return payload.AddSum(first);
     for (uint32_t i = 0; i < ir.DataCount(); ++i)
-        payload.Add(code.Source(first + i));
+        payload.Add(code.Source(first + i), ToNativeType(ir.GetSourceDataType(first + i)));
+}
+
+void PutConditions(NativeStep& send, const CIRSurfaceAccess& ir)
+{
+    if (ir.access.isChecked)
+        send.Checked();
+    if (ir.access.isPredicated)
+        send.Predicated();
 }
 
 // Some chips lose typed writes of several lanes: one message for each then.
@@ -143,7 +151,8 @@ void SendForEachLane(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWrite
                 .Src(Immediate(mask));
         else
             payload.HeaderField(kMaskElement, Immediate(mask));
-        payload.Send(PortOf(ir), descriptor, 8);
+        NativeStep send = payload.Send(PortOf(ir), descriptor, 8);
+        PutConditions(send, ir);
     }
 }
 
@@ -177,10 +186,7 @@ void EmitSurfaceMessage(EmitContext& code, const CIRSurfaceAccess& ir)
         NativeStep send =
             payload.Send(target, descriptor, TypeOf(ir, channels), ir.access.isSingleLane ? 1 : channels);
         send.NoMask(ir.noMask || ir.access.isSingleLane);
-        if (ir.access.isChecked)
-            send.Checked();
-        if (ir.access.isPredicated)
-            send.Predicated();
+        PutConditions(send, ir);
         if (form.returns)
             send.Dst(code.Destination(0).Plain());
     }
@@ -194,8 +200,9 @@ void EmitVec4SurfaceMessage(EmitContext& code, const CIRSurfaceAccess& ir)
     const SurfaceForm& form = ir.Form();
     const SurfaceAddressForm& address = FormOf(form.address);
     PayloadWriter payload(code, ir);
-    const auto put = [&code](const NativeOperand& place, uint32_t components, const NativeOperand& value) {
-        code.Vec4SetUp(NativeOpcode::Move, NativeType::U32, code.ir.width)
+    const auto put = [&code](const NativeOperand& place, uint32_t components, const NativeOperand& value,
+                             NativeType type = NativeType::U32) {
+        code.Vec4SetUp(NativeOpcode::Move, type, code.ir.width)
             .Dst(place.Masked(static_cast<uint8_t>(components)))
             .Src(value);
     };
@@ -225,7 +232,7 @@ void EmitVec4SurfaceMessage(EmitContext& code, const CIRSurfaceAccess& ir)
     if (ir.DataCount() != 0) {
         const NativeOperand place = payload.Take();
         if (form.action == Write)
-            put(place, kAllComponents, code.Source(first));
+            put(place, kAllComponents, code.Source(first), ToNativeType(ir.GetSourceDataType(first)));
         else
             for (uint32_t i = 0; i < ir.DataCount(); ++i)
                 put(place, 1u << i, code.Source(first + i));

@@ -349,7 +349,7 @@ WriteMessage WriteMessageOf(const SurfaceForm& form, Generation generation, bool
     case ElementWrite:
         return isAddress64 ? WriteMessage::ElementAddress64 : WriteMessage::Element;
     case HiddenCounter:
-        // A buffer of FamA has its counter among its data.
+        // FamA finds the counter among the buffer's data.
         if (generation == Generation::FamA)
             return WriteMessage::UntypedAtomic;
         return isVec4 ? WriteMessage::Vec4CounterAtomic : WriteMessage::CounterAtomic;

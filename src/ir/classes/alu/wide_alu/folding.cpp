@@ -5,6 +5,7 @@
 #include "ir/classes/alu/wide_alu/emission.h"
 #include "ir/classes/alu/wide_alu/pack_wide.h"
 #include "ir/classes/alu/wide_alu/scalar_wide_alu.h"
+#include "ir/values/replacement.h"
 #include "support/bit_set.h"
 
 #include <bit>
@@ -134,9 +135,17 @@ ErrorCode CIRPackWide::Fold(SIRFolding& folding)
 {
     FoldSource(*this, 0, folding);
     FoldSource(*this, 1, folding);
-    const bool isKnown = Source(0).isImmediate && Source(1).isImmediate && Source(1).Immediate() == 0;
-    return isKnown ? folding.constants.Insert(Destination(0).reg, {Source(0).Immediate()})
-                   : ErrorCode::Success;
+    if (!Source(0).isImmediate || !Source(1).isImmediate)
+        return ErrorCode::Success;
+    if (home.generation >= Generation::FamB) {
+        folding.replacement = CreateReplacement(*this, ScalarLoadImmediate64, 0);
+        if (!folding.replacement)
+            return ErrorCode::OutOfMemory;
+        for (uint32_t i = 0; i < 2; ++i)
+            folding.replacement->Source(i) = Source(i);
+    }
+    return Source(1).Immediate() == 0 ? folding.constants.Insert(Destination(0).reg, {Source(0).Immediate()})
+                                      : ErrorCode::Success;
 }
 
 ErrorCode CIRUnpackWide::Fold(SIRFolding& folding)
