@@ -356,6 +356,26 @@ TEST(MemoryMessages, OneLaneActsForAll)
                 }
 }
 
+// One flag of any channel lets the lane act, and without one nothing changes.
+TEST(MemoryMessages, AskWhetherAnybodyIsThere)
+{
+    for (uint32_t width : {8, 16})
+        for (uint16_t flags : {0x0000, 0x0040}) {
+            const PredicateControl any =
+                width == 8 ? PredicateControl::AnyOfEight : PredicateControl::AnyOfSixteen;
+            MemoryHarness harness({.family = FamC,
+                                   .opcode = MemoryAtomicAddAddress64,
+                                   .width = width,
+                                   .access = {.isSingleLane = true, .isPredicated = true, .predicate = any}});
+            harness.ir->noMask = true;
+            harness.registers.flags[harness.ir->ExtraSource(0).reg] = flags;
+            const uint32_t place = harness.Aim(0, 5), old = harness.Read(place);
+            const uint32_t sum = harness.Of(harness.Message().FirstDataSource(), width - 1);
+            harness.Run(*harness.ir);
+            EXPECT_EQ(harness.Read(place), flags != 0 ? old + sum : old);
+        }
+}
+
 // Sixteen channels that want the same thing leave it to eight, whichever are on.
 TEST(MemoryMessages, ServeEqualChannelsAtOnce)
 {

@@ -1,6 +1,7 @@
 // One lane adds for all, and nobody notices.
 #include "passes/transform/single_lane_sums.h"
 
+#include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/surface_access.h"
 #include "ir/program/translation_context.h"
 #include "passes/analysis/uniform_values.h"
@@ -21,10 +22,11 @@ constexpr uint32_t kPixels = 0xB6; // that are no helpers
 class Adder
 {
 public:
-    explicit Adder(const CIRProgram& program) : interpreter(program)
+    explicit Adder(const CIRProgram& program, uint32_t channels = 8) : interpreter(program, channels)
     {
         interpreter.memory = [this](const CIRInstruction& ir, uint32_t channel) {
-            return Add(static_cast<const CIRSurfaceAccess&>(ir), channel);
+            return ir.kind == IRKind::MemoryMessage ? AddTo(static_cast<const CIRMemoryMessage&>(ir), channel)
+                                                    : Add(static_cast<const CIRSurfaceAccess&>(ir), channel);
         };
     }
 
@@ -39,18 +41,37 @@ private:
         return interpreter.registers[source.reg][source.elementSelected ? source.element : channel];
     }
 
+    static constexpr uint32_t kNothing = 0xDEAD;
+
+    uint32_t AddTo(const CIRMemoryMessage& message, uint32_t channel)
+    {
+        const bool isSingle = message.access.isSingleLane;
+        if (isSingle && channel != 0)
+            return kNothing;
+        const SIRSource& address = message.Source(message.AddressSource());
+        const bool isWide = message.Form().address == SurfaceAddress::Address64;
+        uint32_t& place = memory[Read(address, isWide ? 2 * channel : channel)];
+        const uint32_t before = place;
+        const uint32_t added =
+            Read(message.Source(message.FirstDataSource()), isSingle ? message.width - 1u : channel);
+        place +=
+            message.Form().operation == static_cast<uint8_t>(AtomicOperation::Subtract) ? 0 - added : added;
+        return before;
+    }
+
     uint32_t Add(const CIRSurfaceAccess& access, uint32_t channel)
     {
-        constexpr uint32_t kNothing = 0xDEAD;
         const bool isSingle = access.access.isSingleLane;
         // The header keeps helpers out of the message.
         if (isSingle ? channel != 0 : access.HasPixels() && !(kPixels >> channel & 1))
             return kNothing;
         const uint32_t data = access.FirstDataSource();
         const bool subtracts = access.Form().operation == static_cast<uint8_t>(AtomicOperation::Subtract);
-        uint32_t& place = memory[data != 0 ? Read(access.Source(0), channel) : 0];
+        const uint32_t step = access.Form().address == SurfaceAddress::Address64 ? 2 : 1;
+        uint32_t& place = memory[data != 0 ? Read(access.Source(0), step * channel) : 0];
         const uint32_t before = place;
-        const uint32_t added = Read(access.Source(data), isSingle ? access.width - 1u : channel);
+        const bool isStep = access.Form().action == SurfaceAction::HiddenCounter;
+        const uint32_t added = isStep ? 1 : Read(access.Source(data), isSingle ? access.width - 1u : channel);
         place += subtracts ? 0 - added : added;
         return subtracts && !isSingle ? place : before;
     }
@@ -68,7 +89,8 @@ std::string Run(const CIRProgram& program)
 
 struct Program : IRProgramText
 {
-    explicit Program(const char* text) : IRProgramText(text)
+    explicit Program(const char* text, RenderCoreFamily family = RenderCoreFamily::FamC)
+        : IRProgramText(text, family)
     {
         context.registers.base = 100;
         program->context = &context;
@@ -79,17 +101,19 @@ struct Program : IRProgramText
 };
 
 // Returns how many accesses became one lane's.
-uint32_t Check(const char* text)
+uint32_t Check(const char* text, RenderCoreFamily family = RenderCoreFamily::FamC)
 {
-    const Program program(text);
+    const Program program(text, family);
     const std::string before = Run(*program);
     EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program)));
     EXPECT_EQ(Run(*program), before) << TestTools::ToText(program.Graph());
     uint32_t count = 0;
     for (const CBasicBlock& block : program.Graph().Blocks())
         for (const CIRInstruction& ir : block.Instructions())
-            count += (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::SurfaceWrite) &&
-                     static_cast<const CIRSurfaceAccess&>(ir).access.isSingleLane;
+            count += ir.kind == IRKind::MemoryMessage
+                         ? static_cast<const CIRMemoryMessage&>(ir).access.isSingleLane
+                         : (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::SurfaceWrite) &&
+                               static_cast<const CIRSurfaceAccess&>(ir).access.isSingleLane;
     return count;
 }
 
@@ -102,13 +126,16 @@ TEST(SingleLaneSums, TellEachChannelWhatItWouldHaveSeen)
         SurfaceAtomicAddReturnRaw r4 = r3, r2
         SurfaceAtomicAddReturnRaw r5 = 64, 1
         SurfaceAtomicAddRaw = r3, r2
+        ScalarPack64 r30..31 = r3, 1
+        SurfaceAtomicAddReturnAddress64 r8 = r30..31, r2
         SurfaceCounterAdd r6 = 1
         SurfaceCounterSubtract r7 = 1
         KeepAlive = r4
         KeepAlive = r5
         KeepAlive = r6
-        KeepAlive = r7)"),
-              5u);
+        KeepAlive = r7
+        KeepAlive = r8)"),
+              6u);
 
     // The first channels have gone elsewhere.
     EXPECT_EQ(Check(R"(
@@ -129,6 +156,67 @@ TEST(SingleLaneSums, TellEachChannelWhatItWouldHaveSeen)
         KeepAlive = r4)"),
               0u)
         << "each channel has a place of its own";
+}
+
+// The general forms of compute programs, those of the hardware, and pointers.
+TEST(SingleLaneSums, ServeComputePrograms)
+{
+    const std::string values = R"(
+        ChannelIndex r1
+        ScalarAddS32 r2 = r1, 5
+        ScalarMove r3 = 64
+        ScalarPack64 r30..31 = r3, 1
+        )";
+    for (const char* place : {" = r50, 20, r3", "Lowered = 20, r3", "Address64 = 255, r30..31"})
+        for (const char* operation : {"Add", "Subtract", "Increment"})
+            for (const char* data : {", r2", ", 3"}) {
+                std::string access = std::string("MemoryAtomic") + operation + place +
+                                     (operation == std::string("Increment") ? ", 1" : data);
+                access.insert(access.find('='), "r10 ");
+                SCOPED_TRACE(access);
+                EXPECT_EQ(Check((values + access + "\nKeepAlive = r10").c_str()), 1u);
+                // Where the first channels have gone elsewhere.
+                EXPECT_EQ(Check((values + "ScalarCompareU32 ; r9 = r1, 3 {greater}\nIf = L1; r9\n" + access +
+                                 "\nKeepAlive = r10\nL1:\nEndIf = L1")
+                                    .c_str()),
+                          1u);
+            }
+}
+
+// The counter of a buffer is a place like any other there.
+TEST(SingleLaneSums, CountInTheBufferOnFamA)
+{
+    const char* const kProgram = "SurfaceCounterIncrement r4\nKeepAlive = r4";
+    EXPECT_EQ(Check(kProgram, RenderCoreFamily::FamA), 1u);
+    EXPECT_EQ(Check(kProgram, RenderCoreFamily::FamB), 0u);
+}
+
+// Half of a wide dispatch may have no channel left that knows the place.
+TEST(SingleLaneSums, StayAwayWhereNoChannelIs)
+{
+    const Program program(R"(
+        ScalarMove r3 = 64
+        If = L1; r9
+        MemoryAtomicAddAddress64 r10 = 255, r30..31, 3
+        KeepAlive = r10
+      L1:
+        EndIf = L1)");
+    program->path.simdMode = 16;
+    for (CBasicBlock& block : program.Graph().Blocks())
+        for (CIRInstruction& ir : block.Instructions())
+            if (ir.kind == IRKind::MemoryMessage) {
+                ir.channelGroup = 1;
+                ir.SetSourceElement(1, 30, 0);
+            }
+    const auto placesOf = [&program] {
+        Adder adder(*program, 16);
+        adder.interpreter.flags[9] = 0x00FF;
+        adder.interpreter.Run();
+        return adder.memory.size();
+    };
+    EXPECT_EQ(placesOf(), 0u);
+    EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program)));
+    EXPECT_EQ(placesOf(), 0u) << TestTools::ToText(program.Graph());
 }
 
 TEST(SingleLaneSums, LeaveOutPixelsThatOnlyHelp)

@@ -2,6 +2,7 @@
 
 #include "ir/classes/control/declaration.h"
 #include "ir/classes/control/label.h"
+#include "ir/classes/message/memory_message.h"
 #include "ir/constants.h"
 #include "ir/graph/flow_roles.h"
 #include "ir/type_codes.h"
@@ -11,6 +12,7 @@
 #include <bit>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <ranges>
 
 namespace OXA::TestTools {
 namespace {
@@ -353,6 +355,8 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
     case IROpcode::ScratchFill:
         MoveScratch(ir);
         return true;
+    case IROpcode::EnabledChannelsToFlag:
+        return fillFlag([&](uint32_t channel) { return IsEnabled(ir, channel); });
     case IROpcode::NonZeroToFlag:
         return fillFlag([&](uint32_t channel) { return Read(ir, 0, channel) != 0; });
     case IROpcode::RegisterJoin:
@@ -484,7 +488,13 @@ bool IRInterpreter::Runs(const CIRInstruction& ir, uint32_t channel) const
 {
     if (!IsHere(ir, channel))
         return false;
-    return !ir.IsPredicated() || ReadFlag(ir, ir.SourceCount(), channel) != ir.GetPredicateInverse();
+    const auto isChosen = [&](uint32_t place) {
+        return ReadFlag(ir, ir.SourceCount(), place) != ir.GetPredicateInverse();
+    };
+    if (ir.kind == IRKind::MemoryMessage && ir.IsPredicated() &&
+        static_cast<const CIRMemoryMessage&>(ir).access.predicate != PredicateControl::Normal)
+        return std::ranges::any_of(std::views::iota(0u, uint32_t{ir.width}), isChosen);
+    return !ir.IsPredicated() || isChosen(channel);
 }
 
 bool IRInterpreter::ReadFlag(const CIRInstruction& ir, uint32_t index, uint32_t channel) const

@@ -24,6 +24,7 @@
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/render_target_read.h"
 #include "ir/classes/message/render_target_write.h"
+#include "ir/classes/message/sampler_request.h"
 #include "ir/classes/message/sampling.h"
 #include "ir/classes/message/scratch.h"
 #include "ir/classes/message/stage_message.h"
@@ -66,7 +67,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::FieldWrite,        NewInstruction<CIRFieldWrite>},
     {IRKind::ArrayElementRead,  NewInstruction<CIRArrayElementRead>},
     {IRKind::BlockTransfer,     NewInstruction<CIRBlockTransfer>},
-    {IRKind::Sample,            NewInstruction<CIRSample>},
+    {IRKind::Sample,            CreateSample},
     {IRKind::SurfaceRead,       NewInstruction<CIRSurfaceAccess>},
     {IRKind::SurfaceWrite,      NewInstruction<CIRSurfaceAccess>},
     {IRKind::VertexHandover,    NewForGeneration<CIRVertexHandover, CIRVertexHandover, NoClass, NoClass>},

@@ -1,6 +1,8 @@
 #include "passes/transform/single_lane_sums.h"
 
+#include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/surface_access.h"
+#include "ir/values/replacement.h"
 
 namespace OXA {
 namespace {
@@ -12,32 +14,131 @@ bool IsOperation(const SurfaceForm& form, AtomicOperation operation)
     return form.operation == static_cast<uint8_t>(operation);
 }
 
+SIRSource Negated(SIRSource source)
+{
+    if (source.isImmediate)
+        source.MakeImmediate(0 - source.Immediate());
+    else
+        source.negate = !source.negate;
+    return source;
+}
+
+SIRSource ResultOf(const CIRInstruction& ir, uint32_t destination)
+{
+    SIRSource source;
+    static_cast<SIROperand&>(source) = ir.Destination(destination);
+    return source;
+}
+
+// FamA counts in the first dword of the buffer, where other additions work as well.
+RefPtr<CIRInstruction> AsAddition(const CIRSurfaceAccess& counter)
+{
+    RefPtr<CIRInstruction> addition =
+        CreateInstruction(counter.home, SurfaceAtomicAddReturnRaw, counter.width,
+                          {.registers = counter.RegistersPerValue(), .surface = &counter.access});
+    if (!addition)
+        return {};
+    RunLike(*addition, counter);
+    addition->Source(0).MakeImmediate(0);
+    addition->Source(1).MakeImmediate(1);
+    for (uint32_t i = 0; i < counter.SourceCount(); ++i) // the index and the header
+        addition->Source(2 + i) = counter.Source(i);
+    for (uint32_t i = 0; i < counter.DestinationCount(); ++i)
+        addition->Destination(i).reg = counter.Destination(i).reg;
+    return addition;
+}
+
 } // namespace
 
 bool CSingleLaneSumsPass::Visit(CIRInstruction& ir)
 {
-    if (ir.kind != IRKind::SurfaceRead && ir.kind != IRKind::SurfaceWrite)
+    switch (ir.kind) {
+    case IRKind::SurfaceRead:
+    case IRKind::SurfaceWrite:
+        return SumUpSurface(static_cast<CIRSurfaceAccess&>(ir));
+    case IRKind::MemoryMessage:
+        return SumUpMemory(static_cast<CIRMemoryMessage&>(ir));
+    default:
         return false;
-    auto& access = static_cast<CIRSurfaceAccess&>(ir);
-    const SurfaceForm& form = access.Form();
-    const bool isCounter = form.action == SurfaceAction::CounterMessage;
-    const bool isSum = form.action == SurfaceAction::Atomic && IsOperation(form, AtomicOperation::Add) &&
-                       form.address != SurfaceAddress::Address64 && HasOnePlace(access);
-    if (access.access.isSingleLane || access.access.isPredicated || !(isCounter || isSum))
-        return false;
+    }
+}
 
-    const uint32_t data = isCounter ? 0 : access.FirstDataSource();
-    const SIRSource added = access.Source(data);
-    ReadPlaceInOneChannel(access);
-    const SIRSource sum = SumUp(access, data);
-    if (form.returns)
-        TellChannels(access, sum, added);
+bool CSingleLaneSumsPass::SumUpSurface(CIRSurfaceAccess& access)
+{
+    const SurfaceForm& form = access.Form();
+    if (access.access.isSingleLane || access.access.isPredicated)
+        return false;
+    if (access.HasCounterInBuffer() && IsOperation(form, AtomicOperation::Increment)) {
+        RefPtr<CIRInstruction> addition = AsAddition(access);
+        return Check(addition ? ErrorCode::Success : ErrorCode::OutOfMemory) &&
+               Replace(access, std::move(addition));
+    }
+
+    const bool isCounter = form.action == SurfaceAction::CounterMessage;
+    const bool subtracts = isCounter && IsOperation(form, AtomicOperation::Subtract);
+    const Addition addition{.ir = access,
+                            .firstPlace = 0,
+                            .data = isCounter ? 0 : access.FirstDataSource(),
+                            .registersPerValue = access.RegistersPerValue(),
+                            .hasPixels = access.HasPixels(),
+                            .subtracts = subtracts,
+                            .returnsChanged = subtracts};
+    // Of a wide dispatch the other half may be the only one that is here. Then nobody knows the place, and a
+    // pointer may lead anywhere.
+    const bool isSafe = form.address != SurfaceAddress::Address64 || program.path.simdMode <= access.width;
+    const bool adds =
+        form.action == SurfaceAction::Atomic && IsOperation(form, AtomicOperation::Add) && isSafe;
+    if (!isCounter && !(adds && HasOnePlace(addition)))
+        return false;
+    SumUp(addition);
     access.access.isSingleLane = true;
     access.noMask = true;
     return true;
 }
 
-bool CSingleLaneSumsPass::HasOnePlace(const CIRSurfaceAccess& access) const
+bool CSingleLaneSumsPass::SumUpMemory(CIRMemoryMessage& message)
+{
+    const SurfaceForm& form = message.Form();
+    const bool increments = IsOperation(form, AtomicOperation::Increment);
+    const bool subtracts = IsOperation(form, AtomicOperation::Subtract);
+    const Addition addition{.ir = message,
+                            .firstPlace = message.BindingSource(),
+                            .data = message.FirstDataSource(),
+                            .registersPerValue = message.RegistersPerValue(),
+                            .subtracts = subtracts};
+    const bool adds = increments || subtracts || IsOperation(form, AtomicOperation::Add);
+    if (form.action != SurfaceAction::Atomic || !adds || message.access.isSingleLane ||
+        message.access.isPredicated || !HasOnePlace(addition))
+        return false;
+    SumUp(addition);
+
+    // There the flags of all channels tell.
+    MemoryAccess access = message.access;
+    access.isSingleLane = true;
+    access.isPredicated = program.path.simdMode > message.width;
+    access.predicate = message.width == 16 ? PredicateControl::AnyOfSixteen : PredicateControl::AnyOfEight;
+    const IROpcode opcode =
+        increments ? static_cast<IROpcode>(static_cast<uint32_t>(message.opcode) - 1) : message.opcode;
+    RefPtr<CIRInstruction> sum = CreateInstruction(message.home, opcode, message.width, {.memory = &access});
+    if (!Check(sum ? ErrorCode::Success : ErrorCode::OutOfMemory))
+        return false;
+    RunLike(*sum, message);
+    sum->noMask = true;
+    std::ranges::copy(message.Sources(), sum->Sources().begin());
+    sum->Destination(0) = message.Destination(0);
+    if (sum->DestinationCount() > 1)
+        sum->Destination(1).reg = message.Destination(1).reg;
+    if (access.isPredicated) {
+        const CIRInstruction* enabled = Insert(addition, EnabledChannelsToFlag, {});
+        if (!enabled)
+            return false;
+        sum->ExtraSource(0).reg = enabled->ExtraDestination(0).reg;
+    }
+    static_cast<CIRMemoryMessage&>(*sum).accessVersion = message.accessVersion;
+    return Replace(message, std::move(sum));
+}
+
+bool CSingleLaneSumsPass::HasOnePlace(const Addition& addition) const
 {
     const auto isSame = [&](const SIRSource& source) {
         if (source.isImmediate || source.elementSelected)
@@ -45,94 +146,116 @@ bool CSingleLaneSumsPass::HasOnePlace(const CIRSurfaceAccess& access) const
         const CIRInstruction* definition = DefinitionOf(source);
         // What channels agree on for a while, they do until the block ends.
         return definition && (definition->uniformity == kUniform ||
-                              (definition->uniformity > kUniform && definition->block == access.block));
+                              (definition->uniformity > kUniform && definition->block == addition.ir.block));
     };
-    return std::ranges::all_of(access.Sources().first(access.FirstDataSource()), isSame);
+    const auto place =
+        addition.ir.Sources().subspan(addition.firstPlace, addition.data - addition.firstPlace);
+    return std::ranges::all_of(place, isSame);
 }
 
-RefPtr<CIRInstruction> CSingleLaneSumsPass::Create(const CIRSurfaceAccess& access, IROpcode opcode,
-                                                   size_t sources)
+RefPtr<CIRInstruction> CSingleLaneSumsPass::Create(const Addition& addition, IROpcode opcode)
 {
-    RefPtr<CIRInstruction> ir = CreateInstruction(
-        access.home, opcode, access.width,
-        {.registers = access.RegistersPerValue(), .sources = static_cast<uint32_t>(sources)});
+    RefPtr<CIRInstruction> ir = CreateInstruction(addition.ir.home, opcode, addition.ir.width,
+                                                  {.registers = addition.registersPerValue});
     if (!Check(ir ? ErrorCode::Success : ErrorCode::OutOfMemory))
         return {};
-    ir->channelGroup = access.channelGroup;
-    ir->sourceIndex = access.sourceIndex;
+    ir->channelGroup = addition.ir.channelGroup;
+    ir->sourceIndex = addition.ir.sourceIndex;
     return ir;
 }
 
-SIRSource CSingleLaneSumsPass::Compute(CIRSurfaceAccess& access, IROpcode opcode,
-                                       std::initializer_list<SIRSource> sources, bool noMask)
+const CIRInstruction* CSingleLaneSumsPass::Insert(const Addition& addition, IROpcode opcode,
+                                                  std::initializer_list<SIRSource> sources, bool noMask)
 {
-    SIRSource result;
-    RefPtr<CIRInstruction> ir = Create(access, opcode, sources.size());
+    RefPtr<CIRInstruction> ir = Create(addition, opcode);
     if (!ir)
-        return result;
+        return nullptr;
     ir->noMask |= noMask;
     std::ranges::copy(sources, ir->AllSources().begin());
-    for (SIRDestination& destination : ir->Destinations())
+    for (SIRDestination& destination : ir->AllDestinations())
         destination.reg = NewRegister(destination.span);
-    static_cast<SIROperand&>(result) = ir->Destination(0);
-    InsertBefore(access, std::move(ir));
-    return result;
+    const CIRInstruction* inserted = ir.Get();
+    return InsertBefore(addition.ir, std::move(ir)) ? inserted : nullptr;
+}
+
+SIRSource CSingleLaneSumsPass::Compute(const Addition& addition, IROpcode opcode,
+                                       std::initializer_list<SIRSource> sources, bool noMask)
+{
+    const CIRInstruction* ir = Insert(addition, opcode, sources, noMask);
+    return ir ? ResultOf(*ir, 0) : SIRSource();
 }
 
 // The lane that speaks for all may be disabled, and then knows no place.
-void CSingleLaneSumsPass::ReadPlaceInOneChannel(CIRSurfaceAccess& access)
+void CSingleLaneSumsPass::ReadPlaceInOneChannel(const Addition& addition)
 {
-    if (!access.HasPixels() && !access.IsInBranchOrLoop())
+    if (!addition.hasPixels && !addition.ir.IsInBranchOrLoop())
         return;
     SIRSource first;
-    for (uint32_t i = 0; i < access.FirstDataSource(); ++i) {
-        if (access.Source(i).isImmediate || access.Source(i).elementSelected)
+    for (uint32_t i = addition.firstPlace; i < addition.data; ++i) {
+        if (addition.ir.Source(i).isImmediate || addition.ir.Source(i).elementSelected)
             continue;
         if (!first.IsRegister())
-            first = Compute(access, FirstEnabledChannel, {});
-        SIRSource place = Compute(access, ChannelRead, {access.Source(i), first});
-        place.elementSelected = true;
-        SetSource(access, i, place);
+            first = Compute(addition, FirstEnabledChannel, {});
+        SetSource(addition.ir, i, ReadInChannel(addition, addition.ir.Source(i), first));
     }
 }
 
-// Of each channel and those before it, so that the last one has it all. Pixels that only help their
-// neighbours add nothing.
-SIRSource CSingleLaneSumsPass::SumUp(CIRSurfaceAccess& access, uint32_t data)
+SIRSource CSingleLaneSumsPass::ReadInChannel(const Addition& addition, const SIRSource& place,
+                                             const SIRSource& channel)
 {
-    const SIRSource added = access.Source(data);
+    const auto read = [&](const SIRSource& value) {
+        SIRSource element = Compute(addition, ChannelRead, {value, channel});
+        element.elementSelected = true;
+        return element;
+    };
+    if (place.span <= addition.registersPerValue)
+        return read(place);
+    // An address of 64 bits is read by halves.
+    const CIRInstruction* halves = Insert(addition, ScalarUnpack64, {place});
+    if (!halves)
+        return place;
+    const SIRSource low = read(ResultOf(*halves, 0)), high = read(ResultOf(*halves, 1));
+    return Compute(addition, ScalarPack64, {low, high}, true);
+}
+
+void CSingleLaneSumsPass::SumUp(const Addition& addition)
+{
+    CIRInstruction& ir = addition.ir;
+    const SIRSource data = ir.Source(addition.data);
+    ReadPlaceInOneChannel(addition);
+    // Of each channel and those before it, so that the last one has it all. Pixels that only help their
+    // neighbours add nothing.
     const SIRSource sum =
-        access.HasPixels()
-            ? Compute(access, ScalarPrefixSumMasked,
-                      {added, Compute(access, ChannelIndex, {}), access.Source(access.SourceCount() - 1)},
-                      true)
-            : Compute(access, ScalarPrefixSum, {added}, true);
-    SetSource(access, data, sum);
-    return sum;
+        addition.hasPixels
+            ? Compute(addition, ScalarPrefixSumMasked,
+                      {data, Compute(addition, ChannelIndex, {}), ir.Source(ir.SourceCount() - 1)}, true)
+            : Compute(addition, ScalarPrefixSum, {data}, true);
+    SetSource(ir, addition.data, sum);
+    if (!ir.IsScratchDestination(0) && ir.Destination(0).IsRegister())
+        TellChannels(addition, sum, data);
 }
 
 // What memory held, and what the channels before have added.
-void CSingleLaneSumsPass::TellChannels(CIRSurfaceAccess& access, const SIRSource& sum, const SIRSource& data)
+void CSingleLaneSumsPass::TellChannels(const Addition& addition, const SIRSource& sum, const SIRSource& data)
 {
-    const bool subtracts = IsOperation(access.Form(), AtomicOperation::Subtract);
-    const SIRDestination told = access.Destination(0);
+    const SIRDestination told = addition.ir.Destination(0);
     SIRDestination before = told;
     before.reg = NewRegister(told.span);
-    SetDestination(access, 0, before);
+    SetDestination(addition.ir, 0, before);
 
     SIRSource answer;
     static_cast<SIROperand&>(answer) = before;
-    SIRSource change = sum;
-    change.negate = subtracts;
-    RefPtr<CIRInstruction> update = Create(access, ScalarOffsetUpdate, 3);
+    RefPtr<CIRInstruction> update = Create(addition, ScalarOffsetUpdate);
     if (!update)
         return;
     update->Destination(0) = told;
-    update->Source(0) = change;
+    update->Source(0) = addition.subtracts ? Negated(sum) : sum;
     update->Source(1) = answer;
-    // A counter that goes down returns what it is behind the step.
-    update->Source(2) = subtracts ? ImmediateSource(0) : data;
-    InsertAfter(access, std::move(update));
+    // One that is told what it left behind has its own step in the sum.
+    update->Source(2) = addition.returnsChanged ? ImmediateSource(0)
+                        : addition.subtracts    ? Negated(data)
+                                                : data;
+    InsertAfter(addition.ir, std::move(update));
 }
 
 } // namespace OXA

@@ -5,6 +5,7 @@
 
 namespace OXA {
 
+class CIRMemoryMessage;
 class CIRSurfaceAccess;
 
 // Channels that add to one place in memory wait for each other there. So the sum of what they add goes out at
@@ -16,16 +17,34 @@ public:
     using CPass::CPass;
 
 private:
-    bool Visit(CIRInstruction& ir) override;
+    // An access that adds, as all kinds have it.
+    struct Addition
+    {
+        CIRInstruction& ir;
+        uint32_t firstPlace; // sources from here to the data name the place
+        uint32_t data;
+        uint32_t registersPerValue;
+        bool hasPixels = false; // of which only those in the header count
+        bool subtracts = false;
+        bool returnsChanged = false; // what memory holds behind the subtraction
+    };
 
-    bool HasOnePlace(const CIRSurfaceAccess& access) const;
-    RefPtr<CIRInstruction> Create(const CIRSurfaceAccess& access, IROpcode opcode, size_t sources);
-    // The result of an operation in front of the access, on the same channels.
-    SIRSource Compute(CIRSurfaceAccess& access, IROpcode opcode, std::initializer_list<SIRSource> sources,
+    bool Visit(CIRInstruction& ir) override;
+    bool SumUpSurface(CIRSurfaceAccess& access);
+    bool SumUpMemory(CIRMemoryMessage& message);
+
+    bool HasOnePlace(const Addition& addition) const;
+    RefPtr<CIRInstruction> Create(const Addition& addition, IROpcode opcode);
+    // An operation in front of the access, on the same channels. Null when the pass has failed.
+    const CIRInstruction* Insert(const Addition& addition, IROpcode opcode,
+                                 std::initializer_list<SIRSource> sources, bool noMask = false);
+    SIRSource Compute(const Addition& addition, IROpcode opcode, std::initializer_list<SIRSource> sources,
                       bool noMask = false);
-    void ReadPlaceInOneChannel(CIRSurfaceAccess& access);
-    SIRSource SumUp(CIRSurfaceAccess& access, uint32_t data);
-    void TellChannels(CIRSurfaceAccess& access, const SIRSource& sum, const SIRSource& data);
+    void ReadPlaceInOneChannel(const Addition& addition);
+    SIRSource ReadInChannel(const Addition& addition, const SIRSource& place, const SIRSource& channel);
+    // Replaces the data by the sum. The answer goes to a register of its own.
+    void SumUp(const Addition& addition);
+    void TellChannels(const Addition& addition, const SIRSource& sum, const SIRSource& data);
 };
 
 } // namespace OXA

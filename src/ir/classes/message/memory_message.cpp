@@ -69,7 +69,7 @@ ErrorCode CIRMemoryMessage::Initialize(const SIRArguments&)
     const bool hasWidth = width == 8 || width == 16 || (isBlock && width == 4);
     if (form.action == Other || home.generation < FirstGenerationOf(form) || !hasWidth ||
         !std::has_single_bit(access.elementBytes) || access.elementBytes > 4 ||
-        (IsGeneral() && form.IsAtomic() && access.isPredicated))
+        (IsGeneral() && form.IsAtomic() && access.isPredicated && !access.isSingleLane))
         return ErrorCode::Failure;
 
     // An increment keeps the place of its operand, for the sum of many.

@@ -43,8 +43,6 @@ uint32_t CIRSurfaceAccess::DataCount() const
         return IsVec4() ? 1 : std::popcount(access.components);
     case CounterMessage:
         return !IsVec4();
-    case HiddenCounter:
-        return access.isSingleLane; // how often all lanes together ask
     default:
         return form.OperandCount();
     }

@@ -45,10 +45,7 @@ uint32_t ControlOf(const CIRSurfaceAccess& ir)
             form.address == SurfaceAddress::SharedStrided ? uint32_t{ir.access.elements} << 6 : 0;
         return leftOut | LanesOf(ir) | count;
     }
-    // Many increments at once are an addition.
-    const bool sums = form.action == HiddenCounter && ir.access.isSingleLane;
-    const uint32_t operation = sums ? static_cast<uint32_t>(AtomicOperation::Add) : form.operation;
-    return operation | LanesOf(ir) | (form.returns ? kAtomicReturns : 0);
+    return form.operation | LanesOf(ir) | (form.returns ? kAtomicReturns : 0);
 }
 
 NativeType TypeOf(const CIRSurfaceAccess& ir, uint32_t channels)
