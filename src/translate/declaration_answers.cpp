@@ -7,12 +7,13 @@
 namespace OXA {
 namespace {
 
-// Null for other kinds of register, which only some stages have.
+// Null for other kinds of register.
 const CShaderResourceDecl* FindResources(const SShaderILState& program, ILRegister kind)
 {
-    return kind == ILRegister::Resource ? program.resources.Get()
-           : kind == ILRegister::UAV    ? program.uavs.Get()
-                                        : nullptr;
+    return kind == ILRegister::Resource       ? program.resources.Get()
+           : kind == ILRegister::UAV          ? program.uavs.Get()
+           : kind == ILRegister::SharedMemory ? program.sharedMemory.Get()
+                                              : nullptr;
 }
 
 } // namespace
@@ -63,6 +64,11 @@ uint32_t CILTranslator::GetResourceStride(ILRegister kind, uint32_t number) cons
     if (!resources)
         return kNoStride;
     return resources->IsDeclared(number) ? resources->GetResourceStride(number) : 0;
+}
+
+uint32_t CILTranslator::GetSharedMemoryOffset(uint32_t number) const
+{
+    return setup.program->sharedMemory->GetOffset(number);
 }
 
 uint32_t CILTranslator::GetInputCount() const { return setup.program->inputs->GetCount(); }

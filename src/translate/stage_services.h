@@ -87,6 +87,8 @@ public:
         return SHADER_RESOURCE_RETURN_TYPE::None;
     }
     virtual uint32_t GetResourceStride(ILRegister, uint32_t) const { return 0; }
+    // In bytes: where a variable lies in the memory of the thread group.
+    virtual uint32_t GetSharedMemoryOffset(uint32_t) const { return 0; }
 
     virtual uint32_t GetInputCount() const { return 0; }
     virtual uint32_t GetMaxInputRegister() const { return 0; }

@@ -94,6 +94,7 @@ public:
     SHADER_RESOURCE_TYPE GetResourceType(ILRegister kind, uint32_t number) const override;
     SHADER_RESOURCE_RETURN_TYPE GetReturnType(ILRegister kind, uint32_t number) const override;
     uint32_t GetResourceStride(ILRegister kind, uint32_t number) const override;
+    uint32_t GetSharedMemoryOffset(uint32_t number) const override;
     uint32_t GetInputCount() const override;
     uint32_t GetMaxInputRegister() const override;
     bool IsInputDeclared(uint32_t input) const override;

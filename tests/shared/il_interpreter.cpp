@@ -489,7 +489,7 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
         Register word = MemoryAt(il, place.kind, place.number, byte);
         const uint32_t data = header.opcode == Op::StoreRaw ? 1 : 2;
         for (uint32_t c = 0; c < kChannelCount; ++c) {
-            if (!il.GetDestinationRegister(0).Writes(c))
+            if (!il.GetDestinationRegister(0).Writes(c) || !Runs(il, c))
                 continue;
             word.access = byte + 4 * c;
             registers[word] = {ReadChannel(il, data, c)};

@@ -41,6 +41,7 @@ public:
     std::map<uint32_t, Vec4> constants;
     std::map<uint32_t, std::vector<Vec4>> buffers; // by their place in the binding table
     std::map<uint32_t, Texture> textures;          // likewise
+    std::map<uint32_t, Surface> surfaces;          // likewise, those that the program changes
 
     virtual ErrorCode Compile(OPTIMIZER_LEVEL level) = 0;
     virtual bool IsCompiled() const = 0;
@@ -57,6 +58,13 @@ protected:
             bytes.resize(source.size());
             std::ranges::transform(source, bytes.begin(), std::to_integer<uint8_t>);
         }
+        for (const auto& [binding, surface] : surfaces)
+            units.surfaces[binding] = surface;
+    }
+    void TakeBuffers(const SharedUnits& units)
+    {
+        for (auto& [binding, surface] : surfaces)
+            surface = units.surfaces.at(binding);
     }
     // As the program's declaration has them, two a register.
     template <class Set>

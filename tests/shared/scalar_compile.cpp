@@ -7,12 +7,12 @@
 #include "translate/payload_registers.h"
 #include "translate/scalar/translator.h"
 
+#include <cstring>
 #include <gmock/gmock.h>
 
 namespace OXA::TestTools {
 namespace {
 
-constexpr uint32_t kSharedMemory = 254;
 constexpr uint32_t kObjectBytes = 16; // of an output
 constexpr uint32_t kOutputBytes = 32 * kObjectBytes;
 constexpr uint32_t kPlaces = 31; // the input that says where an object writes its outputs
@@ -31,6 +31,18 @@ SPayloadItem InputItem(uint32_t input, uint32_t component, uint32_t half)
 }
 
 } // namespace
+
+// The stage has memory of a thread group, which other vertex shaders lack.
+class ScalarCompile::Shader : public CVertexShader
+{
+public:
+    using CVertexShader::CVertexShader;
+    const CShaderDecl* FindDeclaration(ILRegister kind) const override
+    {
+        return kind == ILRegister::SharedMemory ? program->sharedMemory.Get()
+                                                : CVertexShader::FindDeclaration(kind);
+    }
+};
 
 // --- The stage
 
@@ -86,7 +98,7 @@ protected:
         ScalarOperation op(*scalar_, ir);
         LoadIndexedOutputs(op);
         const uint32_t span = context_.registersPerValue;
-        uint32_t output = 0;
+        uint32_t output = kGroupBytes / kOutputBytes;
         const SurfaceAccess access{.resource = ILRegister::SharedMemory};
         ForEachDeclared(*setup.program->outputs, [&](uint32_t i) {
             for (uint32_t half = 0; half < context_.halves; ++half) {
@@ -163,6 +175,7 @@ private:
 ScalarCompile::ScalarCompile(RenderCoreFamily family, COMPILER_CLIENT_TYPE client, uint32_t channels)
     : ProgramCompile(family, client, SHADER_VERSION_TYPE::V4), channels(channels)
 {
+    shader = Initialized(MakeRef<Shader>(compiler.Get(), SShaderInputDescriptor{}, SHADER_VERSION_TYPE::V4));
 }
 
 ScalarCompile::~ScalarCompile() = default;
@@ -171,7 +184,7 @@ ErrorCode ScalarCompile::Compile(OPTIMIZER_LEVEL level)
 {
     driver_.Reset();
     shader->bindings.hasLayout = true;
-    shader->bindings.layout.threadGroupMemory = kSharedMemory;
+    shader->bindings.layout.threadGroupMemory = kGroupMemory;
     const CCompileLock lock(*shader);
     ErrorCode status = lock.Status();
     if (Ok(status))
@@ -193,8 +206,9 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     const uint32_t outputs = shader->program->outputs->GetCount();
     SharedUnits units;
     PutResources(units);
-    units.sharedMemory = kSharedMemory;
-    units.surfaces[kSharedMemory] = Surface::Zeros(outputs * kOutputBytes);
+    units.sharedMemory = kGroupMemory;
+    std::vector<uint8_t>& memory = units.surfaces[kGroupMemory].bytes;
+    memory.resize(kGroupBytes + outputs * kOutputBytes);
     units.memory[kScratch].resize(driver_->scratchBytes);
     NativeThread thread(Kernel(), static_cast<Family>(family), units.Target(), ~0u >> (32 - channels));
     FillRegisters(thread);
@@ -225,13 +239,16 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     thread.Run();
     EXPECT_THAT(thread.notes, testing::IsEmpty());
     samples = std::move(units.samples);
+    TakeBuffers(units);
 
     std::vector<ObjectOutputs> objects(channels, ObjectOutputs(outputs));
     for (uint32_t object = 0; object < channels; ++object)
         for (uint32_t output = 0; output < outputs; ++output)
             for (uint32_t component = 0; component < 4; ++component)
-                objects[object][output][component] = units.surfaces[kSharedMemory].Dword(
-                    output * kOutputBytes / 4 + object * kObjectBytes / 4 + component);
+                std::memcpy(&objects[object][output][component],
+                            &memory[kGroupBytes + output * kOutputBytes + object * kObjectBytes +
+                                    component * sizeof(uint32_t)],
+                            sizeof(uint32_t));
     return objects;
 }
 

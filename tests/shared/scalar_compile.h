@@ -1,6 +1,6 @@
 // Compiles a vertex shader on the scalar path for any width, in a stage without anything of its own: inputs
 // arrive one component a register, and outputs go to shared memory. So the path can be tested on programs,
-// apart from what each stage puts around them.
+// apart from what each stage puts around them. A program may use the first bytes of shared memory itself.
 #pragma once
 
 #include "shared/program_compile.h"
@@ -21,8 +21,11 @@ public:
 
     const uint32_t channels;
     std::vector<SampleRequest> samples; // that the last run asked for
+    static constexpr uint32_t kGroupMemory = 254; // in the binding table
+    static constexpr uint32_t kGroupBytes = 1024; // for the program
 
 private:
+    class Shader;
     class Driver;
     class Stage;
     RefPtr<Driver> driver_;

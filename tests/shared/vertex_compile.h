@@ -83,6 +83,7 @@ public:
                 set(inputs[i][0], inputs[i][1]);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
+        TakeBuffers(units);
         return Vertices(units);
     }
     std::vector<ObjectOutputs> RunObjects() override

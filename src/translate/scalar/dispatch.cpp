@@ -68,6 +68,11 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::LoadIndexedTemporary,    TranslateAddressedLoad},
     {Il::StoreIndexedTemporary,   TranslateAddressedStore},
 
+    {Il::LoadRaw,                 TranslateBufferLoad},
+    {Il::LoadStructured,          TranslateBufferLoad},
+    {Il::StoreRaw,                TranslateBufferStore},
+    {Il::StoreStructured,         TranslateBufferStore},
+
     {Il::LaneWindow,              TranslateLaneWindow, Ir::ScalarRegisterWindowMove},
     {Il::LaneCount,               TranslateLaneCount},
     {Il::LaneIndex,               TranslateLaneIndex},

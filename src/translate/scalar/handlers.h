@@ -36,6 +36,10 @@ ScalarHandler TranslateArcTangent;
 ScalarHandler TranslateAddressedLoad;
 ScalarHandler TranslateAddressedStore;
 
+// buffers.cpp
+ScalarHandler TranslateBufferLoad;
+ScalarHandler TranslateBufferStore;
+
 // sampling.cpp
 ScalarHandler TranslateSample;
 

@@ -11,7 +11,8 @@ namespace {
 
 constexpr uint32_t kRegisterDwords = 8;
 
-// A message has one index for all channels: that of the first enabled one. It stands in element 0.
+} // namespace
+
 void LoadTableIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t into)
 {
     const IRValue number = ReadIndex(op, index);
@@ -30,8 +31,6 @@ void LoadTableIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t in
             .Src(into)
             .Src(IRValue::Immediate(index.offset));
 }
-
-} // namespace
 
 void ReadTableIndex(ScalarOperation& op, uint32_t source, uint32_t into)
 {

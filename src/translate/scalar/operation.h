@@ -200,11 +200,12 @@ struct ScalarOperation
         components_ = before;
     }
 
+    // The flag that the program's predicate has for a component.
+    uint32_t PredicateFlag(uint32_t component, uint32_t half) const;
+
 private:
     friend ScalarStep;
     uint32_t FlagRegister(uint32_t flag, uint32_t component, uint32_t half) const;
-    // The flag that the program's predicate has for a component.
-    uint32_t PredicateFlag(uint32_t component, uint32_t half) const;
 
     uint8_t components_; // that steps without a mask compute
     std::optional<uint32_t> onlyHalf_;

@@ -30,6 +30,7 @@ struct SurfaceAccess
     SHADER_TYPE stage = SHADER_TYPE::Vertex;
     bool asksHeader = false; // another header, a source as well
     bool isPredicated = false;
+    bool isPredicateInverse = false;
     bool isChecked = false;    // waits until earlier threads are done with these pixels
     bool waits = false;        // nothing behind a read goes on before its answer is there
     bool isSingleLane = false; // one lane acts for all: a pass summed up what they asked for
@@ -95,6 +96,9 @@ public:
     uint32_t GetResourceIndex() const override { return access.number; }
     uint32_t GetResourceSlot() const override { return access.slot; }
     bool HasDynamicDescriptor() const override { return access.hasIndex; }
+
+    bool GetPredicateInverse() const override { return access.isPredicateInverse; }
+    void SetPredicateInverse(bool inverse, uint32_t) override { access.isPredicateInverse = inverse; }
 
     bool NeedsTiedSources() const override
     {

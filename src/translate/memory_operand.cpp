@@ -1,0 +1,77 @@
+#include "translate/memory_operand.h"
+
+#include "translate/operand_location.h"
+#include "translate/translator.h"
+
+namespace OXA {
+namespace {
+
+MemoryOperand Describe(CIRBuilder& ir, const STranslationSetup& setup, const IStageServices& stage,
+                       const SRegisterBinding& location, uint32_t number)
+{
+    MemoryOperand memory;
+    memory.kind = location.kind;
+    memory.number = number;
+    memory.slot = location.number;
+    switch (memory.kind) {
+    case ILRegister::ConstantBuffer:
+    case ILRegister::Resource:
+    case ILRegister::UAV:
+    case ILRegister::SharedMemory:
+        break;
+    default:
+        ir.Refuse();
+        return memory;
+    }
+    memory.shape = stage.GetResourceType(memory.kind, number);
+    memory.data = stage.GetReturnType(memory.kind, number);
+    memory.stride = stage.GetResourceStride(memory.kind, number);
+    if (memory.IsShared())
+        memory.base = stage.GetSharedMemoryOffset(number);
+    ErrorCode status = ErrorCode::Success;
+    if (IsRegisterResident(setup, stage, location, status))
+        ir.Refuse();
+    ir.Check(status);
+    return memory;
+}
+
+} // namespace
+
+MemoryOperand FindMemorySource(CIRBuilder& ir, const STranslationSetup& setup, const IStageServices& stage,
+                               const CShaderInstruction& il, uint32_t source)
+{
+    SRegisterBinding location;
+    if (!ir.Check(GetSourceOperandLocation(stage, il, source, location)))
+        return {};
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    MemoryOperand memory = Describe(ir, setup, stage, location, token.number);
+    if (token.hasAccess) {
+        // Programs count registers from 0, the table from the first one of the range.
+        memory.index = RegisterIndex::OfAccess(il, source);
+        memory.index->offset -= location.number;
+    } else if (token.hasIndirect) {
+        memory.index = RegisterIndex::OfSource(il, source);
+    }
+    return memory;
+}
+
+MemoryOperand FindMemoryDestination(CIRBuilder& ir, const STranslationSetup& setup,
+                                    const IStageServices& stage, const CShaderInstruction& il,
+                                    uint32_t destination)
+{
+    const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
+    SRegisterBinding location = {token.kind, token.number};
+    if (token.kind == ILRegister::UAV) {
+        SResourceOperand operand = {token.kind, token.number, token.hasIndirect, {}};
+        if (token.hasIndirectOffset)
+            operand.element = il.GetDestinationIndirectOffset(destination);
+        if (!ir.Check(stage.ResolveResourceBinding(operand, location)))
+            return {};
+    }
+    MemoryOperand memory = Describe(ir, setup, stage, location, token.number);
+    if (token.hasIndirect)
+        memory.index = RegisterIndex::OfDestination(il, destination);
+    return memory;
+}
+
+} // namespace OXA

@@ -1,0 +1,40 @@
+// Memory that an operation of the program names, for both paths: buffers and textures that the client binds,
+// and the memory of the thread group.
+#pragma once
+
+#include "support/binding_resolution.h"
+#include "translate/ir_building.h"
+#include "translate/register_index.h"
+
+#include "declaration_codes.h"
+
+#include <optional>
+
+namespace OXA {
+
+class IStageServices;
+struct STranslationSetup;
+
+struct MemoryOperand
+{
+    ILRegister kind = ILRegister::None;
+    uint32_t number = 0; // with the slot as IResourceBindings has them
+    uint32_t slot = 0;
+    std::optional<RegisterIndex> index; // adds to the place in the binding table at run time
+
+    SHADER_RESOURCE_TYPE shape = SHADER_RESOURCE_TYPE::Undeclared;
+    SHADER_RESOURCE_RETURN_TYPE data = SHADER_RESOURCE_RETURN_TYPE::None;
+    uint32_t stride = 0; // of a structure
+    uint32_t base = 0;   // of the variable, in the memory of the thread group
+
+    bool IsShared() const { return kind == ILRegister::SharedMemory; }
+};
+
+// Both fail for what is no memory, and for what the program did not declare.
+MemoryOperand FindMemorySource(CIRBuilder& ir, const STranslationSetup& setup, const IStageServices& stage,
+                               const CShaderInstruction& il, uint32_t source);
+MemoryOperand FindMemoryDestination(CIRBuilder& ir, const STranslationSetup& setup,
+                                    const IStageServices& stage, const CShaderInstruction& il,
+                                    uint32_t destination);
+
+} // namespace OXA
