@@ -58,6 +58,7 @@ struct SIROperand
     bool IsRegister() const { return span != 0; }
     bool IsRegister(uint32_t number) const { return span != 0 && reg == number; }
     bool Covers(uint32_t number) const { return number - reg < span; }
+    bool IsPacked() const { return packing != Packing::Dword; } // holds values of 8 or 16 bits
     bool operator==(const SIROperand&) const = default;
 };
 

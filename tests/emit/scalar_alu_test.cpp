@@ -2,9 +2,10 @@
 // operands.
 #include "ir/classes/alu/scalar_alu/scalar_alu.h"
 
-#include "shared/emit_harness.h"
 #include "shared/ir_program_text.h"
+#include "shared/operation_harness.h"
 #include "shared/operation_signature.h"
+#include "support/bit_set.h"
 
 #include <gtest/gtest.h>
 
@@ -17,6 +18,11 @@ namespace {
 using enum IROpcode;
 using enum RenderCoreFamily;
 
+bool IsScalarAlu(IROpcode opcode)
+{
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    return traits.name && traits.kind == IRKind::ScalarAlu && !traits.Has(IRTrait::WideData);
+}
 CIRScalarAlu& AsAlu(const RefPtr<CIRInstruction>& ir) { return static_cast<CIRScalarAlu&>(*ir); }
 
 // --- Quotients and roots: an approximation, which multiply-adds refine where it is not final.
@@ -110,6 +116,112 @@ TEST(ScalarMacros, TakeEightChannels)
     const RefPtr<CIRInstruction> ir = harness.Create(ScalarMacroDivide, 8);
     ir->noMask = true;
     EXPECT_FALSE(Ok(ir->EmitNativeCode(harness.emitter)));
+}
+
+// --- The result compared with zero, into a flag.
+
+bool ComparesWithZero(IRDataType type, uint32_t value, Comparison comparison)
+{
+    switch (type) {
+    case IRDataType::F32:
+        return EvaluateComparison(std::bit_cast<float>(value), 0.0f, comparison);
+    case IRDataType::S8:
+        return EvaluateComparison<int8_t>(static_cast<int8_t>(value), 0, comparison);
+    case IRDataType::S16:
+        return EvaluateComparison<int16_t>(static_cast<int16_t>(value), 0, comparison);
+    case IRDataType::S32:
+        return EvaluateComparison(static_cast<int32_t>(value), 0, comparison);
+    default:
+        const uint32_t unused = 32 - 8 * GetDataTypeBytes(type);
+        return EvaluateComparison(value << unused, 0u, comparison);
+    }
+}
+
+TEST(ScalarComparedResults, SetTheFlagsOfTheirChannels)
+{
+    uint32_t compared = 0;
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
+        OperationHarness harness(family);
+        for (uint32_t number = 0; number < 12 * kIROpcodeCount; ++number) {
+            const auto opcode = static_cast<IROpcode>(number / 12);
+            const auto comparison = static_cast<Comparison>(1 + number / 2 % 6);
+            if (!IsScalarAlu(opcode))
+                continue;
+            const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, 8 << number % 2);
+            if (!ir || !AsAlu(ir).CanCompareResult(comparison))
+                continue;
+            ASSERT_TRUE(Ok(ir->AppendExtraDestination()));
+            ir->ExtraDestination(0).reg = 2;
+            ir->SetComparison(comparison);
+            harness.FillSources(*ir, harness.Next() % 100);
+            harness.ExpectMeaning(*ir);
+            const Registers after = harness.Run(*ir, 0xFF3F);
+            const IRDataType type = ir->GetDestinationDataType(0);
+            for (uint32_t i = 0; i < ir->width; ++i)
+                EXPECT_EQ(after.Flag(ir->ExtraDestination(0), i),
+                          0xFF3F >> i & 1
+                              ? ComparesWithZero(type, after.Value(ir->Destination(0), i), comparison)
+                              : harness.registers.Flag(ir->ExtraDestination(0), i))
+                    << ToText(*ir) << " channel " << i << " " << static_cast<int>(comparison);
+            ++compared;
+        }
+    }
+    EXPECT_GT(compared, 2000u);
+}
+
+TEST(ScalarComparedResults, NeedTheFlagRegisterForThemselves)
+{
+    const EmitHarness harness(FamC);
+    const auto create = [&](IROpcode opcode, bool isPredicated) {
+        return CreateInstruction(harness.home, opcode, 8, {.predicated = isPredicated});
+    };
+    EXPECT_TRUE(AsAlu(create(ScalarAdd, false)).CanCompareResult(Comparison::Less));
+    EXPECT_FALSE(AsAlu(create(ScalarAdd, true)).CanCompareResult(Comparison::Less));
+    EXPECT_TRUE(AsAlu(create(ScalarAnd, false)).CanCompareResult(Comparison::Equal));
+    EXPECT_FALSE(AsAlu(create(ScalarAnd, false)).CanCompareResult(Comparison::Less));
+}
+
+// --- What an instruction says of its result holds for the code.
+
+// Some sources hold multiples of four, and so do the results of which the instruction says it.
+TEST(ScalarMultiples, AreSuch)
+{
+    constexpr uint32_t kDivisor = 4, kRounds = 40;
+    for (const RenderCoreFamily family : {FamA, FamC}) {
+        OperationHarness harness(family);
+        uint32_t checked = 0;
+        for (uint32_t number = 0; number < kRounds * kIROpcodeCount; ++number) {
+            const auto opcode = static_cast<IROpcode>(number / kRounds);
+            // The start of a buffer is a multiple, whatever the register that holds it.
+            if (!IsScalarAlu(opcode) || opcode == ScalarAddBaseOffset ||
+                MeaningOf(opcode)->judged != Judged::Alone)
+                continue;
+            const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, 8, harness.Next() % 8 == 0);
+            if (!ir)
+                break;
+            harness.ChooseOperands(*ir);
+            harness.FillSources(*ir, harness.Next() % 100);
+            CDynamicBitSet others;
+            for (const SIRSource& source : ir->Sources()) {
+                if (!source.IsRegister())
+                    continue;
+                if (harness.Chance() || ir->Destination(0).Covers(source.reg)) {
+                    EXPECT_TRUE(Ok(others.Set(source.reg)));
+                    continue;
+                }
+                for (uint32_t reg = source.reg; reg < source.reg + source.span; ++reg)
+                    for (uint32_t& dword : harness.registers.general[reg])
+                        dword -= dword % kDivisor;
+            }
+            bool changed = false;
+            EXPECT_TRUE(Ok(ir->AddDestinationsToSet(kDivisor, others, changed)));
+            const Registers after = harness.Run(*ir);
+            for (const SIRDestination& destination : ir->Destinations())
+                for (uint32_t i = 0; i < 8 && !others.Test(destination.reg); ++i, ++checked)
+                    EXPECT_EQ(after.Value(destination, i) % kDivisor, 0u) << ToText(*ir) << " channel " << i;
+        }
+        EXPECT_GT(checked, 1000u);
+    }
 }
 
 // --- Rare forms.

@@ -48,6 +48,21 @@ TEST(AlignedAccesses, FollowOffsetsThroughTheProgram)
     EXPECT_EQ(Find(kStraight, {CompileOption::AlignLoads}), "+-------");
     EXPECT_EQ(Find(kStraight, {CompileOption::AlignStores}), "--+---+-");
 
+    // Through sums and products. The high half of a product may be anything.
+    constexpr const char* kArithmetic = R"(
+        RegisterMove r2 = 8
+        RegisterMove r3 = 6
+        ScalarAddS32 r4 = r2, 12
+        MemoryRead r10, r11, r12, r13 = r1, 5, r4
+        ScalarAddS32 r5 = r2, r3
+        MemoryRead r10, r11, r12, r13 = r1, 5, r5
+        ScalarShiftLeft r6 = r3, 2
+        MemoryRead r10, r11, r12, r13 = r1, 5, r6
+        ScalarMultiplyWideU32 r7, r8, r9 = r2, r3
+        MemoryRead r10, r11, r12, r13 = r1, 5, r7
+        MemoryRead r10, r11, r12, r13 = r1, 5, r8)";
+    EXPECT_EQ(Find(kArithmetic, {kAll}), "+-+-+");
+
     // Through 64-bit values: whatever is multiplied by four, and 8 less 6.
     constexpr const char* kWide = R"(
         RegisterMove r2 = 8

@@ -5,6 +5,8 @@
 #include "ir/type_codes.h"
 #include "support/opcode_table.h"
 
+#include <algorithm>
+
 namespace OXA {
 
 NativeStep AluStep(EmitContext& code, NativeOpcode opcode, NativeType type)
@@ -39,14 +41,19 @@ void EmitOperation(EmitContext& code, const AluEmission& row)
     PutOperands(code, step, row);
 }
 
+// The math unit reads packed floats in vec4 form, which knows no single elements.
 void EmitMath(EmitContext& code, const AluEmission& row)
 {
     const auto function = row.As<MathFunction>();
-    NativeStep step =
-        code.ir.kind == IRKind::Vec4Alu ? code.Vec4Math(function, row.type) : code.Math(function, row.type);
+    const bool isPacked = row.type == NativeType::F32 && code.ir.HasTypedOperand() &&
+                          std::ranges::none_of(code.ir.Sources(), [](const SIRSource& source) {
+                              return source.elementSelected;
+                          });
+    NativeStep step = code.ir.kind == IRKind::Vec4Alu || isPacked ? code.Vec4Math(function, row.type)
+                                                                  : code.Math(function, row.type);
     PutOperands(code, step, row);
     if (code.ir.GetRegularSourceCount() == 1)
-        step.Src(code.Null());
+        step.Src(code.Null().In(code.Source(0).format));
 }
 
 void EmitSelectByValue(EmitContext& code, const AluEmission& row)

@@ -43,15 +43,15 @@ void EmitSubtract(EmitContext& code, const AluEmission& row)
     if (isImmediate)
         subtrahend.reg &= 0xFFFFFFFF >> (32 - 8 * GetDataTypeSize(row.type, 1));
     const bool takesTwo = isImmediate && subtrahend.reg > kLowest;
-    code.Op(NativeOpcode::Add, row.type)
-        .Dst(0)
-        .Src(0)
-        .Src(Negative(takesTwo ? Immediate(kLowest) : subtrahend));
+    const auto add = [&](const NativeOperand& first, const NativeOperand& second, bool isLast) {
+        NativeStep step = code.Op(NativeOpcode::Add, row.type);
+        if (isLast)
+            PutCondition(code, step);
+        step.Dst(0).Src(first).Src(second);
+    };
+    add(code.Source(0), Negative(takesTwo ? Immediate(kLowest) : subtrahend), !takesTwo);
     if (takesTwo)
-        code.Op(NativeOpcode::Add, row.type)
-            .Dst(0)
-            .Src(code.Destination(0).Plain())
-            .Src(Negative(Immediate(subtrahend.reg - kLowest)));
+        add(code.Destination(0).Plain(), Negative(Immediate(subtrahend.reg - kLowest)), true);
 }
 
 // The flag receives what does not fit.
@@ -89,10 +89,13 @@ void EmitScaleRegisterOffset(EmitContext& code, const AluEmission& row)
     if (!code.Require(code.ir.Source(1).isImmediate))
         return;
     const uint32_t scale = code.ir.Source(1).Immediate() * (code.emitter.stage.dispatchWidth >= 16 ? 2 : 1);
+    NativeStep step = code.Op(scale == 0 ? NativeOpcode::Move : NativeOpcode::ShiftLeft, row.type);
+    PutCondition(code, step);
+    step.Dst(0);
     if (scale == 0)
-        code.Op(NativeOpcode::Move, row.type).Dst(0).Src(Immediate(0));
+        step.Src(Immediate(0));
     else
-        code.Op(NativeOpcode::ShiftLeft, row.type).Dst(0).Src(0).Src(Immediate(std::bit_width(scale) - 1));
+        step.Src(0).Src(Immediate(std::bit_width(scale) - 1));
 }
 
 // FamC and FamD convert by moves, which leave the upper half of the dword as it was.

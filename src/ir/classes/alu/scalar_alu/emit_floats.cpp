@@ -17,8 +17,6 @@ NativeOperand Halves(const NativeOperand& pairs)
     return pairs.isScalar ? halves.Rows(0, 2, 1) : halves;
 }
 
-bool IsPacked(const SIROperand& operand) { return operand.packing != Packing::Dword; }
-
 } // namespace
 
 // The halves of waiting channels change, too: no mask has a bit for each.
@@ -47,11 +45,11 @@ void EmitPlane(EmitContext& code, const AluEmission& row)
 void EmitPlaneInSteps(EmitContext& code, const AluEmission& row)
 {
     const CIRInstruction& ir = code.ir;
-    if (!IsPacked(ir.Destination(0)) && !IsPacked(ir.Source(0)) && !IsPacked(ir.Source(1)))
+    if (!ir.Destination(0).IsPacked() && !ir.Source(0).IsPacked() && !ir.Source(1).IsPacked())
         return EmitPlane(code, row);
     const bool isDense = ir.Source(1).halfStride;
     const NativeOperand plane = code.Source(0);
-    code.ForEachPart(isDense && IsPacked(ir.Destination(0)) ? 16 : 8, [&](uint32_t part) {
+    code.ForEachPart(isDense && ir.Destination(0).IsPacked() ? 16 : 8, [&](uint32_t part) {
         const uint32_t x = isDense ? 0 : part;
         code.Op(NativeOpcode::MultiplyAdd, row.type)
             .Dst(0)

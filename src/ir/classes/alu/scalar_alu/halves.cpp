@@ -94,8 +94,6 @@ uint8_t ReasonsOf(IROpcode opcode)
     return row != std::end(kRows) && row->first <= opcode ? row->reasons : 0;
 }
 
-bool IsPacked(const SIROperand& operand) { return operand.packing != Packing::Dword; }
-
 bool SplitsThreeSources(const CIRInstruction& ir)
 {
     const SIRDestination& result = ir.Destination(0);
@@ -104,13 +102,16 @@ bool SplitsThreeSources(const CIRInstruction& ir)
         return true;
     if (std::ranges::all_of(ir.Sources().first(ir.GetRegularSourceCount()), isLikeResult))
         return false;
-    return result.halfStride || (ir.home.hardware.Has(Workaround::MixedPackingInHalves) && !IsPacked(result));
+    return result.halfStride ||
+           (ir.home.hardware.Has(Workaround::MixedPackingInHalves) && !result.IsPacked());
 }
 
 } // namespace
 
 bool CIRScalarAlu::IsWidthLimited() const
 {
+    if (opcode == ScalarBitInsert || opcode == ScalarBitMask)
+        return home.hardware.Has(Workaround::BitFieldInsertInHalves);
     const uint8_t reasons = ReasonsOf(opcode);
     if (reasons == 0 || reasons == kAlways)
         return reasons != 0;
@@ -123,17 +124,18 @@ bool CIRScalarAlu::IsWidthLimited() const
     const auto applies = [&](Reason reason, bool holds) { return (reasons & reason) != 0 && holds; };
 
     return applies(kPackedMath, HasTypedOperand()) ||
-           applies(kDenseResult,
-                   isDenseOrPacked && result.halfStride && !std::ranges::all_of(sources, IsPacked)) ||
+           applies(kDenseResult, isDenseOrPacked && result.halfStride &&
+                                     !std::ranges::all_of(sources, &SIROperand::IsPacked)) ||
            applies(kPackedSources, isDenseOrPacked && home.hardware.Has(Workaround::MixedPackingInHalves) &&
-                                       !IsPacked(result) && std::ranges::any_of(sources, IsPacked)) ||
+                                       !result.IsPacked() &&
+                                       std::ranges::any_of(sources, &SIROperand::IsPacked)) ||
            applies(kShortSource,
                    isEarly && result.span == 2 && Source(0).span == 1 && !Source(0).elementSelected) ||
            applies(kNarrowMove, isEarly && GetDataTypeBytes(result.type) < 4) ||
            applies(kPartOfDword,
                    (isEarly || home.platform.product == ProductFamily::TUL ||
                     home.platform.product == ProductFamily::LIM) &&
-                       !IsPacked(result) &&
+                       !result.IsPacked() &&
                        (result.selectsSubElement ||
                         std::ranges::any_of(sources, [](const SIRSource& s) { return s.elementScaled; })));
 }

@@ -4,6 +4,8 @@
 #include "ir/classes/alu/wide_alu/scalar_wide_alu.h"
 #include "ir/operand_layout.h"
 
+#include <algorithm>
+
 namespace OXA {
 namespace {
 
@@ -173,10 +175,56 @@ uint32_t CIRScalarAlu::GetDestinationFootprint(uint32_t destination, uint32_t pa
                                      : CIRInstruction::GetDestinationFootprint(destination, part);
 }
 
-// The math unit reads packed values in vec4 form, which knows no single elements.
+// Vec4 form, in which the math unit reads packed floats, knows no single elements. Nor has a part of a dword
+// any.
 bool CIRScalarAlu::IsOrdinaryComputation() const
 {
-    return CIRInstruction::IsOrdinaryComputation() && !(IsMathFunction() && HasTypedOperand());
+    const bool mayBeInVec4Form =
+        IsMathFunction() || (opcode == ScalarMultiplyAdd && home.platform.product == ProductFamily::NEB);
+    return CIRInstruction::IsOrdinaryComputation() && !(mayBeInVec4Form && HasTypedOperand()) &&
+           std::ranges::none_of(Sources(), [](const SIRSource& source) { return source.elementScaled; });
+}
+
+bool CIRScalarAlu::IsPackedHalfForm() const
+{
+    if (width <= 8)
+        return false;
+    for (uint32_t i = 0; i < DestinationCount(); ++i)
+        if (!IsScratchDestination(i) && !(Destination(i).IsPacked() && Destination(i).halfStride))
+            return false;
+    return std::ranges::all_of(Sources(), [](const SIRSource& source) {
+        return source.IsPacked() && (source.halfStride || source.elementSelected || source.isImmediate);
+    });
+}
+
+bool CIRScalarAlu::CanCompareResult(Comparison comparison) const
+{
+    // Bits are only compared for being equal.
+    struct Range
+    {
+        IROpcode first, last;
+        bool isNumber = true;
+    };
+    constexpr Range kRanges[] = {
+        {ScalarF32ToS32, ScalarS32ToF32},
+        {ScalarF32ToU32, ScalarU32ToF32},
+        {ScalarF32ToS16, ScalarMove},
+        {ScalarFraction, ScalarFraction},
+        {ScalarNot, ScalarNot, false},
+        {ScalarAnd, ScalarAnd, false},
+        {ScalarOr, ScalarOr, false},
+        {ScalarShiftLeft, ScalarXor, false},
+        {ScalarAdd, ScalarMultiply},
+        {ScalarAddS32, ScalarSubtractU8},
+        {ScalarScaleRegisterOffset, ScalarScaleRegisterOffset, false},
+        {ScalarMultiplyAdd, ScalarMultiplyAdd},
+        {ScalarInterpolate, ScalarInterpolate},
+        {ScalarPlane, ScalarPlane},
+    };
+    const bool isEquality = comparison == Comparison::Equal || comparison == Comparison::NotEqual;
+    return !IsPredicated() && std::ranges::any_of(kRanges, [&](const Range& range) {
+        return opcode >= range.first && opcode <= range.last && (range.isNumber || isEquality);
+    });
 }
 
 RefPtr<CIRInstruction> CreateScalarAlu(const SIRHome& home, IROpcode opcode, uint32_t width,

@@ -41,6 +41,7 @@ public:
     bool IsOrdinaryComputation() const override;
     bool IsScratchDestination(uint32_t destination) const override;
     bool IsWidthLimited() const override;
+    bool IsPackedHalfForm() const override;
     bool NeedsTiedSources() const override;
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
@@ -49,6 +50,13 @@ public:
     // compares its last source instead.
     Comparison GetComparison() const override { return comparison_; }
     void SetComparison(Comparison comparison) override { comparison_ = comparison; }
+
+    // Whether the native instruction compares its result with zero in the same step. It has one flag
+    // register, so none under a predicate.
+    bool CanCompareResult(Comparison comparison) const;
+
+    // Multiples of the divisor stay multiples in sums, and one is enough in a product.
+    ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
 
     void Emit(EmitContext& code) override;
 

@@ -1,0 +1,183 @@
+// Operands may hold narrower values than the operation computes with: 16-bit floats, or integers of 8 and 16
+// bits, each in a dword of its own or two to a dword.
+#include "ir/type_codes.h"
+#include "shared/ir_program_text.h"
+#include "shared/operation_harness.h"
+#include "shared/operation_signature.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace OXA::TestTools {
+namespace {
+
+using enum IROpcode;
+using enum RenderCoreFamily;
+
+constexpr IROpcode kOperations[] = {
+    ScalarMove,
+    ScalarNot,
+    ScalarAnd,
+    ScalarOr,
+    ScalarXor,
+    ScalarShiftLeft,
+    ScalarShiftRight,
+    ScalarShiftRightSigned,
+    ScalarAddS32,
+    ScalarAddU32,
+    ScalarSubtractU32,
+    ScalarMaximumS32,
+    ScalarMaximumU32,
+    ScalarMinimumS32,
+    ScalarMinimumU32,
+    ScalarSelect,
+    ScalarQuotientS32,
+    ScalarMultiplyAddS32,
+    ScalarMultiplyAddU32,
+    // Floats.
+    ScalarAdd,
+    ScalarMultiply,
+    ScalarMaximum,
+    ScalarMinimum,
+    ScalarFraction,
+    ScalarRoundDown,
+    ScalarRoundEven,
+    ScalarMultiplyAdd,
+    ScalarInterpolate,
+    ScalarSqrt,
+    ScalarReciprocal,
+    ScalarPower,
+    ScalarDivide,
+};
+
+uint32_t BytesOf(const SIROperand& operand)
+{
+    return operand.packing == Packing::Dword ? 4 : operand.packing == Packing::Word ? 2 : 1;
+}
+bool IsHalf(const SIROperand& operand) { return operand.packing == Packing::Word; }
+
+class PackedOperands : public testing::TestWithParam<RenderCoreFamily>
+{
+protected:
+    void ChoosePacking(CIRInstruction& ir);
+    // What the source's channels are for the operation.
+    uint64_t PutValue(const CIRInstruction& ir, uint32_t source, uint32_t channel);
+    void Check(CIRInstruction& ir);
+
+    OperationHarness harness{GetParam()};
+};
+
+void PackedOperands::ChoosePacking(CIRInstruction& ir)
+{
+    std::vector<SIROperand*> operands = {&ir.Destination(0)};
+    for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
+        operands.push_back(&ir.Source(i));
+    const bool isFloat = IsFloat(MeaningOf(ir.opcode)->results[0].type);
+    const bool hasHalves = GetParam() >= FamC;
+    constexpr Packing kPackings[] = {Packing::Dword, Packing::Word, Packing::Byte};
+    for (SIROperand* operand : operands) {
+        operand->packing = kPackings[harness.Next() % (isFloat ? 1 + hasHalves : 3)];
+        operand->halfStride = operand->packing != Packing::Dword && harness.Chance();
+    }
+    // In vec4 form halves lie close together, on FamC only among themselves.
+    const bool isSpaced = GetParam() == FamC;
+    const bool isMixed = !std::ranges::all_of(operands, [](const SIROperand* o) { return IsHalf(*o); });
+    for (SIROperand* operand : operands)
+        if (isFloat)
+            operand->halfStride = IsHalf(*operand) && !(isSpaced && isMixed);
+}
+
+uint64_t PackedOperands::PutValue(const CIRInstruction& ir, uint32_t source, uint32_t channel)
+{
+    const SIRSource& operand = ir.Source(source);
+    const OperandMeaning& meaning = MeaningOf(ir.opcode)->sources[source];
+    constexpr uint32_t kDenormal = 0x116C2;
+    uint64_t value = meaning.values[harness.Next() % meaning.values.size()];
+    if (value == kDenormal)
+        value = 0;
+    const bool isHalf = IsFloat(meaning.type) && IsHalf(operand);
+    if (isHalf)
+        value = ToHalf(FromRaw<float>(value)).bits;
+    auto* const place = reinterpret_cast<uint8_t*>(harness.registers.general[operand.reg].data()) +
+                        channel * (operand.halfStride ? 2 : 4);
+    std::memcpy(place, &value, BytesOf(operand));
+    if (isHalf)
+        return ToRaw(static_cast<float>(ToDouble({static_cast<uint16_t>(value)})));
+    const uint32_t unused = 64 - 8 * BytesOf(operand);
+    return static_cast<uint32_t>(IsSigned(meaning.type) ? static_cast<int64_t>(value << unused) >> unused
+                                                        : value << unused >> unused);
+}
+
+void PackedOperands::Check(CIRInstruction& ir)
+{
+    const OperationMeaning& meaning = *MeaningOf(ir.opcode);
+    OperationRun run{};
+    run.width = ir.width;
+    harness.FillRandom();
+    for (uint32_t channel = 0; channel < ir.width; ++channel) {
+        for (uint32_t i = 0; i < meaning.sources.size(); ++i)
+            run.sources[i][channel] = PutValue(ir, i, channel);
+        if (ir.ExtraSourceCount())
+            run.flags |= uint32_t{harness.registers.Flag(ir.ExtraSource(0), channel)} << channel;
+    }
+    const Registers after = harness.Run(ir);
+    const SIRDestination& result = ir.Destination(0);
+    for (uint32_t channel = 0; channel < ir.width; ++channel) {
+        const OperationResult expected = meaning.compute(run, channel);
+        uint32_t value = after.Value(result, channel);
+        bool isRight;
+        if (IsFloat(meaning.results[0].type) && IsHalf(result)) {
+            const double half = ToDouble({static_cast<uint16_t>(value)});
+            const double wanted = ToDouble(ToHalf(FromRaw<float>(expected.values[0])));
+            isRight = half == wanted || !(std::fabs(half - wanted) > std::fabs(wanted) / 500);
+        } else {
+            const uint64_t mask = (uint64_t{1} << 8 * BytesOf(result)) - 1;
+            constexpr double kSmallest = std::numeric_limits<float>::min();
+            isRight = value == (expected.values[0] & mask) || IsAsGood(meaning, 0, value, expected) ||
+                      (IsFloat(meaning.results[0].type) && (value & 0x7FFFFFFF) == 0 &&
+                       std::fabs(FromRaw<float>(expected.values[0])) < kSmallest);
+        }
+        if (isRight)
+            continue;
+        harness.code.Reset();
+        ADD_FAILURE() << ToText(ir) << " channel " << channel << ": " << std::hex << value << " instead of "
+                      << expected.values[0] << " of " << run.sources[0][channel] << ", "
+                      << run.sources[1][channel] << "\n"
+                      << testing::PrintToString(harness.LinesOf(ir));
+        return;
+    }
+}
+
+TEST_P(PackedOperands, HoldNarrowValues)
+{
+    for (const IROpcode opcode : kOperations)
+        for (uint32_t round = 0; round < 32; ++round) {
+            const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, 8 << round % 2);
+            ASSERT_TRUE(ir);
+            ChoosePacking(*ir);
+            Check(*ir);
+        }
+}
+
+// All values of sixteen channels lie in one register each.
+TEST(PackedHalfForm, HasTwoValuesInEachDword)
+{
+    EmitHarness harness(FamC);
+    const RefPtr<CIRInstruction> ir = harness.Create(ScalarAdd, 16, {.registers = 1});
+    for (SIROperand* operand : std::initializer_list<SIROperand*>{&ir->Destination(0), &ir->Source(0)}) {
+        operand->packing = Packing::Word;
+        operand->halfStride = true;
+    }
+    EXPECT_FALSE(ir->IsPackedHalfForm());
+    ir->Source(1).packing = Packing::Word;
+    ir->Source(1).elementSelected = true;
+    EXPECT_TRUE(ir->IsPackedHalfForm());
+    ir->width = 8;
+    EXPECT_FALSE(ir->IsPackedHalfForm());
+}
+
+INSTANTIATE_TEST_SUITE_P(, PackedOperands, testing::Values(FamA, FamB, FamC, FamD));
+
+} // namespace
+} // namespace OXA::TestTools
