@@ -45,6 +45,13 @@ std::optional<ResourceBinding> CShaderResourceBindings::Find(ILRegister kind, ui
     return ResourceBinding{found.first, found.second - passed};
 }
 
+uint32_t CShaderResourceBindings::FindReadableUAV(uint32_t number) const
+{
+    const Array<SUAVSubstitute>& substitutes = shader_.uavSubstitutes;
+    const bool isReplaced = number < substitutes.Size() && substitutes[number].isValid;
+    return isReplaced ? substitutes[number].binding : number;
+}
+
 SBindingTableUse MeasureBindingTable(const CShader& shader)
 {
     TableUse use;

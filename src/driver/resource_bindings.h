@@ -13,6 +13,7 @@ public:
     explicit CShaderResourceBindings(const CShader& shader) : shader_(shader) {}
 
     std::optional<ResourceBinding> Find(ILRegister kind, uint32_t number, uint32_t slot) const override;
+    uint32_t FindReadableUAV(uint32_t number) const override;
 
 private:
     const CShader& shader_;

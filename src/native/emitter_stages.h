@@ -26,6 +26,8 @@ public:
     // Empty for a register that the layout does not cover. Where the shader model binds ranges, the
     // number is that of the declared range and the slot the register within it.
     virtual std::optional<ResourceBinding> Find(ILRegister kind, uint32_t number, uint32_t slot) const = 0;
+    // Some UAVs are bound a second time, in a format that texels can be read from.
+    virtual uint32_t FindReadableUAV(uint32_t number) const { return number; }
 };
 
 struct SEmittedStage

@@ -66,6 +66,17 @@ uint32_t CILTranslator::GetResourceStride(ILRegister kind, uint32_t number) cons
     return resources->IsDeclared(number) ? resources->GetResourceStride(number) : 0;
 }
 
+SURFACE_FORMAT CILTranslator::GetSurfaceFormat(uint32_t uav) const
+{
+    return setup.program->uavs->GetSurfaceFormat(uav);
+}
+
+// Atomic operations have no such messages, and the client binds a surface in one way for all.
+bool CILTranslator::HasSampledUAV(uint32_t uav) const
+{
+    return setup.generation >= Generation::FamD && (setup.program->use.plainUAVs >> uav % 32 & 1) != 0;
+}
+
 uint32_t CILTranslator::GetSharedMemoryOffset(uint32_t number) const
 {
     return setup.program->sharedMemory->GetOffset(number);

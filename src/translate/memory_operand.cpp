@@ -26,6 +26,8 @@ MemoryOperand Describe(CIRBuilder& ir, const STranslationSetup& setup, const ISt
     memory.shape = stage.GetResourceType(memory.kind, number);
     memory.data = stage.GetReturnType(memory.kind, number);
     memory.stride = stage.GetResourceStride(memory.kind, number);
+    if (memory.kind == ILRegister::UAV)
+        memory.format = stage.GetSurfaceFormat(number);
     if (memory.IsShared())
         memory.base = stage.GetSharedMemoryOffset(number);
     ErrorCode status = ErrorCode::Success;

@@ -24,9 +24,15 @@ struct MemoryOperand
 
     SHADER_RESOURCE_TYPE shape = SHADER_RESOURCE_TYPE::Undeclared;
     SHADER_RESOURCE_RETURN_TYPE data = SHADER_RESOURCE_RETURN_TYPE::None;
+    SURFACE_FORMAT format = SURFACE_FORMAT::Undeclared;
     uint32_t stride = 0; // of a structure
     uint32_t base = 0;   // of the variable, in the memory of the thread group
 
+    bool HasFormat() const // texels, and not dwords
+    {
+        return data >= SHADER_RESOURCE_RETURN_TYPE::Float &&
+               data <= SHADER_RESOURCE_RETURN_TYPE::SignedInteger;
+    }
     bool IsShared() const { return kind == ILRegister::SharedMemory; }
 };
 

@@ -22,7 +22,7 @@ struct STranslationCounters
     uint32_t maxIfDepth = 0;
     uint32_t maxLoopDepth = 0;
     uint32_t samplerRequests = 0; // messages of one request may go out back to back
-    bool hasFence = false; // across threads: the client's driver is told
+    bool hasFence = false;        // across threads: the client's driver is told
 
     void NoteIfDepth(uint32_t depth) { maxIfDepth = std::max(maxIfDepth, depth); }
     void NoteLoopDepth(uint32_t depth) { maxLoopDepth = std::max(maxLoopDepth, depth); }
@@ -87,6 +87,9 @@ public:
         return SHADER_RESOURCE_RETURN_TYPE::None;
     }
     virtual uint32_t GetResourceStride(ILRegister, uint32_t) const { return 0; }
+    virtual SURFACE_FORMAT GetSurfaceFormat(uint32_t /*UAV*/) const { return SURFACE_FORMAT::Undeclared; }
+    // Messages name the samples of its texels.
+    virtual bool HasSampledUAV(uint32_t) const { return false; }
     // In bytes: where a variable lies in the memory of the thread group.
     virtual uint32_t GetSharedMemoryOffset(uint32_t) const { return 0; }
 

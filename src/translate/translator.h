@@ -94,6 +94,8 @@ public:
     SHADER_RESOURCE_TYPE GetResourceType(ILRegister kind, uint32_t number) const override;
     SHADER_RESOURCE_RETURN_TYPE GetReturnType(ILRegister kind, uint32_t number) const override;
     uint32_t GetResourceStride(ILRegister kind, uint32_t number) const override;
+    SURFACE_FORMAT GetSurfaceFormat(uint32_t uav) const override;
+    bool HasSampledUAV(uint32_t uav) const override;
     uint32_t GetSharedMemoryOffset(uint32_t number) const override;
     uint32_t GetInputCount() const override;
     uint32_t GetMaxInputRegister() const override;

@@ -12,6 +12,8 @@ namespace {
 
 using Register = ILInterpreter::Register;
 
+using enum SHADER_RESOURCE_TYPE;
+
 struct Memory
 {
     ILRegister kind;
@@ -20,16 +22,16 @@ struct Memory
     uint32_t stride = 0;
     uint32_t offset = 0; // of the group's variable
 
-    // The dword that the interpreter calls so.
-    Register Name(uint32_t dword) const
-    {
-        const uint32_t byte = 4 * dword;
-        return stride ? Register{kind, number, byte / stride, byte % stride} : Register{kind, number, 0, byte};
-    }
+    // Of typed surfaces: texels in each direction, and samples.
+    SHADER_RESOURCE_TYPE shape = Buffer;
+    std::array<uint32_t, 4> size = {};
+    bool HasFormat() const { return size[0] != 0; }
+    bool HasSamples() const { return size[3] > 1; }
+    uint32_t Coordinates() const { return size[2] > 1 ? 3 : size[1] > 1 ? 2 : 1; }
 };
 
 constexpr uint32_t kConstantBuffers = 8, kResources = 16, kUAVs = 32; // in the binding table
-constexpr uint32_t kDwords = 240;
+constexpr uint32_t kDwords = 240;                                     // of a buffer
 constexpr Memory kMemories[] = {
     {ILRegister::ConstantBuffer, 0, kConstantBuffers},
     {ILRegister::Resource, 0, kResources},
@@ -38,12 +40,46 @@ constexpr Memory kMemories[] = {
     {ILRegister::UAV, 0, kUAVs},
     {ILRegister::UAV, 1, kUAVs + 1},
     {ILRegister::UAV, 2, kUAVs + 2, 20},
+    {ILRegister::UAV, 3, kUAVs + 3, 0, 0, Buffer, {40, 1, 1, 1}},
+    {ILRegister::UAV, 4, kUAVs + 4, 0, 0, Texture2D, {8, 5, 1, 1}},
+    {ILRegister::UAV, 5, kUAVs + 5, 0, 0, Texture2DArray, {8, 3, 2, 1}},
+    {ILRegister::UAV, 6, kUAVs + 6, 0, 0, Texture2D, {8, 2, 1, 2}},
+    {ILRegister::UAV, 7, kUAVs + 7, 0, 0, Texture2DArray, {4, 2, 2, 2}},
 };
+
+// How messages find the samples of a texel.
+enum class Samples
+{
+    Layers, // those of a layer follow each other
+    First,  // before all other coordinates
+};
+
+// Tells where the interpreter has each dword.
+template <class Visit>
+void ForEachDword(const Memory& memory, Samples samples, const Visit& visit)
+{
+    if (!memory.HasFormat()) {
+        for (uint32_t i = 0; i < kDwords; ++i) {
+            const uint32_t byte = 4 * i, stride = memory.stride ? memory.stride : ~0u;
+            visit(memory.offset / 4 + i, Register{memory.kind, memory.number, byte / stride, byte % stride},
+                  0);
+        }
+        return;
+    }
+    const auto [width, height, depth, count] = memory.size;
+    for (uint32_t texel = 0; texel < width * height * depth * count; ++texel) {
+        const uint32_t s = texel % count, x = texel / count % width, y = texel / count / width % height,
+                       z = texel / count / width / height;
+        const uint32_t place = samples == Samples::First ? texel : ((z * count + s) * height + y) * width + x;
+        for (uint32_t c = 0; c < 4; ++c)
+            visit(4 * place + c, Register{memory.kind, memory.number, x | y << 8 | z << 16 | s << 24}, c);
+    }
+}
 
 struct Program
 {
     const char* name;
-    const char* text;       // r0 and r1 hold the object's number, and r1 leaves
+    const char* text;         // r0 and r1 hold the object's number, and r1 leaves
     uint32_t groupStride = 0; // of the group's variable, if it has structures
 };
 
@@ -109,6 +145,39 @@ constexpr Program kPrograms[] = {
         StoreRaw u0[r3.x-1].xy = r2.x, r2
         AddInt r3 = r3, 1
         StoreStructured u0[r3.x].x = r0.x, 4, r0)"},
+    {"texels", R"(
+        LoadUavTyped r1.xyw = r0, u3.wzyx
+        StoreUavTyped u3 = r0, r1
+        And r2 = r0, 7
+        ShiftRightLogical r2.y = r0, 3
+        LoadUavTyped r3 = r2, u4
+        StoreUavTyped u4 = r2, r0
+        AddInt r1 = r1, r3
+        And r2 = r0, (7, 8, 16, 0)
+        ShiftRightLogical r2.yz = r2, (0, 3, 4, 0)
+        LoadUavTyped r3 = r2, u5
+        StoreUavTyped u5 = r2, r1
+        AddInt r1 = r1, r3)"},
+    {"texels under a predicate", R"(
+        And r3 = r0, 5
+        CompareInt.Equal p0 = r3, 0
+        (p0) LoadUavTyped r1 = r0, u3
+        (!p0) StoreUavTyped u3 = r0, r1)"},
+    {"samples of a texel", R"(
+        And r2 = r0, (7, 8, 0, 0)
+        ShiftRightLogical r2.y = r2, 3
+        ShiftRightLogical r3 = r0, 4
+        LoadUavMultisample r1 = r2, u6, r3.y
+        StoreUavMultisample u6 = r2, r0, r3.z
+        And r2 = r0, (3, 4, 8, 0)
+        ShiftRightLogical r2.yz = r2, (0, 2, 3, 0)
+        LoadUavMultisample r4 = r2, u7, r3.x
+        StoreUavMultisample u7 = r2, r1, r3.x
+        AddInt r1 = r1, r4)"},
+    {"texels of an indexed surface", R"(
+        And r3 = r0, 0
+        LoadUavTyped r1 = r0, u3[r3.y]
+        StoreUavTyped u3[r3.y] = r0, r0)"},
 };
 
 class MemoryRun
@@ -119,31 +188,54 @@ public:
     {
         for (const Memory& memory : kMemories)
             memories_.push_back(memory);
-        memories_.push_back({ILRegister::SharedMemory, 0, ScalarCompile::kGroupMemory, program.groupStride, 48});
+        memories_.push_back(
+            {ILRegister::SharedMemory, 0, ScalarCompile::kGroupMemory, program.groupStride, 48});
         Declare();
-        ParseIL(std::string("LaneIndex r0 =\nMove r1 = r0\n") + program.text + "\nMove o0 = r1", *compile_.shader->program->mainProgram);
+        ParseIL(std::string("LaneIndex r0 =\nMove r1 = r0\n") + program.text + "\nMove o0 = r1",
+                *compile_.shader->program->mainProgram);
     }
 
     void Check()
     {
-        for (const Memory& memory : memories_) {
-            std::vector<uint32_t> dwords(memory.offset / 4 + kDwords);
-            for (uint32_t i = 0; i < kDwords; ++i)
-                dwords[memory.offset / 4 + i] = expected_[memory.Name(i)][0] = (i + 1) * 0x01010101u * (1 + memory.binding % 5);
-            compile_.surfaces[memory.binding] = Surface::Structured(dwords, memory.stride);
-        }
+        for (const Memory& memory : memories_)
+            Fill(memory);
         ASSERT_EQ(compile_.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
         const std::vector<ObjectOutputs> objects = compile_.RunObjects();
         for (uint32_t object = 0; object < compile_.channels; ++object)
             EXPECT_EQ(objects[object][0], Interpret(object)) << "object " << object;
         for (const Memory& memory : memories_)
-            for (uint32_t i = 0; i < kDwords; ++i)
-                EXPECT_EQ(compile_.surfaces[memory.binding].Dword(memory.offset / 4 + i),
-                          expected_[memory.Name(i)][0])
-                    << "binding " << memory.binding << " dword " << i;
+            ForEachDword(
+                memory, SamplesOf(memory), [&](uint32_t dword, const Register& reg, uint32_t component) {
+                    EXPECT_EQ(compile_.surfaces[memory.binding].Dword(dword), expected_[reg][component])
+                        << "binding " << memory.binding << " dword " << dword;
+                });
     }
 
 private:
+    Samples SamplesOf(const Memory& memory) const
+    {
+        return memory.HasSamples() && compile_.family == RenderCoreFamily::FamD ? Samples::First
+                                                                                : Samples::Layers;
+    }
+
+    void Fill(const Memory& memory)
+    {
+        std::vector<uint32_t> dwords;
+        ForEachDword(memory, SamplesOf(memory), [&](uint32_t dword, const Register& reg, uint32_t component) {
+            dwords.resize(std::max<size_t>(dwords.size(), dword + 1));
+            dwords[dword] = expected_[reg][component] = (dword + 1) * 0x01010101u * (1 + memory.binding % 5);
+        });
+        Surface& surface = compile_.surfaces[memory.binding];
+        surface = Surface::Structured(dwords, memory.stride);
+        if (!memory.HasFormat())
+            return;
+        const auto [width, height, depth, samples] = memory.size;
+        surface.extent = SamplesOf(memory) == Samples::First
+                             ? std::vector<unsigned>{samples, width, height, depth}
+                             : std::vector<unsigned>{width, height, depth * samples};
+        compile_.textures[memory.binding].samples = samples;
+    }
+
     void Declare()
     {
         CVertexShader& shader = *compile_.shader;
@@ -158,8 +250,11 @@ private:
         layout.firstUAV = kUAVs;
         layout.lastUAV = kUAVs + 7;
         for (const Memory& memory : memories_) {
-            const SResourceProperties properties = memory.stride ? SResourceProperties::Structured(memory.stride)
-                                                                 : SResourceProperties::Raw();
+            const SResourceProperties properties =
+                memory.HasFormat()
+                    ? SResourceProperties{memory.shape, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger}
+                : memory.stride ? SResourceProperties::Structured(memory.stride)
+                                : SResourceProperties::Raw();
             switch (memory.kind) {
             case ILRegister::ConstantBuffer:
                 state.DeclareConstantBuffer(memory.number);
@@ -183,6 +278,9 @@ private:
         ParseIL(program_.text, *program);
         ILInterpreter interpreter(*program);
         interpreter.registers = std::move(expected_);
+        for (const Memory& memory : memories_)
+            if (memory.HasFormat())
+                interpreter.coordinates[memory.number] = memory.Coordinates();
         for (uint32_t i : {0, 1})
             interpreter.registers[{ILRegister::Temporary, i}] = {object, object, object, object};
         interpreter.Run();
@@ -201,8 +299,8 @@ private:
 TEST(MemoryPrograms, ReachTheRightPlaces)
 {
     for (const Program& program : kPrograms)
-        for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC,
-                                        RenderCoreFamily::FamD})
+        for (RenderCoreFamily family :
+             {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
             for (uint32_t channels : {8, 16, 32}) {
                 SCOPED_TRACE(testing::Message()
                              << program.name << ", family " << int(family) << ", channels " << channels);

@@ -465,6 +465,20 @@ ILInterpreter::Register ILInterpreter::MemoryAt(const CShaderInstruction& il, IL
     return {kind, number, isStructured ? ReadChannel(il, 0, 0) : 0};
 }
 
+ILInterpreter::Register ILInterpreter::TexelAt(const CShaderInstruction& il, ILRegister kind,
+                                               uint32_t number) const
+{
+    const Op opcode = il.GetHeader().opcode;
+    const bool hasSample = opcode == Op::LoadUavMultisample || opcode == Op::StoreUavMultisample ||
+                           opcode == Op::StoreUavTypedExtended ||
+                           (opcode >= Op::AtomicMultisampleAnd && opcode <= Op::AtomicMultisampleExchange);
+    const auto count = coordinates.find(number);
+    uint32_t element = hasSample ? ReadChannel(il, GetOpcodeNumSources(il.GetHeader()) - 1, 0) << 24 : 0;
+    for (uint32_t c = 0; count != coordinates.end() && c < count->second; ++c)
+        element |= ReadChannel(il, 0, c) << 8 * c;
+    return {kind, number, element};
+}
+
 bool ILInterpreter::StepMemory(const CShaderInstruction& il)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
@@ -494,6 +508,27 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
             word.access = byte + 4 * c;
             registers[word] = {ReadChannel(il, data, c)};
             Log(Name(word), registers[word], 1);
+        }
+        return true;
+    }
+    case Op::LoadUavTyped:
+    case Op::LoadUavMultisample: {
+        const Register place = Locate(il, 1);
+        const Vector texel = Load(TexelAt(il, place.kind, place.number));
+        Vector value;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            value[c] = texel[il.GetSourceRegister(1).Selector(c)];
+        Write(il, 0, value, false);
+        return true;
+    }
+    case Op::StoreUavTyped:
+    case Op::StoreUavTypedExtended:
+    case Op::StoreUavMultisample: {
+        const Register place = LocateDestination(il, 0);
+        const Register texel = TexelAt(il, place.kind, place.number);
+        if (Runs(il, 0)) {
+            registers[texel] = Read(il, 1);
+            Log(Name(texel), registers[texel]);
         }
         return true;
     }

@@ -53,6 +53,8 @@ public:
     uint32_t seed = 1;
     // What textures answer, before the operand's swizzle. Without it, something that depends on the question.
     std::function<Vector(const CShaderInstruction& question, const std::vector<Vector>& sources)> texture;
+    // Coordinates that typed surfaces take, by the number of their UAV. A texel's are bytes of its element.
+    std::map<uint32_t, uint32_t> coordinates;
     // For rewrites that are free to: results that are 0 come without their sign.
     bool keepsSignOfZero = true;
 
@@ -93,6 +95,7 @@ private:
     Vector Read(const CShaderInstruction& il, uint32_t source) const;
     bool Runs(const CShaderInstruction& il, uint32_t channel) const;
     void Write(const CShaderInstruction& il, uint32_t destination, const Vector& value, bool isFloat);
+    Register TexelAt(const CShaderInstruction& il, ILRegister kind, uint32_t number) const;
     Register MemoryAt(const CShaderInstruction& il, ILRegister kind, uint32_t number, uint32_t& byte) const;
 
     uint32_t NumberFor(const Register& reg, uint32_t channel) const;

@@ -72,6 +72,11 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::LoadStructured,          TranslateBufferLoad},
     {Il::StoreRaw,                TranslateBufferStore},
     {Il::StoreStructured,         TranslateBufferStore},
+    {Il::LoadUavTyped,            TranslateTexelLoad},
+    {Il::LoadUavMultisample,      TranslateTexelLoad},
+    {Il::StoreUavTyped,           TranslateTexelStore},
+    {Il::StoreUavMultisample,     TranslateTexelStore},
+    {Il::StoreUavTypedExtended,   TranslateTexelStore},
 
     {Il::LaneWindow,              TranslateLaneWindow, Ir::ScalarRegisterWindowMove},
     {Il::LaneCount,               TranslateLaneCount},

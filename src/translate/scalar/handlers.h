@@ -43,6 +43,10 @@ ScalarHandler TranslateBufferStore;
 // sampling.cpp
 ScalarHandler TranslateSample;
 
+// typed_surfaces.cpp
+ScalarHandler TranslateTexelLoad;
+ScalarHandler TranslateTexelStore;
+
 // lanes.cpp
 ScalarHandler TranslateLaneCount;
 ScalarHandler TranslateLaneIndex;

@@ -10,57 +10,142 @@
 namespace OXA {
 namespace {
 
+IRDataType DataOf(SHADER_RESOURCE_RETURN_TYPE data)
+{
+    switch (data) {
+    case SHADER_RESOURCE_RETURN_TYPE::Float:
+    case SHADER_RESOURCE_RETURN_TYPE::UnsignedNormalized:
+    case SHADER_RESOURCE_RETURN_TYPE::SignedNormalized:
+        return IRDataType::F32;
+    case SHADER_RESOURCE_RETURN_TYPE::SignedInteger:
+        return IRDataType::S32;
+    default:
+        return IRDataType::U32;
+    }
+}
+
 SurfaceAccess Describe(const ScalarOperation& op, const MemoryOperand& memory)
 {
     return {.resource = memory.kind,
             .number = memory.number,
             .slot = memory.slot,
+            .data = DataOf(memory.data),
             .hasIndex = memory.index.has_value(),
             .stage = op.setup.stage,
             .isChecked = op.il.GetHeader().scope == ILScope::Ordered};
 }
 
-// Sends the message for each half, with the answers to `into`. Under a predicate only for channels where the
-// program's has this component.
+// The messages of one access. Under a predicate they serve only channels where the program's has a component.
+class Messages
+{
+public:
+    Messages(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
+             std::optional<uint32_t> predicate)
+        : op_(op), request_(request), form_(SurfaceFormOf(request.opcode)), predicate_(predicate),
+          index_(LoadMemoryIndex(op, memory)), access_(Describe(op, memory))
+    {
+        access_.components = request.components;
+        access_.isPredicated = predicate.has_value();
+    }
+
+    void Send(uint32_t into)
+    {
+        const bool servesEight = FormOf(form_.address).isTyped && op_.context.registersPerValue > 1;
+        for (uint32_t half = 0; half < op_.HalfCount(); ++half) {
+            Operands operands{.half = half, .group = op_.ChannelGroup(half)};
+            for (uint32_t i = 0; i < request_.sourceCount; ++i) {
+                const IRValue& source = request_.sources[i];
+                operands.sources[i] = op_.RegisterOf(source.reg, SwizzleComponent(source.swizzle, 0), half);
+            }
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                operands.into[c] = op_.RegisterOf(into, c, half);
+            if (servesEight)
+                SendEighths(operands);
+            else
+                SendPart(operands, op_.setup.simdMode);
+        }
+    }
+
+private:
+    struct Operands
+    {
+        uint32_t half;
+        uint8_t group;
+        uint32_t sources[MemoryRequest::kMost] = {};
+        uint32_t into[kChannelCount] = {};
+    };
+
+    // Sixteen channels go out as two messages.
+    void SendEighths(const Operands& whole)
+    {
+        Operands eighths[2] = {whole, whole};
+        ++eighths[1].group;
+        for (uint32_t i = 0; i < request_.sourceCount; ++i) {
+            const std::array<uint32_t, 2> parts = op_.SplitEighths(whole.sources[i], whole.group);
+            for (uint32_t eighth = 0; eighth < 2; ++eighth)
+                eighths[eighth].sources[i] = parts[eighth];
+        }
+        for (Operands& eighth : eighths) {
+            for (uint32_t& component : eighth.into)
+                component = op_.context.translated.Take(1);
+            SendPart(eighth, 8);
+        }
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (form_.returns && (request_.components >> c & 1))
+                op_.JoinEighths(whole.into[c], {eighths[0].into[c], eighths[1].into[c]}, whole.group);
+    }
+
+    void SendPart(const Operands& operands, uint32_t width)
+    {
+        const uint32_t registers = width / 8;
+        CIRStep step = op_.ir.Op(request_.opcode, width, {.registers = registers, .surface = &access_});
+        step.ChannelGroup(operands.group);
+        const uint32_t values = std::popcount(request_.components);
+        const uint32_t answer = form_.returns ? op_.context.translated.Take(values * registers) : 0;
+        if (form_.returns)
+            step.Dst(answer);
+        for (uint32_t i = 0; i < request_.sourceCount; ++i)
+            step.Src(operands.sources[i]);
+        if (index_)
+            step.Src(IRValue(*index_).Element(0));
+        if (predicate_)
+            step.Predicate(op_.PredicateFlag(*predicate_, operands.half),
+                           op_.il.GetPredicateRegister().negate);
+        if (!form_.returns)
+            return;
+        CIRStep split = op_.ir.Op(IROpcode::RegisterSplit, width, {.registers = registers, .parts = values});
+        split.ChannelGroup(operands.group).Src(answer);
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (request_.components >> c & 1)
+                split.Dst(operands.into[c]);
+    }
+
+    ScalarOperation& op_;
+    const MemoryRequest& request_;
+    const SurfaceForm& form_;
+    const std::optional<uint32_t> predicate_;
+    const std::optional<uint32_t> index_;
+    SurfaceAccess access_;
+};
+
 void Send(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
           std::optional<uint32_t> predicate, uint32_t into)
 {
     if (!op.ir || request.opcode == IROpcode::None)
         return op.Refuse();
-    SurfaceAccess access = Describe(op, memory);
-    access.components = request.components;
-    access.isPredicated = predicate.has_value();
-    uint32_t index = 0;
-    if (memory.index) {
-        index = op.context.translated.Take(1);
-        LoadTableIndex(op, *memory.index, index);
-    }
-    const bool returns = SurfaceFormOf(request.opcode).returns;
-    const uint32_t values = std::popcount(request.components);
-    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
-        const uint32_t answer = returns ? op.context.translated.Take(values * op.context.registersPerValue) : 0;
-        CIRStep step = op.One(request.opcode, half, {.surface = &access});
-        if (returns)
-            step.Dst(answer);
-        for (uint32_t i = 0; i < request.sourceCount; ++i) {
-            const IRValue& source = request.sources[i];
-            step.Src(op.RegisterOf(source.reg, SwizzleComponent(source.swizzle, 0), half));
-        }
-        if (memory.index)
-            step.Src(IRValue(index).Element(0));
-        if (predicate)
-            step.Predicate(op.PredicateFlag(*predicate, half), op.il.GetPredicateRegister().negate);
-        if (!returns)
-            continue;
-        CIRStep split = op.One(IROpcode::RegisterSplit, half, {.parts = values});
-        split.Src(answer);
-        for (uint32_t component = 0; component < kChannelCount; ++component)
-            if (request.components >> component & 1)
-                split.Dst(op.RegisterOf(into, component, half));
-    }
+    Messages(op, memory, request, predicate).Send(into);
 }
 
 } // namespace
+
+std::optional<uint32_t> LoadMemoryIndex(ScalarOperation& op, const MemoryOperand& memory)
+{
+    if (!memory.index)
+        return {};
+    const uint32_t index = op.context.translated.Take(1);
+    LoadTableIndex(op, *memory.index, index);
+    return index;
+}
 
 IRValue ReadMemorySource(ScalarOperation& op, uint32_t source, uint8_t components)
 {
@@ -84,12 +169,13 @@ void WriteMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryR
     const bool hasPredicate = op.il.GetHeader().hasPredicate;
     const SShaderSwizzle flags = op.il.GetPredicateRegister().Swizzle();
     uint8_t left = request.components;
-    while (left != 0) { // a message for each flag
+    const bool isWhole = !hasPredicate || memory.HasFormat(); // texels are written at once
+    while (left != 0) {                                       // a message for each flag
         const auto first = static_cast<uint32_t>(std::countr_zero(left));
         MemoryRequest part = request;
         part.components = 0;
         for (uint32_t c = first; c < kChannelCount; ++c)
-            if ((left >> c & 1) && (!hasPredicate || flags[c] == flags[first])) {
+            if ((left >> c & 1) && (isWhole || flags[c] == flags[first])) {
                 part.components |= 1 << c;
                 part.Add(data.Channel(c));
             }

@@ -2,6 +2,7 @@
 // access to memory, for all channels of the thread.
 #pragma once
 
+#include "ir/classes/message/surface_forms.h"
 #include "translate/memory_operand.h"
 #include "translate/scalar/operation.h"
 
@@ -21,6 +22,13 @@ struct MemoryRequest
 
 // Signs are applied: messages take values as they are.
 IRValue ReadMemorySource(ScalarOperation& op, uint32_t source, uint8_t components = SShaderWriteMask::X);
+
+// What the program adds to the place in the binding table.
+std::optional<uint32_t> LoadMemoryIndex(ScalarOperation& op, const MemoryOperand& memory);
+// typed_surfaces.cpp: the coordinates of source 0, and how messages take them. An operation on single samples
+// has the sample in its last source.
+SurfaceAddress AddTexelPlace(ScalarOperation& op, const MemoryOperand& memory, MemoryRequest& request,
+                             bool hasSample);
 
 // The components go to those of `into`.
 void ReadMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,

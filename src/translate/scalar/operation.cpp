@@ -145,6 +145,20 @@ uint8_t ScalarOperation::ChannelGroup(uint32_t half) const
     return static_cast<uint8_t>(2 * context.MapHalf(half));
 }
 
+std::array<uint32_t, 2> ScalarOperation::SplitEighths(uint32_t reg, uint8_t group)
+{
+    const std::array<uint32_t, 2> eighths = {context.translated.Take(1), context.translated.Take(1)};
+    CIRStep split = ir.Op(IROpcode::RegisterSplitHalves, {.parts = 2});
+    split.ChannelGroup(group).Src(reg).Dst(eighths[0]).Dst(eighths[1]);
+    return eighths;
+}
+
+void ScalarOperation::JoinEighths(uint32_t into, const std::array<uint32_t, 2>& eighths, uint8_t group)
+{
+    CIRStep join = ir.Op(IROpcode::RegisterJoin, {.parts = 2});
+    join.ChannelGroup(group).Dst(into).Src(eighths[0]).Src(eighths[1]);
+}
+
 uint32_t ScalarOperation::FlagRegister(uint32_t flag, uint32_t component, uint32_t half) const
 {
     return flag == kProgramPredicate ? context.predicate(component, half)

@@ -15,6 +15,7 @@
 #include "translate/ir_building.h"
 #include "translate/operation_row.h"
 
+#include <array>
 #include <optional>
 #include <utility>
 
@@ -148,6 +149,9 @@ struct ScalarOperation
     }
     uint32_t RegisterOf(uint32_t value, uint32_t component, uint32_t half) const;
     uint8_t ChannelGroup(uint32_t half) const;
+    // For messages that serve eight of sixteen channels: a register for each eight, and back.
+    std::array<uint32_t, 2> SplitEighths(uint32_t reg, uint8_t group);
+    void JoinEighths(uint32_t into, const std::array<uint32_t, 2>& eighths, uint8_t group);
 
     // --- Branches, which all channels of the thread take together.
     static constexpr bool kIsVec4 = false;

@@ -67,12 +67,9 @@ void SamplerRequest::SendEighths(const Values& values, uint8_t group, const Comp
     for (size_t i = 0; i < values.size(); ++i) {
         if (!values[i] || values[i]->isImmediate)
             continue;
-        CIRStep split = op_.ir.Op(IROpcode::RegisterSplitHalves, {.parts = 2});
-        split.ChannelGroup(group).Src(values[i]->reg);
-        for (Values& eighth : valuesOf) {
-            eighth[i]->reg = op_.context.translated.Take(1);
-            split.Dst(eighth[i]->reg);
-        }
+        const std::array<uint32_t, 2> eighths = op_.SplitEighths(values[i]->reg, group);
+        for (uint32_t eighth = 0; eighth < 2; ++eighth)
+            valuesOf[eighth][i]->reg = eighths[eighth];
     }
     for (uint8_t i = 0; i < 2; ++i) {
         for (uint32_t& component : components[i])
@@ -80,11 +77,7 @@ void SamplerRequest::SendEighths(const Values& values, uint8_t group, const Comp
         SendPart(valuesOf[i], 8, static_cast<uint8_t>(group + i), components[i]);
     }
     for (uint32_t c = 0; c < kChannelCount; ++c)
-        op_.ir.Op(IROpcode::RegisterJoin, {.parts = 2})
-            .ChannelGroup(group)
-            .Dst(into[c])
-            .Src(components[0][c])
-            .Src(components[1][c]);
+        op_.JoinEighths(into[c], {components[0][c], components[1][c]}, group);
 }
 
 void SamplerRequest::SendPart(const Values& values, uint32_t width, uint8_t group, const Components& into)

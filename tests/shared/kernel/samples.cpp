@@ -183,7 +183,7 @@ private:
             return value;
         }
         if (request.operation == SampleOperation::Info)
-            return c == 0 ? texture_.samples : c == 3;
+            return c == 0 ? texture_.samples : c == 3 ? std::bit_width(texture_.samples) : 0;
         if (request.operation != SampleOperation::Size)
             return request.Component(c);
         if (c == 3)

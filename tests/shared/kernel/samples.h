@@ -24,7 +24,7 @@ enum class SampleOperation : uint8_t
     LoadSampleControl, // where its samples lie
     QueryLevel,
     Size, // of the texture: width, height, depth or layers, levels
-    Info, // number of samples, 0, 0, 1
+    Info, // number of samples, 0, 0, bits of this number
     Fence,
     Media,
 };

@@ -62,8 +62,13 @@ MessageDescriptor Describe(EmitContext& code, const CIRSurfaceAccess& ir, const 
 {
     const SurfaceForm& form = ir.Form();
     ResourceBinding binding{0xFF};
-    if (form.address != SurfaceAddress::Address64)
-        binding = FindResource(code, ir.access.resource, ir.access.number, ir.access.slot);
+    if (form.address != SurfaceAddress::Address64) {
+        const bool readsTexels = form.action == Read && FormOf(form.address).isTyped;
+        uint32_t number = ir.access.number;
+        if (readsTexels && ir.access.resource == ILRegister::UAV && code.emitter.stage.resources)
+            number = code.emitter.stage.resources->FindReadableUAV(number);
+        binding = FindResource(code, ir.access.resource, number, ir.access.slot);
+    }
     const uint32_t control = ControlOf(ir);
     const uint32_t descriptor =
         form.action == Read

@@ -1,0 +1,198 @@
+// Textures and buffers with a format, at whole coordinates.
+#include "shader/surface_formats.h"
+#include "translate/common/texels.h"
+#include "translate/scalar/handlers.h"
+#include "translate/scalar/memory_access.h"
+#include "translate/scalar/sampler_request.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+using enum SurfaceAddress;
+
+struct TexelMessages
+{
+    SurfaceAddress address;
+    IROpcode read, write;
+};
+constexpr TexelMessages kMessages[] = {
+    {Typed1D, SurfaceReadTyped1D, SurfaceWriteTyped1D},
+    {Typed2D, SurfaceReadTyped2D, SurfaceWriteTyped2D},
+    {Typed3D, SurfaceReadTyped3D, SurfaceWriteTyped3D},
+    {Typed1DExtra, None, SurfaceWriteTyped1DExtra},
+    {Typed2DExtra, None, SurfaceWriteTyped2DExtra},
+    {Typed3DExtra, None, SurfaceWriteTyped3DExtra},
+    {Multisample2D, SurfaceReadTypedMultisample2D, SurfaceWriteTypedMultisample2D},
+    {Multisample2DArray, SurfaceReadTypedMultisample2DArray, SurfaceWriteTypedMultisample2DArray},
+};
+IROpcode FindMessage(SurfaceAddress address, IROpcode TexelMessages::*message)
+{
+    const TexelMessages* row = std::ranges::find(kMessages, address, &TexelMessages::address);
+    return row == std::end(kMessages) ? None : row->*message;
+}
+
+// Nothing for what has no texels.
+SurfaceAddress AddressOf(SHADER_RESOURCE_TYPE shape)
+{
+    switch (shape) {
+    case SHADER_RESOURCE_TYPE::Buffer:
+    case SHADER_RESOURCE_TYPE::Texture1D:
+        return Typed1D;
+    case SHADER_RESOURCE_TYPE::Texture1DArray:
+    case SHADER_RESOURCE_TYPE::Texture2D:
+        return Typed2D;
+    case SHADER_RESOURCE_TYPE::Texture2DArray:
+    case SHADER_RESOURCE_TYPE::Texture3D:
+    case SHADER_RESOURCE_TYPE::TextureCube: // faces are layers
+    case SHADER_RESOURCE_TYPE::TextureCubeArray:
+        return Typed3D;
+    default:
+        return Nothing;
+    }
+}
+
+// Kernels find the samples of a texel in layers of their own.
+IRValue LayerOfSample(ScalarOperation& op, const MemoryOperand& memory, const IRValue& layer,
+                      const IRValue& sample)
+{
+    if (memory.shape == SHADER_RESOURCE_TYPE::Texture2D)
+        return sample;
+    const uint32_t into = op.Scratch(2);
+    SamplerRequest question(op, SampleResourceInfo,
+                            {.resource = memory.kind,
+                             .number = memory.number,
+                             .slot = memory.slot,
+                             .coordinates = 0,
+                             .stage = op.setup.stage});
+    question.SetIndices(LoadMemoryIndex(op, memory), {});
+    question.Send(into);
+    op.WithComponents(SShaderWriteMask::W, [&] { // the logarithm of their number, and one more
+        op.Op(Vec4AddS32).Dst(into).Src(into).Src(IRValue::Immediate(~0u));
+        op.Op(Vec4ShiftLeft).Dst(into).Src(layer).Src(into);
+        op.Op(Vec4AddS32).Dst(into).Src(into).Src(sample);
+    });
+    return IRValue(into).Channel(3);
+}
+
+// What a message has to read for some components of the value.
+uint8_t FieldsFor(const SurfaceFormat& format, uint8_t components)
+{
+    switch (format.fields) {
+    case TexelFields::Separate:
+        return components & ((1 << format.components) - 1);
+    case TexelFields::Packed:
+        return format.components * format.bits > 32 ? SShaderWriteMask::XY : SShaderWriteMask::X;
+    case TexelFields::Word:
+        return SShaderWriteMask::X;
+    default:
+        return kAllComponents;
+    }
+}
+
+void ReadTexel(ScalarOperation& op, const MemoryOperand& memory, MemoryRequest& request, uint32_t texel)
+{
+    const std::optional<SurfaceFormat> format = FindSurfaceFormat(memory.format, op.setup.generation);
+    if (memory.format != SURFACE_FORMAT::Undeclared && !format)
+        return op.Refuse();
+    if (!format || format->value == TexelValue::AsRead)
+        return ReadMemory(op, memory, request, texel);
+
+    const uint8_t components = std::exchange(request.components, FieldsFor(*format, request.components));
+    const uint32_t fields = op.Scratch(0), half = op.Scratch(2);
+    switch (format->fields) {
+    case TexelFields::Halves:
+        ReadMemory(op, memory, request, fields);
+        op.WithComponents(kAllComponents, [&] { JoinTexelHalves(op, fields, texel, 0); });
+        break;
+    case TexelFields::Wide: // twice as many texels in a row
+        op.WithComponents(SShaderWriteMask::X, [&] {
+            op.Op(Vec4ShiftLeft).Dst(half).Src(request.sources[0]).Src(IRValue::Immediate(1u));
+        });
+        request.sources[0] = half;
+        for (uint32_t i : {0, 1}) {
+            if (i != 0)
+                op.WithComponents(SShaderWriteMask::X, [&] {
+                    op.Op(Vec4AddS32).Dst(half).Src(half).Src(IRValue::Immediate(1u));
+                });
+            ReadMemory(op, memory, request, fields);
+            op.WithComponents(kAllComponents, [&] { JoinTexelHalves(op, fields, texel, 2 * i); });
+        }
+        break;
+    default:
+        ReadMemory(op, memory, request, texel);
+        break;
+    }
+    op.WithComponents(components, [&] { ConvertTexel(op, *format, texel); });
+}
+
+bool IsCube(SHADER_RESOURCE_TYPE shape)
+{
+    return shape == SHADER_RESOURCE_TYPE::TextureCube || shape == SHADER_RESOURCE_TYPE::TextureCubeArray;
+}
+
+} // namespace
+
+SurfaceAddress AddTexelPlace(ScalarOperation& op, const MemoryOperand& memory, MemoryRequest& request,
+                             bool hasSample)
+{
+    const SurfaceAddress address = AddressOf(memory.shape);
+    const uint32_t count = FormOf(address).sources;
+    if (memory.kind != ILRegister::UAV || !memory.HasFormat() || count == 0)
+        op.Refuse();
+    const IRValue place = ReadMemorySource(op, 0, static_cast<uint8_t>((1 << count) - 1));
+    if (!hasSample) {
+        for (uint32_t i = 0; i < count; ++i)
+            request.Add(place.Channel(i));
+        return address;
+    }
+
+    const bool isArray = memory.shape == SHADER_RESOURCE_TYPE::Texture2DArray;
+    if (!isArray && memory.shape != SHADER_RESOURCE_TYPE::Texture2D)
+        op.Refuse();
+    const IRValue sample = ReadMemorySource(op, op.SourceCount() - 1).Channel(0);
+    if (op.stage.HasSampledUAV(memory.number)) {
+        request.Add(sample);
+        for (uint32_t i = 0; i < count; ++i)
+            request.Add(place.Channel(i));
+        return isArray ? Multisample2DArray : Multisample2D;
+    }
+    request.Add(place.Channel(0));
+    request.Add(place.Channel(1));
+    request.Add(LayerOfSample(op, memory, place.Channel(2), sample));
+    return Typed3D;
+}
+
+void TranslateTexelLoad(ScalarOperation& op)
+{
+    const SShaderSwizzle swizzle = op.il.GetSourceRegister(1).Swizzle();
+    const MemoryOperand memory = FindMemorySource(op.ir, op.setup, op.stage, op.il, 1);
+    if (IsCube(memory.shape))
+        op.Refuse();
+    MemoryRequest request{.components = ComponentsOfResult(op, swizzle)};
+    const bool hasSample = op.il.GetHeader().opcode == ILOpcode::LoadUavMultisample;
+    request.opcode = FindMessage(AddTexelPlace(op, memory, request, hasSample), &TexelMessages::read);
+    const uint32_t texel = op.Scratch(1);
+    ReadTexel(op, memory, request, texel);
+    StoreMemoryResult(op, texel, swizzle);
+}
+
+void TranslateTexelStore(ScalarOperation& op)
+{
+    const ILOpcode opcode = op.il.GetHeader().opcode;
+    const MemoryOperand memory = FindMemoryDestination(op.ir, op.setup, op.stage, op.il, 0);
+    MemoryRequest request;
+    SurfaceAddress address =
+        AddTexelPlace(op, memory, request, opcode == ILOpcode::StoreUavMultisample);
+    if (opcode == ILOpcode::StoreUavTypedExtended) {
+        request.Add(ReadMemorySource(op, 2).Channel(0));
+        address = address == Typed1D ? Typed1DExtra : address == Typed2D ? Typed2DExtra : Typed3DExtra;
+    }
+    request.opcode = FindMessage(address, &TexelMessages::write);
+    WriteMemory(op, memory, request, ReadMemorySource(op, 1, kAllComponents));
+}
+
+} // namespace OXA
