@@ -270,7 +270,7 @@ const Header kHeaders[] = {
         to[0].Put(32, 1, values[1]).Put(60, 1, values[2]);
     }},
     {ComputeBlockHeaderWords, [](To& to, const From&, const Values& values) {
-        to[0].Put(8, 2, values[0]).Put(10, 2, values[1]).Set(3, (values[2] << 4 | (values[3] & 15)) << 20);
+        to[0].Put(8, 2, values[0]).Put(10, 2, values[1]).Set(3, (values[2] << 4 | values[3]) << 20);
     }},
     {ComputeHeaderSetDword1Bit28, [](To& to, const From& from, const Values&) { to[0] = from[0]; to[0].Set(9, 1 << 28); }},
     {ComputeHeaderSetDword1Bit29, [](To& to, const From& from, const Values&) { to[0] = from[0]; to[0].Set(9, 1 << 29); }},

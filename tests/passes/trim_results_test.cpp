@@ -1,5 +1,9 @@
 // Results that nobody reads.
 #include "passes/late/trim_results.h"
+
+#include "ir/classes/factories.h"
+#include "ir/classes/message/sampling.h"
+#include "ir/program/translation_context.h"
 #include "shared/ir_program_text.h"
 #include "shared/plain_instruction.h"
 
@@ -27,7 +31,7 @@ std::string TrimRead(const char* text, uint32_t width, uint8_t& channels)
     read->resultChannels = 15;
     EXPECT_TRUE(Ok(block.InsertInstructionBefore(block.Instructions().First(), read)));
     EXPECT_TRUE(Ok(program.EnableChains()));
-    EXPECT_TRUE(Ok(RunPass<CTrimResultsPass>(*program, true)));
+    EXPECT_TRUE(Ok(RunPass<CTrimResultsPass>(*program, TrimRound::First)));
     channels = read->resultChannels;
     return TestTools::ToText(program.Graph());
 }
@@ -79,8 +83,53 @@ TEST(TrimResults, DropsHalvesAndCarriesThatNobodyReads)
     for (const Case& c : cases) {
         const IRProgramText program(c.program);
         EXPECT_TRUE(Ok(program.EnableChains()));
-        EXPECT_TRUE(Ok(RunPass<CTrimResultsPass>(*program, false)));
+        EXPECT_TRUE(Ok(RunPass<CTrimResultsPass>(*program, TrimRound::Second)));
         EXPECT_EQ(program->chains.Definition(c.reg) != nullptr, c.stays) << c.program;
+    }
+}
+
+// A header pays for one or two components. FamD returns the first ones without.
+TEST(TrimResults, SamplesReturnWhatIsRead)
+{
+    using enum RenderCoreFamily;
+    struct Case
+    {
+        const char* what;
+        const char* read;
+        RenderCoreFamily family;
+        uint32_t width;
+        const char* expected;
+    };
+    const Case cases[] = {
+        {"one", "r4", FamC, 8, "Sample(8) r4, r20..22 = r6, r7, r1\n  KeepAlive"},
+        {"two", "r3 \n KeepAlive = r4", FamC, 8,
+         "Sample(8) r10..11, r20..22 = r6, r7, r1\n  RegisterSplit(8) -, r3, r4, - = r10..11"},
+        {"three", "r2 \n KeepAlive = r3 \n KeepAlive = r4", FamC, 8, "Sample(8) r10..13, r20..21 = r6, r7\n"},
+        {"three, the first ones", "r2 \n KeepAlive = r3 \n KeepAlive = r4", FamD, 8,
+         "Sample(8) r10..12, r20..21 = r6, r7\n"},
+        {"one, on a chip that always returns four", "r4", FamB, 8, "Sample(8) r10..13, r20..21 = r6, r7\n"},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        const std::string text =
+            "ScalarMove r1 = 0 \n RegisterSplit r2, r3, r4, r5 = r10..13 \n KeepAlive = ";
+        const IRProgramText program(text + c.read, c.family);
+        CTranslationContext context{{}, 1};
+        context.threadHeader.Set(1);
+        program->context = &context;
+        const Sampling sampling;
+        const RefPtr<CIRInstruction> sample = CreateInstruction(program->home, IROpcode::Sample, c.width,
+                                                                {.registers = 1, .sampling = &sampling});
+        ASSERT_TRUE(sample);
+        sample->Source(0).reg = 6;
+        sample->Source(1).reg = 7;
+        sample->Destination(0).reg = 10;
+        sample->Destination(1).reg = 20;
+        CBasicBlock& block = *program.Graph().entry;
+        ASSERT_TRUE(Ok(block.InsertInstructionBefore(block.Instructions().First()->next, sample)));
+        ASSERT_TRUE(Ok(program.EnableChains()));
+        EXPECT_TRUE(Ok(RunPass<CTrimResultsPass>(*program, TrimRound::Last)));
+        EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr(c.expected));
     }
 }
 

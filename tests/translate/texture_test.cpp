@@ -170,5 +170,31 @@ TEST(Textures, AnswerAsTheProgramWants)
     }
 }
 
+// Whatever components stay away, the others come to their places.
+TEST(Textures, ReturnWhatIsRead)
+{
+    for (const Target& target : kTargets)
+        for (uint32_t mask = 1; mask < 15; ++mask)
+            for (const Shape& shape : {kShapes[0], kShapes[2], kShapes[4]}) {
+                std::string components;
+                for (uint32_t c = 0; c < 4; ++c)
+                    if (mask >> c & 1)
+                        components += "xyzw"[c];
+                SCOPED_TRACE(testing::Message() << components << ", family " << int(target.family)
+                                                << ", channels " << target.channels);
+                const std::string text = "Sample r1 = v0, t2, s3\n Move o0 = 3.0\n Move o0.";
+                TextureProgram program(target, shape, text + components + " = r1");
+                program.compile.shader->program->temporaries->Declare(1);
+                ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+                const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
+                for (uint32_t object = 0; object < target.channels; ++object)
+                    for (uint32_t c = 0; c < 4; ++c)
+                        ASSERT_EQ(objects[object][0][c], mask >> c & 1
+                                                             ? program.compile.samples.at(object).Component(c)
+                                                             : std::bit_cast<uint32_t>(3.0f))
+                            << "object " << object;
+            }
+}
+
 } // namespace
 } // namespace OXA::TestTools

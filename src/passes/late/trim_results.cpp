@@ -1,5 +1,8 @@
 #include "passes/late/trim_results.h"
 
+#include "ir/classes/message/sampling.h"
+#include "ir/program/translation_context.h"
+
 #include <bit>
 
 namespace OXA {
@@ -30,8 +33,10 @@ bool CTrimResultsPass::Visit(CIRInstruction& ir)
     }
     if (ir.IsAlignableLoad())
         return TrimSeparateChannels(ir);
-    if (ir.IsLoweredRead() || (trimsSurfaceReads_ && ir.IsBufferLoad() && !ir.MustKeep()))
+    if (ir.IsLoweredRead() || (round_ == TrimRound::First && ir.IsBufferLoad() && !ir.MustKeep()))
         return TrimChannels(ir);
+    if (round_ == TrimRound::Last && ir.kind == IRKind::Sample && ir.GetResultChannels() == kAllChannels)
+        return TrimSample(static_cast<CIRSample&>(ir));
     // An atomic operation may do without its answer.
     if (ir.kind == IRKind::MemoryMessage && ir.DestinationCount() == 2)
         return DropUnusedDestinations(ir, 0, 1);
@@ -149,6 +154,28 @@ bool CTrimResultsPass::TrimChannels(CIRInstruction& ir)
     SIRDestination& result = ir.Destination(0);
     const auto registers = static_cast<uint8_t>(result.span / kChannels);
     result.span = static_cast<uint8_t>(std::popcount(read) * registers);
+    return TrimSplits(ir, read);
+}
+
+bool CTrimResultsPass::TrimSample(CIRSample& sample)
+{
+    const uint8_t read = ChannelsRead(sample);
+    if (read == 0 || sample.ComponentsWorthAsking(read) == kAllChannels)
+        return false;
+    const RefPtr<CIRInstruction> smaller = sample.WithComponents(read);
+    if (smaller && smaller->GetHeaderRegisterCount() > sample.GetHeaderRegisterCount()) {
+        const uint32_t header = program.context ? program.context->threadHeader() : kUnassignedRegister;
+        if (!chains.Definition(header))
+            return false;
+        smaller->Source(smaller->SourceCount() - 1).reg = header;
+    }
+    return Replace(sample, smaller) && TrimSplits(*smaller, read);
+}
+
+// The result has only these channels left.
+bool CTrimResultsPass::TrimSplits(CIRInstruction& ir, uint8_t read)
+{
+    const SIRDestination& result = ir.Destination(0);
     CIRInstruction* onlySplit = chains.OnlyUser(result.reg);
     if (result.span == 1 && onlySplit)
         return WriteWithoutSplit(ir, *onlySplit, static_cast<uint32_t>(std::countr_zero(read)));

@@ -5,16 +5,23 @@
 
 namespace OXA {
 
+class CIRSample;
+
+// Surface reads change in the first round only: later passes count on the layout of their results. Samples
+// keep theirs until the last one.
+enum class TrimRound : uint8_t
+{
+    First,
+    Second,
+    Last,
+};
+
 // Reads of four channels whose splits use fewer ask for just those. Instructions with several
 // destinations lose the unused ones.
 class CTrimResultsPass : public CPass
 {
 public:
-    // Surface reads change once only: later passes count on the layout of their results.
-    CTrimResultsPass(CIRProgram& program, bool trimsSurfaceReads)
-        : CPass(program), trimsSurfaceReads_(trimsSurfaceReads)
-    {
-    }
+    CTrimResultsPass(CIRProgram& program, TrimRound round) : CPass(program), round_(round) {}
 
 private:
     BlockOrder Order() const override { return BlockOrder::Backward; }
@@ -32,11 +39,13 @@ private:
 
     // Of a result whose channels lie one behind the other.
     bool TrimChannels(CIRInstruction& ir);
+    bool TrimSample(CIRSample& sample);
+    bool TrimSplits(CIRInstruction& ir, uint8_t read);
     uint8_t ChannelsRead(const CIRInstruction& ir) const;
     bool RemoveWithSplits(CIRInstruction& ir);
     bool WriteWithoutSplit(CIRInstruction& ir, CIRInstruction& split, uint32_t channel);
 
-    const bool trimsSurfaceReads_;
+    const TrimRound round_;
 };
 
 } // namespace OXA

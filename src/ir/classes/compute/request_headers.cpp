@@ -35,8 +35,8 @@ constexpr Step kHeaderWords[] = {
     {Action::Clear,     0},
     {Action::Put,       0, 0, U16, 4},
     {Action::Put,       0, 1, U16, 5},
-    {Action::PutScaled, 0, 3, U8, 14, 4},
-    {Action::PutGiven,  0, 2, U8, 15},
+    {Action::PutScaled, 0, 3, U16, 7, 4},
+    {Action::Insert,    0, 2, U8, 15},
 };
 constexpr Step kDword1Bit28[] = {{Action::Copy, 0, 0}, {Action::SetBits, 0, 0, U32, 9, 0x10000000}};
 constexpr Step kDword1Bit29[] = {{Action::Copy, 0, 0}, {Action::SetBits, 0, 0, U32, 9, 0x20000000}};

@@ -39,6 +39,13 @@ uint32_t CountParameters(const SamplerForm& form, const Sampling& sampling)
     return count;
 }
 
+// FamD takes shorter answers without being told which components are left out.
+constexpr bool NeedsNoMask(Generation generation, uint8_t components)
+{
+    return components == kAllComponents ||
+           (generation == Generation::FamD && std::has_single_bit(components + 1u));
+}
+
 } // namespace
 
 uint32_t WidestSample(IROpcode opcode, Generation generation, const Sampling& sampling)
@@ -91,19 +98,15 @@ uint32_t CIRSample::SourceOf(SamplerParameter parameter) const
                                             : static_cast<uint32_t>(found - form_->parameters.begin());
 }
 
-// FamD takes shorter answers without being told which components are left out.
 bool CIRSample::NeedsHeader() const
 {
     if (IsVec4())
         return true;
     if (form_->returnsFirst)
         return false;
-    const uint8_t components = ComponentsReturned();
-    const bool isWhole = components == kAllComponents ||
-                         (home.generation == Generation::FamD && std::has_single_bit(components + 1u));
-    return !isWhole || form_->parameters.empty() || sampling.asksHeader || predicated_ ||
-           sampling.goesToTarget || sampling.status != Status::None || sampling.gatheredComponent ||
-           sampling.offsets != std::array<int8_t, 3>{} ||
+    return !NeedsNoMask(home.generation, ComponentsReturned()) || form_->parameters.empty() ||
+           sampling.asksHeader || predicated_ || sampling.goesToTarget || sampling.status != Status::None ||
+           sampling.gatheredComponent || sampling.offsets != std::array<int8_t, 3>{} ||
            (sampling.stage == SHADER_TYPE::Compute &&
             home.hardware.Has(Workaround::ComputeSampleNeedsHeader)) ||
            // Whether 16-bit values come back is decided later.
@@ -118,6 +121,46 @@ uint8_t CIRSample::ComponentsReturned() const
     const bool keepsAll =
         home.generation < Generation::FamD && home.hardware.Has(Workaround::KeepsMaskedSampleChannels);
     return keepsAll ? kAllComponents : sampling.components;
+}
+
+// Four texels are no components, and messages that return more than them are read as a whole.
+uint8_t CIRSample::GetResultChannels() const
+{
+    switch (opcode) {
+    case IROpcode::SampleInstrumented:
+    case IROpcode::SampleGather:
+    case IROpcode::SampleGatherCompare:
+    case IROpcode::SampleGatherOffset:
+    case IROpcode::SampleGatherOffsetCompare:
+    case IROpcode::SampleCompareAlternate:
+    case IROpcode::SampleCompareBiasAlternate:
+    case IROpcode::SampleCompareLodAlternate:
+        return 0;
+    default:
+        break;
+    }
+    const bool isShorter = home.generation >= Generation::FamC ||
+                           (width == 16 && !home.hardware.Has(Workaround::KeepsMaskedSampleChannels));
+    const bool isPlain = !IsVec4() && !form_->returnsFirst && sampling.status == Status::None &&
+                         !sampling.goesToTarget && !predicated_;
+    return isShorter && isPlain ? sampling.components : 0;
+}
+
+uint8_t CIRSample::ComponentsWorthAsking(uint8_t read) const
+{
+    if (!hasHeader_ && NeedsNoMask(home.generation, read))
+        return read;
+    // Parameters of so many registers go with all components.
+    constexpr uint32_t kFullPayload = 8;
+    const bool pays = hasHeader_ || std::popcount(read) <= 2;
+    return pays && parameters_ * RegistersPerParameter() != kFullPayload ? read : kAllComponents;
+}
+
+RefPtr<CIRInstruction> CIRSample::WithComponents(uint8_t components) const
+{
+    Sampling fewer = sampling;
+    fewer.components = components;
+    return CopyAs(opcode, fewer);
 }
 
 uint32_t CIRSample::ResponseRegisters() const
@@ -240,12 +283,18 @@ ErrorCode CIRSample::UseLevelZero(SIRFolding& folding)
     const IROpcode shorter = AtLevelZero(opcode);
     if (shorter == IROpcode::None)
         return ErrorCode::Success;
-    RefPtr<CIRInstruction> replacement = CreateInstruction(
-        home, shorter, width,
-        {.registers = registersPerValue_, .predicated = predicated_, .sampling = &sampling});
-    if (!replacement)
-        return ErrorCode::OutOfMemory;
-    auto& sample = static_cast<CIRSample&>(*replacement);
+    folding.replacement = CopyAs(shorter, sampling);
+    return folding.replacement ? ErrorCode::Success : ErrorCode::OutOfMemory;
+}
+
+// Parameters that the other form lacks are left out.
+RefPtr<CIRInstruction> CIRSample::CopyAs(IROpcode form, const Sampling& what) const
+{
+    RefPtr<CIRInstruction> copy = CreateInstruction(
+        home, form, width, {.registers = registersPerValue_, .predicated = predicated_, .sampling = &what});
+    if (!copy)
+        return {};
+    auto& sample = static_cast<CIRSample&>(*copy);
     RunLike(sample, *this);
     for (uint32_t i = 0; i < parameters_; ++i) {
         const uint32_t place = sample.SourceOf(form_->parameters[i]);
@@ -257,12 +306,13 @@ ErrorCode CIRSample::UseLevelZero(SIRFolding& folding)
     for (uint32_t i = 0; i < ExtraSourceCount(); ++i)
         sample.ExtraSource(i) = ExtraSource(i);
     sample.Destination(0) = Destination(0);
+    if (!what.goesToTarget)
+        sample.Destination(0).span = static_cast<uint8_t>(sample.ResponseRegisters());
     sample.Destination(1).reg = Destination(1).reg;
     sample.accessVersion = accessVersion;
     sample.batch = batch;
     sample.predicateInverse_ = predicateInverse_;
-    folding.replacement = std::move(replacement);
-    return ErrorCode::Success;
+    return copy;
 }
 
 // The header changes on its way into the payload.

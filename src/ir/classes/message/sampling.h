@@ -92,6 +92,12 @@ public:
     std::string_view Vec4Payload() const;
     uint32_t RegistersPerParameter() const { return TakesHalves() ? 1 : registersPerValue_; }
     uint32_t ResponseRegisters() const;
+    // Which components had better return when so many are read. The others can stay away only by a header,
+    // but for FamD's last ones.
+    uint8_t ComponentsWorthAsking(uint8_t read) const;
+    // The same sample of fewer components. A header that it needs for this is the caller's; empty without
+    // memory.
+    RefPtr<CIRInstruction> WithComponents(uint8_t components) const;
     // The header's third dword. Of a sample that goes to a render target it names the binding, too.
     uint32_t HeaderControl() const;
 
@@ -103,6 +109,8 @@ public:
     bool IsMovable() const override { return !sampling.goesToTarget && CIRMessage::IsMovable(); }
     bool IsReorderable() const override { return !sampling.goesToTarget; }
     bool IsEndOfThread() const override { return sampling.endsThread; }
+    // 0 for samples that return what they return.
+    uint8_t GetResultChannels() const override;
     IRDataType GetSourceDataType(uint32_t source) const override;
     bool IsScratchDestination(uint32_t destination) const override { return destination != 0; }
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
@@ -129,6 +137,7 @@ private:
     bool NeedsHeader() const;
     uint8_t ComponentsReturned() const;
     uint32_t PayloadRegisters() const;
+    RefPtr<CIRInstruction> CopyAs(IROpcode form, const Sampling& what) const;
     ErrorCode UseLevelZero(SIRFolding& folding);
 
     const SamplerForm* form_;
