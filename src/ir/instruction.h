@@ -205,7 +205,8 @@ public:
     virtual bool IsFlowBoundary() const;
 
     virtual bool MustKeep() const;
-    bool IsInBranchOrLoop() const;
+    // Whether some of the thread's channels may have gone another way.
+    bool MayMissChannels() const;
     virtual bool IsMovable() const;
     // The same for instructions that write whole registers; a compare may set its flag as well.
     virtual bool IsMovableWhole(bool allowFlagDestination = false) const;

@@ -3,6 +3,8 @@
 
 #include "ir/classes/alu/fold/fold.h"
 #include "ir/graph/basic_block.h"
+#include "ir/graph/flow_graph.h"
+#include "ir/program/ir_program.h"
 #include "ir/type_codes.h"
 
 #include <algorithm>
@@ -89,9 +91,9 @@ void CIRInstruction::SetAccessVersion(uint32_t) {}
 uint8_t CIRInstruction::GetResultChannels() const { return 0; }
 void CIRInstruction::SetResultChannels(uint8_t) {}
 
-bool CIRInstruction::IsInBranchOrLoop() const
+bool CIRInstruction::MayMissChannels() const
 {
-    return block && (block->depths.branch != 0 || block->depths.loop != 0);
+    return block && (block->controlLevel != kUniform || !block->graph->function.isMain);
 }
 
 void CIRInstruction::NarrowOperands()

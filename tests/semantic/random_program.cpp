@@ -13,10 +13,21 @@ namespace {
 using Op = ILOpcode;
 
 const std::string kIndex = "r10";
-constexpr bool kFloats = true, kIntegers = false;
+constexpr Numbers kFloats = Numbers::Floats, kIntegers = Numbers::Integers, kDoubles = Numbers::Doubles;
+constexpr uint32_t kFirstRegister[] = {0, kFirstInteger, kFirstDouble};
 constexpr const char* kComparisons[] = {".Greater", ".Equal",    ".GreaterEqual",
                                         ".Less",    ".NotEqual", ".LessEqual"};
 constexpr const char* kTests[] = {".Zero", ".NonZero"};
+
+uint32_t FirstRegisterOf(Numbers numbers) { return kFirstRegister[static_cast<uint32_t>(numbers)]; }
+
+// What a source holds; operations that read anything read what they give.
+Numbers NumbersOf(ILData data, const Operation& operation)
+{
+    if (data == ILData::Untyped || data == ILData::None)
+        return operation.gives;
+    return data == ILData::Double ? kDoubles : data == ILData::Float ? kFloats : kIntegers;
+}
 
 bool WritesPredicate(ILOpcode opcode)
 {
@@ -106,6 +117,20 @@ const std::vector<Operation> kOperations = {
     {Op::DivideInt, kIntegers},
     {Op::DivideUInt, kIntegers},
 
+    {Op::MoveDouble, kDoubles},
+    {Op::ConditionalMoveDouble, kDoubles},
+    {Op::AddDouble, kDoubles},
+    {Op::MultiplyDouble, kDoubles},
+    {Op::MultiplyAddDouble, kDoubles},
+    {Op::MinimumDouble, kDoubles},
+    {Op::MaximumDouble, kDoubles},
+    {Op::DoubleToFloat, kFloats},
+    {Op::DoubleToUInt, kIntegers},
+    {Op::DoubleToInt, kIntegers},
+    {Op::FloatToDouble, kDoubles},
+    {Op::UIntToDouble, kDoubles},
+    {Op::IntToDouble, kDoubles},
+
     {Op::FloatToHalf, kIntegers, 1},
     {Op::HalfToFloat, kFloats, 1, 0},
     {Op::Normalize2, kFloats, 4},
@@ -136,18 +161,26 @@ ILInterpreter::Vector RandomValues(const Operation& operation, const ILInterpret
     std::seed_seq sequence({seeds[0], seeds[1], static_cast<uint32_t>(reg.kind), reg.number});
     std::mt19937 random(sequence);
     ILInterpreter::Vector values;
-    for (uint32_t& value : values) {
-        value = static_cast<uint32_t>(random());
-        if (reg.number >= kFirstInteger) {
-            value = value % 2 ? value : value / 2 % 8;
-            continue;
-        }
-        // Halves, so that many results are exact.
+    // Halves, so that many results are exact.
+    const auto number = [&](uint32_t value) {
         const auto first = static_cast<int32_t>(operation.low * 2);
         const auto count = static_cast<uint32_t>(operation.high * 2) - first + 1;
         const int32_t halves = first + static_cast<int32_t>(value % count);
-        value = std::bit_cast<uint32_t>(halves == 0 && operation.steps != 0 ? 0.5f : halves / 2.0f);
+        return halves == 0 && operation.steps != 0 ? 0.5f : halves / 2.0f;
+    };
+    for (uint32_t& value : values) {
+        value = static_cast<uint32_t>(random());
+        if (reg.number < kFirstInteger)
+            value = std::bit_cast<uint32_t>(number(value));
+        else
+            value = value % 2 ? value : value / 2 % 8;
     }
+    if (reg.number >= kFirstDouble && reg.number < kFirstDouble + 3)
+        for (const uint32_t c : {0, 2}) {
+            const auto bits = std::bit_cast<uint64_t>(static_cast<double>(number(values[c])));
+            values[c] = static_cast<uint32_t>(bits);
+            values[c + 1] = static_cast<uint32_t>(bits >> 32);
+        }
     return values;
 }
 
@@ -159,26 +192,35 @@ std::string ProgramGenerator::Components(uint32_t most)
     return components;
 }
 
-std::string ProgramGenerator::Temporary(bool isFloat)
+// 64-bit values take components x and y, or z and w.
+std::string ProgramGenerator::WideComponents() { return Chance() ? ".xy" : ".zw"; }
+
+std::string ProgramGenerator::Temporary(Numbers numbers)
 {
-    return "r" + std::to_string(Below(3) + (isFloat ? 0 : kFirstInteger));
+    return "r" + std::to_string(Below(3) + FirstRegisterOf(numbers));
 }
 
 std::string ProgramGenerator::Source(ILData data, const Operation& operation)
 {
-    const bool hasType = data != ILData::Untyped && data != ILData::None;
-    const bool isFloat = hasType ? data == ILData::Float : operation.givesFloats;
+    constexpr const char* kConstants[][2] = {
+        {"0.5", "(0.5, 1.5, 2.0, 3.0)"},
+        {nullptr, "(1, 2, 30, -8)"},
+        {"(0, 1071644672, 0, 1073741824)", "(0, 1074266112, 0, 1073217536)"}, // 0.5, 2.0 and 3.0, 1.5
+    };
+    const Numbers numbers = NumbersOf(data, operation);
     const uint32_t kind = Below(8);
-    if (kind == 0)
-        return isFloat ? (Chance() ? "0.5" : "(0.5, 1.5, 2.0, 3.0)")
-                       : (Chance() ? std::to_string(Below(20)) : "(1, 2, 30, -8)");
-    const std::string other = std::to_string(Below(2) + (isFloat ? 0 : kFirstInteger));
-    std::string source = kind < 4 ? Temporary(isFloat) : (kind < 6 ? "v" : "c") + other;
+    if (kind == 0) {
+        const char* constant = kConstants[static_cast<uint32_t>(numbers)][Chance() ? 0 : 1];
+        return constant ? constant : std::to_string(Below(20));
+    }
+    const std::string other = std::to_string(Below(2) + FirstRegisterOf(numbers));
+    std::string source = kind < 4 ? Temporary(numbers) : (kind < 6 ? "v" : "c") + other;
     if (kind == 7 && Chance(4))
         source = "cb" + other + "[" + std::to_string(Below(VertexProgram::kBufferSize)) + "]";
     if (Chance())
-        source += Components(4);
-    const bool hasSign = isFloat ? operation.low < 0 && data != ILData::None : data == ILData::Int;
+        source += !Is64Bit(data) ? Components(4) : Chance() ? ".zwxy" : Chance() ? ".xyxy" : ".zwzw";
+    const bool hasSign = numbers == kIntegers ? data == ILData::Int || data == ILData::Int64
+                                              : operation.low < 0 && data != ILData::None;
     if (hasSign && Chance(4))
         source = "|" + source + "|";
     return hasSign && Chance(4) ? "-" + source : source;
@@ -191,22 +233,24 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     if (info.Has(ILOpcodeInfo::Predicable) && Chance(4))
         text = std::string(Chance() ? "(!p0" : "(p0") + (Chance() ? Components(1) : "") + ") ";
     text += NameOf(operation.opcode);
-    if (info.Has(ILOpcodeInfo::NeedsComparison))
+    if (info.Has(ILOpcodeInfo::CarriesComparison))
         text += kComparisons[Below(6)];
     if (info.Has(ILOpcodeInfo::NeedsTest))
         text += kTests[Below(2)];
     const bool mayWritePredicate = WritesPredicate(operation.opcode);
-    const uint32_t first = Below(3), base = operation.givesFloats ? 0 : kFirstInteger;
+    const uint32_t first = Below(3), base = FirstRegisterOf(operation.gives);
     for (uint32_t i = 0; i < info.destinations; ++i) {
         text += i == 0 ? " " : ", ";
-        text += operation.givesFloats && Chance(8) ? "sat " : "";
+        text += operation.gives != kIntegers && Chance(8) ? "sat " : "";
         text += mayWritePredicate && Chance() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
         if (Chance())
-            text += Components(3);
+            text += operation.gives == kDoubles ? WideComponents() : Components(3);
     }
     text += " = ";
+    const ILWideOperation* wide = FindILWideOperation(operation.opcode);
     for (uint32_t i = 0; i < info.sources; ++i)
-        text += (i == 0 ? "" : ", ") + Source(info.data[i], operation);
+        text += (i == 0 ? "" : ", ") +
+                Source(wide && i < wide->narrowSources ? ILData::UInt : info.data[i], operation);
     return text;
 }
 
@@ -215,7 +259,7 @@ std::string ProgramGenerator::Condition(const std::string& jump)
 {
     const bool isIf = jump == "If";
     const auto value = [&](bool isFloat) {
-        return Chance(4) ? (isFloat ? "0.5" : "3") : Temporary(isFloat) + Components(1);
+        return Chance(4) ? (isFloat ? "0.5" : "3") : Temporary(isFloat ? kFloats : kIntegers) + Components(1);
     };
     if (jump != "Continue" && Chance(3)) {
         const bool isFloat = !isIf || Chance();
@@ -226,7 +270,7 @@ std::string ProgramGenerator::Condition(const std::string& jump)
                kComparisons[Below(6)] + " " + value(isFloat) + ", " + value(isFloat);
     }
     return jump + (isIf ? "" : "Conditional") + kTests[Below(2)] + " " +
-           (Chance() ? "p0" : Temporary(false)) + Components(1);
+           (Chance() ? "p0" : Temporary(kIntegers)) + Components(1);
 }
 
 Statement ProgramGenerator::Operate()
@@ -250,13 +294,13 @@ Statement ProgramGenerator::Access()
     constexpr Kind kKinds[] = {
         {"x", 0, 1}, {"o", 1, kFirstInteger}, {"v", 0, kFirstInteger}, {"cb", 0, kFirstInteger}};
     const bool isFloat = Chance(), mayWrite = Chance();
-    const std::string value = Temporary(isFloat);
+    const std::string value = Temporary(isFloat ? kFloats : kIntegers);
     const Kind& kind = kKinds[Below(mayWrite ? 2 : 4)];
     const uint32_t first = isFloat ? kind.firstOfFloats : kind.firstOfIntegers, place = Below(3);
     const bool isRegister = *kind.name == 'o' || *kind.name == 'v';
     std::string before, element = kind.name + std::to_string(isRegister ? first + place : first);
     if (Chance()) {
-        before = "And " + kIndex + " = " + Temporary(false) + ", 1\n";
+        before = "And " + kIndex + " = " + Temporary(kIntegers) + ", 1\n";
         element = kind.name + std::to_string(first) + "[" + kIndex + Components(1) + "+" +
                   std::to_string(Below(2)) + "]";
     } else if (!isRegister) {
@@ -304,7 +348,7 @@ Statement ProgramGenerator::Switch(uint32_t depth, bool inLoop)
     std::shuffle(labels.begin(), labels.end(), random_);
     labels.resize(1 + Below(4));
     const std::string selector = "r11" + Components(1);
-    Statement statement{"And r11 = " + Temporary(false) + ", 3\nSwitch " + selector};
+    Statement statement{"And r11 = " + Temporary(kIntegers) + ", 3\nSwitch " + selector};
     for (const std::string& label : labels)
         statement.body.push_back({label,
                                   Chance(4) ? std::vector<Statement>() : Block(depth - 1, inLoop),

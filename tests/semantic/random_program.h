@@ -10,13 +10,21 @@
 
 namespace OXA::TestTools {
 
-// What a program computes with: the first registers of each kind hold floats, the others integers.
+// What a program computes with: of each kind of register, some hold floats, some integers and some pairs of
+// 64-bit floats.
+enum class Numbers : uint8_t
+{
+    Floats,
+    Integers,
+    Doubles,
+};
 constexpr uint32_t kFirstInteger = 4;
+constexpr uint32_t kFirstDouble = 7;
 
 struct Operation
 {
     ILOpcode opcode;
-    bool givesFloats;
+    Numbers gives;
     uint32_t steps = 0;       // floats that a result may be away from the exact one
     float low = -4, high = 4; // of the floats that it reads
 };
@@ -35,7 +43,8 @@ private:
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
     bool Chance(uint32_t of = 2) { return Below(of) == 0; }
     std::string Components(uint32_t most);
-    std::string Temporary(bool isFloat);
+    std::string Temporary(Numbers numbers);
+    std::string WideComponents();
     std::string Source(ILData data, const Operation& operation);
 
     std::string Condition(const std::string& jump);

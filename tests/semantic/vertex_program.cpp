@@ -262,7 +262,7 @@ uint32_t VertexProgram::InputRegisters(uint32_t channels) const
 
 std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) const
 {
-    constexpr uint32_t kFewRegisters = 24;
+    constexpr uint32_t kFewRegisters = 30;
     std::unique_ptr<ProgramCompile> compile;
     uint32_t registers = kFewRegisters;
     if (target.channels == 0) {

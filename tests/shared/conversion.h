@@ -10,7 +10,7 @@ namespace OXA::TestTools {
 
 // The nearest value that the type can hold, and 0 for no number.
 template <class T>
-uint32_t Convert(float value)
+uint32_t Convert(double value)
 {
     const double limited = std::isnan(value)
                                ? 0.0

@@ -35,12 +35,25 @@ bool IsFloat(ILData data) { return data == ILData::Float || data == ILData::Unty
 uint32_t ApplyModifiers(const SShaderSourceRegisterToken& token, ILData data, uint32_t value)
 {
     constexpr uint32_t kSign = 0x80000000;
+    if (Is64Bit(data)) // see Read
+        return value;
     if (IsFloat(data)) {
         value = token.absolute ? value & ~kSign : value;
         return token.negate ? value ^ kSign : value;
     }
     if (value == kSign && (token.absolute || token.negate)) // compilers may compute with the true result
         std::feraiseexcept(FE_OVERFLOW);
+    value = token.absolute && (value & kSign) ? 0 - value : value;
+    return token.negate ? 0 - value : value;
+}
+
+uint64_t ApplyWideModifiers(const SShaderSourceRegisterToken& token, ILData data, uint64_t value)
+{
+    constexpr uint64_t kSign = uint64_t{1} << 63;
+    if (data == ILData::Double) {
+        value = token.absolute ? value & ~kSign : value;
+        return token.negate ? value ^ kSign : value;
+    }
     value = token.absolute && (value & kSign) ? 0 - value : value;
     return token.negate ? 0 - value : value;
 }
@@ -423,6 +436,14 @@ ILInterpreter::Vector ILInterpreter::Read(const CShaderInstruction& il, uint32_t
     Vector value;
     for (uint32_t c = 0; c < kChannelCount; ++c)
         value[c] = ReadChannel(il, source, c);
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    const ILData data = GetOpcodeSourceDataType(il.GetHeader(), source);
+    if (Is64Bit(data))
+        for (const uint32_t c : {0, 2}) {
+            const uint64_t number = ApplyWideModifiers(token, data, value[c] | uint64_t{value[c + 1]} << 32);
+            value[c] = static_cast<uint32_t>(number);
+            value[c + 1] = static_cast<uint32_t>(number >> 32);
+        }
     return value;
 }
 
@@ -435,7 +456,7 @@ bool ILInterpreter::Runs(const CShaderInstruction& il, uint32_t channel) const
 }
 
 void ILInterpreter::Write(const CShaderInstruction& il, uint32_t destination, const Vector& value,
-                          bool isFloat)
+                          bool isFloat, bool isWide)
 {
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
     if (token.kind == ILRegister::Null || token.kind == ILRegister::None)
@@ -447,7 +468,7 @@ void ILInterpreter::Write(const CShaderInstruction& il, uint32_t destination, co
             continue;
         written[c] = value[c];
         const auto number = std::bit_cast<float>(value[c]);
-        if (token.saturate)
+        if (token.saturate && !isWide)
             written[c] = std::bit_cast<uint32_t>(number > 0 ? std::fmin(number, 1.0f) : 0.0f);
         if (isFloat && !keepsSignOfZero && number == 0)
             written[c] = 0;
@@ -581,6 +602,34 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
     return true;
 }
 
+void ILInterpreter::Compute(const CShaderInstruction& il, const ILWideOperation& operation,
+                            const std::vector<Vector>& sources)
+{
+    const SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(0);
+    uint64_t results[2];
+    for (const uint32_t number : {0, 1}) {
+        uint64_t numbers[3] = {};
+        for (uint32_t s = 0; s < sources.size(); ++s) {
+            const bool isWide =
+                Is64Bit(GetOpcodeSourceDataType(il.GetHeader(), s)) && s >= operation.narrowSources;
+            const uint32_t* value = &sources[s][isWide ? 2 * number : number];
+            numbers[s] = isWide ? value[0] | uint64_t{value[1]} << 32 : value[0];
+        }
+        results[number] = operation.run(numbers, il.GetHeader().comparison);
+        if (destination.saturate && operation.gives == ILData::Double) {
+            const auto result = std::bit_cast<double>(results[number]);
+            results[number] = std::bit_cast<uint64_t>(result > 0 ? std::fmin(result, 1.0) : 0.0);
+        }
+    }
+    Vector value = {};
+    const bool isWide = Is64Bit(operation.gives);
+    for (uint32_t c = 0, written = 0; c < kChannelCount; ++c) {
+        value[c] = static_cast<uint32_t>(isWide ? results[c / 2] >> 32 * (c % 2) : results[written != 0]);
+        written += destination.Writes(c);
+    }
+    Write(il, 0, value, operation.gives == ILData::Float, isWide);
+}
+
 void ILInterpreter::StepOperation(const CShaderInstruction& il)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
@@ -597,6 +646,10 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
         const Vector value = operation->run(sources);
         noteRounding();
         return Write(il, 0, value, true);
+    }
+    if (const ILWideOperation* operation = FindILWideOperation(header.opcode)) {
+        Compute(il, *operation, sources);
+        return noteRounding();
     }
     const ILOperation* operation = FindILOperation(header.opcode);
     if (!operation)

@@ -29,6 +29,8 @@ struct SShaderILState;
 
 namespace OXA::TestTools {
 
+struct ILWideOperation;
+
 class ILInterpreter
 {
 public:
@@ -80,6 +82,8 @@ private:
     bool StepFlow(const CShaderInstruction& il);
     bool StepMemory(const CShaderInstruction& il);
     void StepOperation(const CShaderInstruction& il);
+    void Compute(const CShaderInstruction& il, const ILWideOperation& operation,
+                 const std::vector<Vector>& sources);
 
     bool Passes(const CShaderInstruction& il) const;
     bool Compares(const CShaderInstruction& il) const;
@@ -94,7 +98,8 @@ private:
     uint32_t ReadChannel(const CShaderInstruction& il, uint32_t source, uint32_t channel) const;
     Vector Read(const CShaderInstruction& il, uint32_t source) const;
     bool Runs(const CShaderInstruction& il, uint32_t channel) const;
-    void Write(const CShaderInstruction& il, uint32_t destination, const Vector& value, bool isFloat);
+    void Write(const CShaderInstruction& il, uint32_t destination, const Vector& value, bool isFloat,
+               bool isWide = false);
     Register TexelAt(const CShaderInstruction& il, ILRegister kind, uint32_t number) const;
     Register MemoryAt(const CShaderInstruction& il, ILRegister kind, uint32_t number, uint32_t& byte) const;
 
@@ -134,7 +139,20 @@ struct ILVectorOperation
     ILOpcode opcode;
     ILInterpreter::Vector (*run)(const std::vector<ILInterpreter::Vector>& sources);
 };
+// Of 64-bit values, of which a register has two. Those of 32 bits lie in components x and y.
+struct ILWideOperation
+{
+    ILOpcode opcode;
+    ILData gives;
+    uint64_t (*run)(const uint64_t (&s)[3], ILComparison comparison);
+    uint32_t narrowSources = 0; // though the others have 64 bits
+};
+constexpr bool Is64Bit(ILData data)
+{
+    return data == ILData::Double || data == ILData::Int64 || data == ILData::UInt64;
+}
 const ILOperation* FindILOperation(ILOpcode opcode);
+const ILWideOperation* FindILWideOperation(ILOpcode opcode);
 const ILVectorOperation* FindILVectorOperation(ILOpcode opcode);
 bool ILCompare(ILComparison comparison, ILData data, uint32_t a, uint32_t b);
 

@@ -215,6 +215,59 @@ constexpr ILOperation kOperations[] = {
     Bits(Op::UIntToFloat, [](U a) { return static_cast<F>(a); }),
 };
 
+// --- 64-bit values
+
+template <class T>
+T FromBits(uint64_t bits)
+{
+    if constexpr (sizeof(T) == sizeof(bits))
+        return std::bit_cast<T>(bits);
+    else
+        return std::bit_cast<T>(static_cast<uint32_t>(bits));
+}
+uint64_t ToBits(auto value)
+{
+    if constexpr (sizeof(value) == sizeof(uint64_t))
+        return std::bit_cast<uint64_t>(value);
+    else
+        return std::bit_cast<uint32_t>(value);
+}
+
+template <class T, class Meaning, class Result, class... Numbers>
+uint64_t ComputeWide(const uint64_t (&s)[3], Result (*)(Numbers...))
+{
+    return [&]<size_t... I>(std::index_sequence<I...>) { return ToBits(Meaning{}(FromBits<T>(s[I])...)); }
+    (std::index_sequence_for<Numbers...>());
+}
+template <class T, class Meaning>
+constexpr ILWideOperation Wide(Op opcode, ILData gives, Meaning)
+{
+    return {opcode, gives,
+            [](const uint64_t(&s)[3], ILComparison) { return ComputeWide<T, Meaning>(s, +Meaning{}); }};
+}
+using D = double;
+constexpr ILWideOperation Doubles(Op opcode, auto meaning)
+{
+    return Wide<D>(opcode, ILData::Double, meaning);
+}
+
+constexpr ILWideOperation kWideOperations[] = {
+    Doubles(Op::MoveDouble, [](D a) { return a; }),
+    {Op::ConditionalMoveDouble, ILData::Double,
+     [](const uint64_t (&s)[3], ILComparison) { return s[0] ? s[1] : s[2]; }, 1},
+    Doubles(Op::AddDouble, [](D a, D b) { return a + b; }),
+    Doubles(Op::MultiplyDouble, [](D a, D b) { return a * b; }),
+    Doubles(Op::MultiplyAddDouble, [](D a, D b, D c) { return std::fma(a, b, c); }),
+    Doubles(Op::MinimumDouble, [](D a, D b) { return std::fmin(a, b); }),
+    Doubles(Op::MaximumDouble, [](D a, D b) { return std::fmax(a, b); }),
+    Wide<D>(Op::DoubleToFloat, ILData::Float, [](D a) { return static_cast<F>(a); }),
+    Wide<D>(Op::DoubleToUInt, ILData::UInt, [](D a) { return Convert<U>(a); }),
+    Wide<D>(Op::DoubleToInt, ILData::Int, [](D a) { return Convert<S>(a); }),
+    Wide<F>(Op::FloatToDouble, ILData::Double, [](F a) { return static_cast<D>(a); }),
+    Wide<U>(Op::UIntToDouble, ILData::Double, [](U a) { return static_cast<D>(a); }),
+    Wide<S>(Op::IntToDouble, ILData::Double, [](S a) { return static_cast<D>(a); }),
+};
+
 template <uint32_t kComponents>
 float DotProduct(const Vector& a, const Vector& b)
 {
@@ -308,6 +361,7 @@ bool Holds(ILComparison comparison, T a, T b)
 } // namespace
 
 const ILOperation* FindILOperation(ILOpcode opcode) { return Find(kOperations, opcode); }
+const ILWideOperation* FindILWideOperation(ILOpcode opcode) { return Find(kWideOperations, opcode); }
 const ILVectorOperation* FindILVectorOperation(ILOpcode opcode) { return Find(kVectorOperations, opcode); }
 
 bool ILCompare(ILComparison comparison, ILData data, uint32_t a, uint32_t b)

@@ -44,6 +44,12 @@ public:
     {
         return value + (channel * numberedHalves_ + half) * registersPerValue;
     }
+    // Two 64-bit values take the room of four channels: the register of one of them.
+    uint32_t WideRegisterOf(uint32_t value, uint32_t number, uint32_t half) const
+    {
+        return RegisterOf(value, 2 * number, 2 * half);
+    }
+    uint32_t TakeValue() { return translated.Take(4 * numberedHalves_ * registersPerValue); }
 
     // Registers that the program indexes have a copy in scratch memory. Its elements are whole registers of
     // the program, with their components, halves and parts in the order of RegisterOf.

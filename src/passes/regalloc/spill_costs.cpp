@@ -135,7 +135,7 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
         if (ir.IsScratchDestination(i))
             ForEachRegister(registersOf(destination), addTo(scratch));
         else
-            NoteData(ir, destination);
+            NoteData(ir, i);
     }
     if (NeedsSourcesInRegisters(ir))
         ForEachRegister(ir.AllSources(), addTo(unspillable));
@@ -143,10 +143,13 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
         ForEachRegister(registersOf(ir.Source(ir.SourceCount() - 1)), addTo(unspillable));
 }
 
-void CSpillCosts::NoteData(const CIRInstruction& ir, const SIRDestination& destination)
+void CSpillCosts::NoteData(const CIRInstruction& ir, uint32_t index)
 {
+    const SIRDestination& destination = ir.Destination(index);
     ScratchData written = ScratchData::Dwords;
-    const bool isWide = Is64Bit(destination.type) || ir.IsWideData();
+    // Some results of operations on 64-bit values have 32 bits.
+    const bool isWide =
+        Is64Bit(destination.type) || (ir.IsWideData() && Is64Bit(ir.GetDestinationDataType(index)));
     if (isWide)
         written = destination.span % 2 == 0 ? ScratchData::LowQwords : ScratchData::Mixed;
     else if (destination.halfStride)

@@ -59,7 +59,7 @@ private:
     void MeasureBlock(const CIRProgram& program, const UnionFind& classes, const CBasicBlock& block);
     void Visit(const CIRInstruction& ir, float weight);
     void NoteProperties(const CIRInstruction& ir);
-    void NoteData(const CIRInstruction& ir, const SIRDestination& destination);
+    void NoteData(const CIRInstruction& ir, uint32_t index);
     void ChargeWrites(const CIRInstruction& ir, float weight);
     void ChargeReads(SPoint& point, float weight);
 

@@ -188,7 +188,7 @@ SIRSource CSingleLaneSumsPass::Compute(const Addition& addition, IROpcode opcode
 // The lane that speaks for all may be disabled, and then knows no place.
 void CSingleLaneSumsPass::ReadPlaceInOneChannel(const Addition& addition)
 {
-    if (!addition.hasPixels && !addition.ir.IsInBranchOrLoop())
+    if (!addition.hasPixels && !addition.ir.MayMissChannels())
         return;
     SIRSource first;
     for (uint32_t i = addition.firstPlace; i < addition.data; ++i) {

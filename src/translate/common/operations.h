@@ -6,6 +6,7 @@
 #include "translate/common/flow_control.h"
 #include "translate/common/math.h"
 #include "translate/common/select.h"
+#include "translate/common/wide.h"
 #include "translate/profiling.h"
 
 namespace OXA {
@@ -105,6 +106,21 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
     {ILOpcode::SubtractBorrowUInt, TranslateTwoResultIntegerOp, IROpcode::Vec4SubtractBorrow},
     {ILOpcode::DivideInt,          TranslateIntegerDivide, IROpcode::Vec4QuotientS32},
     {ILOpcode::DivideUInt,         TranslateIntegerDivide, IROpcode::Vec4QuotientU32},
+
+    // 64-bit floats
+    {ILOpcode::MoveDouble, TranslateWide, IROpcode::Vec4MoveF64},
+    {ILOpcode::AddDouble, TranslateWide, IROpcode::Vec4AddF64},
+    {ILOpcode::MultiplyDouble, TranslateWide, IROpcode::Vec4MultiplyF64},
+    {ILOpcode::MultiplyAddDouble, TranslateWide, IROpcode::Vec4MultiplyAddF64},
+    {ILOpcode::MinimumDouble, TranslateWide, IROpcode::Vec4MinimumF64},
+    {ILOpcode::MaximumDouble, TranslateWide, IROpcode::Vec4MaximumF64},
+    {ILOpcode::FloatToDouble, TranslateWide, IROpcode::Vec4F32ToF64},
+    {ILOpcode::UIntToDouble, TranslateWide, IROpcode::Vec4U32ToF64},
+    {ILOpcode::IntToDouble, TranslateWide, IROpcode::Vec4S32ToF64},
+    {ILOpcode::DoubleToFloat, TranslateWide, IROpcode::Vec4F64ToF32},
+    {ILOpcode::DoubleToUInt, TranslateWide, IROpcode::Vec4F64ToU32},
+    {ILOpcode::DoubleToInt, TranslateWide, IROpcode::Vec4F64ToS32},
+    {ILOpcode::ConditionalMoveDouble, TranslateWideConditionalMove, IROpcode::Vec4ConditionalMoveF64},
 
     // Functions of the math unit
     {ILOpcode::Cosine,              TranslateWave, IROpcode::Vec4Cos},

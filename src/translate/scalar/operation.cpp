@@ -7,6 +7,8 @@
 #include "translate/scalar/operands.h"
 #include "translate/scalar/translator.h"
 
+#include <bit>
+
 namespace OXA {
 namespace {
 
@@ -64,7 +66,7 @@ ScalarStep& ScalarStep::Predicate(const IRValue& flag, bool inverse)
     return ExtraSrc(flag);
 }
 
-void ScalarStep::Make(uint32_t component, uint32_t half)
+void ScalarStep::Make(uint32_t component, uint32_t value, uint32_t half)
 {
     CScalarTranslationContext& context = op_.context;
     CIRStep step = op_.ir.Op(ScalarTwinOf(opcode_), arguments_);
@@ -72,22 +74,27 @@ void ScalarStep::Make(uint32_t component, uint32_t half)
     if (!ir)
         return;
     step.ChannelGroup(op_.ChannelGroup(half)).Precise(precise_);
+    const bool isWide = ir->Has(IRTrait::WideData);
     ir->noMask |= noMask_;
     if (comparison_)
         ir->SetComparison(static_cast<Comparison>(*comparison_));
     for (uint32_t i = 0; i < destinationCount_; ++i) {
         IRTarget target = destinations_[i];
-        target.reg = context.RegisterOf(target.reg, component, half);
+        target.reg = isWide && Is64Bit(ir->GetDestinationDataType(i))
+                         ? context.WideRegisterOf(target.reg, value, half)
+                         : context.RegisterOf(target.reg, component, half);
         target.writeMask = kAllComponents;
         step.Dst(target);
     }
     for (uint32_t i = 0; i < sourceCount_; ++i) {
-        IRValue value = sources_[i];
-        if (!value.isImmediate && !value.elementSelected) {
-            value.reg = context.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
-            value.swizzle = kIdentitySwizzle;
+        IRValue read = sources_[i];
+        if (!read.isImmediate && !read.elementSelected) {
+            read.reg = isWide && Is64Bit(ir->GetSourceDataType(i))
+                           ? context.WideRegisterOf(read.reg, value, half)
+                           : context.RegisterOf(read.reg, SwizzleComponent(read.swizzle, value), half);
+            read.swizzle = kIdentitySwizzle;
         }
-        step.Src(value);
+        step.Src(read);
     }
     if (flagRead_) {
         if (predicateInverse_)
@@ -99,23 +106,42 @@ void ScalarStep::Make(uint32_t component, uint32_t half)
         step.ExtraDst(op_.FlagRegister(*flagWritten_, component, half));
 }
 
+// Calls the body with each component to compute, and with the value that it comes from. On 64-bit values an
+// instruction serves two components. Where it gives 32 bits, the first component that is written receives
+// the first value, the others the second.
+template <class Body>
+void ScalarStep::ForEachComponent(Body body) const
+{
+    const SIROpcodeTraits& traits = TraitsOf(ScalarTwinOf(opcode_));
+    const bool isWide = traits.Has(IRTrait::WideData);
+    const bool givesPairs = isWide && (destinationCount_ == 0 || Is64Bit(traits.resultType));
+    uint8_t components = destinationCount_ == 0 ? kAllComponents : 0;
+    for (uint32_t i = 0; i < destinationCount_; ++i)
+        components |= destinations_[i].writeMask;
+    components &= op_.components_;
+    if (givesPairs) {
+        for (const uint32_t value : {0, 1})
+            if (components >> 2 * value & 0b11)
+                body(2 * value, value);
+        return;
+    }
+    for (uint32_t component = 0, first = std::countr_zero(components); component < 4; ++component)
+        if (components >> component & 1)
+            body(component, isWide ? component != first : component);
+}
+
 ScalarStep::~ScalarStep()
 {
     if (isHandedOn_)
         return;
     arguments_.registers = op_.context.registersPerValue;
     if (destinationCount_ == 0 && !flagWritten_) { // the thread's own state
-        Make(0, 0);
+        Make(0, 0, 0);
         return;
     }
-    uint8_t components = destinationCount_ == 0 ? kAllComponents : 0;
-    for (uint32_t i = 0; i < destinationCount_; ++i)
-        components |= destinations_[i].writeMask;
-    components &= op_.components_;
     for (uint32_t half = 0; half < op_.HalfCount(); ++half)
-        for (uint32_t component = 0; component < 4; ++component)
-            if ((components >> component & 1) && (!op_.onlyHalf_ || *op_.onlyHalf_ == half))
-                Make(component, half);
+        if (!op_.onlyHalf_ || *op_.onlyHalf_ == half)
+            ForEachComponent([&](uint32_t component, uint32_t value) { Make(component, value, half); });
 }
 
 // --- The operation
@@ -349,6 +375,47 @@ void ScalarOperation::Store(uint32_t destination)
 }
 
 void ScalarOperation::LoadDestination() { ReadScalarDestination(*this, 0, ResultTemporary()); }
+
+// --- 64-bit values
+
+namespace {
+
+template <class Body>
+void ForEachWideValue(const ScalarOperation& op, uint8_t components, Body body)
+{
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        for (const uint32_t number : {0, 1})
+            if (components >> 2 * number & 0b11)
+                body(number, half);
+}
+
+} // namespace
+
+IRValue ScalarOperation::Join(const IRValue& value)
+{
+    IRValue joined = context.TakeValue();
+    joined.negate = value.negate;
+    joined.absolute = value.absolute;
+    ForEachWideValue(*this, components_, [&](uint32_t number, uint32_t half) {
+        CIRStep join = One(IROpcode::ScalarPack64, half);
+        join.Dst(context.WideRegisterOf(joined.reg, number, half));
+        for (const uint32_t component : {2 * number, 2 * number + 1})
+            join.Src(RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half));
+    });
+    return joined;
+}
+
+uint32_t ScalarOperation::JoinedFor(uint32_t) const { return context.TakeValue(); }
+
+void ScalarOperation::Split(uint32_t joined, uint32_t into)
+{
+    ForEachWideValue(*this, components_, [&](uint32_t number, uint32_t half) {
+        CIRStep split = One(IROpcode::ScalarUnpack64, half);
+        split.Src(context.WideRegisterOf(joined, number, half));
+        for (const uint32_t component : {2 * number, 2 * number + 1})
+            split.Dst(RegisterOf(into, component, half));
+    });
+}
 
 uint32_t ScalarOperation::PredicateFlag(uint32_t component, uint32_t half) const
 {

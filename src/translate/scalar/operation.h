@@ -65,7 +65,9 @@ private:
         : op_(op), opcode_(opcode), arguments_(arguments)
     {
     }
-    void Make(uint32_t component, uint32_t half);
+    template <class Body>
+    void ForEachComponent(Body body) const;
+    void Make(uint32_t component, uint32_t value, uint32_t half);
 
     static constexpr uint32_t kMost = 9;
     ScalarOperation& op_;
@@ -152,6 +154,11 @@ struct ScalarOperation
     // For messages that serve eight of sixteen channels: a register for each eight, and back.
     std::array<uint32_t, 2> SplitEighths(uint32_t reg, uint8_t group);
     void JoinEighths(uint32_t into, const std::array<uint32_t, 2>& eighths, uint8_t group);
+
+    // --- 64-bit values. They are computed in joined form, where each is a register.
+    IRValue Join(const IRValue& value);
+    uint32_t JoinedFor(uint32_t value) const;
+    void Split(uint32_t joined, uint32_t into);
 
     // --- Branches, which all channels of the thread take together.
     static constexpr bool kIsVec4 = false;

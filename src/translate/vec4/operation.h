@@ -121,6 +121,18 @@ struct Vec4Operation
         body();
     }
 
+    // --- 64-bit values. One lies in components x and y, one in z and w, and they are computed there.
+    IRValue Join(const IRValue& value) { return value; }
+    uint32_t JoinedFor(uint32_t value) const { return value; }
+    void Split(uint32_t, uint32_t) {}
+
+    // Sources always have all components here.
+    template <class Body>
+    void WithComponents(uint8_t, Body body)
+    {
+        body();
+    }
+
     // --- Results
     // The old value of a destination into its temporary, for the channels that nobody will write.
     void PrepareDestination(uint32_t destination = 0);

@@ -41,7 +41,7 @@ template <class Body>
 void ForEachWidePart(EmitContext& code, Body body, bool usesFlags = false)
 {
     if (IsVec4(code))
-        code.ForEachPart(usesFlags || code.ir.IsInBranchOrLoop() ? 4 : 8, body);
+        code.ForEachPart(usesFlags || code.ir.MayMissChannels() ? 4 : 8, body);
     else
         code.ForEachWidePart(body);
 }

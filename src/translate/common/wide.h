@@ -1,0 +1,90 @@
+// Operations on 64-bit values, for both paths. A register of the program has two: one in components x and y,
+// one in z and w. Operands of 32 bits have theirs in x and y; a result of 32 bits goes to the components that
+// the program writes, the first value to the first of them and the second to the others.
+#pragma once
+
+#include "translate/common/arithmetic.h"
+
+namespace OXA {
+
+constexpr uint8_t kFirstWide = SShaderWriteMask::XY;
+constexpr uint8_t kSecondWide = kAllComponents & ~kFirstWide;
+
+// What an operation computes from, by the components that 64-bit sources have there.
+inline uint8_t WideComponentsRead(const CShaderInstruction& il, IROpcode opcode)
+{
+    const uint8_t written = il.GetDestinationRegister(0).writeMask;
+    if (Is64Bit(TraitsOf(opcode).resultType))
+        return (written & kFirstWide ? kFirstWide : 0) | (written & kSecondWide ? kSecondWide : 0);
+    return written & (written - 1) ? kAllComponents : kFirstWide;
+}
+
+// Reads the results of 32 bits that stand in components x and y, for those that the program writes.
+inline uint8_t NarrowResults(uint8_t written)
+{
+    uint8_t swizzle = 0;
+    for (uint32_t c = 1; c < kChannelCount; ++c)
+        if (written & ((1u << c) - 1))
+            swizzle |= 1 << 2 * c;
+    return swizzle;
+}
+
+// Instructions on 64-bit values know no predicate: a move of the components does.
+template <class Operation>
+void StoreWide(Operation& op, uint32_t result, uint8_t swizzle)
+{
+    const uint8_t written = op.il.GetDestinationRegister(0).WriteMask();
+    if (result != op.ResultTemporary())
+        op.ComputeInto({op.ResultTemporary(), written, IRDataType::U32}, IROpcode::Vec4Move)
+            .Src({result, swizzle});
+    op.Store();
+}
+
+// One instruction. Sources that stand before the given one have 32 bits, though the others have 64.
+template <class Operation>
+void ApplyWide(Operation& op, IROpcode opcode, uint32_t firstWide = 0)
+{
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    const uint8_t read = WideComponentsRead(op.il, opcode);
+    const uint32_t sources = op.SourceCount();
+    op.Fetch(sources, read | kFirstWide);
+    IRValue values[] = {0, 0, 0};
+    op.WithComponents(read | kFirstWide, [&] {
+        for (uint32_t i = 0; i < sources; ++i)
+            values[i] = Is64Bit(traits.sourceType) && i >= firstWide ? op.Join(op.Source(i))
+                                                                    : op.SourceFor(opcode, i);
+    });
+
+    IRTarget result = op.UnpredicatedResult(IRDataType::None);
+    const uint32_t components = result.reg;
+    const bool isWide = Is64Bit(traits.resultType);
+    if (isWide)
+        result.reg = op.JoinedFor(components);
+    {
+        auto step = op.Op(opcode);
+        step.Dst(result).Precise(op.il.GetHeader().precise);
+        for (uint32_t i = 0; i < sources; ++i)
+            step.Src(values[i]);
+        if (firstWide != 0)
+            step.ExtraDst(op.Flag(1));
+    }
+    if (isWide)
+        op.Split(result.reg, components);
+    StoreWide(op, components,
+              isWide ? kIdentitySwizzle : NarrowResults(op.il.GetDestinationRegister(0).writeMask));
+}
+
+template <class Operation>
+void TranslateWide(Operation& op)
+{
+    ApplyWide(op, op.row.opcode);
+}
+
+// Source 0 is a condition of 32 bits.
+template <class Operation>
+void TranslateWideConditionalMove(Operation& op)
+{
+    ApplyWide(op, op.row.opcode, 1);
+}
+
+} // namespace OXA
