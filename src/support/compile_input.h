@@ -73,6 +73,7 @@ public:
     static constexpr uint32_t kUnset = 0xFFFFFFFF;
     static constexpr uint32_t kBlockDwords = 8;
     static constexpr uint32_t kConstantBlocks = 3;
+    static constexpr uint32_t kSamplerBytes = 64; // of a place in a table of samplers
 
     SStageBindingLayout layout = {};
     SHADER_TYPE stage = static_cast<SHADER_TYPE>(kShaderTypeCount); // none yet

@@ -39,6 +39,17 @@ MemoryOperand Describe(CIRBuilder& ir, const STranslationSetup& setup, const ISt
 
 } // namespace
 
+std::optional<RegisterIndex> FindTableIndex(const CShaderInstruction& il, uint32_t source, uint32_t first)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    if (!token.hasAccess)
+        return token.hasIndirect ? std::optional(RegisterIndex::OfSource(il, source)) : std::nullopt;
+    // Programs count registers from 0, the table from the first one of the range.
+    RegisterIndex index = RegisterIndex::OfAccess(il, source);
+    index.offset -= first;
+    return index;
+}
+
 MemoryOperand FindMemorySource(CIRBuilder& ir, const STranslationSetup& setup, const IStageServices& stage,
                                const CShaderInstruction& il, uint32_t source)
 {
@@ -47,13 +58,9 @@ MemoryOperand FindMemorySource(CIRBuilder& ir, const STranslationSetup& setup, c
         return {};
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
     MemoryOperand memory = Describe(ir, setup, stage, location, token.number);
-    if (token.hasAccess) {
-        // Programs count registers from 0, the table from the first one of the range.
-        memory.index = RegisterIndex::OfAccess(il, source);
-        memory.index->offset -= location.number;
-    } else if (token.hasIndirect) {
-        memory.index = RegisterIndex::OfSource(il, source);
-    }
+    memory.index = FindTableIndex(il, source, location.number);
+    if (token.hasIndirect && il.GetHeader().hasResourceType) // the index may reach several declarations
+        memory.shape = il.GetResourceType();
     return memory;
 }
 

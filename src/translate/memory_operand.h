@@ -36,6 +36,9 @@ struct MemoryOperand
     bool IsShared() const { return kind == ILRegister::SharedMemory; }
 };
 
+// What a source that names a bound resource or a sampler adds to the first register that it may mean.
+std::optional<RegisterIndex> FindTableIndex(const CShaderInstruction& il, uint32_t source, uint32_t first);
+
 // Both fail for what is no memory, and for what the program did not declare.
 MemoryOperand FindMemorySource(CIRBuilder& ir, const STranslationSetup& setup, const IStageServices& stage,
                                const CShaderInstruction& il, uint32_t source);

@@ -52,13 +52,6 @@ constexpr Row kRows[] = {
 // clang-format on
 static_assert(std::ranges::is_sorted(kRows, {}, &Row::operation));
 
-SHADER_RESOURCE_TYPE TypeOf(const IStageServices& stage, const CShaderInstruction& il,
-                            const SShaderSourceRegisterToken& token)
-{
-    // An index may reach several declarations.
-    return token.hasAccess ? il.GetResourceType() : stage.GetResourceType(token.kind, token.number);
-}
-
 } // namespace
 
 TextureShape ShapeOf(SHADER_RESOURCE_TYPE type)
@@ -78,34 +71,29 @@ TextureShape ShapeOf(SHADER_RESOURCE_TYPE type)
     return index < std::size(kShapes) ? kShapes[index] : TextureShape{};
 }
 
-TextureOperand FindTexture(CIRBuilder& ir, const STranslationSetup& setup, const IStageServices& stage,
-                           const CShaderInstruction& il, uint32_t source)
+Sampling DescribeSampling(const STranslationSetup& setup, const MemoryOperand& texture,
+                          const TextureShape& shape, const CShaderInstruction& il)
 {
-    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    SRegisterBinding location;
-    ErrorCode status = GetSourceOperandLocation(stage, il, source, location);
-    if (Ok(status) && IsRegisterResident(setup, stage, location, status))
-        status = ErrorCode::Failure;
-    ir.Check(status);
-
-    TextureOperand texture;
-    texture.type = TypeOf(stage, il, token);
-    texture.shape = ShapeOf(texture.type);
-    if (texture.shape.coordinates == 0)
-        ir.Refuse();
-    Sampling& sampling = texture.sampling;
-    sampling.resource = token.kind;
-    sampling.number = token.number;
-    sampling.slot = location.number;
-    sampling.hasResourceIndex = token.hasAccess;
-    sampling.stage = setup.stage;
-    sampling.coordinates = texture.shape.coordinates;
-    sampling.isArray = texture.shape.isArray;
+    Sampling sampling = {.resource = texture.kind,
+                         .number = texture.number,
+                         .slot = texture.slot,
+                         .coordinates = shape.coordinates,
+                         .isArray = shape.isArray,
+                         .stage = setup.stage};
     const int32_t offsets[] = {il.GetSourceAddressOffsetU(), il.GetSourceAddressOffsetV(),
                                il.GetSourceAddressOffsetW()};
-    for (uint32_t i = 0; i < texture.shape.offsets; ++i)
+    for (uint32_t i = 0; i < shape.offsets; ++i)
         sampling.offsets[i] = static_cast<int8_t>(offsets[i]);
-    return texture;
+    return sampling;
+}
+
+SamplerOperand FindSampler(CIRBuilder& ir, const IStageServices& stage, const CShaderInstruction& il,
+                           uint32_t source)
+{
+    SamplerOperand sampler;
+    ir.Check(GetSourceOperandLocation(stage, il, source, sampler.location));
+    sampler.index = FindTableIndex(il, source, sampler.location.number);
+    return sampler;
 }
 
 SampleOperands OperandsOfSample(ILOpcode operation)

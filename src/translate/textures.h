@@ -1,16 +1,12 @@
-// How operations of the program name textures and what they ask for, for both paths.
+// How operations of the program name textures and samplers, and what they ask for, for both paths.
 #pragma once
 
 #include "ir/classes/message/sampling.h"
+#include "translate/memory_operand.h"
 
 #include <span>
 
 namespace OXA {
-
-class CIRBuilder;
-class CShaderInstruction;
-class IStageServices;
-struct STranslationSetup;
 
 // What a texture takes, by its type.
 struct TextureShape
@@ -24,16 +20,17 @@ struct TextureShape
 };
 TextureShape ShapeOf(SHADER_RESOURCE_TYPE type);
 
-struct TextureOperand
-{
-    SHADER_RESOURCE_TYPE type = SHADER_RESOURCE_TYPE::Undeclared;
-    TextureShape shape;
-    Sampling sampling; // as a message names it
-};
+// How a message names a texture of that shape, with the offsets of the instruction.
+Sampling DescribeSampling(const STranslationSetup& setup, const MemoryOperand& texture,
+                          const TextureShape& shape, const CShaderInstruction& il);
 
-// Fails for a texture that is not declared, and for one that a pipeline keeps in the thread's payload.
-TextureOperand FindTexture(CIRBuilder& ir, const STranslationSetup& setup, const IStageServices& stage,
-                           const CShaderInstruction& il, uint32_t source);
+struct SamplerOperand
+{
+    SRegisterBinding location;
+    std::optional<RegisterIndex> index; // adds to the number at run time
+};
+SamplerOperand FindSampler(CIRBuilder& ir, const IStageServices& stage, const CShaderInstruction& il,
+                           uint32_t source);
 
 // The sources of a sampling operation beside coordinates, texture and sampler.
 struct SampledSource

@@ -46,6 +46,12 @@ constexpr Name<ILComparison> kComparisons[] = {
 };
 constexpr Name<ILTest> kTests[] = {{ILTest::Zero, "Zero"}, {ILTest::NonZero, "NonZero"}};
 
+constexpr Name<SHADER_RESOURCE_TYPE> kTypes[] = {
+    {SHADER_RESOURCE_TYPE::Buffer, "Buffer"},   {SHADER_RESOURCE_TYPE::Texture1D, "1D"},
+    {SHADER_RESOURCE_TYPE::Texture2D, "2D"},    {SHADER_RESOURCE_TYPE::Texture2DArray, "2DArray"},
+    {SHADER_RESOURCE_TYPE::Texture3D, "3D"},    {SHADER_RESOURCE_TYPE::TextureCube, "Cube"},
+};
+
 // "cb" before "c".
 constexpr Name<ILRegister> kRegisters[] = {
     {ILRegister::ConstantBuffer, "cb"}, {ILRegister::Temporary, "r"},
@@ -173,12 +179,17 @@ private:
             const std::string word = ReadWord();
             ILComparison comparison;
             ILTest test;
+            SHADER_RESOURCE_TYPE type;
             if (FindByName(kComparisons, word, comparison))
                 header.comparison = comparison;
             else if (FindByName(kTests, word, test))
                 header.test = test;
+            else if (FindByName(kTypes, word, type))
+                il.SetResourceType(type);
             else if (word == "precise")
                 header.precise = true;
+            else if (word == "status")
+                header.returnsMappingStatus = true;
             else
                 Fail("unknown flag");
         }
@@ -412,8 +423,12 @@ std::string TextOf(const CShaderInstruction& il)
         text += std::string(".") + comparison;
     if (const char* test = NameOf(kTests, header.test))
         text += std::string(".") + test;
+    if (const char* type = header.hasResourceType ? NameOf(kTypes, il.GetResourceType()) : nullptr)
+        text += std::string(".") + type;
     if (header.precise)
         text += ".precise";
+    if (header.returnsMappingStatus)
+        text += ".status";
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d)
         text += (d ? ", " : " ") + DestinationText(il, d);
     if (GetOpcodeNumDestinations(header) != 0)

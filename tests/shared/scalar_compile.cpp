@@ -212,7 +212,8 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     units.memory[kScratch].resize(driver_->scratchBytes);
     NativeThread thread(Kernel(), static_cast<Family>(family), units.Target(), ~0u >> (32 - channels));
     FillRegisters(thread);
-    thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, 0, 0, kScratch, 0, 0});
+    units.samplerStates = 0x3000;
+    thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, *units.samplerStates, 0, kScratch, 0, 0});
 
     uint32_t reg = 1;
     PutConstants([&](const Vec4& low, const Vec4& high) {

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace OXA::TestTools {
 namespace {
 
@@ -22,10 +24,11 @@ struct Shape
     unsigned coordinates;
     bool isArray = false;
 };
-constexpr Shape kShapes[] = {
-    {Type::Texture1D, 1}, {Type::Texture1DArray, 2, true}, {Type::Texture2D, 2},
-    {Type::Texture3D, 3}, {Type::Texture2DArray, 3, true},
+constexpr Shape k2D{Type::Texture2D, 2}, k2DArray{Type::Texture2DArray, 3, true}, k3D{Type::Texture3D, 3};
+const std::vector<Shape> kFlat = {
+    {Type::Texture1D, 1}, {Type::Texture1DArray, 2, true}, k2D, k3D, k2DArray,
 };
+const std::vector<Shape> kCubes = {{Type::TextureCube, 3}, {Type::TextureCubeArray, 4, true}};
 
 struct Target
 {
@@ -35,109 +38,180 @@ struct Target
 constexpr Target kTargets[] = {{FamA, 8}, {FamA, 16}, {FamA, 32}, {FamB, 8}, {FamB, 16}, {FamB, 32},
                                {FamC, 8}, {FamC, 16}, {FamC, 32}, {FamD, 8}, {FamD, 16}, {FamD, 32}};
 
-// An operation on texture 2 with sampler 3 that reads inputs and writes o1.
+// Inputs of one object: v(1, 2) is v1.z. All can be divided by the last component without a rest.
+struct Inputs
+{
+    uint32_t object;
+    float operator()(uint32_t input, uint32_t component) const
+    {
+        const uint32_t odd = object % 2;
+        return component == 3 ? static_cast<float>(2 << (input + odd))
+                              : static_cast<float>(16 * input + 4 * component + odd + 1) / 8;
+    }
+};
+
+// An operation on texture 2 with sampler 3 that reads inputs and writes o0.
 class TextureProgram
 {
 public:
-    TextureProgram(const Target& target, const Shape& shape, const std::string& text)
-        : compile(target.family, COMPILER_CLIENT_TYPE::Direct3D10, target.channels), shape(shape)
+    TextureProgram(const Target& target, const Shape& shape, const std::string& text, uint32_t outputs = 1)
+        : compile(target.family, COMPILER_CLIENT_TYPE::Direct3D10, target.channels)
     {
         SShaderILState& program = *compile.shader->program;
         compile.shader->bindings.layout.firstResource = kFirstTexture;
         compile.shader->bindings.layout.lastResource = kFirstTexture + 15;
         program.DeclareResource(kTexture, {shape.type, SHADER_RESOURCE_RETURN_TYPE::Float});
         program.DeclareSampler(kSampler, {});
+        program.temporaries->Declare(0);
+        program.temporaries->Declare(1);
         for (uint32_t input = 0; input < kInputs; ++input) {
-            compile.shader->DeclareInput(input, SHADER_USAGE::None, SHADER_MASK::XYZW);
+            program.DeclareInput(input, SHADER_USAGE::None, SHADER_MASK::XYZW);
             for (uint32_t object = 0; object < 2; ++object)
                 for (uint32_t component = 0; component < 4; ++component)
-                    compile.inputs[input][object][component] = Input(object, input, component);
+                    compile.inputs[input][object][component] = Inputs{object}(input, component);
         }
-        compile.shader->DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW, 0);
+        for (uint32_t output = 0; output < outputs; ++output)
+            program.DeclareOutput(output, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, output);
         ParseIL(text, *program.mainProgram);
         compile.textures[kFirstTexture + kTexture] = {.coordinates = shape.coordinates,
                                                       .isArray = shape.isArray};
     }
 
-    static constexpr uint32_t kInputs = 5;
-    static float Input(uint32_t object, uint32_t input, uint32_t component)
+    CShaderInstruction& Last()
     {
-        return static_cast<float>(16 * input + 4 * component + object % 2 + 1) / 8;
+        CShaderInstructionList& program = *compile.shader->program->mainProgram;
+        return *program.GetInstruction(program.GetInstructionCount() - 1);
     }
 
+    static constexpr uint32_t kInputs = 4;
     ScalarCompile compile;
-    const Shape shape;
-};
-
-struct Asked
-{
-    P parameter;
-    uint32_t input;
-    uint32_t component = 0;
 };
 
 struct Case
 {
-    const char* text;
+    std::string text;
     SampleOperation operation;
     SampleLevel level;
-    std::vector<Asked> parameters = {}; // beside the coordinates, which are v0
+    std::function<void(SampleRequest&, const Inputs&)> parameters = {}; // beside the coordinates, v0
+    std::vector<Shape> shapes = kFlat;
+    uint32_t zeros = 0; // components of the result
 };
 
-constexpr SampleLevel kImplicit = SampleLevel::Implicit, kGiven = SampleLevel::Given;
-constexpr Asked kDuDx{P::DuDx, 1, 0}, kDvDx{P::DvDx, 1, 1}, kDrDx{P::DrDx, 1, 2};
-constexpr Asked kDuDy{P::DuDy, 2, 0}, kDvDy{P::DvDy, 2, 1}, kDrDy{P::DrDy, 2, 2};
+constexpr SampleLevel kImplicit = SampleLevel::Implicit, kGiven = SampleLevel::Given,
+                      kBiased = SampleLevel::Biased, kGradients = SampleLevel::Gradients;
+using Request = SampleRequest;
+using V = Inputs;
+
+void AddGradients(Request& r, const V& v)
+{
+    r.Set(P::DuDx, v(1, 0)).Set(P::DvDx, v(1, 1)).Set(P::DrDx, v(1, 2));
+    r.Set(P::DuDy, v(2, 0)).Set(P::DvDy, v(2, 1)).Set(P::DrDy, v(2, 2));
+}
+
+// A projected place, with an array's layer as it is.
+void Project(Request& r, const V& v, const Shape& shape)
+{
+    for (uint32_t c = 0; c < shape.coordinates - shape.isArray; ++c)
+        r.Set(static_cast<P>(static_cast<uint32_t>(P::U) + c), v(0, c) / v(0, 3));
+}
 
 // clang-format off
 const Case kSamples[] = {
     {"Sample o0 = v0, t2, s3", SampleOperation::Sample, kImplicit},
-    {"SampleClamp o0 = v0, t2, s3, v1.y", SampleOperation::Sample, kImplicit, {{P::Clamp, 1, 1}}},
-    {"SampleBias o0 = v0, t2, s3, v1.z", SampleOperation::Sample, SampleLevel::Biased, {{P::Bias, 1, 2}}},
-    {"SampleBiasClamp o0 = v0, t2, s3, v1, v2", SampleOperation::Sample, SampleLevel::Biased, {{P::Bias, 1}, {P::Clamp, 2}}},
-    {"SampleLevel o0 = v0, t2, s3, v1", SampleOperation::Sample, kGiven, {{P::Level, 1}}},
-    {"SampleGradient o0 = v0, t2, s3, v1, v2", SampleOperation::Sample, SampleLevel::Gradients,
-     {kDuDx, kDvDx, kDrDx, kDuDy, kDvDy, kDrDy}},
-    {"SampleGradientClamp o0 = v0, t2, s3, v1, v2, v3", SampleOperation::Sample, SampleLevel::Gradients,
-     {kDuDx, kDvDx, kDrDx, kDuDy, kDvDy, kDrDy, {P::Clamp, 3}}},
-    {"SampleCompare o0 = v0, t2, s3, v1", SampleOperation::Compare, kImplicit, {{P::Reference, 1}}},
-    {"SampleCompareClamp o0 = v0, t2, s3, v1, v2", SampleOperation::Compare, kImplicit, {{P::Reference, 1}, {P::Clamp, 2}}},
-    {"SampleCompareBias o0 = v0, t2, s3, v1", SampleOperation::Compare, SampleLevel::Biased, {{P::Reference, 1}, {P::Bias, 0, 3}}},
-    {"SampleCompareLevel o0 = v0, t2, s3, v1", SampleOperation::Compare, kGiven, {{P::Reference, 1}, {P::Level, 0, 3}}},
-    {"SampleCompareGradient o0 = v0, t2, s3, v1, v2, v3", SampleOperation::Compare, SampleLevel::Gradients,
-     {kDuDx, kDvDx, kDrDx, kDuDy, kDvDy, kDrDy, {P::Reference, 3}}},
+    {"SampleClamp o0 = v0, t2, s3, v1.y", SampleOperation::Sample, kImplicit,
+     [](Request& r, const V& v) { r.Set(P::Clamp, v(1, 1)); }},
+    {"SampleBias o0 = v0, t2, s3, v1.z", SampleOperation::Sample, kBiased,
+     [](Request& r, const V& v) { r.Set(P::Bias, v(1, 2)); }},
+    {"SampleBiasClamp o0 = v0, t2, s3, v1, v2", SampleOperation::Sample, kBiased,
+     [](Request& r, const V& v) { r.Set(P::Bias, v(1, 0)).Set(P::Clamp, v(2, 0)); }},
+    {"SampleLevel o0 = v0, t2, s3, v1", SampleOperation::Sample, kGiven,
+     [](Request& r, const V& v) { r.Set(P::Level, v(1, 0)); }},
+    {"SampleGradient o0 = v0, t2, s3, v1, v2", SampleOperation::Sample, kGradients, AddGradients},
+    {"SampleGradientClamp o0 = v0, t2, s3, v1, v2, v3", SampleOperation::Sample, kGradients,
+     [](Request& r, const V& v) { AddGradients(r, v); r.Set(P::Clamp, v(3, 0)); }},
+
+    {"SampleCompare o0 = v0, t2, s3, v1", SampleOperation::Compare, kImplicit,
+     [](Request& r, const V& v) { r.Set(P::Reference, v(1, 0)); }},
+    {"SampleCompareClamp o0 = v0, t2, s3, v1, v2", SampleOperation::Compare, kImplicit,
+     [](Request& r, const V& v) { r.Set(P::Reference, v(1, 0)).Set(P::Clamp, v(2, 0)); }},
+    {"SampleCompareLevelZero o0 = v0, t2, s3, v1", SampleOperation::Compare, kGiven,
+     [](Request& r, const V& v) { r.Set(P::Reference, v(1, 0)); }},
+    {"SampleCompareBias o0 = v0, t2, s3, v1", SampleOperation::Compare, kBiased,
+     [](Request& r, const V& v) { r.Set(P::Reference, v(1, 0)).Set(P::Bias, v(0, 3)); }},
+    {"SampleCompareLevel o0 = v0, t2, s3, v1", SampleOperation::Compare, kGiven,
+     [](Request& r, const V& v) { r.Set(P::Reference, v(1, 0)).Set(P::Level, v(0, 3)); }},
+    {"SampleCompareGradient o0 = v0, t2, s3, v1, v2, v3", SampleOperation::Compare, kGradients,
+     [](Request& r, const V& v) { AddGradients(r, v); r.Set(P::Reference, v(3, 0)); }},
+
+    {"SampleProjected o0 = v0, t2, s3", SampleOperation::Sample, kImplicit,
+     [](Request& r, const V& v) { Project(r, v, k3D); }, {k3D}},
+    {"SampleProjected o0 = v0, t2, s3", SampleOperation::Sample, kImplicit,
+     [](Request& r, const V& v) { Project(r, v, k2DArray); }, {k2DArray}},
+    {"SampleBiasProjected o0 = v0, t2, s3, v1", SampleOperation::Sample, kBiased,
+     [](Request& r, const V& v) { Project(r, v, k2D); r.Set(P::Bias, v(1, 0)); }, {k2D}},
+    {"SampleLevelProjected o0 = v0, t2, s3, v1", SampleOperation::Sample, kGiven,
+     [](Request& r, const V& v) { Project(r, v, k2D); r.Set(P::Level, v(1, 0)); }, {k2D}},
+    {"SampleCompareProjected o0 = v0, t2, s3, v1", SampleOperation::Compare, kImplicit,
+     [](Request& r, const V& v) { Project(r, v, k2D); r.Set(P::Reference, v(1, 0) / v(0, 3)); }, {k2D}},
+    {"SampleCompareBiasProjected o0 = v0, t2, s3, v1, v2", SampleOperation::Compare, kBiased,
+     [](Request& r, const V& v) { Project(r, v, k2D); r.Set(P::Bias, v(1, 0)).Set(P::Reference, v(2, 0) / v(0, 3)); }, {k2D}},
+    {"SampleCompareLevelProjected o0 = v0, t2, s3, v1, v2", SampleOperation::Compare, kGiven,
+     [](Request& r, const V& v) { Project(r, v, k2D); r.Set(P::Level, v(1, 0)).Set(P::Reference, v(2, 0) / v(0, 3)); }, {k2D}},
+
+    {"Gather o0 = v0, t2, s3.z", SampleOperation::Gather, kImplicit,
+     [](Request& r, const V&) { r.gatheredChannel = 2; }, {k2D, k2DArray}},
+    {"GatherCompare o0 = v0, t2, s3, v1", SampleOperation::GatherCompare, kImplicit,
+     [](Request& r, const V& v) { r.Set(P::Reference, v(1, 0)); }, {k2D, k2DArray}},
+    {"MultiplyFloat r0 = v1, 8.0\nFloatToInt r0 = r0\nGatherOffset o0 = v0, -r0.yx, t2, s3.y", SampleOperation::Gather, kImplicit,
+     [](Request& r, const V& v) { r.Set(P::OffsetU, -int(8 * v(1, 1))).Set(P::OffsetV, -int(8 * v(1, 0))).gatheredChannel = 1; },
+     {k2D, k2DArray}},
+    {"MultiplyFloat r0 = v1, 8.0\nFloatToInt r0 = r0\nGatherOffsetCompare o0 = v0, r0, t2, s3, v2.y", SampleOperation::GatherCompare, kImplicit,
+     [](Request& r, const V& v) {
+         r.Set(P::OffsetU, int(8 * v(1, 0))).Set(P::OffsetV, int(8 * v(1, 1))).Set(P::Reference, v(2, 1));
+     }, {k2D, k2DArray}},
+
+    {"LevelOfDetail o0 = v0, t2, s3", SampleOperation::QueryLevel, kImplicit, {}, kFlat, 0b1100},
+    {"LoadTexel o0 = v0, t2", SampleOperation::Load, kGiven,
+     [](Request& r, const V& v) { r.sampler = 0; r.Set(P::Level, v(0, 3)); }},
 };
 // clang-format on
 
-bool Matters(P parameter, const Shape& shape)
+// Directions that the texture lacks have no gradients.
+void DropMissing(SampleRequest& request, const Shape& shape)
 {
     const unsigned directions = shape.coordinates - shape.isArray;
-    return parameter == P::DvDx || parameter == P::DvDy   ? directions > 1
-           : parameter == P::DrDx || parameter == P::DrDy ? directions > 2
-                                                          : true;
+    for (P parameter : {P::DvDx, P::DvDy, P::DrDx, P::DrDy})
+        if (directions < (parameter == P::DvDx || parameter == P::DvDy ? 2u : 3u))
+            request[parameter] = 0;
 }
 
-TEST(Textures, AreSampled)
+SampleRequest Expect(const Case& test, const Shape& shape, const Inputs& inputs)
+{
+    SampleRequest request{test.operation, test.level, kFirstTexture + kTexture, kSampler};
+    for (uint32_t c = 0; c < shape.coordinates; ++c)
+        request.Set(static_cast<P>(static_cast<uint32_t>(P::U) + c), inputs(0, c));
+    if (test.parameters)
+        test.parameters(request, inputs);
+    DropMissing(request, shape);
+    return request;
+}
+
+TEST(Textures, AreAskedForWhatTheProgramSays)
 {
     for (const Target& target : kTargets)
-        for (const Shape& shape : kShapes)
-            for (const Case& test : kSamples) {
+        for (const Case& test : kSamples)
+            for (const Shape& shape : test.shapes) {
                 SCOPED_TRACE(testing::Message() << test.text << ", type " << int(shape.type) << ", family "
                                                 << int(target.family) << ", channels " << target.channels);
                 TextureProgram program(target, shape, test.text);
                 ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
                 const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
                 for (uint32_t object = 0; object < target.channels; ++object) {
-                    SampleRequest expected{test.operation, test.level, kFirstTexture + kTexture, kSampler};
-                    for (uint32_t c = 0; c < shape.coordinates; ++c)
-                        expected.Set(static_cast<P>(static_cast<uint32_t>(P::U) + c),
-                                     program.Input(object, 0, c));
-                    for (const Asked& asked : test.parameters)
-                        if (Matters(asked.parameter, shape))
-                            expected.Set(asked.parameter,
-                                         program.Input(object, asked.input, asked.component));
+                    const SampleRequest expected = Expect(test, shape, {object});
                     ASSERT_EQ(program.compile.samples.at(object), expected) << "object " << object;
                     for (uint32_t c = 0; c < 4; ++c)
-                        ASSERT_EQ(objects[object][0][c], expected.Component(c)) << "object " << object;
+                        ASSERT_EQ(objects[object][0][c], test.zeros >> c & 1 ? 0 : expected.Component(c))
+                            << "object " << object;
                 }
             }
 }
@@ -152,12 +226,14 @@ TEST(Textures, AnswerAsTheProgramWants)
     for (const Target& target : kTargets) {
         SCOPED_TRACE(testing::Message()
                      << "family " << int(target.family) << ", channels " << target.channels);
-        TextureProgram program(target, {Type::Texture2D, 2}, text);
+        TextureProgram program(target, k2D, text);
+        program.Last().SetSourceAddressOffset(3, -2, 1);
         ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
         const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
         for (uint32_t object = 0; object < target.channels; ++object) {
+            const Inputs inputs{object};
             SampleRequest expected{SampleOperation::Sample, kImplicit, kFirstTexture + kTexture, kSampler};
-            expected.Set(P::U, -program.Input(object, 1, 1)).Set(P::V, -program.Input(object, 1, 2));
+            expected.Set(P::U, -inputs(1, 1)).Set(P::V, -inputs(1, 2)).Set(P::OffsetU, 3).Set(P::OffsetV, -2);
             const auto texel = [&](uint32_t c) {
                 return std::bit_cast<uint32_t>(std::min(std::bit_cast<float>(expected.Component(c)), 1.0f));
             };
@@ -170,12 +246,138 @@ TEST(Textures, AnswerAsTheProgramWants)
     }
 }
 
+// Texels of 128 bits are bound as two before FamD, where only reads of typed surfaces put them together.
+TEST(Textures, AreReadByTheSamplerWhereTheProgramWritesThem)
+{
+    constexpr uint32_t kFirstUAV = 40, kWide = 10;
+    for (const Target& target : kTargets)
+        for (uint32_t format : {0u, kWide}) {
+            TextureProgram program(target, k2D, "LaneIndex r0 =\nLoadTexelUav o0 = r0.xxxx, u1.yxzw");
+            program.compile.shader->bindings.layout.firstUAV = kFirstUAV;
+            program.compile.shader->bindings.layout.lastUAV = kFirstUAV + 7;
+            program.compile.shader->program->DeclareUAV(
+                1, {.type = Type::Texture2D,
+                    .returnType = SHADER_RESOURCE_RETURN_TYPE::SignedInteger,
+                    .format = static_cast<SURFACE_FORMAT>(format)});
+            program.compile.textures[kFirstUAV + 1] = {};
+            ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+            const auto& substitutes = program.compile.shader->uavSubstitutes;
+            const bool isSplit = format == kWide && target.family != FamD;
+            if (isSplit)
+                program.compile.surfaces[kFirstUAV + substitutes[1].binding] = Surface::Typed({128, 64});
+            const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
+            ASSERT_EQ(program.compile.samples.size(), isSplit ? 0 : target.channels);
+            for (uint32_t object = 0; object < program.compile.samples.size(); ++object) {
+                SampleRequest expected{SampleOperation::Load, kGiven, kFirstUAV + 1};
+                const int lane = static_cast<int>(object);
+                expected.Set(P::U, lane).Set(P::V, lane).Set(P::Level, lane);
+                ASSERT_EQ(program.compile.samples[object], expected);
+                ASSERT_EQ(objects[object][0][0], expected.Component(1));
+            }
+        }
+}
+
+// All faces of a cube have the same coordinates: the largest one of a direction is 1.
+TEST(Textures, TakeDirectionsIntoCubes)
+{
+    for (const Target& target : kTargets)
+        for (const Shape& shape : kCubes) {
+            TextureProgram program(target, shape, "SampleCompareProjected o0 = -v0, t2, s3, v1");
+            ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+            program.compile.RunObjects();
+            for (uint32_t object = 0; object < target.channels; ++object) {
+                const Inputs v{object};
+                SampleRequest expected{SampleOperation::Compare, kImplicit, kFirstTexture + kTexture,
+                                       kSampler};
+                const float factor = 1 / v(0, 2);
+                expected.Set(P::U, -v(0, 0) * factor)
+                    .Set(P::V, -v(0, 1) * factor)
+                    .Set(P::R, -v(0, 2) * factor);
+                if (shape.isArray)
+                    expected.Set(P::A, -v(0, 3));
+                expected.Set(P::Reference, v(1, 0) / -v(0, 3));
+                ASSERT_EQ(program.compile.samples.at(object), expected);
+            }
+        }
+}
+
+TEST(Textures, TellWhatIsMapped)
+{
+    for (uint32_t channels : {8, 16, 32})
+        for (const std::string text : {"Sample.status o0.xy, o1.z = v0, t2, s3",
+                                       "SampleGradient.status o0.xy, o1.z = v0, t2, s3, v1, v2"}) {
+            SCOPED_TRACE(testing::Message() << text << ", channels " << channels);
+            TextureProgram program({FamD, channels}, k2D, "Move o0 = 0\nMove o1 = 1\n" + text, 2);
+            program.compile.textures[kFirstTexture + kTexture].hole =
+                std::bit_cast<uint32_t>(Inputs{0}(0, 0));
+            ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+            const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
+            for (uint32_t object = 0; object < channels; ++object) {
+                const SampleRequest& request = program.compile.samples.at(object);
+                EXPECT_EQ(objects[object][0],
+                          (std::array{request.Component(0), request.Component(1), 0u, 0u}));
+                EXPECT_EQ(objects[object][1], (std::array{1u, 1u, object % 2 ? ~0u : 0, 1u}));
+            }
+        }
+    TextureProgram earlier({FamC, 8}, k2D, "Sample.status o0, o1 = v0, t2, s3", 2);
+    EXPECT_NE(earlier.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+}
+
+// Descriptors name 16 samplers. Indices hold for all channels.
+TEST(Textures, AreFoundThroughIndicesAndBehindTheFirstSamplers)
+{
+    struct Named
+    {
+        const char* text;
+        uint32_t texture, sampler;
+        bool indexesSamplers = false;
+        uint32_t lastSampler = 0;
+    };
+    constexpr Named kNames[] = {
+        {"Sample o0 = v0, t2, s21", 2, 21, false, 21},
+        {"Sample.2D o0 = v0, t0[r0.y+1], s3", 5, 3},
+        {"Sample o0 = v0, t2, s0[r0.y]", 2, 4, true},
+        {"Sample.2D o0 = v0, t0[r0.y], s0[r0.y+1]", 4, 5, true},
+        // These lie two places apart.
+        {"Sample o0 = v0, t2, s0[r0.y]", 2, 8, true, 17},
+        {"Sample o0 = v0, t2, s0[r0.z+1]", 2, 28, true, 17},
+        {"Sample o0 = v0, t2, s0[r0.y]\nSample o0 = v0, t2, s3", 2, 6, true, 17},
+        {"Sample o0 = v0, t2, s0[r0.y]\nSample o0 = v0, t2, s17", 2, 34, true, 17},
+    };
+    for (const Target& target : kTargets)
+        for (const Named& test : kNames) {
+            SCOPED_TRACE(testing::Message()
+                         << test.text << ", last sampler " << test.lastSampler << ", family "
+                         << int(target.family) << ", channels " << target.channels);
+            TextureProgram program(target, k2D,
+                                   "FloatToInt r0 = v0.x\nAddInt r0 = r0, (0, 4, 13, 0)\n" +
+                                       std::string(test.text));
+            SShaderILState& state = *program.compile.shader->program;
+            state.use.indexesSamplers = test.indexesSamplers;
+            state.DeclareSampler(test.lastSampler, {});
+            for (uint32_t texture : {4, 5})
+                program.compile.textures[kFirstTexture + texture] = {};
+            const ErrorCode status = program.compile.Compile(OPTIMIZER_LEVEL::Default);
+            if (target.family == FamA && (test.sampler >= 16 || test.lastSampler != 0)) {
+                EXPECT_NE(status, ErrorCode::Success);
+                continue;
+            }
+            ASSERT_EQ(status, ErrorCode::Success);
+            program.compile.RunObjects();
+            ASSERT_EQ(program.compile.samples.size(), target.channels);
+            for (const SampleRequest& request : program.compile.samples) {
+                ASSERT_EQ(request.texture, kFirstTexture + test.texture);
+                ASSERT_EQ(request.sampler, test.sampler);
+            }
+        }
+}
+
 // Whatever components stay away, the others come to their places.
 TEST(Textures, ReturnWhatIsRead)
 {
     for (const Target& target : kTargets)
         for (uint32_t mask = 1; mask < 15; ++mask)
-            for (const Shape& shape : {kShapes[0], kShapes[2], kShapes[4]}) {
+            for (const Shape& shape : {kFlat[0], k2D, k2DArray}) {
                 std::string components;
                 for (uint32_t c = 0; c < 4; ++c)
                     if (mask >> c & 1)
@@ -184,7 +386,6 @@ TEST(Textures, ReturnWhatIsRead)
                                                 << ", channels " << target.channels);
                 const std::string text = "Sample r1 = v0, t2, s3\n Move o0 = 3.0\n Move o0.";
                 TextureProgram program(target, shape, text + components + " = r1");
-                program.compile.shader->program->temporaries->Declare(1);
                 ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
                 const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
                 for (uint32_t object = 0; object < target.channels; ++object)

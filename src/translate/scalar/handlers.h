@@ -41,7 +41,8 @@ ScalarHandler TranslateBufferLoad;
 ScalarHandler TranslateBufferStore;
 
 // sampling.cpp
-ScalarHandler TranslateSample;
+ScalarHandler TranslateSample; // and gathers, and loads of texels
+ScalarHandler TranslateTexelLoadUav;
 
 // typed_surfaces.cpp
 ScalarHandler TranslateTexelLoad;

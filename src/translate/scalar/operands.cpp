@@ -93,11 +93,6 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
         case ILRegister::ConstantBuffer:
             ReadConstantBuffer(op, source, into, components);
             break;
-        case ILRegister::Sampler:
-        case ILRegister::Resource:
-        case ILRegister::UAV:
-            ReadTableIndex(op, source, into);
-            break;
         case ILRegister::CycleCounter:
             ReadCycleCounter(op, into, components);
             break;

@@ -44,8 +44,6 @@ void ReadIndexedInput(ScalarOperation& op, const RegisterIndex& index, uint32_t 
 
 // --- operands_resources.cpp
 void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components);
-// Only operands that an index addresses: handlers know the others by their number.
-void ReadTableIndex(ScalarOperation& op, uint32_t source, uint32_t into);
 // A message has one index for all channels: that of the first enabled one. It goes to element 0.
 void LoadTableIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t into);
 

@@ -32,23 +32,6 @@ void LoadTableIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t in
             .Src(IRValue::Immediate(index.offset));
 }
 
-void ReadTableIndex(ScalarOperation& op, uint32_t source, uint32_t into)
-{
-    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
-    if (!index.addressing)
-        return op.Refuse();
-    LoadTableIndex(op, index, into);
-    if (op.il.GetSourceRegister(source).kind != ILRegister::Sampler)
-        return;
-    // Where the message header or its descriptor wants it.
-    const uint32_t position = op.stage.HasIndexedHighSamplers() ? 5 : 8;
-    op.ir.Op(IROpcode::ScalarShiftLeft, kRegisterDwords)
-        .NoMask()
-        .Dst(into)
-        .Src(into)
-        .Src(IRValue::Immediate(position));
-}
-
 void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components)
 {
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);

@@ -1,6 +1,7 @@
 // A message to the sampler, put together from values of the scalar path:
 //
-//     SamplerRequest request(op, IROpcode::SampleLod, texture.sampling);
+//     SamplerRequest request(op, IROpcode::SampleLod, DescribeSampling(...));
+//     request.SetSampler(sampler);
 //     request.SetCoordinates(place);
 //     request.Set(SamplerParameter::Level, IRValue(level).Channel(0));
 //     request.Send(texel);
@@ -8,6 +9,7 @@
 
 #include "ir/classes/message/sampling.h"
 #include "translate/scalar/operation.h"
+#include "translate/textures.h"
 
 #include <array>
 #include <optional>
@@ -22,8 +24,11 @@ public:
     // What the message doesn't take is left out. Of a value, the first component is meant.
     void Set(SamplerParameter parameter, const IRValue& value);
     void SetCoordinates(const IRValue& value);
-    // What the program adds to the numbers of texture and sampler: one index for all channels.
-    void SetIndices(std::optional<uint32_t> resource, std::optional<uint32_t> sampler);
+    // What the program adds to the texture's place: one index for all channels.
+    void SetTextureIndex(std::optional<uint32_t> index);
+    void SetSampler(const SamplerOperand& sampler);
+    // Component x of that value becomes all ones where every texel is mapped to memory, else 0.
+    void ReturnStatus(uint32_t into);
 
     // One message for each half, or two where sixteen channels have too many parameters. All components of
     // the value are written.
@@ -34,15 +39,20 @@ private:
     using Components = std::array<uint32_t, kChannelCount>;
 
     Values ValuesOf(uint32_t half) const;
-    // Sixteen channels go out as two messages.
-    void SendEighths(const Values& values, uint8_t group, const Components& into);
-    void SendPart(const Values& values, uint32_t width, uint8_t group, const Components& into);
+    // Sixteen channels go out as two messages. These return what SendPart does.
+    uint32_t SendEighths(const Values& values, uint8_t group, const Components& into);
+    // A register whose first bits tell the status of each channel; 0 when nobody asks.
+    uint32_t SendPart(const Values& values, uint32_t width, uint8_t group, const Components& into);
+    void SetSamplerOfTable(const CCompilerInput& input, const SamplerOperand& sampler);
+    // Their first state lies at the sum of both.
+    void CountSamplersFrom(const IRValue& place, const IRValue& offset);
 
     ScalarOperation& op_;
     const IROpcode opcode_;
     Sampling sampling_;
     Values parameters_;
-    std::optional<uint32_t> resourceIndex_, samplerIndex_;
+    std::optional<uint32_t> textureIndex_, samplerIndex_, status_;
+    uint32_t header_;
     const uint32_t batch_;
 };
 

@@ -62,13 +62,8 @@ IRValue LayerOfSample(ScalarOperation& op, const MemoryOperand& memory, const IR
     if (memory.shape == SHADER_RESOURCE_TYPE::Texture2D)
         return sample;
     const uint32_t into = op.Scratch(2);
-    SamplerRequest question(op, SampleResourceInfo,
-                            {.resource = memory.kind,
-                             .number = memory.number,
-                             .slot = memory.slot,
-                             .coordinates = 0,
-                             .stage = op.setup.stage});
-    question.SetIndices(LoadMemoryIndex(op, memory), {});
+    SamplerRequest question(op, SampleResourceInfo, DescribeSampling(op.setup, memory, {}, op.il));
+    question.SetTextureIndex(LoadMemoryIndex(op, memory));
     question.Send(into);
     op.WithComponents(SShaderWriteMask::W, [&] { // the logarithm of their number, and one more
         op.Op(Vec4AddS32).Dst(into).Src(into).Src(IRValue::Immediate(~0u));

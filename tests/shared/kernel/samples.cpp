@@ -245,7 +245,7 @@ private:
                 continue;
             const SampleRequest request = Request(lane);
             units_.samples.push_back(request);
-            mapped |= static_cast<uint32_t>(texture_.isMapped) << lane;
+            mapped |= static_cast<uint32_t>(texture_.isMapped && request[P::U] != texture_.hole) << lane;
             if (isOutput) {
                 SendToOutput(request, message_.firstChannel + lane);
                 continue;

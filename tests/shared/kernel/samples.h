@@ -96,6 +96,8 @@ struct Texture
     unsigned levels = 1;                        // 0 for a buffer, where nobody asks for one
     unsigned samples = 1;
     bool isMapped = true; // what the mapping status tells
+    // Bits of the first coordinate where there is no memory even so.
+    std::optional<uint32_t> hole = std::nullopt;
 };
 
 } // namespace OXA::TestTools
