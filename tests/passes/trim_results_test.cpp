@@ -111,12 +111,12 @@ TEST(TrimResults, SamplesReturnWhatIsRead)
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);
-        const std::string text =
-            "ScalarMove r1 = 0 \n RegisterSplit r2, r3, r4, r5 = r10..13 \n KeepAlive = ";
+        const std::string text = "RegisterSplit r2, r3, r4, r5 = r10..13 \n KeepAlive = ";
         const IRProgramText program(text + c.read, c.family);
         CTranslationContext context{{}, 1};
-        context.threadHeader.Set(1);
-        program->context = &context;
+        context.Attach(program->home, program->declarations);
+        ErrorCode status = ErrorCode::Success;
+        context.DeclareSpecialRegister(status, {PayloadKind::ThreadHeader}, 1);
         const Sampling sampling;
         const RefPtr<CIRInstruction> sample = CreateInstruction(program->home, IROpcode::Sample, c.width,
                                                                 {.registers = 1, .sampling = &sampling});
@@ -126,7 +126,7 @@ TEST(TrimResults, SamplesReturnWhatIsRead)
         sample->Destination(0).reg = 10;
         sample->Destination(1).reg = 20;
         CBasicBlock& block = *program.Graph().entry;
-        ASSERT_TRUE(Ok(block.InsertInstructionBefore(block.Instructions().First()->next, sample)));
+        ASSERT_TRUE(Ok(block.InsertInstructionBefore(block.Instructions().First(), sample)));
         ASSERT_TRUE(Ok(program.EnableChains()));
         EXPECT_TRUE(Ok(RunPass<CTrimResultsPass>(*program, TrimRound::Last)));
         EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr(c.expected));

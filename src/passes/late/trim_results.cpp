@@ -1,7 +1,7 @@
 #include "passes/late/trim_results.h"
 
+#include "ir/classes/control/declaration.h"
 #include "ir/classes/message/sampling.h"
-#include "ir/program/translation_context.h"
 
 #include <bit>
 
@@ -157,6 +157,19 @@ bool CTrimResultsPass::TrimChannels(CIRInstruction& ir)
     return TrimSplits(ir, read);
 }
 
+namespace {
+
+// Under the name that it has by now.
+const CIRInstruction* FindThreadHeader(const CIRProgram& program)
+{
+    for (const CIRInstruction& ir : program.declarations)
+        if (static_cast<const CIRPayloadDeclaration&>(ir).payloadKind == PayloadKind::ThreadHeader)
+            return &ir;
+    return nullptr;
+}
+
+} // namespace
+
 bool CTrimResultsPass::TrimSample(CIRSample& sample)
 {
     const uint8_t read = ChannelsRead(sample);
@@ -164,10 +177,10 @@ bool CTrimResultsPass::TrimSample(CIRSample& sample)
         return false;
     const RefPtr<CIRInstruction> smaller = sample.WithComponents(read);
     if (smaller && smaller->GetHeaderRegisterCount() > sample.GetHeaderRegisterCount()) {
-        const uint32_t header = program.context ? program.context->threadHeader() : kUnassignedRegister;
-        if (!chains.Definition(header))
+        const CIRInstruction* header = FindThreadHeader(program);
+        if (!header)
             return false;
-        smaller->Source(smaller->SourceCount() - 1).reg = header;
+        smaller->Source(smaller->SourceCount() - 1).reg = header->Destination(0).reg;
     }
     return Replace(sample, smaller) && TrimSplits(*smaller, read);
 }
