@@ -114,7 +114,7 @@ BENCHMARK(OnePass<CUniformValuesPass, true>)->Apply(Lengths);
 BENCHMARK(OnePass<CTrimWriteMasksPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CBypassPartialWritesPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CForwardPartialWritesPass>)->Apply(Lengths);
-BENCHMARK(OnePass<CTrimResultsPass, true>)->Apply(Lengths);
+BENCHMARK(OnePass<CTrimResultsPass, TrimRound::Second>)->Apply(Lengths);
 BENCHMARK(OnePass<CPropagateMovesPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CFoldPass>)->Apply(Lengths);
 BENCHMARK(OnePass<CValueNumberingPass>)->Apply(Lengths);
