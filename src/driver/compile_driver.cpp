@@ -69,9 +69,10 @@ ErrorCode CCompileDriver::PrepareEmitter(const SKernelForm& form)
                        .layout = bindings.IsPresent() ? &bindings.Layout() : nullptr,
                        .resources = &resources_,
                        .inputs = program_.inputs.Get(),
+                       .renderTargets = form.renderTargets,
                        .isOpenGL = compiler_.client == COMPILER_CLIENT_TYPE::OpenGL};
     emitter_->SetRegisterLayout(form.hasHalfRegisters ? RegisterLayout::Pairs : RegisterLayout::Whole);
-    emitter_->SetCode(&code);
+    emitter_->SetCode(form.code ? form.code : &code);
     emitter_->sourceMap = shader_.HasDebugLocations() ? &sourceMap : nullptr;
     return ErrorCode::Success;
 }

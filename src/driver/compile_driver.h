@@ -17,6 +17,7 @@
 #include "ir/program/compile_host.h"
 #include "native/code_buffer.h"
 #include "native/instruction_map.h"
+#include "pipeline/pass_pipeline.h"
 
 namespace OXA {
 
@@ -34,6 +35,19 @@ struct SKernelForm
     uint32_t channels = 8;         // that a thread executes at once
     bool hasHalfRegisters = false; // see RegisterLayout::Pairs
     uint32_t variant = 0;          // among the kernels of the shader
+    // Others are given up when they need more registers than there are.
+    bool isRequired = true;
+    CNativeCode* code = nullptr; // null: that of the driver
+    uint32_t renderTargets = 0;  // see SEmittedStage
+};
+
+// What is known of a kernel when it is built.
+struct SKernelFigures
+{
+    bool isGivenUp = false; // there is no code
+    bool isSingleBlock = false;
+    SPipelineResult pipeline;
+    uint32_t scratchRegisters = 0;
 };
 
 class CCompileDriver : public RefCounted, public ICompileHost
@@ -58,7 +72,7 @@ protected:
     ~CCompileDriver() override;
 
     // Translates, optimises and emits the program, and finishes the code.
-    ErrorCode BuildKernel(const SKernelForm& form);
+    ErrorCode BuildKernel(const SKernelForm& form, SKernelFigures* figures = nullptr);
     virtual RefPtr<CTranslationContext> CreateContext() = 0;
     virtual RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) = 0;
 
@@ -79,6 +93,8 @@ private:
 
     const CShaderResourceBindings resources_;
     RefPtr<CNativeCodeEmitter> emitter_;
+    // Steps that needed too many registers in one of the kernels. The next ones do without them, too.
+    CompileOptionSet without_;
 };
 
 } // namespace OXA

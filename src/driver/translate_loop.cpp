@@ -6,7 +6,6 @@
 #include "ir/program/translation_context.h"
 #include "native/emitter.h"
 #include "native/finishing.h"
-#include "pipeline/pass_pipeline.h"
 #include "shader/shader.h"
 #include "translate/translator.h"
 
@@ -22,27 +21,35 @@ struct CCompileDriver::Attempt
     RefPtr<CIRProgram> program;
 };
 
-ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form)
+ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* figures)
 {
+    SKernelFigures own;
+    SKernelFigures& result = figures ? *figures : own;
     ErrorCode status = PrepareEmitter(form);
-    CompileOptionSet without;
-    bool isRetry = false;
     while (Ok(status)) {
         Attempt attempt;
-        SPipelineResult result;
+        result = {};
         status = Translate(attempt);
         if (Ok(status))
-            status = RunPassPipeline(
-                *attempt.program,
-                {.limits = compiler_.hardware, .simdWidth = form.simdWidth, .without = without}, result);
+            status = RunPassPipeline(*attempt.program,
+                                     {.limits = compiler_.hardware,
+                                      .simdWidth = form.simdWidth,
+                                      .maySpill = form.isRequired,
+                                      .without = without_},
+                                     result.pipeline);
         if (!Ok(status))
             break;
-        if (isRetry || !result.overBudget || result.retryWithout.none()) {
-            status = Emit(attempt, form);
-            break;
+        result.isGivenUp = result.pipeline.overBudget && !form.isRequired;
+        if (result.pipeline.overBudget && form.isRequired && without_.none() &&
+            result.pipeline.retryWithout.any()) {
+            without_ = result.pipeline.retryWithout;
+            continue;
         }
-        isRetry = true;
-        without = result.retryWithout;
+        result.isSingleBlock = attempt.program->IsSingleBlock();
+        result.scratchRegisters = attempt.context->scratch.Total();
+        if (!result.isGivenUp)
+            status = Emit(attempt, form);
+        break;
     }
     if (emitter_)
         emitter_->SetCode(nullptr);
@@ -82,10 +89,10 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form)
         uint64_t{attempt.context->scratch.Total()} * compiler_.hardware.registerBytes;
     if (neededBytes > kMostScratchBytes)
         return ErrorCode::Failure;
-    // The hardware knows powers of two.
-    scratchBytes = neededBytes ? std::max(std::bit_ceil(static_cast<uint32_t>(neededBytes)),
-                                          compiler_.hardware.minScratchBytes)
-                               : 0;
+    // The hardware knows powers of two. All kernels of a shader have the same.
+    if (neededBytes)
+        scratchBytes = std::max({scratchBytes, std::bit_ceil(static_cast<uint32_t>(neededBytes)),
+                                 compiler_.hardware.minScratchBytes});
 
     const SubroutineDeclarations subroutines{*program_.interfaces, *program_.functionTables,
                                              *program_.functionBodies};

@@ -59,12 +59,6 @@ CPipelineRun::CPipelineRun(CIRProgram& program, const SPipelineRequest& request,
         switchOff({CompileOption::LinkBlocks});
 }
 
-bool CPipelineRun::IsSingleBlock() const
-{
-    return program.functions.Size() == 1 && program.functions[0] &&
-           program.functions[0]->flowGraph->BlockCount() == 1;
-}
-
 bool CPipelineRun::IsOptimizedBefore() const { return program.isReused && request.simdWidth == 16; }
 
 bool CPipelineRun::HasPromotedConstants() const

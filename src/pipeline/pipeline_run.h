@@ -34,7 +34,7 @@ public:
     const bool batchesMessages;
 
     bool IsFor(COMPILER_CLIENT_TYPE client) const { return program.subject.client == client; }
-    bool IsSingleBlock() const;
+    bool IsSingleBlock() const { return program.IsSingleBlock(); }
     // The SIMD8 compile of the same shader has run the main steps.
     bool IsOptimizedBefore() const;
     // An earlier compile of the shader put constants into the payload.

@@ -222,6 +222,11 @@ public:
     // is emitted as two halves.
     bool IsWideIntegerDominated() const;
     void SplitWideLogic();
+    // One function without branches.
+    bool IsSingleBlock() const
+    {
+        return functions.Size() == 1 && functions[0] && functions[0]->flowGraph->BlockCount() == 1;
+    }
     // The register that a function's first barrier with two results writes second.
     uint32_t FindPairResultRegister(uint32_t otherwise) const;
 
