@@ -11,6 +11,7 @@
 // operation of its stage in opengl.h.
 #pragma once
 
+#include "output_pixel.h"
 #include "output_vertex.h"
 
 #include <cstddef>
@@ -28,9 +29,6 @@ struct SCompilerOutputDomainShader_FamD;
 struct SCompilerOutputGeometryShader_FamA;
 struct SCompilerOutputGeometryShader_FamC;
 struct SCompilerOutputGeometryShader_FamD;
-struct SCompilerOutputPixelShader_FamA;
-struct SCompilerOutputPixelShader_FamC;
-struct SCompilerOutputPixelShader_FamD;
 struct SCompilerOutputComputeShader_FamA;
 struct SCompilerOutputComputeShader_FamC;
 struct SCompilerOutputComputeShader_FamD;
@@ -131,8 +129,8 @@ struct SPixelDriverConstants
     uint32_t sampleInfo[2];
     uint32_t fogColor;
     uint32_t fogValues[4];
-    uint32_t position;
-    uint32_t screenPosition;
+    uint32_t position;       // the height of the window, for programs that count lines from the other end
+    uint32_t screenPosition; // readsScreenPosition
     uint32_t sampleMasks;
 };
 static_assert(sizeof(SPixelDriverConstants) == 40);

@@ -52,7 +52,7 @@ uint32_t CShaderResourceBindings::FindReadableUAV(uint32_t number) const
     return isReplaced ? substitutes[number].binding : number;
 }
 
-SBindingTableUse MeasureBindingTable(const CShader& shader)
+SBindingTableUse MeasureBindingTable(const CShader& shader, uint32_t renderTargets)
 {
     TableUse use;
     if (!shader.bindings.hasLayout)
@@ -76,6 +76,9 @@ SBindingTableUse MeasureBindingTable(const CShader& shader)
         use.Add(layout.firstResource, layout.lastResource);
     else
         use.Add(*program.resources, layout.firstResource);
+    for (uint32_t i = 0; renderTargets >> i != 0; ++i)
+        if (renderTargets >> i & 1)
+            use.Add(layout.firstRenderTarget + i, layout.firstRenderTarget + i);
     return use;
 }
 

@@ -1,5 +1,6 @@
 // From a vertex shader to the record that its client gets.
 #include "device/compiler.h"
+#include "driver/compile_entry.h"
 #include "driver/kernel_join.h"
 #include "driver/vertex_driver.h"
 #include "driver/vertex_output.h"
@@ -22,36 +23,13 @@ RefPtr<CVertexCompileDriver> CompileKernels(CVertexShader& shader, const SVertex
     return driver;
 }
 
-// Each generation has its record.
-bool Serves(Generation generation, const SCompilerOutputVertexShader_FamA*)
-{
-    return generation == Generation::FamA || generation == Generation::FamB;
-}
-bool Serves(Generation generation, const SCompilerOutputVertexShader_FamC*)
-{
-    return generation == Generation::FamC;
-}
-bool Serves(Generation generation, const SCompilerOutputVertexShader_FamD*)
-{
-    return generation == Generation::FamD;
-}
-
-// Outputs leave with the vertex, also where a program writes none of them.
-ErrorCode CloseEmptyProgram(const CVertexShader& shader)
-{
-    CShaderInstructionList& program = *shader.program->mainProgram;
-    if (program.GetInstructionCount() != 0 || shader.program->outputs->GetCount() == 0)
-        return ErrorCode::Success;
-    CShaderInstruction end;
-    end.SetHeader(ILOpcode::EndProgram);
-    return program.AddInstruction(end);
-}
-
 template <class Output>
 ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
                         Output*& output)
 {
-    ErrorCode status = SuccessIf(Serves(GenerationOf(shader.compiler->platform), output), ErrorCode::Failure);
+    constexpr auto isRecordOf = IsRecordOf<Output, SCompilerOutputVertexShader_FamA,
+                                           SCompilerOutputVertexShader_FamC, SCompilerOutputVertexShader_FamD>;
+    ErrorCode status = SuccessIf(isRecordOf(GenerationOf(shader.compiler->platform)), ErrorCode::Failure);
     if (Ok(status))
         status = CloseEmptyProgram(shader);
     if (Ok(status))

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "builder_record.h"
-#include "declarations.h"
+#include "il/declarations_in_out.h"
 #include "support/heap.h"
 
 #include <algorithm>
@@ -21,9 +21,6 @@ inline std::atomic_ref<uint64_t> HashCodeOf(const s_shader& program)
 {
     return std::atomic_ref(program.hashCode);
 }
-
-constexpr SHADER_CHANNEL kChannels[] = {SHADER_CHANNEL::X, SHADER_CHANNEL::Y, SHADER_CHANNEL::Z,
-                                        SHADER_CHANNEL::W};
 
 // Replaces `entries` by a zeroed array with room for `number`: its capacity is the next power of
 // two above it.

@@ -10,6 +10,9 @@ namespace OXA {
 template <class T>
 class Array;
 
+constexpr SHADER_CHANNEL kChannels[] = {SHADER_CHANNEL::X, SHADER_CHANNEL::Y, SHADER_CHANNEL::Z,
+                                        SHADER_CHANNEL::W};
+
 struct SShaderInOutDeclType
 {
     SHADER_MASK mask : 4;

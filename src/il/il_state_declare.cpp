@@ -4,9 +4,6 @@
 namespace OXA {
 namespace {
 
-constexpr SHADER_CHANNEL kChannels[] = {SHADER_CHANNEL::X, SHADER_CHANNEL::Y, SHADER_CHANNEL::Z,
-                                        SHADER_CHANNEL::W};
-
 bool IsClipUsage(SHADER_USAGE usage)
 {
     return usage == SHADER_USAGE::ClipDistance || usage == SHADER_USAGE::CullDistance;

@@ -95,26 +95,6 @@ void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenG
     Delete(output);
 }
 
-int CompilePixelShaderOpenGL(void*, OPTIMIZER_LEVEL, SIMD_LEVEL, const SCompilerInputStatePixelShaderOpenGL*,
-                             SCompilerOutputPixelShaderOpenGL_FamB*& output)
-{
-    return Refuse(output);
-}
-int CompilePixelShaderOpenGL(void*, OPTIMIZER_LEVEL, SIMD_LEVEL, const SCompilerInputStatePixelShaderOpenGL*,
-                             SCompilerOutputPixelShaderOpenGL_FamC*& output)
-{
-    return Refuse(output);
-}
-int CompilePixelShaderOpenGL(void*, OPTIMIZER_LEVEL, SIMD_LEVEL, const SCompilerInputStatePixelShaderOpenGL*,
-                             SCompilerOutputPixelShaderOpenGL_FamD*& output)
-{
-    return Refuse(output);
-}
-void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamA*& output) { Delete(output); }
-void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamB*& output) { Delete(output); }
-void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamC*& output) { Delete(output); }
-void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamD*& output) { Delete(output); }
-
 int CompileComputeShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateComputeShaderOpenGL*,
                                SCompilerOutputComputeShaderOpenGL_FamA*& output)
 {
@@ -142,14 +122,5 @@ void DeleteCompilerOutputComputeShaderOpenGL(SCompilerOutputComputeShaderOpenGL_
 {
     Delete(output);
 }
-
-template <class Output>
-void DeleteCompilerOutputPixelShaderOpenGL_impl(Output*& output)
-{
-    DeleteCompilerOutputPixelShaderOpenGL(output);
-}
-template void DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamA*& output);
-template void DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamC*& output);
-template void DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamD*& output);
 
 } // namespace OXA

@@ -120,6 +120,9 @@ public:
                                                    uint32_t registersPerValue);
     ErrorCode Initialize() override;
 
+    // Of the flags: pixels that the program has not discarded.
+    static constexpr uint32_t kPixelMask = 13;
+
     // Phase functions of one program see inputs of their own: each variant remembers its registers.
     static constexpr uint32_t kInputVariants = 3;
     void SelectInputVariant(uint32_t variant);
@@ -136,7 +139,6 @@ public:
     NamedRegisters<32, 2> attributeSetup{translated}; // input register, channel pair
 
     NamedRegisters<2> savedHeader{translated};
-    NamedRegisters<2> pixelMask{translated};
     NamedRegisters<3, 2> maskScratch{translated};
     NamedRegisters<2, 2> reciprocalW{translated};
     NamedRegisters<2, 2> fogValue{translated};

@@ -131,6 +131,18 @@ SRenderTargetValues RenderTargetValuesOf(IROpcode opcode)
     return {};
 }
 
+IROpcode RenderTargetWriteOf(const SRenderTargetValues& values)
+{
+    const uint32_t beside = values.sourceAlpha | values.depth << 1 | values.mask << 2;
+    for (const Group& group : kGroups) {
+        const uint32_t missing = 3 - group.values;
+        if (beside >> missing << missing == beside && group.colors == values.colors &&
+            group.form == values.form && group.stencil == values.stencil)
+            return static_cast<IROpcode>(static_cast<uint32_t>(group.first) + (beside >> missing));
+    }
+    return IROpcode::None;
+}
+
 CIRRenderTargetWrite::CIRRenderTargetWrite(const SIRHome& home, IROpcode opcode, uint32_t width,
                                            const SIRArguments& arguments)
     : CIRMessage(home, IRKind::RenderTargetWrite, opcode, width), isPredicated_(arguments.predicated)

@@ -24,6 +24,8 @@ struct SRenderTargetValues
 };
 
 SRenderTargetValues RenderTargetValuesOf(IROpcode opcode);
+// None where no message brings just these.
+IROpcode RenderTargetWriteOf(const SRenderTargetValues& values);
 
 enum class OutputRole : uint8_t
 {

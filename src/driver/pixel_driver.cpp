@@ -1,0 +1,146 @@
+#include "driver/pixel_driver.h"
+
+#include "device/compiler.h"
+#include "il/declarations_indexed_temp.h"
+#include "ir/program/scalar_contexts.h"
+#include "shader/pixel_shader.h"
+#include "translate/stage/pixel/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+namespace {
+
+// Longer programs of Direct3D get no second kernel, and no program of such length a third one.
+constexpr uint32_t kMostInstructions = 8192;
+
+// How a kernel handles its pixels.
+struct Width
+{
+    uint32_t pixels;
+    uint32_t halves;
+    uint32_t registersPerValue;
+    uint32_t simdMode; // channels of an instruction
+};
+
+constexpr Width kWidths[CPixelCompileDriver::kKernels] = {{8, 1, 1, 8}, {16, 1, 2, 16}, {32, 2, 2, 16}};
+
+} // namespace
+
+CPixelCompileDriver::CPixelCompileDriver(CPixelShader& shader, const SPixelCompileState& state,
+                                         SIMD_LEVEL widths)
+    : CCompileDriver(shader), pixelShader_(shader), state_(state), widths_(widths)
+{
+}
+
+RefPtr<CPixelCompileDriver> CPixelCompileDriver::Create(CPixelShader& shader, const SPixelCompileState& state,
+                                                        SIMD_LEVEL widths)
+{
+    return Initialized(MakeRef<CPixelCompileDriver>(shader, state, widths));
+}
+
+ErrorCode CPixelCompileDriver::Initialize()
+{
+    ErrorCode status = AnalysePixelPayload(pixelShader_, state_, payload);
+    const SPixelProperties& properties = *pixelShader_.properties;
+    // Messages with stencil values serve eight pixels, and those that clear a target sixteen.
+    const bool needsNarrow = properties.writesStencil, needsWide = properties.clearType != CLEAR_PS::None;
+    if (needsNarrow && (needsWide || widths_ == SIMD_LEVEL::NoSimd8))
+        return ErrorCode::Failure;
+    const bool buildsWide = widths_ != SIMD_LEVEL::Simd8Only && !needsNarrow;
+    const bool buildsNarrow = widths_ != SIMD_LEVEL::NoSimd8 && !(needsWide && buildsWide);
+
+    if (Ok(status) && buildsNarrow)
+        status = Build(0, true);
+    if (Ok(status) && buildsWide && TriesWidth16())
+        status = Build(1, !buildsNarrow && widths_ == SIMD_LEVEL::All);
+    if (Ok(status) && buildsWide && !needsWide && TriesWidth32())
+        status = Build(2, false);
+    if (!Ok(status))
+        return status;
+    if (options_[CompileOption::PruneInputs])
+        program_.PruneInputs(findings.inputChannels);
+    status = program_.mainProgram->Pack();
+    return Ok(status) ? program_.PackFunctions() : status;
+}
+
+ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired)
+{
+    const Width& width = kWidths[kernel];
+    SPixelKernel& built = kernels[kernel];
+    const SCompileFindings before = findings;
+    const bool isFirst = !kernels[0].isBuilt && !kernels[1].isBuilt;
+    kernel_ = kernel;
+    const ErrorCode status = BuildKernel({.simdWidth = width.pixels,
+                                          .channels = width.pixels,
+                                          .variant = kernel,
+                                          .isRequired = isRequired,
+                                          .code = &built.code,
+                                          .renderTargets = CPixelShader::kOutputs},
+                                         &built.figures);
+    // All kernels find the same inputs set up.
+    const bool fitsOthers = isFirst || std::ranges::equal(findings.inputChannels, before.inputChannels);
+    built.isBuilt = Ok(status) && !built.figures.isGivenUp && fitsOthers;
+    if (!built.isBuilt)
+        findings = before;
+    return status;
+}
+
+uint32_t CPixelCompileDriver::InstructionCount() const { return program_.mainProgram->GetInstructionCount(); }
+
+bool CPixelCompileDriver::FitsWidth(uint32_t kernel) const
+{
+    constexpr uint32_t kFewIndexedInputs = 16;
+    const CShaderInputDecl& inputs = *program_.inputs;
+    const CShaderIndexedTempDecl& arrays = *program_.indexedTemporaries;
+    // Arrays that find registers in the narrow kernel only would go to memory here.
+    for (uint32_t narrower = 0; narrower < kernel; ++narrower)
+        if (arrays.GetMarkedCount(kernel) < arrays.GetMarkedCount(narrower))
+            return false;
+    return !inputs.HasIndexing() || inputs.GetMaxIndexedInputRegisterNum() >= kFewIndexedInputs;
+}
+
+bool CPixelCompileDriver::TriesWidth16() const
+{
+    const SPixelKernel& narrow = kernels[0];
+    const bool isDirect3D = compiler_.client == COMPILER_CLIENT_TYPE::Direct3D10 ||
+                            compiler_.client == COMPILER_CLIENT_TYPE::Direct3D12;
+    const uint32_t mostAlive = compiler_.hardware.generalRegisters * 85 / 100;
+    if (narrow.isBuilt && (narrow.figures.scratchRegisters != 0 ||
+                           (isDirect3D && narrow.figures.pipeline.pressure > mostAlive)))
+        return false;
+    return FitsWidth(1) && !(isDirect3D && InstructionCount() > kMostInstructions);
+}
+
+bool CPixelCompileDriver::TriesWidth32() const
+{
+    const SExecutionLimits& limits = compiler_.hardware;
+    const SPixelUse& use = pixelShader_.properties->use;
+    const uint32_t alive = kernels[1].figures.pipeline.pressure;
+    return kernels[1].isBuilt && FitsWidth(2) && InstructionCount() <= kMostInstructions &&
+           limits.threadsPerUnit * limits.executionUnits * 128 <= limits.pixelThreadBudget &&
+           alive + alive / 2 <= limits.generalRegisters && !use.queriesSamplePositions && !use.checksMapping;
+}
+
+bool CPixelCompileDriver::IsWorthWidening() const
+{
+    const SKernelFigures& narrow = kernels[0].figures;
+    return widths_ == SIMD_LEVEL::Simd8Only && narrow.scratchRegisters == 0 &&
+           narrow.pipeline.pressure <= compiler_.hardware.generalRegisters * 75 / 100 &&
+           InstructionCount() <= kMostInstructions && FitsWidth(1);
+}
+
+RefPtr<CTranslationContext> CPixelCompileDriver::CreateContext()
+{
+    const Width& width = kWidths[kernel_];
+    return CPixelTranslationContext::Create(CountRegisters(), width.halves, width.registersPerValue);
+}
+
+RefPtr<CILTranslator> CPixelCompileDriver::CreateTranslator(CTranslationContext& context)
+{
+    return CPixelShaderTranslator::Create(DescribeTranslation(context, false, kWidths[kernel_].simdMode),
+                                          {pixelShader_, state_, payload});
+}
+
+} // namespace OXA

@@ -1,0 +1,58 @@
+// Compiles pixel shaders: the same program for 8, 16 and 32 pixels at a time, as far as that pays.
+#pragma once
+
+#include "driver/compile_driver.h"
+#include "shader/pixel_payload.h"
+
+namespace OXA {
+
+class CPayloadLayout;
+class CPixelShader;
+
+struct SPixelKernel
+{
+    CNativeCode code;
+    bool isBuilt = false;
+    SKernelFigures figures;
+    uint32_t payloadRegisters = 0; // in front of the constants
+};
+
+class CPixelCompileDriver : public CCompileDriver
+{
+public:
+    static constexpr uint32_t kKernels = 3; // for 8, 16 and 32 pixels
+
+    // Compiles. Empty when that fails. The state outlives the driver.
+    static RefPtr<CPixelCompileDriver> Create(CPixelShader& shader, const SPixelCompileState& state,
+                                              SIMD_LEVEL widths);
+    CPixelCompileDriver(CPixelShader& shader, const SPixelCompileState& state, SIMD_LEVEL widths);
+    ErrorCode Initialize();
+
+    SPixelKernel kernels[kKernels];
+    SPixelPayload payload;
+
+    ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
+
+    // After a compile for 8 pixels only: one for more may be faster.
+    bool IsWorthWidening() const;
+
+protected:
+    RefPtr<CTranslationContext> CreateContext() override;
+    RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) override;
+
+private:
+    ErrorCode Build(uint32_t kernel, bool isRequired);
+    // Whether a wider kernel may be worth its compile.
+    bool FitsWidth(uint32_t kernel) const;
+    bool TriesWidth16() const;
+    bool TriesWidth32() const;
+    uint32_t InstructionCount() const;
+    void PlaceAttributes(CTranslationContext& context, CPayloadLayout& layout);
+
+    const CPixelShader& pixelShader_;
+    const SPixelCompileState& state_;
+    const SIMD_LEVEL widths_;
+    uint32_t kernel_ = 0; // that is being built
+};
+
+} // namespace OXA

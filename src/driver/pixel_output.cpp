@@ -1,0 +1,211 @@
+#include "driver/pixel_output.h"
+
+#include "device/compiler.h"
+#include "driver/pixel_driver.h"
+#include "shader/pixel_shader.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace OXA {
+namespace {
+
+using Record = SCompilerOutputPixelShader_FamA;
+
+ErrorCode CopyKernels(CPixelCompileDriver& driver, Record& output)
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < CPixelCompileDriver::kKernels && Ok(status); ++i) {
+        SPixelKernel& kernel = driver.kernels[i];
+        if (!kernel.isBuilt)
+            continue;
+        CChunkBuffer& code = kernel.code.Bytes();
+        const void* const bytes = code.Flatten();
+        output.code.isPresent[i] = 1;
+        output.code.kernelBytes[i] =
+            static_cast<uint32_t>((code.Size() + kKernelAlignment - 1) & ~(kKernelAlignment - 1));
+        output.code.kernels[i] = bytes ? CopyToOutputBlock(bytes, code.Size(), kKernelAlignment) : nullptr;
+        output.payloadRegisters[i] = kernel.payloadRegisters;
+        output.isSingleBlock = kernel.figures.isSingleBlock;
+        status = SuccessIf(output.code.kernels[i], ErrorCode::OutOfMemory);
+    }
+    return status;
+}
+
+// As many as have room for their scratch memory. Some products keep one back.
+uint32_t LastThread(const CShaderCompiler& compiler, uint32_t scratchBytes)
+{
+    const SHardwareInfo& hardware = compiler.hardware;
+    const ProductFamily product = compiler.platform.product;
+    uint32_t threads = hardware.maxPixelThreads;
+    if (scratchBytes != 0)
+        threads = std::max(std::min(hardware.maxPixelThreads, hardware.scratchBudget / scratchBytes),
+                           hardware.minPixelThreads);
+    const bool keepsOne = product == ProductFamily::NEB || product == ProductFamily::TUL;
+    return threads - 1 - keepsOne;
+}
+
+// Programs may read back what a target holds, through resources that stand for it.
+void DescribeTargetReads(Record& output)
+{
+    for (uint32_t i = 0; i < std::size(output.renderTargetReads); ++i)
+        output.renderTargetReads[i] = {i, i};
+}
+
+void DescribeDispatch(const CPixelShader& shader, const CPixelCompileDriver& driver, Record& output)
+{
+    const SHardwareInfo& hardware = shader.compiler->hardware;
+    const SPixelPayload& payload = driver.payload;
+    constexpr uint32_t kCodes[] = {0, 2, 3}; // of PixelPlace
+    output.samplerGroups =
+        (shader.program->samplers->GetCount() + hardware.samplersPerGroup - 1) / hardware.samplersPerGroup;
+    output.scratchBytes = driver.scratchBytes;
+    output.lastThread = LastThread(*shader.compiler, driver.scratchBytes);
+    output.positionOffset = kCodes[static_cast<uint32_t>(payload.positionOffset)];
+    output.positionInterpolation = kCodes[static_cast<uint32_t>(payload.positionInterpolation)];
+    output.bringsW = payload.hasW;
+    output.bringsDepth = payload.hasDepth;
+    output.bringsCoverage = payload.hasCoverage;
+    output.bringsSampleInfo = payload.HasSingle(PayloadKind::SampleInfo);
+    output.mixesCentroidAndSample = payload.HasSingle(PayloadKind::Pixel15);
+    output.runsPerSample = payload.runsPerSample;
+    std::ranges::copy(payload.barycentrics, output.barycentrics);
+    output.isWorthWidening = driver.IsWorthWidening();
+}
+
+void DescribeBindings(const CPixelShader& shader, Record& output)
+{
+    const SBindingTableUse table = MeasureBindingTable(shader, output.renderTargets);
+    output.bindingTableEntries = table.entries;
+    if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
+        output.bindingTableGroups = table.groups;
+}
+
+bool HasUsage(const CShaderInputDecl& inputs, uint32_t reg, SHADER_USAGE usage, uint32_t (&channels)[4])
+{
+    bool found = false;
+    for (uint32_t i = 0; i < kChannelCount; ++i) {
+        channels[i] = Contains(inputs.GetMask(reg), kChannels[i]) && inputs.GetUsage(reg, kChannels[i]) == usage;
+        found |= channels[i] != 0;
+    }
+    return found;
+}
+
+void DescribeInputs(const CPixelShader& shader, const SPixelCompileState& state, Record& output)
+{
+    const CShaderInputDecl& inputs = *shader.program->inputs;
+    for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg) {
+        if (!NeedsAttribute(shader, reg))
+            continue;
+        uint32_t channels[kChannelCount];
+        if (!output.readsPrimitiveId && HasUsage(inputs, reg, SHADER_USAGE::PrimitiveID, channels)) {
+            output.readsPrimitiveId = 1;
+            output.primitiveIdAttribute = output.attributes;
+            std::ranges::copy(channels, output.primitiveIdChannels);
+        }
+        const SHADER_INTERPOLATION_MODE mode = ResolveInterpolation(
+            state, inputs.GetUsage(reg, SHADER_CHANNEL::X), SHADER_CHANNEL::X, inputs.GetInterpolationMode(reg));
+        if (mode == SHADER_INTERPOLATION_MODE::Constant)
+            output.constantAttributes |= 1u << output.attributes;
+        ++output.attributes;
+    }
+    output.attributes += state.fog.ReadsInput() && !inputs.IsDeclared(state.fog.input);
+    output.hasAttributes = output.attributes != 0;
+    output.hasConstants = shader.program->constantRegisters->GetCount() != 0 || state.fog.isApplied ||
+                          shader.bindings.HasConstantsInRegisters();
+}
+
+void DescribeOutputs(const CPixelShader& shader, const SPixelPayload& payload, const SPixelCompileState& state,
+                     Record& output)
+{
+    const CShaderInOutDecl& outputs = *shader.program->outputs;
+    output.renderTargets = state.copiedTargets;
+    for (uint32_t reg = 0; reg <= outputs.GetMaxNumber(); ++reg) {
+        output.renderTargets |= uint32_t{shader.IsRenderTarget(reg)} << reg;
+        for (const SHADER_CHANNEL channel : kChannels) {
+            const SHADER_USAGE usage =
+                outputs.IsDeclared(reg) ? outputs.GetUsage(reg, channel) : SHADER_USAGE::None;
+            output.writesCoverage |= usage == SHADER_USAGE::CoverageMask && !state.ignoresCoverageOutput;
+            if (usage == SHADER_USAGE::DepthGreaterEqual || usage == SHADER_USAGE::DepthLessEqual)
+                output.depthOutput = usage == SHADER_USAGE::DepthGreaterEqual ? 2 : 3;
+        }
+    }
+    if (payload.writesDepth && output.depthOutput == 0)
+        output.depthOutput = 1;
+}
+
+ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCompileState& state, Record& output)
+{
+    const SPixelProperties& properties = *shader.properties;
+    const SPixelUse& use = properties.use;
+    DescribeDispatch(shader, driver, output);
+    DescribeInputs(shader, state, output);
+    DescribeOutputs(shader, driver.payload, state, output);
+    DescribeBindings(shader, output);
+    DescribeTargetReads(output);
+    output.needsDerivatives = use.needsDerivatives;
+    output.discards = use.discards;
+    output.accessesMemory = use.accessesMemory;
+    output.queriesSamplePositions = use.queriesSamplePositions;
+    output.samplers = shader.program->use.samplers;
+    output.hasNoEffect = output.renderTargets == 0 && shader.program->uavs->GetCount() == 0;
+    output.earlyDepthStencil = properties.earlyDepthStencil == 2      ? 2
+                               : shader.program->uavs->GetCount() != 0 ? 1
+                                                                       : properties.earlyDepthStencil;
+    const ErrorCode status = CopyKernels(driver, output);
+    return Ok(status) ? FillCommonOutput(shader, driver.findings, output.common) : status;
+}
+
+template <class Output>
+void Delete(Output*& output)
+{
+    if (!output)
+        return;
+    ReleaseCommonOutput(output->common);
+    for (void* kernel : output->code.kernels)
+        FreeOutputBlock(kernel);
+    FreeBytes(std::exchange(output, nullptr));
+}
+
+} // namespace
+
+ErrorCode FillPixelOutput(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCompileState& state,
+                          SCompilerOutputPixelShader_FamA& output)
+{
+    ErrorCode status = Fill(shader, driver, state, output);
+    if (driver.isMeasured)
+        Merge(status,
+              driver.sourceMap.CopyMaps(output.common.instructionMaps, output.common.instructionMapBytes));
+    output.common.usageMask = driver.usedCounters;
+    return status;
+}
+
+ErrorCode FillPixelOutput(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCompileState& state,
+                          SCompilerOutputPixelShader_FamC& output)
+{
+    const ErrorCode status = Fill(shader, driver, state, output);
+    const CShaderInputDecl& inputs = *shader.program->inputs;
+    uint32_t channels[kChannelCount];
+    for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg)
+        output.readsFrontFacing |=
+            inputs.IsDeclared(reg) && HasUsage(inputs, reg, SHADER_USAGE::FrontFacing, channels);
+    output.hasNoColors = output.renderTargets == 0;
+    return status;
+}
+
+ErrorCode FillPixelOutput(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCompileState& state,
+                          SCompilerOutputPixelShader_FamD& output)
+{
+    SCompilerOutputPixelShader_FamC& shared = output;
+    const ErrorCode status = FillPixelOutput(shader, driver, state, shared);
+    output.coverageMode = driver.payload.hasCoverage;
+    output.evaluatesInputs = shader.properties->use.evaluatesInputs;
+    output.writesStencil = shader.properties->writesStencil;
+    return status;
+}
+
+void DeletePixelOutput(SCompilerOutputPixelShader_FamA*& output) { Delete(output); }
+void DeletePixelOutput(SCompilerOutputPixelShader_FamC*& output) { Delete(output); }
+void DeletePixelOutput(SCompilerOutputPixelShader_FamD*& output) { Delete(output); }
+
+} // namespace OXA

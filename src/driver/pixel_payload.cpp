@@ -1,0 +1,50 @@
+// What a pixel thread brings, in the order in which it comes: the values of the hardware, those that the client's
+// driver fills, constants, and the set-up data of the inputs.
+#include "device/compiler.h"
+#include "driver/payload_layout.h"
+#include "driver/pixel_driver.h"
+#include "ir/program/scalar_contexts.h"
+#include "shader/pixel_shader.h"
+
+namespace OXA {
+
+ErrorCode CPixelCompileDriver::LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes)
+{
+    const auto& pixel = static_cast<const CPixelTranslationContext&>(context);
+    CPayloadLayout layout(context, program_);
+    layout.Place({PayloadKind::ThreadHeader});
+    payload.ForEachHardwareValue(
+        pixel.halves, pixel.registersPerValue,
+        [&](PayloadKind kind, uint32_t half, uint32_t registers) { layout.Place({kind, half}, registers); });
+    kernels[kernel_].payloadRegisters = context.registers.base;
+
+    payload.ForEachSingleValue([&](PayloadKind kind) { layout.PlaceDriverValues(kind, 1); });
+    layout.PlaceConstants(PayloadKind::PixelConstants);
+    layout.PlacePreparedValues(shader_.bindings, false);
+    if (compiler_.flags.Has(Workaround::EvenConstantRegisters))
+        layout.AlignConstants();
+    PlaceAttributes(context, layout);
+    return layout.Finish(classes);
+}
+
+void CPixelCompileDriver::PlaceAttributes(CTranslationContext& context, CPayloadLayout& layout)
+{
+    MarkDeclaredInputs(context, findings);
+    const bool leavesOutChannels = options_[CompileOption::PruneInputChannels] != 0;
+    const bool leavesOut = options_[CompileOption::PruneInputs] != 0;
+    const CShaderInputDecl& inputs = *program_.inputs;
+    for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg) {
+        if (!NeedsAttribute(pixelShader_, reg) || (leavesOut && !findings.ReadsInput(reg)))
+            continue;
+        for (uint32_t pair = 0; pair < 2; ++pair) {
+            const uint32_t channels = 0b11 << 2 * pair;
+            const bool isRead = ((findings.inputChannels[2 * pair] | findings.inputChannels[2 * pair + 1]) >> reg & 1) != 0;
+            if (leavesOutChannels && !isRead)
+                continue;
+            layout.Place({PayloadKind::PixelAttribute, reg, 2 * pair});
+            findings.MarkInput(reg, channels, 0);
+        }
+    }
+}
+
+} // namespace OXA

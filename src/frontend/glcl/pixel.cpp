@@ -1,0 +1,157 @@
+// Pixel shaders of OpenGL, from the driver's program to the record that it gets.
+#include "frontend/glcl/constant_registers.h"
+#include "frontend/glcl/pixel_state.h"
+#include "frontend/glcl/program_replay.h"
+#include "frontend/glcl/shader_handle.h"
+#include "frontend/glcl/texture_input.h"
+
+#include "builder_record.h"
+#include "device/compiler.h"
+#include "driver/pixel_output.h"
+#include "opengl.h"
+#include "shader/pixel_payload.h"
+#include "shader/pixel_shader.h"
+
+#include <utility>
+
+namespace OXA {
+namespace {
+
+using InputState = SCompilerInputStatePixelShaderOpenGL;
+using Mode = SHADER_INTERPOLATION_MODE;
+
+Mode AtEachSample(Mode mode)
+{
+    return mode == Mode::Linear                ? Mode::LinearSample
+           : mode == Mode::LinearNoPerspective ? Mode::LinearNoPerspectiveSample
+                                               : mode;
+}
+
+// A register has the mode of its last channel.
+void SetInterpolationModes(const s_shader& from, bool atEachSample, CShaderInputDecl& inputs)
+{
+    for (uint32_t reg = 0; reg < from.inputs.capacity; ++reg) {
+        const SShaderIfcChannelRecord* const record = from.inputs.entries[reg];
+        if (!record || !inputs.IsDeclared(reg))
+            continue;
+        for (const SShaderIfcChannel& channel : record->channels)
+            if (channel.declared)
+                inputs.SetInterpolationMode(reg, atEachSample ? AtEachSample(channel.interpolationMode)
+                                                              : channel.interpolationMode);
+    }
+}
+
+ErrorCode BuildShader(const s_shader& from, const InputState* state, CPixelShader& shader)
+{
+    SPixelProperties& properties = *shader.properties;
+    properties.isPositionCenter = from.pixel.positionIsPixelCenter;
+    properties.countsLinesFromBelow = from.pixel.yPositionInverted;
+    properties.clearType = from.pixel.clearShaderType;
+    properties.writesStencil = from.pixel.writesStencil;
+    properties.earlyDepthStencil = static_cast<uint32_t>(from.earlyDepthStencilTestMode);
+    // Phases of another rate have no translation yet.
+    if (from.pixel.multiRate || properties.earlyDepthStencil > 2)
+        return ErrorCode::Failure;
+    const ErrorCode status = ReplayProgram(from, shader);
+    SetInterpolationModes(from, state && state->interpolatesPerSample, *shader.program->inputs);
+    return status;
+}
+
+ErrorCode ApplyInputState(const InputState& state, RefPtr<CPixelShader>& shader,
+                          SPixelCompileState& compileState)
+{
+    ErrorCode status = TranslatePixelState(state, compileState);
+    if (Ok(status))
+        if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
+            shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(emulating.Detach()));
+    if (state.readsScreenPosition) {
+        shader->DeclareInput(state.screenPositionInput, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, 1);
+        shader->program->extraAttributeOutput = state.screenPositionInput;
+    }
+    return status;
+}
+
+template <class Output>
+ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL level, SIMD_LEVEL widths,
+                         const InputState* state, Output& output)
+{
+    RefPtr<CPixelShader> shader = CPixelShader::Create(
+        handle.compiler, {true, handle.compiler->layout[SHADER_TYPE::Pixel]}, handle.program->version);
+    if (!shader)
+        return ErrorCode::OutOfMemory;
+    SPixelCompileState compileState;
+    ErrorCode status = BuildShader(*handle.program, state, *shader);
+    if (Ok(status) && state)
+        status = ApplyInputState(*state, shader, compileState);
+    if (Ok(status))
+        status = handle.compiler->PrepareShader(*shader);
+    // The compile drops inputs that the program doesn't read, after it has laid out the payload.
+    SPixelPayload payload;
+    if (Ok(status))
+        status = AnalysePixelPayload(*shader, compileState, payload);
+    if (Ok(status))
+        status = shader->Compile(level, widths, compileState, output.core);
+    if (!Ok(status))
+        return status;
+    output.driverConstantBytes = PlacePixelDriverConstants(payload, output.driverConstants);
+    DescribeConstantRegisters(*shader->program, output);
+    output.corePixelByte = output.core->isWorthWidening;
+    return status;
+}
+
+template <class Output>
+void Delete(Output*& output)
+{
+    if (!output)
+        return;
+    DeletePixelOutput(output->core);
+    FreeBytes(std::exchange(output, nullptr));
+}
+
+template <class Output>
+int Compile(void* shader, OPTIMIZER_LEVEL level, SIMD_LEVEL widths, const InputState* state, Output*& output)
+{
+    output = nullptr;
+    const auto* const handle = static_cast<const SOpenGLShaderHandle*>(shader);
+    if (!handle || handle->stage != SHADER_TYPE::Pixel)
+        return 0;
+    auto* compiled = static_cast<Output*>(AllocateZeroedBytes(sizeof(Output)));
+    if (compiled && !Ok(CompileProgram(*handle, level, widths, state, *compiled)))
+        Delete(compiled);
+    output = compiled;
+    return compiled != nullptr;
+}
+
+} // namespace
+
+int CompilePixelShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, SIMD_LEVEL simd, const InputState* state,
+                             SCompilerOutputPixelShaderOpenGL_FamB*& output)
+{
+    return Compile(shader, level, simd, state, output);
+}
+int CompilePixelShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, SIMD_LEVEL simd, const InputState* state,
+                             SCompilerOutputPixelShaderOpenGL_FamC*& output)
+{
+    return Compile(shader, level, simd, state, output);
+}
+int CompilePixelShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, SIMD_LEVEL simd, const InputState* state,
+                             SCompilerOutputPixelShaderOpenGL_FamD*& output)
+{
+    return Compile(shader, level, simd, state, output);
+}
+
+void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamA*& output) { Delete(output); }
+void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamB*& output) { Delete(output); }
+void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamC*& output) { Delete(output); }
+void DeleteCompilerOutputPixelShaderOpenGL(SCompilerOutputPixelShaderOpenGL_FamD*& output) { Delete(output); }
+
+template <class Output>
+void DeleteCompilerOutputPixelShaderOpenGL_impl(Output*& output)
+{
+    Delete(output);
+}
+template void DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamA*& output);
+template void DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamC*& output);
+template void DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamD*& output);
+
+} // namespace OXA

@@ -1,0 +1,65 @@
+// What the client's state asks of a pixel shader's kernels. The front end fills it for each compile; the
+// translator and the payload layout read it.
+#pragma once
+
+#include "declaration_codes.h"
+
+#include <cstdint>
+
+namespace OXA {
+
+// Mixes a colour into the first output, by the distance of the pixel.
+struct SPixelFog
+{
+    enum class Formula : uint8_t
+    {
+        None, // the input has the factor
+        Exponential,
+        ExponentialSquared,
+        Linear,
+    };
+    enum class Coordinate : uint8_t
+    {
+        Depth,
+        W,
+        Input,
+    };
+
+    bool isApplied = false;
+    Formula formula = Formula::None;
+    Coordinate coordinate = Coordinate::Depth;
+    uint32_t input = 0;
+    uint32_t channel = 0;
+    SHADER_INTERPOLATION_MODE interpolation = SHADER_INTERPOLATION_MODE::None;
+
+    bool ReadsInput() const
+    {
+        return isApplied && (formula == Formula::None || coordinate == Coordinate::Input);
+    }
+};
+
+struct SPixelCompileState
+{
+    // For inputs that the program declares with the default mode.
+    SHADER_INTERPOLATION_MODE colorInterpolation = SHADER_INTERPOLATION_MODE::None;
+    SHADER_INTERPOLATION_MODE textureInterpolation = SHADER_INTERPOLATION_MODE::None;
+    SPixelFog fog;
+
+    bool halvesPrimitiveId = false;     // primitives were cut in two
+    bool countsLinesFromBelow = false;  // in the render target
+    uint8_t clampedTargets = 0;         // whose colours are cut to 0..1
+    uint8_t copiedTargets = 0;          // further ones, which get the first colour
+    bool ignoresCoverageOutput = false; // the target has one sample
+
+    // A point covers a circle: the kernel computes which samples.
+    bool roundsPoints = false;
+    bool hasPointSizeInInput = false;
+
+    uint32_t samples = 0; // of each pixel
+    bool runsPerSample = false;
+    bool needsSampleInfo = false;
+    uint8_t headerlessTargets = 0;
+    bool ignoresSourceAlpha = false;
+};
+
+} // namespace OXA

@@ -1,0 +1,131 @@
+#include "shader/pixel_shader.h"
+
+#include "il/instruction_fields.h"
+
+namespace OXA {
+namespace {
+
+using enum ILOpcode;
+
+struct OperationsWithUse
+{
+    ILOpcode first;
+    ILOpcode last;
+    bool SPixelUse::*use;
+};
+
+constexpr OperationsWithUse kOperations[] = {
+    {DerivativeX, DerivativeY, &SPixelUse::needsDerivatives},
+    {Sample, SampleBiasClamp, &SPixelUse::needsDerivatives},
+    {SampleProjected, SampleCompareClamp, &SPixelUse::needsDerivatives},
+    {SampleCompareBias, SampleCompareBias, &SPixelUse::needsDerivatives},
+    {SampleCompareProjected, SampleBiasProjected, &SPixelUse::needsDerivatives},
+    {SampleCompareBiasProjected, SampleCompareBiasProjected, &SPixelUse::needsDerivatives},
+    {LevelOfDetail, LevelOfDetail, &SPixelUse::needsDerivatives},
+    {DerivativeXCoarse, DerivativeYFine, &SPixelUse::needsDerivatives},
+    {DiscardCompareFloat, DiscardPerChannel, &SPixelUse::discards},
+    {StoreUavTyped, StoreUavTyped, &SPixelUse::accessesMemory},
+    {StoreRaw, StoreRaw, &SPixelUse::accessesMemory},
+    {StoreStructured, AtomicReturnMinimumUInt, &SPixelUse::accessesMemory},
+    {AtomicMultisampleAnd, AtomicMultisampleExchange, &SPixelUse::accessesMemory},
+    {StoreUavTypedExtended, StoreUavTypedExtended, &SPixelUse::accessesMemory},
+    {EvaluateAtOffset, EvaluateAtCentroid, &SPixelUse::evaluatesInputs},
+    {EvaluateAtCentroid, EvaluateAtCentroid, &SPixelUse::evaluatesCentroid},
+    {ReadRenderTarget, ReadRenderTargetSample, &SPixelUse::readsRenderTargets},
+    {SamplePosition, SamplePosition, &SPixelUse::queriesSamplePositions},
+    {CheckFullyMapped, CheckFullyMapped, &SPixelUse::checksMapping},
+};
+
+// Others belong to other stages, or are registers of their own kind.
+bool ArrivesAsInput(SHADER_USAGE usage)
+{
+    using enum SHADER_USAGE;
+    const bool isOfOtherStages = usage >= CoverageMask && usage <= FlattenedThreadIDInGroup;
+    return usage <= PixelHeaderValue && !isOfOtherStages && usage != ClipVertex && usage != VertexID &&
+           usage != InstanceID && usage != Stencil;
+}
+
+} // namespace
+
+RefPtr<CPixelShader> CPixelShader::Create(CShaderCompiler* compiler, const SShaderInputDescriptor& bindings,
+                                          SHADER_VERSION_TYPE version)
+{
+    return Initialized(MakeRef<CPixelShader>(compiler, bindings, version));
+}
+
+ErrorCode CPixelShader::Initialize()
+{
+    const ErrorCode status = CShader::Initialize();
+    if (!properties)
+        properties = MakeRef<SPixelProperties>();
+    if (!properties)
+        return ErrorCode::OutOfMemory;
+    return Ok(status) ? program->CreateStageDeclarations(kInputs, kOutputs) : status;
+}
+
+void CPixelShader::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex)
+{
+    DeclareInput(reg, usage, channels, usageIndex, SHADER_INTERPOLATION_MODE::Default);
+}
+
+void CPixelShader::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex,
+                                SHADER_INTERPOLATION_MODE mode)
+{
+    if (!ArrivesAsInput(usage))
+        return;
+    CShader::DeclareInput(reg, usage, channels, usageIndex);
+    Current().inputs->SetInterpolationMode(reg, mode);
+}
+
+void CPixelShader::DeclareOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex)
+{
+    if (usage == SHADER_USAGE::Stencil)
+        properties->writesStencil = true;
+    else
+        CShader::DeclareOutput(reg, usage, channels, usageIndex);
+}
+
+ErrorCode CPixelShader::PrepareStage()
+{
+    properties->use = {};
+    return CShader::PrepareStage();
+}
+
+void CPixelShader::RecordInstructionUsage(const CShaderInstruction& instruction)
+{
+    const ILOpcode opcode = instruction.GetHeader().opcode;
+    SPixelUse& use = properties->use;
+    for (const OperationsWithUse& row : kOperations)
+        if (opcode >= row.first && opcode <= row.last)
+            use.*row.use = true;
+    for (uint32_t i = 0; i < ILInstructionFields::NumSources(instruction); ++i)
+        use.readsCoverage |= instruction.GetSourceRegister(i).kind == ILRegister::CoverageMask;
+    CShader::RecordInstructionUsage(instruction);
+}
+
+bool CPixelShader::IsRenderTarget(uint32_t output) const
+{
+    const CShaderInOutDecl& outputs = *program->outputs;
+    for (const SHADER_CHANNEL channel : kChannels)
+        if (outputs.IsDeclared(output) && outputs.GetUsage(output, channel) == SHADER_USAGE::Color)
+            return true;
+    return false;
+}
+
+uint32_t CPixelShader::CountRenderTargets() const
+{
+    uint32_t count = 0;
+    for (uint32_t i = 0; i <= program->outputs->GetMaxNumber(); ++i)
+        count += IsRenderTarget(i);
+    return count;
+}
+
+RefPtr<CShader> CPixelShader::CreateSibling() const
+{
+    RefPtr<CPixelShader> sibling = Create(compiler, bindings, version);
+    if (sibling)
+        *sibling->properties = *properties;
+    return sibling;
+}
+
+} // namespace OXA

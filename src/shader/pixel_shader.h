@@ -1,0 +1,81 @@
+// Shader objects of the pixel stage.
+#pragma once
+
+#include "output_pixel.h"
+#include "shader/shader.h"
+
+namespace OXA {
+
+struct SPixelCompileState;
+
+// What the program's instructions need of the stage.
+struct SPixelUse
+{
+    bool discards = false;
+    bool readsCoverage = false;
+    bool readsRenderTargets = false;
+    bool evaluatesInputs = false; // at places of its own choice
+    bool evaluatesCentroid = false;
+    bool needsDerivatives = false; // reads the values of neighbouring pixels
+    bool accessesMemory = false;
+    bool queriesSamplePositions = false;
+    bool checksMapping = false;
+};
+
+// What the client declared, and what the program does. Clones have them in common.
+struct SPixelProperties : RefCounted
+{
+    bool isPositionCenter = true;
+    bool countsLinesFromBelow = false;
+    bool writesStencil = false;
+    CLEAR_PS clearType = CLEAR_PS::None;
+    uint32_t earlyDepthStencil = 0;
+    SPixelUse use;
+};
+
+class CPixelShader : public CShader
+{
+public:
+    static constexpr uint32_t kInputs = 32;
+    static constexpr uint32_t kOutputs = 10;
+
+    // Empty without memory.
+    static RefPtr<CPixelShader> Create(CShaderCompiler* compiler, const SShaderInputDescriptor& bindings,
+                                       SHADER_VERSION_TYPE version);
+    CPixelShader(CShaderCompiler* compiler, const SShaderInputDescriptor& bindings,
+                 SHADER_VERSION_TYPE version)
+        : CShader(SHADER_TYPE::Pixel, version, compiler, bindings)
+    {
+    }
+
+    ErrorCode Initialize() override;
+
+    RefPtr<SPixelProperties> properties;
+
+    void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
+                      uint32_t usageIndex = 0) override;
+    void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex,
+                      SHADER_INTERPOLATION_MODE mode);
+    // Stencil has no register: the program writes it by an operation of its own.
+    void DeclareOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
+                       uint32_t usageIndex = 0) override;
+    ErrorCode PrepareStage() override;
+    void RecordInstructionUsage(const CShaderInstruction& instruction) override;
+
+    // Colours that the program writes.
+    uint32_t CountRenderTargets() const;
+    // The usage of the first channel that has one of these; nothing for a register without.
+    bool IsRenderTarget(uint32_t output) const;
+
+    // pixel_compile.cpp. The record is that of the compiler's generation. It belongs to the caller, even
+    // when a later step fails.
+    template <class Output>
+    ErrorCode Compile(OPTIMIZER_LEVEL level, SIMD_LEVEL widths, const SPixelCompileState& state,
+                      Output*& output);
+
+protected:
+    RefPtr<CShader> Copy() const override { return MakeRef<CPixelShader>(*this); }
+    RefPtr<CShader> CreateSibling() const override;
+};
+
+} // namespace OXA

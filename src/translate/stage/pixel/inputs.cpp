@@ -1,0 +1,131 @@
+// The inputs of each pixel, in front of the program.
+#include "il/il_state.h"
+#include "ir/program/scalar_contexts.h"
+#include "shader/pixel_payload.h"
+#include "shader/pixel_shader.h"
+#include "translate/scalar/translator.h"
+#include "translate/stage/pixel/translator.h"
+
+namespace OXA {
+namespace {
+
+uint8_t MaskFor(SHADER_CHANNEL channel) { return static_cast<uint8_t>(MaskOf(channel)); }
+
+} // namespace
+
+void CPixelShaderTranslator::SetUpInputs(ScalarOperation& op)
+{
+    const CShaderInputDecl& inputs = *setup.program->inputs;
+    for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg)
+        for (const SHADER_CHANNEL channel : kChannels)
+            if (inputs.IsDeclared(reg) && OXA::Contains(inputs.GetMask(reg), channel))
+                SetUpChannel(op, reg, channel);
+}
+
+void CPixelShaderTranslator::SetUpChannel(ScalarOperation& op, uint32_t reg, SHADER_CHANNEL channel)
+{
+    const SHADER_USAGE usage = setup.program->inputs->GetUsage(reg, channel);
+    const uint32_t into = context_.inputs(reg, 0, 0, 0);
+    switch (usage) {
+    case SHADER_USAGE::Position:
+        return SetUpPosition(op, into, channel);
+    case SHADER_USAGE::FrontFacing:
+        return SetUpFrontFacing(op, into, channel);
+    case SHADER_USAGE::SampleIndex:
+    case SHADER_USAGE::SamplePosition:
+    case SHADER_USAGE::PixelHeaderValue:
+        return op.Refuse();
+    default:
+        return SetUpAttribute(op, reg, channel, usage);
+    }
+}
+
+// The hardware gives each attribute as a plane over the primitive: two channels in a register, with four
+// elements each. The last of them is the value where nothing is interpolated.
+void CPixelShaderTranslator::SetUpAttribute(ScalarOperation& op, uint32_t reg, SHADER_CHANNEL channel,
+                                            SHADER_USAGE usage)
+{
+    constexpr uint32_t kPlaneElements = 4, kConstantElement = 3;
+    const auto number = static_cast<uint32_t>(channel);
+    const uint32_t plane = number % 2 * kPlaneElements;
+    const IRValue setUp(context_.attributeSetup(reg, number / 2));
+    const PayloadKind positions = PositionsOf(
+        ResolveInterpolation(state_, usage, channel, setup.program->inputs->GetInterpolationMode(reg)));
+    const bool isHalved = usage == SHADER_USAGE::PrimitiveID && state_.halvesPrimitiveId;
+    op.ForEachRegister(MaskFor(channel), [&](uint32_t, uint32_t half) {
+        const uint32_t into = op.RegisterOf(context_.inputs(reg, 0, 0, 0), number, half);
+        if (positions != PayloadKind::None)
+            op.One(IROpcode::ScalarPlane, half)
+                .Dst(into)
+                .Src(setUp.Element(plane))
+                .Src(PayloadRegister(positions, half));
+        else if (isHalved)
+            op.One(IROpcode::ScalarShiftRight, half)
+                .Dst(into)
+                .Src(setUp.Element(plane + kConstantElement))
+                .Src(IRValue::Immediate(1u));
+        else
+            op.One(IROpcode::BroadcastElement, half).Dst(into).Src(setUp.Element(plane + kConstantElement));
+    });
+}
+
+void CPixelShaderTranslator::SetUpPosition(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel)
+{
+    const auto number = static_cast<uint32_t>(channel);
+    const bool isOpenGL = setup.client == COMPILER_CLIENT_TYPE::OpenGL;
+    op.ForEachRegister(MaskFor(channel), [&](uint32_t, uint32_t half) {
+        const uint32_t result = op.RegisterOf(into, number, half);
+        const auto add = [&](const IRValue& value) {
+            op.One(IROpcode::ScalarAdd, half).Dst(result).Src(value).Src(result);
+        };
+        switch (channel) {
+        case SHADER_CHANNEL::Z:
+            op.One(IROpcode::RegisterMove, half)
+                .Dst(result)
+                .Src(PayloadRegister(PayloadKind::SourceDepth, half));
+            return;
+        case SHADER_CHANNEL::W:
+            op.One(isOpenGL ? IROpcode::ScalarReciprocal : IROpcode::RegisterMove, half)
+                .Dst(result)
+                .Src(PayloadRegister(PayloadKind::SourceW, half));
+            return;
+        default:
+            break;
+        }
+        const bool isY = channel == SHADER_CHANNEL::Y;
+        op.One(isY ? IROpcode::PixelPositionY : IROpcode::PixelPositionX, half)
+            .Dst(result)
+            .Dst(context_.translated.Take(1))
+            .Src(PayloadRegister(PayloadKind::PixelHeader, half));
+        if (isY && CountsLinesFromBelow()) {
+            const IRValue height(PayloadRegister(PayloadKind::PositionCoverage, half));
+            op.One(IROpcode::ScalarAdd, half).Dst(result).Src(height.Element(0)).Src(-IRValue(result));
+        }
+        if (!shader_.properties->isPositionCenter)
+            return;
+        if (payload_.positionOffset == PixelPlace::Center)
+            return add(IRValue::Immediate(0.5f));
+        const uint32_t offset = context_.translated.Take(context_.registersPerValue);
+        op.One(isY ? IROpcode::PixelSampleOffsetY : IROpcode::PixelSampleOffsetX, half)
+            .Dst(offset)
+            .Src(PayloadRegister(PayloadKind::PositionOffset, half));
+        add(offset);
+    });
+}
+
+void CPixelShaderTranslator::SetUpFrontFacing(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel)
+{
+    const bool isSign = setup.client == COMPILER_CLIENT_TYPE::Direct3D9;
+    const IRDataType type = isSign ? IRDataType::F32 : IRDataType::U32;
+    const IRValue front = isSign ? IRValue::Immediate(1.0f) : IRValue::Immediate(~0u);
+    const IRValue back = isSign ? IRValue::Immediate(-1.0f) : IRValue::Immediate(0u);
+    op.ForEachRegister(MaskFor(channel), [&](uint32_t, uint32_t half) {
+        const IRTarget result(op.RegisterOf(into, static_cast<uint32_t>(channel), half), kAllComponents, type);
+        const uint32_t flag = context_.frontFacing(context_.MapHalf(half), 0);
+        op.One(IROpcode::PixelFrontFacing, half).Src(context_.threadHeader()).ExtraDst(flag);
+        op.One(IROpcode::ScalarMove, half).Dst(result).Src(front);
+        op.One(IROpcode::ScalarSelect, half).Dst(result).Src(result.reg).Src(back).ExtraSrc(flag);
+    });
+}
+
+} // namespace OXA

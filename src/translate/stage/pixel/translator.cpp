@@ -1,0 +1,76 @@
+#include "translate/stage/pixel/translator.h"
+
+#include "il/il_state.h"
+#include "ir/program/scalar_contexts.h"
+#include "shader/pixel_compile_state.h"
+#include "shader/pixel_shader.h"
+#include "translate/payload_registers.h"
+#include "translate/scalar/translator.h"
+#include "translate/stage/pixel/operations.h"
+
+namespace OXA {
+
+RefPtr<CPixelShaderTranslator> CPixelShaderTranslator::Create(const STranslationSetup& setup,
+                                                              const SPixelTranslation& translation)
+{
+    return Initialized(MakeRef<CPixelShaderTranslator>(setup, translation));
+}
+
+CPixelShaderTranslator::CPixelShaderTranslator(const STranslationSetup& setup,
+                                               const SPixelTranslation& translation)
+    : CILTranslator(setup), shader_(translation.shader), state_(translation.state),
+      payload_(translation.payload), context_(static_cast<CPixelTranslationContext&>(setup.context))
+{
+}
+
+CPixelShaderTranslator::~CPixelShaderTranslator() = default;
+
+ErrorCode CPixelShaderTranslator::Initialize()
+{
+    scalar_ = CScalarTranslator::Create(setup, *this);
+    return SuccessIf(static_cast<bool>(scalar_), ErrorCode::OutOfMemory);
+}
+
+ErrorCode CPixelShaderTranslator::PrepareInputRegisters()
+{
+    return PlaceScalarArrays(context_, *setup.program);
+}
+
+bool CPixelShaderTranslator::HasDiscard() const { return shader_.properties->use.discards; }
+
+bool CPixelShaderTranslator::CountsLinesFromBelow() const
+{
+    return state_.countsLinesFromBelow != shader_.properties->countsLinesFromBelow;
+}
+
+ErrorCode CPixelShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
+{
+    if (const ScalarRow* row = FindPixelRow(il.GetHeader().opcode))
+        return TranslateByRow<ScalarOperation>(*scalar_, row, il, block);
+    return scalar_->TranslateInstruction(il, block);
+}
+
+ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
+{
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarOperation op(*scalar_, ir);
+    EmitDenormModeSetup(setup, *this, ir);
+    SetUpInputs(op);
+    StoreIndexedInputs(op);
+    if (HasDiscard())
+        KeepPixelMask(op);
+    if (context_.returnStackSize)
+        ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
+    return ir.Status();
+}
+
+ErrorCode CPixelShaderTranslator::EmitEpilogue(CIRBlock& block)
+{
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarOperation op(*scalar_, ir);
+    LoadIndexedOutputs(op);
+    WriteOutputs(op);
+    return ir.Status();
+}
+
+} // namespace OXA

@@ -1,0 +1,157 @@
+// Pixel shaders as OpenGL's driver meets them: from its calls to kernels that run at every width.
+#include "frontend/pixel_client.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using TestTools::PixelClient;
+using TestTools::PixelWrite;
+using TestTools::Plane;
+using TestTools::Vec4;
+using Mask = SHADER_MASK;
+using Mode = SHADER_INTERPOLATION_MODE;
+using Usage = SHADER_USAGE;
+
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+
+Vec4 ColorOf(const PixelWrite& write)
+{
+    Vec4 color;
+    for (unsigned i = 0; i < 4; ++i)
+        color[i] = std::bit_cast<float>(write.color[i]);
+    return color;
+}
+
+// Compiles for every generation and level, and runs every kernel.
+void ForEachKernel(const std::function<void(PixelClient&)>& write,
+                   const std::function<void(PixelClient&, const std::vector<PixelWrite>&)>& expect,
+                   const PixelClient::InputState* state = nullptr)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full}) {
+            PixelClient client(family);
+            ASSERT_TRUE(client.isCreated);
+            write(client);
+            ASSERT_TRUE(client.Compile(state, level)) << static_cast<int>(family);
+            for (unsigned kernel = 0; kernel < 3; ++kernel) {
+                SCOPED_TRACE(testing::Message() << "generation " << static_cast<int>(family) << ", level "
+                                                << static_cast<int>(level) << ", kernel " << kernel);
+                if (client.HasKernel(kernel))
+                    expect(client, client.Run(kernel));
+                else
+                    EXPECT_TRUE(kernel == 2 || level == OPTIMIZER_LEVEL::None);
+            }
+        }
+}
+
+TEST(OpenGLPixel, InterpolatesInputs)
+{
+    const auto write = [](PixelClient& client) {
+        client.DeclareInput(0, Usage::TextureCoordinate, Mode::Linear);
+        client.DeclareInput(2, Usage::None, Mode::LinearNoPerspective, Mask::X);
+        client.DeclareInput(3, Usage::None, Mode::Constant);
+        client.DeclareInput(5, Usage::None, Mode::Linear); // that nobody reads
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.program->DeclareTemporaryRegister(0);
+        client.Write(R"(
+            AddFloat r0 = v0, v2.xxxx
+            AddFloat o0 = r0, v3)");
+        client.inputs[0] = {Plane{1, 2, 3}, Plane{4, 5, 6}, Plane{7, 8, 9}, Plane{10, 11, 12}};
+        client.inputs[2] = {Plane{0.5f, 0.25f, 16}};
+        client.inputs[3] = {Plane{5, 5, 100}, Plane{5, 5, 200}, Plane{5, 5, 300}, Plane{5, 5, 400}};
+    };
+    ForEachKernel(write, [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+        ASSERT_FALSE(pixels.empty());
+        EXPECT_EQ(pixels.size() % 8, 0u);
+        for (const PixelWrite& pixel : pixels) {
+            Vec4 expected;
+            for (unsigned i = 0; i < 4; ++i)
+                expected[i] = client.inputs[0][i].At(PixelClient::PositionOf(pixel.pixel, 0)) +
+                              client.inputs[2][0].At(PixelClient::PositionOf(pixel.pixel, 3)) +
+                              client.inputs[3][i].constant;
+            EXPECT_EQ(ColorOf(pixel), expected) << "pixel " << pixel.pixel;
+            EXPECT_EQ(pixel.binding, PixelClient::kFirstTarget);
+        }
+    });
+}
+
+TEST(OpenGLPixel, KnowsWhereItIs)
+{
+    const auto write = [](PixelClient& client) {
+        client.DeclareInput(1, Usage::Position, Mode::LinearNoPerspective);
+        client.DeclareInput(4, Usage::FrontFacing, Mode::Constant, Mask::X);
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.program->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
+        client.Write(R"(
+            Move o0 = v1
+            Move o1 = v4.xxxx)");
+    };
+    for (const bool isUpsideDown : {false, true}) {
+        PixelClient::InputState state = {};
+        state.negatesDerivativesY = isUpsideDown;
+        const auto expect = [&](PixelClient& client, const std::vector<PixelWrite>&) {
+            for (const bool isFront : {true, false}) {
+                client.isFrontFacing = isFront;
+                client.driverConstants = {Vec4{480}, Vec4{}};
+                for (unsigned kernel = 0; kernel < 3; ++kernel) {
+                    if (!client.HasKernel(kernel))
+                        continue;
+                    for (const PixelWrite& pixel : client.Run(kernel)) {
+                        const auto [x, y] = PixelClient::PlaceOf(pixel.pixel);
+                        const float line = static_cast<float>(y);
+                        if (pixel.target == 0)
+                            EXPECT_EQ(ColorOf(pixel),
+                                      (Vec4{static_cast<float>(x) + 0.5f, (isUpsideDown ? 480 - line : line) + 0.5f,
+                                            PixelClient::DepthOf(pixel.pixel), 1 / PixelClient::WOf(pixel.pixel)}));
+                        else
+                            EXPECT_EQ(pixel.color[3], isFront ? ~0u : 0u);
+                    }
+                }
+            }
+        };
+        ForEachKernel(write, expect, &state);
+    }
+}
+
+TEST(OpenGLPixel, DiscardedPixelsWriteNothing)
+{
+    struct Case
+    {
+        const char* discard;
+        bool (*isDiscarded)(float value);
+    };
+    const Case cases[] = {
+        {"DiscardCompareFloat.lt v0.x, l(1.0)", [](float x) { return x < 1; }},
+        {"DiscardCompareFloat.ne v0.x, l(0.0)", [](float x) { return x != 0; }},
+        {"DiscardCompareInt.gt v0.x, l(0)", [](float x) { return x > 0; }},
+        {"Discard.z v0.x", [](float x) { return x == 0; }},
+    };
+    for (const Case& test : cases) {
+        const auto write = [&](PixelClient& client) {
+            client.DeclareInput(0, Usage::None, Mode::Linear);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
+            client.Write(std::string(test.discard) + "\nMove o0 = v0\nMove o1 = v0");
+            client.inputs[0] = {Plane{1, -1, 0}, Plane{1, 0, 0}, Plane{}, Plane{}};
+            client.covered = 0xDDBBFFED;
+        };
+        ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            uint32_t written[2] = {}, expected = 0, last = 0;
+            for (const PixelWrite& pixel : pixels) {
+                written[pixel.binding - PixelClient::kFirstTarget] |= 1u << pixel.pixel;
+                last = std::max(last, pixel.pixel);
+            }
+            for (unsigned i = 0; i <= (last | 7); ++i)
+                if (!test.isDiscarded(client.inputs[0][0].At(PixelClient::PositionOf(i, 0))))
+                    expected |= client.covered & 1u << i;
+            EXPECT_EQ(written[0] & expected, expected) << test.discard;
+            EXPECT_EQ(written[1], expected) << test.discard;
+        });
+    }
+}
+
+} // namespace
+} // namespace OXA

@@ -1,0 +1,237 @@
+// A driver of OpenGL, as far as pixel shaders need one. It knows the library only by what it exports, and
+// runs each kernel as the compile's record says:
+//
+//     PixelClient client(RenderCoreFamily::FamA);
+//     client.DeclareInput(0, SHADER_USAGE::TextureCoordinate, SHADER_INTERPOLATION_MODE::Linear);
+//     client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
+//     client.Write("Move o0 = v0");
+//     ASSERT_TRUE(client.Compile());
+//     client.inputs[0][0] = {.x = 1, .y = 2, .constant = 3};  // over the primitive, channel x
+//     for (const PixelWrite& pixel : client.Run(0)) ...       // the kernel for 8 pixels
+//
+// The pixels of a thread are squares of 2 x 2 side by side, from kFirstX and kFirstY on.
+#pragma once
+
+#include "frontend/vertex_client.h"
+
+namespace OXA::TestTools {
+
+// An input over the primitive: x and y weigh the position between its corners.
+struct Plane
+{
+    float x = 0;
+    float y = 0;
+    float constant = 0;
+
+    float At(const std::array<float, 2>& position) const
+    {
+        return x * position[0] + y * position[1] + constant;
+    }
+};
+
+class PixelClient
+{
+public:
+    using InputState = SCompilerInputStatePixelShaderOpenGL;
+    static constexpr unsigned kFirstX = 100, kFirstY = 40;
+    static constexpr unsigned kWidths[] = {8, 16, 32};
+
+    explicit PixelClient(RenderCoreFamily family) : family(family)
+    {
+        const PLATFORM_STR platform = PlatformOf(family);
+        SBindingTableLayout layout = PlainLayout();
+        for (SStageBindingLayout& stage : layout.stages) {
+            stage.firstRenderTarget = kFirstTarget;
+            stage.lastRenderTarget = kFirstTarget + 7;
+        }
+        const _SOxaAdapterInfo adapter = {};
+        isCreated = CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler) &&
+                    Ok(CPixelShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
+                    CreatePixelShaderOpenGL(program, nullptr, compiler, shader);
+    }
+    ~PixelClient()
+    {
+        DeleteOutput();
+        DeletePixelShaderOpenGL(shader);
+        s_shader* builder = program;
+        FreeShaderOpenGL(builder);
+        DeleteShaderCompilerOpenGL(compiler);
+    }
+    PixelClient(const PixelClient&) = delete;
+
+    static constexpr unsigned kFirstTarget = 3;
+
+    const RenderCoreFamily family;
+    void* compiler = nullptr;
+    CPixelShaderIfc* program = nullptr;
+    void* shader = nullptr;
+    bool isCreated = false;
+    const SPixelOutputOpenGL<SCompilerOutputPixelShader_FamA>* output = nullptr; // what all generations have
+
+    void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_INTERPOLATION_MODE mode,
+                      SHADER_MASK mask = SHADER_MASK::XYZW)
+    {
+        program->DeclareInput(reg, usage, 0, mask, mode);
+        if (usage != SHADER_USAGE::Position && usage != SHADER_USAGE::FrontFacing &&
+            usage != SHADER_USAGE::SampleIndex && usage != SHADER_USAGE::SamplePosition)
+            isAttribute_[reg] = true;
+    }
+    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
+    bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default,
+                 SIMD_LEVEL widths = SIMD_LEVEL::All)
+    {
+        DeleteOutput();
+        if (family <= RenderCoreFamily::FamB)
+            return CompileInto(recordAB_, state, level, widths);
+        return family == RenderCoreFamily::FamC ? CompileInto(recordC_, state, level, widths)
+                                                : CompileInto(recordD_, state, level, widths);
+    }
+    bool HasKernel(unsigned kernel) const { return output->core->code.isPresent[kernel] != 0; }
+
+    // --- Of the next run. What is missing is 0.
+    std::map<uint32_t, std::array<Plane, 4>> inputs;
+    std::map<uint32_t, Vec4> constants;
+    std::vector<Vec4> driverConstants;
+    uint32_t covered = ~0u; // a bit for each pixel
+    bool isFrontFacing = true;
+    SharedUnits units;
+
+    static std::array<unsigned, 2> PlaceOf(unsigned pixel)
+    {
+        return {kFirstX + pixel / 4 * 2 + pixel % 2, kFirstY + pixel / 2 % 2};
+    }
+    // Between the corners, as a kind of interpolation has it: see SCompilerOutputPixelShader_FamA.
+    static std::array<float, 2> PositionOf(unsigned pixel, unsigned kind)
+    {
+        return {0.25f * static_cast<float>(pixel % 2 + pixel / 4) + static_cast<float>(kind),
+                0.5f * static_cast<float>(pixel / 2 % 2) - static_cast<float>(kind)};
+    }
+    static float DepthOf(unsigned pixel) { return 0.5f + static_cast<float>(pixel) / 64; }
+    static float WOf(unsigned pixel) { return static_cast<float>(1u << pixel % 4); }
+
+    std::vector<PixelWrite> Run(unsigned kernel)
+    {
+        const SCompilerOutputPixelShader_FamA& core = *output->core;
+        units.pixels.clear();
+        units.pixelValues = {.color = core.renderTargets != 0,
+                             .coverage = core.writesCoverage != 0,
+                             .depth = core.depthOutput != 0};
+        NativeThread thread({static_cast<const uint8_t*>(core.code.kernels[kernel]), core.code.kernelBytes[kernel]},
+                            static_cast<Family>(family), units.Target(),
+                            static_cast<uint32_t>((uint64_t{1} << kWidths[kernel]) - 1));
+        FillRegisters(thread);
+        unsigned next = FillHardwareValues(thread, kernel);
+        EXPECT_EQ(next, core.payloadRegisters[kernel]);
+        next = FillConstants(thread, next);
+        FillAttributes(thread, next);
+        thread.Run();
+        EXPECT_THAT(thread.notes, testing::IsEmpty());
+        return units.pixels;
+    }
+
+private:
+    unsigned FillHardwareValues(NativeThread& thread, unsigned kernel) const
+    {
+        const SCompilerOutputPixelShader_FamA& core = *output->core;
+        const unsigned channels = std::min(kWidths[kernel], 16u), halves = kWidths[kernel] / channels;
+        thread.SetRegister(0, std::vector<uint32_t>{isFrontFacing ? 0u : 0x8000u, 0, 0, 0, 0, 0, 0, 0});
+        unsigned next = 1;
+        for (unsigned half = 0; half < halves; ++half) {
+            std::vector<uint32_t> header(8);
+            for (unsigned quad = 0; quad < 4; ++quad) {
+                const auto [x, y] = PlaceOf(half * channels + 4 * quad);
+                header[2 + quad] = x | y << 16;
+            }
+            header[7] = covered >> half * channels & 0xFFFF;
+            thread.SetRegister(next++, header);
+        }
+        for (unsigned half = 0; half < halves; ++half) {
+            const auto fill = [&](auto valueOf) {
+                for (unsigned block = 0; block < channels / 8; ++block, ++next) {
+                    std::array<float, 8> values;
+                    for (unsigned i = 0; i < 8; ++i)
+                        values[i] = valueOf(half * channels + 8 * block + i);
+                    thread.SetFloats(next, values);
+                }
+            };
+            for (unsigned kind = 0; kind < 6; ++kind)
+                for (unsigned block = 0; core.barycentrics[kind] && block < channels / 8; ++block)
+                    for (unsigned axis = 0; axis < 2; ++axis, ++next) {
+                        std::array<float, 8> values;
+                        for (unsigned i = 0; i < 8; ++i)
+                            values[i] = PositionOf(half * channels + 8 * block + i, kind)[axis];
+                        thread.SetFloats(next, values);
+                    }
+            if (core.bringsDepth)
+                fill(DepthOf);
+            if (core.bringsW)
+                fill(WOf);
+            next += core.positionOffset != 0;
+            next += core.bringsCoverage ? channels / 8 : 0;
+        }
+        return next;
+    }
+
+    unsigned FillConstants(NativeThread& thread, unsigned next)
+    {
+        std::vector<Vec4> values = driverConstants;
+        values.resize(output->driverConstantBytes / sizeof(Vec4));
+        for (uint32_t pair = 0; pair < 64; ++pair)
+            if (output->constantRegisterPairs >> pair & 1)
+                values.insert(values.end(), {constants[2 * pair], constants[2 * pair + 1]});
+        for (size_t i = 0; i < values.size(); i += 2)
+            thread.SetFloats(next++, {values[i].data(), 8});
+        return next;
+    }
+
+    void FillAttributes(NativeThread& thread, unsigned next)
+    {
+        const SCompilerOutputPixelShader_FamA& core = *output->core;
+        unsigned attributes = 0;
+        for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg) {
+            if (!(core.common.declaredInputs >> reg & 1) || !isAttribute_[reg])
+                continue;
+            ++attributes;
+            for (unsigned pair = 0; pair < 2; ++pair) {
+                const Plane &a = inputs[reg][2 * pair], &b = inputs[reg][2 * pair + 1];
+                thread.SetFloats(next++, std::array{a.x, a.y, 0.0f, a.constant, b.x, b.y, 0.0f, b.constant});
+            }
+        }
+        EXPECT_EQ(attributes, core.attributes);
+    }
+
+    template <class Record>
+    bool CompileInto(Record*& record, const InputState* state, OPTIMIZER_LEVEL level, SIMD_LEVEL widths)
+    {
+        const bool isCompiled = CompilePixelShaderOpenGL(shader, level, widths, state, record) == 1;
+        EXPECT_EQ(isCompiled, record != nullptr);
+        if (!record)
+            return false;
+        view_ = {record->core,
+                 record->driverConstantBytes,
+                 record->driverConstants,
+                 record->constantRegisterBytes,
+                 record->constantRegisterPairs,
+                 record->driverConstantBlocks,
+                 record->remainingRegisterBlocks,
+                 record->corePixelByte};
+        output = &view_;
+        return isCompiled;
+    }
+    void DeleteOutput()
+    {
+        output = nullptr;
+        driverConstants.clear();
+        DeleteCompilerOutputPixelShaderOpenGL(recordAB_);
+        DeleteCompilerOutputPixelShaderOpenGL(recordC_);
+        DeleteCompilerOutputPixelShaderOpenGL(recordD_);
+    }
+
+    std::array<bool, SCompilerOutputCommon::kInputs> isAttribute_{};
+    SPixelOutputOpenGL<SCompilerOutputPixelShader_FamA> view_ = {};
+    SCompilerOutputPixelShaderOpenGL_FamB* recordAB_ = nullptr;
+    SCompilerOutputPixelShaderOpenGL_FamC* recordC_ = nullptr;
+    SCompilerOutputPixelShaderOpenGL_FamD* recordD_ = nullptr;
+};
+
+} // namespace OXA::TestTools
