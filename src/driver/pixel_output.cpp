@@ -85,7 +85,8 @@ bool HasUsage(const CShaderInputDecl& inputs, uint32_t reg, SHADER_USAGE usage, 
 {
     bool found = false;
     for (uint32_t i = 0; i < kChannelCount; ++i) {
-        channels[i] = Contains(inputs.GetMask(reg), kChannels[i]) && inputs.GetUsage(reg, kChannels[i]) == usage;
+        channels[i] =
+            Contains(inputs.GetMask(reg), kChannels[i]) && inputs.GetUsage(reg, kChannels[i]) == usage;
         found |= channels[i] != 0;
     }
     return found;
@@ -103,8 +104,9 @@ void DescribeInputs(const CPixelShader& shader, const SPixelCompileState& state,
             output.primitiveIdAttribute = output.attributes;
             std::ranges::copy(channels, output.primitiveIdChannels);
         }
-        const SHADER_INTERPOLATION_MODE mode = ResolveInterpolation(
-            state, inputs.GetUsage(reg, SHADER_CHANNEL::X), SHADER_CHANNEL::X, inputs.GetInterpolationMode(reg));
+        const SHADER_INTERPOLATION_MODE mode =
+            ResolveInterpolation(state, inputs.GetUsage(reg, SHADER_CHANNEL::X), SHADER_CHANNEL::X,
+                                 inputs.GetInterpolationMode(reg));
         if (mode == SHADER_INTERPOLATION_MODE::Constant)
             output.constantAttributes |= 1u << output.attributes;
         ++output.attributes;
@@ -115,8 +117,8 @@ void DescribeInputs(const CPixelShader& shader, const SPixelCompileState& state,
                           shader.bindings.HasConstantsInRegisters();
 }
 
-void DescribeOutputs(const CPixelShader& shader, const SPixelPayload& payload, const SPixelCompileState& state,
-                     Record& output)
+void DescribeOutputs(const CPixelShader& shader, const SPixelPayload& payload,
+                     const SPixelCompileState& state, Record& output)
 {
     const CShaderInOutDecl& outputs = *shader.program->outputs;
     output.renderTargets = state.copiedTargets;
@@ -134,7 +136,8 @@ void DescribeOutputs(const CPixelShader& shader, const SPixelPayload& payload, c
         output.depthOutput = 1;
 }
 
-ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCompileState& state, Record& output)
+ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCompileState& state,
+               Record& output)
 {
     const SPixelProperties& properties = *shader.properties;
     const SPixelUse& use = properties.use;
@@ -149,7 +152,7 @@ ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCo
     output.queriesSamplePositions = use.queriesSamplePositions;
     output.samplers = shader.program->use.samplers;
     output.hasNoEffect = output.renderTargets == 0 && shader.program->uavs->GetCount() == 0;
-    output.earlyDepthStencil = properties.earlyDepthStencil == 2      ? 2
+    output.earlyDepthStencil = properties.earlyDepthStencil == 2       ? 2
                                : shader.program->uavs->GetCount() != 0 ? 1
                                                                        : properties.earlyDepthStencil;
     const ErrorCode status = CopyKernels(driver, output);

@@ -1,5 +1,5 @@
-// What a pixel thread brings, in the order in which it comes: the values of the hardware, those that the client's
-// driver fills, constants, and the set-up data of the inputs.
+// What a pixel thread brings, in the order in which it comes: the values of the hardware, those that the
+// client's driver fills, constants, and the set-up data of the inputs.
 #include "device/compiler.h"
 #include "driver/payload_layout.h"
 #include "driver/pixel_driver.h"
@@ -13,9 +13,10 @@ ErrorCode CPixelCompileDriver::LayoutPayloadRegisters(CTranslationContext& conte
     const auto& pixel = static_cast<const CPixelTranslationContext&>(context);
     CPayloadLayout layout(context, program_);
     layout.Place({PayloadKind::ThreadHeader});
-    payload.ForEachHardwareValue(
-        pixel.halves, pixel.registersPerValue,
-        [&](PayloadKind kind, uint32_t half, uint32_t registers) { layout.Place({kind, half}, registers); });
+    payload.ForEachHardwareValue(pixel.halves, pixel.registersPerValue,
+                                 [&](PayloadKind kind, uint32_t half, uint32_t registers) {
+                                     layout.Place({kind, half}, registers);
+                                 });
     kernels[kernel_].payloadRegisters = context.registers.base;
 
     payload.ForEachSingleValue([&](PayloadKind kind) { layout.PlaceDriverValues(kind, 1); });
@@ -38,7 +39,8 @@ void CPixelCompileDriver::PlaceAttributes(CTranslationContext& context, CPayload
             continue;
         for (uint32_t pair = 0; pair < 2; ++pair) {
             const uint32_t channels = 0b11 << 2 * pair;
-            const bool isRead = ((findings.inputChannels[2 * pair] | findings.inputChannels[2 * pair + 1]) >> reg & 1) != 0;
+            const bool isRead =
+                ((findings.inputChannels[2 * pair] | findings.inputChannels[2 * pair + 1]) >> reg & 1) != 0;
             if (leavesOutChannels && !isRead)
                 continue;
             layout.Place({PayloadKind::PixelAttribute, reg, 2 * pair});

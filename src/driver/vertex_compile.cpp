@@ -27,8 +27,9 @@ template <class Output>
 ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
                         Output*& output)
 {
-    constexpr auto isRecordOf = IsRecordOf<Output, SCompilerOutputVertexShader_FamA,
-                                           SCompilerOutputVertexShader_FamC, SCompilerOutputVertexShader_FamD>;
+    constexpr auto isRecordOf =
+        IsRecordOf<Output, SCompilerOutputVertexShader_FamA, SCompilerOutputVertexShader_FamC,
+                   SCompilerOutputVertexShader_FamD>;
     ErrorCode status = SuccessIf(isRecordOf(GenerationOf(shader.compiler->platform)), ErrorCode::Failure);
     if (Ok(status))
         status = CloseEmptyProgram(shader);

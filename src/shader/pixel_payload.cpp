@@ -13,7 +13,10 @@ constexpr PayloadKind kPositions[] = {PayloadKind::PerspectivePixel,  PayloadKin
                                       PayloadKind::LinearPixel,       PayloadKind::LinearCentroid,
                                       PayloadKind::PerspectiveSample, PayloadKind::LinearSample};
 
-bool IsCentroid(Mode mode) { return mode == Mode::LinearCentroid || mode == Mode::LinearNoPerspectiveCentroid; }
+bool IsCentroid(Mode mode)
+{
+    return mode == Mode::LinearCentroid || mode == Mode::LinearNoPerspectiveCentroid;
+}
 bool IsSample(Mode mode) { return mode == Mode::LinearSample || mode == Mode::LinearNoPerspectiveSample; }
 bool IsSampleValue(SHADER_USAGE usage)
 {
@@ -151,8 +154,8 @@ private:
     // Centroids that the hardware gets wrong are computed from the covered samples, or replaced.
     void ApplyCentroidWorkarounds()
     {
-        hasCentroid_ |= shader_.properties->use.evaluatesCentroid && isDirect3D_ &&
-                        Has(Workaround::CentroidFromPayload);
+        hasCentroid_ |=
+            shader_.properties->use.evaluatesCentroid && isDirect3D_ && Has(Workaround::CentroidFromPayload);
         if (!isDirect3D_ || !hasCentroid_)
             return;
         payload_.hasCoverage |= Has(Workaround::CentroidFromPayload);
@@ -164,7 +167,8 @@ private:
 
     void ChooseSingleValues()
     {
-        const bool isOpenGL = client_ == COMPILER_CLIENT_TYPE::OpenGL, isFamA = generation_ == Generation::FamA;
+        const bool isOpenGL = client_ == COMPILER_CLIENT_TYPE::OpenGL,
+                   isFamA = generation_ == Generation::FamA;
         const bool isPrepared = shader_.bindings.HasConstantsInRegisters();
         const bool countsSamples =
             readsSampleValue_ || (isOpenGL && hasSample_ && payload_.hasCoverage) || state_.runsPerSample;

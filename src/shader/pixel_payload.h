@@ -37,7 +37,10 @@ struct SPixelPayload
     bool writesDepth = false;
     bool limitsDepth = false; // the primitive's is a bound for what the program writes
 
-    bool HasSingle(PayloadKind kind) const { return singleValues[static_cast<uint32_t>(kind) - kFirstSingle]; }
+    bool HasSingle(PayloadKind kind) const
+    {
+        return singleValues[static_cast<uint32_t>(kind) - kFirstSingle];
+    }
 
     // In the order in which the hardware delivers them: `span` registers hold a value of all pixels.
     template <class Visit>

@@ -51,7 +51,10 @@ void Fill(SIRSource* source, const IRValue& value)
     source->negate = value.negate;
     source->absolute = value.absolute;
     source->element = value.element;
-    source->elementSelected |= value.elementSelected;
+    if (value.elementSelected) { // of one register, however wide the instruction is
+        source->elementSelected = true;
+        source->span = 1;
+    }
     source->quadReplicated |= value.quadReplicated;
 }
 

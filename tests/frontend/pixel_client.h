@@ -116,9 +116,10 @@ public:
         units.pixelValues = {.color = core.renderTargets != 0,
                              .coverage = core.writesCoverage != 0,
                              .depth = core.depthOutput != 0};
-        NativeThread thread({static_cast<const uint8_t*>(core.code.kernels[kernel]), core.code.kernelBytes[kernel]},
-                            static_cast<Family>(family), units.Target(),
-                            static_cast<uint32_t>((uint64_t{1} << kWidths[kernel]) - 1));
+        NativeThread thread(
+            {static_cast<const uint8_t*>(core.code.kernels[kernel]), core.code.kernelBytes[kernel]},
+            static_cast<Family>(family), units.Target(),
+            static_cast<uint32_t>((uint64_t{1} << kWidths[kernel]) - 1));
         FillRegisters(thread);
         unsigned next = FillHardwareValues(thread, kernel);
         EXPECT_EQ(next, core.payloadRegisters[kernel]);

@@ -65,7 +65,8 @@ ErrorCode ApplyInputState(const InputState& state, RefPtr<CPixelShader>& shader,
         if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
             shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(emulating.Detach()));
     if (state.readsScreenPosition) {
-        shader->DeclareInput(state.screenPositionInput, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, 1);
+        shader->DeclareInput(state.screenPositionInput, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW,
+                             1);
         shader->program->extraAttributeOutput = state.screenPositionInput;
     }
     return status;

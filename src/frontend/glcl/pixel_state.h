@@ -1,5 +1,5 @@
-// What OpenGL's input state means for the kernels of a pixel shader, and which constants its driver has to send
-// for them.
+// What OpenGL's input state means for the kernels of a pixel shader, and which constants its driver has to
+// send for them.
 #pragma once
 
 #include "error_code.h"

@@ -93,8 +93,8 @@ void TranslateDiscardPerChannel(ScalarOperation& op)
     op.Fetch(2, kAllComponents);
     op.WithComponents(SShaderWriteMask::X, [&] {
         for (uint32_t channel = 0; channel < kChannelCount; ++channel)
-            DiscardWhere(op, IROpcode::Vec4Compare, op.il.GetHeader().comparison, op.Source(0).Channel(channel),
-                         op.Source(1).Channel(channel));
+            DiscardWhere(op, IROpcode::Vec4Compare, op.il.GetHeader().comparison,
+                         op.Source(0).Channel(channel), op.Source(1).Channel(channel));
     });
 }
 

@@ -120,7 +120,8 @@ void CPixelShaderTranslator::SetUpFrontFacing(ScalarOperation& op, uint32_t into
     const IRValue front = isSign ? IRValue::Immediate(1.0f) : IRValue::Immediate(~0u);
     const IRValue back = isSign ? IRValue::Immediate(-1.0f) : IRValue::Immediate(0u);
     op.ForEachRegister(MaskFor(channel), [&](uint32_t, uint32_t half) {
-        const IRTarget result(op.RegisterOf(into, static_cast<uint32_t>(channel), half), kAllComponents, type);
+        const IRTarget result(op.RegisterOf(into, static_cast<uint32_t>(channel), half), kAllComponents,
+                              type);
         const uint32_t flag = context_.frontFacing(context_.MapHalf(half), 0);
         op.One(IROpcode::PixelFrontFacing, half).Src(context_.threadHeader()).ExtraDst(flag);
         op.One(IROpcode::ScalarMove, half).Dst(result).Src(front);

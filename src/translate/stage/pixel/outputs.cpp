@@ -38,7 +38,6 @@ struct CPixelShaderTranslator::Outputs
     uint32_t targetCount = 0;
     std::optional<OutputChannel> depth;
     std::optional<OutputChannel> coverage;
-
 };
 
 CPixelShaderTranslator::Outputs CPixelShaderTranslator::ListOutputs() const
@@ -145,8 +144,8 @@ void CPixelShaderTranslator::WriteTarget(ScalarOperation& op, const Outputs& out
         return op.RegisterOf(context_.outputs(reg, 0, 0, 0), channel, half);
     };
     const uint32_t header = access.hasHeader ? HeaderWithMask(op, half) : 0;
-    CIRStep write = op.One(RenderTargetWriteOf(values), half,
-                           {.predicated = isPredicated, .renderTarget = &access});
+    CIRStep write =
+        op.One(RenderTargetWriteOf(values), half, {.predicated = isPredicated, .renderTarget = &access});
     if (values.sourceAlpha)
         write.Src(valueOf(*outputs.targets[0].color, 3));
     if (outputs.coverage)

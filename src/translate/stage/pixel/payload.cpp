@@ -51,10 +51,10 @@ ErrorCode CPixelShaderTranslator::DeclarePayloadRegisters()
         context_.DeclareSpecialRegister(status, item, reg, span);
     };
     declare({PayloadKind::ThreadHeader}, context_.threadHeader());
-    payload_.ForEachHardwareValue(
-        context_.halves, context_.registersPerValue, [&](PayloadKind kind, uint32_t half, uint32_t registers) {
-            declare({kind, half}, PayloadRegister(kind, half), registers);
-        });
+    payload_.ForEachHardwareValue(context_.halves, context_.registersPerValue,
+                                  [&](PayloadKind kind, uint32_t half, uint32_t registers) {
+                                      declare({kind, half}, PayloadRegister(kind, half), registers);
+                                  });
     payload_.ForEachSingleValue([&](PayloadKind kind) { declare({kind}, PayloadRegister(kind, 0)); });
 
     // Two constants share a register.

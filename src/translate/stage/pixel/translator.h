@@ -1,7 +1,7 @@
 // The pixel stage, where a thread works on 8, 16 or 32 pixels.
 //
-// Operations that every stage has are the scalar back translator's. The stage adds its own (operations.h), and
-// surrounds the program: it declares what the thread brings (payload.cpp), computes the inputs of each
+// Operations that every stage has are the scalar back translator's. The stage adds its own (operations.h),
+// and surrounds the program: it declares what the thread brings (payload.cpp), computes the inputs of each
 // pixel (inputs.cpp) and writes the outputs to the render targets (outputs.cpp).
 #pragma once
 
