@@ -46,14 +46,11 @@ void FillInputChannels(const CShaderInputDecl& inputs, const SCompileFindings& f
                        SCompilerOutputCommon& output)
 {
     constexpr auto kAll = static_cast<uint32_t>(SHADER_MASK::XYZW);
-    constexpr auto kWhole = static_cast<uint8_t>(SHADER_USAGE::Whole17);
     uint32_t place = 0;
     for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg) {
         if (!inputs.IsDeclared(reg))
             continue;
-        const auto& usage = inputs.GetShaderInputDecl(reg).usage;
-        const bool isWhole =
-            !findings.prunesInputChannels || std::ranges::find(usage, kWhole) != std::end(usage);
+        const bool isWhole = !findings.prunesInputChannels || ArrivesWhole(inputs, reg);
         output.inputChannels[place] = isWhole ? kAll : ChannelsOf(findings.inputChannels, reg);
         output.secondInputChannels[place] = ChannelsOf(findings.secondInputChannels, reg);
         output.declaredInputs |= 1u << reg;
@@ -62,6 +59,13 @@ void FillInputChannels(const CShaderInputDecl& inputs, const SCompileFindings& f
 }
 
 } // namespace
+
+bool ArrivesWhole(const CShaderInputDecl& inputs, uint32_t reg)
+{
+    constexpr auto kWhole = static_cast<uint8_t>(SHADER_USAGE::Whole17);
+    const auto& usage = inputs.GetShaderInputDecl(reg).usage;
+    return std::ranges::find(usage, kWhole) != std::end(usage);
+}
 
 ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SCompilerOutputCommon& output)
 {

@@ -7,6 +7,7 @@
 namespace OXA {
 
 class CShader;
+class CShaderInputDecl;
 
 // What the compile driver found out for it.
 struct SCompileFindings
@@ -36,6 +37,9 @@ struct SCompileFindings
         }
     }
 };
+
+// Whether an input reaches the kernel with all channels, whatever it reads.
+bool ArrivesWhole(const CShaderInputDecl& inputs, uint32_t reg);
 
 ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SCompilerOutputCommon& output);
 // Frees what the common part points to.

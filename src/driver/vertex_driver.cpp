@@ -1,8 +1,11 @@
 #include "driver/vertex_driver.h"
 
 #include "device/compiler.h"
+#include "driver/path_choice.h"
+#include "driver/scalar_vertex_driver.h"
 #include "ir/program/vec4_contexts.h"
 #include "shader/shader.h"
+#include "shader/vertex_compile_state.h"
 #include "translate/stage/vertex/translator.h"
 
 namespace OXA {
@@ -14,12 +17,17 @@ CVertexCompileDriver::CVertexCompileDriver(CShader& shader, const SVertexCompile
 
 RefPtr<CVertexCompileDriver> CVertexCompileDriver::Create(CShader& shader, const SVertexCompileState& state)
 {
+    // Attributes are converted on the vec4 path only.
+    if (PrefersScalarPath(shader) && !state.ConvertsAttributes())
+        if (RefPtr<CVertexCompileDriver> scalar =
+                Initialized(RefPtr<CVertexCompileDriver>(MakeRef<CScalarVertexCompileDriver>(shader, state))))
+            return scalar;
     return Initialized(MakeRef<CVertexCompileDriver>(shader, state));
 }
 
 ErrorCode CVertexCompileDriver::Initialize()
 {
-    ErrorCode status = BuildKernel({});
+    ErrorCode status = BuildKernel({.simdWidth = isScalar ? 8u : 0u});
     if (!Ok(status))
         return status;
     if (options_[CompileOption::PruneInputs])

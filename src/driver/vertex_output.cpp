@@ -127,6 +127,7 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
     output.vertexIdInput = PackedInput(*program.inputs, program.vertexId);
     output.instanceIdChannels = static_cast<uint32_t>(program.instanceId.channels);
     output.vertexIdChannels = static_cast<uint32_t>(program.vertexId.channels);
+    output.isScalar = driver.isScalar;
     output.dispatchMode = program.hasClipOutputs ? 2 : 1;
     output.dispatchValue = (output.outputCount + 1) / 2;
     output.lastInputEnd = program.inputs->GetMaxNumber() + 1;
@@ -142,8 +143,11 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
     const ErrorCode status = FillVertexOutput(shader, driver, state, shared);
     SCompilerOutputCommon& common = output.common;
     common.fetchesInputs = !IsDirect3D9(shader) || driver.findings.prunesInputChannels;
+    // The thread brings others only where it is told.
+    const bool leavesOutChannels =
+        driver.isScalar && driver.findings.prunesInputChannels && driver.inputReadLength != 0;
     for (uint32_t& channels : common.inputChannels)
-        channels |= 0xF;
+        channels |= leavesOutChannels ? 0 : 0xF;
     return status;
 }
 

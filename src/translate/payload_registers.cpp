@@ -97,6 +97,17 @@ ErrorCode DeclarePreparedRegisters(CTranslationContext& context, const SShaderIn
     return prepared.status;
 }
 
+void DeclareScalarConstants(ErrorCode& status, CScalarTranslationContext& context,
+                            const CShaderFiniteDecl& constants, PayloadKind kind)
+{
+    for (uint32_t i = 0; constants.GetCount() != 0 && i <= constants.GetMaxNumber(); i += 2) {
+        if (!constants.IsDeclared(i) && !constants.IsDeclared(i + 1))
+            continue;
+        context.DeclareSpecialRegister(status, {kind, i}, context.constants(i));
+        context.constants.Set(context.constants(i), i + 1);
+    }
+}
+
 bool IsVec4ArrayInRegisters(const CShaderIndexedTempDecl& arrays, uint32_t number)
 {
     // The last of the selections is the one for vec4 kernels, where all channels share a register.

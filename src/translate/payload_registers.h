@@ -8,6 +8,7 @@
 
 namespace OXA {
 
+class CShaderFiniteDecl;
 class CShaderIndexedTempDecl;
 class CScalarTranslationContext;
 class CTranslationContext;
@@ -33,6 +34,10 @@ SPayloadItem PreparedItem(PayloadKind kind, uint32_t number, bool hasHalves);
 // Declares the registers with these values. A thread that runs two objects of four channels has halves.
 ErrorCode DeclarePreparedRegisters(CTranslationContext& context, const SShaderInputDescriptor& descriptor,
                                    bool hasHalves);
+
+// On the scalar path two constants of the program share a register.
+void DeclareScalarConstants(ErrorCode& status, CScalarTranslationContext& context,
+                            const CShaderFiniteDecl& constants, PayloadKind kind);
 
 // Gives each array of temporaries registers of its own or a place in scratch memory.
 ErrorCode AssignVec4ArrayRegisters(CTranslationContext& context, const CShaderIndexedTempDecl& arrays);

@@ -1,6 +1,7 @@
 #include "translate/stage_services.h"
 
 #include "translate/ir_building.h"
+#include "translate/scalar/operation.h"
 
 namespace OXA {
 
@@ -15,6 +16,7 @@ void IStageServices::FetchIndexedInput(const CShaderInstruction&, CIRBuilder& ir
     ir.Refuse();
 }
 
+void IStageServices::ReadStageInput(ScalarOperation& op, uint32_t, uint32_t) { op.Refuse(); }
 void IStageServices::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t) { ir.Refuse(); }
 void IStageServices::WritePatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t, uint8_t)
 {

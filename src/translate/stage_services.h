@@ -12,6 +12,7 @@ namespace OXA {
 class CIRBuilder;
 class CShaderInstruction;
 class CShaderInterfaceDecl;
+struct ScalarOperation;
 struct SShaderProfilingInfo;
 
 // What the translation of a stage counts. The compile driver and some passes read it.
@@ -106,7 +107,10 @@ public:
     // 0: registers of the payload. Otherwise the stage fetches them itself, see FetchIndexedInput.
     virtual uint32_t GetInputAccessMode() const { return 0; }
     virtual void FetchIndexedInput(const CShaderInstruction&, CIRBuilder&, uint32_t source, uint8_t mask);
-    virtual uint32_t GetStageInputMode() const { return 0; } // the same question of the scalar path
+    // The same question of the scalar path: the payload has handles of the inputs only. What is read goes to
+    // the four components of a value.
+    virtual bool ReadsInputsFromStageData() const { return false; }
+    virtual void ReadStageInput(ScalarOperation&, uint32_t input, uint32_t into);
     // Patch constants, outputs of control points: hull. What is read is wanted in `into`, where the index
     // may lie before.
     virtual void ReadPatchRegister(CIRBuilder&, const SPatchRegister&, uint32_t into);

@@ -156,8 +156,13 @@ TEST(VertexCompile, RecordNamesSystemValuesAndDistances)
 // Later generations count inputs by their place, and tell more of the dispatch.
 TEST(VertexCompile, RecordsOfLaterGenerationsAddToIt)
 {
-    for (RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+    constexpr std::pair<RenderCoreFamily, bool> kTargets[] = {{RenderCoreFamily::FamC, true},
+                                                              {RenderCoreFamily::FamC, false},
+                                                              {RenderCoreFamily::FamD, true},
+                                                              {RenderCoreFamily::FamD, false}};
+    for (const auto& [family, isScalar] : kTargets) {
         VertexCompile vertex(family);
+        vertex.state.attributes[8].isConverted = !isScalar; // which one path does
         vertex.shader->DeclareInput(1, Usage::Position, Mask::XYZW);
         vertex.shader->DeclareInput(4, Usage::InstanceID, Mask::Y);
         vertex.shader->DeclareOutput(0, Usage::Position, Mask::XYZW);
@@ -171,12 +176,12 @@ TEST(VertexCompile, RecordsOfLaterGenerationsAddToIt)
         EXPECT_EQ(output.instanceIdChannels, 0b0010u);
         EXPECT_EQ(output.inputEnd, 0u);
         EXPECT_EQ(output.lastInputEnd, 5u);
-        EXPECT_EQ(output.isScalar, 0u);
+        EXPECT_EQ(output.isScalar, isScalar);
         EXPECT_EQ(output.dispatchMode, 1u);
         EXPECT_EQ(output.dispatchValue, 2u);
         const bool isFamD = family == RenderCoreFamily::FamD;
         EXPECT_EQ(output.common.fetchesInputs, isFamD);
-        EXPECT_EQ(output.common.inputChannels[31], isFamD ? 0xFu : 0u);
+        EXPECT_EQ(output.common.inputChannels[31], isFamD && !isScalar ? 0xFu : 0u);
     }
 }
 

@@ -431,5 +431,46 @@ TEST(OpenGLVertex, SurvivesTheLackOfMemory)
     EXPECT_GE(compiled, 1u);
 }
 
+// More than find room in the registers of a thread.
+TEST(OpenGLVertex, ManyInputsArrive)
+{
+    constexpr uint32_t kInputs = 20, kMissing = 7;
+    for (RenderCoreFamily family : kFamilies)
+        for (const bool isIndexed : {false, true}) {
+            VertexClient client(family);
+            for (uint32_t i = 0; i < kInputs; ++i)
+                if (i != kMissing)
+                    client.program->DeclareInput(i, i == 0 ? Usage::Position : Usage::None, Mask::XYZW);
+            if (isIndexed)
+                client.program->DeclareIndexedInput(9, 12);
+            client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+            client.program->DeclareOutput(1, Usage::TextureCoordinate, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            client.Write("Move o0 = v0");
+            client.Write("Move r0 = v1");
+            for (uint32_t i = 2; i < kInputs; ++i)
+                if (i != kMissing)
+                    client.Write("AddFloat r0 = r0, v" + std::to_string(i));
+            client.Write(isIndexed ? "AddFloat o1 = r0, v9[v19.w]" : "Move o1 = r0");
+            ASSERT_TRUE(client.Compile());
+            Vec4 sums[2] = {};
+            for (uint32_t i = 0; i < kInputs; ++i)
+                for (uint32_t vertex = 0; vertex < 2; ++vertex)
+                    for (uint32_t c = 0; c < 4; ++c) {
+                        float& value = client.inputs[i][vertex][c];
+                        value = static_cast<float>(1 + i + 100 * vertex + 1000 * c);
+                        if (i == kInputs - 1 && c == 3)
+                            value = std::bit_cast<float>(1 + vertex);
+                        sums[vertex][c] += i == 0 || i == kMissing ? 0 : value;
+                    }
+            const Vertices vertices = client.Run();
+            for (uint32_t vertex = 0; vertex < 2; ++vertex)
+                for (uint32_t c = 0; c < 4; ++c)
+                    EXPECT_EQ(vertices.registers[vertex].at(3)[c],
+                              sums[vertex][c] + (isIndexed ? client.inputs[10 + vertex][vertex][c] : 0))
+                        << static_cast<int>(family) << " vertex " << vertex << " component " << c;
+        }
+}
+
 } // namespace
 } // namespace OXA

@@ -110,21 +110,33 @@ public:
         NativeThread thread({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
                             static_cast<Family>(family), units.Target());
         FillRegisters(thread);
-        thread.SetRegister(0, {1, 2, 3, 4, 5, 6, 7, 8});
+        constexpr uint32_t kScratch = 0x5400;
+        units.memory[kScratch].resize(core.scratchBytes);
+        thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 3, 4, 5, kScratch, 7, 8});
         std::vector<Vec4> payload = driverConstants_;
         payload.resize(output->driverConstantBytes / sizeof(Vec4));
         for (uint32_t pair = 0; pair < 64; ++pair)
             if (output->constantRegisterPairs >> pair & 1)
                 payload.insert(payload.end(), {constants[2 * pair], constants[2 * pair + 1]});
         EXPECT_EQ(payload.size() * sizeof(Vec4), output->driverConstantBytes + output->constantRegisterBytes);
-        for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs; ++i)
+        const bool isScalar = IsScalar();
+        const uint32_t firstInput = core.payloadStart + static_cast<uint32_t>(payload.size()) / 2;
+        for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !isScalar; ++i)
             if (core.common.declaredInputs >> i & 1)
                 payload.insert(payload.end(), inputs[i].begin(), inputs[i].end());
+        if (isScalar)
+            FillScalarVertices(thread, units, inputs, core, firstInput);
         for (uint32_t i = 0; i < payload.size(); ++i)
             thread.SetFloats(core.payloadStart + i / 2, PairAt(payload, i & ~1u));
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
-        return Vertices(units);
+        return Vertices(units, CountRows(core));
+    }
+    // FamC and FamD may compile for eight vertices at a time.
+    bool IsScalar() const
+    {
+        return family >= RenderCoreFamily::FamC &&
+               static_cast<const SCompilerOutputVertexShader_FamC*>(output->core)->isScalar;
     }
 
 private:

@@ -266,7 +266,10 @@ std::string VertexProgram::Fault(const CompileTarget& target, uint32_t steps) co
     std::unique_ptr<ProgramCompile> compile;
     uint32_t registers = kFewRegisters;
     if (target.channels == 0) {
-        compile = std::make_unique<VertexCompile>(target.family, target.client);
+        auto vertex = std::make_unique<VertexCompile>(target.family, target.client);
+        // No vertex of that program has such an attribute, but only one path converts any.
+        vertex->state.attributes[SVertexCompileState::kAttributes - 1].isConverted = target.staysOnVec4Path;
+        compile = std::move(vertex);
     } else {
         // A wide dispatch has no room for many inputs.
         uint32_t channels = target.channels;

@@ -33,6 +33,7 @@ struct CompileTarget
     uint32_t arraySize = kArraySize; // that is declared
     uint32_t channels = 0;           // 0: on the vec4 path
     bool sharesFunctions = false;    // their code stands behind every caller's
+    bool staysOnVec4Path = false;    // where the compiler would choose the other one
 };
 constexpr CompileTarget OnScalarPath(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t channels,
                                      COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10)
@@ -48,6 +49,8 @@ constexpr CompileTarget kCompileTargets[] = {
     {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full},
     {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default},
     {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full},
+    {.family = RenderCoreFamily::FamC, .level = OPTIMIZER_LEVEL::Default, .staysOnVec4Path = true},
+    {.family = RenderCoreFamily::FamD, .level = OPTIMIZER_LEVEL::Full, .staysOnVec4Path = true},
     {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, false, COMPILER_CLIENT_TYPE::OpenGL},
     OnScalarPath(RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None, 8),
     OnScalarPath(RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default, 16),

@@ -78,13 +78,21 @@ public:
             thread.SetRegister(reg++, {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]});
         };
         PutConstants(set);
-        for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs; ++i)
+        for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !IsScalar(); ++i)
             if (output->common.declaredInputs >> i & 1)
                 set(inputs[i][0], inputs[i][1]);
+        if (IsScalar())
+            FillScalarVertices(thread, units, inputs, *output, reg);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         TakeBuffers(units);
-        return Vertices(units);
+        return Vertices(units, CountRows(*output));
+    }
+    // FamC and FamD may compile for eight vertices at a time.
+    bool IsScalar() const
+    {
+        return family >= RenderCoreFamily::FamC &&
+               static_cast<const SCompilerOutputVertexShader_FamC*>(output)->isScalar;
     }
     std::vector<ObjectOutputs> RunObjects() override
     {

@@ -1,6 +1,7 @@
 // What a vertex thread hands over, read back from its messages.
 #pragma once
 
+#include "output_vertex.h"
 #include "shared/kernel/shared_units.h"
 
 #include <gtest/gtest.h>
@@ -26,13 +27,47 @@ inline void FillRegisters(NativeThread& thread)
     }
 }
 
-// The two vertices of a thread as they leave, the header first.
+// What a thread on the scalar path brings for eight vertices, of which two by turns are different: the
+// handles of their data, and their inputs, component by component. `next` is the register behind the
+// constants; inputs that find no room in the payload lie in the data of the stage.
+template <class Inputs>
+void FillScalarVertices(NativeThread& thread, SharedUnits& units, const Inputs& inputs,
+                        const SCompilerOutputVertexShader_FamA& record, uint32_t next)
+{
+    const bool isInPayload = record.inputReadLength != 0;
+    constexpr uint32_t kFirstHandle = 0x100;
+    std::array<uint32_t, 8> handles;
+    for (uint32_t vertex = 0; vertex < 8; ++vertex)
+        handles[vertex] = kFirstHandle + vertex;
+    thread.SetRegister(1, handles);
+    uint32_t place = 0;
+    for (uint32_t i = 0; i < 32; ++i) {
+        if (!(record.common.declaredInputs >> i & 1))
+            continue;
+        const uint32_t channels = record.common.inputChannels[place++];
+        const auto found = inputs.find(i);
+        const std::array<Vec4, 2> pair = found == inputs.end() ? std::array<Vec4, 2>{} : found->second;
+        for (uint32_t vertex = 0; vertex < 8 && !isInPayload; ++vertex)
+            units.stageData[handles[vertex]].push_back(std::bit_cast<StageRow>(pair[vertex % 2]));
+        for (uint32_t component = 0; component < 4 && isInPayload; ++component) {
+            if (!(channels >> component & 1))
+                continue;
+            std::array<float, 8> values;
+            for (uint32_t vertex = 0; vertex < 8; ++vertex)
+                values[vertex] = pair[vertex % 2][component];
+            thread.SetFloats(next++, values);
+        }
+    }
+}
+
+// The first two vertices of a thread as they leave, the header first. Messages of the scalar path may write
+// one row more than the vertex has.
 struct Vertices
 {
     std::vector<Vec4> registers[2];
     uint32_t messages = 0; // the last of which ends the thread
 
-    explicit Vertices(const SharedUnits& units)
+    explicit Vertices(const SharedUnits& units, size_t mostRows = ~size_t{0})
     {
         constexpr uint32_t kStageData = 6;
         const Message* last = nullptr;
@@ -47,7 +82,8 @@ struct Vertices
             return;
         for (uint32_t vertex = 0; vertex < 2; ++vertex)
             for (const StageRow& row : units.stageData.at(last->Dword(0, vertex)))
-                registers[vertex].push_back(std::bit_cast<Vec4>(row));
+                if (registers[vertex].size() < mostRows)
+                    registers[vertex].push_back(std::bit_cast<Vec4>(row));
     }
 
     uint32_t Bits(uint32_t vertex, uint32_t reg, uint32_t component) const
@@ -55,5 +91,11 @@ struct Vertices
         return std::bit_cast<uint32_t>(registers[vertex].at(reg)[component]);
     }
 };
+
+// A header of two rows, two for distances to planes, and the outputs.
+inline size_t CountRows(const SCompilerOutputVertexShader_FamA& record)
+{
+    return 2 + record.outputCount + (record.clipDistances || record.cullDistances ? 2 : 0);
+}
 
 } // namespace OXA::TestTools

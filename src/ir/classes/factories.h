@@ -19,6 +19,7 @@ namespace OXA {
 struct MemoryAccess;
 struct RenderTargetAccess;
 struct SProfilingSetup;
+struct SScalarStageAccess;
 struct Sampling;
 struct SurfaceAccess;
 
@@ -45,6 +46,7 @@ struct SIRArguments
     const MemoryAccess* memory = nullptr;             // likewise
     const RenderTargetAccess* renderTarget = nullptr; // likewise
     const Sampling* sampling = nullptr;               // likewise
+    const SScalarStageAccess* stage = nullptr;        // likewise
 };
 
 // Empty when memory ran out, or when the kind has no such opcode on this generation.

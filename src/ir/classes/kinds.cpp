@@ -26,6 +26,7 @@
 #include "ir/classes/message/render_target_write.h"
 #include "ir/classes/message/sampler_request.h"
 #include "ir/classes/message/sampling.h"
+#include "ir/classes/message/scalar_stage_message.h"
 #include "ir/classes/message/scratch.h"
 #include "ir/classes/message/stage_message.h"
 #include "ir/classes/message/surface_access.h"
@@ -84,6 +85,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::MemoryMessage,     NewInstruction<CIRMemoryMessage>},
     {IRKind::Vec4SurfaceRead,   NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4SurfaceWrite,  NewInstruction<CIRSurfaceAccess>},
+    {IRKind::ScalarStageMessage, NewForGeneration<NoClass, NoClass, CIRScalarStageMessage, CIRScalarStageMessage>},
     {IRKind::RenderTargetRead,  NewForGeneration<NoClass, NoClass, NoClass, CIRRenderTargetRead>},
 };
 // clang-format on

@@ -30,6 +30,11 @@ std::optional<uint32_t> FindRegister(ScalarOperation& op, ILRegister kind, uint3
     }
 }
 
+bool IsInStageData(const ScalarOperation& op, ILRegister kind)
+{
+    return kind == ILRegister::Input && op.stage.ReadsInputsFromStageData();
+}
+
 void ReadCycleCounter(ScalarOperation& op, uint32_t into, uint8_t components)
 {
     op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
@@ -51,6 +56,8 @@ IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index)
         ReadElement(op, *element, into, mask);
     else if (from.kind == ILRegister::Constant)
         ReadConstant(op, place.Fixed(), into, mask);
+    else if (IsInStageData(op, from.kind))
+        op.stage.ReadStageInput(op, place.Fixed(), into);
     else if (const std::optional<uint32_t> reg = FindRegister(op, from.kind, place.Fixed()))
         return IRValue(*reg).Channel(component);
     else
@@ -65,6 +72,10 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
     const uint32_t into = op.FetchedSource(source);
     const std::optional<ArrayElement> element = FindElement(op, token.kind, index);
     const bool isIndexedInput = token.kind == ILRegister::Input && index.addressing;
+    if (!element && !isIndexedInput && IsInStageData(op, token.kind)) {
+        op.stage.ReadStageInput(op, index.Fixed(), into);
+        return into;
+    }
     if (!element && !isIndexedInput)
         if (const std::optional<uint32_t> reg = FindRegister(op, token.kind, index.Fixed()))
             return *reg;

@@ -274,7 +274,10 @@ void TranslateAddressedStore(ScalarOperation& op)
 namespace {
 
 // The inputs of eight objects stay where they are: a table says in which register each lies.
-bool HasInputTable(const ScalarOperation& op) { return RegistersPerElement(op) == kChannelCount; }
+bool HasInputTable(const ScalarOperation& op)
+{
+    return RegistersPerElement(op) == kChannelCount && !op.stage.ReadsInputsFromStageData();
+}
 
 struct InputTable
 {
@@ -333,10 +336,15 @@ void ReadIndexedInput(ScalarOperation& op, const RegisterIndex& index, uint32_t 
 
 void StoreIndexedInputs(ScalarOperation& op)
 {
-    for (uint32_t i = 0; !HasInputTable(op) && i < op.context.indexedInputs.registers; ++i)
-        if (op.stage.IsInputIndexed(i))
-            WriteElement(op, {op.context.indexedInputs, i, {}}, op.context.inputs(i, 0, 0, 0),
-                         kAllComponents);
+    for (uint32_t i = 0; !HasInputTable(op) && i < op.context.indexedInputs.registers; ++i) {
+        if (!op.stage.IsInputIndexed(i))
+            continue;
+        const bool isInStageData = op.stage.ReadsInputsFromStageData();
+        const uint32_t value = isInStageData ? op.FetchedSource(0) : op.context.inputs(i, 0, 0, 0);
+        if (isInStageData)
+            op.stage.ReadStageInput(op, i, value);
+        WriteElement(op, {op.context.indexedInputs, i, {}}, value, kAllComponents);
+    }
 }
 
 void LoadIndexedOutputs(ScalarOperation& op)

@@ -57,14 +57,7 @@ ErrorCode CPixelShaderTranslator::DeclarePayloadRegisters()
                                   });
     payload_.ForEachSingleValue([&](PayloadKind kind) { declare({kind}, PayloadRegister(kind, 0)); });
 
-    // Two constants share a register.
-    const CShaderFiniteDecl& constants = *program.constantRegisters;
-    for (uint32_t i = 0; constants.GetCount() != 0 && i <= constants.GetMaxNumber(); i += 2) {
-        if (!constants.IsDeclared(i) && !constants.IsDeclared(i + 1))
-            continue;
-        declare({PayloadKind::PixelConstants, i}, context_.constants(i));
-        context_.constants.Set(context_.constants(i), i + 1);
-    }
+    DeclareScalarConstants(status, context_, *program.constantRegisters, PayloadKind::PixelConstants);
     Merge(status, DeclarePreparedRegisters(context_, GetInputDescriptor(), false));
 
     const CShaderInputDecl& inputs = *program.inputs;

@@ -7,25 +7,22 @@
 #include "shader/vertex_compile_state.h"
 #include "translate/profiling.h"
 #include "translate/stage/vertex/translator.h"
+#include "translate/stage/vertex/vec4_path.h"
 
 #include <algorithm>
 
 namespace OXA {
-
-struct CVertexShaderTranslator::VertexRegister
-{
-    uint32_t reg = 0;
-    bool isInvariant = false; // the program wants the same value whatever surrounds its computation
-};
 
 ErrorCode CVertexShaderTranslator::EmitEpilogue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
     if (WritesExtraPosition())
         WriteExtraPosition(ir);
-    WriteHeader(ir);
+    Vec4VertexPath path(*vec4_, ir);
+    VertexSteps steps(path, setup, state_);
+    steps.WriteHeader(outputs_);
     if (state_.clampsColors && IsOpenGL())
-        ClampColors(ir);
+        steps.ClampColors();
     WriteVertex(ir);
     if (setup.hardware.Has(Workaround::KeepsHeaderToThreadEnd))
         ir.Op(IROpcode::KeepAlive)
@@ -41,7 +38,7 @@ void CVertexShaderTranslator::WriteExtraPosition(CIRBuilder& ir)
     constexpr uint8_t kY = 0b0010;
     constexpr uint8_t kXY = 0b0011;
     constexpr uint8_t kW = 0b1000;
-    const std::optional<uint32_t> position = FindOutput(SHADER_USAGE::Position);
+    const std::optional<uint32_t> position = FindRegister(*setup.program->outputs, SHADER_USAGE::Position);
     const uint32_t extra = setup.program->extraAttributeOutput;
     if (!position || !IsOutputDeclared(extra))
         return ir.Refuse();
@@ -61,59 +58,13 @@ void CVertexShaderTranslator::WriteExtraPosition(CIRBuilder& ir)
             .Src(-IRValue(screen));
 }
 
-void CVertexShaderTranslator::ClampColors(CIRBuilder& ir)
-{
-    constexpr SHADER_USAGE kColors[] = {SHADER_USAGE::Color, SHADER_USAGE::SecondaryColor,
-                                        SHADER_USAGE::BackColor, SHADER_USAGE::BackSecondaryColor};
-    const CShaderInOutDecl& outputs = *setup.program->outputs;
-    for (uint32_t i = 0; i <= outputs.GetMaxNumber(); ++i) {
-        const bool isColor =
-            outputs.IsDeclared(i) && std::ranges::any_of(outputs.GetElementRef(i).usage, [&](uint8_t usage) {
-                return std::ranges::find(kColors, static_cast<SHADER_USAGE>(usage)) != std::end(kColors);
-            });
-        if (!isColor)
-            continue;
-        IRTarget color(context_.outputs(i), kAllComponents, IRDataType::F32);
-        color.saturate = true;
-        ir.Op(IROpcode::Vec4Move).Dst(color).Src(color.reg);
-    }
-}
-
-ErrorCode CVertexShaderTranslator::ListVertex(Array<VertexRegister>& vertex)
-{
-    const SShaderILState& program = *setup.program;
-    ErrorCode status = ErrorCode::Success;
-    const uint32_t headerRegisters = program.hasClipOutputs ? 4 : 2;
-    for (uint32_t i = 0; i < headerRegisters; ++i)
-        Merge(status, vertex.PushBack({context_.vertexHeader(i)}));
-
-    const bool keepsPositionInHeader =
-        setup.client == COMPILER_CLIENT_TYPE::Direct3D9 || (IsOpenGL() && state_.keepsPositionInHeader);
-    uint32_t last = program.outputs->GetMaxNumber();
-    while (last != 0 && !program.LeavesStage(last))
-        --last;
-    uint32_t distances = 2;
-    for (uint32_t i = 0; i <= last; ++i) {
-        if (!program.LeavesStage(i) || (i == last && position_ == last && keepsPositionInHeader))
-            continue;
-        // Planes of the client replace the distances that the program computed.
-        const bool isReplaced = state_.clipPlanes != 0 &&
-                                program.outputs->GetUsage(i, SHADER_CHANNEL::X) == SHADER_USAGE::ClipDistance;
-        const uint32_t reg = isReplaced ? context_.vertexHeader(distances) : context_.outputs(i);
-        if (isReplaced)
-            distances = 3;
-        Merge(status, vertex.PushBack({reg, program.outputs->IsInvariant(i)}));
-    }
-    return status;
-}
-
 void CVertexShaderTranslator::WriteVertex(CIRBuilder& ir)
 {
     constexpr SRegisterField kAllChannels = {.dword = 5, .firstBit = 8, .bits = 8, .value = 0xFF};
     constexpr uint32_t kMostInMessage = 14;
 
-    Array<VertexRegister> vertex;
-    ir.Check(ListVertex(vertex));
+    Array<SVertexRow> vertex;
+    ir.Check(ListVertexRows(setup, state_, outputs_, vertex));
     const uint32_t header = context_.threadHeader();
     ir.Op(IROpcode::FieldWriteImmediate)
         .NoMask()
@@ -136,7 +87,8 @@ void CVertexShaderTranslator::WriteVertex(CIRBuilder& ir)
             .Set(&CIRVec4StageMessage::unfoldedSources, invariant)
             .Src(header);
         for (uint32_t i = 0; i < count; ++i)
-            write.Src(vertex[first + i].reg);
+            write.Src(vertex[first + i].isHeader ? context_.vertexHeader(vertex[first + i].number)
+                                                 : context_.outputs(vertex[first + i].number));
     }
 }
 

@@ -5,7 +5,7 @@
 #include "shader/vertex_compile_state.h"
 #include "translate/profiling.h"
 #include "translate/stage/vertex/translator.h"
-#include "translate/vec4/translator.h"
+#include "translate/stage/vertex/vec4_path.h"
 
 #include <bit>
 
@@ -54,8 +54,10 @@ ErrorCode CVertexShaderTranslator::EmitPrologue(CIRBlock& block)
         AddVertexId(ir);
     if (setup.program->inputs->HasIndexing())
         JoinIndexedInputs(ir);
-    if (state_.transformsPosition)
-        TransformPosition(ir);
+    if (state_.transformsPosition) {
+        Vec4VertexPath path(*vec4_, ir);
+        VertexSteps(path, setup, state_).TransformPosition();
+    }
     EmitProfilingStart(setup, *this, ir);
     SetOutputDefaults(ir);
     if (context_.returnStackSize != 0)
@@ -118,25 +120,6 @@ void CVertexShaderTranslator::JoinIndexedInputs(CIRBuilder& ir)
     for (uint32_t i = 0; i <= GetMaxInputRegister(); ++i)
         if (IsInputDeclared(i))
             join.Src(context_.inputs(i));
-}
-
-void CVertexShaderTranslator::Transform(CIRBuilder& ir, uint32_t into, NamedRegisters<2>& rows,
-                                        uint32_t input)
-{
-    for (uint32_t i = 0; i < kChannelCount; ++i)
-        ir.Op(IROpcode::Vec4Dot4)
-            .Dst({into, static_cast<uint8_t>(1 << i)})
-            .Src(IRValue(rows(i / 2)).Quad(i % 2 * 4))
-            .Src(context_.inputs(input));
-}
-
-void CVertexShaderTranslator::TransformPosition(CIRBuilder& ir)
-{
-    const std::optional<uint32_t> input = FindInput(SHADER_USAGE::Position);
-    const std::optional<uint32_t> output = FindOutput(SHADER_USAGE::Position);
-    if (!input || !output)
-        return ir.Refuse();
-    Transform(ir, context_.outputs(*output), context_.positionTransform, *input);
 }
 
 void CVertexShaderTranslator::SetOutputDefaults(CIRBuilder& ir)

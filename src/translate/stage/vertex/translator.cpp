@@ -7,24 +7,6 @@
 #include "translate/vec4/translator.h"
 
 namespace OXA {
-namespace {
-
-bool IsDistance(SHADER_USAGE usage)
-{
-    return usage == SHADER_USAGE::ClipDistance || usage == SHADER_USAGE::CullDistance;
-}
-
-template <class Declaration>
-std::optional<uint32_t> FindUsage(const Declaration& registers, SHADER_USAGE usage)
-{
-    for (uint32_t i = 0; i <= registers.GetMaxNumber(); ++i)
-        if (registers.IsDeclared(i) && registers.GetUsage(i, SHADER_CHANNEL::X) == usage)
-            return i;
-    return {};
-}
-
-} // namespace
-
 RefPtr<CVertexShaderTranslator> CVertexShaderTranslator::Create(const STranslationSetup& setup,
                                                                 const SVertexCompileState& state)
 {
@@ -33,7 +15,8 @@ RefPtr<CVertexShaderTranslator> CVertexShaderTranslator::Create(const STranslati
 
 CVertexShaderTranslator::CVertexShaderTranslator(const STranslationSetup& setup,
                                                  const SVertexCompileState& state)
-    : CILTranslator(setup), state_(state), context_(static_cast<CVertexTranslationContext&>(setup.context))
+    : CILTranslator(setup), state_(state), context_(static_cast<CVertexTranslationContext&>(setup.context)),
+      outputs_(*setup.program->outputs)
 {
 }
 
@@ -41,50 +24,8 @@ CVertexShaderTranslator::~CVertexShaderTranslator() = default;
 
 ErrorCode CVertexShaderTranslator::Initialize()
 {
-    ScanOutputs();
     vec4_ = CVec4Translator::Create(setup, *this);
     return SuccessIf(static_cast<bool>(vec4_), ErrorCode::OutOfMemory);
-}
-
-// Finds the outputs that the vertex header repeats. Where several registers have the same, the last counts.
-void CVertexShaderTranslator::ScanOutputs()
-{
-    const CShaderInOutDecl& outputs = *setup.program->outputs;
-    for (uint32_t reg = 0; reg <= outputs.GetMaxNumber(); ++reg) {
-        if (!outputs.IsDeclared(reg))
-            continue;
-        uint32_t positionChannels = 0;
-        std::optional<Channel> pointSize;
-        for (uint32_t i = 0; i < kChannelCount; ++i) {
-            const auto channel = static_cast<SHADER_CHANNEL>(i);
-            if (!OXA::Contains(outputs.GetMask(reg), channel))
-                continue;
-            const SHADER_USAGE usage = outputs.GetUsage(reg, channel);
-            positionChannels += usage == SHADER_USAGE::Position;
-            if (usage == SHADER_USAGE::PointSize && !pointSize)
-                pointSize = {reg, i};
-            else if (usage == SHADER_USAGE::RenderTargetArrayIndex)
-                renderTargetIndex_ = {reg, i};
-            else if (usage == SHADER_USAGE::ViewportArrayIndex)
-                viewportIndex_ = {reg, i};
-            else if (IsDistance(usage) && distanceCount_ < kDistances)
-                distances_[distanceCount_++] = {reg, i};
-        }
-        if (positionChannels == kChannelCount)
-            position_ = reg;
-        if (pointSize)
-            pointSize_ = pointSize;
-    }
-}
-
-std::optional<uint32_t> CVertexShaderTranslator::FindInput(SHADER_USAGE usage) const
-{
-    return FindUsage(*setup.program->inputs, usage);
-}
-
-std::optional<uint32_t> CVertexShaderTranslator::FindOutput(SHADER_USAGE usage) const
-{
-    return FindUsage(*setup.program->outputs, usage);
 }
 
 bool CVertexShaderTranslator::FixesInputs() const

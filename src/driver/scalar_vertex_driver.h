@@ -1,0 +1,27 @@
+// Compiles vertex shaders on the scalar path, where a thread works on eight vertices.
+#pragma once
+
+#include "driver/vertex_driver.h"
+
+namespace OXA {
+
+class CScalarVertexCompileDriver : public CVertexCompileDriver
+{
+public:
+    CScalarVertexCompileDriver(CShader& shader, const SVertexCompileState& state)
+        : CVertexCompileDriver(shader, state)
+    {
+        isScalar = true;
+    }
+
+    ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
+
+protected:
+    RefPtr<CTranslationContext> CreateContext() override;
+    RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) override;
+
+private:
+    uint32_t PlaceInputs(CTranslationContext& context, CPayloadLayout& payload);
+};
+
+} // namespace OXA

@@ -1,0 +1,53 @@
+// The vertex stage on the scalar path of FamC and FamD, where a thread works on eight vertices. It says the
+// same of a vertex as the other path: see steps.h and outputs.h.
+#pragma once
+
+#include "translate/ir_building.h"
+#include "translate/stage/vertex/outputs.h"
+#include "translate/translator.h"
+
+namespace OXA {
+
+class CScalarTranslator;
+class CScalarVertexTranslationContext;
+struct ScalarOperation;
+struct ScalarVertexPath;
+struct SVertexCompileState;
+
+class CScalarVertexShaderTranslator : public CILTranslator
+{
+public:
+    // Programs with more inputs read them from the data of the stage where they need them.
+    static constexpr uint32_t kMostInputsInPayload = 16;
+
+    // Empty without memory, or when there is no such generation. The state outlives the translator.
+    static RefPtr<CScalarVertexShaderTranslator> Create(const STranslationSetup& setup,
+                                                        const SVertexCompileState& state);
+    CScalarVertexShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state);
+    ~CScalarVertexShaderTranslator() override;
+
+    ErrorCode Initialize() override;
+    ErrorCode DeclarePayloadRegisters() override;
+    ErrorCode PrepareInputRegisters() override;
+    StageStorage GetStorageKind() const override { return StageStorage::Vertex; }
+    bool ReadsInputsFromStageData() const override;
+    void ReadStageInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
+
+protected:
+    ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
+    ErrorCode EmitPrologue(CIRBlock& block) override;
+    ErrorCode EmitEpilogue(CIRBlock& block) override;
+
+private:
+    bool AddsVertexId() const;
+    void AddVertexId(ScalarOperation& op, uint32_t value);
+    void ClearRegisters(ScalarOperation& op);
+    void WriteVertex(ScalarVertexPath& path);
+
+    const SVertexCompileState& state_;
+    CScalarVertexTranslationContext& context_;
+    RefPtr<CScalarTranslator> scalar_;
+    const SVertexOutputs outputs_;
+};
+
+} // namespace OXA

@@ -1,0 +1,34 @@
+// Where a vertex lies on the vec4 path: see steps.h.
+#pragma once
+
+#include "ir/program/vec4_contexts.h"
+#include "translate/stage/vertex/steps.h"
+#include "translate/vec4/translator.h"
+
+namespace OXA {
+
+struct Vec4VertexPath
+{
+    Vec4VertexPath(CVec4Translator& translator, CIRBuilder& ir)
+        : op(translator, ir), context(static_cast<CVertexTranslationContext&>(op.context))
+    {
+    }
+
+    Vec4Operation op;
+    CVertexTranslationContext& context;
+
+    uint32_t Output(uint32_t reg) { return context.outputs(reg); }
+    uint32_t Input(uint32_t reg) { return context.inputs(reg); }
+    uint32_t Header(uint32_t row) { return context.vertexHeader(row); }
+    uint32_t Scratch() { return context.scratchValue(); }
+    void Dot(const IRTarget& target, uint32_t value, const PayloadRow& row)
+    {
+        const uint32_t place = row.Register();
+        const uint32_t reg = row.table == PayloadRow::ClipPlanes          ? context.clipPlanes(place)
+                             : row.table == PayloadRow::PositionTransform ? context.positionTransform(place)
+                                                                          : context.planePosition(place);
+        op.Op(IROpcode::Vec4Dot4).Dst(target).Src(value).Src(IRValue(reg).Quad(row.Element()));
+    }
+};
+
+} // namespace OXA
