@@ -11,6 +11,7 @@
 // operation of its stage in opengl.h.
 #pragma once
 
+#include "output_compute.h"
 #include "output_pixel.h"
 #include "output_vertex.h"
 
@@ -29,9 +30,6 @@ struct SCompilerOutputDomainShader_FamD;
 struct SCompilerOutputGeometryShader_FamA;
 struct SCompilerOutputGeometryShader_FamC;
 struct SCompilerOutputGeometryShader_FamD;
-struct SCompilerOutputComputeShader_FamA;
-struct SCompilerOutputComputeShader_FamC;
-struct SCompilerOutputComputeShader_FamD;
 
 // An offset in bytes for a block that the kernel doesn't read.
 constexpr uint32_t kNoDriverConstants = 0xFFFFFFFF;

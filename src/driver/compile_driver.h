@@ -39,6 +39,7 @@ struct SKernelForm
     bool isRequired = true;
     CNativeCode* code = nullptr; // null: that of the driver
     uint32_t renderTargets = 0;  // see SEmittedStage
+    SThreadGroup* threadGroup = nullptr;
 };
 
 // What is known of a kernel when it is built.
@@ -48,6 +49,7 @@ struct SKernelFigures
     bool isSingleBlock = false;
     SPipelineResult pipeline;
     uint32_t scratchRegisters = 0;
+    uint32_t firstGroupDimension = 0; // along which a compute thread's lanes count
 };
 
 class CCompileDriver : public RefCounted, public ICompileHost

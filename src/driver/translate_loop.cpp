@@ -35,7 +35,8 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
                                      {.limits = compiler_.hardware,
                                       .simdWidth = form.simdWidth,
                                       .maySpill = form.isRequired,
-                                      .without = without_},
+                                      .without = without_,
+                                      .threadGroup = form.threadGroup},
                                      result.pipeline);
         if (!Ok(status))
             break;
@@ -47,6 +48,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
         }
         result.isSingleBlock = attempt.program->IsSingleBlock();
         result.scratchRegisters = attempt.context->scratch.Total();
+        result.firstGroupDimension = attempt.program->groupDimensions.chosen;
         if (!result.isGivenUp)
             status = Emit(attempt, form);
         break;

@@ -5,18 +5,15 @@
 #include <iterator>
 
 namespace OXA {
-namespace {
 
-// Null for other kinds of register.
-const CShaderResourceDecl* FindResources(const SShaderILState& program, ILRegister kind)
+const CShaderResourceDecl* CILTranslator::FindResources(ILRegister kind) const
 {
+    const SShaderILState& program = *setup.program;
     return kind == ILRegister::Resource       ? program.resources.Get()
            : kind == ILRegister::UAV          ? program.uavs.Get()
            : kind == ILRegister::SharedMemory ? program.sharedMemory.Get()
                                               : nullptr;
 }
-
-} // namespace
 
 uint32_t CILTranslator::GetPrecisionsOfDenormMode(OXA_FLOAT_DENORM_MODE mode) const
 {
@@ -46,13 +43,13 @@ uint32_t CILTranslator::GetConstantBufferSize(uint32_t buffer) const
 
 SHADER_RESOURCE_TYPE CILTranslator::GetResourceType(ILRegister kind, uint32_t number) const
 {
-    const CShaderResourceDecl* resources = FindResources(*setup.program, kind);
+    const CShaderResourceDecl* resources = FindResources(kind);
     return resources ? resources->GetResourceType(number) : SHADER_RESOURCE_TYPE::Undeclared;
 }
 
 SHADER_RESOURCE_RETURN_TYPE CILTranslator::GetReturnType(ILRegister kind, uint32_t number) const
 {
-    const CShaderResourceDecl* resources = FindResources(*setup.program, kind);
+    const CShaderResourceDecl* resources = FindResources(kind);
     return resources && resources->IsDeclared(number) ? resources->GetReturnType(number)
                                                       : SHADER_RESOURCE_RETURN_TYPE::None;
 }
@@ -60,7 +57,7 @@ SHADER_RESOURCE_RETURN_TYPE CILTranslator::GetReturnType(ILRegister kind, uint32
 uint32_t CILTranslator::GetResourceStride(ILRegister kind, uint32_t number) const
 {
     constexpr uint32_t kNoStride = 0x7FFFFFFF;
-    const CShaderResourceDecl* resources = FindResources(*setup.program, kind);
+    const CShaderResourceDecl* resources = FindResources(kind);
     if (!resources)
         return kNoStride;
     return resources->IsDeclared(number) ? resources->GetResourceStride(number) : 0;
@@ -79,7 +76,7 @@ bool CILTranslator::HasSampledUAV(uint32_t uav) const
 
 uint32_t CILTranslator::GetSharedMemoryOffset(uint32_t number) const
 {
-    return setup.program->sharedMemory->GetOffset(number);
+    return FindResources(ILRegister::SharedMemory)->GetOffset(number);
 }
 
 uint32_t CILTranslator::GetInputCount() const { return setup.program->inputs->GetCount(); }

@@ -15,6 +15,7 @@ namespace OXA {
 class CIRBlock;
 class CIRInstruction;
 class CShaderILFunction;
+class CShaderResourceDecl;
 class CTranslationContext;
 struct SMessageRequest;
 struct SShaderILState;
@@ -108,6 +109,9 @@ public:
     bool HasIndexedHighSamplers() const override;
 
 protected:
+    // The declaration of a kind of register; null for kinds that are no resources.
+    virtual const CShaderResourceDecl* FindResources(ILRegister kind) const;
+
     // An operation of the stage's own, or one for the back translator.
     virtual ErrorCode TranslateInstruction(const CShaderInstruction&, CIRBlock&)
     {

@@ -47,9 +47,9 @@ constexpr Name<ILComparison> kComparisons[] = {
 constexpr Name<ILTest> kTests[] = {{ILTest::Zero, "Zero"}, {ILTest::NonZero, "NonZero"}};
 
 constexpr Name<SHADER_RESOURCE_TYPE> kTypes[] = {
-    {SHADER_RESOURCE_TYPE::Buffer, "Buffer"},   {SHADER_RESOURCE_TYPE::Texture1D, "1D"},
-    {SHADER_RESOURCE_TYPE::Texture2D, "2D"},    {SHADER_RESOURCE_TYPE::Texture2DArray, "2DArray"},
-    {SHADER_RESOURCE_TYPE::Texture3D, "3D"},    {SHADER_RESOURCE_TYPE::TextureCube, "Cube"},
+    {SHADER_RESOURCE_TYPE::Buffer, "Buffer"}, {SHADER_RESOURCE_TYPE::Texture1D, "1D"},
+    {SHADER_RESOURCE_TYPE::Texture2D, "2D"},  {SHADER_RESOURCE_TYPE::Texture2DArray, "2DArray"},
+    {SHADER_RESOURCE_TYPE::Texture3D, "3D"},  {SHADER_RESOURCE_TYPE::TextureCube, "Cube"},
 };
 
 // "cb" before "c".
@@ -60,6 +60,12 @@ constexpr Name<ILRegister> kRegisters[] = {
     {ILRegister::Predicate, "p"},       {ILRegister::Resource, "t"},
     {ILRegister::Sampler, "s"},         {ILRegister::UAV, "u"},
     {ILRegister::SharedMemory, "g"},
+};
+// What Synchronise waits for.
+constexpr Name<ILScope::Value> kScopes[] = {
+    {ILScope::ThreadsInGroup, "group"}, {ILScope::SharedMemory, "shared"},
+    {ILScope::GroupUAVMemory, "uavs"},  {ILScope::GlobalUAVMemory, "allUavs"},
+    {ILScope::Ordered, "ordered"},      {ILScope::Fence, "fence"},
 };
 constexpr char kChannels[] = "xyzw";
 
@@ -180,12 +186,15 @@ private:
             ILComparison comparison;
             ILTest test;
             SHADER_RESOURCE_TYPE type;
+            ILScope::Value scope;
             if (FindByName(kComparisons, word, comparison))
                 header.comparison = comparison;
             else if (FindByName(kTests, word, test))
                 header.test = test;
             else if (FindByName(kTypes, word, type))
                 il.SetResourceType(type);
+            else if (FindByName(kScopes, word, scope))
+                header.scope |= scope;
             else if (word == "precise")
                 header.precise = true;
             else if (word == "status")
@@ -425,6 +434,9 @@ std::string TextOf(const CShaderInstruction& il)
         text += std::string(".") + test;
     if (const char* type = header.hasResourceType ? NameOf(kTypes, il.GetResourceType()) : nullptr)
         text += std::string(".") + type;
+    for (const Name<ILScope::Value>& scope : kScopes)
+        if (header.scope & scope.value)
+            text += std::string(".") + scope.text;
     if (header.precise)
         text += ".precise";
     if (header.returnsMappingStatus)

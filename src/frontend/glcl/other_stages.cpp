@@ -95,32 +95,4 @@ void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenG
     Delete(output);
 }
 
-int CompileComputeShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateComputeShaderOpenGL*,
-                               SCompilerOutputComputeShaderOpenGL_FamA*& output)
-{
-    return Refuse(output);
-}
-int CompileComputeShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateComputeShaderOpenGL*,
-                               SCompilerOutputComputeShaderOpenGL_FamC*& output)
-{
-    return Refuse(output);
-}
-int CompileComputeShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateComputeShaderOpenGL*,
-                               SCompilerOutputComputeShaderOpenGL_FamD*& output)
-{
-    return Refuse(output);
-}
-void DeleteCompilerOutputComputeShaderOpenGL(SCompilerOutputComputeShaderOpenGL_FamA*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputComputeShaderOpenGL(SCompilerOutputComputeShaderOpenGL_FamC*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputComputeShaderOpenGL(SCompilerOutputComputeShaderOpenGL_FamD*& output)
-{
-    Delete(output);
-}
-
 } // namespace OXA

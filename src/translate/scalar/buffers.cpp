@@ -60,18 +60,24 @@ IRValue AddressInGroup(ScalarOperation& op, const MemoryOperand& memory, IRValue
 MemoryRequest Begin(ScalarOperation& op, const MemoryOperand& memory, IROpcode (BufferMessages::*opcodes)[2])
 {
     MemoryRequest request;
+    const auto inGroup = [&](const IRValue& offset, const IRValue* structure) {
+        IRValue address = 0; // has one component, whatever the program writes
+        op.WithComponents(SShaderWriteMask::X,
+                          [&] { address = AddressInGroup(op, memory, offset, structure); });
+        return address;
+    };
     const BufferMessages* row = std::ranges::find(kMessages, memory.kind, &BufferMessages::kind);
     if (row != std::end(kMessages))
         request.opcode = (row->*opcodes)[IsStructured(op)];
 
     const IRValue first = ReadMemorySource(op, 0);
     if (!IsStructured(op)) {
-        request.Add(memory.IsShared() ? AddressInGroup(op, memory, first, nullptr) : first);
+        request.Add(memory.IsShared() ? inGroup(first, nullptr) : first);
         return request;
     }
     const IRValue offset = ReadMemorySource(op, 1);
     if (memory.IsShared()) {
-        request.Add(AddressInGroup(op, memory, offset, &first));
+        request.Add(inGroup(offset, &first));
     } else {
         request.Add(first);
         request.Add(offset);

@@ -273,13 +273,15 @@ void NativeThread::Send(const Instruction& instruction)
                     instruction.endOfThread || descriptor >> 31,
                     instruction.offset,
                     instruction.destination->reg};
+    // Where lanes are switched off, nobody needs their part of the payload.
+    const bool isWhole = std::popcount(message.lanes) >= static_cast<int>(instruction.executionSize);
     for (unsigned number : numbers) {
         if (number > 127)
             Undefined("payload outside the general registers");
         uint32_t& defined = message.defined.emplace_back();
         for (unsigned byte = 0; byte < 32; ++byte)
             defined |= uint32_t{defined_[32 * number + byte]} << byte;
-        if (defined == 0)
+        if (defined == 0 && isWhole)
             Note(instruction, "sends r" + std::to_string(number) + ", which nothing has written");
         std::copy_n(registers_.begin() + 32 * number, 32, message.payload.emplace_back().begin());
     }

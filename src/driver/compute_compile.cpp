@@ -1,0 +1,37 @@
+// From a compute shader to the record that its client gets.
+#include "device/compiler.h"
+#include "driver/compute_driver.h"
+#include "driver/compute_output.h"
+#include "shader/compute_shader.h"
+
+namespace OXA {
+namespace {
+
+ErrorCode CompileShader(CComputeShader& shader, OPTIMIZER_LEVEL level, const SComputeCompileState& state,
+                        SCompilerOutputComputeShader_FamA*& output)
+{
+    if (!shader.compiler)
+        return ErrorCode::Failure;
+    const ErrorCode status = shader.compiler->PrepareShader(shader);
+    if (!Ok(status))
+        return status;
+    shader.optimizerLevel = level;
+    const RefPtr<CComputeCompileDriver> driver = CComputeCompileDriver::Create(shader, state);
+    if (!driver)
+        return ErrorCode::Failure;
+    output = static_cast<SCompilerOutputComputeShader_FamA*>(AllocateZeroedBytes(sizeof *output));
+    return output ? FillComputeOutput(shader, *driver, *output) : ErrorCode::OutOfMemory;
+}
+
+} // namespace
+
+ErrorCode CComputeShader::Compile(OPTIMIZER_LEVEL level, const SComputeCompileState& state,
+                                  SCompilerOutputComputeShader_FamA*& output)
+{
+    const CCompileLock lock(*this);
+    if (!Ok(lock.Status()))
+        return lock.Status();
+    return SuccessIf(Ok(CompileShader(*this, level, state, output)), ErrorCode::Failure);
+}
+
+} // namespace OXA

@@ -1,0 +1,103 @@
+#include "driver/compute_driver.h"
+
+#include "device/compiler.h"
+#include "ir/program/scalar_contexts.h"
+#include "shader/compute_shader.h"
+#include "translate/stage/compute/translator.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+template <class Declaration>
+uint32_t BoundOf(const Declaration& declaration)
+{
+    return declaration.GetCount() != 0 ? declaration.GetMaxNumber() + 1 : 0;
+}
+
+} // namespace
+
+CComputeCompileDriver::CComputeCompileDriver(CComputeShader& shader, const SComputeCompileState& state)
+    : CCompileDriver(shader), laneNumbers(shader), computeShader_(shader), properties_(*shader.properties),
+      state_(state)
+{
+}
+
+RefPtr<CComputeCompileDriver> CComputeCompileDriver::Create(CComputeShader& shader,
+                                                            const SComputeCompileState& state)
+{
+    return Initialized(MakeRef<CComputeCompileDriver>(shader, state));
+}
+
+CChunkBuffer& CComputeCompileDriver::Code() { return codes_[std::countr_zero(width / 8)].Bytes(); }
+
+ErrorCode CComputeCompileDriver::Initialize()
+{
+    const auto [needed, first] = ChooseWidth();
+    if (needed == 32 && properties_.use.excludesWidth32)
+        return ErrorCode::Failure;
+    for (uint32_t lanes = first; lanes >= 8 && width == 0; lanes /= 2) {
+        const bool isRequired = lanes == needed || lanes == 8;
+        if (!isRequired && !AllowsWidth(lanes))
+            continue;
+        const ErrorCode status = Build(lanes, isRequired);
+        if (!Ok(status) && (isRequired || status != ErrorCode::OutOfMemory))
+            return status;
+    }
+    // Threads that wait for others which never start would wait for ever.
+    if (Synchronizes(width) && (GroupSize() + width - 1) / width > MostThreads())
+        return ErrorCode::Failure;
+    const ErrorCode status = program_.mainProgram->Pack();
+    return Ok(status) ? program_.PackFunctions() : status;
+}
+
+ErrorCode CComputeCompileDriver::Build(uint32_t lanes, bool isRequired)
+{
+    const SCompileFindings before = findings;
+    const uint32_t kernel = std::countr_zero(lanes / 8);
+    const SThreadGroupSize& size = properties_.group;
+    SThreadGroup group = {.isDeclared = size.isDeclared,
+                          .size = {size.size[0], size.size[1], size.size[2]},
+                          .keepsOrder = properties_.localIndex != 0};
+    lanes_ = lanes;
+    const ErrorCode status = BuildKernel({.simdWidth = lanes,
+                                          .channels = lanes,
+                                          .variant = kernel,
+                                          .isRequired = isRequired,
+                                          .code = &codes_[kernel],
+                                          .threadGroup = &group},
+                                         &figures);
+    const bool isSlow =
+        !isRequired && (figures.pipeline.rejectsWidth || (lanes == 32 && figures.scratchRegisters != 0));
+    const bool lacksMessages = lanes > 8 && figures.pipeline.wantsOtherMessages;
+    if (Ok(status) && !figures.isGivenUp && !isSlow && !lacksMessages) {
+        width = lanes;
+        swapsGroups = group.swapsXAndY;
+    } else {
+        findings = before;
+        scratchBytes = 0;
+    }
+    return status;
+}
+
+RefPtr<CTranslationContext> CComputeCompileDriver::CreateContext()
+{
+    return CComputeTranslationContext::Create({.counts = CountRegisters(),
+                                               .halves = lanes_ == 32 ? 2u : 1u,
+                                               .registersPerValue = lanes_ == 8 ? 1u : 2u,
+                                               .pointers = BoundOf(*properties_.pointers),
+                                               .sharedVariables = BoundOf(*properties_.sharedMemory),
+                                               .resources = BoundOf(*program_.resources),
+                                               .unorderedAccessViews = BoundOf(*program_.uavs),
+                                               .constantBuffers = BoundOf(*program_.constantBuffers)});
+}
+
+RefPtr<CILTranslator> CComputeCompileDriver::CreateTranslator(CTranslationContext& context)
+{
+    return CComputeShaderTranslator::Create(DescribeTranslation(context, false, std::min(lanes_, 16u)),
+                                            {computeShader_, state_, laneNumbers});
+}
+
+} // namespace OXA

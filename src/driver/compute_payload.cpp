@@ -1,0 +1,48 @@
+// What a compute thread brings: the places of its lanes in the group, which are its own, and what all threads
+// of the dispatch have in common.
+#include "device/compiler.h"
+#include "driver/compute_driver.h"
+#include "driver/payload_layout.h"
+#include "shader/compute_shader.h"
+
+namespace OXA {
+
+bool CComputeCompileDriver::PutsOwnRegistersFirst() const
+{
+    constexpr uint32_t kMostOwnBytes = 4032;
+    const SHardwareFlags& hardware = compiler_.flags;
+    if (GenerationOf(compiler_.platform) < Generation::FamC ||
+        hardware.Has(Workaround::BindingsBeforeThreadIds) || hardware.Has(Workaround::BindingsFirstAlways))
+        return false;
+    const uint32_t threads = (GroupSize() + lanes_ - 1) / lanes_;
+    const uint32_t bytes = laneNumbers.CountRegisters(lanes_) * threads * compiler_.hardware.registerBytes;
+    return !hardware.Has(Workaround::BindingsFirstWhenLarge) || bytes <= kMostOwnBytes;
+}
+
+ErrorCode CComputeCompileDriver::LayoutPayloadRegisters(CTranslationContext& context,
+                                                        CRegisterClasses* classes)
+{
+    const auto placeOwn = [&](CPayloadLayout& layout) {
+        laneNumbers.ForEachRun(lanes_, [&](uint32_t number, uint32_t, uint32_t half, uint32_t registers) {
+            layout.Place(ItemOf(laneNumbers[number], half), registers);
+        });
+    };
+    const auto placeShared = [&](CPayloadLayout& layout) {
+        layout.PlacePreparedValues(shader_.bindings, false);
+        layout.PlaceDriverValues(PayloadKind::ComputeGroupCount, properties_.groupCount != 0);
+        layout.PlaceConstants(PayloadKind::ComputeConstants);
+    };
+    CPayloadLayout layout(context, program_);
+    layout.Place({PayloadKind::ThreadHeader});
+    ownRegistersFirst = PutsOwnRegistersFirst();
+    if (ownRegistersFirst)
+        placeOwn(layout);
+    placeShared(layout);
+    if (!ownRegistersFirst)
+        placeOwn(layout);
+    driverValues = layout.driverValues;
+    constantPairs = layout.constantPairs;
+    return layout.Finish(classes);
+}
+
+} // namespace OXA

@@ -1,0 +1,110 @@
+// How many lanes a thread of a compute kernel has.
+#include "device/compiler.h"
+#include "driver/compute_driver.h"
+#include "il/declarations_indexed_temp.h"
+#include "shader/compute_compile_state.h"
+#include "shader/compute_shader.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+// FamA counts the threads of a group that need not wait for each other in up to three directions, each with
+// so many at most.
+constexpr uint32_t kMostInDirection = 64;
+
+// Whether that many threads fill a rectangle.
+bool FillsRectangle(uint32_t threads)
+{
+    if (threads % 2 == 0)
+        return true;
+    for (uint32_t side = 3; side * side <= threads; side += 2)
+        if (threads % side == 0)
+            return true;
+    return false;
+}
+
+} // namespace
+
+uint32_t CComputeCompileDriver::GroupSize() const
+{
+    const SThreadGroupSize& group = properties_.group;
+    if (group.isDeclared)
+        return group.Product();
+    const bool isChosenLater = group.isVariable && compiler_.client == COMPILER_CLIENT_TYPE::OpenCL;
+    return isChosenLater ? std::min(8 * MostThreads(), SThreadGroupSize::kMostThreads) : 0;
+}
+
+// That the hardware can hold of one group.
+uint32_t CComputeCompileDriver::MostThreads() const
+{
+    const SExecutionLimits& limits = compiler_.hardware;
+    const uint32_t ordinary = limits.threadsPerUnit * limits.unitsInFirstGroup;
+    if (compiler_.platform.product != ProductFamily::LIM || !state_.limitsThreads)
+        return ordinary;
+    const uint32_t pooled = limits.pooledUnits != 0 ? limits.threadsPerUnit * limits.pooledUnits : ordinary;
+    return state_.mostThreads != 0 ? std::min(pooled, state_.mostThreads) : pooled;
+}
+
+bool CComputeCompileDriver::Synchronizes(uint32_t lanes) const
+{
+    return properties_.use.sharesResults || (properties_.use.hasBarrier && GroupSize() > lanes);
+}
+
+uint32_t CComputeCompileDriver::NeededWidth() const
+{
+    const uint32_t size = GroupSize(), most = MostThreads();
+    uint32_t lanes = size <= 8 * most ? 8 : size <= 16 * most ? 16 : 32;
+    if (GenerationOf(compiler_.platform) == Generation::FamA) {
+        if (lanes == 32 && compiler_.platform.product != ProductFamily::Product15 && !Synchronizes(32))
+            lanes = 16;
+        if (lanes == 16 && !Synchronizes(16)) {
+            const uint32_t threads = (size + 7) / 8;
+            const bool fits = size % 8 != 0 ? threads <= kMostInDirection
+                                            : threads > kMostInDirection && FillsRectangle(threads);
+            lanes = fits ? 8 : 16;
+        }
+    }
+    constexpr uint32_t kLargeGroup = 512;
+    const bool isLarge = GenerationOf(compiler_.platform) == Generation::FamD && size / 8 * 8 > kLargeGroup;
+    return properties_.use.needsWidth16 || isLarge ? std::max(lanes, 16u) : lanes;
+}
+
+CComputeCompileDriver::WidthChoice CComputeCompileDriver::ChooseWidth() const
+{
+    WidthChoice choice{NeededWidth(), 16};
+    if (compiler_.client == COMPILER_CLIENT_TYPE::OpenCL) {
+        if (properties_.requiredWidth != 0)
+            choice = {properties_.requiredWidth, properties_.requiredWidth};
+        else
+            choice = {Synchronizes(8) ? choice.needed : 8, 32};
+    } else if (choice.needed == 32 ||
+               (choice.needed == 16 && Synchronizes(16) && GroupSize() > 16 * MostThreads() * 85 / 100)) {
+        choice.first = 32;
+    }
+    // Arrays that find registers in a narrower kernel only would go to memory.
+    const CShaderIndexedTempDecl& arrays = *program_.indexedTemporaries;
+    const auto marks = [&](uint32_t lanes) { return arrays.GetMarkedCount(std::countr_zero(lanes / 8)); };
+    for (uint32_t lanes = 16; lanes >= choice.needed && lanes >= 8; lanes /= 2)
+        if (choice.first > lanes && marks(choice.first) < marks(lanes))
+            choice.first = lanes;
+    return choice;
+}
+
+// Whether a kernel is worth its compile that is wider than need be.
+bool CComputeCompileDriver::AllowsWidth(uint32_t lanes) const
+{
+    const bool isOpenCL = compiler_.client == COMPILER_CLIENT_TYPE::OpenCL;
+    const uint32_t instructions = program_.mainProgram->GetInstructionCount();
+    if (program_.use.hasCalls || (properties_.group.isDeclared && properties_.group.Product() <= lanes / 2))
+        return false;
+    if (lanes == 16)
+        return instructions <= 8192;
+    constexpr uint32_t kMostPrivateBytes = 256;
+    return !properties_.use.excludesWidth32 && instructions <= (isOpenCL ? 2048u : 4096u) &&
+           properties_.privateBytes <= kMostPrivateBytes;
+}
+
+} // namespace OXA

@@ -1,0 +1,269 @@
+#include "shader/compute_shader.h"
+
+#include "device/compiler.h"
+#include "il/instruction_fields.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using enum ILOpcode;
+
+struct OperationsWithUse
+{
+    ILOpcode first;
+    ILOpcode last;
+    bool SComputeUse::*use;
+};
+
+constexpr OperationsWithUse kOperations[] = {
+    {CounterIncrement, CounterDecrement, &SComputeUse::countsAccesses},
+    {LaneWindow, LaneWindow, &SComputeUse::needsWidth16},
+    {SynchroniseWithResult, SynchroniseWithResult, &SComputeUse::sharesResults},
+    {AddressIsGlobal, AddressIsSecondMemory, &SComputeUse::accessesAnyMemory},
+    {DivideFloatMacro, SquareRootFloatMacro, &SComputeUse::excludesWidth32},
+    {LaneRead, LaneReadRelative8, &SComputeUse::excludesWidth32},
+    {ReadBufferRun, ReadBufferRunWide, &SComputeUse::excludesWidth32},
+    {WriteBufferRun, WriteBufferRunWide, &SComputeUse::excludesWidth32},
+};
+
+bool IsPointerAccess(ILOpcode opcode)
+{
+    return (opcode >= StoreByte && opcode <= LoadElementComposed) ||
+           (opcode >= MemoryAtomicAdd && opcode <= MemoryAtomicFloatCompareExchange);
+}
+
+bool NamesAnyMemory(const CShaderInstruction& instruction)
+{
+    const auto isUnknown = [](ILRegister kind) {
+        return kind >= ILRegister::SharedOrPrivateMemory && kind <= ILRegister::UAVOrPrivateMemory;
+    };
+    for (uint32_t i = 0; i < GetOpcodeNumDestinations(instruction.GetHeader()); ++i)
+        if (isUnknown(instruction.GetDestinationRegister(i).kind))
+            return true;
+    for (uint32_t i = 0; i < ILInstructionFields::NumSources(instruction); ++i)
+        if (isUnknown(instruction.GetSourceRegister(i).kind))
+            return true;
+    return false;
+}
+
+// Lays out the variables of a memory one behind the other.
+class MemoryLayout
+{
+public:
+    MemoryLayout(CShaderResourceDecl& variables, uint32_t limit) : variables_(variables), limit_(limit) {}
+
+    // The body gives the size of a variable, whose alignment it gets.
+    template <class Measure>
+    ErrorCode Place(uint32_t& bytes, Measure measure)
+    {
+        constexpr uint32_t kDwordBytes = 4;
+        uint64_t end = 0;
+        uint32_t firstAlignment = 1;
+        for (uint32_t reg = 0; variables_.GetCount() != 0 && reg <= variables_.GetMaxNumber(); ++reg) {
+            if (!variables_.IsDeclared(reg) || variables_.IsTGSMVariable(reg))
+                continue;
+            const uint32_t alignment = std::max(variables_.GetAlignment(reg), kDwordBytes);
+            if (!std::has_single_bit(alignment))
+                return ErrorCode::Failure;
+            if (end == 0)
+                firstAlignment = alignment;
+            const uint64_t offset = RoundUp(end, alignment);
+            end = offset + measure(reg, alignment);
+            if (end > limit_)
+                return ErrorCode::Failure;
+            variables_.SetOffset(reg, static_cast<uint32_t>(offset));
+        }
+        end = RoundUp(end, firstAlignment);
+        bytes = static_cast<uint32_t>(end);
+        return SuccessIf(end <= limit_, ErrorCode::Failure);
+    }
+
+    static uint64_t RoundUp(uint64_t value, uint64_t alignment)
+    {
+        return (value + alignment - 1) & -alignment;
+    }
+
+private:
+    CShaderResourceDecl& variables_;
+    const uint32_t limit_;
+};
+
+} // namespace
+
+ErrorCode SComputeProperties::Initialize()
+{
+    constexpr uint32_t kSharedVariables = 16384, kPrivateVariables = 8192;
+    ErrorCode status = sharedMemory.Create(kSharedVariables);
+    Merge(status, privateMemory.Create(kPrivateVariables));
+    Merge(status, pointers.Create());
+    return status;
+}
+
+RefPtr<CComputeShader> CComputeShader::Create(CShaderCompiler* compiler,
+                                              const SShaderInputDescriptor& bindings,
+                                              SHADER_VERSION_TYPE version)
+{
+    return Initialized(MakeRef<CComputeShader>(compiler, bindings, version));
+}
+
+ErrorCode CComputeShader::Initialize()
+{
+    const ErrorCode status = CShader::Initialize();
+    if (!Ok(status))
+        return status;
+    if (!properties)
+        properties = Initialized(MakeRef<SComputeProperties>());
+    return properties ? program->CreateStageDeclarations(kInputs, 0) : ErrorCode::OutOfMemory;
+}
+
+// --- Declarations
+
+void CComputeShader::DeclareGroupSize(uint32_t x, uint32_t y, uint32_t z)
+{
+    SThreadGroupSize& group = properties->group;
+    if (!group.isDeclared && !group.isVariable)
+        group = {.isDeclared = true, .size = {x, y, z}};
+}
+
+void CComputeShader::DeclareVariableGroupSize()
+{
+    properties->group.isVariable = !properties->group.isDeclared;
+}
+
+void CComputeShader::RequireWidth(uint32_t width)
+{
+    if (properties->requiredWidth == 0)
+        properties->requiredWidth = width;
+}
+
+void CComputeShader::DeclareSharedMemory(uint32_t reg, SHADER_RESOURCE_RETURN_TYPE form, uint32_t stride,
+                                         uint32_t count, uint32_t alignment)
+{
+    CShaderResourceDecl& memory = *properties->sharedMemory;
+    memory.Declare(reg);
+    memory.SetResourceType(reg, SHADER_RESOURCE_TYPE::Buffer);
+    memory.SetReturnType(reg, form);
+    memory.SetStride(reg, stride);
+    memory.SetByteOrStructCount(reg, count);
+    memory.SetAlignment(reg, alignment);
+}
+
+void CComputeShader::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex)
+{
+    const auto mask = static_cast<uint32_t>(channels);
+    SComputeProperties& to = *properties;
+    switch (usage) {
+    case SHADER_USAGE::ThreadID:
+        to.threadId |= mask;
+        break;
+    case SHADER_USAGE::ThreadGroupCount:
+        to.groupCount |= mask;
+        break;
+    case SHADER_USAGE::ThreadGroupID:
+        to.groupId |= mask;
+        break;
+    case SHADER_USAGE::ThreadIDInGroup:
+        to.localId |= mask;
+        break;
+    case SHADER_USAGE::FlattenedThreadIDInGroup:
+        to.localIndex |= mask;
+        break;
+    default:
+        break;
+    }
+    CShader::DeclareInput(reg, usage, channels, usageIndex);
+}
+
+const CShaderDecl* CComputeShader::FindDeclaration(ILRegister kind) const
+{
+    switch (kind) {
+    case ILRegister::SharedMemory:
+        return properties->sharedMemory.Get();
+    case ILRegister::PrivateMemory:
+        return properties->privateMemory.Get();
+    default:
+        return CShader::FindDeclaration(kind);
+    }
+}
+
+// --- Analysis
+
+ErrorCode CComputeShader::PrepareStage()
+{
+    SComputeProperties& to = *properties;
+    to.use = {};
+    // These threads can't start without a payload of their own.
+    if (compiler && compiler->client != COMPILER_CLIENT_TYPE::OpenCL &&
+        GenerationOf(compiler->platform) >= Generation::FamC &&
+        !compiler->flags.Has(Workaround::BindingsBeforeThreadIds) &&
+        !compiler->flags.Has(Workaround::BindingsFirstWhenLarge) && to.BroughtIds() == 0 &&
+        to.localIndex == 0)
+        to.localId = 1;
+    return CShader::PrepareStage();
+}
+
+void CComputeShader::RecordInstructionUsage(const CShaderInstruction& instruction)
+{
+    const SShaderOpcodeToken& header = instruction.GetHeader();
+    SComputeUse& use = properties->use;
+    for (const OperationsWithUse& row : kOperations)
+        if (header.opcode >= row.first && header.opcode <= row.last)
+            use.*row.use = true;
+    use.hasBarrier |= header.opcode == Synchronise && (header.scope & ILScope::ThreadsInGroup) != 0;
+    use.accessesAnyMemory |= IsPointerAccess(header.opcode) && NamesAnyMemory(instruction);
+    CShader::RecordInstructionUsage(instruction);
+}
+
+ErrorCode CComputeShader::FinishCompile()
+{
+    constexpr uint32_t kMostSharedBytes = 65536, kMostPrivateBytes = 32768;
+    SComputeProperties& to = *properties;
+    CShaderResourceDecl& shared = *to.sharedMemory;
+    CShaderResourceDecl& priv = *to.privateMemory;
+    ErrorCode status =
+        MemoryLayout(shared, kMostSharedBytes).Place(to.sharedBytes, [&](uint32_t reg, uint32_t) {
+            const uint64_t count = shared.GetByteOrStructCount(reg);
+            return shared.GetReturnType(reg) == SHADER_RESOURCE_RETURN_TYPE::Structured
+                       ? count * shared.GetResourceStride(reg)
+                       : count;
+        });
+    Merge(status,
+          MemoryLayout(priv, kMostPrivateBytes).Place(to.privateBytes, [&](uint32_t reg, uint32_t alignment) {
+              const uint64_t bytes = MemoryLayout::RoundUp(priv.GetByteOrStructCount(reg), alignment);
+              priv.SetByteOrStructCount(reg, static_cast<uint32_t>(std::min<uint64_t>(bytes, UINT32_MAX)));
+              return bytes;
+          }));
+    Merge(status, CheckInputs());
+
+    const SThreadGroupSize& group = to.group;
+    const auto isInRange = [](uint32_t size) { return size >= 1 && size <= SThreadGroupSize::kMostThreads; };
+    const bool hasGroup = group.isDeclared ? std::ranges::all_of(group.size, isInRange) &&
+                                                 group.Product() <= SThreadGroupSize::kMostThreads
+                                           : group.isVariable;
+    const bool hasWidth =
+        to.requiredWidth == 0 || to.requiredWidth == 8 || to.requiredWidth == 16 || to.requiredWidth == 32;
+    Merge(status, SuccessIf(version >= SHADER_VERSION_TYPE::V2 && hasGroup && hasWidth, ErrorCode::Failure));
+    return status;
+}
+
+// Each value has up to three dimensions, and the index one.
+ErrorCode CComputeShader::CheckInputs() const
+{
+    const CShaderInputDecl& inputs = *program->inputs;
+    for (uint32_t reg = 0; inputs.GetCount() != 0 && reg <= inputs.GetMaxNumber(); ++reg)
+        for (const SHADER_CHANNEL channel : kChannels) {
+            if (!inputs.IsDeclared(reg) || !Contains(inputs.GetMask(reg), channel))
+                continue;
+            const SHADER_USAGE usage = inputs.GetUsage(reg, channel);
+            const bool isValue = usage >= SHADER_USAGE::ThreadID && usage <= SHADER_USAGE::ThreadIDInGroup;
+            const bool isIndex = usage == SHADER_USAGE::FlattenedThreadIDInGroup;
+            if (!(isValue && channel != SHADER_CHANNEL::W) && !(isIndex && channel == SHADER_CHANNEL::X))
+                return ErrorCode::Failure;
+        }
+    return ErrorCode::Success;
+}
+
+} // namespace OXA

@@ -1,0 +1,14 @@
+// Operations of the input language that only compute shaders have, by the source that holds their handlers.
+#pragma once
+
+#include "translate/scalar/handlers.h"
+
+namespace OXA {
+
+// Null for an operation that every stage has.
+const ScalarRow* FindComputeRow(ILOpcode opcode);
+
+// synchronise.cpp
+ScalarHandler TranslateSynchronise;
+
+} // namespace OXA

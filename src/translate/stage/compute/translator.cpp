@@ -1,0 +1,90 @@
+#include "translate/stage/compute/translator.h"
+
+#include "il/il_state.h"
+#include "ir/program/scalar_contexts.h"
+#include "shader/compute_shader.h"
+#include "translate/payload_registers.h"
+#include "translate/profiling.h"
+#include "translate/scalar/translator.h"
+#include "translate/stage/compute/operations.h"
+
+namespace OXA {
+
+RefPtr<CComputeShaderTranslator> CComputeShaderTranslator::Create(const STranslationSetup& setup,
+                                                                  const SComputeTranslation& translation)
+{
+    return Initialized(MakeRef<CComputeShaderTranslator>(setup, translation));
+}
+
+CComputeShaderTranslator::CComputeShaderTranslator(const STranslationSetup& setup,
+                                                   const SComputeTranslation& translation)
+    : CILTranslator(setup), properties_(*translation.shader.properties), state_(translation.state),
+      numbers_(translation.numbers), context_(static_cast<CComputeTranslationContext&>(setup.context))
+{
+}
+
+CComputeShaderTranslator::~CComputeShaderTranslator() = default;
+
+ErrorCode CComputeShaderTranslator::Initialize()
+{
+    scalar_ = CScalarTranslator::Create(setup, *this);
+    return SuccessIf(static_cast<bool>(scalar_), ErrorCode::OutOfMemory);
+}
+
+ErrorCode CComputeShaderTranslator::PrepareInputRegisters()
+{
+    return PlaceScalarArrays(context_, *setup.program);
+}
+
+const CShaderResourceDecl* CComputeShaderTranslator::FindResources(ILRegister kind) const
+{
+    return kind == ILRegister::SharedMemory ? properties_.sharedMemory.Get()
+                                            : CILTranslator::FindResources(kind);
+}
+
+bool CComputeShaderTranslator::HasSeveralThreads() const
+{
+    return !properties_.group.isDeclared || properties_.group.Product() > scalar_->DispatchedChannels();
+}
+
+ErrorCode CComputeShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
+{
+    if (const ScalarRow* row = FindComputeRow(il.GetHeader().opcode))
+        return TranslateByRow<ScalarOperation>(*scalar_, row, il, block);
+    return scalar_->TranslateInstruction(il, block);
+}
+
+// Some chips forget where the memory of the thread group lies, unless the thread keeps its header.
+bool CComputeShaderTranslator::KeepsMemoryState() const
+{
+    return setup.hardware.Has(Workaround::SharedMemoryState) && properties_.sharedMemory->GetCount() != 0;
+}
+
+ErrorCode CComputeShaderTranslator::EmitPrologue(CIRBlock& block)
+{
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarOperation op(*scalar_, ir);
+    EmitProfilingStart(setup, *this, ir);
+    if (KeepsMemoryState())
+        ir.Op(IROpcode::SharedMemoryStateLoad);
+    EmitDenormModeSetup(setup, *this, ir);
+    if (context_.returnStackSize != 0)
+        ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
+    WidenNumbers(op);
+    LoadGroupCount(op);
+    SetUpInputs(op);
+    StoreIndexedInputs(op);
+    return ir.Status();
+}
+
+ErrorCode CComputeShaderTranslator::EmitEpilogue(CIRBlock& block)
+{
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    EmitProfilingEnd(setup, *this, ir);
+    ir.Op(IROpcode::EndOfThread).Src(context_.threadHeader());
+    if (KeepsMemoryState())
+        ir.Op(IROpcode::KeepAlive, 8).Src(context_.threadHeader());
+    return ir.Status();
+}
+
+} // namespace OXA

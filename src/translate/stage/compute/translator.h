@@ -1,0 +1,80 @@
+// The compute stage, where a thread works on 8, 16 or 32 lanes of a thread group.
+//
+// Operations that every stage has are the scalar back translator's. The stage adds its own (operations.h),
+// and surrounds the program: it declares what the thread brings (payload.cpp), tells each lane its place
+// (inputs.cpp) and ends the thread.
+#pragma once
+
+#include "ir/payload_kinds.h"
+#include "shader/compute_payload.h"
+#include "translate/ir_building.h"
+#include "translate/translator.h"
+
+namespace OXA {
+
+class CComputeShader;
+class CComputeTranslationContext;
+class CScalarTranslator;
+struct ScalarOperation;
+struct SComputeCompileState;
+struct SComputeProperties;
+
+struct SComputeTranslation
+{
+    const CComputeShader& shader;
+    const SComputeCompileState& state;
+    const CLaneNumbers& numbers;
+};
+
+class CComputeShaderTranslator : public CILTranslator
+{
+public:
+    // Empty without memory, or when there is no such generation. What the translation names outlives it.
+    static RefPtr<CComputeShaderTranslator> Create(const STranslationSetup& setup,
+                                                   const SComputeTranslation& translation);
+    CComputeShaderTranslator(const STranslationSetup& setup, const SComputeTranslation& translation);
+    ~CComputeShaderTranslator() override;
+
+    ErrorCode Initialize() override;
+    ErrorCode DeclarePayloadRegisters() override;
+    ErrorCode PrepareInputRegisters() override;
+
+    // Whether threads of the group have to wait for each other.
+    bool HasSeveralThreads() const;
+    const SComputeProperties& Properties() const { return properties_; }
+
+protected:
+    ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
+    ErrorCode EmitPrologue(CIRBlock& block) override;
+    ErrorCode EmitEpilogue(CIRBlock& block) override;
+    const CShaderResourceDecl* FindResources(ILRegister kind) const override;
+
+private:
+    // A register of the payload with numbers of 16 bits.
+    struct PackedRun
+    {
+        uint32_t number;
+        uint32_t numbers;
+        uint32_t half;
+        uint32_t reg;
+    };
+
+    // --- inputs.cpp
+    void WidenNumbers(ScalarOperation& op);
+    void LoadGroupCount(ScalarOperation& op);
+    void SetUpInputs(ScalarOperation& op);
+    void SetUpChannel(ScalarOperation& op, uint32_t into, uint32_t channel, SHADER_USAGE usage);
+    uint32_t NumberRegister(LaneNumber number, uint32_t half);
+
+    bool KeepsMemoryState() const;
+
+    const SComputeProperties& properties_;
+    const SComputeCompileState& state_;
+    const CLaneNumbers& numbers_;
+    CComputeTranslationContext& context_;
+    RefPtr<CScalarTranslator> scalar_;
+    PackedRun packed_[8] = {};
+    uint32_t packedCount_ = 0;
+};
+
+} // namespace OXA

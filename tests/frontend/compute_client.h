@@ -1,0 +1,170 @@
+// A driver of OpenGL, as far as compute shaders need one. It knows the library only by what it exports, and
+// runs the threads of each group as the compile's record says:
+//
+//     ComputeClient client(RenderCoreFamily::FamA, {64, 1, 1});
+//     client.DeclareInput(0, SHADER_USAGE::ThreadID);
+//     client.program->DeclareUAVRaw(0, false);
+//     client.Write("StoreRaw u0.x = v0.x, v0.x");
+//     ASSERT_TRUE(client.Compile());
+//     client.Buffer(0) = Surface::Zeros(1024);
+//     client.Run({4, 1, 1});
+//     EXPECT_EQ(client.Buffer(0).Dword(7), 28u);
+#pragma once
+
+#include "frontend/vertex_client.h"
+#include "shared/kernel/thread_group.h"
+
+#include <cstring>
+
+namespace OXA::TestTools {
+
+class ComputeClient
+{
+public:
+    using InputState = SCompilerInputStateComputeShaderOpenGL;
+    using Size = std::array<uint32_t, 3>;
+    static constexpr unsigned kFirstUAV = 64, kSharedMemory = 254, kGroupCountBuffer = 70;
+
+    ComputeClient(RenderCoreFamily family, const Size& groupSize, uint16_t revision = 0) : family(family)
+    {
+        PLATFORM_STR platform = PlatformOf(family);
+        platform.revision = revision;
+        SBindingTableLayout layout = PlainLayout();
+        for (SStageBindingLayout& stage : layout.stages) {
+            stage.firstUAV = kFirstUAV;
+            stage.lastUAV = kFirstUAV + 7;
+            stage.threadGroupMemory = kSharedMemory;
+        }
+        const _SOxaAdapterInfo adapter = {};
+        isCreated = CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler) &&
+                    Ok(CComputeShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
+                    CreateComputeShaderOpenGL(program, nullptr, compiler, shader);
+        program->DeclareThreadGroupSize(groupSize[0], groupSize[1], groupSize[2]);
+    }
+    ~ComputeClient()
+    {
+        DeleteOutput();
+        DeleteComputeShaderOpenGL(shader);
+        s_shader* builder = program;
+        FreeShaderOpenGL(builder);
+        DeleteShaderCompilerOpenGL(compiler);
+    }
+    ComputeClient(const ComputeClient&) = delete;
+
+    const RenderCoreFamily family;
+    void* compiler = nullptr;
+    CComputeShaderIfc* program = nullptr;
+    void* shader = nullptr;
+    bool isCreated = false;
+    const SComputeOutputOpenGL<SCompilerOutputComputeShader_FamA>* output = nullptr;
+
+    void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK mask = SHADER_MASK::X)
+    {
+        program->DeclareInput(reg, usage, mask);
+    }
+    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
+    bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
+    {
+        DeleteOutput();
+        if (family <= RenderCoreFamily::FamB)
+            return CompileInto(recordAB_, state, level);
+        return family == RenderCoreFamily::FamC ? CompileInto(recordC_, state, level)
+                                                : CompileInto(recordD_, state, level);
+    }
+    unsigned Width() const { return 8u << output->core->simdWidth; }
+
+    std::map<uint32_t, Vec4> constants;
+    SharedUnits units;
+    Surface& Buffer(unsigned uav) { return units.surfaces[kFirstUAV + uav]; }
+
+    void Run(const Size& groups)
+    {
+        for (uint32_t z = 0; z < groups[2]; ++z)
+            for (uint32_t y = 0; y < groups[1]; ++y)
+                for (uint32_t x = 0; x < groups[0]; ++x)
+                    RunGroup({x, y, z}, groups);
+    }
+
+private:
+    static constexpr uint32_t kRegisterBytes = 32, kScratch = 0x5400;
+
+    void RunGroup(const Size& group, const Size& groups)
+    {
+        const SCompilerOutputComputeShader_FamA& core = *output->core;
+        if (core.sharedMemoryBytes != 0)
+            units.surfaces[kSharedMemory] = Surface::Zeros(core.sharedMemoryBytes);
+        std::vector<uint8_t> payload(core.payloadBytes);
+        if (core.payload)
+            std::memcpy(payload.data(), core.payload, payload.size());
+        const std::vector<uint8_t> shared = SharedRegisters(groups);
+        ASSERT_EQ(shared.size(), core.sharedRegisters * kRegisterBytes);
+
+        ThreadGroup threads({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
+                            static_cast<Family>(family), units.Target(), core.threads, AllLanes());
+        size_t place = family == RenderCoreFamily::FamA ? 0 : shared.size();
+        for (uint32_t i = 0; i < core.threads; ++i) {
+            units.memory[kScratch + i * 0x100000].resize(core.scratchBytes);
+            threads[i].SetRegister(0, std::vector<uint32_t>{0x11, group[0], 0x5000000, 0, 0,
+                                                            kScratch + i * 0x100000, group[1], group[2]});
+            // Some bring everything in one piece, which the driver has filled.
+            if (family == RenderCoreFamily::FamA)
+                std::ranges::copy(shared, payload.begin() + place);
+            const uint32_t bytes = core.payloadRegisters * kRegisterBytes;
+            std::vector<uint8_t> own(payload.begin() + place, payload.begin() + place + bytes);
+            place += bytes;
+            if (family != RenderCoreFamily::FamA)
+                own.insert(core.ownRegistersFirst ? own.end() : own.begin(), shared.begin(), shared.end());
+            std::vector<uint32_t> dwords(own.size() / sizeof(uint32_t));
+            std::memcpy(dwords.data(), own.data(), own.size());
+            for (uint32_t reg = 0; reg < dwords.size() / 8; ++reg)
+                threads[i].SetRegister(1 + reg, std::span(dwords).subspan(8 * reg, 8));
+        }
+        EXPECT_EQ(place, payload.size());
+        threads.Run();
+        for (uint32_t i = 0; i < core.threads; ++i)
+            EXPECT_THAT(threads[i].notes, testing::IsEmpty());
+    }
+
+    uint32_t AllLanes() const { return ~0u >> (32 - Width()); }
+
+    // The driver's constants, and those of the program.
+    std::vector<uint8_t> SharedRegisters(const Size& groups)
+    {
+        std::vector<uint32_t> values(output->driverConstantBytes / sizeof(uint32_t));
+        if (output->driverConstants[0] != kNoDriverConstants)
+            std::ranges::copy(groups, values.begin() + output->driverConstants[0] / sizeof(uint32_t));
+        if (output->driverConstants[1] != kNoDriverConstants) {
+            values[output->driverConstants[1] / sizeof(uint32_t)] = kGroupCountBuffer;
+            units.surfaces[kGroupCountBuffer] = Surface::Buffer({groups[0], groups[1], groups[2], 0});
+        }
+        for (uint32_t pair = 0; pair < 32; ++pair)
+            for (uint32_t i = 0; i < 2 && (output->constantRegisterPairs >> pair & 1); ++i)
+                for (const float value : constants[2 * pair + i])
+                    values.push_back(std::bit_cast<uint32_t>(value));
+        std::vector<uint8_t> bytes(values.size() * sizeof(uint32_t));
+        std::memcpy(bytes.data(), values.data(), bytes.size());
+        return bytes;
+    }
+
+    template <class Record>
+    bool CompileInto(Record*& record, const InputState* state, OPTIMIZER_LEVEL level)
+    {
+        const bool isCompiled = CompileComputeShaderOpenGL(shader, level, state, record) == 1;
+        EXPECT_EQ(isCompiled, record != nullptr);
+        output = record;
+        return isCompiled;
+    }
+    void DeleteOutput()
+    {
+        output = nullptr;
+        DeleteCompilerOutputComputeShaderOpenGL(recordAB_);
+        DeleteCompilerOutputComputeShaderOpenGL(recordC_);
+        DeleteCompilerOutputComputeShaderOpenGL(recordD_);
+    }
+
+    SCompilerOutputComputeShaderOpenGL_FamA* recordAB_ = nullptr;
+    SCompilerOutputComputeShaderOpenGL_FamC* recordC_ = nullptr;
+    SCompilerOutputComputeShaderOpenGL_FamD* recordD_ = nullptr;
+};
+
+} // namespace OXA::TestTools

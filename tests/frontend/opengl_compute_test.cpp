@@ -1,0 +1,210 @@
+// Compute shaders as OpenGL's driver meets them: from its calls to groups of threads that run.
+#include "frontend/compute_client.h"
+
+namespace OXA {
+namespace {
+
+using TestTools::ComputeClient;
+using TestTools::Surface;
+using Mask = SHADER_MASK;
+using Size = ComputeClient::Size;
+using Usage = SHADER_USAGE;
+
+constexpr Mask kXYZ = Mask::X | Mask::Y | Mask::Z;
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+
+constexpr uint32_t Product(const Size& size) { return size[0] * size[1] * size[2]; }
+
+// Compiles for every generation and level, and for an early and a late revision of the chips.
+template <class Write, class Expect>
+void ForEachClient(const Size& groupSize, const Write& write, const Expect& expect,
+                   const ComputeClient::InputState* state = nullptr)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint16_t revision : {0, 9})
+            for (const OPTIMIZER_LEVEL level :
+                 {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full}) {
+                SCOPED_TRACE(testing::Message()
+                             << "generation " << static_cast<int>(family) << ", revision " << revision
+                             << ", level " << static_cast<int>(level) << ", group " << groupSize[0] << 'x'
+                             << groupSize[1] << 'x' << groupSize[2]);
+                ComputeClient client(family, groupSize, revision);
+                ASSERT_TRUE(client.isCreated);
+                write(client);
+                ASSERT_TRUE(client.Compile(state, level));
+                expect(client);
+            }
+}
+
+// Each lane writes the same value to its place among all that are dispatched.
+TEST(OpenGLCompute, KnowsWhereEachLaneStands)
+{
+    struct Case
+    {
+        const char* what;
+        Usage usage;
+        Mask channels;
+        uint32_t (*expected)(const Size& lane, const Size& group, const Size& size, uint32_t channel);
+    };
+    const Case cases[] = {
+        {"place in the group", Usage::ThreadIDInGroup, kXYZ,
+         [](const Size& lane, const Size&, const Size&, uint32_t c) { return lane[c]; }},
+        {"group", Usage::ThreadGroupID, kXYZ,
+         [](const Size&, const Size& group, const Size&, uint32_t c) { return group[c]; }},
+        {"place among all", Usage::ThreadID, kXYZ,
+         [](const Size& lane, const Size& group, const Size& size, uint32_t c) {
+             return group[c] * size[c] + lane[c];
+         }},
+        {"index", Usage::FlattenedThreadIDInGroup, Mask::X,
+         [](const Size& lane, const Size&, const Size& size, uint32_t) {
+             return (lane[2] * size[1] + lane[1]) * size[0] + lane[0];
+         }},
+        {"number of groups", Usage::ThreadGroupCount, kXYZ,
+         [](const Size&, const Size&, const Size&, uint32_t c) { return 2 + c % 2; }},
+    };
+    const Size groups = {2, 3, 2};
+    for (const Size& size : {Size{8, 1, 1}, Size{5, 3, 2}, Size{4, 16, 1}, Size{1, 1, 24}, Size{64, 1, 1}})
+        for (const Case& test : cases)
+            ForEachClient(
+                size,
+                [&](ComputeClient& client) {
+                    client.DeclareInput(0, test.usage, test.channels);
+                    client.DeclareInput(1, Usage::ThreadID, kXYZ);
+                    client.program->DeclareUAVRaw(0, false);
+                    client.program->DeclareTemporaryRegisters(2);
+                    const std::string width = std::to_string(groups[0] * size[0]);
+                    const std::string height = std::to_string(groups[1] * size[1]);
+                    client.Write("MultiplyAddUInt r0.x = v1.z, " + height + ", v1.y\n" +
+                                 "MultiplyAddUInt r0.x = r0.x, " + width + ", v1.x\n" +
+                                 "ShiftLeft r0.x = r0.x, 4\n" + "StoreRaw u0." +
+                                 (test.channels == Mask::X ? "x" : "xyz") + " = r0.x, v0");
+                    client.Buffer(0) = Surface::Zeros(16 * Product(groups) * Product(size));
+                },
+                [&](ComputeClient& client) {
+                    SCOPED_TRACE(test.what);
+                    client.Run(groups);
+                    uint32_t place = 0, wrong = 0;
+                    for (uint32_t z = 0; z < groups[2] * size[2]; ++z)
+                        for (uint32_t y = 0; y < groups[1] * size[1]; ++y)
+                            for (uint32_t x = 0; x < groups[0] * size[0]; ++x, ++place)
+                                for (uint32_t c = 0; c < (test.channels == Mask::X ? 1 : 3); ++c)
+                                    wrong += client.Buffer(0).Dword(4 * place + c) !=
+                                             test.expected({x % size[0], y % size[1], z % size[2]},
+                                                           {x / size[0], y / size[1], z / size[2]}, size, c);
+                    EXPECT_EQ(wrong, 0u);
+                });
+}
+
+// Every thread reads what the others wrote: a sum over all lanes up to its own.
+TEST(OpenGLCompute, AddsUpInTheMemoryOfTheGroup)
+{
+    for (const uint32_t lanes : {16u, 64u, 256u}) {
+        std::string text = R"(
+            ShiftLeft r0.x = v0.x, 2
+            MultiplyAddUInt r1.x = v0.x, v0.x, 1
+            StoreRaw g1.x = r0.x, r1.x
+            Synchronise.group.shared)";
+        for (uint32_t step = 1; step < lanes; step *= 2)
+            text += R"(
+            IfCompareUInt.GreaterEqual v0.x, )" +
+                    std::to_string(step) + R"(
+                AddInt r0.y = r0.x, -)" +
+                    std::to_string(4 * step) + R"(
+                LoadRaw r0.z = r0.y, g1.x
+                AddInt r1.x = r1.x, r0.z
+            EndIf
+            Synchronise.group.shared
+            StoreRaw g1.x = r0.x, r1.x
+            Synchronise.group.shared)";
+        text += R"(
+            LoadRaw r1.x = r0.x, g1.x
+            StoreRaw u0.x = r0.x, r1.x)";
+        ForEachClient(
+            {lanes, 1, 1},
+            [&](ComputeClient& client) {
+                client.DeclareInput(0, Usage::FlattenedThreadIDInGroup);
+                client.program->DeclareUAVRaw(0, false);
+                client.program->DeclareTGSMRaw(0, 10, 4);
+                client.program->DeclareTGSMRaw(1, 4 * lanes, 16);
+                client.program->DeclareTemporaryRegisters(2);
+                client.Write(text);
+                client.Buffer(0) = Surface::Zeros(4 * lanes);
+            },
+            [&](ComputeClient& client) {
+                client.Run({1, 1, 1});
+                EXPECT_EQ(client.output->core->waitsForThreads, lanes > client.Width());
+                std::vector<uint32_t> expected;
+                for (uint32_t i = 0, sum = 0; i < lanes; ++i)
+                    expected.push_back(sum += i * i + 1);
+                EXPECT_EQ(client.Buffer(0).Dwords(), expected);
+            });
+    }
+}
+
+// What the driver needs to know to dispatch a group.
+TEST(OpenGLCompute, DescribesTheDispatch)
+{
+    struct Case
+    {
+        Size size;
+        bool synchronises;
+        unsigned widths[4]; // by generation
+    };
+    for (const Case& test :
+         {Case{{8, 1, 1}, false, {8, 8, 8, 8}}, Case{{8, 8, 1}, true, {16, 16, 16, 16}},
+          Case{{1024, 1, 1}, false, {16, 16, 32, 32}}, Case{{1024, 1, 1}, true, {32, 32, 32, 32}}})
+        for (const RenderCoreFamily family : kFamilies) {
+            const uint32_t lanes = Product(test.size);
+            SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", " << lanes << " lanes");
+            ComputeClient client(family, test.size, 9);
+            client.DeclareInput(0, Usage::ThreadID);
+            client.program->DeclareUAVRaw(0, false);
+            client.program->DeclareTGSMRaw(0, 5000, 4);
+            client.program->DeclareConstantRegister(3);
+            client.program->DeclareConstantRegister(4);
+            client.Write("StoreRaw u0.x = v0.x, c3.x");
+            if (test.synchronises)
+                client.Write("Synchronise.group");
+            ASSERT_TRUE(client.Compile());
+            const SCompilerOutputComputeShader_FamA& core = *client.output->core;
+            EXPECT_EQ(client.Width(), test.widths[static_cast<int>(family) - 9]);
+            EXPECT_EQ(core.groupThreads, lanes);
+            EXPECT_EQ(core.threads, (lanes + client.Width() - 1) / client.Width());
+            EXPECT_EQ(core.waitsForThreads, test.synchronises && core.threads > 1);
+            EXPECT_EQ(core.sharedRegisters, 2u);
+            EXPECT_EQ(core.sharedMemoryBytes, 8192u);
+            EXPECT_EQ(core.bindingTableEntries, 31u);
+            EXPECT_EQ(client.output->constantRegisterPairs, 0b110u);
+            EXPECT_EQ(core.payloadRegisters, client.Width() / 8 + (family == RenderCoreFamily::FamA ? 2 : 0));
+        }
+}
+
+// A group that can't be dispatched is refused, and so is memory that no group has.
+TEST(OpenGLCompute, RefusesWhatNoGroupHas)
+{
+    struct Case
+    {
+        Size size;
+        uint32_t sharedBytes;
+        Usage usage;
+        Mask channels;
+        bool isCompiled;
+    };
+    for (const Case& test : {Case{{32, 32, 1}, 65536, Usage::ThreadID, kXYZ, true},
+                             Case{{32, 32, 2}, 4, Usage::ThreadID, kXYZ, false},
+                             Case{{0, 1, 1}, 4, Usage::ThreadID, kXYZ, false},
+                             Case{{8, 1, 1}, 65540, Usage::ThreadID, kXYZ, false},
+                             Case{{8, 1, 1}, 4, Usage::ThreadID, Mask::XYZW, false},
+                             Case{{8, 1, 1}, 4, Usage::FlattenedThreadIDInGroup, Mask::Y, false},
+                             Case{{8, 1, 1}, 4, Usage::Position, Mask::X, false}}) {
+        ComputeClient client(RenderCoreFamily::FamC, test.size);
+        client.DeclareInput(0, test.usage, test.channels);
+        client.program->DeclareTGSMRaw(0, test.sharedBytes, 4);
+        client.Write("StoreRaw g0.x = 0, 1");
+        EXPECT_EQ(client.Compile(), test.isCompiled) << test.size[0] << ' ' << test.sharedBytes;
+    }
+}
+
+} // namespace
+} // namespace OXA
