@@ -144,7 +144,7 @@ constexpr Program kPrograms[] = {
         StoreRaw u0[r3.x] = r2.x, r0
         StoreRaw u0[r3.x-1].xy = r2.x, r2
         AddInt r3 = r3, 1
-        StoreStructured u0[r3.x].x = r0.x, 4, r0)"},
+        StoreStructured u2[r3.x-2].x = r0.x, 4, r0)"},
     {"texels", R"(
         LoadUavTyped r1.xyw = r0, u3.wzyx
         StoreUavTyped u3 = r0, r1
@@ -174,6 +174,60 @@ constexpr Program kPrograms[] = {
         LoadUavMultisample r4 = r2, u7, r3.x
         StoreUavMultisample u7 = r2, r1, r3.x
         AddInt r1 = r1, r4)"},
+    {"atomic operations", R"(
+        ShiftLeft r2 = r0, 4
+        AtomicAnd u0 = r2.x, r2.y
+        AtomicOr u1 = r2.x, 5
+        AtomicReturnExchange r1.x, u0 = r2.x, r0
+        AtomicReturnDecrement r1.yz, u0 = r2.x
+        AtomicReturnMaximumInt r3, u1 = r2.x, -r0
+        AtomicReturnCompareExchange r4.x, u1 = r2.x, r3, 7
+        AtomicReturnCompareExchange r4.y, u1 = r2.x, 3, 3
+        AtomicCompareStore u1 = r2.x, 7, r0
+        AtomicMinimumUInt u1 = r2.x, r2
+        AtomicReturnExclusiveOr r1.w, u1 = r2.x, r4.x
+        AddInt r1 = r1, r4.xyyx)"},
+    {"atomic operations on structures", R"(
+        Move r2 = r0
+        Move r2.y = 8
+        AtomicMaximumUInt u2 = r2, 808464432
+        AtomicReturnAdd r1.y, u2 = r2, r0
+        AtomicReturnOr r1.x, g0 = r2, r0
+        AtomicMinimumInt g0 = r2, r1.x)",
+     20},
+    {"one place for all", R"(
+        And r2 = r0, 0
+        AddInt r2 = r2, 4
+        AtomicReturnAdd r1.x, u0 = r2, r0
+        AtomicAdd u1 = r2, r0
+        AtomicAdd u2 = r2, 3
+        CounterIncrement r1.z, u1 =
+        CounterDecrement r1.w, u0 =)"},
+    {"atomic operations on texels", R"(
+        AtomicAdd u3 = r0, r0
+        AtomicReturnOr r1.x, u3 = r0, 8
+        And r2 = r0, 7
+        ShiftRightLogical r2.y = r0, 3
+        AtomicReturnExchange r1.y, u4 = r2, r0
+        And r2 = r0, (7, 8, 16, 0)
+        ShiftRightLogical r2.yz = r2, (0, 3, 4, 0)
+        AtomicReturnAnd r1.z, u5 = r2, r0
+        And r2 = r0, (7, 8, 0, 0)
+        ShiftRightLogical r2.y = r2, 3
+        ShiftRightLogical r3 = r0, 4
+        AtomicMultisampleAdd r1.w, u6 = r2, r0, r3.z
+        And r2 = r0, (3, 4, 8, 0)
+        ShiftRightLogical r2.yz = r2, (0, 2, 3, 0)
+        AtomicMultisampleCompareExchange r4, u7 = r2, r0, r0, r3.x
+        AddInt r1 = r1, r4)"},
+    {"atomic operations under a predicate", R"(
+        ShiftLeft r2 = r0, 4
+        And r3 = r0, (1, 2, 4, 5)
+        CompareInt.Equal p0 = r3, 0
+        (p0) AtomicReturnAdd r1.y, u0 = r2, r0
+        (!p0) AtomicExclusiveOr u0 = r2, r2
+        (!p0.z) AtomicReturnAnd r1.zw, u3 = r0, r0
+        (p0) CounterIncrement r1.x, u1 =)"},
     {"texels of an indexed surface", R"(
         And r3 = r0, 0
         LoadUavTyped r1 = r0, u3[r3.y]
@@ -204,6 +258,8 @@ public:
         for (uint32_t object = 0; object < compile_.channels; ++object)
             EXPECT_EQ(objects[object][0], Interpret(object)) << "object " << object;
         for (const Memory& memory : memories_)
+            CheckCounter(memory);
+        for (const Memory& memory : memories_)
             ForEachDword(
                 memory, SamplesOf(memory), [&](uint32_t dword, const Register& reg, uint32_t component) {
                     EXPECT_EQ(compile_.surfaces[memory.binding].Dword(dword), expected_[reg][component])
@@ -212,28 +268,49 @@ public:
     }
 
 private:
+    // FamD has no atomic operations on samples that messages name.
     Samples SamplesOf(const Memory& memory) const
     {
-        return memory.HasSamples() && compile_.family == RenderCoreFamily::FamD ? Samples::First
-                                                                                : Samples::Layers;
+        const bool areNamed =
+            memory.HasSamples() && compile_.family == RenderCoreFamily::FamD &&
+            std::string_view(program_.text).find("AtomicMultisample") == std::string_view::npos;
+        return areNamed ? Samples::First : Samples::Layers;
     }
+
+    static uint32_t FirstDword(const Memory& memory) { return 0x01010101u * (1 + memory.binding % 5); }
 
     void Fill(const Memory& memory)
     {
         std::vector<uint32_t> dwords;
         ForEachDword(memory, SamplesOf(memory), [&](uint32_t dword, const Register& reg, uint32_t component) {
             dwords.resize(std::max<size_t>(dwords.size(), dword + 1));
-            dwords[dword] = expected_[reg][component] = (dword + 1) * 0x01010101u * (1 + memory.binding % 5);
+            dwords[dword] = expected_[reg][component] = (dword + 1) * FirstDword(memory);
         });
         Surface& surface = compile_.surfaces[memory.binding];
         surface = Surface::Structured(dwords, memory.stride);
-        if (!memory.HasFormat())
+        if (!memory.HasFormat()) {
+            surface.counter = FirstDword(memory);
+            if (memory.kind == ILRegister::UAV)
+                expected_[ILInterpreter::CounterOf(memory.number)] = {surface.counter};
             return;
+        }
         const auto [width, height, depth, samples] = memory.size;
         surface.extent = SamplesOf(memory) == Samples::First
                              ? std::vector<unsigned>{samples, width, height, depth}
                              : std::vector<unsigned>{width, height, depth * samples};
         compile_.textures[memory.binding].samples = samples;
+    }
+
+    // FamA has it in the buffer's first dword.
+    void CheckCounter(const Memory& memory)
+    {
+        if (memory.kind != ILRegister::UAV || memory.HasFormat())
+            return;
+        const uint32_t counter = expected_[ILInterpreter::CounterOf(memory.number)][0];
+        if (compile_.family != RenderCoreFamily::FamA)
+            EXPECT_EQ(compile_.surfaces[memory.binding].counter, counter) << "binding " << memory.binding;
+        else if (counter != FirstDword(memory))
+            expected_[{memory.kind, memory.number}] = {counter};
     }
 
     void Declare()
@@ -278,9 +355,12 @@ private:
         ParseIL(program_.text, *program);
         ILInterpreter interpreter(*program);
         interpreter.registers = std::move(expected_);
-        for (const Memory& memory : memories_)
+        for (const Memory& memory : memories_) {
             if (memory.HasFormat())
                 interpreter.coordinates[memory.number] = memory.Coordinates();
+            else if (memory.stride != 0)
+                interpreter.structured.insert({memory.kind, memory.number});
+        }
         for (uint32_t i : {0, 1})
             interpreter.registers[{ILRegister::Temporary, i}] = {object, object, object, object};
         interpreter.Run();

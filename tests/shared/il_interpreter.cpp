@@ -500,9 +500,43 @@ ILInterpreter::Register ILInterpreter::TexelAt(const CShaderInstruction& il, ILR
     return {kind, number, element};
 }
 
+void ILInterpreter::StepAtomic(const CShaderInstruction& il, const ILAtomicOperation& operation)
+{
+    const bool returns = il.GetHeader().opcode != operation.opcodes[0];
+    const Register buffer = LocateDestination(il, returns);
+    Register place = buffer;
+    if (GetOpcodeNumSources(il.GetHeader()) == 0) {
+        place = CounterOf(buffer.number);
+    } else if (buffer.kind == ILRegister::UAV && coordinates.contains(buffer.number)) {
+        place = TexelAt(il, buffer.kind, buffer.number);
+    } else {
+        const bool isStructured = structured.contains({buffer.kind, buffer.number});
+        place.element = isStructured ? ReadChannel(il, 0, 0) : 0;
+        place.access = ReadChannel(il, 0, isStructured);
+    }
+    const uint32_t first = std::countr_zero(il.GetDestinationRegister(0).writeMask | 1u << kChannelCount);
+    if (!Runs(il, first % kChannelCount))
+        return;
+    Vector values = Load(place);
+    const auto value = [&](uint32_t source) {
+        return source < GetOpcodeNumSources(il.GetHeader()) ? ReadChannel(il, source, 0) : 0;
+    };
+    const uint32_t old = std::exchange(values[0], operation.run(values[0], value(1), value(2)));
+    registers[place] = values;
+    Log(Name(place), values, 1);
+    if (returns) {
+        const uint32_t result = operation.returnsNew ? values[0] : old;
+        Write(il, 0, {result, result, result, result}, false);
+    }
+}
+
 bool ILInterpreter::StepMemory(const CShaderInstruction& il)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
+    if (const ILAtomicOperation* atomic = FindILAtomicOperation(header.opcode)) {
+        StepAtomic(il, *atomic);
+        return true;
+    }
     uint32_t byte = 0;
     switch (header.opcode) {
     case Op::LoadRaw:

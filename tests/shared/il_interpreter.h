@@ -19,6 +19,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -30,6 +31,7 @@ struct SShaderILState;
 namespace OXA::TestTools {
 
 struct ILWideOperation;
+struct ILAtomicOperation;
 
 class ILInterpreter
 {
@@ -57,6 +59,10 @@ public:
     std::function<Vector(const CShaderInstruction& question, const std::vector<Vector>& sources)> texture;
     // Coordinates that typed surfaces take, by the number of their UAV. A texel's are bytes of its element.
     std::map<uint32_t, uint32_t> coordinates;
+    // Buffers in which atomic operations name a structure, and a byte within it.
+    std::set<std::pair<ILRegister, uint32_t>> structured;
+    // Where a buffer has the counter beside its data.
+    static Register CounterOf(uint32_t uav) { return {ILRegister::UAV, uav, ~0u}; }
     // For rewrites that are free to: results that are 0 come without their sign.
     bool keepsSignOfZero = true;
 
@@ -81,6 +87,7 @@ private:
     void Step();
     bool StepFlow(const CShaderInstruction& il);
     bool StepMemory(const CShaderInstruction& il);
+    void StepAtomic(const CShaderInstruction& il, const ILAtomicOperation& operation);
     void StepOperation(const CShaderInstruction& il);
     void Compute(const CShaderInstruction& il, const ILWideOperation& operation,
                  const std::vector<Vector>& sources);
@@ -147,6 +154,12 @@ struct ILWideOperation
     uint64_t (*run)(const uint64_t (&s)[3], ILComparison comparison);
     uint32_t narrowSources = 0; // though the others have 64 bits
 };
+struct ILAtomicOperation
+{
+    ILOpcode opcodes[3]; // without a result, with one, on a single sample
+    uint32_t (*run)(uint32_t old, uint32_t a, uint32_t b);
+    bool returnsNew = false; // or what was there before
+};
 constexpr bool Is64Bit(ILData data)
 {
     return data == ILData::Double || data == ILData::Int64 || data == ILData::UInt64;
@@ -154,6 +167,7 @@ constexpr bool Is64Bit(ILData data)
 const ILOperation* FindILOperation(ILOpcode opcode);
 const ILWideOperation* FindILWideOperation(ILOpcode opcode);
 const ILVectorOperation* FindILVectorOperation(ILOpcode opcode);
+const ILAtomicOperation* FindILAtomicOperation(ILOpcode opcode);
 bool ILCompare(ILComparison comparison, ILData data, uint32_t a, uint32_t b);
 
 } // namespace OXA::TestTools

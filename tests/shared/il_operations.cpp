@@ -268,6 +268,28 @@ constexpr ILWideOperation kWideOperations[] = {
     Wide<S>(Op::IntToDouble, ILData::Double, [](S a) { return static_cast<D>(a); }),
 };
 
+constexpr ILAtomicOperation kAtomicOperations[] = {
+    {{Op::AtomicAnd, Op::AtomicReturnAnd, Op::AtomicMultisampleAnd}, [](U old, U a, U) { return old & a; }},
+    {{Op::AtomicOr, Op::AtomicReturnOr, Op::AtomicMultisampleOr}, [](U old, U a, U) { return old | a; }},
+    {{Op::AtomicExclusiveOr, Op::AtomicReturnExclusiveOr, Op::AtomicMultisampleExclusiveOr},
+     [](U old, U a, U) { return old ^ a; }},
+    {{Op::AtomicCompareStore, Op::AtomicReturnCompareExchange, Op::AtomicMultisampleCompareExchange},
+     [](U old, U a, U b) { return old == a ? b : old; }},
+    {{Op::AtomicAdd, Op::AtomicReturnAdd, Op::AtomicMultisampleAdd}, [](U old, U a, U) { return old + a; }},
+    {{Op::AtomicMaximumInt, Op::AtomicReturnMaximumInt, Op::AtomicMultisampleMaximumInt},
+     [](U old, U a, U) { return static_cast<U>(std::max(static_cast<S>(old), static_cast<S>(a))); }},
+    {{Op::AtomicMinimumInt, Op::AtomicReturnMinimumInt, Op::AtomicMultisampleMinimumInt},
+     [](U old, U a, U) { return static_cast<U>(std::min(static_cast<S>(old), static_cast<S>(a))); }},
+    {{Op::AtomicMaximumUInt, Op::AtomicReturnMaximumUInt, Op::AtomicMultisampleMaximumUInt},
+     [](U old, U a, U) { return std::max(old, a); }},
+    {{Op::AtomicMinimumUInt, Op::AtomicReturnMinimumUInt, Op::AtomicMultisampleMinimumUInt},
+     [](U old, U a, U) { return std::min(old, a); }},
+    {{Op::None, Op::AtomicReturnExchange, Op::AtomicMultisampleExchange}, [](U, U a, U) { return a; }},
+    {{Op::None, Op::AtomicReturnDecrement, Op::None}, [](U old, U, U) { return old - 1; }, true},
+    {{Op::None, Op::CounterIncrement, Op::None}, [](U old, U, U) { return old + 1; }},
+    {{Op::None, Op::CounterDecrement, Op::None}, [](U old, U, U) { return old - 1; }, true},
+};
+
 template <uint32_t kComponents>
 float DotProduct(const Vector& a, const Vector& b)
 {
@@ -363,6 +385,13 @@ bool Holds(ILComparison comparison, T a, T b)
 const ILOperation* FindILOperation(ILOpcode opcode) { return Find(kOperations, opcode); }
 const ILWideOperation* FindILWideOperation(ILOpcode opcode) { return Find(kWideOperations, opcode); }
 const ILVectorOperation* FindILVectorOperation(ILOpcode opcode) { return Find(kVectorOperations, opcode); }
+const ILAtomicOperation* FindILAtomicOperation(ILOpcode opcode)
+{
+    for (const ILAtomicOperation& operation : kAtomicOperations)
+        if (opcode != Op::None && std::ranges::count(operation.opcodes, opcode) != 0)
+            return &operation;
+    return nullptr;
+}
 
 bool ILCompare(ILComparison comparison, ILData data, uint32_t a, uint32_t b)
 {

@@ -40,6 +40,10 @@ ScalarHandler TranslateAddressedStore;
 ScalarHandler TranslateBufferLoad;
 ScalarHandler TranslateBufferStore;
 
+// atomics.cpp
+ScalarHandler TranslateAtomic;
+ScalarHandler TranslateCounter;
+
 // sampling.cpp
 ScalarHandler TranslateSample; // and gathers, and loads of texels
 ScalarHandler TranslateTexelLoadUav;

@@ -10,6 +10,41 @@
 namespace OXA {
 namespace {
 
+using enum IROpcode;
+using enum SurfaceAddress;
+
+struct MemoryMessages
+{
+    ILRegister kind;
+    SurfaceAddress address;
+    IROpcode read, write;
+};
+constexpr MemoryMessages kMessages[] = {
+    {ILRegister::Resource, Raw, SurfaceReadResource, None},
+    {ILRegister::Resource, Structured, SurfaceReadResourceStructured, None},
+    {ILRegister::ConstantBuffer, Raw, SurfaceReadRaw, None},
+    {ILRegister::SharedMemory, Shared, SurfaceReadShared, SurfaceWriteShared},
+    {ILRegister::UAV, Raw, SurfaceReadRaw, SurfaceWriteRaw},
+    {ILRegister::UAV, Structured, SurfaceReadStructured, SurfaceWriteStructured},
+    {ILRegister::UAV, Typed1D, SurfaceReadTyped1D, SurfaceWriteTyped1D},
+    {ILRegister::UAV, Typed2D, SurfaceReadTyped2D, SurfaceWriteTyped2D},
+    {ILRegister::UAV, Typed3D, SurfaceReadTyped3D, SurfaceWriteTyped3D},
+    {ILRegister::UAV, Typed1DExtra, None, SurfaceWriteTyped1DExtra},
+    {ILRegister::UAV, Typed2DExtra, None, SurfaceWriteTyped2DExtra},
+    {ILRegister::UAV, Typed3DExtra, None, SurfaceWriteTyped3DExtra},
+    {ILRegister::UAV, Multisample2D, SurfaceReadTypedMultisample2D, SurfaceWriteTypedMultisample2D},
+    {ILRegister::UAV, Multisample2DArray, SurfaceReadTypedMultisample2DArray,
+     SurfaceWriteTypedMultisample2DArray},
+};
+
+IROpcode FindMessage(const MemoryOperand& memory, SurfaceAddress address, IROpcode MemoryMessages::*message)
+{
+    for (const MemoryMessages& row : kMessages)
+        if (row.kind == memory.kind && row.address == address)
+            return row.*message;
+    return None;
+}
+
 IRDataType DataOf(SHADER_RESOURCE_RETURN_TYPE data)
 {
     switch (data) {
@@ -157,6 +192,15 @@ IRValue ReadMemorySource(ScalarOperation& op, uint32_t source, uint8_t component
     return value;
 }
 
+IROpcode ReadMessageAt(const MemoryOperand& memory, SurfaceAddress address)
+{
+    return FindMessage(memory, address, &MemoryMessages::read);
+}
+IROpcode WriteMessageAt(const MemoryOperand& memory, SurfaceAddress address)
+{
+    return FindMessage(memory, address, &MemoryMessages::write);
+}
+
 void ReadMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request, uint32_t into)
 {
     if (request.components != 0)
@@ -182,6 +226,15 @@ void WriteMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryR
         left &= ~part.components;
         Send(op, memory, part, hasPredicate ? std::optional(first) : std::nullopt, 0);
     }
+}
+
+void ChangeMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
+                  uint32_t into)
+{
+    std::optional<uint32_t> predicate;
+    if (op.il.GetHeader().hasPredicate) // the flag of the first component that is written
+        predicate = std::countr_zero(op.il.GetDestinationRegister(0).writeMask) % kChannelCount;
+    Send(op, memory, request, predicate, into);
 }
 
 uint8_t ComponentsOfResult(const ScalarOperation& op, SShaderSwizzle swizzle)

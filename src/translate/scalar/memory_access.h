@@ -25,10 +25,19 @@ IRValue ReadMemorySource(ScalarOperation& op, uint32_t source, uint8_t component
 
 // What the program adds to the place in the binding table.
 std::optional<uint32_t> LoadMemoryIndex(ScalarOperation& op, const MemoryOperand& memory);
-// typed_surfaces.cpp: the coordinates of source 0, and how messages take them. An operation on single samples
-// has the sample in its last source.
+
+// --- Where the access goes: sources of the request, and how messages take them.
+// buffers.cpp: a byte, or one within a structure.
+SurfaceAddress AddBufferPlace(ScalarOperation& op, const MemoryOperand& memory, MemoryRequest& request,
+                              const IRValue& offset, const std::optional<IRValue>& structure);
+// typed_surfaces.cpp: the coordinates of source 0. An operation on single samples has the sample in its last
+// source.
 SurfaceAddress AddTexelPlace(ScalarOperation& op, const MemoryOperand& memory, MemoryRequest& request,
                              bool hasSample);
+
+// None where the memory has no such access.
+IROpcode ReadMessageAt(const MemoryOperand& memory, SurfaceAddress address);
+IROpcode WriteMessageAt(const MemoryOperand& memory, SurfaceAddress address);
 
 // The components go to those of `into`.
 void ReadMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
@@ -36,6 +45,10 @@ void ReadMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryRe
 // Leaves out what the program's predicate does.
 void WriteMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
                  const IRValue& data);
+// An atomic operation, for channels that the program's predicate lets through. What it returns goes to
+// component x.
+void ChangeMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
+                  uint32_t into);
 // What was read, to the first destination: each component takes the one that the memory's swizzle names.
 void StoreMemoryResult(ScalarOperation& op, uint32_t value, SShaderSwizzle swizzle);
 uint8_t ComponentsOfResult(const ScalarOperation& op, SShaderSwizzle swizzle);

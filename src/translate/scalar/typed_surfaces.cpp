@@ -14,27 +14,6 @@ namespace {
 using enum IROpcode;
 using enum SurfaceAddress;
 
-struct TexelMessages
-{
-    SurfaceAddress address;
-    IROpcode read, write;
-};
-constexpr TexelMessages kMessages[] = {
-    {Typed1D, SurfaceReadTyped1D, SurfaceWriteTyped1D},
-    {Typed2D, SurfaceReadTyped2D, SurfaceWriteTyped2D},
-    {Typed3D, SurfaceReadTyped3D, SurfaceWriteTyped3D},
-    {Typed1DExtra, None, SurfaceWriteTyped1DExtra},
-    {Typed2DExtra, None, SurfaceWriteTyped2DExtra},
-    {Typed3DExtra, None, SurfaceWriteTyped3DExtra},
-    {Multisample2D, SurfaceReadTypedMultisample2D, SurfaceWriteTypedMultisample2D},
-    {Multisample2DArray, SurfaceReadTypedMultisample2DArray, SurfaceWriteTypedMultisample2DArray},
-};
-IROpcode FindMessage(SurfaceAddress address, IROpcode TexelMessages::*message)
-{
-    const TexelMessages* row = std::ranges::find(kMessages, address, &TexelMessages::address);
-    return row == std::end(kMessages) ? None : row->*message;
-}
-
 // Nothing for what has no texels.
 SurfaceAddress AddressOf(SHADER_RESOURCE_TYPE shape)
 {
@@ -110,9 +89,8 @@ void ReadTexel(ScalarOperation& op, const MemoryOperand& memory, MemoryRequest& 
         request.sources[0] = half;
         for (uint32_t i : {0, 1}) {
             if (i != 0)
-                op.WithComponents(SShaderWriteMask::X, [&] {
-                    op.Op(Vec4AddS32).Dst(half).Src(half).Src(IRValue::Immediate(1u));
-                });
+                op.WithComponents(SShaderWriteMask::X,
+                                  [&] { op.Op(Vec4AddS32).Dst(half).Src(half).Src(IRValue::Immediate(1u)); });
             ReadMemory(op, memory, request, fields);
             op.WithComponents(kAllComponents, [&] { JoinTexelHalves(op, fields, texel, 2 * i); });
         }
@@ -169,7 +147,7 @@ void TranslateTexelLoad(ScalarOperation& op)
         op.Refuse();
     MemoryRequest request{.components = ComponentsOfResult(op, swizzle)};
     const bool hasSample = op.il.GetHeader().opcode == ILOpcode::LoadUavMultisample;
-    request.opcode = FindMessage(AddTexelPlace(op, memory, request, hasSample), &TexelMessages::read);
+    request.opcode = ReadMessageAt(memory, AddTexelPlace(op, memory, request, hasSample));
     const uint32_t texel = op.Scratch(1);
     ReadTexel(op, memory, request, texel);
     StoreMemoryResult(op, texel, swizzle);
@@ -180,13 +158,12 @@ void TranslateTexelStore(ScalarOperation& op)
     const ILOpcode opcode = op.il.GetHeader().opcode;
     const MemoryOperand memory = FindMemoryDestination(op.ir, op.setup, op.stage, op.il, 0);
     MemoryRequest request;
-    SurfaceAddress address =
-        AddTexelPlace(op, memory, request, opcode == ILOpcode::StoreUavMultisample);
+    SurfaceAddress address = AddTexelPlace(op, memory, request, opcode == ILOpcode::StoreUavMultisample);
     if (opcode == ILOpcode::StoreUavTypedExtended) {
         request.Add(ReadMemorySource(op, 2).Channel(0));
         address = address == Typed1D ? Typed1DExtra : address == Typed2D ? Typed2DExtra : Typed3DExtra;
     }
-    request.opcode = FindMessage(address, &TexelMessages::write);
+    request.opcode = WriteMessageAt(memory, address);
     WriteMemory(op, memory, request, ReadMemorySource(op, 1, kAllComponents));
 }
 

@@ -194,10 +194,11 @@ constexpr struct
     {MemoryAtomicCompareExchangeSecondAddress64, SecondAtomicOperation::CompareExchange, Address64},
 };
 
+constexpr uint32_t kFloatAtomicPlaces = 3; // raw, structured and shared buffers
 constexpr struct
 {
     SecondAtomicOperation operation;
-    IROpcode first; // of raw, structured and shared buffers
+    IROpcode first;
 } kFloatAtomics[] = {
     {SecondAtomicOperation::Unnamed1,        SurfaceAtomicFloatFirstRaw},
     {SecondAtomicOperation::Unnamed2,        SurfaceAtomicFloatSecondRaw},
@@ -258,7 +259,7 @@ constexpr auto kForms = [] {
             }
         }
     for (const auto& row : kFloatAtomics)
-        for (uint32_t i = 0; i < 3; ++i)
+        for (uint32_t i = 0; i < kFloatAtomicPlaces; ++i)
             at(Behind(row.first, i)) = {FloatAtomic, kScalarGroup[i], static_cast<uint8_t>(row.operation),
                                         false};
     for (const auto& group : kMemoryAtomicGroups)
@@ -365,20 +366,26 @@ WriteMessage WriteMessageOf(const SurfaceForm& form, Generation generation, bool
     return isVec4 ? WriteMessage::Vec4UntypedAtomic : WriteMessage::UntypedAtomic;
 }
 
-IROpcode AtomicOpcode(AtomicOperation operation, SurfaceAddress address, SurfacePath path, bool returns)
+IROpcode AtomicOpcode(const SurfaceForm& form, SurfaceAddress address, SurfacePath path)
 {
-    const auto row = std::ranges::find(kAtomics, operation, &AtomicRow::operation);
-    if (row == std::end(kAtomics))
+    const bool isVec4 = path == SurfacePath::Vec4;
+    const std::span<const SurfaceAddress> group = GroupOf(isVec4 ? OnVec4 : 0);
+    const auto place = static_cast<uint32_t>(std::ranges::find(group, address) - group.begin());
+    if (form.action == FloatAtomic) {
+        const auto row = std::ranges::find(kFloatAtomics, static_cast<SecondAtomicOperation>(form.operation),
+                                           [](const auto& atomic) { return atomic.operation; });
+        const bool exists = row != std::end(kFloatAtomics) && !isVec4 && !form.returns;
+        return exists && place < kFloatAtomicPlaces ? Behind(row->first, place) : None;
+    }
+    const auto row =
+        std::ranges::find(kAtomics, static_cast<AtomicOperation>(form.operation), &AtomicRow::operation);
+    if (form.action != Atomic || row == std::end(kAtomics))
         return None;
-    const uint32_t column = (returns ? Returning : 0) | (path == SurfacePath::Vec4 ? OnVec4 : 0) |
-                            (address == Address64 ? AtAddress64 : 0);
-    const IROpcode first = row->first[column];
+    const IROpcode first = row->first[(form.returns ? Returning : 0) | (isVec4 ? OnVec4 : 0) |
+                                      (address == Address64 ? AtAddress64 : 0)];
     if (first == None || address == Address64)
         return first;
-    const std::span<const SurfaceAddress> group = GroupOf(column);
-    const auto place = std::ranges::find(group, address) - group.begin();
-    const size_t size = row->hasGroups ? group.size() : 1;
-    return static_cast<size_t>(place) < size ? Behind(first, static_cast<uint32_t>(place)) : None;
+    return place < (row->hasGroups ? group.size() : 1) ? Behind(first, place) : None;
 }
 
 } // namespace OXA

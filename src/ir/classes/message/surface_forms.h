@@ -97,7 +97,7 @@ enum class SurfacePath : uint8_t
     Vec4,
 };
 
-// None for a combination that no message covers.
-IROpcode AtomicOpcode(AtomicOperation operation, SurfaceAddress address, SurfacePath path, bool returns);
+// The same atomic operation elsewhere. None for a combination that no message covers.
+IROpcode AtomicOpcode(const SurfaceForm& form, SurfaceAddress address, SurfacePath path);
 
 } // namespace OXA
