@@ -2,9 +2,23 @@
 #include "device/compiler.h"
 #include "driver/compute_driver.h"
 #include "driver/compute_output.h"
+#include "driver/kernel_join.h"
 #include "shader/compute_shader.h"
 
 namespace OXA {
+
+RefPtr<CComputeCompileDriver> CompileComputeKernels(CComputeShader& shader, const SComputeCompileState& state)
+{
+    RefPtr<CComputeCompileDriver> driver = CComputeCompileDriver::Create(shader, state);
+    if (!driver || !shader.profiling.HasPlainKernel())
+        return driver;
+    shader.profiling.mode = ProfilingMode::None;
+    const RefPtr<CComputeCompileDriver> plain = CComputeCompileDriver::Create(shader, state, driver->width);
+    if (!plain || !Ok(JoinKernels(driver->Code(), plain->Code(), shader.compiler->platform)))
+        driver.Reset();
+    return driver;
+}
+
 namespace {
 
 ErrorCode CompileShader(CComputeShader& shader, OPTIMIZER_LEVEL level, const SComputeCompileState& state,
@@ -16,7 +30,7 @@ ErrorCode CompileShader(CComputeShader& shader, OPTIMIZER_LEVEL level, const SCo
     if (!Ok(status))
         return status;
     shader.optimizerLevel = level;
-    const RefPtr<CComputeCompileDriver> driver = CComputeCompileDriver::Create(shader, state);
+    const RefPtr<CComputeCompileDriver> driver = CompileComputeKernels(shader, state);
     if (!driver)
         return ErrorCode::Failure;
     output = static_cast<SCompilerOutputComputeShader_FamA*>(AllocateZeroedBytes(sizeof *output));

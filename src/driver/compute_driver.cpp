@@ -2,6 +2,7 @@
 
 #include "device/compiler.h"
 #include "ir/program/scalar_contexts.h"
+#include "shader/compute_compile_state.h"
 #include "shader/compute_shader.h"
 #include "translate/stage/compute/translator.h"
 
@@ -25,31 +26,34 @@ CComputeCompileDriver::CComputeCompileDriver(CComputeShader& shader, const SComp
 {
 }
 
-RefPtr<CComputeCompileDriver> CComputeCompileDriver::Create(CComputeShader& shader,
-                                                            const SComputeCompileState& state)
+RefPtr<CComputeCompileDriver>
+CComputeCompileDriver::Create(CComputeShader& shader, const SComputeCompileState& state, uint32_t onlyWidth)
 {
-    return Initialized(MakeRef<CComputeCompileDriver>(shader, state));
+    return Initialized(MakeRef<CComputeCompileDriver>(shader, state), onlyWidth);
 }
 
 CChunkBuffer& CComputeCompileDriver::Code() { return codes_[std::countr_zero(width / 8)].Bytes(); }
 
-ErrorCode CComputeCompileDriver::Initialize()
+ErrorCode CComputeCompileDriver::Initialize(uint32_t onlyWidth)
 {
-    const auto [needed, first] = ChooseWidth();
+    const auto [needed, first] = onlyWidth != 0 ? WidthChoice{onlyWidth, onlyWidth} : ChooseWidth();
     if (needed == 32 && properties_.use.excludesWidth32)
         return ErrorCode::Failure;
-    for (uint32_t lanes = first; lanes >= 8 && width == 0; lanes /= 2) {
+    ErrorCode status = ListRuntimeValues(computeShader_, state_.addressBytes, runtimeValues);
+    for (uint32_t lanes = first; Ok(status) && lanes >= 8 && width == 0; lanes /= 2) {
         const bool isRequired = lanes == needed || lanes == 8;
         if (!isRequired && !AllowsWidth(lanes))
             continue;
-        const ErrorCode status = Build(lanes, isRequired);
-        if (!Ok(status) && (isRequired || status != ErrorCode::OutOfMemory))
-            return status;
+        status = Build(lanes, isRequired);
+        if (status == ErrorCode::OutOfMemory && !isRequired)
+            status = ErrorCode::Success;
     }
+    if (!Ok(status) || width == 0)
+        return Fail(status, ErrorCode::Failure);
     // Threads that wait for others which never start would wait for ever.
     if (Synchronizes(width) && (GroupSize() + width - 1) / width > MostThreads())
         return ErrorCode::Failure;
-    const ErrorCode status = program_.mainProgram->Pack();
+    status = program_.mainProgram->Pack();
     return Ok(status) ? program_.PackFunctions() : status;
 }
 
@@ -97,7 +101,7 @@ RefPtr<CTranslationContext> CComputeCompileDriver::CreateContext()
 RefPtr<CILTranslator> CComputeCompileDriver::CreateTranslator(CTranslationContext& context)
 {
     return CComputeShaderTranslator::Create(DescribeTranslation(context, false, std::min(lanes_, 16u)),
-                                            {computeShader_, state_, laneNumbers});
+                                            {computeShader_, state_, laneNumbers, runtimeValues});
 }
 
 } // namespace OXA

@@ -20,10 +20,11 @@ struct SComputeProperties;
 class CComputeCompileDriver : public CCompileDriver
 {
 public:
-    // Compiles. Empty when that fails. The state outlives the driver.
-    static RefPtr<CComputeCompileDriver> Create(CComputeShader& shader, const SComputeCompileState& state);
+    // Compiles. Empty when that fails. The state outlives the driver. A width leaves no choice.
+    static RefPtr<CComputeCompileDriver> Create(CComputeShader& shader, const SComputeCompileState& state,
+                                                uint32_t onlyWidth = 0);
     CComputeCompileDriver(CComputeShader& shader, const SComputeCompileState& state);
-    ErrorCode Initialize();
+    ErrorCode Initialize(uint32_t onlyWidth);
 
     // --- What was built.
     uint32_t width = 0;
@@ -35,6 +36,7 @@ public:
     bool Synchronizes(uint32_t lanes) const;
 
     const CLaneNumbers laneNumbers;
+    Array<SRuntimeValue> runtimeValues;
     bool swapsGroups = false;
     bool ownRegistersFirst = false; // see the output record
     uint32_t driverValues = 0;      // registers that the client's driver fills
@@ -69,5 +71,9 @@ private:
     CNativeCode codes_[kWidths];
     uint32_t lanes_ = 0; // of the kernel that is being built
 };
+
+// Threads that a client does not want to measure run a kernel without the measuring, behind the first one.
+RefPtr<CComputeCompileDriver> CompileComputeKernels(CComputeShader& shader,
+                                                    const SComputeCompileState& state);
 
 } // namespace OXA

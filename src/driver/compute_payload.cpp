@@ -6,7 +6,6 @@
 #include "shader/compute_shader.h"
 
 namespace OXA {
-
 bool CComputeCompileDriver::PutsOwnRegistersFirst() const
 {
     constexpr uint32_t kMostOwnBytes = 4032;
@@ -26,9 +25,20 @@ ErrorCode CComputeCompileDriver::LayoutPayloadRegisters(CTranslationContext& con
         laneNumbers.ForEachRun(lanes_, [&](uint32_t number, uint32_t, uint32_t half, uint32_t registers) {
             layout.Place(ItemOf(laneNumbers[number], half), registers);
         });
+        // These threads always have a register of their own.
+        if (ownRegistersFirst && compiler_.client == COMPILER_CLIENT_TYPE::OpenCL &&
+            properties_.BroughtIds() == 0)
+            context.ReserveRegisters(1);
     };
     const auto placeShared = [&](CPayloadLayout& layout) {
         layout.PlacePreparedValues(shader_.bindings, false);
+        layout.PlaceDriverValues(PayloadKind::ComputeDispatch,
+                                 compiler_.client == COMPILER_CLIENT_TYPE::OpenCL);
+        for (const SRuntimeValue& value : runtimeValues)
+            if (value.opensRegister) {
+                layout.Place(value.item);
+                ++layout.driverValues;
+            }
         layout.PlaceDriverValues(PayloadKind::ComputeGroupCount, properties_.groupCount != 0);
         layout.PlaceConstants(PayloadKind::ComputeConstants);
     };

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "ir/program/translation_context.h"
+#include "support/arrays.h"
 
 namespace OXA {
 
@@ -82,5 +83,32 @@ private:
     Form form_;
     bool isLine_ = false;
 };
+
+// What OpenCL's runtime tells all threads beside the size of the dispatch, eight dwords to a register.
+enum class RuntimeValue : uint8_t
+{
+    // Addresses of buffers.
+    UAV,
+    Resource,
+    ConstantBuffer,
+    // Pointers of unknown memory reach private and shared memory through windows of the address space: the
+    // numbers 0 and 1 are their starts, 2 and 3 their sizes.
+    Window,
+    // Where a variable begins in the memory of the group, when the dispatch gives the sizes.
+    SharedVariable,
+};
+
+struct SRuntimeValue
+{
+    RuntimeValue what = RuntimeValue::UAV;
+    uint32_t number = 0;
+    SPayloadItem item; // the register
+    uint32_t dword = 0;
+    bool opensRegister = false;
+};
+
+// In the order of the payload; nothing for other clients.
+ErrorCode ListRuntimeValues(const CComputeShader& shader, uint32_t addressBytes,
+                            Array<SRuntimeValue>& values);
 
 } // namespace OXA

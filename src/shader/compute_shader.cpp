@@ -49,6 +49,16 @@ bool NamesAnyMemory(const CShaderInstruction& instruction)
     return false;
 }
 
+void DeclareMemory(CShaderResourceDecl& memory, uint32_t reg, SHADER_RESOURCE_RETURN_TYPE form,
+                   uint32_t count, uint32_t alignment)
+{
+    memory.Declare(reg);
+    memory.SetResourceType(reg, SHADER_RESOURCE_TYPE::Buffer);
+    memory.SetReturnType(reg, form);
+    memory.SetByteOrStructCount(reg, count);
+    memory.SetAlignment(reg, alignment);
+}
+
 // Lays out the variables of a memory one behind the other.
 class MemoryLayout
 {
@@ -99,6 +109,7 @@ ErrorCode SComputeProperties::Initialize()
     ErrorCode status = sharedMemory.Create(kSharedVariables);
     Merge(status, privateMemory.Create(kPrivateVariables));
     Merge(status, pointers.Create());
+    Merge(status, carriedRegisters.Create());
     return status;
 }
 
@@ -142,13 +153,13 @@ void CComputeShader::RequireWidth(uint32_t width)
 void CComputeShader::DeclareSharedMemory(uint32_t reg, SHADER_RESOURCE_RETURN_TYPE form, uint32_t stride,
                                          uint32_t count, uint32_t alignment)
 {
-    CShaderResourceDecl& memory = *properties->sharedMemory;
-    memory.Declare(reg);
-    memory.SetResourceType(reg, SHADER_RESOURCE_TYPE::Buffer);
-    memory.SetReturnType(reg, form);
-    memory.SetStride(reg, stride);
-    memory.SetByteOrStructCount(reg, count);
-    memory.SetAlignment(reg, alignment);
+    DeclareMemory(*properties->sharedMemory, reg, form, count, alignment);
+    properties->sharedMemory->SetStride(reg, stride);
+}
+
+void CComputeShader::DeclarePrivateMemory(uint32_t reg, uint32_t bytes, uint32_t alignment)
+{
+    DeclareMemory(*properties->privateMemory, reg, SHADER_RESOURCE_RETURN_TYPE::Raw, bytes, alignment);
 }
 
 void CComputeShader::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex)

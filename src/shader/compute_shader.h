@@ -57,6 +57,11 @@ struct SComputeProperties : RefCounted
     uint32_t sharedBytes = 0;
     uint32_t privateBytes = 0;
     OwnedDeclaration<CShaderDecl> pointers;
+    OwnedDeclaration<CShaderDecl> carriedRegisters; // without a meaning to the compiler
+
+    // The constant register where a rewrite of the program expects the print buffer.
+    bool hasPrintConstant = false;
+    uint32_t printConstant = 0;
 };
 
 class CComputeShader : public CShader
@@ -84,6 +89,7 @@ public:
     // Raw memory counts bytes and has no stride.
     void DeclareSharedMemory(uint32_t reg, SHADER_RESOURCE_RETURN_TYPE form, uint32_t stride, uint32_t count,
                              uint32_t alignment = sizeof(uint32_t));
+    void DeclarePrivateMemory(uint32_t reg, uint32_t bytes, uint32_t alignment);
 
     void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
                       uint32_t usageIndex = 0) override;

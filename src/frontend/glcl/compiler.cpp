@@ -40,12 +40,4 @@ void DeleteShaderCompilerOpenCL(CShaderCompiler*& compiler)
     RefPtr<CShaderCompiler>::Adopt(std::exchange(compiler, nullptr));
 }
 
-int CreateComputeShaderOpenCL(SHADER_VERSION_TYPE, CComputeShaderIfc*& shader)
-{
-    shader = nullptr;
-    return 0;
-}
-
-void DeleteComputeShaderOpenCL(CComputeShaderIfc*& shader) { shader = nullptr; }
-
 } // namespace OXA

@@ -57,6 +57,14 @@ void CComputeShaderTranslator::LoadGroupCount(ScalarOperation& op)
     context_.groupCount.Set(counts);
 }
 
+uint32_t CComputeShaderTranslator::PackedRegister(LaneNumber number, uint32_t half) const
+{
+    for (uint32_t i = 0; i < packedCount_; ++i)
+        if (numbers_[packed_[i].number] == number && packed_[i].half == half)
+            return packed_[i].reg;
+    return 0;
+}
+
 void CComputeShaderTranslator::SetUpInputs(ScalarOperation& op)
 {
     const CShaderInputDecl& inputs = *setup.program->inputs;
@@ -65,6 +73,22 @@ void CComputeShaderTranslator::SetUpInputs(ScalarOperation& op)
             if (inputs.IsDeclared(reg) && Contains(inputs.GetMask(reg), channel))
                 SetUpChannel(op, context_.inputs(reg, 0, 0, 0), static_cast<uint32_t>(channel),
                              inputs.GetUsage(reg, channel));
+}
+
+// The dispatch begins anywhere, and gives the size of its groups to kernels that declare none.
+void CComputeShaderTranslator::SetUpThreadId(ScalarOperation& op, uint32_t into, uint32_t dimension,
+                                             uint32_t half)
+{
+    constexpr uint32_t kOffsets = 0, kSizes = 3; // in the dispatch register
+    const IRValue dispatch(context_.dispatch());
+    const IRValue size = properties_.group.isDeclared ? IRValue::Immediate(properties_.group.size[dimension])
+                                                      : dispatch.Element(kSizes + dimension);
+    op.One(IROpcode::ComputeScaledIndexWord, half)
+        .Dst(into)
+        .Src(IRValue(context_.threadHeader()).Element(kGroupElements[dimension]))
+        .Src(size)
+        .Src(PackedRegister(static_cast<LaneNumber>(dimension), half))
+        .Src(dispatch.Element(kOffsets + dimension));
 }
 
 void CComputeShaderTranslator::SetUpChannel(ScalarOperation& op, uint32_t into, uint32_t channel,
@@ -81,6 +105,10 @@ void CComputeShaderTranslator::SetUpChannel(ScalarOperation& op, uint32_t into, 
         const uint32_t result = op.RegisterOf(into, channel, half);
         switch (usage) {
         case SHADER_USAGE::ThreadID:
+            if (setup.client == COMPILER_CLIENT_TYPE::OpenCL) {
+                SetUpThreadId(op, result, channel, half);
+                break;
+            }
             op.One(IROpcode::ComputeScaledIndex, half)
                 .Dst(result)
                 .Src(group)

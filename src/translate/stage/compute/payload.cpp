@@ -9,6 +9,44 @@
 #include <iterator>
 
 namespace OXA {
+namespace {
+
+void Note(SBufferAddresses& addresses, uint32_t number, const SRegisterPart& place)
+{
+    addresses.registers.Set(place.reg, number);
+    addresses.offsets[number] = place.element;
+}
+
+} // namespace
+
+void CComputeShaderTranslator::DeclareRuntimeValues(ErrorCode& status)
+{
+    uint32_t reg = 0;
+    for (const SRuntimeValue& value : runtimeValues_) {
+        if (value.opensRegister) {
+            reg = context_.translated.Take(1);
+            context_.DeclareSpecialRegister(status, value.item, reg);
+        }
+        const SRegisterPart place = {reg, value.dword};
+        switch (value.what) {
+        case RuntimeValue::UAV:
+            Note(context_.unorderedAccessViews, value.number, place);
+            break;
+        case RuntimeValue::Resource:
+            Note(context_.resources, value.number, place);
+            break;
+        case RuntimeValue::ConstantBuffer:
+            Note(context_.constantBuffers, value.number, place);
+            break;
+        case RuntimeValue::SharedVariable:
+            Note(context_.sharedVariables, value.number, place);
+            break;
+        case RuntimeValue::Window:
+            windows_[value.number] = place;
+            break;
+        }
+    }
+}
 
 // All parts of a number get their registers in one go, so that the first names it.
 uint32_t CComputeShaderTranslator::NumberRegister(LaneNumber number, uint32_t half)
@@ -29,6 +67,10 @@ ErrorCode CComputeShaderTranslator::DeclarePayloadRegisters()
     ErrorCode status = ErrorCode::Success;
     context_.DeclareSpecialRegister(status, {PayloadKind::ThreadHeader}, context_.threadHeader());
     Merge(status, DeclarePreparedRegisters(context_, GetInputDescriptor(), false));
+    if (setup.client == COMPILER_CLIENT_TYPE::OpenCL) {
+        context_.DeclareSpecialRegister(status, {PayloadKind::ComputeDispatch}, context_.dispatch());
+        DeclareRuntimeValues(status);
+    }
     if (properties_.groupCount != 0)
         context_.DeclareSpecialRegister(status, {PayloadKind::ComputeGroupCount}, context_.groupCount());
     DeclareScalarConstants(status, context_, *setup.program->constantRegisters,

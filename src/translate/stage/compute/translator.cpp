@@ -19,7 +19,8 @@ RefPtr<CComputeShaderTranslator> CComputeShaderTranslator::Create(const STransla
 CComputeShaderTranslator::CComputeShaderTranslator(const STranslationSetup& setup,
                                                    const SComputeTranslation& translation)
     : CILTranslator(setup), properties_(*translation.shader.properties), state_(translation.state),
-      numbers_(translation.numbers), context_(static_cast<CComputeTranslationContext&>(setup.context))
+      numbers_(translation.numbers), runtimeValues_(translation.runtimeValues),
+      context_(static_cast<CComputeTranslationContext&>(setup.context))
 {
 }
 

@@ -24,6 +24,7 @@ struct SComputeTranslation
     const CComputeShader& shader;
     const SComputeCompileState& state;
     const CLaneNumbers& numbers;
+    const Array<SRuntimeValue>& runtimeValues;
 };
 
 class CComputeShaderTranslator : public CILTranslator
@@ -59,20 +60,29 @@ private:
         uint32_t reg;
     };
 
+    // --- payload.cpp
+    void DeclareRuntimeValues(ErrorCode& status);
+    uint32_t NumberRegister(LaneNumber number, uint32_t half);
+
     // --- inputs.cpp
     void WidenNumbers(ScalarOperation& op);
     void LoadGroupCount(ScalarOperation& op);
     void SetUpInputs(ScalarOperation& op);
+    void SetUpThreadId(ScalarOperation& op, uint32_t into, uint32_t dimension, uint32_t half);
     void SetUpChannel(ScalarOperation& op, uint32_t into, uint32_t channel, SHADER_USAGE usage);
-    uint32_t NumberRegister(LaneNumber number, uint32_t half);
+    // Where OpenCL's payload has the number, in words.
+    uint32_t PackedRegister(LaneNumber number, uint32_t half) const;
 
     bool KeepsMemoryState() const;
 
     const SComputeProperties& properties_;
     const SComputeCompileState& state_;
     const CLaneNumbers& numbers_;
+    const Array<SRuntimeValue>& runtimeValues_;
     CComputeTranslationContext& context_;
     RefPtr<CScalarTranslator> scalar_;
+    // See RuntimeValue::Window.
+    SRegisterPart windows_[4] = {};
     PackedRun packed_[8] = {};
     uint32_t packedCount_ = 0;
 };

@@ -1,0 +1,66 @@
+// What a compile answers for kernels of OpenCL: the kernel, and what its runtime programs to dispatch it. The
+// runtime deletes a record with the operation of opencl.h.
+//
+// Each thread finds behind its header, in this order (see ownRegistersFirst): the places of its lanes in the
+// group, 16 bits for each, a register for every dimension that the kernel asks for and one more for the index
+// in the whole group; then what all threads share: driverRegisters, then constantRegisters.
+//
+// The first of the driver's registers has the global offset and the size of the group, x, y and z each.
+// The others have the addresses of buffers side by side: raw UAVs, raw resources and constant buffers in the
+// order of their numbers.
+#pragma once
+
+#include "output_common.h"
+
+namespace OXA {
+
+// FamC and FamD.
+struct SCompilerOutputComputeShaderOpenCL_FamC
+{
+    void* kernel;
+    uint32_t kernelBytes;
+    uint8_t waitsForThreads;    // those of a group, which must therefore run together
+    uint8_t leavesBindingTable; // accesses memory that the table doesn't have, or not for certain
+    uint32_t simdWidth;         // 8, 16 or 32
+    uint32_t constantRegisters; // of 32 bytes; two constants each
+    uint32_t driverRegisters;
+    uint32_t pressure;           // registers alive at a time
+    uint32_t privateMemoryBytes; // of a work item
+    uint32_t sharedMemoryBytes;
+    uint32_t scratchBytes;     // for each thread
+    uint8_t ownRegistersFirst; // in the payload of a thread
+    // Maps of measured kernels, see SCompilerOutputCommon.
+    uint32_t* instructionMaps[3];
+    uint32_t instructionMapBytes[3];
+    uint32_t reserved54;
+};
+static_assert(sizeof(SCompilerOutputComputeShaderOpenCL_FamC) == 88);
+static_assert(offsetof(SCompilerOutputComputeShaderOpenCL_FamC, waitsForThreads) == 12);
+static_assert(offsetof(SCompilerOutputComputeShaderOpenCL_FamC, simdWidth) == 16);
+static_assert(offsetof(SCompilerOutputComputeShaderOpenCL_FamC, privateMemoryBytes) == 32);
+static_assert(offsetof(SCompilerOutputComputeShaderOpenCL_FamC, ownRegistersFirst) == 44);
+static_assert(offsetof(SCompilerOutputComputeShaderOpenCL_FamC, instructionMaps) == 48);
+
+// FamA and FamB.
+struct SCompilerOutputComputeShaderOpenCL_FamA
+{
+    SCompilerOutputCommon common;
+    void* kernel;
+    uint32_t kernelBytes;
+    uint8_t waitsForThreads;
+    uint8_t leavesBindingTable;
+    uint32_t simdWidth;
+    uint32_t constantRegisters;
+    uint32_t driverRegisters;
+    uint32_t pressure;
+    uint32_t privateMemoryBytes;
+    uint32_t sharedMemoryBytes;
+    uint32_t scratchBytes;
+    uint8_t foldedConstants; // into values that were taken apart afterwards
+};
+static_assert(sizeof(SCompilerOutputComputeShaderOpenCL_FamA) == 512);
+static_assert(offsetof(SCompilerOutputComputeShaderOpenCL_FamA, kernel) == 464);
+static_assert(offsetof(SCompilerOutputComputeShaderOpenCL_FamA, simdWidth) == 480);
+static_assert(offsetof(SCompilerOutputComputeShaderOpenCL_FamA, scratchBytes) == 504);
+
+} // namespace OXA

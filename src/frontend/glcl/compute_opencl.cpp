@@ -1,0 +1,227 @@
+// Kernels of OpenCL, from the runtime's program to the record that it gets.
+#include "frontend/glcl/compute_kernel.h"
+
+#include "device/compiler.h"
+#include "driver/compute_driver.h"
+#include "opencl.h"
+#include "shader/compute_compile_state.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace OXA {
+namespace {
+
+constexpr ErrorCode kNoKernel{};
+
+// The runtime's pointer is that of the interface.
+COpenCLKernel* FindKernel(CComputeShaderIfc* shader)
+{
+    return static_cast<COpenCLKernel*>(reinterpret_cast<COpenCLKernelIfc*>(shader));
+}
+
+struct Arithmetic
+{
+    bool ignoresZeroSign;
+    bool ignoresNonFinite;
+    bool changesRounding;
+    bool fusesMultiplyAdds;
+};
+
+ErrorCode SetOptions(CComputeShader& shader, const Arithmetic& arithmetic)
+{
+    constexpr uint32_t kFusionControl = 23;
+    const auto set = [&](CompileOption option, bool value) {
+        return shader.SetCompileOption(static_cast<uint32_t>(option), value);
+    };
+    ErrorCode status = set(CompileOption::IgnoreZeroSign, arithmetic.ignoresZeroSign);
+    Merge(status, set(CompileOption::IgnoreNonFinite, arithmetic.ignoresNonFinite));
+    Merge(status, set(CompileOption::ChangeRounding, arithmetic.changesRounding));
+    Merge(status, set(CompileOption::FuseMultiplyAdds, arithmetic.fusesMultiplyAdds));
+    Merge(status, shader.SetCompileControl(kFusionControl, arithmetic.fusesMultiplyAdds));
+    return status;
+}
+
+bool FitsLayout(const CShaderCompiler& compiler)
+{
+    return std::ranges::all_of(compiler.layout.stages, [&](const SStageBindingLayout& stage) {
+        return stage.openCLSurface <= compiler.hardware.lastBindingTableIndex;
+    });
+}
+
+ErrorCode CopyKernel(CComputeCompileDriver& driver, void*& kernel, uint32_t& bytes)
+{
+    CChunkBuffer& code = driver.Code();
+    const void* const from = code.Flatten();
+    kernel = from ? AllocateZeroedBytes(code.Size()) : nullptr;
+    if (!kernel)
+        return ErrorCode::OutOfMemory;
+    std::memcpy(kernel, from, code.Size());
+    bytes = static_cast<uint32_t>(code.Size());
+    return ErrorCode::Success;
+}
+
+template <class Output>
+ErrorCode Describe(const CComputeShader& shader, CComputeCompileDriver& driver, Output& output)
+{
+    output.waitsForThreads = driver.Synchronizes(driver.width);
+    output.leavesBindingTable = driver.figures.leavesBindingTable;
+    output.simdWidth = driver.width;
+    output.constantRegisters = driver.constantPairs;
+    output.driverRegisters = driver.driverValues;
+    output.pressure = driver.figures.pipeline.pressure;
+    output.privateMemoryBytes = shader.properties->privateBytes;
+    output.sharedMemoryBytes = shader.properties->sharedBytes;
+    output.scratchBytes = driver.scratchBytes;
+    return CopyKernel(driver, output.kernel, output.kernelBytes);
+}
+
+ErrorCode Fill(CComputeShader& shader, CComputeCompileDriver& driver,
+               SCompilerOutputComputeShaderOpenCL_FamC& output)
+{
+    output.ownRegistersFirst = driver.ownRegistersFirst;
+    ErrorCode status = Describe(shader, driver, output);
+    if (driver.isMeasured)
+        Merge(status, driver.sourceMap.CopyMaps(output.instructionMaps, output.instructionMapBytes));
+    return status;
+}
+
+ErrorCode Fill(CComputeShader& shader, CComputeCompileDriver& driver,
+               SCompilerOutputComputeShaderOpenCL_FamA& output)
+{
+    output.foldedConstants = driver.figures.pipeline.foldedUntyped;
+    ErrorCode status = Describe(shader, driver, output);
+    Merge(status, FillCommonOutput(shader, driver.findings, output.common));
+    if (driver.isMeasured)
+        Merge(status,
+              driver.sourceMap.CopyMaps(output.common.instructionMaps, output.common.instructionMapBytes));
+    return status;
+}
+
+template <class Output>
+ErrorCode CompileKernel(CShaderCompiler* compiler, COpenCLKernel& kernel, const Arithmetic& arithmetic,
+                        const SComputeCompileState& state, Output*& output)
+{
+    CComputeShader& shader = *kernel.shader;
+    const CCompileLock lock(shader);
+    if (!Ok(lock.Status()))
+        return lock.Status();
+    // A program that was prepared for one GPU doesn't fit another.
+    if (!compiler || (!kernel.SetCompiler(compiler) && shader.compiler != compiler) || !FitsLayout(*compiler))
+        return ErrorCode::Failure;
+    ErrorCode status = SetOptions(shader, arithmetic);
+    shader.bindings = {true, compiler->layout[SHADER_TYPE::Compute]};
+    if (Ok(status))
+        status = compiler->PrepareShader(shader);
+    if (!Ok(status))
+        return status;
+    const RefPtr<CComputeCompileDriver> driver = CompileComputeKernels(shader, state);
+    if (!driver)
+        return ErrorCode::OutOfMemory;
+    output = static_cast<Output*>(AllocateZeroedBytes(sizeof *output));
+    return output ? Fill(shader, *driver, *output) : ErrorCode::OutOfMemory;
+}
+
+void DeleteMaps(uint32_t* (&maps)[3])
+{
+    for (uint32_t*& map : maps)
+        FreeBytes(std::exchange(map, nullptr));
+}
+
+} // namespace
+
+int CreateComputeShaderOpenCL(SHADER_VERSION_TYPE version, CComputeShaderIfc*& shader)
+{
+    shader = nullptr;
+    RefPtr<CComputeShader> created = CComputeShader::Create(nullptr, {}, version);
+    if (!created)
+        return 0;
+    created->clientFlag = true;
+    COpenCLKernelIfc* const kernel = new COpenCLKernel(std::move(created));
+    shader = reinterpret_cast<CComputeShaderIfc*>(kernel);
+    return kernel != nullptr;
+}
+
+void DeleteComputeShaderOpenCL(CComputeShaderIfc*& shader)
+{
+    delete FindKernel(std::exchange(shader, nullptr));
+}
+
+ErrorCode CompileComputeShaderOpenCL_FamA(OPTIMIZER_LEVEL, CShaderCompiler* compiler,
+                                          CComputeShaderIfc* shader, bool ignoresZeroSign,
+                                          bool ignoresNonFinite, bool changesRounding, bool fusesMultiplyAdds,
+                                          bool, SCompilerOutputComputeShaderOpenCL_FamA*& output)
+{
+    if (!shader)
+        return kNoKernel;
+    output = nullptr;
+    if (!compiler || GenerationOf(compiler->platform) > Generation::FamB)
+        return ErrorCode::Failure;
+    return CompileKernel(compiler, *FindKernel(shader),
+                         {ignoresZeroSign, ignoresNonFinite, changesRounding, fusesMultiplyAdds}, {}, output);
+}
+
+ErrorCode CompileComputeShaderOpenCL_FamC(OPTIMIZER_LEVEL, CShaderCompiler* compiler,
+                                          CComputeShaderIfc* shader,
+                                          const SCompilerInputComputeShaderOpenCL_FamC& input,
+                                          SCompilerOutputComputeShaderOpenCL_FamC*& output)
+{
+    if (!shader)
+        return kNoKernel;
+    output = nullptr;
+    if (!compiler || GenerationOf(compiler->platform) < Generation::FamC ||
+        (input.addressBytes != 4 && input.addressBytes != 8))
+        return ErrorCode::Failure;
+    // Known by name only: kernels can't be made for it.
+    if (compiler->platform.renderCore == RenderCoreFamily::Next)
+        return ErrorCode::OutOfMemory;
+    return CompileKernel(
+        compiler, *FindKernel(shader),
+        {input.ignoresZeroSign, input.ignoresNonFinite, input.changesRounding, input.fusesMultiplyAdds},
+        {.addressBytes = input.addressBytes,
+         .limitsThreads = input.limitsThreads != 0,
+         .mostThreads = input.mostThreads},
+        output);
+}
+
+void DeleteCompilerOutputComputeShaderOpenCL_FamA(SCompilerOutputComputeShaderOpenCL_FamA*& output)
+{
+    if (!output)
+        return;
+    ReleaseCommonOutput(output->common);
+    FreeBytes(output->kernel);
+    FreeBytes(std::exchange(output, nullptr));
+}
+
+void DeleteCompilerOutputComputeShaderOpenCL_FamC(SCompilerOutputComputeShaderOpenCL_FamC*& output)
+{
+    if (!output)
+        return;
+    DeleteMaps(output->instructionMaps);
+    FreeBytes(output->kernel);
+    FreeBytes(std::exchange(output, nullptr));
+}
+
+ErrorCode DisassembleCompilerOutputComputeShaderOpenCL_FamA(const PLATFORM_STR&, const void*, uint32_t)
+{
+    return ErrorCode::Success;
+}
+ErrorCode DisassembleCompilerOutputComputeShaderOpenCL_FamA(const PLATFORM_STR&,
+                                                            SCompilerOutputComputeShaderOpenCL_FamA*&,
+                                                            CComputeShaderIfc*)
+{
+    return ErrorCode::Success;
+}
+ErrorCode DisassembleCompilerOutputComputeShaderOpenCL_FamC(const PLATFORM_STR&, const void*, uint32_t)
+{
+    return ErrorCode::Success;
+}
+ErrorCode DisassembleCompilerOutputComputeShaderOpenCL_FamC(const PLATFORM_STR&,
+                                                            SCompilerOutputComputeShaderOpenCL_FamC*&,
+                                                            CComputeShaderIfc*)
+{
+    return ErrorCode::Success;
+}
+
+} // namespace OXA

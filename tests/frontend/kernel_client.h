@@ -1,0 +1,189 @@
+// A runtime of OpenCL, as far as kernels need one. It knows the library only by what it exports, and runs the
+// threads of each group as the compile's record says:
+//
+//     KernelClient client(RenderCoreFamily::FamC);
+//     client.kernel->DeclareThreadGroupSize(64, 1, 1);
+//     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+//     client.kernel->DeclareUAVRaw(0, false);
+//     client.Write("StoreRaw u0.x = v0.x, v0.x");
+//     ASSERT_TRUE(client.Compile());
+//     client.Run({4, 1, 1});
+#pragma once
+
+#include "frontend/vertex_client.h"
+#include "opencl.h"
+#include "opencl_kernel.h"
+#include "shared/kernel/thread_group.h"
+
+namespace OXA::TestTools {
+
+class KernelClient
+{
+public:
+    using Size = std::array<uint32_t, 3>;
+    static constexpr unsigned kFirstUAV = 64, kSharedMemory = 254;
+
+    explicit KernelClient(RenderCoreFamily family, uint16_t revision = 9) : family(family)
+    {
+        PLATFORM_STR platform = PlatformOf(family);
+        platform.revision = revision;
+        SBindingTableLayout layout = PlainLayout();
+        for (SStageBindingLayout& stage : layout.stages) {
+            stage.firstUAV = kFirstUAV;
+            stage.lastUAV = kFirstUAV + 7;
+            stage.threadGroupMemory = kSharedMemory;
+        }
+        const _SOxaAdapterInfo adapter = {};
+        if (CreateShaderCompilerOpenCL(platform, layout, &adapter, nullptr, compiler) &&
+            CreateComputeShaderOpenCL(SHADER_VERSION_TYPE::V4, shader))
+            kernel = &KernelOf(shader);
+    }
+    ~KernelClient()
+    {
+        DeleteOutput();
+        DeleteComputeShaderOpenCL(shader);
+        DeleteShaderCompilerOpenCL(compiler);
+    }
+    KernelClient(const KernelClient&) = delete;
+
+    const RenderCoreFamily family;
+    CShaderCompiler* compiler = nullptr;
+    CComputeShaderIfc* shader = nullptr;
+    COpenCLKernelIfc* kernel = nullptr;
+    SCompilerInputComputeShaderOpenCL_FamC input; // of the next compile
+
+    void Write(const std::string& text)
+    {
+        const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+        ParseIL(text, *program);
+        for (uint32_t i = 0; i < program->GetInstructionCount(); ++i)
+            EXPECT_EQ(kernel->AddInstruction(*program->GetInstruction(i), 0, 0), ErrorCode::Success);
+    }
+    ErrorCode Compile()
+    {
+        DeleteOutput();
+        const ErrorCode status =
+            family <= RenderCoreFamily::FamB
+                ? CompileComputeShaderOpenCL_FamA(OPTIMIZER_LEVEL::Default, compiler, shader, false, false,
+                                                  false, false, false, recordA)
+                : CompileComputeShaderOpenCL_FamC(OPTIMIZER_LEVEL::Default, compiler, shader, input, recordC);
+        if (recordA)
+            Read(*recordA);
+        if (recordC) {
+            Read(*recordC);
+            ownRegistersFirst = recordC->ownRegistersFirst;
+        }
+        return status;
+    }
+    SCompilerOutputComputeShaderOpenCL_FamA* recordA = nullptr;
+    SCompilerOutputComputeShaderOpenCL_FamC* recordC = nullptr;
+    // What both have.
+    std::span<const uint8_t> code;
+    uint32_t width = 0, driverRegisters = 0, constantRegisters = 0, scratchBytes = 0, sharedMemoryBytes = 0;
+    bool waitsForThreads = false, ownRegistersFirst = false;
+
+    // --- Of the next run. The kernel finds the numbers of its lanes that it declares an input for.
+    Size groupSize = {1, 1, 1};
+    Size offset = {};
+    uint32_t dimensions = 1; // a bit for each
+    bool hasIndex = false;
+    std::vector<std::array<uint32_t, 8>> driverValues; // behind the first register
+    std::map<uint32_t, Vec4> constants;
+    SharedUnits units;
+    Surface& Buffer(unsigned uav) { return units.surfaces[kFirstUAV + uav]; }
+
+    void Run(const Size& groups)
+    {
+        for (uint32_t z = 0; z < groups[2]; ++z)
+            for (uint32_t y = 0; y < groups[1]; ++y)
+                for (uint32_t x = 0; x < groups[0]; ++x)
+                    RunGroup({x, y, z});
+    }
+
+private:
+    using Register = std::array<uint32_t, 8>;
+
+    void RunGroup(const Size& group)
+    {
+        constexpr uint32_t kScratch = 0x40000000, kScratchStep = 0x100000;
+        const uint32_t lanes = groupSize[0] * groupSize[1] * groupSize[2];
+        const uint32_t count = (lanes + width - 1) / width;
+        units.surfaces[kSharedMemory] = Surface::Zeros(std::max(sharedMemoryBytes, 4u) + 1024);
+        ThreadGroup threads(code, static_cast<Family>(family), units.Target(), count, ~0u >> (32 - width));
+        for (uint32_t i = 0; i < count; ++i) {
+            units.memory[kScratch + i * kScratchStep].resize(scratchBytes);
+            std::vector<Register> payload = SharedRegisters();
+            const std::vector<Register> own = OwnRegisters(i * width);
+            payload.insert(ownRegistersFirst ? payload.begin() : payload.end(), own.begin(), own.end());
+            payload.insert(payload.begin(), {0x11, group[0], 0x5000000, 0, 0, kScratch + i * kScratchStep + i,
+                                             group[1], group[2]});
+            for (uint32_t reg = 0; reg < payload.size(); ++reg)
+                threads[i].SetRegister(reg, payload[reg]);
+        }
+        threads.Run();
+        for (uint32_t i = 0; i < count; ++i)
+            EXPECT_THAT(threads[i].notes, testing::IsEmpty());
+    }
+
+    std::vector<Register> SharedRegisters() const
+    {
+        std::vector<Register> values = {
+            {offset[0], offset[1], offset[2], groupSize[0], groupSize[1], groupSize[2], 0, 0}};
+        values.insert(values.end(), driverValues.begin(), driverValues.end());
+        values.resize(driverRegisters);
+        for (uint32_t pair = 0; pair < 48; ++pair) {
+            const auto a = constants.find(2 * pair), b = constants.find(2 * pair + 1);
+            if (a == constants.end() && b == constants.end())
+                continue;
+            Register& reg = values.emplace_back();
+            for (uint32_t i = 0; i < 8; ++i)
+                if (const auto& from = i < 4 ? a : b; from != constants.end())
+                    reg[i] = std::bit_cast<uint32_t>(from->second[i % 4]);
+        }
+        EXPECT_EQ(values.size(), driverRegisters + constantRegisters);
+        return values;
+    }
+
+    // Sixteen bits for each lane.
+    std::vector<Register> OwnRegisters(uint32_t firstLane) const
+    {
+        std::vector<Register> values;
+        const auto add = [&](auto numberOf) {
+            for (uint32_t half = 0; half < std::max(width / 16, 1u); ++half) {
+                Register& reg = values.emplace_back();
+                for (uint32_t i = 0; i < std::min(width, 16u); ++i)
+                    reg[i / 2] |= (numberOf(firstLane + 16 * half + i) & 0xFFFF) << 16 * (i % 2);
+            }
+        };
+        if (hasIndex)
+            add([](uint32_t lane) { return lane; });
+        if (dimensions & 1)
+            add([&](uint32_t lane) { return lane % groupSize[0]; });
+        if (dimensions & 2)
+            add([&](uint32_t lane) { return lane / groupSize[0] % groupSize[1]; });
+        if (dimensions & 4)
+            add([&](uint32_t lane) { return lane / groupSize[0] / groupSize[1]; });
+        if (dimensions == 0 && ownRegistersFirst)
+            values.emplace_back();
+        return values;
+    }
+
+    template <class Record>
+    void Read(const Record& record)
+    {
+        code = {static_cast<const uint8_t*>(record.kernel), record.kernelBytes};
+        width = record.simdWidth;
+        driverRegisters = record.driverRegisters;
+        constantRegisters = record.constantRegisters;
+        scratchBytes = record.scratchBytes;
+        sharedMemoryBytes = record.sharedMemoryBytes;
+        waitsForThreads = record.waitsForThreads;
+    }
+    void DeleteOutput()
+    {
+        DeleteCompilerOutputComputeShaderOpenCL_FamA(recordA);
+        DeleteCompilerOutputComputeShaderOpenCL_FamC(recordC);
+    }
+};
+
+} // namespace OXA::TestTools

@@ -1,0 +1,112 @@
+// Kernels as OpenCL's runtime meets them: from its calls to groups of threads that run.
+#include "frontend/kernel_client.h"
+
+namespace OXA {
+namespace {
+
+using TestTools::KernelClient;
+using TestTools::Surface;
+using Mask = SHADER_MASK;
+using Usage = SHADER_USAGE;
+
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+constexpr uint32_t kWidths[] = {0, 8, 16, 32};
+
+// Compiles for every generation and width.
+template <class Write, class Expect>
+void ForEachKernel(const Write& write, const Expect& expect)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t width : kWidths) {
+            SCOPED_TRACE(testing::Message()
+                         << "generation " << static_cast<int>(family) << ", width " << width);
+            KernelClient client(family);
+            ASSERT_TRUE(client.kernel);
+            client.kernel->SetRequiredSimdWidth(width);
+            write(client);
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            EXPECT_TRUE(width == 0 || client.width == width) << client.width;
+            expect(client);
+        }
+}
+
+// The size of a group is declared, or known to the dispatch alone. Both may begin anywhere.
+TEST(OpenCL, WorkItemsKnowTheirPlace)
+{
+    constexpr uint32_t kItems = 256;
+    for (const bool isDeclared : {true, false})
+        ForEachKernel(
+            [&](KernelClient& client) {
+                if (isDeclared)
+                    client.kernel->DeclareThreadGroupSize(8, 8, 1);
+                else
+                    client.kernel->DeclareVariableThreadGroupSize();
+                client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X | Mask::Y);
+                client.kernel->DeclareInput(1, Usage::ThreadIDInGroup, Mask::Y);
+                client.kernel->DeclareInput(2, Usage::FlattenedThreadIDInGroup, Mask::X);
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareTemporaryRegisters(2);
+                client.kernel->DeclareConstantRegister(5);
+                client.Write(R"(
+                    MultiplyAddUInt r0.x = v0.y, 16, v0.x
+                    ShiftLeft r0.x = r0.x, 2
+                    LoadRaw r1.x = r0.x, u0.x
+                    MultiplyAddUInt r1.x = r1.x, c5.y, v2.x
+                    MultiplyAddUInt r1.x = v1.y, 1000, r1.x
+                    StoreRaw u0.x = r0.x, r1.x)");
+            },
+            [&](KernelClient& client) {
+                // Later generations want the address of the buffer as well.
+                EXPECT_EQ(client.driverRegisters, client.family < RenderCoreFamily::FamC ? 1u : 2u);
+                client.groupSize = {8, 8, 1};
+                client.dimensions = 0b011;
+                client.hasIndex = true;
+                client.offset = {0, 4, 0};
+                client.constants[5] = {0, std::bit_cast<float>(100000u)};
+                std::vector<uint32_t> values(kItems);
+                for (uint32_t i = 0; i < kItems; ++i)
+                    values[i] = i;
+                client.Buffer(0) = Surface::Buffer(values);
+                client.Run({2, 1, 1});
+                for (uint32_t y = 4; y < 12; ++y)
+                    for (uint32_t x = 0; x < 16; ++x) {
+                        const uint32_t i = 16 * y + x, row = y - 4;
+                        values[i] = i * 100000 + row * 1000 + 8 * row + x % 8;
+                    }
+                EXPECT_EQ(client.Buffer(0).Dwords(), values);
+            });
+}
+
+TEST(OpenCL, RefusesWhatDoesNotFit)
+{
+    CComputeShaderIfc* none = nullptr;
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC}) {
+        KernelClient client(family);
+        client.kernel->DeclareThreadGroupSize(8, 1, 1);
+        client.kernel->DeclareUAVRaw(0, false);
+        client.Write("StoreRaw u0.x = 0, 1");
+        // The operation of another generation, no kernel, and no compiler.
+        const bool isA = family == RenderCoreFamily::FamA;
+        const auto compile = [&](bool asFamA, CShaderCompiler* compiler, CComputeShaderIfc* shader) {
+            return asFamA ? CompileComputeShaderOpenCL_FamA(OPTIMIZER_LEVEL::Default, compiler, shader, false,
+                                                            false, false, false, false, client.recordA)
+                          : CompileComputeShaderOpenCL_FamC(OPTIMIZER_LEVEL::Default, compiler, shader,
+                                                            client.input, client.recordC);
+        };
+        EXPECT_EQ(compile(!isA, client.compiler, client.shader), ErrorCode::Failure);
+        EXPECT_EQ(compile(isA, client.compiler, none), ErrorCode{});
+        EXPECT_EQ(compile(isA, nullptr, client.shader), ErrorCode::Failure);
+        EXPECT_TRUE(Ok(client.Compile()));
+        // What was prepared for one GPU is not compiled for another.
+        KernelClient other(family);
+        EXPECT_EQ(compile(isA, other.compiler, client.shader), ErrorCode::Failure);
+        EXPECT_TRUE(Ok(client.Compile()));
+    }
+    KernelClient wide(RenderCoreFamily::FamC);
+    wide.input.addressBytes = 6;
+    EXPECT_EQ(wide.Compile(), ErrorCode::Failure);
+}
+
+} // namespace
+} // namespace OXA
