@@ -1,4 +1,5 @@
 // Registers that front ends declare.
+#include "il/declare_registers.h"
 #include "il/il_state.h"
 
 namespace OXA {
@@ -13,23 +14,6 @@ void NoteFirst(SSystemValueInput& input, uint32_t reg, SHADER_MASK channels)
 {
     if (!input.isDeclared)
         input = {true, reg, channels};
-}
-
-void Declare(CShaderInOutDecl& declaration, uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
-             uint32_t usageIndex)
-{
-    declaration.Declare(reg);
-    declaration.SetMask(reg, channels);
-    for (SHADER_CHANNEL channel : kChannels)
-        if (Contains(channels, channel))
-            declaration.SetUsage(reg, channel, usage, usageIndex);
-}
-
-// Registers beyond the declaration don't count.
-uint32_t EndOfRange(const CShaderFiniteDecl& declaration, uint32_t last)
-{
-    const uint32_t registers = declaration.GetMaxRegisters();
-    return last < registers ? last + 1 : registers;
 }
 
 template <class Declaration>
@@ -59,14 +43,7 @@ void Declare(CShaderResourceDecl& declaration, uint32_t reg, const SResourceProp
 
 void SShaderILState::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex)
 {
-    inputs->Declare(reg);
-    inputs->SetMask(reg, channels);
-    for (SHADER_CHANNEL channel : kChannels) {
-        if (!Contains(channels, channel))
-            continue;
-        inputs->SetUsage(reg, channel, usage);
-        inputs->SetUsageIndex(reg, channel, usageIndex);
-    }
+    DeclareRegister(*inputs, reg, usage, channels, usageIndex);
     if (usage == SHADER_USAGE::InstanceID)
         NoteFirst(instanceId, reg, channels);
     if (usage == SHADER_USAGE::VertexID)
@@ -77,7 +54,7 @@ void SShaderILState::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK 
 void SShaderILState::DeclareOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
                                    uint32_t usageIndex)
 {
-    Declare(*outputs, reg, usage, channels, usageIndex);
+    DeclareRegister(*outputs, reg, usage, channels, usageIndex);
     hasClipOutputs |= IsClipUsage(usage);
     hasRenderTargetIndexOutput |= usage == SHADER_USAGE::RenderTargetArrayIndex;
     hasViewportIndexOutput |= usage == SHADER_USAGE::ViewportArrayIndex;
@@ -85,39 +62,22 @@ void SShaderILState::DeclareOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK
 
 void SShaderILState::DeclareExtraInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels)
 {
-    Declare(*extraInputs, reg, usage, channels, 0);
+    DeclareRegister(*extraInputs, reg, usage, channels);
 }
 
 void SShaderILState::DeclareExtraOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels)
 {
-    Declare(*extraOutputs, reg, usage, channels, 0);
+    DeclareRegister(*extraOutputs, reg, usage, channels);
 }
 
 void SShaderILState::DeclareIndexedInputs(uint32_t first, uint32_t last)
 {
-    if (first > last)
-        return;
-    uint32_t count = inputs->GetNumIndexedInputRegisters();
-    for (uint32_t reg = first; reg < EndOfRange(*inputs, last); ++reg) {
-        count += !inputs->IsIndexed(reg);
-        inputs->SetIndexed(reg, true);
-    }
-    inputs->SetNumIndexedInputRegisters(count);
-    inputs->SetMinIndexedInputRegisterNum(std::min(inputs->GetMinIndexedInputRegisterNum(), first));
-    inputs->SetMaxIndexedInputRegisterNum(std::max(inputs->GetMaxIndexedInputRegisterNum(), last));
+    DeclareIndexed(*inputs, first, last);
 }
 
 void SShaderILState::DeclareIndexedOutputs(uint32_t first, uint32_t last)
 {
-    if (first > last)
-        return;
-    for (uint32_t reg = first; reg < EndOfRange(*outputs, last); ++reg)
-        outputs->SetIndexed(reg, true);
-    const uint32_t lowest = std::min(outputs->GetMinIndexedRegister(), first);
-    const uint32_t highest = std::max(outputs->GetMaxIndexedRegister(), last);
-    outputs->SetMinIndexedRegister(lowest);
-    outputs->SetMaxIndexedRegister(highest);
-    outputs->SetIndexedRegisterCount(highest - lowest + 1);
+    DeclareIndexed(*outputs, first, last);
 }
 
 void SShaderILState::SetOutputInvariant(uint32_t reg)

@@ -43,8 +43,10 @@ bool SShaderILState::DeclareInterface(uint32_t reg, uint32_t arraySize, uint32_t
 {
     if (hasNewTables_ && !SeparateSharedBodies())
         return false;
+    constexpr uint64_t kMostBodies = 1u << 20; // a few words can ask for billions
     const uint32_t registers = interfaces->GetMaxRegisters();
-    if (reg >= registers || arraySize > registers - reg || methodCount > UINT16_MAX)
+    if (reg >= registers || arraySize > registers - reg || methodCount > UINT16_MAX ||
+        uint64_t{methodCount} * tableCount > kMostBodies)
         return false;
     SShaderInterfaceDeclType record;
     interfaces->Declare(reg);

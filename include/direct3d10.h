@@ -1,0 +1,390 @@
+// The way into the library for the drivers of Direct3D 10, 11 and 12.
+//
+//     SD3D10CompilerFunctions functions;
+//     SOpenCompilerArgs open = {};
+//     open.interfaceVersion = ...; open.renderCore = RenderCoreFamily::FamC; open.functions = &functions;
+//     OpenCompiler10(&open);                                            // fills the table
+//
+//     CShaderCompiler* compiler = nullptr;                              // once for a device
+//     functions.createCompiler(&platform, &layout, &adapter, &compiler);
+//
+//     SCompilerOutputCommon* output = nullptr;                          // the record of the generation
+//     functions.compileVertexShader(compiler, bytecode, &signatures, nullptr, OPTIMIZER_LEVEL::Default,
+//     nullptr,
+//                                   &output);
+//     ... upload the kernel, launch it as the record says ...
+//     functions.deleteVertexOutput(&output);
+//     functions.deleteCompiler(&compiler);
+//
+// Programs are the plain tokens of shader models 4 and 5, as the runtime hands them over: from the version
+// on.
+//
+// Functions that return a bool tell whether they succeeded. A failed one leaves nothing behind. Deleting
+// clears the caller's pointer; null is fine. Several threads may compile at once.
+//
+// So far the library compiles vertex, pixel and compute shaders. Compiles of other stages fail.
+#pragma once
+
+#include "client_types.h"
+#include "declaration_codes.h"
+#include "export.h"
+#include "output_common.h"
+#include "output_compute.h"
+#include "output_pixel.h"
+#include "output_vertex.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace OXA {
+
+class CShaderCompiler;
+struct SShaderProfilingInfo; // what to measure; null for nothing
+struct SSystemThreadKernelOutput;
+
+// --- Signatures: what the runtime knows of a shader's inputs and outputs.
+
+struct SD3D10SignatureElement
+{
+    uint32_t systemValue; // by the number of its name
+    uint32_t reg;
+    uint8_t channels;
+    uint8_t reserved[3];
+};
+static_assert(sizeof(SD3D10SignatureElement) == 12);
+
+// Newer interfaces and Direct3D 12 have this form.
+struct SD3D10SignatureElementEx : SD3D10SignatureElement
+{
+    uint32_t reserved12[2];
+};
+static_assert(sizeof(SD3D10SignatureElementEx) == 20);
+
+struct SD3D10Signature
+{
+    const void* elements; // in the form of the interface
+    uint32_t count;
+};
+
+struct SD3D10SignatureSet
+{
+    SD3D10Signature inputs;
+    SD3D10Signature outputs;
+    SD3D10Signature patchConstants;
+};
+static_assert(sizeof(SD3D10SignatureSet) == 48);
+
+// --- Stream output of geometry shaders.
+
+struct SD3D10StreamOutputEntry
+{
+    uint32_t buffer; // 0 to 3
+    uint32_t reg;    // 0xFFFFFFFF leaves a gap
+    uint8_t channels;
+    uint8_t reserved[3];
+};
+static_assert(sizeof(SD3D10StreamOutputEntry) == 12);
+
+struct SD3D10StreamOutputEntryEx
+{
+    uint32_t stream;
+    SD3D10StreamOutputEntry entry;
+};
+static_assert(sizeof(SD3D10StreamOutputEntryEx) == 16);
+
+struct SD3D10StreamOutput
+{
+    const uint32_t* bytecode; // null when there is nothing to compile
+    const SD3D10StreamOutputEntry* entries;
+    uint32_t entryCount;
+    uint32_t stride;
+};
+static_assert(sizeof(SD3D10StreamOutput) == 24);
+static_assert(offsetof(SD3D10StreamOutput, stride) == 20);
+
+// From interface version 0xB000A on.
+struct SD3D10StreamOutputEx
+{
+    const uint32_t* bytecode;
+    const SD3D10StreamOutputEntryEx* entries;
+    uint32_t entryCount;
+    const uint32_t* strides; // of the buffers
+    uint32_t strideCount;
+    uint32_t rasterizedStream;
+};
+static_assert(sizeof(SD3D10StreamOutputEx) == 40);
+static_assert(offsetof(SD3D10StreamOutputEx, strides) == 24);
+static_assert(offsetof(SD3D10StreamOutputEx, rasterizedStream) == 36);
+
+struct SD3D12StreamOutput
+{
+    const uint32_t* bytecode;
+    uint64_t reserved8;
+    const SD3D10StreamOutputEntryEx* entries;
+    uint32_t entryCount;
+    const uint32_t* strides;
+    uint32_t strideCount;
+    uint32_t rasterizedStream;
+};
+static_assert(sizeof(SD3D12StreamOutput) == 48);
+static_assert(offsetof(SD3D12StreamOutput, entries) == 16);
+static_assert(offsetof(SD3D12StreamOutput, strides) == 32);
+static_assert(offsetof(SD3D12StreamOutput, rasterizedStream) == 44);
+
+// --- Pixel shaders.
+
+// Travels with a compile into its record. No kernel depends on it.
+struct SD3D10PixelExtra
+{
+    uint32_t carried[4];
+    uint8_t stageByte;
+    uint8_t reserved[3];
+};
+static_assert(sizeof(SD3D10PixelExtra) == 20);
+
+// Room for constants that the driver adds to a kernel's own: 8 bytes apart for each sort that there is.
+struct SPixelOutputExtension
+{
+    uint32_t size;
+    uint32_t offsets[4];
+};
+static_assert(sizeof(SPixelOutputExtension) == 20);
+
+struct SPixelOutputExtension_FamA : SPixelOutputExtension
+{
+    uint32_t reserved14[3];
+};
+static_assert(sizeof(SPixelOutputExtension_FamA) == 32);
+
+// --- Compute shaders.
+
+struct SD3D10ComputeOptions
+{
+    uint32_t reserved[3];
+    // Only where a table of FamD is used; records for other generations end here.
+    uint8_t limitsThreads;
+    uint32_t mostThreads; // 0 for no limit
+};
+static_assert(sizeof(SD3D10ComputeOptions) == 20);
+static_assert(offsetof(SD3D10ComputeOptions, mostThreads) == 16);
+
+// --- Direct3D 12: where a pipeline has its resources.
+
+enum class D3D12RangeType : uint32_t
+{
+    ShaderResources = 0,
+    UnorderedAccessViews = 1,
+    ConstantBuffers = 2,
+    Samplers = 3,
+};
+
+struct SD3D12DescriptorRange
+{
+    D3D12RangeType type;
+    uint32_t count;
+    uint32_t firstRegister;
+    uint32_t space;
+    uint32_t tableOffset; // 0xFFFFFFFF: behind the range before it
+};
+static_assert(sizeof(SD3D12DescriptorRange) == 20);
+
+struct SD3D12RootParameter
+{
+    enum class Type : uint32_t
+    {
+        DescriptorTable = 0,
+        Constants = 1,
+        ConstantBuffer = 2,
+        ShaderResource = 3,
+        UnorderedAccessView = 4,
+    };
+    struct Table
+    {
+        uint32_t rangeCount;
+        const SD3D12DescriptorRange* ranges;
+    };
+    struct Register
+    {
+        uint32_t reg;
+        uint32_t space;
+        uint32_t constants; // of 32 bits; descriptors have something else here
+    };
+
+    Type type;
+    union {
+        Table table;
+        Register value;
+    };
+    uint32_t visibility; // 0 for all stages
+};
+static_assert(sizeof(SD3D12RootParameter) == 32);
+static_assert(offsetof(SD3D12RootParameter, table) == 8);
+static_assert(offsetof(SD3D12RootParameter, visibility) == 24);
+
+struct SD3D12StaticSampler
+{
+    uint32_t state[10];
+    uint32_t reg;
+    uint32_t space;
+    uint32_t visibility;
+};
+static_assert(sizeof(SD3D12StaticSampler) == 52);
+static_assert(offsetof(SD3D12StaticSampler, reg) == 40);
+
+struct SD3D12RootSignature
+{
+    uint32_t parameterCount;
+    const SD3D12RootParameter* parameters;
+    uint32_t staticSamplerCount;
+    const SD3D12StaticSampler* staticSamplers;
+    uint32_t flags; // stages that get nothing
+};
+static_assert(sizeof(SD3D12RootSignature) == 40);
+static_assert(offsetof(SD3D12RootSignature, staticSamplers) == 24);
+
+// Registers of a space that have places in the binding table.
+struct SPipelineBinding
+{
+    enum class Kind : uint32_t
+    {
+        Base = 0, // of the stage
+        ConstantBuffers = 1,
+        ShaderResources = 2,
+        UnorderedAccessViews = 3,
+    };
+
+    Kind kind;
+    uint32_t count;
+    uint32_t firstRegister;
+    uint32_t space;
+    uint32_t tableOffset;
+};
+static_assert(sizeof(SPipelineBinding) == 20);
+
+struct SPipelineLayoutDesc
+{
+    struct BindingTable
+    {
+        uint32_t count;
+        const SPipelineBinding* bindings;
+    };
+
+    const SD3D12RootSignature* rootSignature;
+    uint32_t tables[kShaderTypeCount]; // which of the next a stage uses
+    BindingTable bindingTables[kShaderTypeCount];
+    uint32_t tableIndices[2]; // below 250
+    uint32_t carried[2];
+    uint32_t firstConstantBlocks[kShaderTypeCount - 1]; // bytes of the payload; compute has none
+    uint32_t reserved164;
+    uint32_t secondPixelBlock;
+    uint32_t computeSizes[5]; // multiples of 32
+};
+static_assert(sizeof(SPipelineLayoutDesc) == 192);
+static_assert(offsetof(SPipelineLayoutDesc, bindingTables) == 32);
+static_assert(offsetof(SPipelineLayoutDesc, tableIndices) == 128);
+static_assert(offsetof(SPipelineLayoutDesc, firstConstantBlocks) == 144);
+static_assert(offsetof(SPipelineLayoutDesc, secondPixelBlock) == 168);
+static_assert(offsetof(SPipelineLayoutDesc, computeSizes) == 172);
+
+// --- The tables. Each function serves the generation that the table was asked for.
+
+template <class... Arguments>
+using D3D10Function = bool (*)(CShaderCompiler* compiler, Arguments... arguments);
+using D3D10DeleteOutput = void (*)(SCompilerOutputCommon** output);
+// `words` chooses a body for each call: bits 0 to 11, 12 to 15, 16 to 19 and 20 to 26 are its data.
+using D3D10UpdateCallBuffer = bool (*)(const SCompilerOutputCommon* output, uint32_t count,
+                                       const uint32_t* tables, const uint32_t* words, uint32_t* callBuffer);
+
+struct SD3D10CompilerFunctions
+{
+    using Compile = D3D10Function<const uint32_t*, const SD3D10SignatureSet*, const SShaderProfilingInfo*,
+                                  OPTIMIZER_LEVEL, SCompilerOutputCommon**>;
+
+    bool (*createCompiler)(const PLATFORM_STR* platform, const SBindingTableLayout* layout,
+                           const _SOxaAdapterInfo* adapter, CShaderCompiler** compiler);
+    void (*deleteCompiler)(CShaderCompiler** compiler);
+    // The last argument but one is not read.
+    D3D10Function<const uint32_t*, const SD3D10SignatureSet*, const SShaderProfilingInfo*, OPTIMIZER_LEVEL,
+                  const void*, SCompilerOutputCommon**>
+        compileVertexShader;
+    D3D10DeleteOutput deleteVertexOutput;
+    Compile compileGeometryShader;
+    // The record's form depends on the interface.
+    D3D10Function<const void*, const SD3D10SignatureSet*, const SShaderProfilingInfo*, OPTIMIZER_LEVEL,
+                  SCompilerOutputCommon**>
+        compileGeometryShaderWithStreamOutput;
+    D3D10DeleteOutput deleteGeometryOutput;
+    D3D10Function<const uint32_t*, const SD3D10SignatureSet*, const SShaderProfilingInfo*, OPTIMIZER_LEVEL,
+                  SIMD_LEVEL, const SD3D10PixelExtra* const*, SCompilerOutputCommon**,
+                  SPixelOutputExtension**>
+        compilePixelShader;
+    void (*deletePixelOutput)(SCompilerOutputCommon** output, SPixelOutputExtension** extension);
+    Compile compileHullShader;
+    D3D10DeleteOutput deleteHullOutput;
+    Compile compileDomainShader;
+    D3D10DeleteOutput deleteDomainOutput;
+    D3D10Function<const uint32_t*, const SD3D10ComputeOptions*, const SShaderProfilingInfo*, OPTIMIZER_LEVEL,
+                  SCompilerOutputCommon**>
+        compileComputeShader;
+    D3D10DeleteOutput deleteComputeOutput;
+    D3D10UpdateCallBuffer updateCallBuffer[6]; // all the same
+    bool (*createSystemThread)(CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode,
+                               SSystemThreadKernelOutput** output);
+    void (*deleteSystemThread)(SSystemThreadKernelOutput** output);
+};
+static_assert(sizeof(SD3D10CompilerFunctions) == 184);
+static_assert(offsetof(SD3D10CompilerFunctions, compilePixelShader) == 7 * 8);
+static_assert(offsetof(SD3D10CompilerFunctions, updateCallBuffer) == 15 * 8);
+
+struct SD3D12CompilerFunctions
+{
+    using Compile = D3D10Function<const uint32_t*, const SPipelineLayoutDesc*, const SD3D10SignatureSet*,
+                                  const SShaderProfilingInfo*, OPTIMIZER_LEVEL, SCompilerOutputCommon**>;
+
+    // Each pipeline describes its own layout.
+    bool (*createCompiler)(const PLATFORM_STR* platform, const void* unused, const _SOxaAdapterInfo* adapter,
+                           CShaderCompiler** compiler);
+    void (*deleteCompiler)(CShaderCompiler** compiler);
+    Compile compileVertexShader;
+    D3D10DeleteOutput deleteVertexOutput;
+    Compile compileGeometryShader;
+    D3D10Function<const SD3D12StreamOutput*, const SPipelineLayoutDesc*, const SD3D10SignatureSet*,
+                  const SShaderProfilingInfo*, OPTIMIZER_LEVEL, SCompilerOutputCommon**>
+        compileGeometryShaderWithStreamOutput;
+    D3D10DeleteOutput deleteGeometryOutput;
+    D3D10Function<const uint32_t*, const SPipelineLayoutDesc*, const SD3D10SignatureSet*,
+                  const SShaderProfilingInfo*, OPTIMIZER_LEVEL, SIMD_LEVEL, SCompilerOutputCommon**,
+                  SPixelOutputExtension**>
+        compilePixelShader;
+    void (*deletePixelOutput)(SCompilerOutputCommon** output, SPixelOutputExtension** extension);
+    Compile compileHullShader;
+    D3D10DeleteOutput deleteHullOutput;
+    Compile compileDomainShader;
+    D3D10DeleteOutput deleteDomainOutput;
+    D3D10Function<const uint32_t*, const SPipelineLayoutDesc*, const SD3D10ComputeOptions*,
+                  const SShaderProfilingInfo*, OPTIMIZER_LEVEL, SCompilerOutputCommon**>
+        compileComputeShader;
+    D3D10DeleteOutput deleteComputeOutput;
+    bool (*createSystemThread)(CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode, uint32_t value,
+                               SSystemThreadKernelOutput** output);
+    void (*deleteSystemThread)(SSystemThreadKernelOutput** output);
+};
+static_assert(sizeof(SD3D12CompilerFunctions) == 136);
+static_assert(offsetof(SD3D12CompilerFunctions, createSystemThread) == 15 * 8);
+
+struct SOpenCompilerArgs
+{
+    uint32_t interfaceVersion; // of Direct3D 10 and 11
+    uint32_t reserved4[3];
+    RenderCoreFamily renderCore;
+    uint32_t reserved20[3];
+    void* functions; // the table to fill
+};
+static_assert(offsetof(SOpenCompilerArgs, renderCore) == 16);
+static_assert(offsetof(SOpenCompilerArgs, functions) == 32);
+
+// For a generation that the library doesn't serve, the table stays as it was.
+OXA_EXPORT void OpenCompiler10(SOpenCompilerArgs* arguments);
+OXA_EXPORT void OpenCompiler12(SOpenCompilerArgs* arguments);
+
+} // namespace OXA

@@ -1,0 +1,147 @@
+#include "frontend/d3d10/shader_input.h"
+
+#include "device/compiler.h"
+#include "frontend/d3d10/pipeline_input.h"
+#include "frontend/d3d10/translator.h"
+#include "il/declare_registers.h"
+#include "shader/compute_shader.h"
+#include "shader/domain_shader.h"
+#include "shader/geometry_shader.h"
+#include "shader/hull_shader.h"
+#include "shader/pixel_shader.h"
+#include "shader/vertex_shader.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+template <class Shader>
+constexpr SHADER_TYPE kStageOf;
+template <>
+constexpr SHADER_TYPE kStageOf<CVertexShader> = SHADER_TYPE::Vertex;
+template <>
+constexpr SHADER_TYPE kStageOf<CHullShader> = SHADER_TYPE::Hull;
+template <>
+constexpr SHADER_TYPE kStageOf<CDomainShader> = SHADER_TYPE::Domain;
+template <>
+constexpr SHADER_TYPE kStageOf<CGeometryShader> = SHADER_TYPE::Geometry;
+template <>
+constexpr SHADER_TYPE kStageOf<CPixelShader> = SHADER_TYPE::Pixel;
+template <>
+constexpr SHADER_TYPE kStageOf<CComputeShader> = SHADER_TYPE::Compute;
+
+SHADER_MASK ChannelsOf(uint8_t bits) { return static_cast<SHADER_MASK>(bits & 0b1111); }
+
+template <class Declare>
+void ForEachElement(const SD3D10Signature& signature, bool isLong, const Declare& declare)
+{
+    const size_t bytes = isLong ? sizeof(SD3D10SignatureElementEx) : sizeof(SD3D10SignatureElement);
+    const auto* at = static_cast<const uint8_t*>(signature.elements);
+    for (uint32_t i = 0; at && i < signature.count; ++i, at += bytes) {
+        const auto& element = *reinterpret_cast<const SD3D10SignatureElement*>(at);
+        declare(element.reg, Bytecode::UsageOf(element.systemValue), ChannelsOf(element.channels));
+    }
+}
+
+// Hull and domain shaders learn what the stages beside them have.
+template <class Shader>
+void ApplySignatures(const SD3D10Request& request, Shader& shader)
+{
+    if (!request.signatures)
+        return;
+    ForEachElement(request.signatures->inputs, request.hasLongElements,
+                   [&](auto... element) { shader.program->DeclareExtraInput(element...); });
+    ForEachElement(request.signatures->outputs, request.hasLongElements,
+                   [&](auto... element) { shader.program->DeclareExtraOutput(element...); });
+    ForEachElement(request.signatures->patchConstants, request.hasLongElements, [&](auto... element) {
+        DeclareRegister(*shader.properties->patchConstantSignature, element...);
+    });
+}
+
+ErrorCode DescribeBindings(const SD3D10Request& request, SHADER_TYPE stage, SHADER_TYPE layoutStage,
+                           SShaderInputDescriptor& bindings)
+{
+    const CShaderCompiler& compiler = *request.compiler;
+    const ErrorCode status = DescribePipelineStage(request.pipeline, stage, compiler, bindings.input);
+    if (Ok(status) && !bindings.input && compiler.hasLayout) {
+        bindings.hasLayout = true;
+        bindings.layout = compiler.layout[layoutStage];
+    }
+    return Ok(status) ? SuccessIf(bindings.IsPresent(), ErrorCode::Failure) : status;
+}
+
+template <class Shader>
+RefPtr<Shader> BuildShader(const SD3D10Request& request, SHADER_TYPE stage, SHADER_TYPE layoutStage)
+{
+    SShaderInputDescriptor bindings;
+    if (!request.compiler || !request.bytecode ||
+        !Ok(DescribeBindings(request, stage, layoutStage, bindings)))
+        return nullptr;
+    const SHADER_VERSION_TYPE version = Bytecode::Reader(request.bytecode).Version();
+    RefPtr<Shader> shader = Shader::Create(request.compiler, bindings, version);
+    if (!shader)
+        return nullptr;
+    if (request.profiling)
+        shader->profiling = *request.profiling;
+    if constexpr (std::is_same_v<Shader, CHullShader> || std::is_same_v<Shader, CDomainShader>)
+        ApplySignatures(request, *shader);
+    shader->clientFlag = true;
+    if (!Ok(Bytecode::TranslateBytecode(request.bytecode, *shader)))
+        return nullptr;
+    if (bindings.input)
+        bindings.input->hasConstantBlock[0] = !shader->program->immediateConstants.Empty();
+    return shader;
+}
+
+ErrorCode FillEntries(const SD3D10StreamOutputRequest& request, CShaderSignature& signature)
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < request.entryCount && Ok(status); ++i) {
+        const SD3D10StreamOutputEntry& entry =
+            request.longEntries ? request.longEntries[i].entry : request.entries[i];
+        const uint32_t stream = request.longEntries ? request.longEntries[i].stream : 0;
+        status = signature.SetEntry(i, {entry.buffer, entry.reg, ChannelsOf(entry.channels), stream});
+    }
+    return status;
+}
+
+} // namespace
+
+template <class Shader>
+RefPtr<Shader> BuildShader(const SD3D10Request& request)
+{
+    return BuildShader<Shader>(request, kStageOf<Shader>, kStageOf<Shader>);
+}
+template RefPtr<CVertexShader> BuildShader(const SD3D10Request&);
+template RefPtr<CHullShader> BuildShader(const SD3D10Request&);
+template RefPtr<CDomainShader> BuildShader(const SD3D10Request&);
+template RefPtr<CGeometryShader> BuildShader(const SD3D10Request&);
+template RefPtr<CPixelShader> BuildShader(const SD3D10Request&);
+template RefPtr<CComputeShader> BuildShader(const SD3D10Request&);
+
+RefPtr<CGeometryShader> BuildStreamOutputShader(const SD3D10Request& request,
+                                                const SD3D10StreamOutputRequest& streamOutput)
+{
+    RefPtr<CGeometryShader> shader =
+        BuildShader<CGeometryShader>(request, SHADER_TYPE::Geometry, SHADER_TYPE::Compute);
+    if (!shader || (!streamOutput.entries && !streamOutput.longEntries))
+        return shader;
+    RefPtr<CShaderSignature> signature = CShaderSignature::Create(shader->bindings, streamOutput.entryCount);
+    if (!signature || streamOutput.strideCount > CShaderSignature::kBuffers ||
+        !Ok(FillEntries(streamOutput, *signature)))
+        return nullptr;
+    signature->strideCount = streamOutput.strides ? streamOutput.strideCount : 0;
+    std::copy_n(streamOutput.strides, signature->strideCount, signature->strides);
+    signature->rasterizedStream = streamOutput.rasterizedStream;
+    if (request.signatures) {
+        ForEachElement(request.signatures->inputs, request.hasLongElements,
+                       [&](auto... element) { signature->DeclareInput(element...); });
+        ForEachElement(request.signatures->outputs, request.hasLongElements,
+                       [&](auto... element) { signature->DeclareOutput(element...); });
+    }
+    shader->properties->streamOutput = std::move(signature);
+    return shader;
+}
+
+} // namespace OXA

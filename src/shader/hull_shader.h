@@ -1,0 +1,87 @@
+// Shader objects of the hull stage: what clients declare. They aren't compiled yet.
+//
+// A hull shader is several programs: one runs for each control point, and any number of further ones compute
+// the constants of the patch. Each has inputs, outputs and temporaries of its own; resources, functions and
+// interfaces belong to the whole.
+#pragma once
+
+#include "shader/shader.h"
+
+namespace OXA {
+
+struct SHullPhase : RefCounted
+{
+    enum class Kind : uint8_t
+    {
+        ControlPoints,
+        Fork, // reads control points
+        Join, // and constants of the phases before it, too
+    };
+
+    explicit SHullPhase(Kind kind) : kind(kind) {}
+    ErrorCode Initialize(SHADER_VERSION_TYPE version, const SShaderInputDescriptor& bindings);
+
+    const Kind kind;
+    RefPtr<SShaderILState> program;
+    OwnedDeclaration<CShaderInputDecl> controlPoints; // that the control point phase wrote
+    OwnedDeclaration<CShaderInputDecl> patchConstants;
+    uint32_t instances = 1;
+    bool readsInstance = false; // or the number of its control point
+};
+
+// What the client declared. Clones have it in common.
+struct SHullProperties : RefCounted
+{
+    ErrorCode Initialize(SHADER_VERSION_TYPE version);
+
+    uint32_t inputControlPoints = 0;
+    uint32_t outputControlPoints = 0;
+    TESSELLATOR_DOMAIN_TYPE domain = TESSELLATOR_DOMAIN_TYPE::Quad;
+    TESSELLATOR_PARTITIONING_TYPE partitioning = TESSELLATOR_PARTITIONING_TYPE::Integer;
+    TESSELLATOR_OUTPUT_PRIMITIVE_TYPE outputPrimitive = TESSELLATOR_OUTPUT_PRIMITIVE_TYPE::Point;
+    float mostTessellation = 64;
+    OwnedDeclaration<CShaderInOutDecl> patchConstantSignature;
+
+    Array<RefPtr<SHullPhase>> phases; // in the client's order
+    RefPtr<CShaderInstructionList> subroutines;
+};
+
+class CHullShader : public CShader
+{
+public:
+    static constexpr uint32_t kRegisters = 32; // of each sort
+
+    // Empty without memory.
+    static RefPtr<CHullShader> Create(CShaderCompiler* compiler, const SShaderInputDescriptor& bindings,
+                                      SHADER_VERSION_TYPE version);
+    CHullShader(CShaderCompiler* compiler, const SShaderInputDescriptor& bindings,
+                SHADER_VERSION_TYPE version)
+        : CShader(SHADER_TYPE::Hull, version, compiler, bindings)
+    {
+    }
+
+    ErrorCode Initialize() override;
+
+    RefPtr<SHullProperties> properties;
+
+    // What is declared and added from now on belongs to the new phase.
+    ErrorCode BeginPhase(SHullPhase::Kind kind);
+    SHullPhase* CurrentPhase() const
+    {
+        return properties->phases.Empty() ? nullptr : properties->phases.Back().Get();
+    }
+    SShaderILState& Current() override { return CurrentPhase() ? *CurrentPhase()->program : *program; }
+
+    // Bodies of subroutines go to a place that all phases share.
+    ErrorCode AddInstruction(CShaderInstruction& instruction, uint32_t location = 0,
+                             uint32_t fileIndex = 0) override;
+
+protected:
+    RefPtr<CShader> Copy() const override { return MakeRef<CHullShader>(*this); }
+
+private:
+    bool isInSubroutine_ = false;
+    int32_t openConstructs_ = 0;
+};
+
+} // namespace OXA

@@ -1,0 +1,164 @@
+// A driver of Direct3D 10 and 11, as far as vertex shaders need one. It knows the library only by what it
+// exports, and runs kernels as the compile's record says:
+//
+//     Direct3DClient client(RenderCoreFamily::FamA);
+//     ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
+//     client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+//     client.buffers[0] = {Vec4{1, 0, 0, 0}};
+//     const Vertices vertices = client.Run();
+#pragma once
+
+#include "direct3d10.h"
+#include "shared/platform.h"
+#include "shared/vertices.h"
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <map>
+#include <vector>
+
+namespace OXA::TestTools {
+
+constexpr uint32_t kFirstConstantBuffer = 16;
+constexpr uint32_t kFirstResource = 40;
+constexpr uint32_t kFirstView = 80;
+constexpr uint32_t kImmediateConstantSlot = 14;
+
+inline SBindingTableLayout Direct3DLayout()
+{
+    SBindingTableLayout layout = {};
+    for (SStageBindingLayout& stage : layout.stages) {
+        stage.firstConstantBuffer = kFirstConstantBuffer;
+        stage.lastConstantBuffer = kFirstConstantBuffer + 15;
+        stage.immediateConstantSlot = kImmediateConstantSlot;
+        stage.interfaceCallSlot = 15;
+        stage.firstResource = kFirstResource;
+        stage.lastResource = kFirstResource + 31;
+        stage.firstUAV = kFirstView;
+        stage.lastUAV = kFirstView + 7;
+        stage.lastRenderTarget = 7;
+    }
+    return layout;
+}
+
+class Direct3DClient
+{
+public:
+    explicit Direct3DClient(RenderCoreFamily family, uint32_t interfaceVersion = 0) : family(family)
+    {
+        SOpenCompilerArgs arguments = {};
+        arguments.interfaceVersion = interfaceVersion;
+        arguments.renderCore = family;
+        arguments.functions = &functions;
+        OpenCompiler10(&arguments);
+        const PLATFORM_STR platform = PlatformOf(family);
+        const SBindingTableLayout layout = Direct3DLayout();
+        const _SOxaAdapterInfo adapter = {};
+        EXPECT_TRUE(functions.createCompiler(&platform, &layout, &adapter, &compiler));
+    }
+    ~Direct3DClient()
+    {
+        functions.deleteVertexOutput(&output);
+        functions.deleteCompiler(&compiler);
+        EXPECT_EQ(compiler, nullptr);
+    }
+    Direct3DClient(const Direct3DClient&) = delete;
+
+    const RenderCoreFamily family;
+    SD3D10CompilerFunctions functions = {};
+    CShaderCompiler* compiler = nullptr;
+    SCompilerOutputCommon* output = nullptr; // of a vertex shader
+
+    bool CompileVertexShader(const uint32_t* program, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
+    {
+        functions.deleteVertexOutput(&output);
+        const bool isCompiled =
+            functions.compileVertexShader(compiler, program, nullptr, nullptr, level, nullptr, &output);
+        EXPECT_EQ(isCompiled, output != nullptr);
+        return isCompiled;
+    }
+    const SCompilerOutputVertexShader_FamA& Record() const
+    {
+        return *reinterpret_cast<const SCompilerOutputVertexShader_FamA*>(output);
+    }
+
+    // Of the next run. What is missing is 0.
+    std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
+    std::map<uint32_t, std::vector<Vec4>> buffers;
+    std::map<uint32_t, Texture> textures;
+
+    Vertices Run()
+    {
+        const SCompilerOutputVertexShader_FamA& record = Record();
+        constexpr uint32_t kScratch = 0x5400;
+        SharedUnits units;
+        units.memory[kScratch].resize(record.scratchBytes);
+        PutConstantBuffers(units);
+        for (const auto& [number, texture] : textures)
+            units.textures[kFirstResource + number] = texture;
+        NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
+                            static_cast<Family>(family), units.Target());
+        FillRegisters(thread);
+        thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, 0, 0, kScratch, 0, 0});
+
+        std::vector<float> payload = GatheredConstants();
+        const bool isScalar = IsScalar();
+        for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !isScalar; ++i)
+            if (record.common.declaredInputs >> i & 1)
+                for (const Vec4& value : inputs[i])
+                    payload.insert(payload.end(), value.begin(), value.end());
+        payload.resize((payload.size() + 7) / 8 * 8);
+        for (uint32_t i = 0; i < payload.size() / 8; ++i)
+            thread.SetFloats(record.payloadStart + i, std::span<const float>(&payload[i * 8], 8));
+        if (isScalar)
+            FillScalarVertices(thread, units, inputs, record,
+                               record.payloadStart + static_cast<uint32_t>(payload.size()) / 8);
+        thread.Run();
+        EXPECT_THAT(thread.notes, testing::IsEmpty());
+        return Vertices(units, CountRows(record));
+    }
+
+private:
+    bool IsScalar() const
+    {
+        return family >= RenderCoreFamily::FamC &&
+               static_cast<const SCompilerOutputVertexShader_FamC&>(Record()).isScalar;
+    }
+
+    std::vector<Vec4> BufferAt(uint32_t slot) const
+    {
+        if (slot == kImmediateConstantSlot && output->immediateConstants) {
+            std::vector<Vec4> rows(output->immediateConstantBytes / sizeof(Vec4));
+            std::memcpy(rows.data(), output->immediateConstants, output->immediateConstantBytes);
+            return rows;
+        }
+        const auto found = buffers.find(slot);
+        return found == buffers.end() ? std::vector<Vec4>() : found->second;
+    }
+    void PutConstantBuffers(SharedUnits& units) const
+    {
+        for (uint32_t slot = 0; slot < 16; ++slot) {
+            const std::vector<Vec4> rows = BufferAt(slot);
+            std::vector<uint8_t>& bytes = units.surfaces[kFirstConstantBuffer + slot].bytes;
+            bytes.resize(std::max<size_t>(rows.size() * sizeof(Vec4), 4096));
+            std::memcpy(bytes.data(), rows.data(), rows.size() * sizeof(Vec4));
+        }
+    }
+    // What the record asks the driver to put in front of the inputs.
+    std::vector<float> GatheredConstants() const
+    {
+        std::vector<float> values;
+        for (uint32_t i = 0; i < output->gatherCount; ++i) {
+            const uint32_t entry = output->gathers[i];
+            const std::vector<Vec4> rows = BufferAt(entry & 15);
+            for (uint32_t channel = 0; channel < 4; ++channel)
+                if (entry >> (4 + channel) & 1)
+                    values.push_back(rows.at(entry >> 8)[channel]);
+        }
+        values.resize(output->gatheredRegisters * 8);
+        return values;
+    }
+};
+
+} // namespace OXA::TestTools

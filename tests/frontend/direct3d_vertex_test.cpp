@@ -1,0 +1,179 @@
+// Vertex shaders from bytecode to what their kernels compute, through the tables that drivers get.
+#include "frontend/bytecode_program.h"
+#include "frontend/direct3d_client.h"
+
+namespace OXA::TestTools {
+namespace {
+
+using enum OperandType;
+
+constexpr uint32_t kHeaderRows = 2; // in front of a vertex's outputs
+
+class Direct3DVertex : public testing::TestWithParam<RenderCoreFamily>
+{
+protected:
+    Direct3DClient client{GetParam()};
+
+    // A position, and one more output with what the test looks at.
+    static BytecodeProgram Begin()
+    {
+        BytecodeProgram program(ProgramType::Vertex, 4);
+        program.Add(Opcode::DclInput, {Masked(Input, 0)}).Add(Opcode::DclInput, {Masked(Input, 1)});
+        program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
+        program.Add(Opcode::DclOutput, {Masked(Output, 1)});
+        program.Add(Opcode::DclTemps, {}, {.words = {3}});
+        program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Input, 0)});
+        return program;
+    }
+    // Of the first vertex.
+    Vec4 RunProgram(BytecodeProgram& program)
+    {
+        program.Add(Opcode::Ret);
+        if (!client.CompileVertexShader(program.Tokens())) {
+            ADD_FAILURE() << "doesn't compile";
+            return {};
+        }
+        const Vertices vertices = client.Run();
+        EXPECT_EQ(vertices.registers[0].at(kHeaderRows), (Vec4{1, 2, 3, 4}));
+        return vertices.registers[0].at(kHeaderRows + 1);
+    }
+
+    void SetUp() override
+    {
+        client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+        client.inputs[1] = {Vec4{0.5f, -2, 8, 0}, Vec4{}};
+    }
+};
+
+const TokenList kR0 = Masked(Temp, 0);
+const TokenList kO1 = Masked(Output, 1);
+
+TEST_P(Direct3DVertex, ReadsBuffersAndConstantsOfItsOwn)
+{
+    client.buffers[2] = {Vec4{}, Vec4{10, 20, 30, 40}};
+    BytecodeProgram program = Begin();
+    const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
+    program.AddImmediateConstants({0, 0, 0, 0, bits(1), bits(2), bits(3), bits(4)});
+    program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 2, 2)});
+    // v1.x + 0.5 chooses the second row.
+    program.Add(Opcode::Add, {Masked(Temp, 0, 1), Selected(Input, 1, 0), Immediate(bits(0.5f))});
+    program.Add(Opcode::FToU, {Masked(Temp, 0, 1), Selected(Temp, 0, 0)});
+    program.Add(Opcode::Mad, {kO1, MakeOperand(ImmediateConstantBuffer, Swizzle(), {Selected(Temp, 0, 0)}),
+                              Immediate({2, 2, 2, 2}), Element(ConstantBuffer, 2, 1)});
+    EXPECT_EQ(RunProgram(program), (Vec4{12, 24, 36, 48}));
+}
+
+TEST_P(Direct3DVertex, FollowsBranchesAndLoops)
+{
+    constexpr uint32_t kNonZero = 1 << 18;
+    BytecodeProgram program = Begin();
+    const TokenList r0x = Selected(Temp, 0, 0);
+    const TokenList r0y = Selected(Temp, 0, 1);
+    // 0 + 1 + 2 + 3 + 4
+    program.Add(Opcode::Mov, {kR0, Immediate({0, 0, 0, 0})}).Add(Opcode::Loop);
+    program.Add(Opcode::IGe, {Masked(Temp, 1, 1), r0x, Immediate(5)});
+    program.Add(Opcode::BreakC, {Selected(Temp, 1, 0)}, {kNonZero});
+    program.Add(Opcode::IAdd, {Masked(Temp, 0, 0b0010), r0x, r0y});
+    program.Add(Opcode::IAdd, {Masked(Temp, 0, 0b0001), r0x, Immediate(1)}).Add(Opcode::EndLoop);
+    program.Add(Opcode::IToF, {kO1, r0y});
+    program.Add(Opcode::Lt, {Masked(Temp, 1, 1), Selected(Input, 1, 1), Immediate(0)});
+    program.Add(Opcode::If, {Selected(Temp, 1, 0)}); // if not
+    program.Add(Opcode::Mov, {kO1, Immediate({1, 1, 1, 1})}).Add(Opcode::Else);
+    program.Add(Opcode::Mul, {Masked(Output, 1, 0b1000), Selected(Input, 1, 2), Immediate({2, 2, 2, 2})});
+    program.Add(Opcode::EndIf);
+    EXPECT_EQ(RunProgram(program), (Vec4{10, 10, 10, 16}));
+}
+
+TEST_P(Direct3DVertex, FillsArraysAndCallsSubroutines)
+{
+    BytecodeProgram program = Begin();
+    program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, 4, 4}});
+    program.Add(Opcode::Mov, {Element(IndexableTemp, 0, 3, Mask(15)), Swizzled(Input, 0)});
+    program.Add(Opcode::Mov, {Masked(Temp, 0, 1), Immediate(2)});
+    program.Add(Opcode::Mov, {Masked(Temp, 1), Element(IndexableTemp, 0, {Selected(Temp, 0, 0), 1})});
+    program.Add(Opcode::Call, {MakeOperand(Label, 0, {4})});
+    program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 1, SShaderSwizzle::Of(3, 2, 1, 0))}).Add(Opcode::Ret);
+    program.Add(Opcode::Label, {MakeOperand(Label, 0, {4})});
+    program.Add(Opcode::Add, {Masked(Temp, 1), Swizzled(Temp, 1), Swizzled(Temp, 1)});
+    EXPECT_EQ(RunProgram(program), (Vec4{8, 6, 4, 2}));
+}
+
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3DVertex,
+                         testing::Values(RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                         RenderCoreFamily::FamC, RenderCoreFamily::FamD));
+
+// --- The tables
+
+using Table = std::array<void*, 23>;
+Table Open10(RenderCoreFamily family, uint32_t version)
+{
+    Table table = {};
+    SOpenCompilerArgs arguments = {};
+    arguments.interfaceVersion = version;
+    arguments.renderCore = family;
+    arguments.functions = table.data();
+    OpenCompiler10(&arguments);
+    return table;
+}
+
+TEST(Direct3DTables, DependOnTheGenerationAndTheInterface)
+{
+    using enum RenderCoreFamily;
+    const auto changes = [](RenderCoreFamily family, uint32_t version) {
+        const Table plain = Open10(family, 0);
+        const Table table = Open10(family, version);
+        std::vector<size_t> slots;
+        for (size_t slot = 0; slot < table.size(); ++slot)
+            if (table[slot] != plain[slot])
+                slots.push_back(slot);
+        return slots;
+    };
+    const std::vector<size_t> all = {2, 5, 7, 9, 11};
+    EXPECT_EQ(changes(FamA, 0xB000A), std::vector<size_t>{5});
+    EXPECT_EQ(changes(FamC, 0xB000F), all);
+    EXPECT_EQ(changes(FamC, 0xB0020), all);
+    EXPECT_EQ(changes(FamD, 0xB0020), std::vector<size_t>());
+    EXPECT_EQ(changes(FamD, 0xC0002), all);
+    EXPECT_EQ(changes(FamD, 0xC0003), std::vector<size_t>());
+
+    EXPECT_EQ(Open10(FamA, 0), Open10(FamB, 0));
+    EXPECT_EQ(Open10(FamD, 0), Open10(Next, 0));
+    EXPECT_EQ(Open10(RenderCoreFamily{13}, 0), Table());
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD, Next})
+        for (void* const function : Open10(family, 0))
+            EXPECT_TRUE(function);
+
+    for (const auto& [family, isServed] :
+         {std::pair{FamA, false}, {FamB, true}, {FamC, true}, {FamD, false}}) {
+        SD3D12CompilerFunctions functions = {};
+        SOpenCompilerArgs arguments = {};
+        arguments.renderCore = family;
+        arguments.functions = &functions;
+        OpenCompiler12(&arguments);
+        EXPECT_EQ(functions.compileVertexShader != nullptr, isServed);
+    }
+}
+
+TEST(Direct3DTables, FailedCallsLeaveNothingBehind)
+{
+    Direct3DClient client(RenderCoreFamily::FamC);
+    CShaderCompiler* none = nullptr;
+    const PLATFORM_STR platform = PlatformOf(RenderCoreFamily::FamC);
+    SBindingTableLayout layout = Direct3DLayout();
+    const _SOxaAdapterInfo adapter = {};
+    EXPECT_FALSE(client.functions.createCompiler(&platform, &layout, nullptr, &none));
+    layout.stages[3].firstUAV = 200;
+    EXPECT_FALSE(client.functions.createCompiler(&platform, &layout, &adapter, &none));
+    EXPECT_FALSE(none);
+
+    EXPECT_FALSE(client.CompileVertexShader(nullptr));
+    // Nothing to compile is no failure where shaders are there for their outputs.
+    const SD3D10StreamOutput streamOutput = {};
+    SCompilerOutputCommon* output = nullptr;
+    EXPECT_TRUE(client.functions.compileGeometryShaderWithStreamOutput(
+        client.compiler, &streamOutput, nullptr, nullptr, OPTIMIZER_LEVEL::Default, &output));
+    EXPECT_FALSE(output);
+}
+
+} // namespace
+} // namespace OXA::TestTools
