@@ -178,11 +178,12 @@ struct SCompilerInputStatePixelShaderOpenGL
     bool clampsColors = false;
     uint32_t clampedTargets = 0; // a bit for each of eight render targets
     bool hasOutputPass = false;
-    uint32_t outputPass = 0; // four bits
-    uint8_t renderTargets = 0;
+    uint32_t outputPass = 0;   // four bits
+    uint8_t renderTargets = 0; // those that the program doesn't write get its first colour
     bool ignoresCoverageOutput = false;
     bool optionA = false;
-    uint32_t renderTargetReads[32] = {}; // by target: how the program reads back what it holds
+    // By target: how the program reads back what it holds. 1 takes two resource registers, 2 and 3 take one.
+    uint32_t renderTargetReads[32] = {};
     bool optionB = false;
 
     // Where the vertex shader wrote its position on the screen.
@@ -190,7 +191,10 @@ struct SCompilerInputStatePixelShaderOpenGL
     uint32_t screenPositionInput = 0;
     bool hasNoScreenConstants = false;
 
-    uint32_t samples = 0; // of each pixel, up to 15
+    // The kernel blends with the target's colour, both multiplied by their alpha: 1 multiply, 2 screen,
+    // 3 overlay, 4 darken, 5 lighten, 6 colour dodge, 7 colour burn, 8 hard light, 9 soft light, 10
+    // difference, 11 exclusion, then hue, saturation, colour and luminosity.
+    uint32_t blendEquation = 0;
     bool runsPerSample = false;
     uint8_t sampleOptions[3] = {};
     bool interpolatesPerSample = false; // inputs that the program declares as linear
@@ -207,7 +211,7 @@ static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, renderTargets) == 1
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, renderTargetReads) == 1540);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, readsScreenPosition) == 1669);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, screenPositionInput) == 1672);
-static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, samples) == 1680);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, blendEquation) == 1680);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, interpolatesPerSample) == 1688);
 
 } // namespace OXA

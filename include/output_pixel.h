@@ -52,7 +52,7 @@ struct SCompilerOutputPixelShader_FamA
     uint32_t depthOutput;       // 0 none, 1 any, 2 not smaller, 3 not greater than the primitive's
     uint32_t discards;
     uint32_t accessesMemory;
-    uint32_t renderTargets; // a bit for each that is written
+    uint32_t renderTargets; // a bit for each that is written; OpenGL: that the client's state names
     uint32_t hasNoEffect;   // neither colours nor unordered accesses
     uint32_t runsPerSample;
     uint32_t bringsSampleInfo;

@@ -18,11 +18,11 @@ constexpr bool IsRecordOf(Generation generation)
         return generation == (std::is_same_v<Output, FamC> ? Generation::FamC : Generation::FamD);
 }
 
-// Outputs leave the thread also where a program writes none of them.
+// A thread may have something to do, and has to end, also where a program writes nothing.
 inline ErrorCode CloseEmptyProgram(const CShader& shader)
 {
     CShaderInstructionList& program = *shader.program->mainProgram;
-    if (program.GetInstructionCount() != 0 || shader.program->outputs->GetCount() == 0)
+    if (program.GetInstructionCount() != 0)
         return ErrorCode::Success;
     CShaderInstruction end;
     end.SetHeader(ILOpcode::EndProgram);

@@ -45,11 +45,24 @@ uint32_t LastThread(const CShaderCompiler& compiler, uint32_t scratchBytes)
     return threads - 1 - keepsOne;
 }
 
-// Programs may read back what a target holds, through resources that stand for it.
-void DescribeTargetReads(Record& output)
+// Programs may read back what a target holds, through resources that stand for it: registers that they leave
+// free.
+ErrorCode DescribeTargetReads(const CPixelShader& shader, const SPixelCompileState& state, Record& output)
 {
-    for (uint32_t i = 0; i < std::size(output.renderTargetReads); ++i)
-        output.renderTargetReads[i] = {i, i};
+    constexpr uint32_t kRegisters = 128;
+    const CShaderResourceDecl& resources = *shader.program->resources;
+    uint32_t next = 0;
+    const auto take = [&] {
+        while (next < kRegisters && resources.IsDeclared(next))
+            ++next;
+        return next++;
+    };
+    for (uint32_t i = 0; i < std::size(output.renderTargetReads); ++i) {
+        const uint8_t registers = state.targetReadRegisters[i];
+        const uint32_t first = registers != 0 ? take() : i;
+        output.renderTargetReads[i] = {first, registers == 2 ? take() : first};
+    }
+    return SuccessIf(next <= kRegisters, ErrorCode::Failure);
 }
 
 void DescribeDispatch(const CPixelShader& shader, const CPixelCompileDriver& driver, Record& output)
@@ -73,9 +86,18 @@ void DescribeDispatch(const CPixelShader& shader, const CPixelCompileDriver& dri
     output.isWorthWidening = driver.IsWorthWidening();
 }
 
-void DescribeBindings(const CPixelShader& shader, Record& output)
+// A bit for each target that the kernels write.
+uint32_t WrittenTargets(const CPixelShader& shader, const SPixelCompileState& state)
 {
-    const SBindingTableUse table = MeasureBindingTable(shader, output.renderTargets);
+    uint32_t targets = state.copiedTargets;
+    for (uint32_t i = 0; i < CPixelShader::kOutputs; ++i)
+        targets |= uint32_t{shader.IsRenderTarget(i)} << i;
+    return targets;
+}
+
+void DescribeBindings(const CPixelShader& shader, const SPixelCompileState& state, Record& output)
+{
+    const SBindingTableUse table = MeasureBindingTable(shader, WrittenTargets(shader, state));
     output.bindingTableEntries = table.entries;
     if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
         output.bindingTableGroups = table.groups;
@@ -121,9 +143,10 @@ void DescribeOutputs(const CPixelShader& shader, const SPixelPayload& payload,
                      const SPixelCompileState& state, Record& output)
 {
     const CShaderInOutDecl& outputs = *shader.program->outputs;
-    output.renderTargets = state.copiedTargets;
+    output.renderTargets = shader.compiler->client == COMPILER_CLIENT_TYPE::OpenGL
+                               ? state.copiedTargets
+                               : WrittenTargets(shader, state);
     for (uint32_t reg = 0; reg <= outputs.GetMaxNumber(); ++reg) {
-        output.renderTargets |= uint32_t{shader.IsRenderTarget(reg)} << reg;
         for (const SHADER_CHANNEL channel : kChannels) {
             const SHADER_USAGE usage =
                 outputs.IsDeclared(reg) ? outputs.GetUsage(reg, channel) : SHADER_USAGE::None;
@@ -144,18 +167,19 @@ ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCo
     DescribeDispatch(shader, driver, output);
     DescribeInputs(shader, state, output);
     DescribeOutputs(shader, driver.payload, state, output);
-    DescribeBindings(shader, output);
-    DescribeTargetReads(output);
+    DescribeBindings(shader, state, output);
     output.needsDerivatives = use.needsDerivatives;
-    output.discards = use.discards;
+    output.discards = use.discards || state.roundsPoints;
     output.accessesMemory = use.accessesMemory;
     output.queriesSamplePositions = use.queriesSamplePositions;
     output.samplers = shader.program->use.samplers;
-    output.hasNoEffect = output.renderTargets == 0 && shader.program->uavs->GetCount() == 0;
+    output.hasNoEffect = WrittenTargets(shader, state) == 0 && shader.program->uavs->GetCount() == 0;
     output.earlyDepthStencil = properties.earlyDepthStencil == 2       ? 2
                                : shader.program->uavs->GetCount() != 0 ? 1
                                                                        : properties.earlyDepthStencil;
-    const ErrorCode status = CopyKernels(driver, output);
+    ErrorCode status = DescribeTargetReads(shader, state, output);
+    if (Ok(status))
+        status = CopyKernels(driver, output);
     return Ok(status) ? FillCommonOutput(shader, driver.findings, output.common) : status;
 }
 
@@ -192,7 +216,7 @@ ErrorCode FillPixelOutput(CPixelShader& shader, CPixelCompileDriver& driver, con
     for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg)
         output.readsFrontFacing |=
             inputs.IsDeclared(reg) && HasUsage(inputs, reg, SHADER_USAGE::FrontFacing, channels);
-    output.hasNoColors = output.renderTargets == 0;
+    output.hasNoColors = WrittenTargets(shader, state) == 0;
     return status;
 }
 

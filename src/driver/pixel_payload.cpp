@@ -47,6 +47,9 @@ void CPixelCompileDriver::PlaceAttributes(CTranslationContext& context, CPayload
             findings.MarkInput(reg, channels, 0);
         }
     }
+    const SPixelFog& fog = state_.fog;
+    for (uint32_t pair = 0; pair < 2 && fog.ReadsInput() && !inputs.IsDeclared(fog.input); ++pair)
+        layout.Place({PayloadKind::PixelAttribute, fog.input, 2 * pair});
 }
 
 } // namespace OXA

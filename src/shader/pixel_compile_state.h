@@ -55,11 +55,12 @@ struct SPixelCompileState
     bool roundsPoints = false;
     bool hasPointSizeInInput = false;
 
-    uint32_t samples = 0; // of each pixel
+    uint32_t blendEquation = 0; // that the kernel computes: see the client's state
     bool runsPerSample = false;
     bool needsSampleInfo = false;
     uint8_t headerlessTargets = 0;
     bool ignoresSourceAlpha = false;
+    uint8_t targetReadRegisters[32] = {}; // resource registers that stand for a target which is read back
 };
 
 } // namespace OXA

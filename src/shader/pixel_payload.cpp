@@ -120,11 +120,7 @@ private:
         const SPixelFog& fog = state_.fog;
         if (!fog.isApplied)
             return;
-        const CShaderInputDecl& inputs = *shader_.program->inputs;
-        const Mode declared =
-            inputs.IsDeclared(fog.input) ? inputs.GetInterpolationMode(fog.input) : Mode::Default;
-        const Mode mode = declared == Mode::Default ? fog.interpolation : declared;
-        Apply(mode == Mode::None ? Mode::Linear : mode);
+        Apply(FogInterpolation(state_, *shader_.program->inputs));
         if (fog.formula == SPixelFog::Formula::None)
             return;
         payload_.hasDepth |= fog.coordinate == SPixelFog::Coordinate::Depth && !payload_.writesDepth;
@@ -170,8 +166,8 @@ private:
         const bool isOpenGL = client_ == COMPILER_CLIENT_TYPE::OpenGL,
                    isFamA = generation_ == Generation::FamA;
         const bool isPrepared = shader_.bindings.HasConstantsInRegisters();
-        const bool countsSamples =
-            readsSampleValue_ || (isOpenGL && hasSample_ && payload_.hasCoverage) || state_.runsPerSample;
+        const bool countsSamples = readsSampleValue_ || shader_.properties->use.readsRenderTargets ||
+                                   (isOpenGL && hasSample_ && payload_.hasCoverage) || state_.runsPerSample;
         const bool values[] = {
             !isPrepared && generation_ <= Generation::FamB && (countsSamples || state_.needsSampleInfo),
             client_ != COMPILER_CLIENT_TYPE::Direct3D9 && state_.fog.isApplied,
@@ -231,6 +227,15 @@ SHADER_INTERPOLATION_MODE ResolveInterpolation(const SPixelCompileState& state, 
     default:
         return Mode::Constant;
     }
+}
+
+SHADER_INTERPOLATION_MODE FogInterpolation(const SPixelCompileState& state, const CShaderInputDecl& inputs)
+{
+    const SPixelFog& fog = state.fog;
+    const Mode declared =
+        inputs.IsDeclared(fog.input) ? inputs.GetInterpolationMode(fog.input) : Mode::Default;
+    const Mode mode = declared == Mode::Default ? fog.interpolation : declared;
+    return mode == Mode::None ? Mode::Linear : mode;
 }
 
 PayloadKind PositionsOf(SHADER_INTERPOLATION_MODE mode)

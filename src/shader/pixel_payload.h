@@ -12,6 +12,7 @@
 namespace OXA {
 
 class CPixelShader;
+class CShaderInputDecl;
 
 // Where in a pixel something is measured.
 enum class PixelPlace : uint8_t
@@ -80,6 +81,8 @@ ErrorCode AnalysePixelPayload(const CPixelShader& shader, const SPixelCompileSta
 SHADER_INTERPOLATION_MODE ResolveInterpolation(const SPixelCompileState& state, SHADER_USAGE usage,
                                                SHADER_CHANNEL channel, SHADER_INTERPOLATION_MODE mode);
 // The payload that a mode computes with; None for modes that need none.
+SHADER_INTERPOLATION_MODE FogInterpolation(const SPixelCompileState& state, const CShaderInputDecl& inputs);
+
 PayloadKind PositionsOf(SHADER_INTERPOLATION_MODE mode);
 
 // Whether the hardware sets up an input with this usage, or the thread has it from elsewhere.

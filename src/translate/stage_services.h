@@ -6,6 +6,7 @@
 #include "translate/label_stacks.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace OXA {
 
@@ -128,6 +129,8 @@ public:
 
     // --- Pixel.
     virtual bool HasDiscard() const { return false; }
+    // Where the program leaves its stencil value; nothing when it has none to leave.
+    virtual std::optional<uint32_t> GetStencilOutput() { return {}; }
     // Its y axis points the other way, and with it sample positions and derivatives.
     virtual bool IsYAxisFlipped() const { return false; }
 };

@@ -1,11 +1,11 @@
 // Pixel shaders as OpenGL's driver meets them: from its calls to kernels that run at every width.
 #include "frontend/pixel_client.h"
 
-#include <bit>
-
 namespace OXA {
 namespace {
 
+using TestTools::ColorOf;
+using TestTools::ForEachKernel;
 using TestTools::PixelClient;
 using TestTools::PixelWrite;
 using TestTools::Plane;
@@ -13,40 +13,6 @@ using TestTools::Vec4;
 using Mask = SHADER_MASK;
 using Mode = SHADER_INTERPOLATION_MODE;
 using Usage = SHADER_USAGE;
-
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
-
-Vec4 ColorOf(const PixelWrite& write)
-{
-    Vec4 color;
-    for (unsigned i = 0; i < 4; ++i)
-        color[i] = std::bit_cast<float>(write.color[i]);
-    return color;
-}
-
-// Compiles for every generation and level, and runs every kernel.
-void ForEachKernel(const std::function<void(PixelClient&)>& write,
-                   const std::function<void(PixelClient&, const std::vector<PixelWrite>&)>& expect,
-                   const PixelClient::InputState* state = nullptr)
-{
-    for (const RenderCoreFamily family : kFamilies)
-        for (const OPTIMIZER_LEVEL level :
-             {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full}) {
-            PixelClient client(family);
-            ASSERT_TRUE(client.isCreated);
-            write(client);
-            ASSERT_TRUE(client.Compile(state, level));
-            for (unsigned kernel = 0; kernel < 3; ++kernel) {
-                SCOPED_TRACE(testing::Message() << "generation " << static_cast<int>(family) << ", level "
-                                                << static_cast<int>(level) << ", kernel " << kernel);
-                if (client.HasKernel(kernel))
-                    expect(client, client.Run(kernel));
-                else
-                    EXPECT_TRUE(kernel == 2 || level == OPTIMIZER_LEVEL::None);
-            }
-        }
-}
 
 TEST(OpenGLPixel, InterpolatesInputs)
 {

@@ -14,6 +14,9 @@
 
 #include "frontend/vertex_client.h"
 
+#include <bit>
+#include <functional>
+
 namespace OXA::TestTools {
 
 // An input over the primitive: x and y weigh the position between its corners.
@@ -93,8 +96,16 @@ public:
     std::map<uint32_t, Vec4> constants;
     std::vector<Vec4> driverConstants;
     uint32_t covered = ~0u; // a bit for each pixel
+    uint16_t samples = 0;   // four bits for each square of four pixels: the sample that they run for
     bool isFrontFacing = true;
     SharedUnits units;
+    std::map<std::pair<unsigned, unsigned>, Vec4> held; // by target and pixel, as FamD reads it
+
+    unsigned width = 0;           // of the last run, in pixels
+    bool servesFewPixels = false; // the program needs messages for one width only
+    // Inputs that the client's state adds: among those of the program, or behind them.
+    void NoteAttribute(uint32_t reg) { isAttribute_[reg] = true; }
+    std::optional<uint32_t> lastAttribute;
 
     static std::array<unsigned, 2> PlaceOf(unsigned pixel)
     {
@@ -109,13 +120,22 @@ public:
     static float DepthOf(unsigned pixel) { return 0.5f + static_cast<float>(pixel) / 64; }
     static float WOf(unsigned pixel) { return static_cast<float>(1u << pixel % 4); }
 
+    std::vector<PixelWrite> RunAgain() { return Run(static_cast<unsigned>(width / 16)); }
     std::vector<PixelWrite> Run(unsigned kernel)
     {
         const SCompilerOutputPixelShader_FamA& core = *output->core;
+        width = kWidths[kernel];
         units.pixels.clear();
-        units.pixelValues = {.color = core.renderTargets != 0,
+        units.messages.clear();
+        units.pixelValues = {.color = !core.hasNoEffect,
                              .coverage = core.writesCoverage != 0,
-                             .depth = core.depthOutput != 0};
+                             .depth = core.depthOutput != 0,
+                             .stencil = recordD_ && recordD_->core->writesStencil};
+        units.coveredPixels = covered;
+        for (const auto& [place, color] : held)
+            for (unsigned c = 0; c < 4; ++c)
+                units.targets[{kFirstTarget + place.first, place.second}][c] =
+                    std::bit_cast<uint32_t>(color[c]);
         NativeThread thread(
             {static_cast<const uint8_t*>(core.code.kernels[kernel]), core.code.kernelBytes[kernel]},
             static_cast<Family>(family), units.Target(),
@@ -143,6 +163,7 @@ private:
                 const auto [x, y] = PlaceOf(half * channels + 4 * quad);
                 header[2 + quad] = x | y << 16;
             }
+            header[0] = samples;
             header[7] = covered >> half * channels & 0xFFFF;
             thread.SetRegister(next++, header);
         }
@@ -189,15 +210,18 @@ private:
     {
         const SCompilerOutputPixelShader_FamA& core = *output->core;
         unsigned attributes = 0;
-        for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg) {
-            if (!(core.common.declaredInputs >> reg & 1) || !isAttribute_[reg])
-                continue;
+        const auto fill = [&](uint32_t reg) {
             ++attributes;
             for (unsigned pair = 0; pair < 2; ++pair) {
                 const Plane &a = inputs[reg][2 * pair], &b = inputs[reg][2 * pair + 1];
                 thread.SetFloats(next++, std::array{a.x, a.y, 0.0f, a.constant, b.x, b.y, 0.0f, b.constant});
             }
-        }
+        };
+        for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg)
+            if ((core.common.declaredInputs >> reg & 1) && isAttribute_[reg])
+                fill(reg);
+        if (lastAttribute)
+            fill(*lastAttribute);
         EXPECT_EQ(attributes, core.attributes);
     }
 
@@ -234,5 +258,41 @@ private:
     SCompilerOutputPixelShaderOpenGL_FamC* recordC_ = nullptr;
     SCompilerOutputPixelShaderOpenGL_FamD* recordD_ = nullptr;
 };
+
+inline Vec4 ColorOf(const std::array<uint32_t, 4>& bits)
+{
+    Vec4 color;
+    for (unsigned i = 0; i < 4; ++i)
+        color[i] = std::bit_cast<float>(bits[i]);
+    return color;
+}
+inline Vec4 ColorOf(const PixelWrite& write) { return ColorOf(write.color); }
+
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+
+// Compiles for every generation and level, and runs every kernel.
+inline void ForEachKernel(const std::function<void(PixelClient&)>& write,
+                          const std::function<void(PixelClient&, const std::vector<PixelWrite>&)>& expect,
+                          const PixelClient::InputState* state = nullptr)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const OPTIMIZER_LEVEL level :
+             {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full}) {
+            PixelClient client(family);
+            ASSERT_TRUE(client.isCreated);
+            write(client);
+            SCOPED_TRACE(testing::Message() << "generation " << static_cast<int>(family) << ", level "
+                                            << static_cast<int>(level));
+            ASSERT_TRUE(client.Compile(state, level));
+            for (unsigned kernel = 0; kernel < 3; ++kernel) {
+                SCOPED_TRACE(testing::Message() << "kernel " << kernel);
+                if (client.HasKernel(kernel))
+                    expect(client, client.Run(kernel));
+                else
+                    EXPECT_TRUE(kernel == 2 || level == OPTIMIZER_LEVEL::None || client.servesFewPixels);
+            }
+        }
+}
 
 } // namespace OXA::TestTools

@@ -52,13 +52,19 @@ constexpr Name<SHADER_RESOURCE_TYPE> kTypes[] = {
     {SHADER_RESOURCE_TYPE::Texture3D, "3D"},  {SHADER_RESOURCE_TYPE::TextureCube, "Cube"},
 };
 
-// "cb" before "c".
+// "cb" before "c", "stencil" before "s".
 constexpr Name<ILRegister> kRegisters[] = {
-    {ILRegister::ConstantBuffer, "cb"}, {ILRegister::Temporary, "r"},
-    {ILRegister::Temporary, "x"},       {ILRegister::Input, "v"},
-    {ILRegister::Output, "o"},          {ILRegister::Constant, "c"},
-    {ILRegister::Predicate, "p"},       {ILRegister::Resource, "t"},
-    {ILRegister::Sampler, "s"},         {ILRegister::UAV, "u"},
+    {ILRegister::StencilReference, "stencil"},
+    {ILRegister::ConstantBuffer, "cb"},
+    {ILRegister::Temporary, "r"},
+    {ILRegister::Temporary, "x"},
+    {ILRegister::Input, "v"},
+    {ILRegister::Output, "o"},
+    {ILRegister::Constant, "c"},
+    {ILRegister::Predicate, "p"},
+    {ILRegister::Resource, "t"},
+    {ILRegister::Sampler, "s"},
+    {ILRegister::UAV, "u"},
     {ILRegister::SharedMemory, "g"},
 };
 // What Synchronise waits for.

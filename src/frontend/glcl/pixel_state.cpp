@@ -3,6 +3,7 @@
 #include "input_records.h"
 #include "output_records.h"
 #include "shader/pixel_payload.h"
+#include "shader/pixel_shader.h"
 
 namespace OXA {
 namespace {
@@ -41,11 +42,19 @@ ErrorCode TranslatePixelState(const SCompilerInputStatePixelShaderOpenGL& state,
     to.ignoresCoverageOutput = state.ignoresCoverageOutput;
     to.roundsPoints = state.readsScreenPosition;
     to.hasPointSizeInInput = state.hasNoScreenConstants;
-    to.samples = state.samples;
+    to.blendEquation = state.blendEquation;
+    constexpr uint8_t kRegistersOfRead[] = {0, 2, 1, 1};
+    for (uint32_t i = 0; i < std::size(state.renderTargetReads); ++i)
+        if (state.renderTargetReads[i] < std::size(kRegistersOfRead))
+            to.targetReadRegisters[i] = kRegistersOfRead[state.renderTargetReads[i]];
     to.runsPerSample = state.runsPerSample;
     to.headerlessTargets = state.sampleOptions[0];
     to.ignoresSourceAlpha = state.sampleOptions[1] != 0;
     to.needsSampleInfo = state.sampleOptions[2] != 0;
+    // Marks of written pixels aren't built yet.
+    if (state.hasOutputPass ||
+        (state.readsScreenPosition && state.screenPositionInput >= CPixelShader::kInputs))
+        return ErrorCode::Failure;
     return TranslateFog(state, to.fog);
 }
 

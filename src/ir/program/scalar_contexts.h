@@ -141,16 +141,13 @@ public:
     NamedRegisters<2> savedHeader{translated};
     NamedRegisters<3, 2> maskScratch{translated};
     NamedRegisters<2, 2> reciprocalW{translated};
-    NamedRegisters<2, 2> fogValue{translated};
-    NamedRegisters<2, 2> fogBlend{translated};
-    NamedRegisters<2, 2> fogCoordinate{translated};
     NamedRegisters<2, 2> frontFacing{translated};
     NamedRegisters<2, 4, 2, 2> evaluation{translated};
     NamedRegisters<> evaluationIndex{translated};
     NamedRegisters<> evaluationExtra{translated};
     NamedRegisters<> prologueMessage{translated};
     NamedRegisters<2> unpacked{translated};
-    NamedRegisters<2, 2> stencil{translated};
+    NamedRegisters<> stencil{translated};       // of eight pixels, as many as a message takes
     RegisterTable<2> inputChannels{translated}; // input register, channel
     // A bit for each channel of an input register that the optimized program reads.
     uint8_t inputChannelsRead[32] = {};

@@ -25,6 +25,8 @@ std::optional<uint32_t> FindRegister(ScalarOperation& op, ILRegister kind, uint3
         return op.context.inputs(number, 0, 0, 0);
     case ILRegister::Output:
         return op.context.outputs(number, 0, 0, 0);
+    case ILRegister::StencilReference:
+        return op.stage.GetStencilOutput();
     default:
         return {};
     }

@@ -66,7 +66,8 @@ public:
         if (isPerSample && !header_)
             Refuse("the header names the sample");
 
-        const uint32_t mask = header_ ? message_.Dword(1, 7) >> (message_.firstChannel & 8) : ~0u;
+        const uint32_t mask = header_ ? message_.Dword(1, 7) >> (message_.firstChannel & 8)
+                                      : units_.coveredPixels >> message_.firstChannel;
         for (unsigned lane = 0; lane < channels; ++lane) {
             if (!(message_.lanes & mask & 0xFFFF & 1u << lane))
                 continue;

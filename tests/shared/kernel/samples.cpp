@@ -185,7 +185,9 @@ private:
         if (request.operation == SampleOperation::Info)
             return c == 0 ? texture_.samples : c == 3 ? std::bit_width(texture_.samples) : 0;
         if (request.operation != SampleOperation::Size)
-            return request.Component(c);
+            return texture_.scale == 1
+                       ? request.Component(c)
+                       : std::bit_cast<uint32_t>(std::bit_cast<float>(request.Component(c)) * texture_.scale);
         if (c == 3)
             return texture_.levels;
         if (c >= texture_.coordinates)

@@ -95,6 +95,7 @@ struct Texture
     std::array<unsigned, 3> size = {64, 32, 1}; // the last of an array is the number of layers
     unsigned levels = 1;                        // 0 for a buffer, where nobody asks for one
     unsigned samples = 1;
+    float scale = 1;      // of its contents: for colours that stay below 1
     bool isMapped = true; // what the mapping status tells
     // Bits of the first coordinate where there is no memory even so.
     std::optional<uint32_t> hole = std::nullopt;

@@ -105,6 +105,7 @@ public:
     bool readsLowPixelMask = false;
 
     PixelValues pixelValues;
+    uint32_t coveredPixels = ~0u; // as the hardware remembers for writes that bring no mask
     std::vector<PixelWrite> pixels;
     // What a kernel reads back, by binding-table index and pixel.
     std::map<std::pair<unsigned, unsigned>, std::array<uint32_t, 4>> targets;

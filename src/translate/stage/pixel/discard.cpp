@@ -25,12 +25,6 @@ ILComparison OppositeOf(ILComparison comparison)
     }
 }
 
-void KeepWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison, const IRValue& a,
-               const IRValue& b)
-{
-    op.Compare(opcode, comparison, a, b, kMask).Predicate(kMask);
-}
-
 // Discards where the flag is set, and the program's predicate, if the instruction has one.
 void DiscardFlagged(ScalarOperation& op, uint32_t flag)
 {
@@ -44,7 +38,7 @@ void DiscardFlagged(ScalarOperation& op, uint32_t flag)
         op.MoveIfPassed(predicated).Src(isDiscarded);
         isDiscarded = predicated.reg;
     }
-    KeepWhere(op, IROpcode::Vec4CompareU32, ILComparison::Equal, isDiscarded, IRValue::Immediate(0u));
+    KeepPixelsWhere(op, IROpcode::Vec4CompareU32, ILComparison::Equal, isDiscarded, IRValue::Immediate(0u));
 }
 
 void DiscardWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison, const IRValue& a,
@@ -54,12 +48,18 @@ void DiscardWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison,
     const bool hasOpposite = opcode != IROpcode::Vec4Compare || comparison == ILComparison::Equal ||
                              comparison == ILComparison::NotEqual;
     if (hasOpposite && !op.il.GetHeader().hasPredicate)
-        return KeepWhere(op, opcode, OppositeOf(comparison), a, b);
+        return KeepPixelsWhere(op, opcode, OppositeOf(comparison), a, b);
     op.Compare(opcode, comparison, a, b);
     DiscardFlagged(op, op.Flag());
 }
 
 } // namespace
+
+void KeepPixelsWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison, const IRValue& a,
+                     const IRValue& b)
+{
+    op.Compare(opcode, comparison, a, b, kMask).Predicate(kMask);
+}
 
 void TranslateDiscardOnCompare(ScalarOperation& op)
 {

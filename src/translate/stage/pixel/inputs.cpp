@@ -42,30 +42,43 @@ void CPixelShaderTranslator::SetUpChannel(ScalarOperation& op, uint32_t reg, SHA
 
 // The hardware gives each attribute as a plane over the primitive: two channels in a register, with four
 // elements each. The last of them is the value where nothing is interpolated.
+void CPixelShaderTranslator::Interpolate(ScalarOperation& op, const AttributeChannel& from, uint32_t into,
+                                         uint32_t half)
+{
+    constexpr uint32_t kPlaneElements = 4, kConstantElement = 3;
+    const uint32_t plane = from.channel % 2 * kPlaneElements;
+    const IRValue setUp(context_.attributeSetup(from.input, from.channel / 2));
+    const PayloadKind positions = PositionsOf(from.mode);
+    if (positions != PayloadKind::None)
+        op.One(IROpcode::ScalarPlane, half)
+            .Dst(into)
+            .Src(setUp.Element(plane))
+            .Src(PayloadRegister(positions, half));
+    else
+        op.One(IROpcode::BroadcastElement, half).Dst(into).Src(setUp.Element(plane + kConstantElement));
+}
+
 void CPixelShaderTranslator::SetUpAttribute(ScalarOperation& op, uint32_t reg, SHADER_CHANNEL channel,
                                             SHADER_USAGE usage)
 {
-    constexpr uint32_t kPlaneElements = 4, kConstantElement = 3;
     const auto number = static_cast<uint32_t>(channel);
-    const uint32_t plane = number % 2 * kPlaneElements;
-    const IRValue setUp(context_.attributeSetup(reg, number / 2));
-    const PayloadKind positions = PositionsOf(
-        ResolveInterpolation(state_, usage, channel, setup.program->inputs->GetInterpolationMode(reg)));
-    const bool isHalved = usage == SHADER_USAGE::PrimitiveID && state_.halvesPrimitiveId;
+    const AttributeChannel from = {
+        reg, number,
+        ResolveInterpolation(state_, usage, channel, setup.program->inputs->GetInterpolationMode(reg))};
+    const bool isHalved = usage == SHADER_USAGE::PrimitiveID && state_.halvesPrimitiveId &&
+                          PositionsOf(from.mode) == PayloadKind::None;
+    // Its place for fog is empty: the client's state has the distance.
+    const bool isFog = usage == SHADER_USAGE::SecondaryColor && channel == SHADER_CHANNEL::W &&
+                       state_.fog.isApplied && setup.client == COMPILER_CLIENT_TYPE::OpenGL;
     op.ForEachRegister(MaskFor(channel), [&](uint32_t, uint32_t half) {
         const uint32_t into = op.RegisterOf(context_.inputs(reg, 0, 0, 0), number, half);
-        if (positions != PayloadKind::None)
-            op.One(IROpcode::ScalarPlane, half)
-                .Dst(into)
-                .Src(setUp.Element(plane))
-                .Src(PayloadRegister(positions, half));
-        else if (isHalved)
-            op.One(IROpcode::ScalarShiftRight, half)
-                .Dst(into)
-                .Src(setUp.Element(plane + kConstantElement))
-                .Src(IRValue::Immediate(1u));
-        else
-            op.One(IROpcode::BroadcastElement, half).Dst(into).Src(setUp.Element(plane + kConstantElement));
+        if (isFog) {
+            op.One(IROpcode::ScalarMove, half).Dst(into).Src(IRValue::Immediate(0u));
+            return;
+        }
+        Interpolate(op, from, into, half);
+        if (isHalved)
+            op.One(IROpcode::ScalarShiftRight, half).Dst(into).Src(into).Src(IRValue::Immediate(1u));
     });
 }
 

@@ -12,6 +12,8 @@ constexpr ScalarRow kRows[] = {
     {ILOpcode::DiscardCompareUInt,  TranslateDiscardOnCompare, IROpcode::Vec4CompareU32},
     {ILOpcode::Discard,             TranslateDiscard},
     {ILOpcode::DiscardPerChannel,   TranslateDiscardPerChannel},
+    {ILOpcode::ReadRenderTarget,       TranslateTargetRead},
+    {ILOpcode::ReadRenderTargetSample, TranslateTargetRead},
 };
 // clang-format on
 

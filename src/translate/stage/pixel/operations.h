@@ -14,5 +14,11 @@ ScalarHandler TranslateDiscard;
 ScalarHandler TranslateDiscardPerChannel;
 // The pixels that the thread begins with, in the flags that operations take pixels from.
 void KeepPixelMask(ScalarOperation& op);
+// Discards the others.
+void KeepPixelsWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison, const IRValue& a,
+                     const IRValue& b);
+
+// target_read.cpp
+ScalarHandler TranslateTargetRead;
 
 } // namespace OXA

@@ -18,6 +18,11 @@ uint32_t FirstOf(Table& table, uint32_t parts, Place... place)
     return first;
 }
 
+bool IsPairDeclared(const CShaderInputDecl& inputs, uint32_t reg, uint32_t pair)
+{
+    return inputs.IsDeclared(reg) && (static_cast<uint32_t>(inputs.GetMask(reg)) >> 2 * pair & 0b11) != 0;
+}
+
 } // namespace
 
 uint32_t CPixelShaderTranslator::PayloadRegister(PayloadKind kind, uint32_t half)
@@ -63,8 +68,13 @@ ErrorCode CPixelShaderTranslator::DeclarePayloadRegisters()
     const CShaderInputDecl& inputs = *program.inputs;
     for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg)
         for (uint32_t pair = 0; pair < 2 && NeedsAttribute(shader_, reg); ++pair)
-            if (static_cast<uint32_t>(inputs.GetMask(reg)) >> 2 * pair & 0b11)
+            if (IsPairDeclared(inputs, reg, pair))
                 declare({PayloadKind::PixelAttribute, reg, 2 * pair}, context_.attributeSetup(reg, pair));
+    if (state_.fog.ReadsInput() && !IsPairDeclared(inputs, state_.fog.input, state_.fog.channel / 2)) {
+        const uint32_t pair = state_.fog.channel / 2;
+        declare({PayloadKind::PixelAttribute, state_.fog.input, 2 * pair},
+                context_.attributeSetup(state_.fog.input, pair));
+    }
     return status;
 }
 

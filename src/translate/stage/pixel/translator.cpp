@@ -36,7 +36,10 @@ ErrorCode CPixelShaderTranslator::PrepareInputRegisters()
     return PlaceScalarArrays(context_, *setup.program);
 }
 
-bool CPixelShaderTranslator::HasDiscard() const { return shader_.properties->use.discards; }
+bool CPixelShaderTranslator::HasDiscard() const
+{
+    return shader_.properties->use.discards || state_.roundsPoints;
+}
 
 bool CPixelShaderTranslator::CountsLinesFromBelow() const
 {
@@ -45,9 +48,12 @@ bool CPixelShaderTranslator::CountsLinesFromBelow() const
 
 ErrorCode CPixelShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
-    if (const ScalarRow* row = FindPixelRow(il.GetHeader().opcode))
-        return TranslateByRow<ScalarOperation>(*scalar_, row, il, block);
-    return scalar_->TranslateInstruction(il, block);
+    const ILOpcode opcode = il.GetHeader().opcode;
+    const ScalarRow* row = FindPixelRow(opcode);
+    const ErrorCode status = row ? TranslateByRow<ScalarOperation>(*scalar_, row, il, block)
+                                 : scalar_->TranslateInstruction(il, block);
+    NoteDiscard(opcode);
+    return Ok(status) ? EndEmptyThread(block) : status;
 }
 
 ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
@@ -56,9 +62,11 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
     ScalarOperation op(*scalar_, ir);
     EmitDenormModeSetup(setup, *this, ir);
     SetUpInputs(op);
+    SetUpFog(op);
     StoreIndexedInputs(op);
     if (HasDiscard())
         KeepPixelMask(op);
+    FindEarlyDiscards();
     if (context_.returnStackSize)
         ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
     return ir.Status();

@@ -40,6 +40,12 @@ public:
     ErrorCode PrepareInputRegisters() override;
     bool HasDiscard() const override;
     bool CountsLinesFromBelow() const override;
+    std::optional<uint32_t> GetStencilOutput() override;
+
+    bool WritesTarget(uint32_t target) const;
+    // target_read.cpp: the colour that a pixel of a render target has now. Without a number, it is that of
+    // the sample that the kernel runs for.
+    uint32_t ReadTarget(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
 
 protected:
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
@@ -53,6 +59,13 @@ private:
     // --- inputs.cpp
     void SetUpInputs(ScalarOperation& op);
     void SetUpChannel(ScalarOperation& op, uint32_t reg, SHADER_CHANNEL channel);
+    struct AttributeChannel
+    {
+        uint32_t input;
+        uint32_t channel;
+        SHADER_INTERPOLATION_MODE mode;
+    };
+    void Interpolate(ScalarOperation& op, const AttributeChannel& from, uint32_t into, uint32_t half);
     void SetUpAttribute(ScalarOperation& op, uint32_t reg, SHADER_CHANNEL channel, SHADER_USAGE usage);
     void SetUpPosition(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
     void SetUpFrontFacing(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
@@ -63,7 +76,34 @@ private:
     Outputs ListOutputs() const;
     void LimitDepth(ScalarOperation& op, const Outputs& outputs);
     void WriteOutputs(ScalarOperation& op);
+
+    // --- early_exit.cpp
+    void FindEarlyDiscards();
+    void NoteDiscard(ILOpcode opcode);
+    ErrorCode EndEmptyThread(CIRBlock& block);
+
+    // --- fog.cpp
+    void SetUpFog(ScalarOperation& op);
+    void ApplyFog(ScalarOperation& op, const Outputs& outputs);
+
+    // --- blending.cpp
+    void Blend(ScalarOperation& op, Target& target);
+
+    // --- target_read.cpp
+    uint32_t CurrentSample(ScalarOperation& op);
+    uint32_t ReadThroughSampler(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
+    uint32_t ReadDirectly(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
+
+    // --- round_points.cpp
+    void RoundPoints(ScalarOperation& op);
+
+    // --- target_write.cpp
+    struct TargetWrite;
     void WriteTarget(ScalarOperation& op, const Outputs& outputs, const Target& target, uint32_t half);
+    void AddColors(ScalarOperation& op, const Outputs& outputs, const Target& target, uint32_t half,
+                   TargetWrite& write);
+    void AddClearColor(ScalarOperation& op, const Target& target, uint32_t half, TargetWrite& write);
+    void Send(ScalarOperation& op, const TargetWrite& write, const Target& target, uint32_t half);
     uint32_t HeaderWithMask(ScalarOperation& op, uint32_t half);
 
     const CPixelShader& shader_;
@@ -71,6 +111,9 @@ private:
     const SPixelPayload& payload_;
     CPixelTranslationContext& context_;
     RefPtr<CScalarTranslator> scalar_;
+    uint32_t earlyDiscards_ = 0; // those to come after which the thread may end
+    bool mayBeEmpty_ = false;
+    uint32_t fog_ = 0; // a value of the translator: the input of the formula, and its result
 };
 
 } // namespace OXA

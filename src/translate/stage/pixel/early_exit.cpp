@@ -1,0 +1,91 @@
+// Threads end early when no pixel is left in them, where enough of the program is still to come.
+#include "il/functions.h"
+#include "il/program.h"
+#include "ir/program/scalar_contexts.h"
+#include "translate/common/flow_control.h"
+#include "translate/scalar/translator.h"
+#include "translate/stage/pixel/outputs.h"
+
+namespace OXA {
+namespace {
+
+bool IsDiscard(ILOpcode opcode)
+{
+    return opcode >= ILOpcode::DiscardCompareFloat && opcode <= ILOpcode::DiscardPerChannel;
+}
+bool IsStore(ILOpcode opcode)
+{
+    return opcode == ILOpcode::StoreUavTyped || opcode == ILOpcode::StoreRaw ||
+           opcode == ILOpcode::StoreStructured;
+}
+
+} // namespace
+
+void CPixelShaderTranslator::FindEarlyDiscards()
+{
+    constexpr uint32_t kWorthTheTest = 10; // instructions behind a discard
+    const CShaderInstructionList* program = currentFunction_ ? currentFunction_->GetInstructions() : nullptr;
+    const uint32_t count = program ? program->GetInstructionCount() : 0;
+    // Clearing takes a form of message that always has a colour.
+    bool isWorthIt = shader_.properties->clearType == CLEAR_PS::None;
+    earlyDiscards_ = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        const CShaderInstruction* il = program->GetInstruction(i);
+        if (!il)
+            continue;
+        earlyDiscards_ += IsDiscard(il->GetHeader().opcode) && count - i > kWorthTheTest + 1;
+        isWorthIt &= !IsStore(il->GetHeader().opcode);
+    }
+    if (!isWorthIt)
+        earlyDiscards_ = 0;
+}
+
+void CPixelShaderTranslator::NoteDiscard(ILOpcode opcode)
+{
+    if (!IsDiscard(opcode) || !IsMainFunction() || earlyDiscards_ == 0)
+        return;
+    --earlyDiscards_;
+    mayBeEmpty_ = true;
+}
+
+// Only where all pixels of the thread are together.
+ErrorCode CPixelShaderTranslator::EndEmptyThread(CIRBlock& block)
+{
+    if (!mayBeEmpty_ || !scalar_->constructs.Empty())
+        return ErrorCode::Success;
+    mayBeEmpty_ = false;
+    constexpr uint32_t kRegisterDwords = 8;
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarOperation op(*scalar_, ir);
+    uint32_t left = 0;
+    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
+        const uint32_t mask = context_.translated.Take(1);
+        ir.Op(IROpcode::FlagRead, kRegisterDwords)
+            .NoMask()
+            .Dst(mask)
+            .ExtraSrc(context_.flags(CPixelTranslationContext::kPixelMask, 0, half));
+        if (half != 0)
+            ir.Op(IROpcode::ScalarOr, kRegisterDwords).NoMask().Dst(mask).Src(mask).Src(left);
+        left = mask;
+    }
+    ir.Op(IROpcode::ScalarAnd, kRegisterDwords)
+        .NoMask()
+        .Dst(left)
+        .Src(left)
+        .Src(IRValue::Immediate((1u << setup.simdMode) - 1));
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        op.Compare(IROpcode::Vec4CompareU32, ILComparison::Equal, IRValue(left).Element(0),
+                   IRValue::Immediate(0u));
+    });
+    OpenConditional(op, {op.Tested(kIdentitySwizzle)});
+    Outputs outputs = ListOutputs();
+    outputs.hasValues = false;
+    Target last = outputs.targets[outputs.targetCount - 1];
+    last.color.reset();
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        WriteTarget(op, outputs, last, half);
+    CloseConditional(op);
+    return ir.Status();
+}
+
+} // namespace OXA

@@ -1,0 +1,625 @@
+// What OpenGL's pixel shaders leave behind: colours, depth, stencil and coverage, as the client's state has
+// them changed on their way.
+#include "device/compiler.h"
+#include "frontend/pixel_client.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace OXA {
+namespace {
+
+using TestTools::ColorOf;
+using TestTools::ForEachKernel;
+using TestTools::PixelClient;
+using TestTools::PixelWrite;
+using TestTools::Plane;
+using TestTools::SampleLevel;
+using TestTools::SampleOperation;
+using TestTools::SampleParameter;
+using TestTools::SampleRequest;
+using TestTools::Vec4;
+using Mask = SHADER_MASK;
+using Mode = SHADER_INTERPOLATION_MODE;
+using Usage = SHADER_USAGE;
+
+constexpr uint32_t kSomePixels = 0xDDBBFFED;
+constexpr Vec4 kFirstColor = {0.25f, 0.5f, 0.75f, 1.5f};
+
+Vec4 ValueOf(const PixelClient& client, uint32_t input, uint32_t pixel)
+{
+    Vec4 value;
+    for (unsigned i = 0; i < 4; ++i)
+        value[i] = client.inputs.at(input)[i].At(PixelClient::PositionOf(pixel, 0));
+    return value;
+}
+
+// The pixels that each target receives, in the order of the messages.
+std::map<unsigned, std::vector<PixelWrite>> ByTarget(const std::vector<PixelWrite>& pixels)
+{
+    std::map<unsigned, std::vector<PixelWrite>> targets;
+    for (const PixelWrite& pixel : pixels)
+        targets[pixel.binding - PixelClient::kFirstTarget].push_back(pixel);
+    return targets;
+}
+
+uint32_t PixelsOf(const std::vector<PixelWrite>& writes)
+{
+    uint32_t pixels = 0;
+    for (const PixelWrite& write : writes) {
+        EXPECT_EQ(pixels >> write.pixel & 1, 0u) << "pixel " << write.pixel << " is written twice";
+        pixels |= 1u << write.pixel;
+    }
+    return pixels;
+}
+
+// --- All values beside each other
+
+struct Values
+{
+    unsigned colors;
+    Usage depth = Usage::None;
+    bool hasCoverage = false;
+    bool hasStencil = false;
+    bool discards = false;
+};
+
+void WriteProgram(PixelClient& client, const Values& values)
+{
+    std::string text = values.discards ? "DiscardCompareFloat.Less v3.w, 2.0\n" : "";
+    for (uint32_t i = 0; i < values.colors; ++i) {
+        client.DeclareInput(i, Usage::None, Mode::Linear);
+        client.program->DeclareOutput(i, Usage::Color, i, Mask::XYZW);
+        text += "Move o" + std::to_string(i) + " = v" + std::to_string(i) + "\n";
+        for (unsigned c = 0; c < 4; ++c)
+            client.inputs[i][c] = {1, static_cast<float>(c), static_cast<float>(10 * i)};
+    }
+    client.DeclareInput(3, Usage::None, Mode::Linear);
+    client.inputs[3] = {Plane{0, 0.25f, 0.5f}, Plane{8, 4, 1}, Plane{4, 2, 7}, Plane{4, 0, 0}};
+    if (values.depth != Usage::None) {
+        client.program->DeclareOutput(4, values.depth, 0, Mask::Y);
+        text += "Move o4.y = v3.x\n";
+    }
+    if (values.hasCoverage) {
+        client.program->DeclareOutput(5, Usage::CoverageMask, 0, Mask::X);
+        text += "FloatToUInt o5.x = v3.y\n";
+    }
+    if (values.hasStencil) {
+        client.program->DeclareOutput(6, Usage::Stencil, 0, Mask::X);
+        text += "FloatToUInt stencil0.x = v3.z\n";
+        client.servesFewPixels = true;
+    }
+    client.covered = kSomePixels;
+    client.Write(text);
+}
+
+float DepthOf(Usage usage, float written, uint32_t pixel)
+{
+    const float own = PixelClient::DepthOf(pixel);
+    return usage == Usage::DepthGreaterEqual ? std::max(written, own)
+           : usage == Usage::DepthLessEqual  ? std::min(written, own)
+                                             : written;
+}
+
+void ExpectValues(PixelClient& client, const std::vector<PixelWrite>& pixels, const Values& values,
+                  unsigned width)
+{
+    uint32_t expected = 0;
+    for (uint32_t i = 0; i < width; ++i)
+        if (!values.discards || ValueOf(client, 3, i)[3] >= 2)
+            expected |= client.covered & 1u << i;
+    auto targets = ByTarget(pixels);
+    EXPECT_EQ(targets.size(), std::max(values.colors, 1u));
+    for (const auto& [target, writes] : targets) {
+        EXPECT_EQ(PixelsOf(writes), expected) << "target " << target;
+        for (const PixelWrite& write : writes) {
+            const Vec4 others = ValueOf(client, 3, write.pixel);
+            EXPECT_EQ(write.isLastTarget, target + 1 == std::max(values.colors, 1u));
+            if (values.colors != 0) {
+                EXPECT_EQ(ColorOf(write), ValueOf(client, target, write.pixel));
+            }
+            if (values.colors == 2 && target == 0) {
+                EXPECT_EQ(ColorOf(write.secondColor), ValueOf(client, 1, write.pixel));
+            }
+            if (target != 0) {
+                EXPECT_EQ(std::bit_cast<float>(write.sourceAlpha), ValueOf(client, 0, write.pixel)[3]);
+            }
+            if (values.depth != Usage::None) {
+                EXPECT_EQ(std::bit_cast<float>(write.depth), DepthOf(values.depth, others[0], write.pixel));
+            }
+            if (values.hasCoverage) {
+                EXPECT_EQ(write.coverage, static_cast<uint32_t>(others[1]));
+            }
+            if (values.hasStencil) {
+                EXPECT_EQ(write.stencil, static_cast<uint32_t>(others[2]));
+            }
+        }
+    }
+}
+
+TEST(OpenGLPixelOutputs, GoOutTogether)
+{
+    const Values cases[] = {
+        {.colors = 0},
+        {.colors = 0, .depth = Usage::Depth},
+        {.colors = 0, .depth = Usage::DepthLessEqual, .hasCoverage = true, .discards = true},
+        {.colors = 1, .depth = Usage::DepthGreaterEqual},
+        {.colors = 1, .hasCoverage = true, .discards = true},
+        {.colors = 2},
+        {.colors = 2, .depth = Usage::Depth, .hasCoverage = true},
+        {.colors = 2, .hasCoverage = true, .discards = true},
+        {.colors = 3, .depth = Usage::DepthLessEqual, .discards = true},
+        {.colors = 3, .depth = Usage::Depth, .hasCoverage = true},
+    };
+    for (const Values& values : cases) {
+        SCOPED_TRACE(&values - cases);
+        ForEachKernel([&](PixelClient& client) { WriteProgram(client, values); },
+                      [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                          ExpectValues(client, pixels, values, client.width);
+                      });
+    }
+}
+
+// Older generations have no message for it.
+TEST(OpenGLPixelOutputs, StencilGoesOutOnTheLastGeneration)
+{
+    const Values cases[] = {
+        {.colors = 0, .hasStencil = true},
+        {.colors = 1, .depth = Usage::Depth, .hasStencil = true, .discards = true},
+        {.colors = 2, .hasCoverage = true, .hasStencil = true},
+        {.colors = 3, .depth = Usage::Depth, .hasCoverage = true, .hasStencil = true, .discards = true},
+    };
+    for (const Values& values : cases)
+        for (const RenderCoreFamily family : TestTools::kFamilies) {
+            SCOPED_TRACE(&values - cases);
+            PixelClient client(family);
+            WriteProgram(client, values);
+            ASSERT_EQ(client.Compile(), family == RenderCoreFamily::FamD);
+            if (family != RenderCoreFamily::FamD)
+                continue;
+            EXPECT_TRUE(client.HasKernel(0) && !client.HasKernel(1) && !client.HasKernel(2));
+            ExpectValues(client, client.Run(0), values, 8);
+        }
+}
+
+// --- What the client's state changes
+
+void WriteTwoColors(PixelClient& client)
+{
+    client.DeclareInput(0, Usage::None, Mode::Linear);
+    client.program->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
+    client.program->DeclareOutput(3, Usage::Color, 3, Mask::XYZW);
+    client.Write("Move o1 = v0 \n MultiplyFloat o3 = v0, 4.0");
+    for (unsigned c = 0; c < 4; ++c)
+        client.inputs[0][c] = {1, 0.25f, -0.5f};
+}
+
+Vec4 Clamped(Vec4 color)
+{
+    for (float& value : color)
+        value = std::clamp(value, 0.0f, 1.0f);
+    return color;
+}
+Vec4 Times(float factor, Vec4 color)
+{
+    for (float& value : color)
+        value *= factor;
+    return color;
+}
+
+TEST(OpenGLPixelOutputs, ColorsAreCopiedAndClamped)
+{
+    PixelClient::InputState state = {};
+    state.renderTargets = 0b10'1011;
+    state.clampsColors = true;
+    state.clampedTargets = 0b00'1001;
+    ForEachKernel(
+        WriteTwoColors,
+        [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            auto targets = ByTarget(pixels);
+            EXPECT_EQ(targets.size(), 4u);
+            EXPECT_EQ(client.output->core->renderTargets, 0b10'1011u);
+            for (const PixelWrite& write : pixels) {
+                const Vec4 color = ValueOf(client, 0, write.pixel);
+                const unsigned target = write.binding - PixelClient::kFirstTarget;
+                EXPECT_EQ(ColorOf(write), target == 0   ? Clamped(color)
+                                          : target == 3 ? Clamped(Times(4, color))
+                                                        : color)
+                    << "target " << target;
+                if (target == 3) {
+                    EXPECT_EQ(std::bit_cast<float>(write.sourceAlpha), Clamped(color)[3]);
+                }
+            }
+        },
+        &state);
+}
+
+TEST(OpenGLPixelOutputs, FirstColorDisappearsInFog)
+{
+    constexpr Vec4 kFog = {0.125f, 0.25f, 1, 8}, kParameters = {1.25f, 0.75f, 1.5f, 0.5f};
+    constexpr uint32_t kFogInput = 9;
+    using Factor = float (*)(float distance);
+    constexpr Factor kFactors[] = {[](float x) { return x; }, [](float x) { return std::exp2(-1.5f * x); },
+                                   [](float x) { return std::exp2(-0.25f * x * x); },
+                                   [](float x) { return 1.25f - 0.75f * x; }};
+    for (uint32_t formula = 0; formula < 4; ++formula)
+        for (uint32_t coordinate = 0; coordinate < 3; ++coordinate) {
+            SCOPED_TRACE(testing::Message() << "formula " << formula << ", coordinate " << coordinate);
+            PixelClient::InputState state = {};
+            state.appliesFog = true;
+            state.fogMode = formula;
+            state.fogSource = coordinate;
+            state.fogInput = kFogInput;
+            state.fogVariant = 2;
+            state.fogInterpolation = Mode::Linear;
+            const bool isInput = formula == 0 || coordinate == 2;
+            ForEachKernel(
+                [&](PixelClient& client) {
+                    WriteTwoColors(client);
+                    if (isInput)
+                        client.lastAttribute = kFogInput;
+                    client.inputs[kFogInput] = {Plane{}, Plane{}, Plane{0.5f, 0.25f, 0.125f}, Plane{}};
+                },
+                [&](PixelClient& client, const std::vector<PixelWrite>&) {
+                    client.driverConstants = {kFog, kParameters};
+                    for (const PixelWrite& write : client.RunAgain()) {
+                        const Vec4 color = ValueOf(client, 0, write.pixel);
+                        const float distance = isInput           ? ValueOf(client, kFogInput, write.pixel)[2]
+                                               : coordinate == 0 ? PixelClient::DepthOf(write.pixel)
+                                                                 : PixelClient::WOf(write.pixel);
+                        const float factor = std::clamp(kFactors[formula](distance), 0.0f, 1.0f);
+                        const Vec4 written = ColorOf(write);
+                        const bool isFirst = write.binding == PixelClient::kFirstTarget + 1;
+                        for (unsigned c = 0; c < 4; ++c)
+                            EXPECT_NEAR(written[c],
+                                        !isFirst ? 4 * color[c]
+                                        : c == 3 ? color[c]
+                                                 : factor * color[c] + (1 - factor) * kFog[c],
+                                        1e-5)
+                                << "pixel " << write.pixel << ", channel " << c;
+                    }
+                },
+                &state);
+        }
+}
+
+TEST(OpenGLPixelOutputs, PointsAreRound)
+{
+    for (const bool isInput : {false, true}) {
+        PixelClient::InputState state = {};
+        state.readsScreenPosition = true;
+        state.screenPositionInput = 5;
+        state.hasNoScreenConstants = isInput;
+        // Radius 2.5, and an edge that is one pixel wide: see the driver's constants.
+        constexpr float kWidth = 2, kRadius = 6.25f;
+        const Vec4 edge[2] = {{kRadius, 0, 0, kWidth / 2},
+                              {kWidth - 0.25f, -kWidth - 0.25f, -kWidth / 2 - 0.0625f, kWidth / 2 - 0.0625f}};
+        const auto coverage = [&](unsigned pixel) {
+            const auto [x, y] = PixelClient::PlaceOf(pixel);
+            const float dx = static_cast<float>(x) + 0.5f - 103, dy = static_cast<float>(y) + 0.5f - 40.5f;
+            const float depth = kRadius - dx * dx - dy * dy;
+            return depth >= edge[1][0]  ? 1.0f
+                   : depth < edge[1][1] ? 0.0f
+                   : depth < edge[1][2] ? 0.125f
+                   : depth < 0          ? 0.375f
+                   : depth == 0         ? 0.5f
+                   : depth < edge[1][3] ? 0.625f
+                                        : 0.875f;
+        };
+        ForEachKernel(
+            [&](PixelClient& client) {
+                WriteTwoColors(client);
+                client.DeclareInput(2, Usage::Position, Mode::LinearNoPerspective);
+                client.NoteAttribute(5);
+                client.inputs[5] = {Plane{0, 0, 103}, Plane{0, 0, 40.5f}, Plane{0, 0, kWidth},
+                                    Plane{0, 0, kRadius}};
+                client.covered = kSomePixels;
+            },
+            [&](PixelClient& client, const std::vector<PixelWrite>&) {
+                client.driverConstants = {Vec4{}, Vec4{}, edge[0], edge[1]};
+                auto targets = ByTarget(client.RunAgain());
+                uint32_t expected = 0;
+                for (unsigned i = 0; i < client.width; ++i)
+                    if (coverage(i) != 0)
+                        expected |= client.covered & 1u << i;
+                for (const uint32_t target : {1, 3})
+                    EXPECT_EQ(PixelsOf(targets[target]), expected);
+                for (const PixelWrite& write : targets[1]) {
+                    Vec4 color = ValueOf(client, 0, write.pixel);
+                    color[3] *= coverage(write.pixel);
+                    EXPECT_EQ(ColorOf(write), color) << "pixel " << write.pixel;
+                }
+            },
+            &state);
+    }
+}
+
+TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
+{
+    for (const CLEAR_PS form : {CLEAR_PS::Form1, CLEAR_PS::Form2})
+        ForEachKernel(
+            [&](PixelClient& client) {
+                client.program->SetClearShaderType(form);
+                client.DeclareInput(0, Usage::Color, form == CLEAR_PS::Form1 ? Mode::Constant : Mode::Linear);
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.Write("Move o0 = v0");
+                // The second form has the channels side by side, in pixels 0 to 3.
+                for (unsigned c = 0; c < 4; ++c)
+                    client.inputs[0][c] =
+                        form == CLEAR_PS::Form1 ? Plane{0, 0, kFirstColor[c]} : Plane{1, 1, 2};
+                client.covered = kSomePixels;
+                client.servesFewPixels = true;
+            },
+            [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                Vec4 color = kFirstColor;
+                for (unsigned i = 0; i < 4 && form == CLEAR_PS::Form2; ++i)
+                    color[i] = ValueOf(client, 0, i)[0];
+                EXPECT_EQ(PixelsOf(pixels), kSomePixels & ((1ull << client.width) - 1));
+                for (const PixelWrite& write : pixels)
+                    EXPECT_EQ(ColorOf(write), color);
+            });
+}
+
+// --- Blending in the kernel. Colours here are as they are, not multiplied by their alpha.
+
+using Color = std::array<double, 3>;
+using OfChannel = double (*)(double s, double d);
+
+constexpr OfChannel kOfChannels[] = {
+    [](double s, double d) { return s * d; },
+    [](double s, double d) { return s + d - s * d; },
+    [](double s, double d) { return d <= 0.5 ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d); },
+    [](double s, double d) { return std::min(s, d); },
+    [](double s, double d) { return std::max(s, d); },
+    [](double s, double d) { return d <= 0   ? 0
+                                    : s >= 1 ? 1
+                                             : std::min(1.0, d / (1 - s)); },
+    [](double s, double d) { return d >= 1   ? 1
+                                    : s <= 0 ? 0
+                                             : 1 - std::min(1.0, (1 - d) / s); },
+    [](double s, double d) { return s <= 0.5 ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d); },
+    [](double s, double d) {
+        return s <= 0.5    ? d - (1 - 2 * s) * d * (1 - d)
+               : d <= 0.25 ? d + (2 * s - 1) * d * ((16 * d - 12) * d + 3)
+                           : d + (2 * s - 1) * (std::sqrt(d) - d);
+    },
+    [](double s, double d) { return std::abs(d - s); },
+    [](double s, double d) { return s + d - 2 * s * d; },
+};
+
+double LuminosityOf(const Color& c) { return 0.3 * c[0] + 0.59 * c[1] + 0.11 * c[2]; }
+
+Color WithLuminosity(Color color, double wanted)
+{
+    const double change = wanted - LuminosityOf(color);
+    for (double& c : color)
+        c += change;
+    const auto [least, most] = std::ranges::minmax(color);
+    for (double& c : color)
+        c = least < 0  ? wanted + (c - wanted) * wanted / (wanted - least)
+            : most > 1 ? wanted + (c - wanted) * (1 - wanted) / (most - wanted)
+                       : c;
+    return color;
+}
+
+Color WithSaturation(Color color, const Color& as)
+{
+    const auto [low, high] = std::ranges::minmax(as);
+    const auto [least, most] = std::ranges::minmax(color);
+    for (double& c : color)
+        c = most > least ? (c - least) * (high - low) / (most - least) : 0;
+    return color;
+}
+
+Color Mix(uint32_t equation, const Color& s, const Color& d)
+{
+    switch (equation) {
+    case 12:
+        return WithLuminosity(WithSaturation(s, d), LuminosityOf(d));
+    case 13:
+        return WithLuminosity(WithSaturation(d, s), LuminosityOf(d));
+    case 14:
+        return WithLuminosity(s, LuminosityOf(d));
+    case 15:
+        return WithLuminosity(d, LuminosityOf(s));
+    default:
+        const OfChannel mix = kOfChannels[equation - 1];
+        return {mix(s[0], d[0]), mix(s[1], d[1]), mix(s[2], d[2])};
+    }
+}
+
+TEST(OpenGLPixelOutputs, KernelsBlendByFurtherEquations)
+{
+    for (uint32_t equation = 1; equation <= 15; ++equation) {
+        SCOPED_TRACE(testing::Message() << "equation " << equation);
+        PixelClient::InputState state = {};
+        state.blendEquation = equation;
+        ForEachKernel(
+            [](PixelClient& client) {
+                client.DeclareInput(0, Usage::None, Mode::Linear);
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.Write("Move o0 = v0");
+                client.inputs[0] = {Plane{0.125f, 0.25f, 0.0625f}, Plane{0.0625f, 0.5f, 0.125f},
+                                    Plane{-0.0625f, 0.25f, 0.375f}, Plane{0, 0.125f, 0.8125f}};
+                client.units.textures[PixelClient::kFirstTarget] = {.scale = 1.0f / 256};
+            },
+            [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                EXPECT_EQ(pixels.size(), client.width);
+                for (const PixelWrite& write : pixels) {
+                    const auto [x, y] = PixelClient::PlaceOf(write.pixel);
+                    SampleRequest held{SampleOperation::Load, SampleLevel::Given, PixelClient::kFirstTarget};
+                    held.Set(SampleParameter::U, static_cast<int>(x))
+                        .Set(SampleParameter::V, static_cast<int>(y));
+                    const Vec4 source = ValueOf(client, 0, write.pixel);
+                    const double sa = source[3], da = std::bit_cast<float>(held.Component(3)) / 256;
+                    Color s, d;
+                    for (unsigned c = 0; c < 3; ++c) {
+                        s[c] = source[c] / sa;
+                        d[c] = std::bit_cast<float>(held.Component(c)) / 256 / da;
+                    }
+                    const Color mixed = Mix(equation, s, d);
+                    const Vec4 written = ColorOf(write);
+                    EXPECT_NEAR(written[3], sa + da - sa * da, 1e-5);
+                    for (unsigned c = 0; c < 3; ++c) {
+                        const double expected =
+                            mixed[c] * sa * da + s[c] * sa * (1 - da) + d[c] * da * (1 - sa);
+                        EXPECT_NEAR(written[c], expected, 1e-4 * std::max(1.0, std::abs(expected)))
+                            << "pixel " << write.pixel << ", channel " << c;
+                    }
+                }
+            },
+            &state);
+    }
+}
+
+// --- What targets hold
+
+// The colour of a sample, as the sampler finds it.
+Vec4 HeldBy(unsigned target, unsigned pixel, int sample)
+{
+    const auto [x, y] = PixelClient::PlaceOf(pixel);
+    const auto ask = [&](SampleOperation operation) {
+        SampleRequest request{operation, SampleLevel::Given, PixelClient::kFirstTarget + target};
+        request.Set(SampleParameter::U, static_cast<int>(x)).Set(SampleParameter::V, static_cast<int>(y));
+        return request;
+    };
+    const SampleRequest control = ask(SampleOperation::LoadSampleControl);
+    SampleRequest color = ask(SampleOperation::LoadSample);
+    color.Set(SampleParameter::Sample, sample);
+    color[SampleParameter::Control] = control.Component(0);
+    return ColorOf(
+        std::array{color.Component(0), color.Component(1), color.Component(2), color.Component(3)});
+}
+
+TEST(OpenGLPixelOutputs, ProgramsReadTargetsBack)
+{
+    struct Case
+    {
+        const char* read;
+        unsigned (*target)(unsigned pixel);
+        std::optional<int> sample = {};
+    };
+    const Case cases[] = {
+        {"ReadRenderTarget r0 = 1", [](unsigned) { return 1u; }},
+        {"ReadRenderTargetSample r0 = 0, 2", [](unsigned) { return 0u; }, 2},
+        {"FloatToUInt r1.x = v0.x \n ReadRenderTarget r0 = r1.x",
+         [](unsigned pixel) { return pixel / 2 % 2; }},
+    };
+    constexpr uint32_t kSamples = 0x03020100;
+    for (const Case& test : cases)
+        ForEachKernel(
+            [&](PixelClient& client) {
+                client.DeclareInput(0, Usage::None, Mode::Linear);
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.program->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
+                client.program->DeclareTemporaryRegister(0);
+                client.program->DeclareTemporaryRegister(1);
+                client.Write(std::string(test.read) + "\n Move o0 = r0 \n Move o1 = r0");
+                client.samples = 0x3210;
+                for (unsigned target = 0; target < 2; ++target) {
+                    client.units.textures[PixelClient::kFirstTarget + target] = {.samples = 4};
+                    for (unsigned pixel = 0; pixel < 32; ++pixel)
+                        client.held[{target, pixel}] = {10.0f * static_cast<float>(target), 1, 2,
+                                                        static_cast<float>(pixel)};
+                }
+            },
+            [&](PixelClient& client, const std::vector<PixelWrite>&) {
+                client.driverConstants = {Vec4{std::bit_cast<float>(kSamples)}, Vec4{}};
+                client.inputs[0][0] = {0, 2, 0.5f}; // 0 or 1, by turns
+                for (const PixelWrite& write : client.RunAgain()) {
+                    const unsigned target = test.target(write.pixel);
+                    const int sample = test.sample.value_or(static_cast<int>(write.pixel / 4 % 4));
+                    const Vec4 expected = client.family == RenderCoreFamily::FamD
+                                              ? client.held.at({target, write.pixel})
+                                              : HeldBy(target, write.pixel, sample);
+                    EXPECT_EQ(ColorOf(write), expected) << test.read << ", pixel " << write.pixel;
+                }
+            });
+}
+
+// --- Threads without pixels
+
+TEST(OpenGLPixelOutputs, ThreadsEndWhenNoPixelIsLeft)
+{
+    const char* const discards[] = {
+        "DiscardCompareFloat.Less v0.x, 2.0",
+        "If.NonZero v0.x \n DiscardCompareFloat.Less v0.x, 2.0 \n EndIf",
+    };
+    for (const char* discard : discards)
+        for (const Usage depth : {Usage::None, Usage::DepthLessEqual})
+            ForEachKernel(
+                [&](PixelClient& client) {
+                    client.DeclareInput(0, Usage::None, Mode::Linear);
+                    std::string text = std::string(discard) + "\n Move r0 = v0";
+                    for (uint32_t i = 0; i < 12; ++i)
+                        text += "\n MultiplyAddFloat r0 = r0, v0, v0.yzwx";
+                    for (uint32_t i = 0; i < 3; ++i) {
+                        client.program->DeclareOutput(i, Usage::Color, i, Mask::XYZW);
+                        text += "\n Move o" + std::to_string(i) + " = r0";
+                    }
+                    if (depth != Usage::None) {
+                        client.program->DeclareOutput(3, depth, 0, Mask::X);
+                        text += "\n Move o3.x = r0.x";
+                    }
+                    client.program->DeclareTemporaryRegister(0);
+                    client.Write(text);
+                    client.covered = kSomePixels;
+                },
+                [&](PixelClient& client, const std::vector<PixelWrite>&) {
+                    const size_t halves = client.width == 32 ? 2 : 1;
+                    client.inputs[0] = {Plane{0, 0, 1}, Plane{}, Plane{}, Plane{}};
+                    EXPECT_EQ(client.RunAgain().size(), 0u);
+                    EXPECT_EQ(client.units.messages.size(), halves);
+                    // One pixel is enough to go on.
+                    client.inputs[0][0] = {1, 1, 1.25f};
+                    const auto targets = ByTarget(client.RunAgain());
+                    uint32_t expected = 0;
+                    for (unsigned i = 0; i < client.width; ++i)
+                        if (ValueOf(client, 0, i)[0] >= 2)
+                            expected |= client.covered & 1u << i;
+                    EXPECT_EQ(client.units.messages.size(), 3 * halves);
+                    for (const auto& [target, writes] : targets)
+                        EXPECT_EQ(PixelsOf(writes), expected) << "target " << target;
+                });
+}
+
+// --- What faulty chips need
+
+TEST(OpenGLPixelOutputs, HeadersGoAroundFaults)
+{
+    const Workaround faults[] = {Workaround::HeaderForDepthOutput, Workaround::HeaderForDiscard,
+                                 Workaround::HeaderForDualSource, Workaround::KeepsHeaderToThreadEnd};
+    const Values values = {.colors = 2, .depth = Usage::Depth, .discards = true};
+    for (const Workaround fault : faults)
+        ForEachKernel(
+            [&](PixelClient& client) {
+                static_cast<CShaderCompiler*>(client.compiler)->flags.workarounds.Set(fault);
+                WriteProgram(client, values);
+            },
+            [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                ExpectValues(client, pixels, values, client.width);
+                const bool hasHeader = client.units.messages.front().HasHeader();
+                EXPECT_EQ(hasHeader, fault != Workaround::KeepsHeaderToThreadEnd);
+            });
+}
+
+TEST(OpenGLPixelOutputs, FurtherTargetsGetTheLeastAlpha)
+{
+    ForEachKernel(
+        [](PixelClient& client) {
+            static_cast<CShaderCompiler*>(client.compiler)
+                ->flags.workarounds.Set(Workaround::AdjustsAlphaForOpenGL);
+            WriteTwoColors(client);
+        },
+        [](PixelClient& client, const std::vector<PixelWrite>&) {
+            client.driverConstants = {Vec4{1.5f}, Vec4{}};
+            for (const PixelWrite& write : client.RunAgain()) {
+                const float alpha = ValueOf(client, 0, write.pixel)[3];
+                const bool isFirst = write.binding == PixelClient::kFirstTarget + 1;
+                EXPECT_EQ(ColorOf(write)[3], isFirst ? alpha : std::max(4 * alpha, 1.5f));
+            }
+        });
+}
+
+} // namespace
+} // namespace OXA
