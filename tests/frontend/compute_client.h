@@ -11,8 +11,8 @@
 //     EXPECT_EQ(client.Buffer(0).Dword(7), 28u);
 #pragma once
 
+#include "frontend/compute_threads.h"
 #include "frontend/vertex_client.h"
-#include "shared/kernel/thread_group.h"
 
 #include <cstring>
 
@@ -23,7 +23,7 @@ class ComputeClient
 public:
     using InputState = SCompilerInputStateComputeShaderOpenGL;
     using Size = std::array<uint32_t, 3>;
-    static constexpr unsigned kFirstUAV = 64, kSharedMemory = 254, kGroupCountBuffer = 70;
+    static constexpr unsigned kFirstUAV = 64, kGroupCountBuffer = 70;
 
     ComputeClient(RenderCoreFamily family, const Size& groupSize, uint16_t revision = 0) : family(family)
     {
@@ -86,46 +86,10 @@ public:
     }
 
 private:
-    static constexpr uint32_t kRegisterBytes = 32, kScratch = 0x5400;
-
     void RunGroup(const Size& group, const Size& groups)
     {
-        const SCompilerOutputComputeShader_FamA& core = *output->core;
-        if (core.sharedMemoryBytes != 0)
-            units.surfaces[kSharedMemory] = Surface::Zeros(core.sharedMemoryBytes);
-        std::vector<uint8_t> payload(core.payloadBytes);
-        if (core.payload)
-            std::memcpy(payload.data(), core.payload, payload.size());
-        const std::vector<uint8_t> shared = SharedRegisters(groups);
-        ASSERT_EQ(shared.size(), core.sharedRegisters * kRegisterBytes);
-
-        ThreadGroup threads({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
-                            static_cast<Family>(family), units.Target(), core.threads, AllLanes());
-        size_t place = family == RenderCoreFamily::FamA ? 0 : shared.size();
-        for (uint32_t i = 0; i < core.threads; ++i) {
-            units.memory[kScratch + i * 0x100000].resize(core.scratchBytes);
-            threads[i].SetRegister(0, std::vector<uint32_t>{0x11, group[0], 0x5000000, 0, 0,
-                                                            kScratch + i * 0x100000, group[1], group[2]});
-            // Some bring everything in one piece, which the driver has filled.
-            if (family == RenderCoreFamily::FamA)
-                std::ranges::copy(shared, payload.begin() + place);
-            const uint32_t bytes = core.payloadRegisters * kRegisterBytes;
-            std::vector<uint8_t> own(payload.begin() + place, payload.begin() + place + bytes);
-            place += bytes;
-            if (family != RenderCoreFamily::FamA)
-                own.insert(core.ownRegistersFirst ? own.end() : own.begin(), shared.begin(), shared.end());
-            std::vector<uint32_t> dwords(own.size() / sizeof(uint32_t));
-            std::memcpy(dwords.data(), own.data(), own.size());
-            for (uint32_t reg = 0; reg < dwords.size() / 8; ++reg)
-                threads[i].SetRegister(1 + reg, std::span(dwords).subspan(8 * reg, 8));
-        }
-        EXPECT_EQ(place, payload.size());
-        threads.Run();
-        for (uint32_t i = 0; i < core.threads; ++i)
-            EXPECT_THAT(threads[i].notes, testing::IsEmpty());
+        RunThreadGroup(family, *output->core, SharedRegisters(groups), group, units);
     }
-
-    uint32_t AllLanes() const { return ~0u >> (32 - Width()); }
 
     // The driver's constants, and those of the program.
     std::vector<uint8_t> SharedRegisters(const Size& groups)

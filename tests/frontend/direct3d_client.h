@@ -9,6 +9,7 @@
 #pragma once
 
 #include "direct3d10.h"
+#include "frontend/compute_threads.h"
 #include "shared/platform.h"
 #include "shared/vertices.h"
 
@@ -38,6 +39,7 @@ inline SBindingTableLayout Direct3DLayout()
         stage.firstUAV = kFirstView;
         stage.lastUAV = kFirstView + 7;
         stage.lastRenderTarget = 7;
+        stage.threadGroupMemory = kSharedMemory;
     }
     return layout;
 }

@@ -27,6 +27,13 @@ std::optional<uint32_t> FindRegister(ScalarOperation& op, ILRegister kind, uint3
         return op.context.outputs(number, 0, 0, 0);
     case ILRegister::StencilReference:
         return op.stage.GetStencilOutput();
+    // Direct3D declares each of them as an input, in this order.
+    case ILRegister::ThreadID:
+    case ILRegister::ThreadGroupID:
+    case ILRegister::ThreadIDInGroup:
+    case ILRegister::ThreadIndexInGroup:
+        return op.context.inputs(static_cast<uint32_t>(kind) - static_cast<uint32_t>(ILRegister::ThreadID), 0,
+                                 0, 0);
     default:
         return {};
     }

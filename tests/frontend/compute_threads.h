@@ -1,0 +1,59 @@
+// Runs the threads of a compute group as the compile's record says, for the clients of all interfaces.
+#pragma once
+
+#include "client_types.h"
+#include "output_compute.h"
+#include "shared/kernel/shared_units.h"
+#include "shared/kernel/thread_group.h"
+
+#include <gmock/gmock.h>
+
+#include <array>
+#include <cstring>
+#include <vector>
+
+namespace OXA::TestTools {
+
+constexpr unsigned kSharedMemory = 254; // in the binding table
+
+// `shared` has the registers that the driver fills, which are the same for all threads.
+inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputComputeShader_FamA& core,
+                           const std::vector<uint8_t>& shared, const std::array<uint32_t, 3>& group,
+                           SharedUnits& units)
+{
+    constexpr uint32_t kRegisterBytes = 32, kScratch = 0x5400;
+    if (core.sharedMemoryBytes != 0)
+        units.surfaces[kSharedMemory] = Surface::Zeros(core.sharedMemoryBytes);
+    std::vector<uint8_t> payload(core.payloadBytes);
+    if (core.payload)
+        std::memcpy(payload.data(), core.payload, payload.size());
+    ASSERT_EQ(shared.size(), core.sharedRegisters * kRegisterBytes);
+
+    const uint32_t width = 8u << core.simdWidth;
+    ThreadGroup threads({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
+                        static_cast<Family>(family), units.Target(), core.threads, ~0u >> (32 - width));
+    size_t place = family == RenderCoreFamily::FamA ? 0 : shared.size();
+    for (uint32_t i = 0; i < core.threads; ++i) {
+        units.memory[kScratch + i * 0x100000].resize(core.scratchBytes);
+        threads[i].SetRegister(0, std::vector<uint32_t>{0x11, group[0], 0x5000000, 0, 0,
+                                                        kScratch + i * 0x100000, group[1], group[2]});
+        // Some bring everything in one piece, which the driver has filled.
+        if (family == RenderCoreFamily::FamA)
+            std::ranges::copy(shared, payload.begin() + place);
+        const uint32_t bytes = core.payloadRegisters * kRegisterBytes;
+        std::vector<uint8_t> own(payload.begin() + place, payload.begin() + place + bytes);
+        place += bytes;
+        if (family != RenderCoreFamily::FamA)
+            own.insert(core.ownRegistersFirst ? own.end() : own.begin(), shared.begin(), shared.end());
+        std::vector<uint32_t> dwords(own.size() / sizeof(uint32_t));
+        std::memcpy(dwords.data(), own.data(), own.size());
+        for (uint32_t reg = 0; reg < dwords.size() / 8; ++reg)
+            threads[i].SetRegister(1 + reg, std::span(dwords).subspan(8 * reg, 8));
+    }
+    EXPECT_EQ(place, payload.size());
+    threads.Run();
+    for (uint32_t i = 0; i < core.threads; ++i)
+        EXPECT_THAT(threads[i].notes, testing::IsEmpty());
+}
+
+} // namespace OXA::TestTools
