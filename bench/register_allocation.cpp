@@ -1,6 +1,7 @@
 // Programs of thousands of values, with and without room for them.
 #include "ir/program/translation_context.h"
 #include "passes/regalloc/graph_coloring.h"
+#include "passes/regalloc/linear_scan.h"
 #include "shared/plain_instruction.h"
 #include "translate/translator.h"
 
@@ -102,7 +103,8 @@ struct Compile
 };
 
 // Arguments: values, and how many are alive at a time.
-void ColorRegisters(benchmark::State& state)
+template <class Allocator>
+void AllocateRegisters(benchmark::State& state)
 {
     SCompileOptions options;
     using enum CompileOption;
@@ -117,9 +119,13 @@ void ColorRegisters(benchmark::State& state)
         compile.emplace(static_cast<uint32_t>(state.range(0)), static_cast<uint32_t>(state.range(1)));
         const size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
         state.ResumeTiming();
-        CGraphColoringRegisterPass pass(*compile->program, {.registers = 128, .extraRegisters = 4}, options);
+        Allocator pass(*compile->program, {.registers = 128, .extraRegisters = 4}, options);
         Compile::Check(pass.Run());
         state.PauseTiming();
+        if (compile->program->awaitsRegisters) {
+            state.SkipWithError("gave up");
+            break;
+        }
         bytes = mallinfo2().uordblks + mallinfo2().hblkhd - before; // what pools once had stays theirs
         spills = compile->context->scratch.spills;
         compile.reset();
@@ -129,9 +135,12 @@ void ColorRegisters(benchmark::State& state)
     state.counters["bytes"] = benchmark::Counter(static_cast<double>(bytes), benchmark::Counter::kDefaults,
                                                  benchmark::Counter::OneK::kIs1024);
 }
-BENCHMARK(ColorRegisters)
-    ->Unit(benchmark::kMillisecond)
-    ->ArgsProduct({{1250, 2500, 5000, 10000, 20000}, {60, 200}});
+void ProgramSizes(benchmark::internal::Benchmark* benchmark)
+{
+    benchmark->Unit(benchmark::kMillisecond)->ArgsProduct({{1250, 2500, 5000, 10000, 20000}, {60, 200}});
+}
+BENCHMARK(AllocateRegisters<CGraphColoringRegisterPass>)->Apply(ProgramSizes);
+BENCHMARK(AllocateRegisters<CLinearScanRegisterPass>)->Apply(ProgramSizes);
 
 } // namespace
 } // namespace OXA

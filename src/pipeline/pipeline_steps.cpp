@@ -7,7 +7,7 @@
 #include "passes/analysis/uniform_values.h"
 #include "passes/base/recompute_features.h"
 #include "passes/regalloc/graph_coloring.h"
-#include "passes/regalloc/single_block.h"
+#include "passes/regalloc/linear_scan.h"
 #include "passes/ssa/unique_names.h"
 #include "passes/transform/fold.h"
 #include "pipeline/driver_steps.h"
@@ -193,16 +193,16 @@ void ColorRegisters(CPipelineRun& run)
     NoteRegisters(run, pass.registersUsed, pass.pressure);
 }
 
-void AllocateSingleBlock(CPipelineRun& run)
+void ScanLinearly(CPipelineRun& run)
 {
     if (!run.program.context)
         return;
-    CSingleBlockRegisterPass pass(run.program, BudgetOf(run), run.options);
+    CLinearScanRegisterPass pass(run.program, BudgetOf(run), run.options);
     Merge(run.status, pass.Run());
-    if (Ok(run.status) && !pass.hasPlaces)
-        ColorRegisters(run);
-    else
+    if (pass.hasPlaces)
         NoteRegisters(run, pass.registersUsed, pass.pressure);
+    else
+        run.usesLinearScan = run.usesSingleBlockAllocator = false;
 }
 
 void ArrangeThreadGroup(CPipelineRun& run)

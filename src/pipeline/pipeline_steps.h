@@ -48,7 +48,8 @@ void CheckBudget(CPipelineRun& run);
 void ConsiderLinearScan(CPipelineRun& run);
 void ConsiderSingleBlockAllocator(CPipelineRun& run);
 void ColorRegisters(CPipelineRun& run);
-void AllocateSingleBlock(CPipelineRun& run);
+// Leaves the program to ColorRegisters when it gives up.
+void ScanLinearly(CPipelineRun& run);
 inline void ForbidSpills(CPipelineRun& run) { run.maySpill = false; }
 
 // --- What driver_steps.h offers, with what the run knows.

@@ -81,11 +81,6 @@ struct TestPasses
 {
     static bool Holds(const CPipelineRun& run) { return T{}(run); }
 };
-template <SPipelineStep::Action action>
-struct IsThere
-{
-    static bool Holds(const CPipelineRun&) { return action != nullptr; }
-};
 struct Anyway
 {
     static bool Holds(const CPipelineRun&) { return true; }
@@ -98,8 +93,6 @@ constexpr ProgramHas<feature> Has;
 template <auto fact>
 constexpr FactHolds<fact> Is;
 constexpr Anyway Always;
-template <SPipelineStep::Action action>
-constexpr IsThere<action> Built;
 template <class T>
 constexpr TestPasses<T> When(T) // any other test of the run, as a lambda
 {

@@ -39,7 +39,6 @@ constexpr auto NumberValues = Run<CValueNumberingPass>;
 constexpr auto MoveValues = Run<CPropagateMovesPass>;
 constexpr auto ForwardCopies = Run<CForwardComponentsPass>;
 constexpr SPipelineStep::Action UniformValues = FindUniformValues;
-constexpr auto ScanLinearly = NotBuilt;
 constexpr auto IsolatePhis = Run<CIsolatePhisPass>;
 
 // clang-format off
@@ -185,12 +184,12 @@ constexpr SPipelineStep kLate[] = {
 };
 
 constexpr SPipelineStep kBudget[] = {
-    Step("linear scan",              Built<ScanLinearly>,                                  ConsiderLinearScan),
-    Step("phis apart",        !UsesLinearScan && !SingleBlock,                      IsolatePhis),
+    Step("linear scan",              Always,                                               ConsiderLinearScan),
+    Step("phis apart",               !SingleBlock,                                         IsolatePhis),
     Then("values move",              LastChanged,                                          NoteMoves),
     Step("lifetimes",                Is<&R::movedValues>,                                  Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
-    Step("single-block allocator",   Built<AllocateSingleBlock>,                           ConsiderSingleBlockAllocator),
+    Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
     Step("pressure",                 MaySchedule && On<RequestRetries>,                    MeasurePressure),
     Step("schedule",                 MaySchedule,                                          NotBuilt),
     Then("pressure",                 On<RequestRetries>,                                   MeasurePressure),
@@ -209,11 +208,9 @@ constexpr SPipelineStep kAllocation[] = {
     Step("arrays in registers",      !UsesLinearScan && On<PromoteRegisterArrays> && Has<PrivateMemoryAccess>, NotBuilt),
     Then("may go",                   LastChanged,                                          RetryWithout<PromoteRegisterArrays>),
     Step("no spills",                WillBeRetried,                                        ForbidSpills),
-    Step("linear scan",              UsesLinearScan,                                       ScanLinearly),
-    Then("phis apart",        !UsesLinearScan && !SingleBlock,                      IsolatePhis), // it gave up
     Step("chains off",               Always,                                               DisableChains),
-    Step("one block",                Is<&R::usesSingleBlockAllocator>,                     AllocateSingleBlock),
-    Step("links between blocks",     ColorsGraph && On<LinkBlocks>,                        Run<CLinkBlocksPass>),
+    Step("links between blocks",     On<LinkBlocks>,                                       Run<CLinkBlocksPass>),
+    Step("linear scan",              !ColorsGraph,                                         ScanLinearly),
     Step("graph colouring",          ColorsGraph,                                          ColorRegisters),
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               NotBuilt),
     Step("batches",                  Has<BatchCandidate> && Is<&R::batchesMessages>,       Run<CMarkBatchesPass>),

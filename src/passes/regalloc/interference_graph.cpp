@@ -169,7 +169,7 @@ uint32_t CInterferenceGraph::FindFreeRegister(const SRegisterGroup& group, const
                 blocked_[start] = 1;
         });
     }
-    return PlaceAtFirst(group, file, search, blocked_);
+    return PlaceAtFirst(group, file, search, [this](uint32_t place) { return blocked_[place] != 0; });
 }
 
 ErrorCode CInterferenceGraph::CollectCandidates(uint32_t index, const SRegisterPlaces& file,

@@ -28,34 +28,6 @@ void Unplace(const SRegisterGroup& group, const SRegisterPlaces& file)
     std::fill_n(file.places.begin() + group.first, group.count, file.unplaced);
 }
 
-uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, const SRegisterSearch& search,
-                      const Array<uint8_t>& blocked)
-{
-    uint8_t bank = search.useBank ? group.bank : kNoBank;
-    if (bank != kNoBank && group.alignment != RegisterAlignment::Any)
-        bank = (bank & 2) | FirstStart(group);
-
-    const uint32_t end = file.limit - group.count + 1;
-    const uint32_t stride = Stride(group);
-    const uint32_t start = stride == 1 ? search.start : (search.start & ~1u) | FirstStart(group);
-    uint32_t found = file.limit;
-    const auto searchUpTo = [&](uint32_t from, uint32_t to) {
-        for (uint32_t place = from; place < to; place += stride) {
-            if (blocked[place])
-                continue;
-            found = place; // of another bank only while there is no better one
-            if (bank == kNoBank || BankOf(place, file.bankDivisor) == bank)
-                return true;
-        }
-        return false;
-    };
-    if (!searchUpTo(start, end))
-        searchUpTo(FirstStart(group), std::min(search.start, end));
-    if (found != file.limit && !search.probe)
-        Place(group, file.places, found);
-    return found;
-}
-
 void PlaceLastMessage(const CRegisterGroupSet& groups, const SRegisterPlaces& file)
 {
     uint32_t registers = 0;

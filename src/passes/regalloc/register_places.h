@@ -3,6 +3,8 @@
 
 #include "passes/regalloc/register_groups.h"
 
+#include <algorithm>
+
 namespace OXA {
 
 class CIRProgram;
@@ -68,8 +70,35 @@ void Unplace(const SRegisterGroup& group, const SRegisterPlaces& file);
 
 // Gives the group the first start that is not blocked, if there is one in the bank that it would like.
 // Returns the limit when there is none at all.
+template <class IsBlocked>
 uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, const SRegisterSearch& search,
-                      const Array<uint8_t>& blocked);
+                      IsBlocked isBlocked)
+{
+    uint8_t bank = search.useBank ? group.bank : kNoBank;
+    if (bank != kNoBank && group.alignment != RegisterAlignment::Any)
+        bank = (bank & 2) | FirstStart(group);
+
+    const uint32_t end = file.limit - group.count + 1;
+    const uint32_t stride = Stride(group);
+    const uint32_t start = stride == 1 ? search.start : (search.start & ~1u) | FirstStart(group);
+    uint32_t found = file.limit;
+    const auto searchUpTo = [&](uint32_t from, uint32_t to) {
+        for (uint32_t place = from; place < to; place += stride) {
+            if (isBlocked(place))
+                continue;
+            found = place; // of another bank only while there is no better one
+            if (bank == kNoBank || BankOf(place, file.bankDivisor) == bank)
+                return true;
+        }
+        return false;
+    };
+    if (!searchUpTo(start, end))
+        searchUpTo(FirstStart(group), std::min(search.start, end));
+    if (found != file.limit && !search.probe)
+        Place(group, file.places, found);
+    return found;
+}
+
 // The message that ends the thread lies at the end of the file. When it has two parts, one follows the other.
 void PlaceLastMessage(const CRegisterGroupSet& groups, const SRegisterPlaces& file);
 

@@ -1,14 +1,13 @@
-// The graph-colouring allocator: whatever it does, every operand finds its value, and the program does what
-// it did.
+// The register allocators: whatever they do, every operand finds its value, and the program does what it did.
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/stage_message.h"
 #include "ir/program/translation_context.h"
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/regalloc/isolate_phis.h"
+#include "passes/regalloc/linear_scan.h"
 #include "passes/regalloc/link_blocks.h"
 #include "passes/regalloc/renumbering.h"
-#include "passes/regalloc/single_block.h"
 #include "shared/allocation_checker.h"
 #include "shared/allocation_failure.h"
 #include "shared/compile_host.h"
@@ -28,6 +27,12 @@ using TestTools::AllocationChecker;
 using TestTools::Behaviour;
 using TestTools::IRProgramText;
 using TestTools::ToText;
+
+enum class Allocator
+{
+    GraphColoring,
+    LinearScan, // and the other one where that gives up
+};
 
 struct Allocation
 {
@@ -64,25 +69,60 @@ struct Allocation
         EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
     }
     // False when the program needs more registers and may not use memory.
-    bool Run(const SRegisterBudget& budget)
+    bool Run(const SRegisterBudget& budget, Allocator allocator)
     {
         AllocationChecker checker(*program);
         Prepare();
-        CGraphColoringRegisterPass pass(*program, budget, options);
-        EXPECT_TRUE(Ok(pass.Run()));
-        EXPECT_EQ(program->awaitsRegisters, pass.overBudget);
-        if (!pass.overBudget)
-            checker.Check(*program, {budget.registers, budget.extraRegisters});
-        return !pass.overBudget;
+        if (allocator == Allocator::LinearScan) {
+            CLinearScanRegisterPass pass(*program, budget, options);
+            EXPECT_TRUE(Ok(pass.Run()));
+            EXPECT_EQ(program->awaitsRegisters, !pass.hasPlaces);
+            isScanned = pass.hasPlaces;
+        }
+        if (!isScanned) {
+            CGraphColoringRegisterPass pass(*program, budget, options);
+            EXPECT_TRUE(Ok(pass.Run()));
+            EXPECT_EQ(program->awaitsRegisters, pass.overBudget);
+            if (pass.overBudget)
+                return false;
+        }
+        checker.Check(*program, {budget.registers, budget.extraRegisters});
+        return true;
     }
 
     IRProgramText program;
     TestTools::CompileHost host;
     RefPtr<CTranslationContext> context;
     SCompileOptions options;
+    bool isScanned = false; // by the fast allocator
 };
 
-TEST(GraphColoring, KeepsWhatProgramsDo)
+class RegisterAllocation : public testing::TestWithParam<Allocator>
+{
+protected:
+    ~RegisterAllocation() override
+    {
+        EXPECT_TRUE(GetParam() != Allocator::LinearScan || scanned * 10 >= programs * 9)
+            << scanned << " of " << programs;
+    }
+    bool Allocate(Allocation& allocation, const SRegisterBudget& budget)
+    {
+        const bool isDone = allocation.Run(budget, GetParam());
+        ++programs;
+        scanned += allocation.isScanned || !isDone;
+        return isDone;
+    }
+
+    uint32_t programs = 0;
+    uint32_t scanned = 0; // most of them
+};
+INSTANTIATE_TEST_SUITE_P(, RegisterAllocation,
+                         testing::Values(Allocator::GraphColoring, Allocator::LinearScan),
+                         [](const auto& info) {
+                             return info.param == Allocator::LinearScan ? "LinearScan" : "GraphColoring";
+                         });
+
+TEST_P(RegisterAllocation, KeepsWhatProgramsDo)
 {
     for (uint32_t seed = 0; seed < 300; ++seed) {
         SCOPED_TRACE(seed);
@@ -91,7 +131,8 @@ TEST(GraphColoring, KeepsWhatProgramsDo)
         Allocation allocation(text, isVec4);
         const std::string before = Behaviour(*allocation.program);
         allocation.Declare(PayloadKind::ThreadHeader, 1000);
-        EXPECT_TRUE(allocation.Run({.registers = seed % 3 ? 7u : 40u, .extraRegisters = seed % 5 ? 4u : 1u}));
+        EXPECT_TRUE(
+            Allocate(allocation, {.registers = seed % 3 ? 7u : 40u, .extraRegisters = seed % 5 ? 4u : 1u}));
         EXPECT_EQ(Behaviour(*allocation.program), before);
         if (HasFailure()) {
             ADD_FAILURE() << text << ToText(allocation.program.Graph());
@@ -100,7 +141,63 @@ TEST(GraphColoring, KeepsWhatProgramsDo)
     }
 }
 
-// Registers that an instruction reads together come from different banks, but not in these two stages.
+TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
+{
+    struct Case
+    {
+        const char* what;
+        const char* program;
+    };
+    for (const Case& c : {
+             Case{"every round of a loop reads it", R"(
+                 b0 -> b1
+                   ChannelIndex r1
+                   ScalarMove r2 = 0
+                 b1 loop 1 -> b1, b2
+                   Phi r3 = r2, r6
+                   ScalarAddS32 r4 = r3, r1
+                   ScalarXor r5 = r4, r1
+                   KeepAlive = r5
+                   ScalarAddS32 r6 = r3, 33
+                   ScalarCompareU32 ; r7 = r6, 99 {less}
+                   LoopEndConditional = 0; r7
+                 b2
+                   KeepAlive = r6)"},
+             Case{"an old value is copied before the sources are read", R"(
+                 ChannelIndex r1
+                 ScalarAddS32 r2 = r1, 3
+                 ScalarAddS32 r3 = r1, 9
+                 ScalarCompareU32 ; r4 = r1, 4 {less}
+                 ScalarAddS32 r5 = r2, r1, old r3; r4 {predicated}
+                 KeepAlive = r3
+                 KeepAlive = r5)"},
+             Case{"its channel left the loop, and another round writes a register for all", R"(
+                 b0 -> b1
+                   ChannelIndex r1
+                   ScalarMove r2 = 0
+                 b1 loop 1 -> b2, b3
+                   Phi r3 = r2, r4
+                   ScalarMove r5 = 7 {no-mask}
+                   ScalarAddS32 r4 = r3, r5
+                   ScalarAddS32 r6 = r4, r1
+                   ScalarCompareU32 ; r7 = r1, r4 {less}
+                   LoopBreakConditional = 0, 0; r7
+                 b2 loop 1 -> b1
+                   LoopEnd = 0
+                 b3
+                   KeepAlive = r6)"},
+         }) {
+        SCOPED_TRACE(c.what);
+        for (const uint32_t registers : {5, 6, 128}) {
+            Allocation allocation(c.program, false);
+            const std::string before = Behaviour(*allocation.program);
+            allocation.Declare(PayloadKind::ThreadHeader, 1000);
+            EXPECT_TRUE(Allocate(allocation, {.registers = registers, .extraRegisters = 2}));
+            EXPECT_EQ(Behaviour(*allocation.program), before) << ToText(allocation.program.Graph());
+        }
+    }
+}
+
 // What a compute program leaves in memory. Its registers are numbered as those of the hardware.
 std::string RunOnMemory(const CIRProgram& program, RenderCoreFamily family)
 {
@@ -131,7 +228,7 @@ std::string RunOnMemory(const CIRProgram& program, RenderCoreFamily family)
 }
 
 // Channels that wait keep their values while others send messages.
-TEST(GraphColoring, KeepsWhatMessagesReadAndWrite)
+TEST_P(RegisterAllocation, KeepsWhatMessagesReadAndWrite)
 {
     constexpr const char* kProgram = R"(
         ChannelIndex(16) r1..2
@@ -155,11 +252,12 @@ TEST(GraphColoring, KeepsWhatMessagesReadAndWrite)
             SCOPED_TRACE(testing::Message() << int(family) << " registers " << registers);
             Allocation allocation(kProgram, false, 16, family);
             const std::string expected = RunOnMemory(*allocation.program, family);
-            ASSERT_TRUE(allocation.Run({.registers = registers, .extraRegisters = 4}));
+            ASSERT_TRUE(Allocate(allocation, {.registers = registers, .extraRegisters = 4}));
             EXPECT_EQ(RunOnMemory(*allocation.program, family), expected);
         }
 }
 
+// Registers that an instruction reads together come from different banks, but not in these two stages.
 TEST(GraphColoring, BalancesNoBanksInGeometryAndHullShaders)
 {
     const auto allocate = [](SHADER_TYPE stage, bool balances) {
@@ -176,7 +274,7 @@ TEST(GraphColoring, BalancesNoBanksInGeometryAndHullShaders)
         allocation.Declare(PayloadKind::ThreadHeader, 0);
         allocation.program->subject.stage = stage;
         allocation.options[CompileOption::BalanceBanks] = balances;
-        EXPECT_TRUE(allocation.Run({.registers = 40, .extraRegisters = 4}));
+        EXPECT_TRUE(allocation.Run({.registers = 40, .extraRegisters = 4}, Allocator::GraphColoring));
         return ToText(allocation.program.Graph());
     };
     const std::string plain = allocate(SHADER_TYPE::Vertex, false);
@@ -237,7 +335,7 @@ TEST(CopyCoalescing, LeavesLargeGroupsWhereTheyAre)
     EXPECT_LE(groups.moved, kCopies);
 }
 
-TEST(GraphColoring, FailsCleanlyWithoutMemory)
+TEST_P(RegisterAllocation, FailsCleanlyWithoutMemory)
 {
     const std::string text = TestTools::RandomIRProgram(3, {.isVec4 = true, .length = 12});
     uint64_t failures = 0;
@@ -245,8 +343,10 @@ TEST(GraphColoring, FailsCleanlyWithoutMemory)
         Allocation allocation(text, true);
         allocation.Declare(PayloadKind::ThreadHeader, 1000);
         allocation.Prepare();
-        CGraphColoringRegisterPass pass(*allocation.program, {.registers = 7, .extraRegisters = 4},
-                                        allocation.options);
+        const SRegisterBudget budget{.registers = 7, .extraRegisters = 4};
+        CGraphColoringRegisterPass coloring(*allocation.program, budget, allocation.options);
+        CLinearScanRegisterPass scan(*allocation.program, budget, allocation.options);
+        CPass& pass = GetParam() == Allocator::LinearScan ? static_cast<CPass&>(scan) : coloring;
         const TestTools::FailAllocation failure(failures);
         const ErrorCode status = pass.Run();
         happened = failure.Happened();
@@ -258,14 +358,14 @@ TEST(GraphColoring, FailsCleanlyWithoutMemory)
 }
 
 // Two objects share the registers, four channels for each. Messages are made of whole ones.
-TEST(GraphColoring, PairsHalfRegistersForMessages)
+TEST_P(RegisterAllocation, PairsHalfRegistersForMessages)
 {
     uint32_t spills = 0;
     for (uint32_t seed = 0; seed < 50; ++seed) {
         SCOPED_TRACE(seed);
         Allocation allocation(TestTools::RandomIRProgram(seed, {.isVec4 = true, .length = 40}), true, 4);
         allocation.Declare(PayloadKind::ThreadHeader, 1000, 2);
-        EXPECT_TRUE(allocation.Run({.registers = 14, .extraRegisters = 4}));
+        EXPECT_TRUE(Allocate(allocation, {.registers = 14, .extraRegisters = 4}));
         ForEachRegisterOperand(*allocation.program, [](const SIROperand& operand) {
             EXPECT_TRUE(operand.span == 1 || operand.reg % 2 == 0);
         });
@@ -276,7 +376,7 @@ TEST(GraphColoring, PairsHalfRegistersForMessages)
 
 // A driver that can translate the shader in another way asks for that first. Constants are no reason to: they
 // are loaded again where they are needed.
-TEST(GraphColoring, NeedsMemoryForComputedValuesOnly)
+TEST_P(RegisterAllocation, NeedsMemoryForComputedValuesOnly)
 {
     for (const char* definition : {"ScalarMove", "ChannelIndex"}) {
         const bool isConstant = std::string(definition) == "ScalarMove";
@@ -294,7 +394,7 @@ TEST(GraphColoring, NeedsMemoryForComputedValuesOnly)
         for (const bool maySpill : {false, true}) {
             Allocation allocation(text, false);
             allocation.Declare(PayloadKind::ThreadHeader, 0);
-            EXPECT_EQ(allocation.Run({.registers = 8, .extraRegisters = 4, .maySpill = maySpill}),
+            EXPECT_EQ(Allocate(allocation, {.registers = 8, .extraRegisters = 4, .maySpill = maySpill}),
                       isConstant || maySpill);
             EXPECT_EQ(allocation.context->scratch.spills != 0, !isConstant && maySpill);
         }
@@ -404,7 +504,7 @@ private:
     std::vector<uint32_t> flags_;
 };
 
-TEST(GraphColoring, FindsRoomForRunsOfRegisters)
+TEST_P(RegisterAllocation, FindsRoomForRunsOfRegisters)
 {
     for (uint32_t seed = 0; seed < 200; ++seed) {
         SCOPED_TRACE(seed);
@@ -416,7 +516,7 @@ TEST(GraphColoring, FindsRoomForRunsOfRegisters)
             *allocation.program.Graph().Blocks().Last()->Instructions().Last());
         last.access.endOfThread = true;
         const uint32_t registers = seed % 3 == 0 ? 128 : 16 + seed % 8;
-        EXPECT_TRUE(allocation.Run({.registers = registers, .extraRegisters = seed % 2 ? 4u : 2u}));
+        EXPECT_TRUE(Allocate(allocation, {.registers = registers, .extraRegisters = seed % 2 ? 4u : 2u}));
         const uint32_t end = last.Destination(0).reg + last.Destination(0).span;
         EXPECT_TRUE(end == registers || end == registers - 1)
             << "sent from the end of the file, may be aligned";
@@ -444,7 +544,7 @@ TEST(SingleBlockAllocation, KeepsValuesApart)
         const SRegisterBudget budget{.registers = seed % 3 == 0 ? 24u : 128u, .extraRegisters = 30};
         AllocationChecker checker(*allocation.program);
         allocation.Prepare();
-        CSingleBlockRegisterPass pass(*allocation.program, budget, allocation.options);
+        CLinearScanRegisterPass pass(*allocation.program, budget, allocation.options);
         EXPECT_TRUE(Ok(pass.Run()));
         placed += pass.hasPlaces;
         if (!pass.hasPlaces) {
@@ -456,8 +556,7 @@ TEST(SingleBlockAllocation, KeepsValuesApart)
         if (HasFailure())
             ADD_FAILURE() << text << ToText(allocation.program.Graph());
     }
-    EXPECT_GT(placed, kPrograms / 2);
-    EXPECT_LT(placed, kPrograms);
+    EXPECT_EQ(placed, kPrograms);
 }
 
 TEST(SingleBlockAllocation, DropsCopiesOfValuesThatStay)
@@ -472,8 +571,8 @@ TEST(SingleBlockAllocation, DropsCopiesOfValuesThatStay)
                           false);
     allocation.Declare(PayloadKind::ThreadHeader, 1000);
     allocation.Prepare();
-    CSingleBlockRegisterPass pass(*allocation.program, {.registers = 8, .extraRegisters = 1},
-                                  allocation.options);
+    CLinearScanRegisterPass pass(*allocation.program, {.registers = 8, .extraRegisters = 1},
+                                 allocation.options);
     EXPECT_TRUE(Ok(pass.Run()) && pass.hasPlaces);
     EXPECT_EQ(pass.pressure, 2u);
     EXPECT_EQ(allocation.program.Graph().entry->Instructions().Count(), 5u);

@@ -1,0 +1,180 @@
+#include "passes/regalloc/linear_scan.h"
+
+#include "ir/program/translation_context.h"
+#include "passes/analysis/lifetimes.h"
+#include "passes/regalloc/bank_balancing.h"
+#include "passes/regalloc/constant_definitions.h"
+#include "passes/regalloc/copy_coalescing.h"
+#include "passes/regalloc/range_building.h"
+#include "passes/regalloc/range_placement.h"
+#include "passes/regalloc/redundant_reloads.h"
+#include "passes/regalloc/renumbering.h"
+#include "passes/regalloc/spill_code.h"
+#include "passes/regalloc/spill_costs.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+constexpr bool kSharesLoads = true; // see CSpillCode
+
+} // namespace
+
+void CLinearScanRegisterPass::VisitProgram()
+{
+    program.awaitsRegisters = true;
+    // Names are not unique any more.
+    chains.enabled = false;
+    CountChange();
+    if (!Check(RenumberRegisters(program)) || program.functions.Size() != 1)
+        return;
+    // Every round leaves fewer values that live long.
+    constexpr uint32_t kMostRounds = 20;
+    Outcome outcome = Outcome::Spilled;
+    for (; outcome == Outcome::Spilled && round_ < kMostRounds && Ok(Status()); ++round_)
+        outcome = TryAllocate();
+    hasPlaces = outcome == Outcome::Placed && Ok(Status());
+    if (hasPlaces && round_ > 1)
+        Check(RunPass<CRedundantReloadsPass>(program, budget_.registers, budget_.extraRegisters));
+    program.valid.liveness = false;
+}
+
+ErrorCode CLinearScanRegisterPass::FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges)
+{
+    const ProgramPath& path = program.path;
+    ErrorCode status = ranges.Initialize();
+    if (Ok(status) && footprints)
+        status = footprints->Record(program, ranges.registerCount);
+    if (Ok(status))
+        status = BuildRegisterGroups(program, {path.isVec4, path.hasHalfRegisters, budget_.simdWidth > 16},
+                                     ranges);
+    if (Ok(status))
+        status = CRangeBuilder(program, ranges, footprints != nullptr).Run();
+    bool changed = false;
+    if (Ok(status) && round_ == 0 && IsOn(CompileOption::CoalesceCopies))
+        status = CCopyCoalescer(context_, ranges, footprints, options_).Run(program, changed);
+    if (Ok(status))
+        ForEachRegisterOperand(
+            program, [&ranges](SIROperand& operand) { operand.reg = ranges.classes.Find(operand.reg); });
+    return status;
+}
+
+CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
+{
+    const bool isSingleBlock = program.IsSingleBlock();
+    if (!isSingleBlock && !Check(FindLifetimes(program, {context_.allocated, true})))
+        return Outcome::GaveUp;
+    CRegisterFootprints found;
+    CRegisterFootprints* const footprints =
+        isSingleBlock || !IsOn(CompileOption::LinkBlocks) ? nullptr : &found;
+    CLiveRanges ranges(context_.allocated, footprints);
+    if (!Check(FindRanges(footprints, ranges)))
+        return Outcome::GaveUp;
+    const uint32_t alive = MeasurePressure(ranges);
+    if (round_ == 0)
+        pressure = alive;
+
+    SPlacingRules rules(program, budget_, options_);
+    if (rules.balancesBanks &&
+        !Check(BalanceGroupBanks(program, ranges, context_.registers.base, rules.bankDivisor)))
+        return Outcome::GaveUp;
+    // Runs of registers get in each other's way. Those that found no place choose theirs first.
+    constexpr uint32_t kMostOrders = 10;
+    CSparseSet urgent;
+    for (uint32_t order = 0; order < kMostOrders && alive <= budget_.registers; ++order) {
+        CRangePlacement placement(context_, ranges, rules, settled_);
+        if (!Check(placement.Run(nullptr, nullptr, urgent)))
+            return Outcome::GaveUp;
+        if (placement.hasPlaces)
+            return Apply(placement);
+        if (rules.balancesBanks)
+            rules.balancesBanks = false; // the better ones may cost registers
+        else
+            AddTo(urgent, placement.homeless);
+    }
+    rules.balancesBanks = false;
+    return budget_.maySpill || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules) : Outcome::GaveUp;
+}
+
+void CLinearScanRegisterPass::AddTo(CSparseSet& urgent, const Array<uint32_t>& groups)
+{
+    for (const uint32_t group : groups) {
+        urgent.Remove(group);
+        Check(urgent.Insert(group));
+    }
+}
+
+CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Apply(const CRangePlacement& placement)
+{
+    registersUsed = placement.registersUsed;
+    Check(ApplyPlaces(program, placement.places, budget_.registers, budget_.extraRegisters));
+    return Outcome::Placed;
+}
+
+CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ranges,
+                                                                const SPlacingRules& rules)
+{
+    if (program.IsSingleBlock() && !Check(FindLifetimes(program, {context_.allocated, true})))
+        return Outcome::GaveUp;
+    CConstantDefinitions found;
+    const CConstantDefinitions* constants = nullptr;
+    if (IsOn(CompileOption::SpillConstants)) {
+        constants = &found;
+        Check(found.Run(program, ranges.registerCount));
+    }
+    CSpillCosts costs;
+    if (!Ok(Status()) || !Check(costs.Measure(program, ranges, constants, settled_, kSharesLoads)))
+        return Outcome::GaveUp;
+    constexpr uint32_t kMostOrders = 10;
+    CSparseSet urgent;
+    for (uint32_t order = 0; order < kMostOrders; ++order) {
+        CRangePlacement placement(context_, ranges, rules, settled_);
+        if (!Check(placement.Run(&costs, constants, urgent)))
+            return Outcome::GaveUp;
+        if (placement.hasPlaces)
+            return placement.hasSpills ? InsertSpills(ranges, costs, constants, placement.spilled)
+                                       : Apply(placement);
+        AddTo(urgent, placement.homeless);
+    }
+    return Outcome::GaveUp;
+}
+
+CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLiveRanges& ranges,
+                                                                       const CSpillCosts& costs,
+                                                                       const CConstantDefinitions* constants,
+                                                                       const CDynamicBitSet& spilled)
+{
+    const uint32_t known = ranges.registerCount;
+    if (!Check(CSpillCode(program, ranges, costs, constants, spilled, kSharesLoads).Insert()))
+        return Outcome::GaveUp;
+    // What is left of these values lives as short as it can.
+    for (uint32_t reg = 0; reg < context_.allocated; ++reg)
+        if (reg >= known || spilled.Test(reg))
+            Check(settled_.Set(reg));
+    return Outcome::Spilled;
+}
+
+// As many as begin to be alive and have not ended.
+uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges)
+{
+    Array<int32_t> changes; // at each position, counted from the end of the code
+    const auto change = [&](int32_t position, int32_t registers) {
+        const uint32_t index = static_cast<uint32_t>(-position);
+        Check(changes.SetAt(index, changes.Get(index) + registers));
+    };
+    for (uint32_t i = 0; i < ranges.GroupCount(); ++i) {
+        const SRegisterGroup& group = ranges.Group(i);
+        for (uint32_t reg = group.first; reg < group.End() && group.space == RegisterSpace::Ordinary; ++reg)
+            ranges.ForEachSegment(reg, [&](const CLiveRanges::Segment& segment) {
+                change(segment.first, 1);
+                change(segment.last + 1, -1);
+            });
+    }
+    int32_t alive = 0, most = 0;
+    for (uint32_t i = changes.Size(); i-- > 0;)
+        most = std::max(most, alive += changes[i]);
+    return std::max(context_.registers.base, static_cast<uint32_t>(most));
+}
+
+} // namespace OXA

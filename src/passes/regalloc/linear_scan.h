@@ -1,0 +1,59 @@
+// The fast register allocator. It knows from where to where each value is alive, and hands out places in the
+// order of the code, which needs no graph. Where the register file is full, values go to the thread's scratch
+// memory. What it can't do, it leaves to the colouring of graphs, which can always follow.
+#pragma once
+
+#include "passes/base/pass.h"
+#include "passes/regalloc/register_places.h"
+#include "support/bit_set.h"
+#include "support/sparse_set.h"
+
+namespace OXA {
+
+class CConstantDefinitions;
+class CLiveRanges;
+class CRangePlacement;
+class CRegisterFootprints;
+class CSpillCosts;
+
+class CLinearScanRegisterPass : public CPass
+{
+public:
+    CLinearScanRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
+                            const SCompileOptions& options)
+        : CPass(program), budget_(budget), options_(options), context_(*program.context)
+    {
+    }
+
+    // --- After the run.
+    bool hasPlaces = false; // otherwise the registers have their numbers only
+    uint32_t registersUsed = 0;
+    uint32_t pressure = 0; // registers alive at a time, at most
+
+private:
+    enum class Outcome
+    {
+        Placed,
+        Spilled, // values went to memory, and the others may have room now
+        GaveUp,
+    };
+
+    void VisitProgram() override;
+    Outcome TryAllocate();
+    ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
+    Outcome Spill(CLiveRanges& ranges, const SPlacingRules& rules);
+    Outcome InsertSpills(const CLiveRanges& ranges, const CSpillCosts& costs,
+                         const CConstantDefinitions* constants, const CDynamicBitSet& spilled);
+    void AddTo(CSparseSet& urgent, const Array<uint32_t>& groups);
+    Outcome Apply(const CRangePlacement& placement);
+    uint32_t MeasurePressure(const CLiveRanges& ranges);
+    bool IsOn(CompileOption option) const { return options_[option] != 0; }
+
+    const SRegisterBudget budget_;
+    const SCompileOptions& options_;
+    CTranslationContext& context_;
+    uint32_t round_ = 0;
+    CDynamicBitSet settled_; // registers that spilling gains nothing from any more
+};
+
+} // namespace OXA

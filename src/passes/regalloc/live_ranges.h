@@ -1,0 +1,82 @@
+// Groups of registers whose values are alive in pieces of the code, with holes in between.
+#pragma once
+
+#include "passes/regalloc/group_building.h"
+
+#include <limits>
+
+namespace OXA {
+
+class CLiveRanges : public CRegisterGroupSet
+{
+public:
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+    // From one position of the code to another; both belong to it. It begins where the register is written,
+    // or at the start of a block that others jump to.
+    struct Segment
+    {
+        int32_t first = 0;
+        int32_t last = 0;
+        uint32_t next = kNone; // behind it in the code
+        // The register whose value it begins with. Both may be one, although that one is still alive when
+        // this is nothing but a copy.
+        uint32_t original = kNone;
+        bool isWritten = false;
+        bool isCopy = false;
+        bool ignoresChannels = false; // writes for channels that follow another branch, too
+        bool isOpen = false;          // where it begins is still to be found
+    };
+
+    // Without footprints, channels never follow different branches.
+    CLiveRanges(uint32_t registers, CRegisterFootprints* footprints)
+        : CRegisterGroupSet(registers), footprints_(footprints)
+    {
+    }
+    ErrorCode Initialize() override;
+
+    // --- Whoever finds the segments goes through the code from its end to its start.
+    // The register is alive here, from a place that is still to be found.
+    void Need(uint32_t reg, int32_t position);
+    void Begin(uint32_t reg, const Segment& start);
+    // Channels that are elsewhere still need the register while these positions run.
+    void Wait(uint32_t reg, int32_t first, int32_t last);
+    ErrorCode Status() const { return status_; }
+
+    // Of the values that share a register: where the first one begins and the last one ends. A register that
+    // is never alive begins behind its end.
+    int32_t FirstOf(uint32_t reg) const;
+    int32_t LastOf(uint32_t reg) const { return values_[classes.Find(reg)].last; }
+    template <class Visit>
+    void ForEachSegment(uint32_t reg, Visit visit) const
+    {
+        for (uint32_t i = values_[classes.Find(reg)].alive; i != kNone; i = segments_[i].next)
+            visit(segments_[i]);
+    }
+
+    // Two registers do when one is written while the other one is needed, unless it takes that one over.
+    bool Interferes(uint32_t a, uint32_t b) const override;
+    void JoinGroups(uint32_t from, uint32_t into, uint32_t offset) override;
+
+private:
+    struct Value
+    {
+        uint32_t alive = kNone;   // its first segment
+        uint32_t waiting = kNone; // the same for channels that are elsewhere
+        int32_t last = std::numeric_limits<int32_t>::min();
+    };
+
+    bool Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const;
+    bool MeetAlive(uint32_t a, uint32_t b) const;
+    bool Overwrites(uint32_t writer, uint32_t waiting) const;
+    bool Continues(const Segment& segment, uint32_t reg) const;
+    uint32_t Prepend(uint32_t next, const Segment& segment);
+    uint32_t MergeSegments(uint32_t a, uint32_t b, uint32_t reg);
+
+    CRegisterFootprints* const footprints_;
+    Array<Value> values_; // by the register that stands for a class
+    Array<Segment> segments_;
+    ErrorCode status_ = ErrorCode::Success;
+};
+
+} // namespace OXA

@@ -1,0 +1,140 @@
+#include "passes/regalloc/range_building.h"
+
+#include "ir/program/translation_context.h"
+#include "passes/base/program_walks.h"
+#include "passes/regalloc/spill_code.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// An instruction reads at one position and writes at the next one: where an old value ends, the new one may
+// take its register. Some write several registers in turn, and read the sources of each just before.
+uint32_t StepsOf(const CIRInstruction& ir)
+{
+    uint32_t steps = 1;
+    if (ir.IsMultiRegisterMove() || ir.width == 16)
+        for (const SIRDestination& destination : ir.Destinations())
+            steps = std::max<uint32_t>(steps, destination.span);
+    return steps;
+}
+
+} // namespace
+
+ErrorCode CRangeBuilder::Run()
+{
+    const CFlowGraph& graph = *program_.functions[0]->flowGraph;
+    for (const CBasicBlock& block : graph.Blocks().Reversed())
+        if (Ok(status_))
+            VisitBlock(block);
+    // What arrives from outside is there before the first instruction. Whatever else nobody wrote may be
+    // anything until it is read.
+    for (const uint32_t reg : live_)
+        ranges_.Begin(reg,
+                      {.first = reg < program_.context->registers.base ? position_ - 1 : ranges_.FirstOf(reg),
+                       .isWritten = true});
+    Merge(status_, ranges_.Status());
+    return status_;
+}
+
+void CRangeBuilder::VisitBlock(const CBasicBlock& block)
+{
+    EnterBlock(block);
+    const int32_t end = position_ - 1;
+    for (const CIRInstruction& ir : block.Instructions().Reversed())
+        if (Ok(status_))
+            Visit(ir);
+    if (!channelsWait_)
+        return;
+    for (const uint32_t reg : block.registers.usedElsewhere)
+        ranges_.Wait(reg, position_, end);
+}
+
+// From behind: what is alive here may go on in the next block of the code, or in others only.
+void CRangeBuilder::EnterBlock(const CBasicBlock& block)
+{
+    if (&block == program_.functions[0]->flowGraph->exit && live_.Empty())
+        return;
+    arriving_.Clear();
+    for (const uint32_t reg : block.registers.liveOut)
+        Merge(status_, arriving_.Insert(ClassOf(reg)));
+    for (const uint32_t reg : live_)
+        if (!arriving_.Contains(reg))
+            ranges_.Begin(reg, {.first = position_});
+    for (const uint32_t reg : arriving_)
+        if (!live_.Contains(reg))
+            ranges_.Need(reg, position_ - 1);
+    std::swap(live_, arriving_);
+}
+
+void CRangeBuilder::Visit(const CIRInstruction& ir)
+{
+    const int32_t start = position_ - 2 * static_cast<int32_t>(StepsOf(ir));
+    if (!ir.IsCopyWithinClass(&ranges_.classes))
+        VisitDestinations(ir, start);
+    for (uint32_t i = 0; i < ir.AllSourceCount(); ++i)
+        VisitSource(ir, i, start);
+    position_ = start;
+}
+
+// The register from which a destination takes its value, when both may be one.
+uint32_t CRangeBuilder::TieOf(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination,
+                              uint32_t part) const
+{
+    if (!tie || !ir.Source(tie.source).IsRegister())
+        return kNone;
+    const uint32_t tied = ClassOf(ir.Source(tie.source).reg + tie.offset);
+    if (!tie.IsCopy() && live_.Contains(tied))
+        return kNone;
+    return MayTakeOver(ir, tie, destination, part, ranges_.classes) ? tied : kNone;
+}
+
+void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start)
+{
+    const bool isWhole = UsesWholeFlag(ir);
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
+        for (uint32_t part = 0; part < ir.Destination(i).span; ++part) {
+            const uint32_t reg = ClassOf(ir.Destination(i).reg + part);
+            const int32_t step = std::min(2 * static_cast<int32_t>(part) + 1, position_ - start - 1);
+            const SIRTie tie = ir.NeedsTiedSources() ? ir.GetTiedSource(i, part) : SIRTie{};
+            if (!live_.Contains(reg))
+                ranges_.Need(reg, position_ - 1);
+            ranges_.Begin(reg, {.first = start + step,
+                                .original = TieOf(ir, tie, i, part),
+                                .isWritten = true,
+                                .isCopy = tie.IsCopy(),
+                                .ignoresChannels = isWhole && i >= ir.DestinationCount()});
+        }
+    }
+    for (const SIRDestination& destination : ir.AllDestinations())
+        for (uint32_t part = 0; part < destination.span; ++part)
+            live_.Remove(ClassOf(destination.reg + part));
+}
+
+void CRangeBuilder::VisitSource(const CIRInstruction& ir, uint32_t index, int32_t start)
+{
+    const SIRSource& source = ir.Source(index);
+    const int32_t lastWrite = position_ - 1;
+    const bool isTied =
+        index >= ir.GetRegularSourceCount() && index < ir.GetRegularSourceCount() + ir.TiedSourceCount();
+    // The second eight channels read an element when the first have got their results.
+    const bool isLate = isTied || ReadsAfterWriting(ir) || ir.HasRegisterAccessRecord() ||
+                        (ir.width == 16 && source.elementSelected);
+    const bool isStaged =
+        std::ranges::any_of(ir.Destinations(), [&source](const SIRDestination& destination) {
+            return destination.span == source.span || source.span == 1;
+        });
+    for (uint32_t part = 0; part < source.span; ++part) {
+        int32_t position = start;
+        if (isLate)
+            position = lastWrite;
+        else if (isStaged)
+            position = source.span == 1 ? lastWrite - 1 : start + 2 * static_cast<int32_t>(part);
+        const uint32_t reg = ClassOf(source.reg + part);
+        ranges_.Need(reg, position);
+        Merge(status_, live_.Insert(reg));
+    }
+}
+
+} // namespace OXA

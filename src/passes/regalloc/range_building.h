@@ -1,0 +1,44 @@
+// Finds out from where to where each register of a program holds a value.
+#pragma once
+
+#include "passes/regalloc/live_ranges.h"
+#include "support/sparse_set.h"
+
+namespace OXA {
+
+class CBasicBlock;
+
+class CRangeBuilder
+{
+public:
+    // With channels that wait, what the code does without regard for them spares their registers.
+    CRangeBuilder(const CIRProgram& program, CLiveRanges& ranges, bool channelsWait)
+        : program_(program), ranges_(ranges), channelsWait_(channelsWait)
+    {
+    }
+
+    // For programs of one function. Needs the live registers, unless there is only one block.
+    ErrorCode Run();
+
+private:
+    static constexpr uint32_t kNone = CLiveRanges::kNone;
+
+    uint32_t ClassOf(uint32_t reg) const { return ranges_.classes.Find(reg); }
+    void VisitBlock(const CBasicBlock& block);
+    void EnterBlock(const CBasicBlock& block);
+    void Visit(const CIRInstruction& ir);
+    void VisitDestinations(const CIRInstruction& ir, int32_t start);
+    void VisitSource(const CIRInstruction& ir, uint32_t index, int32_t start);
+    uint32_t TieOf(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t part) const;
+
+    const CIRProgram& program_;
+    CLiveRanges& ranges_;
+    const bool channelsWait_;
+    ErrorCode status_ = ErrorCode::Success;
+
+    int32_t position_ = 0; // behind the instruction at hand
+    CSparseSet live_;      // there, by the register that stands for a class
+    CSparseSet arriving_;
+};
+
+} // namespace OXA

@@ -1,0 +1,241 @@
+#include "passes/regalloc/range_placement.h"
+
+#include "ir/program/translation_context.h"
+#include "passes/regalloc/constant_definitions.h"
+#include "passes/regalloc/spill_costs.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefinitions* constants,
+                               const CSparseSet& urgent)
+{
+    costs_ = costs;
+    constants_ = constants;
+    status_ = places.Resize(ranges_.registerCount);
+    Merge(status_, spilled.Resize(ranges_.registerCount));
+    Merge(status_, ordinary_.all.Resize(rules_.registers));
+    Merge(status_, extra_.all.Resize(rules_.extraRegisters));
+    hasPlaces = Ok(status_) && PlaceFixedGroups() && Ok(SortGroups(urgent));
+    for (uint32_t i = 0; i < order_.Size() && Ok(status_); ++i) {
+        const SRegisterGroup& group = ranges_.Group(order_[i]);
+        start_ = StartOf(group);
+        if (i >= urgent.Size())
+            reached_ = start_;
+        if (!Place(group))
+            Merge(status_, homeless.PushBack(order_[i]));
+    }
+    hasPlaces &= homeless.Empty();
+    return status_;
+}
+
+// The payload lies where it arrives, and the last message at the end of the file.
+bool CRangePlacement::PlaceFixedGroups()
+{
+    const uint32_t base = context_.registers.base;
+    registersUsed = base;
+    std::ranges::fill(places, unplaced_);
+    if (base > rules_.registers)
+        return false;
+    for (uint32_t reg = 0; reg < std::min(base, places.Size()); ++reg) {
+        places[reg] = reg;
+        Occupy(ordinary_, reg);
+    }
+    PlaceLastMessage(ranges_, {.limit = rules_.registers, .places = places});
+    for (const uint32_t pinned : ranges_.pending) {
+        if (pinned == CRegisterGroupSet::kNoGroup)
+            continue;
+        const SRegisterGroup& group = ranges_.Group(pinned);
+        for (uint32_t reg = group.first; reg < group.End(); ++reg) {
+            if (places[reg] >= rules_.registers || !SpillInputs(ordinary_.all[places[reg]], reg))
+                return false;
+            Occupy(ordinary_, reg);
+        }
+        registersUsed = rules_.registers;
+    }
+    return true;
+}
+
+// Where the payload of the thread reaches into that of the last message, values that are still needed then
+// must not stay there.
+bool CRangePlacement::SpillInputs(const SPlace& place, uint32_t reg)
+{
+    while (IsTaken(place, reg)) {
+        const uint32_t other = *std::ranges::find_if(
+            place.occupants, [&](uint32_t occupant) { return ranges_.Interferes(occupant, reg); });
+        const SRegisterGroup& group = ranges_.Group(ranges_.GroupOf(other));
+        if (!costs_ || CostOf(group) == kNever)
+            return false;
+        Spill(group, ordinary_);
+    }
+    return true;
+}
+
+int32_t CRangePlacement::StartOf(const SRegisterGroup& group) const
+{
+    int32_t start = std::numeric_limits<int32_t>::max();
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        start = std::min(start, ranges_.FirstOf(reg));
+    return start;
+}
+
+ErrorCode CRangePlacement::SortGroups(const CSparseSet& urgent)
+{
+    Array<int32_t> starts;
+    Merge(status_, starts.Resize(ranges_.GroupCount()));
+    for (uint32_t i = urgent.Size(); i-- > 0;)
+        Merge(status_, order_.PushBack(urgent.begin()[i]));
+    for (uint32_t i = 0; i < ranges_.GroupCount() && Ok(status_); ++i) {
+        const SRegisterGroup& group = ranges_.Group(i);
+        if (group.count == 0 || places[group.first] != unplaced_ || spilled.Test(group.first) ||
+            urgent.Contains(i))
+            continue;
+        starts[i] = StartOf(group);
+        Merge(status_, order_.PushBack(i));
+    }
+    if (!Ok(status_))
+        return status_;
+    std::sort(order_.begin() + urgent.Size(), order_.end(), [&starts](uint32_t a, uint32_t b) {
+        return starts[a] != starts[b] ? starts[a] < starts[b] : a < b;
+    });
+    return status_;
+}
+
+bool CRangePlacement::IsTaken(const SPlace& place, uint32_t reg) const
+{
+    return place.last >= ranges_.FirstOf(reg) && std::ranges::any_of(place.occupants, [&](uint32_t other) {
+               return ranges_.Interferes(other, reg);
+           });
+}
+
+void CRangePlacement::Occupy(SFile& file, uint32_t reg)
+{
+    SPlace& place = file.all[places[reg]];
+    uint32_t kept = 0;
+    for (const uint32_t other : place.occupants)
+        if (ranges_.LastOf(other) >= reached_)
+            place.occupants[kept++] = other;
+    Merge(status_, place.occupants.Resize(kept));
+    Merge(status_, place.occupants.PushBack(reg));
+    place.last = std::max(place.last, ranges_.LastOf(reg));
+}
+
+bool CRangePlacement::Place(const SRegisterGroup& group)
+{
+    const bool isOrdinary = group.space == RegisterSpace::Ordinary;
+    SFile& file = isOrdinary ? ordinary_ : extra_;
+    // Spilled values need registers again wherever they are stored or read.
+    constexpr uint32_t kSpare = 4;
+    const uint32_t spare = isOrdinary && costs_ ? kSpare : 0;
+    const uint32_t limit = file.all.Size() - (group.count + spare <= file.all.Size() / 2 ? spare : 0);
+    // Part of what arrives in the payload, and reaches behind it.
+    if (group.count > limit || places[group.End() - 1] != unplaced_)
+        return false;
+    const auto isBlocked = [&](uint32_t start) {
+        for (uint32_t i = 0; i < group.count; ++i)
+            if (IsTaken(file.all[start + i], group.first + i))
+                return true;
+        return false;
+    };
+    uint32_t place = PlaceAtFirst(
+        group, {limit, isOrdinary ? rules_.bankDivisor : 1, unplaced_, places},
+        {.start = isOrdinary ? file.start : 0, .useBank = isOrdinary && rules_.balancesBanks}, isBlocked);
+    if (place == limit) {
+        if (!costs_)
+            return false;
+        place = MakeRoom(group, file, limit);
+        if (place == limit)
+            return spilled.Test(group.first);
+        OXA::Place(group, places, place);
+    }
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        Occupy(file, reg);
+    if (isOrdinary) {
+        registersUsed = std::max(registersUsed, place + group.count);
+        file.start = rules_.rotates ? (place + group.count) % limit : 0;
+    }
+    return true;
+}
+
+// What it costs to spill a group, for the time that others gain.
+float CRangePlacement::CostOf(const SRegisterGroup& group) const
+{
+    constexpr float kLastResort = 1e9f; // it is better off in registers
+    const bool isLoadedAgain = constants_ && constants_->DefinitionOf(group);
+    if (IsFixed(group) || (!rules_.maySpill && !isLoadedAgain))
+        return kNever;
+    int32_t last = start_;
+    bool gains = false;
+    for (uint32_t reg = group.first; reg < group.End(); ++reg) {
+        last = std::max(last, ranges_.LastOf(reg));
+        gains |= !costs_->unspillable.Test(reg);
+        if (settled_.Test(reg) || costs_->data[reg] == ScratchData::Mixed)
+            return kNever;
+    }
+    const float gain = static_cast<float>(last - start_ + 1);
+    return (gains ? 0 : kLastResort) + group.cost / gain;
+}
+
+bool CRangePlacement::IsFixed(const SRegisterGroup& group) const
+{
+    const uint32_t index = ranges_.GroupOf(group.first);
+    return index == ranges_.pending[0] || index == ranges_.pending[1] ||
+           (group.first < context_.registers.base && context_.IsReservedRegister(group.first));
+}
+
+// Spills the cheapest of those that lie in the way, or the group itself.
+uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uint32_t limit)
+{
+    float cheapest = CostOf(group);
+    uint32_t winner = limit;
+    const auto visitOccupants = [&](uint32_t start, auto visit) {
+        for (uint32_t i = 0; i < group.count; ++i)
+            for (const uint32_t other : file.all[start + i].occupants)
+                if (ranges_.Interferes(other, group.first + i))
+                    visit(ranges_.GroupOf(other));
+    };
+    for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group)) {
+        float cost = 0;
+        uint32_t last = CRegisterGroupSet::kNoGroup;
+        visitOccupants(start, [&](uint32_t other) {
+            if (other != last)
+                cost += CostOf(ranges_.Group(other));
+            last = other;
+        });
+        if (cost < cheapest) {
+            cheapest = cost;
+            winner = start;
+        }
+    }
+    if (winner == limit) {
+        if (cheapest == kNever)
+            return limit;
+        Spill(group, file);
+        return limit;
+    }
+    Array<uint32_t> victims;
+    visitOccupants(winner, [&](uint32_t other) { Merge(status_, victims.PushBack(other)); });
+    for (const uint32_t victim : victims)
+        Spill(ranges_.Group(victim), file);
+    return winner;
+}
+
+void CRangePlacement::Spill(const SRegisterGroup& group, SFile& file)
+{
+    hasSpills = true;
+    for (uint32_t reg = group.first; reg < group.End(); ++reg) {
+        Merge(status_, spilled.Set(reg));
+        if (places[reg] == unplaced_)
+            continue;
+        Array<uint32_t>& occupants = file.all[places[reg]].occupants;
+        const auto gone = std::ranges::find(occupants, reg);
+        if (gone != occupants.end()) {
+            std::swap(*gone, occupants.Back());
+            occupants.PopBack();
+        }
+        places[reg] = unplaced_;
+    }
+}
+
+} // namespace OXA

@@ -1,0 +1,80 @@
+// Gives groups of registers their places in the order in which their values begin, and chooses the ones that
+// must leave the register file where it is full.
+#pragma once
+
+#include "passes/regalloc/live_ranges.h"
+#include "passes/regalloc/register_places.h"
+#include "support/bit_set.h"
+#include "support/sparse_set.h"
+
+namespace OXA {
+
+class CConstantDefinitions;
+class CSpillCosts;
+class CTranslationContext;
+
+class CRangePlacement
+{
+public:
+    // Settled registers were spilled already.
+    CRangePlacement(const CTranslationContext& context, const CLiveRanges& ranges, const SPlacingRules& rules,
+                    const CDynamicBitSet& settled)
+        : context_(context), ranges_(ranges), rules_(rules), settled_(settled),
+          unplaced_(std::max(rules.registers, rules.extraRegisters))
+    {
+    }
+
+    // Urgent groups choose their places first, the last one of them before the others. With the costs, groups
+    // make room for those that find no place, and are spilled.
+    ErrorCode Run(const CSpillCosts* costs, const CConstantDefinitions* constants, const CSparseSet& urgent);
+
+    Array<uint32_t> places; // by register; that of a spilled one means nothing
+    uint32_t registersUsed = 0;
+    bool hasPlaces = false;   // for all that is not spilled
+    Array<uint32_t> homeless; // the groups that have none
+    CDynamicBitSet spilled;
+    bool hasSpills = false;
+
+private:
+    static constexpr float kNever = std::numeric_limits<float>::infinity();
+
+    // The registers that have this place, as far as they are still needed.
+    struct SPlace
+    {
+        Array<uint32_t> occupants;
+        int32_t last = std::numeric_limits<int32_t>::min();
+    };
+    struct SFile
+    {
+        Array<SPlace> all;
+        uint32_t start = 0; // of the next search
+    };
+
+    bool PlaceFixedGroups();
+    bool SpillInputs(const SPlace& place, uint32_t reg);
+    ErrorCode SortGroups(const CSparseSet& urgent);
+    int32_t StartOf(const SRegisterGroup& group) const;
+    bool Place(const SRegisterGroup& group);
+    bool IsTaken(const SPlace& place, uint32_t reg) const;
+    void Occupy(SFile& file, uint32_t reg);
+    float CostOf(const SRegisterGroup& group) const;
+    bool IsFixed(const SRegisterGroup& group) const;
+    uint32_t MakeRoom(const SRegisterGroup& group, SFile& file, uint32_t limit);
+    void Spill(const SRegisterGroup& group, SFile& file);
+
+    const CTranslationContext& context_;
+    const CLiveRanges& ranges_;
+    const SPlacingRules& rules_;
+    const CDynamicBitSet& settled_;
+    const uint32_t unplaced_;
+    const CSpillCosts* costs_ = nullptr;
+    const CConstantDefinitions* constants_ = nullptr; // null when none may be loaded again
+    ErrorCode status_ = ErrorCode::Success;
+    SFile ordinary_;
+    SFile extra_;
+    Array<uint32_t> order_;
+    int32_t start_ = std::numeric_limits<int32_t>::min();   // of the group at hand
+    int32_t reached_ = std::numeric_limits<int32_t>::min(); // all that are to come start behind it
+};
+
+} // namespace OXA

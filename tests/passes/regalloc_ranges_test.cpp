@@ -1,0 +1,84 @@
+// Registers whose values live from one position of the code to another.
+#include "ir/program/translation_context.h"
+#include "passes/regalloc/copy_coalescing.h"
+#include "passes/regalloc/range_building.h"
+#include "shared/ir_program_text.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA {
+namespace {
+
+void Live(CLiveRanges& ranges, uint32_t reg, int32_t first, int32_t last,
+          uint32_t original = CLiveRanges::kNone)
+{
+    ranges.Need(reg, last);
+    ranges.Begin(reg, {.first = first, .original = original, .isWritten = true});
+}
+
+TEST(LiveRanges, ShareRegistersOneAfterTheOther)
+{
+    CLiveRanges ranges(8, nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()));
+    ASSERT_TRUE(Ok(ranges.AddRange(0, 2, RegisterSpace::Ordinary)));
+    ASSERT_TRUE(Ok(ranges.AddRange(4, 4, RegisterSpace::Ordinary)));
+    Live(ranges, 0, 3, 7);
+    Live(ranges, 1, 3, 5);
+    Live(ranges, 5, 8, 9);
+    Live(ranges, 6, 6, 6);
+    EXPECT_FALSE(ranges.Interferes(0, 5));
+    EXPECT_TRUE(ranges.Interferes(0, 6));
+    EXPECT_TRUE(ranges.Interferes(5, 5));
+
+    // The shared registers are in use as long as any of their values.
+    ranges.JoinGroups(ranges.GroupOf(0), ranges.GroupOf(4), 1);
+    EXPECT_EQ(ranges.GroupOf(1), ranges.GroupOf(6));
+    Live(ranges, 7, 4, 4);
+    EXPECT_TRUE(ranges.Interferes(0, 7)) << "3 to 9";
+    EXPECT_FALSE(ranges.Interferes(2, 7)) << "never alive";
+}
+
+// Values fit into the holes of others.
+TEST(LiveRanges, HaveHoles)
+{
+    CLiveRanges ranges(4, nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()));
+    Live(ranges, 0, 8, 9);
+    Live(ranges, 0, 3, 5);
+    Live(ranges, 1, 6, 7);
+    Live(ranges, 2, 5, 7);
+    EXPECT_FALSE(ranges.Interferes(0, 1));
+    EXPECT_TRUE(ranges.Interferes(0, 2));
+    EXPECT_EQ(ranges.FirstOf(0), 3);
+    EXPECT_EQ(ranges.LastOf(0), 9);
+}
+
+// An instruction reads at an even position and writes at the next one, so that a value may end where another
+// one takes its register.
+TEST(LiveRanges, TakeOverOldValuesWhereTheyEnd)
+{
+    const TestTools::IRProgramText program(R"(
+        b0
+          ChannelIndex r1
+          ChannelIndex r2
+          Vec4Move r3.x = r2, old r1.yzw
+          Vec4Move r4.y = r2, old r3.xzw
+          KeepAlive = r3
+          KeepAlive = r4)");
+    CTranslationContext context({}, 1);
+    program->context = &context;
+    CLiveRanges ranges(5, nullptr);
+    ASSERT_TRUE(Ok(program.status) && Ok(ranges.Initialize()));
+    for (uint32_t reg = 1; reg < 5; ++reg)
+        ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
+    ASSERT_TRUE(Ok(CRangeBuilder(*program, ranges, false).Run()));
+    SCompileOptions options;
+    bool changed = false;
+    ASSERT_TRUE(Ok(CCopyCoalescer(context, ranges, nullptr, options).Run(*program, changed)));
+    EXPECT_TRUE(changed);
+    EXPECT_TRUE(ranges.classes.Same(1, 3));
+    EXPECT_FALSE(ranges.classes.Same(3, 4)) << "r3 is read later";
+}
+
+} // namespace
+} // namespace OXA
