@@ -137,4 +137,17 @@ void FreeOutputBlock(void* block)
         FreeBytes(static_cast<void**>(block)[-1]);
 }
 
+ErrorCode CopyKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes)
+{
+    const void* const flat = code.Flatten();
+    kernel = flat ? CopyToOutputBlock(flat, code.Size(), kKernelAlignment) : nullptr;
+    bytes = kernel ? code.Size() : 0;
+    return SuccessIf(kernel, ErrorCode::OutOfMemory);
+}
+
+uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint32_t scratchBytes)
+{
+    return scratchBytes ? std::max(std::min(most, hardware.scratchBudget / scratchBytes), least) : most;
+}
+
 } // namespace OXA

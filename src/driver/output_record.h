@@ -6,8 +6,10 @@
 
 namespace OXA {
 
+class CChunkBuffer;
 class CShader;
 class CShaderInputDecl;
+struct SHardwareInfo;
 
 // What the compile driver found out for it.
 struct SCompileFindings
@@ -53,5 +55,9 @@ constexpr size_t kTableAlignment = 8;
 void* AllocateOutputBlock(size_t bytes, size_t alignment);
 void* CopyToOutputBlock(const void* data, size_t bytes, size_t alignment);
 void FreeOutputBlock(void* block);
+
+ErrorCode CopyKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes);
+// Threads that may run at a time: as many as have room for their scratch memory.
+uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint32_t scratchBytes);
 
 } // namespace OXA

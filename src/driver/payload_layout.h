@@ -29,6 +29,8 @@ public:
     }
     // The same for the items 0 to count - 1 of a kind, which the client's driver fills.
     void PlaceDriverValues(PayloadKind kind, uint32_t count, uint32_t registers = 1);
+    // Registers that hold nothing.
+    void Skip(uint32_t registers) { context_.ReserveRegisters(registers); }
     // Constants of the program and of the translator; two share a register.
     void PlaceConstants(PayloadKind kind);
     // Rounds what the client delivers up to whole pairs of registers.

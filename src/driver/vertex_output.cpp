@@ -5,7 +5,6 @@
 #include "shader/vertex_compile_state.h"
 #include "shader/vertex_shader.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace OXA {
@@ -13,23 +12,6 @@ namespace {
 
 // What all generations have in common.
 using Record = SCompilerOutputVertexShader_FamA;
-
-ErrorCode CopyKernel(CChunkBuffer& code, Record& output)
-{
-    const void* const bytes = code.Flatten();
-    output.kernel = bytes ? CopyToOutputBlock(bytes, code.Size(), kKernelAlignment) : nullptr;
-    output.kernelBytes = output.kernel ? code.Size() : 0;
-    return SuccessIf(output.kernel, ErrorCode::OutOfMemory);
-}
-
-// As many as have room for their scratch memory.
-uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t scratchBytes)
-{
-    if (scratchBytes == 0)
-        return hardware.maxVertexThreads;
-    return std::max(std::min(hardware.maxVertexThreads, hardware.scratchBudget / scratchBytes),
-                    hardware.minVertexThreads);
-}
 
 bool IsDirect3D9(const CVertexShader& shader)
 {
@@ -67,7 +49,7 @@ void DescribeVertex(const CVertexShader& shader, const SVertexCompileState& stat
 ErrorCode Fill(CVertexShader& shader, CVertexCompileDriver& driver, const SVertexCompileState& state,
                Record& output)
 {
-    ErrorCode status = CopyKernel(driver.code.Bytes(), output);
+    ErrorCode status = CopyKernel(driver.code.Bytes(), output.kernel, output.kernelBytes);
     if (Ok(status))
         status = FillCommonOutput(shader, driver.findings, output.common);
     DescribeDispatch(shader, driver, output);
@@ -105,7 +87,9 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
         Merge(status,
               driver.sourceMap.CopyMaps(output.common.instructionMaps, output.common.instructionMapBytes));
     output.common.usageMask = driver.usedCounters;
-    output.lastThread = CountThreads(shader.compiler->hardware, driver.scratchBytes) - 1;
+    const SHardwareInfo& hardware = shader.compiler->hardware;
+    output.lastThread =
+        CountThreads(hardware, hardware.minVertexThreads, hardware.maxVertexThreads, driver.scratchBytes) - 1;
     output.dispatchCode = IsDirect3D9(shader) && (program.declaresClipOutputs || state.clipPlanes) ? 2 : 1;
     output.instanceIdInput = program.instanceId.reg;
     output.vertexIdInput = program.vertexId.reg;

@@ -1,10 +1,13 @@
-// Shader objects of the geometry stage: what clients declare. They aren't compiled yet.
+// Shader objects of the geometry stage.
 #pragma once
 
+#include "output_geometry.h"
 #include "shader/shader.h"
 #include "shader/stream_output.h"
 
 namespace OXA {
+
+struct SVertexCompileState;
 
 // What the client declared. Clones have it in common.
 struct SGeometryProperties : RefCounted
@@ -16,6 +19,28 @@ struct SGeometryProperties : RefCounted
     bool declaresStream = false;
     uint32_t stream = 0; // the one declared last
     RefPtr<CShaderSignature> streamOutput;
+};
+
+// Beside each vertex the thread says something of it.
+enum class VertexMark : uint32_t
+{
+    None,
+    Cut,    // a bit: it is the last of its strip
+    Stream, // two bits: where it goes
+};
+
+// What a program emits, as far as that is known before it runs.
+struct SGeometryEmits
+{
+    bool isCounted = true; // every emit runs once, in the order of the program
+    uint32_t vertices = 0; // if not, at most
+    VertexMark mark = VertexMark::None;
+    uint32_t stream = 0; // of all vertices
+
+    uint32_t BitsOfMark() const { return static_cast<uint32_t>(mark); }
+    uint32_t MarkDwords() const { return (vertices * BitsOfMark() + 31) / 32; }
+    // In pairs of rows, as the hardware counts the data of the stage.
+    uint32_t MarkBlocks() const { return (MarkDwords() + 7) / 8; }
 };
 
 class CGeometryShader : public CShader
@@ -33,11 +58,28 @@ public:
     }
 
     ErrorCode Initialize() override;
+    ErrorCode PrepareStage() override;
+    bool CheckStageLimits() override;
 
     RefPtr<SGeometryProperties> properties;
 
+    uint32_t VerticesOfInput() const;
+    // OpenGL: every other triangle of a strip arrives with its vertices in another order than the client's.
+    bool RotatesInputs() const;
+    // Of the prepared program.
+    ErrorCode AnalyseEmits(SGeometryEmits& emits) const; // geometry_emits.cpp
+
+    // geometry_compile.cpp. The record is that of the compiler's generation. It belongs to the caller, even
+    // when a later step fails.
+    template <class Output>
+    ErrorCode Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state, Output*& output);
+
 protected:
     RefPtr<CShader> Copy() const override { return MakeRef<CGeometryShader>(*this); }
+    RefPtr<CShader> CreateSibling() const override;
+
+private:
+    ErrorCode EmitOneVertex();
 };
 
 } // namespace OXA

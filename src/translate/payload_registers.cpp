@@ -156,18 +156,25 @@ ErrorCode AssignVec4ArrayRegisters(CTranslationContext& context, const CShaderIn
     });
 }
 
-ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILState& program)
+ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILState& program,
+                            uint32_t vertices)
 {
     const uint32_t element = kChannelCount * context.halves * context.registersPerValue;
-    const auto place = [&](const auto& declared, uint32_t& area) -> SIndexedArray {
-        if (!declared.HasIndexing())
+    const auto place = [&](uint32_t registers, uint32_t& area) -> SIndexedArray {
+        if (registers == 0)
             return {};
-        const uint32_t first = context.scratch.indexedInputs, registers = declared.GetMaxNumber() + 1;
+        const uint32_t first = context.scratch.indexedInputs;
         area = registers * element;
         return {.registers = registers, .scratchOffset = first, .components = kAllComponents};
     };
-    context.indexedInputs = place(*program.inputs, context.scratch.indexedInputs);
-    context.indexedOutputs = place(*program.outputs, context.scratch.indexedOutputs);
+    const auto count = [](const auto& declared, bool isIndexed) {
+        return isIndexed ? declared.GetMaxNumber() + 1 : 0;
+    };
+    const bool indexesInputs = program.inputs->HasIndexing() || program.use.indexesInputs;
+    context.indexedInputs =
+        place(vertices * count(*program.inputs, indexesInputs), context.scratch.indexedInputs);
+    context.indexedOutputs =
+        place(count(*program.outputs, program.outputs->HasIndexing()), context.scratch.indexedOutputs);
     const CShaderIndexedTempDecl& arrays = *program.indexedTemporaries;
     const uint32_t width = context.halves == 2 ? 2 : context.registersPerValue - 1; // 8, 16 or 32 channels
     return PlaceArrays(context, arrays, [&](uint32_t number, uint32_t size) {

@@ -16,7 +16,8 @@ void IStageServices::FetchIndexedInput(const CShaderInstruction&, CIRBuilder& ir
     ir.Refuse();
 }
 
-void IStageServices::ReadStageInput(ScalarOperation& op, uint32_t, uint32_t) { op.Refuse(); }
+void IStageServices::FetchInput(ScalarOperation& op, uint32_t, uint32_t) { op.Refuse(); }
+void IStageServices::ReadObjectId(ScalarOperation& op, ILRegister, uint32_t) { op.Refuse(); }
 void IStageServices::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t) { ir.Refuse(); }
 void IStageServices::WritePatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t, uint8_t)
 {

@@ -108,10 +108,14 @@ public:
     // 0: registers of the payload. Otherwise the stage fetches them itself, see FetchIndexedInput.
     virtual uint32_t GetInputAccessMode() const { return 0; }
     virtual void FetchIndexedInput(const CShaderInstruction&, CIRBuilder&, uint32_t source, uint8_t mask);
-    // The same question of the scalar path: the payload has handles of the inputs only. What is read goes to
+    // The same question of the scalar path: no register has an input for each object. What is read goes to
     // the four components of a value.
-    virtual bool ReadsInputsFromStageData() const { return false; }
-    virtual void ReadStageInput(ScalarOperation&, uint32_t input, uint32_t into);
+    virtual bool FetchesInputs() const { return false; }
+    virtual void FetchInput(ScalarOperation&, uint32_t input, uint32_t into);
+    // Scalar path: from an input of one vertex to the same of the next. 0 where objects have one vertex.
+    virtual uint32_t GetVertexPitch() const { return 0; }
+    // Scalar path: a number that the thread brings for each object, into component x.
+    virtual void ReadObjectId(ScalarOperation&, ILRegister kind, uint32_t into);
     // Patch constants, outputs of control points: hull. What is read is wanted in `into`, where the index
     // may lie before.
     virtual void ReadPatchRegister(CIRBuilder&, const SPatchRegister&, uint32_t into);

@@ -66,6 +66,8 @@ constexpr Name<ILRegister> kRegisters[] = {
     {ILRegister::Sampler, "s"},
     {ILRegister::UAV, "u"},
     {ILRegister::SharedMemory, "g"},
+    {ILRegister::PrimitiveID, "primitive"},
+    {ILRegister::GeometryInstanceID, "instance"},
 };
 // What Synchronise waits for.
 constexpr Name<ILScope::Value> kScopes[] = {
@@ -118,8 +120,10 @@ public:
                 Expect(",");
             ReadSource(il, s);
         }
-        if (Skip("#"))
-            il.SetLabel(ReadNumber());
+        if (Skip("#")) {
+            const uint32_t number = ReadNumber();
+            OpcodeHasLabel(il.GetHeader()) ? il.SetLabel(number) : il.SetAddressableStreamOutNo(number);
+        }
         SkipSpace();
         if (*at_)
             Fail("leaves a rest");
@@ -298,10 +302,24 @@ private:
         ReadIndex(
             token, [&](const auto& index) { il.SetSourceIndirectRegister(s, index); },
             [&](int32_t offset) { il.SetSourceIndirectOffset(s, offset); });
+        ReadVertex(il, s, token);
         token.swizzle = ReadSwizzle();
         if (token.absolute)
             Expect("|");
         il.SetSourceRegister(s, token);
+    }
+
+    // "@[r1.x+2]", in the same form as an index
+    void ReadVertex(CShaderInstruction& il, uint32_t s, SShaderSourceRegisterToken& token)
+    {
+        if (!Skip("@"))
+            return;
+        SShaderSourceRegisterToken vertex;
+        ReadIndex(
+            vertex, [&](const auto& index) { il.SetSourceAccessRegister(s, index); },
+            [&](int32_t offset) { il.SetSourceAccessOffset(s, offset); });
+        token.hasAccess = vertex.hasIndirect;
+        token.hasAccessOffset = vertex.hasIndirectOffset;
     }
 
     void ReadImmediate(CShaderInstruction& il, uint32_t s)

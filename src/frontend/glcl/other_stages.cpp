@@ -67,32 +67,4 @@ void DeleteCompilerOutputDomainShaderOpenGL(SCompilerOutputDomainShaderOpenGL_Fa
     Delete(output);
 }
 
-int CompileGeometryShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateGeometryShaderOpenGL*,
-                                SCompilerOutputGeometryShaderOpenGL_FamA*& output)
-{
-    return Refuse(output);
-}
-int CompileGeometryShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateGeometryShaderOpenGL*,
-                                SCompilerOutputGeometryShaderOpenGL_FamC*& output)
-{
-    return Refuse(output);
-}
-int CompileGeometryShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateGeometryShaderOpenGL*,
-                                SCompilerOutputGeometryShaderOpenGL_FamD*& output)
-{
-    return Refuse(output);
-}
-void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenGL_FamA*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenGL_FamC*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenGL_FamD*& output)
-{
-    Delete(output);
-}
-
 } // namespace OXA

@@ -273,11 +273,7 @@ public:
                                                             uint32_t inputHandles);
 
     NamedRegisters<> vertexCount{translated};
-    NamedRegisters<> secondVertexCount{translated};
-    NamedRegisters<> writeOffset{translated};
-    NamedRegisters<> index{translated};
-    NamedRegisters<> controlDataScratch{translated};
-    NamedRegisters<64> controlData{translated};
+    NamedRegisters<> firstRow{translated}; // of the next vertex
 };
 
 class CScalarDomainTranslationContext : public CScalarStageTranslationContext

@@ -41,13 +41,24 @@ std::optional<uint32_t> FindRegister(ScalarOperation& op, ILRegister kind, uint3
 
 bool IsInStageData(const ScalarOperation& op, ILRegister kind)
 {
-    return kind == ILRegister::Input && op.stage.ReadsInputsFromStageData();
+    return kind == ILRegister::Input && op.stage.FetchesInputs();
 }
 
 void ReadCycleCounter(ScalarOperation& op, uint32_t into, uint8_t components)
 {
     op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
         op.One(IROpcode::TimeRead, half).Dst(op.RegisterOf(into, component, half));
+    });
+}
+
+void ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into, uint8_t components)
+{
+    const uint32_t id = op.Scratch(3);
+    op.stage.ReadObjectId(op, kind, id);
+    op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
+        op.One(IROpcode::RegisterMove, half)
+            .Dst(op.RegisterOf(into, component, half))
+            .Src(op.RegisterOf(id, 0, half));
     });
 }
 
@@ -66,7 +77,7 @@ IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index)
     else if (from.kind == ILRegister::Constant)
         ReadConstant(op, place.Fixed(), into, mask);
     else if (IsInStageData(op, from.kind))
-        op.stage.ReadStageInput(op, place.Fixed(), into);
+        op.stage.FetchInput(op, place.Fixed(), into);
     else if (const std::optional<uint32_t> reg = FindRegister(op, from.kind, place.Fixed()))
         return IRValue(*reg).Channel(component);
     else
@@ -79,10 +90,12 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     const uint32_t into = op.FetchedSource(source);
+    if (token.kind == ILRegister::Input && op.stage.GetVertexPitch() != 0)
+        return ReadVertexInput(op, source, components);
     const std::optional<ArrayElement> element = FindElement(op, token.kind, index);
     const bool isIndexedInput = token.kind == ILRegister::Input && index.addressing;
     if (!element && !isIndexedInput && IsInStageData(op, token.kind)) {
-        op.stage.ReadStageInput(op, index.Fixed(), into);
+        op.stage.FetchInput(op, index.Fixed(), into);
         return into;
     }
     if (!element && !isIndexedInput)
@@ -115,6 +128,10 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
             break;
         case ILRegister::CycleCounter:
             ReadCycleCounter(op, into, components);
+            break;
+        case ILRegister::PrimitiveID:
+        case ILRegister::GeometryInstanceID:
+            ReadObjectId(op, token.kind, into, components);
             break;
         default:
             op.Refuse();

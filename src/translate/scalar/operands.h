@@ -35,12 +35,18 @@ struct ArrayElement
     uint32_t number;
     RegisterIndex index; // its addressing register adds to the number
     bool isOutput = false;
+    std::optional<IRValue> computedIndex = {}; // which adds to it instead
+
+    bool IsFixed() const { return !index.addressing && !computedIndex; }
 };
 // Nothing for an operand that is a register of its own.
 std::optional<ArrayElement> FindElement(ScalarOperation& op, ILRegister kind, const RegisterIndex& index);
 void ReadElement(ScalarOperation& op, const ArrayElement& element, uint32_t into, uint8_t components);
 void WriteElement(ScalarOperation& op, const ArrayElement& element, uint32_t from, uint8_t components);
 void ReadIndexedInput(ScalarOperation& op, const RegisterIndex& index, uint32_t into, uint8_t components);
+// An input where objects have several vertices: the program names one of them as well. Answers the value that
+// holds it.
+uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t components);
 
 // --- operands_resources.cpp
 void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components);

@@ -29,7 +29,8 @@ void LoadElementPlaces(ScalarOperation& op, const ArrayElement& element, uint32_
         op.Op(opcode).Dst(place).Src(a).Src(IRValue::Immediate(b));
     };
     op.WithComponents(SShaderWriteMask::X, [&] {
-        step(IROpcode::Vec4AddS32, ReadIndex(op, element.index), element.number);
+        step(IROpcode::Vec4AddS32,
+             element.computedIndex ? *element.computedIndex : ReadIndex(op, element.index), element.number);
         step(IROpcode::Vec4MinimumU32, place, element.array.registers - 1);
         step(IROpcode::Vec4ShiftLeft, place, static_cast<uint32_t>(std::countr_zero(dwords)));
     });
@@ -38,8 +39,8 @@ void LoadElementPlaces(ScalarOperation& op, const ArrayElement& element, uint32_
 // The dword that each channel has there.
 uint32_t LoadPlaces(ScalarOperation& op, const ArrayElement& element, uint32_t registersPerElement)
 {
-    const uint32_t place = op.Scratch(2), lane = element.index.addressing ? op.Scratch(3) : place;
-    if (element.index.addressing)
+    const uint32_t place = op.Scratch(2), lane = element.IsFixed() ? place : op.Scratch(3);
+    if (!element.IsFixed())
         LoadElementPlaces(op, element, registersPerElement);
     op.WithComponents(SShaderWriteMask::X, [&] {
         op.Op(IROpcode::ChannelIndex).Dst(lane);
@@ -52,14 +53,14 @@ uint32_t LoadPlaces(ScalarOperation& op, const ArrayElement& element, uint32_t r
 IRValue FirstRegister(const ScalarOperation& op, const ArrayElement& element, uint32_t component,
                       uint32_t half)
 {
-    const uint32_t fixed = element.index.addressing ? 0 : element.number * RegistersPerElement(op);
+    const uint32_t fixed = element.IsFixed() ? element.number * RegistersPerElement(op) : 0;
     return IRValue::Immediate(element.array.scratchOffset + fixed + op.RegisterOf(0, component, half));
 }
 
 // There is nothing behind an array.
 bool IsBehindArray(const ArrayElement& element)
 {
-    return !element.index.addressing && element.number >= element.array.registers;
+    return element.IsFixed() && element.number >= element.array.registers;
 }
 
 // --- In registers
@@ -68,7 +69,7 @@ bool IsBehindArray(const ArrayElement& element)
 // dword, writes that of the element.
 IRValue IndexOf(ScalarOperation& op, const ArrayElement& element, uint32_t half)
 {
-    if (!element.index.addressing)
+    if (element.IsFixed())
         return IRValue::Immediate(element.number);
     return op.RegisterOf(op.Scratch(2), 0, half);
 }
@@ -97,7 +98,7 @@ void ReadFromRegisters(ScalarOperation& op, const ArrayElement& element, uint32_
 {
     if (components == 0)
         return;
-    if (element.index.addressing) {
+    if (!element.IsFixed()) {
         LoadPlaces(op, element, op.context.registersPerValue);
         DwordsToBytes(op);
     }
@@ -114,7 +115,7 @@ void WriteToRegisters(ScalarOperation& op, const ArrayElement& element, uint32_t
 {
     if (components == 0)
         return;
-    if (element.index.addressing) {
+    if (!element.IsFixed()) {
         LoadElementPlaces(op, element, op.context.registersPerValue);
         DwordsToBytes(op);
     }
@@ -276,7 +277,22 @@ namespace {
 // The inputs of eight objects stay where they are: a table says in which register each lies.
 bool HasInputTable(const ScalarOperation& op)
 {
-    return RegistersPerElement(op) == kChannelCount && !op.stage.ReadsInputsFromStageData();
+    return RegistersPerElement(op) == kChannelCount && !op.stage.FetchesInputs() &&
+           op.stage.GetVertexPitch() == 0;
+}
+
+bool IsReachedByIndex(const IStageServices& stage, uint32_t input)
+{
+    const uint32_t pitch = stage.GetVertexPitch();
+    return pitch ? stage.IsInputDeclared(input % pitch) : stage.IsInputIndexed(input);
+}
+
+uint32_t ReadFixedInput(ScalarOperation& op, uint32_t input, uint32_t into)
+{
+    if (!op.stage.FetchesInputs())
+        return op.context.inputs(input, 0, 0, 0);
+    op.stage.FetchInput(op, input, into);
+    return into;
 }
 
 struct InputTable
@@ -332,19 +348,43 @@ void ReadIndexedInput(ScalarOperation& op, const RegisterIndex& index, uint32_t 
     });
 }
 
+uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t components)
+{
+    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
+    const uint32_t pitch = op.stage.GetVertexPitch(), into = op.FetchedSource(source);
+    const uint32_t vertex = token.hasAccessOffset ? op.il.GetSourceAccessOffset(source) : 0;
+    const uint32_t input = vertex * pitch + index.Fixed();
+    if (!index.addressing && !token.hasAccess) {
+        if (input >= op.context.inputs.Count())
+            op.Refuse();
+        return ReadFixedInput(op, input, into);
+    }
+    const uint32_t number = op.Scratch(1);
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        const IRValue reg = index.addressing ? ReadIndex(op, index) : IRValue::Immediate(0u);
+        op.Op(IROpcode::Vec4Move).Dst({number, kAllComponents, IRDataType::S32}).Src(reg);
+        if (!token.hasAccess)
+            return;
+        const RegisterIndex access = {0, 0, &op.il.GetSourceAccessRegister(source),
+                                      static_cast<uint32_t>(op.il.GetSourceAccessRegisterOffset(source)),
+                                      false};
+        const IRValue named = ReadIndex(op, access);
+        op.Op(IROpcode::Vec4MultiplyAddS32).Dst(into).Src(named).Src(IRValue::Immediate(pitch)).Src(number);
+        op.Op(IROpcode::Vec4Move).Dst({number, kAllComponents, IRDataType::S32}).Src(into);
+    });
+    ReadElement(op, {op.context.indexedInputs, input, {}, false, IRValue(number)}, into, components);
+    return into;
+}
+
 // --- Around the program
 
 void StoreIndexedInputs(ScalarOperation& op)
 {
-    for (uint32_t i = 0; !HasInputTable(op) && i < op.context.indexedInputs.registers; ++i) {
-        if (!op.stage.IsInputIndexed(i))
-            continue;
-        const bool isInStageData = op.stage.ReadsInputsFromStageData();
-        const uint32_t value = isInStageData ? op.FetchedSource(0) : op.context.inputs(i, 0, 0, 0);
-        if (isInStageData)
-            op.stage.ReadStageInput(op, i, value);
-        WriteElement(op, {op.context.indexedInputs, i, {}}, value, kAllComponents);
-    }
+    for (uint32_t i = 0; !HasInputTable(op) && i < op.context.indexedInputs.registers; ++i)
+        if (IsReachedByIndex(op.stage, i))
+            WriteElement(op, {op.context.indexedInputs, i, {}}, ReadFixedInput(op, i, op.FetchedSource(0)),
+                         kAllComponents);
 }
 
 void LoadIndexedOutputs(ScalarOperation& op)

@@ -10,20 +10,20 @@ namespace OXA {
 struct ScalarVertexPath
 {
     ScalarVertexPath(CScalarTranslator& translator, CIRBuilder& ir)
-        : op(translator, ir), context(static_cast<CScalarVertexTranslationContext&>(op.context))
+        : op(translator, ir), context(static_cast<CScalarStageTranslationContext&>(op.context))
     {
     }
 
     ScalarOperation op;
-    CScalarVertexTranslationContext& context;
+    CScalarStageTranslationContext& context;
 
     uint32_t Output(uint32_t reg) { return context.outputs(reg, 0, 0, 0); }
     uint32_t Input(uint32_t reg)
     {
-        if (!op.stage.ReadsInputsFromStageData())
+        if (!op.stage.FetchesInputs())
             return context.inputs(reg, 0, 0, 0);
         const uint32_t into = op.Scratch(1);
-        op.stage.ReadStageInput(op, reg, into);
+        op.stage.FetchInput(op, reg, into);
         return into;
     }
     // The components get their numbers in one go, so that the first names them.
@@ -38,9 +38,8 @@ struct ScalarVertexPath
     void Dot(const IRTarget& target, uint32_t value, const PayloadRow& row)
     {
         const uint32_t place = row.Register();
-        const IRValue reg = row.table == PayloadRow::ClipPlanes          ? context.clipPlanes(place)
-                            : row.table == PayloadRow::PositionTransform ? context.positionTransform(place)
-                                                                         : context.planePosition(place);
+        const IRValue reg = row.table == PayloadRow::ClipPlanes ? context.clipPlanes(place)
+                                                                : MatrixRegister(row.table, place);
         const uint32_t component = std::countr_zero(target.writeMask);
         const uint32_t sum = context.translated.Take(1);
         constexpr uint32_t kOrder[] = {0, 3, 2, 1};
@@ -51,6 +50,15 @@ struct ScalarVertexPath
                 step.Src(sum);
         }
         op.One(IROpcode::RegisterMove, 0).Dst(op.RegisterOf(target.reg, component, 0)).Src(sum);
+    }
+
+private:
+    // The client has matrices for the vertex stage only.
+    uint32_t MatrixRegister(PayloadRow::Table table, uint32_t place)
+    {
+        auto& vertex = static_cast<CScalarVertexTranslationContext&>(context);
+        return table == PayloadRow::PositionTransform ? vertex.positionTransform(place)
+                                                      : vertex.planePosition(place);
     }
 };
 

@@ -2,19 +2,13 @@
 // same of a vertex as the other path: see steps.h and outputs.h.
 #pragma once
 
-#include "translate/ir_building.h"
-#include "translate/stage/vertex/outputs.h"
-#include "translate/translator.h"
+#include "translate/stage/scalar_stage.h"
 
 namespace OXA {
 
-class CScalarTranslator;
 class CScalarVertexTranslationContext;
-struct ScalarOperation;
-struct ScalarVertexPath;
-struct SVertexCompileState;
 
-class CScalarVertexShaderTranslator : public CILTranslator
+class CScalarVertexShaderTranslator : public CScalarStageTranslator
 {
 public:
     // Programs with more inputs read them from the data of the stage where they need them.
@@ -24,30 +18,22 @@ public:
     static RefPtr<CScalarVertexShaderTranslator> Create(const STranslationSetup& setup,
                                                         const SVertexCompileState& state);
     CScalarVertexShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state);
-    ~CScalarVertexShaderTranslator() override;
 
-    ErrorCode Initialize() override;
     ErrorCode DeclarePayloadRegisters() override;
     ErrorCode PrepareInputRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::Vertex; }
-    bool ReadsInputsFromStageData() const override;
-    void ReadStageInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
+    bool FetchesInputs() const override;
+    void FetchInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
 
 protected:
-    ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
     ErrorCode EmitPrologue(CIRBlock& block) override;
     ErrorCode EmitEpilogue(CIRBlock& block) override;
 
 private:
     bool AddsVertexId() const;
     void AddVertexId(ScalarOperation& op, uint32_t value);
-    void ClearRegisters(ScalarOperation& op);
-    void WriteVertex(ScalarVertexPath& path);
 
-    const SVertexCompileState& state_;
-    CScalarVertexTranslationContext& context_;
-    RefPtr<CScalarTranslator> scalar_;
-    const SVertexOutputs outputs_;
+    CScalarVertexTranslationContext& vertex_;
 };
 
 } // namespace OXA

@@ -1,0 +1,40 @@
+// Compiles geometry shaders on the scalar path of FamC and FamD.
+#pragma once
+
+#include "driver/compile_driver.h"
+#include "translate/stage/geometry/scalar_translator.h"
+
+namespace OXA {
+
+class CGeometryShader;
+class CPayloadLayout;
+struct SVertexCompileState;
+
+class CGeometryCompileDriver : public CCompileDriver
+{
+public:
+    // Compiles. Empty when that fails. The state outlives the driver.
+    static RefPtr<CGeometryCompileDriver> Create(CGeometryShader& shader, const SVertexCompileState& state);
+    CGeometryCompileDriver(CGeometryShader& shader, const SVertexCompileState& state);
+    ErrorCode Initialize();
+
+    // --- In registers, for the output record.
+    SGeometryDispatch dispatch;
+    uint32_t rowsOfVertex = 0;
+    uint32_t payloadStart = 0;
+    uint32_t inputReadLength = 0; // of each vertex, in pairs
+
+    ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
+
+protected:
+    RefPtr<CTranslationContext> CreateContext() override;
+    RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) override;
+
+private:
+    void PlaceInputs(CPayloadLayout& payload);
+
+    CGeometryShader& geometryShader_;
+    const SVertexCompileState& state_;
+};
+
+} // namespace OXA

@@ -1,0 +1,106 @@
+// Which vertices a geometry program emits. Where that is known before it runs, the kernel needs no counter.
+#include "device/compiler.h"
+#include "il/nesting.h"
+#include "shader/geometry_shader.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using Topology = PRIMITIVE_TOPOLOGY_TYPE;
+
+constexpr bool CanLeaveEarly(ILOpcode opcode)
+{
+    return opcode == ILOpcode::Return || opcode == ILOpcode::ReturnConditional;
+}
+
+class EmitAnalysis
+{
+public:
+    ErrorCode Visit(CShaderILFunction& function, bool isMain)
+    {
+        CShaderInstructionList* const program = function.GetInstructions();
+        if (!program)
+            return ErrorCode::OutOfMemory;
+        bool runsOnce = isMain;
+        int32_t depth = 0;
+        for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
+            const CShaderInstruction* const instruction = program->GetInstruction(i);
+            if (!instruction)
+                return ErrorCode::Failure;
+            const ILOpcode opcode = instruction->GetHeader().opcode;
+            depth += NestingOf(opcode).All();
+            // Others go on behind it.
+            runsOnce &= !CanLeaveEarly(opcode);
+            if (opcode >= ILOpcode::CutPrimitive && opcode <= ILOpcode::EmitVertexThenCutStream)
+                Note(*instruction, runsOnce && depth == 0);
+        }
+        return ErrorCode::Success;
+    }
+
+    bool isCounted = true;
+    uint32_t vertices = 0;
+    bool cuts = false;
+    bool cutsBetweenVertices = false;
+    uint32_t streams = 0; // a bit each
+
+private:
+    void Note(const CShaderInstruction& instruction, bool runsOnce)
+    {
+        using enum ILOpcode;
+        const ILOpcode opcode = instruction.GetHeader().opcode;
+        isCounted &= runsOnce;
+        if (opcode >= EmitVertex) {
+            ++vertices;
+            cutsBetweenVertices |= cuts;
+        }
+        const bool namesStream =
+            opcode == CutPrimitiveStream || opcode == EmitVertexStream || opcode == EmitVertexThenCutStream;
+        streams |= 1u << (namesStream ? instruction.GetAddressableStreamOutNo() % 4 : 0);
+        cuts |= opcode < EmitVertex || opcode > EmitVertexStream;
+    }
+};
+
+uint32_t VerticesOfPrimitive(Topology topology)
+{
+    return topology == Topology::PointList                                     ? 1
+           : topology == Topology::LineList || topology == Topology::LineStrip ? 2
+                                                                               : 3;
+}
+
+} // namespace
+
+ErrorCode CGeometryShader::AnalyseEmits(SGeometryEmits& emits) const
+{
+    EmitAnalysis found;
+    ErrorCode status = ErrorCode::Success;
+    for (const RefPtr<CShaderILFunctionList>& list : program->functions)
+        for (uint32_t i = 0; list && i < list->Size() && Ok(status); ++i) {
+            CShaderILFunction& function = *list->GetFunction(i);
+            status = found.Visit(function, &function == program->GetMainFunction());
+        }
+
+    const Topology topology = properties->outputTopology;
+    const bool fits = properties->mostVertices >= VerticesOfPrimitive(topology);
+    const bool hasStrips = topology > Topology{1};
+    const bool isDirect3D = compiler->client != COMPILER_CLIENT_TYPE::OpenGL;
+    emits = {.isCounted = found.isCounted || !fits};
+    if (!fits) // no primitive is ever complete
+        return status;
+    emits.vertices =
+        found.isCounted ? std::min(found.vertices, properties->mostVertices) : properties->mostVertices;
+    const uint32_t others = found.streams & ~1u;
+    // The last strip ends with the thread.
+    const bool cuts = found.isCounted && isDirect3D ? found.cutsBetweenVertices : found.cuts;
+    if (!hasStrips && !std::has_single_bit(found.streams) && others != 0)
+        emits.mark = VertexMark::Stream;
+    else if (std::has_single_bit(others))
+        emits.stream = std::countr_zero(others);
+    if (hasStrips && cuts)
+        emits.mark = VertexMark::Cut;
+    return status;
+}
+
+} // namespace OXA

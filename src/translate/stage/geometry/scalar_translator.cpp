@@ -1,0 +1,112 @@
+#include "translate/stage/geometry/scalar_translator.h"
+
+#include "translate/payload_registers.h"
+#include "translate/scalar/operands.h"
+#include "translate/stage/vertex/scalar_path.h"
+
+namespace OXA {
+
+RefPtr<CScalarGeometryShaderTranslator>
+CScalarGeometryShaderTranslator::Create(const STranslationSetup& setup, const SVertexCompileState& state,
+                                        const SGeometryDispatch& dispatch)
+{
+    return Initialized(MakeRef<CScalarGeometryShaderTranslator>(setup, state, dispatch));
+}
+
+CScalarGeometryShaderTranslator::CScalarGeometryShaderTranslator(const STranslationSetup& setup,
+                                                                 const SVertexCompileState& state,
+                                                                 const SGeometryDispatch& dispatch)
+    : CScalarStageTranslator(setup, state), dispatch_(dispatch),
+      geometry_(static_cast<CScalarGeometryTranslationContext&>(setup.context))
+{
+}
+
+ErrorCode CScalarGeometryShaderTranslator::Initialize()
+{
+    Array<SVertexRow> rows;
+    ErrorCode status = CScalarStageTranslator::Initialize();
+    Merge(status, ListRows(rows));
+    Merge(status, knownMarks_.Resize(8 * dispatch_.emits.MarkBlocks()));
+    rowsOfVertex_ = (rows.Size() + 1) & ~1u;
+    return status;
+}
+
+ErrorCode CScalarGeometryShaderTranslator::DeclarePayloadRegisters()
+{
+    ErrorCode status = ErrorCode::Success;
+    const auto declare = [&](const SPayloadItem& item, uint32_t reg) {
+        geometry_.DeclareSpecialRegister(status, item, reg);
+    };
+    declare({PayloadKind::ThreadHeader}, geometry_.threadHeader());
+    declare({PayloadKind::ScalarGeometryOutputHandle}, geometry_.outputHandle());
+    if (dispatch_.BringsPrimitiveId(*setup.program))
+        declare({PayloadKind::ScalarGeometryPrimitiveId}, geometry_.primitiveId());
+    DeclareDriverValues(status, PayloadKind::ScalarGeometryClipPlanes, PayloadKind::ScalarGeometryConstants);
+
+    const PayloadKind kind =
+        dispatch_.pullsInputs ? PayloadKind::ScalarGeometryInputHandle : PayloadKind::ScalarGeometryInput;
+    uint32_t place = 0;
+    for (uint32_t vertex = 0; vertex < dispatch_.vertices; ++vertex) {
+        Array<uint32_t> registers;
+        ListInputRegisters(vertex, registers, status);
+        for (const uint32_t reg : registers)
+            declare(dispatch_.pullsInputs ? SPayloadItem{kind, place} : SPayloadItem{kind, vertex, place},
+                    reg),
+                ++place;
+    }
+    return status;
+}
+
+ErrorCode CScalarGeometryShaderTranslator::PrepareInputRegisters()
+{
+    return PlaceScalarArrays(geometry_, *setup.program, dispatch_.vertices);
+}
+
+ErrorCode CScalarGeometryShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
+{
+    const ILOpcode opcode = il.GetHeader().opcode;
+    if ((isFinished_ && IsMainFunction()) || dispatch_.emits.vertices == 0)
+        return ErrorCode::Success;
+    if (opcode < ILOpcode::CutPrimitive || opcode > ILOpcode::EmitVertexThenCutStream)
+        return CScalarStageTranslator::TranslateInstruction(il, block);
+
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarVertexPath path(*scalar_, ir);
+    if (opcode >= ILOpcode::EmitVertex)
+        EmitVertex(path, il.GetAddressableStreamOutNo());
+    if (opcode != ILOpcode::EmitVertex && opcode != ILOpcode::EmitVertexStream && !isFinished_)
+        CutStrip(path.op);
+    return ir.Status();
+}
+
+ErrorCode CScalarGeometryShaderTranslator::EmitPrologue(CIRBlock& block)
+{
+    constexpr uint32_t kTopologyElement = 2;
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarVertexPath path(*scalar_, ir);
+    EmitDenormModeSetup(setup, *this, ir);
+    if (dispatch_.rotatesInputs && setup.program->inputs->GetCount() != 0)
+        RotateInputs(path.op);
+    // Messages to scratch memory take this element for a part of their address.
+    ir.Op(IROpcode::ScalarInsertElement, 8u)
+        .NoMask()
+        .Dst(geometry_.threadHeader())
+        .Src(geometry_.threadHeader())
+        .Src(IRValue::Immediate(kTopologyElement))
+        .Src(IRValue::Immediate(0u));
+    ClearRegisters(path.op);
+    StartCounting(path.op);
+    BeginProgram(path.op);
+    return ir.Status();
+}
+
+ErrorCode CScalarGeometryShaderTranslator::EmitEpilogue(CIRBlock& block)
+{
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarVertexPath path(*scalar_, ir);
+    if (!isFinished_)
+        EndThread(path);
+    return ir.Status();
+}
+
+} // namespace OXA

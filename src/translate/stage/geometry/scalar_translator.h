@@ -1,0 +1,95 @@
+// The geometry stage on the scalar path of FamC and FamD. A thread works on eight primitives, or on eight
+// instances of the program for one primitive.
+//
+// What a thread leaves in the data of its stage, in rows of four dwords:
+//
+//     the number of vertices, in two rows      when the program decides about it at run time
+//     the marks of the vertices                see VertexMark
+//     the vertices                             see vertex/outputs.h; each begins with an even row
+#pragma once
+
+#include "shader/geometry_shader.h"
+#include "translate/scalar/operands.h"
+#include "translate/stage/scalar_stage.h"
+
+#include <span>
+
+namespace OXA {
+
+class CScalarGeometryTranslationContext;
+
+// How the threads of a kernel run.
+struct SGeometryDispatch
+{
+    SGeometryEmits emits;
+    uint32_t vertices = 1;        // of an input primitive
+    bool sharesPrimitive = false; // by the eight objects of a thread, which are instances
+    bool pullsInputs = false;     // the payload has the handles of the vertices
+    bool rotatesInputs = false;   // see CGeometryShader
+    bool hasAdjacency = false;
+
+    bool BringsPrimitiveId(const SShaderILState& program) const
+    {
+        return program.usesPrimitiveId || rotatesInputs;
+    }
+    uint32_t HandleRegisters() const
+    {
+        return !pullsInputs ? 0 : sharesPrimitive ? (vertices + 7) / 8 : vertices;
+    }
+};
+
+class CScalarGeometryShaderTranslator : public CScalarStageTranslator
+{
+public:
+    // Empty without memory. Both states outlive the translator.
+    static RefPtr<CScalarGeometryShaderTranslator> Create(const STranslationSetup& setup,
+                                                          const SVertexCompileState& state,
+                                                          const SGeometryDispatch& dispatch);
+    CScalarGeometryShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
+                                    const SGeometryDispatch& dispatch);
+
+    uint32_t RowsOfVertex() const { return rowsOfVertex_; }
+
+    ErrorCode Initialize() override;
+    ErrorCode DeclarePayloadRegisters() override;
+    ErrorCode PrepareInputRegisters() override;
+    StageStorage GetStorageKind() const override { return StageStorage::Vertex; }
+    bool FetchesInputs() const override { return dispatch_.pullsInputs || dispatch_.sharesPrimitive; }
+    void FetchInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
+    uint32_t GetVertexPitch() const override;
+    void ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into) override;
+
+protected:
+    ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
+    ErrorCode EmitPrologue(CIRBlock& block) override;
+    ErrorCode EmitEpilogue(CIRBlock& block) override;
+
+private:
+    // inputs.cpp
+    void ListInputRegisters(uint32_t vertex, Array<uint32_t>& registers, ErrorCode& status);
+    void RotateInputs(ScalarOperation& op);
+
+    // emits.cpp
+    void StartCounting(ScalarOperation& op);
+    void EmitVertex(ScalarVertexPath& path, uint32_t stream);
+    void WriteCountedVertex(ScalarVertexPath& path);
+    void WriteNextVertex(ScalarVertexPath& path);
+    void MarkLastVertex(ScalarOperation& op, uint32_t mark);
+    void CutStrip(ScalarOperation& op);
+    void WriteMarks(ScalarOperation& op);
+    void EndThread(ScalarVertexPath& path);
+    void WriteDwords(ScalarOperation& op, uint32_t row, std::span<const uint32_t> values, bool endsThread);
+    uint32_t FirstRowOfMarks() const { return dispatch_.emits.isCounted ? 0 : 2; }
+    uint32_t FirstRowOfVertices() const { return FirstRowOfMarks() + 2 * dispatch_.emits.MarkBlocks(); }
+    ArrayElement MarksAt(uint32_t dword) const;
+
+    const SGeometryDispatch& dispatch_;
+    CScalarGeometryTranslationContext& geometry_;
+    uint32_t rowsOfVertex_ = 0;
+    uint32_t emitted_ = 0;       // while they are counted here
+    Array<uint32_t> knownMarks_; // likewise
+    SIndexedArray marks_;        // when the kernel counts
+    bool isFinished_ = false;    // the thread has ended, whatever follows in the program
+};
+
+} // namespace OXA

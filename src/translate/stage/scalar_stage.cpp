@@ -1,0 +1,131 @@
+#include "translate/stage/scalar_stage.h"
+
+#include "ir/classes/alu/transfer/transfer.h"
+#include "ir/classes/message/scalar_stage_message.h"
+#include "translate/payload_registers.h"
+#include "translate/profiling.h"
+#include "translate/stage/vertex/scalar_path.h"
+
+namespace OXA {
+
+CScalarStageTranslator::CScalarStageTranslator(const STranslationSetup& setup,
+                                               const SVertexCompileState& state)
+    : CILTranslator(setup), state_(state),
+      context_(static_cast<CScalarStageTranslationContext&>(setup.context)), outputs_(*setup.program->outputs)
+{
+}
+
+CScalarStageTranslator::~CScalarStageTranslator() = default;
+
+ErrorCode CScalarStageTranslator::Initialize()
+{
+    scalar_ = CScalarTranslator::Create(setup, *this);
+    return SuccessIf(static_cast<bool>(scalar_), ErrorCode::OutOfMemory);
+}
+
+ErrorCode CScalarStageTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
+{
+    return scalar_->TranslateInstruction(il, block);
+}
+
+void CScalarStageTranslator::DeclareDriverValues(ErrorCode& status, PayloadKind clipPlanes,
+                                                 PayloadKind constants)
+{
+    for (uint32_t i = 0; i < static_cast<uint32_t>(std::popcount(state_.clipPlanes) + 1) / 2; ++i)
+        context_.DeclareSpecialRegister(status, {clipPlanes, i}, context_.clipPlanes(i));
+    DeclareScalarConstants(status, context_, *setup.program->constantRegisters, constants);
+    Merge(status, DeclarePreparedRegisters(context_, GetInputDescriptor(), false));
+}
+
+void CScalarStageTranslator::ClearRegisters(ScalarOperation& op)
+{
+    const auto clear = [&](const CShaderDecl& declared, RegisterTable<4>& registers) {
+        for (uint32_t i = 0; declared.GetCount() != 0 && i <= declared.GetMaxNumber(); ++i)
+            if (declared.IsDeclared(i))
+                op.Op(IROpcode::Vec4Move).Dst(registers(i, 0, 0, 0)).Src(IRValue::Immediate(0u));
+    };
+    clear(*setup.program->temporaries, context_.temporaries);
+    if (setup.client == COMPILER_CLIENT_TYPE::OpenGL)
+        clear(*setup.program->outputs, context_.outputs);
+}
+
+void CScalarStageTranslator::BeginProgram(ScalarOperation& op)
+{
+    StoreIndexedInputs(op);
+    EmitProfilingStart(setup, *this, op.ir);
+    if (context_.returnStackSize != 0)
+        op.ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
+}
+
+void CScalarStageTranslator::EndProgram(CIRBuilder& ir)
+{
+    if (setup.hardware.Has(Workaround::KeepsHeaderToThreadEnd))
+        ir.Op(IROpcode::KeepAlive)
+            .Set(&CIRTransfer::access, {.readsDeclaredRegisters = true})
+            .Src(context_.threadHeader());
+}
+
+uint32_t CScalarStageTranslator::CountInputsBefore(uint32_t input) const
+{
+    uint32_t count = 0;
+    for (uint32_t reg = 0; reg < input; ++reg)
+        count += setup.program->inputs->IsDeclared(reg);
+    return count;
+}
+
+void CScalarStageTranslator::ReadStageRow(ScalarOperation& op, uint32_t handle, uint32_t row, uint32_t into)
+{
+    const SScalarStageAccess access = {.row = row};
+    const uint32_t components = context_.translated.Take(kChannelCount);
+    op.ir.Op(IROpcode::ScalarStageRead, {.sources = 1, .blockRegisters = kChannelCount, .stage = &access})
+        .Dst(components)
+        .Src(handle);
+    CIRStep split = op.ir.Op(IROpcode::RegisterSplit, {.parts = kChannelCount});
+    split.Src(components);
+    for (uint32_t channel = 0; channel < kChannelCount; ++channel)
+        split.Dst(op.RegisterOf(into, channel, 0));
+}
+
+ErrorCode CScalarStageTranslator::ListRows(Array<SVertexRow>& rows) const
+{
+    return ListVertexRows(setup, state_, outputs_, rows);
+}
+
+void CScalarStageTranslator::WriteVertex(ScalarVertexPath& path, const SVertexPlace& place)
+{
+    constexpr uint32_t kRowsOfMessage = 2;
+    LoadIndexedOutputs(path.op);
+    VertexSteps steps(path, setup, state_);
+    steps.WriteHeader(outputs_);
+    if (state_.clampsColors && setup.client == COMPILER_CLIENT_TYPE::OpenGL)
+        steps.ClampColors();
+
+    CIRBuilder& ir = path.op.ir;
+    Array<SVertexRow> rows;
+    ir.Check(ListRows(rows));
+    for (uint32_t first = 0; first < rows.Size() && ir; first += kRowsOfMessage) {
+        const uint32_t count = std::min(rows.Size() - first, kRowsOfMessage);
+        const SScalarStageAccess access = {.row = place.row + first,
+                                           .addsRows = place.furtherRows.has_value(),
+                                           .endOfThread = place.endsThread && first + count == rows.Size()};
+        if (access.endOfThread)
+            EmitProfilingEnd(setup, *this, ir);
+        const uint32_t fixed = 1u + access.addsRows;
+        CIRStep write =
+            ir.Op(IROpcode::ScalarStageWrite, {.sources = fixed + count * kChannelCount, .stage = &access});
+        write.Src(context_.outputHandle());
+        if (place.furtherRows)
+            write.Src(*place.furtherRows);
+        uint32_t invariant = 0;
+        for (uint32_t i = 0; i < count; ++i) {
+            const SVertexRow& row = rows[first + i];
+            const uint32_t value = row.isHeader ? path.Header(row.number) : path.Output(row.number);
+            for (uint32_t channel = 0; channel < kChannelCount; ++channel)
+                write.Src(path.op.RegisterOf(value, channel, 0));
+            invariant |= row.isInvariant ? 0b1111u << (fixed + i * kChannelCount) : 0;
+        }
+        write.Set(&CIRScalarStageMessage::unfoldedSources, invariant);
+    }
+}
+
+} // namespace OXA

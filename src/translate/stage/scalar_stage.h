@@ -1,0 +1,57 @@
+// What vertex and geometry shaders have in common on the scalar path of FamC and FamD, where a thread works
+// on eight objects: how the program starts, and how a vertex leaves.
+#pragma once
+
+#include "ir/payload_kinds.h"
+#include "translate/ir_building.h"
+#include "translate/stage/vertex/outputs.h"
+#include "translate/translator.h"
+
+namespace OXA {
+
+class CScalarStageTranslationContext;
+class CScalarTranslator;
+struct ScalarOperation;
+struct ScalarVertexPath;
+struct SVertexCompileState;
+
+// Where a vertex goes in the data of its stage.
+struct SVertexPlace
+{
+    uint32_t row = 0;
+    std::optional<uint32_t> furtherRows = {}; // a register that adds some for each object
+    bool endsThread = false;
+};
+
+class CScalarStageTranslator : public CILTranslator
+{
+public:
+    CScalarStageTranslator(const STranslationSetup& setup, const SVertexCompileState& state);
+    ~CScalarStageTranslator() override;
+
+    ErrorCode Initialize() override;
+
+protected:
+    ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
+
+    // What the client's driver fills for all of these stages.
+    void DeclareDriverValues(ErrorCode& status, PayloadKind clipPlanes, PayloadKind constants);
+    // Temporaries, and the outputs that OpenGL's programs may leave out.
+    void ClearRegisters(ScalarOperation& op);
+    // The last steps in front of the program.
+    void BeginProgram(ScalarOperation& op);
+    // All that leaves with the outputs as they are now, and the outputs themselves.
+    void WriteVertex(ScalarVertexPath& path, const SVertexPlace& place);
+    ErrorCode ListRows(Array<SVertexRow>& rows) const;
+    // The data of a stage leaves out inputs that are not declared.
+    uint32_t CountInputsBefore(uint32_t input) const;
+    void ReadStageRow(ScalarOperation& op, uint32_t handle, uint32_t row, uint32_t into);
+    void EndProgram(CIRBuilder& ir);
+
+    const SVertexCompileState& state_;
+    CScalarStageTranslationContext& context_;
+    RefPtr<CScalarTranslator> scalar_;
+    const SVertexOutputs outputs_;
+};
+
+} // namespace OXA

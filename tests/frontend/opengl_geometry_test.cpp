@@ -1,0 +1,274 @@
+// Geometry shaders as OpenGL's driver meets them. What each thread emits is read back from the data of its
+// stage, as the hardware would.
+#include "frontend/geometry_client.h"
+
+namespace OXA {
+namespace {
+
+using testing::ElementsAre;
+using TestTools::Emitted;
+using TestTools::EmittedVertex;
+using TestTools::GeometryClient;
+using TestTools::Vec4;
+using InputState = SCompilerInputStateGeometryShaderOpenGL;
+using Mask = SHADER_MASK;
+using Usage = SHADER_USAGE;
+using Primitive = GSHADER_INPUT_PRIMITIVE_TYPE;
+using Topology = PRIMITIVE_TOPOLOGY_TYPE;
+
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+
+// Inputs 0 and 3, outputs 0 and 2, and a temporary.
+void DeclareRegisters(GeometryClient& client)
+{
+    client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+    client.program->DeclareInput(3, Usage::None, Mask::XYZW);
+    client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+    client.program->DeclareOutput(2, Usage::TextureCoordinate, 0, Mask::XYZW);
+    client.program->DeclareTemporaryRegister(0);
+    client.program->DeclareTemporaryRegister(1);
+}
+
+std::vector<uint32_t> MarksOf(const Emitted& vertices)
+{
+    std::vector<uint32_t> marks;
+    for (const EmittedVertex& vertex : vertices)
+        marks.push_back(vertex.mark);
+    return marks;
+}
+
+TEST(OpenGLGeometry, VerticesLeaveInTheirOrder)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+            GeometryClient client(family);
+            DeclareRegisters(client);
+            client.Declare(Primitive::Triangle, Topology::TriangleStrip, 6);
+            client.Write(R"(
+                Move o0 = v0@[2]
+                Move o2 = v3@[0]
+                EmitVertex
+                Move o0 = v0@[1]
+                Move o2 = v3@[1]
+                EmitVertexThenCut
+                Move o0 = v0
+                Move o2 = v3@[2]
+                EmitVertex
+                EndProgram)");
+            ASSERT_TRUE(client.Compile(nullptr, level));
+            const std::vector<Emitted> objects = client.Run();
+            for (uint32_t object = 0; object < GeometryClient::kObjects; ++object) {
+                const Emitted& vertices = objects[object];
+                ASSERT_EQ(vertices.size(), 3u);
+                EXPECT_THAT(MarksOf(vertices), ElementsAre(0, 1, 0));
+                constexpr uint32_t kPositions[] = {2, 1, 0}, kCoordinates[] = {0, 1, 2};
+                for (uint32_t i = 0; i < 3; ++i) {
+                    const Vec4 position = client.Input(0, kPositions[i], object);
+                    EXPECT_THAT(vertices[i].header, ElementsAre(Vec4{}, position));
+                    EXPECT_THAT(vertices[i].outputs,
+                                ElementsAre(position, client.Input(3, kCoordinates[i], object)));
+                }
+            }
+        }
+}
+
+// Each object emits as many vertices as its primitive's number says, and no more than were declared.
+TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
+{
+    const struct
+    {
+        Topology topology;
+        uint32_t most;
+        const char* emit;
+        uint32_t (*markOf)(uint32_t vertex);
+    } kCases[] = {
+        {Topology::LineStrip, 9, R"(
+            EmitVertex
+            And r1.z = r0.y, 1
+            If.NonZero r1.z
+                CutPrimitive
+            EndIf)",
+         [](uint32_t vertex) { return vertex % 2; }},
+        {Topology::LineStrip, 70, "EmitVertexThenCut", [](uint32_t) { return 1u; }},
+        {Topology::PointList, 9, R"(
+            And r1.z = r0.y, 1
+            If.NonZero r1.z
+                EmitVertexStream #3
+            Else
+                EmitVertexStream #1
+            EndIf)",
+         [](uint32_t vertex) { return vertex % 2 ? 3u : 1u; }},
+        {Topology::TriangleStrip, 9, "EmitVertex", [](uint32_t) { return 0u; }},
+    };
+    for (const RenderCoreFamily family : kFamilies)
+        for (const auto& test : kCases) {
+            SCOPED_TRACE(test.emit);
+            GeometryClient client(family);
+            DeclareRegisters(client);
+            client.program->DeclarePrimitiveID();
+            client.Declare(Primitive::Line, test.topology, test.most);
+            // Numbers from 5 on: the first object emits none, the last 14 or 70.
+            client.Write(R"(
+                AddInt r0.x = primitive0, -5
+                MultiplyAddInt r0.x = r0.x, )" +
+                         std::to_string(test.most > 9 ? 10 : 2) + R"(, 0
+                Move r0.y = 0
+                Loop
+                    CompareInt.GreaterEqual r1.x = r0.y, r0.x
+                    BreakConditional.NonZero r1.x
+                    IntToFloat r1.y = r0.y
+                    Move o0 = v0@[1]
+                    Move o2 = r1.y)");
+            client.Write(test.emit);
+            client.Write(R"(
+                    AddInt r0.y = r0.y, 1
+                EndLoop
+                EndProgram)");
+            ASSERT_TRUE(client.Compile());
+            const std::vector<Emitted> objects = client.Run();
+            for (uint32_t object = 0; object < GeometryClient::kObjects; ++object) {
+                const Emitted& vertices = objects[object];
+                const uint32_t emitted = std::min(test.most, object * (test.most > 9 ? 10 : 2));
+                // The first chips want something from each thread that ends strips.
+                const bool closesStrips = test.topology == Topology::LineStrip;
+                ASSERT_EQ(vertices.size(), closesStrips ? std::max(emitted, 1u) : emitted);
+                if (emitted == 0)
+                    continue;
+                for (uint32_t i = 0; i < vertices.size(); ++i) {
+                    const auto number = static_cast<float>(i);
+                    EXPECT_THAT(vertices[i].outputs, ElementsAre(client.Input(0, 1, object),
+                                                                 Vec4{number, number, number, number}));
+                    // Behind the last one that was declared, a strip ends anyway.
+                    const bool isLast = i + 1 == test.most && test.topology == Topology::LineStrip;
+                    EXPECT_EQ(vertices[i].mark, isLast ? 1 : test.markOf(i)) << i;
+                }
+            }
+        }
+}
+
+// Programs name vertices and inputs at run time; and instances share their primitive. Where the payload has
+// no room for all vertices, the kernel fetches them.
+TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
+{
+    constexpr auto kPatch6 = Primitive{12}, kPatch20 = Primitive{26};
+    const struct
+    {
+        Primitive primitive;
+        uint32_t vertices;
+        uint32_t instances;
+        bool isPulled;
+    } kCases[] = {{Primitive::Triangle, 3, 1, false},
+                  {Primitive::TriangleAdjacency, 6, 8, false},
+                  {kPatch6, 6, 1, false},
+                  {kPatch20, 20, 1, true},
+                  {kPatch20, 20, 5, false}};
+    for (const RenderCoreFamily family : kFamilies)
+        for (const auto& test : kCases) {
+            SCOPED_TRACE(test.vertices);
+            GeometryClient client(family);
+            DeclareRegisters(client);
+            client.program->DeclarePrimitiveID();
+            client.program->DeclareInvocationID();
+            client.program->DeclareInvocationCount(test.instances);
+            client.Declare(test.primitive, Topology::PointList, 2);
+            client.Write(test.instances > 1 ? "Move r0.x = instance0" : "AddInt r0.x = primitive0, -5");
+            client.Write(R"(
+                And r0.x = r0.x, 3
+                MinimumInt r0.x = r0.x, 1
+                Move o0 = v0@[r0.x+1]
+                Move o2 = v3@[0]
+                EmitVertex
+                Move o2 = v3@[r0.x]
+                EmitVertex
+                EndProgram)");
+            ASSERT_TRUE(client.Compile());
+            EXPECT_EQ(client.output->core->pullsInputs, test.isPulled);
+            const std::vector<Emitted> objects = client.Run();
+            for (uint32_t object = 0; object < GeometryClient::kObjects; ++object) {
+                const uint32_t vertex = std::min(object & 3, 1u);
+                ASSERT_EQ(objects[object].size(), 2u);
+                const Vec4 position = client.Input(0, 1 + vertex, object);
+                EXPECT_THAT(objects[object][0].outputs, ElementsAre(position, client.Input(3, 0, object)));
+                EXPECT_THAT(objects[object][1].outputs,
+                            ElementsAre(position, client.Input(3, vertex, object)));
+            }
+        }
+}
+
+// The client's planes clip, and every other triangle of a strip is turned back.
+TEST(OpenGLGeometry, VerticesGetTheirDistancesToPlanes)
+{
+    InputState state = {};
+    state.clipPlanes = 0b10101;
+    for (const RenderCoreFamily family : kFamilies) {
+        GeometryClient client(family);
+        DeclareRegisters(client);
+        client.Declare(Primitive::Point, Topology::PointList, 1);
+        client.Write(R"(
+            Move o0 = v0
+            Move o2 = v3
+            EmitVertex
+            EndProgram)");
+        ASSERT_TRUE(client.Compile(&state));
+        client.driverConstants = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 1}};
+        const std::vector<Emitted> objects = client.Run();
+        for (uint32_t object = 0; object < GeometryClient::kObjects; ++object) {
+            const Vec4 p = client.Input(0, 0, object);
+            ASSERT_EQ(objects[object].size(), 1u);
+            EXPECT_THAT(objects[object][0].header,
+                        ElementsAre(Vec4{}, p, Vec4{p[0], 0, p[1], 0}, Vec4{p[2] + p[3]}));
+        }
+    }
+}
+
+TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
+{
+    constexpr uint32_t kStrip = 5, kList = 4;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t topology : {kStrip, kList}) {
+            GeometryClient client(family);
+            DeclareRegisters(client);
+            client.Declare(Primitive::Triangle, Topology::PointList, 1);
+            client.Write(R"(
+                Move o0 = v0@[0]
+                Move o2 = v3@[2]
+                EmitVertex
+                EndProgram)");
+            ASSERT_TRUE(client.Compile());
+            client.topology = topology;
+            const bool rotates = client.output->core->bringsPrimitiveId != 0;
+            EXPECT_TRUE(rotates);
+            const std::vector<Emitted> objects = client.Run();
+            for (uint32_t object = 0; object < GeometryClient::kObjects; ++object) {
+                const bool isOdd = GeometryClient::PrimitiveId(object) % 2 && topology == kStrip && rotates;
+                ASSERT_EQ(objects[object].size(), 1u);
+                EXPECT_THAT(objects[object][0].outputs, ElementsAre(client.Input(0, isOdd ? 2 : 0, object),
+                                                                    client.Input(3, isOdd ? 1 : 2, object)));
+            }
+        }
+}
+
+// Without outputs, and without a program that emits anything, one vertex of zeros passes; a primitive that
+// can never be complete gives none.
+TEST(OpenGLGeometry, ProgramsWithoutVertices)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const bool hasOutputs : {false, true}) {
+            GeometryClient client(family);
+            client.program->DeclareInput(1, Usage::Position, Mask::XYZW);
+            if (hasOutputs)
+                client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+            client.Declare(Primitive::Triangle, hasOutputs ? Topology::TriangleStrip : Topology::PointList,
+                           2);
+            client.Write(hasOutputs ? "EmitVertex\nEndProgram" : "EndProgram");
+            ASSERT_TRUE(client.Compile());
+            for (const Emitted& vertices : client.Run()) {
+                ASSERT_EQ(vertices.size(), hasOutputs ? 0u : 1u);
+                for (const EmittedVertex& vertex : vertices)
+                    EXPECT_THAT(vertex.outputs, ElementsAre(Vec4{}));
+            }
+        }
+}
+
+} // namespace
+} // namespace OXA
