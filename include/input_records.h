@@ -184,7 +184,7 @@ struct SCompilerInputStatePixelShaderOpenGL
     bool optionA = false;
     // By target: how the program reads back what it holds. 1 takes two resource registers, 2 and 3 take one.
     uint32_t renderTargetReads[32] = {};
-    bool optionB = false;
+    bool seesWholeCoverage = false; // also in a thread that runs for one sample: from FamB on
 
     // Where the vertex shader wrote its position on the screen.
     bool readsScreenPosition = false;

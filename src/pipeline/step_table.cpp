@@ -22,6 +22,7 @@
 #include "passes/transform/forward_components.h"
 #include "passes/transform/propagate_moves.h"
 #include "passes/transform/single_lane_sums.h"
+#include "passes/transform/sink_planes.h"
 #include "passes/transform/value_numbering.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_conditions.h"
@@ -38,6 +39,8 @@ constexpr auto AccessVersions = Run<CNumberAccessesPass>;
 constexpr auto NumberValues = Run<CValueNumberingPass>;
 constexpr auto MoveValues = Run<CPropagateMovesPass>;
 constexpr auto ForwardCopies = Run<CForwardComponentsPass>;
+constexpr auto SinkPlanesEarly = Run<CSinkPlanesPass, CSinkPlanesPass::Neighbours::MayBeAway>;
+constexpr auto SinkPlanesLate = Run<CSinkPlanesPass, CSinkPlanesPass::Neighbours::AsKnown>;
 constexpr SPipelineStep::Action UniformValues = FindUniformValues;
 constexpr auto IsolatePhis = Run<CIsolatePhisPass>;
 
@@ -91,7 +94,7 @@ constexpr SPipelineStep kMain[] = {
     Step("access versions",          On<ValueNumbering> || MayHoist || MaySink,            AccessVersions),
     Then("equal values",             On<ValueNumbering>,                                   NumberValues),
     Then("dead code",                On<ValueNumbering>,                                   DeadCode),
-    Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 NotBuilt),
+    Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 SinkPlanesEarly),
     Step("dead code",                Always,                                               DeadCode),
 
     Step("preferred group index",    Compute,                                              NotBuilt),
@@ -168,7 +171,7 @@ constexpr SPipelineStep kLate[] = {
     Then("may go",                   LastChanged,                                          RetryWithout<MarkUniformClasses>),
     Step("memory loads",             OpenCL && MayNarrow && On<CombineMemoryLoadsLate>,    NotBuilt),
     Step("dead code",                OpenCL && MayNarrow,                                  DeadCode),
-    Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 NotBuilt),
+    Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 SinkPlanesLate),
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CForwardPartialWritesPass>),
     Step("compares",                 On<FoldCompares>,                                     NotBuilt),
     Step("precision",                MaySeedPrecision,                                     NotBuilt),

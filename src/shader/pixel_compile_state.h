@@ -50,6 +50,7 @@ struct SPixelCompileState
     uint8_t clampedTargets = 0;         // whose colours are cut to 0..1
     uint8_t copiedTargets = 0;          // further ones, which get the first colour
     bool ignoresCoverageOutput = false; // the target has one sample
+    bool seesWholeCoverage = false;     // also in a thread that runs for one sample
 
     // A point covers a circle: the kernel computes which samples.
     bool roundsPoints = false;

@@ -18,6 +18,11 @@ bool IsCentroid(Mode mode)
     return mode == Mode::LinearCentroid || mode == Mode::LinearNoPerspectiveCentroid;
 }
 bool IsSample(Mode mode) { return mode == Mode::LinearSample || mode == Mode::LinearNoPerspectiveSample; }
+bool IsDirect3D(const CPixelShader& shader)
+{
+    const COMPILER_CLIENT_TYPE client = shader.compiler->client;
+    return client == COMPILER_CLIENT_TYPE::Direct3D10 || client == COMPILER_CLIENT_TYPE::Direct3D12;
+}
 bool IsSampleValue(SHADER_USAGE usage)
 {
     return usage == SHADER_USAGE::SampleIndex || usage == SHADER_USAGE::SamplePosition;
@@ -29,8 +34,7 @@ public:
     Analysis(const CPixelShader& shader, const SPixelCompileState& state, SPixelPayload& payload)
         : shader_(shader), state_(state), payload_(payload), client_(shader.compiler->client),
           generation_(GenerationOf(shader.compiler->platform)),
-          isDirect3D_(client_ == COMPILER_CLIENT_TYPE::Direct3D10 ||
-                      client_ == COMPILER_CLIENT_TYPE::Direct3D12)
+          isDirect3D_(IsDirect3D(shader))
     {
     }
 
@@ -62,6 +66,7 @@ private:
         payload_.barycentrics[static_cast<uint32_t>(kind) - SPixelPayload::kFirstBarycentrics] = true;
         payload_.runsPerSample |= IsSample(mode);
         hasCentroid_ |= IsCentroid(mode);
+        hasLinear_ |= kind >= PayloadKind::LinearPixel;
         hasSample_ |= IsSample(mode);
     }
 
@@ -150,11 +155,15 @@ private:
     // Centroids that the hardware gets wrong are computed from the covered samples, or replaced.
     void ApplyCentroidWorkarounds()
     {
-        hasCentroid_ |=
-            shader_.properties->use.evaluatesCentroid && isDirect3D_ && Has(Workaround::CentroidFromPayload);
+        const bool computes = TakesCentroidsFromPayload(shader_);
+        if (computes && shader_.properties->use.evaluatesCentroid) {
+            Apply(Mode::LinearCentroid);
+            if (hasLinear_)
+                Apply(Mode::LinearNoPerspectiveCentroid);
+        }
         if (!isDirect3D_ || !hasCentroid_)
             return;
-        payload_.hasCoverage |= Has(Workaround::CentroidFromPayload);
+        payload_.hasCoverage |= computes;
         if (!hasSample_ || !Has(Workaround::CentroidFromPayloadSelection))
             return;
         payload_.barycentrics[0] |= payload_.barycentrics[1];
@@ -195,6 +204,7 @@ private:
     bool readsPlace_ = false; // of the position: x or y
     bool readsSampleValue_ = false;
     bool hasCentroid_ = false;
+    bool hasLinear_ = false; // any mode without perspective
     bool hasSample_ = false;
 };
 
@@ -244,6 +254,11 @@ PayloadKind PositionsOf(SHADER_INTERPOLATION_MODE mode)
     return place < std::size(kPositions) ? kPositions[place] : PayloadKind::None;
 }
 
+bool TakesCentroidsFromPayload(const CPixelShader& shader)
+{
+    return IsDirect3D(shader) && shader.compiler->flags.Has(Workaround::CentroidFromPayload);
+}
+
 bool IsSetUp(const CPixelShader& shader, SHADER_USAGE usage)
 {
     switch (usage) {
@@ -251,10 +266,8 @@ bool IsSetUp(const CPixelShader& shader, SHADER_USAGE usage)
     case SHADER_USAGE::SampleIndex:
     case SHADER_USAGE::SamplePosition:
         return false;
-    case SHADER_USAGE::Position: {
-        const COMPILER_CLIENT_TYPE client = shader.compiler->client;
-        return client == COMPILER_CLIENT_TYPE::Direct3D10 || client == COMPILER_CLIENT_TYPE::Direct3D12;
-    }
+    case SHADER_USAGE::Position:
+        return IsDirect3D(shader);
     default:
         return true;
     }

@@ -38,6 +38,10 @@ struct SPixelPayload
     bool writesDepth = false;
     bool limitsDepth = false; // the primitive's is a bound for what the program writes
 
+    bool HasBarycentrics(PayloadKind kind) const
+    {
+        return barycentrics[static_cast<uint32_t>(kind) - kFirstBarycentrics];
+    }
     bool HasSingle(PayloadKind kind) const
     {
         return singleValues[static_cast<uint32_t>(kind) - kFirstSingle];
@@ -84,6 +88,9 @@ SHADER_INTERPOLATION_MODE ResolveInterpolation(const SPixelCompileState& state, 
 SHADER_INTERPOLATION_MODE FogInterpolation(const SPixelCompileState& state, const CShaderInputDecl& inputs);
 
 PayloadKind PositionsOf(SHADER_INTERPOLATION_MODE mode);
+
+// The interpolator finds no centroids: the kernel computes them from the covered samples.
+bool TakesCentroidsFromPayload(const CPixelShader& shader);
 
 // Whether the hardware sets up an input with this usage, or the thread has it from elsewhere.
 bool IsSetUp(const CPixelShader& shader, SHADER_USAGE usage);

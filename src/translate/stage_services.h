@@ -124,6 +124,8 @@ public:
     virtual uint32_t GetControlPointPitch(ILRegister) const { return 0; }
     // Pixel: lines of the render target have their numbers from below, against those of the hardware.
     virtual bool CountsLinesFromBelow() const { return false; }
+    // Pixel: a bit for each sample that the primitive covers. Nothing elsewhere.
+    virtual std::optional<uint32_t> GetCoverage(uint32_t /*half*/) { return {}; }
     // What ILRegister::StageValue stands for.
     virtual uint32_t GetStageValue() const { return 0; }
     // Channels may disagree about a resource that they access.

@@ -505,7 +505,6 @@ TEST(OpenGLPixelOutputs, ProgramsReadTargetsBack)
         {"FloatToUInt r1.x = v0.x \n ReadRenderTarget r0 = r1.x",
          [](unsigned pixel) { return pixel / 2 % 2; }},
     };
-    constexpr uint32_t kSamples = 0x03020100;
     for (const Case& test : cases)
         ForEachKernel(
             [&](PixelClient& client) {
@@ -515,7 +514,6 @@ TEST(OpenGLPixelOutputs, ProgramsReadTargetsBack)
                 client.program->DeclareTemporaryRegister(0);
                 client.program->DeclareTemporaryRegister(1);
                 client.Write(std::string(test.read) + "\n Move o0 = r0 \n Move o1 = r0");
-                client.samples = 0x3210;
                 for (unsigned target = 0; target < 2; ++target) {
                     client.units.textures[PixelClient::kFirstTarget + target] = {.samples = 4};
                     for (unsigned pixel = 0; pixel < 32; ++pixel)
@@ -524,11 +522,10 @@ TEST(OpenGLPixelOutputs, ProgramsReadTargetsBack)
                 }
             },
             [&](PixelClient& client, const std::vector<PixelWrite>&) {
-                client.driverConstants = {Vec4{std::bit_cast<float>(kSamples)}, Vec4{}};
                 client.inputs[0][0] = {0, 2, 0.5f}; // 0 or 1, by turns
                 for (const PixelWrite& write : client.RunAgain()) {
                     const unsigned target = test.target(write.pixel);
-                    const int sample = test.sample.value_or(static_cast<int>(write.pixel / 4 % 4));
+                    const int sample = test.sample.value_or(static_cast<int>(client.SampleOf(write.pixel)));
                     const Vec4 expected = client.family == RenderCoreFamily::FamD
                                               ? client.held.at({target, write.pixel})
                                               : HeldBy(target, write.pixel, sample);

@@ -12,9 +12,11 @@
 // The pixels of a thread are squares of 2 x 2 side by side, from kFirstX and kFirstY on.
 #pragma once
 
+#include "device/compiler.h"
 #include "frontend/vertex_client.h"
 
 #include <bit>
+#include <cstring>
 #include <functional>
 
 namespace OXA::TestTools {
@@ -39,16 +41,21 @@ public:
     static constexpr unsigned kFirstX = 100, kFirstY = 40;
     static constexpr unsigned kWidths[] = {8, 16, 32};
 
-    explicit PixelClient(RenderCoreFamily family) : family(family)
+    // Other clients' rules may be tried as well, though their entries are others.
+    explicit PixelClient(RenderCoreFamily family, COMPILER_CLIENT_TYPE rules = COMPILER_CLIENT_TYPE::OpenGL)
+        : family(family)
     {
         const PLATFORM_STR platform = PlatformOf(family);
         SBindingTableLayout layout = PlainLayout();
         for (SStageBindingLayout& stage : layout.stages) {
             stage.firstRenderTarget = kFirstTarget;
             stage.lastRenderTarget = kFirstTarget + 7;
+            stage.renderTargetBaseOpenGL = kFirstTarget;
         }
         const _SOxaAdapterInfo adapter = {};
-        isCreated = CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler) &&
+        if (rules != COMPILER_CLIENT_TYPE::OpenGL)
+            compiler = CShaderCompiler::Create(rules, platform, adapter, &layout).Detach();
+        isCreated = (compiler || CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler)) &&
                     Ok(CPixelShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
                     CreatePixelShaderOpenGL(program, nullptr, compiler, shader);
     }
@@ -96,8 +103,11 @@ public:
     std::map<uint32_t, Vec4> constants;
     std::vector<Vec4> driverConstants;
     uint32_t covered = ~0u; // a bit for each pixel
-    uint16_t samples = 0;   // four bits for each square of four pixels: the sample that they run for
+    // Four bits for each square of four pixels: the sample that they run for. FamA and FamB count it from the
+    // one that the thread begins with.
+    uint32_t samples = 0x67452301;
     bool isFrontFacing = true;
+    bool hasOneSample = false; // the target
     SharedUnits units;
     std::map<std::pair<unsigned, unsigned>, Vec4> held; // by target and pixel, as FamD reads it
 
@@ -117,6 +127,20 @@ public:
         return {0.25f * static_cast<float>(pixel % 2 + pixel / 4) + static_cast<float>(kind),
                 0.5f * static_cast<float>(pixel / 2 % 2) - static_cast<float>(kind)};
     }
+    unsigned SampleOf(unsigned pixel) const
+    {
+        const bool begins = family <= RenderCoreFamily::FamB && width <= 16;
+        return (samples >> pixel / 4 * 4 & 15) + (begins ? kFirstSample : 0);
+    }
+    // From the pixel's corner, where it has eight.
+    static std::array<float, 2> PositionOfSample(unsigned sample)
+    {
+        constexpr float kPositions[][2] = {{0.0625f, -0.1875f},  {-0.0625f, 0.1875f}, {0.3125f, 0.0625f},
+                                           {-0.1875f, -0.3125f}, {-0.3125f, 0.3125f}, {-0.4375f, -0.0625f},
+                                           {0.1875f, 0.4375f},   {0.4375f, -0.4375f}};
+        return {kPositions[sample][0] + 0.5f, kPositions[sample][1] + 0.5f};
+    }
+    static uint32_t SamplesCovered(unsigned pixel) { return (pixel * 37 + 5) & 0xFF; }
     static float DepthOf(unsigned pixel) { return 0.5f + static_cast<float>(pixel) / 64; }
     static float WOf(unsigned pixel) { return static_cast<float>(1u << pixel % 4); }
 
@@ -127,6 +151,7 @@ public:
         width = kWidths[kernel];
         units.pixels.clear();
         units.messages.clear();
+        units.textures.try_emplace(kFirstTarget, Texture{.samples = 8});
         units.pixelValues = {.color = !core.hasNoEffect,
                              .coverage = core.writesCoverage != 0,
                              .depth = core.depthOutput != 0,
@@ -151,11 +176,14 @@ public:
     }
 
 private:
+    static constexpr unsigned kFirstSample = 2;
+
     unsigned FillHardwareValues(NativeThread& thread, unsigned kernel) const
     {
         const SCompilerOutputPixelShader_FamA& core = *output->core;
         const unsigned channels = std::min(kWidths[kernel], 16u), halves = kWidths[kernel] / channels;
-        thread.SetRegister(0, std::vector<uint32_t>{isFrontFacing ? 0u : 0x8000u, 0, 0, 0, 0, 0, 0, 0});
+        thread.SetRegister(0, std::vector<uint32_t>{(isFrontFacing ? 0u : 0x8000u) | kFirstSample / 2 << 6, 0,
+                                                    0, 0, 0, 0, 0, 0});
         unsigned next = 1;
         for (unsigned half = 0; half < halves; ++half) {
             std::vector<uint32_t> header(8);
@@ -163,7 +191,7 @@ private:
                 const auto [x, y] = PlaceOf(half * channels + 4 * quad);
                 header[2 + quad] = x | y << 16;
             }
-            header[0] = samples;
+            header[0] = samples >> 16 * half & 0xFFFF;
             header[7] = covered >> half * channels & 0xFFFF;
             thread.SetRegister(next++, header);
         }
@@ -188,8 +216,20 @@ private:
                 fill(DepthOf);
             if (core.bringsW)
                 fill(WOf);
-            next += core.positionOffset != 0;
-            next += core.bringsCoverage ? channels / 8 : 0;
+            if (core.positionOffset != 0) {
+                std::vector<uint32_t> offsets(8);
+                for (unsigned i = 0; i < 2 * channels; ++i) {
+                    const auto offset = PositionOfSample(SampleOf(half * channels + i / 2))[i % 2] * 16;
+                    offsets[i / 4] |= static_cast<uint32_t>(offset) << i % 4 * 8;
+                }
+                thread.SetRegister(next++, offsets);
+            }
+            for (unsigned block = 0; core.bringsCoverage && block < channels / 8; ++block) {
+                std::vector<uint32_t> samples(8);
+                for (unsigned i = 0; i < 8; ++i)
+                    samples[i] = SamplesCovered(half * channels + 8 * block + i);
+                thread.SetRegister(next++, samples);
+            }
         }
         return next;
     }
@@ -198,12 +238,29 @@ private:
     {
         std::vector<Vec4> values = driverConstants;
         values.resize(output->driverConstantBytes / sizeof(Vec4));
+        FillSampleConstants(reinterpret_cast<uint8_t*>(values.data()));
         for (uint32_t pair = 0; pair < 64; ++pair)
             if (output->constantRegisterPairs >> pair & 1)
                 values.insert(values.end(), {constants[2 * pair], constants[2 * pair + 1]});
         for (size_t i = 0; i < values.size(); i += 2)
             thread.SetFloats(next++, {values[i].data(), 8});
         return next;
+    }
+
+    void FillSampleConstants(uint8_t* bytes) const
+    {
+        const SPixelDriverConstants& constants = output->driverConstants;
+        if (constants.sampleInfo[0] != kNoDriverConstants) {
+            for (unsigned square = 0; square < 8; ++square)
+                bytes[constants.sampleInfo[0] + square] = samples >> 4 * square & 15;
+            uint32_t positions[2] = {};
+            for (unsigned i = 0; i < 8; ++i)
+                for (unsigned axis = 0; axis < 2; ++axis)
+                    positions[axis] |= static_cast<uint32_t>(PositionOfSample(i)[axis] * 16) << 4 * i;
+            std::memcpy(bytes + constants.sampleInfo[1], positions, sizeof positions);
+        }
+        if (constants.sampleMasks != kNoDriverConstants)
+            std::fill_n(bytes + constants.sampleMasks, 2, hasOneSample ? 0xFF : 0);
     }
 
     void FillAttributes(NativeThread& thread, unsigned next)
@@ -274,12 +331,13 @@ constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFami
 // Compiles for every generation and level, and runs every kernel.
 inline void ForEachKernel(const std::function<void(PixelClient&)>& write,
                           const std::function<void(PixelClient&, const std::vector<PixelWrite>&)>& expect,
-                          const PixelClient::InputState* state = nullptr)
+                          const PixelClient::InputState* state = nullptr,
+                          COMPILER_CLIENT_TYPE rules = COMPILER_CLIENT_TYPE::OpenGL)
 {
     for (const RenderCoreFamily family : kFamilies)
         for (const OPTIMIZER_LEVEL level :
              {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full}) {
-            PixelClient client(family);
+            PixelClient client(family, rules);
             ASSERT_TRUE(client.isCreated);
             write(client);
             SCOPED_TRACE(testing::Message() << "generation " << static_cast<int>(family) << ", level "

@@ -54,6 +54,7 @@ constexpr Name<SHADER_RESOURCE_TYPE> kTypes[] = {
 
 // "cb" before "c", "stencil" before "s".
 constexpr Name<ILRegister> kRegisters[] = {
+    {ILRegister::CoverageMask, "coverage"},
     {ILRegister::StencilReference, "stencil"},
     {ILRegister::ConstantBuffer, "cb"},
     {ILRegister::Temporary, "r"},

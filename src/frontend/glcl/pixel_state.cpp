@@ -40,6 +40,7 @@ ErrorCode TranslatePixelState(const SCompilerInputStatePixelShaderOpenGL& state,
     to.clampedTargets = state.clampsColors ? static_cast<uint8_t>(state.clampedTargets) : 0;
     to.copiedTargets = state.renderTargets;
     to.ignoresCoverageOutput = state.ignoresCoverageOutput;
+    to.seesWholeCoverage = state.seesWholeCoverage;
     to.roundsPoints = state.readsScreenPosition;
     to.hasPointSizeInInput = state.hasNoScreenConstants;
     to.blendEquation = state.blendEquation;

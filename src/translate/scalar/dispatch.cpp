@@ -146,6 +146,7 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::GatherCompare,           TranslateSample, Ir::SampleGatherCompare},
     {Il::GatherOffset,            TranslateSample, Ir::SampleGatherOffset},
     {Il::GatherOffsetCompare,     TranslateSample, Ir::SampleGatherOffsetCompare},
+    {Il::SamplePosition,          TranslateSamplePosition},
     {Il::LoadTexelUav,            TranslateTexelLoadUav, Ir::SampleLoadUav},
 
     {Il::ReadFixedRegister,       TranslateRegisterRead, Ir::ScalarReadFixedRegister},

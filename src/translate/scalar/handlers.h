@@ -48,6 +48,9 @@ ScalarHandler TranslateCounter;
 ScalarHandler TranslateSample; // and gathers, and loads of texels
 ScalarHandler TranslateTexelLoadUav;
 
+// sample_positions.cpp
+ScalarHandler TranslateSamplePosition;
+
 // typed_surfaces.cpp
 ScalarHandler TranslateTexelLoad;
 ScalarHandler TranslateTexelStore;

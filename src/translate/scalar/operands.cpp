@@ -15,6 +15,16 @@ void ReadConstant(ScalarOperation& op, uint32_t number, uint32_t into, uint8_t c
     });
 }
 
+void ReadCoverage(ScalarOperation& op, uint32_t into, uint8_t components)
+{
+    op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
+        if (const std::optional<uint32_t> coverage = op.stage.GetCoverage(half))
+            op.One(IROpcode::RegisterMove, half).Dst(op.RegisterOf(into, component, half)).Src(*coverage);
+        else
+            op.Refuse();
+    });
+}
+
 // The value of a register that no index reaches; nothing for kinds that have none.
 std::optional<uint32_t> FindRegister(ScalarOperation& op, ILRegister kind, uint32_t number)
 {
@@ -122,6 +132,9 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
             break;
         case ILRegister::StageValue:
             loadShared([&](uint32_t) { return op.stage.GetStageValue(); });
+            break;
+        case ILRegister::CoverageMask:
+            ReadCoverage(op, into, components);
             break;
         case ILRegister::ConstantBuffer:
             ReadConstantBuffer(op, source, into, components);

@@ -50,6 +50,8 @@ uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t component
 
 // --- operands_resources.cpp
 void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components);
+// What component x of a value is in the first enabled channel, to element 0.
+void ReadFirstChannel(ScalarOperation& op, const IRValue& value, uint32_t into);
 // A message has one index for all channels: that of the first enabled one. It goes to element 0.
 void LoadTableIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t into);
 

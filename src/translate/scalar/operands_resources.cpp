@@ -13,17 +13,21 @@ constexpr uint32_t kRegisterDwords = 8;
 
 } // namespace
 
-void LoadTableIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t into)
+void ReadFirstChannel(ScalarOperation& op, const IRValue& value, uint32_t into)
 {
-    const IRValue number = ReadIndex(op, index);
-    const uint32_t component = SwizzleComponent(number.swizzle, 0);
+    const uint32_t component = SwizzleComponent(value.swizzle, 0);
     op.ir.Op(IROpcode::FirstEnabledChannel, op.ir.dispatched).Dst(op.context.bindingTableBase());
     CIRStep read =
         op.ir.Op(IROpcode::ChannelRead, op.ir.dispatched, {.registers = op.context.registersPerValue});
     read.Dst(into);
     for (uint32_t half = 0; half < op.HalfCount(); ++half)
-        read.Src(op.RegisterOf(number.reg, component, half));
+        read.Src(op.RegisterOf(value.reg, component, half));
     read.Src(op.context.bindingTableBase());
+}
+
+void LoadTableIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t into)
+{
+    ReadFirstChannel(op, ReadIndex(op, index), into);
     if (index.offset != 0)
         op.ir.Op(IROpcode::ScalarAddS32, kRegisterDwords)
             .NoMask()

@@ -67,7 +67,7 @@ void EmitEvaluation(EmitContext& code, const CIRPixelAuxiliary& ir)
         hasOffsets ? payload.Registers() : MessagePayload{code.Register(ir.Destination(0).reg).reg, 1};
     MessageDescriptor descriptor = code.Descriptors().BuildInterpolationDescriptor(
         {sent.length, ir.Destination(0).span}, ir.channelGroup / 2 % 2 != 0, ir.width == 16, kModes[place],
-        false, position);
+        ir.samples.isLinear, position);
     if (hasSample && !isSampleKnown) {
         code.SetUp(NativeOpcode::Add, NativeType::U32, 1)
             .Dst(code.Address())

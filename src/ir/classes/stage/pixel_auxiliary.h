@@ -22,6 +22,7 @@ public:
         bool areAll = false; // PixelSampleIndex: a thread that begins with the first sample
         // Where weights are asked for: the sample in bits 4 to 7, or an offset in sixteenths, x below y.
         uint8_t position = 0;
+        bool isLinear = false; // the weights: without perspective
 
         bool operator==(const Samples&) const = default;
     };

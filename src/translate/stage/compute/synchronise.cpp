@@ -2,6 +2,7 @@
 #include "ir/classes/message/synchronise.h"
 #include "il/il_state.h"
 #include "ir/program/scalar_contexts.h"
+#include "translate/fences.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/compute/operations.h"
 #include "translate/stage/compute/translator.h"
@@ -11,26 +12,6 @@ namespace {
 
 // Of the thread's header: which barrier is that of its group.
 constexpr uint32_t kBarrierNumber = 0x0F000000;
-
-bool IsTyped(SHADER_RESOURCE_RETURN_TYPE type)
-{
-    return type != SHADER_RESOURCE_RETURN_TYPE::None && type < SHADER_RESOURCE_RETURN_TYPE::Raw;
-}
-
-// FamA has two ways to memory, which its fences serve one by one.
-void CoverUAVs(const CShaderResourceDecl& uavs, Generation generation, Fence& fence)
-{
-    if (generation > Generation::FamA) {
-        fence.coversMemory = true;
-        return;
-    }
-    for (uint32_t uav = uavs.GetMinNumber(); uav <= uavs.GetMaxNumber(); ++uav) {
-        if (!uavs.IsDeclared(uav))
-            continue;
-        fence.coversTexels |= IsTyped(uavs.GetReturnType(uav));
-        fence.coversMemory |= !IsTyped(uavs.GetReturnType(uav));
-    }
-}
 
 } // namespace
 

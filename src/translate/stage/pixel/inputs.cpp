@@ -9,6 +9,8 @@
 namespace OXA {
 namespace {
 
+constexpr uint32_t kPlaneElements = 4;
+
 uint8_t MaskFor(SHADER_CHANNEL channel) { return static_cast<uint8_t>(MaskOf(channel)); }
 
 } // namespace
@@ -32,9 +34,11 @@ void CPixelShaderTranslator::SetUpChannel(ScalarOperation& op, uint32_t reg, SHA
     case SHADER_USAGE::FrontFacing:
         return SetUpFrontFacing(op, into, channel);
     case SHADER_USAGE::SampleIndex:
+        return SetUpSampleIndex(op, into, channel);
     case SHADER_USAGE::SamplePosition:
+        return SetUpSamplePosition(op, into, channel);
     case SHADER_USAGE::PixelHeaderValue:
-        return op.Refuse();
+        return SetUpHelperMark(op, into, channel);
     default:
         return SetUpAttribute(op, reg, channel, usage);
     }
@@ -45,17 +49,25 @@ void CPixelShaderTranslator::SetUpChannel(ScalarOperation& op, uint32_t reg, SHA
 void CPixelShaderTranslator::Interpolate(ScalarOperation& op, const AttributeChannel& from, uint32_t into,
                                          uint32_t half)
 {
-    constexpr uint32_t kPlaneElements = 4, kConstantElement = 3;
-    const uint32_t plane = from.channel % 2 * kPlaneElements;
+    constexpr uint32_t kConstantElement = 3;
     const IRValue setUp(context_.attributeSetup(from.input, from.channel / 2));
     const PayloadKind positions = PositionsOf(from.mode);
     if (positions != PayloadKind::None)
-        op.One(IROpcode::ScalarPlane, half)
-            .Dst(into)
-            .Src(setUp.Element(plane))
-            .Src(PayloadRegister(positions, half));
+        InterpolateBy(op, PayloadRegister(positions, half), from, into, half);
     else
-        op.One(IROpcode::BroadcastElement, half).Dst(into).Src(setUp.Element(plane + kConstantElement));
+        op.One(IROpcode::BroadcastElement, half)
+            .Dst(into)
+            .Src(setUp.Element(from.channel % 2 * kPlaneElements + kConstantElement));
+}
+
+void CPixelShaderTranslator::InterpolateBy(ScalarOperation& op, uint32_t weights,
+                                           const AttributeChannel& from, uint32_t into, uint32_t half)
+{
+    const IRValue setUp(context_.attributeSetup(from.input, from.channel / 2));
+    op.One(IROpcode::ScalarPlane, half)
+        .Dst(into)
+        .Src(setUp.Element(from.channel % 2 * kPlaneElements))
+        .Src(weights);
 }
 
 void CPixelShaderTranslator::SetUpAttribute(ScalarOperation& op, uint32_t reg, SHADER_CHANNEL channel,
@@ -122,7 +134,10 @@ void CPixelShaderTranslator::SetUpPosition(ScalarOperation& op, uint32_t into, S
         op.One(isY ? IROpcode::PixelSampleOffsetY : IROpcode::PixelSampleOffsetX, half)
             .Dst(offset)
             .Src(PayloadRegister(PayloadKind::PositionOffset, half));
-        add(offset);
+        const bool isTurned = isY && CountsLinesFromBelow();
+        add(isTurned ? -IRValue(offset) : offset);
+        if (isTurned)
+            add(IRValue::Immediate(1.0f));
     });
 }
 

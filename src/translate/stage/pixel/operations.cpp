@@ -7,13 +7,17 @@ namespace {
 
 // clang-format off
 constexpr ScalarRow kRows[] = {
-    {ILOpcode::DiscardCompareFloat, TranslateDiscardOnCompare, IROpcode::Vec4Compare},
-    {ILOpcode::DiscardCompareInt,   TranslateDiscardOnCompare, IROpcode::Vec4CompareS32},
-    {ILOpcode::DiscardCompareUInt,  TranslateDiscardOnCompare, IROpcode::Vec4CompareU32},
-    {ILOpcode::Discard,             TranslateDiscard},
-    {ILOpcode::DiscardPerChannel,   TranslateDiscardPerChannel},
-    {ILOpcode::ReadRenderTarget,       TranslateTargetRead},
-    {ILOpcode::ReadRenderTargetSample, TranslateTargetRead},
+    {ILOpcode::DiscardCompareFloat,      TranslateDiscardOnCompare, IROpcode::Vec4Compare},
+    {ILOpcode::DiscardCompareInt,        TranslateDiscardOnCompare, IROpcode::Vec4CompareS32},
+    {ILOpcode::DiscardCompareUInt,       TranslateDiscardOnCompare, IROpcode::Vec4CompareU32},
+    {ILOpcode::Discard,                  TranslateDiscard},
+    {ILOpcode::DiscardPerChannel,        TranslateDiscardPerChannel},
+    {ILOpcode::ReadRenderTarget,         TranslateTargetRead},
+    {ILOpcode::ReadRenderTargetSample,   TranslateTargetRead},
+    {ILOpcode::EvaluateAtOffset,         TranslateEvaluation},
+    {ILOpcode::EvaluateAtSample,         TranslateEvaluation},
+    {ILOpcode::EvaluateAtCentroid,       TranslateEvaluation},
+    {ILOpcode::Synchronise,              TranslateSynchronisation},
 };
 // clang-format on
 

@@ -21,4 +21,9 @@ void KeepPixelsWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparis
 // target_read.cpp
 ScalarHandler TranslateTargetRead;
 
+// evaluation.cpp
+ScalarHandler TranslateEvaluation;
+// synchronise.cpp
+ScalarHandler TranslateSynchronisation;
+
 } // namespace OXA

@@ -1,6 +1,5 @@
 // What a render target holds, for programs that ask for it and for blending in the kernel.
 #include "ir/classes/message/render_target_read.h"
-#include "ir/classes/stage/pixel_auxiliary.h"
 #include "ir/program/scalar_contexts.h"
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
@@ -11,24 +10,6 @@
 #include "translate/stage/pixel/translator.h"
 
 namespace OXA {
-
-uint32_t CPixelShaderTranslator::CurrentSample(ScalarOperation& op)
-{
-    const uint32_t sample = context_.TakeValue();
-    const bool isInHeader = setup.generation >= Generation::FamC;
-    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
-        CIRStep step =
-            op.One(isInHeader ? IROpcode::PixelSampleIndexFromHeader : IROpcode::PixelSampleIndex, half);
-        step.Dst(op.RegisterOf(sample, 0, half));
-        if (isInHeader)
-            step.Src(PayloadRegister(PayloadKind::PixelHeader, half));
-        else
-            step.Set(&CIRPixelAuxiliary::samples, {.areAll = op.HalfCount() == 2})
-                .Src(PayloadRegister(PayloadKind::SampleInfo, half))
-                .Src(context_.threadHeader());
-    }
-    return sample;
-}
 
 uint32_t CPixelShaderTranslator::ReadThroughSampler(ScalarOperation& op, uint32_t target,
                                                     const std::optional<IRValue>& sample)
@@ -54,7 +35,9 @@ uint32_t CPixelShaderTranslator::ReadThroughSampler(ScalarOperation& op, uint32_
         load(IROpcode::SampleLoadTarget, [](SamplerRequest&) {});
         return color;
     }
-    const IRValue index = sample ? *sample : IRValue(CurrentSample(op));
+    const IRValue index = sample ? *sample : IRValue(context_.TakeValue());
+    if (!sample)
+        SetUpSampleIndex(op, index.reg, SHADER_CHANNEL::X);
     load(IROpcode::SampleTargetMultisampleControl, [](SamplerRequest&) {});
     const IRValue control(context_.TakeValue());
     op.Op(IROpcode::RegisterMove).Dst({control.reg, SShaderWriteMask::XY}).Src(color);

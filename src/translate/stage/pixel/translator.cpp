@@ -3,6 +3,7 @@
 #include "il/il_state.h"
 #include "ir/program/scalar_contexts.h"
 #include "shader/pixel_compile_state.h"
+#include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
 #include "translate/payload_registers.h"
 #include "translate/scalar/translator.h"
@@ -61,7 +62,10 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarOperation op(*scalar_, ir);
     EmitDenormModeSetup(setup, *this, ir);
+    CorrectCentroids(op);
     SetUpInputs(op);
+    if (payload_.hasCoverage)
+        LimitCoverage(op);
     SetUpFog(op);
     StoreIndexedInputs(op);
     if (HasDiscard())

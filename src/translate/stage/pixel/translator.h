@@ -41,11 +41,14 @@ public:
     bool HasDiscard() const override;
     bool CountsLinesFromBelow() const override;
     std::optional<uint32_t> GetStencilOutput() override;
+    std::optional<uint32_t> GetCoverage(uint32_t half) override;
 
     bool WritesTarget(uint32_t target) const;
     // target_read.cpp: the colour that a pixel of a render target has now. Without a number, it is that of
     // the sample that the kernel runs for.
     uint32_t ReadTarget(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
+    // evaluation.cpp: an operation of the program asks for an input at another place.
+    void EvaluateInput(ScalarOperation& op);
 
 protected:
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
@@ -66,9 +69,27 @@ private:
         SHADER_INTERPOLATION_MODE mode;
     };
     void Interpolate(ScalarOperation& op, const AttributeChannel& from, uint32_t into, uint32_t half);
+    void InterpolateBy(ScalarOperation& op, uint32_t weights, const AttributeChannel& from, uint32_t into,
+                       uint32_t half);
     void SetUpAttribute(ScalarOperation& op, uint32_t reg, SHADER_CHANNEL channel, SHADER_USAGE usage);
     void SetUpPosition(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
     void SetUpFrontFacing(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
+
+    // --- samples.cpp
+    CIRStep ReadSampleIndex(ScalarOperation& op, uint32_t half);
+    void SetUpSampleIndex(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
+    void SetUpSamplePosition(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
+    void SetUpHelperMark(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
+    void LimitCoverage(ScalarOperation& op);
+
+    // --- centroids.cpp
+    void CorrectCentroids(ScalarOperation& op);
+    void ReplaceUncovered(ScalarOperation& op, PayloadKind centroid, PayloadKind pixel, IROpcode atSample);
+    void ComputeCentroids(ScalarOperation& op, PayloadKind centroid, IROpcode atSample);
+
+    // --- evaluation.cpp
+    uint32_t FindWeights(ScalarOperation& op, bool isLinear);
+    std::optional<SHADER_INTERPOLATION_MODE> FindMode(uint32_t input, SHADER_CHANNEL channel) const;
 
     // --- outputs.cpp
     struct Outputs;
@@ -90,7 +111,6 @@ private:
     void Blend(ScalarOperation& op, Target& target);
 
     // --- target_read.cpp
-    uint32_t CurrentSample(ScalarOperation& op);
     uint32_t ReadThroughSampler(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
     uint32_t ReadDirectly(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
 

@@ -1,0 +1,39 @@
+// Waits for what the thread wrote to memory.
+#include "ir/classes/message/synchronise.h"
+#include "il/il_state.h"
+#include "ir/program/scalar_contexts.h"
+#include "translate/fences.h"
+#include "translate/scalar/translator.h"
+#include "translate/stage/pixel/operations.h"
+
+namespace OXA {
+void TranslateSynchronisation(ScalarOperation& op)
+{
+    constexpr uint32_t kUAVs = ILScope::GroupUAVMemory | ILScope::GlobalUAVMemory | ILScope::Ordered;
+    constexpr uint8_t kSampledMemory = 16;
+    const uint32_t scope = op.il.GetHeader().scope;
+    const bool isComplete = (scope & ILScope::Fence) != 0 && op.setup.generation != Generation::FamA;
+    const CShaderResourceDecl& uavs = *op.setup.program->uavs;
+    if (uavs.GetCount() == 0 || (!isComplete && !(scope & kUAVs)))
+        return;
+
+    Fence fence;
+    CoverUAVs(uavs, op.setup.generation, fence);
+    // Only who waits is sure of the order between two ways to memory.
+    fence.awaitsMemory = isComplete || (fence.coversTexels && fence.coversMemory);
+    fence.awaitsPixels = (scope & ILScope::Ordered) != 0;
+    const bool reachesSampler = isComplete && op.setup.generation >= Generation::FamC;
+    if (reachesSampler)
+        fence.caches = kSampledMemory;
+    op.stage.counters.hasFence |= isComplete && !reachesSampler;
+
+    constexpr uint32_t kRegisterDwords = 8;
+    op.ir.Op(IROpcode::MemoryFence, kRegisterDwords)
+        .NoMask()
+        .Src(op.context.threadHeader())
+        .Set(&CIRSynchronise::fence, fence);
+    if (reachesSampler)
+        op.ir.Op(IROpcode::SampleFence, kRegisterDwords).Src(op.context.threadHeader());
+}
+
+} // namespace OXA
