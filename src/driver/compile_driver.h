@@ -50,7 +50,6 @@ struct SKernelFigures
     SPipelineResult pipeline;
     uint32_t scratchRegisters = 0;
     uint32_t firstGroupDimension = 0; // along which a compute thread's lanes count
-    bool leavesBindingTable = false;  // accesses memory that the table doesn't have, or not for certain
 };
 
 class CCompileDriver : public RefCounted, public ICompileHost

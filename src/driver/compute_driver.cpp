@@ -101,7 +101,8 @@ RefPtr<CTranslationContext> CComputeCompileDriver::CreateContext()
 RefPtr<CILTranslator> CComputeCompileDriver::CreateTranslator(CTranslationContext& context)
 {
     return CComputeShaderTranslator::Create(DescribeTranslation(context, false, std::min(lanes_, 16u)),
-                                            {computeShader_, state_, laneNumbers, runtimeValues});
+                                            {computeShader_, state_, laneNumbers, runtimeValues,
+                                             options_[CompileOption::LegacyMemoryLowering] != 0});
 }
 
 } // namespace OXA

@@ -73,6 +73,7 @@ struct SPipelineResult
     bool foldedTyped = false;
     bool promotedArrays = false;     // from memory to registers
     bool wantsOtherMessages = false; // a compute access has none at this width
+    bool leavesBindingTable = false; // see CLowerAccessesPass
 };
 
 ErrorCode RunPassPipeline(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result);

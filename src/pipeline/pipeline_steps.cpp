@@ -10,6 +10,7 @@
 #include "passes/regalloc/linear_scan.h"
 #include "passes/ssa/unique_names.h"
 #include "passes/transform/fold.h"
+#include "passes/transform/lower_accesses.h"
 #include "pipeline/driver_steps.h"
 
 #include <algorithm>
@@ -203,6 +204,14 @@ void ScanLinearly(CPipelineRun& run)
         NoteRegisters(run, pass.registersUsed, pass.pressure);
     else
         run.usesLinearScan = run.usesSingleBlockAllocator = false;
+}
+
+void LowerAccesses(CPipelineRun& run)
+{
+    CLowerAccessesPass pass(run.program, run.request.simdWidth > run.simdMode);
+    Merge(run.status, pass.Run());
+    run.result.wantsOtherMessages |= pass.needsNarrowDispatch;
+    run.result.leavesBindingTable |= pass.leavesBindingTable;
 }
 
 void ArrangeThreadGroup(CPipelineRun& run)

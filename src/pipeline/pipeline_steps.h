@@ -40,6 +40,9 @@ inline void NoteMoves(CPipelineRun& run) { run.movedValues = true; }
 // --- Values. Tells whether branches may go one way only.
 void Fold(CPipelineRun& run);
 
+// --- Memory.
+void LowerAccesses(CPipelineRun& run);
+
 // --- Registers.
 void FindLifetimes(CPipelineRun& run);
 void MeasurePressure(CPipelineRun& run);

@@ -108,7 +108,7 @@ constexpr SPipelineStep kMain[] = {
     Step("component copies",         On<ForwardComponents>,                                ForwardCopies),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("message operations",       MayExpandMessages,                                    Run<CSingleLaneSumsPass>),
-    Step("compute messages",         MayAlign || On<CoalesceReads>,                        NotBuilt),
+    Step("compute messages",         Compute,                                              LowerAccesses),
     Then("flow graphs",              LastChanged,                                          RebuildFlowGraphs),
     Then("dead code",                LastChanged,                                          DeadCode),
     Then("access versions",          LastChanged && (MayHoist || MaySink),                 AccessVersions),

@@ -73,11 +73,6 @@ public:
     virtual uint32_t GetEarlyExitLabel() const { return kNoLabel; }
 
     // --- For passes, which know the program's translator.
-    // Memory accesses of compute whose messages are chosen late. The first two bring an access into
-    // shape, the third puts the messages in front of it; the pass then takes it out.
-    virtual ErrorCode ExpandMemoryRead(CIRInstruction&) { return ErrorCode::Failure; }
-    virtual ErrorCode ExpandMemoryWrite(CIRInstruction&) { return ErrorCode::Failure; }
-    virtual ErrorCode ExpandMemoryMessages(CIRInstruction&) { return ErrorCode::Failure; }
     // A read of several components in one message; the scalar path has them.
     virtual ErrorCode BuildMessage(SMessageRequest&) { return ErrorCode::Failure; }
 

@@ -186,4 +186,23 @@ private:
     }
 };
 
+// Compiles for every generation and width.
+template <class Write, class Expect>
+void ForEachKernel(const Write& write, const Expect& expect)
+{
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const uint32_t width : {0, 8, 16, 32}) {
+            SCOPED_TRACE(testing::Message()
+                         << "generation " << static_cast<int>(family) << ", width " << width);
+            KernelClient client(family);
+            ASSERT_TRUE(client.kernel);
+            client.kernel->SetRequiredSimdWidth(width);
+            write(client);
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            EXPECT_TRUE(width == 0 || client.width == width) << client.width;
+            expect(client);
+        }
+}
+
 } // namespace OXA::TestTools

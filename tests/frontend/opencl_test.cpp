@@ -4,32 +4,11 @@
 namespace OXA {
 namespace {
 
+using TestTools::ForEachKernel;
 using TestTools::KernelClient;
 using TestTools::Surface;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
-
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
-constexpr uint32_t kWidths[] = {0, 8, 16, 32};
-
-// Compiles for every generation and width.
-template <class Write, class Expect>
-void ForEachKernel(const Write& write, const Expect& expect)
-{
-    for (const RenderCoreFamily family : kFamilies)
-        for (const uint32_t width : kWidths) {
-            SCOPED_TRACE(testing::Message()
-                         << "generation " << static_cast<int>(family) << ", width " << width);
-            KernelClient client(family);
-            ASSERT_TRUE(client.kernel);
-            client.kernel->SetRequiredSimdWidth(width);
-            write(client);
-            ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            EXPECT_TRUE(width == 0 || client.width == width) << client.width;
-            expect(client);
-        }
-}
 
 // The size of a group is declared, or known to the dispatch alone. Both may begin anywhere.
 TEST(OpenCL, WorkItemsKnowTheirPlace)
@@ -76,6 +55,63 @@ TEST(OpenCL, WorkItemsKnowTheirPlace)
                     }
                 EXPECT_EQ(client.Buffer(0).Dwords(), values);
             });
+}
+
+TEST(OpenCL, ComputesWithWideIntegers)
+{
+    constexpr uint32_t kItems = 64;
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const uint32_t width : {8, 16, 32}) {
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(8);
+            client.Write(R"(
+                ShiftLeft r0.x = v0.x, 6
+                Move r1.xyzw = (4294967280, 4294967295, 3, 2147483648)
+                UIntToInt64 r2.xy = v0.x
+                AddInt64 r3.xyzw = r1.xyzw, r2.xyxy
+                SubtractUInt64 r4.xy = r2.xy, r1.zw
+                ExclusiveOr64 r4.zw = r1.xyxy, r2.xyxy
+                StoreRaw u0.xyzw = r0.x, r3.xyzw
+                AddInt r0.x = r0.x, 16
+                StoreRaw u0.xyzw = r0.x, r4.xyzw
+                MaximumInt64 r5.xy = r3.xy, r1.zw
+                ShiftLeft64 r5.zw = r1.xyxy, r2.xyxy
+                AddInt r0.x = r0.x, 16
+                StoreRaw u0.xyzw = r0.x, r5.xyzw
+                CompareInt64.Less r6.x = r1.xy, r3.xy
+                CompareUInt64.Less r6.y = r3.xy, r1.zw
+                Int64ToInt r6.z = r3.xy
+                Int64ToFloat r6.w = r3.xy
+                AddInt r0.x = r0.x, 16
+                StoreRaw u0.xyzw = r0.x, r6.xyzw)");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(64 * kItems);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i) {
+                const auto pair = [&](uint32_t number) {
+                    const uint32_t first = 16 * i + 2 * number;
+                    return client.Buffer(0).Dword(first) | uint64_t{client.Buffer(0).Dword(first + 1)} << 32;
+                };
+                const uint64_t a = -uint64_t{16}, b = 0x8000000000000003, sum = a + i;
+                EXPECT_EQ(pair(0), sum);
+                EXPECT_EQ(pair(1), b + i);
+                EXPECT_EQ(pair(2), i - b);
+                EXPECT_EQ(pair(3), a ^ i);
+                EXPECT_EQ(pair(4), sum);
+                EXPECT_EQ(pair(5), a << i);
+                const auto number = static_cast<int64_t>(sum);
+                EXPECT_EQ(client.Buffer(0).Dword(16 * i + 12), i != 0 ? ~0u : 0);
+                EXPECT_EQ(client.Buffer(0).Dword(16 * i + 13), sum < b ? ~0u : 0);
+                EXPECT_EQ(client.Buffer(0).Dword(16 * i + 14), static_cast<uint32_t>(sum));
+                EXPECT_EQ(client.Buffer(0).Dword(16 * i + 15),
+                          std::bit_cast<uint32_t>(static_cast<float>(number)));
+            }
+        }
 }
 
 TEST(OpenCL, RefusesWhatDoesNotFit)

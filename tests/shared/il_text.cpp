@@ -69,6 +69,8 @@ constexpr Name<ILRegister> kRegisters[] = {
     {ILRegister::SharedMemory, "g"},
     {ILRegister::PrimitiveID, "primitive"},
     {ILRegister::GeometryInstanceID, "instance"},
+    {ILRegister::PrivateMemory, "m"},
+    {ILRegister::AnyMemory, "any"},
 };
 // What Synchronise waits for.
 constexpr Name<ILScope::Value> kScopes[] = {

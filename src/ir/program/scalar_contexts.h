@@ -204,6 +204,7 @@ public:
     const SComputeContextSetup setup;
 
     NamedRegisters<> dispatch{translated};
+    NamedRegisters<> addressHeader{translated}; // for messages to the address space: it adds nothing
     NamedRegisters<> groupCount{translated};
     NamedRegisters<3, 2, 2> localId{translated}; // dimension, half, part
     NamedRegisters<2, 2> localIndex{translated};

@@ -11,4 +11,15 @@ const ScalarRow* FindComputeRow(ILOpcode opcode);
 // synchronise.cpp
 ScalarHandler TranslateSynchronise;
 
+// addresses.cpp
+ScalarHandler TranslateAddressOf;
+ScalarHandler TranslateAddressCompareNull;
+ScalarHandler TranslateNullAddress;
+ScalarHandler TranslateAddressWindow;
+
+// pointer_accesses.cpp
+ScalarHandler TranslatePointerLoad;
+ScalarHandler TranslatePointerStore;
+ScalarHandler TranslatePointerAtomic;
+
 } // namespace OXA

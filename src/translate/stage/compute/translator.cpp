@@ -1,7 +1,9 @@
 #include "translate/stage/compute/translator.h"
 
+#include "device/compiler.h"
 #include "il/il_state.h"
 #include "ir/program/scalar_contexts.h"
+#include "shader/compute_compile_state.h"
 #include "shader/compute_shader.h"
 #include "translate/payload_registers.h"
 #include "translate/profiling.h"
@@ -18,9 +20,10 @@ RefPtr<CComputeShaderTranslator> CComputeShaderTranslator::Create(const STransla
 
 CComputeShaderTranslator::CComputeShaderTranslator(const STranslationSetup& setup,
                                                    const SComputeTranslation& translation)
-    : CILTranslator(setup), properties_(*translation.shader.properties), state_(translation.state),
-      numbers_(translation.numbers), runtimeValues_(translation.runtimeValues),
-      context_(static_cast<CComputeTranslationContext&>(setup.context))
+    : CILTranslator(setup), shader_(translation.shader), properties_(*translation.shader.properties),
+      state_(translation.state), numbers_(translation.numbers), runtimeValues_(translation.runtimeValues),
+      context_(static_cast<CComputeTranslationContext&>(setup.context)),
+      usesEarlyAddresses_(translation.usesEarlyAddresses)
 {
 }
 
@@ -39,13 +42,42 @@ ErrorCode CComputeShaderTranslator::PrepareInputRegisters()
 
 const CShaderResourceDecl* CComputeShaderTranslator::FindResources(ILRegister kind) const
 {
-    return kind == ILRegister::SharedMemory ? properties_.sharedMemory.Get()
-                                            : CILTranslator::FindResources(kind);
+    if (kind == ILRegister::SharedMemory)
+        return properties_.sharedMemory.Get();
+    return kind == ILRegister::PrivateMemory ? properties_.privateMemory.Get()
+                                             : CILTranslator::FindResources(kind);
 }
 
 bool CComputeShaderTranslator::HasSeveralThreads() const
 {
     return !properties_.group.isDeclared || properties_.group.Product() > scalar_->DispatchedChannels();
+}
+
+uint32_t CComputeShaderTranslator::AddressBytes() const { return state_.addressBytes; }
+
+ComputeWindow CComputeShaderTranslator::WindowOf(ILRegister memory) const
+{
+    const uint32_t window = memory == ILRegister::SharedMemory;
+    return {windows_[window], windows_[2 + window]};
+}
+
+uint32_t CComputeShaderTranslator::EmptyBinding() const
+{
+    return shader_.compiler->layout[SHADER_TYPE::Compute].defaultIndex;
+}
+
+std::optional<uint32_t> CComputeShaderTranslator::FindBinding(ILRegister memory, uint32_t number) const
+{
+    const SStageBindingLayout& layout = shader_.compiler->layout[SHADER_TYPE::Compute];
+    if (memory == ILRegister::SharedMemory)
+        return layout.threadGroupMemory;
+    if (memory == ILRegister::PrivateMemory)
+        return layout.registerKind21Memory;
+    SRegisterBinding location;
+    if (!Ok(ResolveResourceBinding({memory, number, false, {}}, location)))
+        return {};
+    const SResourceBinding found = ResolveBindingTableRange(GetInputDescriptor(), location);
+    return found.kind == SResourceBinding::Kind::TableEntry ? std::optional(found.first) : std::nullopt;
 }
 
 ErrorCode CComputeShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
@@ -71,6 +103,8 @@ ErrorCode CComputeShaderTranslator::EmitPrologue(CIRBlock& block)
     EmitDenormModeSetup(setup, *this, ir);
     if (context_.returnStackSize != 0)
         ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
+    if (setup.client == COMPILER_CLIENT_TYPE::OpenCL && setup.generation >= Generation::FamC)
+        ir.Op(IROpcode::ComputeMessageHeader, 8).Dst(context_.addressHeader()).Src(context_.threadHeader());
     WidenNumbers(op);
     LoadGroupCount(op);
     SetUpInputs(op);

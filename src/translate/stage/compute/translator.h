@@ -10,6 +10,8 @@
 #include "translate/ir_building.h"
 #include "translate/translator.h"
 
+#include <optional>
+
 namespace OXA {
 
 class CComputeShader;
@@ -25,6 +27,14 @@ struct SComputeTranslation
     const SComputeCompileState& state;
     const CLaneNumbers& numbers;
     const Array<SRuntimeValue>& runtimeValues;
+    bool usesEarlyAddresses = false; // those of FamA, on later generations
+};
+
+// Where the thread finds what a window of the address space is: its begin, of 32 bits or 64, and its size.
+struct ComputeWindow
+{
+    SRegisterPart begin;
+    SRegisterPart bytes;
 };
 
 class CComputeShaderTranslator : public CILTranslator
@@ -43,6 +53,14 @@ public:
     // Whether threads of the group have to wait for each other.
     bool HasSeveralThreads() const;
     const SComputeProperties& Properties() const { return properties_; }
+
+    // --- For pointers.
+    bool UsesEarlyAddresses() const { return usesEarlyAddresses_; }
+    uint32_t AddressBytes() const;
+    ComputeWindow WindowOf(ILRegister memory) const;
+    // The buffer's place in the binding table. Nothing for one that isn't bound.
+    std::optional<uint32_t> FindBinding(ILRegister memory, uint32_t number) const;
+    uint32_t EmptyBinding() const; // of no bytes
 
 protected:
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
@@ -75,14 +93,15 @@ private:
 
     bool KeepsMemoryState() const;
 
+    const CComputeShader& shader_;
     const SComputeProperties& properties_;
     const SComputeCompileState& state_;
     const CLaneNumbers& numbers_;
     const Array<SRuntimeValue>& runtimeValues_;
     CComputeTranslationContext& context_;
     RefPtr<CScalarTranslator> scalar_;
-    // See RuntimeValue::Window.
-    SRegisterPart windows_[4] = {};
+    const bool usesEarlyAddresses_;
+    SRegisterPart windows_[4] = {}; // in the order of RuntimeValue::Window
     PackedRun packed_[8] = {};
     uint32_t packedCount_ = 0;
 };

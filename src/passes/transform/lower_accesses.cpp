@@ -1,0 +1,289 @@
+#include "passes/transform/lower_accesses.h"
+
+#include "ir/classes/message/memory_message.h"
+#include "ir/flat_list.h"
+#include "ir/values/replacement.h"
+#include "translate/ir_building.h"
+#include "translate/translator.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+constexpr uint32_t kNoTable = 255;
+
+struct Lowering
+{
+    IROpcode general;
+    IROpcode element;  // of 1, 2 or 4 bytes
+    IROpcode channels; // aligned dwords, up to four
+};
+
+constexpr Lowering kLowerings[] = {
+    {MemoryRead, MemoryReadElementLowered, MemoryReadChannelsLowered},
+    {MemoryWrite, MemoryWriteElementLowered, MemoryWriteChannelsLowered},
+    {MemoryReadAddress64, MemoryReadElementAddress64, MemoryReadChannelsAddress64},
+    {MemoryWriteAddress64, MemoryWriteElementAddress64, MemoryWriteChannelsAddress64},
+    {MemoryReadComposite, MemoryReadElementComposite, MemoryReadChannelsComposite},
+    {MemoryWriteComposite, MemoryWriteElementComposite, MemoryWriteChannelsComposite},
+    {MemoryReadCompositeAddress64, MemoryReadElementCompositeAddress64, MemoryReadChannelsCompositeAddress64},
+    {MemoryWriteCompositeAddress64, MemoryWriteElementCompositeAddress64,
+     MemoryWriteChannelsCompositeAddress64},
+};
+
+const Lowering& LoweringOf(const CIRMemoryMessage& access)
+{
+    return *std::ranges::find(kLowerings, access.opcode, &Lowering::general);
+}
+
+// Whether one message does for all components.
+bool IsWhole(const CIRMemoryMessage& access)
+{
+    return access.access.isAligned && access.access.elementBytes == 4;
+}
+
+IRValue Jump(uint32_t label) { return IRValue::Immediate(label); }
+
+// Lanes whose index is the shared one have their turn. The others set the flag, and come back for the next.
+void OpenTurn(CLabelStacks& labels, const SIRSource& index, const SIRSource& shared, uint32_t registers,
+              uint32_t flag, CIRBuilder& ir)
+{
+    CIRInstruction* const compare = ir.Op(ScalarCompareU32, {.registers = registers}).ExtraDst(flag).Get();
+    if (!compare)
+        return; // which asks whether they differ
+    compare->Source(0) = index;
+    compare->Source(1) = shared;
+    const uint32_t end = labels.GetContinueLabel();
+    ir.Op(If).Src(Jump(end)).Src(Jump(end)).Predicate(flag, true);
+}
+
+void CloseTurn(CLabelStacks& labels, uint32_t flag, CIRBuilder& ir)
+{
+    ir.Label(labels.GetContinueLabel());
+    ir.Op(EndIf).Src(Jump(labels.GetBreakLabel()));
+    ir.Label(labels.GetBreakLabel());
+    ir.Op(LoopEndConditional).Src(Jump(labels.GetLoopHeadLabel())).Predicate(flag);
+    ir.Check(labels.ReleaseLoopLabels());
+}
+
+} // namespace
+
+SValidAnalyses CLowerAccessesPass::Keeps() const { return {.dominators = !addsLoops, .regions = !addsLoops}; }
+
+bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
+{
+    if (instruction.kind != IRKind::MemoryMessage)
+        return false;
+    auto& access = static_cast<CIRMemoryMessage&>(instruction);
+    if (!access.IsGeneral())
+        return false;
+    CIRBlock code(access.home);
+    CIRBuilder ir(code, access.width);
+    std::optional<uint32_t> others;
+    const SIRSource binding = FindBinding(access, ir, others);
+    leavesBindingTable |= !binding.isImmediate || binding.Immediate() == kNoTable;
+    switch (access.Form().action) {
+    case SurfaceAction::Read:
+        BuildRead(access, binding, ir);
+        break;
+    case SurfaceAction::Write:
+        BuildWrite(access, binding, ir);
+        break;
+    default:
+        BuildOther(access, binding, ir);
+        break;
+    }
+    if (others)
+        CloseTurn(program.translator->labels, *others, ir);
+    addsLoops |= others.has_value();
+    if (!Check(ir.Status()) || !MoveInFrontOf(access, code))
+        return false;
+    Remove(access);
+    return true;
+}
+
+// A message names one place in the binding table for all its lanes. Those that want another one set a flag.
+SIRSource CLowerAccessesPass::FindBinding(CIRMemoryMessage& access, CIRBuilder& ir,
+                                          std::optional<uint32_t>& others)
+{
+    const uint32_t source = access.BindingSource();
+    SIRSource binding = access.Source(source);
+    if (const std::optional<uint32_t> constant = GetConstantSourceValue(access, source)) {
+        binding.MakeImmediate(*constant);
+        return binding;
+    }
+    const CIRInstruction* const definition = DefinitionOf(binding);
+    if (binding.elementSelected)
+        return binding;
+    const SIRSource index = binding;
+    const bool isLoop = !definition || definition->uniformity != kUniform;
+    needsNarrowDispatch |= isLoop && isWideDispatch_;
+    CLabelStacks& labels = program.translator->labels;
+    if (isLoop) {
+        ir.Check(labels.AllocateLoopLabels());
+        ir.Op(LoopStart);
+        ir.Label(labels.GetLoopHeadLabel());
+    }
+    const uint32_t lane = NewRegister(), shared = NewRegister();
+    ir.Op(FirstEnabledChannel).ChannelGroup(access.channelGroup).Dst(lane);
+    CIRStep read = ir.Op(ChannelRead, {.registers = access.RegistersPerValue()});
+    read.Dst(shared).SkipSrc().Src(lane);
+    if (CIRInstruction* const channel = read.Get())
+        channel->Source(0) = index;
+    binding.reg = shared;
+    binding.span = 1;
+    binding.elementSelected = true;
+    binding.element = 0;
+    if (isLoop) {
+        others = NewRegister();
+        OpenTurn(labels, index, binding, access.RegistersPerValue(), *others, ir);
+    }
+    return binding;
+}
+
+// Behind the elements of the components in front.
+CLowerAccessesPass::Address CLowerAccessesPass::AddressOf(const CIRMemoryMessage& access, uint32_t component,
+                                                          CIRBuilder& ir)
+{
+    const SurfaceAddress form = access.Form().address;
+    const uint32_t offset = component * access.access.elementBytes, terms = FormOf(form).sources;
+    Address address;
+    for (uint32_t i = 0; i < terms; ++i)
+        address[i] = access.Source(access.AddressSource() + i);
+    // The last of several terms is a constant.
+    SIRSource& last = address[terms - 1];
+    if (last.isImmediate) {
+        last.MakeImmediate(last.Immediate() + offset);
+        return address;
+    }
+    if (offset == 0)
+        return address;
+    const bool isWide = form == SurfaceAddress::Address64;
+    const uint32_t registers = access.RegistersPerValue(), span = isWide ? 2 * registers : registers;
+    CIRInstruction* const sum = ir.Op(isWide ? ScalarAddS64 : ScalarAddS32, {.registers = registers}).Get();
+    if (!sum)
+        return address;
+    RunLike(*sum, access);
+    sum->Source(0) = last;
+    sum->Source(1).MakeImmediate(offset);
+    sum->Destination(0).reg = last.reg = NewRegister(span);
+    last.span = static_cast<uint8_t>(span);
+    last.elementSelected = false;
+    return address;
+}
+
+CIRMemoryMessage* CLowerAccessesPass::AddMessage(const CIRMemoryMessage& access, IROpcode opcode,
+                                                 uint8_t components, const SIRSource& binding,
+                                                 const Address& address, CIRBuilder& ir)
+{
+    MemoryAccess lowered = access.access;
+    lowered.components = components;
+    lowered.hasHeader = binding.isImmediate && binding.Immediate() == kNoTable &&
+                        program.hardware.Has(Workaround::HeaderForFlatBinding);
+    auto* const made = static_cast<CIRMemoryMessage*>(ir.Op(opcode, {.memory = &lowered}).Get());
+    if (!made)
+        return nullptr;
+    RunLike(*made, access);
+    made->accessVersion = access.accessVersion;
+    if (made->HasHeaderSource())
+        made->Source(0) = access.Source(0);
+    made->Source(made->BindingSource()) = binding;
+    for (uint32_t i = 0; i < FormOf(made->Form().address).sources; ++i)
+        made->Source(made->AddressSource() + i) = address[i];
+    for (uint32_t i = 0; access.IsPredicated() && i < made->ExtraSourceCount(); ++i)
+        made->ExtraSource(i) = access.ExtraSource(i);
+    return made;
+}
+
+void CLowerAccessesPass::BuildRead(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir)
+{
+    const Lowering& lowering = LoweringOf(access);
+    uint8_t wanted = 0;
+    for (uint32_t c = 0; c < access.DestinationCount(); ++c)
+        if ((access.access.components >> c & 1) && access.Destination(c).IsRegister())
+            wanted |= 1 << c;
+    const uint32_t count = std::popcount(wanted), registers = access.RegistersPerValue();
+    if (!IsWhole(access) || count < 2) {
+        const IROpcode opcode = IsWhole(access) ? lowering.channels : lowering.element;
+        for (uint32_t c = 0; c < 4; ++c)
+            if (wanted >> c & 1)
+                if (CIRInstruction* read =
+                        AddMessage(access, opcode, 1, binding, AddressOf(access, c, ir), ir))
+                    read->Destination(0).reg = access.Destination(c).reg;
+        return;
+    }
+    const uint32_t answer = NewRegister(count * registers);
+    CIRInstruction* const read =
+        AddMessage(access, lowering.channels, wanted, binding, AddressOf(access, 0, ir), ir);
+    if (!read)
+        return;
+    read->Destination(0).reg = answer;
+    CIRStep split = ir.Op(RegisterSplit, {.registers = registers, .parts = count});
+    split.Src(answer);
+    for (uint32_t c = 0; c < 4; ++c)
+        if (wanted >> c & 1)
+            split.Dst(access.Destination(c).reg);
+    if (CIRInstruction* const made = split.Get())
+        RunLike(*made, access);
+}
+
+void CLowerAccessesPass::BuildWrite(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir)
+{
+    const Lowering& lowering = LoweringOf(access);
+    const uint8_t components = access.access.components;
+    uint32_t data = access.FirstDataSource();
+    if (IsWhole(access)) {
+        CIRMemoryMessage* const write =
+            AddMessage(access, lowering.channels, components, binding, AddressOf(access, 0, ir), ir);
+        for (uint32_t i = 0; write && i < write->DataCount(); ++i)
+            write->Source(write->FirstDataSource() + i) = access.Source(data + i);
+        return;
+    }
+    for (uint32_t c = 0; c < 4; ++c) {
+        if (!(components >> c & 1))
+            continue;
+        const SIRSource& value = access.Source(data++);
+        if (CIRMemoryMessage* const write =
+                AddMessage(access, lowering.element, 1, binding, AddressOf(access, c, ir), ir))
+            write->Source(write->FirstDataSource()) = value;
+    }
+}
+
+// Atomic operations, and questions for the size of a buffer.
+void CLowerAccessesPass::BuildOther(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir)
+{
+    const bool isAtomic = access.Form().action == SurfaceAction::Atomic;
+    constexpr auto kToLowered =
+        static_cast<uint32_t>(MemoryAtomicAddLowered) - static_cast<uint32_t>(MemoryAtomicAdd);
+    const IROpcode opcode = isAtomic
+                                ? static_cast<IROpcode>(static_cast<uint32_t>(access.opcode) + kToLowered)
+                                : MemoryResourceSizeLowered;
+    CIRMemoryMessage* const made = AddMessage(access, opcode, access.access.components, binding,
+                                              isAtomic ? AddressOf(access, 0, ir) : Address(), ir);
+    if (!made)
+        return;
+    made->Destination(0).reg = access.Destination(0).reg;
+    if (isAtomic)
+        for (uint32_t i = 0; i < std::max(made->DataCount(), 1u); ++i)
+            made->Source(made->FirstDataSource() + i) = access.Source(access.FirstDataSource() + i);
+}
+
+bool CLowerAccessesPass::MoveInFrontOf(CIRInstruction& place, CIRBlock& code)
+{
+    while (CIRInstruction* const first = code.instructions.First()) {
+        for (uint32_t i = 0; i < first->DestinationCount(); ++i)
+            if (first->IsScratchDestination(i))
+                first->Destination(i).reg = NewRegister(first->Destination(i).span);
+        first->sourceIndex = place.sourceIndex;
+        if (!InsertBefore(place, code.instructions.Remove(*first)))
+            return false;
+    }
+    return true;
+}
+
+} // namespace OXA

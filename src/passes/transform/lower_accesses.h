@@ -1,0 +1,48 @@
+// Gives the memory accesses of compute programs the messages that the hardware has for them. By now it is
+// known which addresses are multiples of four, and often which buffer a pointer leads to.
+#pragma once
+
+#include "passes/base/pass.h"
+
+#include <array>
+#include <optional>
+
+namespace OXA {
+
+class CIRBlock;
+class CIRBuilder;
+class CIRMemoryMessage;
+
+class CLowerAccessesPass : public CPass
+{
+public:
+    // A wide dispatch has two instructions for everything that its lanes do.
+    CLowerAccessesPass(CIRProgram& program, bool isWideDispatch)
+        : CPass(program), isWideDispatch_(isWideDispatch)
+    {
+    }
+
+    bool addsLoops = false;          // the flow graphs are to be built anew
+    bool leavesBindingTable = false; // for memory that it doesn't have, or not for certain
+    // Lanes must take turns, which only those of one instruction can.
+    bool needsNarrowDispatch = false;
+
+private:
+    using Address = std::array<SIRSource, 4>; // its terms
+
+    bool Visit(CIRInstruction& ir) override;
+    SValidAnalyses Keeps() const override;
+
+    SIRSource FindBinding(CIRMemoryMessage& access, CIRBuilder& ir, std::optional<uint32_t>& others);
+    Address AddressOf(const CIRMemoryMessage& access, uint32_t component, CIRBuilder& ir);
+    CIRMemoryMessage* AddMessage(const CIRMemoryMessage& access, IROpcode opcode, uint8_t components,
+                                 const SIRSource& binding, const Address& address, CIRBuilder& ir);
+    void BuildRead(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir);
+    void BuildWrite(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir);
+    void BuildOther(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir);
+    bool MoveInFrontOf(CIRInstruction& place, CIRBlock& code);
+
+    const bool isWideDispatch_;
+};
+
+} // namespace OXA

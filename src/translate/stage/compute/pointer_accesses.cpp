@@ -1,0 +1,122 @@
+// Loads, stores and atomic operations at an address.
+#include "ir/program/scalar_contexts.h"
+#include "translate/common/flow_control.h"
+#include "translate/scalar/memory_access.h"
+#include "translate/scalar/translator.h"
+#include "translate/stage/compute/operations.h"
+#include "translate/stage/compute/pointers.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+uint8_t BytesOf(ILOpcode opcode, ILPrecision precision)
+{
+    switch (opcode) {
+    case ILOpcode::StoreByte:
+    case ILOpcode::LoadByte:
+        return 1;
+    case ILOpcode::StoreWord:
+    case ILOpcode::LoadWord:
+        return 2;
+    default:
+        return precision == ILPrecision::Bits8 ? 1 : precision == ILPrecision::Bits16 ? 2 : 4;
+    }
+}
+
+// The program may know an alignment of the address, in bytes.
+bool IsAligned(const ScalarOperation& op)
+{
+    if (op.il.GetSourceRegister(2).kind != ILRegister::Immediate)
+        return false;
+    const uint32_t alignment = op.il.GetSourceImmediateValue(2, 0);
+    return alignment != 0 && alignment % CIRMemoryMessage::kAlignment == 0;
+}
+
+IRValue ReadAddress(ScalarOperation& op, uint32_t source)
+{
+    return ReadMemorySource(op, source, SShaderWriteMask::XY);
+}
+
+} // namespace
+
+void TranslatePointerLoad(ScalarOperation& op)
+{
+    const SShaderSourceRegisterToken& memory = op.il.GetSourceRegister(1);
+    const uint8_t bytes = BytesOf(op.il.GetHeader().opcode, op.il.GetDestinationRegister(0).precision);
+    const uint32_t value = op.Scratch(1);
+    AccessMemory(op, memory.kind,
+                 {.opcode = IROpcode::MemoryRead,
+                  .form = {.components = ComponentsOfResult(op, memory.Swizzle()),
+                           .elementBytes = bytes,
+                           .isAligned = IsAligned(op)},
+                  .address = ReadAddress(op, 0)},
+                 value);
+    StoreMemoryResult(op, value, memory.Swizzle());
+}
+
+void TranslatePointerStore(ScalarOperation& op)
+{
+    const SShaderDestinationRegisterToken& memory = op.il.GetDestinationRegister(0);
+    const IRValue address = ReadAddress(op, 0);
+    const IRValue data = ReadMemorySource(op, 1, memory.writeMask);
+    const SShaderSwizzle flags = op.il.GetPredicateRegister().Swizzle();
+    const bool hasPredicate = op.il.GetHeader().hasPredicate;
+    for (uint8_t left = memory.writeMask; left != 0;) { // a message for each flag
+        const auto first = static_cast<uint32_t>(std::countr_zero(left));
+        PointerAccess access = {
+            .opcode = IROpcode::MemoryWrite,
+            .form = {.components = 0,
+                     .elementBytes = BytesOf(op.il.GetHeader().opcode, op.il.GetSourceRegister(1).precision),
+                     .isAligned = IsAligned(op),
+                     .isPredicated = hasPredicate},
+            .address = address};
+        if (hasPredicate)
+            access.predicate = first;
+        for (uint32_t c = first; c < kChannelCount; ++c)
+            if ((left >> c & 1) && (!hasPredicate || flags[c] == flags[first])) {
+                access.form.components |= 1 << c;
+                access.Add(data.Channel(c));
+            }
+        left &= ~access.form.components;
+        AccessMemory(op, memory.kind, access, 0);
+    }
+}
+
+// The row names the operation. What it changed is gone before the store asks for the program's predicate.
+void TranslatePointerAtomic(ScalarOperation& op)
+{
+    constexpr uint8_t kOnlyX = SShaderWriteMask::X;
+    const bool isSubtraction =
+        op.row.opcode == IROpcode::MemoryAtomicAdd && op.il.GetSourceRegister(2).negate;
+    PointerAccess access = {.opcode = isSubtraction ? IROpcode::MemoryAtomicSubtract : op.row.opcode,
+                            .form = {.components = kOnlyX, .isAligned = true},
+                            .address = ReadAddress(op, 1)};
+    if (isSubtraction) {
+        op.FetchSource(2, kOnlyX);
+        access.Add(IRValue(op.Source(2).reg, op.Source(2).swizzle));
+    } else {
+        access.Add(ReadMemorySource(op, 2));
+    }
+    if (op.SourceCount() > 3)
+        access.Add(ReadMemorySource(op, 3));
+
+    const bool hasPredicate = op.il.GetHeader().hasPredicate;
+    if (hasPredicate) {
+        const uint32_t component =
+            std::countr_zero(op.il.GetDestinationRegister(0).writeMask) % kChannelCount;
+        for (uint32_t half = 0; half < op.HalfCount(); ++half)
+            op.One(IROpcode::FlagCopy, half)
+                .ExtraSrc(op.PredicateFlag(component, half))
+                .ExtraDst(op.context.flags(op.Flag(), 0, half));
+        OpenConditional(op, {op.Tested(0), op.il.GetPredicateRegister().negate});
+    }
+    const uint32_t old = op.Scratch(1);
+    AccessMemory(op, op.il.GetSourceRegister(0).kind, access, old);
+    if (hasPredicate)
+        CloseConditional(op);
+    StoreMemoryResult(op, old, ReplicateSwizzle(0));
+}
+
+} // namespace OXA

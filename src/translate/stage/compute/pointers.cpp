@@ -1,0 +1,235 @@
+#include "translate/stage/compute/pointers.h"
+
+#include "il/il_state.h"
+#include "ir/program/scalar_contexts.h"
+#include "shader/compute_shader.h"
+#include "translate/common/flow_control.h"
+#include "translate/scalar/translator.h"
+#include "translate/stage/compute/translator.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+constexpr uint32_t kAddressSpace = 255; // in place of a buffer's number
+constexpr uint8_t kOnlyX = SShaderWriteMask::X, kBoth = SShaderWriteMask::XY;
+
+const CComputeShaderTranslator& StageOf(const ScalarOperation& op)
+{
+    return static_cast<const CComputeShaderTranslator&>(op.stage);
+}
+
+IROpcode WithWideAddress(IROpcode opcode)
+{
+    constexpr std::pair<IROpcode, IROpcode> kForms[] = {
+        {MemoryRead, MemoryReadAddress64},
+        {MemoryWrite, MemoryWriteAddress64},
+        {MemoryAtomicFloatCode1, MemoryAtomicFloatCode1Address64},
+        {MemoryAtomicFloatCode2, MemoryAtomicFloatCode2Address64},
+        {MemoryAtomicCompareExchangeSecond, MemoryAtomicCompareExchangeSecondAddress64},
+    };
+    for (const auto& [narrow, wide] : kForms)
+        if (narrow == opcode)
+            return wide;
+    constexpr auto kAtomics =
+        static_cast<uint32_t>(MemoryAtomicAddAddress64) - static_cast<uint32_t>(MemoryAtomicAdd);
+    return static_cast<IROpcode>(static_cast<uint32_t>(opcode) + kAtomics);
+}
+
+// The only buffer of its kind, which all pointers of the kind must mean.
+std::optional<uint32_t> FindOnlyBuffer(const ScalarOperation& op, ILRegister memory, bool isRead)
+{
+    const SShaderILState& program = *op.setup.program;
+    const CShaderDecl* buffers = program.uavs.Get();
+    if (memory == ILRegister::ConstantBuffer) {
+        buffers = program.constantBuffers.Get();
+    } else if (isRead) { // buffers that are only read, and others, may be mistaken for each other
+        if (buffers->GetCount() + program.resources->GetCount() != 1)
+            return {};
+        if (buffers->GetCount() == 0)
+            memory = ILRegister::Resource, buffers = program.resources.Get();
+        else
+            memory = ILRegister::UAV;
+    }
+    if (buffers->GetCount() != 1)
+        return {};
+    return StageOf(op).FindBinding(memory, buffers->GetMaxNumber());
+}
+
+// Where a message goes.
+struct Place
+{
+    std::optional<uint32_t> binding; // nothing: component y of the address
+    IRValue address;
+    bool isWide = false;
+};
+
+Place PlaceIn(ScalarOperation& op, ILRegister memory, const PointerAccess& access)
+{
+    using enum ILRegister;
+    const bool hasAddressSpace = HasAddressSpace(op);
+    switch (memory) {
+    case SharedMemory:
+    case PrivateMemory: {
+        if (memory == PrivateMemory && HasWindow(op, memory))
+            break;
+        Place place{StageOf(op).FindBinding(memory, 0), access.address};
+        if (HasWindow(op, memory)) {
+            place.address = op.Scratch(3);
+            TestWindow(op, memory, access.address, place.address.reg);
+        }
+        return place;
+    }
+    case Resource:
+    case ConstantBuffer:
+    case UAV:
+        if (!hasAddressSpace)
+            return {FindOnlyBuffer(op, memory, SurfaceFormOf(access.opcode).action == SurfaceAction::Read),
+                    access.address};
+        break;
+    case SharedOrPrivateMemory:
+    case AnyMemory:
+    case UAVOrSharedMemory:
+    case UAVOrPrivateMemory:
+        break;
+    default:
+        op.Refuse();
+    }
+    if (!hasAddressSpace)
+        op.Refuse();
+    return {kAddressSpace, access.address, HasWideAddresses(op)};
+}
+
+void SendHalf(ScalarOperation& op, const PointerAccess& access, const Place& place, uint32_t joined,
+              uint32_t half, uint32_t into)
+{
+    const auto part = [&](const IRValue& value, uint32_t component) -> IRValue {
+        return value.isImmediate ? value
+                                 : op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
+    };
+    const IROpcode opcode = place.isWide ? WithWideAddress(access.opcode) : access.opcode;
+    CIRStep step = op.One(opcode, half, {.memory = &access.form});
+    const auto* const message = static_cast<const CIRMemoryMessage*>(step.Get());
+    if (!message)
+        return;
+    auto& context = static_cast<CComputeTranslationContext&>(op.context);
+    if (message->HasHeaderSource())
+        step.Src(place.binding == kAddressSpace ? context.addressHeader() : context.threadHeader());
+    step.Src(place.binding ? IRValue::Immediate(*place.binding) : part(place.address, 1));
+    if (message->FirstDataSource() != message->AddressSource())
+        step.Src(place.isWide ? op.context.WideRegisterOf(joined, 0, half) : part(place.address, 0));
+    for (uint32_t i = 0; i < access.dataCount; ++i)
+        step.Src(part(access.data[i], 0));
+    if (access.predicate)
+        step.Predicate(op.PredicateFlag(*access.predicate, half), op.il.GetPredicateRegister().negate);
+    const bool isRead = message->Form().action == SurfaceAction::Read;
+    const uint8_t results = isRead ? access.form.components : message->Form().returns;
+    for (uint32_t c = 0; c < std::bit_width(results); ++c) {
+        if (results >> c & 1)
+            step.Dst(op.RegisterOf(into, c, half));
+        else
+            step.SkipDst();
+    }
+}
+
+void Send(ScalarOperation& op, const PointerAccess& access, const Place& place, uint32_t into)
+{
+    uint32_t joined = 0;
+    if (place.isWide)
+        op.WithComponents(kBoth, [&] { joined = op.Join(place.address).reg; });
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        SendHalf(op, access, place, joined, half, into);
+}
+
+void LoadPart(ScalarOperation& op, uint32_t into, uint8_t component, const SRegisterPart& part)
+{
+    op.Op(Vec4Move).Dst({into, component, IRDataType::U32}).Src(IRValue(part.reg).Element(part.element));
+}
+
+} // namespace
+
+bool HasAddressSpace(const ScalarOperation& op)
+{
+    return op.setup.generation >= Generation::FamC && !StageOf(op).UsesEarlyAddresses();
+}
+
+bool HasWideAddresses(const ScalarOperation& op)
+{
+    return HasAddressSpace(op) && StageOf(op).AddressBytes() == 8;
+}
+
+bool HasWindow(const ScalarOperation& op, ILRegister memory)
+{
+    const SComputeProperties& properties = StageOf(op).Properties();
+    const CShaderDecl& variables =
+        memory == ILRegister::SharedMemory ? *properties.sharedMemory : *properties.privateMemory;
+    return HasAddressSpace(op) && properties.use.accessesAnyMemory && variables.GetCount() != 0;
+}
+
+void EnterWindow(ScalarOperation& op, ILRegister memory, uint32_t address)
+{
+    const SRegisterPart begin = StageOf(op).WindowOf(memory).begin;
+    if (!HasWideAddresses(op)) {
+        op.WithComponents(kOnlyX, [&] {
+            op.Op(Vec4AddS32).Dst(address).Src(address).Src(IRValue(begin.reg).Element(begin.element));
+        });
+        return;
+    }
+    const uint32_t start = op.Scratch(2);
+    op.WithComponents(kBoth, [&] {
+        LoadPart(op, start, SShaderWriteMask::X, begin);
+        LoadPart(op, start, SShaderWriteMask::Y, {begin.reg, begin.element + 1});
+        const uint32_t sum = op.JoinedFor(address);
+        const IRValue a = op.Join(address), b = op.Join(start);
+        op.Op(ScalarAddU64).Dst(sum).Src(a).Src(b);
+        op.Split(sum, address);
+    });
+}
+
+void TestWindow(ScalarOperation& op, ILRegister memory, const IRValue& address, uint32_t distance)
+{
+    const ComputeWindow window = StageOf(op).WindowOf(memory);
+    const IRValue bytes = IRValue(window.bytes.reg).Element(window.bytes.element);
+    if (!HasWideAddresses(op)) {
+        op.WithComponents(kOnlyX, [&] {
+            op.Op(Vec4AddS32)
+                .Dst(distance)
+                .Src(address)
+                .Src(-IRValue(window.begin.reg).Element(window.begin.element));
+            op.Compare(Vec4CompareU32, ILComparison::Less, distance, bytes);
+        });
+        return;
+    }
+    const uint32_t other = op.Scratch(2);
+    op.WithComponents(kBoth, [&] {
+        LoadPart(op, other, SShaderWriteMask::X, window.begin);
+        LoadPart(op, other, SShaderWriteMask::Y, {window.begin.reg, window.begin.element + 1});
+        const uint32_t difference = op.JoinedFor(distance);
+        const IRValue from = op.Join(address), begin = op.Join(other);
+        op.Op(ScalarSubtractU64).Dst(difference).Src(from).Src(begin);
+        op.Split(difference, distance);
+        LoadPart(op, other, SShaderWriteMask::X, window.bytes);
+        op.Op(Vec4Move).Dst({other, SShaderWriteMask::Y, IRDataType::U32}).Src(IRValue::Immediate(0u));
+        op.Compare(ScalarCompareU64, ILComparison::Less, difference, op.Join(other));
+    });
+}
+
+void AccessMemory(ScalarOperation& op, ILRegister memory, const PointerAccess& access, uint32_t into)
+{
+    const bool mayBeShared =
+        memory >= ILRegister::SharedOrPrivateMemory && memory <= ILRegister::UAVOrSharedMemory;
+    if (!mayBeShared || !HasWindow(op, ILRegister::SharedMemory))
+        return Send(op, access, PlaceIn(op, memory, access), into);
+    const Place shared = PlaceIn(op, ILRegister::SharedMemory, access);
+    OpenConditional(op, {op.Tested(0)}); // the window
+    Send(op, access, shared, into);
+    TranslateElse(op);
+    Send(op, access, PlaceIn(op, memory, access), into);
+    CloseConditional(op);
+}
+
+} // namespace OXA
