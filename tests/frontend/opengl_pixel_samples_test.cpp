@@ -10,6 +10,7 @@ using TestTools::InterpolationRequest;
 using TestTools::PixelClient;
 using TestTools::PixelWrite;
 using TestTools::Plane;
+using TestTools::Vec4;
 using Mask = SHADER_MASK;
 using Mode = SHADER_INTERPOLATION_MODE;
 using Usage = SHADER_USAGE;
@@ -141,6 +142,11 @@ TEST(OpenGLPixelSamples, EvaluatesInputsAnywhere)
          [](int column, bool) {
              return InterpolationRequest{.mode = 1, .position = static_cast<unsigned>(column)};
          }},
+        {"Loop \n If.NonZero r1.z \n EvaluateAtSample r0 = v0, r1.zzzz \n Break \n EndIf \n"
+         "EvaluateAtSample r0 = v0, 0 \n Break \n EndLoop",
+         [](int column, bool) {
+             return InterpolationRequest{.mode = 1, .position = static_cast<unsigned>(column)};
+         }},
         {"EvaluateAtCentroid r0 = v0", [](int, bool) { return InterpolationRequest{.mode = 2}; }},
     };
     for (const Evaluation& test : cases)
@@ -177,6 +183,175 @@ TEST(OpenGLPixelSamples, EvaluatesInputsAnywhere)
                 };
                 ForEachPixel(write, expect, &state);
             }
+}
+
+TEST(OpenGLPixelSamples, FindsTheSamplesOfTextures)
+{
+    using Positions = std::vector<std::array<float, 2>>;
+    const Positions two = {{0.25f, 0.25f}, {-0.25f, -0.25f}};
+    const Positions four = {{-0.125f, -0.375f}, {0.375f, -0.125f}, {-0.375f, 0.125f}, {0.125f, 0.375f}};
+    Positions eight;
+    for (unsigned i = 0; i < 8; ++i) {
+        const auto [x, y] = PixelClient::PositionOfSample(i);
+        eight.push_back({x - 0.5f, y - 0.5f});
+    }
+    for (const Positions& positions : {Positions{{0, 0}}, two, four, eight})
+        for (const bool isUpsideDown : {false, true}) {
+            PixelClient::InputState state = {};
+            state.negatesDerivativesY = isUpsideDown;
+            const auto write = [&](PixelClient& client) {
+                client.DeclareInput(1, Usage::Position, Mode::Default);
+                client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                                SHADER_RESOURCE_RETURN_TYPE::Float);
+                client.Write(R"(
+                    FloatToInt r0.x = v1.x
+                    AddInt r0.x = r0.x, -100
+                    SamplePosition r0 = t0.yxzw, r0.x
+                    Move o0 = r0)");
+                client.units.textures[32].samples = static_cast<unsigned>(positions.size());
+            };
+            const auto expect = [&](PixelClient&, const PixelWrite& pixel) {
+                const unsigned sample = PixelClient::PlaceOf(pixel.pixel)[0] - PixelClient::kFirstX;
+                const auto [x, y] = sample < positions.size() ? positions[sample] : std::array{0.0f, 0.0f};
+                EXPECT_EQ(Component(pixel, 0), isUpsideDown ? -y : y) << sample;
+                EXPECT_EQ(Component(pixel, 1), x);
+                EXPECT_EQ(Component(pixel, 2), 0);
+            };
+            ForEachPixel(write, expect, &state);
+        }
+}
+
+// --- Centroids that the hardware gets wrong. Direct3D's drivers want them right.
+
+float Evaluate(const PixelClient& client, const std::array<float, 2>& weights)
+{
+    return client.inputs.at(0)[0].At(weights);
+}
+std::array<float, 2> WeightsAtSample(unsigned pixel, unsigned sample, bool isLinear)
+{
+    const InterpolationRequest request{.mode = 1, .isLinear = isLinear, .position = sample, .pixel = pixel};
+    return {std::bit_cast<float>(request.Weight(0)), std::bit_cast<float>(request.Weight(1))};
+}
+
+TEST(PixelCentroids, AreTheFirstCoveredSample)
+{
+    for (const Mode mode : {Mode::LinearCentroid, Mode::LinearNoPerspectiveCentroid, Mode::Linear})
+        for (const bool isOn : {true, false}) {
+            const auto write = [&](PixelClient& client) {
+                client.DeclareInput(0, Usage::None, mode);
+                client.Write(mode == Mode::Linear ? "EvaluateAtCentroid o0 = v0" : "Move o0 = v0");
+                client.inputs[0][0] = Plane{1, 0.5f, 4};
+            };
+            const auto expect = [&](PixelClient& client, const std::vector<PixelWrite>&) {
+                const bool isComputed = client.family == RenderCoreFamily::FamB;
+                const bool isLinear = mode == Mode::LinearNoPerspectiveCentroid;
+                client.driverConstants = {Vec4{std::bit_cast<float>(isOn ? 0xFFFFu : 0u)}, Vec4{}};
+                for (const PixelWrite& pixel : client.RunAgain()) {
+                    const uint32_t samples = PixelClient::SamplesCovered(pixel.pixel);
+                    std::array<float, 2> weights = PixelClient::PositionOf(pixel.pixel, isLinear ? 4 : 1);
+                    if (isComputed && isOn && samples != 0)
+                        weights = WeightsAtSample(pixel.pixel, std::countr_zero(samples), isLinear);
+                    else if (!isComputed && mode == Mode::Linear) {
+                        const InterpolationRequest request{.mode = 2, .pixel = pixel.pixel};
+                        weights = {std::bit_cast<float>(request.Weight(0)),
+                                   std::bit_cast<float>(request.Weight(1))};
+                    }
+                    EXPECT_EQ(Component(pixel, 0), Evaluate(client, weights)) << "pixel " << pixel.pixel;
+                }
+            };
+            TestTools::ForEachKernel(
+                [&](PixelClient& client) {
+                    client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                    write(client);
+                },
+                expect, nullptr, COMPILER_CLIENT_TYPE::Direct3D10);
+        }
+}
+
+// Of a pixel that only runs for its neighbours there is none.
+TEST(PixelCentroids, AreReplacedWhereNothingIsCovered)
+{
+    constexpr unsigned kSample = 6;
+    for (const Mode mode : {Mode::LinearCentroid, Mode::LinearNoPerspectiveCentroid})
+        for (const bool takesCentre : {true, false}) {
+            const bool isLinear = mode == Mode::LinearNoPerspectiveCentroid;
+            const auto expect = [&](PixelClient& client, const std::vector<PixelWrite>&) {
+                if (client.family != RenderCoreFamily::FamA)
+                    return;
+                client.covered = 0x5F6F5F6F;
+                client.driverConstants = {Vec4{std::bit_cast<float>(takesCentre ? 0xFFFFu : 0u),
+                                               std::bit_cast<float>(takesCentre ? 0u : 0xFFFFu),
+                                               std::bit_cast<float>(kSample << 4)},
+                                          Vec4{}};
+                const auto valueOf = [&](unsigned pixel) {
+                    const unsigned kind = isLinear ? 3 : 0;
+                    return Evaluate(client, client.covered >> pixel & 1
+                                                ? PixelClient::PositionOf(pixel, kind + 1)
+                                            : takesCentre ? PixelClient::PositionOf(pixel, kind)
+                                                          : WeightsAtSample(pixel, kSample, isLinear));
+                };
+                for (const PixelWrite& pixel : client.RunAgain())
+                    EXPECT_EQ(Component(pixel, 0), valueOf(pixel.pixel | 1) - valueOf(pixel.pixel & ~1u))
+                        << "pixel " << pixel.pixel;
+            };
+            TestTools::ForEachKernel(
+                [&](PixelClient& client) {
+                    client.DeclareInput(0, Usage::None, mode);
+                    client.DeclareInput(1, Usage::None, Mode::LinearSample);
+                    client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                    client.program->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
+                    client.Write("DerivativeXFine o0 = v0.x \n DerivativeXFine o1 = v0.x");
+                    client.inputs[0][0] = Plane{1, 0.5f, 4};
+                },
+                expect, nullptr, COMPILER_CLIENT_TYPE::Direct3D10);
+        }
+}
+
+// --- Waiting for memory
+
+// The fences among the messages of a thread; a star for those that answer.
+std::string FencesOf(const PixelClient& client)
+{
+    std::string fences;
+    for (const TestTools::Message& message : client.units.messages) {
+        const bool isPortFence = message.Field(14, 17) == 7;
+        if (message.target == 2 && message.Field(12, 16) == 31)
+            fences += "sampler ";
+        else if (isPortFence && (message.target == 10 || message.target == 5))
+            fences += std::string(message.target == 10 ? "memory" : "texels") +
+                      (message.ResponseLength() ? "* " : " ");
+    }
+    return fences;
+}
+
+TEST(OpenGLPixelSamples, WaitsForItsMemoryAccesses)
+{
+    struct Case
+    {
+        const char* scope;
+        bool hasTexels;
+        const char* fences[4]; // by generation
+    };
+    const Case cases[] = {
+        {"allUavs", false, {"memory ", "memory ", "memory ", "memory "}},
+        {"allUavs", true, {"memory* texels* ", "memory ", "memory ", "memory "}},
+        {"fence", true, {"", "memory* ", "memory* sampler ", "memory* sampler "}},
+        {"shared", true, {"", "", "", ""}},
+    };
+    for (const Case& test : cases) {
+        const auto write = [&](PixelClient& client) {
+            client.program->DeclareUAVRaw(0, false);
+            if (test.hasTexels)
+                client.program->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D, {}, {},
+                                                SHADER_RESOURCE_RETURN_TYPE::Float, false);
+            client.Write(std::string("Synchronise.") + test.scope + "\n Move o0 = 1.0");
+        };
+        const auto expect = [&](PixelClient& client, const PixelWrite&) {
+            const int generation = static_cast<int>(client.family) - static_cast<int>(RenderCoreFamily::FamA);
+            EXPECT_EQ(FencesOf(client), test.fences[generation]) << test.scope;
+        };
+        ForEachPixel(write, expect);
+    }
 }
 
 } // namespace

@@ -140,7 +140,7 @@ public:
                                            {0.1875f, 0.4375f},   {0.4375f, -0.4375f}};
         return {kPositions[sample][0] + 0.5f, kPositions[sample][1] + 0.5f};
     }
-    static uint32_t SamplesCovered(unsigned pixel) { return (pixel * 37 + 5) & 0xFF; }
+    static uint32_t SamplesCovered(unsigned pixel) { return pixel % 7 == 4 ? 0 : (pixel * 37 + 6) & 0xFF; }
     static float DepthOf(unsigned pixel) { return 0.5f + static_cast<float>(pixel) / 64; }
     static float WOf(unsigned pixel) { return static_cast<float>(1u << pixel % 4); }
 

@@ -47,10 +47,10 @@ void ReadNibble(ScalarOperation& op, uint32_t place, uint32_t into)
         };
         const IRTarget axisOf(into, static_cast<uint8_t>(1 << axis), IRDataType::U32);
         op.WithComponents(axisOf.writeMask, [&] {
-            op.Op(IROpcode::Vec4Move).Dst(axisOf).Src(positions(0));
+            op.Op(IROpcode::Vec4Move).Dst(axisOf).Src(positions(1));
             op.Compare(IROpcode::Vec4CompareU32, ILComparison::GreaterEqual, IRValue(place).Channel(0),
                        IRValue::Immediate(kNibblesInDword));
-            op.Select(axisOf, positions(1), into, op.Flag());
+            op.Select(axisOf, into, positions(0), op.Flag());
             op.Op(IROpcode::Vec4ShiftLeft).Dst(axisOf).Src(into).Src(IRValue(distance).Channel(0));
         });
     }

@@ -3,8 +3,10 @@
 #include "ir/program/scalar_contexts.h"
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
-#include "translate/scalar/rounds.h"
+#include "translate/common/flow_control.h"
+#include "translate/scalar/translator.h"
 #include "translate/stage/pixel/translator.h"
+#include "translate/stage/pixel/weights.h"
 
 namespace OXA {
 namespace {
@@ -43,42 +45,25 @@ void CPixelShaderTranslator::CorrectCentroids(ScalarOperation& op)
 void CPixelShaderTranslator::ReplaceUncovered(ScalarOperation& op, PayloadKind centroid, PayloadKind pixel,
                                               IROpcode atSample)
 {
-    constexpr uint32_t kSampleMask = 0, kCentreMask = 1, kSample = 2, kMostParts = 4;
+    constexpr uint32_t kSampleMask = 0, kCentreMask = 1, kSample = 2;
     const IRValue choice(PayloadRegister(PayloadKind::Pixel15, 0));
-    const uint32_t parts = 2 * context_.registersPerValue;
+    const uint32_t weights = context_.TakeValue(), other = context_.TakeValue();
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
-        const uint32_t into = PayloadRegister(centroid, half), flag = context_.flags(op.Flag(), 0, half);
-        const auto findCovered = [&](uint32_t mask) {
+        const uint32_t covered = context_.flags(op.Flag(), 0, half);
+        const auto replace = [&](uint32_t by, uint32_t mask) {
             op.One(IROpcode::PixelMaskOrToFlag, half)
                 .Src(PayloadRegister(PayloadKind::PixelHeader, half))
                 .Src(choice.Element(mask))
-                .ExtraDst(flag);
+                .ExtraDst(covered);
+            UnpackWeights(op, by, other, half);
+            ReplaceWeights(op, weights, other, {covered, true}, half);
         };
-        const auto split = [&](uint32_t from, uint32_t(&to)[kMostParts]) {
-            CIRStep step = op.ir.Op(IROpcode::RegisterSplit, {.registers = 1, .parts = parts});
-            step.ChannelGroup(op.ChannelGroup(half)).NoMask().Src(from);
-            for (uint32_t i = 0; i < parts; ++i)
-                step.Dst(to[i] = context_.translated.Take(1));
-        };
-        findCovered(kSampleMask);
-        op.One(atSample, half, {.predicated = true})
-            .Dst(into)
-            .Src(choice.Element(kSample))
-            .Predicate(flag, true);
-        uint32_t replaced[kMostParts], centre[kMostParts];
-        split(into, replaced);
-        split(PayloadRegister(pixel, half), centre);
-        findCovered(kCentreMask);
-        for (uint32_t i = 0; i < parts; ++i) // two registers for each eight pixels
-            op.ir.Op(IROpcode::ScalarMove, 8, {.predicated = true})
-                .ChannelGroup(static_cast<uint8_t>(op.ChannelGroup(half) + i / 2))
-                .Dst(replaced[i])
-                .Src(centre[i])
-                .Predicate(flag, true);
-        CIRStep join = op.ir.Op(IROpcode::RegisterJoin, {.registers = 1, .parts = parts});
-        join.ChannelGroup(op.ChannelGroup(half)).NoMask().Dst(into);
-        for (uint32_t i = 0; i < parts; ++i)
-            join.Src(replaced[i]);
+        UnpackWeights(op, PayloadRegister(centroid, half), weights, half);
+        const uint32_t answer = context_.translated.Take(2 * context_.registersPerValue);
+        op.One(atSample, half).Dst(answer).Src(choice.Element(kSample));
+        replace(answer, kSampleMask);
+        replace(PayloadRegister(pixel, half), kCentreMask);
+        PackWeights(op, weights, PayloadRegister(centroid, half), half);
     }
 }
 
@@ -86,8 +71,9 @@ void CPixelShaderTranslator::ReplaceUncovered(ScalarOperation& op, PayloadKind c
 void CPixelShaderTranslator::ComputeCentroids(ScalarOperation& op, PayloadKind centroid, IROpcode atSample)
 {
     constexpr uint32_t kWhole = 0xFFFF;
-    const uint32_t coverage = op.Scratch(0), sample = op.Scratch(1);
+    const uint32_t coverage = op.Scratch(0), sample = op.Scratch(1), weights = context_.TakeValue();
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
+        UnpackWeights(op, PayloadRegister(centroid, half), weights, half);
         op.One(IROpcode::RegisterMove, half).Dst(op.RegisterOf(coverage, 0, half)).Src(*GetCoverage(half));
         op.One(IROpcode::FlagLoadWord, half)
             .Src(IRValue(PayloadRegister(PayloadKind::UnpackSelect, half)).Element(0))
@@ -101,16 +87,12 @@ void CPixelShaderTranslator::ComputeCentroids(ScalarOperation& op, PayloadKind c
         OpenConditional(op, {op.Tested(0)});
         op.Op(IROpcode::Vec4FirstBitLow).Dst(sample).Src(coverage);
         op.Op(IROpcode::Vec4ShiftLeft).Dst(sample).Src(sample).Src(IRValue::Immediate(4u));
-        ForEachNumber(op, sample, [&](uint32_t number) {
-            for (uint32_t half = 0; half < op.HalfCount(); ++half)
-                op.One(atSample, half, {.predicated = true})
-                    .Dst(PayloadRegister(centroid, half))
-                    .Src(IRValue(number).Element(0))
-                    .Predicate(context_.flags(op.Flag(), 0, half));
-        });
+        FindWeightsAtSamples(op, atSample, sample, weights);
         CloseConditional(op);
     });
     CloseConditional(op);
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        PackWeights(op, weights, PayloadRegister(centroid, half), half);
 }
 
 } // namespace OXA

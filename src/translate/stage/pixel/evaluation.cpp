@@ -5,9 +5,9 @@
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
 #include "translate/scalar/memory_access.h"
-#include "translate/scalar/rounds.h"
 #include "translate/stage/pixel/operations.h"
 #include "translate/stage/pixel/translator.h"
+#include "translate/stage/pixel/weights.h"
 
 namespace OXA {
 namespace {
@@ -64,13 +64,15 @@ public:
     {
         const IROpcode opcode = isLinear_ ? IROpcode::BarycentricsAtSampleNonPerspective
                                           : IROpcode::BarycentricsAtSamplePerspective;
-        ForEachNumber(op_, sample, [&](uint32_t number) {
-            for (uint32_t half = 0; half < op_.HalfCount(); ++half)
-                op_.One(opcode, half, {.predicated = true})
-                    .Dst(Of(half))
-                    .Src(IRValue(number).Element(0))
-                    .Predicate(op_.context.flags(0, 0, half));
+        const uint32_t value = op_.context.TakeValue();
+        op_.WithComponents(SShaderWriteMask::XY, [&] {
+            op_.Op(IROpcode::Vec4Move)
+                .Dst({value, SShaderWriteMask::XY, IRDataType::U32})
+                .Src(IRValue::Immediate(0u));
         });
+        FindWeightsAtSamples(op_, opcode, sample, value);
+        for (uint32_t half = 0; half < op_.HalfCount(); ++half)
+            PackWeights(op_, value, Of(half), half);
     }
 
 private:
