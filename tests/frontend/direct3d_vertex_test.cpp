@@ -98,9 +98,94 @@ TEST_P(Direct3DVertex, FillsArraysAndCallsSubroutines)
     EXPECT_EQ(RunProgram(program), (Vec4{8, 6, 4, 2}));
 }
 
+// The client binds one of two classes to an interface, without a new compile.
+TEST_P(Direct3DVertex, CallsTheMethodsThatTheClientBinds)
+{
+    BytecodeProgram program = Begin();
+    for (const uint32_t body : {0, 1})
+        program.Add(Opcode::DclFunctionBody, {}, {.words = {body}});
+    for (const uint32_t table : {0, 1})
+        program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, table}});
+    program.Add(Opcode::DclInterface, {}, {.words = {0, 1, 1u << 16 | 2, 0, 1}});
+    Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | 5 << 24, 0});
+    Append(program.Words(), Element(Interface, 0, 0, 0));
+    program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)}).Add(Opcode::Ret);
+    program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {0})});
+    program.Add(Opcode::Add, {kR0, Swizzled(Input, 0), Swizzled(Input, 0)}).Add(Opcode::Ret);
+    program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {1})});
+    program.Add(Opcode::Mul, {kR0, Swizzled(Input, 0), Swizzled(Input, 0)}).Add(Opcode::Ret);
+    ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
+
+    const uint32_t words = 0;
+    std::vector<uint32_t> callBuffer(256);
+    for (const auto& [table, expected] : {std::pair{0u, Vec4{2, 4, 6, 8}}, {1u, Vec4{1, 4, 9, 16}}}) {
+        ASSERT_TRUE(
+            client.functions.updateCallBuffer[0](client.output, 1, &table, &words, callBuffer.data()));
+        std::vector<Vec4>& rows = client.buffers[15];
+        rows.resize(callBuffer.size() / 4);
+        std::memcpy(rows.data(), callBuffer.data(), callBuffer.size() * sizeof(uint32_t));
+        EXPECT_EQ(client.Run().registers[0].at(kHeaderRows + 1), expected) << table;
+    }
+    EXPECT_FALSE(client.functions.updateCallBuffer[0](client.output, 254, &words, &words, callBuffer.data()));
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DVertex,
                          testing::Values(RenderCoreFamily::FamA, RenderCoreFamily::FamB,
                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD));
+
+// --- Pipelines of Direct3D 12
+
+TEST(Direct3D12Vertex, FindsItsBuffersWhereThePipelineSays)
+{
+    using enum RenderCoreFamily;
+    constexpr uint32_t kSpace = 3, kEntry = 30;
+    // The second register of a range of two.
+    const SD3D12DescriptorRange range = {D3D12RangeType::ConstantBuffers, 2, 4, kSpace, 0};
+    SD3D12RootParameter parameter = {
+        .type = SD3D12RootParameter::Type::DescriptorTable, .table = {}, .visibility = 0};
+    parameter.table = {1, &range};
+    const SD3D12RootSignature signature = {.parameterCount = 1,
+                                           .parameters = &parameter,
+                                           .staticSamplerCount = 0,
+                                           .staticSamplers = nullptr,
+                                           .flags = 0};
+    const SPipelineBinding binding = {SPipelineBinding::Kind::ConstantBuffers, 2, 4, kSpace, kEntry};
+    SPipelineLayoutDesc pipeline = {};
+    pipeline.rootSignature = &signature;
+    pipeline.bindingTables[0] = {1, &binding};
+
+    BytecodeProgram program(ProgramType::Vertex, 5, 1);
+    program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {0, 4, 5})},
+                {.words = {8, kSpace}});
+    program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
+    program.Add(Opcode::Mov, {Masked(Output, 0), MakeOperand(ConstantBuffer, Swizzle(), {0, 5, 1})});
+    program.Add(Opcode::Ret);
+
+    for (const RenderCoreFamily family : {FamB, FamC}) {
+        SCOPED_TRACE(static_cast<uint32_t>(family));
+        Direct3DClient client(family); // for its way to run kernels
+        SD3D12CompilerFunctions functions = {};
+        SOpenCompilerArgs arguments = {};
+        arguments.renderCore = family;
+        arguments.functions = &functions;
+        OpenCompiler12(&arguments);
+        CShaderCompiler* compiler = nullptr;
+        const PLATFORM_STR platform = PlatformOf(family);
+        const _SOxaAdapterInfo adapter = {};
+        ASSERT_TRUE(functions.createCompiler(&platform, nullptr, &adapter, &compiler));
+        const auto compile = [&](const SPipelineLayoutDesc* description) {
+            return functions.compileVertexShader(compiler, program.Tokens(), description, nullptr, nullptr,
+                                                 OPTIMIZER_LEVEL::Default, &client.output);
+        };
+        EXPECT_FALSE(compile(nullptr));
+        EXPECT_TRUE(compile(&pipeline));
+        functions.deleteCompiler(&compiler);
+        if (!client.output)
+            continue;
+        client.buffers[kEntry + 1 - kFirstConstantBuffer] = {Vec4{}, Vec4{1, 2, 3, 4}};
+        EXPECT_EQ(client.Run().registers[0].at(kHeaderRows), (Vec4{1, 2, 3, 4}));
+    }
+}
 
 // --- The tables
 
