@@ -88,10 +88,11 @@ ErrorCode CComputeCompileDriver::Build(uint32_t lanes, bool isRequired)
 
 RefPtr<CTranslationContext> CComputeCompileDriver::CreateContext()
 {
-    return CComputeTranslationContext::Create({.counts = CountRegisters(),
+    SRegisterCounts counts = CountRegisters();
+    counts.temporaries += BoundOf(*properties_.pointers);
+    return CComputeTranslationContext::Create({.counts = counts,
                                                .halves = lanes_ == 32 ? 2u : 1u,
                                                .registersPerValue = lanes_ == 8 ? 1u : 2u,
-                                               .pointers = BoundOf(*properties_.pointers),
                                                .sharedVariables = BoundOf(*properties_.sharedMemory),
                                                .resources = BoundOf(*program_.resources),
                                                .unorderedAccessViews = BoundOf(*program_.uavs),

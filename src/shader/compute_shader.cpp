@@ -200,6 +200,11 @@ const CShaderDecl* CComputeShader::FindDeclaration(ILRegister kind) const
     }
 }
 
+bool CComputeShader::HasStageRegister(ILRegister kind, uint32_t number, bool) const
+{
+    return kind == ILRegister::Pointer && properties->pointers->IsDeclared(number);
+}
+
 // --- Analysis
 
 ErrorCode CComputeShader::PrepareStage()

@@ -97,6 +97,7 @@ public:
     void RecordInstructionUsage(const CShaderInstruction& instruction) override;
     ErrorCode FinishCompile() override;
     const CShaderDecl* FindDeclaration(ILRegister kind) const override;
+    bool HasStageRegister(ILRegister kind, uint32_t number, bool isIndexed) const override;
 
     // compute_compile.cpp. The record serves every generation. It belongs to the caller, even when a later
     // step fails.

@@ -21,7 +21,7 @@ class KernelClient
 {
 public:
     using Size = std::array<uint32_t, 3>;
-    static constexpr unsigned kFirstUAV = 64, kSharedMemory = 254;
+    static constexpr unsigned kFirstUAV = 64, kSharedMemory = 254, kPrivateMemory = 200;
 
     explicit KernelClient(RenderCoreFamily family, uint16_t revision = 9) : family(family)
     {
@@ -32,6 +32,7 @@ public:
             stage.firstUAV = kFirstUAV;
             stage.lastUAV = kFirstUAV + 7;
             stage.threadGroupMemory = kSharedMemory;
+            stage.registerKind21Memory = kPrivateMemory;
         }
         const _SOxaAdapterInfo adapter = {};
         if (CreateShaderCompilerOpenCL(platform, layout, &adapter, nullptr, compiler) &&
@@ -79,7 +80,8 @@ public:
     SCompilerOutputComputeShaderOpenCL_FamC* recordC = nullptr;
     // What both have.
     std::span<const uint8_t> code;
-    uint32_t width = 0, driverRegisters = 0, constantRegisters = 0, scratchBytes = 0, sharedMemoryBytes = 0;
+    uint32_t width = 0, driverRegisters = 0, constantRegisters = 0, scratchBytes = 0, sharedMemoryBytes = 0,
+             privateMemoryBytes = 0;
     bool waitsForThreads = false, ownRegistersFirst = false;
 
     // --- Of the next run. The kernel finds the numbers of its lanes that it declares an input for.
@@ -87,6 +89,7 @@ public:
     Size offset = {};
     uint32_t dimensions = 1; // a bit for each
     bool hasIndex = false;
+    bool mayCopyUndefined = false;                     // in lanes that a branch leaves out
     std::vector<std::array<uint32_t, 8>> driverValues; // behind the first register
     std::map<uint32_t, Vec4> constants;
     SharedUnits units;
@@ -109,6 +112,7 @@ private:
         const uint32_t lanes = groupSize[0] * groupSize[1] * groupSize[2];
         const uint32_t count = (lanes + width - 1) / width;
         units.surfaces[kSharedMemory] = Surface::Zeros(std::max(sharedMemoryBytes, 4u) + 1024);
+        units.surfaces[kPrivateMemory] = Surface::Zeros(privateMemoryBytes * width * count);
         ThreadGroup threads(code, static_cast<Family>(family), units.Target(), count, ~0u >> (32 - width));
         for (uint32_t i = 0; i < count; ++i) {
             units.memory[kScratch + i * kScratchStep].resize(scratchBytes);
@@ -121,7 +125,7 @@ private:
                 threads[i].SetRegister(reg, payload[reg]);
         }
         threads.Run();
-        for (uint32_t i = 0; i < count; ++i)
+        for (uint32_t i = 0; i < count && !mayCopyUndefined; ++i)
             EXPECT_THAT(threads[i].notes, testing::IsEmpty());
     }
 
@@ -177,6 +181,7 @@ private:
         constantRegisters = record.constantRegisters;
         scratchBytes = record.scratchBytes;
         sharedMemoryBytes = record.sharedMemoryBytes;
+        privateMemoryBytes = record.privateMemoryBytes;
         waitsForThreads = record.waitsForThreads;
     }
     void DeleteOutput()

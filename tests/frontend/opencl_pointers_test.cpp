@@ -17,6 +17,7 @@ public:
     {
         input.addressBytes = addressBytes;
     }
+    uint32_t kernelWidth = 0; // that is required
     bool HasAddressSpace() const { return family >= RenderCoreFamily::FamC; }
 
     void Bind(uint32_t uav, const std::vector<uint32_t>& dwords)
@@ -68,6 +69,7 @@ void ForEachClient(const Body& body)
                              << " bytes, width " << width);
                 PointerClient client(family, addressBytes);
                 ASSERT_TRUE(client.kernel);
+                client.kernelWidth = width;
                 client.kernel->SetRequiredSimdWidth(width);
                 client.kernel->DeclareThreadGroupSize(64, 1, 1);
                 client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
@@ -122,6 +124,36 @@ TEST(OpenCLPointers, ReadAndWriteElementsOfAllSizes)
     });
 }
 
+// FamD adds the parts of an address itself.
+TEST(OpenCLPointers, LeadIntoArrays)
+{
+    ForEachClient([](PointerClient& client) {
+        if (client.family != RenderCoreFamily::FamD)
+            return;
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareRawSharedMemory(0, 4 * 64, 4);
+        client.Write(R"(
+            AddressOf r0.xyzw = u0
+            AddressOf r1.xyzw = g0
+            And r2.x = v0.x, 63
+            LoadElementComposed r3.xy = r0.xy, v0.x, 12, 4, u0.yxzw
+            StoreElementComposed g0.x = r1.xy, r2.x, 4, 0, r3.x
+            LoadWordComposed r3.x = r1.xy, r2.x, 4, 0, g0
+            Move r2.y = 12
+            StoreElementComposed u0.x = r0.xy, v0.x, r2.y, 0, r3.x
+            StoreByteComposed u0.xy = r0.xy, v0.x, 12, 8, 7)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        std::vector<uint32_t> values = Numbers(3 * 128, 0x10000);
+        client.Bind(0, values);
+        client.Run({2, 1, 1});
+        for (uint32_t i = 0; i < values.size(); i += 3) {
+            values[i] = values[i + 2] & 0xFFFF;
+            values[i + 2] = (values[i + 2] & 0xFFFF0000) | 0x707;
+        }
+        EXPECT_EQ(client.Contents(0), values);
+    });
+}
+
 // Lanes of one thread mean different buffers.
 TEST(OpenCLPointers, LeadToAnyBuffer)
 {
@@ -153,6 +185,233 @@ TEST(OpenCLPointers, LeadToAnyBuffer)
         }
         for (uint32_t i = 0; i < 3; ++i)
             EXPECT_EQ(client.Contents(i), values[i]) << i;
+    });
+}
+
+// Lanes read side by side, value behind value.
+TEST(OpenCLPointers, LeadToBlocks)
+{
+    ForEachClient([](PointerClient& client) {
+        if (client.kernelWidth == 32)
+            return;
+        client.kernel->DeclareUAVRaw(0, false);
+        client.Write("ShiftLeft r2.x = v0.x, 5\n"
+                     "AddressOf r0.xyzw = u0\n" +
+                     AddOffset(client, "r2.x") + R"(
+                     ReadBufferRunWide r1.xyzw, r3.xyzw = r0.xy, u0
+                     ReadBufferRun r4.xy = r0.xy, u0
+                     AddInt r1.x = r1.x, r4.y
+                     WriteBufferRunWide u0.xyzw = r0.xy, r3.xyzw, r1.xyzw)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        std::vector<uint32_t> values = Numbers(8 * 64, 0x10000);
+        client.Bind(0, values);
+        client.Run({1, 1, 1});
+        const uint32_t width = client.width;
+        for (uint32_t first = 0; first < values.size(); first += 8 * width) {
+            const std::vector<uint32_t> old(values.begin() + first, values.begin() + first + 8 * width);
+            for (uint32_t i = 0; i < old.size(); ++i)
+                values[first + i] = old[(i + 4 * width) % old.size()];
+            for (uint32_t lane = 0; lane < width; ++lane)
+                values[first + 4 * width + lane] += old[width + lane];
+        }
+        EXPECT_EQ(client.Contents(0), values);
+    });
+}
+
+TEST(OpenCLPointers, HaveRegistersOfTheirOwn)
+{
+    ForEachClient([](PointerClient& client) {
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareUAVRaw(1, false);
+        client.kernel->DeclareUAVRaw(2, false);
+        client.kernel->DeclarePointer(0);
+        client.kernel->DeclarePointer(1);
+        client.Write(R"(
+            AddressOf pointer0 = u0
+            AddressOf pointer1 = u1
+            And r2.x = v0.x, 1
+            ConditionalMove.NonZero pointer0 = r2.x, pointer1, pointer0
+            ShiftLeft r2.x = v0.x, 2
+            PointerAddOffset pointer0 = pointer0, r2.x
+            PointerAddOffset pointer1 = pointer0, -4
+            PointerCompare.Less r3.x = pointer0, pointer1
+            PointerCompare.GreaterEqual r3.y = pointer0, pointer1
+            PointerDifference r3.z = pointer0, pointer1
+            LoadElement r3.w = pointer0, u0.xxxx, 4
+            ShiftLeft r2.x = v0.x, 4
+            StoreRaw u2.xyzw = r2.x, r3.xyzw)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.Bind(0, Numbers(64, 100));
+        client.Bind(1, Numbers(64, 5000));
+        client.Buffer(2) = Surface::Zeros(16 * 64);
+        client.Run({1, 1, 1});
+        for (uint32_t i = 0; i < 64; ++i) {
+            // Where buffers count from zero, nothing lies in front of the first byte.
+            const bool isAround = i == 0 && !client.HasAddressSpace();
+            const uint32_t expected[] = {isAround ? ~0u : 0, isAround ? 0 : ~0u, 4, (i % 2 ? 5000 : 100) + i};
+            for (uint32_t c = 0; c < 4; ++c)
+                EXPECT_EQ(client.Buffer(2).Dword(4 * i + c), expected[c]) << i << " " << c;
+        }
+    });
+}
+
+// Threads count in the memory of their group, and add up for everybody.
+TEST(OpenCLPointers, CountInSharedMemory)
+{
+    ForEachClient([](PointerClient& client) {
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareRawSharedMemory(0, 16, 4);
+        client.kernel->DeclareRawSharedMemory(1, 32, 4);
+        client.kernel->DeclareInput(1, Usage::FlattenedThreadIDInGroup, Mask::X);
+        client.Write(R"(
+            AddressOf r0.xyzw = g1
+            CompareUInt.Less r1.x = v1.x, 8
+            If.NonZero r1.x
+                ShiftLeft r2.x = v1.x, 2
+                AddInt r0.x = r0.x, r2.x
+                StoreElement g1.x = r0.xy, 0, 4
+            EndIf
+            Synchronise.group.shared
+            MultiplyAddUInt r2.x = v0.x, v0.x, 3
+            And r2.x = r2.x, 7
+            ShiftLeft r2.x = r2.x, 2
+            AddressOf r0.xyzw = g1
+            AddInt r0.x = r0.x, r2.x
+            MemoryAtomicAdd r3.x = g1, r0.xy, 1
+            Synchronise.group.shared
+            If.NonZero r1.x
+                ShiftLeft r2.x = v1.x, 2
+                LoadRaw r3.x = r2.x, g1
+                AddressOf r0.xyzw = u0
+                )" + AddOffset(client, "r2.x") +
+                     R"(
+                MemoryAtomicAdd r4.x = u0, r0.xy, r3.x
+            EndIf)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.hasIndex = true;
+        client.Bind(0, std::vector<uint32_t>(8));
+        client.mayCopyUndefined = true;
+        client.Run({3, 1, 1});
+        std::vector<uint32_t> counts(8);
+        for (uint32_t i = 0; i < 3 * 64; ++i)
+            ++counts[(i * i + 3) % 8];
+        EXPECT_EQ(client.Contents(0), counts);
+    });
+}
+
+// Every lane has an array of its own.
+TEST(OpenCLPointers, KeepPrivateArrays)
+{
+    ForEachClient([](PointerClient& client) {
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareRawPrivateMemory(0, 8, 4);
+        client.kernel->DeclareRawPrivateMemory(1, 16, 4);
+        client.Write(R"(
+            AddressOf r0.xyzw = m1
+            StoreElement m1.xyzw = r0.xy, v0.xxxx, 4
+            And r1.x = v0.x, 3
+            ShiftLeft r1.x = r1.x, 2
+            AddInt r0.x = r0.x, r1.x
+            StoreElement m1.x = r0.xy, 1000, 4
+            AddressOf r0.xyzw = m1
+            LoadElement r2.xyzw = r0.xy, m1, 4
+            MultiplyAddUInt r3.x = r2.y, 3, r2.x
+            MultiplyAddUInt r3.x = r2.z, 5, r3.x
+            MultiplyAddUInt r3.x = r2.w, 7, r3.x
+            ShiftLeft r1.x = v0.x, 2
+            StoreRaw u0.x = r1.x, r3.x)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.Buffer(0) = Surface::Zeros(4 * 128);
+        client.Run({2, 1, 1});
+        for (uint32_t i = 0; i < 128; ++i) {
+            constexpr uint32_t kFactors[] = {1, 3, 5, 7};
+            EXPECT_EQ(client.Buffer(0).Dword(i), 16 * i + kFactors[i % 4] * (1000 - i)) << i;
+        }
+    });
+}
+
+// Only the address tells which memory it means.
+TEST(OpenCLPointers, LeadToAnyMemory)
+{
+    static constexpr uint64_t kPrivate = 0xE0000000, kShared = 0xF0000000;
+    ForEachClient([](PointerClient& client) {
+        if (!client.HasAddressSpace())
+            return;
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareRawSharedMemory(0, 256, 4);
+        client.kernel->DeclareRawPrivateMemory(0, 16, 4);
+        client.kernel->DeclareInput(1, Usage::FlattenedThreadIDInGroup, Mask::X);
+        client.Write("AddressOf r0.xyzw = g0\n"
+                     "AddressOf r1.xyzw = u0\n"
+                     "And r2.x = v0.x, 1\n"
+                     "ConditionalMove.NonZero r0.xyzw = r2.xxxx, r1.xyzw, r0.xyzw\n"
+                     "ShiftLeft r3.x = v1.x, 2\n" +
+                     AddOffset(client, "r3.x") + R"(
+                     StoreElement any0.x = r0.xy, v0.x, 4
+                     MemoryAtomicAdd r2.x = any0, r0.xy, 1000
+                     LoadElement r2.x = r0.xy, any0, 4
+                     AddressIsShared r2.y = r0.xy
+                     AddressIsGlobal r2.z = r0.xy
+                     AddressOf r0.xyzw = m0
+                     AddressIsSecondMemory r2.w = r0.xy
+                     StoreElement any0.x = r0.xy, r2.x, 4
+                     LoadElement r2.x = r0.xy, m0, 4
+                     LoadRaw r4.x = r3.x, g0
+                     And r4.y = v0.x, 1
+                     ConditionalMove.NonZero r4.x = r4.y, 0, r4.x
+                     ShiftLeft r3.x = v0.x, 5
+                     StoreRaw u1.xyzw = r3.x, r2.xyzw
+                     AddInt r3.x = r3.x, 16
+                     StoreRaw u1.x = r3.x, r4.x)");
+        client.kernel->DeclareUAVRaw(1, false);
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.hasIndex = true;
+        client.Bind(0, std::vector<uint32_t>(64));
+        client.AddValue(0, client.input.addressBytes); // nobody asks for the address of the other buffer
+        client.AddValue(kPrivate, client.input.addressBytes);
+        client.AddValue(kShared, client.input.addressBytes);
+        client.AddValue(0x10000, 4);
+        client.AddValue(0x10000, 4);
+        client.units.memory[kPrivate].resize(0x10000);
+        client.Buffer(1) = Surface::Zeros(32 * 64);
+        client.Run({1, 1, 1});
+        for (uint32_t i = 0; i < 64; ++i) {
+            const bool isShared = i % 2 == 0;
+            const uint32_t expected[] = {i + 1000, isShared ? ~0u : 0, isShared ? 0 : ~0u, ~0u,
+                                         isShared ? i + 1000 : 0};
+            for (uint32_t c = 0; c < 5; ++c)
+                EXPECT_EQ(client.Buffer(1).Dword(8 * i + c), expected[c]) << i << " " << c;
+        }
+    });
+}
+
+TEST(OpenCLPointers, KnowNull)
+{
+    ForEachClient([](PointerClient& client) {
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareUAVRaw(1, false);
+        client.kernel->DeclareRawSharedMemory(0, 256, 4);
+        client.Write(R"(
+            AddressOf r0.xyzw = u0
+            NullAddress r1.xyzw = u0
+            AddressCompareNull.Equal r2.x = r0.xy, u0
+            AddressCompareNull.Equal r2.y = r1.xy, u0
+            AddressOf r0.xyzw = g0
+            NullAddress r1.xyzw = g0
+            AddressCompareNull.Equal r2.z = r0.xy, g0
+            AddressCompareNull.Equal r2.w = r1.xy, g0
+            StoreRaw u1.xyzw = 0, r2.xyzw)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        if (client.HasAddressSpace()) {
+            client.Bind(0, std::vector<uint32_t>(4));
+        } else { // the units for textures know the sizes of buffers
+            client.units.textures[KernelClient::kFirstUAV] = {.coordinates = 1, .size = {16, 1, 1}};
+            client.units.textures[TestTools::PlainLayout()[SHADER_TYPE::Compute].defaultIndex] = {
+                .coordinates = 1, .size = {0, 1, 1}};
+        }
+        client.Buffer(1) = Surface::Zeros(16);
+        client.Run({1, 1, 1});
+        EXPECT_EQ(client.Buffer(1).Dwords(), (std::vector<uint32_t>{0, ~0u, 0, ~0u}));
     });
 }
 

@@ -57,6 +57,69 @@ TEST(OpenCL, WorkItemsKnowTheirPlace)
             });
 }
 
+TEST(OpenCL, PacksSmallIntegers)
+{
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(64, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(5);
+            client.Write(R"(
+                ShiftLeft r0.x = v0.x, 4
+                LoadRaw r1.x = r0.x, u0
+                UnpackBytes r2.x, r2.y, r2.z, r2.w = r1.x
+                UnpackWords r3.x, r3.y = r1.x
+                PackBytes r4.x = r2.w, r2.z, r2.y, v0.x
+                PackWords r4.y = r3.y, r3.x
+                AddInt r4.z = r2.y, r3.y
+                StoreRaw u0.xyz = r0.x, r4.xyz)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {64, 1, 1};
+            std::vector<uint32_t> values(4 * 64);
+            for (uint32_t i = 0; i < values.size(); i += 4)
+                values[i] = 0x12345678 * (i + 1);
+            client.Buffer(0) = Surface::Buffer(values);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < 64; ++i) {
+                const uint32_t value = values[4 * i];
+                const auto byte = [&](uint32_t number) { return value >> 8 * number & 0xFF; };
+                EXPECT_EQ(client.Buffer(0).Dword(4 * i), byte(3) | byte(2) << 8 | byte(1) << 16 | i << 24);
+                EXPECT_EQ(client.Buffer(0).Dword(4 * i + 1), value >> 16 | value << 16);
+                EXPECT_EQ(client.Buffer(0).Dword(4 * i + 2), byte(1) + (value >> 16));
+            }
+        });
+}
+
+// Lanes that wait elsewhere count for nothing.
+TEST(OpenCL, CountsLanesAtBarriers)
+{
+    for (const uint32_t width : {8, 16, 32}) {
+        SCOPED_TRACE(width);
+        KernelClient client(RenderCoreFamily::FamD);
+        client.kernel->SetRequiredSimdWidth(width);
+        client.kernel->DeclareThreadGroupSize(64, 1, 1);
+        client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareTemporaryRegisters(3);
+        client.Write(R"(
+            And r0.x = v0.x, 3
+            SynchroniseWithResult r1.x = r0.x
+            SynchroniseWithResult.group.uavs.allUavs r1.y = r0.x
+            ShiftLeft r0.x = v0.x, 3
+            StoreRaw u0.xy = r0.x, r1.xy)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.groupSize = {64, 1, 1};
+        client.Buffer(0) = Surface::Zeros(8 * 64);
+        client.Run({1, 1, 1});
+        for (uint32_t i = 0; i < 64; ++i) {
+            EXPECT_EQ(client.Buffer(0).Dword(2 * i), 16u);
+            EXPECT_EQ(client.Buffer(0).Dword(2 * i + 1), 48u);
+        }
+    }
+}
+
 TEST(OpenCL, ComputesWithWideIntegers)
 {
     constexpr uint32_t kItems = 64;

@@ -71,6 +71,7 @@ constexpr Name<ILRegister> kRegisters[] = {
     {ILRegister::GeometryInstanceID, "instance"},
     {ILRegister::PrivateMemory, "m"},
     {ILRegister::AnyMemory, "any"},
+    {ILRegister::Pointer, "pointer"},
 };
 // What Synchronise waits for.
 constexpr Name<ILScope::Value> kScopes[] = {

@@ -185,7 +185,6 @@ struct SComputeContextSetup
     SRegisterCounts counts; // no outputs
     uint32_t halves = 1;
     uint32_t registersPerValue = 1;
-    uint32_t pointers = 0;
     uint32_t sharedVariables = 0;
     uint32_t resources = 0;
     uint32_t unorderedAccessViews = 0;
@@ -212,8 +211,6 @@ public:
     NamedRegisters<2> windows{translated};
     NamedRegisters<2> secondWindows{translated};
 
-    RegisterTable<3> pointerBases{translated}; // pointer, half, part
-    RegisterTable<3> pointerOffsets{translated};
     SBufferAddresses sharedVariables{translated};
     SBufferAddresses resources{translated};
     SBufferAddresses unorderedAccessViews{translated};

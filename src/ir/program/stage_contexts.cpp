@@ -142,8 +142,6 @@ RefPtr<CComputeTranslationContext> CComputeTranslationContext::Create(const SCom
 ErrorCode CComputeTranslationContext::Initialize()
 {
     ErrorCode status = CScalarTranslationContext::Initialize();
-    Merge(status, pointerBases.Resize(setup.pointers, halves, registersPerValue));
-    Merge(status, pointerOffsets.Resize(setup.pointers, halves, registersPerValue));
     Merge(status, sharedVariables.Resize(setup.sharedVariables));
     Merge(status, resources.Resize(setup.resources));
     Merge(status, unorderedAccessViews.Resize(setup.unorderedAccessViews));

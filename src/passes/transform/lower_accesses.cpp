@@ -268,9 +268,10 @@ void CLowerAccessesPass::BuildOther(const CIRMemoryMessage& access, const SIRSou
     if (!made)
         return;
     made->Destination(0).reg = access.Destination(0).reg;
-    if (isAtomic)
-        for (uint32_t i = 0; i < std::max(made->DataCount(), 1u); ++i)
-            made->Source(made->FirstDataSource() + i) = access.Source(access.FirstDataSource() + i);
+    if (!isAtomic)
+        made->Source(made->FirstDataSource()).MakeImmediate(0); // of the whole buffer
+    for (uint32_t i = 0; isAtomic && i < std::max(made->DataCount(), 1u); ++i)
+        made->Source(made->FirstDataSource() + i) = access.Source(access.FirstDataSource() + i);
 }
 
 bool CLowerAccessesPass::MoveInFrontOf(CIRInstruction& place, CIRBlock& code)

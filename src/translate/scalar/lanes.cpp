@@ -1,4 +1,6 @@
 // What programs ask about the lanes of their thread, and registers of the hardware that they read.
+#include "translate/scalar/lanes.h"
+
 #include "ir/program/scalar_contexts.h"
 #include "translate/scalar/handlers.h"
 #include "translate/scalar/translator.h"
@@ -52,15 +54,21 @@ void TranslateLaneIndex(ScalarOperation& op)
 }
 
 // Lanes that wait elsewhere keep the flags of an earlier comparison, so these are taken out.
-void TranslateLaneBallot(ScalarOperation& op)
+void LoadBallot(ScalarOperation& op, ILComparison comparison, uint32_t into)
 {
+    const uint32_t enabled = op.Scratch(1);
     op.FetchSource(0, SShaderWriteMask::X);
-    const uint32_t votes = op.Scratch(0), enabled = op.Scratch(1);
-    op.Test(IROpcode::Vec4CompareU32, ILComparison::NotEqual, op.FirstComponent(0), IRValue::Immediate(0u));
-    ReadFlags(op, votes, op.Tested(0));
+    op.Test(IROpcode::Vec4CompareU32, comparison, op.FirstComponent(0), IRValue::Immediate(0u));
+    ReadFlags(op, into, op.Tested(0));
     ReadEnabledLanes(op, enabled);
     op.WithComponents(SShaderWriteMask::X,
-                      [&] { op.Op(IROpcode::Vec4And).Dst(votes).Src(votes).Src(enabled); });
+                      [&] { op.Op(IROpcode::Vec4And).Dst(into).Src(into).Src(enabled); });
+}
+
+void TranslateLaneBallot(ScalarOperation& op)
+{
+    const uint32_t votes = op.Scratch(0);
+    LoadBallot(op, ILComparison::NotEqual, votes);
     StoreShared(op, IRValue(votes).Channel(0));
 }
 

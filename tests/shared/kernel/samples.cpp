@@ -193,7 +193,8 @@ private:
         if (c >= texture_.coordinates)
             return 0;
         const bool isLayers = texture_.isArray && c == texture_.coordinates - 1;
-        return isLayers ? texture_.size[c] : std::max(texture_.size[c] >> request[P::Level], 1u);
+        const bool isNothing = texture_.size[c] == 0; // an empty place of the table
+        return isLayers || isNothing ? texture_.size[c] : std::max(texture_.size[c] >> request[P::Level], 1u);
     }
 
     // Each component of both objects side by side in one register.

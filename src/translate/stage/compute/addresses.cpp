@@ -144,10 +144,12 @@ bool IsPointerTarget(ILRegister kind)
 // All ones where the flag is set.
 void StoreFlag(ScalarOperation& op)
 {
-    const IRTarget result(op.Scratch(1), kOnlyX);
-    op.WithComponents(kOnlyX,
-                      [&] { op.Select(result, IRValue::Immediate(~0u), IRValue::Immediate(0u), op.Flag()); });
-    op.Compute(Vec4Move, IRDataType::U32).Src(IRValue(result.reg).Channel(0));
+    const IRTarget answer(op.Scratch(1), kOnlyX, IRDataType::U32);
+    op.WithComponents(kOnlyX, [&] {
+        op.Op(Vec4Move).Dst(answer).Src(IRValue::Immediate(~0u));
+        op.Select(answer, answer.reg, IRValue::Immediate(0u), op.Flag());
+    });
+    op.Compute(Vec4Move, IRDataType::U32).Src(IRValue(answer.reg).Channel(0));
     op.Store();
 }
 
@@ -233,7 +235,7 @@ void TranslateAddressWindow(ScalarOperation& op)
             continue;
         TestWindow(op, memory, address, op.Scratch(3));
         op.WithComponents(kOnlyX, [&] {
-            op.Select(answer, IRValue::Immediate(isGlobal ? 0u : ~0u), answer.reg, op.Flag());
+            op.Op(ScalarMove).Dst(answer).Src(IRValue::Immediate(isGlobal ? 0u : ~0u)).Predicate(op.Flag());
         });
     }
     op.Compute(Vec4Move, IRDataType::U32).Src(IRValue(answer.reg).Channel(0));

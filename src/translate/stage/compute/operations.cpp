@@ -31,20 +31,40 @@ constexpr ScalarRow Access(ILOpcode operation, ScalarHandler* handler, IROpcode 
 // clang-format off
 constexpr ScalarRow kRows[] = {
     {ILOpcode::Synchronise, TranslateSynchronise},
+    {ILOpcode::SynchroniseWithResult, TranslateSynchroniseWithResult},
+
+    {ILOpcode::ReadBufferRun, TranslateBufferBlockRead},
+    {ILOpcode::ReadBufferRunWide, TranslateBufferBlockRead},
+    {ILOpcode::WriteBufferRun, TranslateBufferBlockWrite},
+    {ILOpcode::WriteBufferRunWide, TranslateBufferBlockWrite},
+
+    {ILOpcode::PackBytes, TranslatePack, IROpcode::PackBytes},
+    {ILOpcode::PackWords, TranslatePack, IROpcode::PackWords},
+    {ILOpcode::UnpackBytes, TranslateUnpack, IROpcode::UnpackByteLowest},
+    {ILOpcode::UnpackWords, TranslateUnpack, IROpcode::UnpackWordLow},
 
     {ILOpcode::AddressOf, TranslateAddressOf},
     {ILOpcode::AddressCompareNull, TranslateAddressCompareNull},
     {ILOpcode::NullAddress, TranslateNullAddress},
+    {ILOpcode::PointerDifference, TranslatePointerDifference},
+    {ILOpcode::PointerAddOffset, TranslatePointerAddOffset},
+    {ILOpcode::PointerCompare, TranslatePointerCompare},
     {ILOpcode::AddressIsGlobal, TranslateAddressWindow},
     {ILOpcode::AddressIsShared, TranslateAddressWindow},
     {ILOpcode::AddressIsSecondMemory, TranslateAddressWindow},
 
     Access(ILOpcode::StoreByte, TranslatePointerStore),
+    Access(ILOpcode::StoreByteComposed, TranslatePointerStore),
     Access(ILOpcode::StoreWord, TranslatePointerStore),
+    Access(ILOpcode::StoreWordComposed, TranslatePointerStore),
     Access(ILOpcode::StoreElement, TranslatePointerStore),
+    Access(ILOpcode::StoreElementComposed, TranslatePointerStore),
     Access(ILOpcode::LoadByte, TranslatePointerLoad),
+    Access(ILOpcode::LoadByteComposed, TranslatePointerLoad),
     Access(ILOpcode::LoadWord, TranslatePointerLoad),
+    Access(ILOpcode::LoadWordComposed, TranslatePointerLoad),
     Access(ILOpcode::LoadElement, TranslatePointerLoad),
+    Access(ILOpcode::LoadElementComposed, TranslatePointerLoad),
 
     Access(ILOpcode::MemoryAtomicAdd, TranslatePointerAtomic, IROpcode::MemoryAtomicAdd),
     Access(ILOpcode::MemoryAtomicExchange, TranslatePointerAtomic, IROpcode::MemoryAtomicExchange),

@@ -10,12 +10,26 @@ const ScalarRow* FindComputeRow(ILOpcode opcode);
 
 // synchronise.cpp
 ScalarHandler TranslateSynchronise;
+ScalarHandler TranslateSynchroniseWithResult;
 
 // addresses.cpp
 ScalarHandler TranslateAddressOf;
 ScalarHandler TranslateAddressCompareNull;
 ScalarHandler TranslateNullAddress;
 ScalarHandler TranslateAddressWindow;
+
+// pointer_registers.cpp
+ScalarHandler TranslatePointerDifference;
+ScalarHandler TranslatePointerAddOffset;
+ScalarHandler TranslatePointerCompare;
+
+// repacking.cpp
+ScalarHandler TranslatePack;
+ScalarHandler TranslateUnpack;
+
+// blocks.cpp
+ScalarHandler TranslateBufferBlockRead;
+ScalarHandler TranslateBufferBlockWrite;
 
 // pointer_accesses.cpp
 ScalarHandler TranslatePointerLoad;

@@ -16,19 +16,29 @@ uint8_t BytesOf(ILOpcode opcode, ILPrecision precision)
     switch (opcode) {
     case ILOpcode::StoreByte:
     case ILOpcode::LoadByte:
+    case ILOpcode::StoreByteComposed:
+    case ILOpcode::LoadByteComposed:
         return 1;
     case ILOpcode::StoreWord:
     case ILOpcode::LoadWord:
+    case ILOpcode::StoreWordComposed:
+    case ILOpcode::LoadWordComposed:
         return 2;
     default:
         return precision == ILPrecision::Bits8 ? 1 : precision == ILPrecision::Bits16 ? 2 : 4;
     }
 }
 
-// The program may know an alignment of the address, in bytes.
+// Sources 0 to 3 of the composed forms are the begin of an array, an index, the bytes of an element, and a
+// byte within it. The others have the address in source 0, and in source 2 how it is aligned, if that is
+// known.
+constexpr uint32_t kAddressTerms = 4;
+
+bool IsComposed(const ScalarOperation& op) { return op.SourceCount() > kAddressTerms; }
+
 bool IsAligned(const ScalarOperation& op)
 {
-    if (op.il.GetSourceRegister(2).kind != ILRegister::Immediate)
+    if (IsComposed(op) || op.il.GetSourceRegister(2).kind != ILRegister::Immediate)
         return false;
     const uint32_t alignment = op.il.GetSourceImmediateValue(2, 0);
     return alignment != 0 && alignment % CIRMemoryMessage::kAlignment == 0;
@@ -39,11 +49,32 @@ IRValue ReadAddress(ScalarOperation& op, uint32_t source)
     return ReadMemorySource(op, source, SShaderWriteMask::XY);
 }
 
+std::optional<PointedElement> ReadElement(ScalarOperation& op)
+{
+    if (!IsComposed(op))
+        return {};
+    if (op.setup.generation < Generation::FamD)
+        op.Refuse();
+    const auto isKnown = [&](uint32_t source) {
+        return op.il.GetSourceRegister(source).kind == ILRegister::Immediate;
+    };
+    const IRValue index = ReadMemorySource(op, 1);
+    if (isKnown(2) && isKnown(3))
+        return PointedElement{index, op.il.GetSourceImmediateValue(2, 0),
+                              op.il.GetSourceImmediateValue(3, 0)};
+    const uint32_t offset = op.Scratch(0);
+    const IRValue stride = ReadMemorySource(op, 2), begin = ReadMemorySource(op, 3);
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        op.Op(IROpcode::ScalarMultiplyAddU32).Dst(offset).Src(index).Src(stride).Src(begin);
+    });
+    return PointedElement{offset};
+}
+
 } // namespace
 
 void TranslatePointerLoad(ScalarOperation& op)
 {
-    const SShaderSourceRegisterToken& memory = op.il.GetSourceRegister(1);
+    const SShaderSourceRegisterToken& memory = op.il.GetSourceRegister(IsComposed(op) ? kAddressTerms : 1);
     const uint8_t bytes = BytesOf(op.il.GetHeader().opcode, op.il.GetDestinationRegister(0).precision);
     const uint32_t value = op.Scratch(1);
     AccessMemory(op, memory.kind,
@@ -51,7 +82,8 @@ void TranslatePointerLoad(ScalarOperation& op)
                   .form = {.components = ComponentsOfResult(op, memory.Swizzle()),
                            .elementBytes = bytes,
                            .isAligned = IsAligned(op)},
-                  .address = ReadAddress(op, 0)},
+                  .address = ReadAddress(op, 0),
+                  .element = ReadElement(op)},
                  value);
     StoreMemoryResult(op, value, memory.Swizzle());
 }
@@ -59,19 +91,21 @@ void TranslatePointerLoad(ScalarOperation& op)
 void TranslatePointerStore(ScalarOperation& op)
 {
     const SShaderDestinationRegisterToken& memory = op.il.GetDestinationRegister(0);
-    const IRValue address = ReadAddress(op, 0);
-    const IRValue data = ReadMemorySource(op, 1, memory.writeMask);
+    const uint32_t source = IsComposed(op) ? kAddressTerms : 1;
+    const uint8_t bytes = BytesOf(op.il.GetHeader().opcode, op.il.GetSourceRegister(source).precision);
+    const IRValue address = ReadAddress(op, 0), data = ReadMemorySource(op, source, memory.writeMask);
+    const std::optional<PointedElement> element = ReadElement(op);
     const SShaderSwizzle flags = op.il.GetPredicateRegister().Swizzle();
     const bool hasPredicate = op.il.GetHeader().hasPredicate;
     for (uint8_t left = memory.writeMask; left != 0;) { // a message for each flag
         const auto first = static_cast<uint32_t>(std::countr_zero(left));
-        PointerAccess access = {
-            .opcode = IROpcode::MemoryWrite,
-            .form = {.components = 0,
-                     .elementBytes = BytesOf(op.il.GetHeader().opcode, op.il.GetSourceRegister(1).precision),
-                     .isAligned = IsAligned(op),
-                     .isPredicated = hasPredicate},
-            .address = address};
+        PointerAccess access = {.opcode = IROpcode::MemoryWrite,
+                                .form = {.components = 0,
+                                         .elementBytes = bytes,
+                                         .isAligned = IsAligned(op),
+                                         .isPredicated = hasPredicate},
+                                .address = address,
+                                .element = element};
         if (hasPredicate)
             access.predicate = first;
         for (uint32_t c = first; c < kChannelCount; ++c)

@@ -28,6 +28,8 @@ IROpcode WithWideAddress(IROpcode opcode)
     constexpr std::pair<IROpcode, IROpcode> kForms[] = {
         {MemoryRead, MemoryReadAddress64},
         {MemoryWrite, MemoryWriteAddress64},
+        {MemoryReadComposite, MemoryReadCompositeAddress64},
+        {MemoryWriteComposite, MemoryWriteCompositeAddress64},
         {MemoryAtomicFloatCode1, MemoryAtomicFloatCode1Address64},
         {MemoryAtomicFloatCode2, MemoryAtomicFloatCode2Address64},
         {MemoryAtomicCompareExchangeSecond, MemoryAtomicCompareExchangeSecondAddress64},
@@ -60,68 +62,53 @@ std::optional<uint32_t> FindOnlyBuffer(const ScalarOperation& op, ILRegister mem
     return StageOf(op).FindBinding(memory, buffers->GetMaxNumber());
 }
 
-// Where a message goes.
-struct Place
+// Messages to the address space with 32 bits take one number.
+PointerAccess AddElement(ScalarOperation& op, const PointerAccess& access)
 {
-    std::optional<uint32_t> binding; // nothing: component y of the address
-    IRValue address;
-    bool isWide = false;
-};
-
-Place PlaceIn(ScalarOperation& op, ILRegister memory, const PointerAccess& access)
-{
-    using enum ILRegister;
-    const bool hasAddressSpace = HasAddressSpace(op);
-    switch (memory) {
-    case SharedMemory:
-    case PrivateMemory: {
-        if (memory == PrivateMemory && HasWindow(op, memory))
-            break;
-        Place place{StageOf(op).FindBinding(memory, 0), access.address};
-        if (HasWindow(op, memory)) {
-            place.address = op.Scratch(3);
-            TestWindow(op, memory, access.address, place.address.reg);
-        }
-        return place;
-    }
-    case Resource:
-    case ConstantBuffer:
-    case UAV:
-        if (!hasAddressSpace)
-            return {FindOnlyBuffer(op, memory, SurfaceFormOf(access.opcode).action == SurfaceAction::Read),
-                    access.address};
-        break;
-    case SharedOrPrivateMemory:
-    case AnyMemory:
-    case UAVOrSharedMemory:
-    case UAVOrPrivateMemory:
-        break;
-    default:
-        op.Refuse();
-    }
-    if (!hasAddressSpace)
-        op.Refuse();
-    return {kAddressSpace, access.address, HasWideAddresses(op)};
+    const uint32_t offset = op.Scratch(2), sum = op.Scratch(0);
+    const PointedElement& element = *access.element;
+    PointerAccess plain = access;
+    plain.address = sum;
+    plain.element.reset();
+    op.WithComponents(kOnlyX, [&] {
+        op.Op(ScalarMultiplyAddU32)
+            .Dst(offset)
+            .Src(element.index)
+            .Src(IRValue::Immediate(element.stride))
+            .Src(IRValue::Immediate(element.offset));
+        op.Op(Vec4AddS32).Dst(sum).Src(access.address).Src(offset);
+    });
+    return plain;
 }
 
-void SendHalf(ScalarOperation& op, const PointerAccess& access, const Place& place, uint32_t joined,
+IROpcode OpcodeFor(const PointerAccess& access, bool isWide)
+{
+    IROpcode opcode = access.opcode;
+    if (access.element)
+        opcode = opcode == MemoryRead ? MemoryReadComposite : MemoryWriteComposite;
+    return isWide ? WithWideAddress(opcode) : opcode;
+}
+
+void SendHalf(ScalarOperation& op, const PointerAccess& access, const PointedPlace& place, uint32_t joined,
               uint32_t half, uint32_t into)
 {
     const auto part = [&](const IRValue& value, uint32_t component) -> IRValue {
         return value.isImmediate ? value
                                  : op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
     };
-    const IROpcode opcode = place.isWide ? WithWideAddress(access.opcode) : access.opcode;
-    CIRStep step = op.One(opcode, half, {.memory = &access.form});
+    CIRStep step = op.One(OpcodeFor(access, place.isWide), half, {.memory = &access.form});
     const auto* const message = static_cast<const CIRMemoryMessage*>(step.Get());
     if (!message)
         return;
-    auto& context = static_cast<CComputeTranslationContext&>(op.context);
     if (message->HasHeaderSource())
-        step.Src(place.binding == kAddressSpace ? context.addressHeader() : context.threadHeader());
+        step.Src(place.header);
     step.Src(place.binding ? IRValue::Immediate(*place.binding) : part(place.address, 1));
     if (message->FirstDataSource() != message->AddressSource())
         step.Src(place.isWide ? op.context.WideRegisterOf(joined, 0, half) : part(place.address, 0));
+    if (access.element)
+        step.Src(part(access.element->index, 0))
+            .Src(IRValue::Immediate(access.element->stride))
+            .Src(IRValue::Immediate(access.element->offset));
     for (uint32_t i = 0; i < access.dataCount; ++i)
         step.Src(part(access.data[i], 0));
     if (access.predicate)
@@ -136,8 +123,12 @@ void SendHalf(ScalarOperation& op, const PointerAccess& access, const Place& pla
     }
 }
 
-void Send(ScalarOperation& op, const PointerAccess& access, const Place& place, uint32_t into)
+void Send(ScalarOperation& op, const PointerAccess& access, const PointedPlace& place, uint32_t into)
 {
+    if (access.element && !place.isWide && place.binding == kAddressSpace) {
+        const PointerAccess plain = AddElement(op, access);
+        return Send(op, plain, {place.binding, plain.address, place.header}, into);
+    }
     uint32_t joined = 0;
     if (place.isWide)
         op.WithComponents(kBoth, [&] { joined = op.Join(place.address).reg; });
@@ -218,17 +209,41 @@ void TestWindow(ScalarOperation& op, ILRegister memory, const IRValue& address, 
     });
 }
 
+PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& address, bool isRead)
+{
+    using enum ILRegister;
+    const uint32_t header = op.context.threadHeader();
+    if (memory == SharedMemory || (memory == PrivateMemory && !HasWindow(op, memory))) {
+        const std::optional<uint32_t> binding = StageOf(op).FindBinding(memory, 0);
+        if (!HasWindow(op, memory))
+            return {binding, address, header};
+        const uint32_t distance = op.Scratch(3);
+        TestWindow(op, memory, address, distance);
+        return {binding, distance, header};
+    }
+    const bool isBuffer = memory == Resource || memory == ConstantBuffer || memory == UAV;
+    const bool mayLeadAnywhere = memory >= PrivateMemory && memory <= UAVOrPrivateMemory;
+    if (isBuffer && !HasAddressSpace(op))
+        return {FindOnlyBuffer(op, memory, isRead), address, header};
+    if (!HasAddressSpace(op) || !(isBuffer || mayLeadAnywhere))
+        op.Refuse();
+    return {kAddressSpace, address, static_cast<CComputeTranslationContext&>(op.context).addressHeader(),
+            HasWideAddresses(op)};
+}
+
 void AccessMemory(ScalarOperation& op, ILRegister memory, const PointerAccess& access, uint32_t into)
 {
+    const SurfaceAction action = SurfaceFormOf(access.opcode).action;
+    const bool isRead = action == SurfaceAction::Read || action == SurfaceAction::SizeQuery;
     const bool mayBeShared =
         memory >= ILRegister::SharedOrPrivateMemory && memory <= ILRegister::UAVOrSharedMemory;
     if (!mayBeShared || !HasWindow(op, ILRegister::SharedMemory))
-        return Send(op, access, PlaceIn(op, memory, access), into);
-    const Place shared = PlaceIn(op, ILRegister::SharedMemory, access);
+        return Send(op, access, FindPlace(op, memory, access.address, isRead), into);
+    const PointedPlace shared = FindPlace(op, ILRegister::SharedMemory, access.address, isRead);
     OpenConditional(op, {op.Tested(0)}); // the window
     Send(op, access, shared, into);
     TranslateElse(op);
-    Send(op, access, PlaceIn(op, memory, access), into);
+    Send(op, access, FindPlace(op, memory, access.address, isRead), into);
     CloseConditional(op);
 }
 

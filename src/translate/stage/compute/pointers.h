@@ -23,12 +23,31 @@ void EnterWindow(ScalarOperation& op, ILRegister memory, uint32_t address);
 // Sets the flag for addresses in the window. How far they lie behind its begin goes to `distance`.
 void TestWindow(ScalarOperation& op, ILRegister memory, const IRValue& address, uint32_t distance);
 
+// Where a message goes.
+struct PointedPlace
+{
+    std::optional<uint32_t> binding; // nothing: component y of the address
+    IRValue address;
+    uint32_t header; // its register
+    bool isWide = false;
+};
+PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& address, bool isRead);
+
+// An element of an array that begins at the address: the sum of all bytes leads to it.
+struct PointedElement
+{
+    IRValue index = 0;
+    uint32_t stride = 1;
+    uint32_t offset = 0; // within the element
+};
+
 struct PointerAccess
 {
     IROpcode opcode; // the form with 32 bits for an address
     MemoryAccess form = {};
     IRValue address = 0;
-    std::optional<uint32_t> predicate = {}; // the component whose flag it asks
+    std::optional<PointedElement> element = {}; // FamD
+    std::optional<uint32_t> predicate = {};     // the component whose flag it asks
 
     IRValue data[kChannelCount] = {0, 0, 0, 0}; // component x of each
     uint32_t dataCount = 0;

@@ -3,6 +3,7 @@
 #include "il/il_state.h"
 #include "ir/program/scalar_contexts.h"
 #include "translate/fences.h"
+#include "translate/scalar/lanes.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/compute/operations.h"
 #include "translate/stage/compute/translator.h"
@@ -39,6 +40,41 @@ void TranslateSynchronise(ScalarOperation& op)
     op.ir.Op(IROpcode::MemoryFence, 8).NoMask().Src(message).Set(&CIRSynchronise::fence, fence);
     if (reachesSampler)
         op.ir.Op(IROpcode::SampleFence, 8).Src(op.context.threadHeader());
+}
+
+// Counts the lanes of the group whose source is zero, or those where it is not.
+void TranslateSynchroniseWithResult(ScalarOperation& op)
+{
+    constexpr uint32_t kCountsNonZero = 13, kMostLanes = 0xFFFF;
+    constexpr uint32_t kBarrierFields = kBarrierNumber | 0x80000000;
+    const bool countsNonZero = op.il.GetHeader().scope == kCountsNonZero;
+    const uint32_t votes = op.Scratch(0), lanes = op.translator.DispatchedChannels();
+    LoadBallot(op, countsNonZero ? ILComparison::NotEqual : ILComparison::Equal, votes);
+    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
+        const uint32_t word = op.context.translated.Take(op.context.registersPerValue);
+        op.One(IROpcode::ScalarShiftRight, half)
+            .NoMask()
+            .Dst(word)
+            .Src(op.RegisterOf(votes, 0, half))
+            .Src(IRValue::Immediate(op.context.MapHalf(half) * op.setup.simdMode));
+        op.One(IROpcode::FlagLoadWord, half)
+            .Src(IRValue(word).Element(0))
+            .ExtraDst(op.context.flags(op.Flag(), 0, half));
+    }
+
+    const IRValue flags = op.Tested(0);
+    const uint32_t message = op.context.translated.Take(1), count = op.context.translated.Take(1);
+    op.ir.Op(IROpcode::ScalarAnd, 8)
+        .NoMask()
+        .Dst(message)
+        .Src(op.context.threadHeader())
+        .Src(IRValue::Immediate(kBarrierFields));
+    CIRStep barrier = op.ir.Op(IROpcode::ThreadGroupBarrierWithFlag, lanes);
+    barrier.Dst(count).Src(message).ExtraSrc(flags).Set(&CIRSynchronise::fence, Fence{.awaitsGroup = true});
+    if (CIRInstruction* ir = barrier.Get())
+        ir->ExtraSource(0).span = static_cast<uint8_t>(op.HalfCount());
+    op.Compute(IROpcode::Vec4And).Src(IRValue(count).Element(0)).Src(IRValue::Immediate(kMostLanes));
+    op.Store();
 }
 
 } // namespace OXA

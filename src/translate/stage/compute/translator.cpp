@@ -82,9 +82,15 @@ std::optional<uint32_t> CComputeShaderTranslator::FindBinding(ILRegister memory,
 
 ErrorCode CComputeShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
-    if (const ScalarRow* row = FindComputeRow(il.GetHeader().opcode))
-        return TranslateByRow<ScalarOperation>(*scalar_, row, il, block);
-    return scalar_->TranslateInstruction(il, block);
+    CShaderInstruction withoutPointers;
+    const bool hasPointers = properties_.pointers->GetCount() != 0;
+    if (hasPointers)
+        if (const ErrorCode status = ReplacePointers(il, withoutPointers); !Ok(status))
+            return status;
+    const CShaderInstruction& plain = hasPointers ? withoutPointers : il;
+    if (const ScalarRow* row = FindComputeRow(plain.GetHeader().opcode))
+        return TranslateByRow<ScalarOperation>(*scalar_, row, plain, block);
+    return scalar_->TranslateInstruction(plain, block);
 }
 
 // Some chips forget where the memory of the thread group lies, unless the thread keeps its header.

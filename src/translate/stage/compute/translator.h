@@ -92,6 +92,8 @@ private:
     uint32_t PackedRegister(LaneNumber number, uint32_t half) const;
 
     bool KeepsMemoryState() const;
+    // pointer_registers.cpp
+    ErrorCode ReplacePointers(const CShaderInstruction& il, CShaderInstruction& replaced) const;
 
     const CComputeShader& shader_;
     const SComputeProperties& properties_;

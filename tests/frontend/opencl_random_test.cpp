@@ -1,0 +1,162 @@
+// Random kernels with branches and loops, whose lanes each go their own way through buffers.
+#include "frontend/kernel_client.h"
+#include "shared/branching_program.h"
+
+namespace OXA {
+namespace {
+
+using TestTools::KernelClient;
+using TestTools::Statement;
+using TestTools::StatementGenerator;
+using TestTools::Surface;
+
+constexpr uint32_t kItems = 64, kFactor = 1664525;
+
+// What a lane does with its number: it mixes values in, some of which it finds in a buffer that the number
+// picks, and counts in a buffer where it has a place of its own.
+struct Lane
+{
+    uint32_t state;
+    uint32_t count;
+    const std::vector<uint32_t>* buffers; // two of them
+
+    void Mix(uint32_t value)
+    {
+        state = state * kFactor + value;
+        if (value % 3 == 0)
+            state ^= buffers[state >> 2 & 1][state >> 5 & (kItems - 1)];
+        if (value % 5 == 0) {
+            const uint32_t old = count;
+            count += state;
+            state += old;
+        }
+    }
+    bool Has(uint32_t bits, uint32_t) const { return (state & bits) != 0; }
+};
+
+// The number is in r0.x and the address of the lane's place in r5.
+class Writer
+{
+public:
+    std::string Write(const std::vector<Statement>& block)
+    {
+        std::string text;
+        for (const Statement& s : block) {
+            switch (s.kind) {
+            case Statement::kMix:
+                text += Mix(s.value);
+                break;
+            case Statement::kIf:
+                text += Test("If", s) + Write(s.body);
+                text += s.otherwise.empty() ? "" : "Else\n" + Write(s.otherwise);
+                text += "EndIf\n";
+                break;
+            case Statement::kLoop: {
+                const std::string counter = "r" + std::to_string(kFirstCounter + depth_++) + ".x";
+                text += "Move " + counter + " = " + std::to_string(s.value) +
+                        "\nLoop\nBreakConditional.Zero " + counter + "\nAddInt " + counter + " = " + counter +
+                        ", -1\n" + Write(s.body) + "EndLoop\n";
+                --depth_;
+                break;
+            }
+            default: {
+                const std::string jump = s.kind == Statement::kBreak ? "Break" : "Continue";
+                text += s.value != 0 ? Test(jump + "Conditional", s) : jump + "\n";
+            }
+            }
+        }
+        return text;
+    }
+
+    static constexpr uint32_t kFirstCounter = 8;
+
+private:
+    static std::string Test(const std::string& branch, const Statement& s)
+    {
+        if (s.value == 0)
+            return "Move r1.x = 1\n" + branch + ".NonZero r1.x\n";
+        return "And r1.x = r0.x, " + std::to_string(s.value) + "\n" + branch +
+               (s.inverse ? ".Zero r1.x\n" : ".NonZero r1.x\n");
+    }
+    static std::string Mix(uint32_t value)
+    {
+        std::string text = "MultiplyAddUInt r0.x = r0.x, 1664525, " + std::to_string(value) + "\n";
+        if (value % 3 == 0)
+            text += R"(
+                And r1.x = r0.x, 4
+                ConditionalMove.NonZero r2.xy = r1.xxxx, r4.xy, r3.xy
+                ShiftRightLogical r1.x = r0.x, 5
+                And r1.x = r1.x, 63
+                ShiftLeft r1.x = r1.x, 2
+                AddInt r2.x = r2.x, r1.x
+                LoadElement r1.x = r2.xy, u0, 4
+                ExclusiveOr r0.x = r0.x, r1.x
+                )";
+        if (value % 5 == 0)
+            text += "MemoryAtomicAdd r1.x = u2, r5.xy, r0.x\nAddInt r0.x = r0.x, r1.x\n";
+        return text;
+    }
+
+    uint32_t depth_ = 0;
+};
+
+TEST(OpenCLRandomKernels, DoWhatTheyMean)
+{
+    std::vector<uint32_t> buffers[2] = {std::vector<uint32_t>(kItems), std::vector<uint32_t>(kItems)};
+    for (uint32_t i = 0; i < kItems; ++i) {
+        buffers[0][i] = i * 0x9E3779B9;
+        buffers[1][i] = ~i * 0x85EBCA6B;
+    }
+    for (uint32_t seed = 0; seed < 30 && !testing::Test::HasFailure(); ++seed) {
+        const std::vector<Statement> statements = StatementGenerator(seed).Block(2);
+        const auto family =
+            static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+        for (const uint32_t width : {8, 16, 32}) {
+            SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+            client.kernel->DeclareTemporaryRegisters(16);
+            for (uint32_t uav = 0; uav < 4; ++uav)
+                client.kernel->DeclareUAVRaw(uav, false);
+            client.Write(R"(
+                AddressOf r3.xy = u0
+                AddressOf r4.xy = u1
+                AddressOf r5.xy = u2
+                ShiftLeft r6.x = v0.x, 2
+                AddInt r5.x = r5.x, r6.x
+                MultiplyAddUInt r0.x = v0.x, 40503, 12345
+                )" + Writer().Write(statements) +
+                         "StoreRaw u3.x = r6.x, r0.x");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(3) = Surface::Zeros(4 * kItems);
+            const std::vector<uint32_t> zeros(kItems);
+            const bool hasAddressSpace = family >= RenderCoreFamily::FamC;
+            client.driverValues.resize(hasAddressSpace);
+            const std::vector<uint32_t>* const contents[] = {&buffers[0], &buffers[1], &zeros};
+            for (uint32_t i = 0; i < 3; ++i) {
+                client.Buffer(i) = Surface::Buffer(*contents[i]);
+                if (hasAddressSpace) {
+                    client.driverValues[0][i] = 0x10000000 * (i + 1);
+                    client.units.memory[client.driverValues[0][i]] = client.Buffer(i).bytes;
+                }
+            }
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            const uint64_t counts = 0x30000000;
+            if (hasAddressSpace)
+                client.Buffer(2).bytes = client.units.memory[counts];
+            for (uint32_t i = 0; i < kItems; ++i) {
+                Lane lane{i * 40503 + 12345, 0, buffers};
+                TestTools::Follow(statements, lane);
+                EXPECT_EQ(client.Buffer(3).Dword(i), lane.state) << i;
+                EXPECT_EQ(client.Buffer(2).Dword(i), lane.count) << i;
+            }
+        }
+    }
+}
+
+} // namespace
+} // namespace OXA
