@@ -22,7 +22,8 @@
 // Functions that return a bool tell whether they succeeded. A failed one leaves nothing behind. Deleting
 // clears the caller's pointer; null is fine. Several threads may compile at once.
 //
-// So far the library compiles vertex, pixel and compute shaders. Compiles of other stages fail.
+// So far the library compiles vertex, pixel and compute shaders, and geometry shaders for FamC and FamD.
+// Other compiles fail.
 #pragma once
 
 #include "client_types.h"
@@ -30,6 +31,7 @@
 #include "export.h"
 #include "output_common.h"
 #include "output_compute.h"
+#include "output_geometry.h"
 #include "output_pixel.h"
 #include "output_vertex.h"
 

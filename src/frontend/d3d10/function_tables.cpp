@@ -1,19 +1,14 @@
 // The tables of functions that drivers get, and what stands behind them.
 #include "device/compiler.h"
 #include "driver/compute_output.h"
-#include "driver/pixel_output.h"
-#include "driver/vertex_output.h"
 #include "frontend/d3d10/shader_input.h"
+#include "frontend/d3d10/stage_compiles.h"
 #include "shader/compute_compile_state.h"
 #include "shader/compute_shader.h"
 #include "shader/domain_shader.h"
 #include "shader/function_offsets.h"
-#include "shader/geometry_shader.h"
 #include "shader/hull_shader.h"
 #include "shader/pixel_compile_state.h"
-#include "shader/pixel_shader.h"
-#include "shader/vertex_compile_state.h"
-#include "shader/vertex_shader.h"
 
 #include <cstring>
 #include <iterator>
@@ -50,77 +45,38 @@ void DeleteCompiler(CShaderCompiler** compiler)
     RefPtr<CShaderCompiler>::Adopt(std::exchange(*compiler, nullptr));
 }
 
-// --- Records. Drivers hold them by what they have in common.
-
-template <class Output>
-Output* RecordOf(SCompilerOutputCommon* common);
-template <>
-SCompilerOutputVertexShader_FamA* RecordOf(SCompilerOutputCommon* common)
-{
-    return reinterpret_cast<SCompilerOutputVertexShader_FamA*>(common);
-}
-template <>
-SCompilerOutputVertexShader_FamC* RecordOf(SCompilerOutputCommon* common)
-{
-    return static_cast<SCompilerOutputVertexShader_FamC*>(RecordOf<SCompilerOutputVertexShader_FamA>(common));
-}
-template <>
-SCompilerOutputVertexShader_FamD* RecordOf(SCompilerOutputCommon* common)
-{
-    return static_cast<SCompilerOutputVertexShader_FamD*>(RecordOf<SCompilerOutputVertexShader_FamA>(common));
-}
-template <>
-SCompilerOutputPixelShader_FamA* RecordOf(SCompilerOutputCommon* common)
-{
-    return reinterpret_cast<SCompilerOutputPixelShader_FamA*>(common);
-}
-template <>
-SCompilerOutputPixelShader_FamC* RecordOf(SCompilerOutputCommon* common)
-{
-    return static_cast<SCompilerOutputPixelShader_FamC*>(RecordOf<SCompilerOutputPixelShader_FamA>(common));
-}
-template <>
-SCompilerOutputPixelShader_FamD* RecordOf(SCompilerOutputCommon* common)
-{
-    return static_cast<SCompilerOutputPixelShader_FamD*>(RecordOf<SCompilerOutputPixelShader_FamA>(common));
-}
-
-template <class Output>
-void DeleteVertex(SCompilerOutputCommon** output)
-{
-    Output* record = RecordOf<Output>(std::exchange(*output, nullptr));
-    DeleteVertexOutput(record);
-}
-
-template <class Output>
-void DeletePixel(SCompilerOutputCommon** output, SPixelOutputExtension** extension)
-{
-    Output* record = RecordOf<Output>(std::exchange(*output, nullptr));
-    DeletePixelOutput(record);
-    if (extension)
-        FreeBytes(std::exchange(*extension, nullptr));
-}
-
-void DeleteCompute(SCompilerOutputCommon** output)
-{
-    auto* record = reinterpret_cast<SCompilerOutputComputeShader_FamA*>(std::exchange(*output, nullptr));
-    DeleteComputeOutput(record);
-}
-
-// Of stages that can't be compiled there are no records.
-void DeleteNothing(SCompilerOutputCommon** output) { *output = nullptr; }
-
 // --- Compiles
 
-template <class Output>
-bool CompileVertex(const SD3D10Request& request, OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
+// Nothing stays of one that failed.
+template <class Stage>
+bool HandOver(ErrorCode status, typename Stage::Output* record, SCompilerOutputCommon** output)
 {
-    const RefPtr<CVertexShader> shader = BuildShader<CVertexShader>(request);
-    Output* record = nullptr;
-    if (shader && !Ok(shader->Compile(level, SVertexCompileState{}, record)))
-        DeleteVertexOutput(record);
-    *output = record ? &record->common : nullptr;
+    if (!Ok(status))
+        Stage::Delete(record);
+    *output = reinterpret_cast<SCompilerOutputCommon*>(record);
     return record;
+}
+
+template <class Stage>
+void Delete(SCompilerOutputCommon** output)
+{
+    typename Stage::Output* record = Stage::Of(std::exchange(*output, nullptr));
+    Stage::Delete(record);
+}
+
+template <class Stage>
+bool CompileShader(const RefPtr<typename Stage::Shader>& shader, OPTIMIZER_LEVEL level,
+                   SCompilerOutputCommon** output)
+{
+    typename Stage::Output* record = nullptr;
+    const ErrorCode status = shader ? Stage::Compile(*shader, level, record) : ErrorCode::Failure;
+    return HandOver<Stage>(status, record, output);
+}
+
+template <class Stage>
+bool Compile(const SD3D10Request& request, OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
+{
+    return CompileShader<Stage>(BuildShader<typename Stage::Shader>(request), level, output);
 }
 
 // The driver's own constants are 8 bytes apart. For each sort that the kernel reads, the block grows.
@@ -163,13 +119,24 @@ bool CompilePixel(const SD3D10Request& request, OPTIMIZER_LEVEL level, SIMD_LEVE
         shader ? shader->Compile(level, widths, SPixelCompileState{}, record) : ErrorCode::Failure;
     if (Ok(status) && record)
         status = DescribeExtension(*record, *request.compiler, *extension);
-    if (!Ok(status))
-        DeletePixelOutput(record);
     if (record && extra && *extra && !std::is_same_v<Output, SCompilerOutputPixelShader_FamD>)
         record->stageByte = (*extra)->stageByte;
-    *output = record ? &record->common : nullptr;
-    return record;
+    return HandOver<PixelStage<Output>>(status, record, output);
 }
+
+template <class Output>
+void DeletePixel(SCompilerOutputCommon** output, SPixelOutputExtension** extension)
+{
+    Delete<PixelStage<Output>>(output);
+    if (extension)
+        FreeBytes(std::exchange(*extension, nullptr));
+}
+
+// The same for all generations.
+struct ComputeStage : StageRecord<SCompilerOutputComputeShader_FamA, SCompilerOutputComputeShader_FamA>
+{
+    static void Delete(Output*& record) { DeleteComputeOutput(record); }
+};
 
 bool CompileCompute(const SD3D10Request& request, const SD3D10ComputeOptions* options, OPTIMIZER_LEVEL level,
                     SCompilerOutputCommon** output)
@@ -179,19 +146,8 @@ bool CompileCompute(const SD3D10Request& request, const SD3D10ComputeOptions* op
         state = {.limitsThreads = options->limitsThreads != 0, .mostThreads = options->mostThreads};
     const RefPtr<CComputeShader> shader = BuildShader<CComputeShader>(request);
     SCompilerOutputComputeShader_FamA* record = nullptr;
-    if (shader && !Ok(shader->Compile(level, state, record)))
-        DeleteComputeOutput(record);
-    *output = record ? &record->common : nullptr;
-    return record;
-}
-
-// The program is translated, so that what is wrong with it shows, but no driver makes a kernel of it yet.
-template <class Shader>
-bool CompileLater(const SD3D10Request& request, SCompilerOutputCommon** output)
-{
-    (void)BuildShader<Shader>(request);
-    *output = nullptr;
-    return false;
+    const ErrorCode status = shader ? shader->Compile(level, state, record) : ErrorCode::Failure;
+    return HandOver<ComputeStage>(status, record, output);
 }
 
 // --- The functions of Direct3D 10 and 11. The newer interfaces have longer signature elements.
@@ -199,11 +155,11 @@ bool CompileLater(const SD3D10Request& request, SCompilerOutputCommon** output)
 using Options = const SShaderProfilingInfo*;
 using Signatures = const SD3D10SignatureSet*;
 
-template <class Output, bool isNewer>
+template <class Stage, bool isNewer>
 bool CompileVertexD3D10(CShaderCompiler* compiler, const uint32_t* bytecode, Signatures signatures,
                         Options options, OPTIMIZER_LEVEL level, const void*, SCompilerOutputCommon** output)
 {
-    return CompileVertex<Output>({compiler, bytecode, signatures, isNewer, options}, level, output);
+    return Compile<Stage>({compiler, bytecode, signatures, isNewer, options}, level, output);
 }
 
 template <class Output, bool isNewer>
@@ -216,11 +172,11 @@ bool CompilePixelD3D10(CShaderCompiler* compiler, const uint32_t* bytecode, Sign
                                 output, extension);
 }
 
-template <class Shader, bool isNewer = false>
-bool CompileLaterD3D10(CShaderCompiler* compiler, const uint32_t* bytecode, Signatures signatures,
-                       Options options, OPTIMIZER_LEVEL, SCompilerOutputCommon** output)
+template <class Stage, bool isNewer = false>
+bool CompileD3D10(CShaderCompiler* compiler, const uint32_t* bytecode, Signatures signatures, Options options,
+                  OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
 {
-    return CompileLater<Shader>({compiler, bytecode, signatures, isNewer, options}, output);
+    return Compile<Stage>({compiler, bytecode, signatures, isNewer, options}, level, output);
 }
 
 bool CompileComputeD3D10(CShaderCompiler* compiler, const uint32_t* bytecode,
@@ -231,24 +187,25 @@ bool CompileComputeD3D10(CShaderCompiler* compiler, const uint32_t* bytecode,
 }
 
 // A record without a program asks for nothing, and that is no failure.
+template <class Stage>
 bool CompileStreamOutput(const SD3D10Request& request, const SD3D10StreamOutputRequest& streamOutput,
-                         SCompilerOutputCommon** output)
+                         OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
 {
+    if (request.bytecode)
+        return CompileShader<Stage>(BuildStreamOutputShader(request, streamOutput), level, output);
     *output = nullptr;
-    if (!request.bytecode)
-        return true;
-    (void)BuildStreamOutputShader(request, streamOutput);
-    return false; // see CompileLater
+    return true;
 }
 
+template <class Stage>
 bool CompileStreamOutputD3D10(CShaderCompiler* compiler, const void* record, Signatures signatures,
-                              Options options, OPTIMIZER_LEVEL, SCompilerOutputCommon** output)
+                              Options options, OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
 {
     const auto& from = *static_cast<const SD3D10StreamOutput*>(record);
-    return CompileStreamOutput(
+    return CompileStreamOutput<Stage>(
         {compiler, from.bytecode, signatures, false, options},
         {.entries = from.entries, .entryCount = from.entryCount, .strides = &from.stride, .strideCount = 1},
-        output);
+        level, output);
 }
 
 template <class Record>
@@ -261,26 +218,18 @@ SD3D10StreamOutputRequest LongRequest(const Record& from)
             .rasterizedStream = from.rasterizedStream};
 }
 
-template <bool isNewer>
+template <class Stage, bool isNewer>
 bool CompileStreamOutputExD3D10(CShaderCompiler* compiler, const void* record, Signatures signatures,
-                                Options options, OPTIMIZER_LEVEL, SCompilerOutputCommon** output)
+                                Options options, OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
 {
     const auto& from = *static_cast<const SD3D10StreamOutputEx*>(record);
-    return CompileStreamOutput({compiler, from.bytecode, signatures, isNewer, options}, LongRequest(from),
-                               output);
+    return CompileStreamOutput<Stage>({compiler, from.bytecode, signatures, isNewer, options},
+                                      LongRequest(from), level, output);
 }
 
 // --- The functions of Direct3D 12
 
 using Pipeline = const SPipelineLayoutDesc*;
-
-template <class Output>
-bool CompileVertexD3D12(CShaderCompiler* compiler, const uint32_t* bytecode, Pipeline pipeline,
-                        Signatures signatures, Options options, OPTIMIZER_LEVEL level,
-                        SCompilerOutputCommon** output)
-{
-    return CompileVertex<Output>({compiler, bytecode, signatures, true, options, pipeline}, level, output);
-}
 
 template <class Output>
 bool CompilePixelD3D12(CShaderCompiler* compiler, const uint32_t* bytecode, Pipeline pipeline,
@@ -291,12 +240,12 @@ bool CompilePixelD3D12(CShaderCompiler* compiler, const uint32_t* bytecode, Pipe
                                 nullptr, output, extension);
 }
 
-template <class Shader>
-bool CompileLaterD3D12(CShaderCompiler* compiler, const uint32_t* bytecode, Pipeline pipeline,
-                       Signatures signatures, Options options, OPTIMIZER_LEVEL,
-                       SCompilerOutputCommon** output)
+template <class Stage>
+bool CompileD3D12(CShaderCompiler* compiler, const uint32_t* bytecode, Pipeline pipeline,
+                  Signatures signatures, Options options, OPTIMIZER_LEVEL level,
+                  SCompilerOutputCommon** output)
 {
-    return CompileLater<Shader>({compiler, bytecode, signatures, true, options, pipeline}, output);
+    return Compile<Stage>({compiler, bytecode, signatures, true, options, pipeline}, level, output);
 }
 
 bool CompileComputeD3D12(CShaderCompiler* compiler, const uint32_t* bytecode, Pipeline pipeline,
@@ -306,12 +255,13 @@ bool CompileComputeD3D12(CShaderCompiler* compiler, const uint32_t* bytecode, Pi
     return CompileCompute({compiler, bytecode, nullptr, false, options, pipeline}, extra, level, output);
 }
 
+template <class Stage>
 bool CompileStreamOutputD3D12(CShaderCompiler* compiler, const SD3D12StreamOutput* record, Pipeline pipeline,
-                              Signatures signatures, Options options, OPTIMIZER_LEVEL,
+                              Signatures signatures, Options options, OPTIMIZER_LEVEL level,
                               SCompilerOutputCommon** output)
 {
-    return CompileStreamOutput({compiler, record->bytecode, signatures, true, options, pipeline},
-                               LongRequest(*record), output);
+    return CompileStreamOutput<Stage>({compiler, record->bytecode, signatures, true, options, pipeline},
+                                      LongRequest(*record), level, output);
 }
 
 // --- Interfaces
@@ -354,23 +304,39 @@ void DeleteSystemThread(SSystemThreadKernelOutput** output) { *output = nullptr;
 
 // --- The tables
 
-template <class VertexOutput, class PixelOutput>
+template <class VertexOutput, class GeometryOutput, class PixelOutput>
+struct Stages
+{
+    using Vertex = VertexStage<VertexOutput>;
+    using Hull = LaterStage<CHullShader>;
+    using Domain = LaterStage<CDomainShader>;
+    using Geometry = GeometryStage<GeometryOutput>;
+    using Pixel = PixelOutput;
+};
+using StagesOfFamA = Stages<SCompilerOutputVertexShader_FamA, SCompilerOutputGeometryShader_FamA,
+                            SCompilerOutputPixelShader_FamA>;
+using StagesOfFamC = Stages<SCompilerOutputVertexShader_FamC, SCompilerOutputGeometryShader_FamC,
+                            SCompilerOutputPixelShader_FamC>;
+using StagesOfFamD = Stages<SCompilerOutputVertexShader_FamD, SCompilerOutputGeometryShader_FamD,
+                            SCompilerOutputPixelShader_FamD>;
+
+template <class Of>
 constexpr SD3D10CompilerFunctions kD3D10Functions = {
     CreateCompilerD3D10,
     DeleteCompiler,
-    CompileVertexD3D10<VertexOutput, false>,
-    DeleteVertex<VertexOutput>,
-    CompileLaterD3D10<CGeometryShader>,
-    CompileStreamOutputD3D10,
-    DeleteNothing,
-    CompilePixelD3D10<PixelOutput, false>,
-    DeletePixel<PixelOutput>,
-    CompileLaterD3D10<CHullShader>,
-    DeleteNothing,
-    CompileLaterD3D10<CDomainShader>,
-    DeleteNothing,
+    CompileVertexD3D10<typename Of::Vertex, false>,
+    Delete<typename Of::Vertex>,
+    CompileD3D10<typename Of::Geometry>,
+    CompileStreamOutputD3D10<typename Of::Geometry>,
+    Delete<typename Of::Geometry>,
+    CompilePixelD3D10<typename Of::Pixel, false>,
+    DeletePixel<typename Of::Pixel>,
+    CompileD3D10<typename Of::Hull>,
+    Delete<typename Of::Hull>,
+    CompileD3D10<typename Of::Domain>,
+    Delete<typename Of::Domain>,
     CompileComputeD3D10,
-    DeleteCompute,
+    Delete<ComputeStage>,
     {UpdateCallBuffer, UpdateCallBuffer, UpdateCallBuffer, UpdateCallBuffer, UpdateCallBuffer,
      UpdateCallBuffer},
     CreateSystemThreadD3D10,
@@ -378,59 +344,69 @@ constexpr SD3D10CompilerFunctions kD3D10Functions = {
 };
 
 // For interfaces with longer signature elements.
-template <class VertexOutput, class PixelOutput>
+template <class Of>
 void UseNewerFunctions(SD3D10CompilerFunctions& functions)
 {
-    functions.compileVertexShader = CompileVertexD3D10<VertexOutput, true>;
-    functions.compileGeometryShaderWithStreamOutput = CompileStreamOutputExD3D10<true>;
-    functions.compilePixelShader = CompilePixelD3D10<PixelOutput, true>;
-    functions.compileHullShader = CompileLaterD3D10<CHullShader, true>;
-    functions.compileDomainShader = CompileLaterD3D10<CDomainShader, true>;
+    functions.compileVertexShader = CompileVertexD3D10<typename Of::Vertex, true>;
+    functions.compileGeometryShaderWithStreamOutput = CompileStreamOutputExD3D10<typename Of::Geometry, true>;
+    functions.compilePixelShader = CompilePixelD3D10<typename Of::Pixel, true>;
+    functions.compileHullShader = CompileD3D10<typename Of::Hull, true>;
+    functions.compileDomainShader = CompileD3D10<typename Of::Domain, true>;
 }
 
-template <class VertexOutput, class PixelOutput>
+// For those whose records of stream output are longer.
+template <class Of>
+void UseStreams(SD3D10CompilerFunctions& functions)
+{
+    functions.compileGeometryShaderWithStreamOutput =
+        CompileStreamOutputExD3D10<typename Of::Geometry, false>;
+}
+
+template <class Of>
 constexpr SD3D12CompilerFunctions kD3D12Functions = {
     CreateCompilerD3D12,
     DeleteCompiler,
-    CompileVertexD3D12<VertexOutput>,
-    DeleteVertex<VertexOutput>,
-    CompileLaterD3D12<CGeometryShader>,
-    CompileStreamOutputD3D12,
-    DeleteNothing,
-    CompilePixelD3D12<PixelOutput>,
-    DeletePixel<PixelOutput>,
-    CompileLaterD3D12<CHullShader>,
-    DeleteNothing,
-    CompileLaterD3D12<CDomainShader>,
-    DeleteNothing,
+    CompileD3D12<typename Of::Vertex>,
+    Delete<typename Of::Vertex>,
+    CompileD3D12<typename Of::Geometry>,
+    CompileStreamOutputD3D12<typename Of::Geometry>,
+    Delete<typename Of::Geometry>,
+    CompilePixelD3D12<typename Of::Pixel>,
+    DeletePixel<typename Of::Pixel>,
+    CompileD3D12<typename Of::Hull>,
+    Delete<typename Of::Hull>,
+    CompileD3D12<typename Of::Domain>,
+    Delete<typename Of::Domain>,
     CompileComputeD3D12,
-    DeleteCompute,
+    Delete<ComputeStage>,
     CreateSystemThreadD3D12,
     DeleteSystemThread,
 };
+
+using Change = void (*)(SD3D10CompilerFunctions& functions);
 
 struct GenerationRow
 {
     RenderCoreFamily renderCore;
     const SD3D10CompilerFunctions* d3d10;
-    void (*useNewerFunctions)(SD3D10CompilerFunctions& functions);
     const SD3D12CompilerFunctions* d3d12; // null where there is none
+    Change useStreams;
+    Change useNewerFunctions;
 };
 
-template <class VertexOutput, class PixelOutput>
+template <class Of>
 constexpr GenerationRow MakeRow(RenderCoreFamily renderCore, bool hasD3D12)
 {
-    return {renderCore, &kD3D10Functions<VertexOutput, PixelOutput>,
-            UseNewerFunctions<VertexOutput, PixelOutput>,
-            hasD3D12 ? &kD3D12Functions<VertexOutput, PixelOutput> : nullptr};
+    return {renderCore, &kD3D10Functions<Of>, hasD3D12 ? &kD3D12Functions<Of> : nullptr, UseStreams<Of>,
+            UseNewerFunctions<Of>};
 }
 
 constexpr GenerationRow kGenerations[] = {
-    MakeRow<SCompilerOutputVertexShader_FamA, SCompilerOutputPixelShader_FamA>(RenderCoreFamily::FamA, false),
-    MakeRow<SCompilerOutputVertexShader_FamA, SCompilerOutputPixelShader_FamA>(RenderCoreFamily::FamB, true),
-    MakeRow<SCompilerOutputVertexShader_FamC, SCompilerOutputPixelShader_FamC>(RenderCoreFamily::FamC, true),
-    MakeRow<SCompilerOutputVertexShader_FamD, SCompilerOutputPixelShader_FamD>(RenderCoreFamily::FamD, false),
-    MakeRow<SCompilerOutputVertexShader_FamD, SCompilerOutputPixelShader_FamD>(RenderCoreFamily::Next, false),
+    MakeRow<StagesOfFamA>(RenderCoreFamily::FamA, false),
+    MakeRow<StagesOfFamA>(RenderCoreFamily::FamB, true),
+    MakeRow<StagesOfFamC>(RenderCoreFamily::FamC, true),
+    MakeRow<StagesOfFamD>(RenderCoreFamily::FamD, false),
+    MakeRow<StagesOfFamD>(RenderCoreFamily::Next, false),
 };
 
 const GenerationRow* FindGeneration(RenderCoreFamily renderCore)
@@ -441,25 +417,20 @@ const GenerationRow* FindGeneration(RenderCoreFamily renderCore)
     return nullptr;
 }
 
-// What versions of the driver's interface change. Others have the functions as they are.
-enum class Change
-{
-    StreamOutput, // its record is longer
-    All,
-};
+// Versions of the driver's interface that change functions. Others have them as they are.
 struct InterfaceRow
 {
     uint32_t version;
-    Change change;
+    Change GenerationRow::*change;
     RenderCoreFamily lastRenderCore = RenderCoreFamily::Next;
 };
 constexpr InterfaceRow kInterfaces[] = {
-    {0xB000A, Change::StreamOutput},
-    {0xB000B, Change::StreamOutput},
-    {0xB000F, Change::All},
-    {0xB0010, Change::All},
-    {0xB0020, Change::All, RenderCoreFamily::FamC},
-    {0xC0002, Change::All},
+    {0xB000A, &GenerationRow::useStreams},
+    {0xB000B, &GenerationRow::useStreams},
+    {0xB000F, &GenerationRow::useNewerFunctions},
+    {0xB0010, &GenerationRow::useNewerFunctions},
+    {0xB0020, &GenerationRow::useNewerFunctions, RenderCoreFamily::FamC},
+    {0xC0002, &GenerationRow::useNewerFunctions},
 };
 
 } // namespace
@@ -470,14 +441,9 @@ void OpenCompiler10(SOpenCompilerArgs* arguments)
     if (!generation)
         return;
     SD3D10CompilerFunctions functions = *generation->d3d10;
-    for (const InterfaceRow& row : kInterfaces) {
-        if (row.version != arguments->interfaceVersion || arguments->renderCore > row.lastRenderCore)
-            continue;
-        if (row.change == Change::All)
-            generation->useNewerFunctions(functions);
-        else
-            functions.compileGeometryShaderWithStreamOutput = CompileStreamOutputExD3D10<false>;
-    }
+    for (const InterfaceRow& row : kInterfaces)
+        if (row.version == arguments->interfaceVersion && arguments->renderCore <= row.lastRenderCore)
+            (generation->*row.change)(functions);
     std::memcpy(arguments->functions, &functions, sizeof functions);
 }
 

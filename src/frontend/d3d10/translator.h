@@ -3,8 +3,8 @@
 //
 //     status = TranslateBytecode(program, *shader);
 //
-// Declarations that all stages share are in declarations.cpp, those of single stages in stages.cpp,
-// instructions in instructions.cpp and their operands in operands.cpp.
+// Declarations that all stages share are in declarations.cpp, those of single stages in
+// stage_declarations.cpp, instructions in instructions.cpp and their operands in operands.cpp.
 #pragma once
 
 #include "frontend/d3d10/pending_registers.h"

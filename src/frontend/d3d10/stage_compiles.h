@@ -1,0 +1,74 @@
+// The compile of each stage, in a common form for the tables of functions.
+#pragma once
+
+#include "driver/geometry_output.h"
+#include "driver/pixel_output.h"
+#include "driver/vertex_output.h"
+#include "shader/geometry_shader.h"
+#include "shader/pixel_shader.h"
+#include "shader/vertex_compile_state.h"
+#include "shader/vertex_shader.h"
+
+#include <type_traits>
+
+namespace OXA {
+
+// Drivers hold a record by what all stages have in common. `First` is the record that those of later
+// generations extend.
+template <class Record, class First>
+struct StageRecord
+{
+    using Output = Record;
+
+    static Output* Of(SCompilerOutputCommon* common)
+    {
+        return static_cast<Output*>(reinterpret_cast<First*>(common));
+    }
+};
+
+template <class Record>
+struct VertexStage : StageRecord<Record, SCompilerOutputVertexShader_FamA>
+{
+    using Shader = CVertexShader;
+
+    static ErrorCode Compile(Shader& shader, OPTIMIZER_LEVEL level, Record*& record)
+    {
+        return shader.Compile(level, SVertexCompileState{}, record);
+    }
+    static void Delete(Record*& record) { DeleteVertexOutput(record); }
+};
+
+template <class Record>
+struct GeometryStage : StageRecord<Record, SCompilerOutputGeometryShader_FamA>
+{
+    using Shader = CGeometryShader;
+
+    static ErrorCode Compile(Shader& shader, OPTIMIZER_LEVEL level, Record*& record)
+    {
+        if constexpr (std::is_same_v<Record, SCompilerOutputGeometryShader_FamA>)
+            return ErrorCode::Failure; // FamA and FamB have no geometry kernels yet
+        else
+            return shader.Compile(level, SVertexCompileState{}, record);
+    }
+    static void Delete(Record*& record) { DeleteGeometryOutput(record); }
+};
+
+template <class Record>
+struct PixelStage : StageRecord<Record, SCompilerOutputPixelShader_FamA>
+{
+    static void Delete(Record*& record) { DeletePixelOutput(record); }
+};
+
+// Programs of these stages are translated, so that what is wrong with them shows, but not compiled yet.
+template <class ShaderClass>
+struct LaterStage
+{
+    using Shader = ShaderClass;
+    using Output = SCompilerOutputCommon;
+
+    static Output* Of(SCompilerOutputCommon* common) { return common; }
+    static ErrorCode Compile(Shader&, OPTIMIZER_LEVEL, Output*&) { return ErrorCode::Failure; }
+    static void Delete(Output*& record) { record = nullptr; }
+};
+
+} // namespace OXA
