@@ -58,6 +58,43 @@ TEST_P(Direct3DCompute, SharesMemoryBetweenLanes)
         EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(i), i / kLanes * kLanes + kLanes - 1 - i % kLanes);
 }
 
+TEST_P(Direct3DCompute, LearnsTheSizesOfTextures)
+{
+    using Size = std::array<float, 4>; // three directions, and the number of levels
+    constexpr uint32_t kFloat = 0 << 11, kReciprocal = 1 << 11, kUInt = 2 << 11;
+    constexpr uint32_t kPlane = 3 << 11, kLayers = 8 << 11; // dimensions of a declaration
+    const Texture plane = {.size = {64, 32, 9}, .levels = 7};
+    const Texture layers = {.coordinates = 3, .isArray = true, .size = {16, 8, 5}, .levels = 3};
+    const struct
+    {
+        uint32_t returnType, dimension, level;
+        Texture texture;
+        Size expected;
+    } cases[] = {
+        {kFloat, kPlane, 0, plane, {64, 32, 0, 7}},
+        {kUInt, kPlane, 2, plane, {16, 8, 0, 7}},
+        {kUInt, kLayers, 1, layers, {8, 4, 5, 3}},
+        {kReciprocal, kLayers, 1, layers, {1.0f / 8, 1.0f / 4, 5, 3}},
+    };
+    for (const auto& c : cases) {
+        BytecodeProgram program(ProgramType::Compute);
+        program.Add(Opcode::DclThreadGroup, {}, {.words = {1, 1, 1}})
+            .Add(Opcode::DclTemps, {}, {.words = {1}});
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {0})});
+        program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {2})}, {c.dimension, {}, {0x5555}});
+        program.Add(Opcode::ResInfo, {Masked(Temp, 0), Immediate(c.level), Swizzled(Resource, 2)},
+                    {c.returnType});
+        if (c.returnType == kUInt)
+            program.Add(Opcode::UToF, {Masked(Temp, 0), Swizzled(Temp, 0)});
+        program.Add(Opcode::StoreRaw, {Masked(UnorderedAccessView, 0), Immediate(0), Swizzled(Temp, 0)});
+        units.surfaces[kFirstView] = Surface::Zeros(16);
+        units.textures[kFirstResource + 2] = c.texture;
+        RunProgram(program, 1);
+        for (uint32_t i = 0; i < 4; ++i)
+            EXPECT_EQ(std::bit_cast<float>(units.surfaces[kFirstView].Dword(i)), c.expected[i]) << i;
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DCompute,
                          testing::Values(RenderCoreFamily::FamA, RenderCoreFamily::FamB,
                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD));

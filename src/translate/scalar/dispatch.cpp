@@ -146,6 +146,13 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::GatherCompare,           TranslateSample, Ir::SampleGatherCompare},
     {Il::GatherOffset,            TranslateSample, Ir::SampleGatherOffset},
     {Il::GatherOffsetCompare,     TranslateSample, Ir::SampleGatherOffsetCompare},
+    {Il::ResourceInfoFloat,       TranslateResourceInfo},
+    {Il::ResourceInfoUInt,        TranslateResourceInfo},
+    {Il::ResourceInfoReciprocal,  TranslateResourceInfo},
+    {Il::ResourceInfoMultisample, TranslateResourceInfo},
+    {Il::BufferInfo,              TranslateResourceInfo},
+    {Il::SampleInfoFloat,         TranslateSampleCount},
+    {Il::SampleInfoUInt,          TranslateSampleCount},
     {Il::SamplePosition,          TranslateSamplePosition},
     {Il::LoadTexelUav,            TranslateTexelLoadUav, Ir::SampleLoadUav},
 

@@ -48,6 +48,10 @@ ScalarHandler TranslateCounter;
 ScalarHandler TranslateSample; // and gathers, and loads of texels
 ScalarHandler TranslateTexelLoadUav;
 
+// resource_info.cpp
+ScalarHandler TranslateResourceInfo;
+ScalarHandler TranslateSampleCount;
+
 // sample_positions.cpp
 ScalarHandler TranslateSamplePosition;
 
