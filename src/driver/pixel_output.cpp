@@ -80,7 +80,7 @@ void DescribeDispatch(const CPixelShader& shader, const CPixelCompileDriver& dri
     output.bringsDepth = payload.hasDepth;
     output.bringsCoverage = payload.hasCoverage;
     output.bringsSampleInfo = payload.HasSingle(PayloadKind::SampleInfo);
-    output.mixesCentroidAndSample = payload.HasSingle(PayloadKind::Pixel15);
+    output.mixesCentroidAndSample = payload.HasSingle(PayloadKind::CentroidChoice);
     output.runsPerSample = payload.runsPerSample;
     std::ranges::copy(payload.barycentrics, output.barycentrics);
     output.isWorthWidening = driver.IsWorthWidening();

@@ -33,8 +33,7 @@ class Analysis
 public:
     Analysis(const CPixelShader& shader, const SPixelCompileState& state, SPixelPayload& payload)
         : shader_(shader), state_(state), payload_(payload), client_(shader.compiler->client),
-          generation_(GenerationOf(shader.compiler->platform)),
-          isDirect3D_(IsDirect3D(shader))
+          generation_(GenerationOf(shader.compiler->platform)), isDirect3D_(IsDirect3D(shader))
     {
     }
 

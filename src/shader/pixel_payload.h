@@ -64,7 +64,7 @@ struct SPixelPayload
             if (positionOffset != PixelPlace::Center)
                 visit(PayloadKind::PositionOffset, half, 1);
             if (hasCoverage)
-                visit(PayloadKind::SampleIndexTable, half, span);
+                visit(PayloadKind::SampleCoverage, half, span);
         }
     }
     // Behind those of the hardware.

@@ -134,19 +134,11 @@ public:
     NamedRegisters<2, 2> sourceDepth{translated};     // half, part
     NamedRegisters<2, 2> sourceW{translated};
     NamedRegisters<2> positionOffset{translated};
-    NamedRegisters<2, 2> sampleIndexTable{translated};
+    NamedRegisters<2, 2> sampleCoverage{translated};
     NamedRegisters<8> singleValues{translated};       // kind from SampleInfo on
     NamedRegisters<32, 2> attributeSetup{translated}; // input register, channel pair
 
-    NamedRegisters<2> savedHeader{translated};
-    NamedRegisters<3, 2> maskScratch{translated};
-    NamedRegisters<2, 2> reciprocalW{translated};
     NamedRegisters<2, 2> frontFacing{translated};
-    NamedRegisters<2, 4, 2, 2> evaluation{translated};
-    NamedRegisters<> evaluationIndex{translated};
-    NamedRegisters<> evaluationExtra{translated};
-    NamedRegisters<> prologueMessage{translated};
-    NamedRegisters<2> unpacked{translated};
     NamedRegisters<> stencil{translated};       // of eight pixels, as many as a message takes
     RegisterTable<2> inputChannels{translated}; // input register, channel
     // A bit for each channel of an input register that the optimized program reads.

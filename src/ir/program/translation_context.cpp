@@ -18,7 +18,7 @@ constexpr bool IsAny(PayloadKind kind, std::initializer_list<PayloadKind> kinds)
 constexpr bool DiffersByObject(PayloadKind kind)
 {
     using enum PayloadKind;
-    return (kind >= PerspectivePixel && kind <= SampleIndexTable) ||
+    return (kind >= PerspectivePixel && kind <= SampleCoverage) ||
            IsAny(kind, {VertexInput, ScalarVertexInput, GeometryPrimitiveId, GeometryInput,
                         ScalarGeometryPrimitiveId, ScalarGeometryInputHandle, ScalarGeometryInput,
                         ScalarDomainControlPoint, PatchConstants, PatchInput, HullConstants, ScalarHullInput,
@@ -28,7 +28,7 @@ constexpr bool DiffersByObject(PayloadKind kind)
 IRDataType TypeOf(PayloadKind kind)
 {
     using enum PayloadKind;
-    if (IsAny(kind, {SourceDepth, SourceW, SampleIndexTable}))
+    if (IsAny(kind, {SourceDepth, SourceW, SampleCoverage}))
         return IRDataType::F32;
     return kind == PositionOffset ? IRDataType::U8 : IRDataType::None;
 }

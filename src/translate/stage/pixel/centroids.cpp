@@ -32,7 +32,7 @@ void CPixelShaderTranslator::CorrectCentroids(ScalarOperation& op)
     for (const CentroidKind& kind : kKinds) {
         if (!isDirect3D || !payload_.HasBarycentrics(kind.centroid))
             continue;
-        if (payload_.HasSingle(PayloadKind::Pixel15) &&
+        if (payload_.HasSingle(PayloadKind::CentroidChoice) &&
             setup.hardware.Has(Workaround::CentroidFromPayloadSelection))
             ReplaceUncovered(op, kind.centroid, kind.pixel, kind.atSample);
         if (payload_.HasSingle(PayloadKind::UnpackSelect))
@@ -46,7 +46,7 @@ void CPixelShaderTranslator::ReplaceUncovered(ScalarOperation& op, PayloadKind c
                                               IROpcode atSample)
 {
     constexpr uint32_t kSampleMask = 0, kCentreMask = 1, kSample = 2;
-    const IRValue choice(PayloadRegister(PayloadKind::Pixel15, 0));
+    const IRValue choice(PayloadRegister(PayloadKind::CentroidChoice, 0));
     const uint32_t weights = context_.TakeValue(), other = context_.TakeValue();
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
         const uint32_t covered = context_.flags(op.Flag(), 0, half);

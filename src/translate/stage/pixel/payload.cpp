@@ -37,8 +37,8 @@ uint32_t CPixelShaderTranslator::PayloadRegister(PayloadKind kind, uint32_t half
         return FirstOf(context_.sourceW, parts, mapped);
     case PayloadKind::PositionOffset:
         return context_.positionOffset(mapped);
-    case PayloadKind::SampleIndexTable:
-        return FirstOf(context_.sampleIndexTable, parts, mapped);
+    case PayloadKind::SampleCoverage:
+        return FirstOf(context_.sampleCoverage, parts, mapped);
     default:
         break;
     }

@@ -88,7 +88,7 @@ void CPixelShaderTranslator::SetUpHelperMark(ScalarOperation& op, uint32_t into,
 
 std::optional<uint32_t> CPixelShaderTranslator::GetCoverage(uint32_t half)
 {
-    return PayloadRegister(PayloadKind::SampleIndexTable, half);
+    return PayloadRegister(PayloadKind::SampleCoverage, half);
 }
 
 // Programs see no more than their thread works on.
