@@ -70,6 +70,7 @@ public:
     PixelClient(const PixelClient&) = delete;
 
     static constexpr unsigned kFirstTarget = 3;
+    static constexpr unsigned kScratch = 0x5400;
 
     const RenderCoreFamily family;
     void* compiler = nullptr;
@@ -97,10 +98,16 @@ public:
                                                 : CompileInto(recordD_, state, level, widths);
     }
     bool HasKernel(unsigned kernel) const { return output->core->code.isPresent[kernel] != 0; }
+    std::span<const uint8_t> Kernel(unsigned kernel) const
+    {
+        const SCompilerOutputPixelKernels& code = output->core->code;
+        return {static_cast<const uint8_t*>(code.kernels[kernel]), code.kernelBytes[kernel]};
+    }
 
     // --- Of the next run. What is missing is 0.
     std::map<uint32_t, std::array<Plane, 4>> inputs;
     std::map<uint32_t, Vec4> constants;
+    std::map<uint32_t, std::vector<Vec4>> buffers;
     std::vector<Vec4> driverConstants;
     uint32_t covered = ~0u; // a bit for each pixel
     // Four bits for each square of four pixels: the sample that they run for. FamA and FamB count it from the
@@ -141,6 +148,11 @@ public:
         return {kPositions[sample][0] + 0.5f, kPositions[sample][1] + 0.5f};
     }
     static uint32_t SamplesCovered(unsigned pixel) { return pixel % 7 == 4 ? 0 : (pixel * 37 + 6) & 0xFF; }
+    // Has one value in the upper row of each quad, and another one in the lower.
+    static Plane PlaneOfRows(float upper, float lower)
+    {
+        return {.y = 2 * (lower - upper), .constant = upper};
+    }
     static float DepthOf(unsigned pixel) { return 0.5f + static_cast<float>(pixel) / 64; }
     static float WOf(unsigned pixel) { return static_cast<float>(1u << pixel % 4); }
 
@@ -161,10 +173,16 @@ public:
             for (unsigned c = 0; c < 4; ++c)
                 units.targets[{kFirstTarget + place.first, place.second}][c] =
                     std::bit_cast<uint32_t>(color[c]);
-        NativeThread thread(
-            {static_cast<const uint8_t*>(core.code.kernels[kernel]), core.code.kernelBytes[kernel]},
-            static_cast<Family>(family), units.Target(),
-            static_cast<uint32_t>((uint64_t{1} << kWidths[kernel]) - 1));
+        for (const auto& [number, values] : buffers) {
+            const std::span<const std::byte> bytes = std::as_bytes(std::span(values));
+            std::vector<uint8_t>& surface =
+                units.surfaces[PlainLayout().stages[0].firstConstantBuffer + number].bytes;
+            surface.resize(bytes.size());
+            std::ranges::transform(bytes, surface.begin(), std::to_integer<uint8_t>);
+        }
+        units.memory[kScratch].resize(core.scratchBytes);
+        NativeThread thread(Kernel(kernel), static_cast<Family>(family), units.Target(),
+                            static_cast<uint32_t>((uint64_t{1} << kWidths[kernel]) - 1));
         FillRegisters(thread);
         unsigned next = FillHardwareValues(thread, kernel);
         EXPECT_EQ(next, core.payloadRegisters[kernel]);
@@ -183,7 +201,7 @@ private:
         const SCompilerOutputPixelShader_FamA& core = *output->core;
         const unsigned channels = std::min(kWidths[kernel], 16u), halves = kWidths[kernel] / channels;
         thread.SetRegister(0, std::vector<uint32_t>{(isFrontFacing ? 0u : 0x8000u) | kFirstSample / 2 << 6, 0,
-                                                    0, 0, 0, 0, 0, 0});
+                                                    0, 0, 0, kScratch, 0, 0});
         unsigned next = 1;
         for (unsigned half = 0; half < halves; ++half) {
             std::vector<uint32_t> header(8);

@@ -1,6 +1,6 @@
 // Every operation, with any operands that it may have, computes the same in a kernel as in the program.
 #include "semantic/random_program.h"
-#include "semantic/vertex_program.h"
+#include "semantic/shader_program.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@ namespace {
 
 using TestTools::ILInterpreter;
 using TestTools::Operation;
-using TestTools::VertexProgram;
+using TestTools::ShaderProgram;
 
 bool UsesBitFields(ILOpcode opcode)
 {
@@ -17,19 +17,21 @@ bool UsesBitFields(ILOpcode opcode)
            opcode == ILOpcode::BitFieldInsert;
 }
 
-TEST(Operations, ComputeWhatTheProgramSays)
+void ExpectSoundOperations(SHADER_TYPE stage)
 {
     constexpr uint32_t kRounds = 3;
     uint32_t seed = 0;
     for (const Operation& operation : TestTools::kOperations) {
         for (uint32_t round = 0; round < kRounds; ++round) {
             TestTools::ProgramGenerator generator(++seed);
-            const VertexProgram program(generator.Instruction(operation),
-                                        [&](const ILInterpreter::Register& reg, uint32_t vertex) {
-                                            return RandomValues(operation, reg, {seed, vertex});
-                                        });
+            const ShaderProgram program(
+                generator.Instruction(operation),
+                [&](const ILInterpreter::Register& reg, uint32_t vertex) {
+                    return RandomValues(operation, reg, {seed, vertex});
+                },
+                stage);
             EXPECT_EQ(program.mistakes, "");
-            for (const TestTools::CompileTarget& target : TestTools::kCompileTargets) {
+            for (const TestTools::CompileTarget& target : TestTools::TargetsOf(stage)) {
                 // OpenGL has fields of 32 bits and more.
                 if (target.client == COMPILER_CLIENT_TYPE::OpenGL && UsesBitFields(operation.opcode))
                     continue;
@@ -39,6 +41,10 @@ TEST(Operations, ComputeWhatTheProgramSays)
         }
     }
 }
+
+TEST(Operations, ComputeWhatTheProgramSays) { ExpectSoundOperations(SHADER_TYPE::Vertex); }
+
+TEST(Operations, ComputeWhatTheProgramSaysForPixels) { ExpectSoundOperations(SHADER_TYPE::Pixel); }
 
 } // namespace
 } // namespace OXA

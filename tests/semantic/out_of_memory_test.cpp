@@ -1,6 +1,6 @@
 // Wherever memory ends during a compile, its client gets a status, and everything back.
 #include "semantic/random_program.h"
-#include "semantic/vertex_program.h"
+#include "semantic/shader_program.h"
 #include "shared/allocation_failure.h"
 #include "shared/vertex_compile.h"
 
@@ -13,7 +13,7 @@ using TestTools::VertexCompile;
 
 TEST(OutOfMemory, EndsCompilesCleanly)
 {
-    const TestTools::VertexProgram program(
+    const TestTools::ShaderProgram program(
         R"(
         And r4 = r4, 3
         Loop

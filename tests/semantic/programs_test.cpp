@@ -1,6 +1,6 @@
 // Small programs, one for each thing that a program may say. Those that random programs found are here too.
 #include "semantic/random_program.h"
-#include "semantic/vertex_program.h"
+#include "semantic/shader_program.h"
 
 #include <gtest/gtest.h>
 
@@ -208,6 +208,12 @@ const Row kPrograms[] = {
         (!p0) Dot4 r2 = r0, v1
         CompareUInt.Less p0 = r6, c4
         Return)"},
+    {"functions change one element of an array", R"(
+        Call #1
+        Label #1
+        And r4 = r4, 1
+        Move x0[r4.z] = r0
+        Return)"},
     {"one component of a saturated value", R"(
         Call #0
         Label #0
@@ -277,16 +283,44 @@ const Row kPrograms[] = {
         Move r0 = x0[r4.w])"},
 };
 
-TEST(Programs, ComputeWhatTheySay)
+const Row kPixelPrograms[] = {
+    {"differences between neighbours", R"(
+        DerivativeX r0 = r1
+        DerivativeYCoarse r2.xyz = r1.wzyx
+        AddFloat r1 = r1, r2
+        DerivativeXFine r2 = -r1
+        DerivativeYFine r1.zw = |r1|)"},
+    {"differences of what branches computed", R"(
+        If.NonZero r4.x
+            Move r0 = r1
+        EndIf
+        DerivativeXFine r1 = r0
+        DerivativeYFine r2 = r0)"},
+    {"discarded pixels in branches and loops", R"(
+        And r4 = r4, 3
+        AddInt r4.x = r4.x, 1
+        RepeatLoop
+            AddInt r4.x = r4.x, -1
+            IfCompareInt.Less r4.x, r4.y
+                DiscardCompareFloat.Less r0.x, r1.x
+                Discard.NonZero p0.z
+            EndIf
+        EndRepeatLoop.Zero r4.x
+        DiscardPerChannel.Equal r0, r1)"},
+};
+
+void ExpectSoundPrograms(SHADER_TYPE stage, std::span<const Row> rows)
 {
-    for (const Row& row : kPrograms) {
+    for (const Row& row : rows) {
         SCOPED_TRACE(row.name);
-        const TestTools::VertexProgram program(
-            row.text, [](const ILInterpreter::Register& reg, uint32_t vertex) {
-                return TestTools::RandomValues(TestTools::kOperations[0], reg, {1, vertex});
-            });
+        const TestTools::ShaderProgram program(
+            row.text,
+            [](const ILInterpreter::Register& reg, uint32_t value) {
+                return TestTools::RandomValues(TestTools::kOperations[0], reg, {1, value});
+            },
+            stage);
         EXPECT_TRUE(program.IsSound()) << program.mistakes;
-        for (TestTools::CompileTarget target : TestTools::kCompileTargets)
+        for (TestTools::CompileTarget target : TestTools::TargetsOf(stage))
             for (const auto& [hasFewRegisters, arraySize] : {std::pair(false, TestTools::kArraySize),
                                                              {false, TestTools::kTooLargeForRegisters},
                                                              {true, TestTools::kArraySize}}) {
@@ -296,6 +330,14 @@ TEST(Programs, ComputeWhatTheySay)
                 EXPECT_TRUE(fault.empty()) << fault;
             }
     }
+}
+
+TEST(Programs, ComputeWhatTheySay) { ExpectSoundPrograms(SHADER_TYPE::Vertex, kPrograms); }
+
+TEST(Programs, ComputeWhatTheySayForPixels)
+{
+    ExpectSoundPrograms(SHADER_TYPE::Pixel, kPrograms);
+    ExpectSoundPrograms(SHADER_TYPE::Pixel, kPixelPrograms);
 }
 
 } // namespace

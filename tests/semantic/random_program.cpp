@@ -1,6 +1,6 @@
 #include "semantic/random_program.h"
 
-#include "semantic/vertex_program.h"
+#include "semantic/shader_program.h"
 #include "shared/il_text.h"
 
 #include <algorithm>
@@ -216,7 +216,7 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
     const std::string other = std::to_string(Below(2) + FirstRegisterOf(numbers));
     std::string source = kind < 4 ? Temporary(numbers) : (kind < 6 ? "v" : "c") + other;
     if (kind == 7 && Chance(4))
-        source = "cb" + other + "[" + std::to_string(Below(VertexProgram::kBufferSize)) + "]";
+        source = "cb" + other + "[" + std::to_string(Below(ShaderProgram::kBufferSize)) + "]";
     if (Chance())
         source += !Is64Bit(data) ? Components(4) : Chance() ? ".zwxy" : Chance() ? ".xyxy" : ".zwzw";
     const bool hasSign = numbers == kIntegers ? data == ILData::Int || data == ILData::Int64
@@ -257,7 +257,7 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
 // A jump or an if, with what decides about it.
 std::string ProgramGenerator::Condition(const std::string& jump)
 {
-    const bool isIf = jump == "If";
+    const bool isIf = jump == "If" || jump == "Discard";
     const auto value = [&](bool isFloat) {
         return Chance(4) ? (isFloat ? "0.5" : "3") : Temporary(isFloat ? kFloats : kIntegers) + Components(1);
     };
@@ -275,11 +275,20 @@ std::string ProgramGenerator::Condition(const std::string& jump)
 
 Statement ProgramGenerator::Operate()
 {
+    if (discards_ && Chance(16))
+        return {Condition("Discard")};
     const Operation* operation;
     do
         operation = &kOperations[Below(static_cast<uint32_t>(kOperations.size()))];
     while (operation->steps != 0);
     return {Instruction(*operation)};
+}
+
+Statement ProgramGenerator::Derive()
+{
+    constexpr ILOpcode kDerivatives[] = {Op::DerivativeX,       Op::DerivativeY,     Op::DerivativeXCoarse,
+                                         Op::DerivativeYCoarse, Op::DerivativeXFine, Op::DerivativeYFine};
+    return {Instruction({kDerivatives[Below(std::size(kDerivatives))], kFloats})};
 }
 
 // Of an array, of a buffer, or of inputs and outputs as if they were one.
@@ -399,6 +408,17 @@ std::vector<Statement> ProgramGenerator::Program()
         firstCounter_ += 4;
         program.push_back({label, Block(1), {}, {}, "Return"});
     }
+    return program;
+}
+
+std::vector<Statement> ProgramGenerator::PixelProgram()
+{
+    discards_ = Chance();
+    std::vector<Statement> program = Program();
+    // Neighbours have values where all pixels are together.
+    for (size_t i = 0; i < program.size() && !program[i].head.starts_with("Label") && !discards_; ++i)
+        if (Chance(3))
+            program.insert(program.begin() + static_cast<std::ptrdiff_t>(i), Derive());
     return program;
 }
 

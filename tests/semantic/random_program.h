@@ -36,6 +36,8 @@ public:
     explicit ProgramGenerator(uint32_t seed) : random_(seed) {}
 
     std::vector<Statement> Program();
+    // Pixels that look at their neighbours, or of which some are discarded.
+    std::vector<Statement> PixelProgram();
     // With any operands that it may have.
     std::string Instruction(const Operation& operation);
 
@@ -50,6 +52,7 @@ private:
     std::string Condition(const std::string& jump);
     std::vector<Statement> Block(uint32_t depth, bool inLoop = false);
     Statement Operate();
+    Statement Derive();
     Statement Access();
     Statement If(uint32_t depth, bool inLoop);
     Statement Switch(uint32_t depth, bool inLoop);
@@ -60,6 +63,7 @@ private:
     uint32_t depth_ = 0;
     uint32_t firstCounter_ = 12; // of the loops in this function, one for each depth
     bool hasArrays_ = false;
+    bool discards_ = false;
     uint32_t functions_ = 0;
     uint32_t firstFunction_ = 0; // that may be called
 };

@@ -3,7 +3,7 @@
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "semantic/random_program.h"
-#include "semantic/vertex_program.h"
+#include "semantic/shader_program.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -13,36 +13,45 @@ namespace {
 
 using TestTools::ILInterpreter;
 using TestTools::ProgramGenerator;
+using TestTools::ShaderProgram;
 using TestTools::Statement;
-using TestTools::VertexProgram;
 
-VertexProgram Complete(const std::vector<Statement>& statements, uint32_t seed)
+struct Origin
 {
-    return VertexProgram(ToText(statements), [seed](const ILInterpreter::Register& reg, uint32_t vertex) {
-        return TestTools::RandomValues(TestTools::kOperations[0], reg, {seed, vertex});
-    });
+    uint32_t seed;
+    SHADER_TYPE stage;
+};
+
+ShaderProgram Complete(const std::vector<Statement>& statements, const Origin& origin)
+{
+    return ShaderProgram(
+        ToText(statements),
+        [&origin](const ILInterpreter::Register& reg, uint32_t value) {
+            return TestTools::RandomValues(TestTools::kOperations[0], reg, {origin.seed, value});
+        },
+        origin.stage);
 }
 
 // Only arithmetic that is exact is the same in every order.
-VertexProgram WithoutRounding(std::vector<Statement>& statements, uint32_t seed)
+ShaderProgram WithoutRounding(std::vector<Statement>& statements, const Origin& origin)
 {
-    VertexProgram program = Complete(statements, seed);
+    ShaderProgram program = Complete(statements, origin);
     while (program.inexactLine && RemoveLine(statements, *program.inexactLine))
-        program = Complete(statements, seed);
+        program = Complete(statements, origin);
     EXPECT_TRUE(program.IsSound()) << program.mistakes << ToText(statements);
     return program;
 }
 
-std::string FaultOfSmallest(std::vector<Statement> statements, uint32_t seed,
+std::string FaultOfSmallest(std::vector<Statement> statements, const Origin& origin,
                             const TestTools::CompileTarget& target)
 {
     // Without its functions a program does not compile, which is another fault.
     const auto isWrong = [](const std::string& fault) {
         return fault.find("instead of") != std::string::npos;
     };
-    std::string fault = Complete(statements, seed).Fault(target);
+    std::string fault = Complete(statements, origin).Fault(target);
     Shrink(statements, [&] {
-        const VertexProgram smaller = Complete(statements, seed);
+        const ShaderProgram smaller = Complete(statements, origin);
         const std::string found = smaller.IsSound() ? smaller.Fault(target) : "";
         const bool isSame = !found.empty() && isWrong(found) == isWrong(fault);
         fault = isSame ? found : fault;
@@ -57,17 +66,20 @@ uint32_t NumberFrom(const char* variable, uint32_t otherwise)
     return text ? static_cast<uint32_t>(std::atoi(text)) : otherwise;
 }
 
-void ExpectSoundKernels(uint32_t programs, bool hasFewRegisters)
+void ExpectSoundKernels(uint32_t programs, bool hasFewRegisters, SHADER_TYPE stage = SHADER_TYPE::Vertex)
 {
     const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
     for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
-        std::vector<Statement> statements = ProgramGenerator(seed).Program();
-        const VertexProgram program = WithoutRounding(statements, seed);
-        for (TestTools::CompileTarget target : TestTools::kCompileTargets) {
+        ProgramGenerator generator(seed);
+        std::vector<Statement> statements =
+            stage == SHADER_TYPE::Pixel ? generator.PixelProgram() : generator.Program();
+        const Origin origin{seed, stage};
+        const ShaderProgram program = WithoutRounding(statements, origin);
+        for (TestTools::CompileTarget target : TestTools::TargetsOf(stage)) {
             target.hasFewRegisters = hasFewRegisters;
             target.arraySize = seed % 2 ? TestTools::kTooLargeForRegisters : TestTools::kArraySize;
             if (!program.Fault(target).empty()) {
-                ADD_FAILURE() << "program " << seed << "\n" << FaultOfSmallest(statements, seed, target);
+                ADD_FAILURE() << "program " << seed << "\n" << FaultOfSmallest(statements, origin, target);
                 ++failures;
                 break;
             }
@@ -79,6 +91,13 @@ TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(200, false); }
 
 // Most of their values go through memory.
 TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(80, true); }
+
+TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundKernels(200, false, SHADER_TYPE::Pixel); }
+
+TEST(RandomPrograms, ComputeWhatTheySayForPixelsInFewRegisters)
+{
+    ExpectSoundKernels(80, true, SHADER_TYPE::Pixel);
+}
 
 } // namespace
 } // namespace OXA

@@ -333,6 +333,14 @@ bool ILInterpreter::StepFlow(const CShaderInstruction& il)
             ended_ = true;
         }
         return true;
+    case Op::DiscardPerChannel:
+        for (uint32_t c = 0; c < kChannelCount && !ended_; ++c)
+            if (ILCompare(il.GetHeader().comparison, ILData::Float, ReadChannel(il, 0, c),
+                          ReadChannel(il, 1, c))) {
+                log_ += "discard\n";
+                ended_ = true;
+            }
+        return true;
     case Op::EmitVertex:
     case Op::EmitVertexStream:
         LogOutputs();
@@ -676,6 +684,14 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
         if (!inexact && std::fetestexcept(FE_INEXACT | FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW))
             inexact = at_ - 1 - std::count(code_.begin(), code_.begin() + at_, nullptr);
     };
+    const bool isDerivative =
+        (header.opcode >= Op::DerivativeX && header.opcode <= Op::DerivativeY) ||
+        (header.opcode >= Op::DerivativeXCoarse && header.opcode <= Op::DerivativeYFine);
+    if (isDerivative && derivative) {
+        const Vector value = derivative(header.opcode, sources[0]);
+        noteRounding();
+        return Write(il, 0, value, true);
+    }
     if (const ILVectorOperation* operation = FindILVectorOperation(header.opcode)) {
         const Vector value = operation->run(sources);
         noteRounding();

@@ -57,6 +57,8 @@ public:
     uint32_t seed = 1;
     // What textures answer, before the operand's swizzle. Without it, something that depends on the question.
     std::function<Vector(const CShaderInstruction& question, const std::vector<Vector>& sources)> texture;
+    // How a value changes from pixel to pixel. Without it, not at all.
+    std::function<Vector(ILOpcode derivative, const Vector& value)> derivative;
     // Coordinates that typed surfaces take, by the number of their UAV. A texel's are bytes of its element.
     std::map<uint32_t, uint32_t> coordinates;
     // Buffers in which atomic operations name a structure, and a byte within it.

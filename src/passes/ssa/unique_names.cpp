@@ -17,7 +17,7 @@ void CUniqueNamesPass::VisitProgram()
     program.context->registers = {0, program.context->registers.used + 1}; // 0 is no name
     NamePayloadRegisters();
     if (program.functions.Size() > 1) {
-        FindChannelGroups();
+        FindForms();
         Check(ConnectFunctions(program));
     }
     ForEachFunction(program, [this](CIRFunction& function) {
@@ -198,20 +198,25 @@ void CUniqueNamesPass::PassCall(CIRSubroutine& call, CIRFunction& callee)
         DeclareResult(call, reg);
 }
 
-void CUniqueNamesPass::FindChannelGroups()
+void CUniqueNamesPass::FindForms()
 {
     ForEachBlock(program, [this](const CBasicBlock& block) {
         for (const CIRInstruction& ir : block.Instructions())
-            for (const SIRDestination& destination : ir.AllDestinations())
-                if (destination.IsRegister() && ir.channelGroup != 0)
-                    Check(groups_.SetAt(destination.reg, ir.channelGroup));
+            for (const SIRDestination& destination : ir.AllDestinations()) {
+                if (!destination.IsRegister())
+                    continue;
+                const SForm form = forms_.Get(destination.reg);
+                Check(forms_.SetAt(destination.reg, {std::max(form.channelGroup, ir.channelGroup),
+                                                     std::max(form.span, destination.span)}));
+            }
     });
 }
 
 uint8_t CUniqueNamesPass::SpanOfOutput(uint32_t reg) const
 {
-    const bool isFlag = program.extraRegisters.TestBit(reg);
-    return static_cast<uint8_t>(isFlag ? 1 : program.context->registersPerValue);
+    if (program.extraRegisters.TestBit(reg))
+        return 1;
+    return std::max(static_cast<uint8_t>(program.context->registersPerValue), forms_.Get(reg).span);
 }
 
 // The output itself gets another value with every call. So each call has results of its own, which nobody
@@ -227,7 +232,7 @@ void CUniqueNamesPass::DeclareResult(CIRInstruction& call, uint32_t reg)
         return;
     declaration->Destination(isFlag).reg = result.reg;
     declaration->sourceIndex = call.sourceIndex;
-    declaration->channelGroup = groups_.Get(reg);
+    declaration->channelGroup = forms_.Get(reg).channelGroup;
     Check(call.block->InsertInstructionAfter(call, std::move(declaration)));
     SetName(reg, result);
 }
@@ -248,7 +253,7 @@ void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
         if (!Check(SuccessIf(copy, ErrorCode::OutOfMemory)))
             return;
         copy->Source(0).packing = value.packing;
-        copy->channelGroup = groups_.Get(reg);
+        copy->channelGroup = forms_.Get(reg).channelGroup;
         copy->precise = true; // its readers are still to come
         ++output.reg;
     }

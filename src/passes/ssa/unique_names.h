@@ -51,7 +51,7 @@ private:
     SName RenameSources(CIRInstruction& ir);
     bool IsPlainCopy(const CIRInstruction& ir, const SName& value) const;
     void PassCall(CIRSubroutine& call, CIRFunction& callee);
-    void FindChannelGroups();
+    void FindForms();
     uint8_t SpanOfOutput(uint32_t reg) const;
     void DeclareResult(CIRInstruction& call, uint32_t reg);
     void CopyOutputs(const CIRFunction& function);
@@ -62,8 +62,13 @@ private:
     // By the old number: the name that reaches the place of the walk, and that of the payload's value.
     Array<SName> names_;
     Array<SName> declared_;
-    // By the old number, too: the channels that write it. Of a wide dispatch, each half has its registers.
-    Array<uint8_t> groups_;
+    // By the old number, too. Of a wide dispatch, each half has its registers; arrays take many.
+    struct SForm
+    {
+        uint8_t channelGroup = 0; // that writes it
+        uint8_t span = 0;
+    };
+    Array<SForm> forms_;
     // What the blocks on the way down the dominator tree replaced.
     Array<SOpenBlock> path_;
     Array<SReplacedName> replaced_;

@@ -1,10 +1,11 @@
-// A vertex shader as text: what it means, and whether its kernels do that.
+// A shader as text: what it means, and whether its kernels do that.
 //
-//     VertexProgram program("AddFloat r0 = r1, c0", [] { return 1; });
+//     ShaderProgram program("AddFloat r0 = r1, c0", [] { return 1; });
 //     EXPECT_EQ(program.Fault(kCompileTargets[0]), "");
 //
 // Its temporaries begin with the inputs of their numbers, and leave as outputs when the main program ends.
-// Its own outputs, from o1 on, begin like that, too.
+// Its own outputs, from o1 on, begin like that, too. As a pixel shader it runs on quads, some of whose pixels
+// are not covered; it then has few outputs, in which several temporaries may leave together.
 #pragma once
 
 #include "client_types.h"
@@ -14,10 +15,12 @@
 
 #include <array>
 #include <functional>
+#include <span>
 #include <string>
 
 namespace OXA::TestTools {
 
+class PixelClient;
 class ProgramCompile;
 
 // Of each array's elements, these have values that a program knows.
@@ -70,16 +73,37 @@ constexpr CompileTarget kCompileTargets[] = {
      .sharesFunctions = true},
 };
 
-class VertexProgram
+// As pixel shaders, at every width that the compiler finds worth it.
+constexpr CompileTarget ForPixels(RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    return {.family = family, .level = level, .client = COMPILER_CLIENT_TYPE::OpenGL};
+}
+constexpr CompileTarget kPixelTargets[] = {
+    ForPixels(RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None),
+    ForPixels(RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default),
+    ForPixels(RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default),
+    ForPixels(RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full),
+    ForPixels(RenderCoreFamily::FamC, OPTIMIZER_LEVEL::None),
+    ForPixels(RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default),
+    ForPixels(RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Default),
+    ForPixels(RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full),
+};
+
+inline std::span<const CompileTarget> TargetsOf(SHADER_TYPE stage)
+{
+    return stage == SHADER_TYPE::Pixel ? std::span<const CompileTarget>(kPixelTargets) : kCompileTargets;
+}
+
+class ShaderProgram
 {
 public:
     using Vector = ILInterpreter::Vector;
-    static constexpr uint32_t kVertices = 2;   // of a thread
+    static constexpr uint32_t kObjects = 4;    // two vertices, or the pixels of a quad
     static constexpr uint32_t kBufferSize = 8; // of constants
 
-    // What an input of a vertex or a constant holds.
-    using Fill = std::function<Vector(const ILInterpreter::Register& reg, uint32_t vertex)>;
-    VertexProgram(const std::string& text, const Fill& fill);
+    // What an input or a constant holds; inputs have two values, for different objects.
+    using Fill = std::function<Vector(const ILInterpreter::Register& reg, uint32_t value)>;
+    ShaderProgram(const std::string& text, const Fill& fill, SHADER_TYPE stage = SHADER_TYPE::Vertex);
 
     std::string mistakes; // why it is no program; empty when it is one
     // The line of the text with the first result that was rounded. Without one, every order of operations
@@ -95,14 +119,23 @@ public:
     void ExpectKernel(ProgramCompile& compile, uint32_t steps = 0) const;
 
 private:
+    Vector InputOf(const Fill& fill, uint32_t number, uint32_t object) const;
     void Interpret();
     std::string SourceText() const;
+    std::string Describe(const CompileTarget& target) const;
     // On the scalar path, where each component takes one or several.
     uint32_t InputRegisters(uint32_t channels) const;
 
+    std::string FaultOfPixels(const CompileTarget& target, uint32_t steps) const;
+    void Write(PixelClient& client, uint32_t arraySize) const;
+    void ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t steps) const;
+
+    bool isPixel_;
+    uint32_t objects_; // that differ
     std::string text_; // with that
-    std::map<ILInterpreter::Register, Vector> sources_[kVertices];
-    std::map<uint32_t, Vector> outputs_[kVertices];
+    std::map<ILInterpreter::Register, Vector> sources_[kObjects];
+    std::map<uint32_t, Vector> outputs_[kObjects];
+    bool isDiscarded_[kObjects] = {};
 };
 
 } // namespace OXA::TestTools
