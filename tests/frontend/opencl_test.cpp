@@ -57,6 +57,41 @@ TEST(OpenCL, WorkItemsKnowTheirPlace)
             });
 }
 
+// Each lane reads a texel of every row.
+TEST(OpenCL, CopiesRowsOfTextures)
+{
+    constexpr uint32_t kPitch = 512;
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(32, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVTyped(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                           SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+            client.kernel->DeclareTemporaryRegisters(5);
+            client.Write(R"(
+                ShiftLeft r0.x = v0.x, 2
+                Move r0.y = 3
+                ReadSurfaceRowWide r1.xyzw, r2.xy = r0.xy, u0
+                AddInt r0.y = r0.y, 7
+                WriteSurfaceRow u0.xyz = r0.xy, r1.yzw
+                AddInt r0.y = r0.y, 3
+                WriteSurfaceRow u0.xy = r0.xy, r2.xy)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {32, 1, 1};
+            std::vector<uint32_t> values(20 * kPitch / 4);
+            for (uint32_t i = 0; i < values.size(); ++i)
+                values[i] = i;
+            client.Buffer(0) = Surface::Buffer(values);
+            client.Buffer(0).pitch = kPitch;
+            client.Run({2, 1, 1});
+            for (uint32_t row = 0; row < 5; ++row)
+                for (uint32_t x = 0; x < 64; ++x)
+                    values[(10 + row) * kPitch / 4 + x] = (4 + row) * kPitch / 4 + x;
+            EXPECT_EQ(client.Buffer(0).Dwords(), values);
+        });
+}
+
 TEST(OpenCL, PacksSmallIntegers)
 {
     ForEachKernel(

@@ -16,14 +16,12 @@ namespace {
 
 using enum IROpcode;
 
-constexpr uint32_t kMostValues = 8;
-
 // Values up to the last one that the program names. Those behind the fourth have an operand of their own.
 uint32_t CountValues(ScalarOperation& op, uint32_t mask, uint32_t furtherMask)
 {
     const uint32_t count =
         furtherMask != 0 ? kChannelCount + std::bit_width(furtherMask) : std::bit_width(mask);
-    if (count == 0 || op.HalfCount() != 1 || op.il.GetHeader().hasPredicate)
+    if (count == 0 || op.il.GetHeader().hasPredicate)
         op.Refuse();
     return count;
 }
@@ -41,9 +39,9 @@ uint32_t CountWritten(ScalarOperation& op)
     return op.SourceCount() == 3 ? CountValues(op, kAllComponents, mask) : CountValues(op, mask, 0);
 }
 
-uint32_t ResultOf(ScalarOperation& op, uint32_t value)
+uint32_t ResultOf(ScalarOperation& op, uint32_t value, uint32_t half = 0)
 {
-    return op.RegisterOf(op.ResultTemporary(value / kChannelCount), value % kChannelCount, 0);
+    return op.RegisterOf(op.ResultTemporary(value / kChannelCount), value % kChannelCount, half);
 }
 
 void StoreValues(ScalarOperation& op, uint32_t count)
@@ -53,20 +51,24 @@ void StoreValues(ScalarOperation& op, uint32_t count)
             op.Store(i);
 }
 
-struct BlockData
+class BlockData
 {
-    uint32_t registers[kMostValues];
-
-    BlockData(ScalarOperation& op, uint32_t count)
+public:
+    BlockData(ScalarOperation& op, uint32_t count) : op_(op)
     {
-        IRValue values[2] = {ReadMemorySource(op, 1, kAllComponents), 0};
+        values_[0] = ReadMemorySource(op, 1, kAllComponents);
         if (count > kChannelCount)
-            values[1] = ReadMemorySource(op, 2, kAllComponents);
-        for (uint32_t i = 0; i < kMostValues; ++i) {
-            const IRValue& value = values[i / kChannelCount];
-            registers[i] = op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, i % kChannelCount), 0);
-        }
+            values_[1] = ReadMemorySource(op, 2, kAllComponents);
     }
+    uint32_t Register(uint32_t value, uint32_t half) const
+    {
+        const IRValue& from = values_[value / kChannelCount];
+        return op_.RegisterOf(from.reg, SwizzleComponent(from.swizzle, value % kChannelCount), half);
+    }
+
+private:
+    ScalarOperation& op_;
+    IRValue values_[2] = {0, 0};
 };
 
 // --- Buffers
@@ -79,6 +81,8 @@ struct BufferBlock
     BufferBlock(ScalarOperation& op, ILRegister memory, bool isRead)
         : place(FindPlace(op, memory, ReadMemorySource(op, 0, SShaderWriteMask::XY), isRead))
     {
+        if (op.HalfCount() != 1) // whose registers don't lie side by side
+            op.Refuse();
         if (memory != ILRegister::UAV && memory != ILRegister::Resource &&
             memory != ILRegister::ConstantBuffer)
             op.Refuse();
@@ -94,6 +98,69 @@ struct BufferBlock
         step.Src(place.binding ? IRValue::Immediate(*place.binding) : IRValue(entry).Element(0))
             .Src(place.header);
     }
+};
+
+// --- Textures
+
+// The hardware has rows of up to 32 bytes, which are eight lanes. Calls the body for those of each message,
+// with the registers of their place.
+class TextureRows
+{
+public:
+    TextureRows(ScalarOperation& op, ILRegister memory, uint32_t number, uint32_t rows)
+        : op_(op), place_(ReadMemorySource(op, 0, SShaderWriteMask::XY)), rows_(static_cast<uint16_t>(rows)),
+          isResource_(memory == ILRegister::Resource)
+    {
+        const SHADER_RESOURCE_TYPE shape = op.stage.GetResourceType(memory, number);
+        if (shape != SHADER_RESOURCE_TYPE::Texture2D && shape != SHADER_RESOURCE_TYPE::Texture2DAlternate)
+            op.Refuse();
+        const auto& stage = static_cast<const CComputeShaderTranslator&>(op.stage);
+        if (isResource_ || memory == ILRegister::UAV)
+            binding_ = stage.FindBinding(memory, number);
+        if (!binding_)
+            op.Refuse();
+    }
+
+    template <class Body>
+    void ForEachMessage(Body body)
+    {
+        const uint32_t eighths = op_.setup.simdMode / 8;
+        for (uint32_t half = 0; half < op_.HalfCount(); ++half)
+            for (uint32_t eighth = 0; eighth < eighths; ++eighth) {
+                x_ = op_.context.translated.Take(op_.context.registersPerValue);
+                op_.One(ScalarAddS32, 0)
+                    .Dst(x_)
+                    .Src(Coordinate(0))
+                    .Src(IRValue::Immediate((half * eighths + eighth) * kRowBytes));
+                body(half, eighth);
+            }
+    }
+    CIRStep Send(IROpcode opcode, uint32_t half, uint32_t eighth)
+    {
+        CIRStep step = op_.ir.Op(opcode, 8, {.blockRegisters = rows_});
+        step.ChannelGroup(static_cast<uint8_t>(op_.ChannelGroup(half) + eighth)).Src(x_).Src(Coordinate(1));
+        return step.Set(&CIRBlockTransfer::block,
+                        {.rowBytes = kRowBytes, .rows = rows_, .usesReadPort = isResource_});
+    }
+    void AddPlace(CIRStep& step) const
+    {
+        step.Src(IRValue::Immediate(binding_.value_or(0))).Src(op_.context.threadHeader());
+    }
+
+private:
+    static constexpr uint16_t kRowBytes = 32;
+
+    uint32_t Coordinate(uint32_t component) const
+    {
+        return op_.RegisterOf(place_.reg, SwizzleComponent(place_.swizzle, component), 0);
+    }
+
+    ScalarOperation& op_;
+    const IRValue place_;
+    const uint16_t rows_;
+    const bool isResource_;
+    std::optional<uint32_t> binding_;
+    uint32_t x_ = 0;
 };
 
 } // namespace
@@ -129,8 +196,50 @@ void TranslateBufferBlockWrite(ScalarOperation& op)
                            {.blockRegisters = count * op.context.registersPerValue});
     write.Src(address);
     for (uint32_t i = 0; i < count; ++i)
-        write.Src(data.registers[i]);
+        write.Src(data.Register(i, 0));
     block.AddPlace(op, write);
+}
+
+void TranslateTextureRowRead(ScalarOperation& op)
+{
+    const uint32_t count = CountRead(op);
+    const SShaderSourceRegisterToken& texture = op.il.GetSourceRegister(1);
+    TextureRows rows(op, texture.kind, texture.number, count);
+    std::array<uint32_t, 2> eighths[2 * kChannelCount] = {};
+    rows.ForEachMessage([&](uint32_t half, uint32_t eighth) {
+        const uint32_t answer = op.context.translated.Take(count);
+        CIRStep read = rows.Send(BlockRead2D, half, eighth);
+        read.Dst(answer);
+        rows.AddPlace(read);
+        const bool isWhole = op.setup.simdMode == 8;
+        CIRStep split = op.ir.Op(RegisterSplit, 8, {.parts = count});
+        split.ChannelGroup(static_cast<uint8_t>(op.ChannelGroup(half) + eighth)).Src(answer);
+        for (uint32_t i = 0; i < count; ++i)
+            split.Dst(eighths[i][eighth] = isWhole ? ResultOf(op, i, half) : op.context.translated.Take(1));
+        for (uint32_t i = 0; i < count && eighth == 1; ++i)
+            op.JoinEighths(ResultOf(op, i, half), eighths[i], op.ChannelGroup(half));
+    });
+    StoreValues(op, count);
+}
+
+void TranslateTextureRowWrite(ScalarOperation& op)
+{
+    const uint32_t count = CountWritten(op);
+    const BlockData data(op, count);
+    const SShaderDestinationRegisterToken& texture = op.il.GetDestinationRegister(0);
+    TextureRows rows(op, texture.kind, texture.number, count);
+    rows.ForEachMessage([&](uint32_t half, uint32_t eighth) {
+        uint32_t values[2 * kChannelCount] = {};
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint32_t whole = data.Register(i, half);
+            values[i] =
+                op.setup.simdMode == 8 ? whole : op.SplitEighths(whole, op.ChannelGroup(half))[eighth];
+        }
+        CIRStep write = rows.Send(BlockWrite2D, half, eighth);
+        for (uint32_t i = 0; i < count; ++i)
+            write.Src(values[i]);
+        rows.AddPlace(write);
+    });
 }
 
 } // namespace OXA

@@ -30,6 +30,12 @@ ScalarHandler TranslateUnpack;
 // blocks.cpp
 ScalarHandler TranslateBufferBlockRead;
 ScalarHandler TranslateBufferBlockWrite;
+ScalarHandler TranslateTextureRowRead;
+ScalarHandler TranslateTextureRowWrite;
+
+// request_steps.cpp
+ScalarHandler TranslateRequestStep;
+ScalarHandler TranslatePictureRequest;
 
 // pointer_accesses.cpp
 ScalarHandler TranslatePointerLoad;

@@ -1,0 +1,123 @@
+// Kernels that write requests for the unit that compares pictures, and read its answers. The unit itself is
+// not asked: sixteen lanes are the sixteen dwords of a header.
+#include "frontend/kernel_client.h"
+
+namespace OXA {
+namespace {
+
+using TestTools::KernelClient;
+using TestTools::Surface;
+
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+
+// Runs a program whose sixteen lanes leave a value each in r7.x. In r0 they find numbers of their own.
+std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
+{
+    KernelClient client(family);
+    client.kernel->SetRequiredSimdWidth(16);
+    client.kernel->DeclareThreadGroupSize(16, 1, 1);
+    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+    client.kernel->DeclareUAVRaw(0, false);
+    client.kernel->DeclareTemporaryRegisters(8);
+    client.kernel->DeclareSampler(0, {});
+    for (uint32_t texture = 0; texture < 3; ++texture)
+        client.kernel->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
+                                       SHADER_RESOURCE_RETURN_TYPE::Float);
+    client.Write(R"(
+        MultiplyAddUInt r0.x = v0.x, 50529027, 16909060
+        AddInt r0.y = r0.x, 1073741824
+        AddInt r0.z = r0.y, 1073741824
+        AddInt r0.w = r0.z, 1073741824
+        Move r7.xyzw = 0
+        )" + text +
+                 R"(
+        ShiftLeft r1.x = v0.x, 2
+        StoreRaw u0.x = r1.x, r7.x)");
+    EXPECT_EQ(client.Compile(), ErrorCode::Success) << text;
+    client.groupSize = {16, 1, 1};
+    client.Buffer(0) = Surface::Zeros(64);
+    if (!client.code.empty() && text.find("Target") == std::string::npos)
+        client.Run({1, 1, 1});
+    return client.Buffer(0).Dwords();
+}
+
+// What the program's r0 holds as a dword of an answer.
+uint32_t AnswerDword(uint32_t number)
+{
+    return number % 16 * 0x3030303 + 0x1020304 + number / 16 * 0x40000000;
+}
+
+TEST(OpenCLRequests, SetBitsOfHeaders)
+{
+    struct Bit
+    {
+        const char* operation;
+        uint32_t dword, bit;
+    };
+    for (const RenderCoreFamily family : kFamilies)
+        for (const Bit& set : {Bit{"HeaderSetDword15Bit21", 15, 21}, Bit{"HeaderSetDword9Bit29", 9, 29},
+                               Bit{"HeaderSetDword15Bit18", 15, 18}, Bit{"HeaderSetDword8Bit7", 8, 7},
+                               Bit{"HeaderSetDword9Bit28", 9, 28}, Bit{"HeaderSetDword8Bit2", 8, 2}}) {
+            const std::vector<uint32_t> header =
+                LanesOf(family, set.operation + std::string(" r7.xyzw = r0.xyzw"));
+            for (uint32_t i = 0; i < 16; ++i)
+                EXPECT_EQ(header[i], AnswerDword(i) | uint32_t{i == set.dword} << set.bit)
+                    << set.operation << i;
+        }
+}
+
+TEST(OpenCLRequests, ReadFieldsOfAnswers)
+{
+    struct Field
+    {
+        const char* operation;
+        uint32_t value;
+    };
+    const Field fields[] = {
+        {"ResponseWord4", AnswerDword(2) & 0xFFFF},     {"ResponseWord6", AnswerDword(3) & 0xFFFF},
+        {"ResponseByte0Bits0To1", AnswerDword(0) & 3},  {"ResponseByte0Bits4To5", AnswerDword(0) >> 4 & 3},
+        {"ResponseByte25", AnswerDword(6) >> 8 & 0xFF}, {"ResponseByte26", AnswerDword(6) >> 16 & 0xFF},
+        {"ResponseRegister1Dword0", AnswerDword(8)},    {"ResponseRegister6Dword1", AnswerDword(49)},
+    };
+    for (const RenderCoreFamily family : kFamilies)
+        for (const Field& field : fields)
+            EXPECT_EQ(LanesOf(family, field.operation + std::string(" r7.x = r0.xyzw")),
+                      std::vector<uint32_t>(16, field.value))
+                << field.operation;
+}
+
+TEST(OpenCLRequests, AllCompile)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const char* text : {
+                 "HeaderPairSetFields r7.xyzw = r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw",
+                 "HeaderSetDword11 r7.xyzw = r0.xyzw, r0.xyzw",
+                 "HeaderCreateFromPosition r7.xyzw = r0.xyzw, r0.xyzw, r0.xyzw",
+                 "HeaderSetPosition r7.xyzw = r0.xyzw, 1, r0.xyzw",
+                 "HeaderSetTwoPositions r7.xyzw = r0.xyzw, r0.xyzw, 1, r0.xyzw",
+                 "HeaderCreateFromWords r7.xyzw = r0.xyzw",
+                 "RequestBuild r7.xyzw = r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw",
+                 "RequestBuildWithExtraByte r7.xyzw = r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, "
+                 "r0.xyzw, r0.xyzw",
+                 "RequestSetByteFields r7.xyzw = r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, "
+                 "r0.xyzw, r0.xyzw",
+                 "RequestSetFlagsAndBlock r7.xyzw = r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw",
+                 "RequestSetQword6 r7.xyzw = r0.xyzw, r0.xyzw",
+                 "Target8TwoSurfacesMode0 r7.xyzw = t0, t1, s0, r0.xyzw",
+                 "Target8ThreeSurfacesMode1 r7.xyzw, r6.xyzw = t0, t1, t2, s0, r0.xyzw",
+                 "Target8ThreeSurfacesMode2 r7.xyzw = t0, t1, t2, s0, r0.xyzw, r0.xyzw",
+                 "Target8TwoSurfacesMode3 r7.xyzw, r6.xyzw = t0, t1, s0, r0.xyzw, r0.xyzw",
+                 "Target13OneSurfaceType1 r7.xyzw = t0, s0, r0.xyzw",
+                 "ResponseRegisters1To4 r7.xy = r0.xyzw",
+                 "ResponseRegister5Words r7.x = r0.xyzw",
+                 "ResponseWord0Bit15 r7.x = r0.xyzw",
+                 "ResponseByte4Nibble r7.x = 1, r0.xyzw",
+                 "ResponseRegister5Word0 r7.x = r0.xyzw",
+                 "ResponseQword2 r7.xy = r0.xyzw",
+                 "ResponseRegister6Qword1 r7.xy = r0.xyzw",
+             })
+            LanesOf(family, text);
+}
+
+} // namespace
+} // namespace OXA
