@@ -2,11 +2,12 @@
 #include "device/compiler.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/ordered_accesses.h"
+#include "ilrewrite/printf.h"
 #include "ilrewrite/program_structure.h"
 #include "ilrewrite/register_budgets.h"
 #include "ilrewrite/resource_index_lowering.h"
 #include "ilrewrite/rewrites.h"
-#include "shader/shader.h"
+#include "shader/compute_shader.h"
 
 #include <algorithm>
 #include <optional>
@@ -201,6 +202,12 @@ ErrorCode PromoteArrays(Preparation& p)
     return ErrorCode::Success;
 }
 
+ErrorCode LowerPrints(Preparation& p)
+{
+    return p.shader.stage == SHADER_TYPE::Compute ? LowerPrintf(static_cast<CComputeShader&>(p.shader))
+                                                  : ErrorCode::Failure;
+}
+
 ErrorCode CountPushedRegisters(Preparation& p)
 {
     const CShaderFiniteDecl& constants = *p.program.constantRegisters;
@@ -278,7 +285,7 @@ constexpr Step kSteps[] = {
     // What stages don't translate
     {"predication",              NotBuilt, Control::PredicationLimit, BitOf(Occurrence::ShortIf)},
     {"switches",                 Run<LowerSwitches>, Control::LowerSwitches, BitOf(Occurrence::Switch)},
-    {"printf",                   NotBuilt, Control::LowerPrintf, BitOf(Occurrence::Printf)},
+    {"printf",                   LowerPrints, Control::LowerPrintf, BitOf(Occurrence::Printf)},
     {"constants",                PropagateConstants, Control::PropagateConstants},
     {"control point's number",   NotBuilt}, // in OpenGL's hull shaders
     {"loop unrolling, again",    NotBuilt, Control::UnrollLoops, BitOf(Occurrence::Loop)},

@@ -1,6 +1,8 @@
 // Kernels as OpenCL's runtime meets them: from its calls to groups of threads that run.
 #include "frontend/kernel_client.h"
 
+#include <set>
+
 namespace OXA {
 namespace {
 
@@ -89,6 +91,61 @@ TEST(OpenCL, CopiesRowsOfTextures)
                 for (uint32_t x = 0; x < 64; ++x)
                     values[(10 + row) * kPitch / 4 + x] = (4 + row) * kPitch / 4 + x;
             EXPECT_EQ(client.Buffer(0).Dwords(), values);
+        });
+}
+
+// Each lane appends its number and a pair, until the buffer is full.
+TEST(OpenCL, KernelsPrint)
+{
+    constexpr uint32_t kItems = 64, kFormat = 77, kRecord = 4 + 8 + 12, kRecords = 50;
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareTemporaryRegisters(3);
+            client.Write("MultiplyAddUInt r0.xy = v0.xxxx, 3, (7, 9, 0, 0)");
+            CShaderInstruction print;
+            ASSERT_EQ(print.InitVariable(2, 3), ErrorCode::Success);
+            print.GetHeader() = ILOpcode::Printf;
+            print.GetDestinationRegister(0) = {ILRegister::Temporary, 1, SShaderWriteMask::X};
+            print.GetDestinationRegister(1) = {ILRegister::UAV, 0};
+            print.GetSourceRegister(0) = {ILRegister::Immediate, 1};
+            const uint32_t format = kFormat;
+            print.SetSourceImmediateValue(0, 0, &format);
+            print.GetSourceRegister(1) = {ILRegister::Input, 0, SShaderSwizzle::XXXX};
+            print.GetSourceRegister(2) = {ILRegister::Temporary, 0};
+            for (const auto& [source, type] : {std::pair{0u, 3u}, {1u, 1u}, {2u, 6u}})
+                print.SetPrintfDataType(source, type);
+            EXPECT_EQ(client.kernel->AddInstruction(print, 0, 0), ErrorCode::Success);
+            client.Write("ShiftLeft r0.x = v0.x, 2\nStoreRaw u1.x = r0.x, r1.x");
+        },
+        [](KernelClient& client) {
+            ASSERT_TRUE(client.kernel->HasPrintConstant());
+            constexpr uint32_t kBytes = 4 + kRecords * kRecord + 8;
+            client.constants[client.kernel->GetPrintConstant()] = {std::bit_cast<float>(kBytes)};
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(kBytes);
+            client.Buffer(0).bytes[0] = 4; // where the first record goes
+            client.Buffer(1) = Surface::Zeros(4 * kItems);
+            client.Run({1, 1, 1});
+            std::set<uint32_t> lanes;
+            for (uint32_t i = 0; i < kRecords; ++i) {
+                const auto dword = [&](uint32_t number) {
+                    return client.Buffer(0).Dword(1 + i * kRecord / 4 + number);
+                };
+                const uint32_t lane = dword(2);
+                lanes.insert(lane);
+                const uint32_t expected[] = {kFormat, 1, lane, 6, 3 * lane + 7, 3 * lane + 9};
+                for (uint32_t number = 0; number < 6; ++number)
+                    EXPECT_EQ(dword(number), expected[number]) << i;
+            }
+            EXPECT_EQ(lanes.size(), size_t{kRecords});
+            EXPECT_EQ(client.Buffer(0).Dword(1 + kRecords * kRecord / 4), ~0u);
+            EXPECT_EQ(client.Buffer(0).Dword(0), 4 + kItems * kRecord);
+            for (uint32_t i = 0; i < kItems; ++i)
+                EXPECT_EQ(client.Buffer(1).Dword(i), lanes.contains(i) ? 0 : ~0u);
         });
 }
 

@@ -25,8 +25,12 @@ void TranslatePack(ScalarOperation& op)
 void TranslateUnpack(ScalarOperation& op)
 {
     const uint32_t parts = op.il.GetHeader().opcode == ILOpcode::UnpackBytes ? 4 : 2;
-    op.FetchSource(0);
-    const IRValue packed = op.SourceFor(op.row.opcode, 0);
+    op.FetchSource(0, kAllComponents);
+    IRValue packed = op.Source(0);
+    if (packed.negate || packed.absolute) { // results need all other registers
+        op.Op(IROpcode::Vec4Move).Dst({op.Scratch(0), kAllComponents, IRDataType::S32}).Src(packed);
+        packed = op.Scratch(0);
+    }
     for (uint32_t i = 0; i < parts; ++i)
         if (op.IsWanted(i))
             op.ComputeInto({op.ResultTemporary(i), op.il.GetDestinationRegister(i)},
