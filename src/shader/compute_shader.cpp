@@ -21,6 +21,10 @@ struct OperationsWithUse
 constexpr OperationsWithUse kOperations[] = {
     {CounterIncrement, CounterDecrement, &SComputeUse::countsAccesses},
     {LaneWindow, LaneWindow, &SComputeUse::needsWidth16},
+    {HeaderPairSetFields, ResponseRegister6Qword1, &SComputeUse::needsWidth16},
+    {HeaderPairSetFields, ResponseRegister6Qword1, &SComputeUse::excludesWidth32},
+    {FilterType1ToShared, FilterType6SecondToShared, &SComputeUse::needsWidth16},
+    {FilterType1ToShared, FilterType6SecondToShared, &SComputeUse::excludesWidth32},
     {SynchroniseWithResult, SynchroniseWithResult, &SComputeUse::sharesResults},
     {AddressIsGlobal, AddressIsSecondMemory, &SComputeUse::accessesAnyMemory},
     {DivideFloatMacro, SquareRootFloatMacro, &SComputeUse::excludesWidth32},

@@ -14,7 +14,6 @@ constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamC, RenderCoreFami
 std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
 {
     KernelClient client(family);
-    client.kernel->SetRequiredSimdWidth(16);
     client.kernel->DeclareThreadGroupSize(16, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareUAVRaw(0, false);
@@ -34,6 +33,7 @@ std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
         ShiftLeft r1.x = v0.x, 2
         StoreRaw u0.x = r1.x, r7.x)");
     EXPECT_EQ(client.Compile(), ErrorCode::Success) << text;
+    EXPECT_EQ(client.width, 16u) << text;
     client.groupSize = {16, 1, 1};
     client.Buffer(0) = Surface::Zeros(64);
     if (!client.code.empty() && text.find("Target") == std::string::npos)
@@ -108,6 +108,10 @@ TEST(OpenCLRequests, AllCompile)
                  "Target8ThreeSurfacesMode2 r7.xyzw = t0, t1, t2, s0, r0.xyzw, r0.xyzw",
                  "Target8TwoSurfacesMode3 r7.xyzw, r6.xyzw = t0, t1, s0, r0.xyzw, r0.xyzw",
                  "Target13OneSurfaceType1 r7.xyzw = t0, s0, r0.xyzw",
+                 "FilterType1 r7.x = r0.xy, t0, s0",
+                 "FilterType1Block r7.xyzw = r0.xy, t0, s0",
+                 "FilterType3Variant2 r7.x = r0.xy, t0, s0",
+                 "FilterType3Variant1Block r7.xyzw = r0.xy, t0, s0",
                  "ResponseRegisters1To4 r7.xy = r0.xyzw",
                  "ResponseRegister5Words r7.x = r0.xyzw",
                  "ResponseWord0Bit15 r7.x = r0.xyzw",
@@ -117,6 +121,44 @@ TEST(OpenCLRequests, AllCompile)
                  "ResponseRegister6Qword1 r7.xy = r0.xyzw",
              })
             LanesOf(family, text);
+}
+
+// The model makes an answer up.
+TEST(OpenCLRequests, FiltersAnswerToSharedMemory)
+{
+    struct Filter
+    {
+        const char* text;
+        uint32_t registers;
+    };
+    for (const RenderCoreFamily family : kFamilies)
+        for (const Filter& filter : {Filter{"FilterType1ToShared r1.x = r0.xy, t0, s0", 4},
+                                     Filter{"FilterType3ToShared r1.x = r0.xy, t0, s0", 8},
+                                     Filter{"FilterType2ToShared r1.x = r0.xy, t0", 1},
+                                     Filter{"FilterType7ToShared r1.x = r0.xy, r0.z, t0", 4},
+                                     Filter{"FilterType6ToShared r1.x = r0.xy, r0.z, r0.w, t0", 2}}) {
+            KernelClient client(family);
+            client.kernel->DeclareThreadGroupSize(16, 1, 1);
+            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareRawSharedMemory(0, 512, 4);
+            client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                           SHADER_RESOURCE_RETURN_TYPE::Float);
+            client.kernel->DeclareSampler(0, {});
+            client.kernel->DeclareTemporaryRegisters(3);
+            client.Write("Move r0.xyzw = (1, 2, 3, 4)\nMove r1.x = 32\n" + std::string(filter.text) + R"(
+                Synchronise.group.shared
+                ShiftLeft r2.x = v0.x, 4
+                LoadRaw r0.xyzw = r2.x, g0
+                StoreRaw u0.xyzw = r2.x, r0.xyzw)");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success) << filter.text;
+            client.groupSize = {16, 1, 1};
+            client.Buffer(0) = Surface::Zeros(256);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < 64; ++i)
+                EXPECT_EQ(client.Buffer(0).Dword(i) != 0, i >= 8 && i < 8 + 8 * filter.registers)
+                    << filter.text << i;
+        }
 }
 
 } // namespace

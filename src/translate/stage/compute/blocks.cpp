@@ -9,7 +9,9 @@
 #include "translate/stage/compute/pointers.h"
 #include "translate/stage/compute/translator.h"
 
+#include <array>
 #include <bit>
+#include <optional>
 
 namespace OXA {
 namespace {

@@ -37,6 +37,10 @@ ScalarHandler TranslateTextureRowWrite;
 ScalarHandler TranslateRequestStep;
 ScalarHandler TranslatePictureRequest;
 
+// filters.cpp
+ScalarHandler TranslateFilterToShared;
+ScalarHandler TranslateFilter;
+
 // pointer_accesses.cpp
 ScalarHandler TranslatePointerLoad;
 ScalarHandler TranslatePointerStore;

@@ -7,8 +7,8 @@
 #include "translate/scalar/translator.h"
 #include "translate/stage/compute/translator.h"
 
-#include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -42,41 +42,40 @@ IROpcode WithWideAddress(IROpcode opcode)
     return static_cast<IROpcode>(static_cast<uint32_t>(opcode) + kAtomics);
 }
 
-// The only buffer of its kind, which all pointers of the kind must mean.
+std::optional<uint32_t> BindingOfOnly(const ScalarOperation& op, ILRegister kind, const CShaderDecl& buffers)
+{
+    return buffers.GetCount() == 1 ? StageOf(op).FindBinding(kind, buffers.GetMaxNumber()) : std::nullopt;
+}
+
+// The only buffer that the program has, if it has one, is what all pointers mean. What is read may be bound
+// as either kind.
 std::optional<uint32_t> FindOnlyBuffer(const ScalarOperation& op, ILRegister memory, bool isRead)
 {
     const SShaderILState& program = *op.setup.program;
-    const CShaderDecl* buffers = program.uavs.Get();
-    if (memory == ILRegister::ConstantBuffer) {
-        buffers = program.constantBuffers.Get();
-    } else if (isRead) { // buffers that are only read, and others, may be mistaken for each other
-        if (buffers->GetCount() + program.resources->GetCount() != 1)
-            return {};
-        if (buffers->GetCount() == 0)
-            memory = ILRegister::Resource, buffers = program.resources.Get();
-        else
-            memory = ILRegister::UAV;
-    }
-    if (buffers->GetCount() != 1)
+    if (memory == ILRegister::ConstantBuffer)
+        return BindingOfOnly(op, memory, *program.constantBuffers);
+    if (isRead && program.uavs->GetCount() == 0)
+        return BindingOfOnly(op, ILRegister::Resource, *program.resources);
+    if (isRead && program.resources->GetCount() != 0)
         return {};
-    return StageOf(op).FindBinding(memory, buffers->GetMaxNumber());
+    return BindingOfOnly(op, ILRegister::UAV, *program.uavs);
 }
 
 // Messages to the address space with 32 bits take one number.
 PointerAccess AddElement(ScalarOperation& op, const PointerAccess& access)
 {
-    const uint32_t offset = op.Scratch(2), sum = op.Scratch(0);
+    const uint32_t sum = op.Scratch(2);
     const PointedElement& element = *access.element;
     PointerAccess plain = access;
     plain.address = sum;
     plain.element.reset();
     op.WithComponents(kOnlyX, [&] {
         op.Op(ScalarMultiplyAddU32)
-            .Dst(offset)
+            .Dst(sum)
             .Src(element.index)
             .Src(IRValue::Immediate(element.stride))
             .Src(IRValue::Immediate(element.offset));
-        op.Op(Vec4AddS32).Dst(sum).Src(access.address).Src(offset);
+        op.Op(Vec4AddS32).Dst(sum).Src(access.address).Src(sum);
     });
     return plain;
 }

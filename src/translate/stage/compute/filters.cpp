@@ -1,0 +1,124 @@
+// Filters that the sampler runs on a block of texels; FamC and FamD. One request serves the whole thread.
+#include "ir/classes/message/memory_message.h"
+#include "ir/classes/message/sampler_request.h"
+#include "ir/program/scalar_contexts.h"
+#include "translate/operand_location.h"
+#include "translate/scalar/memory_access.h"
+#include "translate/scalar/translator.h"
+#include "translate/stage/compute/operations.h"
+#include "translate/stage/compute/translator.h"
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kLanes = 8, kDwordShift = 2, kRegisterBytes = 32;
+
+// Sources are the place of the block, values of some filters, the texture, and a sampler where one is asked.
+uint32_t TextureSource(const ScalarOperation& op)
+{
+    uint32_t source = 1;
+    while (source < op.SourceCount() && op.il.GetSourceRegister(source).kind != ILRegister::Resource)
+        ++source;
+    return source;
+}
+
+// The register with the answer, and how many follow it.
+struct Answer
+{
+    uint32_t first = 0;
+    uint32_t registers = 0;
+};
+
+Answer Ask(ScalarOperation& op)
+{
+    const uint32_t texture = TextureSource(op), sources = op.SourceCount();
+    if (op.setup.generation < Generation::FamC || texture == sources || op.il.GetHeader().hasPredicate) {
+        op.Refuse();
+        return {};
+    }
+    SRegisterBinding location;
+    op.ir.Check(GetSourceOperandLocation(op.stage, op.il, texture, location));
+    const uint32_t sampler = texture + 1 < sources ? op.il.GetSourceRegister(texture + 1).number : 0;
+
+    const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
+    IRValue values[] = {0, 0};
+    for (uint32_t i = 1; i < texture; ++i)
+        values[i - 1] = ReadMemorySource(op, i);
+    const auto part = [&](const IRValue& value, uint32_t component) {
+        return op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), 0);
+    };
+    CIRStep request = op.ir.Op(op.row.opcode, 2 * kLanes);
+    if (!request.Get())
+        return {};
+    const uint32_t registers = request.Get()->Destination(0).span;
+    const Answer answer = {op.context.translated.Take(registers), registers};
+    request.Dst(answer.first).Src(part(place, 0)).Src(part(place, 1));
+    for (uint32_t i = 1; i < texture; ++i)
+        request.Src(part(values[i - 1], 0));
+    request.Src(op.context.threadHeader())
+        .Set(&CIRSamplerRequest::subject,
+             {.number = location.number, .slot = location.space, .sampler = sampler});
+    return answer;
+}
+
+} // namespace
+
+// Component x of the destination says where in the memory of the thread group the answer goes.
+void TranslateFilterToShared(ScalarOperation& op)
+{
+    op.LoadDestination();
+    const uint32_t begin = op.RegisterOf(op.ResultTemporary(), 0, 0);
+    const Answer answer = Ask(op);
+    const auto binding =
+        static_cast<const CComputeShaderTranslator&>(op.stage).FindBinding(ILRegister::SharedMemory, 0);
+    const MemoryAccess access = {.components = SShaderWriteMask::X, .isAligned = true};
+    const auto step = [&](IROpcode opcode) { return op.ir.Op(opcode, kLanes); };
+
+    uint32_t address = op.context.translated.Take(1);
+    step(IROpcode::ChannelIndex).NoMask().Dst(address);
+    step(IROpcode::ScalarShiftLeft).NoMask().Dst(address).Src(address).Src(IRValue::Immediate(kDwordShift));
+    step(IROpcode::ScalarAddS32).NoMask().Dst(address).Src(address).Src(begin);
+    const uint32_t values = op.context.translated.Take(answer.registers);
+    CIRStep split = op.ir.Op(IROpcode::RegisterSplit, kLanes, {.parts = answer.registers});
+    split.NoMask().Src(answer.first);
+    for (uint32_t i = 0; i < answer.registers; ++i)
+        split.Dst(values + i);
+    for (uint32_t i = 0; i < answer.registers; ++i) {
+        op.ir.Op(IROpcode::MemoryWrite, kLanes, {.memory = &access})
+            .NoMask()
+            .Src(op.context.threadHeader())
+            .Src(IRValue::Immediate(binding.value_or(0)))
+            .Src(address)
+            .Src(values + i);
+        step(IROpcode::ScalarAddS32)
+            .NoMask()
+            .Dst(address)
+            .Src(address)
+            .Src(IRValue::Immediate(kRegisterBytes));
+    }
+}
+
+// A texel for each lane: 16 bits, or a byte, whose neighbour is above it.
+void TranslateFilter(ScalarOperation& op)
+{
+    const bool hasWords =
+        op.row.opcode == IROpcode::FilterType1 || op.row.opcode == IROpcode::FilterType1Block;
+    if (op.translator.DispatchedChannels() != 2 * kLanes)
+        return op.Refuse();
+    const Answer answer = Ask(op);
+    const uint32_t components = answer.registers / 2;
+    // Words lie side by side in the first half of the registers.
+    const uint32_t pitch = hasWords ? 1 : 2, parts = answer.registers / pitch;
+    const uint32_t values = op.context.translated.Take(answer.registers);
+    CIRStep split = op.ir.Op(IROpcode::RegisterSplit, pitch * kLanes, {.registers = pitch, .parts = parts});
+    split.NoMask().Src(answer.first);
+    for (uint32_t i = 0; i < parts; ++i)
+        split.Dst(values + i * pitch);
+    for (uint32_t i = 0; i < components; ++i)
+        op.One(hasWords ? IROpcode::ComputeWidenWord : IROpcode::UnpackByteLowest, 0)
+            .Dst(op.RegisterOf(op.ResultTemporary(), i, 0))
+            .Src(values + i * pitch);
+    op.Store();
+}
+
+} // namespace OXA
