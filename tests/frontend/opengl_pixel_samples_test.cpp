@@ -1,5 +1,6 @@
 // What pixel shaders learn of their samples, and inputs at places that the program chooses.
 #include "frontend/pixel_client.h"
+#include "shared/allocation_failure.h"
 
 #include <bit>
 
@@ -351,6 +352,30 @@ TEST(OpenGLPixelSamples, WaitsForItsMemoryAccesses)
             EXPECT_EQ(FencesOf(client), test.fences[generation]) << test.scope;
         };
         ForEachPixel(write, expect);
+    }
+}
+
+TEST(OpenGLPixelSamples, CompilesEndCleanlyWithoutMemory)
+{
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB}) {
+        bool isRefused = true;
+        for (uint64_t allowed = 0; isRefused && !HasFailure(); ++allowed) {
+            SCOPED_TRACE(allowed);
+            PixelClient client(family, COMPILER_CLIENT_TYPE::Direct3D10);
+            client.DeclareInput(0, Usage::None, Mode::LinearCentroid);
+            client.DeclareInput(1, Usage::None, Mode::LinearSample);
+            client.DeclareInput(2, Usage::SamplePosition, Mode::Constant, Mask::X | Mask::Y);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            client.Write(R"(
+                EvaluateAtSample r0 = v0, coverage0.x
+                AddFloat r0 = r0, v2
+                AddFloat o0 = r0, v1)");
+            const TestTools::FailAllocation failure(allowed);
+            const bool isCompiled = client.Compile(nullptr, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::Simd8Only);
+            isRefused = failure.Happened();
+            EXPECT_TRUE(isCompiled || isRefused);
+        }
     }
 }
 

@@ -27,10 +27,8 @@ constexpr CentroidKind kKinds[] = {
 
 void CPixelShaderTranslator::CorrectCentroids(ScalarOperation& op)
 {
-    const bool isDirect3D =
-        setup.client == COMPILER_CLIENT_TYPE::Direct3D10 || setup.client == COMPILER_CLIENT_TYPE::Direct3D12;
     for (const CentroidKind& kind : kKinds) {
-        if (!isDirect3D || !payload_.HasBarycentrics(kind.centroid))
+        if (!payload_.HasBarycentrics(kind.centroid))
             continue;
         if (payload_.HasSingle(PayloadKind::CentroidChoice) &&
             setup.hardware.Has(Workaround::CentroidFromPayloadSelection))
