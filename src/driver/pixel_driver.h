@@ -31,7 +31,14 @@ public:
     SPixelKernel kernels[kKernels];
     SPixelPayload payload;
 
+    uint8_t outputChannels[10] = {}; // by target: that get values. Known on FamD
+
     ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
+    void NoteOutputChannels(uint32_t target, uint8_t channels) override
+    {
+        if (target < std::size(outputChannels))
+            outputChannels[target] |= channels;
+    }
 
     // After a compile for 8 pixels only: one for more may be faster.
     bool IsWorthWidening() const;

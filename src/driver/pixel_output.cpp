@@ -225,6 +225,7 @@ ErrorCode FillPixelOutput(CPixelShader& shader, CPixelCompileDriver& driver, con
 {
     SCompilerOutputPixelShader_FamC& shared = output;
     const ErrorCode status = FillPixelOutput(shader, driver, state, shared);
+    std::ranges::copy(driver.outputChannels, output.outputChannels);
     output.coverageMode = driver.payload.hasCoverage;
     output.evaluatesInputs = shader.properties->use.evaluatesInputs;
     output.writesStencil = shader.properties->writesStencil;

@@ -8,6 +8,7 @@
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/recompute_features.h"
 #include "passes/late/mark_batches.h"
+#include "passes/late/output_channels.h"
 #include "passes/late/partial_writes.h"
 #include "passes/late/promote_constants.h"
 #include "passes/late/redundant_outputs.h"
@@ -204,7 +205,7 @@ constexpr SPipelineStep kBudget[] = {
 };
 
 constexpr SPipelineStep kAllocation[] = {
-    Step("output channels",          Pixel && FamD,                                        NotBuilt),
+    Step("output channels",          Pixel && FamD,                                        Run<COutputChannelsPass>),
     Step("binding table",            Direct3D12,                                           NotBuilt),
     Step("redundant outputs",        Pixel,                                                Run<CRedundantOutputsPass>),
     Step("chains off",               !UsesLinearScan,                                      DisableChains),

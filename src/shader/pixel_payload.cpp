@@ -42,6 +42,9 @@ public:
         payload_.runsPerSample = state_.runsPerSample || shader_.properties->use.readsRenderTargets;
         payload_.hasCoverage = shader_.properties->use.readsCoverage;
         ScanInputs();
+        // A phase counts the samples by itself.
+        if (shader_.program->FunctionsOf(ILFunctionKind::Entry))
+            payload_.runsPerSample = state_.runsPerSample;
         ScanOutputs();
         ScanFog();
         PlacePosition();

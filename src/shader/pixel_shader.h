@@ -28,6 +28,8 @@ struct SPixelProperties : RefCounted
     bool isPositionCenter = true;
     bool countsLinesFromBelow = false;
     bool writesStencil = false;
+    uint32_t shadingRate = 0;  // the client's number for how often it runs
+    uint32_t pairedValues = 0; // registers that hand values from phase to phase
     CLEAR_PS clearType = CLEAR_PS::None;
     uint32_t earlyDepthStencil = 0;
     SPixelUse use;
@@ -60,12 +62,22 @@ public:
     void DeclareOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
                        uint32_t usageIndex = 0) override;
     ErrorCode PrepareStage() override;
+    bool HasStageRegister(ILRegister kind, uint32_t number, bool isIndexed) const override
+    {
+        return kind == ILRegister::PairedValue && number < properties->pairedValues && !isIndexed;
+    }
     void RecordInstructionUsage(const CShaderInstruction& instruction) override;
 
     // Colours that the program writes.
     uint32_t CountRenderTargets() const;
     // The usage of the first channel that has one of these; nothing for a register without.
     bool IsRenderTarget(uint32_t output) const;
+
+    // pixel_phases.cpp. A phase is a shader of its own, prepared for its compile. This one declares what the
+    // phase uses before it is prepared, and takes its program afterwards.
+    static constexpr uint32_t kSampleRate = 2;
+    void DeclareRegistersOf(const CPixelShader& phase);
+    ErrorCode AddPhase(CPixelShader& phase);
 
     // pixel_compile.cpp. The record is that of the compiler's generation. It belongs to the caller, even
     // when a later step fails.
@@ -76,6 +88,9 @@ public:
 protected:
     RefPtr<CShader> Copy() const override { return MakeRef<CPixelShader>(*this); }
     RefPtr<CShader> CreateSibling() const override;
+
+private:
+    void DeclareInputsOf(const CPixelShader& phase);
 };
 
 } // namespace OXA

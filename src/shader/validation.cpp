@@ -92,6 +92,7 @@ constexpr RegisterRule kSources[] = {
     {PatchOutput, Rule::StageRegister},
     {CoverageMask, Rule::Always, 3},
     {StageValue, Rule::Always, 3},
+    {PairedValue, Rule::StageRegister},
 };
 
 template <size_t rows>

@@ -135,8 +135,8 @@ public:
 
     // --- Pixel.
     virtual bool HasDiscard() const { return false; }
-    // Where the program leaves its stencil value; nothing when it has none to leave.
-    virtual std::optional<uint32_t> GetStencilOutput() { return {}; }
+    // The value of a register that only the stage has; nothing when the program may not use it.
+    virtual std::optional<uint32_t> FindOwnRegister(ILRegister, uint32_t /*number*/) { return {}; }
     // Its y axis points the other way, and with it sample positions and derivatives.
     virtual bool IsYAxisFlipped() const { return false; }
 };

@@ -8,7 +8,7 @@ namespace OXA {
 
 bool CILTranslator::IsMainFunction() const
 {
-    return !currentFunction_ ||
+    return !currentFunction_ || currentFunction_->Kind() == ILFunctionKind::Entry ||
            (currentFunction_->Kind() <= ILFunctionKind::Kind2 && currentFunction_->Index() == 0);
 }
 

@@ -10,7 +10,6 @@ namespace OXA {
 namespace {
 
 using TestTools::ColorOf;
-using TestTools::ForEachKernel;
 using TestTools::PixelClient;
 using TestTools::PixelWrite;
 using TestTools::Plane;
@@ -32,6 +31,19 @@ Vec4 ValueOf(const PixelClient& client, uint32_t input, uint32_t pixel)
     for (unsigned i = 0; i < 4; ++i)
         value[i] = client.inputs.at(input)[i].At(PixelClient::PositionOf(pixel, 0));
     return value;
+}
+
+// On a device that kernels for 32 pixels keep busy, too.
+void ForEachWidth(const std::function<void(PixelClient&)>& write,
+                  const std::function<void(PixelClient&, const std::vector<PixelWrite>&)>& expect,
+                  const PixelClient::InputState* state = nullptr)
+{
+    const auto writeForAll = [&](PixelClient& client) {
+        static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 6;
+        client.servesManyPixels = true;
+        write(client);
+    };
+    TestTools::ForEachKernel(writeForAll, expect, state);
 }
 
 // The pixels that each target receives, in the order of the messages.
@@ -153,10 +165,10 @@ TEST(OpenGLPixelOutputs, GoOutTogether)
     };
     for (const Values& values : cases) {
         SCOPED_TRACE(&values - cases);
-        ForEachKernel([&](PixelClient& client) { WriteProgram(client, values); },
-                      [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
-                          ExpectValues(client, pixels, values, client.width);
-                      });
+        ForEachWidth([&](PixelClient& client) { WriteProgram(client, values); },
+                     [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                         ExpectValues(client, pixels, values, client.width);
+                     });
     }
 }
 
@@ -213,7 +225,7 @@ TEST(OpenGLPixelOutputs, ColorsAreCopiedAndClamped)
     state.renderTargets = 0b10'1011;
     state.clampsColors = true;
     state.clampedTargets = 0b00'1001;
-    ForEachKernel(
+    ForEachWidth(
         WriteTwoColors,
         [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
             auto targets = ByTarget(pixels);
@@ -253,7 +265,7 @@ TEST(OpenGLPixelOutputs, FirstColorDisappearsInFog)
             state.fogVariant = 2;
             state.fogInterpolation = Mode::Linear;
             const bool isInput = formula == 0 || coordinate == 2;
-            ForEachKernel(
+            ForEachWidth(
                 [&](PixelClient& client) {
                     WriteTwoColors(client);
                     if (isInput)
@@ -306,7 +318,7 @@ TEST(OpenGLPixelOutputs, PointsAreRound)
                    : depth < edge[1][3] ? 0.625f
                                         : 0.875f;
         };
-        ForEachKernel(
+        ForEachWidth(
             [&](PixelClient& client) {
                 WriteTwoColors(client);
                 client.DeclareInput(2, Usage::Position, Mode::LinearNoPerspective);
@@ -337,7 +349,7 @@ TEST(OpenGLPixelOutputs, PointsAreRound)
 TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
 {
     for (const CLEAR_PS form : {CLEAR_PS::Form1, CLEAR_PS::Form2})
-        ForEachKernel(
+        ForEachWidth(
             [&](PixelClient& client) {
                 client.program->SetClearShaderType(form);
                 client.DeclareInput(0, Usage::Color, form == CLEAR_PS::Form1 ? Mode::Constant : Mode::Linear);
@@ -434,7 +446,7 @@ TEST(OpenGLPixelOutputs, KernelsBlendByFurtherEquations)
         SCOPED_TRACE(testing::Message() << "equation " << equation);
         PixelClient::InputState state = {};
         state.blendEquation = equation;
-        ForEachKernel(
+        ForEachWidth(
             [](PixelClient& client) {
                 client.DeclareInput(0, Usage::None, Mode::Linear);
                 client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
@@ -474,6 +486,24 @@ TEST(OpenGLPixelOutputs, KernelsBlendByFurtherEquations)
 
 // --- What targets hold
 
+// Not where the client's driver says that its targets need none.
+TEST(OpenGLPixelOutputs, HeadersAreLeftOut)
+{
+    PixelClient::InputState state = {};
+    state.sampleOptions[0] = 0xFF;
+    state.sampleOptions[1] = 1;
+    ForEachWidth(
+        WriteTwoColors,
+        [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            for (const TestTools::Message& message : client.units.messages)
+                EXPECT_FALSE(message.HasHeader());
+            for (const PixelWrite& write : pixels)
+                EXPECT_EQ(ColorOf(write), Times(write.binding == PixelClient::kFirstTarget + 1 ? 1 : 4,
+                                                ValueOf(client, 0, write.pixel)));
+        },
+        &state);
+}
+
 // The colour of a sample, as the sampler finds it.
 Vec4 HeldBy(unsigned target, unsigned pixel, int sample)
 {
@@ -506,7 +536,7 @@ TEST(OpenGLPixelOutputs, ProgramsReadTargetsBack)
          [](unsigned pixel) { return pixel / 2 % 2; }},
     };
     for (const Case& test : cases)
-        ForEachKernel(
+        ForEachWidth(
             [&](PixelClient& client) {
                 client.DeclareInput(0, Usage::None, Mode::Linear);
                 client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
@@ -534,6 +564,31 @@ TEST(OpenGLPixelOutputs, ProgramsReadTargetsBack)
             });
 }
 
+TEST(OpenGLPixelOutputs, BlendingFindsTheColorOfItsSample)
+{
+    PixelClient::InputState state = {};
+    state.blendEquation = 2;
+    state.runsPerSample = true;
+    ForEachWidth(
+        [](PixelClient& client) {
+            client.DeclareInput(0, Usage::None, Mode::Linear);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.Write("Move o0 = v0");
+            client.inputs[0].fill({0.25f, 0.5f, 0.125f});
+            client.units.textures[PixelClient::kFirstTarget] = {.samples = 4};
+        },
+        [](PixelClient& client, const std::vector<PixelWrite>&) {
+            for (const PixelWrite& write : client.RunAgain()) {
+                const Vec4 source = ValueOf(client, 0, write.pixel), color = ColorOf(write),
+                           held = HeldBy(0, write.pixel, static_cast<int>(client.SampleOf(write.pixel)));
+                for (unsigned c = 0; c < 4; ++c)
+                    EXPECT_NEAR(color[c], source[c] + held[c] - source[c] * held[c], 1e-3)
+                        << "pixel " << write.pixel << ", channel " << c;
+            }
+        },
+        &state);
+}
+
 // --- Threads without pixels
 
 TEST(OpenGLPixelOutputs, ThreadsEndWhenNoPixelIsLeft)
@@ -544,7 +599,7 @@ TEST(OpenGLPixelOutputs, ThreadsEndWhenNoPixelIsLeft)
     };
     for (const char* discard : discards)
         for (const Usage depth : {Usage::None, Usage::DepthLessEqual})
-            ForEachKernel(
+            ForEachWidth(
                 [&](PixelClient& client) {
                     client.DeclareInput(0, Usage::None, Mode::Linear);
                     std::string text = std::string(discard) + "\n Move r0 = v0";
@@ -580,6 +635,89 @@ TEST(OpenGLPixelOutputs, ThreadsEndWhenNoPixelIsLeft)
                 });
 }
 
+// --- Parts with a rate of their own
+
+TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
+{
+    constexpr unsigned kSamples = 4;
+    constexpr float kPlaces[kSamples][2] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}}; // in sixteenths
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+            PixelClient client(family);
+            ASSERT_EQ(client.program->SetIsMultiRateShader(), ErrorCode::Success);
+            client.program->SetShadingRate(OXA_SHADING_RATE{1});
+            client.program->DeclarePixelToSampleRegisters(1);
+            client.DeclareInput(0, Usage::None, Mode::Linear);
+            client.program->DeclareOutput(2, Usage::Color, 2, Mask::XYZW);
+            client.Write("Move pair0 = v0 \n Move o2 = v0");
+
+            CPixelShaderIfc* phase = nullptr;
+            ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE{2}, phase), ErrorCode::Success);
+            phase->DeclarePixelToSampleRegisters(1);
+            phase->DeclareInput(1, Usage::None, 0, Mask::XYZW, Mode::LinearNoPerspective);
+            phase->DeclareInput(3, Usage::Position, 0, Mask::XYZW, Mode::LinearNoPerspective);
+            phase->DeclareInput(4, Usage::SampleIndex, 0, Mask::X, Mode::Constant);
+            phase->DeclareInput(5, Usage::SamplePosition, 0, Mask::X | Mask::Y, Mode::Constant);
+            phase->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            phase->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
+            EXPECT_EQ(TestTools::AddProgram(
+                          *phase, "DiscardCompareFloat.Less v3.x, 101.0 \n AddFloat o0 = pair0, v1 \n"
+                                  "Move o1.xy = v3 \n UIntToFloat o1.z = v4.x \n Move o1.w = v5.y"),
+                      ErrorCode::Success);
+            client.NoteAttribute(1);
+            ASSERT_EQ(client.Compile(nullptr, level), family == RenderCoreFamily::FamD);
+            if (family != RenderCoreFamily::FamD)
+                continue;
+            EXPECT_EQ(client.HasKernel(1), level != OPTIMIZER_LEVEL::None);
+            for (unsigned c = 0; c < 4; ++c) {
+                client.inputs[0][c] = {1, 2, static_cast<float>(c)};
+                client.inputs[1][c] = {4, 8, static_cast<float>(c)};
+            }
+            client.units.textures[PixelClient::kFirstTarget] = {.samples = kSamples};
+            client.covered = kSomePixels;
+            for (unsigned kernel = 0; kernel < 3; ++kernel) {
+                if (!client.HasKernel(kernel))
+                    continue;
+                auto targets = ByTarget(client.Run(kernel));
+                EXPECT_EQ(PixelsOf(targets[2]), kSomePixels & ((1ull << client.width) - 1));
+                for (const PixelWrite& write : targets[2])
+                    EXPECT_EQ(ColorOf(write), ValueOf(client, 0, write.pixel));
+                const auto placeOf = [&](unsigned pixel, unsigned sample, unsigned axis) {
+                    return static_cast<float>(PixelClient::PlaceOf(pixel)[axis]) + 0.5f +
+                           kPlaces[sample][axis] / 16;
+                };
+                for (unsigned sample = 0; sample < kSamples; ++sample) {
+                    uint32_t expected = 0;
+                    for (unsigned pixel = 0; pixel < client.width; ++pixel)
+                        if (placeOf(pixel, sample, 0) >= 101)
+                            expected |= kSomePixels & 1u << pixel;
+                    for (const unsigned target : {0, 1}) {
+                        std::vector<PixelWrite> writes;
+                        std::ranges::copy_if(targets[target], std::back_inserter(writes),
+                                             [&](const PixelWrite& write) { return write.sample == sample; });
+                        EXPECT_EQ(PixelsOf(writes), expected)
+                            << "sample " << sample << " of target " << target;
+                        for (const PixelWrite& write : writes) {
+                            const TestTools::InterpolationRequest weights{
+                                .mode = 1, .isLinear = true, .position = sample, .pixel = write.pixel};
+                            const std::array place = {std::bit_cast<float>(weights.Weight(0)),
+                                                      std::bit_cast<float>(weights.Weight(1))};
+                            const Vec4 color = ColorOf(write);
+                            for (unsigned c = 0; c < 2; ++c)
+                                EXPECT_EQ(color[c], target == 1 ? placeOf(write.pixel, sample, c)
+                                                                : ValueOf(client, 0, write.pixel)[c] +
+                                                                      client.inputs[1][c].At(place));
+                            if (target == 1) {
+                                EXPECT_EQ(color[2], static_cast<float>(sample));
+                                EXPECT_EQ(color[3], 0.5f + kPlaces[sample][1] / 16);
+                            }
+                        }
+                    }
+                }
+            }
+        }
+}
+
 // --- What faulty chips need
 
 TEST(OpenGLPixelOutputs, HeadersGoAroundFaults)
@@ -588,7 +726,7 @@ TEST(OpenGLPixelOutputs, HeadersGoAroundFaults)
                                  Workaround::HeaderForDualSource, Workaround::KeepsHeaderToThreadEnd};
     const Values values = {.colors = 2, .depth = Usage::Depth, .discards = true};
     for (const Workaround fault : faults)
-        ForEachKernel(
+        ForEachWidth(
             [&](PixelClient& client) {
                 static_cast<CShaderCompiler*>(client.compiler)->flags.workarounds.Set(fault);
                 WriteProgram(client, values);
@@ -602,7 +740,7 @@ TEST(OpenGLPixelOutputs, HeadersGoAroundFaults)
 
 TEST(OpenGLPixelOutputs, FurtherTargetsGetTheLeastAlpha)
 {
-    ForEachKernel(
+    ForEachWidth(
         [](PixelClient& client) {
             static_cast<CShaderCompiler*>(client.compiler)
                 ->flags.workarounds.Set(Workaround::AdjustsAlphaForOpenGL);

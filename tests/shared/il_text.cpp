@@ -52,10 +52,11 @@ constexpr Name<SHADER_RESOURCE_TYPE> kTypes[] = {
     {SHADER_RESOURCE_TYPE::Texture3D, "3D"},  {SHADER_RESOURCE_TYPE::TextureCube, "Cube"},
 };
 
-// "cb" before "c", "stencil" before "s".
+// "cb" before "c", "stencil" before "s", "pair" before "p".
 constexpr Name<ILRegister> kRegisters[] = {
     {ILRegister::CoverageMask, "coverage"},
     {ILRegister::StencilReference, "stencil"},
+    {ILRegister::PairedValue, "pair"},
     {ILRegister::ConstantBuffer, "cb"},
     {ILRegister::Temporary, "r"},
     {ILRegister::Temporary, "x"},

@@ -7,6 +7,7 @@
 
 #include "builder_record.h"
 #include "device/compiler.h"
+#include "driver/compile_entry.h"
 #include "driver/pixel_output.h"
 #include "opengl.h"
 #include "shader/pixel_payload.h"
@@ -49,12 +50,40 @@ ErrorCode BuildShader(const s_shader& from, const InputState* state, CPixelShade
     properties.clearType = from.pixel.clearShaderType;
     properties.writesStencil = from.pixel.writesStencil;
     properties.earlyDepthStencil = static_cast<uint32_t>(from.earlyDepthStencilTestMode);
-    // Phases of another rate have no translation yet.
-    if (from.pixel.multiRate || properties.earlyDepthStencil > 2)
+    properties.shadingRate = static_cast<uint32_t>(from.pixel.shadingRate);
+    properties.pairedValues = from.pixelToSampleRegisters.GetCount();
+    if (properties.earlyDepthStencil > 2)
         return ErrorCode::Failure;
     const ErrorCode status = ReplayProgram(from, shader);
     SetInterpolationModes(from, state && state->interpolatesPerSample, *shader.program->inputs);
     return status;
+}
+
+RefPtr<CPixelShader> CreateShader(const SOpenGLShaderHandle& handle, const s_shader& program)
+{
+    return CPixelShader::Create(handle.compiler, {true, handle.compiler->layout[SHADER_TYPE::Pixel]},
+                                program.version);
+}
+
+// A part of the program with a rate of its own; empty where there is none.
+ErrorCode BuildPhase(const SOpenGLShaderHandle& handle, const InputState* state, CPixelShader& main,
+                     RefPtr<CPixelShader>& phase)
+{
+    const SPixelShaderIfcProperties& from = handle.program->pixel;
+    if (!from.multiRate || from.shadingPhaseCount == 0)
+        return ErrorCode::Success;
+    if (GenerationOf(handle.compiler->platform) != Generation::FamD || !from.shadingPhases[0])
+        return ErrorCode::Failure;
+    phase = CreateShader(handle, *from.shadingPhases[0]);
+    ErrorCode status = phase ? BuildShader(*from.shadingPhases[0], state, *phase) : ErrorCode::OutOfMemory;
+    if (Ok(status))
+        status = CloseEmptyProgram(*phase);
+    if (Ok(status))
+        status = handle.compiler->PrepareShader(*phase);
+    if (!Ok(status))
+        return status;
+    main.DeclareRegistersOf(*phase);
+    return CloseEmptyProgram(main);
 }
 
 ErrorCode ApplyInputState(const InputState& state, RefPtr<CPixelShader>& shader,
@@ -76,16 +105,19 @@ template <class Output>
 ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL level, SIMD_LEVEL widths,
                          const InputState* state, Output& output)
 {
-    RefPtr<CPixelShader> shader = CPixelShader::Create(
-        handle.compiler, {true, handle.compiler->layout[SHADER_TYPE::Pixel]}, handle.program->version);
+    RefPtr<CPixelShader> shader = CreateShader(handle, *handle.program), phase;
     if (!shader)
         return ErrorCode::OutOfMemory;
     SPixelCompileState compileState;
     ErrorCode status = BuildShader(*handle.program, state, *shader);
+    if (Ok(status))
+        status = BuildPhase(handle, state, *shader, phase);
     if (Ok(status) && state)
         status = ApplyInputState(*state, shader, compileState);
     if (Ok(status))
         status = handle.compiler->PrepareShader(*shader);
+    if (Ok(status) && phase)
+        status = shader->AddPhase(*phase);
     // The compile drops inputs that the program doesn't read, after it has laid out the payload.
     SPixelPayload payload;
     if (Ok(status))

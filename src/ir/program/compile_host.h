@@ -35,6 +35,9 @@ public:
     // Gives every value of the thread's payload its registers, from register 0 on. Allocators ask
     // again whenever they start over. See CTranslationContext::LayoutPayload.
     virtual ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) = 0;
+
+    // Pixel shaders: a target gets values in these channels.
+    virtual void NoteOutputChannels(uint32_t /*target*/, uint8_t /*channels*/) {}
 };
 
 } // namespace OXA

@@ -145,8 +145,6 @@ public:
     uint8_t inputChannelsRead[32] = {};
 
     // Kernels that run in phases of different rate keep outputs from phase to phase.
-    NamedRegisters<> phaseCounter{translated};
-    NamedRegisters<> phaseValue{translated};
     uint32_t firstPhaseOutput = kUnassignedRegister;
     uint32_t phaseOutputs = 0;
     void ReservePhaseOutputs(uint32_t count)

@@ -36,7 +36,8 @@ std::optional<uint32_t> FindRegister(ScalarOperation& op, ILRegister kind, uint3
     case ILRegister::Output:
         return op.context.outputs(number, 0, 0, 0);
     case ILRegister::StencilReference:
-        return op.stage.GetStencilOutput();
+    case ILRegister::PairedValue:
+        return op.stage.FindOwnRegister(kind, number);
     // Direct3D declares each of them as an input, in this order.
     case ILRegister::ThreadID:
     case ILRegister::ThreadGroupID:

@@ -36,7 +36,7 @@ void CPixelShaderTranslator::FindEarlyDiscards()
         earlyDiscards_ += IsDiscard(il->GetHeader().opcode) && count - i > kWorthTheTest + 1;
         isWorthIt &= !IsStore(il->GetHeader().opcode);
     }
-    if (!isWorthIt)
+    if (!isWorthIt || IsInPhase())
         earlyDiscards_ = 0;
 }
 
@@ -78,12 +78,7 @@ ErrorCode CPixelShaderTranslator::EndEmptyThread(CIRBlock& block)
                    IRValue::Immediate(0u));
     });
     OpenConditional(op, {op.Tested(kIdentitySwizzle)});
-    Outputs outputs = ListOutputs();
-    outputs.hasValues = false;
-    Target last = outputs.targets[outputs.targetCount - 1];
-    last.color.reset();
-    for (uint32_t half = 0; half < op.HalfCount(); ++half)
-        WriteTarget(op, outputs, last, half);
+    WriteNothing(op);
     CloseConditional(op);
     return ir.Status();
 }

@@ -47,7 +47,10 @@ void CPixelShaderTranslator::ApplyFog(ScalarOperation& op, const Outputs& output
         fog_ = context_.TakeValue();
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
         const uint32_t input = op.RegisterOf(fog_, kInput, half), factor = op.RegisterOf(fog_, kFactor, half);
-        const IRValue parameters(PayloadRegister(PayloadKind::Fog, half));
+        // The runtime of Direct3D 9 keeps them in the first two constants.
+        const IRValue parameters(setup.client == COMPILER_CLIENT_TYPE::Direct3D9
+                                     ? context_.constants(0)
+                                     : PayloadRegister(PayloadKind::Fog, half));
         uint32_t distance = input;
         if (fog.coordinate == SPixelFog::Coordinate::W)
             distance = PayloadRegister(PayloadKind::SourceW, half);

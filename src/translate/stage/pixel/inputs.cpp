@@ -28,9 +28,14 @@ void CPixelShaderTranslator::SetUpChannel(ScalarOperation& op, uint32_t reg, SHA
 {
     const SHADER_USAGE usage = setup.program->inputs->GetUsage(reg, channel);
     const uint32_t into = context_.inputs(reg, 0, 0, 0);
+    if (IsInPhase() && (usage == SHADER_USAGE::SampleIndex || usage == SHADER_USAGE::SamplePosition))
+        return SetUpSampleOfPhase(op, into, channel, usage);
     switch (usage) {
     case SHADER_USAGE::Position:
-        return SetUpPosition(op, into, channel);
+        SetUpPosition(op, into, channel);
+        if (IsInPhase() && channel <= SHADER_CHANNEL::Y && shader_.properties->isPositionCenter)
+            MoveToSample(op, into, channel);
+        return;
     case SHADER_USAGE::FrontFacing:
         return SetUpFrontFacing(op, into, channel);
     case SHADER_USAGE::SampleIndex:

@@ -34,6 +34,9 @@ CPixelShaderTranslator::Outputs CPixelShaderTranslator::ListOutputs() const
             first = reg;
     for (uint32_t reg = 0; reg < CPixelShader::kOutputs; ++reg) {
         const bool isColor = shader_.IsRenderTarget(reg);
+        const bool isWritten = !HasPhases() || (writtenOutputs_ >> (isColor ? reg : first.value_or(0)) & 1);
+        if (!isWritten)
+            continue;
         if (isColor || (first && state_.copiedTargets >> reg & 1))
             outputs.targets[outputs.targetCount++] = {reg, context_.outputs(isColor ? reg : *first, 0, 0, 0)};
         for (uint32_t i = 0; declared.IsDeclared(reg) && i < kChannelCount; ++i) {
@@ -47,8 +50,10 @@ CPixelShaderTranslator::Outputs CPixelShaderTranslator::ListOutputs() const
         }
     }
     // The state doesn't tell whether blending wants the second colour.
-    outputs.hasSecondColor = outputs.targetCount == 2 && shader_.IsRenderTarget(0) &&
+    outputs.hasSecondColor = !HasPhases() && outputs.targetCount == 2 && shader_.IsRenderTarget(0) &&
                              shader_.IsRenderTarget(1) && setup.client != COMPILER_CLIENT_TYPE::Direct3D9;
+    if (HasPhases())
+        return outputs;
     // The thread ends with a message, also when there is nothing to tell.
     outputs.targetCount = std::max(outputs.targetCount, 1u);
     outputs.targets[outputs.targetCount - 1].isLast = true;
@@ -71,16 +76,24 @@ void CPixelShaderTranslator::LimitDepth(ScalarOperation& op, const Outputs& outp
     }
 }
 
-std::optional<uint32_t> CPixelShaderTranslator::GetStencilOutput()
+std::optional<uint32_t> CPixelShaderTranslator::FindOwnRegister(ILRegister kind, uint32_t number)
 {
-    if (!shader_.properties->writesStencil)
+    const SPixelProperties& properties = *shader_.properties;
+    if (kind == ILRegister::StencilReference && properties.writesStencil)
+        return context_.stencil();
+    if (kind != ILRegister::PairedValue || number >= properties.pairedValues)
         return {};
-    return context_.stencil();
+    if (context_.phaseOutputs == 0)
+        context_.ReservePhaseOutputs(properties.pairedValues);
+    return context_.RegisterOf(context_.firstPhaseOutput, number * kChannelCount, 0);
 }
 
 void CPixelShaderTranslator::WriteOutputs(ScalarOperation& op)
 {
     Outputs outputs = ListOutputs();
+    // Messages of both phases would have to bring the others.
+    if (HasPhases() && (outputs.depth || outputs.coverage || shader_.properties->writesStencil))
+        op.Refuse();
     RoundPoints(op);
     ApplyFog(op, outputs);
     for (uint32_t i = 0; i < outputs.targetCount; ++i)
@@ -89,10 +102,24 @@ void CPixelShaderTranslator::WriteOutputs(ScalarOperation& op)
     for (uint32_t i = 0; i < outputs.targetCount; ++i)
         for (uint32_t half = 0; half < op.HalfCount(); ++half)
             WriteTarget(op, outputs, outputs.targets[i], half);
+    if (HasPhases())
+        return;
     if (setup.hardware.Has(Workaround::KeepsHeaderToThreadEnd))
         op.ir.Op(IROpcode::KeepAlive)
             .Set(&CIRTransfer::access, {.readsDeclaredRegisters = true})
             .Src(context_.threadHeader());
+}
+
+// Ends the thread all the same.
+void CPixelShaderTranslator::WriteNothing(ScalarOperation& op)
+{
+    Outputs outputs = ListOutputs();
+    outputs.hasValues = false;
+    const Target last = {.number = outputs.targetCount ? outputs.targets[outputs.targetCount - 1].number : 0,
+                         .color = {},
+                         .isLast = true};
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        WriteTarget(op, outputs, last, half);
 }
 
 } // namespace OXA

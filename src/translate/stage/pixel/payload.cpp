@@ -45,6 +45,8 @@ uint32_t CPixelShaderTranslator::PayloadRegister(PayloadKind kind, uint32_t half
     const auto number = static_cast<uint32_t>(kind);
     if (number >= SPixelPayload::kFirstSingle)
         return context_.singleValues(number - SPixelPayload::kFirstSingle);
+    if (IsInPhase())
+        return sampleWeights_[number - SPixelPayload::kFirstBarycentrics][half];
     return FirstOf(context_.barycentrics, 2 * parts, number - SPixelPayload::kFirstBarycentrics, mapped);
 }
 

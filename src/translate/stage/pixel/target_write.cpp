@@ -21,7 +21,8 @@ struct CPixelShaderTranslator::TargetWrite
     RenderTargetAccess access;
     uint8_t saturated = 0;
     bool isPredicated = false;
-    uint8_t eighth = 0; // messages for eight pixels serve those before or behind the middle of sixteen
+    bool isEmpty = false; // reaches no pixel
+    uint8_t eighth = 0;   // messages for eight pixels serve those before or behind the middle of sixteen
 
     static constexpr uint32_t kMost = 12;
     IRValue sources[kMost] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
@@ -69,6 +70,9 @@ void CPixelShaderTranslator::WriteTarget(ScalarOperation& op, const Outputs& out
         (write.values.depth && hardware.Has(Workaround::HeaderForDepthOutput)) ||
         (HasDiscard() && hardware.Has(Workaround::HeaderForDiscard)) ||
         (isDual && !write.values.stencil && hardware.Has(Workaround::HeaderForDualSource));
+    write.access.isPerSample = IsInPhase();
+    write.access.hasHeader |= IsInPhase() || !outputs.hasValues;
+    write.isEmpty = !outputs.hasValues;
     write.isPredicated = HasDiscard() && !write.access.hasHeader;
     if (write.opcode == IROpcode::None)
         write.opcode = RenderTargetWriteOf(write.values);
@@ -176,13 +180,15 @@ void CPixelShaderTranslator::Send(ScalarOperation& op, const TargetWrite& write,
     const bool servesSixteen = write.values.form == RenderTargetForm::Lanes16 ||
                                write.values.form == RenderTargetForm::Lanes16Replicated;
     const uint32_t width = servesSixteen ? 16 : 8;
-    const uint32_t header = write.access.hasHeader ? HeaderWithMask(op, half) : 0;
+    const uint32_t header = write.access.hasHeader ? HeaderWithMask(op, half, write.isEmpty) : 0;
     CIRStep step =
         op.ir.Op(write.opcode, width,
                  {.registers = width / 8, .predicated = write.isPredicated, .renderTarget = &write.access});
     step.ChannelGroup(op.ChannelGroup(half) + write.eighth);
     for (uint32_t i = 0; i < write.sourceCount; ++i)
         step.Src(write.sources[i]);
+    if (write.access.isPerSample)
+        step.Src(sampleOfWrites_);
     if (write.access.hasHeader)
         step.Src(context_.threadHeader()).Src(header);
     if (write.isPredicated)
@@ -196,11 +202,11 @@ void CPixelShaderTranslator::Send(ScalarOperation& op, const TargetWrite& write,
 }
 
 // Takes the discarded pixels out of the mask that the header carries.
-uint32_t CPixelShaderTranslator::HeaderWithMask(ScalarOperation& op, uint32_t half)
+uint32_t CPixelShaderTranslator::HeaderWithMask(ScalarOperation& op, uint32_t half, bool isEmpty)
 {
     constexpr uint32_t kMaskElement = 7, kRegisterDwords = 8, kOtherBits = 0xFFFF0000;
     const uint32_t header = PayloadRegister(PayloadKind::PixelHeader, half);
-    if (!HasDiscard())
+    if (!HasDiscard() && !isEmpty)
         return header;
     const uint32_t mask = context_.translated.Take(1), changed = context_.translated.Take(1);
     const auto step = [&](IROpcode opcode) {
@@ -208,11 +214,15 @@ uint32_t CPixelShaderTranslator::HeaderWithMask(ScalarOperation& op, uint32_t ha
         made.NoMask();
         return made;
     };
-    step(IROpcode::FlagRead)
-        .Dst(mask)
-        .ExtraSrc(context_.flags(CPixelTranslationContext::kPixelMask, 0, half));
-    step(IROpcode::ScalarOr).Dst(mask).Src(mask).Src(IRValue::Immediate(kOtherBits));
-    step(IROpcode::ScalarAnd).Dst(mask).Src(IRValue(header).Element(kMaskElement)).Src(mask);
+    if (isEmpty) {
+        step(IROpcode::ScalarMove).Dst({mask, kAllComponents, IRDataType::U32}).Src(IRValue::Immediate(0u));
+    } else {
+        step(IROpcode::FlagRead)
+            .Dst(mask)
+            .ExtraSrc(context_.flags(CPixelTranslationContext::kPixelMask, 0, half));
+        step(IROpcode::ScalarOr).Dst(mask).Src(mask).Src(IRValue::Immediate(kOtherBits));
+        step(IROpcode::ScalarAnd).Dst(mask).Src(IRValue(header).Element(kMaskElement)).Src(mask);
+    }
     step(IROpcode::ScalarInsertElement)
         .Dst(changed)
         .Src(header)

@@ -61,17 +61,22 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarOperation op(*scalar_, ir);
-    EmitDenormModeSetup(setup, *this, ir);
-    CorrectCentroids(op);
+    FindWrittenOutputs();
+    if (IsInPhase()) {
+        OpenPhase(op);
+    } else {
+        EmitDenormModeSetup(setup, *this, ir);
+        CorrectCentroids(op);
+    }
     SetUpInputs(op);
-    if (payload_.hasCoverage)
+    if (payload_.hasCoverage && !IsInPhase())
         LimitCoverage(op);
     SetUpFog(op);
     StoreIndexedInputs(op);
-    if (HasDiscard())
+    if (HasDiscard() && !IsInPhase())
         KeepPixelMask(op);
     FindEarlyDiscards();
-    if (context_.returnStackSize)
+    if (context_.returnStackSize && !IsInPhase())
         ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
     return ir.Status();
 }
@@ -82,6 +87,10 @@ ErrorCode CPixelShaderTranslator::EmitEpilogue(CIRBlock& block)
     ScalarOperation op(*scalar_, ir);
     LoadIndexedOutputs(op);
     WriteOutputs(op);
+    if (IsInPhase())
+        ClosePhase(op);
+    else if (HasPhases())
+        EndPhases(op);
     return ir.Status();
 }
 

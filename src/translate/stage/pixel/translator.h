@@ -40,7 +40,7 @@ public:
     ErrorCode PrepareInputRegisters() override;
     bool HasDiscard() const override;
     bool CountsLinesFromBelow() const override;
-    std::optional<uint32_t> GetStencilOutput() override;
+    std::optional<uint32_t> FindOwnRegister(ILRegister kind, uint32_t number) override;
     std::optional<uint32_t> GetCoverage(uint32_t half) override;
 
     bool WritesTarget(uint32_t target) const;
@@ -97,11 +97,22 @@ private:
     Outputs ListOutputs() const;
     void LimitDepth(ScalarOperation& op, const Outputs& outputs);
     void WriteOutputs(ScalarOperation& op);
+    void WriteNothing(ScalarOperation& op);
 
     // --- early_exit.cpp
     void FindEarlyDiscards();
     void NoteDiscard(ILOpcode opcode);
     ErrorCode EndEmptyThread(CIRBlock& block);
+
+    // --- phases.cpp
+    bool IsInPhase() const;
+    bool HasPhases() const;
+    void FindWrittenOutputs();
+    void OpenPhase(ScalarOperation& op);
+    void ClosePhase(ScalarOperation& op);
+    void EndPhases(ScalarOperation& op);
+    void SetUpSampleOfPhase(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel, SHADER_USAGE usage);
+    void MoveToSample(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
 
     // --- fog.cpp
     void SetUpFog(ScalarOperation& op);
@@ -124,14 +135,21 @@ private:
                    TargetWrite& write);
     void AddClearColor(ScalarOperation& op, const Target& target, uint32_t half, TargetWrite& write);
     void Send(ScalarOperation& op, const TargetWrite& write, const Target& target, uint32_t half);
-    uint32_t HeaderWithMask(ScalarOperation& op, uint32_t half);
+    uint32_t HeaderWithMask(ScalarOperation& op, uint32_t half, bool isEmpty);
 
     const CPixelShader& shader_;
     const SPixelCompileState& state_;
     const SPixelPayload& payload_;
     CPixelTranslationContext& context_;
     RefPtr<CScalarTranslator> scalar_;
-    uint32_t earlyDiscards_ = 0; // those to come after which the thread may end
+    // Of a phase: its sample, as the program counts it and as writes name it, where it lies in the pixel, and
+    // the weights of inputs there.
+    uint32_t sample_ = 0;
+    uint32_t sampleOfWrites_ = 0;
+    uint32_t samplePlace_ = 0;
+    uint32_t sampleWeights_[6][2] = {};
+    uint32_t writtenOutputs_ = 0; // by the function that is translated
+    uint32_t earlyDiscards_ = 0;  // those to come after which the thread may end
     bool mayBeEmpty_ = false;
     uint32_t fog_ = 0; // a value of the translator: the input of the formula, and its result
 };

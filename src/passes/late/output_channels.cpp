@@ -1,0 +1,28 @@
+#include "passes/late/output_channels.h"
+
+#include "ir/classes/message/render_target_write.h"
+#include "ir/classes/message/sampling.h"
+
+namespace OXA {
+
+bool COutputChannelsPass::Visit(CIRInstruction& ir)
+{
+    if (ir.kind == IRKind::Sample && static_cast<const CIRSample&>(ir).sampling.goesToTarget)
+        program.host->NoteOutputChannels(0, kAllComponents);
+    if (ir.kind != IRKind::RenderTargetWrite)
+        return false;
+    const SRenderTargetValues values = RenderTargetValuesOf(ir.opcode);
+    const uint32_t first = values.sourceAlpha + values.mask;
+    uint8_t channels = 0;
+    for (uint32_t i = 0; i < std::min<uint32_t>(values.colors, kChannelCount); ++i) {
+        // A register that is only declared has no value.
+        const CIRInstruction* definition = DefinitionOf(ir.Source(first + i));
+        if (definition && definition->opcode != IROpcode::DeclareRegister &&
+            definition->opcode != IROpcode::DeclareFlag)
+            channels |= 1 << i;
+    }
+    program.host->NoteOutputChannels(static_cast<const CIRRenderTargetWrite&>(ir).access.target, channels);
+    return false;
+}
+
+} // namespace OXA

@@ -1,0 +1,93 @@
+// Parts of a pixel shader that run for each sample. They come as shaders of their own and become functions of
+// the main one, which declares all that they use.
+#include "shader/pixel_shader.h"
+
+#include "il/declarations_indexed_temp.h"
+#include "il/functions.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+template <class Declaration, class Copy>
+void ForEachMissing(const Declaration& from, const Declaration& to, Copy copy)
+{
+    for (uint32_t reg = 0; from.GetCount() != 0 && reg <= from.GetMaxNumber(); ++reg)
+        if (from.IsDeclared(reg) && !to.IsDeclared(reg))
+            copy(reg);
+}
+
+// Where a kernel runs for pixels, samples have no inputs of their own before their phase begins.
+SHADER_INTERPOLATION_MODE AtPixels(SHADER_INTERPOLATION_MODE mode)
+{
+    using enum SHADER_INTERPOLATION_MODE;
+    return mode == LinearSample ? Linear : mode == LinearNoPerspectiveSample ? LinearNoPerspective : mode;
+}
+
+} // namespace
+
+void CPixelShader::DeclareInputsOf(const CPixelShader& phase)
+{
+    CShaderInputDecl& own = *program->inputs;
+    const CShaderInputDecl& inputs = *phase.program->inputs;
+    for (uint32_t reg = 0; reg < kInputs; ++reg) {
+        const bool isDeclared = own.IsDeclared(reg);
+        if (isDeclared)
+            own.SetInterpolationMode(reg, AtPixels(own.GetInterpolationMode(reg)));
+        for (const SHADER_CHANNEL channel : kChannels) {
+            if (!inputs.IsDeclared(reg) || !Contains(inputs.GetMask(reg), channel) ||
+                (isDeclared && Contains(own.GetMask(reg), channel)))
+                continue;
+            DeclareInput(reg, inputs.GetUsage(reg, channel), MaskOf(channel),
+                         inputs.GetUsageIndex(reg, channel), AtPixels(inputs.GetInterpolationMode(reg)));
+        }
+    }
+}
+
+void CPixelShader::DeclareRegistersOf(const CPixelShader& phase)
+{
+    const SShaderILState& from = *phase.program;
+    SShaderILState& to = *program;
+    DeclareInputsOf(phase);
+    ForEachMissing(*from.outputs, *to.outputs, [&](uint32_t reg) {
+        DeclareOutput(reg, from.outputs->GetUsage(reg, SHADER_CHANNEL::X), from.outputs->GetMask(reg),
+                      from.outputs->GetUsageIndex(reg, SHADER_CHANNEL::X));
+    });
+    ForEachMissing<CShaderDecl>(*from.constantBuffers, *to.constantBuffers,
+                                [&](uint32_t reg) { to.DeclareConstantBuffer(reg); });
+    ForEachMissing<CShaderDecl>(*from.constantRegisters, *to.constantRegisters,
+                                [&](uint32_t reg) { to.constantRegisters->Declare(reg); });
+    ForEachMissing(*from.resources, *to.resources, [&](uint32_t reg) {
+        to.DeclareResource(reg, {.type = from.resources->GetResourceType(reg),
+                                 .returnType = from.resources->GetReturnType(reg)});
+    });
+    ForEachMissing(*from.samplers, *to.samplers,
+                   [&](uint32_t reg) { to.DeclareSampler(reg, from.samplers->GetSamplerType(reg)); });
+    ForEachMissing(*from.temporaries, *to.temporaries, [&](uint32_t reg) { to.temporaries->Declare(reg); });
+    properties->pairedValues = std::max(properties->pairedValues, phase.properties->pairedValues);
+}
+
+ErrorCode CPixelShader::AddPhase(CPixelShader& phase)
+{
+    const uint32_t rate = phase.properties->shadingRate;
+    CShaderILFunction* const source = phase.program->GetMainFunction();
+    const RefPtr<CShaderILFunctionList>& functions = phase.program->FunctionsOf(ILFunctionKind::Main);
+    // Of all rates, only that of samples can follow: once, and without subroutines.
+    if (rate != kSampleRate || properties->shadingRate >= rate ||
+        program->FunctionsOf(ILFunctionKind::Entry) || !source || functions->Size() != 1 ||
+        phase.program->indexedTemporaries->GetCount() != 0)
+        return ErrorCode::Failure;
+    const RefPtr<CShaderILFunction> function =
+        CShaderILFunction::CreateVariant(version, rate, rate, source->Locations());
+    CShaderInstructionList* const instructions = source->GetInstructions();
+    if (!function || !instructions)
+        return ErrorCode::OutOfMemory;
+    for (uint32_t i = 0; i < instructions->GetInstructionCount(); ++i)
+        if (const CShaderInstruction* il = instructions->GetInstruction(i))
+            RecordInstructionUsage(*il);
+    function->SetInstructions(RefPtr(instructions));
+    return program->AddFunction(function);
+}
+
+} // namespace OXA

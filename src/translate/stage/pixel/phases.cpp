@@ -1,0 +1,148 @@
+// The part of a program that runs for each sample, behind the one that runs for whole pixels: a loop in the
+// same kernel. Inputs have other values in each round, and messages name the sample that they write.
+#include "il/functions.h"
+#include "il/il_state.h"
+#include "il/opcode_table.h"
+#include "il/program.h"
+#include "ir/classes/control/label.h"
+#include "ir/program/scalar_contexts.h"
+#include "shader/pixel_payload.h"
+#include "shader/pixel_shader.h"
+#include "translate/common/flow_control.h"
+#include "translate/scalar/sample_positions.h"
+#include "translate/scalar/translator.h"
+#include "translate/stage/pixel/outputs.h"
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kAllSamplesMask = CPixelTranslationContext::kPixelMask - 1;
+
+void CopyMask(ScalarOperation& op, uint32_t from, uint32_t to)
+{
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        op.ir.Op(IROpcode::FlagCopy)
+            .ChannelGroup(op.ChannelGroup(half))
+            .ExtraSrc(op.context.flags(from, 0, half))
+            .ExtraDst(op.context.flags(to, 0, half));
+}
+
+} // namespace
+
+bool CPixelShaderTranslator::IsInPhase() const
+{
+    return currentFunction_ && currentFunction_->Kind() == ILFunctionKind::Entry;
+}
+
+bool CPixelShaderTranslator::HasPhases() const
+{
+    const RefPtr<CShaderILFunctionList>& phases = setup.program->FunctionsOf(ILFunctionKind::Entry);
+    return phases && phases->Size() != 0;
+}
+
+void CPixelShaderTranslator::FindWrittenOutputs()
+{
+    writtenOutputs_ = 0;
+    const CShaderInstructionList* program = currentFunction_ ? currentFunction_->GetInstructions() : nullptr;
+    for (uint32_t i = 0; program && HasPhases() && i < program->GetInstructionCount(); ++i) {
+        const CShaderInstruction* il = program->GetInstruction(i);
+        for (uint32_t d = 0; il && d < GetOpcodeNumDestinations(il->GetHeader()); ++d)
+            if (il->GetDestinationRegister(d).kind == ILRegister::Output)
+                writtenOutputs_ |= 1u << il->GetDestinationRegister(d).number % 32;
+    }
+}
+
+// Where it is measured from the sample, in place of the pixel.
+void CPixelShaderTranslator::MoveToSample(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel)
+{
+    const IRValue place = IRValue(samplePlace_).Channel(static_cast<uint32_t>(channel));
+    op.Op(IROpcode::ScalarAdd)
+        .Dst({into, static_cast<uint8_t>(MaskOf(channel))})
+        .Src(into)
+        .Src(channel == SHADER_CHANNEL::Y && CountsLinesFromBelow() ? -place : place);
+}
+
+void CPixelShaderTranslator::SetUpSampleOfPhase(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel,
+                                                SHADER_USAGE usage)
+{
+    const auto mask = static_cast<uint8_t>(MaskOf(channel));
+    if (usage == SHADER_USAGE::SampleIndex) {
+        op.Op(IROpcode::RegisterMove).Dst({into, mask}).Src(IRValue(sample_).Channel(0));
+        return;
+    }
+    // Counted from the pixel's corner.
+    op.Op(IROpcode::ScalarMove).Dst({into, mask, IRDataType::F32}).Src(IRValue::Immediate(0.5f));
+    if (channel <= SHADER_CHANNEL::Y)
+        MoveToSample(op, into, channel);
+}
+
+void CPixelShaderTranslator::OpenPhase(ScalarOperation& op)
+{
+    sample_ = context_.TakeValue();
+    const IRValue samples(AskForSamples(op, nullptr));
+    const IRTarget counter(sample_, SShaderWriteMask::X, IRDataType::U32);
+    // Messages ask the first channel, which may serve no pixel.
+    op.Op(IROpcode::ScalarMove).NoMask().Dst(counter).Src(IRValue::Immediate(0u));
+    if (HasDiscard())
+        CopyMask(op, CPixelTranslationContext::kPixelMask, kAllSamplesMask);
+
+    op.ir.Check(scalar_->constructs.Enter(ILOpcode::Loop));
+    EmitLoopBegin(op, false);
+    op.Test(IROpcode::Vec4CompareU32, ILComparison::GreaterEqual, sample_, samples.Channel(0));
+    JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel())
+        .Predicate(op.Tested(kIdentitySwizzle));
+    if (HasDiscard())
+        CopyMask(op, kAllSamplesMask, CPixelTranslationContext::kPixelMask);
+
+    // Messages have the sample in other bits.
+    const auto shifted = [&](uint32_t places) {
+        const uint32_t result = context_.TakeValue();
+        op.Op(IROpcode::ScalarShiftLeft)
+            .NoMask()
+            .Dst({result, SShaderWriteMask::X, IRDataType::U32})
+            .Src(sample_)
+            .Src(IRValue::Immediate(places));
+        return result;
+    };
+    sampleOfWrites_ = shifted(6);
+    const uint32_t weightOf = shifted(4), parts = context_.registersPerValue;
+    for (uint32_t i = 0; i < std::size(payload_.barycentrics); ++i) {
+        if (!payload_.barycentrics[i])
+            continue;
+        const bool isLinear =
+            SPixelPayload::kFirstBarycentrics + i >= static_cast<uint32_t>(PayloadKind::LinearPixel);
+        for (uint32_t half = 0; half < op.HalfCount(); ++half) {
+            sampleWeights_[i][half] = context_.translated.Take(2 * parts);
+            op.One(isLinear ? IROpcode::BarycentricsAtSampleNonPerspective
+                            : IROpcode::BarycentricsAtSamplePerspective,
+                   half)
+                .Dst(sampleWeights_[i][half])
+                .Src(IRValue(op.RegisterOf(weightOf, 0, half)).Element(0));
+        }
+    }
+    samplePlace_ = context_.TakeValue();
+    FindSamplePosition(op, samples.Channel(0), sample_, samplePlace_);
+}
+
+void CPixelShaderTranslator::ClosePhase(ScalarOperation& op)
+{
+    op.Op(IROpcode::ScalarAddU32)
+        .NoMask()
+        .Dst({sample_, SShaderWriteMask::X, IRDataType::U32})
+        .Src(sample_)
+        .Src(IRValue::Immediate(1u));
+    EmitLoopEnd(op);
+    op.ir.Check(scalar_->constructs.Enter(ILOpcode::EndLoop));
+}
+
+// The phase takes the place of a label. Behind it nothing is left but to end the thread.
+void CPixelShaderTranslator::EndPhases(ScalarOperation& op)
+{
+    uint32_t label = 0;
+    op.ir.Check(labels.AllocateLabel(label));
+    const CShaderILFunction* const phase = setup.program->FunctionsOf(ILFunctionKind::Entry)->GetFunction(0);
+    op.ir.Op(IROpcode::Label).Src(IRValue::Immediate(label)).Set(&CIRLabel::attribute, phase->Number());
+    WriteNothing(op);
+}
+
+} // namespace OXA
