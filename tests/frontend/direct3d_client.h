@@ -96,7 +96,7 @@ public:
         constexpr uint32_t kScratch = 0x5400;
         SharedUnits units;
         units.memory[kScratch].resize(record.scratchBytes);
-        PutConstantBuffers(units);
+        PutConstantBuffers(*output, units);
         for (const auto& [number, texture] : textures)
             units.textures[kFirstResource + number] = texture;
         NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
@@ -104,7 +104,7 @@ public:
         FillRegisters(thread);
         thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, 0, 0, kScratch, 0, 0});
 
-        std::vector<float> payload = GatheredConstants();
+        std::vector<float> payload = GatheredConstants(*output);
         const bool isScalar = IsScalar();
         for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !isScalar; ++i)
             if (record.common.declaredInputs >> i & 1)
@@ -121,6 +121,31 @@ public:
         return Vertices(units, CountRows(record));
     }
 
+    // --- The same for all stages: what the record asks the driver for.
+    void PutConstantBuffers(const SCompilerOutputCommon& record, SharedUnits& units) const
+    {
+        for (uint32_t slot = 0; slot < 16; ++slot) {
+            const std::vector<Vec4> rows = BufferAt(record, slot);
+            std::vector<uint8_t>& bytes = units.surfaces[kFirstConstantBuffer + slot].bytes;
+            bytes.resize(std::max<size_t>(rows.size() * sizeof(Vec4), 4096));
+            std::memcpy(bytes.data(), rows.data(), rows.size() * sizeof(Vec4));
+        }
+    }
+    // In front of the inputs.
+    std::vector<float> GatheredConstants(const SCompilerOutputCommon& record) const
+    {
+        std::vector<float> values;
+        for (uint32_t i = 0; i < record.gatherCount; ++i) {
+            const uint32_t entry = record.gathers[i];
+            const std::vector<Vec4> rows = BufferAt(record, entry & 15);
+            for (uint32_t channel = 0; channel < 4; ++channel)
+                if (entry >> (4 + channel) & 1)
+                    values.push_back(rows.at(entry >> 8)[channel]);
+        }
+        values.resize(record.gatheredRegisters * 8);
+        return values;
+    }
+
 private:
     bool IsScalar() const
     {
@@ -128,38 +153,15 @@ private:
                static_cast<const SCompilerOutputVertexShader_FamC&>(Record()).isScalar;
     }
 
-    std::vector<Vec4> BufferAt(uint32_t slot) const
+    std::vector<Vec4> BufferAt(const SCompilerOutputCommon& record, uint32_t slot) const
     {
-        if (slot == kImmediateConstantSlot && output->immediateConstants) {
-            std::vector<Vec4> rows(output->immediateConstantBytes / sizeof(Vec4));
-            std::memcpy(rows.data(), output->immediateConstants, output->immediateConstantBytes);
+        if (slot == kImmediateConstantSlot && record.immediateConstants) {
+            std::vector<Vec4> rows(record.immediateConstantBytes / sizeof(Vec4));
+            std::memcpy(rows.data(), record.immediateConstants, record.immediateConstantBytes);
             return rows;
         }
         const auto found = buffers.find(slot);
         return found == buffers.end() ? std::vector<Vec4>() : found->second;
-    }
-    void PutConstantBuffers(SharedUnits& units) const
-    {
-        for (uint32_t slot = 0; slot < 16; ++slot) {
-            const std::vector<Vec4> rows = BufferAt(slot);
-            std::vector<uint8_t>& bytes = units.surfaces[kFirstConstantBuffer + slot].bytes;
-            bytes.resize(std::max<size_t>(rows.size() * sizeof(Vec4), 4096));
-            std::memcpy(bytes.data(), rows.data(), rows.size() * sizeof(Vec4));
-        }
-    }
-    // What the record asks the driver to put in front of the inputs.
-    std::vector<float> GatheredConstants() const
-    {
-        std::vector<float> values;
-        for (uint32_t i = 0; i < output->gatherCount; ++i) {
-            const uint32_t entry = output->gathers[i];
-            const std::vector<Vec4> rows = BufferAt(entry & 15);
-            for (uint32_t channel = 0; channel < 4; ++channel)
-                if (entry >> (4 + channel) & 1)
-                    values.push_back(rows.at(entry >> 8)[channel]);
-        }
-        values.resize(output->gatheredRegisters * 8);
-        return values;
     }
 };
 

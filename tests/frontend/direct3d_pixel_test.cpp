@@ -1,0 +1,108 @@
+// Pixel shaders from bytecode to the colours that their kernels write.
+#include "frontend/bytecode_program.h"
+#include "frontend/direct3d_client.h"
+#include "frontend/pixel_client.h"
+
+namespace OXA::TestTools {
+namespace {
+
+using enum OperandType;
+
+constexpr uint32_t kPixels = 8;
+constexpr uint32_t kConstantInput = 1 << 11, kLinearInput = 2 << 11;
+
+class Direct3DPixel : public testing::TestWithParam<RenderCoreFamily>
+{
+protected:
+    Direct3DClient client{GetParam()};
+    std::map<uint32_t, std::array<Plane, 4>> inputs;
+    SCompilerOutputCommon* output = nullptr;
+    SPixelOutputExtension* extension = nullptr;
+
+    ~Direct3DPixel() override
+    {
+        client.functions.deletePixelOutput(&output, &extension);
+        EXPECT_FALSE(output || extension);
+    }
+    const SCompilerOutputPixelShader_FamA& Record() const
+    {
+        return *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
+    }
+    bool Compile(BytecodeProgram& program, const SD3D10PixelExtra* extra = nullptr)
+    {
+        program.Add(Opcode::Ret);
+        return client.functions.compilePixelShader(client.compiler, program.Tokens(), nullptr, nullptr,
+                                                   OPTIMIZER_LEVEL::Default, SIMD_LEVEL::Simd8Only, &extra,
+                                                   &output, &extension);
+    }
+
+    // For inputs that vary with the perspective of the pixel, or not at all.
+    std::vector<PixelWrite> Run()
+    {
+        const SCompilerOutputPixelShader_FamA& record = Record();
+        SharedUnits units;
+        client.PutConstantBuffers(*output, units);
+        NativeThread thread({static_cast<const uint8_t*>(record.code.kernels[0]), record.code.kernelBytes[0]},
+                            static_cast<Family>(GetParam()), units.Target(), (1 << kPixels) - 1);
+        FillRegisters(thread);
+        thread.SetRegister(0, std::vector<uint32_t>(8));
+        thread.SetRegister(1, std::vector<uint32_t>{0, 0, 0, 0, 0, 0, 0, 0xFF});
+        uint32_t next = 2;
+        for (uint32_t axis = 0; axis < 2 && record.barycentrics[0]; ++axis) {
+            std::array<float, kPixels> values;
+            for (uint32_t i = 0; i < kPixels; ++i)
+                values[i] = PixelClient::PositionOf(i, 0)[axis];
+            thread.SetFloats(next++, values);
+        }
+        EXPECT_EQ(next, record.payloadRegisters[0]);
+        const std::vector<float> constants = client.GatheredConstants(*output);
+        for (size_t i = 0; i < constants.size(); i += 8)
+            thread.SetFloats(next++, std::span(constants).subspan(i, 8));
+        uint32_t attributes = 0;
+        for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg) {
+            if (!(record.common.declaredInputs >> reg & 1))
+                continue;
+            ++attributes;
+            for (uint32_t pair = 0; pair < 2; ++pair) {
+                const Plane &a = inputs[reg][2 * pair], &b = inputs[reg][2 * pair + 1];
+                thread.SetFloats(next++, std::array{a.x, a.y, 0.0f, a.constant, b.x, b.y, 0.0f, b.constant});
+            }
+        }
+        EXPECT_EQ(attributes, record.attributes);
+        thread.Run();
+        EXPECT_THAT(thread.notes, testing::IsEmpty());
+        return units.pixels;
+    }
+};
+
+// Registers 0 and 2 have no meaning, and take their places all the same.
+TEST_P(Direct3DPixel, InterpolatesInputsBetweenHoles)
+{
+    const Plane varying = {2, 1, 0.5f}, constant = {0, 0, 8};
+    inputs[1] = {varying, varying, varying, varying};
+    inputs[3] = {constant, constant, constant, constant};
+    client.buffers[1] = {Vec4{1, 2, 3, 4}};
+    BytecodeProgram program(ProgramType::Pixel);
+    program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 1, 1)});
+    program.Add(Opcode::DclInputPs, {Masked(Input, 1)}, {kLinearInput});
+    program.Add(Opcode::DclInputPs, {Masked(Input, 3)}, {kConstantInput});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::Mad,
+                {Masked(Output, 0), Swizzled(Input, 1), Element(ConstantBuffer, 1, 0), Swizzled(Input, 3)});
+    const SD3D10PixelExtra extra = {.carried = {}, .stageByte = 77, .reserved = {}};
+    ASSERT_TRUE(Compile(program, &extra));
+    EXPECT_EQ(Record().stageByte, GetParam() == RenderCoreFamily::FamD ? 0 : 77);
+    EXPECT_EQ(extension->size, 0);
+
+    const std::vector<PixelWrite> pixels = Run();
+    ASSERT_EQ(pixels.size(), kPixels);
+    for (const PixelWrite& pixel : pixels) {
+        const float value = varying.At(PixelClient::PositionOf(pixel.pixel, 0));
+        EXPECT_EQ(ColorOf(pixel), (Vec4{value + 8, 2 * value + 8, 3 * value + 8, 4 * value + 8}));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3DPixel, testing::ValuesIn(kFamilies));
+
+} // namespace
+} // namespace OXA::TestTools
