@@ -94,6 +94,16 @@ struct Compile
         Check(block.AppendInstruction(std::move(ir)));
     }
 
+    // That store spilled registers and load them again.
+    uint32_t CountScratchMessages() const
+    {
+        uint32_t count = 0;
+        for (const CBasicBlock& block : program->functions[0]->flowGraph->Blocks())
+            for (const CIRInstruction& ir : block.Instructions())
+                count += ir.IsSpill() || ir.IsFill();
+        return count;
+    }
+
     Host host;
     PLATFORM_STR platform{{}, {}, RenderCoreFamily::FamC, 0, 0, 0, 0};
     SHardwareFlags hardware;
@@ -112,6 +122,7 @@ void AllocateRegisters(benchmark::State& state)
          {CoalesceCopies, CoalesceMoves, BalanceBanks, RotateRegisters, LinkBlocks})
         options[option] = 1;
     uint32_t spills = 0;
+    uint32_t messages = 0;
     size_t bytes = 0;
     std::optional<Compile> compile;
     for (auto _ : state) {
@@ -128,10 +139,12 @@ void AllocateRegisters(benchmark::State& state)
         }
         bytes = mallinfo2().uordblks + mallinfo2().hblkhd - before; // what pools once had stays theirs
         spills = compile->context->scratch.spills;
+        messages = compile->CountScratchMessages();
         compile.reset();
         state.ResumeTiming();
     }
     state.counters["spills"] = spills;
+    state.counters["messages"] = messages;
     state.counters["bytes"] = benchmark::Counter(static_cast<double>(bytes), benchmark::Counter::kDefaults,
                                                  benchmark::Counter::OneK::kIs1024);
 }

@@ -141,7 +141,9 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
     }
     insertedSpills_ = true;
     const uint32_t known = graph.registerCount;
-    if (!Check(CSpillCode(program, graph, costs, constants, coloring.spilled, sharesLoads_).Insert()))
+    SStoredValues values;
+    const SSpillRequest request{.spilled = coloring.spilled, .sharesLoads = sharesLoads_};
+    if (!Check(CSpillCode(program, graph, costs, constants, request, values).Insert()))
         return;
     // What is left of these values lives as short as it can.
     for (uint32_t reg = 0; reg < context_.allocated; ++reg)

@@ -17,7 +17,7 @@
 namespace OXA {
 namespace {
 
-constexpr bool kSharesLoads = true; // see CSpillCode
+constexpr uint32_t kMostOrders = 10; // in which groups choose their places
 
 } // namespace
 
@@ -79,10 +79,12 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     if (rules.balancesBanks &&
         !Check(BalanceGroupBanks(program, ranges, context_.registers.base, rules.bankDivisor)))
         return Outcome::GaveUp;
-    // Runs of registers get in each other's way. Those that found no place choose theirs first.
-    constexpr uint32_t kMostOrders = 10;
+    // Runs of registers get in each other's way. Those that found no place choose theirs first. Where many
+    // found none, that hardly helps.
+    constexpr uint32_t kMostHomeless = 8;
     CSparseSet urgent;
-    for (uint32_t order = 0; order < kMostOrders && alive <= budget_.registers; ++order) {
+    for (uint32_t order = 0, homeless = 0;
+         order < kMostOrders && alive <= budget_.registers && homeless <= kMostHomeless; ++order) {
         CRangePlacement placement(context_, ranges, rules, settled_);
         if (!Check(placement.Run(nullptr, nullptr, urgent)))
             return Outcome::GaveUp;
@@ -91,18 +93,19 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         if (rules.balancesBanks)
             rules.balancesBanks = false; // the better ones may cost registers
         else
-            AddTo(urgent, placement.homeless);
+            homeless = AddTo(urgent, placement.homeless);
     }
     rules.balancesBanks = false;
     return budget_.maySpill || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules) : Outcome::GaveUp;
 }
 
-void CLinearScanRegisterPass::AddTo(CSparseSet& urgent, const Array<uint32_t>& groups)
+uint32_t CLinearScanRegisterPass::AddTo(CSparseSet& urgent, const Array<uint32_t>& groups)
 {
     for (const uint32_t group : groups) {
         urgent.Remove(group);
         Check(urgent.Insert(group));
     }
+    return groups.Size();
 }
 
 CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Apply(const CRangePlacement& placement)
@@ -123,18 +126,17 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
         constants = &found;
         Check(found.Run(program, ranges.registerCount));
     }
+    constexpr bool kSharesLoads = true; // as SSpillRequest does
     CSpillCosts costs;
     if (!Ok(Status()) || !Check(costs.Measure(program, ranges, constants, settled_, kSharesLoads)))
         return Outcome::GaveUp;
-    constexpr uint32_t kMostOrders = 10;
     CSparseSet urgent;
     for (uint32_t order = 0; order < kMostOrders; ++order) {
         CRangePlacement placement(context_, ranges, rules, settled_);
         if (!Check(placement.Run(&costs, constants, urgent)))
             return Outcome::GaveUp;
         if (placement.hasPlaces)
-            return placement.hasSpills ? InsertSpills(ranges, costs, constants, placement.spilled)
-                                       : Apply(placement);
+            return placement.hasSpills ? InsertSpills(ranges, costs, constants, placement) : Apply(placement);
         AddTo(urgent, placement.homeless);
     }
     return Outcome::GaveUp;
@@ -143,15 +145,20 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
 CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLiveRanges& ranges,
                                                                        const CSpillCosts& costs,
                                                                        const CConstantDefinitions* constants,
-                                                                       const CDynamicBitSet& spilled)
+                                                                       const CRangePlacement& placement)
 {
-    const uint32_t known = ranges.registerCount;
-    if (!Check(CSpillCode(program, ranges, costs, constants, spilled, kSharesLoads).Insert()))
-        return Outcome::GaveUp;
+    // Around a loop, a value that some instruction still finds in its register would stay there all the time.
+    const bool leavesLate = !program.functions[0]->flowGraph->hasLoops;
+    const SSpillRequest request{.spilled = placement.spilled,
+                                .leaving = leavesLate ? &placement.leaving : nullptr};
     // What is left of these values lives as short as it can.
-    for (uint32_t reg = 0; reg < context_.allocated; ++reg)
-        if (reg >= known || spilled.Test(reg))
-            Check(settled_.Set(reg));
+    for (uint32_t reg = 0; reg < ranges.registerCount; ++reg)
+        if (placement.spilled.Test(reg))
+            Check((!leavesLate || spilledOnce_.Test(reg) ? settled_ : spilledOnce_).Set(reg));
+    if (!Check(CSpillCode(program, ranges, costs, constants, request, values_).Insert()))
+        return Outcome::GaveUp;
+    for (uint32_t reg = ranges.registerCount; reg < context_.allocated; ++reg)
+        Check(settled_.Set(reg));
     return Outcome::Spilled;
 }
 

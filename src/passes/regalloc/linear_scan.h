@@ -5,7 +5,7 @@
 
 #include "passes/base/pass.h"
 #include "passes/regalloc/register_places.h"
-#include "support/bit_set.h"
+#include "passes/regalloc/spill_code.h"
 #include "support/sparse_set.h"
 
 namespace OXA {
@@ -43,8 +43,8 @@ private:
     ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
     Outcome Spill(CLiveRanges& ranges, const SPlacingRules& rules);
     Outcome InsertSpills(const CLiveRanges& ranges, const CSpillCosts& costs,
-                         const CConstantDefinitions* constants, const CDynamicBitSet& spilled);
-    void AddTo(CSparseSet& urgent, const Array<uint32_t>& groups);
+                         const CConstantDefinitions* constants, const CRangePlacement& placement);
+    uint32_t AddTo(CSparseSet& urgent, const Array<uint32_t>& groups);
     Outcome Apply(const CRangePlacement& placement);
     uint32_t MeasurePressure(const CLiveRanges& ranges);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
@@ -53,7 +53,9 @@ private:
     const SCompileOptions& options_;
     CTranslationContext& context_;
     uint32_t round_ = 0;
-    CDynamicBitSet settled_; // registers that spilling gains nothing from any more
+    SStoredValues values_;
+    CDynamicBitSet spilledOnce_; // registers that may still be read in front of the place where they left
+    CDynamicBitSet settled_;     // registers that spilling gains nothing from any more
 };
 
 } // namespace OXA

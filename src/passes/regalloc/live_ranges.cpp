@@ -12,12 +12,6 @@ ErrorCode CLiveRanges::Initialize()
     return status;
 }
 
-int32_t CLiveRanges::FirstOf(uint32_t reg) const
-{
-    const uint32_t first = values_[classes.Find(reg)].alive;
-    return first == kNone ? std::numeric_limits<int32_t>::max() : segments_[first].first;
-}
-
 uint32_t CLiveRanges::Prepend(uint32_t next, const Segment& segment)
 {
     Merge(status_, segments_.PushBack(segment));
@@ -40,15 +34,17 @@ void CLiveRanges::Need(uint32_t reg, int32_t position)
         segment.next == kNone ? position : std::min(position, segments_[segment.next].first - 1);
     segment.first = std::min(segment.first, last);
     segment.last = std::max(segment.last, last);
+    value.first = std::min(value.first, last);
     value.last = std::max(value.last, last);
 }
 
 void CLiveRanges::Begin(uint32_t reg, const Segment& start)
 {
-    const uint32_t index = values_[classes.Find(reg)].alive;
-    if (index == kNone)
+    Value& value = values_[classes.Find(reg)];
+    if (value.alive == kNone)
         return;
-    Segment& segment = segments_[index];
+    Segment& segment = segments_[value.alive];
+    value.first = std::min(value.first, start.first);
     const Segment known = segment;
     segment = start;
     segment.last = std::max(known.last, start.first);
@@ -57,7 +53,10 @@ void CLiveRanges::Begin(uint32_t reg, const Segment& start)
 
 void CLiveRanges::Wait(uint32_t reg, int32_t first, int32_t last)
 {
-    uint32_t& waiting = values_[classes.Find(reg)].waiting;
+    Value& value = values_[classes.Find(reg)];
+    value.first = std::min(value.first, first);
+    value.last = std::max(value.last, last);
+    uint32_t& waiting = value.waiting;
     if (waiting != kNone && segments_[waiting].first <= last + 1)
         segments_[waiting].first = std::min(segments_[waiting].first, first);
     else
@@ -116,9 +115,10 @@ bool CLiveRanges::Interferes(uint32_t a, uint32_t b) const
     const uint32_t x = classes.Find(a), y = classes.Find(b);
     if (x == y)
         return true;
-    if (LastOf(x) >= FirstOf(y) && LastOf(y) >= FirstOf(x) && MeetAlive(x, y))
-        return true;
-    return Overwrites(x, y) || Overwrites(y, x);
+    const Value &value = values_[x], &other = values_[y];
+    if (value.last < other.first || other.last < value.first)
+        return false;
+    return MeetAlive(x, y) || Overwrites(x, y) || Overwrites(y, x);
 }
 
 // Whether a segment of the register only keeps what was there before.
@@ -164,6 +164,7 @@ void CLiveRanges::JoinGroups(uint32_t from, uint32_t into, uint32_t offset)
         Value& value = values_[target + i];
         value.alive = MergeSegments(old.alive, value.alive, target + i);
         value.waiting = MergeSegments(old.waiting, value.waiting, target + i);
+        value.first = std::min(old.first, value.first);
         value.last = std::max(old.last, value.last);
     }
 }

@@ -45,7 +45,7 @@ public:
 
     // Of the values that share a register: where the first one begins and the last one ends. A register that
     // is never alive begins behind its end.
-    int32_t FirstOf(uint32_t reg) const;
+    int32_t FirstOf(uint32_t reg) const { return values_[classes.Find(reg)].first; }
     int32_t LastOf(uint32_t reg) const { return values_[classes.Find(reg)].last; }
     template <class Visit>
     void ForEachSegment(uint32_t reg, Visit visit) const
@@ -63,6 +63,7 @@ private:
     {
         uint32_t alive = kNone;   // its first segment
         uint32_t waiting = kNone; // the same for channels that are elsewhere
+        int32_t first = std::numeric_limits<int32_t>::max();
         int32_t last = std::numeric_limits<int32_t>::min();
     };
 

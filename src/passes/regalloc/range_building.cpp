@@ -25,7 +25,7 @@ uint32_t StepsOf(const CIRInstruction& ir)
 ErrorCode CRangeBuilder::Run()
 {
     const CFlowGraph& graph = *program_.functions[0]->flowGraph;
-    for (const CBasicBlock& block : graph.Blocks().Reversed())
+    for (CBasicBlock& block : graph.Blocks().Reversed())
         if (Ok(status_))
             VisitBlock(block);
     // What arrives from outside is there before the first instruction. Whatever else nobody wrote may be
@@ -38,13 +38,16 @@ ErrorCode CRangeBuilder::Run()
     return status_;
 }
 
-void CRangeBuilder::VisitBlock(const CBasicBlock& block)
+void CRangeBuilder::VisitBlock(CBasicBlock& block)
 {
     EnterBlock(block);
     const int32_t end = position_ - 1;
-    for (const CIRInstruction& ir : block.Instructions().Reversed())
-        if (Ok(status_))
-            Visit(ir);
+    for (CIRInstruction& ir : block.Instructions().Reversed()) {
+        if (!Ok(status_))
+            return;
+        Visit(ir);
+        ir.position = static_cast<uint32_t>(-position_); // from the end of the code
+    }
     if (!channelsWait_)
         return;
     for (const uint32_t reg : block.registers.usedElsewhere)

@@ -17,14 +17,15 @@ public:
     {
     }
 
-    // For programs of one function. Needs the live registers, unless there is only one block.
+    // For programs of one function. Needs the live registers, unless there is only one block. Numbers the
+    // instructions.
     ErrorCode Run();
 
 private:
     static constexpr uint32_t kNone = CLiveRanges::kNone;
 
     uint32_t ClassOf(uint32_t reg) const { return ranges_.classes.Find(reg); }
-    void VisitBlock(const CBasicBlock& block);
+    void VisitBlock(CBasicBlock& block);
     void EnterBlock(const CBasicBlock& block);
     void Visit(const CIRInstruction& ir);
     void VisitDestinations(const CIRInstruction& ir, int32_t start);

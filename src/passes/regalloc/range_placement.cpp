@@ -15,6 +15,7 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     constants_ = constants;
     status_ = places.Resize(ranges_.registerCount);
     Merge(status_, spilled.Resize(ranges_.registerCount));
+    Merge(status_, leaving.Resize(costs ? ranges_.registerCount : 0));
     Merge(status_, ordinary_.all.Resize(rules_.registers));
     Merge(status_, extra_.all.Resize(rules_.extraRegisters));
     hasPlaces = Ok(status_) && PlaceFixedGroups() && Ok(SortGroups(urgent));
@@ -47,6 +48,7 @@ bool CRangePlacement::PlaceFixedGroups()
         if (pinned == CRegisterGroupSet::kNoGroup)
             continue;
         const SRegisterGroup& group = ranges_.Group(pinned);
+        start_ = StartOf(group);
         for (uint32_t reg = group.first; reg < group.End(); ++reg) {
             if (places[reg] >= rules_.registers || !SpillInputs(ordinary_.all[places[reg]], reg))
                 return false;
@@ -61,10 +63,8 @@ bool CRangePlacement::PlaceFixedGroups()
 // must not stay there.
 bool CRangePlacement::SpillInputs(const SPlace& place, uint32_t reg)
 {
-    while (IsTaken(place, reg)) {
-        const uint32_t other = *std::ranges::find_if(
-            place.occupants, [&](uint32_t occupant) { return ranges_.Interferes(occupant, reg); });
-        const SRegisterGroup& group = ranges_.Group(ranges_.GroupOf(other));
+    while (const SOccupant* input = FindConflict(place, reg)) {
+        const SRegisterGroup& group = ranges_.Group(ranges_.GroupOf(input->reg));
         if (!costs_ || CostOf(group) == kNever)
             return false;
         Spill(group, ordinary_);
@@ -102,23 +102,24 @@ ErrorCode CRangePlacement::SortGroups(const CSparseSet& urgent)
     return status_;
 }
 
-bool CRangePlacement::IsTaken(const SPlace& place, uint32_t reg) const
+const CRangePlacement::SOccupant* CRangePlacement::FindConflict(const SPlace& place, uint32_t reg) const
 {
-    return place.last >= ranges_.FirstOf(reg) && std::ranges::any_of(place.occupants, [&](uint32_t other) {
-               return ranges_.Interferes(other, reg);
-           });
+    const int32_t first = ranges_.FirstOf(reg), last = ranges_.LastOf(reg);
+    for (const SOccupant& occupant : place)
+        if (occupant.last >= first && occupant.first <= last && ranges_.Interferes(occupant.reg, reg))
+            return &occupant;
+    return nullptr;
 }
 
 void CRangePlacement::Occupy(SFile& file, uint32_t reg)
 {
     SPlace& place = file.all[places[reg]];
     uint32_t kept = 0;
-    for (const uint32_t other : place.occupants)
-        if (ranges_.LastOf(other) >= reached_)
-            place.occupants[kept++] = other;
-    Merge(status_, place.occupants.Resize(kept));
-    Merge(status_, place.occupants.PushBack(reg));
-    place.last = std::max(place.last, ranges_.LastOf(reg));
+    for (const SOccupant& occupant : place)
+        if (occupant.last >= reached_)
+            place[kept++] = occupant;
+    Merge(status_, place.Resize(kept));
+    Merge(status_, place.PushBack({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}));
 }
 
 bool CRangePlacement::Place(const SRegisterGroup& group)
@@ -134,7 +135,7 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
         return false;
     const auto isBlocked = [&](uint32_t start) {
         for (uint32_t i = 0; i < group.count; ++i)
-            if (IsTaken(file.all[start + i], group.first + i))
+            if (FindConflict(file.all[start + i], group.first + i))
                 return true;
         return false;
     };
@@ -191,9 +192,9 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
     uint32_t winner = limit;
     const auto visitOccupants = [&](uint32_t start, auto visit) {
         for (uint32_t i = 0; i < group.count; ++i)
-            for (const uint32_t other : file.all[start + i].occupants)
-                if (ranges_.Interferes(other, group.first + i))
-                    visit(ranges_.GroupOf(other));
+            for (const SOccupant& occupant : file.all[start + i])
+                if (ranges_.Interferes(occupant.reg, group.first + i))
+                    visit(ranges_.GroupOf(occupant.reg));
     };
     for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group)) {
         float cost = 0;
@@ -226,13 +227,14 @@ void CRangePlacement::Spill(const SRegisterGroup& group, SFile& file)
     hasSpills = true;
     for (uint32_t reg = group.first; reg < group.End(); ++reg) {
         Merge(status_, spilled.Set(reg));
+        leaving[reg] = static_cast<uint32_t>(1 - start_);
         if (places[reg] == unplaced_)
             continue;
-        Array<uint32_t>& occupants = file.all[places[reg]].occupants;
-        const auto gone = std::ranges::find(occupants, reg);
-        if (gone != occupants.end()) {
-            std::swap(*gone, occupants.Back());
-            occupants.PopBack();
+        SPlace& place = file.all[places[reg]];
+        const auto gone = std::ranges::find(place, reg, &SOccupant::reg);
+        if (gone != place.end()) {
+            std::swap(*gone, place.Back());
+            place.PopBack();
         }
         places[reg] = unplaced_;
     }

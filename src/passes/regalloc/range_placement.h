@@ -34,16 +34,19 @@ public:
     Array<uint32_t> homeless; // the groups that have none
     CDynamicBitSet spilled;
     bool hasSpills = false;
+    Array<uint32_t> leaving; // by register, see SSpillRequest
 
 private:
     static constexpr float kNever = std::numeric_limits<float>::infinity();
 
     // The registers that have this place, as far as they are still needed.
-    struct SPlace
+    struct SOccupant
     {
-        Array<uint32_t> occupants;
-        int32_t last = std::numeric_limits<int32_t>::min();
+        uint32_t reg;
+        int32_t first; // where it begins and ends to be needed
+        int32_t last;
     };
+    using SPlace = Array<SOccupant>;
     struct SFile
     {
         Array<SPlace> all;
@@ -55,7 +58,8 @@ private:
     ErrorCode SortGroups(const CSparseSet& urgent);
     int32_t StartOf(const SRegisterGroup& group) const;
     bool Place(const SRegisterGroup& group);
-    bool IsTaken(const SPlace& place, uint32_t reg) const;
+    // By a register that must not share the place with the given one; null when it is free.
+    const SOccupant* FindConflict(const SPlace& place, uint32_t reg) const;
     void Occupy(SFile& file, uint32_t reg);
     float CostOf(const SRegisterGroup& group) const;
     bool IsFixed(const SRegisterGroup& group) const;

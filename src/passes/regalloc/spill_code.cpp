@@ -62,9 +62,10 @@ bool UsesWholeFlag(const CIRInstruction& ir)
 }
 
 CSpillCode::CSpillCode(CIRProgram& program, const CRegisterGroupSet& groups, const CSpillCosts& costs,
-                       const CConstantDefinitions* constants, const CDynamicBitSet& spilled, bool sharesLoads)
+                       const CConstantDefinitions* constants, const SSpillRequest& request,
+                       SStoredValues& values)
     : program_(program), context_(*program.context), groups_(groups), costs_(costs), constants_(constants),
-      spilled_(spilled), sharesLoads_(sharesLoads)
+      request_(request), values_(values)
 {
 }
 
@@ -79,25 +80,43 @@ ErrorCode CSpillCode::Insert()
         if (Ok(status_))
             VisitBlock(block);
     });
+    for (uint32_t reg = request_.spilled.FindNext(0); reg < request_.spilled.Size();
+         reg = request_.spilled.FindNext(reg + 1))
+        if (!ConstantOf(GroupOf(reg)))
+            Merge(status_, values_.stored.Set(reg));
     context_.allocated = context_.registers.Bound();
     return status_;
 }
 
+// The instruction that loads the group again; null for others.
+const CIRInstruction* CSpillCode::ConstantOf(const SRegisterGroup& group) const
+{
+    return constants_ ? constants_->DefinitionOf(group) : nullptr;
+}
+
+// Whether the instruction still finds the value in its register.
+bool CSpillCode::Stays(uint32_t reg, const CIRInstruction& ir) const
+{
+    const bool isStore = ir.IsSpill() || (ir.IsSplitStore() && ir.Destination(0).Covers(values_.places[reg]));
+    return (isStore && values_.stored.Test(reg)) ||
+           (request_.leaving && ir.position > (*request_.leaving)[reg]);
+}
+
 ErrorCode CSpillCode::AssignPlaces()
 {
-    if (!Ok(places_.Resize(groups_.registerCount)))
+    if (!Ok(values_.places.Resize(groups_.registerCount)))
         return ErrorCode::OutOfMemory;
     for (uint32_t i = 0; i < groups_.GroupCount(); ++i) {
         const SRegisterGroup& group = groups_.Group(i);
-        if (group.count == 0 || !spilled_.Test(group.first) ||
-            (constants_ && constants_->DefinitionOf(group)))
+        if (group.count == 0 || !IsSpilled(group.first) || values_.stored.Test(group.first) ||
+            ConstantOf(group))
             continue;
         for (uint32_t reg = group.first; reg < group.End(); ++reg) {
             if (group.space == RegisterSpace::Second) {
-                places_[reg] = program_.NewRegister(context_.registersPerValue);
+                values_.places[reg] = program_.NewRegister(context_.registersPerValue);
                 continue;
             }
-            places_[reg] = context_.scratch.Total();
+            values_.places[reg] = context_.scratch.Total();
             context_.scratch.spills += PlacesOf(costs_.data[reg]);
         }
     }
@@ -113,7 +132,7 @@ void CSpillCode::VisitBlock(CBasicBlock& block)
         if (!Ok(status_))
             return;
         // What a function writes may be a value that was loaded before it was called.
-        if (!sharesLoads_ || FindCallee(program_, ir))
+        if (!request_.sharesLoads || FindCallee(program_, ir))
             LoadPending();
         VisitDestinations(ir);
         if (!pending_.Empty() && FreesRegister(ir.AllSources(), live_))
@@ -152,7 +171,7 @@ void CSpillCode::VisitDestinations(CIRInstruction& ir)
         return;
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
         const SIRDestination& destination = ir.Destination(i);
-        if (!destination.IsRegister() || !spilled_.Test(destination.reg))
+        if (!destination.IsRegister() || !IsSpilled(destination.reg) || values_.stored.Test(destination.reg))
             continue;
         if (i >= ir.DestinationCount())
             for (uint32_t part = 0; part < destination.span; ++part)
@@ -168,7 +187,7 @@ void CSpillCode::VisitSources(CIRInstruction& ir)
         const SIRSource& source = ir.Source(i);
         for (uint32_t part = 0; part < source.span; ++part)
             Merge(status_, live_.Insert(source.reg + part));
-        if (!source.IsRegister() || !spilled_.Test(source.reg))
+        if (!source.IsRegister() || !IsSpilled(source.reg) || Stays(source.reg, ir))
             continue;
         for (uint32_t part = 0; part < source.span; ++part)
             Merge(status_, pending_.Insert(source.reg + part));
@@ -194,7 +213,7 @@ void CSpillCode::Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRIns
 
 void CSpillCode::Store(CIRInstruction& ir, const SIRDestination& destination)
 {
-    if (constants_ && constants_->DefinitionOf(GroupOf(destination.reg)))
+    if (ConstantOf(GroupOf(destination.reg)))
         return;
     CIRInstruction* const next = ir.next;
     ForEachPiece(costs_.data, destination.reg, destination.span,
@@ -215,7 +234,7 @@ void CSpillCode::InsertStore(CBasicBlock& block, CIRInstruction* place, const CI
 {
     const SScratchMove move{.reg = reg,
                             .registers = count,
-                            .place = places_[reg],
+                            .place = values_.places[reg],
                             .width = width,
                             .data = TypeOf(costs_.data[reg]),
                             .channelGroup = writer.channelGroup,
@@ -229,7 +248,7 @@ void CSpillCode::StoreInputs(CBasicBlock& block)
     CIRInstruction* const place = block.FindFirstNonLeadingInstruction(false);
     for (const uint32_t reg : block.registers.liveIn) {
         const uint32_t stored = groups_.classes.Find(reg);
-        if (!spilled_.Test(stored) || program_.extraRegisters.TestBit(reg))
+        if (!IsSpilled(stored) || values_.stored.Test(stored) || program_.extraRegisters.TestBit(reg))
             continue;
         // The upper halves of 64-bit values go with the lower ones.
         const ScratchData data = costs_.data[stored];
@@ -237,7 +256,7 @@ void CSpillCode::StoreInputs(CBasicBlock& block)
             continue;
         const SScratchMove move{.reg = stored,
                                 .registers = data == ScratchData::LowQwords ? 2u : 1u,
-                                .place = places_[stored],
+                                .place = values_.places[stored],
                                 .width = data == ScratchData::WideWords ? 16u : 8u,
                                 .data = TypeOf(data),
                                 .noMask = true};
@@ -255,7 +274,7 @@ void CSpillCode::StoreFlag(CIRInstruction& ir, uint32_t flag)
     RefPtr<CIRInstruction> store = CreateInstruction(program_.home, IROpcode::FlagToInteger, width,
                                                      {.registers = isHalf ? 1 : registers});
     if (store) {
-        store->Destination(0).reg = places_[flag] + (isHalf && ir.channelGroup % 2 != 0);
+        store->Destination(0).reg = values_.places[flag] + (isHalf && ir.channelGroup % 2 != 0);
         store->ExtraSource(0).reg = flag;
         store->noMask = isWhole;
         store->channelGroup = isHalf ? ir.channelGroup : ir.channelGroup & ~1u;
@@ -270,7 +289,7 @@ void CSpillCode::LoadPending()
     while (!pending_.Empty() && Ok(status_)) {
         const Run run = TakeRun(*pending_.begin());
         const SRegisterGroup& group = GroupOf(run.first);
-        const CIRInstruction* constant = constants_ ? constants_->DefinitionOf(group) : nullptr;
+        const CIRInstruction* constant = ConstantOf(group);
         if (!run.user)
             continue;
         if (group.space == RegisterSpace::Second)
@@ -303,7 +322,7 @@ CSpillCode::Run CSpillCode::TakeRun(uint32_t reg)
     if (earliest != kNone)
         run.user = uses_[earliest].ir;
     // A constant is loaded as a whole, and so are 64-bit values.
-    if (constants_ && constants_->DefinitionOf(group)) {
+    if (ConstantOf(group)) {
         first = group.first;
         end = group.End();
     }
@@ -322,7 +341,7 @@ void CSpillCode::Load(const Run& run)
     ForEachPiece(costs_.data, run.first, run.count, [&](uint32_t first, uint32_t count, ScratchData data) {
         const SScratchMove move{.reg = run.loaded + first - run.first,
                                 .registers = count,
-                                .place = places_[first],
+                                .place = values_.places[first],
                                 .width = data == ScratchData::WideWords ? 16u : 8u,
                                 .data = TypeOf(data)};
         Insert(*run.user->block, run.user, CreateFill(program_, move), *run.user);
@@ -354,7 +373,7 @@ void CSpillCode::LoadFlags(const Run& run)
         RefPtr<CIRInstruction> load = CreateInstruction(program_.home, IROpcode::NonZeroToFlag, 8 * registers,
                                                         {.registers = registers});
         if (load) {
-            load->Source(0).reg = places_[run.first + i];
+            load->Source(0).reg = values_.places[run.first + i];
             load->ExtraDestination(0).reg = run.loaded + i;
             load->noMask = isWhole;
             load->channelGroup = static_cast<uint8_t>((run.user->channelGroup & ~1u) + 2 * half);

@@ -21,13 +21,28 @@ struct SIRDestination;
 // Reads or writes the flags of channels that are not enabled, too.
 bool UsesWholeFlag(const CIRInstruction& ir);
 
+// Values that left their registers, maybe only from some position of the code on.
+struct SStoredValues
+{
+    Array<uint32_t> places; // by register: in memory, or the ordinary register that keeps a flag
+    CDynamicBitSet stored;  // registers
+};
+
+struct SSpillRequest
+{
+    const CDynamicBitSet& spilled;
+    // Neighbouring instructions share what they load, unless every register counts.
+    bool sharesLoads = true;
+    // By register: instructions in front of that one still find the value. See CIRInstruction::position.
+    const Array<uint32_t>* leaving = nullptr;
+};
+
 class CSpillCode
 {
 public:
-    // The constants are null when none may be loaded again. Neighbouring instructions share what they load,
-    // unless every register counts.
+    // The constants are null when none may be loaded again.
     CSpillCode(CIRProgram& program, const CRegisterGroupSet& groups, const CSpillCosts& costs,
-               const CConstantDefinitions* constants, const CDynamicBitSet& spilled, bool sharesLoads);
+               const CConstantDefinitions* constants, const SSpillRequest& request, SStoredValues& values);
 
     // Needs the live registers of the program. New values get numbers behind the old ones.
     ErrorCode Insert();
@@ -70,6 +85,9 @@ private:
     void LoadFlags(const Run& run);
     void Rename(const Run& run);
 
+    bool IsSpilled(uint32_t reg) const { return request_.spilled.Test(reg); }
+    const CIRInstruction* ConstantOf(const SRegisterGroup& group) const;
+    bool Stays(uint32_t reg, const CIRInstruction& ir) const;
     bool WaitsInPart(const SIRDestination& destination) const;
     const SRegisterGroup& GroupOf(uint32_t reg) const { return groups_.Group(groups_.GroupOf(reg)); }
     void Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> instruction,
@@ -80,11 +98,10 @@ private:
     const CRegisterGroupSet& groups_;
     const CSpillCosts& costs_;
     const CConstantDefinitions* const constants_;
-    const CDynamicBitSet& spilled_;
-    const bool sharesLoads_;
+    const SSpillRequest& request_;
+    SStoredValues& values_;
     ErrorCode status_ = ErrorCode::Success;
 
-    Array<uint32_t> places_; // in memory; the ordinary register that keeps a flag
     CSparseSet live_;
     CSparseSet pending_; // read further on, and not loaded yet
     Array<Use> uses_;
