@@ -198,6 +198,31 @@ TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
     }
 }
 
+// Indexed reads find the values of an array through a table of their places.
+TEST_P(RegisterAllocation, LeavesArraysWhereTablesPoint)
+{
+    std::string text =
+        "ChannelIndex r0 \n ChannelIndex r1 \n ChannelIndex r2 \n ChannelIndex r3 \n ChannelIndex r4 \n";
+    for (uint32_t i = 10; i < 20; ++i)
+        text += "ScalarXor r" + std::to_string(i) + " = r1, " + std::to_string(i) + "\n";
+    text += "AddressTableBuild r5 = r1, r2, r3 {no-mask} \n AddressTableRead r6 = r4, r5, r4, r1, r2, r3 \n";
+    for (uint32_t i = 10; i < 20; ++i)
+        text += "ScalarXor r" + std::to_string(i + 10) + " = r6, r" + std::to_string(i) + "\nKeepAlive = r" +
+                std::to_string(i + 10) + "\n";
+    text += "AddressTableRead r7 = r4, r5, r4, r1, r2, r3 \n KeepAlive = r7";
+    Allocation allocation(text, false);
+    allocation.Declare(PayloadKind::ThreadHeader, 1000);
+    EXPECT_TRUE(Allocate(allocation, {.registers = 12, .extraRegisters = 1}));
+    EXPECT_NE(allocation.context->scratch.spills, 0u);
+    const CIRInstruction* table = nullptr;
+    for (const CIRInstruction& ir : allocation.program.Graph().entry->Instructions()) {
+        if (ir.opcode == IROpcode::AddressTableBuild)
+            table = &ir;
+        for (uint32_t i = 0; i < 3 && ir.opcode == IROpcode::AddressTableRead; ++i)
+            EXPECT_EQ(ir.Source(i + 3).reg, table->Source(i).reg) << ToText(allocation.program.Graph());
+    }
+}
+
 // What a compute program leaves in memory. Its registers are numbered as those of the hardware.
 std::string RunOnMemory(const CIRProgram& program, RenderCoreFamily family)
 {

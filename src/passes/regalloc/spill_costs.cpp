@@ -137,6 +137,9 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
         else
             NoteData(ir, i);
     }
+    // Whoever reads through the table looks for them where they were then.
+    if (ir.opcode == IROpcode::AddressTableBuild)
+        ForEachRegister(ir.AllSources(), [this](uint32_t reg) { data[reg] = ScratchData::Mixed; });
     if (NeedsSourcesInRegisters(ir))
         ForEachRegister(ir.AllSources(), addTo(unspillable));
     if (ir.HasTrailingSource())
