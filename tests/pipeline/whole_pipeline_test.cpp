@@ -19,9 +19,11 @@ public:
     explicit BehaviourCheck(const CIRProgram& program) : expected_(Behaviour(program)) {}
     void AfterStep(const char* step, const CIRProgram& program) override
     {
+        isColored |= step == std::string("graph colouring");
         if (Behaviour(program) != expected_ && !testing::Test::HasFailure())
             ADD_FAILURE() << "after " << step << TestTools::ToText(*program.functions[0]->flowGraph);
     }
+    bool isColored = false; // otherwise its registers come from the linear scan
 
 private:
     const std::string expected_;
@@ -29,12 +31,14 @@ private:
 
 TEST(WholePipeline, KeepsWhatProgramsDo)
 {
+    uint32_t scanned = 0;
     for (uint32_t seed = 0; seed < 200 && !HasFailure(); ++seed) {
         const bool isVec4 = seed % 2 == 1;
         const std::string text = TestTools::RandomIRProgram(
             seed, {.isVec4 = isVec4, .length = 10 + seed % 60, .hasUniqueNames = false});
         const TranslatedProgram program(text, isVec4);
         ASSERT_TRUE(Ok(program.status));
+        program->subject.stage = seed % 4 < 2 ? SHADER_TYPE::Pixel : SHADER_TYPE::Vertex;
         BehaviourCheck check(*program);
         SExecutionLimits limits;
         if (seed % 3 == 0)
@@ -42,11 +46,13 @@ TEST(WholePipeline, KeepsWhatProgramsDo)
         SPipelineResult result;
         const ErrorCode status = RunPassPipeline(
             *program, {.limits = limits, .simdWidth = isVec4 ? 0u : 8u, .observer = &check}, result);
+        scanned += !check.isColored;
         EXPECT_TRUE(Ok(status));
         EXPECT_TRUE(!result.overBudget || limits.generalRegisters == 8);
         if (HasFailure())
             ADD_FAILURE() << "seed " << seed << "\n" << text;
     }
+    EXPECT_NE(scanned, 0u);
 }
 
 TEST(WholePipeline, FailsCleanlyWithoutMemory)

@@ -171,7 +171,7 @@ float CRangePlacement::CostOf(const SRegisterGroup& group) const
     for (uint32_t reg = group.first; reg < group.End(); ++reg) {
         last = std::max(last, ranges_.LastOf(reg));
         gains |= !costs_->unspillable.Test(reg);
-        if (settled_.Test(reg) || costs_->data[reg] == ScratchData::Mixed)
+        if (settled_.Test(reg) || costs_->data[reg] >= ScratchData::Mixed)
             return kNever;
     }
     const float gain = static_cast<float>(last - start_ + 1);

@@ -112,6 +112,8 @@ ErrorCode CSpillCode::AssignPlaces()
             ConstantOf(group))
             continue;
         for (uint32_t reg = group.first; reg < group.End(); ++reg) {
+            if (costs_.data[reg] == ScratchData::Fixed)
+                return ErrorCode::Failure;
             if (group.space == RegisterSpace::Second) {
                 values_.places[reg] = program_.NewRegister(context_.registersPerValue);
                 continue;

@@ -63,7 +63,7 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
         const bool isLoadedAgain = constants && group.count != 0 && constants->DefinitionOf(group);
         for (uint32_t reg = group.first; reg < group.End(); ++reg) {
             const bool isShort = !charged_.Test(reg) && (sharesLoads || costs_[reg] == 0);
-            if (isShort || settled.Test(reg) || data[reg] == ScratchData::Mixed) {
+            if (isShort || settled.Test(reg) || data[reg] >= ScratchData::Mixed) {
                 Merge(status_, unspillable.Set(reg));
                 Merge(status_, scratch.ClearBit(reg));
             }
@@ -137,9 +137,8 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
         else
             NoteData(ir, i);
     }
-    // Whoever reads through the table looks for them where they were then.
     if (ir.opcode == IROpcode::AddressTableBuild)
-        ForEachRegister(ir.AllSources(), [this](uint32_t reg) { data[reg] = ScratchData::Mixed; });
+        ForEachRegister(ir.AllSources(), [this](uint32_t reg) { data[reg] = ScratchData::Fixed; });
     if (NeedsSourcesInRegisters(ir))
         ForEachRegister(ir.AllSources(), addTo(unspillable));
     if (ir.HasTrailingSource())
@@ -161,7 +160,8 @@ void CSpillCosts::NoteData(const CIRInstruction& ir, uint32_t index)
         ScratchData& known = data[destination.reg + i];
         const bool isHigh = written == ScratchData::LowQwords && i % 2 != 0;
         const ScratchData here = isHigh ? ScratchData::HighQwords : written;
-        known = known == ScratchData::Unwritten || known == here ? here : ScratchData::Mixed;
+        if (known != ScratchData::Fixed)
+            known = known == ScratchData::Unwritten || known == here ? here : ScratchData::Mixed;
     }
 }
 

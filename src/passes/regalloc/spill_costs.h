@@ -26,7 +26,8 @@ enum class ScratchData : uint8_t
     WideWords, // of 16 channels, which take two places
     LowQwords, // 64-bit values come in pairs of registers
     HighQwords,
-    Mixed, // stays a register
+    Mixed, // better stays a register
+    Fixed, // others look for it at its place
 };
 
 // Whether some value is read here for the last time. What is loaded for later readers would only keep its
