@@ -41,6 +41,8 @@ ErrorCode CGeometryShader::Compile(OPTIMIZER_LEVEL level, const SVertexCompileSt
 }
 
 template ErrorCode CGeometryShader::Compile(OPTIMIZER_LEVEL, const SVertexCompileState&,
+                                            SCompilerOutputGeometryShader_FamA*&);
+template ErrorCode CGeometryShader::Compile(OPTIMIZER_LEVEL, const SVertexCompileState&,
                                             SCompilerOutputGeometryShader_FamC*&);
 template ErrorCode CGeometryShader::Compile(OPTIMIZER_LEVEL, const SVertexCompileState&,
                                             SCompilerOutputGeometryShader_FamD*&);

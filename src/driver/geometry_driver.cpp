@@ -3,7 +3,10 @@
 #include "device/compiler.h"
 #include "driver/payload_layout.h"
 #include "ir/program/scalar_contexts.h"
+#include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
+#include "translate/stage/geometry/scalar_translator.h"
+#include "translate/stage/geometry/translator.h"
 
 #include <algorithm>
 #include <bit>
@@ -11,13 +14,27 @@
 namespace OXA {
 namespace {
 
-constexpr uint32_t kMostInputRegisters = 96; // of a payload
-constexpr uint32_t kObjects = 8;             // of a thread
+constexpr uint32_t kThreadChannels = 8; // of a thread, on both paths
+
+// How the payload calls what it brings.
+struct PayloadNames
+{
+    PayloadKind primitiveId;
+    PayloadKind clipPlanes;
+    PayloadKind constants;
+    PayloadKind inputs;
+};
+constexpr PayloadNames kVec4Names = {PayloadKind::GeometryPrimitiveId, PayloadKind::GeometryClipPlanes,
+                                     PayloadKind::GeometryConstants, PayloadKind::GeometryInput};
+constexpr PayloadNames kScalarNames = {
+    PayloadKind::ScalarGeometryPrimitiveId, PayloadKind::ScalarGeometryClipPlanes,
+    PayloadKind::ScalarGeometryConstants, PayloadKind::ScalarGeometryInput};
 
 } // namespace
 
 CGeometryCompileDriver::CGeometryCompileDriver(CGeometryShader& shader, const SVertexCompileState& state)
-    : CCompileDriver(shader), geometryShader_(shader), state_(state)
+    : CCompileDriver(shader), geometryShader_(shader), state_(state),
+      isScalar_(GenerationOf(shader.compiler->platform) >= Generation::FamC)
 {
 }
 
@@ -29,18 +46,24 @@ RefPtr<CGeometryCompileDriver> CGeometryCompileDriver::Create(CGeometryShader& s
 
 ErrorCode CGeometryCompileDriver::Initialize()
 {
+    constexpr uint32_t kMostInputRegisters = 96; // of a payload
     ErrorCode status = geometryShader_.AnalyseEmits(dispatch.emits);
     dispatch.vertices = geometryShader_.VerticesOfInput();
     dispatch.sharesPrimitive = geometryShader_.properties->invocations > 1;
     dispatch.rotatesInputs = geometryShader_.RotatesInputs();
     dispatch.hasAdjacency =
         geometryShader_.properties->inputPrimitive == GSHADER_INPUT_PRIMITIVE_TYPE::TriangleAdjacency;
-    uint32_t registers = kChannelCount * ((program_.inputs->GetCount() + 1) & ~1u);
-    if (dispatch.sharesPrimitive)
-        registers /= kObjects;
+    const uint32_t inputs = (program_.inputs->GetCount() + 1) & ~1u;
+    const uint32_t registers =
+        dispatch.sharesPrimitive ? inputs / 2 : inputs * (isScalar_ ? kChannelCount : 1);
     dispatch.pullsInputs = dispatch.vertices * registers > kMostInputRegisters;
+    // Threads of two objects can't fetch inputs yet.
+    if (dispatch.pullsInputs && !isScalar_)
+        return ErrorCode::Failure;
+    SKernelFigures figures;
     if (Ok(status))
-        status = BuildKernel({.simdWidth = kObjects});
+        status = BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0}, &figures);
+    isSingleBlock = figures.isSingleBlock;
     if (Ok(status))
         status = program_.mainProgram->Pack();
     return Ok(status) ? program_.PackFunctions() : status;
@@ -48,40 +71,55 @@ ErrorCode CGeometryCompileDriver::Initialize()
 
 RefPtr<CTranslationContext> CGeometryCompileDriver::CreateContext()
 {
-    return CScalarGeometryTranslationContext::Create(CountRegisters(), dispatch.vertices,
-                                                     dispatch.HandleRegisters());
+    if (isScalar_)
+        return CScalarGeometryTranslationContext::Create(CountRegisters(), dispatch.vertices,
+                                                         dispatch.HandleRegisters());
+    return CGeometryTranslationContext::Create({.counts = CountRegisters(),
+                                                .vertices = dispatch.vertices,
+                                                .dispatch = dispatch.sharesPrimitive
+                                                                ? GeometryDispatch::TwoInstances
+                                                                : GeometryDispatch::TwoPrimitives});
 }
 
-RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslator(CTranslationContext& context)
+template <class Translator>
+RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslatorOf(CTranslationContext& context)
 {
-    RefPtr<CScalarGeometryShaderTranslator> translator = CScalarGeometryShaderTranslator::Create(
-        DescribeTranslation(context, false, kObjects), state_, dispatch);
+    RefPtr<Translator> translator =
+        Translator::Create(DescribeTranslation(context, !isScalar_, kThreadChannels), state_, dispatch);
     if (translator)
         rowsOfVertex = translator->RowsOfVertex();
     return translator;
 }
 
+RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslator(CTranslationContext& context)
+{
+    return isScalar_ ? CreateTranslatorOf<CScalarGeometryShaderTranslator>(context)
+                     : CreateTranslatorOf<CGeometryShaderTranslator>(context);
+}
+
 ErrorCode CGeometryCompileDriver::LayoutPayloadRegisters(CTranslationContext& context,
                                                          CRegisterClasses* classes)
 {
+    const PayloadNames& names = isScalar_ ? kScalarNames : kVec4Names;
     CPayloadLayout payload(context, program_);
     payload.Place({PayloadKind::ThreadHeader});
-    payload.Place({PayloadKind::ScalarGeometryOutputHandle});
+    if (isScalar_)
+        payload.Place({PayloadKind::ScalarGeometryOutputHandle});
     if (dispatch.BringsPrimitiveId(program_))
-        payload.Place({PayloadKind::ScalarGeometryPrimitiveId});
+        payload.Place({names.primitiveId});
     for (uint32_t i = 0; i < dispatch.HandleRegisters(); ++i)
         payload.Place({PayloadKind::ScalarGeometryInputHandle, i});
     payloadStart = context.registers.base;
 
-    payload.PlaceDriverValues(PayloadKind::ScalarGeometryClipPlanes,
-                              (std::popcount(state_.clipPlanes) + 1) / 2);
-    payload.PlaceConstants(PayloadKind::ScalarGeometryConstants);
+    payload.PlaceDriverValues(names.clipPlanes, (std::popcount(state_.clipPlanes) + 1) / 2);
+    payload.PlaceConstants(names.constants);
     payload.PlacePreparedValues(shader_.bindings, false);
     PlaceInputs(payload);
     return payload.Finish(classes);
 }
 
-// The hardware delivers pairs of inputs, and at least one for each vertex.
+// The hardware delivers pairs of inputs, and at least one for each vertex. Objects that share a primitive
+// have one pair in a register; others have a register for each input, or for each of its components.
 void CGeometryCompileDriver::PlaceInputs(CPayloadLayout& payload)
 {
     constexpr uint32_t kAllChannels = 0xF;
@@ -91,14 +129,17 @@ void CGeometryCompileDriver::PlaceInputs(CPayloadLayout& payload)
             findings.MarkInput(reg, kAllChannels, 0);
     const uint32_t pairs = std::max((inputs.GetCount() + 1) / 2, 1u);
     inputReadLength = dispatch.pullsInputs ? 0 : pairs;
+    const uint32_t ofInput = isScalar_ ? kChannelCount : 1;
     const uint32_t declared =
-        dispatch.sharesPrimitive ? (inputs.GetCount() + 1) / 2 : kChannelCount * inputs.GetCount();
-    const uint32_t delivered = dispatch.sharesPrimitive ? pairs : 2 * kChannelCount * pairs;
+        dispatch.sharesPrimitive ? (inputs.GetCount() + 1) / 2 : ofInput * inputs.GetCount();
+    const uint32_t delivered = dispatch.sharesPrimitive ? pairs : 2 * ofInput * pairs;
+    // On the vec4 path the places of a vertex are counted with those that stay empty.
     uint32_t place = 0;
     for (uint32_t vertex = 0; vertex < dispatch.vertices && !dispatch.pullsInputs; ++vertex) {
         for (uint32_t i = 0; i < declared; ++i)
-            payload.Place({PayloadKind::ScalarGeometryInput, vertex, place++});
+            payload.Place({isScalar_ ? kScalarNames.inputs : kVec4Names.inputs, vertex, place++});
         payload.Skip(delivered - declared);
+        place += isScalar_ ? 0 : delivered - declared;
     }
 }
 

@@ -1,8 +1,8 @@
-// Compiles geometry shaders on the scalar path of FamC and FamD.
+// Compiles geometry shaders, on the vec4 path for FamA and FamB and on the scalar path for FamC and FamD.
 #pragma once
 
 #include "driver/compile_driver.h"
-#include "translate/stage/geometry/scalar_translator.h"
+#include "translate/stage/geometry/dispatch.h"
 
 namespace OXA {
 
@@ -23,6 +23,7 @@ public:
     uint32_t rowsOfVertex = 0;
     uint32_t payloadStart = 0;
     uint32_t inputReadLength = 0; // of each vertex, in pairs
+    bool isSingleBlock = false;
 
     ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
 
@@ -31,10 +32,13 @@ protected:
     RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) override;
 
 private:
+    template <class Translator>
+    RefPtr<CILTranslator> CreateTranslatorOf(CTranslationContext& context);
     void PlaceInputs(CPayloadLayout& payload);
 
     CGeometryShader& geometryShader_;
     const SVertexCompileState& state_;
+    const bool isScalar_;
 };
 
 } // namespace OXA

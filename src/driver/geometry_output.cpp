@@ -32,33 +32,61 @@ bool TakesList(GSHADER_INPUT_PRIMITIVE_TYPE primitive)
     return primitive == Line || primitive == Triangle || primitive == Quad || primitive == TriangleOpenGL;
 }
 
-// FamC leaves out what it can't do together with the rotation of vertices, FamD does it for OpenGL only.
+// What all generations have in common.
+using Record = SCompilerOutputGeometryShader_FamA;
+
+bool IsOpenGL(const CGeometryShader& shader)
+{
+    return shader.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
+}
+
+// The hardware puts the vertices of strips into their order where the kernel doesn't.
 bool Reorders(const CGeometryShader& shader)
 {
     const CShaderCompiler& compiler = *shader.compiler;
-    if (GenerationOf(compiler.platform) == Generation::FamD)
-        return compiler.client == COMPILER_CLIENT_TYPE::OpenGL && !shader.RotatesInputs();
-    return !compiler.flags.Has(Workaround::RotatesStripTriangles) && !shader.RotatesInputs();
+    switch (GenerationOf(compiler.platform)) {
+    case Generation::FamA:
+        return true;
+    case Generation::FamC:
+        return !compiler.flags.Has(Workaround::RotatesStripTriangles) && !shader.RotatesInputs();
+    case Generation::FamD:
+        return IsOpenGL(shader) && !shader.RotatesInputs();
+    default:
+        return IsOpenGL(shader);
+    }
 }
 
-void DescribeInput(const CGeometryShader& shader, const CGeometryCompileDriver& driver,
-                   SCompilerOutputGeometryShader_FamC& output)
+void DescribeDispatch(const CGeometryShader& shader, const CGeometryCompileDriver& driver, Record& output)
+{
+    const SHardwareInfo& hardware = shader.compiler->hardware;
+    const SBindingTableUse table = MeasureBindingTable(shader);
+    output.samplerGroups =
+        (shader.program->samplers->GetCount() + hardware.samplersPerGroup - 1) / hardware.samplersPerGroup;
+    output.bindingTableEntries = table.entries;
+    if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
+        output.bindingTableGroups = table.groups;
+    output.scratchBytes = driver.scratchBytes;
+    output.lastThread = CountThreads(hardware, hardware.minGeometryThreads, hardware.maxGeometryThreads,
+                                     driver.scratchBytes) -
+                        1;
+    output.isPresent = 1;
+}
+
+void DescribeInput(const CGeometryShader& shader, const CGeometryCompileDriver& driver, Record& output)
 {
     const SShaderILState& program = *shader.program;
-    const bool isOpenGL = shader.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
     output.inputReadLength = driver.inputReadLength;
     output.pullsInputs = driver.dispatch.pullsInputs;
-    output.inputReadOffset = program.hasClipInputs && isOpenGL ? 2 : 1;
+    output.inputReadOffset = program.hasClipInputs && IsOpenGL(shader) ? 2 : 1;
     output.payloadStart = driver.payloadStart;
     output.instances = shader.properties->invocations;
     output.bringsPrimitiveId = driver.dispatch.BringsPrimitiveId(program);
     output.reorders = Reorders(shader);
     output.takesList = TakesList(shader.properties->inputPrimitive);
-    output.vertices = driver.dispatch.vertices;
 }
 
 void DescribeVertices(const CGeometryShader& shader, const CGeometryCompileDriver& driver,
-                      const SVertexCompileState& state, SCompilerOutputGeometryShader_FamC& output)
+                      const SVertexCompileState& state, Record& output)
 {
     const SShaderILState& program = *shader.program;
     const SGeometryEmits& emits = driver.dispatch.emits;
@@ -72,14 +100,22 @@ void DescribeVertices(const CGeometryShader& shader, const CGeometryCompileDrive
     output.maxVertices = shader.properties->mostVertices;
     output.writesViewportIndex = program.hasViewportIndexOutput;
     output.writesRenderTargetIndex = program.hasRenderTargetIndexOutput;
-    output.fullVertexRows = driver.rowsOfVertex;
-    output.isCounted = emits.isCounted;
-    output.emittedVertices = emits.isCounted ? emits.vertices : 0;
-    output.headerSize = program.hasClipOutputs ? 2 : 1;
-    output.dataSize = driver.rowsOfVertex / 2 - output.headerSize;
-    const uint32_t pairs =
-        (output.maxVertices * driver.rowsOfVertex + 1) / 2 + output.markBlocks + !emits.isCounted;
-    output.entrySize = output.outputSize = (pairs + 1) / 2;
+}
+
+// In units of 64 bytes. The argument counts pairs of rows beside the vertices.
+uint32_t MeasureOutput(const Record& output, uint32_t rowsOfVertex, uint32_t others)
+{
+    return ((output.maxVertices * rowsOfVertex + 1) / 2 + others + 1) / 2;
+}
+
+ErrorCode Fill(CGeometryShader& shader, CGeometryCompileDriver& driver, const SVertexCompileState& state,
+               Record& output)
+{
+    const ErrorCode status = FillCommonOutput(shader, driver.findings, output.common);
+    DescribeDispatch(shader, driver, output);
+    DescribeInput(shader, driver, output);
+    DescribeVertices(shader, driver, state, output);
+    return status;
 }
 
 template <class Output>
@@ -93,26 +129,41 @@ void Delete(Output*& output, void* kernel)
 } // namespace
 
 ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& driver,
+                             const SVertexCompileState& state, SCompilerOutputGeometryShader_FamA& output)
+{
+    constexpr uint32_t kTwoInstances = 1, kTwoPrimitives = 2; // ways in which a kernel is dispatched
+    ErrorCode status = CopyKernel(driver.code.Bytes(), output.kernel, output.mainBytes);
+    if (Ok(status))
+        status = Fill(shader, driver, state, output);
+    output.common.usageMask = driver.usedCounters;
+    output.mainKernel = output.kernel;
+    output.isSingleBlock = driver.isSingleBlock;
+    output.vertexRows = driver.rowsOfVertex;
+    output.dispatchCode = driver.dispatch.sharesPrimitive ? kTwoInstances : kTwoPrimitives;
+    const bool hasDistances = shader.program->hasClipOutputs;
+    output.headerCode = hasDistances && IsOpenGL(shader) ? 2 : 1;
+    output.entrySize = driver.rowsOfVertex / 2;
+    output.outputSize = MeasureOutput(output, driver.rowsOfVertex, output.markBlocks);
+    return status;
+}
+
+ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& driver,
                              const SVertexCompileState& state, SCompilerOutputGeometryShader_FamC& output)
 {
-    constexpr uint32_t kEightObjects = 3; // the way in which a kernel is dispatched
-    const SHardwareInfo& hardware = shader.compiler->hardware;
+    constexpr uint32_t kEightObjects = 3;
+    const SGeometryEmits& emits = driver.dispatch.emits;
     ErrorCode status = CopyKernel(driver.code.Bytes(), output.code, output.codeBytes);
     if (Ok(status))
-        status = FillCommonOutput(shader, driver.findings, output.common);
-    const SBindingTableUse table = MeasureBindingTable(shader);
-    output.samplerGroups =
-        (shader.program->samplers->GetCount() + hardware.samplersPerGroup - 1) / hardware.samplersPerGroup;
-    output.bindingTableEntries = table.entries;
-    output.bindingTableGroups = table.groups;
-    output.scratchBytes = driver.scratchBytes;
-    output.lastThread = CountThreads(hardware, hardware.minGeometryThreads, hardware.maxGeometryThreads,
-                                     driver.scratchBytes) -
-                        1;
+        status = Fill(shader, driver, state, output);
     output.dispatchCode = kEightObjects;
-    output.isPresent = 1;
-    DescribeInput(shader, driver, output);
-    DescribeVertices(shader, driver, state, output);
+    output.vertices = driver.dispatch.vertices;
+    output.fullVertexRows = driver.rowsOfVertex;
+    output.isCounted = emits.isCounted;
+    output.emittedVertices = emits.isCounted ? emits.vertices : 0;
+    output.headerSize = shader.program->hasClipOutputs ? 2 : 1;
+    output.dataSize = driver.rowsOfVertex / 2 - output.headerSize;
+    output.outputSize = MeasureOutput(output, driver.rowsOfVertex, output.markBlocks + !emits.isCounted);
+    output.entrySize = output.outputSize;
     return status;
 }
 

@@ -11,6 +11,8 @@ class CGeometryShader;
 struct SVertexCompileState;
 
 ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& driver,
+                             const SVertexCompileState& state, SCompilerOutputGeometryShader_FamA& output);
+ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& driver,
                              const SVertexCompileState& state, SCompilerOutputGeometryShader_FamC& output);
 
 // Frees the record with all that it points to, and clears the pointer. Null is fine.

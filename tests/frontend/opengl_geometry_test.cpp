@@ -16,7 +16,8 @@ using Usage = SHADER_USAGE;
 using Primitive = GSHADER_INPUT_PRIMITIVE_TYPE;
 using Topology = PRIMITIVE_TOPOLOGY_TYPE;
 
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 
 // Inputs 0 and 3, outputs 0 and 2, and a temporary.
 void DeclareRegisters(GeometryClient& client)
@@ -57,7 +58,7 @@ TEST(OpenGLGeometry, VerticesLeaveInTheirOrder)
                 EndProgram)");
             ASSERT_TRUE(client.Compile(nullptr, level));
             const std::vector<Emitted> objects = client.Run();
-            for (uint32_t object = 0; object < GeometryClient::kObjects; ++object) {
+            for (uint32_t object = 0; object < client.objects; ++object) {
                 const Emitted& vertices = objects[object];
                 ASSERT_EQ(vertices.size(), 3u);
                 EXPECT_THAT(MarksOf(vertices), ElementsAre(0, 1, 0));
@@ -126,11 +127,11 @@ TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
                 EndProgram)");
             ASSERT_TRUE(client.Compile());
             const std::vector<Emitted> objects = client.Run();
-            for (uint32_t object = 0; object < GeometryClient::kObjects; ++object) {
+            for (uint32_t object = 0; object < client.objects; ++object) {
                 const Emitted& vertices = objects[object];
                 const uint32_t emitted = std::min(test.most, object * (test.most > 9 ? 10 : 2));
-                // The first chips want something from each thread that ends strips.
-                const bool closesStrips = test.topology == Topology::LineStrip;
+                // The first chips of these generations want something from each thread that ends strips.
+                const bool closesStrips = client.isScalar && test.topology == Topology::LineStrip;
                 ASSERT_EQ(vertices.size(), closesStrips ? std::max(emitted, 1u) : emitted);
                 if (emitted == 0)
                     continue;
@@ -182,9 +183,9 @@ TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
                 EmitVertex
                 EndProgram)");
             ASSERT_TRUE(client.Compile());
-            EXPECT_EQ(client.output->core->pullsInputs, test.isPulled);
+            EXPECT_EQ(client.output->core->pullsInputs, test.isPulled && client.isScalar);
             const std::vector<Emitted> objects = client.Run();
-            for (uint32_t object = 0; object < GeometryClient::kObjects; ++object) {
+            for (uint32_t object = 0; object < client.objects; ++object) {
                 const uint32_t vertex = std::min(object & 3, 1u);
                 ASSERT_EQ(objects[object].size(), 2u);
                 const Vec4 position = client.Input(0, 1 + vertex, object);
@@ -212,7 +213,7 @@ TEST(OpenGLGeometry, VerticesGetTheirDistancesToPlanes)
         ASSERT_TRUE(client.Compile(&state));
         client.driverConstants = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 1}};
         const std::vector<Emitted> objects = client.Run();
-        for (uint32_t object = 0; object < GeometryClient::kObjects; ++object) {
+        for (uint32_t object = 0; object < client.objects; ++object) {
             const Vec4 p = client.Input(0, 0, object);
             ASSERT_EQ(objects[object].size(), 1u);
             EXPECT_THAT(objects[object][0].header,
@@ -237,9 +238,9 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
             ASSERT_TRUE(client.Compile());
             client.topology = topology;
             const bool rotates = client.output->core->bringsPrimitiveId != 0;
-            EXPECT_TRUE(rotates);
+            EXPECT_EQ(rotates, family != RenderCoreFamily::FamB); // which does it itself
             const std::vector<Emitted> objects = client.Run();
-            for (uint32_t object = 0; object < GeometryClient::kObjects; ++object) {
+            for (uint32_t object = 0; object < client.objects; ++object) {
                 const bool isOdd = GeometryClient::PrimitiveId(object) % 2 && topology == kStrip && rotates;
                 ASSERT_EQ(objects[object].size(), 1u);
                 EXPECT_THAT(objects[object][0].outputs, ElementsAre(client.Input(0, isOdd ? 2 : 0, object),

@@ -90,12 +90,10 @@ int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output
 
 } // namespace
 
-// FamA and FamB have no geometry kernels yet.
-int CompileGeometryShaderOpenGL(void*, OPTIMIZER_LEVEL, const InputState*,
+int CompileGeometryShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
                                 SCompilerOutputGeometryShaderOpenGL_FamA*& output)
 {
-    output = nullptr;
-    return 0;
+    return Compile(shader, level, state, output);
 }
 int CompileGeometryShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
                                 SCompilerOutputGeometryShaderOpenGL_FamC*& output)

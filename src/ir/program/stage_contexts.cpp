@@ -16,10 +16,10 @@ uint32_t GeometryHandleRegisters(const SGeometryContextSetup& setup)
 {
     if (!setup.pullsInputs)
         return 0;
-    if (setup.dispatch == GeometryDispatch::OneInstance)
+    if (setup.dispatch == GeometryDispatch::TwoPrimitives)
         return (setup.vertices + 3) / 4;
     const uint32_t registers = (setup.vertices + 7) / 8;
-    return setup.dispatch == GeometryDispatch::TwoObjects ? 2 * registers : registers;
+    return setup.dispatch == GeometryDispatch::OnePrimitive ? 2 * registers : registers;
 }
 
 } // namespace

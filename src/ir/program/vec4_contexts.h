@@ -56,8 +56,10 @@ public:
     NamedRegisters<> writeHeader{translated};
     NamedRegisters<> readHeader{translated};
     NamedRegisters<2> readResult{translated};
-    NamedRegisters<> position{translated};
-    NamedRegisters<2> clipDistances{translated};
+
+    // What leaves of a vertex before its outputs: selections, the position, clip distances.
+    NamedRegisters<4> vertexHeader{translated};
+    NamedRegisters<> scratchValue{translated};
 };
 
 class CVertexTranslationContext : public CVec4TranslationContext
@@ -66,25 +68,21 @@ public:
     explicit CVertexTranslationContext(const SRegisterCounts& counts) : CVec4TranslationContext(counts, 1) {}
     static RefPtr<CVertexTranslationContext> Create(const SRegisterCounts& counts);
 
-    // What leaves before the outputs: selections, the position, clip distances.
-    NamedRegisters<4> vertexHeader{translated};
-
     NamedRegisters<2> fixUps{translated};
     NamedRegisters<> vertexId{translated};
     NamedRegisters<2> positionTransform{translated};
     NamedRegisters<2> planePosition{translated};
     NamedRegisters<2> extraPositions{translated};
 
-    NamedRegisters<> scratchValue{translated};
     NamedRegisters<> shift{translated};
 };
 
 // What a geometry kernel works on at once.
 enum class GeometryDispatch : uint32_t
 {
-    TwoObjects = 0, // half a register each
-    OneInstance = 1,
-    TwoInstances = 2,
+    OnePrimitive = 0, // whose values take half a register each
+    TwoPrimitives = 1,
+    TwoInstances = 2, // for one primitive
 };
 
 struct SGeometryContextSetup
@@ -92,7 +90,7 @@ struct SGeometryContextSetup
     SRegisterCounts counts; // the inputs of one vertex
     uint32_t vertices = 0;  // of a primitive that arrives
     uint32_t registersPerValue = 1;
-    GeometryDispatch dispatch = GeometryDispatch::TwoObjects;
+    GeometryDispatch dispatch = GeometryDispatch::OnePrimitive;
     bool pullsInputs = false;
 };
 
@@ -103,19 +101,9 @@ public:
     static RefPtr<CGeometryTranslationContext> Create(const SGeometryContextSetup& setup);
 
     const SGeometryContextSetup setup;
-    uint32_t handlesToRelease = 0;
-
-    NamedRegisters<> alternativeHeader{translated};
-    NamedRegisters<> primitiveIdCopy{translated};
-    NamedRegisters<> index{translated};
-    NamedRegisters<> relativeIndex{translated};
-    NamedRegisters<> streamId{translated};
-    NamedRegisters<> vertexCount{translated};
-    NamedRegisters<> vertexHeader{translated};
-    NamedRegisters<> instancedReadHeader{translated};
-    NamedRegisters<> bitTable{translated};
-    NamedRegisters<> extra{translated};
-    NamedRegisters<64> controlData{translated}; // cut or stream bits of the vertices
+    NamedRegisters<> vertexCount{translated}; // in x; in w the place of the next one
+    NamedRegisters<> bitOfMark{translated};
+    NamedRegisters<> marks{translated};
 };
 
 // Domain and hull: a patch has constants beside its control points.
@@ -143,7 +131,6 @@ public:
     static RefPtr<CDomainTranslationContext> Create(const SRegisterCounts& counts, uint32_t patchConstants);
 
     NamedRegisters<> domainHeader{translated}; // of the payload: the domain point and the primitive
-    NamedRegisters<> vertexHeader{translated};
     NamedRegisters<> constant{translated};
 };
 

@@ -5,6 +5,7 @@
 #include "ir/payload_kinds.h"
 #include "translate/ir_building.h"
 #include "translate/stage/vertex/outputs.h"
+#include "translate/stage/vertex_place.h"
 #include "translate/translator.h"
 
 namespace OXA {
@@ -14,14 +15,6 @@ class CScalarTranslator;
 struct ScalarOperation;
 struct ScalarVertexPath;
 struct SVertexCompileState;
-
-// Where a vertex goes in the data of its stage.
-struct SVertexPlace
-{
-    uint32_t row = 0;
-    std::optional<uint32_t> furtherRows = {}; // a register that adds some for each object
-    bool endsThread = false;
-};
 
 class CScalarStageTranslator : public CILTranslator
 {

@@ -83,6 +83,7 @@ void ReadSystemValue(Vec4Operation& op, ILRegister kind, uint32_t into)
         return move({op.context.controlPointId(), SShaderSwizzle::XXXX}, IRDataType::S32);
     case ILRegister::ForkInstanceID:
     case ILRegister::JoinInstanceID:
+    case ILRegister::GeometryInstanceID:
         return move({op.context.instanceId(), SShaderSwizzle::XXXX}, IRDataType::F32);
     case ILRegister::DomainPoint:
         return move(op.context.domainPoint(), IRDataType::F32);
@@ -90,9 +91,6 @@ void ReadSystemValue(Vec4Operation& op, ILRegister kind, uint32_t into)
         return move(IRValue::Immediate(op.stage.GetStageValue()), IRDataType::S32);
     case ILRegister::CycleCounter:
         op.Op(IROpcode::TimeRead, {.registers = 1}).Dst(into);
-        return;
-    case ILRegister::GeometryInstanceID:
-        op.Op(IROpcode::Vec4InstanceIdExtract).Dst(into).Src(op.context.threadHeader());
         return;
     default:
         return op.Refuse();

@@ -74,8 +74,11 @@ void FetchInput(Vec4Operation& op, uint32_t source, uint8_t mask)
     const uint32_t into = op.SourceTemporary(source);
     const bool hasHalves = op.stage.GetStorageKind() == StageStorage::Domain;
     if (!index.addressing && !token.hasAccess) {
-        const uint32_t inputs = op.stage.GetMaxInputRegister() + 1;
-        return ReadInput(op, into, index.Fixed() + vertex * (hasHalves ? RoundUpToEven(inputs) : inputs));
+        // Where two share a register, nothing lies between those that are declared.
+        const uint32_t pitch =
+            hasHalves ? RoundUpToEven(op.stage.GetInputCount()) : op.stage.GetMaxInputRegister() + 1;
+        const uint32_t place = hasHalves ? PlaceInRun(op.stage, index.Fixed()) : index.Fixed();
+        return ReadInput(op, into, place + vertex * pitch);
     }
 
     const uint32_t inputs = RoundUpToEven(op.stage.GetInputCount());

@@ -8,8 +8,8 @@
 //     the vertices                             see vertex/outputs.h; each begins with an even row
 #pragma once
 
-#include "shader/geometry_shader.h"
 #include "translate/scalar/operands.h"
+#include "translate/stage/geometry/dispatch.h"
 #include "translate/stage/scalar_stage.h"
 
 #include <span>
@@ -17,26 +17,6 @@
 namespace OXA {
 
 class CScalarGeometryTranslationContext;
-
-// How the threads of a kernel run.
-struct SGeometryDispatch
-{
-    SGeometryEmits emits;
-    uint32_t vertices = 1;        // of an input primitive
-    bool sharesPrimitive = false; // by the eight objects of a thread, which are instances
-    bool pullsInputs = false;     // the payload has the handles of the vertices
-    bool rotatesInputs = false;   // see CGeometryShader
-    bool hasAdjacency = false;
-
-    bool BringsPrimitiveId(const SShaderILState& program) const
-    {
-        return program.usesPrimitiveId || rotatesInputs;
-    }
-    uint32_t HandleRegisters() const
-    {
-        return !pullsInputs ? 0 : sharesPrimitive ? (vertices + 7) / 8 : vertices;
-    }
-};
 
 class CScalarGeometryShaderTranslator : public CScalarStageTranslator
 {

@@ -1,15 +1,10 @@
 // After the program: the vertex leaves, and with it the thread ends.
 #include "il/il_state.h"
 #include "ir/classes/alu/field_write.h"
-#include "ir/classes/alu/transfer/transfer.h"
-#include "ir/classes/message/stage_message.h"
 #include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
-#include "translate/profiling.h"
+#include "translate/stage/vertex/steps.h"
 #include "translate/stage/vertex/translator.h"
-#include "translate/stage/vertex/vec4_path.h"
-
-#include <algorithm>
 
 namespace OXA {
 
@@ -18,16 +13,15 @@ ErrorCode CVertexShaderTranslator::EmitEpilogue(CIRBlock& block)
     CIRBuilder ir(block, setup.simdMode);
     if (WritesExtraPosition())
         WriteExtraPosition(ir);
-    Vec4VertexPath path(*vec4_, ir);
-    VertexSteps steps(path, setup, state_);
-    steps.WriteHeader(outputs_);
-    if (state_.clampsColors && IsOpenGL())
-        steps.ClampColors();
-    WriteVertex(ir);
-    if (setup.hardware.Has(Workaround::KeepsHeaderToThreadEnd))
-        ir.Op(IROpcode::KeepAlive)
-            .Set(&CIRTransfer::access, {.readsDeclaredRegisters = true})
-            .Src(context_.threadHeader());
+    constexpr SRegisterField kAllChannels = {.dword = 5, .firstBit = 8, .bits = 8, .value = 0xFF};
+    const uint32_t header = context_.threadHeader();
+    ir.Op(IROpcode::FieldWriteImmediate)
+        .NoMask()
+        .Set(&CIRFieldWrite::field, kAllChannels)
+        .Dst(header)
+        .Src(header);
+    WriteVertex(ir, header, {.endsThread = true});
+    EndProgram(ir);
     return ir.Status();
 }
 
@@ -56,40 +50,6 @@ void CVertexShaderTranslator::WriteExtraPosition(CIRBuilder& ir)
             .Dst({screen, kY})
             .Src(IRValue(context_.extraPositions(1)).Quad(0))
             .Src(-IRValue(screen));
-}
-
-void CVertexShaderTranslator::WriteVertex(CIRBuilder& ir)
-{
-    constexpr SRegisterField kAllChannels = {.dword = 5, .firstBit = 8, .bits = 8, .value = 0xFF};
-    constexpr uint32_t kMostInMessage = 14;
-
-    Array<SVertexRow> vertex;
-    ir.Check(ListVertexRows(setup, state_, outputs_, vertex));
-    const uint32_t header = context_.threadHeader();
-    ir.Op(IROpcode::FieldWriteImmediate)
-        .NoMask()
-        .Set(&CIRFieldWrite::field, kAllChannels)
-        .Dst(header)
-        .Src(header);
-
-    for (uint32_t first = 0; first < vertex.Size() && ir; first += kMostInMessage) {
-        const uint32_t count = std::min(vertex.Size() - first, kMostInMessage);
-        const bool isLast = first + count == vertex.Size();
-        if (isLast)
-            EmitProfilingEnd(setup, *this, ir);
-        uint32_t invariant = 0;
-        for (uint32_t i = 0; i < count; ++i)
-            invariant |= uint32_t{vertex[first + i].isInvariant} << (i + 1);
-
-        // Two registers of the vertex lie side by side in a row of the stage's data.
-        CIRStep write = ir.Op(IROpcode::Vec4StageWrite, {.sources = count + 1});
-        write.Set(&CIRVec4StageMessage::access, {.offset = first / 2, .endOfThread = isLast})
-            .Set(&CIRVec4StageMessage::unfoldedSources, invariant)
-            .Src(header);
-        for (uint32_t i = 0; i < count; ++i)
-            write.Src(vertex[first + i].isHeader ? context_.vertexHeader(vertex[first + i].number)
-                                                 : context_.outputs(vertex[first + i].number));
-    }
 }
 
 } // namespace OXA

@@ -5,8 +5,6 @@
 #include "translate/payload_registers.h"
 #include "translate/stage/vertex/translator.h"
 
-#include <bit>
-
 namespace OXA {
 namespace {
 
@@ -24,19 +22,6 @@ public:
     {
         for (uint32_t i = 0; i < count; ++i)
             Declare(kind, table(i), i);
-    }
-
-    // Two share a register of the thread, so that both come when the program reads one.
-    void DeclareConstants(const CShaderFiniteDecl& constants)
-    {
-        if (constants.GetCount() == 0)
-            return;
-        for (uint32_t i = 0; i <= constants.GetMaxNumber(); i += 2) {
-            if (!constants.IsDeclared(i) && !constants.IsDeclared(i + 1))
-                continue;
-            Declare(PayloadKind::VertexConstants, context_.constants(i), i);
-            Declare(PayloadKind::VertexConstants, context_.constants(i + 1), i + 1);
-        }
     }
 
     // Each has a register, and all together are a run, for programs that index them.
@@ -72,8 +57,6 @@ ErrorCode CVertexShaderTranslator::DeclarePayloadRegisters()
     if (FixesInputs())
         payload.DeclareFirst(program.inputs->GetCount() > kBytesInRegister ? 2 : 1, PayloadKind::VertexFixUp,
                              context_.fixUps);
-    payload.DeclareFirst((std::popcount(state_.clipPlanes) + 1) / 2, PayloadKind::VertexClipPlanes,
-                         context_.clipPlanes);
     if (AddsVertexId())
         payload.Declare(PayloadKind::VertexId, context_.vertexId());
     if (state_.transformsPosition)
@@ -85,8 +68,7 @@ ErrorCode CVertexShaderTranslator::DeclarePayloadRegisters()
         if (state_.flipsExtraPosition)
             payload.Declare(PayloadKind::VertexSecondExtraPosition, context_.extraPositions(1));
     }
-    payload.DeclareConstants(*program.constantRegisters);
-    Merge(payload.status, DeclarePreparedRegisters(context_, GetInputDescriptor(), false));
+    DeclareDriverValues(payload.status, PayloadKind::VertexClipPlanes, PayloadKind::VertexConstants);
     payload.DeclareInputs(*program.inputs);
     return payload.status;
 }

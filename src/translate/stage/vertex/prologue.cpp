@@ -1,47 +1,13 @@
 // Before the program: the inputs as it expects them, and values for outputs that it may never write.
 #include "il/il_state.h"
 #include "ir/program/vec4_contexts.h"
-#include "native/packing.h"
 #include "shader/vertex_compile_state.h"
-#include "translate/profiling.h"
 #include "translate/stage/vertex/translator.h"
 #include "translate/stage/vertex/vec4_path.h"
 
 #include <bit>
 
 namespace OXA {
-namespace {
-
-// Programs index their registers by number, but only some of these lie side by side. The map has a byte
-// for each number: the register's place. It takes two registers, each with the same bytes for both vertices.
-template <class Declaration, class HasPlace>
-void WriteIndexMap(CIRBuilder& ir, const Declaration& declaration, NamedRegisters<2>& map,
-                   const HasPlace& hasPlace)
-{
-    constexpr uint32_t kMapped = 32;
-    const uint32_t last = declaration.GetMaxNumber();
-    for (uint32_t i = kMapped; i <= last; ++i)
-        if (declaration.IsDeclared(i) && declaration.IsIndexed(i))
-            return ir.Refuse();
-
-    const uint32_t registers[] = {map(0), map(1)};
-    uint32_t place = 0;
-    uint32_t bytes = 0;
-    for (uint32_t i = 0; i <= last && i < kMapped; ++i) {
-        if (hasPlace(i))
-            bytes |= place++ << 8 * (i % 4);
-        if (i % 4 != 3 && i != last)
-            continue;
-        const auto component = static_cast<uint8_t>(1 << i / 4 % 4);
-        ir.Op(IROpcode::Vec4Move)
-            .Dst({registers[i / 16], component, IRDataType::S32})
-            .Src(IRValue::Immediate(std::exchange(bytes, 0)));
-    }
-    ir.Op(IROpcode::RegisterJoinPacked, {.parts = 2}).Dst(registers[0]).Src(registers[0]).Src(registers[1]);
-}
-
-} // namespace
-
 ErrorCode CVertexShaderTranslator::EmitPrologue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
@@ -58,11 +24,8 @@ ErrorCode CVertexShaderTranslator::EmitPrologue(CIRBlock& block)
         Vec4VertexPath path(*vec4_, ir);
         VertexSteps(path, setup, state_).TransformPosition();
     }
-    EmitProfilingStart(setup, *this, ir);
     SetOutputDefaults(ir);
-    if (context_.returnStackSize != 0)
-        ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
-    WriteIndexMaps(ir);
+    BeginProgram(ir);
     return ir.Status();
 }
 
@@ -124,29 +87,13 @@ void CVertexShaderTranslator::JoinIndexedInputs(CIRBuilder& ir)
 
 void CVertexShaderTranslator::SetOutputDefaults(CIRBuilder& ir)
 {
-    uint32_t packed = 0;
-    PackVectorFloat4({0, 0, 0, 1}, packed);
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     for (uint32_t i = 0; i <= outputs.GetMaxNumber(); ++i) {
-        if (!outputs.IsDeclared(i))
-            continue;
         const SHADER_USAGE usage = outputs.GetUsage(i, SHADER_CHANNEL::X);
-        // Whatever its mask: the channels that the next stage doesn't read leave the thread, too.
-        if (usage == SHADER_USAGE::ClipDistance || usage == SHADER_USAGE::TextureCoordinate)
-            ir.Op(IROpcode::Vec4LoadPackedImmediate).Dst(context_.outputs(i)).Src(IRValue::Immediate(packed));
+        if (outputs.IsDeclared(i) &&
+            (usage == SHADER_USAGE::ClipDistance || usage == SHADER_USAGE::TextureCoordinate))
+            SetOutputDefault(ir, i);
     }
-}
-
-void CVertexShaderTranslator::WriteIndexMaps(CIRBuilder& ir)
-{
-    const CShaderInputDecl& inputs = *setup.program->inputs;
-    if (inputs.HasIndexing() && inputs.GetCount() != inputs.GetMaxNumber() + 1)
-        WriteIndexMap(ir, inputs, context_.inputMap, [&](uint32_t i) { return inputs.IsDeclared(i); });
-
-    const CShaderInOutDecl& outputs = *setup.program->outputs;
-    if (outputs.HasIndexing())
-        WriteIndexMap(ir, outputs, context_.outputMap,
-                      [&](uint32_t i) { return outputs.IsDeclared(i) && outputs.IsIndexed(i); });
 }
 
 } // namespace OXA

@@ -15,17 +15,8 @@ RefPtr<CVertexShaderTranslator> CVertexShaderTranslator::Create(const STranslati
 
 CVertexShaderTranslator::CVertexShaderTranslator(const STranslationSetup& setup,
                                                  const SVertexCompileState& state)
-    : CILTranslator(setup), state_(state), context_(static_cast<CVertexTranslationContext&>(setup.context)),
-      outputs_(*setup.program->outputs)
+    : CVec4StageTranslator(setup, state), context_(static_cast<CVertexTranslationContext&>(setup.context))
 {
-}
-
-CVertexShaderTranslator::~CVertexShaderTranslator() = default;
-
-ErrorCode CVertexShaderTranslator::Initialize()
-{
-    vec4_ = CVec4Translator::Create(setup, *this);
-    return SuccessIf(static_cast<bool>(vec4_), ErrorCode::OutOfMemory);
 }
 
 bool CVertexShaderTranslator::FixesInputs() const
@@ -42,16 +33,6 @@ bool CVertexShaderTranslator::AddsVertexId() const
 bool CVertexShaderTranslator::WritesExtraPosition() const
 {
     return state_.writesExtraPosition && setup.generation <= Generation::FamB;
-}
-
-ErrorCode CVertexShaderTranslator::PrepareInputRegisters()
-{
-    return AssignVec4ArrayRegisters(context_, *setup.program->indexedTemporaries);
-}
-
-ErrorCode CVertexShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
-{
-    return vec4_->TranslateInstruction(il, block);
 }
 
 } // namespace OXA

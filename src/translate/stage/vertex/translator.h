@@ -5,41 +5,29 @@
 // attributes.cpp), and hands the vertex over (steps.h, epilogue.cpp).
 #pragma once
 
-#include "translate/ir_building.h"
-#include "translate/stage/vertex/outputs.h"
-#include "translate/translator.h"
-
-#include <optional>
+#include "translate/stage/vec4_stage.h"
 
 namespace OXA {
 
-class CVec4Translator;
-class CVertexTranslationContext;
 struct SVertexAttributeFormat;
-struct SVertexCompileState;
 
-class CVertexShaderTranslator : public CILTranslator
+class CVertexShaderTranslator : public CVec4StageTranslator
 {
 public:
     // Empty without memory, or when there is no such generation. The state outlives the translator.
     static RefPtr<CVertexShaderTranslator> Create(const STranslationSetup& setup,
                                                   const SVertexCompileState& state);
     CVertexShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state);
-    ~CVertexShaderTranslator() override;
 
-    ErrorCode Initialize() override;
     ErrorCode DeclarePayloadRegisters() override;
-    ErrorCode PrepareInputRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::Vertex; }
 
 protected:
-    ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
     ErrorCode EmitPrologue(CIRBlock& block) override;
     ErrorCode EmitEpilogue(CIRBlock& block) override;
 
 private:
     // What of the client's state applies here.
-    bool IsOpenGL() const { return setup.client == COMPILER_CLIENT_TYPE::OpenGL; }
     bool FixesInputs() const;
     bool AddsVertexId() const;
     bool WritesExtraPosition() const;
@@ -49,7 +37,6 @@ private:
     void AddVertexId(CIRBuilder& ir);
     void JoinIndexedInputs(CIRBuilder& ir);
     void SetOutputDefaults(CIRBuilder& ir);
-    void WriteIndexMaps(CIRBuilder& ir);
 
     // --- attributes.cpp
     void ConvertAttributes(CIRBuilder& ir);
@@ -59,13 +46,8 @@ private:
 
     // --- epilogue.cpp
     void WriteExtraPosition(CIRBuilder& ir);
-    void WriteVertex(CIRBuilder& ir);
 
-    const SVertexCompileState& state_;
     CVertexTranslationContext& context_;
-    RefPtr<CVec4Translator> vec4_;
-
-    const SVertexOutputs outputs_;
 };
 
 } // namespace OXA

@@ -9,13 +9,10 @@ namespace OXA {
 
 struct Vec4VertexPath
 {
-    Vec4VertexPath(CVec4Translator& translator, CIRBuilder& ir)
-        : op(translator, ir), context(static_cast<CVertexTranslationContext&>(op.context))
-    {
-    }
+    Vec4VertexPath(CVec4Translator& translator, CIRBuilder& ir) : op(translator, ir), context(op.context) {}
 
     Vec4Operation op;
-    CVertexTranslationContext& context;
+    CVec4TranslationContext& context;
 
     uint32_t Output(uint32_t reg) { return context.outputs(reg); }
     uint32_t Input(uint32_t reg) { return context.inputs(reg); }
@@ -24,10 +21,18 @@ struct Vec4VertexPath
     void Dot(const IRTarget& target, uint32_t value, const PayloadRow& row)
     {
         const uint32_t place = row.Register();
-        const uint32_t reg = row.table == PayloadRow::ClipPlanes          ? context.clipPlanes(place)
-                             : row.table == PayloadRow::PositionTransform ? context.positionTransform(place)
-                                                                          : context.planePosition(place);
+        const uint32_t reg = row.table == PayloadRow::ClipPlanes ? context.clipPlanes(place)
+                                                                 : MatrixRegister(row.table, place);
         op.Op(IROpcode::Vec4Dot4).Dst(target).Src(value).Src(IRValue(reg).Quad(row.Element()));
+    }
+
+private:
+    // The client has matrices for the vertex stage only.
+    uint32_t MatrixRegister(PayloadRow::Table table, uint32_t place)
+    {
+        auto& vertex = static_cast<CVertexTranslationContext&>(context);
+        return table == PayloadRow::PositionTransform ? vertex.positionTransform(place)
+                                                      : vertex.planePosition(place);
     }
 };
 

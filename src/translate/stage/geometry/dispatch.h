@@ -1,0 +1,27 @@
+// How the threads of a geometry kernel run.
+#pragma once
+
+#include "shader/geometry_shader.h"
+
+namespace OXA {
+
+struct SGeometryDispatch
+{
+    SGeometryEmits emits;
+    uint32_t vertices = 1;        // of an input primitive
+    bool sharesPrimitive = false; // by the objects of a thread, which are instances
+    bool pullsInputs = false;     // the payload has the handles of the vertices
+    bool rotatesInputs = false;   // see CGeometryShader
+    bool hasAdjacency = false;
+
+    bool BringsPrimitiveId(const SShaderILState& program) const
+    {
+        return program.usesPrimitiveId || rotatesInputs;
+    }
+    uint32_t HandleRegisters() const
+    {
+        return !pullsInputs ? 0 : sharesPrimitive ? (vertices + 7) / 8 : vertices;
+    }
+};
+
+} // namespace OXA

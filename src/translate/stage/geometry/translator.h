@@ -1,0 +1,59 @@
+// The geometry stage on the vec4 path of FamA and FamB. A thread works on two primitives, or on two instances
+// of the program for one primitive.
+//
+// What a thread leaves in the data of its stage is what the other path leaves, without the number of
+// vertices: that stands in the header of the last message.
+#pragma once
+
+#include "translate/stage/geometry/dispatch.h"
+#include "translate/stage/vec4_stage.h"
+
+namespace OXA {
+
+class CGeometryShaderTranslator : public CVec4StageTranslator
+{
+public:
+    // Empty without memory. Both states outlive the translator.
+    static RefPtr<CGeometryShaderTranslator> Create(const STranslationSetup& setup,
+                                                    const SVertexCompileState& state,
+                                                    const SGeometryDispatch& dispatch);
+    CGeometryShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
+                              const SGeometryDispatch& dispatch);
+
+    ErrorCode Initialize() override;
+    ErrorCode DeclarePayloadRegisters() override;
+    StageStorage GetStorageKind() const override
+    {
+        return dispatch_.sharesPrimitive ? StageStorage::Domain : StageStorage::Vertex;
+    }
+    uint32_t RowsOfVertex() const { return rowsOfVertex_; }
+
+protected:
+    ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
+    ErrorCode EmitPrologue(CIRBlock& block) override;
+    ErrorCode EmitEpilogue(CIRBlock& block) override;
+
+private:
+    void ReadInstanceIds(CIRBuilder& ir);
+    void RotateInputs(CIRBuilder& ir);
+    void PrepareHeader(CIRBuilder& ir);
+    void StartCounting(CIRBuilder& ir);
+    void EmitVertex(CIRBuilder& ir, uint32_t stream);
+    void MarkLastVertex(CIRBuilder& ir, uint32_t mark);
+    void CutStrip(CIRBuilder& ir);
+    void EndThread(CIRBuilder& ir);
+    void WriteCountIntoHeader(CIRBuilder& ir);
+    // The vec4s of marks, whose registers lie side by side.
+    uint32_t MarkRows() const { return 2 * dispatch_.emits.MarkBlocks(); }
+    uint32_t InputRegistersOfVertex() const;
+
+    const SGeometryDispatch& dispatch_;
+    CGeometryTranslationContext& context_;
+    uint32_t rowsOfVertex_ = 0;
+    uint32_t emitted_ = 0; // while they are counted here
+    Array<uint32_t> knownMarks_;
+    uint32_t marks_ = 0; // the first register, when the kernel counts
+    bool isFinished_ = false;
+};
+
+} // namespace OXA

@@ -1,0 +1,48 @@
+// What vertex and geometry shaders have in common on the vec4 path, where a thread works on two objects.
+#pragma once
+
+#include "ir/program/vec4_contexts.h"
+#include "translate/ir_building.h"
+#include "translate/stage/vertex/outputs.h"
+#include "translate/stage/vertex_place.h"
+#include "translate/translator.h"
+
+namespace OXA {
+
+class CVec4Translator;
+struct SVertexCompileState;
+
+class CVec4StageTranslator : public CILTranslator
+{
+public:
+    CVec4StageTranslator(const STranslationSetup& setup, const SVertexCompileState& state);
+    ~CVec4StageTranslator() override;
+
+    ErrorCode Initialize() override;
+    ErrorCode PrepareInputRegisters() override;
+
+protected:
+    ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
+    bool IsOpenGL() const { return setup.client == COMPILER_CLIENT_TYPE::OpenGL; }
+
+    // What the client's driver fills for all of these stages.
+    void DeclareDriverValues(ErrorCode& status, PayloadKind clipPlanes, PayloadKind constants);
+    // For outputs that a program may never write.
+    void SetOutputDefault(CIRBuilder& ir, uint32_t output);
+    void WriteIndexMaps(CIRBuilder& ir);
+    // The last steps in front of the program.
+    void BeginProgram(CIRBuilder& ir);
+    // All that leaves with the outputs as they are now, and the outputs themselves. The header is that of the
+    // messages; further rows stand in it.
+    void WriteVertex(CIRBuilder& ir, uint32_t header, const SVertexPlace& place);
+    void EndProgram(CIRBuilder& ir);
+
+    const SVertexCompileState& state_;
+    RefPtr<CVec4Translator> vec4_;
+    const SVertexOutputs outputs_;
+
+private:
+    CVec4TranslationContext& registers_;
+};
+
+} // namespace OXA

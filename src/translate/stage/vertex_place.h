@@ -1,0 +1,16 @@
+// Where a vertex goes in the data of its stage.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace OXA {
+
+struct SVertexPlace
+{
+    uint32_t row = 0;
+    std::optional<uint32_t> furtherRows = {}; // a register that adds some for each object
+    bool endsThread = false;
+};
+
+} // namespace OXA
