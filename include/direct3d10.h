@@ -22,8 +22,7 @@
 // Functions that return a bool tell whether they succeeded. A failed one leaves nothing behind. Deleting
 // clears the caller's pointer; null is fine. Several threads may compile at once.
 //
-// So far the library compiles vertex, pixel and compute shaders, and geometry shaders for FamC and FamD.
-// Other compiles fail.
+// So far the library compiles vertex, geometry, pixel and compute shaders. Other compiles fail.
 #pragma once
 
 #include "client_types.h"

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -64,9 +65,21 @@ ErrorCode CGeometryCompileDriver::Initialize()
     if (Ok(status))
         status = BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0}, &figures);
     isSingleBlock = figures.isSingleBlock;
+    if (Ok(status) && !isScalar_ && compiler_.client != COMPILER_CLIENT_TYPE::OpenGL)
+        status = BuildFirstProgram();
     if (Ok(status))
         status = program_.mainProgram->Pack();
     return Ok(status) ? program_.PackFunctions() : status;
+}
+
+ErrorCode CGeometryCompileDriver::BuildFirstProgram()
+{
+    const uint32_t rows = rowsOfVertex;
+    dispatch.leavesOutPosition = true;
+    const ErrorCode status = BuildKernel({.variant = 1, .code = &firstCode});
+    dispatch.leavesOutPosition = false;
+    firstRowsOfVertex = std::exchange(rowsOfVertex, rows);
+    return status;
 }
 
 RefPtr<CTranslationContext> CGeometryCompileDriver::CreateContext()

@@ -21,6 +21,9 @@ public:
     // --- In registers, for the output record.
     SGeometryDispatch dispatch;
     uint32_t rowsOfVertex = 0;
+    // Direct3D on FamA and FamB: a program in front of the other one, for where no stage reads positions.
+    CNativeCode firstCode;
+    uint32_t firstRowsOfVertex = 0;
     uint32_t payloadStart = 0;
     uint32_t inputReadLength = 0; // of each vertex, in pairs
     bool isSingleBlock = false;
@@ -35,6 +38,7 @@ private:
     template <class Translator>
     RefPtr<CILTranslator> CreateTranslatorOf(CTranslationContext& context);
     void PlaceInputs(CPayloadLayout& payload);
+    ErrorCode BuildFirstProgram();
 
     CGeometryShader& geometryShader_;
     const SVertexCompileState& state_;

@@ -4,7 +4,7 @@
 #include "driver/geometry_driver.h"
 #include "shader/vertex_compile_state.h"
 
-#include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <utility>
 
@@ -118,6 +118,28 @@ ErrorCode Fill(CGeometryShader& shader, CGeometryCompileDriver& driver, const SV
     return status;
 }
 
+// The second one begins where a kernel may begin.
+ErrorCode CopyPrograms(CGeometryCompileDriver& driver, uint32_t alignment, Record& output)
+{
+    CChunkBuffer& first = driver.firstCode.Bytes();
+    CChunkBuffer& main = driver.code.Bytes();
+    const uint32_t firstBytes = first.Size();
+    output.prefixBytes = (firstBytes + alignment - 1) / alignment * alignment;
+    output.mainBytes = main.Size();
+    const void* const mainCode = main.Flatten();
+    const void* const firstCode = first.Flatten();
+    auto* const kernel = static_cast<uint8_t*>(
+        mainCode ? AllocateOutputBlock(output.prefixBytes + output.mainBytes, kKernelAlignment) : nullptr);
+    output.kernel = kernel;
+    if (!kernel || (firstBytes != 0 && !firstCode))
+        return ErrorCode::OutOfMemory;
+    if (firstBytes != 0)
+        std::memcpy(kernel, firstCode, firstBytes);
+    output.mainKernel = kernel + output.prefixBytes;
+    std::memcpy(output.mainKernel, mainCode, output.mainBytes);
+    return ErrorCode::Success;
+}
+
 template <class Output>
 void Delete(Output*& output, void* kernel)
 {
@@ -132,11 +154,11 @@ ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& dr
                              const SVertexCompileState& state, SCompilerOutputGeometryShader_FamA& output)
 {
     constexpr uint32_t kTwoInstances = 1, kTwoPrimitives = 2; // ways in which a kernel is dispatched
-    ErrorCode status = CopyKernel(driver.code.Bytes(), output.kernel, output.mainBytes);
+    ErrorCode status = CopyPrograms(driver, shader.compiler->hardware.kernelAlignment, output);
     if (Ok(status))
         status = Fill(shader, driver, state, output);
     output.common.usageMask = driver.usedCounters;
-    output.mainKernel = output.kernel;
+    output.prefixVertexRows = driver.firstRowsOfVertex;
     output.isSingleBlock = driver.isSingleBlock;
     output.vertexRows = driver.rowsOfVertex;
     output.dispatchCode = driver.dispatch.sharesPrimitive ? kTwoInstances : kTwoPrimitives;

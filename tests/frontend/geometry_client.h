@@ -13,18 +13,10 @@
 //     object)
 #pragma once
 
+#include "frontend/geometry_thread.h"
 #include "frontend/vertex_client.h"
-#include "output_geometry.h"
 
 namespace OXA::TestTools {
-
-struct EmittedVertex
-{
-    std::vector<Vec4> header; // two rows, or four with distances to planes
-    std::vector<Vec4> outputs;
-    uint32_t mark = 0; // 1 behind the last of a strip, or the stream
-};
-using Emitted = std::vector<EmittedVertex>; // by one object
 
 class GeometryClient
 {
@@ -83,155 +75,25 @@ public:
     std::vector<Vec4> driverConstants;
     std::map<uint32_t, Vec4> constants;
     uint32_t topology = 0; // of the primitives
-    // Instances have the primitive in common.
-    Vec4 Input(uint32_t reg, uint32_t vertex, uint32_t object) const
-    {
-        const float first = static_cast<float>(10 * reg + 100 * vertex + 1000 * (IsShared() ? 0 : object));
-        return {first + 1, first + 2, first + 3, first + 4};
-    }
-    static uint32_t PrimitiveId(uint32_t object) { return 5 + object; }
 
     std::vector<Emitted> Run()
-    {
-        const SCompilerOutputGeometryShader_FamA& core = *output->core;
-        SharedUnits units;
-        const std::span<const uint8_t> code = {
-            static_cast<const uint8_t*>(isScalar ? Scalar().code : core.mainKernel),
-            isScalar ? Scalar().codeBytes : core.mainBytes};
-        NativeThread thread(code, static_cast<Family>(family), units.Target());
-        FillRegisters(thread);
-        constexpr uint32_t kScratch = 0x5400;
-        units.memory[kScratch].resize(core.scratchBytes);
-        thread.SetRegister(
-            0, std::array<uint32_t, 8>{HandleOf(0), HandleOf(1), topology << 16, 4, 5, kScratch, 7, 8});
-        next_ = 1;
-        if (isScalar)
-            FillScalarHeader(thread, units);
-        else if (core.bringsPrimitiveId)
-            thread.SetRegister(next_++,
-                               std::array<uint32_t, 8>{PrimitiveIdOf(0), 0, 0, 0, PrimitiveIdOf(1), 0, 0, 0});
-        EXPECT_EQ(next_, core.payloadStart);
-        FillConstants(thread);
-        if (!core.pullsInputs)
-            FillInputs(thread);
-        thread.Run();
-        EXPECT_THAT(thread.notes, testing::IsEmpty());
-        EXPECT_TRUE(!units.messages.empty() && units.messages.back().endOfThread);
-        std::vector<Emitted> emitted(objects);
-        for (uint32_t object = 0; object < objects; ++object) {
-            const uint32_t handle = HandleOf(object);
-            const std::vector<StageRow>& rows = units.stageData[isScalar ? handle : handle & 0x7FFFFFF];
-            // Two objects have their numbers of vertices in the header of the last message.
-            const uint32_t count = !isScalar ? units.messages.back().Dword(0, 2) >> 16 * object & 0xFFFF
-                                   : Scalar().isCounted ? Scalar().emittedVertices
-                                                        : rows.at(0)[0];
-            emitted[object] = ReadVertices(rows, count);
-        }
-        return emitted;
-    }
-    const SCompilerOutputGeometryShader_FamC& Scalar() const
-    {
-        return static_cast<const SCompilerOutputGeometryShader_FamC&>(*output->core);
-    }
-
-private:
-    bool IsShared() const { return output->core->instances > 1; }
-    uint32_t HandleOf(uint32_t object) const { return (IsShared() ? object << 27 : 0) | (0x100 + object); }
-    uint32_t PrimitiveIdOf(uint32_t object) const { return PrimitiveId(IsShared() ? 0 : object); }
-
-    template <class ValueOf>
-    void Fill(NativeThread& thread, ValueOf valueOf)
-    {
-        std::array<uint32_t, 8> values;
-        for (uint32_t i = 0; i < 8; ++i)
-            values[i] = valueOf(i);
-        thread.SetRegister(next_++, values);
-    }
-
-    void FillScalarHeader(NativeThread& thread, SharedUnits& units)
-    {
-        const SCompilerOutputGeometryShader_FamC& core = Scalar();
-        Fill(thread, [&](uint32_t object) { return HandleOf(object); });
-        if (core.bringsPrimitiveId)
-            Fill(thread, [&](uint32_t object) { return PrimitiveIdOf(object); });
-        for (uint32_t vertex = 0; core.pullsInputs && vertex < core.vertices; ++vertex) {
-            const auto handle = [&](uint32_t i) {
-                return 0x1000 + (IsShared() ? vertex + i : vertex + 100 * i);
-            };
-            for (uint32_t i = 0; i < (IsShared() ? 1 : objects); ++i)
-                units.stageData[handle(i)] = VertexData(vertex, i);
-            if (!IsShared() || vertex % objects == 0)
-                Fill(thread, handle);
-        }
-    }
-
-    void FillConstants(NativeThread& thread)
     {
         std::vector<Vec4> payload = driverConstants;
         payload.resize(output->driverConstantBytes / sizeof(Vec4));
         for (uint32_t pair = 0; pair < 64; ++pair)
             if (output->constantRegisterPairs >> pair & 1)
                 payload.insert(payload.end(), {constants[2 * pair], constants[2 * pair + 1]});
-        for (size_t i = 0; i < payload.size(); i += 2)
-            thread.SetFloats(next_++, {payload[i].data(), 8});
+        GeometryThread thread(family, *output->core, vertices_);
+        thread.constants = payload;
+        thread.topology = topology;
+        return thread.Run();
+    }
+    Vec4 Input(uint32_t reg, uint32_t vertex, uint32_t object) const
+    {
+        return GeometryThread(family, *output->core, vertices_).Input(reg, vertex, object);
     }
 
-    // Objects that share a primitive have two inputs in a register, two others have one each there, and eight
-    // one component.
-    void FillInputs(NativeThread& thread)
-    {
-        for (uint32_t vertex = 0; vertex < vertices_; ++vertex) {
-            std::vector<uint32_t> regs = DeclaredInputs();
-            regs.resize(2 * output->core->inputReadLength, 99);
-            for (size_t i = 0; i < regs.size(); i += IsShared() ? 2 : 1) {
-                const Vec4 pair[2] = {Input(regs[i], vertex, 0),
-                                      IsShared() ? Input(regs[i + 1], vertex, 0) : Input(regs[i], vertex, 1)};
-                if (IsShared() || !isScalar)
-                    thread.SetFloats(next_++, {pair[0].data(), 8});
-                for (uint32_t c = 0; c < 4 && isScalar && !IsShared(); ++c)
-                    Fill(thread, [&](uint32_t object) {
-                        return std::bit_cast<uint32_t>(Input(regs[i], vertex, object)[c]);
-                    });
-            }
-        }
-    }
-    std::vector<uint32_t> DeclaredInputs() const
-    {
-        std::vector<uint32_t> regs;
-        for (uint32_t reg = 0; reg < 32; ++reg)
-            if (output->core->common.declaredInputs >> reg & 1)
-                regs.push_back(reg);
-        return regs;
-    }
-    std::vector<StageRow> VertexData(uint32_t vertex, uint32_t object) const
-    {
-        std::vector<StageRow> rows(2 * output->core->inputReadOffset);
-        for (const uint32_t reg : DeclaredInputs())
-            rows.push_back(std::bit_cast<StageRow>(Input(reg, vertex, object)));
-        return rows;
-    }
-
-    Emitted ReadVertices(const std::vector<StageRow>& rows, uint32_t count) const
-    {
-        const SCompilerOutputGeometryShader_FamA& core = *output->core;
-        const uint32_t firstMark = isScalar && !Scalar().isCounted ? 2 : 0, bits = core.marksStreams ? 2 : 1;
-        const uint32_t rowsOfVertex = isScalar ? Scalar().fullVertexRows : core.vertexRows;
-        Emitted vertices(count);
-        for (uint32_t i = 0; i < count; ++i) {
-            const uint32_t bit = i * bits, row = firstMark + bit / 128;
-            if (core.markBlocks != 0)
-                vertices[i].mark = rows.at(row)[bit / 32 % 4] >> bit % 32 & ((1 << bits) - 1);
-            size_t at = firstMark + 2 * core.markBlocks + i * rowsOfVertex;
-            const uint32_t headerRows = core.clipDistances || core.cullDistances ? 4 : 2;
-            for (uint32_t k = 0; k < headerRows; ++k)
-                vertices[i].header.push_back(std::bit_cast<Vec4>(rows.at(at++)));
-            for (uint32_t k = 0; k < core.outputCount; ++k)
-                vertices[i].outputs.push_back(std::bit_cast<Vec4>(rows.at(at++)));
-        }
-        EXPECT_LE(rows.size(), 4 * core.outputSize);
-        return vertices;
-    }
-
+private:
     template <class Record>
     bool CompileInto(Record*& record, const InputState* state, OPTIMIZER_LEVEL level)
     {
@@ -262,7 +124,6 @@ private:
     SCompilerOutputGeometryShaderOpenGL_FamC* recordC_ = nullptr;
     SCompilerOutputGeometryShaderOpenGL_FamD* recordD_ = nullptr;
     uint32_t vertices_ = 0; // of a primitive
-    uint32_t next_ = 0;     // register of the payload
 };
 
 } // namespace OXA::TestTools

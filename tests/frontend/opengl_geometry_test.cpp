@@ -9,6 +9,7 @@ using testing::ElementsAre;
 using TestTools::Emitted;
 using TestTools::EmittedVertex;
 using TestTools::GeometryClient;
+using TestTools::GeometryThread;
 using TestTools::Vec4;
 using InputState = SCompilerInputStateGeometryShaderOpenGL;
 using Mask = SHADER_MASK;
@@ -241,7 +242,7 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
             EXPECT_EQ(rotates, family != RenderCoreFamily::FamB); // which does it itself
             const std::vector<Emitted> objects = client.Run();
             for (uint32_t object = 0; object < client.objects; ++object) {
-                const bool isOdd = GeometryClient::PrimitiveId(object) % 2 && topology == kStrip && rotates;
+                const bool isOdd = GeometryThread::PrimitiveId(object) % 2 && topology == kStrip && rotates;
                 ASSERT_EQ(objects[object].size(), 1u);
                 EXPECT_THAT(objects[object][0].outputs, ElementsAre(client.Input(0, isOdd ? 2 : 0, object),
                                                                     client.Input(3, isOdd ? 1 : 2, object)));

@@ -9,8 +9,6 @@
 #include "shader/vertex_compile_state.h"
 #include "shader/vertex_shader.h"
 
-#include <type_traits>
-
 namespace OXA {
 
 // Drivers hold a record by what all stages have in common. `First` is the record that those of later
@@ -45,10 +43,7 @@ struct GeometryStage : StageRecord<Record, SCompilerOutputGeometryShader_FamA>
 
     static ErrorCode Compile(Shader& shader, OPTIMIZER_LEVEL level, Record*& record)
     {
-        if constexpr (std::is_same_v<Record, SCompilerOutputGeometryShader_FamA>)
-            return ErrorCode::Failure; // FamA and FamB have no geometry kernels yet
-        else
-            return shader.Compile(level, SVertexCompileState{}, record);
+        return shader.Compile(level, SVertexCompileState{}, record);
     }
     static void Delete(Record*& record) { DeleteGeometryOutput(record); }
 };

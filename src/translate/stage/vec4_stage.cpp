@@ -107,6 +107,11 @@ void CVec4StageTranslator::BeginProgram(CIRBuilder& ir)
     WriteIndexMaps(ir);
 }
 
+ErrorCode CVec4StageTranslator::ListRows(Array<SVertexRow>& rows) const
+{
+    return ListVertexRows(setup, state_, outputs_, rows);
+}
+
 void CVec4StageTranslator::WriteVertex(CIRBuilder& ir, uint32_t header, const SVertexPlace& place)
 {
     constexpr uint32_t kMostInMessage = 14;
@@ -117,7 +122,7 @@ void CVec4StageTranslator::WriteVertex(CIRBuilder& ir, uint32_t header, const SV
         steps.ClampColors();
 
     Array<SVertexRow> vertex;
-    ir.Check(ListVertexRows(setup, state_, outputs_, vertex));
+    ir.Check(ListRows(vertex));
     for (uint32_t first = 0; first < vertex.Size() && ir; first += kMostInMessage) {
         const uint32_t count = std::min(vertex.Size() - first, kMostInMessage);
         const bool isLast = place.endsThread && first + count == vertex.Size();

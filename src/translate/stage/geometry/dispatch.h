@@ -13,6 +13,7 @@ struct SGeometryDispatch
     bool pullsInputs = false;     // the payload has the handles of the vertices
     bool rotatesInputs = false;   // see CGeometryShader
     bool hasAdjacency = false;
+    bool leavesOutPosition = false; // and the selections: no stage behind this one reads them
 
     bool BringsPrimitiveId(const SShaderILState& program) const
     {

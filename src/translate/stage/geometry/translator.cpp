@@ -33,9 +33,19 @@ ErrorCode CGeometryShaderTranslator::Initialize()
 {
     Array<SVertexRow> rows;
     ErrorCode status = CVec4StageTranslator::Initialize();
-    Merge(status, ListVertexRows(setup, state_, outputs_, rows));
+    Merge(status, ListRows(rows));
     Merge(status, knownMarks_.Resize(8 * dispatch_.emits.MarkBlocks()));
     rowsOfVertex_ = (rows.Size() + 1) & ~1u;
+    return status;
+}
+
+ErrorCode CGeometryShaderTranslator::ListRows(Array<SVertexRow>& rows) const
+{
+    constexpr uint32_t kSelectionsAndPosition = 2;
+    Array<SVertexRow> all;
+    ErrorCode status = CVec4StageTranslator::ListRows(all);
+    for (uint32_t i = dispatch_.leavesOutPosition ? kSelectionsAndPosition : 0; i < all.Size(); ++i)
+        Merge(status, rows.PushBack(all[i]));
     return status;
 }
 

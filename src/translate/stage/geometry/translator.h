@@ -32,6 +32,7 @@ protected:
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
     ErrorCode EmitPrologue(CIRBlock& block) override;
     ErrorCode EmitEpilogue(CIRBlock& block) override;
+    ErrorCode ListRows(Array<SVertexRow>& rows) const override;
 
 private:
     void ReadInstanceIds(CIRBuilder& ir);

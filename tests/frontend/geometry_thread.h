@@ -1,0 +1,195 @@
+// A thread of a compiled geometry shader, run as the record says. It works on two objects, from FamC on on
+// eight: primitives, or instances for one primitive. What it emits is read back from the data of its stage.
+#pragma once
+
+#include "client_types.h"
+#include "output_geometry.h"
+#include "shared/vertices.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA::TestTools {
+
+struct EmittedVertex
+{
+    std::vector<Vec4> header; // two rows, or four with distances to planes
+    std::vector<Vec4> outputs;
+    uint32_t mark = 0; // 1 behind the last of a strip, or the stream
+};
+using Emitted = std::vector<EmittedVertex>; // by one object
+
+class GeometryThread
+{
+public:
+    GeometryThread(RenderCoreFamily family, const SCompilerOutputGeometryShader_FamA& record,
+                   uint32_t vertices)
+        : record(record), isScalar(family >= RenderCoreFamily::FamC), objects(isScalar ? 8 : 2),
+          family_(family), vertices_(vertices)
+    {
+    }
+
+    const SCompilerOutputGeometryShader_FamA& record;
+    const bool isScalar;
+    const uint32_t objects;
+
+    std::vector<Vec4> constants; // behind the values of the hardware
+    uint32_t topology = 0;       // of the primitives
+    bool runsFirstProgram = false;
+
+    // Instances have the primitive in common.
+    Vec4 Input(uint32_t reg, uint32_t vertex, uint32_t object) const
+    {
+        const float first = static_cast<float>(10 * reg + 100 * vertex + 1000 * (IsShared() ? 0 : object));
+        return {first + 1, first + 2, first + 3, first + 4};
+    }
+    static uint32_t PrimitiveId(uint32_t object) { return 5 + object; }
+
+    std::vector<Emitted> Run()
+    {
+        SharedUnits units;
+        const std::span<const uint8_t> code = {static_cast<const uint8_t*>(isScalar ? Scalar().code
+                                                                           : runsFirstProgram
+                                                                               ? record.kernel
+                                                                               : record.mainKernel),
+                                               isScalar           ? Scalar().codeBytes
+                                               : runsFirstProgram ? record.prefixBytes
+                                                                  : record.mainBytes};
+        NativeThread thread(code, static_cast<Family>(family_), units.Target());
+        FillRegisters(thread);
+        constexpr uint32_t kScratch = 0x5400;
+        units.memory[kScratch].resize(record.scratchBytes);
+        thread.SetRegister(
+            0, std::array<uint32_t, 8>{HandleOf(0), HandleOf(1), topology << 16, 4, 5, kScratch, 7, 8});
+        next_ = 1;
+        if (isScalar)
+            FillScalarHeader(thread, units);
+        else if (record.bringsPrimitiveId)
+            thread.SetRegister(next_++,
+                               std::array<uint32_t, 8>{PrimitiveIdOf(0), 0, 0, 0, PrimitiveIdOf(1), 0, 0, 0});
+        EXPECT_EQ(next_, record.payloadStart);
+        FillConstants(thread);
+        if (!record.pullsInputs)
+            FillInputs(thread);
+        thread.Run();
+        EXPECT_THAT(thread.notes, testing::IsEmpty());
+        EXPECT_TRUE(!units.messages.empty() && units.messages.back().endOfThread);
+        std::vector<Emitted> emitted(objects);
+        for (uint32_t object = 0; object < objects; ++object) {
+            const uint32_t handle = HandleOf(object);
+            const std::vector<StageRow>& rows = units.stageData[isScalar ? handle : handle & 0x7FFFFFF];
+            // Two objects have their numbers of vertices in the header of the last message.
+            const uint32_t count = !isScalar ? units.messages.back().Dword(0, 2) >> 16 * object & 0xFFFF
+                                   : Scalar().isCounted ? Scalar().emittedVertices
+                                                        : rows.at(0)[0];
+            emitted[object] = ReadVertices(rows, count);
+        }
+        return emitted;
+    }
+    const SCompilerOutputGeometryShader_FamC& Scalar() const
+    {
+        return static_cast<const SCompilerOutputGeometryShader_FamC&>(record);
+    }
+
+private:
+    bool IsShared() const { return record.instances > 1; }
+    uint32_t HandleOf(uint32_t object) const { return (IsShared() ? object << 27 : 0) | (0x100 + object); }
+    uint32_t PrimitiveIdOf(uint32_t object) const { return PrimitiveId(IsShared() ? 0 : object); }
+
+    template <class ValueOf>
+    void Fill(NativeThread& thread, ValueOf valueOf)
+    {
+        std::array<uint32_t, 8> values;
+        for (uint32_t i = 0; i < 8; ++i)
+            values[i] = valueOf(i);
+        thread.SetRegister(next_++, values);
+    }
+
+    void FillScalarHeader(NativeThread& thread, SharedUnits& units)
+    {
+        const SCompilerOutputGeometryShader_FamC& scalar = Scalar();
+        Fill(thread, [&](uint32_t object) { return HandleOf(object); });
+        if (record.bringsPrimitiveId)
+            Fill(thread, [&](uint32_t object) { return PrimitiveIdOf(object); });
+        for (uint32_t vertex = 0; record.pullsInputs && vertex < scalar.vertices; ++vertex) {
+            const auto handle = [&](uint32_t i) {
+                return 0x1000 + (IsShared() ? vertex + i : vertex + 100 * i);
+            };
+            for (uint32_t i = 0; i < (IsShared() ? 1 : objects); ++i)
+                units.stageData[handle(i)] = VertexData(vertex, i);
+            if (!IsShared() || vertex % objects == 0)
+                Fill(thread, handle);
+        }
+    }
+
+    void FillConstants(NativeThread& thread)
+    {
+        constants.resize((constants.size() + 1) / 2 * 2);
+        for (size_t i = 0; i < constants.size(); i += 2)
+            thread.SetFloats(next_++, {constants[i].data(), 8});
+    }
+
+    // Objects that share a primitive have two inputs in a register, two others have one each there, and eight
+    // one component.
+    void FillInputs(NativeThread& thread)
+    {
+        for (uint32_t vertex = 0; vertex < vertices_; ++vertex) {
+            std::vector<uint32_t> regs = DeclaredInputs();
+            regs.resize(2 * record.inputReadLength, 99);
+            for (size_t i = 0; i < regs.size(); i += IsShared() ? 2 : 1) {
+                const Vec4 pair[2] = {Input(regs[i], vertex, 0),
+                                      IsShared() ? Input(regs[i + 1], vertex, 0) : Input(regs[i], vertex, 1)};
+                if (IsShared() || !isScalar)
+                    thread.SetFloats(next_++, {pair[0].data(), 8});
+                for (uint32_t c = 0; c < 4 && isScalar && !IsShared(); ++c)
+                    Fill(thread, [&](uint32_t object) {
+                        return std::bit_cast<uint32_t>(Input(regs[i], vertex, object)[c]);
+                    });
+            }
+        }
+    }
+    std::vector<uint32_t> DeclaredInputs() const
+    {
+        std::vector<uint32_t> regs;
+        for (uint32_t reg = 0; reg < 32; ++reg)
+            if (record.common.declaredInputs >> reg & 1)
+                regs.push_back(reg);
+        return regs;
+    }
+    std::vector<StageRow> VertexData(uint32_t vertex, uint32_t object) const
+    {
+        std::vector<StageRow> rows(2 * record.inputReadOffset);
+        for (const uint32_t reg : DeclaredInputs())
+            rows.push_back(std::bit_cast<StageRow>(Input(reg, vertex, object)));
+        return rows;
+    }
+
+    Emitted ReadVertices(const std::vector<StageRow>& rows, uint32_t count) const
+    {
+        const uint32_t firstMark = isScalar && !Scalar().isCounted ? 2 : 0,
+                       bits = record.marksStreams ? 2 : 1;
+        const uint32_t rowsOfVertex = isScalar           ? Scalar().fullVertexRows
+                                      : runsFirstProgram ? record.prefixVertexRows
+                                                         : record.vertexRows;
+        Emitted vertices(count);
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint32_t bit = i * bits, row = firstMark + bit / 128;
+            if (record.markBlocks != 0)
+                vertices[i].mark = rows.at(row)[bit / 32 % 4] >> bit % 32 & ((1 << bits) - 1);
+            size_t at = firstMark + 2 * record.markBlocks + i * rowsOfVertex;
+            const uint32_t headerRows =
+                (runsFirstProgram ? 0 : 2) + (record.clipDistances || record.cullDistances ? 2 : 0);
+            for (uint32_t k = 0; k < headerRows; ++k)
+                vertices[i].header.push_back(std::bit_cast<Vec4>(rows.at(at++)));
+            for (uint32_t k = 0; k < record.outputCount; ++k)
+                vertices[i].outputs.push_back(std::bit_cast<Vec4>(rows.at(at++)));
+        }
+        EXPECT_LE(rows.size(), 4 * record.outputSize);
+        return vertices;
+    }
+
+    const RenderCoreFamily family_;
+    const uint32_t vertices_; // of a primitive
+    uint32_t next_ = 0;       // register of the payload
+};
+
+} // namespace OXA::TestTools
