@@ -31,6 +31,8 @@ constexpr OperationsWithUse kOperations[] = {
     {LaneRead, LaneReadRelative8, &SComputeUse::excludesWidth32},
     {ReadBufferRun, ReadBufferRunWide, &SComputeUse::excludesWidth32},
     {WriteBufferRun, WriteBufferRunWide, &SComputeUse::excludesWidth32},
+    {ReadBlock4, ReadBlock16, &SComputeUse::excludesWidth32},
+    {WriteBlock4, WriteBlock16, &SComputeUse::excludesWidth32},
 };
 
 bool IsPointerAccess(ILOpcode opcode)

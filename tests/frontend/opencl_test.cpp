@@ -94,6 +94,49 @@ TEST(OpenCL, CopiesRowsOfTextures)
         });
 }
 
+// Four rows of eight texels fill 32 lanes of the values.
+TEST(OpenCL, CopiesBlocksOfTextures)
+{
+    constexpr uint32_t kPitch = 64;
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const uint32_t width : {8, 16}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", width " << width);
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.kernel->DeclareThreadGroupSize(width, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVTyped(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                           SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareTemporaryRegisters(5);
+            client.Write(R"(
+                Move r0.xyzw = (8, 2, 0, 10)
+                ReadBlock4 r1.xyzw = r0.xy, u0, 8, 4
+                WriteBlock4 u0.xyzw = r0.zw, 8, 4, r1.xyzw
+                ShiftLeft r0.x = v0.x, 2
+                StoreRaw u1.x = r0.x, r1.x)");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {width, 1, 1};
+            std::vector<uint32_t> values(16 * kPitch / 4);
+            for (uint32_t i = 0; i < values.size(); ++i)
+                values[i] = i;
+            client.Buffer(0) = Surface::Buffer(values);
+            client.Buffer(0).pitch = kPitch;
+            client.Buffer(1) = Surface::Zeros(4 * width);
+            client.mayCopyUndefined = true; // sixteen lanes have room for more rows
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < 32; ++i) {
+                const uint32_t from = (2 + i / 8) * kPitch / 4 + 2 + i % 8;
+                values[(10 + i / 8) * kPitch / 4 + i % 8] = from;
+                if (i < width) {
+                    EXPECT_EQ(client.Buffer(1).Dword(i), from);
+                }
+            }
+            EXPECT_EQ(client.Buffer(0).Dwords(), values);
+        }
+}
+
 // Each lane appends its number and a pair, until the buffer is full.
 TEST(OpenCL, KernelsPrint)
 {

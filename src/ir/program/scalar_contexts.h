@@ -197,15 +197,11 @@ public:
     NamedRegisters<> groupCount{translated};
     NamedRegisters<3, 2, 2> localId{translated}; // dimension, half, part
     NamedRegisters<2, 2> localIndex{translated};
-    NamedRegisters<64> barriers{translated};
-    NamedRegisters<2> windows{translated};
-    NamedRegisters<2> secondWindows{translated};
 
     SBufferAddresses sharedVariables{translated};
     SBufferAddresses resources{translated};
     SBufferAddresses unorderedAccessViews{translated};
     SBufferAddresses constantBuffers{translated};
-    NamedRegisters<4> furtherBuffers{translated}; // kinds from ComputeBuffers91 on
 
 protected:
     void SetReservedRegisters(PayloadKind kind, uint32_t reg) override;

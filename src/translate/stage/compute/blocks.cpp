@@ -104,6 +104,20 @@ struct BufferBlock
 
 // --- Textures
 
+// A plain texture's place in the binding table.
+uint32_t FindTexture(ScalarOperation& op, ILRegister memory, uint32_t number)
+{
+    const SHADER_RESOURCE_TYPE shape = op.stage.GetResourceType(memory, number);
+    const bool isPlain =
+        shape == SHADER_RESOURCE_TYPE::Texture2D || shape == SHADER_RESOURCE_TYPE::Texture2DAlternate;
+    std::optional<uint32_t> binding;
+    if (isPlain && (memory == ILRegister::Resource || memory == ILRegister::UAV))
+        binding = static_cast<const CComputeShaderTranslator&>(op.stage).FindBinding(memory, number);
+    if (!binding)
+        op.Refuse();
+    return binding.value_or(0);
+}
+
 // The hardware has rows of up to 32 bytes, which are eight lanes. Calls the body for those of each message,
 // with the registers of their place.
 class TextureRows
@@ -111,16 +125,8 @@ class TextureRows
 public:
     TextureRows(ScalarOperation& op, ILRegister memory, uint32_t number, uint32_t rows)
         : op_(op), place_(ReadMemorySource(op, 0, SShaderWriteMask::XY)), rows_(static_cast<uint16_t>(rows)),
-          isResource_(memory == ILRegister::Resource)
+          isResource_(memory == ILRegister::Resource), binding_(FindTexture(op, memory, number))
     {
-        const SHADER_RESOURCE_TYPE shape = op.stage.GetResourceType(memory, number);
-        if (shape != SHADER_RESOURCE_TYPE::Texture2D && shape != SHADER_RESOURCE_TYPE::Texture2DAlternate)
-            op.Refuse();
-        const auto& stage = static_cast<const CComputeShaderTranslator&>(op.stage);
-        if (isResource_ || memory == ILRegister::UAV)
-            binding_ = stage.FindBinding(memory, number);
-        if (!binding_)
-            op.Refuse();
     }
 
     template <class Body>
@@ -146,7 +152,7 @@ public:
     }
     void AddPlace(CIRStep& step) const
     {
-        step.Src(IRValue::Immediate(binding_.value_or(0))).Src(op_.context.threadHeader());
+        step.Src(IRValue::Immediate(binding_)).Src(op_.context.threadHeader());
     }
 
 private:
@@ -161,8 +167,42 @@ private:
     const IRValue place_;
     const uint16_t rows_;
     const bool isResource_;
-    std::optional<uint32_t> binding_;
+    const uint32_t binding_;
     uint32_t x_ = 0;
+};
+
+// A rectangle of texels. Its rows fill the registers of one value after the other.
+struct TextureBlock
+{
+    uint32_t values = 4; // for each lane
+    CIRBlockTransfer::Block shape;
+
+    // Sources say how many elements a row has, and how many rows there are.
+    TextureBlock(ScalarOperation& op, uint32_t widthSource, bool isResource)
+    {
+        constexpr uint32_t kElementBytes = 4, kMostRowBytes = 32, kMostBytes = 256;
+        switch (op.il.GetHeader().opcode) {
+        case ILOpcode::ReadBlock8:
+        case ILOpcode::WriteBlock8:
+            values = 8;
+            break;
+        case ILOpcode::ReadBlock16:
+        case ILOpcode::WriteBlock16:
+            values = 16;
+            break;
+        default:
+            break;
+        }
+        const uint32_t rowBytes = kElementBytes * op.il.GetSourceImmediateValue(widthSource, 0);
+        const uint32_t rows = op.il.GetSourceImmediateValue(widthSource + 1, 0);
+        const uint32_t room = kElementBytes * op.setup.simdMode * values;
+        if (op.HalfCount() != 1 || op.il.GetHeader().hasPredicate || rowBytes == 0 || rows == 0 ||
+            rowBytes > kMostRowBytes || rows > kMostBytes / std::bit_ceil(rowBytes) || rowBytes * rows > room)
+            op.Refuse();
+        shape = {.rowBytes = static_cast<uint16_t>(rowBytes),
+                 .rows = static_cast<uint16_t>(rows),
+                 .usesReadPort = isResource};
+    }
 };
 
 } // namespace
@@ -242,6 +282,49 @@ void TranslateTextureRowWrite(ScalarOperation& op)
             write.Src(values[i]);
         rows.AddPlace(write);
     });
+}
+
+void TranslateTextureBlockRead(ScalarOperation& op)
+{
+    const SShaderSourceRegisterToken& texture = op.il.GetSourceRegister(1);
+    const TextureBlock block(op, 2, texture.kind == ILRegister::Resource);
+    const uint32_t binding = FindTexture(op, texture.kind, texture.number);
+    const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
+    const uint32_t registers = block.values * op.context.registersPerValue;
+    const uint32_t answer = op.context.translated.Take(registers);
+    op.One(BlockRead2D, 0, {.blockRegisters = registers})
+        .Set(&CIRBlockTransfer::block, block.shape)
+        .Dst(answer)
+        .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 0), 0))
+        .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 1), 0))
+        .Src(IRValue::Immediate(binding))
+        .Src(op.context.threadHeader());
+    CIRStep split = op.One(RegisterSplit, 0, {.parts = block.values});
+    split.Src(answer);
+    for (uint32_t i = 0; i < block.values; ++i)
+        split.Dst(ResultOf(op, i));
+    StoreValues(op, block.values);
+}
+
+void TranslateTextureBlockWrite(ScalarOperation& op)
+{
+    constexpr uint32_t kFirstData = 3;
+    const SShaderDestinationRegisterToken& texture = op.il.GetDestinationRegister(0);
+    const TextureBlock block(op, 1, false);
+    const uint32_t binding = FindTexture(op, texture.kind, texture.number);
+    const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
+    IRValue data[4] = {0, 0, 0, 0};
+    for (uint32_t i = 0; i < block.values / kChannelCount; ++i)
+        data[i] = ReadMemorySource(op, kFirstData + i, kAllComponents);
+    CIRStep write = op.One(BlockWrite2D, 0, {.blockRegisters = block.values * op.context.registersPerValue});
+    write.Set(&CIRBlockTransfer::block, block.shape)
+        .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 0), 0))
+        .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 1), 0));
+    for (uint32_t i = 0; i < block.values; ++i) {
+        const IRValue& value = data[i / kChannelCount];
+        write.Src(op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, i % kChannelCount), 0));
+    }
+    write.Src(IRValue::Immediate(binding)).Src(op.context.threadHeader());
 }
 
 } // namespace OXA

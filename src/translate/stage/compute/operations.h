@@ -32,6 +32,8 @@ ScalarHandler TranslateBufferBlockRead;
 ScalarHandler TranslateBufferBlockWrite;
 ScalarHandler TranslateTextureRowRead;
 ScalarHandler TranslateTextureRowWrite;
+ScalarHandler TranslateTextureBlockRead;
+ScalarHandler TranslateTextureBlockWrite;
 
 // request_steps.cpp
 ScalarHandler TranslateRequestStep;
