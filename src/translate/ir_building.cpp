@@ -137,4 +137,11 @@ CIRStep& CIRStep::Precise(bool precise)
     return *this;
 }
 
+CIRStep& CIRStep::Condition(ILComparison comparison)
+{
+    if (instruction_)
+        instruction_->SetComparison(static_cast<Comparison>(comparison));
+    return *this;
+}
+
 } // namespace OXA

@@ -129,6 +129,8 @@ public:
     CIRStep& ChannelGroup(uint8_t group);
     // The program wants the exact result.
     CIRStep& Precise(bool precise);
+    // Of a compare.
+    CIRStep& Condition(ILComparison comparison);
 
     // For what only one kind has, a field or its setter:
     //     .Set(&CIRTransfer::access, {.resourceSlot = slot})

@@ -17,11 +17,12 @@ bool UsesBitFields(ILOpcode opcode)
            opcode == ILOpcode::BitFieldInsert;
 }
 
-void ExpectSoundOperations(SHADER_TYPE stage)
+void ExpectSoundOperations(SHADER_TYPE stage,
+                           const std::vector<Operation>& operations = TestTools::kOperations)
 {
     constexpr uint32_t kRounds = 3;
     uint32_t seed = 0;
-    for (const Operation& operation : TestTools::kOperations) {
+    for (const Operation& operation : operations) {
         for (uint32_t round = 0; round < kRounds; ++round) {
             TestTools::ProgramGenerator generator(++seed);
             const ShaderProgram program(
@@ -45,6 +46,15 @@ void ExpectSoundOperations(SHADER_TYPE stage)
 TEST(Operations, ComputeWhatTheProgramSays) { ExpectSoundOperations(SHADER_TYPE::Vertex); }
 
 TEST(Operations, ComputeWhatTheProgramSaysForPixels) { ExpectSoundOperations(SHADER_TYPE::Pixel); }
+
+// Their results are rounded, so that random programs can't have them.
+TEST(Operations, DivideWideNumbers)
+{
+    for (SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
+        ExpectSoundOperations(stage, {{ILOpcode::DivideDouble, TestTools::Numbers::Doubles, 1},
+                                      {ILOpcode::ReciprocalDouble, TestTools::Numbers::Doubles, 1},
+                                      {ILOpcode::CompareDouble, TestTools::Numbers::Integers}});
+}
 
 } // namespace
 } // namespace OXA

@@ -1,22 +1,26 @@
 // Floats as integers.
 #pragma once
 
-#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <limits>
+#include <type_traits>
 
 namespace OXA::TestTools {
 
 // The nearest value that the type can hold, and 0 for no number.
 template <class T>
-uint32_t Convert(double value)
+std::conditional_t<sizeof(T) == sizeof(uint64_t), uint64_t, uint32_t> Convert(double value)
 {
-    const double limited = std::isnan(value)
-                               ? 0.0
-                               : std::clamp<double>(std::trunc(value), std::numeric_limits<T>::min(),
-                                                    std::numeric_limits<T>::max());
-    return static_cast<uint32_t>(static_cast<T>(limited));
+    using Limits = std::numeric_limits<T>;
+    T result = 0;
+    if (value >= std::ldexp(1.0, Limits::digits)) // the largest value may have no float of its own
+        result = Limits::max();
+    else if (value <= static_cast<double>(Limits::min()))
+        result = Limits::min();
+    else if (!std::isnan(value))
+        result = static_cast<T>(value);
+    return static_cast<decltype(Convert<T>(value))>(result);
 }
 
 } // namespace OXA::TestTools

@@ -218,6 +218,27 @@ constexpr ILOperation kOperations[] = {
 // --- 64-bit values
 
 template <class T>
+bool Holds(ILComparison comparison, T a, T b)
+{
+    switch (comparison) {
+    case ILComparison::Greater:
+        return a > b;
+    case ILComparison::Equal:
+        return a == b;
+    case ILComparison::GreaterEqual:
+        return a >= b;
+    case ILComparison::Less:
+        return a < b;
+    case ILComparison::NotEqual:
+        return a != b;
+    case ILComparison::LessEqual:
+        return a <= b;
+    default:
+        return false;
+    }
+}
+
+template <class T>
 T FromBits(uint64_t bits)
 {
     if constexpr (sizeof(T) == sizeof(bits))
@@ -251,6 +272,18 @@ constexpr ILWideOperation Doubles(Op opcode, auto meaning)
     return Wide<D>(opcode, ILData::Double, meaning);
 }
 
+using S64 = int64_t;
+using U64 = uint64_t;
+constexpr ILWideOperation Longs(Op opcode, auto meaning)
+{
+    return Wide<U64>(opcode, ILData::Int64, meaning);
+}
+template <class T>
+uint64_t CompareWide(const uint64_t (&s)[3], ILComparison comparison)
+{
+    return Holds(comparison, std::bit_cast<T>(s[0]), std::bit_cast<T>(s[1])) ? ~0u : 0;
+}
+
 constexpr ILWideOperation kWideOperations[] = {
     Doubles(Op::MoveDouble, [](D a) { return a; }),
     {Op::ConditionalMoveDouble, ILData::Double,
@@ -266,6 +299,48 @@ constexpr ILWideOperation kWideOperations[] = {
     Wide<F>(Op::FloatToDouble, ILData::Double, [](F a) { return static_cast<D>(a); }),
     Wide<U>(Op::UIntToDouble, ILData::Double, [](U a) { return static_cast<D>(a); }),
     Wide<S>(Op::IntToDouble, ILData::Double, [](S a) { return static_cast<D>(a); }),
+    Doubles(Op::DivideDouble, [](D a, D b) { return a / b; }),
+    Doubles(Op::ReciprocalDouble, [](D a) { return 1 / a; }),
+    Doubles(Op::SquareRootDouble, [](D a) { return std::sqrt(a); }),
+    {Op::CompareDouble, ILData::UInt, CompareWide<D>},
+
+    {Op::CompareInt64, ILData::UInt, CompareWide<S64>},
+    {Op::CompareUInt64, ILData::UInt, CompareWide<U64>},
+    {Op::SelectInt64, ILData::Int64,
+     [](const uint64_t (&s)[3], ILComparison) { return s[0] ? s[1] : s[2]; }, 1},
+    Longs(Op::AddInt64, [](U64 a, U64 b) { return a + b; }),
+    Longs(Op::AddUInt64, [](U64 a, U64 b) { return a + b; }),
+    Longs(Op::SubtractUInt64, [](U64 a, U64 b) { return a - b; }),
+    Longs(Op::MoveInt64, [](U64 a) { return a; }),
+    Longs(Op::And64, [](U64 a, U64 b) { return a & b; }),
+    Longs(Op::Or64, [](U64 a, U64 b) { return a | b; }),
+    Longs(Op::ExclusiveOr64, [](U64 a, U64 b) { return a ^ b; }),
+    Longs(Op::Not64, [](U64 a) { return ~a; }),
+    Longs(Op::ShiftLeft64, [](U64 a, U64 b) { return a << (b & 63); }),
+    Longs(Op::ShiftRightLogical64, [](U64 a, U64 b) { return a >> (b & 63); }),
+    Wide<S64>(Op::ShiftRightArithmetic64, ILData::Int64, [](S64 a, S64 b) { return a >> (b & 63); }),
+    Longs(Op::MaximumUInt64, [](U64 a, U64 b) { return std::max(a, b); }),
+    Longs(Op::MinimumUInt64, [](U64 a, U64 b) { return std::min(a, b); }),
+    Wide<S64>(Op::MaximumInt64, ILData::Int64, [](S64 a, S64 b) { return std::max(a, b); }),
+    Wide<S64>(Op::MinimumInt64, ILData::Int64, [](S64 a, S64 b) { return std::min(a, b); }),
+    Wide<S>(Op::IntToInt64, ILData::Int64, [](S a) { return static_cast<S64>(a); }),
+    Wide<S>(Op::IntToUInt64, ILData::UInt64, [](S a) { return static_cast<S64>(a); }),
+    Wide<U>(Op::UIntToInt64, ILData::Int64, [](U a) { return static_cast<S64>(a); }),
+    Wide<U>(Op::UIntToUInt64, ILData::UInt64, [](U a) { return static_cast<S64>(a); }),
+    Wide<U64>(Op::Int64ToInt, ILData::Int, [](U64 a) { return static_cast<U>(a); }),
+    Wide<U64>(Op::Int64ToUInt, ILData::UInt, [](U64 a) { return static_cast<U>(a); }),
+    Wide<U64>(Op::UInt64ToInt, ILData::Int, [](U64 a) { return static_cast<U>(a); }),
+    Wide<U64>(Op::UInt64ToUInt, ILData::UInt, [](U64 a) { return static_cast<U>(a); }),
+    Longs(Op::Int64ToUInt64, [](U64 a) { return a; }),
+    Longs(Op::UInt64ToInt64, [](U64 a) { return a; }),
+    Wide<S64>(Op::Int64ToFloat, ILData::Float, [](S64 a) { return static_cast<F>(a); }),
+    Wide<U64>(Op::UInt64ToFloat, ILData::Float, [](U64 a) { return static_cast<F>(a); }),
+    Wide<S64>(Op::Int64ToDouble, ILData::Double, [](S64 a) { return static_cast<D>(a); }),
+    Wide<U64>(Op::UInt64ToDouble, ILData::Double, [](U64 a) { return static_cast<D>(a); }),
+    Wide<F>(Op::FloatToInt64, ILData::Int64, [](F a) { return Convert<S64>(a); }),
+    Wide<F>(Op::FloatToUInt64, ILData::UInt64, [](F a) { return Convert<U64>(a); }),
+    Wide<D>(Op::DoubleToInt64, ILData::Int64, [](D a) { return Convert<S64>(a); }),
+    Wide<D>(Op::DoubleToUInt64, ILData::UInt64, [](D a) { return Convert<U64>(a); }),
 };
 
 constexpr ILAtomicOperation kAtomicOperations[] = {
@@ -357,27 +432,6 @@ const Operation* Find(const Operation (&operations)[kCount], ILOpcode opcode)
 {
     const auto found = std::ranges::find(operations, opcode, &Operation::opcode);
     return found == std::end(operations) ? nullptr : found;
-}
-
-template <class T>
-bool Holds(ILComparison comparison, T a, T b)
-{
-    switch (comparison) {
-    case ILComparison::Greater:
-        return a > b;
-    case ILComparison::Equal:
-        return a == b;
-    case ILComparison::GreaterEqual:
-        return a >= b;
-    case ILComparison::Less:
-        return a < b;
-    case ILComparison::NotEqual:
-        return a != b;
-    case ILComparison::LessEqual:
-        return a <= b;
-    default:
-        return false;
-    }
 }
 
 } // namespace

@@ -41,6 +41,8 @@ struct SIRArguments
     bool usesBindingTable = true; // a memory message; otherwise one source more names the memory
     bool dynamicIndex = false;    // a memory message whose last source adds to the binding-table index
 
+    bool dividesOne = false; // a 64-bit quotient: fewer steps will do
+
     const SProfilingSetup* profiling = nullptr;       // the instruction keeps a copy
     const SurfaceAccess* surface = nullptr;           // likewise
     const MemoryAccess* memory = nullptr;             // likewise

@@ -6,7 +6,7 @@
 #include "translate/common/flow_control.h"
 #include "translate/common/math.h"
 #include "translate/common/select.h"
-#include "translate/common/wide.h"
+#include "translate/common/wide_division.h"
 #include "translate/profiling.h"
 
 namespace OXA {
@@ -120,6 +120,9 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
     {ILOpcode::DoubleToFloat, TranslateWide, IROpcode::Vec4F64ToF32},
     {ILOpcode::DoubleToUInt, TranslateWide, IROpcode::Vec4F64ToU32},
     {ILOpcode::DoubleToInt, TranslateWide, IROpcode::Vec4F64ToS32},
+    {ILOpcode::CompareDouble, TranslateWide, IROpcode::Vec4CompareF64},
+    {ILOpcode::DivideDouble, TranslateWideDivide},
+    {ILOpcode::ReciprocalDouble, TranslateWideDivide},
     {ILOpcode::ConditionalMoveDouble, TranslateWideConditionalMove, IROpcode::Vec4ConditionalMoveF64},
 
     // Functions of the math unit

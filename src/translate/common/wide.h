@@ -5,6 +5,8 @@
 
 #include "translate/common/arithmetic.h"
 
+#include <span>
+
 namespace OXA {
 
 constexpr uint8_t kFirstWide = SShaderWriteMask::XY;
@@ -40,6 +42,34 @@ void StoreWide(Operation& op, uint32_t result, uint8_t swizzle)
     op.Store();
 }
 
+// The instruction that makes the result. Some write a flag beside it.
+template <class Operation>
+void ComputeWide(Operation& op, IROpcode opcode, std::span<const IRValue> sources, bool writesFlag = false)
+{
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    const bool isWide = Is64Bit(traits.resultType), compares = traits.resultType == IRDataType::Bits32;
+    IRTarget result = op.UnpredicatedResult(IRDataType::None);
+    if (compares && Operation::kIsVec4) // masks have their places, whatever is written
+        result = op.NewValue();
+    const uint32_t components = result.reg;
+    if (isWide)
+        result.reg = op.JoinedFor(components);
+    {
+        auto step = op.Op(opcode, {.writesRegister = compares});
+        step.Dst(result).Precise(op.il.GetHeader().precise);
+        for (const IRValue& source : sources)
+            step.Src(source);
+        if (compares)
+            step.Condition(op.il.GetHeader().comparison);
+        if (compares || writesFlag)
+            step.ExtraDst(op.Flag(1));
+    }
+    if (isWide)
+        op.Split(result.reg, components);
+    StoreWide(op, components,
+              isWide ? kIdentitySwizzle : NarrowResults(op.il.GetDestinationRegister(0).writeMask));
+}
+
 // One instruction. Sources that stand before the given one have 32 bits, though the others have 64.
 template <class Operation>
 void ApplyWide(Operation& op, IROpcode opcode, uint32_t firstWide = 0)
@@ -52,26 +82,9 @@ void ApplyWide(Operation& op, IROpcode opcode, uint32_t firstWide = 0)
     op.WithComponents(read | kFirstWide, [&] {
         for (uint32_t i = 0; i < sources; ++i)
             values[i] = Is64Bit(traits.sourceType) && i >= firstWide ? op.Join(op.Source(i))
-                                                                    : op.SourceFor(opcode, i);
+                                                                     : op.SourceFor(opcode, i);
     });
-
-    IRTarget result = op.UnpredicatedResult(IRDataType::None);
-    const uint32_t components = result.reg;
-    const bool isWide = Is64Bit(traits.resultType);
-    if (isWide)
-        result.reg = op.JoinedFor(components);
-    {
-        auto step = op.Op(opcode);
-        step.Dst(result).Precise(op.il.GetHeader().precise);
-        for (uint32_t i = 0; i < sources; ++i)
-            step.Src(values[i]);
-        if (firstWide != 0)
-            step.ExtraDst(op.Flag(1));
-    }
-    if (isWide)
-        op.Split(result.reg, components);
-    StoreWide(op, components,
-              isWide ? kIdentitySwizzle : NarrowResults(op.il.GetDestinationRegister(0).writeMask));
+    ComputeWide(op, opcode, {values, sources}, firstWide != 0);
 }
 
 template <class Operation>

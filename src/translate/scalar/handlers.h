@@ -59,6 +59,10 @@ ScalarHandler TranslateSamplePosition;
 ScalarHandler TranslateTexelLoad;
 ScalarHandler TranslateTexelStore;
 
+// wide_integers.cpp
+ScalarHandler TranslateWideSum;
+ScalarHandler TranslateWideCompare;
+
 // lanes.cpp
 ScalarHandler TranslateLaneCount;
 ScalarHandler TranslateLaneIndex;

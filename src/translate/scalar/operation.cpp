@@ -215,6 +215,8 @@ uint32_t ScalarOperation::ResultTemporary(uint32_t destination) const
 }
 uint32_t ScalarOperation::Scratch(uint32_t index) const { return context.scratchChannels(index, 0, 0, 0); }
 
+uint32_t ScalarOperation::NewValue() const { return context.TakeValue(); }
+
 uint32_t ScalarOperation::SourceCount() const { return GetOpcodeNumSources(il.GetHeader()); }
 
 void ScalarOperation::Fetch(uint32_t sources, uint8_t components)

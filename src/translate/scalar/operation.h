@@ -112,6 +112,7 @@ struct ScalarOperation
     uint32_t FetchedSource(uint32_t source) const;
     uint32_t ResultTemporary(uint32_t destination = 0) const;
     uint32_t Scratch(uint32_t index) const;
+    uint32_t NewValue() const;
     uint32_t Flag(uint32_t index = 0) const { return index; } // a flag register for each component and half
     // The same for the predicate register of the program.
     static constexpr uint32_t kProgramPredicate = ~0u;
@@ -183,6 +184,22 @@ struct ScalarOperation
                 components_ = static_cast<uint8_t>(1 << component);
                 onlyHalf_ = half;
                 body();
+            }
+        components_ = components;
+        onlyHalf_.reset();
+    }
+
+    // The same for flags of 64-bit values.
+    template <class Body>
+    void ForEachWide(Body body)
+    {
+        const uint8_t components = components_;
+        for (uint32_t half = 0; half < HalfCount(); ++half)
+            for (const uint8_t value : {0b0011, 0b1100}) {
+                components_ = components & value;
+                onlyHalf_ = half;
+                if (components_ != 0)
+                    body();
             }
         components_ = components;
         onlyHalf_.reset();

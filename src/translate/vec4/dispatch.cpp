@@ -52,11 +52,6 @@ constexpr Vec4Row kEveryGeneration[] = {
     {Il::ArcSine,             TranslateArcFunction, Ir::Vec4ArcSin},
     {Il::ArcTangent,          TranslateArcFunction, Ir::Vec4ArcTan},
 
-    // 64-bit floats
-    {Il::CompareDouble,         NotBuilt},
-    {Il::DivideDouble,          NotBuilt, Ir::Vec4DivideF64},
-    {Il::ReciprocalDouble,      NotBuilt, Ir::Vec4ReciprocalF64},
-
     // Resources
     {Il::LoadTexel,                   NotBuilt},
     {Il::LoadMultisample,             NotBuilt},
@@ -134,13 +129,11 @@ constexpr Vec4Row kSinceFamB[] = {
 };
 
 constexpr Vec4Row kSinceFamC[] = {
-    {Il::DivideDouble,     NotBuilt, Ir::Vec4MacroDivideF64},
-    {Il::ReciprocalDouble, NotBuilt, Ir::Vec4MacroDivideF64},
-    {Il::SquareRootDouble, NotBuilt, Ir::Vec4MacroSqrtF64},
-    {Il::AddInt64,         NotBuilt, Ir::Vec4AddS64},
-    {Il::AddUInt64,        NotBuilt, Ir::Vec4AddU64},
-    {Il::UIntToInt64,      NotBuilt, Ir::Vec4U32ToS64},
-    {Il::UIntToUInt64,     NotBuilt, Ir::Vec4U32ToU64},
+    {Il::SquareRootDouble, TranslateWideSquareRoot},
+    {Il::AddInt64,         TranslateWide, Ir::Vec4AddS64},
+    {Il::AddUInt64,        TranslateWide, Ir::Vec4AddU64},
+    {Il::UIntToInt64,      TranslateWide, Ir::Vec4U32ToS64},
+    {Il::UIntToUInt64,     TranslateWide, Ir::Vec4U32ToU64},
     {Il::SamplePosition,   NotBuilt},
 };
 // clang-format on

@@ -97,6 +97,8 @@ uint32_t Vec4Operation::AddressRegister(uint32_t index) const
     return PartOf(context.addressRegisters, index, 0, RegistersPerValue());
 }
 
+uint32_t Vec4Operation::NewValue() const { return context.translated.Take(RegistersPerValue()); }
+
 uint32_t Vec4Operation::Flag(uint32_t index) const { return context.flags(index); }
 
 IRValue Vec4Operation::Source(uint32_t source) const
@@ -225,8 +227,7 @@ CIRStep Vec4Operation::Compare(IROpcode opcode, ILComparison comparison, const I
                                uint32_t flag)
 {
     CIRStep step = Op(opcode);
-    step.Set(&CIRVec4Compare::SetComparison, static_cast<Comparison>(comparison));
-    step.Src(a).Src(b).ExtraDst(Flag(flag)).Precise(il.GetHeader().precise);
+    step.Condition(comparison).Src(a).Src(b).ExtraDst(Flag(flag)).Precise(il.GetHeader().precise);
     return step;
 }
 

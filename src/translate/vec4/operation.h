@@ -70,6 +70,9 @@ struct Vec4Operation
     // The same two registers, free between the last operand that is fetched and the first that is stored.
     uint32_t Scratch(uint32_t index) const { return AddressRegister(index); }
 
+    // A value of its own.
+    uint32_t NewValue() const;
+
     // --- Sources
     uint32_t SourceCount() const;
     // How nearly every handler begins: fetches the first sources, prepares destination 0 when a channel of it
@@ -117,6 +120,13 @@ struct Vec4Operation
     // each of them.
     template <class Body>
     void ForEach(Body body)
+    {
+        body();
+    }
+
+    // The same for flags of 64-bit values.
+    template <class Body>
+    void ForEachWide(Body body)
     {
         body();
     }

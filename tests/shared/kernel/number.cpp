@@ -60,6 +60,19 @@ Real CopySign(Real size, Real sign)
     return SignOf(sign) ? -absolute : absolute;
 }
 
+Real MultiplyAdd(Real a, Real b, Real c)
+{
+    const Real product = a * b, sum = product + c; // the product of two numbers is exact
+    if (!IsFinite(sum) || sum == 0)
+        return sum;
+    const Real part = sum - product;
+    const Real lost = (product - (sum - part)) + (c - part);
+    auto bits = std::bit_cast<unsigned __int128>(sum);
+    if (lost != 0 && bits % 2 == 0)
+        bits += SignOf(lost) == SignOf(sum) ? 1 : -1;
+    return std::bit_cast<Real>(bits);
+}
+
 Number FromBits(uint64_t raw, Type type)
 {
     switch (type) {

@@ -44,6 +44,9 @@ enum class Rounding
 bool IsFinite(Real value);
 bool SignOf(Real value);
 Real CopySign(Real size, Real sign);
+// a * b + c, of which no rounding to a type of the hardware makes a difference, though some digits may be
+// missing: the last one is odd then.
+Real MultiplyAdd(Real a, Real b, Real c);
 extern const Real kInfinity;
 extern const Real kNaN;
 

@@ -319,7 +319,7 @@ Result Apply(Lane& lane)
         return CarryOrBorrow(lane, -1);
     case 91:
         NeedReals(lane);
-        return Float(lane.values[1].real * lane.values[2].real + lane.values[0].real);
+        return Float(MultiplyAdd(lane.values[1].real, lane.values[2].real, lane.values[0].real));
     case 92:
         return Interpolate(lane);
     default:
@@ -441,7 +441,7 @@ void NativeThread::MacroLane(const Instruction& instruction, unsigned lane, unsi
         selector = destination.mask.value_or(0);
         if (selector > 8)
             Undefined("macro destination selector " + std::to_string(selector));
-        value = operand(1) * operand(2) + operand(0);
+        value = MultiplyAdd(operand(1), operand(2), operand(0));
     } else {
         const Real a = operand(0);
         bool special;

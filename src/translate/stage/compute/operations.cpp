@@ -1,24 +1,7 @@
 #include "translate/stage/compute/operations.h"
 
-#include "translate/common/wide.h"
-
 namespace OXA {
 namespace {
-
-// All ones for the values that pass.
-void TranslateWideCompare(ScalarOperation& op)
-{
-    const uint8_t read = WideComponentsRead(op.il, op.row.opcode);
-    op.Fetch(2, read);
-    IRValue values[] = {0, 0};
-    op.WithComponents(read, [&] {
-        for (uint32_t i = 0; i < 2; ++i)
-            values[i] = op.Join(op.Source(i));
-    });
-    op.CompareInto(op.UnpredicatedResult(IRDataType::U32), op.row.opcode, op.il.GetHeader().comparison,
-                   values[0], values[1]);
-    op.Store();
-}
 
 // Both arms of a branch may have its messages.
 constexpr ScalarRow Access(ILOpcode operation, ScalarHandler* handler, IROpcode opcode = IROpcode::None)
@@ -152,59 +135,6 @@ constexpr ScalarRow kRows[] = {
     {ILOpcode::FilterType3Variant2Block, TranslateFilter, IROpcode::FilterType3Variant2Block},
     {ILOpcode::FilterType3Variant1, TranslateFilter, IROpcode::FilterType3Variant1},
     {ILOpcode::FilterType3Variant1Block, TranslateFilter, IROpcode::FilterType3Variant1Block},
-
-    {ILOpcode::CompareInt64, TranslateWideCompare, IROpcode::ScalarCompareS64},
-    {ILOpcode::CompareUInt64, TranslateWideCompare, IROpcode::ScalarCompareU64},
-    {ILOpcode::SelectInt64, TranslateWideConditionalMove, IROpcode::ScalarConditionalMoveS64},
-    {ILOpcode::AddInt64, TranslateWide, IROpcode::ScalarAddS64},
-    {ILOpcode::SubtractUInt64, TranslateWide, IROpcode::ScalarSubtractU64},
-    {ILOpcode::MoveInt64, TranslateWide, IROpcode::ScalarMoveS64},
-    {ILOpcode::MaximumInt64, TranslateWide, IROpcode::ScalarMaximumS64},
-    {ILOpcode::MinimumInt64, TranslateWide, IROpcode::ScalarMinimumS64},
-    {ILOpcode::AddUInt64, TranslateWide, IROpcode::ScalarAddU64},
-    {ILOpcode::MaximumUInt64, TranslateWide, IROpcode::ScalarMaximumU64},
-    {ILOpcode::MinimumUInt64, TranslateWide, IROpcode::ScalarMinimumU64},
-    {ILOpcode::And64, TranslateWide, IROpcode::ScalarAnd64},
-    {ILOpcode::Not64, TranslateWide, IROpcode::ScalarNot64},
-    {ILOpcode::Or64, TranslateWide, IROpcode::ScalarOr64},
-    {ILOpcode::ShiftRightArithmetic64, TranslateWide, IROpcode::ScalarShiftRightSigned64},
-    {ILOpcode::ShiftLeft64, TranslateWide, IROpcode::ScalarShiftLeft64},
-    {ILOpcode::ShiftRightLogical64, TranslateWide, IROpcode::ScalarShiftRight64},
-    {ILOpcode::ExclusiveOr64, TranslateWide, IROpcode::ScalarXor64},
-    {ILOpcode::IntToInt64, TranslateWide, IROpcode::ScalarS32ToS64},
-    {ILOpcode::UIntToInt64, TranslateWide, IROpcode::ScalarU32ToS64},
-    {ILOpcode::Int16ToInt64, TranslateWide, IROpcode::ScalarS16ToS64},
-    {ILOpcode::UInt16ToInt64, TranslateWide, IROpcode::ScalarU16ToS64},
-    {ILOpcode::Int8ToInt64, TranslateWide, IROpcode::ScalarS8ToS64},
-    {ILOpcode::UInt8ToInt64, TranslateWide, IROpcode::ScalarU8ToS64},
-    {ILOpcode::IntToUInt64, TranslateWide, IROpcode::ScalarS32ToU64},
-    {ILOpcode::UIntToUInt64, TranslateWide, IROpcode::ScalarU32ToU64},
-    {ILOpcode::Int16ToUInt64, TranslateWide, IROpcode::ScalarS16ToU64},
-    {ILOpcode::UInt16ToUInt64, TranslateWide, IROpcode::ScalarU16ToU64},
-    {ILOpcode::Int8ToUInt64, TranslateWide, IROpcode::ScalarS8ToU64},
-    {ILOpcode::UInt8ToUInt64, TranslateWide, IROpcode::ScalarU8ToU64},
-    {ILOpcode::Int64ToInt, TranslateWide, IROpcode::ScalarS64ToS32},
-    {ILOpcode::Int64ToUInt, TranslateWide, IROpcode::ScalarS64ToU32},
-    {ILOpcode::Int64ToInt16, TranslateWide, IROpcode::ScalarS64ToS16},
-    {ILOpcode::Int64ToUInt16, TranslateWide, IROpcode::ScalarS64ToU16},
-    {ILOpcode::Int64ToInt8, TranslateWide, IROpcode::ScalarS64ToS8},
-    {ILOpcode::Int64ToUInt8, TranslateWide, IROpcode::ScalarS64ToU8},
-    {ILOpcode::UInt64ToInt, TranslateWide, IROpcode::ScalarU64ToS32},
-    {ILOpcode::UInt64ToUInt, TranslateWide, IROpcode::ScalarU64ToU32},
-    {ILOpcode::UInt64ToInt16, TranslateWide, IROpcode::ScalarU64ToS16},
-    {ILOpcode::UInt64ToUInt16, TranslateWide, IROpcode::ScalarU64ToU16},
-    {ILOpcode::UInt64ToInt8, TranslateWide, IROpcode::ScalarU64ToS8},
-    {ILOpcode::UInt64ToUInt8, TranslateWide, IROpcode::ScalarU64ToU8},
-    {ILOpcode::UInt64ToInt64, TranslateWide, IROpcode::ScalarU64ToS64},
-    {ILOpcode::Int64ToUInt64, TranslateWide, IROpcode::ScalarS64ToU64},
-    {ILOpcode::FloatToInt64, TranslateWide, IROpcode::ScalarF32ToS64},
-    {ILOpcode::FloatToUInt64, TranslateWide, IROpcode::ScalarF32ToU64},
-    {ILOpcode::Int64ToFloat, TranslateWide, IROpcode::ScalarS64ToF32},
-    {ILOpcode::UInt64ToFloat, TranslateWide, IROpcode::ScalarU64ToF32},
-    {ILOpcode::DoubleToInt64, TranslateWide, IROpcode::ScalarF64ToS64},
-    {ILOpcode::DoubleToUInt64, TranslateWide, IROpcode::ScalarF64ToU64},
-    {ILOpcode::Int64ToDouble, TranslateWide, IROpcode::ScalarS64ToF64},
-    {ILOpcode::UInt64ToDouble, TranslateWide, IROpcode::ScalarU64ToF64},
 };
 // clang-format on
 

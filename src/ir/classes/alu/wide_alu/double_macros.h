@@ -24,6 +24,7 @@ public:
         if (this->width > 16)
             return ErrorCode::Failure;
         this->SetPredicated(false);
+        isReciprocal = arguments.dividesOne;
         const bool isScalar = this->kind == IRKind::ScalarAlu;
         return this->LayOutOperands(DoubleMacroLayouts(),
                                     isScalar ? WideRegisters(this->width) : arguments.registers, false);

@@ -1,0 +1,78 @@
+// 64-bit integers where the hardware has none: FamA and FamB compute with their halves.
+#include "ir/program/scalar_contexts.h"
+#include "translate/common/wide.h"
+#include "translate/scalar/handlers.h"
+
+#include <initializer_list>
+
+namespace OXA {
+namespace {
+
+using enum ILComparison;
+
+// The upper halves decide, unless they are equal.
+constexpr ILComparison WithoutEqual(ILComparison comparison)
+{
+    return comparison == GreaterEqual ? Greater : comparison == LessEqual ? Less : comparison;
+}
+
+} // namespace
+
+// The lower halves leave a carry for the upper ones.
+void TranslateWideSum(ScalarOperation& op)
+{
+    const uint8_t components = WideComponentsRead(op.il, IROpcode::ScalarAddS64);
+    op.Fetch(2, components);
+    IRValue a = op.Source(0), b = op.Source(1);
+    if (a.absolute || b.absolute || (a.negate && b.negate))
+        return op.Refuse();
+    if (a.negate)
+        std::swap(a, b);
+    const bool subtracts = (op.il.GetHeader().opcode == ILOpcode::SubtractUInt64) != b.negate;
+    if (b.negate && !subtracts)
+        return op.Refuse();
+    const IROpcode opcodes[] = {
+        subtracts ? IROpcode::ScalarSubtractBorrowToFlag : IROpcode::ScalarAddCarryToFlag,
+        subtracts ? IROpcode::ScalarSubtractBorrowFromFlag : IROpcode::ScalarAddCarryFromFlag};
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            if (!(components >> c & 1))
+                continue;
+            const bool isUpper = c % 2 != 0;
+            CIRStep step = op.One(opcodes[isUpper], half);
+            step.Dst(op.RegisterOf(op.ResultTemporary(), c, half));
+            for (const IRValue& value : {a, b})
+                step.Src(op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, c), half));
+            const uint32_t carry = op.context.flags(op.Flag(1), 0, half);
+            isUpper ? step.ExtraSrc(carry) : step.ExtraDst(carry);
+        }
+    op.Store();
+}
+
+// The result of a value goes to both of its components.
+void TranslateWideCompare(ScalarOperation& op)
+{
+    const ILComparison comparison = op.il.GetHeader().comparison;
+    const uint8_t components = WideComponentsRead(op.il, IROpcode::ScalarAddS64);
+    op.Fetch(2, components);
+    const IRValue a = op.Source(0), b = op.Source(1);
+    const uint32_t lower = op.Scratch(0), equal = op.Scratch(1), upper = op.Scratch(2);
+    constexpr SShaderSwizzle kLowerHalves = SShaderSwizzle::Of(0, 0, 2, 2),
+                             kUpperHalves = SShaderSwizzle::Of(1, 1, 3, 3);
+    op.WithComponents(components, [&] {
+        op.CompareInto(lower, IROpcode::Vec4CompareU32, comparison, a, b, 1);
+        op.CompareInto(equal, IROpcode::Vec4CompareU32, Equal, a, b, 1);
+        op.CompareInto(upper, op.row.opcode, WithoutEqual(comparison), a, b, 1);
+        op.Op(IROpcode::Vec4And)
+            .Dst(lower)
+            .Src(IRValue(lower, kLowerHalves))
+            .Src(IRValue(equal, kUpperHalves));
+    });
+    if (comparison == Equal)
+        op.Compute(IROpcode::Vec4Move, IRDataType::U32).Src(lower);
+    else
+        op.Compute(IROpcode::Vec4Or).Src(lower).Src(IRValue(upper, kUpperHalves));
+    op.Store();
+}
+
+} // namespace OXA

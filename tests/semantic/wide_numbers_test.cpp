@@ -1,0 +1,206 @@
+// Numbers of 64 bits, exact to the last bit: each operation on all pairs of values that are special for it.
+#include "il/program.h"
+#include "shared/il_interpreter.h"
+#include "shared/il_text.h"
+#include "shared/scalar_compile.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+namespace OXA::TestTools {
+namespace {
+
+constexpr uint32_t kResources = 16, kChannels = 16;
+
+struct Operation
+{
+    const char* text; // of r1, r2 and r3, with the result in r4
+    bool isFloat = true;
+    RenderCoreFamily first = RenderCoreFamily::FamA;
+};
+
+constexpr Operation kOperations[] = {
+    {"MultiplyAddDouble r4 = r1, r2, r1"},
+    {"AddDouble r4 = r1, -r2"},
+    {"DivideDouble r4 = r1, r2"},
+    {"DivideDouble r4 = -r1.zwxy, |r2|"},
+    {"DivideDouble sat r4.zw = r1, r2"},
+    {"ReciprocalDouble r4 = r1"},
+    {"ReciprocalDouble r4.xy = -r1.zwzw"},
+    {"SquareRootDouble r4 = r1", true, RenderCoreFamily::FamC},
+    {"SquareRootDouble r4.xy = |r1|", true, RenderCoreFamily::FamC},
+    {"CompareDouble.Less r4.xy = r1, r2"},
+    {"CompareDouble.Equal r4.xz = r1, -r2"},
+    {"CompareDouble.GreaterEqual r4.y = r1.zwzw, r2"},
+    {"CompareDouble.NotEqual r4.xyz = r1, |r2|"},
+
+    {"AddInt64 r4 = r1, r2", false},
+    {"AddInt64 r4.zw = r1, -r2.xyxy", false},
+    {"SubtractUInt64 r4 = r1.zwxy, r2", false},
+    {"CompareInt64.Less r4.xz = r1, r2", false},
+    {"CompareInt64.GreaterEqual r4.xz = r1, r2", false},
+    {"CompareInt64.Equal r4.xz = r1, r2", false},
+    {"CompareUInt64.NotEqual r4.xz = r1, r2", false},
+    {"CompareUInt64.Greater r4.xz = r1, r2", false},
+    {"CompareUInt64.LessEqual r4.x = r1, r2", false},
+
+    {"AddUInt64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"MoveInt64 r4 = -r1", false, RenderCoreFamily::FamC},
+    {"SelectInt64 r4 = r3, r1, r2", false, RenderCoreFamily::FamC},
+    {"MaximumInt64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"MinimumInt64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"MaximumUInt64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"MinimumUInt64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"And64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"Or64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"ExclusiveOr64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"Not64 r4 = r1", false, RenderCoreFamily::FamC},
+    {"ShiftLeft64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"ShiftRightLogical64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"ShiftRightArithmetic64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"IntToInt64 r4 = r1", false, RenderCoreFamily::FamC},
+    {"UIntToInt64 r4 = r1", false, RenderCoreFamily::FamC},
+    {"IntToUInt64 r4 = r1", false, RenderCoreFamily::FamC},
+    {"UIntToUInt64 r4 = r1", false, RenderCoreFamily::FamC},
+    {"Int64ToUInt64 r4 = r1", false, RenderCoreFamily::FamC},
+    {"UInt64ToInt64 r4 = r1", false, RenderCoreFamily::FamC},
+    {"Int64ToInt r4.xy = r1", false, RenderCoreFamily::FamC},
+    {"UInt64ToUInt r4.xy = r1", false, RenderCoreFamily::FamC},
+    {"Int64ToDouble r4 = r1", false, RenderCoreFamily::FamC},
+    {"UInt64ToDouble r4 = r1", false, RenderCoreFamily::FamC},
+    {"Int64ToFloat r4.xy = r1", false, RenderCoreFamily::FamC},
+    {"UInt64ToFloat r4.xy = r1", false, RenderCoreFamily::FamC},
+    {"DoubleToInt64 r4 = r1", true, RenderCoreFamily::FamC},
+    {"DoubleToUInt64 r4 = r1", true, RenderCoreFamily::FamC},
+};
+
+std::vector<uint64_t> SpecialFloats()
+{
+    constexpr double kInfinity = std::numeric_limits<double>::infinity();
+    std::vector<uint64_t> values;
+    for (double value :
+         {0.0, -0.0, 1.0, -3.0, 10.0, 0x1.fffffffffffffp0, 0x1.0000000000001p0, 0x1.5555555555555p-3,
+          0x1.fffffffffffffp1023, -0x1p1000, 0x1p-1022, 0x1.8p-1021, 0x0.0000000000001p-1022,
+          0x0.8000000000003p-1022, 0x1.23456789abcdep-600, -0x1.fedcba9876543p500, kInfinity, -kInfinity,
+          std::numeric_limits<double>::quiet_NaN()})
+        values.push_back(std::bit_cast<uint64_t>(value));
+    return values;
+}
+const std::vector<uint64_t> kFloats = SpecialFloats();
+const std::vector<uint64_t> kIntegers = {0,
+                                         1,
+                                         ~0ull,
+                                         1ull << 63,
+                                         (1ull << 63) - 1,
+                                         0xFFFFFFFF,
+                                         0x100000000,
+                                         0x80000000,
+                                         0x7FFFFFFF80000000,
+                                         0xFFFFFFFF00000000,
+                                         0x0123456789ABCDEF,
+                                         64,
+                                         33,
+                                         ~0ull - 40};
+
+class WideRun
+{
+public:
+    WideRun(const Operation& operation, RenderCoreFamily family)
+        : operation_(operation), compile_(family, COMPILER_CLIENT_TYPE::Direct3D10, kChannels)
+    {
+        SShaderILState& state = *compile_.shader->program;
+        compile_.shader->DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW, 0);
+        compile_.shader->bindings.layout.firstResource = kResources;
+        compile_.shader->bindings.layout.lastResource = kResources + 7;
+        for (uint32_t i = 0; i < 5; ++i)
+            state.temporaries->Declare(i);
+        for (uint32_t i : {0, 1, 2})
+            state.DeclareResource(i, SResourceProperties::Raw());
+        ParseIL(R"(
+            LaneIndex r0 =
+            ShiftLeft r0 = r0, 4
+            LoadRaw r1 = r0.x, t0
+            LoadRaw r2 = r0.x, t1
+            LoadRaw r3 = r0.x, t2
+            Move r4 = r3
+            )" + std::string(operation.text) +
+                    "\nMove o0 = r4",
+                *state.mainProgram);
+    }
+
+    void Check()
+    {
+        ASSERT_EQ(compile_.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+        const std::vector<uint64_t>& values = operation_.isFloat ? kFloats : kIntegers;
+        for (size_t shift = 0; shift < values.size(); ++shift) {
+            const auto place = [&](uint32_t buffer, size_t i) {
+                return values[(i + (buffer == 1 ? shift + i / values.size() : 0)) % values.size()];
+            };
+            for (uint32_t buffer : {0, 1, 2}) {
+                std::vector<uint32_t> dwords;
+                for (uint32_t i = 0; i < 2 * kChannels; ++i) {
+                    const uint64_t value = buffer == 2 ? i % 3 : place(buffer, i);
+                    dwords.push_back(static_cast<uint32_t>(value));
+                    dwords.push_back(static_cast<uint32_t>(value >> 32));
+                }
+                buffers_[buffer] = dwords;
+                compile_.surfaces[kResources + buffer] = Surface::Buffer(dwords);
+            }
+            const std::vector<ObjectOutputs> objects = compile_.RunObjects();
+            for (uint32_t object = 0; object < kChannels; ++object)
+                Compare(objects[object][0], object);
+        }
+    }
+
+private:
+    using Vector = ILInterpreter::Vector;
+
+    static uint64_t Value(const Vector& values, uint32_t number)
+    {
+        return values[2 * number] | uint64_t{values[2 * number + 1]} << 32;
+    }
+
+    void Compare(const Vector& found, uint32_t object) const
+    {
+        const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+        ParseIL(operation_.text, *program);
+        ILInterpreter interpreter(*program);
+        for (uint32_t i : {0, 1, 2})
+            std::copy_n(&buffers_[i][4 * object], 4,
+                        interpreter.registers[{ILRegister::Temporary, i + 1}].begin());
+        const auto read = [&](uint32_t number) {
+            return interpreter.registers[{ILRegister::Temporary, number}];
+        };
+        interpreter.registers[{ILRegister::Temporary, 4}] = read(3);
+        interpreter.Run();
+        for (uint32_t number : {0, 1}) {
+            const uint64_t expected = Value(read(4), number), result = Value(found, number);
+            const bool isNumber = !operation_.isFloat || !std::isnan(std::bit_cast<double>(expected)) ||
+                                  !std::isnan(std::bit_cast<double>(result));
+            EXPECT_TRUE(!isNumber || result == expected)
+                << std::hex << result << ", not " << expected << " for " << Value(read(1), number) << " and "
+                << Value(read(2), number) << ", value " << number;
+        }
+    }
+
+    const Operation& operation_;
+    ScalarCompile compile_;
+    std::vector<uint32_t> buffers_[3];
+};
+
+TEST(WideNumbers, AreExact)
+{
+    for (const Operation& operation : kOperations)
+        for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                        RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+            if (family < operation.first)
+                continue;
+            SCOPED_TRACE(testing::Message() << operation.text << ", family " << int(family));
+            WideRun(operation, family).Check();
+        }
+}
+
+} // namespace
+} // namespace OXA::TestTools
