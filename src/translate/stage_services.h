@@ -134,6 +134,8 @@ public:
     virtual bool HasIndexedHighSamplers() const { return false; }
 
     // --- Pixel.
+    // Of messages that change memory or render targets: tells which pixels count. A register.
+    virtual uint32_t HeaderWithMask(ScalarOperation&, uint32_t /*half*/) { return 0; }
     virtual bool HasDiscard() const { return false; }
     // The value of a register that only the stage has; nothing when the program may not use it.
     virtual std::optional<uint32_t> FindOwnRegister(ILRegister, uint32_t /*number*/) { return {}; }

@@ -83,6 +83,40 @@ TEST(OpenGLPixel, KnowsWhereItIs)
     }
 }
 
+// Discarded pixels and those beside the primitive run on, for their neighbours' sake.
+TEST(OpenGLPixel, ChangesMemoryOnlyWhereItCounts)
+{
+    constexpr uint32_t kBinding = 0, kFirstDword = 4, kStored = 7, kCovered = 0xF7FFFF3D;
+    const auto write = [&](PixelClient& client) {
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.program->DeclareTemporaryRegister(0);
+        client.program->DeclareTemporaryRegister(1);
+        client.program->DeclareUAVRaw(0, false);
+        client.Write(R"(
+            LaneIndex r0 =
+            And r1 = r0, 2
+            DiscardCompareInt.Equal r1.x, 2
+            AtomicAdd u0 = 0, 1
+            ShiftLeft r1 = r0, 2
+            AddInt r1 = r1, 16
+            StoreRaw u0.x = r1.x, 7
+            Move o0 = 1.0)");
+        client.covered = kCovered;
+        client.units.surfaces[kBinding] = TestTools::Surface::Buffer(std::vector<uint32_t>(64));
+    };
+    ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>&) {
+        TestTools::Surface& memory = client.units.surfaces[kBinding];
+        uint32_t count = 0;
+        for (uint32_t pixel = 0; pixel < client.width; ++pixel) {
+            const bool counts = (kCovered >> pixel & 1) && !(pixel & 2);
+            count += counts;
+            EXPECT_EQ(memory.Dword(kFirstDword + pixel), counts ? kStored : 0) << "pixel " << pixel;
+        }
+        EXPECT_EQ(memory.Dword(0), count);
+        memory = TestTools::Surface::Buffer(std::vector<uint32_t>(64));
+    });
+}
+
 TEST(OpenGLPixel, DiscardedPixelsWriteNothing)
 {
     struct Case

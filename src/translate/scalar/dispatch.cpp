@@ -151,6 +151,8 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::GatherCompare,           TranslateSample, Ir::SampleGatherCompare},
     {Il::GatherOffset,            TranslateSample, Ir::SampleGatherOffset},
     {Il::GatherOffsetCompare,     TranslateSample, Ir::SampleGatherOffsetCompare},
+    {Il::LoadMultisample,         TranslateSampleLoad},
+    {Il::LoadMultisampleExtended, TranslateSampleLoad},
     {Il::ResourceInfoFloat,       TranslateResourceInfo},
     {Il::ResourceInfoUInt,        TranslateResourceInfo},
     {Il::ResourceInfoReciprocal,  TranslateResourceInfo},

@@ -47,6 +47,7 @@ ScalarHandler TranslateCounter;
 // sampling.cpp
 ScalarHandler TranslateSample; // and gathers, and loads of texels
 ScalarHandler TranslateTexelLoadUav;
+ScalarHandler TranslateSampleLoad;
 
 // resource_info.cpp
 ScalarHandler TranslateResourceInfo;

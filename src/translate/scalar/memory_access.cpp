@@ -85,9 +85,14 @@ public:
 
     void Send(uint32_t into)
     {
-        const bool servesEight = FormOf(form_.address).isTyped && op_.context.registersPerValue > 1;
+        const bool isTyped = FormOf(form_.address).isTyped;
+        const bool servesEight = isTyped && op_.context.registersPerValue > 1;
+        const bool namesPixels =
+            op_.setup.stage == SHADER_TYPE::Pixel && (isTyped || form_.action != SurfaceAction::Read);
         for (uint32_t half = 0; half < op_.HalfCount(); ++half) {
             Operands operands{.half = half, .group = op_.ChannelGroup(half)};
+            if (namesPixels)
+                operands.header = op_.stage.HeaderWithMask(op_, half);
             for (uint32_t i = 0; i < request_.sourceCount; ++i) {
                 const IRValue& source = request_.sources[i];
                 operands.sources[i] = op_.RegisterOf(source.reg, SwizzleComponent(source.swizzle, 0), half);
@@ -108,6 +113,7 @@ private:
         uint8_t group;
         uint32_t sources[MemoryRequest::kMost] = {};
         uint32_t into[kChannelCount] = {};
+        std::optional<uint32_t> header = {};
     };
 
     // Sixteen channels go out as two messages.
@@ -143,6 +149,8 @@ private:
             step.Src(operands.sources[i]);
         if (index_)
             step.Src(IRValue(*index_).Element(0));
+        if (operands.header)
+            step.Src(*operands.header);
         if (predicate_)
             step.Predicate(op_.PredicateFlag(*predicate_, operands.half),
                            op_.il.GetPredicateRegister().negate);

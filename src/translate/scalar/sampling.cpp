@@ -213,4 +213,44 @@ void TranslateSample(ScalarOperation& op)
     StoreTexel(op, texel, op.il.GetSourceRegister(texture.source).Swizzle(), status);
 }
 
+// One sample of a texel. Memory has equal ones once: a first message tells where each of them is.
+void TranslateSampleLoad(ScalarOperation& op)
+{
+    constexpr uint32_t kLevelSource = 3;
+    const SShaderOpcodeToken& header = op.il.GetHeader();
+    const bool hasLevel = header.opcode == ILOpcode::LoadMultisampleExtended;
+    const SampledTexture texture = FindSampledTexture(op);
+    const SHADER_RESOURCE_TYPE type = texture.memory.shape;
+    if (type != SHADER_RESOURCE_TYPE::Texture2D && type != SHADER_RESOURCE_TYPE::Texture2DArray)
+        return op.Refuse();
+    const Sampling sampling = DescribeSampling(op.setup, texture.memory, texture.shape, op.il);
+    const std::optional<uint32_t> index = LoadMemoryIndex(op, texture.memory);
+    const IRValue place = ReadMemorySource(op, 0, static_cast<uint8_t>((1 << sampling.coordinates) - 1));
+    const IRValue sample = ReadMemorySource(op, 2, SShaderWriteMask::W).Channel(3);
+    const IRValue level = hasLevel ? ReadMemorySource(op, kLevelSource).Channel(0) : IRValue(0);
+    const auto begin = [&](IROpcode opcode) {
+        SamplerRequest request(op, opcode, sampling);
+        request.SetTextureIndex(index);
+        request.SetCoordinates(place);
+        if (hasLevel)
+            request.Set(Level, level);
+        return request;
+    };
+
+    const uint32_t control = op.Scratch(1), texel = op.Scratch(0), status = op.SourceTemporary(6);
+    begin(hasLevel ? IROpcode::SampleMultisampleControlLod : IROpcode::SampleMultisampleControl)
+        .Send(control);
+    SamplerRequest request =
+        begin(hasLevel                                  ? IROpcode::SampleLoadMultisampleWideLod
+              : op.setup.generation >= Generation::FamD ? IROpcode::SampleLoadMultisampleWide
+                                                        : IROpcode::SampleLoadMultisample);
+    request.Set(SampleIndex, sample);
+    request.Set(Control, IRValue(control).Channel(0));
+    request.Set(ControlHigh, IRValue(control).Channel(1));
+    if (header.returnsMappingStatus)
+        request.ReturnStatus(status);
+    request.Send(texel);
+    StoreTexel(op, texel, op.il.GetSourceRegister(texture.source).Swizzle(), status);
+}
+
 } // namespace OXA

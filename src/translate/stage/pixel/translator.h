@@ -41,6 +41,10 @@ public:
     bool HasDiscard() const override;
     bool CountsLinesFromBelow() const override;
     std::optional<uint32_t> FindOwnRegister(ILRegister kind, uint32_t number) override;
+    uint32_t HeaderWithMask(ScalarOperation& op, uint32_t half) override
+    {
+        return HeaderWithMask(op, half, false);
+    }
     std::optional<uint32_t> GetCoverage(uint32_t half) override;
 
     bool WritesTarget(uint32_t target) const;
