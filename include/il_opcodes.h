@@ -248,9 +248,9 @@ enum class ILOpcode : uint32_t
     If = 234,                                    // if, tests source 0 for zero or non-zero
     Else = 235,                                  // else
     EndIf = 236,                                 // end of if
-    SubroutineCall = 237,                        // calls the labelled compute subroutine (FamC, FamD)
-    SubroutineCallConditional = 238,             // calls the labelled compute subroutine if source 0 passes the test
-    SubroutineEntry = 239,                       // entry of a labelled compute subroutine (FamC, FamD)
+    Jump = 237,                                  // goes on at a label of the program (compute, FamC and FamD)
+    JumpConditional = 238,                       // the same if source 0 passes the test
+    JumpTarget = 239,                            // a place for jumps; each label stands at one
     Loop = 240,                                  // start of an endless loop, ends at EndLoop
     EndLoop = 241,                               // end of Loop, jumps back
     Continue = 242,                              // continues the innermost loop

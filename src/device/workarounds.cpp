@@ -46,7 +46,7 @@ struct ProductRow
 // clang-format off
 constexpr ProductRow kProductRows[] = {
     //                                        13A      13B      14       15       16       17       18       19       21
-    {Workaround::KeepsZeroBeforeMaximum,       {No     , No     , No     , No     , All    , All    , All    , All    , All}},
+    {Workaround::MaximumKeepsDenormals,        {No     , No     , No     , No     , All    , All    , All    , All    , All}},
     {Workaround::PowerThroughLogarithm,        {Till(0), Till(0), No     , No     , No     , No     , No     , No     , No}},
     {Workaround::NoTexelLoadOffsets,           {Till(0), Till(0), No     , No     , No     , No     , No     , No     , No}},
     {Workaround::SmallScratchSpace,            {All    , All    , No     , All    , No     , No     , No     , No     , No}},

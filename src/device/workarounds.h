@@ -95,7 +95,7 @@ enum class Workaround : uint16_t
     ComputeSampleNeedsHeader = 1207,   // the same chips
 
     // Passes and compile options
-    KeepsZeroBeforeMaximum = 134,      // WA_04_06: x + 0 under a maximum, for OpenCL
+    MaximumKeepsDenormals = 134,       // WA_04_06: and minimum; matters to OpenCL
     SetsMessageExpansion = 290,        // WA_09_02: compile option 39
     MergesComponentReads = 293,        // WA_09_05
     ForcesMessageExpansion = 365,      // WA_11_13: compile option 38

@@ -164,8 +164,7 @@ inline bool OpcodeUsesNarrowData(const SShaderOpcodeToken& token)
 // Branches, loops, calls and returns.
 constexpr bool IsFlowControl(ILOpcode opcode)
 {
-    return opcode >= ILOpcode::IfCompareFloat && opcode <= ILOpcode::Kind5FunctionReturn &&
-           opcode != ILOpcode::SubroutineCall;
+    return opcode >= ILOpcode::IfCompareFloat && opcode <= ILOpcode::Kind5FunctionReturn;
 }
 
 inline bool OpcodeSupportsPredicate(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Predicable); }

@@ -24,7 +24,7 @@ bool ForgetsAll(ILOpcode opcode)
 {
     return IsIn(opcode, Op::MatrixMultiply3x2,
                 Op::MatrixMultiply4x4) || // read registers that they don't name
-           opcode == Op::SubroutineCall ||
+           opcode == Op::Jump ||
            opcode == Op::EndLoop || IsIn(opcode, Op::Call, Op::ReturnConditional) ||
            IsIn(opcode, Op::WhileLoop, Op::Kind5FunctionReturn);
 }
@@ -61,8 +61,8 @@ public:
             CShaderInstruction* il = instructions.GetInstruction(i);
             if (!il)
                 return CShaderInstructionList::kNoInstruction;
-            // Compute subroutines jump into the middle of the program from here on.
-            if (IsIn(il->GetHeader().opcode, Op::SubroutineCallConditional, Op::SubroutineEntry))
+            // Jumps come from anywhere from here on.
+            if (IsIn(il->GetHeader().opcode, Op::JumpConditional, Op::JumpTarget))
                 break;
             EnterInstruction(instructions, i);
             Visit(*il);

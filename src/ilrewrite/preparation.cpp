@@ -61,8 +61,8 @@ uint32_t FindIn(ILOpcode opcode)
 {
     using enum Occurrence;
     switch (opcode) {
-    case ILOpcode::CallConditional:
-        return BitsOf(ConditionalCall);
+    case ILOpcode::CallConditional: // becomes a call in a block
+        return BitsOf(ConditionalCall, Call, Branch);
     case ILOpcode::Label:
     case ILOpcode::Return:
     case ILOpcode::ReturnConditional:
@@ -259,7 +259,7 @@ constexpr Step kSteps[] = {
     {"mark of pixel shaders",    NotBuilt, Control::MarkPixelShaders},
 
     // Calls
-    {"conditional calls",        NotBuilt, {}, BitOf(Occurrence::ConditionalCall)},
+    {"conditional calls",        Run<LowerConditionalCalls>, {}, BitOf(Occurrence::ConditionalCall)},
     {"returns",                  Run<StructureReturns>, {}, BitOf(Occurrence::Return)},
     {"call depth",               NotBuilt, {}, kCalls},
     {"interface calls",          NotBuilt, {}, kCalls},

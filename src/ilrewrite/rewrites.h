@@ -15,6 +15,9 @@ struct SShaderILState;
 // Fills CShaderILFunction::Calls. A step that changes calls runs it again.
 ErrorCode BuildCallGraph(SShaderILState& program);
 
+// Puts calls under a condition into blocks of their own.
+ErrorCode LowerConditionalCalls(SShaderILState& program);
+
 // Leaves each function one return, at its end.
 ErrorCode StructureReturns(SShaderILState& program);
 

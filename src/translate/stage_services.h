@@ -61,6 +61,8 @@ public:
     // False while a subroutine is translated.
     virtual bool IsMainFunction() const { return true; }
     virtual uint32_t GetCurrentFunctionId() const { return 0; }
+    // Null where programs have blocks and loops only.
+    virtual CNamedLabels* GetProgramLabels() { return nullptr; }
     // Null when the client does not measure the kernel.
     virtual const SShaderProfilingInfo* GetProfilingInfo() const { return nullptr; }
 

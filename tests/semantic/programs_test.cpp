@@ -137,6 +137,23 @@ const Row kPrograms[] = {
         Label #2
         AddFloat r1 = r1, 1.0
         Return)"},
+    {"calls under conditions", R"(
+        CallConditional.NonZero r4.z #1
+        CompareInt.Less p0 = r4, r5
+        CallConditional.Zero p0.y #1
+        Label #1
+        AddInt r6 = r6, r4
+        CallConditional.Zero r4.x #2
+        Return
+        Label #2
+        Move r0 = r1
+        Return)"},
+    {"functions write arrays", R"(
+        Call #0
+        Label #0
+        And r10.x = r5, 1
+        Move x1[r10.x+1].x = r5
+        Return)"},
     {"functions don't know what their callers compute", R"(
         If.NonZero r6.y
             Call #1
@@ -338,6 +355,64 @@ TEST(Programs, ComputeWhatTheySayForPixels)
 {
     ExpectSoundPrograms(SHADER_TYPE::Pixel, kPrograms);
     ExpectSoundPrograms(SHADER_TYPE::Pixel, kPixelPrograms);
+}
+
+TEST(Programs, JumpToTheirOwnLabels)
+{
+    const Row programs[] = {
+        {"forwards", R"(
+            Move r0 = r1
+            JumpConditional.NonZero r4.x #1
+            Move r0 = r2
+            Jump #2
+            JumpTarget #1
+            JumpConditional.Zero r5.y #2
+            AddInt r6 = r6, 1
+            JumpTarget #2
+            Move r1.x = r0.y)"},
+        {"backwards", R"(
+            And r4 = r4, 3
+            JumpTarget #7
+            AddInt r5 = r5, r4
+            AddInt r4.x = r4.x, -1
+            IfCompareInt.Greater r4.x, 0
+                AddInt r6 = r6, 1
+            EndIf
+            CompareInt.GreaterEqual r6.w = r4.x, 0
+            JumpConditional.NonZero r6.w #7)"},
+        {"into a loop", R"(
+            And r4 = r4, 7
+            JumpConditional.Zero r4.y #3
+            JumpTarget #1
+            AddInt r4.x = r4.x, 3
+            JumpTarget #3
+            AddInt r4.x = r4.x, -1
+            AddInt r6 = r6, r4
+            IfCompareInt.Less r4.x, 9
+                AddInt r5 = r5, r4
+            EndIf
+            CompareInt.Less r6.w = r4.x, 20
+            JumpConditional.Zero r6.w #2
+            Jump #1
+            JumpTarget #2)"},
+    };
+    for (const Row& row : programs) {
+        SCOPED_TRACE(row.name);
+        const TestTools::ShaderProgram program(
+            row.text, [](const ILInterpreter::Register& reg, uint32_t value) {
+                return TestTools::RandomValues(TestTools::kOperations[0], reg, {1, value});
+            });
+        EXPECT_TRUE(program.IsSound()) << program.mistakes;
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+            for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Full})
+                for (const uint32_t channels : {8, 16, 32}) {
+                    const std::string fault = program.Fault(TestTools::OnScalarPath(family, level, channels));
+                    EXPECT_TRUE(fault.empty()) << fault;
+                }
+        const TestTools::CompileTarget old =
+            TestTools::OnScalarPath(RenderCoreFamily::FamB, OPTIMIZER_LEVEL::None, 8);
+        EXPECT_FALSE(program.Fault(old).empty());
+    }
 }
 
 } // namespace

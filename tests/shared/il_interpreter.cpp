@@ -104,6 +104,8 @@ void ILInterpreter::Append(CShaderInstructionList* program)
             code_.push_back(nullptr); // of the function before
             labels_[{opcode, il->GetLabel()}] = static_cast<uint32_t>(code_.size());
         }
+        if (il->GetHeader().opcode == Op::JumpTarget)
+            labels_[{Op::JumpTarget, il->GetLabel()}] = static_cast<uint32_t>(code_.size());
         code_.push_back(il);
     }
     code_.push_back(nullptr);
@@ -260,6 +262,12 @@ bool ILInterpreter::StepFlow(const CShaderInstruction& il)
     case Op::Label:
     case Op::Kind5FunctionLabel:
     case Op::InterfaceBodyLabel:
+    case Op::JumpTarget:
+        return true;
+    case Op::Jump:
+    case Op::JumpConditional:
+        if (il.GetHeader().opcode == Op::Jump || Passes(il))
+            Jump(labels_.at({Op::JumpTarget, il.GetLabel()}));
         return true;
     case Op::WhileLoop:
         if (!Passes(il))

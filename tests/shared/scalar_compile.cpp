@@ -58,6 +58,7 @@ public:
         return SuccessIf(scalar_.Get(), ErrorCode::OutOfMemory);
     }
     ErrorCode PrepareInputRegisters() override { return PlaceScalarArrays(context_, *setup.program); }
+    CNamedLabels* GetProgramLabels() override { return &programLabels_; }
     ErrorCode DeclarePayloadRegisters() override
     {
         ErrorCode status = ErrorCode::Success;
@@ -128,6 +129,7 @@ private:
 
     CScalarTranslationContext& context_;
     RefPtr<CScalarTranslator> scalar_;
+    CNamedLabels programLabels_;
     uint32_t places_ = 0;
 };
 

@@ -513,6 +513,45 @@ TEST(Vec4Arithmetic, ConvertsColorsThereAndBack)
         }
 }
 
+TEST(ScalarArithmetic, KeepsColorsBetweenZeroAndOne)
+{
+    ScalarExecution run(RenderCoreFamily::FamC);
+    CShaderInstruction il;
+    il.SetHeader(Op::YuvToRgb);
+    il.SetDestinationRegister(0, {ILRegister::Temporary, 1});
+    il.SetSourceRegister(0, {ILRegister::Temporary, 0});
+    il.SetSourceRegister(1, {ILRegister::Immediate, 1});
+    const uint32_t standard = 1;
+    il.SetSourceImmediateValue(1, 0, &standard);
+    run.machine.FillFloats(0, 1);
+    for (uint32_t c = 0; c < 3; ++c)
+        run.Temporary(run.machine.registers, 0, 0, c) = std::bit_cast<U>(1.0f);
+    const Registers after = run.Run(il);
+    for (uint32_t c : {0, 2})
+        EXPECT_EQ(std::bit_cast<float>(run.Temporary(after, 1, 0, c)), 1) << c;
+}
+
+// The native instruction copies denormals.
+TEST(ScalarArithmetic, FlushesMaximaForOpenCL)
+{
+    CShaderInstruction il;
+    il.SetHeader(Op::MaximumFloat);
+    il.SetDestinationRegister(0, {ILRegister::Temporary, 1});
+    il.SetSourceRegister(0, {ILRegister::Temporary, 0});
+    il.SetSourceRegister(1, {ILRegister::Temporary, 2});
+    for (const auto client : {COMPILER_CLIENT_TYPE::Direct3D10, COMPILER_CLIENT_TYPE::OpenCL}) {
+        ScalarExecution run(RenderCoreFamily::FamC);
+        run.home.hardware.workarounds.Set(Workaround::MaximumKeepsDenormals);
+        run.ChangeSetup([client](STranslationSetup& setup) { setup.client = client; });
+        run.Run(il);
+        const auto hasSum = testing::Contains(testing::HasSubstr("Add"));
+        if (client == COMPILER_CLIENT_TYPE::OpenCL)
+            EXPECT_THAT(run.text, hasSum);
+        else
+            EXPECT_THAT(run.text, testing::Not(hasSum));
+    }
+}
+
 TEST(Vec4Arithmetic, RefusesWhatHasNoMeaning)
 {
     TestTools::Vec4Translation on;

@@ -332,8 +332,10 @@ TEST(Textures, TakeDirectionsIntoCubes)
 TEST(Textures, TellWhatIsMapped)
 {
     for (uint32_t channels : {8, 16, 32})
-        for (const std::string text : {"Sample.status o0.xy, o1.z = v0, t2, s3",
-                                       "SampleGradient.status o0.xy, o1.z = v0, t2, s3, v1, v2"}) {
+        for (const std::string text :
+             {"Sample.status o0.xy, o1.z = v0, t2, s3",
+              "SampleGradient.status o0.xy, o1.z = v0, t2, s3, v1, v2",
+              "Sample.status o0.xy, r1.y = v0, t2, s3\nCheckFullyMapped o1.z = r1.y"}) {
             SCOPED_TRACE(testing::Message() << text << ", channels " << channels);
             TextureProgram program({FamD, channels}, k2D, "Move o0 = 0\nMove o1 = 1\n" + text, 2);
             program.compile.textures[kFirstTexture + kTexture].hole =

@@ -44,13 +44,26 @@ void TranslateOperation(Operation& op)
     Apply(op, op.row.opcode, op.row.type);
 }
 
-// The native instruction chooses by a condition of its own, which leaves no room for a predicate.
+// The native instruction chooses by a condition of its own, which leaves no room for a predicate. It copies
+// denormals, which OpenCL wants to be treated as in any other operation: a sum does that.
 template <class Operation>
 void TranslateMaximumMinimum(Operation& op)
 {
+    const bool keepsDenormals = op.row.type == IRDataType::F32 &&
+                                op.setup.client == COMPILER_CLIENT_TYPE::OpenCL &&
+                                op.setup.hardware.Has(Workaround::MaximumKeepsDenormals);
+    const auto operand = [&](uint32_t source) -> IRValue {
+        if (!keepsDenormals)
+            return op.SourceFor(op.row.opcode, source);
+        const uint32_t flushed = op.SourceTemporary(source);
+        op.Intermediate(IROpcode::Vec4Add, flushed)
+            .Src(op.Source(source))
+            .Src(IRValue::Immediate(0.0f))
+            .Precise(true);
+        return flushed;
+    };
     op.Fetch(2);
-    const IRValue a = op.SourceFor(op.row.opcode, 0);
-    const IRValue b = op.SourceFor(op.row.opcode, 1);
+    const IRValue a = operand(0), b = operand(1);
     const IRTarget result = op.UnpredicatedResult(op.row.type);
     op.Op(op.row.opcode).Dst(result).Src(a).Src(b).Precise(op.il.GetHeader().precise);
     op.StoreFrom(result);

@@ -82,9 +82,9 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
 
     // Selection
     {ILOpcode::SignFloat,          TranslateSign},
-    {ILOpcode::ClampFloat,         TranslateClamp, IROpcode::Vec4Compare, IRDataType::F32},
-    {ILOpcode::ClampInt,           TranslateClamp, IROpcode::Vec4CompareS32, IRDataType::S32},
-    {ILOpcode::ClampUInt,          TranslateClamp, IROpcode::Vec4CompareU32, IRDataType::U32},
+    {ILOpcode::ClampFloat,         TranslateClamp, IROpcode::Vec4Maximum, IRDataType::F32},
+    {ILOpcode::ClampInt,           TranslateClamp, IROpcode::Vec4MaximumS32, IRDataType::S32},
+    {ILOpcode::ClampUInt,          TranslateClamp, IROpcode::Vec4MaximumU32, IRDataType::U32},
     {ILOpcode::ConditionalMove,    TranslateConditionalMove},
     {ILOpcode::SwapConditional,    TranslateSwapConditional},
     {ILOpcode::PackComponents,     TranslateComponentGather},

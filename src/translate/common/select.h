@@ -30,19 +30,16 @@ void TranslateSign(Operation& op)
 template <class Operation>
 void TranslateClamp(Operation& op)
 {
+    const IROpcode upper = op.row.type == IRDataType::F32   ? IROpcode::Vec4Minimum
+                           : op.row.type == IRDataType::S32 ? IROpcode::Vec4MinimumS32
+                                                            : IROpcode::Vec4MinimumU32;
     op.Fetch(3);
+    const IRValue value = op.SourceFor(op.row.opcode, 0), lowest = op.SourceFor(op.row.opcode, 1);
+    const IRValue highest = op.SourceFor(upper, 2);
+    const uint32_t bounded = op.Scratch(0);
+    op.Intermediate(op.row.opcode, bounded).Src(value).Src(lowest);
     const IRTarget clamped = op.UnpredicatedResult(op.row.type);
-    const auto bound = [&](ILComparison comparison, const IRValue& value, const IRValue& limit) {
-        op.Compare(op.row.opcode, comparison, value, limit, 1);
-        op.Select(clamped, value, limit, 1);
-    };
-    const IRValue value = op.SourceFor(op.row.opcode, 0);
-    const IRValue lower = op.SourceFor(op.row.opcode, 1);
-    const IRValue upper = op.SourceFor(op.row.opcode, 2);
-    op.ForEach([&] {
-        bound(ILComparison::GreaterEqual, value, lower);
-        bound(ILComparison::Less, clamped.reg, upper);
-    });
+    op.Op(upper).Dst(clamped).Src(bounded).Src(highest).Precise(op.il.GetHeader().precise);
     op.StoreFrom(clamped);
 }
 

@@ -65,6 +65,7 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::Kind5FunctionCall,       TranslateSharedCall},
     {Il::Kind5FunctionLabel,      TranslateSharedFunctionEntry},
     {Il::Kind5FunctionReturn,     TranslateSharedFunctionReturn},
+    {Il::OrderedAccessBegin,      TranslateNothing}, // the accesses behind it are marked
     {Il::LoadIndexedTemporary,    TranslateAddressedLoad},
     {Il::StoreIndexedTemporary,   TranslateAddressedStore},
 
@@ -174,6 +175,9 @@ constexpr ScalarRow kEveryGeneration[] = {
 };
 
 constexpr ScalarRow kSinceFamC[] = {
+    {Il::Jump,                    TranslateJump},
+    {Il::JumpConditional,         TranslateJump},
+    {Il::JumpTarget,              TranslateJumpTarget},
     {Il::AddHalfPair,             TranslateOperation, Ir::ScalarAddF16Pair},
     {Il::MultiplyHalfPair,        TranslateOperation, Ir::ScalarMultiplyF16Pair},
     {Il::MultiplyAddHalfPair,     TranslateOperation, Ir::ScalarMultiplyAddF16Pair},
@@ -233,6 +237,10 @@ constexpr ScalarRow kSinceFamC[] = {
     {Il::Int64ToDouble,            TranslateWide, Ir::ScalarS64ToF64},
     {Il::UInt64ToDouble,           TranslateWide, Ir::ScalarU64ToF64},
 };
+
+constexpr ScalarRow kSinceFamD[] = {
+    {Il::CheckFullyMapped,        TranslateMappingCheck},
+};
 // clang-format on
 
 } // namespace
@@ -247,8 +255,9 @@ const ScalarRow* FindScalarRow(Generation generation, ILOpcode opcode)
     };
     static constexpr Table famA = with(with({}, kCommonOperations<ScalarOperation>), kEveryGeneration);
     static constexpr Table famC = with(famA, kSinceFamC);
+    static constexpr Table famD = with(famC, kSinceFamD);
 
-    const Table& table = generation >= Generation::FamC ? famC : famA;
+    const Table& table = generation >= Generation::FamD ? famD : generation == Generation::FamC ? famC : famA;
     const auto index = static_cast<uint32_t>(opcode);
     return index < kILOpcodeCount ? table[index] : nullptr;
 }

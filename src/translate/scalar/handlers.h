@@ -10,6 +10,7 @@ using ScalarHandler = void(ScalarOperation& op);
 
 // select.cpp
 ScalarHandler TranslateCompare;
+ScalarHandler TranslateMappingCheck;
 
 // conversions.cpp
 ScalarHandler TranslateTypedMove;
@@ -27,6 +28,8 @@ ScalarHandler TranslateDerivative;
 ScalarHandler TranslateSharedCall;
 ScalarHandler TranslateSharedFunctionEntry;
 ScalarHandler TranslateSharedFunctionReturn;
+ScalarHandler TranslateJump;
+ScalarHandler TranslateJumpTarget;
 
 // arc.cpp
 ScalarHandler TranslateArcSine; // and cosine

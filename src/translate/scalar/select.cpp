@@ -41,4 +41,12 @@ void TranslateCompare(ScalarOperation& op)
     op.Store();
 }
 
+// Reads of memory answer with a mask already.
+void TranslateMappingCheck(ScalarOperation& op)
+{
+    op.FetchSource(0, SShaderWriteMask::X);
+    op.Compute(IROpcode::Vec4Move, IRDataType::U32).Src(op.Source(0).Channel(0));
+    op.Store();
+}
+
 } // namespace OXA

@@ -106,6 +106,7 @@ void TranslateColorSpaceConversion(ScalarOperation& op)
         });
         IRTarget component(op.ResultTemporary(), destination);
         component.writeMask = 1 << c;
+        component.saturate = true; // colours lie between 0 and 1
         const IRValue offset = IRValue::Immediate(toLuma ? conversion->offsets[c] : 0.0f);
         op.ComputeInto(component, IROpcode::Vec4Add).Src(IRValue(sum).Channel(0)).Src(offset);
     }

@@ -49,6 +49,7 @@ public:
     ErrorCode Initialize() override;
     ErrorCode DeclarePayloadRegisters() override;
     ErrorCode PrepareInputRegisters() override;
+    CNamedLabels* GetProgramLabels() override { return &programLabels_; }
 
     // Whether threads of the group have to wait for each other.
     bool HasSeveralThreads() const;
@@ -102,6 +103,7 @@ private:
     const Array<SRuntimeValue>& runtimeValues_;
     CComputeTranslationContext& context_;
     RefPtr<CScalarTranslator> scalar_;
+    CNamedLabels programLabels_;
     const bool usesEarlyAddresses_;
     SRegisterPart windows_[4] = {}; // in the order of RuntimeValue::Window
     PackedRun packed_[8] = {};

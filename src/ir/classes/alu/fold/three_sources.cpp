@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -45,6 +46,19 @@ ErrorCode SimplifyUnitFactor(AluFolding& folding, uint32_t other, bool negate)
     return folding.BecomeOperationOnConstant(Vec4Add, other, *addend, negate);
 }
 
+// Shorter by far where a factor has 16 bits. The first source has to be a register.
+ErrorCode PutImmediatesBehind(AluFolding& folding, uint32_t factorSource)
+{
+    CIRInstruction& ir = folding.ir;
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < 3; ++i)
+        if (const std::optional<uint32_t> value = folding.UniformConstant(i))
+            Merge(status, folding.MakeImmediate(i, *value));
+    if (factorSource == 0)
+        std::swap(ir.Source(0), ir.Source(1));
+    return status;
+}
+
 } // namespace
 
 ErrorCode SimplifyMultiplyAdd(AluFolding& folding)
@@ -75,7 +89,7 @@ ErrorCode SimplifyIntegerMultiplyAdd(AluFolding& folding)
         return *a * *b == 0 ? folding.BecomeSource(2)
                             : folding.BecomeOperationOnConstant(Vec4AddS32, 2, *a * *b);
     if (!a && !b)
-        return ErrorCode::Success;
+        return folding.isVec4 ? ErrorCode::Success : PutImmediatesBehind(folding, 1);
     const uint32_t other = a ? 1 : 0;
     const uint32_t factor = a ? *a : *b;
     const std::optional<uint32_t> addend = folding.UniformConstant(2);
@@ -86,7 +100,7 @@ ErrorCode SimplifyIntegerMultiplyAdd(AluFolding& folding)
                       : folding.BecomeOperation(Vec4AddS32, std::array{other, 2u});
     if (addend == 0 && std::has_single_bit(factor))
         return folding.BecomeOperationOnConstant(Vec4ShiftLeft, other, std::countr_zero(factor));
-    return ErrorCode::Success;
+    return folding.isVec4 ? ErrorCode::Success : PutImmediatesBehind(folding, 1 - other);
 }
 
 ErrorCode SimplifyInterpolate(AluFolding& folding)
