@@ -161,6 +161,8 @@ enum class CLEAR_PS : uint32_t
 enum class OXA_SHADING_RATE : uint32_t
 {
     Undeclared = 0,
+    Pixel = 1,
+    Sample = 2,
 };
 
 enum class TESSELLATOR_DOMAIN_TYPE : uint32_t

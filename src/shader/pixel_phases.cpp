@@ -70,16 +70,17 @@ void CPixelShader::DeclareRegistersOf(const CPixelShader& phase)
 
 ErrorCode CPixelShader::AddPhase(CPixelShader& phase)
 {
-    const uint32_t rate = phase.properties->shadingRate;
+    const OXA_SHADING_RATE rate = phase.properties->shadingRate;
     CShaderILFunction* const source = phase.program->GetMainFunction();
     const RefPtr<CShaderILFunctionList>& functions = phase.program->FunctionsOf(ILFunctionKind::Main);
     // Of all rates, only that of samples can follow: once, and without subroutines.
-    if (rate != kSampleRate || properties->shadingRate >= rate ||
+    if (rate != OXA_SHADING_RATE::Sample || properties->shadingRate >= rate ||
         program->FunctionsOf(ILFunctionKind::Entry) || !source || functions->Size() != 1 ||
         phase.program->indexedTemporaries->GetCount() != 0)
         return ErrorCode::Failure;
+    const auto number = static_cast<uint32_t>(rate);
     const RefPtr<CShaderILFunction> function =
-        CShaderILFunction::CreateVariant(version, rate, rate, source->Locations());
+        CShaderILFunction::CreateVariant(version, number, number, source->Locations());
     CShaderInstructionList* const instructions = source->GetInstructions();
     if (!function || !instructions)
         return ErrorCode::OutOfMemory;

@@ -28,7 +28,7 @@ struct SPixelProperties : RefCounted
     bool isPositionCenter = true;
     bool countsLinesFromBelow = false;
     bool writesStencil = false;
-    uint32_t shadingRate = 0;  // the client's number for how often it runs
+    OXA_SHADING_RATE shadingRate = OXA_SHADING_RATE::Undeclared;
     uint32_t pairedValues = 0; // registers that hand values from phase to phase
     CLEAR_PS clearType = CLEAR_PS::None;
     uint32_t earlyDepthStencil = 0;
@@ -75,7 +75,6 @@ public:
 
     // pixel_phases.cpp. A phase is a shader of its own, prepared for its compile. This one declares what the
     // phase uses before it is prepared, and takes its program afterwards.
-    static constexpr uint32_t kSampleRate = 2;
     void DeclareRegistersOf(const CPixelShader& phase);
     ErrorCode AddPhase(CPixelShader& phase);
 

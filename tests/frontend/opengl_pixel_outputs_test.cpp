@@ -194,6 +194,52 @@ TEST(OpenGLPixelOutputs, StencilGoesOutOnTheLastGeneration)
         }
 }
 
+TEST(OpenGLPixelOutputs, DriversLearnWhatGoesOut)
+{
+    struct Case
+    {
+        Values values;
+        uint32_t depthOutput;
+    };
+    const Case cases[] = {
+        {{.colors = 0}, 0},
+        {{.colors = 0, .depth = Usage::Depth}, 1},
+        {{.colors = 1, .depth = Usage::DepthGreaterEqual, .discards = true}, 2},
+        {{.colors = 3, .depth = Usage::DepthLessEqual, .hasCoverage = true}, 3},
+    };
+    for (const auto& [values, depthOutput] : cases)
+        for (const bool ignoresCoverage : {false, true})
+            for (const RenderCoreFamily family : TestTools::kFamilies) {
+                SCOPED_TRACE(testing::Message()
+                             << values.colors << " colors, generation " << static_cast<int>(family));
+                PixelClient::InputState state = {};
+                state.ignoresCoverageOutput = ignoresCoverage;
+                state.renderTargetReads[2] = 1; // two registers
+                state.renderTargetReads[5] = 3; // one
+                PixelClient client(family);
+                client.program->DeclareResource(1, SHADER_RESOURCE_TYPE::Texture2D,
+                                                SHADER_RESOURCE_RETURN_TYPE::Float);
+                WriteProgram(client, values);
+                ASSERT_TRUE(client.Compile(&state));
+                const SCompilerOutputPixelShader_FamA& core = *client.output->core;
+                EXPECT_EQ(core.depthOutput, depthOutput);
+                EXPECT_EQ(core.writesCoverage, values.hasCoverage && !ignoresCoverage);
+                EXPECT_EQ(core.discards, values.discards);
+                EXPECT_EQ(core.hasNoEffect, values.colors == 0);
+                EXPECT_EQ(core.bringsDepth, depthOutput > 1);
+                const auto isRead = [&](uint32_t target, uint32_t first, uint32_t second) {
+                    const SRenderTargetRead& read = core.renderTargetReads[target];
+                    return read.first == first && read.second == second;
+                };
+                EXPECT_TRUE(isRead(1, 1, 1) && isRead(2, 0, 2) && isRead(5, 3, 3));
+                if (const auto* record = client.FamDRecord()) {
+                    EXPECT_EQ(record->hasNoColors, values.colors == 0);
+                    for (uint32_t i = 0; i < std::size(record->outputChannels); ++i)
+                        EXPECT_EQ(record->outputChannels[i], i < values.colors ? 0b1111u : 0u);
+                }
+            }
+}
+
 // --- What the client's state changes
 
 void WriteTwoColors(PixelClient& client)
@@ -354,7 +400,8 @@ TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
                 client.program->SetClearShaderType(form);
                 client.DeclareInput(0, Usage::Color, form == CLEAR_PS::Form1 ? Mode::Constant : Mode::Linear);
                 client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-                client.Write("Move o0 = v0");
+                client.program->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
+                client.Write("Move o0 = v0 \n Move o1 = v0");
                 // The second form has the channels side by side, in pixels 0 to 3.
                 for (unsigned c = 0; c < 4; ++c)
                     client.inputs[0][c] =
@@ -366,7 +413,9 @@ TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
                 Vec4 color = kFirstColor;
                 for (unsigned i = 0; i < 4 && form == CLEAR_PS::Form2; ++i)
                     color[i] = ValueOf(client, 0, i)[0];
-                EXPECT_EQ(PixelsOf(pixels), kSomePixels & ((1ull << client.width) - 1));
+                auto targets = ByTarget(pixels);
+                for (const unsigned target : {0, 1})
+                    EXPECT_EQ(PixelsOf(targets[target]), kSomePixels & ((1ull << client.width) - 1));
                 for (const PixelWrite& write : pixels)
                     EXPECT_EQ(ColorOf(write), color);
             });
@@ -645,14 +694,15 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
         for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
             PixelClient client(family);
             ASSERT_EQ(client.program->SetIsMultiRateShader(), ErrorCode::Success);
-            client.program->SetShadingRate(OXA_SHADING_RATE{1});
+            client.program->SetShadingRate(OXA_SHADING_RATE::Pixel);
             client.program->DeclarePixelToSampleRegisters(1);
             client.DeclareInput(0, Usage::None, Mode::Linear);
             client.program->DeclareOutput(2, Usage::Color, 2, Mask::XYZW);
             client.Write("Move pair0 = v0 \n Move o2 = v0");
 
             CPixelShaderIfc* phase = nullptr;
-            ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE{2}, phase), ErrorCode::Success);
+            ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase),
+                      ErrorCode::Success);
             phase->DeclarePixelToSampleRegisters(1);
             phase->DeclareInput(1, Usage::None, 0, Mask::XYZW, Mode::LinearNoPerspective);
             phase->DeclareInput(3, Usage::Position, 0, Mask::XYZW, Mode::LinearNoPerspective);

@@ -97,6 +97,8 @@ public:
         return family == RenderCoreFamily::FamC ? CompileInto(recordC_, state, level, widths)
                                                 : CompileInto(recordD_, state, level, widths);
     }
+    // What only the last generation's record has; null for others.
+    const SCompilerOutputPixelShader_FamD* FamDRecord() const { return recordD_ ? recordD_->core : nullptr; }
     bool HasKernel(unsigned kernel) const { return output->core->code.isPresent[kernel] != 0; }
     std::span<const uint8_t> Kernel(unsigned kernel) const
     {

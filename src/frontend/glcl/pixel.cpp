@@ -50,7 +50,7 @@ ErrorCode BuildShader(const s_shader& from, const InputState* state, CPixelShade
     properties.clearType = from.pixel.clearShaderType;
     properties.writesStencil = from.pixel.writesStencil;
     properties.earlyDepthStencil = static_cast<uint32_t>(from.earlyDepthStencilTestMode);
-    properties.shadingRate = static_cast<uint32_t>(from.pixel.shadingRate);
+    properties.shadingRate = from.pixel.shadingRate;
     properties.pairedValues = from.pixelToSampleRegisters.GetCount();
     if (properties.earlyDepthStencil > 2)
         return ErrorCode::Failure;

@@ -35,7 +35,10 @@ void CPixelShaderTranslator::WriteTarget(ScalarOperation& op, const Outputs& out
                                          uint32_t half)
 {
     const bool isWide = setup.simdMode == 16;
-    const bool isFurther = target.color && target.color != outputs.targets[0].color;
+    // Clearing blends nothing. With a depth, its first form is an ordinary write.
+    const CLEAR_PS clear = shader_.properties->clearType;
+    const bool clears = clear == CLEAR_PS::Form2 || (clear == CLEAR_PS::Form1 && !outputs.depth);
+    const bool isFurther = !clears && target.color && target.color != outputs.targets[0].color;
     const auto valueOf = [&](const OutputChannel& output) -> IRValue {
         if (!outputs.hasValues)
             return IRValue::Immediate(0u);
@@ -51,7 +54,7 @@ void CPixelShaderTranslator::WriteTarget(ScalarOperation& op, const Outputs& out
         write.Add(op.RegisterOf(*outputs.targets[0].color, 3, half));
     if (outputs.coverage)
         write.Add(valueOf(*outputs.coverage));
-    AddColors(op, outputs, target, half, write);
+    clears ? AddClearColor(op, target, half, write) : AddColors(op, outputs, target, half, write);
     if (outputs.depth)
         write.Add(valueOf(*outputs.depth));
     if (write.values.stencil) {
@@ -96,6 +99,8 @@ void CPixelShaderTranslator::WriteTarget(ScalarOperation& op, const Outputs& out
 void CPixelShaderTranslator::AddColors(ScalarOperation& op, const Outputs& outputs, const Target& target,
                                        uint32_t half, TargetWrite& write)
 {
+    if (!target.color)
+        return;
     const auto isClamped = [&](uint32_t number) { return (state_.clampedTargets >> number & 1) != 0; };
     const auto addFrom = [&](uint32_t color) {
         for (uint32_t i = 0; i < kChannelCount; ++i)
@@ -104,14 +109,8 @@ void CPixelShaderTranslator::AddColors(ScalarOperation& op, const Outputs& outpu
     };
     if (write.values.sourceAlpha && isClamped(outputs.targets[0].number))
         write.saturated |= BitOf(OutputRole::SourceAlpha);
-    if (target.color && isClamped(target.number))
+    if (isClamped(target.number))
         write.saturated |= BitOf(OutputRole::Color);
-
-    const CLEAR_PS clear = shader_.properties->clearType;
-    if (clear == CLEAR_PS::Form2 || (clear == CLEAR_PS::Form1 && !outputs.depth))
-        return AddClearColor(op, target, half, write);
-    if (!target.color)
-        return;
     if (write.values.sourceAlpha && setup.client == COMPILER_CLIENT_TYPE::OpenGL &&
         setup.hardware.Has(Workaround::AdjustsAlphaForOpenGL)) {
         const uint32_t alpha = op.RegisterOf(*target.color, 3, half);
@@ -136,8 +135,10 @@ void CPixelShaderTranslator::AddClearColor(ScalarOperation& op, const Target& ta
 {
     constexpr uint32_t kPlaneElements = 4, kConstantElement = 3;
     const bool isWide = setup.simdMode == 16;
-    if (write.values.sourceAlpha || write.values.stencil)
+    if (write.values.stencil)
         return op.Refuse();
+    if (state_.clampedTargets >> target.number & 1)
+        write.saturated = BitOf(OutputRole::Color);
     if (isWide)
         write.values.form = RenderTargetForm::Lanes16Replicated;
 
