@@ -49,6 +49,7 @@ struct SKernelFigures
     bool isSingleBlock = false;
     SPipelineResult pipeline;
     uint32_t scratchRegisters = 0;
+    uint32_t cyclesPerQuarter = 0;    // see FinishingSteps
     uint32_t firstGroupDimension = 0; // along which a compute thread's lanes count
 };
 
@@ -73,6 +74,8 @@ public:
 protected:
     ~CCompileDriver() override;
 
+    // The kernels that follow do without these steps.
+    void LeaveOut(std::initializer_list<CompileOption> steps);
     // Translates, optimises and emits the program, and finishes the code.
     ErrorCode BuildKernel(const SKernelForm& form, SKernelFigures* figures = nullptr);
     virtual RefPtr<CTranslationContext> CreateContext() = 0;
@@ -91,7 +94,9 @@ private:
 
     ErrorCode PrepareEmitter(const SKernelForm& form);
     ErrorCode Translate(Attempt& attempt);
-    ErrorCode Emit(Attempt& attempt, const SKernelForm& form);
+    ErrorCode Emit(Attempt& attempt, const SKernelForm& form, SKernelFigures& figures);
+    // As the hardware counts it for each thread.
+    uint32_t ScratchSizeFor(uint32_t bytes) const;
 
     const CShaderResourceBindings resources_;
     RefPtr<CNativeCodeEmitter> emitter_;

@@ -22,7 +22,7 @@ struct SCompileFindings
     bool prunesInputChannels = false; // CompileOption::PruneInputChannels
     bool sendsToDataPort = false;
     bool emitsFence = false;
-    uint32_t reportedMinimum = 255;
+    uint32_t reportedMinimum = 255; // of Direct3D 12: the last entry of the binding table that is accessed
 
     // Inputs that have no bit count as read.
     bool ReadsInput(uint32_t reg) const

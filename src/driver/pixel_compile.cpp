@@ -1,12 +1,39 @@
 // From a pixel shader to the record that its client gets.
 #include "device/compiler.h"
 #include "driver/compile_entry.h"
+#include "driver/kernel_join.h"
 #include "driver/pixel_driver.h"
 #include "driver/pixel_output.h"
 #include "shader/pixel_shader.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace OXA {
 namespace {
+
+// Threads that a client does not want to measure run kernels without the measuring, behind the first ones.
+RefPtr<CPixelCompileDriver> CompileKernels(CPixelShader& shader, const SPixelCompileState& state,
+                                           SIMD_LEVEL widths)
+{
+    RefPtr<CPixelCompileDriver> driver = CPixelCompileDriver::Create(shader, state, widths);
+    if (!driver || !shader.profiling.HasPlainKernel())
+        return driver;
+    const ProfilingMode mode = std::exchange(shader.profiling.mode, ProfilingMode::None);
+    const RefPtr<CPixelCompileDriver> plain = CPixelCompileDriver::Create(shader, state, widths);
+    shader.profiling.mode = mode;
+    if (!plain)
+        return nullptr;
+    driver->scratchBytes = std::max(driver->scratchBytes, plain->scratchBytes);
+    for (uint32_t i = 0; i < CPixelCompileDriver::kKernels; ++i) {
+        SPixelKernel& kernel = driver->kernels[i];
+        kernel.isBuilt &= plain->kernels[i].isBuilt;
+        if (kernel.isBuilt &&
+            !Ok(JoinKernels(kernel.code.Bytes(), plain->kernels[i].code.Bytes(), shader.compiler->platform)))
+            return nullptr;
+    }
+    return driver;
+}
 
 template <class Output>
 ErrorCode CompileShader(CPixelShader& shader, OPTIMIZER_LEVEL level, SIMD_LEVEL widths,
@@ -25,7 +52,7 @@ ErrorCode CompileShader(CPixelShader& shader, OPTIMIZER_LEVEL level, SIMD_LEVEL 
     shader.optimizerLevel = level == OPTIMIZER_LEVEL::None ? OPTIMIZER_LEVEL{1} : level;
     if (level == OPTIMIZER_LEVEL::None)
         widths = SIMD_LEVEL::Simd8Only;
-    const RefPtr<CPixelCompileDriver> driver = CPixelCompileDriver::Create(shader, state, widths);
+    const RefPtr<CPixelCompileDriver> driver = CompileKernels(shader, state, widths);
     if (!driver)
         return ErrorCode::Failure;
     output = static_cast<Output*>(AllocateZeroedBytes(sizeof *output));

@@ -70,6 +70,7 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired)
     const Width& width = kWidths[kernel];
     SPixelKernel& built = kernels[kernel];
     const SCompileFindings before = findings;
+    const uint32_t scratchBefore = scratchBytes;
     const bool isFirst = !kernels[0].isBuilt && !kernels[1].isBuilt;
     kernel_ = kernel;
     const ErrorCode status = BuildKernel({.simdWidth = width.pixels,
@@ -81,9 +82,13 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired)
                                          &built.figures);
     // All kernels find the same inputs set up.
     const bool fitsOthers = isFirst || std::ranges::equal(findings.inputChannels, before.inputChannels);
-    built.isBuilt = Ok(status) && !built.figures.isGivenUp && fitsOthers;
-    if (!built.isBuilt)
+    // Memory makes up for more than what so wide a kernel saves.
+    const bool isSlow = width.pixels == 32 && built.figures.scratchRegisters != 0;
+    built.isBuilt = Ok(status) && !built.figures.isGivenUp && fitsOthers && !isSlow;
+    if (!built.isBuilt) {
         findings = before;
+        scratchBytes = scratchBefore;
+    }
     return status;
 }
 
@@ -98,19 +103,23 @@ bool CPixelCompileDriver::FitsWidth(uint32_t kernel) const
     for (uint32_t narrower = 0; narrower < kernel; ++narrower)
         if (arrays.GetMarkedCount(kernel) < arrays.GetMarkedCount(narrower))
             return false;
-    return !inputs.HasIndexing() || inputs.GetMaxIndexedInputRegisterNum() >= kFewIndexedInputs;
+    return (!inputs.HasIndexing() || inputs.GetMaxIndexedInputRegisterNum() >= kFewIndexedInputs) &&
+           !program_.HasReachableSubroutines();
 }
 
-bool CPixelCompileDriver::TriesWidth16() const
+bool CPixelCompileDriver::TriesWidth16()
 {
-    const SPixelKernel& narrow = kernels[0];
+    const SKernelFigures& narrow = kernels[0].figures;
     const bool isDirect3D = compiler_.client == COMPILER_CLIENT_TYPE::Direct3D10 ||
                             compiler_.client == COMPILER_CLIENT_TYPE::Direct3D12;
-    const uint32_t mostAlive = compiler_.hardware.generalRegisters * 85 / 100;
-    if (narrow.isBuilt && (narrow.figures.scratchRegisters != 0 ||
-                           (isDirect3D && narrow.figures.pipeline.pressure > mostAlive)))
+    if (!FitsWidth(1) || narrow.scratchRegisters != 0 ||
+        (isDirect3D && (InstructionCount() > kMostInstructions || IsAlive(narrow, 85))))
         return false;
-    return FitsWidth(1) && !(isDirect3D && InstructionCount() > kMostInstructions);
+    // It will just fit, unless something makes values live longer.
+    if (isDirect3D && IsAlive(narrow, 75))
+        LeaveOut({CompileOption::HoistFromLoops, CompileOption::HoistLatency,
+                  CompileOption::PromoteRegisterArrays});
+    return true;
 }
 
 bool CPixelCompileDriver::TriesWidth32() const
@@ -120,14 +129,30 @@ bool CPixelCompileDriver::TriesWidth32() const
     const uint32_t alive = kernels[1].figures.pipeline.pressure;
     return kernels[1].isBuilt && FitsWidth(2) && InstructionCount() <= kMostInstructions &&
            limits.threadsPerUnit * limits.executionUnits * 128 <= limits.pixelThreadBudget &&
-           alive + alive / 2 <= limits.generalRegisters && !use.queriesSamplePositions && !use.checksMapping;
+           alive + alive / 2 <= limits.generalRegisters && WaitsLong(kernels[1].figures) &&
+           !use.queriesSamplePositions && !use.checksMapping;
+}
+
+// Whether more than so many percent of the registers are in use at some place.
+bool CPixelCompileDriver::IsAlive(const SKernelFigures& figures, uint32_t percent) const
+{
+    return figures.pipeline.pressure > compiler_.hardware.generalRegisters * percent / 100;
+}
+
+// While all threads of a unit wait, wider ones get more done. Small products have threads to spare.
+bool CPixelCompileDriver::WaitsLong(const SKernelFigures& figures) const
+{
+    constexpr uint32_t kFewUnits = 6;
+    const SExecutionLimits& limits = compiler_.hardware;
+    if (limits.executionUnits < kFewUnits || compiler_.platform.product == ProductFamily::LIM)
+        return true;
+    return limits.threadsPerUnit * 3 <= figures.cyclesPerQuarter * 2;
 }
 
 bool CPixelCompileDriver::IsWorthWidening() const
 {
     const SKernelFigures& narrow = kernels[0].figures;
-    return widths_ == SIMD_LEVEL::Simd8Only && narrow.scratchRegisters == 0 &&
-           narrow.pipeline.pressure <= compiler_.hardware.generalRegisters * 75 / 100 &&
+    return widths_ == SIMD_LEVEL::Simd8Only && narrow.scratchRegisters == 0 && !IsAlive(narrow, 75) &&
            InstructionCount() <= kMostInstructions && FitsWidth(1);
 }
 

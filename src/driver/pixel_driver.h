@@ -51,9 +51,11 @@ private:
     ErrorCode Build(uint32_t kernel, bool isRequired);
     // Whether a wider kernel may be worth its compile.
     bool FitsWidth(uint32_t kernel) const;
-    bool TriesWidth16() const;
+    bool TriesWidth16();
     bool TriesWidth32() const;
     uint32_t InstructionCount() const;
+    bool IsAlive(const SKernelFigures& figures, uint32_t percent) const;
+    bool WaitsLong(const SKernelFigures& figures) const;
     void PlaceAttributes(CTranslationContext& context, CPayloadLayout& layout);
 
     const CPixelShader& pixelShader_;

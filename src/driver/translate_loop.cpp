@@ -50,7 +50,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
         result.scratchRegisters = attempt.context->scratch.Total();
         result.firstGroupDimension = attempt.program->groupDimensions.chosen;
         if (!result.isGivenUp)
-            status = Emit(attempt, form);
+            status = Emit(attempt, form, result);
         break;
     }
     if (emitter_)
@@ -76,11 +76,27 @@ ErrorCode CCompileDriver::Translate(Attempt& attempt)
     return ErrorCode::Success;
 }
 
-ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form)
+void CCompileDriver::LeaveOut(std::initializer_list<CompileOption> steps)
+{
+    for (const CompileOption step : steps)
+        without_.set(static_cast<uint32_t>(step));
+}
+
+uint32_t CCompileDriver::ScratchSizeFor(uint32_t bytes) const
+{
+    constexpr uint32_t kKilobyte = 1024;
+    if (shader_.stage == SHADER_TYPE::Pixel && compiler_.flags.Has(Workaround::ScratchInKilobytes))
+        return (bytes + kKilobyte - 1) / kKilobyte * kKilobyte;
+    return std::max(std::bit_ceil(bytes), compiler_.hardware.minScratchBytes);
+}
+
+ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKernelFigures& figures)
 {
     ErrorCode status = attempt.program->EmitNativeCode(*emitter_);
     usedCounters = emitter_->usedCounters;
     findings.sendsToDataPort |= emitter_->SendsToDataPort();
+    if (compiler_.client == COMPILER_CLIENT_TYPE::Direct3D12)
+        findings.reportedMinimum = std::min(emitter_->highestBinding, SCompileFindings().reportedMinimum);
     findings.emitsFence |= attempt.translator->counters.hasFence;
     findings.prunesInputChannels = options_[CompileOption::PruneInputChannels] != 0;
     if (!Ok(status))
@@ -91,10 +107,9 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form)
         uint64_t{attempt.context->scratch.Total()} * compiler_.hardware.registerBytes;
     if (neededBytes > kMostScratchBytes)
         return ErrorCode::Failure;
-    // The hardware knows powers of two. All kernels of a shader have the same.
+    // All kernels of a shader have the same.
     if (neededBytes)
-        scratchBytes = std::max({scratchBytes, std::bit_ceil(static_cast<uint32_t>(neededBytes)),
-                                 compiler_.hardware.minScratchBytes});
+        scratchBytes = std::max(scratchBytes, ScratchSizeFor(static_cast<uint32_t>(neededBytes)));
 
     const SubroutineDeclarations subroutines{*program_.interfaces, *program_.functionTables,
                                              *program_.functionBodies};
@@ -105,7 +120,8 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form)
                                   .marksPayloadReuse = options_[CompileOption::MarkPayloadReuse] != 0,
                                   .variant = form.variant,
                                   .subroutines = &subroutines,
-                                  .profiling = &shader_.profiling});
+                                  .profiling = &shader_.profiling,
+                                  .cyclesPerQuarter = &figures.cyclesPerQuarter});
 }
 
 } // namespace OXA

@@ -31,14 +31,17 @@ ErrorCode CNativeCodeEmitter::Initialize()
     return SuccessIf(decoder_ && encoders_[0] && encoders_[1], ErrorCode::OutOfMemory);
 }
 
-uint32_t CNativeCodeEmitter::RenderTargetBinding(uint32_t target) const
+uint32_t CNativeCodeEmitter::RenderTargetBinding(uint32_t target)
 {
     if (!stage.layout)
         return 0;
-    return stage.renderTargets ? stage.layout->firstRenderTarget + target : stage.layout->defaultIndex;
+    const uint32_t index =
+        stage.renderTargets ? stage.layout->firstRenderTarget + target : stage.layout->defaultIndex;
+    NoteBinding(index);
+    return index;
 }
 
-uint32_t CNativeCodeEmitter::FirstRenderTargetBinding() const
+uint32_t CNativeCodeEmitter::FirstRenderTargetBinding()
 {
     return stage.layout && stage.isOpenGL ? stage.layout->renderTargetBaseOpenGL : RenderTargetBinding(0);
 }

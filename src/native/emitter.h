@@ -9,6 +9,8 @@
 #include "native/emitter_stages.h"
 #include "native/message_descriptor.h"
 
+#include <algorithm>
+
 namespace OXA {
 
 class CInstructionMapRecorder;
@@ -41,11 +43,13 @@ public:
     // --- The shader
     SEmittedStage stage;
     // The entry of an output in the binding table; the null surface when the layout has none.
-    uint32_t RenderTargetBinding(uint32_t target) const;
-    uint32_t FirstRenderTargetBinding() const;
+    uint32_t RenderTargetBinding(uint32_t target);
+    uint32_t FirstRenderTargetBinding();
+    void NoteBinding(uint32_t index) { highestBinding = std::max(highestBinding, index); }
     // Kept for the driver: the register that the last IR register write named, and the counters in use.
     uint32_t writtenRegister = 0;
     uint64_t usedCounters = 0;
+    uint32_t highestBinding = 0; // in the binding table, that a message named
 
     // --- Where IR registers lie
     void SetRegisterLayout(RegisterLayout layout) { registerLayout_ = layout; }

@@ -206,7 +206,6 @@ constexpr SPipelineStep kBudget[] = {
 
 constexpr SPipelineStep kAllocation[] = {
     Step("output channels",          Pixel && FamD,                                        Run<COutputChannelsPass>),
-    Step("binding table",            Direct3D12,                                           NotBuilt),
     Step("redundant outputs",        Pixel,                                                Run<CRedundantOutputsPass>),
     Step("chains off",               !UsesLinearScan,                                      DisableChains),
     Step("arrays in registers",      !UsesLinearScan && On<PromoteRegisterArrays> && Has<PrivateMemoryAccess>, NotBuilt),

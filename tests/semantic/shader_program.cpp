@@ -427,7 +427,7 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, uint32_t s
     std::string fault = FailuresOf([&] {
         Write(client, target.arraySize);
         SHardwareInfo& hardware = static_cast<CShaderCompiler*>(client.compiler)->hardware;
-        hardware.executionUnits = 6; // which kernels for 32 pixels keep busy, too
+        hardware.executionUnits = 5; // which kernels for 32 pixels keep busy, too
         if (target.hasFewRegisters) {
             const auto inputs = static_cast<uint32_t>(RegisterSets(text_)[ILRegister::Input].size());
             hardware.generalRegisters = kFewRegisters + 2 * inputs;

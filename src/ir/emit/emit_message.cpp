@@ -1,5 +1,7 @@
 #include "ir/emit/emit_message.h"
 
+#include "support/binding_resolution.h"
+
 namespace OXA {
 
 NativeOperand PayloadWriter::Place(uint32_t position) const
@@ -114,6 +116,8 @@ ResourceBinding FindResource(EmitContext& code, ILRegister kind, uint32_t number
     else if (stage.resources)
         binding = stage.resources->Find(kind, number, slot);
     code.Require(binding.has_value());
+    if (binding && binding->index < kBindingTableEnd)
+        code.emitter.NoteBinding(binding->index);
     return binding.value_or(ResourceBinding{});
 }
 
@@ -138,6 +142,8 @@ MessageDescriptor DynamicDescriptor(EmitContext& code, uint32_t descriptor, cons
 {
     constexpr uint32_t kBindingIndex = 0xFF, kSampler = 0xF00;
     const bool knowsIndex = index.file == RegisterFile::Immediate;
+    code.emitter.NoteBinding((descriptor & kBindingIndex) +
+                             (knowsIndex ? std::min(index.reg, bound) : bound));
     const bool knowsSampler = sampler.file == RegisterFile::Immediate;
     if (knowsIndex)
         descriptor = AddToField(descriptor, kBindingIndex, std::min(index.reg, bound));

@@ -6,6 +6,7 @@
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
 #include "translate/payload_registers.h"
+#include "translate/profiling.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/pixel/operations.h"
 
@@ -76,6 +77,7 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
     if (HasDiscard() && !IsInPhase())
         KeepPixelMask(op);
     FindEarlyDiscards();
+    EmitProfilingStart(setup, *this, ir);
     if (context_.returnStackSize && !IsInPhase())
         ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
     return ir.Status();
@@ -86,6 +88,7 @@ ErrorCode CPixelShaderTranslator::EmitEpilogue(CIRBlock& block)
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarOperation op(*scalar_, ir);
     LoadIndexedOutputs(op);
+    EmitProfilingEnd(setup, *this, ir);
     WriteOutputs(op);
     if (IsInPhase())
         ClosePhase(op);
