@@ -51,6 +51,8 @@ public:
             stage.firstRenderTarget = kFirstTarget;
             stage.lastRenderTarget = kFirstTarget + 7;
             stage.renderTargetBaseOpenGL = kFirstTarget;
+            stage.firstUAV = kFirstUAV;
+            stage.lastUAV = kFirstUAV + 7;
         }
         const _SOxaAdapterInfo adapter = {};
         if (rules != COMPILER_CLIENT_TYPE::OpenGL)
@@ -69,7 +71,7 @@ public:
     }
     PixelClient(const PixelClient&) = delete;
 
-    static constexpr unsigned kFirstTarget = 3;
+    static constexpr unsigned kFirstTarget = 3, kFirstUAV = 64;
     static constexpr unsigned kScratch = 0x5400;
 
     const RenderCoreFamily family;

@@ -1,0 +1,53 @@
+// Pixel shaders that write to memory do so for pixels that are there.
+#include "frontend/pixel_client.h"
+
+namespace OXA {
+namespace {
+
+using TestTools::PixelClient;
+using TestTools::PixelWrite;
+using TestTools::Surface;
+using Mask = SHADER_MASK;
+using Mode = SHADER_INTERPOLATION_MODE;
+using Usage = SHADER_USAGE;
+
+TEST(OpenGLPixelMemory, IsWrittenByLivePixels)
+{
+    constexpr unsigned kColumns = 16;
+    const Surface zeros = Surface::Zeros(2 * kColumns * sizeof(uint32_t));
+    for (const char* store : {"StoreRaw u0.x = r0.x, 7", "AtomicOr u0 = r0.x, 7"})
+        for (const bool discards : {false, true}) {
+            const auto write = [&](PixelClient& client) {
+                client.DeclareInput(1, Usage::Position, Mode::Default);
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.program->DeclareTemporaryRegister(0);
+                client.program->DeclareUAVRaw(0, false);
+                client.Write(std::string(R"(
+                    FloatToInt r0 = v1
+                    AddInt r0 = r0, (-100, -40, 0, 0)
+                    And r0.z = r0.x, 2
+                    ShiftLeft r0.y = r0.y, 4
+                    AddInt r0.x = r0.x, r0.y
+                    ShiftLeft r0.x = r0.x, 2)") +
+                             (discards ? "\nDiscard.NonZero r0.z" : "") + "\n" + store + "\nMove o0 = 1.0");
+                client.covered = 0xDDBBFFED;
+                client.units.surfaces[PixelClient::kFirstUAV] = zeros;
+            };
+            const auto expect = [&](PixelClient& client, const std::vector<PixelWrite>&) {
+                Surface& memory = client.units.surfaces[PixelClient::kFirstUAV];
+                for (unsigned pixel = 0; pixel < client.width; ++pixel) {
+                    const auto [x, y] = PixelClient::PlaceOf(pixel);
+                    const unsigned column = x - PixelClient::kFirstX, row = y - PixelClient::kFirstY;
+                    const bool isAlive =
+                        (client.covered >> pixel & 1) != 0 && !(discards && (column & 2) != 0);
+                    EXPECT_EQ(memory.Dword(row * kColumns + column), isAlive ? 7u : 0u)
+                        << store << (discards ? ", some discarded" : "") << ", pixel " << pixel;
+                }
+                memory = zeros;
+            };
+            TestTools::ForEachKernel(write, expect);
+        }
+}
+
+} // namespace
+} // namespace OXA
