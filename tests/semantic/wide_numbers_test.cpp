@@ -132,7 +132,6 @@ public:
 
     void Check()
     {
-        ASSERT_EQ(compile_.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
         const std::vector<uint64_t>& values = operation_.isFloat ? kFloats : kIntegers;
         for (size_t shift = 0; shift < values.size(); ++shift) {
             const auto place = [&](uint32_t buffer, size_t i) {
@@ -146,12 +145,20 @@ public:
                     dwords.push_back(static_cast<uint32_t>(value >> 32));
                 }
                 buffers_[buffer] = dwords;
-                compile_.surfaces[kResources + buffer] = Surface::Buffer(dwords);
             }
-            const std::vector<ObjectOutputs> objects = compile_.RunObjects();
+            const std::vector<ObjectOutputs> objects = Run(buffers_);
             for (uint32_t object = 0; object < kChannels; ++object)
                 Compare(objects[object][0], object);
         }
+    }
+
+    std::vector<ObjectOutputs> Run(const std::vector<uint32_t> (&buffers)[3])
+    {
+        const bool isCompiled = compile_.IsCompiled() || Ok(compile_.Compile(OPTIMIZER_LEVEL::Default));
+        EXPECT_TRUE(isCompiled);
+        for (uint32_t i : {0, 1, 2})
+            compile_.surfaces[kResources + i] = Surface::Buffer(buffers[i]);
+        return isCompiled ? compile_.RunObjects() : std::vector(kChannels, ObjectOutputs(1));
     }
 
 private:
@@ -189,6 +196,50 @@ private:
     ScalarCompile compile_;
     std::vector<uint32_t> buffers_[3];
 };
+
+// Floats that are as exact as 64-bit ones.
+TEST(WideNumbers, HaveNarrowCompanions)
+{
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    constexpr float kValues[] = {
+        0.0f,           -0.0f,           1.0f,      -3.0f,     7.0f,        0x1.fffffep0f,    0x1.000002p0f,
+        0x1.555556p-3f, 0x1.fffffep127f, -0x1p100f, 0x1p-126f, 0x1.8p-125f, 0x0.000002p-126f, 0x1.234568p-60f,
+        kInfinity,      -kInfinity};
+    struct Case
+    {
+        const char* text;
+        float (*meaning)(float a, float b);
+    };
+    const Case cases[] = {
+        {"DivideFloatMacro r4 = r1, r2", [](float a, float b) { return a / b; }},
+        {"DivideFloatMacro sat r4 = r1, -|r2|",
+         [](float a, float b) { return std::fmin(std::fmax(a / -std::fabs(b), 0.0f), 1.0f); }},
+        {"SquareRootFloatMacro r4 = |r1|", [](float a, float) { return std::sqrt(std::fabs(a)); }},
+    };
+    for (const Case& test : cases)
+        for (RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+            SCOPED_TRACE(testing::Message() << test.text << ", family " << int(family));
+            const Operation operation{test.text};
+            WideRun run(operation, family);
+            for (size_t shift = 0; shift < std::size(kValues); ++shift) {
+                std::vector<uint32_t> buffers[3];
+                for (uint32_t i = 0; i < 4 * kChannels; ++i) {
+                    buffers[0].push_back(std::bit_cast<uint32_t>(kValues[i % std::size(kValues)]));
+                    buffers[1].push_back(std::bit_cast<uint32_t>(kValues[(i + shift) % std::size(kValues)]));
+                    buffers[2].push_back(0);
+                }
+                const std::vector<ObjectOutputs> objects = run.Run(buffers);
+                for (uint32_t i = 0; i < 4 * kChannels; ++i) {
+                    const float a = std::bit_cast<float>(buffers[0][i]),
+                                b = std::bit_cast<float>(buffers[1][i]);
+                    const float expected = test.meaning(a, b),
+                                result = std::bit_cast<float>(objects[i / 4][0][i % 4]);
+                    EXPECT_TRUE(result == expected || (std::isnan(result) && std::isnan(expected)))
+                        << result << ", not " << expected << " for " << a << " and " << b;
+                }
+            }
+        }
+}
 
 TEST(WideNumbers, AreExact)
 {

@@ -120,6 +120,8 @@ constexpr ILOperation kOperations[] = {
     Float(Op::SignFloat, [](F a) { return static_cast<F>((a > 0) - (a < 0)); }),
     Float(Op::Sine, [](F a) { return std::sin(a); }),
     Float(Op::SineCosine, [](F a) { return std::pair(std::sin(a), std::cos(a)); }),
+    Float(Op::DivideFloatMacro, [](F a, F b) { return a / b; }),
+    Float(Op::SquareRootFloatMacro, [](F a) { return std::sqrt(a); }),
     Float(Op::SquareRootFloat, [](F a) { return std::sqrt(a); }),
     Float(Op::Tangent, [](F a) { return std::tan(a); }),
     Float(Op::DerivativeX, kZero),

@@ -183,6 +183,8 @@ constexpr ScalarRow kSinceFamC[] = {
     {Il::MultiplyAddHalfPair,     TranslateOperation, Ir::ScalarMultiplyAddF16Pair},
     {Il::CompareHalfPair,         TranslateCompare, Ir::ScalarCompareF16Pair},
 
+    {Il::DivideFloatMacro,         TranslateFloatMacro},
+    {Il::SquareRootFloatMacro,     TranslateFloatMacro},
     {Il::SquareRootDouble,         TranslateWideSquareRoot},
     {Il::CompareInt64,             TranslateWide, Ir::ScalarCompareS64},
     {Il::CompareUInt64,            TranslateWide, Ir::ScalarCompareU64},

@@ -67,6 +67,9 @@ ScalarHandler TranslateTexelStore;
 ScalarHandler TranslateWideSum;
 ScalarHandler TranslateWideCompare;
 
+// float_macros.cpp
+ScalarHandler TranslateFloatMacro;
+
 // lanes.cpp
 ScalarHandler TranslateLaneCount;
 ScalarHandler TranslateLaneIndex;
