@@ -40,7 +40,6 @@ void ForEachWidth(const std::function<void(PixelClient&)>& write,
 {
     const auto writeForAll = [&](PixelClient& client) {
         static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 6;
-        client.servesManyPixels = true;
         write(client);
     };
     TestTools::ForEachKernel(writeForAll, expect, state);

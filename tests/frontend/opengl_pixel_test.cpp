@@ -86,7 +86,7 @@ TEST(OpenGLPixel, KnowsWhereItIs)
 // Discarded pixels and those beside the primitive run on, for their neighbours' sake.
 TEST(OpenGLPixel, ChangesMemoryOnlyWhereItCounts)
 {
-    constexpr uint32_t kBinding = 0, kFirstDword = 4, kStored = 7, kCovered = 0xF7FFFF3D;
+    constexpr uint32_t kBinding = PixelClient::kFirstUAV, kFirstDword = 4, kStored = 7, kCovered = 0xF7FFFF3D;
     const auto write = [&](PixelClient& client) {
         client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
         client.program->DeclareTemporaryRegister(0);

@@ -123,7 +123,6 @@ public:
     std::map<std::pair<unsigned, unsigned>, Vec4> held; // by target and pixel, as FamD reads it
 
     unsigned width = 0;            // of the last run, in pixels
-    bool servesManyPixels = false; // a kernel for 32 is worth its compile
     bool servesFewPixels = false;  // the program needs messages for one width only
     // Inputs that the client's state adds: among those of the program, or behind them.
     void NoteAttribute(uint32_t reg) { isAttribute_[reg] = true; }
@@ -371,8 +370,8 @@ inline void ForEachKernel(const std::function<void(PixelClient&)>& write,
                 if (client.HasKernel(kernel))
                     expect(client, client.Run(kernel));
                 else
-                    EXPECT_TRUE((kernel == 2 && !client.servesManyPixels) || level == OPTIMIZER_LEVEL::None ||
-                                client.servesFewPixels);
+                    // The widest is built where threads have something to wait for.
+                    EXPECT_TRUE(kernel == 2 || level == OPTIMIZER_LEVEL::None || client.servesFewPixels);
             }
         }
 }

@@ -48,9 +48,9 @@ TEST(VertexTranslator, SurroundsTheProgram)
                                            "BroadcastQuad(8) t9 = c0[0..3]",                 //
                                            "Vec4Add(8) t7:f32 = t6, t9",                     //
                                            "RegisterMove(8) o1 = t7",                        //
+                                           "FieldWriteImmediate(8) r0 = r0 {no-mask}",       //
                                            "Vec4Move(8) h0 = 0x0",                           //
                                            "RegisterMove(8) h1 = o0",                        //
-                                           "FieldWriteImmediate(8) r0 = r0 {no-mask}",       //
                                            "Vec4StageWrite(8) t12..16 = r0, h0, h1, o0, o1"));
 
     vertex.SetInput(0, kFirst, kSecond);

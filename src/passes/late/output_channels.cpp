@@ -17,6 +17,8 @@ bool COutputChannelsPass::Visit(CIRInstruction& ir)
     for (uint32_t i = 0; i < std::min<uint32_t>(values.colors, kChannelCount); ++i) {
         // A register that is only declared has no value.
         const CIRInstruction* definition = DefinitionOf(ir.Source(first + i));
+        if (definition && definition->kind == IRKind::RegisterSplit) // for a message of eight pixels
+            definition = DefinitionOf(definition->Source(0));
         if (definition && definition->opcode != IROpcode::DeclareRegister &&
             definition->opcode != IROpcode::DeclareFlag)
             channels |= 1 << i;
