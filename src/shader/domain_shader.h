@@ -1,9 +1,12 @@
-// Shader objects of the domain stage: what clients declare. They aren't compiled yet.
+// Shader objects of the domain stage.
 #pragma once
 
+#include "output_domain.h"
 #include "shader/shader.h"
 
 namespace OXA {
+
+struct SVertexCompileState;
 
 // What the client declared. Clones have it in common.
 struct SDomainProperties : RefCounted
@@ -11,6 +14,8 @@ struct SDomainProperties : RefCounted
     ErrorCode Initialize();
 
     TESSELLATOR_DOMAIN_TYPE domain = TESSELLATOR_DOMAIN_TYPE::Quad;
+    TESSELLATOR_PARTITIONING_TYPE partitioning = TESSELLATOR_PARTITIONING_TYPE::Integer;
+    TESSELLATOR_OUTPUT_PRIMITIVE_TYPE outputPrimitive = TESSELLATOR_OUTPUT_PRIMITIVE_TYPE::Point;
     SHADER_MASK domainChannels = SHADER_MASK::None; // of the point that the program reads
     uint32_t inputControlPoints = 0;
     OwnedDeclaration<CShaderInputDecl> patchConstants;
@@ -30,10 +35,17 @@ public:
     }
 
     ErrorCode Initialize() override;
+    ErrorCode PrepareStage() override;
+    bool HasStageRegister(ILRegister kind, uint32_t number, bool isIndexed) const override;
 
     static constexpr uint32_t kRegisters = 32; // of each sort
 
     RefPtr<SDomainProperties> properties;
+
+    // domain_compile.cpp. The record is that of the compiler's generation. It belongs to the caller, even
+    // when a later step fails.
+    template <class Output>
+    ErrorCode Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state, Output*& output);
 
 protected:
     RefPtr<CShader> Copy() const override { return MakeRef<CDomainShader>(*this); }

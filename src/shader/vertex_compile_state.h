@@ -34,6 +34,8 @@ struct SVertexCompileState
 
     uint8_t clipPlanes = 0; // a bit for each plane of the client
 
+    uint32_t controlPoints = 0; // OpenGL: of the patches that a domain shader gets; 0 leaves them to it
+
     bool fixesInputs = false;         // the payload says how each input is stored
     bool addsVertexId = false;        // the payload has a number to add to the vertex ID
     bool transformsPosition = false;  // the client's matrix makes the position, not the program

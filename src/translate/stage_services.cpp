@@ -18,6 +18,7 @@ void IStageServices::FetchIndexedInput(const CShaderInstruction&, CIRBuilder& ir
 
 void IStageServices::FetchInput(ScalarOperation& op, uint32_t, uint32_t) { op.Refuse(); }
 void IStageServices::ReadObjectId(ScalarOperation& op, ILRegister, uint32_t) { op.Refuse(); }
+void IStageServices::ReadPatchConstant(ScalarOperation& op, uint32_t, uint32_t) { op.Refuse(); }
 void IStageServices::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t) { ir.Refuse(); }
 void IStageServices::WritePatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t, uint8_t)
 {

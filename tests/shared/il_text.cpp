@@ -70,6 +70,8 @@ constexpr Name<ILRegister> kRegisters[] = {
     {ILRegister::SharedMemory, "g"},
     {ILRegister::PrimitiveID, "primitive"},
     {ILRegister::GeometryInstanceID, "instance"},
+    {ILRegister::PatchConstant, "patch"},
+    {ILRegister::DomainPoint, "domain"},
     {ILRegister::PrivateMemory, "m"},
     {ILRegister::AnyMemory, "any"},
     {ILRegister::Pointer, "pointer"},

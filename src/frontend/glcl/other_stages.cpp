@@ -39,32 +39,4 @@ void DeleteCompilerOutputHullShaderOpenGL(SCompilerOutputHullShaderOpenGL_FamA*&
 void DeleteCompilerOutputHullShaderOpenGL(SCompilerOutputHullShaderOpenGL_FamC*& output) { Delete(output); }
 void DeleteCompilerOutputHullShaderOpenGL(SCompilerOutputHullShaderOpenGL_FamD*& output) { Delete(output); }
 
-int CompileDomainShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateDomainShaderOpenGL*,
-                              SCompilerOutputDomainShaderOpenGL_FamA*& output)
-{
-    return Refuse(output);
-}
-int CompileDomainShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateDomainShaderOpenGL*,
-                              SCompilerOutputDomainShaderOpenGL_FamC*& output)
-{
-    return Refuse(output);
-}
-int CompileDomainShaderOpenGL(void*, OPTIMIZER_LEVEL, const SCompilerInputStateDomainShaderOpenGL*,
-                              SCompilerOutputDomainShaderOpenGL_FamD*& output)
-{
-    return Refuse(output);
-}
-void DeleteCompilerOutputDomainShaderOpenGL(SCompilerOutputDomainShaderOpenGL_FamA*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputDomainShaderOpenGL(SCompilerOutputDomainShaderOpenGL_FamC*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputDomainShaderOpenGL(SCompilerOutputDomainShaderOpenGL_FamD*& output)
-{
-    Delete(output);
-}
-
 } // namespace OXA

@@ -147,6 +147,18 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
         case ILRegister::GeometryInstanceID:
             ReadObjectId(op, token.kind, into, components);
             break;
+        case ILRegister::PatchConstant:
+            if (index.addressing)
+                op.Refuse();
+            op.stage.ReadPatchConstant(op, index.Fixed(), into);
+            break;
+        case ILRegister::DomainPoint:
+            op.ForEachRegister(components & SShaderWriteMask::XYZ, [&](uint32_t component, uint32_t half) {
+                op.One(IROpcode::RegisterMove, half)
+                    .Dst(op.RegisterOf(into, component, half))
+                    .Src(op.context.domainPoint(component));
+            });
+            break;
         default:
             op.Refuse();
             break;

@@ -1,5 +1,6 @@
 #include "translate/stage/vec4_stage.h"
 
+#include "ir/classes/alu/field_write.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/stage_message.h"
 #include "native/packing.h"
@@ -144,6 +145,16 @@ void CVec4StageTranslator::WriteVertex(CIRBuilder& ir, uint32_t header, const SV
             write.Src(vertex[first + i].isHeader ? path.Header(vertex[first + i].number)
                                                  : path.Output(vertex[first + i].number));
     }
+}
+
+void CVec4StageTranslator::EnableAllChannels(CIRBuilder& ir, uint32_t header)
+{
+    constexpr SRegisterField kAllChannels = {.dword = 5, .firstBit = 8, .bits = 8, .value = 0xFF};
+    ir.Op(IROpcode::FieldWriteImmediate)
+        .NoMask()
+        .Set(&CIRFieldWrite::field, kAllChannels)
+        .Dst(header)
+        .Src(header);
 }
 
 void CVec4StageTranslator::EndProgram(CIRBuilder& ir)

@@ -36,6 +36,8 @@ protected:
     // messages; further rows stand in it.
     void WriteVertex(CIRBuilder& ir, uint32_t header, const SVertexPlace& place);
     void EndProgram(CIRBuilder& ir);
+    // Of the messages with this header.
+    void EnableAllChannels(CIRBuilder& ir, uint32_t header);
     // Of a vertex that leaves.
     virtual ErrorCode ListRows(Array<SVertexRow>& rows) const;
 

@@ -1,6 +1,5 @@
 // After the program: the vertex leaves, and with it the thread ends.
 #include "il/il_state.h"
-#include "ir/classes/alu/field_write.h"
 #include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/stage/vertex/steps.h"
@@ -13,14 +12,8 @@ ErrorCode CVertexShaderTranslator::EmitEpilogue(CIRBlock& block)
     CIRBuilder ir(block, setup.simdMode);
     if (WritesExtraPosition())
         WriteExtraPosition(ir);
-    constexpr SRegisterField kAllChannels = {.dword = 5, .firstBit = 8, .bits = 8, .value = 0xFF};
-    const uint32_t header = context_.threadHeader();
-    ir.Op(IROpcode::FieldWriteImmediate)
-        .NoMask()
-        .Set(&CIRFieldWrite::field, kAllChannels)
-        .Dst(header)
-        .Src(header);
-    WriteVertex(ir, header, {.endsThread = true});
+    EnableAllChannels(ir, context_.threadHeader());
+    WriteVertex(ir, context_.threadHeader(), {.endsThread = true});
     EndProgram(ir);
     return ir.Status();
 }

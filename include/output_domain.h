@@ -1,0 +1,64 @@
+// The record of a compiled domain shader. Drivers release it with the operation of its generation.
+#pragma once
+
+#include "output_common.h"
+
+namespace OXA {
+
+// FamA and FamB. Later generations add fields behind these, and leave some of these 0.
+struct SCompilerOutputDomainShader_FamA
+{
+    SCompilerOutputCommon common;
+
+    void* kernel;
+    uint32_t kernelBytes;
+    uint32_t reserved1DC;
+    uint32_t samplerGroups;
+    uint32_t bindingTableEntries;
+    uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
+    uint32_t scratchBytes;       // for each thread
+    uint32_t payloadStart;       // registers of the thread before what the client's driver fills
+    uint32_t inputReadLength;    // pairs of registers that come from the patch
+    uint32_t inputReadOffset;
+    uint32_t lastThread; // that may run at a time, counted from 0
+    uint32_t isPresent;
+    uint32_t reserved204;
+    uint32_t isEnabled;
+    uint32_t headerPairs;
+    uint32_t entrySize; // of a vertex, in pairs
+    uint32_t outputCount;
+    uint32_t entrySizeHalf;
+    uint32_t clipDistances;
+    uint32_t cullDistances;
+    uint32_t domain;
+    uint32_t partitioning;
+    uint32_t outputPrimitive;
+    uint32_t reserved230;
+    uint8_t writesViewportIndex;
+    uint8_t writesRenderTargetIndex;
+    uint8_t reserved236[2];
+};
+static_assert(sizeof(SCompilerOutputDomainShader_FamA) == 568);
+static_assert(offsetof(SCompilerOutputDomainShader_FamA, kernel) == 464);
+static_assert(offsetof(SCompilerOutputDomainShader_FamA, lastThread) == 508);
+static_assert(offsetof(SCompilerOutputDomainShader_FamA, domain) == 548);
+static_assert(offsetof(SCompilerOutputDomainShader_FamA, writesViewportIndex) == 564);
+
+struct SCompilerOutputDomainShader_FamC : SCompilerOutputDomainShader_FamA
+{
+    uint32_t dispatchMode; // 0 for two points of the domain, 1 for eight, 2 for eight with a second kernel
+    uint32_t vertexHeaderPairs;
+    uint32_t vertexOutputPairs;
+    uint32_t reserved244;
+};
+static_assert(sizeof(SCompilerOutputDomainShader_FamC) == 584);
+
+struct SCompilerOutputDomainShader_FamD : SCompilerOutputDomainShader_FamC
+{
+    void* secondKernel;
+    uint32_t secondKernelBytes;
+    uint32_t reserved254;
+};
+static_assert(sizeof(SCompilerOutputDomainShader_FamD) == 600);
+
+} // namespace OXA

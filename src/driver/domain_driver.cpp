@@ -1,0 +1,109 @@
+#include "driver/domain_driver.h"
+
+#include "device/compiler.h"
+#include "driver/payload_layout.h"
+#include "ir/program/scalar_contexts.h"
+#include "ir/program/vec4_contexts.h"
+#include "shader/domain_shader.h"
+#include "shader/vertex_compile_state.h"
+#include "translate/stage/domain/scalar_translator.h"
+#include "translate/stage/domain/translator.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kThreadChannels = 8; // on both paths
+
+template <class Declaration>
+uint32_t CountRegistersOf(const Declaration& declared)
+{
+    return declared.GetCount() != 0 ? declared.GetMaxNumber() + 1 : 0;
+}
+
+} // namespace
+
+CDomainCompileDriver::CDomainCompileDriver(CDomainShader& shader, const SVertexCompileState& state)
+    : CCompileDriver(shader), patch{.points = state.controlPoints ? state.controlPoints
+                                                                  : shader.properties->inputControlPoints,
+                                    .inputs = CountRegistersOf(*shader.program->extraInputs),
+                                    .constants =
+                                        CountRegistersOf(*shader.properties->patchConstantSignature)},
+      state_(state), isScalar_(GenerationOf(shader.compiler->platform) >= Generation::FamC)
+{
+    if (shader.properties->patchConstants->GetCount() == 0)
+        patch.constants = 0; // they stay in the patch
+}
+
+RefPtr<CDomainCompileDriver> CDomainCompileDriver::Create(CDomainShader& shader,
+                                                          const SVertexCompileState& state)
+{
+    return Initialized(MakeRef<CDomainCompileDriver>(shader, state));
+}
+
+ErrorCode CDomainCompileDriver::Initialize()
+{
+    // Threads can't fetch what finds no room in their payload yet.
+    constexpr uint32_t kMostPairs = 64, kMostPoints = 32;
+    if (patch.points > kMostPoints || patch.Pairs() > kMostPairs)
+        return ErrorCode::Failure;
+    ErrorCode status = BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0});
+    if (Ok(status))
+        status = program_.mainProgram->Pack();
+    return Ok(status) ? program_.PackFunctions() : status;
+}
+
+RefPtr<CTranslationContext> CDomainCompileDriver::CreateContext()
+{
+    SRegisterCounts counts = CountRegisters();
+    counts.inputs = patch.points * patch.inputs;
+    if (isScalar_)
+        return CScalarDomainTranslationContext::Create(counts, patch.PairsOfConstants());
+    return CDomainTranslationContext::Create(counts, patch.PairsOfConstants());
+}
+
+RefPtr<CILTranslator> CDomainCompileDriver::CreateTranslator(CTranslationContext& context)
+{
+    const STranslationSetup setup = DescribeTranslation(context, !isScalar_, kThreadChannels);
+    if (isScalar_)
+        return CScalarDomainShaderTranslator::Create(setup, state_, patch);
+    return CDomainShaderTranslator::Create(setup, state_, patch);
+}
+
+ErrorCode CDomainCompileDriver::LayoutPayloadRegisters(CTranslationContext& context,
+                                                       CRegisterClasses* classes)
+{
+    constexpr PayloadKind kScalarHeader[] = {PayloadKind::ScalarDomainPointX, PayloadKind::ScalarDomainPointY,
+                                             PayloadKind::ScalarDomainPointZ,
+                                             PayloadKind::ScalarDomainOutputHandle};
+    CPayloadLayout payload(context, program_);
+    payload.Place({PayloadKind::ThreadHeader});
+    if (!isScalar_)
+        payload.Place({PayloadKind::DomainHeader});
+    for (const PayloadKind kind : kScalarHeader)
+        if (isScalar_)
+            payload.Place({kind});
+    payloadStart = context.registers.base;
+
+    payload.PlaceDriverValues(isScalar_ ? PayloadKind::ScalarDomainClipPlanes : PayloadKind::DomainClipPlanes,
+                              (std::popcount(state_.clipPlanes) + 1) / 2);
+    payload.PlaceConstants(isScalar_ ? PayloadKind::ScalarDomainConstants : PayloadKind::DomainConstants);
+    payload.PlacePreparedValues(shader_.bindings, false);
+    for (uint32_t i = 0; i < patch.PairsOfConstants(); ++i)
+        payload.Place(
+            {isScalar_ ? PayloadKind::ScalarDomainPatchConstants : PayloadKind::DomainPatchConstants, i});
+    for (uint32_t point = 0; point < patch.points; ++point)
+        for (uint32_t i = 0; i < patch.PairsOfPoint(); ++i)
+            payload.Place(
+                isScalar_ ? SPayloadItem{PayloadKind::ScalarDomainControlPoint, point, i}
+                          : SPayloadItem{PayloadKind::DomainControlPoint, point * patch.PairsOfPoint() + i});
+    for (uint32_t reg = 0; reg < patch.inputs; ++reg)
+        findings.MarkInput(reg, 0xF, 0);
+
+    const uint32_t rows = program_.CountLeavingOutputs() + (program_.hasClipOutputs ? 4 : 2);
+    entrySize = (rows + 1) / 2;
+    return payload.Finish(classes);
+}
+
+} // namespace OXA

@@ -1,0 +1,36 @@
+// Compiles domain shaders, on the vec4 path for FamA and FamB and on the scalar path for FamC and FamD.
+#pragma once
+
+#include "driver/compile_driver.h"
+#include "translate/stage/domain/patch.h"
+
+namespace OXA {
+
+class CDomainShader;
+struct SVertexCompileState;
+
+class CDomainCompileDriver : public CCompileDriver
+{
+public:
+    // Compiles. Empty when that fails. The state outlives the driver.
+    static RefPtr<CDomainCompileDriver> Create(CDomainShader& shader, const SVertexCompileState& state);
+    CDomainCompileDriver(CDomainShader& shader, const SVertexCompileState& state);
+    ErrorCode Initialize();
+
+    // --- In registers, for the output record.
+    SDomainPatch patch;
+    uint32_t payloadStart = 0;
+    uint32_t entrySize = 0; // of a vertex, in pairs
+
+    ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
+
+protected:
+    RefPtr<CTranslationContext> CreateContext() override;
+    RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) override;
+
+private:
+    const SVertexCompileState& state_;
+    const bool isScalar_;
+};
+
+} // namespace OXA

@@ -1,0 +1,102 @@
+#include "driver/domain_output.h"
+
+#include "device/compiler.h"
+#include "driver/domain_driver.h"
+#include "shader/domain_shader.h"
+#include "shader/vertex_compile_state.h"
+
+#include <utility>
+
+namespace OXA {
+namespace {
+
+// What all generations have in common.
+using Record = SCompilerOutputDomainShader_FamA;
+
+void DescribeDispatch(const CDomainShader& shader, const CDomainCompileDriver& driver, Record& output)
+{
+    const SHardwareInfo& hardware = shader.compiler->hardware;
+    const SBindingTableUse table = MeasureBindingTable(shader);
+    output.samplerGroups =
+        (shader.program->samplers->GetCount() + hardware.samplersPerGroup - 1) / hardware.samplersPerGroup;
+    output.bindingTableEntries = table.entries;
+    if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
+        output.bindingTableGroups = table.groups;
+    output.scratchBytes = driver.scratchBytes;
+    output.lastThread =
+        CountThreads(hardware, hardware.minDomainThreads, hardware.maxDomainThreads, driver.scratchBytes) - 1;
+    output.isPresent = output.isEnabled = 1;
+    output.payloadStart = driver.payloadStart;
+    output.inputReadLength = driver.patch.Pairs();
+    // The tessellation factors stand first, and what the program reads of the patch itself next.
+    const CShaderInOutDecl& constants = *shader.properties->patchConstantSignature;
+    const bool skipsConstants = driver.patch.constants == 0 && constants.GetCount() != 0;
+    output.inputReadOffset = 1 + (skipsConstants ? (constants.GetMaxNumber() + 2) / 2 : 0);
+}
+
+void DescribeVertex(const CDomainShader& shader, const CDomainCompileDriver& driver,
+                    const SVertexCompileState& state, Record& output)
+{
+    const SShaderILState& program = *shader.program;
+    const SDomainProperties& properties = *shader.properties;
+    output.entrySize = driver.entrySize;
+    output.entrySizeHalf = (driver.entrySize + 1) / 2;
+    output.outputCount = program.outputs->GetCount();
+    output.clipDistances = state.clipPlanes ? state.clipPlanes : program.clipDistanceChannels;
+    output.cullDistances = program.cullDistanceChannels;
+    output.domain = static_cast<uint32_t>(properties.domain);
+    output.partitioning = static_cast<uint32_t>(properties.partitioning);
+    output.outputPrimitive = static_cast<uint32_t>(properties.outputPrimitive);
+    output.writesViewportIndex = program.hasViewportIndexOutput;
+    output.writesRenderTargetIndex = program.hasRenderTargetIndexOutput;
+}
+
+ErrorCode Fill(CDomainShader& shader, CDomainCompileDriver& driver, const SVertexCompileState& state,
+               Record& output)
+{
+    ErrorCode status = CopyKernel(driver.code.Bytes(), output.kernel, output.kernelBytes);
+    if (Ok(status))
+        status = FillCommonOutput(shader, driver.findings, output.common);
+    DescribeDispatch(shader, driver, output);
+    DescribeVertex(shader, driver, state, output);
+    return status;
+}
+
+template <class Output>
+void Delete(Output*& output)
+{
+    if (!output)
+        return;
+    ReleaseCommonOutput(output->common);
+    FreeOutputBlock(output->kernel);
+    FreeBytes(std::exchange(output, nullptr));
+}
+
+} // namespace
+
+ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputDomainShader_FamA& output)
+{
+    const ErrorCode status = Fill(shader, driver, state, output);
+    output.common.usageMask = driver.usedCounters;
+    const bool isOpenGL = shader.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
+    output.headerPairs = shader.program->hasClipOutputs && isOpenGL ? 2 : 1;
+    return status;
+}
+
+ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputDomainShader_FamC& output)
+{
+    constexpr uint32_t kEightPoints = 1;
+    const ErrorCode status = Fill(shader, driver, state, output);
+    output.dispatchMode = kEightPoints;
+    output.vertexHeaderPairs = shader.program->hasClipOutputs ? 2 : 1;
+    output.vertexOutputPairs = (output.outputCount + 1) / 2;
+    return status;
+}
+
+void DeleteDomainOutput(SCompilerOutputDomainShader_FamA*& output) { Delete(output); }
+void DeleteDomainOutput(SCompilerOutputDomainShader_FamC*& output) { Delete(output); }
+void DeleteDomainOutput(SCompilerOutputDomainShader_FamD*& output) { Delete(output); }
+
+} // namespace OXA

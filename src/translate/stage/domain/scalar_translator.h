@@ -1,0 +1,44 @@
+// The domain stage on the scalar path of FamC and FamD, where a thread works on eight points of one patch.
+// They share what belongs to the patch: two vec4s lie in each register of the payload.
+#pragma once
+
+#include "translate/stage/domain/patch.h"
+#include "translate/stage/scalar_stage.h"
+
+namespace OXA {
+
+class CScalarDomainTranslationContext;
+
+class CScalarDomainShaderTranslator : public CScalarStageTranslator
+{
+public:
+    // Empty without memory. Both states outlive the translator.
+    static RefPtr<CScalarDomainShaderTranslator>
+    Create(const STranslationSetup& setup, const SVertexCompileState& state, const SDomainPatch& patch);
+    CScalarDomainShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
+                                  const SDomainPatch& patch);
+
+    ErrorCode DeclarePayloadRegisters() override;
+    ErrorCode PrepareInputRegisters() override;
+    StageStorage GetStorageKind() const override { return StageStorage::Domain; }
+    bool FetchesInputs() const override { return true; }
+    void FetchInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
+    uint32_t GetVertexPitch() const override { return patch_.inputs; }
+    void ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into) override;
+    void ReadPatchConstant(ScalarOperation& op, uint32_t number, uint32_t into) override;
+    uint32_t GetInputCount() const override { return patch_.inputs; }
+    uint32_t GetMaxInputRegister() const override { return patch_.inputs - 1; }
+    bool IsInputDeclared(uint32_t input) const override { return input < patch_.inputs; }
+
+protected:
+    ErrorCode EmitPrologue(CIRBlock& block) override;
+    ErrorCode EmitEpilogue(CIRBlock& block) override;
+
+private:
+    void ReadShared(ScalarOperation& op, uint32_t reg, uint32_t half, uint32_t into);
+
+    const SDomainPatch& patch_;
+    CScalarDomainTranslationContext& domain_;
+};
+
+} // namespace OXA

@@ -1,0 +1,34 @@
+// The domain stage on the vec4 path of FamA and FamB, where a thread works on two points of one patch. They
+// share what belongs to the patch: two vec4s lie in each register of the payload.
+#pragma once
+
+#include "translate/stage/domain/patch.h"
+#include "translate/stage/vec4_stage.h"
+
+namespace OXA {
+
+class CDomainShaderTranslator : public CVec4StageTranslator
+{
+public:
+    // Empty without memory. Both states outlive the translator.
+    static RefPtr<CDomainShaderTranslator>
+    Create(const STranslationSetup& setup, const SVertexCompileState& state, const SDomainPatch& patch);
+    CDomainShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
+                            const SDomainPatch& patch);
+
+    ErrorCode DeclarePayloadRegisters() override;
+    StageStorage GetStorageKind() const override { return StageStorage::Domain; }
+    uint32_t GetInputCount() const override { return patch_.inputs; }
+    uint32_t GetMaxInputRegister() const override { return patch_.inputs - 1; }
+    bool IsInputDeclared(uint32_t input) const override { return input < patch_.inputs; }
+
+protected:
+    ErrorCode EmitPrologue(CIRBlock& block) override;
+    ErrorCode EmitEpilogue(CIRBlock& block) override;
+
+private:
+    const SDomainPatch& patch_;
+    CDomainTranslationContext& context_;
+};
+
+} // namespace OXA

@@ -1,0 +1,188 @@
+// Domain shaders as OpenGL's driver meets them: threads that work on two points of a patch, or on eight.
+#include "frontend/vertex_client.h"
+#include "output_domain.h"
+
+namespace OXA::TestTools {
+namespace {
+
+using testing::ElementsAre;
+using InputState = SCompilerInputStateDomainShaderOpenGL;
+using Mask = SHADER_MASK;
+using Usage = SHADER_USAGE;
+
+class DomainClient
+{
+public:
+    explicit DomainClient(RenderCoreFamily family)
+        : family(family), isScalar(family >= RenderCoreFamily::FamC), points(isScalar ? 8 : 2)
+    {
+        const PLATFORM_STR platform = PlatformOf(family);
+        const SBindingTableLayout layout = PlainLayout();
+        const _SOxaAdapterInfo adapter = {};
+        EXPECT_TRUE(CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler_) &&
+                    Ok(CDomainShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
+                    CreateDomainShaderOpenGL(program, nullptr, compiler_, shader_));
+    }
+    ~DomainClient()
+    {
+        DeleteOutput();
+        DeleteDomainShaderOpenGL(shader_);
+        s_shader* builder = program;
+        FreeShaderOpenGL(builder);
+        DeleteShaderCompilerOpenGL(compiler_);
+    }
+    DomainClient(const DomainClient&) = delete;
+
+    const RenderCoreFamily family;
+    const bool isScalar;
+    const uint32_t points; // that a thread works on
+    CDomainShaderIfc* program = nullptr;
+    const SCompilerOutputDomainShader_FamA* record = nullptr;
+
+    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
+    bool Compile(const InputState* state = nullptr)
+    {
+        DeleteOutput();
+        const auto compile = [&](auto*& output) {
+            const bool isCompiled =
+                CompileDomainShaderOpenGL(shader_, OPTIMIZER_LEVEL::Default, state, output) == 1;
+            EXPECT_EQ(isCompiled, output != nullptr);
+            if (output) {
+                record = output->core;
+                driverConstantBytes_ = output->driverConstantBytes;
+            }
+            return isCompiled;
+        };
+        return !isScalar                          ? compile(outputAB_)
+               : family == RenderCoreFamily::FamC ? compile(outputC_)
+                                                  : compile(outputD_);
+    }
+
+    // Of the patch.
+    static Vec4 Input(uint32_t point, uint32_t reg) { return Numbers(100 * point + 10 * reg); }
+    static Vec4 Constant(uint32_t reg) { return Numbers(1000 + 10 * reg); }
+    static Vec4 Place(uint32_t point) // in the domain
+    {
+        const auto first = static_cast<float>(point);
+        return {first + 0.25f, first + 0.5f, first + 0.75f, 0};
+    }
+    static constexpr uint32_t kPrimitiveId = 77;
+    std::vector<Vec4> planes;
+
+    // The rows of the vertex that each point becomes.
+    std::vector<std::vector<Vec4>> Run(uint32_t controlPoints, uint32_t inputs, uint32_t constants)
+    {
+        SharedUnits units;
+        NativeThread thread({static_cast<const uint8_t*>(record->kernel), record->kernelBytes},
+                            static_cast<Family>(family), units.Target());
+        FillRegisters(thread);
+        constexpr uint32_t kFirstHandle = 0x100, kScratch = 0x5400;
+        units.memory[kScratch].resize(record->scratchBytes);
+        thread.SetRegister(0,
+                           std::array<uint32_t, 8>{kFirstHandle, isScalar ? kPrimitiveId : kFirstHandle + 1,
+                                                   0, 0, 0, kScratch, 0, 0});
+        uint32_t next = 1;
+        if (isScalar) {
+            for (uint32_t axis = 0; axis < 3; ++axis) {
+                std::array<float, 8> values;
+                for (uint32_t i = 0; i < 8; ++i)
+                    values[i] = Place(i)[axis];
+                thread.SetFloats(next++, values);
+            }
+            std::array<uint32_t, 8> handles;
+            for (uint32_t i = 0; i < 8; ++i)
+                handles[i] = kFirstHandle + i;
+            thread.SetRegister(next++, handles);
+        } else {
+            Vec4 places[2] = {Place(0), Place(1)};
+            places[1][3] = std::bit_cast<float>(kPrimitiveId);
+            thread.SetFloats(next++, {places[0].data(), 8});
+        }
+        EXPECT_EQ(next, record->payloadStart);
+        std::vector<Vec4> payload = planes;
+        payload.resize(driverConstantBytes_ / sizeof(Vec4));
+        const auto add = [&](uint32_t count, auto valueOf) {
+            for (uint32_t i = 0; i < (count + 1) / 2 * 2; ++i)
+                payload.push_back(valueOf(i));
+        };
+        add(constants, Constant);
+        for (uint32_t point = 0; point < controlPoints; ++point)
+            add(inputs, [&](uint32_t reg) { return Input(point, reg); });
+        EXPECT_EQ(2 * record->inputReadLength + driverConstantBytes_ / sizeof(Vec4), payload.size());
+        for (size_t i = 0; i < payload.size(); i += 2)
+            thread.SetFloats(next++, {payload[i].data(), 8});
+        thread.Run();
+        EXPECT_THAT(thread.notes, testing::IsEmpty());
+
+        std::vector<std::vector<Vec4>> vertices(points);
+        const uint32_t rows = record->outputCount + (record->clipDistances ? 4 : 2);
+        for (uint32_t point = 0; point < points; ++point)
+            for (uint32_t row = 0; row < rows; ++row)
+                vertices[point].push_back(std::bit_cast<Vec4>(units.stageData[kFirstHandle + point].at(row)));
+        return vertices;
+    }
+
+private:
+    static Vec4 Numbers(uint32_t first)
+    {
+        const auto value = static_cast<float>(first);
+        return {value + 1, value + 2, value + 3, value + 4};
+    }
+    void DeleteOutput()
+    {
+        record = nullptr;
+        DeleteCompilerOutputDomainShaderOpenGL(outputAB_);
+        DeleteCompilerOutputDomainShaderOpenGL(outputC_);
+        DeleteCompilerOutputDomainShaderOpenGL(outputD_);
+    }
+
+    void* compiler_ = nullptr;
+    void* shader_ = nullptr;
+    uint32_t driverConstantBytes_ = 0;
+    SCompilerOutputDomainShaderOpenGL_FamA* outputAB_ = nullptr;
+    SCompilerOutputDomainShaderOpenGL_FamC* outputC_ = nullptr;
+    SCompilerOutputDomainShaderOpenGL_FamD* outputD_ = nullptr;
+};
+
+Vec4 Sum(const Vec4& a, const Vec4& b) { return {a[0] + b[0], a[1] + b[1], a[2] + b[2], a[3] + b[3]}; }
+
+// Registers that the program leaves out lie in the patch all the same.
+TEST(OpenGLDomain, PointsBecomeVertices)
+{
+    constexpr uint32_t kPoints = 4;
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+        DomainClient client(family);
+        client.program->DeclareInputControlPointCount(kPoints);
+        client.program->DeclarePrimitiveID();
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareInput(2, Usage::None, Mask::XYZW);
+        client.program->DeclarePatchConstantInput(1, Usage::None, Mask::XYZW);
+        for (uint32_t reg = 0; reg < 4; ++reg)
+            client.program->DeclareOutput(reg, reg == 0 ? Usage::Position : Usage::TextureCoordinate, 0,
+                                          Mask::XYZW);
+        client.program->DeclareTemporaryRegister(0);
+        client.Write(R"(
+            AddFloat o0 = v0@[3], domain0.xyzx
+            AddFloat o1 = v2@[1], patch1
+            And r0.x = primitive0, 3
+            Move o2 = v2@[r0.x+1]
+            IntToFloat o3 = primitive0
+            EndProgram)");
+        InputState state = {};
+        state.clipPlanes = 0b100;
+        ASSERT_TRUE(client.Compile(&state));
+        client.planes = {{0, 1, 0, 0}};
+        const auto vertices = client.Run(kPoints, 3, 2);
+        for (uint32_t point = 0; point < client.points; ++point) {
+            const Vec4 place = client.Place(point);
+            const Vec4 position = Sum(client.Input(3, 0), {place[0], place[1], place[2], place[0]});
+            EXPECT_THAT(vertices[point], ElementsAre(Vec4{}, position, Vec4{0, 0, position[1], 0}, Vec4{},
+                                                     position, Sum(client.Input(1, 2), client.Constant(1)),
+                                                     client.Input(2, 2), Vec4{77, 77, 77, 77}));
+        }
+    }
+}
+
+} // namespace
+} // namespace OXA::TestTools
