@@ -39,7 +39,7 @@ void ForEachWidth(const std::function<void(PixelClient&)>& write,
                   const PixelClient::InputState* state = nullptr)
 {
     const auto writeForAll = [&](PixelClient& client) {
-        static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 6;
+        static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
         write(client);
     };
     TestTools::ForEachKernel(writeForAll, expect, state);

@@ -1,9 +1,11 @@
 // The compile of each stage, in a common form for the tables of functions.
 #pragma once
 
+#include "driver/domain_output.h"
 #include "driver/geometry_output.h"
 #include "driver/pixel_output.h"
 #include "driver/vertex_output.h"
+#include "shader/domain_shader.h"
 #include "shader/geometry_shader.h"
 #include "shader/pixel_shader.h"
 #include "shader/vertex_compile_state.h"
@@ -46,6 +48,18 @@ struct GeometryStage : StageRecord<Record, SCompilerOutputGeometryShader_FamA>
         return shader.Compile(level, SVertexCompileState{}, record);
     }
     static void Delete(Record*& record) { DeleteGeometryOutput(record); }
+};
+
+template <class Record>
+struct DomainStage : StageRecord<Record, SCompilerOutputDomainShader_FamA>
+{
+    using Shader = CDomainShader;
+
+    static ErrorCode Compile(Shader& shader, OPTIMIZER_LEVEL level, Record*& record)
+    {
+        return shader.Compile(level, SVertexCompileState{}, record);
+    }
+    static void Delete(Record*& record) { DeleteDomainOutput(record); }
 };
 
 template <class Record>
