@@ -122,8 +122,8 @@ public:
     SharedUnits units;
     std::map<std::pair<unsigned, unsigned>, Vec4> held; // by target and pixel, as FamD reads it
 
-    unsigned width = 0;            // of the last run, in pixels
-    bool servesFewPixels = false;  // the program needs messages for one width only
+    unsigned width = 0;           // of the last run, in pixels
+    bool servesFewPixels = false; // the program needs messages for one width only
     // Inputs that the client's state adds: among those of the program, or behind them.
     void NoteAttribute(uint32_t reg) { isAttribute_[reg] = true; }
     std::optional<uint32_t> lastAttribute;

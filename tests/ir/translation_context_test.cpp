@@ -53,8 +53,9 @@ TEST(TranslationContext, GeometrySizesItsHandlesByTheDispatch)
         uint32_t vertices;
         uint32_t registers;
     };
-    for (const Case& c : {Case{GeometryDispatch::OnePrimitive, 9, 4}, Case{GeometryDispatch::TwoPrimitives, 9, 3},
-                          Case{GeometryDispatch::TwoInstances, 9, 2}}) {
+    for (const Case& c :
+         {Case{GeometryDispatch::OnePrimitive, 9, 4}, Case{GeometryDispatch::TwoPrimitives, 9, 3},
+          Case{GeometryDispatch::TwoInstances, 9, 2}}) {
         SGeometryContextSetup setup{{.inputs = 5}, c.vertices, 1, c.dispatch, true};
         const auto context = CGeometryTranslationContext::Create(setup);
         EXPECT_EQ(context->inputHandleCount, c.registers);

@@ -276,10 +276,7 @@ constexpr ILWideOperation Doubles(Op opcode, auto meaning)
 
 using S64 = int64_t;
 using U64 = uint64_t;
-constexpr ILWideOperation Longs(Op opcode, auto meaning)
-{
-    return Wide<U64>(opcode, ILData::Int64, meaning);
-}
+constexpr ILWideOperation Longs(Op opcode, auto meaning) { return Wide<U64>(opcode, ILData::Int64, meaning); }
 template <class T>
 uint64_t CompareWide(const uint64_t (&s)[3], ILComparison comparison)
 {
@@ -308,8 +305,8 @@ constexpr ILWideOperation kWideOperations[] = {
 
     {Op::CompareInt64, ILData::UInt, CompareWide<S64>},
     {Op::CompareUInt64, ILData::UInt, CompareWide<U64>},
-    {Op::SelectInt64, ILData::Int64,
-     [](const uint64_t (&s)[3], ILComparison) { return s[0] ? s[1] : s[2]; }, 1},
+    {Op::SelectInt64, ILData::Int64, [](const uint64_t (&s)[3], ILComparison) { return s[0] ? s[1] : s[2]; },
+     1},
     Longs(Op::AddInt64, [](U64 a, U64 b) { return a + b; }),
     Longs(Op::AddUInt64, [](U64 a, U64 b) { return a + b; }),
     Longs(Op::SubtractUInt64, [](U64 a, U64 b) { return a - b; }),

@@ -1,18 +1,9 @@
 // Domain shaders of OpenGL, from the driver's program to the record that it gets.
-#include "frontend/glcl/constant_registers.h"
-#include "frontend/glcl/program_replay.h"
-#include "frontend/glcl/shader_handle.h"
-#include "frontend/glcl/texture_input.h"
+#include "frontend/glcl/middle_stage.h"
 
-#include "builder_record.h"
-#include "device/compiler.h"
 #include "driver/domain_output.h"
 #include "opengl.h"
 #include "shader/domain_shader.h"
-#include "shader/vertex_compile_state.h"
-
-#include <bit>
-#include <utility>
 
 namespace OXA {
 namespace {
@@ -28,7 +19,7 @@ void DeclareConstants(const CShaderInOutDeclIfc& table, Declaration& declared)
             declared.Declare(reg);
 }
 
-ErrorCode BuildShader(const s_shader& from, CDomainShader& shader)
+ErrorCode Declare(const s_shader& from, CDomainShader& shader)
 {
     SDomainProperties& properties = *shader.properties;
     properties.domain = from.domain.domain;
@@ -39,64 +30,24 @@ ErrorCode BuildShader(const s_shader& from, CDomainShader& shader)
     DeclareConstants(from.patchConstantInputs, *properties.patchConstants);
     DeclareConstants(from.domainPatchConstantSignature, *properties.patchConstantSignature);
     shader.program->usesPrimitiveId = from.domain.usesPrimitiveID;
-    return ReplayProgram(from, shader);
+    return ErrorCode::Success;
 }
 
-ErrorCode ApplyInputState(const InputState& state, RefPtr<CDomainShader>& shader,
-                          SVertexCompileState& compileState)
-{
-    compileState.clipPlanes = state.clipPlanes;
-    compileState.clampsColors = state.option;
-    compileState.controlPoints = state.controlPoints;
-    ErrorCode status = ErrorCode::Success;
-    if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
-        shader = RefPtr<CDomainShader>::Adopt(static_cast<CDomainShader*>(emulating.Detach()));
-    return status;
-}
-
-template <class Output>
-ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL level, const InputState* state,
-                         Output& output)
-{
-    constexpr uint32_t kPairBytes = 32; // of clip planes
-    RefPtr<CDomainShader> shader = CDomainShader::Create(
-        handle.compiler, {true, handle.compiler->layout[SHADER_TYPE::Domain]}, handle.program->version);
-    if (!shader)
-        return ErrorCode::OutOfMemory;
-    SVertexCompileState compileState;
-    ErrorCode status = BuildShader(*handle.program, *shader);
-    if (Ok(status) && state)
-        status = ApplyInputState(*state, shader, compileState);
-    if (Ok(status))
-        status = shader->Compile(level, compileState, output.core);
-    if (!Ok(status))
-        return status;
-    output.driverConstantBytes = (std::popcount(compileState.clipPlanes) + 1) / 2 * kPairBytes;
-    DescribeConstantRegisters(*shader->program, output);
-    return status;
-}
+constexpr auto kDeleteCore = [](auto*& core) { DeleteDomainOutput(core); };
 
 template <class Output>
 void Delete(Output*& output)
 {
-    if (!output)
-        return;
-    DeleteDomainOutput(output->core);
-    FreeBytes(std::exchange(output, nullptr));
+    DeleteRecord(output, kDeleteCore);
 }
 
 template <class Output>
 int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output*& output)
 {
-    output = nullptr;
-    const auto* const handle = static_cast<const SOpenGLShaderHandle*>(shader);
-    if (!handle || handle->stage != SHADER_TYPE::Domain)
-        return 0;
-    auto* compiled = static_cast<Output*>(AllocateZeroedBytes(sizeof(Output)));
-    if (compiled && !Ok(CompileProgram(*handle, level, state, *compiled)))
-        Delete(compiled);
-    output = compiled;
-    return compiled != nullptr;
+    return CompileRecord(shader, SHADER_TYPE::Domain, output, kDeleteCore,
+                         [&](const SOpenGLShaderHandle& handle, Output& record) {
+                             return CompileMiddleStage<CDomainShader>(handle, level, state, record, Declare);
+                         });
 }
 
 } // namespace

@@ -2,7 +2,7 @@
 #include "frontend/glcl/constant_registers.h"
 #include "frontend/glcl/pixel_state.h"
 #include "frontend/glcl/program_replay.h"
-#include "frontend/glcl/shader_handle.h"
+#include "frontend/glcl/stage_entry.h"
 #include "frontend/glcl/texture_input.h"
 
 #include "builder_record.h"
@@ -12,8 +12,6 @@
 #include "opengl.h"
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
-
-#include <utility>
 
 namespace OXA {
 namespace {
@@ -132,27 +130,21 @@ ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL leve
     return status;
 }
 
+constexpr auto kDeleteCore = [](auto*& core) { DeletePixelOutput(core); };
+
 template <class Output>
 void Delete(Output*& output)
 {
-    if (!output)
-        return;
-    DeletePixelOutput(output->core);
-    FreeBytes(std::exchange(output, nullptr));
+    DeleteRecord(output, kDeleteCore);
 }
 
 template <class Output>
 int Compile(void* shader, OPTIMIZER_LEVEL level, SIMD_LEVEL widths, const InputState* state, Output*& output)
 {
-    output = nullptr;
-    const auto* const handle = static_cast<const SOpenGLShaderHandle*>(shader);
-    if (!handle || handle->stage != SHADER_TYPE::Pixel)
-        return 0;
-    auto* compiled = static_cast<Output*>(AllocateZeroedBytes(sizeof(Output)));
-    if (compiled && !Ok(CompileProgram(*handle, level, widths, state, *compiled)))
-        Delete(compiled);
-    output = compiled;
-    return compiled != nullptr;
+    return CompileRecord(shader, SHADER_TYPE::Pixel, output, kDeleteCore,
+                         [&](const SOpenGLShaderHandle& handle, Output& record) {
+                             return CompileProgram(handle, level, widths, state, record);
+                         });
 }
 
 } // namespace

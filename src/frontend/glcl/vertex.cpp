@@ -1,7 +1,7 @@
 // Vertex shaders of OpenGL, from the driver's program to the record that it gets.
 #include "frontend/glcl/constant_registers.h"
 #include "frontend/glcl/program_replay.h"
-#include "frontend/glcl/shader_handle.h"
+#include "frontend/glcl/stage_entry.h"
 #include "frontend/glcl/texture_input.h"
 #include "frontend/glcl/vertex_state.h"
 
@@ -83,27 +83,21 @@ ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL leve
     return status;
 }
 
+constexpr auto kDeleteCore = [](auto*& core) { DeleteVertexOutput(core); };
+
 template <class Output>
 void Delete(Output*& output)
 {
-    if (!output)
-        return;
-    DeleteVertexOutput(output->core);
-    FreeBytes(std::exchange(output, nullptr));
+    DeleteRecord(output, kDeleteCore);
 }
 
 template <class Output>
 int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output*& output)
 {
-    output = nullptr;
-    const auto* const handle = static_cast<const SOpenGLShaderHandle*>(shader);
-    if (!handle || handle->stage != SHADER_TYPE::Vertex)
-        return 0;
-    auto* compiled = static_cast<Output*>(AllocateZeroedBytes(sizeof(Output)));
-    if (compiled && !Ok(CompileProgram(*handle, level, state, *compiled)))
-        Delete(compiled);
-    output = compiled;
-    return compiled != nullptr;
+    return CompileRecord(shader, SHADER_TYPE::Vertex, output, kDeleteCore,
+                         [&](const SOpenGLShaderHandle& handle, Output& record) {
+                             return CompileProgram(handle, level, state, record);
+                         });
 }
 
 } // namespace

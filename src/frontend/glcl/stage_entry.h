@@ -1,0 +1,38 @@
+// What OpenGL's entry points do around the compile of any stage. A stage says how it fills a record, and how
+// the core of that is deleted:
+//
+//     constexpr auto kDeleteCore = [](auto*& core) { DeleteVertexOutput(core); };
+#pragma once
+
+#include "frontend/glcl/shader_handle.h"
+#include "support/system.h"
+
+#include <utility>
+
+namespace OXA {
+
+template <class Output, class DeleteCore>
+void DeleteRecord(Output*& output, DeleteCore deleteCore)
+{
+    if (!output)
+        return;
+    deleteCore(output->core);
+    FreeBytes(std::exchange(output, nullptr));
+}
+
+// A failed compile leaves no record.
+template <class Output, class DeleteCore, class Fill>
+int CompileRecord(void* shader, SHADER_TYPE stage, Output*& output, DeleteCore deleteCore, Fill fill)
+{
+    output = nullptr;
+    const auto* const handle = static_cast<const SOpenGLShaderHandle*>(shader);
+    if (!handle || handle->stage != stage)
+        return 0;
+    auto* compiled = static_cast<Output*>(AllocateZeroedBytes(sizeof(Output)));
+    if (compiled && !Ok(fill(*handle, *compiled)))
+        DeleteRecord(compiled, deleteCore);
+    output = compiled;
+    return compiled != nullptr;
+}
+
+} // namespace OXA
