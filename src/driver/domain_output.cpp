@@ -1,9 +1,8 @@
 #include "driver/domain_output.h"
 
-#include "device/compiler.h"
 #include "driver/domain_driver.h"
+#include "driver/vertex_stages.h"
 #include "shader/domain_shader.h"
-#include "shader/vertex_compile_state.h"
 
 #include <utility>
 
@@ -16,13 +15,7 @@ using Record = SCompilerOutputDomainShader_FamA;
 void DescribeDispatch(const CDomainShader& shader, const CDomainCompileDriver& driver, Record& output)
 {
     const SHardwareInfo& hardware = shader.compiler->hardware;
-    const SBindingTableUse table = MeasureBindingTable(shader);
-    output.samplerGroups =
-        (shader.program->samplers->GetCount() + hardware.samplersPerGroup - 1) / hardware.samplersPerGroup;
-    output.bindingTableEntries = table.entries;
-    if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
-        output.bindingTableGroups = table.groups;
-    output.scratchBytes = driver.scratchBytes;
+    DescribeBindings(shader, driver.scratchBytes, output);
     output.lastThread =
         CountThreads(hardware, hardware.minDomainThreads, hardware.maxDomainThreads, driver.scratchBytes) - 1;
     output.isPresent = output.isEnabled = 1;
@@ -42,13 +35,10 @@ void DescribeVertex(const CDomainShader& shader, const CDomainCompileDriver& dri
     output.entrySize = driver.entrySize;
     output.entrySizeHalf = (driver.entrySize + 1) / 2;
     output.outputCount = program.outputs->GetCount();
-    output.clipDistances = state.clipPlanes ? state.clipPlanes : program.clipDistanceChannels;
-    output.cullDistances = program.cullDistanceChannels;
+    DescribeHeader(program, state, output);
     output.domain = static_cast<uint32_t>(properties.domain);
     output.partitioning = static_cast<uint32_t>(properties.partitioning);
     output.outputPrimitive = static_cast<uint32_t>(properties.outputPrimitive);
-    output.writesViewportIndex = program.hasViewportIndexOutput;
-    output.writesRenderTargetIndex = program.hasRenderTargetIndexOutput;
 }
 
 ErrorCode Fill(CDomainShader& shader, CDomainCompileDriver& driver, const SVertexCompileState& state,

@@ -1,8 +1,7 @@
 #include "driver/geometry_output.h"
 
-#include "device/compiler.h"
 #include "driver/geometry_driver.h"
-#include "shader/vertex_compile_state.h"
+#include "driver/vertex_stages.h"
 
 #include <cstring>
 #include <iterator>
@@ -59,13 +58,7 @@ bool Reorders(const CGeometryShader& shader)
 void DescribeDispatch(const CGeometryShader& shader, const CGeometryCompileDriver& driver, Record& output)
 {
     const SHardwareInfo& hardware = shader.compiler->hardware;
-    const SBindingTableUse table = MeasureBindingTable(shader);
-    output.samplerGroups =
-        (shader.program->samplers->GetCount() + hardware.samplersPerGroup - 1) / hardware.samplersPerGroup;
-    output.bindingTableEntries = table.entries;
-    if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
-        output.bindingTableGroups = table.groups;
-    output.scratchBytes = driver.scratchBytes;
+    DescribeBindings(shader, driver.scratchBytes, output);
     output.lastThread = CountThreads(hardware, hardware.minGeometryThreads, hardware.maxGeometryThreads,
                                      driver.scratchBytes) -
                         1;
@@ -95,11 +88,8 @@ void DescribeVertices(const CGeometryShader& shader, const CGeometryCompileDrive
     output.markBlocks = emits.MarkBlocks();
     output.stream = emits.stream;
     output.outputCount = program.outputs->GetCount();
-    output.clipDistances = state.clipPlanes ? state.clipPlanes : program.clipDistanceChannels;
-    output.cullDistances = program.cullDistanceChannels;
+    DescribeHeader(program, state, output);
     output.maxVertices = shader.properties->mostVertices;
-    output.writesViewportIndex = program.hasViewportIndexOutput;
-    output.writesRenderTargetIndex = program.hasRenderTargetIndexOutput;
 }
 
 // In units of 64 bytes. The argument counts pairs of rows beside the vertices.

@@ -1,8 +1,7 @@
 #include "driver/vertex_output.h"
 
-#include "device/compiler.h"
 #include "driver/vertex_driver.h"
-#include "shader/vertex_compile_state.h"
+#include "driver/vertex_stages.h"
 #include "shader/vertex_shader.h"
 
 #include <utility>
@@ -20,14 +19,7 @@ bool IsDirect3D9(const CVertexShader& shader)
 
 void DescribeDispatch(const CVertexShader& shader, const CVertexCompileDriver& driver, Record& output)
 {
-    const SHardwareInfo& hardware = shader.compiler->hardware;
-    const SBindingTableUse table = MeasureBindingTable(shader);
-    output.samplerGroups =
-        (shader.program->samplers->GetCount() + hardware.samplersPerGroup - 1) / hardware.samplersPerGroup;
-    output.bindingTableEntries = table.entries;
-    if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
-        output.bindingTableGroups = table.groups;
-    output.scratchBytes = driver.scratchBytes;
+    DescribeBindings(shader, driver.scratchBytes, output);
     output.payloadStart = driver.payloadStart;
     output.inputReadLength = driver.inputReadLength;
     output.entrySize = driver.entrySize;
@@ -40,10 +32,7 @@ void DescribeVertex(const CVertexShader& shader, const SVertexCompileState& stat
     output.outputCount = program.CountLeavingOutputs();
     output.hasInstanceId = program.instanceId.isDeclared;
     output.hasVertexId = program.vertexId.isDeclared;
-    output.clipDistances = state.clipPlanes ? state.clipPlanes : program.clipDistanceChannels;
-    output.cullDistances = program.cullDistanceChannels;
-    output.writesViewportIndex = program.hasViewportIndexOutput;
-    output.writesRenderTargetIndex = program.hasRenderTargetIndexOutput;
+    DescribeHeader(program, state, output);
 }
 
 ErrorCode Fill(CVertexShader& shader, CVertexCompileDriver& driver, const SVertexCompileState& state,

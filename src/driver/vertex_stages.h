@@ -1,0 +1,52 @@
+// What the compiles of domain and geometry shaders have in common with each other, and their records with
+// those of vertex shaders.
+#pragma once
+
+#include "device/compiler.h"
+#include "driver/compile_entry.h"
+#include "driver/resource_bindings.h"
+#include "shader/vertex_compile_state.h"
+
+namespace OXA {
+
+// The records are those of FamA, FamC and FamD.
+template <class Driver, class FamA, class FamC, class FamD, class Shader, class Output, class Fill>
+ErrorCode CompileVertexStage(Shader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
+                             Output*& output, Fill fill)
+{
+    const CCompileLock lock(shader);
+    if (!Ok(lock.Status()))
+        return lock.Status();
+    if (!IsRecordOf<Output, FamA, FamC, FamD>(GenerationOf(shader.compiler->platform)) ||
+        !Ok(shader.compiler->PrepareShader(shader)))
+        return ErrorCode::Failure;
+    shader.optimizerLevel = level;
+    shader.program->hasClipOutputs |= state.clipPlanes != 0;
+    const RefPtr<Driver> driver = Driver::Create(shader, state);
+    output = driver ? static_cast<Output*>(AllocateZeroedBytes(sizeof *output)) : nullptr;
+    return SuccessIf(output && Ok(fill(*driver, *output)), ErrorCode::Failure);
+}
+
+template <class Output>
+void DescribeBindings(const CShader& shader, uint32_t scratchBytes, Output& output)
+{
+    const uint32_t group = shader.compiler->hardware.samplersPerGroup;
+    const SBindingTableUse table = MeasureBindingTable(shader);
+    output.samplerGroups = (shader.program->samplers->GetCount() + group - 1) / group;
+    output.bindingTableEntries = table.entries;
+    if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
+        output.bindingTableGroups = table.groups;
+    output.scratchBytes = scratchBytes;
+}
+
+// What leaves of a vertex beside its outputs.
+template <class Output>
+void DescribeHeader(const SShaderILState& program, const SVertexCompileState& state, Output& output)
+{
+    output.clipDistances = state.clipPlanes ? state.clipPlanes : program.clipDistanceChannels;
+    output.cullDistances = program.cullDistanceChannels;
+    output.writesViewportIndex = program.hasViewportIndexOutput;
+    output.writesRenderTargetIndex = program.hasRenderTargetIndexOutput;
+}
+
+} // namespace OXA
