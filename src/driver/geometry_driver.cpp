@@ -58,8 +58,7 @@ ErrorCode CGeometryCompileDriver::Initialize()
     const uint32_t registers =
         dispatch.sharesPrimitive ? inputs / 2 : inputs * (isScalar_ ? kChannelCount : 1);
     dispatch.pullsInputs = dispatch.vertices * registers > kMostInputRegisters;
-    // Threads of two objects can't fetch inputs yet.
-    if (dispatch.pullsInputs && !isScalar_)
+    if (!isScalar_ && (dispatch.pullsInputs || NeedsThreadOfItsOwn()))
         return ErrorCode::Failure;
     SKernelFigures figures;
     if (Ok(status))
@@ -70,6 +69,15 @@ ErrorCode CGeometryCompileDriver::Initialize()
     if (Ok(status))
         status = program_.mainProgram->Pack();
     return Ok(status) ? program_.PackFunctions() : status;
+}
+
+// There are no kernels for one primitive, nor for two that fetch their inputs, yet.
+bool CGeometryCompileDriver::NeedsThreadOfItsOwn() const
+{
+    constexpr uint32_t kMostVertices = 16;
+    return dispatch.vertices > kMostVertices ||
+           (program_.usesPrimitiveId && compiler_.flags.Has(Workaround::SingleObjectForPrimitiveId)) ||
+           (dispatch.hasAdjacency && compiler_.flags.Has(Workaround::SingleAdjacencyPrimitive));
 }
 
 ErrorCode CGeometryCompileDriver::BuildFirstProgram()

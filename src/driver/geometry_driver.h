@@ -39,6 +39,7 @@ private:
     RefPtr<CILTranslator> CreateTranslatorOf(CTranslationContext& context);
     void PlaceInputs(CPayloadLayout& payload);
     ErrorCode BuildFirstProgram();
+    bool NeedsThreadOfItsOwn() const;
 
     CGeometryShader& geometryShader_;
     const SVertexCompileState& state_;

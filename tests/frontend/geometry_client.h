@@ -23,10 +23,15 @@ class GeometryClient
 public:
     using InputState = SCompilerInputStateGeometryShaderOpenGL;
 
-    explicit GeometryClient(RenderCoreFamily family) : GeometryClient(PlatformOf(family)) {}
-    explicit GeometryClient(const PLATFORM_STR& platform)
+    // The first chips of FamA and FamB run some programs for one primitive at a time.
+    explicit GeometryClient(RenderCoreFamily family)
+        : GeometryClient(PlatformOf(family), family >= RenderCoreFamily::FamC ? 0 : 5)
+    {
+    }
+    GeometryClient(PLATFORM_STR platform, uint16_t revision)
         : family(platform.renderCore), isScalar(family >= RenderCoreFamily::FamC), objects(isScalar ? 8 : 2)
     {
+        platform.revision = revision;
         const SBindingTableLayout layout = PlainLayout();
         const _SOxaAdapterInfo adapter = {};
         isCreated = CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler) &&

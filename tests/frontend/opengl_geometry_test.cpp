@@ -183,6 +183,10 @@ TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
                 Move o2 = v3@[r0.x]
                 EmitVertex
                 EndProgram)");
+            if (!client.isScalar && test.vertices > 16) {
+                EXPECT_FALSE(client.Compile());
+                continue;
+            }
             ASSERT_TRUE(client.Compile());
             EXPECT_EQ(client.output->core->pullsInputs, test.isPulled && client.isScalar);
             const std::vector<Emitted> objects = client.Run();
