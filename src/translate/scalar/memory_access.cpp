@@ -81,6 +81,9 @@ public:
     {
         access_.components = request.components;
         access_.isPredicated = predicate.has_value();
+        // These messages can't tell yet whether memory is mapped.
+        if (op.il.GetHeader().returnsMappingStatus)
+            op.Refuse();
     }
 
     void Send(uint32_t into)
