@@ -18,7 +18,10 @@ RefPtr<CTranslationContext> CScalarVertexCompileDriver::CreateContext()
 
 RefPtr<CILTranslator> CScalarVertexCompileDriver::CreateTranslator(CTranslationContext& context)
 {
-    return CScalarVertexShaderTranslator::Create(DescribeTranslation(context, false, 8), state_);
+    RefPtr<CScalarVertexShaderTranslator> translator =
+        CScalarVertexShaderTranslator::Create(DescribeTranslation(context, false, 8), state_);
+    rows_ = translator ? translator->CountRows() : 0;
+    return translator;
 }
 
 ErrorCode CScalarVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext& context,
@@ -46,12 +49,10 @@ ErrorCode CScalarVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext
 
     const uint32_t channels = PlaceInputs(context, payload);
     const uint32_t inputPairs = (channels + kChannelsInPair - 1) / kChannelsInPair;
-    const bool readsStageData =
-        program_.inputs->GetCount() > CScalarVertexShaderTranslator::kMostInputsInPayload;
-    inputReadLength = readsStageData ? 0 : inputPairs;
-    const uint32_t rows =
-        program_.CountLeavingOutputs() + kHeaderRows + (program_.hasClipOutputs ? kDistanceRows : 0);
-    entrySize = std::max((rows + 1) / 2, inputPairs);
+    fetchesInputs = program_.inputs->GetCount() > CScalarVertexShaderTranslator::kMostInputsInPayload;
+    inputReadLength = fetchesInputs ? 0 : inputPairs;
+    outputPairs = (rows_ - kHeaderRows - (program_.hasClipOutputs ? kDistanceRows : 0) + 1) / 2;
+    entrySize = std::max((rows_ + 1) / 2, inputPairs);
     return payload.Finish(classes);
 }
 

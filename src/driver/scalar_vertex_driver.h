@@ -22,6 +22,8 @@ protected:
 
 private:
     uint32_t PlaceInputs(CTranslationContext& context, CPayloadLayout& payload);
+
+    uint32_t rows_ = 0; // of a vertex that leaves
 };
 
 } // namespace OXA

@@ -18,11 +18,19 @@ CVertexCompileDriver::CVertexCompileDriver(CShader& shader, const SVertexCompile
 RefPtr<CVertexCompileDriver> CVertexCompileDriver::Create(CShader& shader, const SVertexCompileState& state)
 {
     // Attributes are converted on the vec4 path only.
-    if (PrefersScalarPath(shader) && !state.ConvertsAttributes())
-        if (RefPtr<CVertexCompileDriver> scalar =
-                Initialized(RefPtr<CVertexCompileDriver>(MakeRef<CScalarVertexCompileDriver>(shader, state))))
-            return scalar;
-    return Initialized(MakeRef<CVertexCompileDriver>(shader, state));
+    const bool mayBeScalar =
+        GenerationOf(shader.compiler->platform) >= Generation::FamC && !state.ConvertsAttributes();
+    const bool startsScalar = mayBeScalar && PrefersScalarPath(shader);
+    for (const bool isScalar : {startsScalar, !startsScalar}) {
+        if (isScalar && !mayBeScalar)
+            continue;
+        const auto driver =
+            isScalar ? RefPtr<CVertexCompileDriver>(MakeRef<CScalarVertexCompileDriver>(shader, state))
+                     : MakeRef<CVertexCompileDriver>(shader, state);
+        if (RefPtr<CVertexCompileDriver> compiled = Initialized(driver))
+            return compiled;
+    }
+    return nullptr;
 }
 
 ErrorCode CVertexCompileDriver::Initialize()

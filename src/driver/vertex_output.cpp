@@ -30,8 +30,12 @@ void DescribeVertex(const CVertexShader& shader, const SVertexCompileState& stat
 {
     const SShaderILState& program = *shader.program;
     output.outputCount = program.CountLeavingOutputs();
-    output.hasInstanceId = program.instanceId.isDeclared;
-    output.hasVertexId = program.vertexId.isDeclared;
+    // One that the program doesn't read has lost its place among the inputs.
+    const auto arrives = [&](const SSystemValueInput& value) {
+        return value.isDeclared && program.inputs->IsDeclared(value.reg);
+    };
+    output.hasInstanceId = arrives(program.instanceId);
+    output.hasVertexId = arrives(program.vertexId);
     DescribeHeader(program, state, output);
 }
 
@@ -102,7 +106,7 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
     output.vertexIdChannels = static_cast<uint32_t>(program.vertexId.channels);
     output.isScalar = driver.isScalar;
     output.dispatchMode = program.hasClipOutputs ? 2 : 1;
-    output.dispatchValue = (output.outputCount + 1) / 2;
+    output.dispatchValue = driver.outputPairs;
     output.lastInputEnd = program.inputs->GetMaxNumber() + 1;
     if (IsDirect3D9(shader))
         output.dispatchCode = output.dispatchMode;
@@ -118,7 +122,7 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
     common.fetchesInputs = !IsDirect3D9(shader) || driver.findings.prunesInputChannels;
     // The thread brings others only where it is told.
     const bool leavesOutChannels =
-        driver.isScalar && driver.findings.prunesInputChannels && driver.inputReadLength != 0;
+        driver.isScalar && driver.findings.prunesInputChannels && !driver.fetchesInputs;
     for (uint32_t& channels : common.inputChannels)
         channels |= leavesOutChannels ? 0 : 0xF;
     return status;

@@ -49,6 +49,7 @@ ErrorCode CVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
     const uint32_t outputs =
         program_.CountLeavingOutputs() + kVertexHeader + (program_.hasClipOutputs ? kPlaneDistances : 0);
     entrySize = std::max(PairsFor(outputs), inputReadLength);
+    outputPairs = PairsFor(program_.CountLeavingOutputs());
     return payload.Finish(classes);
 }
 

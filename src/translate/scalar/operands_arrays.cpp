@@ -387,6 +387,14 @@ void StoreIndexedInputs(ScalarOperation& op)
                          kAllComponents);
 }
 
+void StoreIndexedOutputs(ScalarOperation& op)
+{
+    for (uint32_t i = 0; i < op.context.indexedOutputs.registers; ++i)
+        if (op.stage.IsOutputIndexed(i))
+            WriteElement(op, {op.context.indexedOutputs, i, {}, true}, op.context.outputs(i, 0, 0, 0),
+                         kAllComponents);
+}
+
 void LoadIndexedOutputs(ScalarOperation& op)
 {
     for (uint32_t i = 0; i < op.context.indexedOutputs.registers; ++i)

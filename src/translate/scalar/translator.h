@@ -33,6 +33,7 @@ public:
 
 // Around the program: what it indexes is copied to where an index reaches it, and back.
 void StoreIndexedInputs(ScalarOperation& op);
+void StoreIndexedOutputs(ScalarOperation& op); // what they are before the program writes any
 void LoadIndexedOutputs(ScalarOperation& op);
 
 // Null for an operation that this path does not have.

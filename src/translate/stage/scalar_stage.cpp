@@ -52,6 +52,8 @@ void CScalarStageTranslator::ClearRegisters(ScalarOperation& op)
 void CScalarStageTranslator::BeginProgram(ScalarOperation& op)
 {
     StoreIndexedInputs(op);
+    if (setup.client == COMPILER_CLIENT_TYPE::OpenGL)
+        StoreIndexedOutputs(op);
     EmitProfilingStart(setup, *this, op.ir);
     if (context_.returnStackSize != 0)
         op.ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
@@ -84,6 +86,12 @@ void CScalarStageTranslator::ReadStageRow(ScalarOperation& op, uint32_t handle, 
     split.Src(components);
     for (uint32_t channel = 0; channel < kChannelCount; ++channel)
         split.Dst(op.RegisterOf(into, channel, 0));
+}
+
+uint32_t CScalarStageTranslator::CountRows() const
+{
+    Array<SVertexRow> rows;
+    return Ok(ListRows(rows)) ? rows.Size() : 0;
 }
 
 ErrorCode CScalarStageTranslator::ListRows(Array<SVertexRow>& rows) const

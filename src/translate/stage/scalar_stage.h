@@ -23,6 +23,8 @@ public:
     ~CScalarStageTranslator() override;
 
     ErrorCode Initialize() override;
+    // Rows of a vertex that leaves.
+    uint32_t CountRows() const;
 
 protected:
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
