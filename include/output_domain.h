@@ -22,7 +22,7 @@ struct SCompilerOutputDomainShader_FamA
     uint32_t inputReadOffset;
     uint32_t lastThread; // that may run at a time, counted from 0
     uint32_t isPresent;
-    uint32_t reserved204;
+    uint32_t reportsDispatch;
     uint32_t isEnabled;
     uint32_t headerPairs;
     uint32_t entrySize; // of a vertex, in pairs

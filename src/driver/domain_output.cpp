@@ -80,6 +80,7 @@ ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
     constexpr uint32_t kEightPoints = 1;
     const ErrorCode status = Fill(shader, driver, state, output);
     output.dispatchMode = kEightPoints;
+    output.reportsDispatch = shader.compiler->flags.Has(Workaround::ReportsDomainDispatch);
     output.vertexHeaderPairs = shader.program->hasClipOutputs ? 2 : 1;
     output.vertexOutputPairs = (output.outputCount + 1) / 2;
     return status;

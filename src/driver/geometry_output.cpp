@@ -59,9 +59,14 @@ void DescribeDispatch(const CGeometryShader& shader, const CGeometryCompileDrive
 {
     const SHardwareInfo& hardware = shader.compiler->hardware;
     DescribeBindings(shader, driver.scratchBytes, output);
-    output.lastThread = CountThreads(hardware, hardware.minGeometryThreads, hardware.maxGeometryThreads,
-                                     driver.scratchBytes) -
-                        1;
+    // Two of the products give each of its threads twice the memory.
+    const ProductFamily product = shader.compiler->platform.product;
+    const bool isHalved =
+        driver.scratchBytes != 0 && (product == ProductFamily::NEB || product == ProductFamily::TUL);
+    output.lastThread =
+        CountThreads(hardware, hardware.minGeometryThreads, hardware.maxGeometryThreads >> isHalved,
+                     driver.scratchBytes << isHalved) -
+        1;
     output.isPresent = 1;
 }
 

@@ -74,8 +74,9 @@ uint32_t VerticesOfPrimitive(Topology topology)
 
 ErrorCode CGeometryShader::AnalyseEmits(SGeometryEmits& emits) const
 {
+    constexpr uint32_t kMostVertices = 1024;
     EmitAnalysis found;
-    ErrorCode status = ErrorCode::Success;
+    ErrorCode status = SuccessIf(properties->mostVertices <= kMostVertices, ErrorCode::Failure);
     for (const RefPtr<CShaderILFunctionList>& list : program->functions)
         for (uint32_t i = 0; list && i < list->Size() && Ok(status); ++i) {
             CShaderILFunction& function = *list->GetFunction(i);
@@ -86,8 +87,8 @@ ErrorCode CGeometryShader::AnalyseEmits(SGeometryEmits& emits) const
     const bool fits = properties->mostVertices >= VerticesOfPrimitive(topology);
     const bool hasStrips = topology > Topology{1};
     const bool isDirect3D = compiler->client != COMPILER_CLIENT_TYPE::OpenGL;
-    emits = {.isCounted = found.isCounted || !fits};
-    if (!fits) // no primitive is ever complete
+    emits = {.isCounted = found.isCounted || !fits, .isDropped = !fits};
+    if (!fits)
         return status;
     emits.vertices =
         found.isCounted ? std::min(found.vertices, properties->mostVertices) : properties->mostVertices;
@@ -100,6 +101,8 @@ ErrorCode CGeometryShader::AnalyseEmits(SGeometryEmits& emits) const
         emits.stream = std::countr_zero(others);
     if (hasStrips && cuts)
         emits.mark = VertexMark::Cut;
+    if (emits.vertices == 0)
+        emits.mark = VertexMark::None;
     return status;
 }
 

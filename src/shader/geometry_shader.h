@@ -32,8 +32,9 @@ enum class VertexMark : uint32_t
 // What a program emits, as far as that is known before it runs.
 struct SGeometryEmits
 {
-    bool isCounted = true; // every emit runs once, in the order of the program
-    uint32_t vertices = 0; // if not, at most
+    bool isCounted = true;  // every emit runs once, in the order of the program
+    bool isDropped = false; // with the whole program: no primitive is ever complete
+    uint32_t vertices = 0;  // if not, at most
     VertexMark mark = VertexMark::None;
     uint32_t stream = 0; // of all vertices
 

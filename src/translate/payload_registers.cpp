@@ -157,7 +157,7 @@ ErrorCode AssignVec4ArrayRegisters(CTranslationContext& context, const CShaderIn
 }
 
 ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILState& program,
-                            uint32_t vertices)
+                            uint32_t inputsOfAll)
 {
     const uint32_t element = kChannelCount * context.halves * context.registersPerValue;
     const auto place = [&](uint32_t registers, uint32_t& area) -> SIndexedArray {
@@ -172,7 +172,8 @@ ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILS
     };
     const bool indexesInputs = program.inputs->HasIndexing() || program.use.indexesInputs;
     context.indexedInputs =
-        place(vertices * count(*program.inputs, indexesInputs), context.scratch.indexedInputs);
+        place(indexesInputs && inputsOfAll ? inputsOfAll : count(*program.inputs, indexesInputs),
+              context.scratch.indexedInputs);
     context.indexedOutputs =
         place(count(*program.outputs, program.outputs->HasIndexing()), context.scratch.indexedOutputs);
     const CShaderIndexedTempDecl& arrays = *program.indexedTemporaries;

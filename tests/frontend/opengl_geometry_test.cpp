@@ -254,6 +254,21 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
         }
 }
 
+TEST(OpenGLGeometry, CutsWithoutVerticesAndTooManyVertices)
+{
+    for (const RenderCoreFamily family : kFamilies) {
+        GeometryClient client(family);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        client.Declare(Primitive::Triangle, Topology::TriangleStrip, 1024);
+        client.Write("CutPrimitive\nEndProgram");
+        ASSERT_TRUE(client.Compile());
+        for (const Emitted& vertices : client.Run())
+            EXPECT_TRUE(vertices.empty());
+        client.program->DeclareMaxOutputVertexCount(~0u);
+        EXPECT_FALSE(client.Compile());
+    }
+}
+
 // Without outputs, and without a program that emits anything, one vertex of zeros passes; a primitive that
 // can never be complete gives none.
 TEST(OpenGLGeometry, ProgramsWithoutVertices)

@@ -19,10 +19,10 @@ ErrorCode ApplyInputState(const InputState& state, RefPtr<Shader>& shader, SVert
 {
     compileState.clipPlanes = state.clipPlanes;
     compileState.clampsColors = state.option;
+    ErrorCode status = ErrorCode::Success;
     if constexpr (requires { state.controlPoints; })
         compileState.controlPoints = state.controlPoints;
-    ErrorCode status = ErrorCode::Success;
-    if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
+    else if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
         shader = RefPtr<Shader>::Adopt(static_cast<Shader*>(emulating.Detach()));
     return status;
 }

@@ -44,7 +44,7 @@ ErrorCode CScalarDomainShaderTranslator::DeclarePayloadRegisters()
 
 ErrorCode CScalarDomainShaderTranslator::PrepareInputRegisters()
 {
-    return PlaceScalarArrays(domain_, *setup.program, patch_.points);
+    return PlaceScalarArrays(domain_, *setup.program, patch_.points * patch_.inputs);
 }
 
 void CScalarDomainShaderTranslator::ReadShared(ScalarOperation& op, uint32_t reg, uint32_t half,
@@ -56,6 +56,8 @@ void CScalarDomainShaderTranslator::ReadShared(ScalarOperation& op, uint32_t reg
 
 void CScalarDomainShaderTranslator::FetchInput(ScalarOperation& op, uint32_t input, uint32_t into)
 {
+    if (input >= patch_.points * patch_.inputs)
+        return op.Refuse();
     const uint32_t point = input / patch_.inputs, number = input % patch_.inputs;
     ReadShared(op, domain_.inputs(point * patch_.PairsOfPoint() + number / 2, 0, 0, 0), number % 2, into);
 }

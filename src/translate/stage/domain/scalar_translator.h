@@ -27,7 +27,7 @@ public:
     void ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into) override;
     void ReadPatchConstant(ScalarOperation& op, uint32_t number, uint32_t into) override;
     uint32_t GetInputCount() const override { return patch_.inputs; }
-    uint32_t GetMaxInputRegister() const override { return patch_.inputs - 1; }
+    uint32_t GetMaxInputRegister() const override { return patch_.inputs ? patch_.inputs - 1 : 0; }
     bool IsInputDeclared(uint32_t input) const override { return input < patch_.inputs; }
 
 protected:

@@ -19,7 +19,7 @@ public:
     ErrorCode DeclarePayloadRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::Domain; }
     uint32_t GetInputCount() const override { return patch_.inputs; }
-    uint32_t GetMaxInputRegister() const override { return patch_.inputs - 1; }
+    uint32_t GetMaxInputRegister() const override { return patch_.inputs ? patch_.inputs - 1 : 0; }
     bool IsInputDeclared(uint32_t input) const override { return input < patch_.inputs; }
 
 protected:

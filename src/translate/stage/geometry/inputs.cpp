@@ -71,6 +71,8 @@ void CScalarGeometryShaderTranslator::RotateInputs(ScalarOperation& op)
     constexpr uint32_t kTopologyElement = 2;
     // A strip, in the topology of the primitive. Triangles with adjacency have a code of their own.
     const uint32_t strip = dispatch_.hasAdjacency ? 0xC0000 : 0x50000, step = dispatch_.hasAdjacency ? 2 : 1;
+    if (dispatch_.pullsInputs && dispatch_.sharesPrimitive) // whose handles lie side by side
+        return op.Refuse();
     Array<uint32_t> registers;
     uint32_t ofVertex = 0;
     ErrorCode status = ErrorCode::Success;

@@ -59,13 +59,13 @@ ErrorCode CScalarGeometryShaderTranslator::DeclarePayloadRegisters()
 
 ErrorCode CScalarGeometryShaderTranslator::PrepareInputRegisters()
 {
-    return PlaceScalarArrays(geometry_, *setup.program, dispatch_.vertices);
+    return PlaceScalarArrays(geometry_, *setup.program, dispatch_.vertices * GetVertexPitch());
 }
 
 ErrorCode CScalarGeometryShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     const ILOpcode opcode = il.GetHeader().opcode;
-    if ((isFinished_ && IsMainFunction()) || dispatch_.emits.vertices == 0)
+    if ((isFinished_ && IsMainFunction()) || dispatch_.emits.isDropped)
         return ErrorCode::Success;
     if (opcode < ILOpcode::CutPrimitive || opcode > ILOpcode::EmitVertexThenCutStream)
         return CScalarStageTranslator::TranslateInstruction(il, block);

@@ -89,7 +89,7 @@ ErrorCode CGeometryShaderTranslator::DeclarePayloadRegisters()
 ErrorCode CGeometryShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     const ILOpcode opcode = il.GetHeader().opcode;
-    if ((isFinished_ && IsMainFunction()) || dispatch_.emits.vertices == 0)
+    if ((isFinished_ && IsMainFunction()) || dispatch_.emits.isDropped)
         return ErrorCode::Success;
     if (opcode < ILOpcode::CutPrimitive || opcode > ILOpcode::EmitVertexThenCutStream)
         return CVec4StageTranslator::TranslateInstruction(il, block);
