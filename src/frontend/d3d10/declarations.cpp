@@ -169,8 +169,11 @@ ErrorCode Translator::Declare(const Instruction& instruction)
         return ErrorCode::Success;
     case DclIndexRange: {
         const OperandType type = instruction.operands[0].Type();
-        return type == OperandType::Input || type == OperandType::Output ? DeclareIndexRange(instruction, 0)
-                                                                         : ErrorCode::Success;
+        // Inputs of several vertices name one of them first.
+        const uint32_t index = instruction.operands[0].Dimension() == 2;
+        return type == OperandType::Input || type == OperandType::Output
+                   ? DeclareIndexRange(instruction, index)
+                   : ErrorCode::Success;
     }
     case DclInput:
         if (instruction.operands[0].Type() != OperandType::CycleCounter)
