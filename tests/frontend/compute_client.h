@@ -106,7 +106,7 @@ private:
                 for (const float value : constants[2 * pair + i])
                     values.push_back(std::bit_cast<uint32_t>(value));
         std::vector<uint8_t> bytes(values.size() * sizeof(uint32_t));
-        std::memcpy(bytes.data(), values.data(), bytes.size());
+        std::ranges::copy(std::as_bytes(std::span(values)), reinterpret_cast<std::byte*>(bytes.data()));
         return bytes;
     }
 

@@ -46,7 +46,7 @@ inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputCompute
         if (family != RenderCoreFamily::FamA)
             own.insert(core.ownRegistersFirst ? own.end() : own.begin(), shared.begin(), shared.end());
         std::vector<uint32_t> dwords(own.size() / sizeof(uint32_t));
-        std::memcpy(dwords.data(), own.data(), own.size());
+        std::ranges::copy(own, reinterpret_cast<uint8_t*>(dwords.data()));
         for (uint32_t reg = 0; reg < dwords.size() / 8; ++reg)
             threads[i].SetRegister(1 + reg, std::span(dwords).subspan(8 * reg, 8));
     }

@@ -128,7 +128,7 @@ public:
             const std::vector<Vec4> rows = BufferAt(record, slot);
             std::vector<uint8_t>& bytes = units.surfaces[kFirstConstantBuffer + slot].bytes;
             bytes.resize(std::max<size_t>(rows.size() * sizeof(Vec4), 4096));
-            std::memcpy(bytes.data(), rows.data(), rows.size() * sizeof(Vec4));
+            std::ranges::copy(std::as_bytes(std::span(rows)), reinterpret_cast<std::byte*>(bytes.data()));
         }
     }
     // In front of the inputs.

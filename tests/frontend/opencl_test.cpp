@@ -323,10 +323,12 @@ TEST(OpenCL, RefusesWhatDoesNotFit)
         // The operation of another generation, no kernel, and no compiler.
         const bool isA = family == RenderCoreFamily::FamA;
         const auto compile = [&](bool asFamA, CShaderCompiler* compiler, CComputeShaderIfc* shader) {
+            SCompilerOutputComputeShaderOpenCL_FamA* recordA = nullptr;
+            SCompilerOutputComputeShaderOpenCL_FamC* recordC = nullptr;
             return asFamA ? CompileComputeShaderOpenCL_FamA(OPTIMIZER_LEVEL::Default, compiler, shader, false,
-                                                            false, false, false, false, client.recordA)
+                                                            false, false, false, false, recordA)
                           : CompileComputeShaderOpenCL_FamC(OPTIMIZER_LEVEL::Default, compiler, shader,
-                                                            client.input, client.recordC);
+                                                            client.input, recordC);
         };
         EXPECT_EQ(compile(!isA, client.compiler, client.shader), ErrorCode::Failure);
         EXPECT_EQ(compile(isA, client.compiler, none), ErrorCode{});

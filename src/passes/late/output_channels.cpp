@@ -1,13 +1,15 @@
 #include "passes/late/output_channels.h"
 
 #include "ir/classes/message/render_target_write.h"
+#include "ir/classes/message/sampler_request.h"
 #include "ir/classes/message/sampling.h"
 
 namespace OXA {
 
 bool COutputChannelsPass::Visit(CIRInstruction& ir)
 {
-    if (ir.kind == IRKind::Sample && static_cast<const CIRSample&>(ir).sampling.goesToTarget)
+    if (ir.kind == IRKind::Sample && !IsSamplerRequest(ir.opcode) &&
+        static_cast<const CIRSample&>(ir).sampling.goesToTarget)
         program.host->NoteOutputChannels(0, kAllComponents);
     if (ir.kind != IRKind::RenderTargetWrite)
         return false;

@@ -184,12 +184,13 @@ void CIRSamplerRequest::Emit(EmitContext& code)
         SpreadTexels(code, *filter);
 }
 
+bool IsSamplerRequest(IROpcode opcode) { return FindRow(kFilters, opcode) || opcode == SampleFence; }
+
 RefPtr<CIRInstruction> CreateSample(const SIRHome& home, IROpcode opcode, uint32_t width,
                                     const SIRArguments& arguments)
 {
-    return FindRow(kFilters, opcode) || opcode == SampleFence
-               ? NewInstruction<CIRSamplerRequest>(home, opcode, width, arguments)
-               : NewInstruction<CIRSample>(home, opcode, width, arguments);
+    return IsSamplerRequest(opcode) ? NewInstruction<CIRSamplerRequest>(home, opcode, width, arguments)
+                                    : NewInstruction<CIRSample>(home, opcode, width, arguments);
 }
 
 } // namespace OXA

@@ -45,4 +45,7 @@ public:
 // The create function of kind 19.
 IRCreateFunction CreateSample;
 
+// Other opcodes of the kind are of class CIRSample.
+bool IsSamplerRequest(IROpcode opcode);
+
 } // namespace OXA
