@@ -4,8 +4,6 @@
 #include "driver/vertex_stages.h"
 #include "shader/domain_shader.h"
 
-#include <utility>
-
 namespace OXA {
 namespace {
 
@@ -52,16 +50,6 @@ ErrorCode Fill(CDomainShader& shader, CDomainCompileDriver& driver, const SVerte
     return status;
 }
 
-template <class Output>
-void Delete(Output*& output)
-{
-    if (!output)
-        return;
-    ReleaseCommonOutput(output->common);
-    FreeOutputBlock(output->kernel);
-    FreeBytes(std::exchange(output, nullptr));
-}
-
 } // namespace
 
 ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
@@ -86,8 +74,8 @@ ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
     return status;
 }
 
-void DeleteDomainOutput(SCompilerOutputDomainShader_FamA*& output) { Delete(output); }
-void DeleteDomainOutput(SCompilerOutputDomainShader_FamC*& output) { Delete(output); }
-void DeleteDomainOutput(SCompilerOutputDomainShader_FamD*& output) { Delete(output); }
+void DeleteDomainOutput(SCompilerOutputDomainShader_FamA*& output) { DeleteStageRecord(output); }
+void DeleteDomainOutput(SCompilerOutputDomainShader_FamC*& output) { DeleteStageRecord(output); }
+void DeleteDomainOutput(SCompilerOutputDomainShader_FamD*& output) { DeleteStageRecord(output); }
 
 } // namespace OXA

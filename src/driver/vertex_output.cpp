@@ -4,8 +4,6 @@
 #include "driver/vertex_stages.h"
 #include "shader/vertex_shader.h"
 
-#include <utility>
-
 namespace OXA {
 namespace {
 
@@ -57,16 +55,6 @@ uint32_t PackedInput(const CShaderInputDecl& inputs, const SSystemValueInput& va
     for (uint32_t reg = 0; value.isDeclared && reg < value.reg; ++reg)
         before += inputs.IsDeclared(reg);
     return before;
-}
-
-template <class Output>
-void Delete(Output*& output)
-{
-    if (!output)
-        return;
-    ReleaseCommonOutput(output->common);
-    FreeOutputBlock(output->kernel);
-    FreeBytes(std::exchange(output, nullptr));
 }
 
 } // namespace
@@ -128,8 +116,8 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
     return status;
 }
 
-void DeleteVertexOutput(SCompilerOutputVertexShader_FamA*& output) { Delete(output); }
-void DeleteVertexOutput(SCompilerOutputVertexShader_FamC*& output) { Delete(output); }
-void DeleteVertexOutput(SCompilerOutputVertexShader_FamD*& output) { Delete(output); }
+void DeleteVertexOutput(SCompilerOutputVertexShader_FamA*& output) { DeleteStageRecord(output); }
+void DeleteVertexOutput(SCompilerOutputVertexShader_FamC*& output) { DeleteStageRecord(output); }
+void DeleteVertexOutput(SCompilerOutputVertexShader_FamD*& output) { DeleteStageRecord(output); }
 
 } // namespace OXA

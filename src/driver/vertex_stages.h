@@ -4,8 +4,11 @@
 
 #include "device/compiler.h"
 #include "driver/compile_entry.h"
+#include "driver/output_record.h"
 #include "driver/resource_bindings.h"
 #include "shader/vertex_compile_state.h"
+
+#include <utility>
 
 namespace OXA {
 
@@ -25,6 +28,16 @@ ErrorCode CompileVertexStage(Shader& shader, OPTIMIZER_LEVEL level, const SVerte
     const RefPtr<Driver> driver = Driver::Create(shader, state);
     output = driver ? static_cast<Output*>(AllocateZeroedBytes(sizeof *output)) : nullptr;
     return SuccessIf(output && Ok(fill(*driver, *output)), ErrorCode::Failure);
+}
+
+template <class Output>
+void DeleteStageRecord(Output*& output)
+{
+    if (!output)
+        return;
+    ReleaseCommonOutput(output->common);
+    FreeOutputBlock(output->kernel);
+    FreeBytes(std::exchange(output, nullptr));
 }
 
 template <class Output>
