@@ -20,8 +20,7 @@ bool CIRInstruction::MustKeep() const { return precise || Has(IRTrait::AlwaysKep
 
 bool CIRInstruction::HasMultipleResults() const
 {
-    // The flags of the enabled channels differ from place to place, as a second result would.
-    if (opcode == IROpcode::EnabledChannelsToFlag)
+    if (Has(IRTrait::VariesByPlace))
         return true;
     if (HasFullSpecialDestinations())
         return false;
@@ -218,32 +217,8 @@ bool CIRInstruction::IsSourceFixed(uint32_t source) const
 bool CIRInstruction::RequiresDistinctDestination() const
 {
     // Emitted in halves, the second half would read what the first has overwritten.
-    if (width > 8 && IsWidthLimited() && !Has(IRTrait::SurvivesHalfSplit))
-        return true;
-    switch (kind) {
-    case IRKind::ScalarAlu:
-        if (DestinationCount() != 0 && Destination(0).halfStride &&
-            std::ranges::any_of(Sources(), [](const SIRSource& s) { return s.packing == Packing::Dword; }))
-            return true;
-        break;
-    default:
-        break;
-    }
-    switch (opcode) {
-    case IROpcode::ScalarMove:
-    case IROpcode::ScalarNot:
-        return home.generation <= Generation::FamB && Destination(0).span == 2 && Source(0).span == 1 &&
-               !Source(0).elementSelected;
-    case IROpcode::ScalarFraction:
-    case IROpcode::ScalarRoundDown:
-    case IROpcode::ScalarRoundToZero:
-        return width != 8;
-    case IROpcode::ScalarMaximumS32:
-    case IROpcode::ScalarMaximumU32:
-        return HasPartialWriteMask();
-    default:
-        return Has(IRTrait::DistinctDestination);
-    }
+    return Has(IRTrait::DistinctDestination) ||
+           (width > 8 && IsWidthLimited() && !Has(IRTrait::SurvivesHalfSplit));
 }
 
 uint32_t CIRInstruction::QuarterControl(uint32_t nativeWidth, uint32_t half) const

@@ -14,6 +14,7 @@ enum class IRTrait : uint8_t
     Movable,         // a computation like any other: may be repeated, merged and moved
     Immovable,       // never that
     NotHoistable,    // stays in its block
+    VariesByPlace,   // means something else at another place: depends on which channels are enabled there
     StopsSinking,    // computations do not sink into it
     EndsBlock,       // nothing may follow it in its block
     EndsBlockAlone,  // the same, and nothing may stand before it

@@ -156,6 +156,32 @@ bool CIRScalarAlu::IsEquivalentTo(const CIRInstruction& other) const
     return CIRAlu::IsEquivalentTo(other) && details == static_cast<const CIRScalarAlu&>(other).details;
 }
 
+bool CIRScalarAlu::RequiresDistinctDestination() const
+{
+    if (CIRInstruction::RequiresDistinctDestination())
+        return true;
+    // The upper half of a dense result lies where the source still has values of the lower one.
+    if (DestinationCount() != 0 && Destination(0).halfStride &&
+        std::ranges::any_of(Sources(),
+                            [](const SIRSource& source) { return source.packing == Packing::Dword; }))
+        return true;
+    switch (opcode) {
+    case ScalarMove:
+    case ScalarNot:
+        return home.generation <= Generation::FamB && Destination(0).span == 2 && Source(0).span == 1 &&
+               !Source(0).elementSelected;
+    case ScalarFraction:
+    case ScalarRoundDown:
+    case ScalarRoundToZero:
+        return width != 8;
+    case ScalarMaximumS32:
+    case ScalarMaximumU32:
+        return HasPartialWriteMask();
+    default:
+        return false;
+    }
+}
+
 // A header or vector differs from its old value in one element.
 bool CIRScalarAlu::NeedsTiedSources() const
 {

@@ -42,6 +42,7 @@ public:
     bool IsScratchDestination(uint32_t destination) const override;
     bool IsWidthLimited() const override;
     bool IsPackedHalfForm() const override;
+    bool RequiresDistinctDestination() const override;
     bool NeedsTiedSources() const override;
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
