@@ -95,6 +95,13 @@ CIRStep& CIRStep::SkipSrc()
     return *this;
 }
 
+CIRStep& CIRStep::NoSrc()
+{
+    if (SIRSource* source = TakeSource(sources_++))
+        *source = SIRSource();
+    return *this;
+}
+
 CIRStep& CIRStep::ExtraDst(const IRTarget& target)
 {
     if (instruction_)

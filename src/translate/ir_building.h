@@ -117,6 +117,8 @@ public:
     // Leaves the next operand as the layout made it.
     CIRStep& SkipDst();
     CIRStep& SkipSrc();
+    // The message does without this one.
+    CIRStep& NoSrc();
 
     // Flag and index registers stand behind the regular operands.
     CIRStep& ExtraDst(const IRTarget& target);

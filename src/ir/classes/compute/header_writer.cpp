@@ -48,8 +48,8 @@ NativeOperand HeaderWriter::Value(const HeaderStep& step) const
     if (step.action >= Action::Set)
         return Number(step.type, step.value);
     const NativeOperand source = code_.Source(step.source).Plain();
-    if (source.file != RegisterFile::Immediate)
-        return source.As(step.type);
+    if (source.file != RegisterFile::Immediate) // one lane of it is counted in dwords
+        return source.isScalar && !Is64Bit(step.type) ? PartOf(source, step.type, 0) : source.As(step.type);
     const uint32_t scaled = step.action == Action::PutScaled ? source.reg << step.value : source.reg;
     return Number(step.type, step.action == Action::PutSum ? scaled + step.value : scaled);
 }

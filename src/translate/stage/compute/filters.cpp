@@ -1,17 +1,16 @@
 // Filters that the sampler runs on a block of texels; FamC and FamD. One request serves the whole thread.
-#include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/sampler_request.h"
 #include "ir/program/scalar_contexts.h"
 #include "translate/operand_location.h"
 #include "translate/scalar/memory_access.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/compute/operations.h"
-#include "translate/stage/compute/translator.h"
+#include "translate/stage/compute/shared_rows.h"
 
 namespace OXA {
 namespace {
 
-constexpr uint32_t kLanes = 8, kDwordShift = 2, kRegisterBytes = 32;
+constexpr uint32_t kLanes = 8;
 
 // Sources are the place of the block, values of some filters, the texture, and a sampler where one is asked.
 uint32_t TextureSource(const ScalarOperation& op)
@@ -69,33 +68,10 @@ void TranslateFilterToShared(ScalarOperation& op)
     op.LoadDestination();
     const uint32_t begin = op.RegisterOf(op.ResultTemporary(), 0, 0);
     const Answer answer = Ask(op);
-    const auto binding =
-        static_cast<const CComputeShaderTranslator&>(op.stage).FindBinding(ILRegister::SharedMemory, 0);
-    const MemoryAccess access = {.components = SShaderWriteMask::X, .isAligned = true};
-    const auto step = [&](IROpcode opcode) { return op.ir.Op(opcode, kLanes); };
-
-    uint32_t address = op.context.translated.Take(1);
-    step(IROpcode::ChannelIndex).NoMask().Dst(address);
-    step(IROpcode::ScalarShiftLeft).NoMask().Dst(address).Src(address).Src(IRValue::Immediate(kDwordShift));
-    step(IROpcode::ScalarAddS32).NoMask().Dst(address).Src(address).Src(begin);
-    const uint32_t values = op.context.translated.Take(answer.registers);
-    CIRStep split = op.ir.Op(IROpcode::RegisterSplit, kLanes, {.parts = answer.registers});
-    split.NoMask().Src(answer.first);
+    const uint32_t values = SplitAnswer(op, answer.first, answer.registers);
+    SharedRows rows(op, begin);
     for (uint32_t i = 0; i < answer.registers; ++i)
-        split.Dst(values + i);
-    for (uint32_t i = 0; i < answer.registers; ++i) {
-        op.ir.Op(IROpcode::MemoryWrite, kLanes, {.memory = &access})
-            .NoMask()
-            .Src(op.context.threadHeader())
-            .Src(IRValue::Immediate(binding.value_or(0)))
-            .Src(address)
-            .Src(values + i);
-        step(IROpcode::ScalarAddS32)
-            .NoMask()
-            .Dst(address)
-            .Src(address)
-            .Src(IRValue::Immediate(kRegisterBytes));
-    }
+        rows.Write(i, values + i);
 }
 
 // A texel for each lane: 16 bits, or a byte, whose neighbour is above it.

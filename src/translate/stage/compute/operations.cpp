@@ -121,6 +121,14 @@ constexpr ScalarRow kRows[] = {
     {ILOpcode::Target13TwoSurfacesType1, TranslatePictureRequest, IROpcode::Target13TwoSurfacesType1},
     {ILOpcode::Target13ThreeSurfacesType1, TranslatePictureRequest, IROpcode::Target13ThreeSurfacesType1},
 
+    Access(ILOpcode::RequestToShared, TranslateSearch),
+    Access(ILOpcode::BestOfEightRequestsToShared, TranslateBestSearch),
+    Access(ILOpcode::BestOfFourRequestsToShared, TranslateBestSearch),
+    Access(ILOpcode::EightRequestsTwoCoordinatesToShared, TranslateSearchAtPlaces),
+    Access(ILOpcode::FourRequestsTwoCoordinatesToShared, TranslateSearchAtPlaces),
+    Access(ILOpcode::EightRequestsEightCoordinatesToShared, TranslateSearchAtPlaces),
+    Access(ILOpcode::FourRequestsEightCoordinatesToShared, TranslateSearchAtPlaces),
+
     {ILOpcode::FilterType1ToShared, TranslateFilterToShared, IROpcode::FilterType1ToShared},
     {ILOpcode::FilterType3ToShared, TranslateFilterToShared, IROpcode::FilterType3ToShared},
     {ILOpcode::FilterType5ToShared, TranslateFilterToShared, IROpcode::FilterType5ToShared},

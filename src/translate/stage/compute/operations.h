@@ -39,6 +39,11 @@ ScalarHandler TranslateTextureBlockWrite;
 ScalarHandler TranslateRequestStep;
 ScalarHandler TranslatePictureRequest;
 
+// searches.cpp
+ScalarHandler TranslateSearch;
+ScalarHandler TranslateBestSearch;
+ScalarHandler TranslateSearchAtPlaces;
+
 // filters.cpp
 ScalarHandler TranslateFilterToShared;
 ScalarHandler TranslateFilter;

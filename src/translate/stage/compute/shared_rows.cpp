@@ -1,0 +1,46 @@
+#include "translate/stage/compute/shared_rows.h"
+
+#include "ir/classes/message/memory_message.h"
+#include "ir/program/scalar_contexts.h"
+#include "translate/stage/compute/translator.h"
+
+namespace OXA {
+
+SharedRows::SharedRows(ScalarOperation& op, uint32_t begin)
+    : op_(op), binding_(static_cast<const CComputeShaderTranslator&>(op.stage)
+                            .FindBinding(ILRegister::SharedMemory, 0)
+                            .value_or(0)),
+      address_(op.context.translated.Take(1))
+{
+    constexpr uint32_t kDwordShift = 2;
+    Step(IROpcode::ChannelIndex).Dst(address_);
+    Step(IROpcode::ScalarShiftLeft).Dst(address_).Src(address_).Src(IRValue::Immediate(kDwordShift));
+    Step(IROpcode::ScalarAddS32).Dst(address_).Src(address_).Src(begin);
+}
+
+void SharedRows::Write(uint32_t row, uint32_t reg)
+{
+    constexpr uint32_t kRegisterBytes = 32;
+    const MemoryAccess access = {.components = SShaderWriteMask::X, .isAligned = true};
+    const uint32_t address = row == 0 ? address_ : op_.context.translated.Take(1);
+    if (row != 0)
+        Step(IROpcode::ScalarAddS32).Dst(address).Src(address_).Src(IRValue::Immediate(row * kRegisterBytes));
+    op_.ir.Op(IROpcode::MemoryWrite, kLanes, {.memory = &access})
+        .NoMask()
+        .Src(op_.context.threadHeader())
+        .Src(IRValue::Immediate(binding_))
+        .Src(address)
+        .Src(reg);
+}
+
+uint32_t SplitAnswer(ScalarOperation& op, uint32_t first, uint32_t registers)
+{
+    const uint32_t values = op.context.translated.Take(registers);
+    CIRStep split = op.ir.Op(IROpcode::RegisterSplit, 8, {.parts = registers});
+    split.NoMask().Src(first);
+    for (uint32_t i = 0; i < registers; ++i)
+        split.Dst(values + i);
+    return values;
+}
+
+} // namespace OXA
