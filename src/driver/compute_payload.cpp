@@ -31,7 +31,7 @@ ErrorCode CComputeCompileDriver::LayoutPayloadRegisters(CTranslationContext& con
             context.ReserveRegisters(1);
     };
     const auto placeShared = [&](CPayloadLayout& layout) {
-        layout.PlacePreparedValues(shader_.bindings, false);
+        layout.PlacePreparedValues(shader_.bindings);
         layout.PlaceDriverValues(PayloadKind::ComputeDispatch,
                                  compiler_.client == COMPILER_CLIENT_TYPE::OpenCL);
         for (const SRuntimeValue& value : runtimeValues)

@@ -89,7 +89,7 @@ ErrorCode CDomainCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
     payload.PlaceDriverValues(isScalar_ ? PayloadKind::ScalarDomainClipPlanes : PayloadKind::DomainClipPlanes,
                               (std::popcount(state_.clipPlanes) + 1) / 2);
     payload.PlaceConstants(isScalar_ ? PayloadKind::ScalarDomainConstants : PayloadKind::DomainConstants);
-    payload.PlacePreparedValues(shader_.bindings, false);
+    payload.PlacePreparedValues(shader_.bindings);
     for (uint32_t i = 0; i < patch.PairsOfConstants(); ++i)
         payload.Place(
             {isScalar_ ? PayloadKind::ScalarDomainPatchConstants : PayloadKind::DomainPatchConstants, i});

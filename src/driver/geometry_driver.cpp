@@ -47,22 +47,14 @@ RefPtr<CGeometryCompileDriver> CGeometryCompileDriver::Create(CGeometryShader& s
 
 ErrorCode CGeometryCompileDriver::Initialize()
 {
-    constexpr uint32_t kMostInputRegisters = 96; // of a payload
     ErrorCode status = geometryShader_.AnalyseEmits(dispatch.emits);
-    dispatch.vertices = geometryShader_.VerticesOfInput();
-    dispatch.sharesPrimitive = geometryShader_.properties->invocations > 1;
     dispatch.rotatesInputs = geometryShader_.RotatesInputs();
-    dispatch.hasAdjacency =
-        geometryShader_.properties->inputPrimitive == GSHADER_INPUT_PRIMITIVE_TYPE::TriangleAdjacency;
-    const uint32_t inputs = (program_.inputs->GetCount() + 1) & ~1u;
-    const uint32_t registers =
-        dispatch.sharesPrimitive ? inputs / 2 : inputs * (isScalar_ ? kChannelCount : 1);
-    dispatch.pullsInputs = dispatch.vertices * registers > kMostInputRegisters;
-    if (!isScalar_ && (dispatch.pullsInputs || NeedsThreadOfItsOwn()))
+    ChooseDispatch();
+    if (!isScalar_ && dispatch.pullsInputs) // nothing fetches them yet
         return ErrorCode::Failure;
     SKernelFigures figures;
     if (Ok(status))
-        status = BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0}, &figures);
+        status = BuildKernel(DescribeKernel(), &figures);
     isSingleBlock = figures.isSingleBlock;
     if (Ok(status) && !isScalar_ && compiler_.client != COMPILER_CLIENT_TYPE::OpenGL)
         status = BuildFirstProgram();
@@ -71,20 +63,42 @@ ErrorCode CGeometryCompileDriver::Initialize()
     return Ok(status) ? program_.PackFunctions() : status;
 }
 
-// There are no kernels for one primitive, nor for two that fetch their inputs, yet.
-bool CGeometryCompileDriver::NeedsThreadOfItsOwn() const
+void CGeometryCompileDriver::ChooseDispatch()
 {
-    constexpr uint32_t kMostVertices = 16;
-    return dispatch.vertices > kMostVertices ||
-           (program_.usesPrimitiveId && compiler_.flags.Has(Workaround::SingleObjectForPrimitiveId)) ||
-           (dispatch.hasAdjacency && compiler_.flags.Has(Workaround::SingleAdjacencyPrimitive));
+    constexpr uint32_t kMostVertices = 16;       // of two primitives each
+    constexpr uint32_t kMostInputRegisters = 96; // of a payload
+    const auto has = [&](Workaround workaround) { return compiler_.flags.Has(workaround); };
+    const SGeometryProperties& properties = *geometryShader_.properties;
+    dispatch.vertices = geometryShader_.VerticesOfInput();
+    dispatch.hasAdjacency = properties.inputPrimitive == GSHADER_INPUT_PRIMITIVE_TYPE::TriangleAdjacency;
+    const bool hasInstances = properties.invocations > 1 || (!isScalar_ && program_.allowsGeometryInstanceId);
+    dispatch.isAlone =
+        !isScalar_ && ((!hasInstances && dispatch.vertices > kMostVertices) ||
+                       (program_.usesPrimitiveId && has(Workaround::SingleObjectForPrimitiveId)) ||
+                       (dispatch.hasAdjacency && has(Workaround::SingleAdjacencyPrimitive)));
+    dispatch.sharesPrimitive = hasInstances && !dispatch.isAlone;
+
+    const uint32_t pairs = (program_.inputs->GetCount() + 1) / 2;
+    const uint32_t ofPair =
+        dispatch.sharesPrimitive || dispatch.isAlone ? 1 : 2 * (isScalar_ ? kChannelCount : 1);
+    dispatch.pullsInputs = dispatch.vertices * pairs * ofPair > kMostInputRegisters;
+}
+
+SKernelForm CGeometryCompileDriver::DescribeKernel() const
+{
+    return {.simdWidth = isScalar_ ? kThreadChannels : 0,
+            .channels = ThreadChannels(),
+            .hasHalfRegisters = dispatch.isAlone};
 }
 
 ErrorCode CGeometryCompileDriver::BuildFirstProgram()
 {
     const uint32_t rows = rowsOfVertex;
     dispatch.leavesOutPosition = true;
-    const ErrorCode status = BuildKernel({.variant = 1, .code = &firstCode});
+    SKernelForm form = DescribeKernel();
+    form.variant = 1;
+    form.code = &firstCode;
+    const ErrorCode status = BuildKernel(form);
     dispatch.leavesOutPosition = false;
     firstRowsOfVertex = std::exchange(rowsOfVertex, rows);
     return status;
@@ -97,7 +111,9 @@ RefPtr<CTranslationContext> CGeometryCompileDriver::CreateContext()
                                                          dispatch.HandleRegisters());
     return CGeometryTranslationContext::Create({.counts = CountRegisters(),
                                                 .vertices = dispatch.vertices,
-                                                .dispatch = dispatch.sharesPrimitive
+                                                .registersPerValue = dispatch.isAlone ? 2u : 1u,
+                                                .dispatch = dispatch.isAlone ? GeometryDispatch::OnePrimitive
+                                                            : dispatch.sharesPrimitive
                                                                 ? GeometryDispatch::TwoInstances
                                                                 : GeometryDispatch::TwoPrimitives});
 }
@@ -106,7 +122,7 @@ template <class Translator>
 RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslatorOf(CTranslationContext& context)
 {
     RefPtr<Translator> translator =
-        Translator::Create(DescribeTranslation(context, !isScalar_, kThreadChannels), state_, dispatch);
+        Translator::Create(DescribeTranslation(context, !isScalar_, ThreadChannels()), state_, dispatch);
     if (translator)
         rowsOfVertex = translator->RowsOfVertex();
     return translator;
@@ -122,7 +138,7 @@ ErrorCode CGeometryCompileDriver::LayoutPayloadRegisters(CTranslationContext& co
                                                          CRegisterClasses* classes)
 {
     const PayloadNames& names = isScalar_ ? kScalarNames : kVec4Names;
-    CPayloadLayout payload(context, program_);
+    CPayloadLayout payload(context, program_, dispatch.isAlone);
     payload.Place({PayloadKind::ThreadHeader});
     if (isScalar_)
         payload.Place({PayloadKind::ScalarGeometryOutputHandle});
@@ -130,11 +146,11 @@ ErrorCode CGeometryCompileDriver::LayoutPayloadRegisters(CTranslationContext& co
         payload.Place({names.primitiveId});
     for (uint32_t i = 0; i < dispatch.HandleRegisters(); ++i)
         payload.Place({PayloadKind::ScalarGeometryInputHandle, i});
-    payloadStart = context.registers.base;
+    payloadStart = context.registers.base / (dispatch.isAlone ? 2 : 1);
 
     payload.PlaceDriverValues(names.clipPlanes, (std::popcount(state_.clipPlanes) + 1) / 2);
     payload.PlaceConstants(names.constants);
-    payload.PlacePreparedValues(shader_.bindings, false);
+    payload.PlacePreparedValues(shader_.bindings);
     PlaceInputs(payload);
     return payload.Finish(classes);
 }
@@ -158,7 +174,7 @@ void CGeometryCompileDriver::PlaceInputs(CPayloadLayout& payload)
     uint32_t place = 0;
     for (uint32_t vertex = 0; vertex < dispatch.vertices && !dispatch.pullsInputs; ++vertex) {
         for (uint32_t i = 0; i < declared; ++i)
-            payload.Place({isScalar_ ? kScalarNames.inputs : kVec4Names.inputs, vertex, place++});
+            payload.PlaceVec4({isScalar_ ? kScalarNames.inputs : kVec4Names.inputs, vertex, place++});
         payload.Skip(delivered - declared);
         place += isScalar_ ? 0 : delivered - declared;
     }

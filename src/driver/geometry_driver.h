@@ -39,7 +39,9 @@ private:
     RefPtr<CILTranslator> CreateTranslatorOf(CTranslationContext& context);
     void PlaceInputs(CPayloadLayout& payload);
     ErrorCode BuildFirstProgram();
-    bool NeedsThreadOfItsOwn() const;
+    void ChooseDispatch();
+    SKernelForm DescribeKernel() const;
+    uint32_t ThreadChannels() const { return dispatch.isAlone ? 4 : 8; }
 
     CGeometryShader& geometryShader_;
     const SVertexCompileState& state_;

@@ -148,7 +148,7 @@ void Delete(Output*& output, void* kernel)
 ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& driver,
                              const SVertexCompileState& state, SCompilerOutputGeometryShader_FamA& output)
 {
-    constexpr uint32_t kTwoInstances = 1, kTwoPrimitives = 2; // ways in which a kernel is dispatched
+    constexpr uint32_t kOneObject = 0, kTwoInstances = 1, kTwoPrimitives = 2; // in a thread
     ErrorCode status = CopyPrograms(driver, shader.compiler->hardware.kernelAlignment, output);
     if (Ok(status))
         status = Fill(shader, driver, state, output);
@@ -156,7 +156,9 @@ ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& dr
     output.prefixVertexRows = driver.firstRowsOfVertex;
     output.isSingleBlock = driver.isSingleBlock;
     output.vertexRows = driver.rowsOfVertex;
-    output.dispatchCode = driver.dispatch.sharesPrimitive ? kTwoInstances : kTwoPrimitives;
+    output.dispatchCode = driver.dispatch.isAlone           ? kOneObject
+                          : driver.dispatch.sharesPrimitive ? kTwoInstances
+                                                            : kTwoPrimitives;
     const bool hasDistances = shader.program->hasClipOutputs;
     output.headerCode = hasDistances && IsOpenGL(shader) ? 2 : 1;
     output.entrySize = driver.rowsOfVertex / 2;

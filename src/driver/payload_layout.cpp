@@ -29,9 +29,9 @@ void CPayloadLayout::PlaceConstants(PayloadKind kind)
 
 void CPayloadLayout::PlaceConstantPair(PayloadKind kind, uint32_t first)
 {
-    const uint32_t reg = context_.ReserveRegisters(1);
+    const uint32_t reg = context_.ReserveRegisters(unit_);
     Merge(status_, context_.PlaceItem({kind, first}, reg));
-    Merge(status_, context_.PlaceItem({kind, first + 1}, reg));
+    Merge(status_, context_.PlaceItem({kind, first + 1}, reg + unit_ - 1));
     ++constantPairs;
 }
 
@@ -39,17 +39,16 @@ void CPayloadLayout::AlignConstants()
 {
     if ((driverValues + constantPairs) % 2 == 0)
         return;
-    context_.ReserveRegisters(1);
+    context_.ReserveRegisters(unit_);
     ++constantPairs;
 }
 
-void CPayloadLayout::PlacePreparedValues(const SShaderInputDescriptor& bindings, bool hasHalves)
+void CPayloadLayout::PlacePreparedValues(const SShaderInputDescriptor& bindings)
 {
     const SPreparedPayload payload = MeasurePreparedPayload(bindings);
     const auto place = [&](PayloadKind kind, uint32_t blocks) {
-        const uint32_t registers = hasHalves ? 2 * blocks : blocks;
-        for (uint32_t i = 0; i < registers; ++i)
-            Place(PreparedItem(kind, i, hasHalves));
+        for (uint32_t i = 0; i < blocks * unit_; ++i)
+            PlaceVec4(PreparedItem(kind, i, unit_ == 2));
     };
     place(PayloadKind::Prepared96, payload.constants);
     place(PayloadKind::Prepared97, payload.descriptors);

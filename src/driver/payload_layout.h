@@ -18,25 +18,28 @@ struct SShaderInputDescriptor;
 class CPayloadLayout
 {
 public:
-    CPayloadLayout(CTranslationContext& context, const SShaderILState& program)
-        : context_(context), program_(program)
+    // Values that fill a register of the thread take two where registers are halves.
+    CPayloadLayout(CTranslationContext& context, const SShaderILState& program, bool hasHalves = false)
+        : context_(context), program_(program), unit_(hasHalves ? 2 : 1)
     {
     }
 
     void Place(const SPayloadItem& item, uint32_t registers = 1)
     {
-        Merge(status_, context_.ReserveRegisters(item, registers));
+        Merge(status_, context_.ReserveRegisters(item, registers * unit_));
     }
+    // A vec4 of the vec4 path: half a register where those count, else all of one.
+    void PlaceVec4(const SPayloadItem& item) { Merge(status_, context_.ReserveRegisters(item)); }
     // The same for the items 0 to count - 1 of a kind, which the client's driver fills.
     void PlaceDriverValues(PayloadKind kind, uint32_t count, uint32_t registers = 1);
-    // Registers that hold nothing.
+    // Registers, or halves, that hold nothing.
     void Skip(uint32_t registers) { context_.ReserveRegisters(registers); }
     // Constants of the program and of the translator; two share a register.
     void PlaceConstants(PayloadKind kind);
     // Rounds what the client delivers up to whole pairs of registers.
     void AlignConstants();
     // What a pipeline that describes its own bindings delivers.
-    void PlacePreparedValues(const SShaderInputDescriptor& bindings, bool hasHalves);
+    void PlacePreparedValues(const SShaderInputDescriptor& bindings);
     ErrorCode Finish(CRegisterClasses* classes);
 
     // Registers that the client's driver fills.
@@ -48,6 +51,7 @@ private:
 
     CTranslationContext& context_;
     const SShaderILState& program_;
+    const uint32_t unit_;
     ErrorCode status_ = ErrorCode::Success;
 };
 

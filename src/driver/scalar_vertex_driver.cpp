@@ -45,7 +45,7 @@ ErrorCode CScalarVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext
     payload.PlaceDriverValues(PayloadKind::ScalarVertexPlanePosition,
                               state_.transformsForPlanes ? kMatrixRegisters : 0);
     payload.PlaceConstants(PayloadKind::ScalarVertexConstants);
-    payload.PlacePreparedValues(shader_.bindings, false);
+    payload.PlacePreparedValues(shader_.bindings);
 
     const uint32_t channels = PlaceInputs(context, payload);
     const uint32_t inputPairs = (channels + kChannelsInPair - 1) / kChannelsInPair;

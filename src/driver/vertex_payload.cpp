@@ -42,7 +42,7 @@ ErrorCode CVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
     payload.PlaceConstants(PayloadKind::VertexConstants);
     if (hardware.Has(Workaround::EvenConstantRegisters))
         payload.AlignConstants();
-    payload.PlacePreparedValues(shader_.bindings, false);
+    payload.PlacePreparedValues(shader_.bindings);
 
     const uint32_t inputs = PlaceInputs(context, payload);
     inputReadLength = PairsFor(inputs);

@@ -21,19 +21,21 @@ ErrorCode CNativeCode::Append(const SNativeInstruction& instruction, const JumpL
     return ErrorCode::Success;
 }
 
-ErrorCode CNativeCode::InsertCallBeforeLast(const SNativeInstruction& call)
+ErrorCode CNativeCode::InsertBranchBeforeLast(const SNativeInstruction& branch, uint32_t label)
 {
     const std::span<const SNativeInstruction> before = Instructions();
     if (before.empty())
         return ErrorCode::OutOfMemory;
-    const uint32_t label = NewLabel();
-    ErrorCode status = MarkLabel(label);
-    Merge(status, jumps_.PushBack({Count() - 1, label}));
+    const uint32_t last = NewLabel();
+    ErrorCode status = MarkLabel(last);
+    if (label != kNoLabel)
+        Merge(status, labels_.Mark(label, Count() - 1));
+    Merge(status, jumps_.PushBack({Count() - 1, last}));
     Merge(status, Append(SNativeInstruction(before.back())));
     const std::span<SNativeInstruction> after = Instructions();
     if (!Ok(status) || after.empty())
         return ErrorCode::OutOfMemory;
-    after[after.size() - 2] = call;
+    after[after.size() - 2] = branch;
     if (!blockEnds_.Empty())
         blockEnds_.Back() = Count() - 1;
     return status;

@@ -33,8 +33,9 @@ public:
     // The label names the next instruction.
     ErrorCode MarkLabel(uint32_t label) { return labels_.Mark(label, Count()); }
 
-    // The call leads to the last instruction. Branches to that one land on the call.
-    ErrorCode InsertCallBeforeLast(const SNativeInstruction& call);
+    // The branch leads to the last instruction. Branches to that one land on the new one, as do those to the
+    // label, if there is one.
+    ErrorCode InsertBranchBeforeLast(const SNativeInstruction& branch, uint32_t label = kNoLabel);
 
     // Blocks bound what later passes may reorder. They are runs of the code, each known by its last
     // instruction.

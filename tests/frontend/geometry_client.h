@@ -1,6 +1,5 @@
 // A driver of OpenGL, as far as geometry shaders need one. It knows the library only by what it exports, and
-// runs kernels as the compile's record says. A thread works on two objects, from FamC on on eight:
-// primitives, or instances for one primitive.
+// runs kernels as the compile's record says.
 //
 //     GeometryClient client(RenderCoreFamily::FamC);
 //     client.program->DeclareInput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
@@ -24,12 +23,15 @@ public:
     using InputState = SCompilerInputStateGeometryShaderOpenGL;
 
     // The first chips of FamA and FamB run some programs for one primitive at a time.
-    explicit GeometryClient(RenderCoreFamily family)
-        : GeometryClient(PlatformOf(family), family >= RenderCoreFamily::FamC ? 0 : 5)
+    struct Chip
     {
-    }
+        RenderCoreFamily family;
+        uint16_t revision = family >= RenderCoreFamily::FamC ? 0 : 5;
+    };
+    explicit GeometryClient(RenderCoreFamily family) : GeometryClient(Chip{family}) {}
+    explicit GeometryClient(const Chip& chip) : GeometryClient(PlatformOf(chip.family), chip.revision) {}
     GeometryClient(PLATFORM_STR platform, uint16_t revision)
-        : family(platform.renderCore), isScalar(family >= RenderCoreFamily::FamC), objects(isScalar ? 8 : 2)
+        : family(platform.renderCore), isScalar(family >= RenderCoreFamily::FamC)
     {
         platform.revision = revision;
         const SBindingTableLayout layout = PlainLayout();
@@ -50,7 +52,6 @@ public:
 
     const RenderCoreFamily family;
     const bool isScalar;
-    const uint32_t objects; // of a thread
     void* compiler = nullptr;
     CGeometryShaderIfc* program = nullptr;
     void* shader = nullptr;

@@ -1,5 +1,6 @@
-// A thread of a compiled geometry shader, run as the record says. It works on two objects, from FamC on on
-// eight: primitives, or instances for one primitive. What it emits is read back from the data of its stage.
+// A thread of a compiled geometry shader, run as the record says. It works on one or two objects, from FamC
+// on on eight: primitives, or instances for one primitive. What it emits is read back from the data of its
+// stage.
 #pragma once
 
 #include "client_types.h"
@@ -23,7 +24,7 @@ class GeometryThread
 public:
     GeometryThread(RenderCoreFamily family, const SCompilerOutputGeometryShader_FamA& record,
                    uint32_t vertices)
-        : record(record), isScalar(family >= RenderCoreFamily::FamC), objects(isScalar ? 8 : 2),
+        : record(record), isScalar(family >= RenderCoreFamily::FamC), objects(CountObjects()),
           family_(family), vertices_(vertices)
     {
     }
@@ -91,7 +92,22 @@ public:
     }
 
 private:
-    bool IsShared() const { return record.instances > 1; }
+    enum DispatchCode
+    {
+        kOneObject = 0,
+        kTwoInstances = 1,
+    };
+    uint32_t CountObjects() const
+    {
+        if (isScalar)
+            return 8;
+        return record.dispatchCode == kOneObject ||
+                       (record.dispatchCode == kTwoInstances && record.instances == 1)
+                   ? 1
+                   : 2;
+    }
+    bool IsShared() const { return isScalar ? record.instances > 1 : record.dispatchCode == kTwoInstances; }
+    bool HasPairs() const { return IsShared() || (!isScalar && record.dispatchCode == kOneObject); }
     uint32_t HandleOf(uint32_t object) const { return (IsShared() ? object << 27 : 0) | (0x100 + object); }
     uint32_t PrimitiveIdOf(uint32_t object) const { return PrimitiveId(IsShared() ? 0 : object); }
 
@@ -128,17 +144,17 @@ private:
             thread.SetFloats(next_++, {constants[i].data(), 8});
     }
 
-    // Objects that share a primitive have two inputs in a register, two others have one each there, and eight
-    // one component.
+    // Where all objects have one primitive, two inputs lie in a register. Two others have one each there, and
+    // eight one component.
     void FillInputs(NativeThread& thread)
     {
         for (uint32_t vertex = 0; vertex < vertices_; ++vertex) {
             std::vector<uint32_t> regs = DeclaredInputs();
             regs.resize(2 * record.inputReadLength, 99);
-            for (size_t i = 0; i < regs.size(); i += IsShared() ? 2 : 1) {
+            for (size_t i = 0; i < regs.size(); i += HasPairs() ? 2 : 1) {
                 const Vec4 pair[2] = {Input(regs[i], vertex, 0),
-                                      IsShared() ? Input(regs[i + 1], vertex, 0) : Input(regs[i], vertex, 1)};
-                if (IsShared() || !isScalar)
+                                      HasPairs() ? Input(regs[i + 1], vertex, 0) : Input(regs[i], vertex, 1)};
+                if (HasPairs() || !isScalar)
                     thread.SetFloats(next_++, {pair[0].data(), 8});
                 for (uint32_t c = 0; c < 4 && isScalar && !IsShared(); ++c)
                     Fill(thread, [&](uint32_t object) {

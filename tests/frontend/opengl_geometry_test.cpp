@@ -17,16 +17,19 @@ using Usage = SHADER_USAGE;
 using Primitive = GSHADER_INPUT_PRIMITIVE_TYPE;
 using Topology = PRIMITIVE_TOPOLOGY_TYPE;
 
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+constexpr GeometryClient::Chip kChips[] = {{RenderCoreFamily::FamA}, {RenderCoreFamily::FamA, 0},
+                                           {RenderCoreFamily::FamB}, {RenderCoreFamily::FamB, 0},
+                                           {RenderCoreFamily::FamC}, {RenderCoreFamily::FamD}};
 
-// Inputs 0 and 3, outputs 0 and 2, and a temporary.
+// Inputs 0 and 3, outputs 0 and 2, and temporaries. The first chip of FamA runs programs that know the number
+// of their primitive for one at a time.
 void DeclareRegisters(GeometryClient& client)
 {
     client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
     client.program->DeclareInput(3, Usage::None, Mask::XYZW);
     client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
     client.program->DeclareOutput(2, Usage::TextureCoordinate, 0, Mask::XYZW);
+    client.program->DeclarePrimitiveID();
     client.program->DeclareTemporaryRegister(0);
     client.program->DeclareTemporaryRegister(1);
 }
@@ -41,9 +44,9 @@ std::vector<uint32_t> MarksOf(const Emitted& vertices)
 
 TEST(OpenGLGeometry, VerticesLeaveInTheirOrder)
 {
-    for (const RenderCoreFamily family : kFamilies)
+    for (const GeometryClient::Chip& chip : kChips)
         for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
-            GeometryClient client(family);
+            GeometryClient client(chip);
             DeclareRegisters(client);
             client.Declare(Primitive::Triangle, Topology::TriangleStrip, 6);
             client.Write(R"(
@@ -59,7 +62,7 @@ TEST(OpenGLGeometry, VerticesLeaveInTheirOrder)
                 EndProgram)");
             ASSERT_TRUE(client.Compile(nullptr, level));
             const std::vector<Emitted> objects = client.Run();
-            for (uint32_t object = 0; object < client.objects; ++object) {
+            for (uint32_t object = 0; object < objects.size(); ++object) {
                 const Emitted& vertices = objects[object];
                 ASSERT_EQ(vertices.size(), 3u);
                 EXPECT_THAT(MarksOf(vertices), ElementsAre(0, 1, 0));
@@ -102,12 +105,11 @@ TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
          [](uint32_t vertex) { return vertex % 2 ? 3u : 1u; }},
         {Topology::TriangleStrip, 9, "EmitVertex", [](uint32_t) { return 0u; }},
     };
-    for (const RenderCoreFamily family : kFamilies)
+    for (const GeometryClient::Chip& chip : kChips)
         for (const auto& test : kCases) {
             SCOPED_TRACE(test.emit);
-            GeometryClient client(family);
+            GeometryClient client(chip);
             DeclareRegisters(client);
-            client.program->DeclarePrimitiveID();
             client.Declare(Primitive::Line, test.topology, test.most);
             // Numbers from 5 on: the first object emits none, the last 14 or 70.
             client.Write(R"(
@@ -128,7 +130,7 @@ TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
                 EndProgram)");
             ASSERT_TRUE(client.Compile());
             const std::vector<Emitted> objects = client.Run();
-            for (uint32_t object = 0; object < client.objects; ++object) {
+            for (uint32_t object = 0; object < objects.size(); ++object) {
                 const Emitted& vertices = objects[object];
                 const uint32_t emitted = std::min(test.most, object * (test.most > 9 ? 10 : 2));
                 // The first chips of these generations want something from each thread that ends strips.
@@ -164,12 +166,11 @@ TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
                   {kPatch6, 6, 1, false},
                   {kPatch20, 20, 1, true},
                   {kPatch20, 20, 5, false}};
-    for (const RenderCoreFamily family : kFamilies)
+    for (const GeometryClient::Chip& chip : kChips)
         for (const auto& test : kCases) {
             SCOPED_TRACE(test.vertices);
-            GeometryClient client(family);
+            GeometryClient client(chip);
             DeclareRegisters(client);
-            client.program->DeclarePrimitiveID();
             client.program->DeclareInvocationID();
             client.program->DeclareInvocationCount(test.instances);
             client.Declare(test.primitive, Topology::PointList, 2);
@@ -183,14 +184,10 @@ TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
                 Move o2 = v3@[r0.x]
                 EmitVertex
                 EndProgram)");
-            if (!client.isScalar && test.vertices > 16) {
-                EXPECT_FALSE(client.Compile());
-                continue;
-            }
             ASSERT_TRUE(client.Compile());
             EXPECT_EQ(client.output->core->pullsInputs, test.isPulled && client.isScalar);
             const std::vector<Emitted> objects = client.Run();
-            for (uint32_t object = 0; object < client.objects; ++object) {
+            for (uint32_t object = 0; object < objects.size(); ++object) {
                 const uint32_t vertex = std::min(object & 3, 1u);
                 ASSERT_EQ(objects[object].size(), 2u);
                 const Vec4 position = client.Input(0, 1 + vertex, object);
@@ -206,8 +203,8 @@ TEST(OpenGLGeometry, VerticesGetTheirDistancesToPlanes)
 {
     InputState state = {};
     state.clipPlanes = 0b10101;
-    for (const RenderCoreFamily family : kFamilies) {
-        GeometryClient client(family);
+    for (const GeometryClient::Chip& chip : kChips) {
+        GeometryClient client(chip);
         DeclareRegisters(client);
         client.Declare(Primitive::Point, Topology::PointList, 1);
         client.Write(R"(
@@ -218,7 +215,7 @@ TEST(OpenGLGeometry, VerticesGetTheirDistancesToPlanes)
         ASSERT_TRUE(client.Compile(&state));
         client.driverConstants = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 1}};
         const std::vector<Emitted> objects = client.Run();
-        for (uint32_t object = 0; object < client.objects; ++object) {
+        for (uint32_t object = 0; object < objects.size(); ++object) {
             const Vec4 p = client.Input(0, 0, object);
             ASSERT_EQ(objects[object].size(), 1u);
             EXPECT_THAT(objects[object][0].header,
@@ -230,9 +227,9 @@ TEST(OpenGLGeometry, VerticesGetTheirDistancesToPlanes)
 TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
 {
     constexpr uint32_t kStrip = 5, kList = 4;
-    for (const RenderCoreFamily family : kFamilies)
+    for (const GeometryClient::Chip& chip : kChips)
         for (const uint32_t topology : {kStrip, kList}) {
-            GeometryClient client(family);
+            GeometryClient client(chip);
             DeclareRegisters(client);
             client.Declare(Primitive::Triangle, Topology::PointList, 1);
             client.Write(R"(
@@ -242,10 +239,9 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
                 EndProgram)");
             ASSERT_TRUE(client.Compile());
             client.topology = topology;
-            const bool rotates = client.output->core->bringsPrimitiveId != 0;
-            EXPECT_EQ(rotates, family != RenderCoreFamily::FamB); // which does it itself
+            const bool rotates = client.family != RenderCoreFamily::FamB; // which does it itself
             const std::vector<Emitted> objects = client.Run();
-            for (uint32_t object = 0; object < client.objects; ++object) {
+            for (uint32_t object = 0; object < objects.size(); ++object) {
                 const bool isOdd = GeometryThread::PrimitiveId(object) % 2 && topology == kStrip && rotates;
                 ASSERT_EQ(objects[object].size(), 1u);
                 EXPECT_THAT(objects[object][0].outputs, ElementsAre(client.Input(0, isOdd ? 2 : 0, object),
@@ -256,8 +252,8 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
 
 TEST(OpenGLGeometry, CutsWithoutVerticesAndTooManyVertices)
 {
-    for (const RenderCoreFamily family : kFamilies) {
-        GeometryClient client(family);
+    for (const GeometryClient::Chip& chip : kChips) {
+        GeometryClient client(chip);
         client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
         client.Declare(Primitive::Triangle, Topology::TriangleStrip, 1024);
         client.Write("CutPrimitive\nEndProgram");
@@ -273,9 +269,9 @@ TEST(OpenGLGeometry, CutsWithoutVerticesAndTooManyVertices)
 // can never be complete gives none.
 TEST(OpenGLGeometry, ProgramsWithoutVertices)
 {
-    for (const RenderCoreFamily family : kFamilies)
+    for (const GeometryClient::Chip& chip : kChips)
         for (const bool hasOutputs : {false, true}) {
-            GeometryClient client(family);
+            GeometryClient client(chip);
             client.program->DeclareInput(1, Usage::Position, Mask::XYZW);
             if (hasOutputs)
                 client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);

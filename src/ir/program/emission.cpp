@@ -13,10 +13,17 @@ ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
     const bool jumpsOver = hasFunctions && subject.stage == SHADER_TYPE::Hull;
     const uint32_t end = jumpsOver ? emitter.Code()->NewLabel() : 0;
 
-    ErrorCode status = ErrorCode::Success;
+    // Hull kernels do that for all their phases at once.
+    const bool leavesOutSecond =
+        path.hasHalfRegisters && subject.stage != SHADER_TYPE::Hull && !IsSingleBlock();
+    uint32_t endOfFirst = 0;
+
+    ErrorCode status = leavesOutSecond ? EmitSecondObjectWait(emitter, endOfFirst) : ErrorCode::Success;
     for (uint32_t i = 0; i < functions.Size() && Ok(status); ++i) {
         if (functions[i])
             status = functions[i]->flowGraph->EmitNativeCode(emitter);
+        if (Ok(status) && i == 0 && leavesOutSecond)
+            status = InsertSecondObjectReturn(emitter, endOfFirst);
         if (!Ok(status) || i > 0 || !hasFunctions)
             continue;
         if (jumpsOver)

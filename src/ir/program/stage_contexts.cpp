@@ -31,7 +31,7 @@ ErrorCode CVec4TranslationContext::Initialize()
     Merge(status, inputs.Resize(counts.inputs));
     Merge(status, outputs.Resize(counts.outputs));
     Merge(status, sourceTemporaries.Resize(kOperands, 8u));
-    // Messages take the header as a whole, also where registers count in halves.
+    // Messages take headers as a whole, also where registers count in halves.
     if (registersPerValue > 1)
         threadHeader.Set(translated.Take(registersPerValue));
     return status;
@@ -47,6 +47,14 @@ CGeometryTranslationContext::CGeometryTranslationContext(const SGeometryContextS
       setup(setup)
 {
     inputHandleCount = GeometryHandleRegisters(setup);
+}
+
+ErrorCode CGeometryTranslationContext::Initialize()
+{
+    const ErrorCode status = CVec4TranslationContext::Initialize();
+    for (NamedRegisters<>* const header : {&writeHeader, &readHeader})
+        header->Set(translated.Take(registersPerValue));
+    return status;
 }
 
 RefPtr<CGeometryTranslationContext> CGeometryTranslationContext::Create(const SGeometryContextSetup& setup)

@@ -99,6 +99,7 @@ class CGeometryTranslationContext : public CVec4TranslationContext
 public:
     explicit CGeometryTranslationContext(const SGeometryContextSetup& setup);
     static RefPtr<CGeometryTranslationContext> Create(const SGeometryContextSetup& setup);
+    ErrorCode Initialize() override;
 
     const SGeometryContextSetup setup;
     NamedRegisters<> vertexCount{translated}; // in x; in w the place of the next one

@@ -71,13 +71,14 @@ void CVec4StageTranslator::DeclareDriverValues(ErrorCode& status, PayloadKind cl
                                                PayloadKind constants)
 {
     for (uint32_t i = 0; i < static_cast<uint32_t>(std::popcount(state_.clipPlanes) + 1) / 2; ++i)
-        registers_.DeclareSpecialRegister(status, {clipPlanes, i}, registers_.clipPlanes(i));
+        registers_.DeclareSpecialRegister(status, {clipPlanes, i}, registers_.clipPlanes(i),
+                                          HeaderRegisters());
     // Two share a register of the thread, so that both come when the program reads one.
     const CShaderFiniteDecl& declared = *setup.program->constantRegisters;
     for (uint32_t i = 0; declared.GetCount() != 0 && i <= declared.GetMaxNumber(); i += 2)
         for (uint32_t k = i; (declared.IsDeclared(i) || declared.IsDeclared(i + 1)) && k < i + 2; ++k)
             registers_.DeclareSpecialRegister(status, {constants, k}, registers_.constants(k));
-    Merge(status, DeclarePreparedRegisters(registers_, GetInputDescriptor(), false));
+    Merge(status, DeclarePreparedRegisters(registers_, GetInputDescriptor(), setup.HasHalfRegisters()));
 }
 
 void CVec4StageTranslator::SetOutputDefault(CIRBuilder& ir, uint32_t output)
@@ -115,7 +116,7 @@ ErrorCode CVec4StageTranslator::ListRows(Array<SVertexRow>& rows) const
 
 void CVec4StageTranslator::WriteVertex(CIRBuilder& ir, uint32_t header, const SVertexPlace& place)
 {
-    constexpr uint32_t kMostInMessage = 14;
+    const uint32_t mostInMessage = 14 * HeaderRegisters();
     Vec4VertexPath path(*vec4_, ir);
     VertexSteps steps(path, setup, state_);
     steps.WriteHeader(outputs_);
@@ -124,8 +125,8 @@ void CVec4StageTranslator::WriteVertex(CIRBuilder& ir, uint32_t header, const SV
 
     Array<SVertexRow> vertex;
     ir.Check(ListRows(vertex));
-    for (uint32_t first = 0; first < vertex.Size() && ir; first += kMostInMessage) {
-        const uint32_t count = std::min(vertex.Size() - first, kMostInMessage);
+    for (uint32_t first = 0; first < vertex.Size() && ir; first += mostInMessage) {
+        const uint32_t count = std::min(vertex.Size() - first, mostInMessage);
         const bool isLast = place.endsThread && first + count == vertex.Size();
         if (isLast)
             EmitProfilingEnd(setup, *this, ir);
@@ -134,7 +135,8 @@ void CVec4StageTranslator::WriteVertex(CIRBuilder& ir, uint32_t header, const SV
             invariant |= uint32_t{vertex[first + i].isInvariant} << (i + 1);
 
         // Two registers of the vertex lie side by side in a row of the stage's data.
-        CIRStep write = ir.Op(IROpcode::Vec4StageWrite, {.sources = count + 1});
+        CIRStep write =
+            ir.Op(IROpcode::Vec4StageWrite, {.registers = HeaderRegisters(), .sources = count + 1});
         write
             .Set(&CIRVec4StageMessage::access, {.offset = (place.row + first) / 2,
                                                 .addsHeaderOffset = place.furtherRows.has_value(),
@@ -150,11 +152,17 @@ void CVec4StageTranslator::WriteVertex(CIRBuilder& ir, uint32_t header, const SV
 void CVec4StageTranslator::EnableAllChannels(CIRBuilder& ir, uint32_t header)
 {
     constexpr SRegisterField kAllChannels = {.dword = 5, .firstBit = 8, .bits = 8, .value = 0xFF};
-    ir.Op(IROpcode::FieldWriteImmediate)
-        .NoMask()
-        .Set(&CIRFieldWrite::field, kAllChannels)
-        .Dst(header)
-        .Src(header);
+    WriteHeaderField(ir, header, kAllChannels);
+}
+
+void CVec4StageTranslator::WriteHeaderField(CIRBuilder& ir, uint32_t header, const SRegisterField& field,
+                                            const std::optional<IRValue>& value) const
+{
+    CIRStep write = ir.Op(value ? IROpcode::FieldWriteRegister : IROpcode::FieldWriteImmediate,
+                          {.registers = HeaderRegisters()});
+    write.NoMask().Set(&CIRFieldWrite::field, field).Dst(header).Src(header);
+    if (value)
+        write.Src(*value);
 }
 
 void CVec4StageTranslator::EndProgram(CIRBuilder& ir)

@@ -10,6 +10,7 @@
 namespace OXA {
 
 class CVec4Translator;
+struct SRegisterField;
 struct SVertexCompileState;
 
 class CVec4StageTranslator : public CILTranslator
@@ -36,6 +37,11 @@ protected:
     // messages; further rows stand in it.
     void WriteVertex(CIRBuilder& ir, uint32_t header, const SVertexPlace& place);
     void EndProgram(CIRBuilder& ir);
+    // Of a header, which is a whole register of the thread.
+    uint32_t HeaderRegisters() const { return registers_.registersPerValue; }
+    // Without a value, the field has one.
+    void WriteHeaderField(CIRBuilder& ir, uint32_t header, const SRegisterField& field,
+                          const std::optional<IRValue>& value = {}) const;
     // Of the messages with this header.
     void EnableAllChannels(CIRBuilder& ir, uint32_t header);
     // Of a vertex that leaves.

@@ -10,8 +10,10 @@ struct SGeometryDispatch
     SGeometryEmits emits;
     uint32_t vertices = 1;        // of an input primitive
     bool sharesPrimitive = false; // by the objects of a thread, which are instances
-    bool pullsInputs = false;     // the payload has the handles of the vertices
-    bool rotatesInputs = false;   // see CGeometryShader
+    // Vec4 path: a thread has one object, and its values take half a register each.
+    bool isAlone = false;
+    bool pullsInputs = false;   // the payload has the handles of the vertices
+    bool rotatesInputs = false; // see CGeometryShader
     bool hasAdjacency = false;
     bool leavesOutPosition = false; // and the selections: no stage behind this one reads them
 

@@ -62,7 +62,7 @@ ErrorCode CGeometryShaderTranslator::DeclarePayloadRegisters()
     const auto declare = [&](const SPayloadItem& item, uint32_t reg, uint32_t span = 1) {
         context_.DeclareSpecialRegister(status, item, reg, span);
     };
-    declare({PayloadKind::ThreadHeader}, context_.threadHeader());
+    declare({PayloadKind::ThreadHeader}, context_.threadHeader(), HeaderRegisters());
     if (dispatch_.BringsPrimitiveId(*setup.program))
         declare({PayloadKind::GeometryPrimitiveId}, context_.primitiveId());
     DeclareDriverValues(status, PayloadKind::GeometryClipPlanes, PayloadKind::GeometryConstants);
@@ -127,18 +127,17 @@ void CGeometryShaderTranslator::ReadInstanceIds(CIRBuilder& ir)
 {
     constexpr uint32_t kHandleBits = 27;
     const uint32_t ids = context_.instanceId();
-    ir.Op(IROpcode::Vec4Move).NoMask().Dst(ids).Src(IRValue::Immediate(0u));
-    for (uint32_t object = 0; object < 2; ++object)
-        ir.Op(IROpcode::FieldWriteRegister)
-            .NoMask()
-            .Set(&CIRFieldWrite::field, {.dword = 4 * object})
-            .Dst(ids)
-            .Src(ids)
-            .Src(IRValue(context_.threadHeader()).Channel(object));
+    IRValue handles = context_.threadHeader();
+    if (!dispatch_.isAlone) {
+        ir.Op(IROpcode::Vec4Move).NoMask().Dst(ids).Src(IRValue::Immediate(0u));
+        for (uint32_t object = 0; object < 2; ++object)
+            WriteHeaderField(ir, ids, {.dword = 4 * object}, handles.Channel(object));
+        handles = ids;
+    }
     ir.Op(IROpcode::Vec4ShiftRight)
         .NoMask()
         .Dst({ids, SShaderWriteMask::X})
-        .Src(ids)
+        .Src(handles)
         .Src(IRValue::Immediate(kHandleBits));
 }
 
@@ -200,18 +199,10 @@ void CGeometryShaderTranslator::PrepareHeader(CIRBuilder& ir)
     };
     const uint32_t thread = context_.threadHeader(), header = context_.writeHeader();
     // Messages to scratch memory take this dword for a part of their address.
-    ir.Op(IROpcode::FieldWriteImmediate)
-        .NoMask()
-        .Set(&CIRFieldWrite::field, {.dword = kTopologyDword})
-        .Dst(thread)
-        .Src(thread);
-    ir.Op(IROpcode::RegisterMove).NoMask().Dst(header).Src(thread);
+    WriteHeaderField(ir, thread, {.dword = kTopologyDword});
+    ir.Op(IROpcode::RegisterMove, 8, {.registers = HeaderRegisters()}).NoMask().Dst(header).Src(thread);
     for (const SRegisterField& field : kFields)
-        ir.Op(IROpcode::FieldWriteImmediate)
-            .NoMask()
-            .Set(&CIRFieldWrite::field, field)
-            .Dst(header)
-            .Src(header);
+        WriteHeaderField(ir, header, field);
 }
 
 ErrorCode CGeometryShaderTranslator::EmitEpilogue(CIRBlock& block)

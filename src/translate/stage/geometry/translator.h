@@ -44,6 +44,7 @@ private:
     void CutStrip(CIRBuilder& ir);
     void EndThread(CIRBuilder& ir);
     void WriteCountIntoHeader(CIRBuilder& ir);
+    uint32_t Objects() const { return dispatch_.isAlone ? 1 : 2; }
     // The vec4s of marks, whose registers lie side by side.
     uint32_t MarkRows() const { return 2 * dispatch_.emits.MarkBlocks(); }
     uint32_t InputRegistersOfVertex() const;

@@ -49,13 +49,9 @@ void CGeometryShaderTranslator::EmitVertex(CIRBuilder& ir, uint32_t stream)
     op.Test(IROpcode::Vec4CompareU32, ILComparison::Less, IRValue(count).Channel(0),
             IRValue::Immediate(emits.vertices));
     OpenConditional(op, {op.Tested(0)});
-    for (uint32_t object = 0; object < 2; ++object)
-        ir.Op(IROpcode::FieldWriteRegister)
-            .NoMask()
-            .Set(&CIRFieldWrite::field, {.dword = 3 + object, .readsSecondHalf = object == 1})
-            .Dst(header)
-            .Src(header)
-            .Src(IRValue(count).Channel(3));
+    for (uint32_t object = 0; object < Objects(); ++object)
+        WriteHeaderField(ir, header, {.dword = 3 + object, .readsSecondHalf = object == 1},
+                         IRValue(count).Channel(3));
     WriteVertex(ir, header, {.row = firstRow, .furtherRows = count});
     const auto add = [&](uint8_t component, uint32_t number) {
         ir.Op(IROpcode::Vec4AddS32).Dst({count, component}).Src(count).Src(IRValue::Immediate(number));
@@ -120,26 +116,19 @@ void CGeometryShaderTranslator::WriteCountIntoHeader(CIRBuilder& ir)
     constexpr uint32_t kCountDword = 2;
     const uint32_t header = context_.writeHeader();
     if (dispatch_.emits.isCounted) {
-        ir.Op(IROpcode::FieldWriteImmediate)
-            .NoMask()
-            .Set(&CIRFieldWrite::field, {.dword = kCountDword, .value = emitted_ * 0x10001})
-            .Dst(header)
-            .Src(header);
+        WriteHeaderField(ir, header, {.dword = kCountDword, .value = emitted_ * 0x10001});
         return;
     }
-    for (uint32_t object = 0; object < 2; ++object)
-        ir.Op(IROpcode::FieldWriteRegister)
-            .NoMask()
-            .Set(&CIRFieldWrite::field,
-                 {.dword = kCountDword, .firstBit = 16 * object, .bits = 16, .readsSecondHalf = object == 1})
-            .Dst(header)
-            .Src(header)
-            .Src(IRValue(context_.vertexCount()).Channel(0));
+    for (uint32_t object = 0; object < Objects(); ++object)
+        WriteHeaderField(
+            ir, header,
+            {.dword = kCountDword, .firstBit = 16 * object, .bits = 16, .readsSecondHalf = object == 1},
+            IRValue(context_.vertexCount()).Channel(0));
 }
 
 void CGeometryShaderTranslator::EndThread(CIRBuilder& ir)
 {
-    constexpr uint32_t kMostInMessage = 14;
+    const uint32_t mostInMessage = 14 * HeaderRegisters();
     isFinished_ = true;
     WriteCountIntoHeader(ir);
     const uint32_t rows = MarkRows();
@@ -148,12 +137,13 @@ void CGeometryShaderTranslator::EndThread(CIRBuilder& ir)
         ir.Op(IROpcode::Vec4Move)
             .Dst({marks + i / kChannelCount, static_cast<uint8_t>(1 << i % kChannelCount)})
             .Src(IRValue::Immediate(knownMarks_[i]));
-    for (uint32_t first = 0; first == 0 || first < rows; first += kMostInMessage) {
-        const uint32_t count = std::min(rows - first, kMostInMessage);
+    for (uint32_t first = 0; first == 0 || first < rows; first += mostInMessage) {
+        const uint32_t count = std::min(rows - first, mostInMessage);
         const bool isLast = first + count == rows;
         if (isLast)
             EmitProfilingEnd(setup, *this, ir);
-        CIRStep write = ir.Op(IROpcode::Vec4StageWrite, {.sources = count + 1});
+        CIRStep write =
+            ir.Op(IROpcode::Vec4StageWrite, {.registers = HeaderRegisters(), .sources = count + 1});
         write.Set(&CIRVec4StageMessage::access, {.offset = first / 2, .endOfThread = isLast})
             .Src(context_.writeHeader());
         for (uint32_t i = 0; i < count; ++i)
