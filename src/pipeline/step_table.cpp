@@ -24,6 +24,7 @@
 #include "passes/transform/propagate_moves.h"
 #include "passes/transform/single_lane_sums.h"
 #include "passes/transform/sink_planes.h"
+#include "passes/transform/split_wide.h"
 #include "passes/transform/value_numbering.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_conditions.h"
@@ -60,7 +61,6 @@ constexpr SPipelineStep kSetUp[] = {
 
 constexpr SPipelineStep kMain[] = {
     Step("dead code",                Always,                                               DeadCode),
-    Step("pixel payload",            HasPixelSetup,                                        NotBuilt),
     Step("call targets",             !Vec4,                                                Run<CUnmaskCallTargetsPass>),
     Step("features",                 Always,                                               Run<CRecomputeFeaturesPass>),
     Then("costly passes off",        Has<RequestHeader>,                                   SwitchOff<HoistFromLoops, SchedulePressure>),
@@ -141,7 +141,8 @@ constexpr SPipelineStep kLate[] = {
     Step("dead code",                On<CombineResourceLoads> && Has<CombinableLoad>,      DeadCode),
     Step("resource loads",           On<CombineResourceLoads> && Has<CombinableLoad>,      NotBuilt),
     Step("dead code",                Always,                                               DeadCode),
-    Step("width of instructions",    On<SplitWideInstructions> && Has<Width8> && Has<PlainWidth16>, NotBuilt),
+    Step("width of instructions",    On<SplitWideInstructions> && Has<Width8> && Has<PlainWidth16>, Run<CSplitWidePass>),
+    Then("dead code",                LastChanged,                                          DeadCode),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, TrimRound::Second>),
