@@ -134,14 +134,20 @@ static_assert(offsetof(SD3D12StreamOutput, rasterizedStream) == 44);
 
 // --- Pixel shaders.
 
-// Travels with a compile into its record. No kernel depends on it.
-struct SD3D10PixelExtra
+// Asks the kernels to test a byte for each pixel, and to change it. The surface is bound behind the render
+// targets. Constant buffer 14 begins with its pitch, the bits that are compared, those that are written, and
+// the reference of front and of back faces. Not on FamA.
+struct SD3D10PixelByteTest
 {
-    uint32_t carried[4];
-    uint8_t stageByte;
-    uint8_t reserved[3];
+    static constexpr uint32_t kIsWanted = 2;
+
+    uint32_t flags;
+    // Of front and back faces. A byte passes always (0), never (1), or when the reference is less, equal,
+    // less or equal, greater, not equal, greater or equal (2 to 7).
+    uint32_t functions[2];
+    uint32_t changesPassed[2]; // 0: the bytes that fail
 };
-static_assert(sizeof(SD3D10PixelExtra) == 20);
+static_assert(sizeof(SD3D10PixelByteTest) == 20);
 
 // Room for constants that the driver adds to a kernel's own: 8 bytes apart for each sort that there is.
 struct SPixelOutputExtension
@@ -316,7 +322,7 @@ struct SD3D10CompilerFunctions
         compileGeometryShaderWithStreamOutput;
     D3D10DeleteOutput deleteGeometryOutput;
     D3D10Function<const uint32_t*, const SD3D10SignatureSet*, const SShaderProfilingInfo*, OPTIMIZER_LEVEL,
-                  SIMD_LEVEL, const SD3D10PixelExtra* const*, SCompilerOutputCommon**,
+                  SIMD_LEVEL, const SD3D10PixelByteTest* const*, SCompilerOutputCommon**,
                   SPixelOutputExtension**>
         compilePixelShader;
     void (*deletePixelOutput)(SCompilerOutputCommon** output, SPixelOutputExtension** extension);

@@ -97,7 +97,13 @@ uint32_t WrittenTargets(const CPixelShader& shader, const SPixelCompileState& st
 
 void DescribeBindings(const CPixelShader& shader, const SPixelCompileState& state, Record& output)
 {
-    const SBindingTableUse table = MeasureBindingTable(shader, WrittenTargets(shader, state));
+    SBindingTableUse table = MeasureBindingTable(shader, WrittenTargets(shader, state));
+    if (state.byteTest.isWanted) {
+        const uint32_t constants =
+            shader.bindings.Layout().firstConstantBuffer + CPixelShader::kByteTestBuffer;
+        table.Add(constants, constants);
+        table.Add(shader.TestedBytesBinding(), shader.TestedBytesBinding());
+    }
     output.bindingTableEntries = table.entries;
     if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
         output.bindingTableGroups = table.groups;

@@ -11,13 +11,7 @@ namespace {
 class TableUse : public SBindingTableUse
 {
 public:
-    void Add(uint32_t first, uint32_t last)
-    {
-        constexpr uint32_t kGroup = 32;
-        entries = std::max(entries, last + 1);
-        for (uint32_t group = first / kGroup; group <= last / kGroup && group < 32; ++group)
-            groups |= 1u << group;
-    }
+    using SBindingTableUse::Add;
     void Add(const CShaderDecl& declaration, uint32_t base)
     {
         if (declaration.GetCount() != 0)
@@ -26,6 +20,14 @@ public:
 };
 
 } // namespace
+
+void SBindingTableUse::Add(uint32_t first, uint32_t last)
+{
+    constexpr uint32_t kGroup = 32;
+    entries = std::max(entries, last + 1);
+    for (uint32_t group = first / kGroup; group <= last / kGroup && group < 32; ++group)
+        groups |= 1u << group;
+}
 
 std::optional<ResourceBinding> CShaderResourceBindings::Find(ILRegister kind, uint32_t number,
                                                              uint32_t slot) const

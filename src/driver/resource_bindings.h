@@ -24,6 +24,8 @@ struct SBindingTableUse
 {
     uint32_t entries = 0;
     uint32_t groups = 0; // a bit for every 32 entries that the shader may access
+
+    void Add(uint32_t first, uint32_t last);
 };
 // Render targets are given by a bit for each.
 SBindingTableUse MeasureBindingTable(const CShader& shader, uint32_t renderTargets = 0);

@@ -17,8 +17,6 @@
 
 namespace OXA {
 
-struct SPixelPayloadSetup;
-
 using CompileOptionSet = std::bitset<kCompileOptionCount>;
 
 // The thread group of a compute shader, as the program declares it.
@@ -50,7 +48,6 @@ struct SPipelineRequest
 
     // --- What stages add.
     SThreadGroup* threadGroup = nullptr;
-    const SPixelPayloadSetup* pixelSetup = nullptr; // null: the payload is used as it arrives
     bool isPlainPixelShader = false;                // of the kind whose short programs are folded further
     bool savesForSimd16 = false;                    // that compile goes on from this one's program
 

@@ -26,7 +26,6 @@ constexpr auto LastChanged = Is<&R::changed>;
 constexpr auto AddedRegisters = Is<&R::addedRegisters>;
 
 constexpr auto OptimizedBefore = Is<&R::IsOptimizedBefore>;
-constexpr auto HasPixelSetup = When([](const R& run) { return run.request.pixelSetup != nullptr; });
 constexpr auto SavesForSimd16 = When([](const R& run) { return run.request.savesForSimd16; });
 constexpr auto MayPropagateMoves = On<PropagateMoves> && (Has<Move> || Has<TypedMove>);
 constexpr auto MaySeedPrecision = !Vec4 && Has<TypedOperands> && !Has<SubroutineCall>;

@@ -38,12 +38,27 @@ struct SPixelFog
     }
 };
 
+// Tests and changes a byte for each pixel: see translate/stage/pixel/byte_test.cpp.
+struct SPixelByteTest
+{
+    struct Face
+    {
+        uint32_t function = 0;      // between the reference and the byte, as the client numbers them
+        bool changesPassed = false; // or the pixels that fail
+        bool operator==(const Face&) const = default;
+    };
+
+    bool isWanted = false;
+    Face faces[2]; // front and back
+};
+
 struct SPixelCompileState
 {
     // For inputs that the program declares with the default mode.
     SHADER_INTERPOLATION_MODE colorInterpolation = SHADER_INTERPOLATION_MODE::None;
     SHADER_INTERPOLATION_MODE textureInterpolation = SHADER_INTERPOLATION_MODE::None;
     SPixelFog fog;
+    SPixelByteTest byteTest;
 
     bool halvesPrimitiveId = false;     // primitives were cut in two
     bool countsLinesFromBelow = false;  // in the render target

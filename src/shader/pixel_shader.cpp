@@ -120,6 +120,15 @@ uint32_t CPixelShader::CountRenderTargets() const
     return count;
 }
 
+uint32_t CPixelShader::TestedBytesBinding() const
+{
+    uint32_t targets = 1;
+    for (uint32_t i = 0; i <= program->outputs->GetMaxNumber(); ++i)
+        if (IsRenderTarget(i))
+            targets = i + 1;
+    return bindings.Layout().firstRenderTarget + targets;
+}
+
 RefPtr<CShader> CPixelShader::CreateSibling() const
 {
     RefPtr<CPixelShader> sibling = Create(compiler, bindings, version);

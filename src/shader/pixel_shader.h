@@ -40,6 +40,8 @@ class CPixelShader : public CShader
 public:
     static constexpr uint32_t kInputs = 32;
     static constexpr uint32_t kOutputs = 10;
+    // Where the driver keeps what a byte test needs.
+    static constexpr uint32_t kByteTestBuffer = 14;
 
     // Empty without memory.
     static RefPtr<CPixelShader> Create(CShaderCompiler* compiler, const SShaderInputDescriptor& bindings,
@@ -72,6 +74,9 @@ public:
     uint32_t CountRenderTargets() const;
     // The usage of the first channel that has one of these; nothing for a register without.
     bool IsRenderTarget(uint32_t output) const;
+
+    // The bytes that a test of each pixel changes: they are bound behind the render targets.
+    uint32_t TestedBytesBinding() const;
 
     // pixel_phases.cpp. A phase is a shader of its own, prepared for its compile. This one declares what the
     // phase uses before it is prepared, and takes its program afterwards.

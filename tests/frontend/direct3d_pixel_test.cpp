@@ -9,6 +9,7 @@ namespace {
 using enum OperandType;
 
 constexpr uint32_t kPixels = 8;
+constexpr uint32_t kFirstX = 4;
 constexpr uint32_t kConstantInput = 1 << 11, kLinearInput = 2 << 11;
 
 class Direct3DPixel : public testing::TestWithParam<RenderCoreFamily>
@@ -18,6 +19,8 @@ protected:
     std::map<uint32_t, std::array<Plane, 4>> inputs;
     SCompilerOutputCommon* output = nullptr;
     SPixelOutputExtension* extension = nullptr;
+    SharedUnits units;
+    bool isFrontFacing = true;
 
     ~Direct3DPixel() override
     {
@@ -28,11 +31,11 @@ protected:
     {
         return *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
     }
-    bool Compile(BytecodeProgram& program, const SD3D10PixelExtra* extra = nullptr)
+    bool Compile(BytecodeProgram& program, const SD3D10PixelByteTest* byteTest = nullptr)
     {
         program.Add(Opcode::Ret);
         return client.functions.compilePixelShader(client.compiler, program.Tokens(), nullptr, nullptr,
-                                                   OPTIMIZER_LEVEL::Default, SIMD_LEVEL::Simd8Only, &extra,
+                                                   OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, &byteTest,
                                                    &output, &extension);
     }
 
@@ -40,13 +43,15 @@ protected:
     std::vector<PixelWrite> Run()
     {
         const SCompilerOutputPixelShader_FamA& record = Record();
-        SharedUnits units;
         client.PutConstantBuffers(*output, units);
         NativeThread thread({static_cast<const uint8_t*>(record.code.kernels[0]), record.code.kernelBytes[0]},
                             static_cast<Family>(GetParam()), units.Target(), (1 << kPixels) - 1);
         FillRegisters(thread);
-        thread.SetRegister(0, std::vector<uint32_t>(8));
-        thread.SetRegister(1, std::vector<uint32_t>{0, 0, 0, 0, 0, 0, 0, 0xFF});
+        thread.SetRegister(0, std::vector<uint32_t>{isFrontFacing ? 0 : 1u << 15, 0, 0, 0, 0, 0, 0, 0});
+        std::vector<uint32_t> header = {0, 0, 0, 0, 0, 0, 0, 0xFF};
+        for (uint32_t quad = 0; quad < kPixels / 4; ++quad)
+            header[2 + quad] = kFirstX + 2 * quad;
+        thread.SetRegister(1, header);
         uint32_t next = 2;
         for (uint32_t axis = 0; axis < 2 && record.barycentrics[0]; ++axis) {
             std::array<float, kPixels> values;
@@ -69,6 +74,7 @@ protected:
             }
         }
         EXPECT_EQ(attributes, record.attributes);
+        units.pixels.clear();
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         return units.pixels;
@@ -89,9 +95,7 @@ TEST_P(Direct3DPixel, InterpolatesInputsBetweenHoles)
     program.Add(Opcode::DclOutput, {Masked(Output, 0)});
     program.Add(Opcode::Mad,
                 {Masked(Output, 0), Swizzled(Input, 1), Element(ConstantBuffer, 1, 0), Swizzled(Input, 3)});
-    const SD3D10PixelExtra extra = {.carried = {}, .stageByte = 77, .reserved = {}};
-    ASSERT_TRUE(Compile(program, &extra));
-    EXPECT_EQ(Record().stageByte, GetParam() == RenderCoreFamily::FamD ? 0 : 77);
+    ASSERT_TRUE(Compile(program));
     EXPECT_EQ(extension->size, 0);
 
     const std::vector<PixelWrite> pixels = Run();
@@ -99,6 +103,60 @@ TEST_P(Direct3DPixel, InterpolatesInputsBetweenHoles)
     for (const PixelWrite& pixel : pixels) {
         const float value = varying.At(PixelClient::PositionOf(pixel.pixel, 0));
         EXPECT_EQ(ColorOf(pixel), (Vec4{value + 8, 2 * value + 8, 3 * value + 8, 4 * value + 8}));
+    }
+}
+
+// Front faces change the bytes of pixels that pass, back faces those of pixels that fail. Discarded pixels
+// and those of other threads keep theirs.
+TEST_P(Direct3DPixel, TestsAndChangesAByteForEachPixel)
+{
+    constexpr uint32_t kSurface = 1; // behind the only render target
+    constexpr uint32_t kCompared = 0x0F, kWritten = 0xF1, kReferences[2] = {0x25, 0x33};
+    constexpr uint32_t kLess = 2, kGreaterEqual = 7, kTestNonZero = 1 << 18;
+    const auto bits = [](uint32_t value) { return std::bit_cast<float>(value); };
+    client.buffers[14] = {Vec4{bits(1), bits(kCompared), bits(kWritten), bits(kReferences[0])},
+                          Vec4{bits(kReferences[1]), 0, 0, 0}};
+    const Plane varying = {2, 1, 0.5f};
+    inputs[0] = {varying, varying, varying, varying};
+    BytecodeProgram program(ProgramType::Pixel);
+    program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::Lt,
+                {Masked(Temp, 0, 1), Swizzled(Input, 0), Immediate(std::bit_cast<uint32_t>(1.0f))});
+    program.Add(Opcode::Discard, {Selected(Temp, 0, 0)}, {kTestNonZero});
+    program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Input, 0)});
+    const SD3D10PixelByteTest test = {.flags = SD3D10PixelByteTest::kIsWanted,
+                                      .functions = {kLess, kGreaterEqual},
+                                      .changesPassed = {1, 0}};
+    ASSERT_EQ(Compile(program, &test), GetParam() != RenderCoreFamily::FamA);
+    if (!output)
+        return;
+    EXPECT_TRUE(Record().code.isPresent[1]);
+    for (const bool isFront : {true, false}) {
+        isFrontFacing = isFront;
+        std::vector<uint8_t>& bytes = units.surfaces[kSurface].bytes;
+        bytes.resize(64);
+        for (uint32_t i = 0; i < bytes.size(); ++i)
+            bytes[i] = static_cast<uint8_t>(i * 3);
+        std::vector<uint8_t> expected = bytes;
+        const std::vector<PixelWrite> pixels = Run();
+        const uint32_t reference = kReferences[!isFront];
+        uint32_t left = 0;
+        for (uint32_t i = 0; i < kPixels; ++i) {
+            if (varying.At(PixelClient::PositionOf(i, 0)) < 1)
+                continue;
+            ++left;
+            // Columns take turns with rows.
+            const uint32_t x = kFirstX + i / 4 * 2;
+            uint8_t& byte = expected[(x & 2) << 1 | (x & 4) << 2 | i % 4];
+            const uint32_t compared = reference & kCompared, old = byte & kCompared;
+            if (compared < old)
+                byte = reference & kWritten;
+        }
+        EXPECT_EQ(bytes, expected);
+        EXPECT_TRUE(left != 0 && left != kPixels);
+        EXPECT_EQ(pixels.size(), left);
     }
 }
 

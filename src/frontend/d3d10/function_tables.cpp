@@ -108,19 +108,29 @@ ErrorCode DescribeExtension(const SCompilerOutputPixelShader_FamA& output, const
     return ErrorCode::Success;
 }
 
+SPixelByteTest ReadByteTest(const SD3D10PixelByteTest* record)
+{
+    SPixelByteTest test;
+    if (!record)
+        return test;
+    test.isWanted = (record->flags & SD3D10PixelByteTest::kIsWanted) != 0;
+    for (uint32_t face = 0; face < std::size(test.faces); ++face)
+        test.faces[face] = {record->functions[face], record->changesPassed[face] != 0};
+    return test;
+}
+
 template <class Output>
 bool CompilePixel(const SD3D10Request& request, OPTIMIZER_LEVEL level, SIMD_LEVEL widths,
-                  const SD3D10PixelExtra* const* extra, SCompilerOutputCommon** output,
+                  const SD3D10PixelByteTest* const* byteTest, SCompilerOutputCommon** output,
                   SPixelOutputExtension** extension)
 {
     const RefPtr<CPixelShader> shader = BuildShader<CPixelShader>(request);
+    SPixelCompileState state;
+    state.byteTest = ReadByteTest(byteTest ? *byteTest : nullptr);
     Output* record = nullptr;
-    ErrorCode status =
-        shader ? shader->Compile(level, widths, SPixelCompileState{}, record) : ErrorCode::Failure;
+    ErrorCode status = shader ? shader->Compile(level, widths, state, record) : ErrorCode::Failure;
     if (Ok(status) && record)
         status = DescribeExtension(*record, *request.compiler, *extension);
-    if (record && extra && *extra && !std::is_same_v<Output, SCompilerOutputPixelShader_FamD>)
-        record->stageByte = (*extra)->stageByte;
     return HandOver<PixelStage<Output>>(status, record, output);
 }
 
@@ -165,10 +175,10 @@ bool CompileVertexD3D10(CShaderCompiler* compiler, const uint32_t* bytecode, Sig
 template <class Output, bool isNewer>
 bool CompilePixelD3D10(CShaderCompiler* compiler, const uint32_t* bytecode, Signatures signatures,
                        Options options, OPTIMIZER_LEVEL level, SIMD_LEVEL widths,
-                       const SD3D10PixelExtra* const* extra, SCompilerOutputCommon** output,
+                       const SD3D10PixelByteTest* const* byteTest, SCompilerOutputCommon** output,
                        SPixelOutputExtension** extension)
 {
-    return CompilePixel<Output>({compiler, bytecode, signatures, isNewer, options}, level, widths, extra,
+    return CompilePixel<Output>({compiler, bytecode, signatures, isNewer, options}, level, widths, byteTest,
                                 output, extension);
 }
 

@@ -41,10 +41,12 @@ void EmitSurfaceByteCompareWrite(EmitContext& code, const CIRSurfaceAccess& ir)
 {
     const uint32_t flag = ir.ExtraDestination(0).reg;
     const NativeOperand block = code.Source(0).Plain().Next();
-    // Dword 0 is the reference, dword 1 the mask under which bytes are compared, dword 2 the bits that
-    // change.
-    const NativeOperand values = code.Source(1).Plain();
-    const NativeOperand reference = values.Element(0), mask = values.Element(1), written = values.Element(2);
+    // Dword 1 is the mask under which bytes are compared, dword 2 the bits that change. The operand names the
+    // reference among those behind them.
+    NativeOperand values = code.Source(1).Plain();
+    const NativeOperand reference = values.Element(0);
+    values.element = 0;
+    const NativeOperand mask = values.Element(1), written = values.Element(2);
     const NativeOperand bytes = code.Destination(0).Plain(), masked = code.Destination(1).Plain();
     const NativeOperand maskedReference = code.Destination(2).Plain();
     const NativeOperand message = code.Destination(3).Plain();
@@ -65,11 +67,14 @@ void EmitSurfaceByteCompareWrite(EmitContext& code, const CIRSurfaceAccess& ir)
             .Dst(code.Flag(flag))
             .Src(Immediate(ir.access.test == SurfaceAccess::ByteTest::Always ? 0xFFFF : 0));
     // Pixels that are not there have no say.
-    code.SetUp(NativeOpcode::And, NativeType::U16, 1)
-        .Dst(code.Flag(flag))
-        .Src(code.Flag(flag))
-        .Src(code.Source(2).Plain().As(NativeType::U16).Element(7));
-    all(NativeOpcode::And).If(flag, !ir.access.writesPassed).Dst(bytes).Src(written).Src(reference);
+    const NativeOperand pixels = code.Source(2).Plain().As(NativeType::U16).Element(7);
+    code.SetUp(NativeOpcode::And, NativeType::U16, 1).Dst(code.Flag(flag)).Src(code.Flag(flag)).Src(pixels);
+    if (!ir.access.writesPassed)
+        code.SetUp(NativeOpcode::Xor, NativeType::U16, 1)
+            .Dst(code.Flag(flag))
+            .Src(code.Flag(flag))
+            .Src(pixels);
+    all(NativeOpcode::And).If(flag).Dst(bytes).Src(written).Src(reference);
 
     code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(message).Src(code.Source(0).Plain());
     code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(message.Next()).Src(block);

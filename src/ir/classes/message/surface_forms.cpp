@@ -309,9 +309,17 @@ Generation FirstGenerationOf(const SurfaceForm& form)
     case Multisample2DArray:
         return Generation::FamD;
     default:
-        return form.action == FloatAtomic      ? Generation::FamD
-               : form.action == CounterMessage ? Generation::FamB
-                                               : Generation::FamA;
+        break;
+    }
+    switch (form.action) {
+    case FloatAtomic:
+        return Generation::FamD;
+    case CounterMessage:
+    case ByteRead:
+    case ByteCompareWrite:
+        return Generation::FamB;
+    default:
+        return Generation::FamA;
     }
 }
 

@@ -69,6 +69,7 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
         EmitDenormModeSetup(setup, *this, ir);
         CorrectCentroids(op);
     }
+    ReadTestedBytes(op);
     SetUpInputs(op);
     if (payload_.hasCoverage && !IsInPhase())
         LimitCoverage(op);
@@ -89,6 +90,7 @@ ErrorCode CPixelShaderTranslator::EmitEpilogue(CIRBlock& block)
     ScalarOperation op(*scalar_, ir);
     LoadIndexedOutputs(op);
     EmitProfilingEnd(setup, *this, ir);
+    TestBytes(op);
     WriteOutputs(op);
     if (IsInPhase())
         ClosePhase(op);

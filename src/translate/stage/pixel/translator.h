@@ -118,6 +118,11 @@ private:
     void SetUpSampleOfPhase(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel, SHADER_USAGE usage);
     void MoveToSample(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
 
+    // --- byte_test.cpp
+    void ReadTestedBytes(ScalarOperation& op);
+    void TestBytes(ScalarOperation& op);
+    void TestBytesOf(ScalarOperation& op, uint32_t face);
+
     // --- fog.cpp
     void SetUpFog(ScalarOperation& op);
     void ApplyFog(ScalarOperation& op, const Outputs& outputs);
@@ -155,7 +160,9 @@ private:
     uint32_t writtenOutputs_ = 0; // by the function that is translated
     uint32_t earlyDiscards_ = 0;  // those to come after which the thread may end
     bool mayBeEmpty_ = false;
-    uint32_t fog_ = 0; // a value of the translator: the input of the formula, and its result
+    uint32_t byteTestValues_ = 0;  // the driver's constants for it
+    uint32_t testedBytes_[2] = {}; // by half, with their place
+    uint32_t fog_ = 0;             // a value of the translator: the input of the formula, and its result
 };
 
 } // namespace OXA
