@@ -20,14 +20,19 @@ namespace OXA::TestTools {
 class RandomArithmetic
 {
 public:
-    explicit RandomArithmetic(uint32_t seed) : random_(seed) {}
+    explicit RandomArithmetic(uint32_t seed, bool isVec4 = false)
+        : random_(seed), isVec4_(isVec4), path_(isVec4 ? "Vec4" : "Scalar")
+    {
+    }
 
     std::string Program(uint32_t length)
     {
         // r3 grows, r4 has both signs, r5 is the same for all.
-        std::string text = "ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n ScalarExp2 r3 = r2 \n"
-                           "ScalarCompare ; r9 = r2, 4.0 {less} \n ScalarSelect r4:f32 = r3, -0.25; r9 \n"
-                           "ScalarMove r5:f32 = 2.0 \n";
+        std::string text =
+            "ChannelIndex r1 \n" + path_ + "U32ToF32 r2 = r1 \n" + path_ + "Exp2 r3 = r2 \n" + path_ +
+            "Move r5:f32 = 2.0 \n" +
+            (isVec4_ ? "Vec4Move r4.yw:f32 = -r3, old r3.xz \n"
+                     : "ScalarCompare ; r9 = r2, 4.0 {less} \n ScalarSelect r4:f32 = r3, -0.25; r9 \n");
         values_ = {{3, true}, {4, true}, {5, true}};
         for (uint32_t i = 0; i < length; ++i)
             text += Operate() + "\n";
@@ -68,7 +73,10 @@ private:
                 value = other;
         isPower &= value.isPower;
         std::string text = "r" + std::to_string(value.reg);
-        if (Below(8) == 0)
+        if (isVec4_ && Below(3) == 0)
+            text +=
+                std::string(".") + "xyzw"[Below(4)] + "xyzw"[Below(4)] + "xyzw"[Below(4)] + "xyzw"[Below(4)];
+        else if (!isVec4_ && Below(8) == 0)
             text += "[" + std::to_string(Below(8)) + "]";
         if (Below(8) == 0)
             text = "|" + text + "|";
@@ -78,18 +86,30 @@ private:
     std::string Operate()
     {
         static constexpr Operation kOperations[] = {
-            {"ScalarMultiply", 2, true},  {"ScalarMultiply", 2, true},     {"ScalarAdd", 2, false},
-            {"ScalarAdd", 2, false},      {"ScalarMultiplyAdd", 3, false}, {"ScalarReciprocal", 1, true, 0},
-            {"ScalarDivide", 2, true, 1}, {"ScalarMaximum", 2, true},      {"ScalarMinimum", 2, true},
-            {"ScalarMove", 1, true},      {"ScalarCompare", 2, true},
+            {"Multiply", 2, true},  {"Multiply", 2, true},     {"Add", 2, false},
+            {"Add", 2, false},      {"MultiplyAdd", 3, false}, {"Reciprocal", 1, true, 0},
+            {"Divide", 2, true, 1}, {"Maximum", 2, true},      {"Minimum", 2, true},
+            {"Move", 1, true},      {"Compare", 2, true},      {"Rsqrt", 1, true, 0},
+            {"Sqrt", 1, true},      {"Fraction", 1, false},    {"Interpolate", 3, false},
         };
         const Operation& operation = kOperations[Below(std::size(kOperations))];
-        const bool selects = operation.name == std::string("ScalarCompare");
+        const std::string name = operation.name;
+        const bool selects = name == "Compare" && !isVec4_;
         bool isPower = operation.keepsPowers;
         std::string sources;
         for (uint32_t i = 0; i < operation.sources; ++i)
             sources += (i ? ", " : "") + Source(i == operation.divisor, isPower);
         std::string text;
+        if (name == "Sqrt" || name == "Rsqrt") { // of a positive number
+            const std::string size = "r" + std::to_string(++names_);
+            text = path_ + "Maximum " + size + ":f32 = " + sources + ", 0.25 \n ";
+            sources = size;
+        }
+        if (name == "Interpolate") { // by a weight between 0 and 1
+            const std::string weight = "r" + std::to_string(++names_);
+            text = path_ + "Move " + weight + ":f32.sat = " + Source(false, isPower) + " \n ";
+            sources = weight + sources.substr(sources.find(','));
+        }
         if (selects) {
             static constexpr const char* kConditions[] = {"less", "greater", "equal", "not equal"};
             const std::string flag = "r" + std::to_string(++names_);
@@ -104,20 +124,28 @@ private:
         }
         const bool saturates = Below(10) == 0;
         // A maximum is a select and has no predicate.
-        const bool isSelect =
-            operation.name == std::string("ScalarMaximum") || operation.name == std::string("ScalarMinimum");
-        const bool isPredicated = !saturates && !isSelect && Below(12) == 0;
+        const bool isSelect = name == "Maximum" || name == "Minimum";
+        const bool isPredicated = !isVec4_ && !saturates && !isSelect && Below(12) == 0;
         if (isPredicated) {
             const Value& old = values_[Below(static_cast<uint32_t>(values_.size()))];
             isPower &= old.isPower;
             sources += ", old r" + std::to_string(old.reg) + "; r9 {predicated}";
         }
-        values_.push_back({++names_, isPower && !saturates});
-        return text + operation.name + " r" + std::to_string(names_) + (saturates ? ":f32.sat" : ":f32") +
-               " = " + sources;
+        std::string written;
+        if (isVec4_ && Below(4) == 0) { // some components only
+            const Value& old = values_[Below(static_cast<uint32_t>(values_.size()))];
+            isPower &= old.isPower;
+            written = ".xz";
+            sources += ", old r" + std::to_string(old.reg) + ".yw";
+        }
+        values_.push_back({++names_, isPower && !saturates && name != "Compare"});
+        return text + path_ + (name == "Compare" ? "Add" : name) + " r" + std::to_string(names_) + written +
+               (saturates ? ":f32.sat" : ":f32") + " = " + sources;
     }
 
     std::mt19937 random_;
+    const bool isVec4_;
+    const std::string path_;
     std::vector<Value> values_;
     uint32_t names_ = 9;
 };

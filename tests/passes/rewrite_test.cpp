@@ -45,8 +45,9 @@ TEST(Rewriting, KeepsWhatRandomArithmeticComputes)
 {
     uint32_t changed = 0;
     for (uint32_t seed = 0; seed < 8000 && !testing::Test::HasFailure(); ++seed) {
-        const std::string text = TestTools::RandomArithmetic(seed).Program(4 + seed % 8);
-        const ProgramOfPath program(text, false, seed % 2 ? RenderCoreFamily::FamA : RenderCoreFamily::FamC);
+        const bool isVec4 = seed % 4 > 1;
+        const std::string text = TestTools::RandomArithmetic(seed, isVec4).Program(4 + seed % 8);
+        const ProgramOfPath program(text, isVec4, seed % 2 ? RenderCoreFamily::FamA : RenderCoreFamily::FamC);
         for (uint32_t& option : program->options.values)
             option = 1;
         const std::string before = TestTools::Behaviour(*program);
@@ -104,6 +105,92 @@ TEST(Rewriting, SavesMultiplications)
          "ScalarMultiply(8) r6:f32 = r2, r3\n  ScalarMultiplyAdd(8) r8:f32 = -r3, r2, r6\n  "
          "ScalarMultiplyAdd(8) r11:f32 = r3, r3, r8\n  ScalarMultiply(8) r10:f32 = r4, r11\n"},
     });
+}
+
+TEST(Rewriting, FindsSimplerArithmetic)
+{
+    Check({
+        {"a sum of a product", "ScalarMultiply r5 = r2, r3 \n ScalarAdd r6 = r4, -|r5| \n KeepAlive = r6",
+         "ScalarMultiplyAdd(8) r6:f32 = -|r2|, |r3|, r4"},
+        {"not of one that others read",
+         "ScalarMultiply r5 = r2, r3 \n ScalarAdd r6 = r4, r5 \n KeepAlive = r6 \n KeepAlive = r5",
+         "ScalarAdd(8) r6"},
+        {"an interpolation", "ScalarAdd r5 = -r3, r4 \n ScalarMultiplyAdd r6 = r2, r5, r3 \n KeepAlive = r6",
+         "ScalarInterpolate(8) r6:f32 = r2, r4, r3"},
+        {"not of a sum", "ScalarAdd r5 = r3, r4 \n ScalarMultiplyAdd r6 = r2, r5, r3 \n KeepAlive = r6",
+         "ScalarMultiplyAdd(8) r6"},
+        {"an interpolation by a flag",
+         "ScalarCompare ; r9 = r2, r3 {less} \n ScalarSelect r7:f32 = 1.0, 0.0; r9 \n ScalarAdd r5 = r4, -r3 "
+         "\n "
+         "ScalarMultiplyAdd r6 = r7, r5, r3 \n KeepAlive = r6 \n KeepAlive = r5",
+         "ScalarSelect(8) r6:f32 = r4, r3; r9"},
+        {"an interpolation between equals", "ScalarInterpolate r5 = r4, r3, r3 \n KeepAlive = r5",
+         "ScalarMove(8) r5:f32 = r3"},
+        {"an interpolation towards one", "ScalarInterpolate r5 = r4, r3, 1.0 \n KeepAlive = r5",
+         "r6:f32 = -r4, 0x3f800000\n  ScalarMultiplyAdd(8) r5:f32 = r4, r3, r6"},
+        {"products that share both factors",
+         "ScalarMultiply r5 = r2, r3 \n ScalarMultiply r6 = r4, r3 \n ScalarMultiply r7 = r5, r2 \n "
+         "ScalarMultiplyAdd r8 = r2, r6, r4 \n KeepAlive = r7 \n KeepAlive = r8",
+         "ScalarMultiply(8) r9:f32 = r3, r2\n  ScalarMultiply(8) r7:f32 = r2, r9\n  "
+         "ScalarMultiplyAdd(8) r8:f32 = r4, r9, r4"},
+        {"a division undone", "ScalarDivide r5 = r4, 3.0 \n ScalarMultiply r6 = -r5, 3.0 \n KeepAlive = r6",
+         "ScalarMove(8) r6:f32 = -r4"},
+        {"not of another number",
+         "ScalarMultiply r5 = r4, 2.0 \n ScalarDivide r6 = r5, 3.0 \n KeepAlive = r6", "ScalarDivide(8) r6"},
+        {"a fraction taken away", "ScalarFraction r5 = r4 \n ScalarAdd r6 = r4, -r5 \n KeepAlive = r6",
+         "ScalarRoundDown(8) r6:f32 = r4"},
+        {"a reciprocal of a root", "ScalarRsqrt r5 = r3 \n ScalarReciprocal r6 = r5 \n KeepAlive = r6",
+         "ScalarSqrt(8) r6:f32 = r3"},
+        {"a power by its logarithm",
+         "ScalarLog2 r5 = r3 \n ScalarMultiply r6 = 2.25, r5 \n ScalarExp2 r7 = r6 \n KeepAlive = r7",
+         "ScalarPower(8) r7:f32 = r3, r8"},
+        {"two limits", "ScalarMaximum r5 = r4, 2.0 \n ScalarMaximum r6 = 5.0, r5 \n KeepAlive = r6",
+         "ScalarMaximum(8) r6:f32 = r4, 0x40a00000"},
+        {"a range",
+         "ScalarMinimumS32 r5 = r1, 0x7fffffff \n ScalarMaximumS32 r6 = r5, 0x80000000 \n KeepAlive = r6",
+         "TypedMove(8) r6:s32 = r1"},
+        {"not a smaller one", "ScalarMinimum r5 = r4, 1.0 \n ScalarMaximum r6 = r5, 0.5 \n KeepAlive = r6",
+         "ScalarMaximum(8) r6"},
+    });
+}
+
+// Each power by its products, roots and reciprocals, within what it may cost.
+TEST(Rewriting, ExpandsPowers)
+{
+    for (const float exponent : {0.0f, 1.0f, -1.0f, 0.5f, -0.5f, 2.0f, 5.5f, -3.0f, 7.0f, 0.25f, 2000.0f}) {
+        SCOPED_TRACE(exponent);
+        const ProgramOfPath program(std::string(kValues) + "ScalarPower r5 = r3, " +
+                                        std::to_string(exponent) + " \n KeepAlive = r5",
+                                    false);
+        for (uint32_t& option : program->options.values)
+            option = 1;
+        program->options[CompileOption::PowerBudget] = 6;
+        const std::string before = TestTools::Behaviour(*program);
+        ASSERT_TRUE(Ok(RunPass<CRewritePass>(*program, RewriteRound::Second)));
+        TestTools::ExpectSameNumbers(TestTools::Behaviour(*program), before);
+        const bool isExpanded = TestTools::ToText(program.Graph()).find("Power") == std::string::npos;
+        EXPECT_EQ(isExpanded, exponent != 0.25f && exponent != 2000.0f);
+    }
+}
+
+// What a loop doesn't change comes together.
+TEST(Rewriting, JoinsInvariants)
+{
+    EXPECT_THAT(Fold(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarU32ToF32 r2 = r1
+          ScalarExp2 r3 = r2
+        b1 loop 1 -> b1, b2
+          Phi r4 = r2, r6
+          ScalarAdd r5 = r4, r3
+          ScalarAdd r6 = -r2, r5
+          ScalarCompare ; r9 = r6, 50.0 {less}
+          LoopEndConditional = 0; r9
+        b2
+          KeepAlive = r6)",
+                     RewriteRound::First),
+                HasSubstr("ScalarAdd(8) r10:f32 = r3, -r2\n  ScalarAdd(8) r6:f32 = r4, r10"));
 }
 
 TEST(Rewriting, SimplifiesCompares)
@@ -204,18 +291,11 @@ TEST(Rewriting, ComparesConstants)
         EXPECT_EQ(FoldMinMax(c.opcode, c.a, c.b), c.result) << TraitsOf(c.opcode).name;
     EXPECT_EQ(FoldMinMax(ScalarAdd, 1, 2), std::nullopt);
 
-    // Only ordinary numbers are equal for certain.
-    const ProgramOfPath program(
-        "ScalarAdd r2 = 1.5, 0.0 \n ScalarAdd r3 = 0.0, 1.5 \n Vec4Move r5 = 2.0 \n Vec4Add r6.x = r5, r5",
-        false);
+    const ProgramOfPath program("ScalarAdd r2 = 1.5, 0.0 \n Vec4Move r5 = 2.0 \n Vec4Add r6.x = -r5, r5",
+                                false);
     const CRewritePass pass(*program, RewriteRound::First);
-    const CIRInstruction& a = *program->chains.Definition(2);
-    const CIRInstruction& b = *program->chains.Definition(3);
-    EXPECT_TRUE(AreEqualNormalConstants(pass, a, 0, b, 1));
-    EXPECT_FALSE(AreEqualNormalConstants(pass, a, 0, b, 0));
-    EXPECT_FALSE(AreEqualNormalConstants(pass, a, 1, b, 0));
-    const CIRInstruction& vector = *program->chains.Definition(6);
-    EXPECT_TRUE(AreEqualNormalVectors(pass, vector, 0, vector, 1));
+    EXPECT_EQ(FindNumber(pass, *program->chains.Definition(2), 0), 1.5f);
+    EXPECT_EQ(FindNumber(pass, *program->chains.Definition(6), 0), -2.0f);
 }
 
 // Whoever reads a move may as well read what is behind it.

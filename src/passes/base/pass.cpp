@@ -1,5 +1,7 @@
 #include "passes/base/pass.h"
 
+#include "ir/classes/factories.h"
+#include "ir/opcode_traits.h"
 #include "ir/values/replacement.h"
 
 #include <algorithm>
@@ -113,19 +115,28 @@ bool CPass::Replace(CIRInstruction& ir, RefPtr<CIRInstruction> replacement)
 bool CPass::Replace(CIRInstruction& ir, IROpcode opcode, std::initializer_list<SIRSource> sources)
 {
     RefPtr<CIRInstruction> replacement = CreateReplacement(ir, opcode);
-    if (replacement)
+    if (replacement) {
         std::ranges::copy(sources, replacement->AllSources().begin());
+        if (TraitsOf(opcode).Has(IRTrait::LikeResult))
+            replacement->Destination(0).type = ir.Destination(0).type;
+    }
     return Replace(ir, std::move(replacement));
 }
 
 SIRSource CPass::ComputeFor(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources)
 {
     SIRSource result;
-    RefPtr<CIRInstruction> operation = CreateReplacement(reader, opcode);
+    SIRDestination destination = reader.Destination(0);
+    RefPtr<CIRInstruction> operation =
+        CreateInstruction(reader.home, opcode, reader.width, {.registers = destination.span});
     if (operation) {
+        RunLike(*operation, reader);
         std::ranges::copy(sources, operation->AllSources().begin());
-        SIRDestination& destination = operation->Destination(0);
+        if (!TraitsOf(opcode).Has(IRTrait::LikeResult))
+            destination.type = operation->Destination(0).type;
         destination.reg = NewRegister(destination.span);
+        destination.saturate = false;
+        operation->Destination(0) = destination;
         static_cast<SIROperand&>(result) = destination;
     }
     InsertBefore(reader, std::move(operation));

@@ -1,10 +1,15 @@
 // Products of floats that need fewer operations than the program says.
 #include "ir/values/operand_edits.h"
+#include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
+#include "ir/values/value_identity.h"
 #include "passes/rewrite/rewrite_values.h"
 #include "passes/rewrite/rules.h"
 
+#include <algorithm>
+#include <array>
 #include <bit>
+#include <cmath>
 
 namespace OXA {
 namespace {
@@ -100,10 +105,342 @@ bool FactorCommonMultiplier(CRewritePass& pass, CIRInstruction& sum)
     return pass.InsertAfter(sum, std::move(scaled));
 }
 
+// Whether a source reads four elements for every vertex, and in an order of its own: instructions with three
+// sources can't.
+bool ReadsMixedQuad(const CRewritePass& pass, const SIRSource& source)
+{
+    const CIRInstruction* definition = pass.DefinitionOf(source);
+    return (source.quadReplicated || (definition && definition->opcode == BroadcastQuad)) &&
+           source.swizzle != ReplicateSwizzle(SwizzleComponent(source.swizzle, 0));
+}
+
+// a * b + c is one operation.
+bool FuseMultiplyAdd(CRewritePass& pass, CIRInstruction& sum)
+{
+    if (sum.IsPredicated() || sum.ExtraDestinationCount() != 0 || sum.Source(0).isImmediate ||
+        sum.Source(1).isImmediate || sum.Source(0).reg == sum.Source(1).reg)
+        return false;
+    for (uint32_t i = 0; i < 2; ++i) {
+        const SIRSource& read = sum.Source(i);
+        CIRInstruction* product = FindOperation(pass, sum, i, TwinOf(sum, ScalarMultiply));
+        if (!product || pass.chains.OnlyUser(read.reg) != &sum || product->Source(0).isImmediate ||
+            product->Source(1).isImmediate || ReadsMixedQuad(pass, sum.Source(1 - i)))
+            continue;
+        std::optional<SIRSource> a = ReadBehind(sum, i, *product, 0);
+        std::optional<SIRSource> b = ReadBehind(sum, i, *product, 1);
+        if (!a || !b)
+            continue;
+        if (read.absolute)
+            for (SIRSource* factor : {&*a, &*b}) {
+                factor->absolute = true;
+                factor->negate = false;
+            }
+        a->negate ^= read.negate;
+        const bool mixed[] = {ReadsMixedQuad(pass, *a), ReadsMixedQuad(pass, *b)};
+        if ((mixed[0] && mixed[1]) || (mixed[0] && !a->quadReplicated) || (mixed[1] && !b->quadReplicated))
+            continue;
+        RefPtr<CIRInstruction> fused = CreateReplacement(sum, TwinOf(sum, ScalarMultiplyAdd));
+        CIRInstruction* inserted = fused.Get();
+        if (fused) {
+            fused->Source(0) = *a;
+            fused->Source(1) = *b;
+            fused->Source(2) = sum.Source(1 - i);
+        }
+        return pass.Replace(sum, std::move(fused)) &&
+               ((!mixed[0] && !mixed[1]) || HoistQuad(pass, *inserted, mixed[1], *product));
+    }
+    return false;
+}
+
+// Whether two sources read the same in the components that count.
+bool ReadSame(const CIRInstruction& ir, SIRSource a, const SIRSource& b)
+{
+    for (uint32_t c = 0; c < 4 && ir.kind == IRKind::Vec4Alu; ++c)
+        if ((ir.Destination(0).writeMask >> c & 1) != 0 &&
+            SwizzleComponent(a.swizzle, c) != SwizzleComponent(b.swizzle, c))
+            return false;
+    a.swizzle = b.swizzle;
+    return a == b;
+}
+
+struct Difference
+{
+    const CIRInstruction* ir;
+    SIRSource minuend;
+};
+
+// The x of x - y, where y is what the sum adds again.
+std::optional<Difference> FindDifference(const CRewritePass& pass, const CIRInstruction& sum, uint32_t source)
+{
+    const CIRInstruction* difference = FindOperation(pass, sum, source, TwinOf(sum, ScalarAdd));
+    if (!difference || difference->ExtraDestinationCount() != 0 || sum.Source(source).HasModifier())
+        return {};
+    for (uint32_t i = 0; i < 2; ++i) {
+        const std::optional<SIRSource> subtrahend = ReadBehind(sum, source, *difference, i);
+        const std::optional<SIRSource> minuend = ReadBehind(sum, source, *difference, 1 - i);
+        if (subtrahend && minuend && subtrahend->IsRegister() &&
+            ReadSame(sum, Negated(*subtrahend), sum.Source(2)))
+            return Difference{difference, *minuend};
+    }
+    return {};
+}
+
+// t * (x - y) + y lies between x and y.
+bool FormInterpolation(CRewritePass& pass, CIRInstruction& sum)
+{
+    const auto isWhole = [](const SIROperand& operand) { return !operand.IsPacked(); };
+    if (sum.IsPredicated() || sum.Destination(0).saturate || !isWhole(sum.Destination(0)) ||
+        !std::ranges::all_of(sum.Sources().first(3), isWhole) ||
+        !std::ranges::all_of(sum.Sources().first(3), [](const SIRSource& s) { return s.IsRegister(); }) ||
+        sum.Source(0).reg == sum.Source(1).reg)
+        return false;
+    for (uint32_t i = 0; i < 2; ++i) {
+        const std::optional<Difference> difference = FindDifference(pass, sum, i);
+        if (!difference || !difference->minuend.IsRegister() || difference->minuend.IsPacked() ||
+            pass.chains.OnlyUser(sum.Source(i).reg) != &sum)
+            continue;
+        const SIRSource sources[] = {sum.Source(1 - i), difference->minuend, sum.Source(2)};
+        if (std::ranges::any_of(sources, [&](const SIRSource& s) { return ReadsMixedQuad(pass, s); }))
+            return false;
+        return pass.Replace(sum, TwinOf(sum, ScalarInterpolate), {sources[0], sources[1], sources[2]});
+    }
+    return false;
+}
+
+// The same with a weight that is 1 or 0 by a flag: the flag selects x or y.
+bool SelectByWeight(CRewritePass& pass, CIRInstruction& sum)
+{
+    const CIRInstruction* weight = FindOperand(pass, sum, 0, ScalarSelect);
+    const std::optional<Difference> difference = weight ? FindDifference(pass, sum, 1) : std::nullopt;
+    if (!difference || sum.IsPredicated() || sum.Source(0).HasModifier() || !sum.Source(2).IsRegister() ||
+        FindNumber(pass, *weight, 0) != 1.0f || FindNumber(pass, *weight, 1) != 0.0f)
+        return false;
+    RefPtr<CIRInstruction> select = CreateReplacement(sum, ScalarSelect);
+    if (select) {
+        select->Destination(0).type = IRDataType::F32;
+        select->Source(0) = difference->minuend;
+        select->Source(1) = sum.Source(2);
+        select->ExtraSource(0) = weight->ExtraSource(0);
+        select->SetPredicateInverse(weight->GetPredicateInverse(), select->SourceCount());
+    }
+    return pass.Replace(sum, std::move(select));
+}
+
+// x / c * c and x * c / c are x, but for numbers that get too large or too small in between.
+bool CancelConstant(CRewritePass& pass, CIRInstruction& outer, uint32_t source, IROpcode inverse)
+{
+    const SIRSource& read = outer.Source(source);
+    const CIRInstruction* inner = FindOperation(pass, outer, source, TwinOf(outer, inverse));
+    const std::optional<float> constant = inner ? FindNumber(pass, outer, 1 - source) : std::nullopt;
+    if (!constant || !std::isnormal(*constant) || outer.IsPredicated() || read.absolute)
+        return false;
+    for (uint32_t i = inverse == ScalarDivide; i < 2; ++i) {
+        const std::optional<float> same = FindNumber(pass, *inner, i);
+        const std::optional<SIRSource> value = ReadBehind(outer, source, *inner, 1 - i);
+        if (same && value && std::fabs(*same) == std::fabs(*constant))
+            return pass.Replace(outer, TwinOf(outer, ScalarMove),
+                                {read.negate != (*same != *constant) ? Negated(*value) : *value});
+    }
+    return false;
+}
+
+bool CancelProduct(CRewritePass& pass, CIRInstruction& quotient)
+{
+    return CancelConstant(pass, quotient, 0, ScalarMultiply);
+}
+
+bool CancelQuotient(CRewritePass& pass, CIRInstruction& product)
+{
+    return CancelConstant(pass, product, 0, ScalarDivide) || CancelConstant(pass, product, 1, ScalarDivide);
+}
+
+// x minus its fraction is the next lower integer.
+bool RoundDown(CRewritePass& pass, CIRInstruction& sum)
+{
+    for (uint32_t i = 0; i < 2 && !sum.IsPredicated() && sum.ExtraDestinationCount() == 0; ++i) {
+        const SIRSource& read = sum.Source(i);
+        const CIRInstruction* fraction = FindOperation(pass, sum, i, ScalarFraction);
+        const std::optional<SIRSource> value = fraction ? ReadBehind(sum, i, *fraction, 0) : std::nullopt;
+        if (value && value->IsRegister() && read.negate && !read.absolute && *value == sum.Source(1 - i))
+            return pass.Replace(sum, ScalarRoundDown, {*value});
+    }
+    return false;
+}
+
+// Interpolations that need no weight, or only one product.
+bool SimplifyInterpolation(CRewritePass& pass, CIRInstruction& ir)
+{
+    const SIRSource weight = ir.Source(0), from = ir.Source(2);
+    if (ir.IsPredicated() || ir.AllSourceCount() != 3)
+        return false;
+    if (ir.Source(1) == from || FindNumber(pass, ir, 0) == 0.0f)
+        return pass.Replace(ir, ScalarMove, {from});
+    if (FindNumber(pass, ir, 1) == 0.0f)
+        return pass.Replace(ir, ScalarMultiplyAdd, {Negated(weight), from, from});
+    return false;
+}
+
+// Between something and 1 the other weight is a summand: t * x + (1 - t), and (1 - t) * x + t.
+bool InterpolateWithOne(CRewritePass& pass, CIRInstruction& ir)
+{
+    const bool endsAtOne = FindNumber(pass, ir, 2) == 1.0f;
+    const SIRSource weight = ir.Source(0), other = ir.Source(endsAtOne ? 1 : 2);
+    if (ir.IsPredicated() || !weight.IsRegister() || (!endsAtOne && FindNumber(pass, ir, 1) != 1.0f))
+        return false;
+    // The constant stays an immediate: this is no difference that could be taken for an interpolation again.
+    const SIRSource rest =
+        pass.ComputeFor(ir, ScalarAdd, {Negated(weight), ImmediateSource(std::bit_cast<uint32_t>(1.0f))});
+    return rest.IsRegister() && (endsAtOne ? pass.Replace(ir, ScalarMultiplyAdd, {weight, other, rest})
+                                           : pass.Replace(ir, ScalarMultiplyAdd, {rest, other, weight}));
+}
+
+// Whether a source has the same value in every round of the loop that the instruction stands in.
+bool IsInvariant(const CRewritePass& pass, const CIRInstruction& ir, const SIRSource& source)
+{
+    const CIRInstruction* definition = pass.DefinitionOf(source);
+    return source.isImmediate ||
+           (definition && (definition->kind == IRKind::Declaration ||
+                           pass.GetBlockLoopDepth(*definition->block) < pass.GetBlockLoopDepth(*ir.block)));
+}
+
+// In a loop, a + (b + x) is x + (b + a) if x alone changes: b + a can then be computed in front of the loop.
+bool JoinInvariants(CRewritePass& pass, CIRInstruction& ir)
+{
+    if (ir.IsPredicated() || ir.ExtraDestinationCount() != 0 || pass.GetBlockLoopDepth(*ir.block) == 0)
+        return false;
+    const uint32_t fixed = IsInvariant(pass, ir, ir.Source(0)) ? 0 : 1;
+    const SIRSource& read = ir.Source(1 - fixed);
+    const CIRInstruction* inner = FindOperation(pass, ir, 1 - fixed, ir.opcode);
+    if (!IsInvariant(pass, ir, ir.Source(fixed)) || !inner || inner->block != ir.block || read.absolute ||
+        inner->ExtraDestinationCount() != 0 || pass.chains.OnlyUser(read.reg) != &ir)
+        return false;
+    const uint32_t innerFixed = IsInvariant(pass, *inner, inner->Source(0)) ? 0 : 1;
+    std::optional<SIRSource> constant = ReadBehind(ir, 1 - fixed, *inner, innerFixed);
+    std::optional<SIRSource> changing = ReadBehind(ir, 1 - fixed, *inner, 1 - innerFixed);
+    if (!IsInvariant(pass, *inner, inner->Source(innerFixed)) || !constant || !changing ||
+        IsInvariant(pass, *inner, inner->Source(1 - innerFixed)) ||
+        (constant->isImmediate && ir.Source(fixed).isImmediate))
+        return false;
+    if (read.negate) {
+        changing = Negated(*changing);
+        if (ir.opcode == ScalarAdd)
+            constant = Negated(*constant);
+    }
+    const bool isLast = constant->isImmediate;
+    const SIRSource first = isLast ? ir.Source(fixed) : *constant;
+    const SIRSource joined = pass.ComputeFor(ir, ir.opcode, {first, isLast ? *constant : ir.Source(fixed)});
+    return joined.IsRegister() && pass.Replace(ir, ir.opcode, {*changing, joined});
+}
+
+// Sums or products in a row that share an operand, each read once by a sum or product with a second operand
+// that all of these share.
+struct SharedOperands
+{
+    struct Member
+    {
+        SIRSource own;
+        CIRInstruction* user;
+    };
+    std::array<Member, 4> members;
+    uint32_t count = 0;
+    SIRSource inner;
+    SIRSource outer;
+};
+
+// Whether the user combines the result with one more operand: which that is.
+std::optional<SIRSource> FindOuterOperand(const CRewritePass& pass, const CIRInstruction& ir,
+                                          const CIRInstruction& user)
+{
+    const bool isFused = ir.opcode == ScalarMultiply && user.opcode == ScalarMultiplyAdd;
+    const uint32_t reg = ir.Destination(0).reg;
+    if ((user.opcode != ir.opcode && !isFused) || user.block != ir.block || user.IsPredicated() ||
+        user.ExtraDestinationCount() != 0 || !RunOnSameChannels(ir, user) || !pass.MayRound(user) ||
+        (isFused && user.Source(2).IsRegister(reg)))
+        return {};
+    const uint32_t read = user.Source(0).IsRegister(reg) ? 0 : 1;
+    const SIRSource& other = user.Source(1 - read);
+    if (!ReadsPlainRegister(user.Source(read)) || other.IsRegister(reg) || (isFused && other.isImmediate))
+        return {};
+    return other;
+}
+
+SharedOperands FindSharedOperands(const CRewritePass& pass, CIRInstruction& first, uint32_t shared)
+{
+    SharedOperands found;
+    found.inner = first.Source(shared);
+    for (CIRInstruction* ir = &first; ir && found.count < found.members.size(); ir = ir->next) {
+        CIRInstruction* user =
+            ir->opcode == first.opcode ? pass.chains.OnlyUser(ir->Destination(0).reg) : nullptr;
+        const std::optional<SIRSource> outer = user ? FindOuterOperand(pass, *ir, *user) : std::nullopt;
+        if (!outer || ir->Source(shared) != found.inner || !RunOnSameChannels(*ir, first) ||
+            ir->IsPredicated() || ir->Destination(0).saturate || ir->ExtraDestinationCount() != 0 ||
+            !pass.MayRound(*ir) || (found.count != 0 && *outer != found.outer))
+            break;
+        if (user->opcode == ScalarMultiplyAdd && ir->Source(1 - shared).isImmediate)
+            break;
+        found.outer = *outer;
+        found.members[found.count++] = {ir->Source(1 - shared), user};
+    }
+    return found;
+}
+
+SIRSource Combine(const CIRInstruction& ir, const SharedOperands& operands)
+{
+    const float a = std::bit_cast<float>(operands.inner.Immediate());
+    const float b = std::bit_cast<float>(operands.outer.Immediate());
+    return ImmediateSource(std::bit_cast<uint32_t>(ir.opcode == ScalarAdd ? a + b : a * b));
+}
+
+// (x * a) * b and (y * a) * b need a * b only once. Sums likewise.
+bool FactorSharedOperand(CRewritePass& pass, CIRInstruction& first)
+{
+    constexpr uint32_t kFarthestUser = 64;
+    SharedOperands found = FindSharedOperands(pass, first, 0);
+    if (found.count < 2)
+        found = FindSharedOperands(pass, first, 1);
+    if (found.count < 2)
+        return false;
+    const std::span members(found.members.data(), found.count);
+    CIRInstruction* place = first.next;
+    for (uint32_t i = 0;
+         place && std::ranges::find(members, place, &SharedOperands::Member::user) == members.end();
+         place = place->next)
+        if (++i == kFarthestUser)
+            return false;
+    if (!place)
+        return false;
+    const SIRSource joined = found.inner.isImmediate && found.outer.isImmediate
+                                 ? pass.ComputeFor(*place, ScalarMove, {Combine(first, found)})
+                                 : pass.ComputeFor(*place, first.opcode, {found.inner, found.outer});
+    for (const auto& [own, user] : members) {
+        if (!Ok(pass.Status()))
+            return false;
+        user->opcode == ScalarMultiplyAdd ? pass.Replace(*user, user->opcode, {own, joined, user->Source(2)})
+                                          : pass.Replace(*user, user->opcode, {own, joined});
+    }
+    return true;
+}
+
 // clang-format off
 constexpr RewriteRule kRules[] = {
     {ScalarMultiplyAdd, FactorCommonMultiplier, kBeforeLastRound, Exactness::MayRound, {FactorMultipliers}},
+    {{ScalarAdd, ScalarMultiply}, FactorSharedOperand, kInSecondRound, Exactness::MayRound, {FactorSharedOperands, ChangeRounding}},
+    {{ScalarAdd, ScalarMultiply}, JoinInvariants, kBeforeLastRound, Exactness::MayRound, {ChangeRounding}},
+    {ScalarMultiply,    CancelQuotient,         kBeforeLastRound, Exactness::MayRound, {CancelProducts, IgnoreNonFinite, ChangeRounding}},
+    {Vec4Multiply,      CancelQuotient,         kBeforeLastRound, Exactness::MayRound, {CancelProducts, IgnoreNonFinite, ChangeRounding}},
+    {ScalarDivide,      CancelProduct,          kBeforeLastRound, Exactness::MayRound, {CancelProducts, IgnoreNonFinite, ChangeRounding}},
+    {Vec4Divide,        CancelProduct,          kBeforeLastRound, Exactness::MayRound, {CancelProducts, IgnoreNonFinite, ChangeRounding}},
     {ScalarMultiply,    FormDivision,           kInSecondRound,   Exactness::MayRound, {FormDivisions, IgnoreNonFinite, ChangeRounding}},
+    {ScalarInterpolate, SimplifyInterpolation,  kBeforeLastRound, Exactness::MayRound, {SimplifyInterpolations, IgnoreNonFinite, ChangeRounding}},
+    {ScalarInterpolate, InterpolateWithOne,     kBeforeLastRound, Exactness::MayRound, {FoldInterpolationsOfOne, ChangeRounding}},
+    {ScalarMultiplyAdd, FormInterpolation,      kBeforeLastRound, Exactness::MayRound, {FormInterpolations, ChangeRounding}},
+    {Vec4MultiplyAdd,   FormInterpolation,      kBeforeLastRound, Exactness::MayRound, {FormInterpolations, ChangeRounding}},
+    {ScalarMultiplyAdd, SelectByWeight,         kBeforeLastRound, Exactness::MayRound, {IgnoreNonFinite, ChangeRounding}},
+    {ScalarAdd,         RoundDown,              kBeforeLastRound, Exactness::MayRound, {FormFloor, ChangeRounding}},
+    {ScalarAdd,         FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}},
+    {ScalarAddF64,      FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}},
+    {Vec4Add,           FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}},
+    {Vec4AddF64,        FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}},
     {ScalarAdd,         FoldRepeatedAddend,     kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, ChangeRounding}},
 };
 // clang-format on

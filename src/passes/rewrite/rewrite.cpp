@@ -19,7 +19,8 @@ bool CRewritePass::IsOn(const RewriteRule& rule) const
 
 ErrorCode CRewritePass::IndexRules()
 {
-    const std::span<const RewriteRule> tables[] = {kProductRules, kCompareRules, kDataMoveRules};
+    const std::span<const RewriteRule> tables[] = {kProductRules, kPowerRules, kLimitRules, kCompareRules,
+                                                   kDataMoveRules};
     ErrorCode status = firstRules_.Resize(kIROpcodeCount);
     // Each goes in front of those that its opcodes have.
     for (const std::span<const RewriteRule>& table : tables | std::views::reverse)

@@ -2,20 +2,20 @@
 
 #include "ir/classes/factories.h"
 #include "ir/constants.h"
+#include "ir/opcode_twins.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/value_fold.h"
 #include "ir/values/value_identity.h"
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
 namespace OXA {
 namespace {
 
 using enum IROpcode;
 
-bool IsNormalFloat(uint32_t bits) { return std::isnormal(std::bit_cast<float>(bits)); }
+constexpr uint32_t kSignBit = 0x80000000;
 
 template <class T>
 uint32_t Extreme(bool wantsMaximum, uint32_t a, uint32_t b)
@@ -37,33 +37,36 @@ CIRInstruction* FindOperation(const CRewritePass& pass, const CIRInstruction& re
                : nullptr;
 }
 
+std::optional<SIRSource> SelectLike(const SIRSource& read, const SIRSource& operand, bool isVec4)
+{
+    SIRSource selected = operand;
+    if (isVec4) {
+        selected.swizzle = 0;
+        for (uint32_t c = 0; c < 4; ++c)
+            selected.swizzle |= SwizzleComponent(operand.swizzle, SwizzleComponent(read.swizzle, c)) << 2 * c;
+        return selected;
+    }
+    if (!read.elementSelected || operand.isImmediate || operand.elementSelected)
+        return selected;
+    if (operand.quadReplicated || operand.span != 1 || operand.packing != Packing::Dword)
+        return {};
+    selected.elementSelected = true;
+    selected.element = read.element;
+    return selected;
+}
+
 std::optional<SIRSource> ReadBehind(const CIRInstruction& reader, uint32_t source,
                                     const CIRInstruction& operation, uint32_t operand)
 {
     const SIRSource& read = reader.Source(source);
     const SIRDestination& result = operation.Destination(0);
-    SIRSource behind = operation.Source(operand);
+    const bool isVec4 = operation.kind == IRKind::Vec4Alu;
     if (read.quadReplicated || read.span != result.span || read.packing != result.packing ||
-        read.halfStride != result.halfStride)
+        read.halfStride != result.halfStride ||
+        (isVec4 && (read.elementSelected || operation.IsDotProduct() ||
+                    (GetSourceChannelsRead(reader, source) & ~result.writeMask) != 0)))
         return {};
-    if (operation.kind == IRKind::Vec4Alu) {
-        if (read.elementSelected || operation.IsDotProduct() ||
-            (GetSourceChannelsRead(reader, source) & ~result.writeMask) != 0)
-            return {};
-        behind.swizzle = 0;
-        for (uint32_t c = 0; c < 4; ++c)
-            behind.swizzle |=
-                SwizzleComponent(operation.Source(operand).swizzle, SwizzleComponent(read.swizzle, c))
-                << 2 * c;
-        return behind;
-    }
-    if (!read.elementSelected || behind.isImmediate || behind.elementSelected)
-        return behind;
-    if (behind.quadReplicated || behind.span != 1 || behind.packing != Packing::Dword)
-        return {};
-    behind.elementSelected = true;
-    behind.element = read.element;
-    return behind;
+    return SelectLike(read, operation.Source(operand), isVec4);
 }
 
 CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
@@ -74,33 +77,47 @@ CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& read
     return isWhole ? FindOperation(pass, reader, source, opcode) : nullptr;
 }
 
-bool AreEqualNormalConstants(const CRewritePass& pass, const CIRInstruction& a, uint32_t sourceOfA,
-                             const CIRInstruction& b, uint32_t sourceOfB)
+IROpcode TwinOf(const CIRInstruction& ir, IROpcode scalar)
 {
-    const std::optional<uint32_t> value = pass.GetConstantSourceValue(a, sourceOfA);
-    return value && IsNormalFloat(*value) && value == pass.GetConstantSourceValue(b, sourceOfB);
+    IROpcode operation = scalar;
+    if (TraitsOf(ir.opcode).resultType == IRDataType::F64)
+        operation = scalar == ScalarAdd        ? ScalarAddF64
+                    : scalar == ScalarMultiply ? ScalarMultiplyF64
+                                               : ScalarMultiplyAddF64;
+    return ir.kind == IRKind::Vec4Alu ? Vec4TwinOf(operation) : operation;
 }
 
-bool AreEqualNormalVectors(const CRewritePass& pass, const CIRInstruction& a, uint32_t sourceOfA,
-                           const CIRInstruction& b, uint32_t sourceOfB)
+std::optional<Vec4Constant> FindConstant(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source)
 {
-    const auto valueOf = [&pass](const CIRInstruction& ir, uint32_t index,
-                                 uint32_t component) -> std::optional<uint32_t> {
-        const SIRSource& source = ir.Source(index);
-        const std::optional<uint32_t> value =
-            pass.GetSourceComponentConstant(ir, index, SwizzleComponent(source.swizzle, component));
-        if (!value || source.isImmediate)
-            return value;
-        return ModifyConstant(*value, IRDataType::F32, source.absolute, source.negate);
-    };
-    for (uint32_t c = 0; c < 4; ++c) {
-        if (!(a.Destination(0).writeMask >> c & 1))
-            continue;
-        const std::optional<uint32_t> value = valueOf(a, sourceOfA, c);
-        if (!value || !IsNormalFloat(*value) || value != valueOf(b, sourceOfB, c))
-            return false;
+    if (ir.kind != IRKind::Vec4Alu) {
+        const std::optional<uint32_t> value = pass.GetConstantSourceValue(ir, source);
+        return value ? std::optional(Vec4Constant{1, {*value}}) : std::nullopt;
     }
-    return true;
+    const SIRSource& read = ir.Source(source);
+    Vec4Constant constant{ir.Destination(0).writeMask};
+    for (uint32_t c = 0; c < 4; ++c) {
+        if (!constant.Has(c))
+            continue;
+        const std::optional<uint32_t> value =
+            pass.GetSourceComponentConstant(ir, source, SwizzleComponent(read.swizzle, c));
+        if (!value)
+            return {};
+        const std::optional<uint32_t> modified =
+            read.isImmediate || !read.HasModifier()
+                ? value
+                : ModifyConstant(*value, ir.GetSourceDataType(source), read.absolute, read.negate);
+        if (!modified)
+            return {};
+        constant.values[c] = *modified;
+    }
+    return constant;
+}
+
+std::optional<float> FindNumber(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source)
+{
+    const std::optional<Vec4Constant> constant = FindConstant(pass, ir, source);
+    const std::optional<uint32_t> value = constant ? constant->Uniform() : std::nullopt;
+    return value ? std::optional(std::bit_cast<float>(*value)) : std::nullopt;
 }
 
 std::optional<uint32_t> FoldMinMax(IROpcode opcode, uint32_t a, uint32_t b)
@@ -149,6 +166,15 @@ Vec4Constant FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Consta
         if (result.Has(c))
             result.values[c] = FoldMinMax(opcode, a.values[c], b.values[c]).value_or(0);
     return result;
+}
+
+SIRSource Negated(SIRSource source)
+{
+    if (source.isImmediate)
+        source.reg ^= kSignBit;
+    else
+        source.negate = !source.negate;
+    return source;
 }
 
 namespace {

@@ -15,21 +15,28 @@ CIRInstruction* FindOperation(const CRewritePass& pass, const CIRInstruction& re
 // rule.
 std::optional<SIRSource> ReadBehind(const CIRInstruction& reader, uint32_t source,
                                     const CIRInstruction& operation, uint32_t operand);
+// The part of an operand that belongs to what somebody reads of the result. Empty where one can't say it.
+std::optional<SIRSource> SelectLike(const SIRSource& read, const SIRSource& operand, bool isVec4);
 // The same instruction, but only where the reader takes all channels as they are: it may then be changed, or
 // its operands read as they stand.
 CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
                             IROpcode opcode);
 
-// Both sources are the same constant, and an ordinary number: no zero, denormal, infinity or NaN.
-bool AreEqualNormalConstants(const CRewritePass& pass, const CIRInstruction& a, uint32_t sourceOfA,
-                             const CIRInstruction& b, uint32_t sourceOfB);
-// The same for each component that a vec4 instruction writes.
-bool AreEqualNormalVectors(const CRewritePass& pass, const CIRInstruction& a, uint32_t sourceOfA,
-                           const CIRInstruction& b, uint32_t sourceOfB);
+// The same operation for the sort of arithmetic that an instruction does: on one value a channel or on
+// components. Rules name the scalar one of 32 bits; sums and products have one of 64 bits, too.
+IROpcode TwinOf(const CIRInstruction& ir, IROpcode scalar);
+
+// What a source holds in the components that its instruction writes; on the scalar path there is one.
+std::optional<Vec4Constant> FindConstant(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source);
+// The float that it holds in all of them.
+std::optional<float> FindNumber(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source);
 
 // The larger or smaller one of two constants, as the opcode understands them. None for other operations.
 std::optional<uint32_t> FoldMinMax(IROpcode opcode, uint32_t a, uint32_t b);
 Vec4Constant FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Constant& b);
+
+// The opposite of a float operand.
+SIRSource Negated(SIRSource source);
 
 // Where a vec4 source reads the same four elements for every vertex: lets it read them from a register of
 // their own, which is filled in front of the place unless there is one already.

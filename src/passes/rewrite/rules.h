@@ -54,6 +54,8 @@ struct RewriteRule
 };
 
 extern const std::span<const RewriteRule> kProductRules;
+extern const std::span<const RewriteRule> kPowerRules;
+extern const std::span<const RewriteRule> kLimitRules;
 extern const std::span<const RewriteRule> kCompareRules;
 extern const std::span<const RewriteRule> kDataMoveRules;
 
