@@ -1,6 +1,8 @@
 // Kernels that reach memory through addresses.
 #include "frontend/kernel_client.h"
 
+#include <cstring>
+
 namespace OXA {
 namespace {
 
@@ -218,6 +220,39 @@ TEST(OpenCLPointers, LeadToBlocks)
     });
 }
 
+// The same with words, two of which share a dword of memory.
+TEST(OpenCLPointers, LeadToBlocksOfWords)
+{
+    ForEachClient([](PointerClient& client) {
+        if (client.kernelWidth == 32)
+            return;
+        client.kernel->DeclareUAVRaw(0, false);
+        client.Write("ShiftLeft r2.x = v0.x, 2\n"
+                     "AddressOf r0.xyzw = u0\n" +
+                     AddOffset(client, "r2.x") + R"(
+                     ReadBufferRun16 r1.xy = r0.xy, u0
+                     MultiplyAddUInt r3.x = r1.y, 1, r1.x
+                     ShiftRightLogical r3.y = r1.x, 1
+                     WriteBufferRun16 u0.xy = r0.xy, r3.xy)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        std::vector<uint32_t> values(64);
+        for (uint32_t i = 0; i < 64; ++i)
+            values[i] = i * 0x12345679;
+        client.Bind(0, values);
+        client.Run({1, 1, 1});
+        std::vector<uint16_t> words(128);
+        std::memcpy(words.data(), values.data(), 256);
+        for (uint32_t first = 0; first < 128; first += 2 * client.width)
+            for (uint32_t lane = first; lane < first + client.width; ++lane) {
+                const uint32_t x = words[lane], y = words[lane + client.width];
+                words[lane] = static_cast<uint16_t>(x + y);
+                words[lane + client.width] = static_cast<uint16_t>(x >> 1);
+            }
+        std::memcpy(values.data(), words.data(), 256);
+        EXPECT_EQ(client.Contents(0), values);
+    });
+}
+
 TEST(OpenCLPointers, HaveRegistersOfTheirOwn)
 {
     ForEachClient([](PointerClient& client) {
@@ -385,34 +420,37 @@ TEST(OpenCLPointers, LeadToAnyMemory)
     });
 }
 
+// A program may have a single buffer, which pointers need not lead to.
 TEST(OpenCLPointers, KnowNull)
 {
-    ForEachClient([](PointerClient& client) {
-        client.kernel->DeclareUAVRaw(0, false);
-        client.kernel->DeclareUAVRaw(1, false);
-        client.kernel->DeclareRawSharedMemory(0, 256, 4);
-        client.Write(R"(
-            AddressOf r0.xyzw = u0
-            NullAddress r1.xyzw = u0
-            AddressCompareNull.Equal r2.x = r0.xy, u0
-            AddressCompareNull.Equal r2.y = r1.xy, u0
-            AddressOf r0.xyzw = g0
-            NullAddress r1.xyzw = g0
-            AddressCompareNull.Equal r2.z = r0.xy, g0
-            AddressCompareNull.Equal r2.w = r1.xy, g0
-            StoreRaw u1.xyzw = 0, r2.xyzw)");
-        ASSERT_EQ(client.Compile(), ErrorCode::Success);
-        if (client.HasAddressSpace()) {
-            client.Bind(0, std::vector<uint32_t>(4));
-        } else { // the units for textures know the sizes of buffers
-            client.units.textures[KernelClient::kFirstUAV] = {.coordinates = 1, .size = {16, 1, 1}};
-            client.units.textures[TestTools::PlainLayout()[SHADER_TYPE::Compute].defaultIndex] = {
-                .coordinates = 1, .size = {0, 1, 1}};
-        }
-        client.Buffer(1) = Surface::Zeros(16);
-        client.Run({1, 1, 1});
-        EXPECT_EQ(client.Buffer(1).Dwords(), (std::vector<uint32_t>{0, ~0u, 0, ~0u}));
-    });
+    for (const uint32_t result : {0, 1})
+        ForEachClient([result](PointerClient& client) {
+            for (uint32_t i = 0; i <= result; ++i)
+                client.kernel->DeclareUAVRaw(i, false);
+            client.kernel->DeclareRawSharedMemory(0, 256, 4);
+            client.Write(R"(
+                AddressOf r0.xyzw = u0
+                NullAddress r1.xyzw = u0
+                AddressCompareNull.Equal r2.x = r0.xy, u0
+                AddressCompareNull.Equal r2.y = r1.xy, u0
+                AddressOf r0.xyzw = g0
+                NullAddress r1.xyzw = g0
+                AddressCompareNull.Equal r2.z = r0.xy, g0
+                AddressCompareNull.Equal r2.w = r1.xy, g0
+                StoreRaw u)" +
+                         std::to_string(result) + ".xyzw = 0, r2.xyzw");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            if (client.HasAddressSpace()) {
+                client.Bind(0, std::vector<uint32_t>(4));
+            } else { // the units for textures know the sizes of buffers
+                client.units.textures[KernelClient::kFirstUAV] = {.coordinates = 1, .size = {16, 1, 1}};
+                client.units.textures[TestTools::PlainLayout()[SHADER_TYPE::Compute].defaultIndex] = {
+                    .coordinates = 1, .size = {0, 1, 1}};
+            }
+            client.Buffer(result) = Surface::Zeros(16);
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Buffer(result).Dwords(), (std::vector<uint32_t>{0, ~0u, 0, ~0u}));
+        });
 }
 
 } // namespace

@@ -34,7 +34,7 @@ struct SIRArguments
 
     uint32_t blockRegisters = 1;          // that a spill, a fill or a block copy moves
     bool spillsInPlace = false;           // without registers for the message, where that is possible
-    IRDataType data = IRDataType::Bits32; // that a spill or a fill moves
+    IRDataType data = IRDataType::Bits32; // that a spill, a fill or a block transfer moves
 
     uint32_t parts = 2;           // of a register join or split, each of `registers`
     uint32_t arrayRegisters = 0;  // of a register array or an address table

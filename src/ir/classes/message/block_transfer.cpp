@@ -19,9 +19,14 @@ bool Is2D(IROpcode opcode) { return opcode == BlockRead2D || opcode == BlockWrit
 bool HasAddress64(IROpcode opcode) { return opcode == BlockReadAddress64 || opcode == BlockWriteAddress64; }
 
 // Bytes of an element in memory. In registers it may have a dword to itself.
-uint32_t ElementBytes(const SIROperand& value)
+uint32_t ElementBytes(Packing packing)
 {
-    return GetDataTypeSize(NarrowDataType({value.packing}, NativeType::U32).type, 1);
+    return GetDataTypeSize(NarrowDataType({packing}, NativeType::U32).type, 1);
+}
+Packing PackingOf(IRDataType data)
+{
+    const uint32_t size = static_cast<uint32_t>(data) & 3;
+    return size == 0 ? Packing::Byte : size == 1 ? Packing::Word : Packing::Dword;
 }
 PackedFormat DenseFormat(const SIROperand& value) { return {value.packing, true, true}; }
 
@@ -30,7 +35,7 @@ NativeOperand DenseElement(const NativeOperand& first, const SIROperand& value, 
 {
     return first.Next(byte / kRegisterBytes)
         .In(DenseFormat(value))
-        .At(byte % kRegisterBytes / ElementBytes(value));
+        .At(byte % kRegisterBytes / ElementBytes(value.packing));
 }
 
 DataPortKind PortOf(const CIRBlockTransfer& ir)
@@ -118,7 +123,7 @@ void Advance(EmitContext& code, const CIRBlockTransfer& ir, const NativeOperand&
 void Spread(EmitContext& code, const CIRBlockTransfer& ir, uint32_t count)
 {
     const SIRDestination& values = ir.Destination(0);
-    const uint32_t size = ElementBytes(values), valueBytes = ir.width * size;
+    const uint32_t size = ElementBytes(values.packing), valueBytes = ir.width * size;
     if (valueBytes == ir.registersPerValue * kRegisterBytes)
         return;
     const NativeOperand first = code.Register(values.reg);
@@ -159,7 +164,7 @@ void EmitRead(EmitContext& code, const CIRBlockTransfer& ir)
     const NativeOperand answer = code.Register(values.reg);
     const NativeOperand payload = code.Register(ir.Destination(1).reg);
     const uint32_t count = values.span / ir.registersPerValue;
-    const uint32_t bytes = count * ir.width * ElementBytes(values);
+    const uint32_t bytes = count * ir.width * ElementBytes(values.packing);
     PutHeader(code, ir, payload);
     if (!Is2D(ir.opcode))
         ForEachBlock(code, ir, payload, bytes, [&](uint32_t at, uint32_t, uint32_t registers, uint32_t size) {
@@ -174,7 +179,7 @@ void EmitWrite(EmitContext& code, const CIRBlockTransfer& ir)
 {
     const uint32_t first = ir.AddressCount(), end = ir.GetRegularSourceCount() - 2;
     const NativeOperand payload = code.Register(ir.Destination(0).reg);
-    const uint32_t valueBytes = ir.width * ElementBytes(ir.Source(first));
+    const uint32_t valueBytes = ir.width * ElementBytes(ir.Source(first).packing);
     const uint32_t bytes = (end - first) * valueBytes;
     const auto pack = [&](uint32_t from, uint32_t length) {
         for (uint32_t at = 0; at < length; at += valueBytes) {
@@ -209,7 +214,9 @@ ErrorCode CIRBlockTransfer::Initialize(const SIRArguments& arguments)
         (HasAddress64(opcode) && home.generation < Generation::FamC))
         return ErrorCode::Failure;
     constexpr uint32_t kLongestRun = kLongestBlock / kRegisterBytes;
-    const uint32_t payload = 1 + (!isWrite ? 0 : Is2D(opcode) ? all : std::min(all, kLongestRun));
+    const Packing packing = PackingOf(arguments.data);
+    const uint32_t message = (all * ElementBytes(packing) + 3) / 4;
+    const uint32_t payload = 1 + (!isWrite ? 0 : Is2D(opcode) ? message : std::min(message, kLongestRun));
     const uint32_t address = AddressCount(), data = isWrite ? all / value : 0;
     if (payload > kLongestMessage || (isWrite && data == 0))
         return ErrorCode::Failure;
@@ -219,9 +226,13 @@ ErrorCode CIRBlockTransfer::Initialize(const SIRArguments& arguments)
         return status;
     for (uint32_t i = 0; i < address + data; ++i)
         Source(i).span = static_cast<uint8_t>(i < address && HasAddress64(opcode) ? 2 * value : value);
+    for (uint32_t i = 0; i < data; ++i)
+        Source(address + i).packing = packing;
     Source(address + data).span = Source(address + data + 1).span = 1;
-    if (!isWrite)
+    if (!isWrite) {
         Destination(0).span = static_cast<uint8_t>(all);
+        Destination(0).packing = packing;
+    }
     Destination(DestinationCount() - 1).span = static_cast<uint8_t>(payload);
     return status;
 }

@@ -21,7 +21,8 @@ public:
         : CIRMessage(home, IRKind::BlockTransfer, opcode, width), registersPerValue(arguments.registers)
     {
     }
-    // The argument `blockRegisters` counts those of all values together.
+    // The argument `blockRegisters` counts those of all values together. Elements of fewer bits than 32,
+    // which `data` tells, have the low part of a dword there, and no gaps in memory.
     ErrorCode Initialize(const SIRArguments& arguments);
 
     const uint32_t registersPerValue;

@@ -18,6 +18,41 @@ namespace {
 
 using enum IROpcode;
 
+// Small elements have the low part of a component in the program, and lie side by side in memory.
+struct Elements
+{
+    uint32_t bytes = 4;
+    IRDataType type = IRDataType::U32;
+    Packing packing = Packing::Dword;
+
+    // The operation says how long they are, or the program does where it declares the precision of its data.
+    Elements(const ScalarOperation& op, ILPrecision precision)
+    {
+        if (op.row.type == IRDataType::U16 || precision == ILPrecision::Bits16)
+            *this = {2, IRDataType::U16, Packing::Word};
+        else if (op.row.type == IRDataType::U8 || precision == ILPrecision::Bits8)
+            *this = {1, IRDataType::U8, Packing::Byte};
+    }
+    bool AreWhole() const { return packing == Packing::Dword; }
+
+    // What a message returned, to the program.
+    void Widen(ScalarOperation& op, uint32_t into, uint32_t value, uint32_t half) const
+    {
+        CIRStep move = op.One(ScalarMove, half);
+        move.Dst({into, kAllComponents, IRDataType::U32}).Src(value);
+        if (CIRInstruction* const ir = move.Get()) {
+            ir->Source(0).packing = packing;
+            ir->Source(0).readUnsigned = true;
+        }
+    }
+
+private:
+    constexpr Elements(uint32_t bytes, IRDataType type, Packing packing)
+        : bytes(bytes), type(type), packing(packing)
+    {
+    }
+};
+
 // Values up to the last one that the program names. Those behind the fourth have an operand of their own.
 uint32_t CountValues(ScalarOperation& op, uint32_t mask, uint32_t furtherMask)
 {
@@ -44,6 +79,27 @@ uint32_t CountWritten(ScalarOperation& op)
 uint32_t ResultOf(ScalarOperation& op, uint32_t value, uint32_t half = 0)
 {
     return op.RegisterOf(op.ResultTemporary(value / kChannelCount), value % kChannelCount, half);
+}
+
+// Gives each value of an answer its component.
+void SplitValues(ScalarOperation& op, const Elements& elements, uint32_t answer, uint32_t count,
+                 uint32_t half)
+{
+    const uint32_t registers = op.context.registersPerValue;
+    const uint32_t narrow = elements.AreWhole() ? 0 : op.context.translated.Take(count * registers);
+    CIRStep split = op.One(RegisterSplit, half, {.parts = count});
+    split.Src(answer);
+    for (uint32_t i = 0; i < count; ++i)
+        split.Dst(elements.AreWhole() ? ResultOf(op, i, half) : narrow + i * registers);
+    if (elements.AreWhole())
+        return;
+    if (CIRInstruction* const ir = split.Get()) {
+        ir->Source(0).packing = elements.packing;
+        for (uint32_t i = 0; i < count; ++i)
+            ir->Destination(i).packing = elements.packing;
+    }
+    for (uint32_t i = 0; i < count; ++i)
+        elements.Widen(op, ResultOf(op, i, half), narrow + i * registers, half);
 }
 
 void StoreValues(ScalarOperation& op, uint32_t count)
@@ -80,10 +136,11 @@ struct BufferBlock
     PointedPlace place;
     uint32_t address; // its register
 
-    BufferBlock(ScalarOperation& op, ILRegister memory, bool isRead)
-        : place(FindPlace(op, memory, ReadMemorySource(op, 0, SShaderWriteMask::XY), isRead))
+    BufferBlock(ScalarOperation& op, ILRegister memory, SurfaceAction action, const Elements& elements)
+        : place(FindPlace(op, memory, ReadMemorySource(op, 0, SShaderWriteMask::XY), action))
     {
-        if (op.HalfCount() != 1) // whose registers don't lie side by side
+        // Two halves have registers that don't lie side by side, and no message is as short as eight bytes.
+        if (op.HalfCount() != 1 || elements.bytes == 1)
             op.Refuse();
         if (memory != ILRegister::UAV && memory != ILRegister::Resource &&
             memory != ILRegister::ConstantBuffer)
@@ -118,37 +175,46 @@ uint32_t FindTexture(ScalarOperation& op, ILRegister memory, uint32_t number)
     return binding.value_or(0);
 }
 
-// The hardware has rows of up to 32 bytes, which are eight lanes. Calls the body for those of each message,
-// with the registers of their place.
+// The hardware has rows of up to 32 bytes, which are eight lanes, or sixteen with words. Calls the body for
+// those of each message, with the registers of their place.
 class TextureRows
 {
 public:
-    TextureRows(ScalarOperation& op, ILRegister memory, uint32_t number, uint32_t rows)
-        : op_(op), place_(ReadMemorySource(op, 0, SShaderWriteMask::XY)), rows_(static_cast<uint16_t>(rows)),
+    TextureRows(ScalarOperation& op, ILRegister memory, uint32_t number, uint32_t rows,
+                const Elements& elements)
+        : lanes(elements.AreWhole() ? 8 : op.setup.simdMode), op_(op),
+          place_(ReadMemorySource(op, 0, SShaderWriteMask::XY)), rows_(static_cast<uint16_t>(rows)),
+          rowBytes_(static_cast<uint16_t>(lanes * elements.bytes)), type_(elements.type),
           isResource_(memory == ILRegister::Resource), binding_(FindTexture(op, memory, number))
     {
+        if (elements.bytes == 1)
+            op.Refuse();
     }
+
+    const uint32_t lanes; // of a message
 
     template <class Body>
     void ForEachMessage(Body body)
     {
-        const uint32_t eighths = op_.setup.simdMode / 8;
+        const uint32_t parts = op_.setup.simdMode / lanes;
         for (uint32_t half = 0; half < op_.HalfCount(); ++half)
-            for (uint32_t eighth = 0; eighth < eighths; ++eighth) {
+            for (uint32_t part = 0; part < parts; ++part) {
                 x_ = op_.context.translated.Take(op_.context.registersPerValue);
                 op_.One(ScalarAddS32, 0)
                     .Dst(x_)
                     .Src(Coordinate(0))
-                    .Src(IRValue::Immediate((half * eighths + eighth) * kRowBytes));
-                body(half, eighth);
+                    .Src(IRValue::Immediate((half * parts + part) * rowBytes_));
+                body(half, part);
             }
     }
-    CIRStep Send(IROpcode opcode, uint32_t half, uint32_t eighth)
+    CIRStep Send(IROpcode opcode, uint32_t half, uint32_t part)
     {
-        CIRStep step = op_.ir.Op(opcode, 8, {.blockRegisters = rows_});
-        step.ChannelGroup(static_cast<uint8_t>(op_.ChannelGroup(half) + eighth)).Src(x_).Src(Coordinate(1));
+        const uint32_t registers = lanes / 8;
+        CIRStep step = op_.ir.Op(
+            opcode, lanes, {.registers = registers, .blockRegisters = rows_ * registers, .data = type_});
+        step.ChannelGroup(static_cast<uint8_t>(op_.ChannelGroup(half) + part)).Src(x_).Src(Coordinate(1));
         return step.Set(&CIRBlockTransfer::block,
-                        {.rowBytes = kRowBytes, .rows = rows_, .usesReadPort = isResource_});
+                        {.rowBytes = rowBytes_, .rows = rows_, .usesReadPort = isResource_});
     }
     void AddPlace(CIRStep& step) const
     {
@@ -156,8 +222,6 @@ public:
     }
 
 private:
-    static constexpr uint16_t kRowBytes = 32;
-
     uint32_t Coordinate(uint32_t component) const
     {
         return op_.RegisterOf(place_.reg, SwizzleComponent(place_.swizzle, component), 0);
@@ -165,7 +229,8 @@ private:
 
     ScalarOperation& op_;
     const IRValue place_;
-    const uint16_t rows_;
+    const uint16_t rows_, rowBytes_;
+    const IRDataType type_;
     const bool isResource_;
     const uint32_t binding_;
     uint32_t x_ = 0;
@@ -174,30 +239,21 @@ private:
 // A rectangle of texels. Its rows fill the registers of one value after the other.
 struct TextureBlock
 {
-    uint32_t values = 4; // for each lane
+    const uint32_t values; // for each lane
     CIRBlockTransfer::Block shape;
 
     // Sources say how many elements a row has, and how many rows there are.
-    TextureBlock(ScalarOperation& op, uint32_t widthSource, bool isResource)
+    TextureBlock(ScalarOperation& op, uint32_t values, uint32_t widthSource, const Elements& elements,
+                 bool isResource)
+        : values(values)
     {
-        constexpr uint32_t kElementBytes = 4, kMostRowBytes = 32, kMostBytes = 256;
-        switch (op.il.GetHeader().opcode) {
-        case ILOpcode::ReadBlock8:
-        case ILOpcode::WriteBlock8:
-            values = 8;
-            break;
-        case ILOpcode::ReadBlock16:
-        case ILOpcode::WriteBlock16:
-            values = 16;
-            break;
-        default:
-            break;
-        }
-        const uint32_t rowBytes = kElementBytes * op.il.GetSourceImmediateValue(widthSource, 0);
+        constexpr uint32_t kMostRowBytes = 32, kMostBytes = 256, kUnit = 4;
+        const uint32_t rowBytes = elements.bytes * op.il.GetSourceImmediateValue(widthSource, 0);
         const uint32_t rows = op.il.GetSourceImmediateValue(widthSource + 1, 0);
-        const uint32_t room = kElementBytes * op.setup.simdMode * values;
-        if (op.HalfCount() != 1 || op.il.GetHeader().hasPredicate || rowBytes == 0 || rows == 0 ||
-            rowBytes > kMostRowBytes || rows > kMostBytes / std::bit_ceil(rowBytes) || rowBytes * rows > room)
+        const uint32_t room = elements.bytes * op.setup.simdMode * values;
+        if (op.HalfCount() != 1 || op.il.GetHeader().hasPredicate || rowBytes == 0 || rowBytes % kUnit != 0 ||
+            rows == 0 || rowBytes > kMostRowBytes || rows > kMostBytes / std::bit_ceil(rowBytes) ||
+            rowBytes * rows > room)
             op.Refuse();
         shape = {.rowBytes = static_cast<uint16_t>(rowBytes),
                  .rows = static_cast<uint16_t>(rows),
@@ -210,16 +266,14 @@ struct TextureBlock
 void TranslateBufferBlockRead(ScalarOperation& op)
 {
     const uint32_t count = CountRead(op), registers = op.context.registersPerValue;
-    const BufferBlock block(op, op.il.GetSourceRegister(1).kind, true);
+    const Elements elements(op, op.il.GetDestinationRegister(0).precision);
+    const BufferBlock block(op, op.il.GetSourceRegister(1).kind, SurfaceAction::Read, elements);
     const uint32_t values = op.context.translated.Take(count * registers);
     CIRStep read = op.One(block.place.isWide ? BlockReadAddress64 : BlockReadLinear, 0,
-                          {.blockRegisters = count * registers});
+                          {.blockRegisters = count * registers, .data = elements.type});
     read.Dst(values).Src(block.address);
     block.AddPlace(op, read);
-    CIRStep split = op.One(RegisterSplit, 0, {.parts = count});
-    split.Src(values);
-    for (uint32_t i = 0; i < count; ++i)
-        split.Dst(ResultOf(op, i));
+    SplitValues(op, elements, values, count, 0);
     StoreValues(op, count);
 }
 
@@ -228,14 +282,15 @@ void TranslateBufferBlockWrite(ScalarOperation& op)
     constexpr uint32_t kUnit = 4; // 16 bytes
     const uint32_t count = CountWritten(op);
     const BlockData data(op, count);
-    const BufferBlock block(op, op.il.GetDestinationRegister(0).kind, false);
+    const Elements elements(op, op.il.GetSourceRegister(1).precision);
+    const BufferBlock block(op, op.il.GetDestinationRegister(0).kind, SurfaceAction::Write, elements);
     uint32_t address = block.address;
     if (!block.place.isWide) {
         address = op.context.translated.Take(op.context.registersPerValue);
         op.One(ScalarShiftRight, 0).Dst(address).Src(block.address).Src(IRValue::Immediate(kUnit));
     }
     CIRStep write = op.One(block.place.isWide ? BlockWriteAddress64 : BlockWriteLinear, 0,
-                           {.blockRegisters = count * op.context.registersPerValue});
+                           {.blockRegisters = count * op.context.registersPerValue, .data = elements.type});
     write.Src(address);
     for (uint32_t i = 0; i < count; ++i)
         write.Src(data.Register(i, 0));
@@ -246,19 +301,22 @@ void TranslateTextureRowRead(ScalarOperation& op)
 {
     const uint32_t count = CountRead(op);
     const SShaderSourceRegisterToken& texture = op.il.GetSourceRegister(1);
-    TextureRows rows(op, texture.kind, texture.number, count);
+    const Elements elements(op, op.il.GetDestinationRegister(0).precision);
+    TextureRows rows(op, texture.kind, texture.number, count, elements);
+    const bool isWhole = op.setup.simdMode == rows.lanes;
     std::array<uint32_t, 2> eighths[2 * kChannelCount] = {};
-    rows.ForEachMessage([&](uint32_t half, uint32_t eighth) {
-        const uint32_t answer = op.context.translated.Take(count);
-        CIRStep read = rows.Send(BlockRead2D, half, eighth);
+    rows.ForEachMessage([&](uint32_t half, uint32_t part) {
+        const uint32_t answer = op.context.translated.Take(count * rows.lanes / 8);
+        CIRStep read = rows.Send(BlockRead2D, half, part);
         read.Dst(answer);
         rows.AddPlace(read);
-        const bool isWhole = op.setup.simdMode == 8;
+        if (isWhole)
+            return SplitValues(op, elements, answer, count, half);
         CIRStep split = op.ir.Op(RegisterSplit, 8, {.parts = count});
-        split.ChannelGroup(static_cast<uint8_t>(op.ChannelGroup(half) + eighth)).Src(answer);
+        split.ChannelGroup(static_cast<uint8_t>(op.ChannelGroup(half) + part)).Src(answer);
         for (uint32_t i = 0; i < count; ++i)
-            split.Dst(eighths[i][eighth] = isWhole ? ResultOf(op, i, half) : op.context.translated.Take(1));
-        for (uint32_t i = 0; i < count && eighth == 1; ++i)
+            split.Dst(eighths[i][part] = op.context.translated.Take(1));
+        for (uint32_t i = 0; i < count && part == 1; ++i)
             op.JoinEighths(ResultOf(op, i, half), eighths[i], op.ChannelGroup(half));
     });
     StoreValues(op, count);
@@ -269,15 +327,16 @@ void TranslateTextureRowWrite(ScalarOperation& op)
     const uint32_t count = CountWritten(op);
     const BlockData data(op, count);
     const SShaderDestinationRegisterToken& texture = op.il.GetDestinationRegister(0);
-    TextureRows rows(op, texture.kind, texture.number, count);
-    rows.ForEachMessage([&](uint32_t half, uint32_t eighth) {
+    const Elements elements(op, op.il.GetSourceRegister(1).precision);
+    TextureRows rows(op, texture.kind, texture.number, count, elements);
+    rows.ForEachMessage([&](uint32_t half, uint32_t part) {
         uint32_t values[2 * kChannelCount] = {};
         for (uint32_t i = 0; i < count; ++i) {
             const uint32_t whole = data.Register(i, half);
             values[i] =
-                op.setup.simdMode == 8 ? whole : op.SplitEighths(whole, op.ChannelGroup(half))[eighth];
+                op.setup.simdMode == rows.lanes ? whole : op.SplitEighths(whole, op.ChannelGroup(half))[part];
         }
-        CIRStep write = rows.Send(BlockWrite2D, half, eighth);
+        CIRStep write = rows.Send(BlockWrite2D, half, part);
         for (uint32_t i = 0; i < count; ++i)
             write.Src(values[i]);
         rows.AddPlace(write);
@@ -287,22 +346,21 @@ void TranslateTextureRowWrite(ScalarOperation& op)
 void TranslateTextureBlockRead(ScalarOperation& op)
 {
     const SShaderSourceRegisterToken& texture = op.il.GetSourceRegister(1);
-    const TextureBlock block(op, 2, texture.kind == ILRegister::Resource);
+    const Elements elements(op, op.il.GetDestinationRegister(0).precision);
+    const TextureBlock block(op, kChannelCount * GetOpcodeNumDestinations(op.il.GetHeader()), 2, elements,
+                             texture.kind == ILRegister::Resource);
     const uint32_t binding = FindTexture(op, texture.kind, texture.number);
     const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
     const uint32_t registers = block.values * op.context.registersPerValue;
     const uint32_t answer = op.context.translated.Take(registers);
-    op.One(BlockRead2D, 0, {.blockRegisters = registers})
-        .Set(&CIRBlockTransfer::block, block.shape)
+    CIRStep read = op.One(BlockRead2D, 0, {.blockRegisters = registers, .data = elements.type});
+    read.Set(&CIRBlockTransfer::block, block.shape)
         .Dst(answer)
         .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 0), 0))
         .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 1), 0))
         .Src(IRValue::Immediate(binding))
         .Src(op.context.threadHeader());
-    CIRStep split = op.One(RegisterSplit, 0, {.parts = block.values});
-    split.Src(answer);
-    for (uint32_t i = 0; i < block.values; ++i)
-        split.Dst(ResultOf(op, i));
+    SplitValues(op, elements, answer, block.values, 0);
     StoreValues(op, block.values);
 }
 
@@ -310,13 +368,16 @@ void TranslateTextureBlockWrite(ScalarOperation& op)
 {
     constexpr uint32_t kFirstData = 3;
     const SShaderDestinationRegisterToken& texture = op.il.GetDestinationRegister(0);
-    const TextureBlock block(op, 1, false);
+    const Elements elements(op, op.il.GetSourceRegister(kFirstData).precision);
+    const TextureBlock block(op, kChannelCount * (op.SourceCount() - kFirstData), 1, elements, false);
     const uint32_t binding = FindTexture(op, texture.kind, texture.number);
     const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
     IRValue data[4] = {0, 0, 0, 0};
     for (uint32_t i = 0; i < block.values / kChannelCount; ++i)
         data[i] = ReadMemorySource(op, kFirstData + i, kAllComponents);
-    CIRStep write = op.One(BlockWrite2D, 0, {.blockRegisters = block.values * op.context.registersPerValue});
+    CIRStep write =
+        op.One(BlockWrite2D, 0,
+               {.blockRegisters = block.values * op.context.registersPerValue, .data = elements.type});
     write.Set(&CIRBlockTransfer::block, block.shape)
         .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 0), 0))
         .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 1), 0));

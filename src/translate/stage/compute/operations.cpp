@@ -3,6 +3,11 @@
 namespace OXA {
 namespace {
 
+constexpr ScalarRow Elements(ILOpcode operation, ScalarHandler* handler, IRDataType type)
+{
+    return {operation, handler, IROpcode::None, type};
+}
+
 // Both arms of a branch may have its messages.
 constexpr ScalarRow Access(ILOpcode operation, ScalarHandler* handler, IROpcode opcode = IROpcode::None)
 {
@@ -30,6 +35,26 @@ constexpr ScalarRow kRows[] = {
     {ILOpcode::ReadBufferRunWide, TranslateBufferBlockRead},
     {ILOpcode::WriteBufferRun, TranslateBufferBlockWrite},
     {ILOpcode::WriteBufferRunWide, TranslateBufferBlockWrite},
+    Elements(ILOpcode::ReadSurfaceRow16, TranslateTextureRowRead, IRDataType::U16),
+    Elements(ILOpcode::ReadSurfaceRowWide16, TranslateTextureRowRead, IRDataType::U16),
+    Elements(ILOpcode::ReadBufferRun16, TranslateBufferBlockRead, IRDataType::U16),
+    Elements(ILOpcode::ReadBufferRunWide16, TranslateBufferBlockRead, IRDataType::U16),
+    Elements(ILOpcode::WriteSurfaceRow16, TranslateTextureRowWrite, IRDataType::U16),
+    Elements(ILOpcode::WriteSurfaceRowWide16, TranslateTextureRowWrite, IRDataType::U16),
+    Elements(ILOpcode::WriteBufferRun16, TranslateBufferBlockWrite, IRDataType::U16),
+    Elements(ILOpcode::WriteBufferRunWide16, TranslateBufferBlockWrite, IRDataType::U16),
+    Elements(ILOpcode::ReadBlock4Elements8Bit, TranslateTextureBlockRead, IRDataType::U8),
+    Elements(ILOpcode::ReadBlock8Elements8Bit, TranslateTextureBlockRead, IRDataType::U8),
+    Elements(ILOpcode::ReadBlock16Elements8Bit, TranslateTextureBlockRead, IRDataType::U8),
+    Elements(ILOpcode::WriteBlock4Elements8Bit, TranslateTextureBlockWrite, IRDataType::U8),
+    Elements(ILOpcode::WriteBlock8Elements8Bit, TranslateTextureBlockWrite, IRDataType::U8),
+    Elements(ILOpcode::WriteBlock16Elements8Bit, TranslateTextureBlockWrite, IRDataType::U8),
+    Elements(ILOpcode::ReadBlock4Elements16Bit, TranslateTextureBlockRead, IRDataType::U16),
+    Elements(ILOpcode::ReadBlock8Elements16Bit, TranslateTextureBlockRead, IRDataType::U16),
+    Elements(ILOpcode::ReadBlock16Elements16Bit, TranslateTextureBlockRead, IRDataType::U16),
+    Elements(ILOpcode::WriteBlock4Elements16Bit, TranslateTextureBlockWrite, IRDataType::U16),
+    Elements(ILOpcode::WriteBlock8Elements16Bit, TranslateTextureBlockWrite, IRDataType::U16),
+    Elements(ILOpcode::WriteBlock16Elements16Bit, TranslateTextureBlockWrite, IRDataType::U16),
 
     {ILOpcode::PackBytes, TranslatePack, IROpcode::PackBytes},
     {ILOpcode::PackWords, TranslatePack, IROpcode::PackWords},

@@ -47,11 +47,14 @@ std::optional<uint32_t> BindingOfOnly(const ScalarOperation& op, ILRegister kind
     return buffers.GetCount() == 1 ? StageOf(op).FindBinding(kind, buffers.GetMaxNumber()) : std::nullopt;
 }
 
-// The only buffer that the program has, if it has one, is what all pointers mean. What is read may be bound
-// as either kind.
-std::optional<uint32_t> FindOnlyBuffer(const ScalarOperation& op, ILRegister memory, bool isRead)
+// The only buffer that the program has, if it has one, is what all pointers mean that it follows. What is
+// read may be bound as either kind.
+std::optional<uint32_t> FindOnlyBuffer(const ScalarOperation& op, ILRegister memory, SurfaceAction action)
 {
     const SShaderILState& program = *op.setup.program;
+    const bool isRead = action == SurfaceAction::Read;
+    if (action == SurfaceAction::SizeQuery)
+        return {}; // which is how null is found
     if (memory == ILRegister::ConstantBuffer)
         return BindingOfOnly(op, memory, *program.constantBuffers);
     if (isRead && program.uavs->GetCount() == 0)
@@ -208,7 +211,7 @@ void TestWindow(ScalarOperation& op, ILRegister memory, const IRValue& address, 
     });
 }
 
-PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& address, bool isRead)
+PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& address, SurfaceAction action)
 {
     using enum ILRegister;
     const uint32_t header = op.context.threadHeader();
@@ -223,7 +226,7 @@ PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& ad
     const bool isBuffer = memory == Resource || memory == ConstantBuffer || memory == UAV;
     const bool mayLeadAnywhere = memory >= PrivateMemory && memory <= UAVOrPrivateMemory;
     if (isBuffer && !HasAddressSpace(op))
-        return {FindOnlyBuffer(op, memory, isRead), address, header};
+        return {FindOnlyBuffer(op, memory, action), address, header};
     if (!HasAddressSpace(op) || !(isBuffer || mayLeadAnywhere))
         op.Refuse();
     return {kAddressSpace, address, static_cast<CComputeTranslationContext&>(op.context).addressHeader(),
@@ -233,16 +236,15 @@ PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& ad
 void AccessMemory(ScalarOperation& op, ILRegister memory, const PointerAccess& access, uint32_t into)
 {
     const SurfaceAction action = SurfaceFormOf(access.opcode).action;
-    const bool isRead = action == SurfaceAction::Read || action == SurfaceAction::SizeQuery;
     const bool mayBeShared =
         memory >= ILRegister::SharedOrPrivateMemory && memory <= ILRegister::UAVOrSharedMemory;
     if (!mayBeShared || !HasWindow(op, ILRegister::SharedMemory))
-        return Send(op, access, FindPlace(op, memory, access.address, isRead), into);
-    const PointedPlace shared = FindPlace(op, ILRegister::SharedMemory, access.address, isRead);
+        return Send(op, access, FindPlace(op, memory, access.address, action), into);
+    const PointedPlace shared = FindPlace(op, ILRegister::SharedMemory, access.address, action);
     OpenConditional(op, {op.Tested(0)}); // the window
     Send(op, access, shared, into);
     TranslateElse(op);
-    Send(op, access, FindPlace(op, memory, access.address, isRead), into);
+    Send(op, access, FindPlace(op, memory, access.address, action), into);
     CloseConditional(op);
 }
 

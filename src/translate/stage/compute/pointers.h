@@ -31,7 +31,7 @@ struct PointedPlace
     uint32_t header; // its register
     bool isWide = false;
 };
-PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& address, bool isRead);
+PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& address, SurfaceAction action);
 
 // An element of an array that begins at the address: the sum of all bytes leads to it.
 struct PointedElement
