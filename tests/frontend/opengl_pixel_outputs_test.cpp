@@ -767,6 +767,70 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
         }
 }
 
+// Depth, stencil and coverage go out with the colours of all phases.
+TEST(OpenGLPixelOutputs, PhasesShareWhatBelongsToPixels)
+{
+    constexpr unsigned kSamples = 4;
+    enum class Writer
+    {
+        Pixels,
+        Samples,
+        SamplesAlone, // only they have colours
+    };
+    for (const Writer writer : {Writer::Pixels, Writer::Samples, Writer::SamplesAlone})
+        for (const bool hasStencil : {false, true}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(writer) << (hasStencil ? ", stencil" : ""));
+            PixelClient client(RenderCoreFamily::FamD);
+            static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
+            ASSERT_EQ(client.program->SetIsMultiRateShader(), ErrorCode::Success);
+            client.program->SetShadingRate(OXA_SHADING_RATE::Pixel);
+            client.DeclareInput(0, Usage::None, Mode::Linear);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            const std::string shared = std::string("Move o4.y = v0.x \n FloatToUInt o5.x = v0.y \n") +
+                                       (hasStencil ? "FloatToUInt stencil0.x = v0.z \n" : "");
+            CPixelShaderIfc* phase = nullptr;
+            ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase),
+                      ErrorCode::Success);
+            phase->DeclareInput(0, Usage::None, 0, Mask::XYZW, Mode::Constant);
+            phase->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
+            for (CPixelShaderIfc* part : {client.program, phase}) {
+                part->DeclareOutput(4, Usage::Depth, 0, Mask::Y);
+                part->DeclareOutput(5, Usage::CoverageMask, 0, Mask::X);
+                if (hasStencil)
+                    part->DeclareOutput(6, Usage::Stencil, 0, Mask::X);
+            }
+            client.Write((writer == Writer::Pixels ? shared : "") +
+                         (writer == Writer::SamplesAlone ? "Move r0 = v0" : "Move o0 = v0"));
+            EXPECT_EQ(
+                TestTools::AddProgram(*phase, (writer == Writer::Pixels ? "" : shared) + "Move o1 = v0"),
+                ErrorCode::Success);
+            ASSERT_EQ(client.Compile(), writer != Writer::Samples);
+            if (!client.output)
+                continue;
+            client.inputs[0] = {Plane{0, 0, 3}, Plane{0, 0, 7}, Plane{0, 0, 9}, Plane{0, 0, 0}};
+            client.units.textures[PixelClient::kFirstTarget] = {.samples = kSamples};
+            client.covered = kSomePixels;
+            for (unsigned kernel = 0; kernel < 3; ++kernel) {
+                if (!client.HasKernel(kernel))
+                    continue;
+                auto targets = ByTarget(client.Run(kernel));
+                const auto pixels = std::popcount(kSomePixels & ((1ull << client.width) - 1));
+                EXPECT_EQ(targets[0].size(), writer == Writer::SamplesAlone ? 0 : pixels);
+                EXPECT_EQ(targets[1].size(), pixels * kSamples);
+                for (const auto& [target, writes] : targets)
+                    for (const PixelWrite& write : writes) {
+                        const Vec4 value = ValueOf(client, 0, write.pixel);
+                        EXPECT_EQ(std::bit_cast<float>(write.depth), value[0]);
+                        EXPECT_EQ(write.coverage, static_cast<uint32_t>(value[1]));
+                        if (hasStencil) {
+                            EXPECT_EQ(write.stencil, static_cast<uint32_t>(value[2]));
+                        }
+                    }
+            }
+        }
+}
+
 // --- What faulty chips need
 
 TEST(OpenGLPixelOutputs, HeadersGoAroundFaults)

@@ -1,4 +1,5 @@
 // What pixel shaders learn of their samples, and inputs at places that the program chooses.
+#include "device/compiler.h"
 #include "frontend/pixel_client.h"
 #include "shared/allocation_failure.h"
 
@@ -27,6 +28,8 @@ void ForEachPixel(const Write& write, const Expect& expect, const PixelClient::I
         [&](PixelClient& client) {
             client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
             client.program->DeclareTemporaryRegister(0);
+            // Small products get kernels for 32 pixels.
+            static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
             write(client);
         },
         [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {

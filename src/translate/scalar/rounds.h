@@ -20,7 +20,8 @@ void ForEachNumber(ScalarOperation& op, uint32_t value, Body body)
     ReadFirstChannel(op, value, number);
     op.Test(IROpcode::Vec4CompareU32, ILComparison::Equal, value, IRValue(number).Element(0));
     body(number);
-    JumpOut(op, IROpcode::LoopBreakConditional, op.stage.labels.GetBreakLabel()).Predicate(op.Tested(0));
+    const IRValue served = op.Tested(0); // which may take an instruction, in front of the jump
+    JumpOut(op, IROpcode::LoopBreakConditional, op.stage.labels.GetBreakLabel()).Predicate(served);
     EmitLoopEnd(op);
     op.ir.Check(op.translator.constructs.Enter(ILOpcode::EndLoop));
 }

@@ -35,9 +35,7 @@ CPixelShaderTranslator::Outputs CPixelShaderTranslator::ListOutputs() const
     for (uint32_t reg = 0; reg < CPixelShader::kOutputs; ++reg) {
         const bool isColor = shader_.IsRenderTarget(reg);
         const bool isWritten = !HasPhases() || (writtenOutputs_ >> (isColor ? reg : first.value_or(0)) & 1);
-        if (!isWritten)
-            continue;
-        if (isColor || (first && state_.copiedTargets >> reg & 1))
+        if (isWritten && (isColor || (first && state_.copiedTargets >> reg & 1)))
             outputs.targets[outputs.targetCount++] = {reg, context_.outputs(isColor ? reg : *first, 0, 0, 0)};
         for (uint32_t i = 0; declared.IsDeclared(reg) && i < kChannelCount; ++i) {
             const SHADER_USAGE usage = declared.GetUsage(reg, kChannels[i]);
@@ -88,11 +86,20 @@ std::optional<uint32_t> CPixelShaderTranslator::FindOwnRegister(ILRegister kind,
     return context_.RegisterOf(context_.firstPhaseOutput, number * kChannelCount, 0);
 }
 
+// All messages of a thread bring depth, stencil and coverage, so those for whole pixels can't wait for a
+// phase to compute them.
+bool CPixelShaderTranslator::KnowsSharedValues(const Outputs& outputs) const
+{
+    const auto isWritten = [&](uint32_t reg) { return (writtenOutputs_ >> reg & 1) != 0; };
+    return (!outputs.depth || isWritten(outputs.depth->reg)) &&
+           (!outputs.coverage || isWritten(outputs.coverage->reg)) &&
+           (!shader_.properties->writesStencil || isWritten(kStencilOutput));
+}
+
 void CPixelShaderTranslator::WriteOutputs(ScalarOperation& op)
 {
     Outputs outputs = ListOutputs();
-    // Messages of both phases would have to bring the others.
-    if (HasPhases() && (outputs.depth || outputs.coverage || shader_.properties->writesStencil))
+    if (HasPhases() && !IsInPhase() && outputs.targetCount != 0 && !KnowsSharedValues(outputs))
         op.Refuse();
     RoundPoints(op);
     ApplyFog(op, outputs);

@@ -46,9 +46,13 @@ void CPixelShaderTranslator::FindWrittenOutputs()
     const CShaderInstructionList* program = currentFunction_ ? currentFunction_->GetInstructions() : nullptr;
     for (uint32_t i = 0; program && HasPhases() && i < program->GetInstructionCount(); ++i) {
         const CShaderInstruction* il = program->GetInstruction(i);
-        for (uint32_t d = 0; il && d < GetOpcodeNumDestinations(il->GetHeader()); ++d)
-            if (il->GetDestinationRegister(d).kind == ILRegister::Output)
-                writtenOutputs_ |= 1u << il->GetDestinationRegister(d).number % 32;
+        for (uint32_t d = 0; il && d < GetOpcodeNumDestinations(il->GetHeader()); ++d) {
+            const SShaderDestinationRegisterToken& written = il->GetDestinationRegister(d);
+            if (written.kind == ILRegister::Output && written.number < CPixelShader::kOutputs)
+                writtenOutputs_ |= 1u << written.number;
+            else if (written.kind == ILRegister::StencilReference)
+                writtenOutputs_ |= 1u << kStencilOutput;
+        }
     }
 }
 
@@ -89,8 +93,8 @@ void CPixelShaderTranslator::OpenPhase(ScalarOperation& op)
     op.ir.Check(scalar_->constructs.Enter(ILOpcode::Loop));
     EmitLoopBegin(op, false);
     op.Test(IROpcode::Vec4CompareU32, ILComparison::GreaterEqual, sample_, samples.Channel(0));
-    JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel())
-        .Predicate(op.Tested(kIdentitySwizzle));
+    const IRValue isOver = op.Tested(kIdentitySwizzle); // which may take an instruction, in front of the jump
+    JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(isOver);
     if (HasDiscard())
         CopyMask(op, kAllSamplesMask, CPixelTranslationContext::kPixelMask);
 

@@ -99,6 +99,7 @@ private:
     struct Outputs;
     struct Target;
     Outputs ListOutputs() const;
+    bool KnowsSharedValues(const Outputs& outputs) const;
     void LimitDepth(ScalarOperation& op, const Outputs& outputs);
     void WriteOutputs(ScalarOperation& op);
     void WriteNothing(ScalarOperation& op);
@@ -157,8 +158,10 @@ private:
     uint32_t sampleOfWrites_ = 0;
     uint32_t samplePlace_ = 0;
     uint32_t sampleWeights_[6][2] = {};
-    uint32_t writtenOutputs_ = 0; // by the function that is translated
-    uint32_t earlyDiscards_ = 0;  // those to come after which the thread may end
+    static constexpr uint32_t kStencilOutput = 31;
+    uint32_t writtenOutputs_ =
+        0; // by the function that is translated: a bit for each register, and for stencil
+    uint32_t earlyDiscards_ = 0; // those to come after which the thread may end
     bool mayBeEmpty_ = false;
     uint32_t byteTestValues_ = 0;  // the driver's constants for it
     uint32_t testedBytes_[2] = {}; // by half, with their place
