@@ -71,7 +71,9 @@ SURFACE_FORMAT CILTranslator::GetSurfaceFormat(uint32_t uav) const
 // Atomic operations have no such messages, and the client binds a surface in one way for all.
 bool CILTranslator::HasSampledUAV(uint32_t uav) const
 {
-    return setup.generation >= Generation::FamD && (setup.program->use.plainUAVs >> uav % 32 & 1) != 0;
+    // The other path has no such messages.
+    return setup.generation >= Generation::FamD && !setup.isVec4 &&
+           (setup.program->use.plainUAVs >> uav % 32 & 1) != 0;
 }
 
 uint32_t CILTranslator::GetSharedMemoryOffset(uint32_t number) const

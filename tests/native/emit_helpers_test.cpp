@@ -115,12 +115,12 @@ TEST(EmitHelpers, Vec4OperationTakesEverythingFromTheInstruction)
         LinesOf(emission, *ir, emit),
         ElementsAre("(f0.1.y) multiply.sat(8) r10.0.xz:f32, -r20.0.wzyx:f32, r30.0.xyzw(replicated):f32"));
 
-    // A message goes out for a vertex or not at all.
+    // A message goes out for a vertex or not at all: one component of the flag decides.
     EXPECT_THAT(LinesOf(emission, *ir,
                         [](EmitContext& code) {
                             code.Vec4Send(MessageTarget::Surface, 0x02000000, {20, 1}).Predicated();
                         }),
-                ElementsAre(testing::StartsWith("(f0.1) send.surface(8)")));
+                ElementsAre(testing::StartsWith("(f0.1.y) send.surface(8)")));
 
     // Two vertices in a register: odd numbers name its upper half.
     emission.emitter.SetRegisterLayout(RegisterLayout::Pairs);

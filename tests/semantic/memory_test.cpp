@@ -4,6 +4,7 @@
 #include "shared/il_interpreter.h"
 #include "shared/il_text.h"
 #include "shared/scalar_compile.h"
+#include "shared/vertex_compile.h"
 
 #include <gtest/gtest.h>
 
@@ -84,6 +85,13 @@ struct Program
 };
 
 constexpr Program kPrograms[] = {
+    {"buffers that nobody writes", R"(
+        ShiftLeft r2 = r0, 4
+        LoadRaw r1 = r2.y, t0
+        LoadRaw r3.xzw = r2.x, t1.wzyx
+        LoadStructured r3.y = r0.x, 8, t2.x
+        AddInt r1 = r1, r3
+        LoadStructured r1.xz = r0.x, 4, t2.yyx)"},
     {"raw buffers", R"(
         ShiftLeft r2 = r0, 4
         LoadRaw r1 = r2.y, u0
@@ -234,18 +242,37 @@ constexpr Program kPrograms[] = {
         StoreUavTyped u3[r3.y] = r0, r0)"},
 };
 
+// What computes for a run: kernels of the scalar path with so many channels, or threads of two vertices on
+// the vec4 path.
+constexpr uint32_t kVertices = 0;
+
+std::unique_ptr<ProgramCompile> MakeCompile(RenderCoreFamily family, uint32_t channels)
+{
+    constexpr auto kClient = COMPILER_CLIENT_TYPE::Direct3D10;
+    if (channels != kVertices)
+        return std::make_unique<ScalarCompile>(family, kClient, channels);
+    auto vertex = std::make_unique<VertexCompile>(family, kClient);
+    // Only this path converts any.
+    vertex->state.attributes[SVertexCompileState::kAttributes - 1].isConverted = true;
+    vertex->shader->bindings.hasLayout = true;
+    vertex->shader->DeclareInput(0, SHADER_USAGE::None, SHADER_MASK::XYZW);
+    return vertex;
+}
+
 class MemoryRun
 {
 public:
     MemoryRun(const Program& program, RenderCoreFamily family, uint32_t channels)
-        : compile_(family, COMPILER_CLIENT_TYPE::Direct3D10, channels), program_(program)
+        : owner_(MakeCompile(family, channels)), compile_(*owner_), channels_(channels), program_(program)
     {
         for (const Memory& memory : kMemories)
             memories_.push_back(memory);
-        memories_.push_back(
-            {ILRegister::SharedMemory, 0, ScalarCompile::kGroupMemory, program.groupStride, 48});
+        if (channels != kVertices)
+            memories_.push_back(
+                {ILRegister::SharedMemory, 0, ScalarCompile::kGroupMemory, program.groupStride, 48});
         Declare();
-        ParseIL(std::string("LaneIndex r0 =\nMove r1 = r0\n") + program.text + "\nMove o0 = r1",
+        const std::string number = channels == kVertices ? "MoveUInt r0 = v0\n" : "LaneIndex r0 =\n";
+        ParseIL(number + "Move r1 = r0\n" + program.text + "\nMove o0 = r1",
                 *compile_.shader->program->mainProgram);
     }
 
@@ -254,9 +281,14 @@ public:
         for (const Memory& memory : memories_)
             Fill(memory);
         ASSERT_EQ(compile_.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
-        const std::vector<ObjectOutputs> objects = compile_.RunObjects();
-        for (uint32_t object = 0; object < compile_.channels; ++object)
-            EXPECT_EQ(objects[object][0], Interpret(object)) << "object " << object;
+        constexpr uint32_t kThreads = 6; // of vertices
+        for (uint32_t first = 0; first < (channels_ == kVertices ? 2 * kThreads : 1); first += 2) {
+            for (uint32_t i : {0, 1})
+                compile_.inputs[0][i].fill(std::bit_cast<float>(first + i));
+            const std::vector<ObjectOutputs> objects = compile_.RunObjects();
+            for (uint32_t i = 0; i < objects.size(); ++i)
+                EXPECT_EQ(objects[i][0], Interpret(first + i)) << "object " << first + i;
+        }
         for (const Memory& memory : memories_)
             CheckCounter(memory);
         for (const Memory& memory : memories_)
@@ -268,11 +300,11 @@ public:
     }
 
 private:
-    // FamD has no atomic operations on samples that messages name.
+    // FamD has no atomic operations on samples that messages name, and its vertices no messages that do.
     Samples SamplesOf(const Memory& memory) const
     {
         const bool areNamed =
-            memory.HasSamples() && compile_.family == RenderCoreFamily::FamD &&
+            memory.HasSamples() && channels_ != kVertices && compile_.family == RenderCoreFamily::FamD &&
             std::string_view(program_.text).find("AtomicMultisample") == std::string_view::npos;
         return areNamed ? Samples::First : Samples::Layers;
     }
@@ -287,7 +319,10 @@ private:
             dwords[dword] = expected_[reg][component] = (dword + 1) * FirstDword(memory);
         });
         Surface& surface = compile_.surfaces[memory.binding];
-        surface = Surface::Structured(dwords, memory.stride);
+        // There the client binds structures as plain buffers. Messages of the other path tell by their
+        // length.
+        const bool isPlain = channels_ == kVertices && compile_.family == RenderCoreFamily::FamD;
+        surface = Surface::Structured(dwords, isPlain ? 0 : memory.stride);
         if (!memory.HasFormat()) {
             surface.counter = FirstDword(memory);
             if (memory.kind == ILRegister::UAV)
@@ -370,18 +405,30 @@ private:
         return result;
     }
 
-    ScalarCompile compile_;
+    const std::unique_ptr<ProgramCompile> owner_;
+    ProgramCompile& compile_;
+    const uint32_t channels_;
     const Program& program_;
     std::vector<Memory> memories_;
     std::map<Register, ILInterpreter::Vector> expected_;
 };
+
+// Vertices have no memory of a group, and on FamA they write none.
+bool IsForVertices(const Program& program, RenderCoreFamily family)
+{
+    const std::string_view text = program.text;
+    return text.find("g0") == text.npos &&
+           (family != RenderCoreFamily::FamA || &program == std::begin(kPrograms));
+}
 
 TEST(MemoryPrograms, ReachTheRightPlaces)
 {
     for (const Program& program : kPrograms)
         for (RenderCoreFamily family :
              {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
-            for (uint32_t channels : {8, 16, 32}) {
+            for (uint32_t channels : {kVertices, 8u, 16u, 32u}) {
+                if (channels == kVertices && !IsForVertices(program, family))
+                    continue;
                 SCOPED_TRACE(testing::Message()
                              << program.name << ", family " << int(family) << ", channels " << channels);
                 MemoryRun(program, family, channels).Check();

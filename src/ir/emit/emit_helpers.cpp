@@ -281,7 +281,7 @@ NativeStep& NativeStep::If(uint32_t flag, bool inverse, PredicateControl control
 NativeStep& NativeStep::Predicated(PredicateControl control)
 {
     const SIRSource& flag = code_.ir.ExtraSource(0);
-    if (mode_ == AccessMode::Align16 && form_ == Form::Operation && IsReplicatedSwizzle(flag.swizzle))
+    if (mode_ == AccessMode::Align16 && IsReplicatedSwizzle(flag.swizzle))
         control = static_cast<PredicateControl>(static_cast<uint8_t>(PredicateControl::ComponentX) +
                                                 (flag.swizzle & 3));
     return If(flag.reg, code_.ir.GetPredicateInverse(), control);

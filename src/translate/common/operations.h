@@ -2,6 +2,7 @@
 // have on the vec4 path.
 #pragma once
 
+#include "translate/common/atomics.h"
 #include "translate/common/bit_fields.h"
 #include "translate/common/flow_control.h"
 #include "translate/common/math.h"
@@ -124,6 +125,50 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
     {ILOpcode::DivideDouble, TranslateWideDivide},
     {ILOpcode::ReciprocalDouble, TranslateWideDivide},
     {ILOpcode::ConditionalMoveDouble, TranslateWideConditionalMove, IROpcode::Vec4ConditionalMoveF64},
+
+    // Memory. Of atomic operations a row names the one on a raw buffer.
+    {ILOpcode::LoadRaw, TranslateBufferLoad},
+    {ILOpcode::LoadStructured, TranslateBufferLoad},
+    {ILOpcode::StoreRaw, TranslateBufferStore},
+    {ILOpcode::StoreStructured, TranslateBufferStore},
+    {ILOpcode::LoadUavTyped, TranslateTexelLoad},
+    {ILOpcode::LoadUavMultisample, TranslateTexelLoad},
+    {ILOpcode::StoreUavTyped, TranslateTexelStore},
+    {ILOpcode::StoreUavMultisample, TranslateTexelStore},
+    {ILOpcode::StoreUavTypedExtended, TranslateTexelStore},
+
+    {ILOpcode::AtomicAnd, TranslateAtomic, IROpcode::SurfaceAtomicAndRaw},
+    {ILOpcode::AtomicOr, TranslateAtomic, IROpcode::SurfaceAtomicOrRaw},
+    {ILOpcode::AtomicExclusiveOr, TranslateAtomic, IROpcode::SurfaceAtomicXorRaw},
+    {ILOpcode::AtomicCompareStore, TranslateAtomic, IROpcode::SurfaceAtomicCompareExchangeRaw},
+    {ILOpcode::AtomicAdd, TranslateAtomic, IROpcode::SurfaceAtomicAddRaw},
+    {ILOpcode::AtomicMaximumInt, TranslateAtomic, IROpcode::SurfaceAtomicMaxSignedRaw},
+    {ILOpcode::AtomicMinimumInt, TranslateAtomic, IROpcode::SurfaceAtomicMinSignedRaw},
+    {ILOpcode::AtomicMaximumUInt, TranslateAtomic, IROpcode::SurfaceAtomicMaxUnsignedRaw},
+    {ILOpcode::AtomicMinimumUInt, TranslateAtomic, IROpcode::SurfaceAtomicMinUnsignedRaw},
+    {ILOpcode::CounterIncrement, TranslateCounter, IROpcode::SurfaceCounterIncrement},
+    {ILOpcode::CounterDecrement, TranslateCounter, IROpcode::SurfaceCounterDecrement},
+    {ILOpcode::AtomicReturnAdd, TranslateAtomic, IROpcode::SurfaceAtomicAddReturnRaw},
+    {ILOpcode::AtomicReturnDecrement, TranslateAtomic, IROpcode::SurfaceAtomicAddReturnRaw},
+    {ILOpcode::AtomicReturnAnd, TranslateAtomic, IROpcode::SurfaceAtomicAndReturnRaw},
+    {ILOpcode::AtomicReturnOr, TranslateAtomic, IROpcode::SurfaceAtomicOrReturnRaw},
+    {ILOpcode::AtomicReturnExclusiveOr, TranslateAtomic, IROpcode::SurfaceAtomicXorReturnRaw},
+    {ILOpcode::AtomicReturnExchange, TranslateAtomic, IROpcode::SurfaceAtomicExchangeReturnRaw},
+    {ILOpcode::AtomicReturnCompareExchange, TranslateAtomic, IROpcode::SurfaceAtomicCompareExchangeReturnRaw},
+    {ILOpcode::AtomicReturnMaximumInt, TranslateAtomic, IROpcode::SurfaceAtomicMaxSignedReturnRaw},
+    {ILOpcode::AtomicReturnMinimumInt, TranslateAtomic, IROpcode::SurfaceAtomicMinSignedReturnRaw},
+    {ILOpcode::AtomicReturnMaximumUInt, TranslateAtomic, IROpcode::SurfaceAtomicMaxUnsignedReturnRaw},
+    {ILOpcode::AtomicReturnMinimumUInt, TranslateAtomic, IROpcode::SurfaceAtomicMinUnsignedReturnRaw},
+    {ILOpcode::AtomicMultisampleAnd, TranslateAtomic, IROpcode::SurfaceAtomicAndReturnRaw},
+    {ILOpcode::AtomicMultisampleOr, TranslateAtomic, IROpcode::SurfaceAtomicOrReturnRaw},
+    {ILOpcode::AtomicMultisampleExclusiveOr, TranslateAtomic, IROpcode::SurfaceAtomicXorReturnRaw},
+    {ILOpcode::AtomicMultisampleCompareExchange, TranslateAtomic, IROpcode::SurfaceAtomicCompareExchangeReturnRaw},
+    {ILOpcode::AtomicMultisampleAdd, TranslateAtomic, IROpcode::SurfaceAtomicAddReturnRaw},
+    {ILOpcode::AtomicMultisampleMaximumInt, TranslateAtomic, IROpcode::SurfaceAtomicMaxSignedReturnRaw},
+    {ILOpcode::AtomicMultisampleMinimumInt, TranslateAtomic, IROpcode::SurfaceAtomicMinSignedReturnRaw},
+    {ILOpcode::AtomicMultisampleMaximumUInt, TranslateAtomic, IROpcode::SurfaceAtomicMaxUnsignedReturnRaw},
+    {ILOpcode::AtomicMultisampleMinimumUInt, TranslateAtomic, IROpcode::SurfaceAtomicMinUnsignedReturnRaw},
+    {ILOpcode::AtomicMultisampleExchange, TranslateAtomic, IROpcode::SurfaceAtomicExchangeReturnRaw},
 
     // Functions of the math unit
     {ILOpcode::Cosine,              TranslateWave, IROpcode::Vec4Cos},

@@ -39,14 +39,6 @@ ScalarHandler TranslateArcTangent;
 ScalarHandler TranslateAddressedLoad;
 ScalarHandler TranslateAddressedStore;
 
-// buffers.cpp
-ScalarHandler TranslateBufferLoad;
-ScalarHandler TranslateBufferStore;
-
-// atomics.cpp
-ScalarHandler TranslateAtomic;
-ScalarHandler TranslateCounter;
-
 // sampling.cpp
 ScalarHandler TranslateSample; // and gathers, and loads of texels
 ScalarHandler TranslateTexelLoadUav;
@@ -58,10 +50,6 @@ ScalarHandler TranslateSampleCount;
 
 // sample_positions.cpp
 ScalarHandler TranslateSamplePosition;
-
-// typed_surfaces.cpp
-ScalarHandler TranslateTexelLoad;
-ScalarHandler TranslateTexelStore;
 
 // wide_integers.cpp
 ScalarHandler TranslateWideSum;

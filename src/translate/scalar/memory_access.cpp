@@ -1,74 +1,15 @@
-#include "translate/scalar/memory_access.h"
+#include "translate/common/memory_access.h"
 
-#include "ir/classes/message/surface_access.h"
 #include "ir/program/scalar_contexts.h"
+#include "translate/common/typed_surfaces.h"
 #include "translate/scalar/operands.h"
+#include "translate/scalar/sampler_request.h"
 #include "translate/translator.h"
 
 #include <bit>
 
 namespace OXA {
 namespace {
-
-using enum IROpcode;
-using enum SurfaceAddress;
-
-struct MemoryMessages
-{
-    ILRegister kind;
-    SurfaceAddress address;
-    IROpcode read, write;
-};
-constexpr MemoryMessages kMessages[] = {
-    {ILRegister::Resource, Raw, SurfaceReadResource, None},
-    {ILRegister::Resource, Structured, SurfaceReadResourceStructured, None},
-    {ILRegister::ConstantBuffer, Raw, SurfaceReadRaw, None},
-    {ILRegister::SharedMemory, Shared, SurfaceReadShared, SurfaceWriteShared},
-    {ILRegister::UAV, Raw, SurfaceReadRaw, SurfaceWriteRaw},
-    {ILRegister::UAV, Structured, SurfaceReadStructured, SurfaceWriteStructured},
-    {ILRegister::UAV, Typed1D, SurfaceReadTyped1D, SurfaceWriteTyped1D},
-    {ILRegister::UAV, Typed2D, SurfaceReadTyped2D, SurfaceWriteTyped2D},
-    {ILRegister::UAV, Typed3D, SurfaceReadTyped3D, SurfaceWriteTyped3D},
-    {ILRegister::UAV, Typed1DExtra, None, SurfaceWriteTyped1DExtra},
-    {ILRegister::UAV, Typed2DExtra, None, SurfaceWriteTyped2DExtra},
-    {ILRegister::UAV, Typed3DExtra, None, SurfaceWriteTyped3DExtra},
-    {ILRegister::UAV, Multisample2D, SurfaceReadTypedMultisample2D, SurfaceWriteTypedMultisample2D},
-    {ILRegister::UAV, Multisample2DArray, SurfaceReadTypedMultisample2DArray,
-     SurfaceWriteTypedMultisample2DArray},
-};
-
-IROpcode FindMessage(const MemoryOperand& memory, SurfaceAddress address, IROpcode MemoryMessages::*message)
-{
-    for (const MemoryMessages& row : kMessages)
-        if (row.kind == memory.kind && row.address == address)
-            return row.*message;
-    return None;
-}
-
-IRDataType DataOf(SHADER_RESOURCE_RETURN_TYPE data)
-{
-    switch (data) {
-    case SHADER_RESOURCE_RETURN_TYPE::Float:
-    case SHADER_RESOURCE_RETURN_TYPE::UnsignedNormalized:
-    case SHADER_RESOURCE_RETURN_TYPE::SignedNormalized:
-        return IRDataType::F32;
-    case SHADER_RESOURCE_RETURN_TYPE::SignedInteger:
-        return IRDataType::S32;
-    default:
-        return IRDataType::U32;
-    }
-}
-
-SurfaceAccess Describe(const ScalarOperation& op, const MemoryOperand& memory)
-{
-    return {.resource = memory.kind,
-            .number = memory.number,
-            .slot = memory.slot,
-            .data = DataOf(memory.data),
-            .hasIndex = memory.index.has_value(),
-            .stage = op.setup.stage,
-            .isChecked = op.il.GetHeader().scope == ILScope::Ordered};
-}
 
 // The messages of one access. Under a predicate they serve only channels where the program's has a component.
 class Messages
@@ -77,9 +18,8 @@ public:
     Messages(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
              std::optional<uint32_t> predicate)
         : op_(op), request_(request), form_(SurfaceFormOf(request.opcode)), predicate_(predicate),
-          index_(LoadMemoryIndex(op, memory)), access_(Describe(op, memory))
+          index_(LoadMemoryIndex(op, memory)), access_(DescribeAccess(op.setup, op.il, memory, request))
     {
-        access_.components = request.components;
         access_.isPredicated = predicate.has_value();
         // These messages can't tell yet whether memory is mapped.
         if (op.il.GetHeader().returnsMappingStatus)
@@ -174,15 +114,15 @@ private:
     SurfaceAccess access_;
 };
 
-void Send(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
-          std::optional<uint32_t> predicate, uint32_t into)
+} // namespace
+
+void SendMemoryRequest(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
+                       std::optional<uint32_t> predicate, uint32_t into)
 {
     if (!op.ir || request.opcode == IROpcode::None)
         return op.Refuse();
     Messages(op, memory, request, predicate).Send(into);
 }
-
-} // namespace
 
 std::optional<uint32_t> LoadMemoryIndex(ScalarOperation& op, const MemoryOperand& memory)
 {
@@ -193,76 +133,11 @@ std::optional<uint32_t> LoadMemoryIndex(ScalarOperation& op, const MemoryOperand
     return index;
 }
 
-IRValue ReadMemorySource(ScalarOperation& op, uint32_t source, uint8_t components)
+void LoadSampleLayout(ScalarOperation& op, const MemoryOperand& memory, uint32_t into)
 {
-    IRValue value = 0;
-    op.WithComponents(components, [&] {
-        op.FetchSource(source, components);
-        value = op.SourceFor(IROpcode::SurfaceWriteRaw, source);
-    });
-    return value;
-}
-
-IROpcode ReadMessageAt(const MemoryOperand& memory, SurfaceAddress address)
-{
-    return FindMessage(memory, address, &MemoryMessages::read);
-}
-IROpcode WriteMessageAt(const MemoryOperand& memory, SurfaceAddress address)
-{
-    return FindMessage(memory, address, &MemoryMessages::write);
-}
-
-void ReadMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request, uint32_t into)
-{
-    if (request.components != 0)
-        Send(op, memory, request, {}, into);
-}
-
-void WriteMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
-                 const IRValue& data)
-{
-    const bool hasPredicate = op.il.GetHeader().hasPredicate;
-    const SShaderSwizzle flags = op.il.GetPredicateRegister().Swizzle();
-    uint8_t left = request.components;
-    const bool isWhole = !hasPredicate || memory.HasFormat(); // texels are written at once
-    while (left != 0) {                                       // a message for each flag
-        const auto first = static_cast<uint32_t>(std::countr_zero(left));
-        MemoryRequest part = request;
-        part.components = 0;
-        for (uint32_t c = first; c < kChannelCount; ++c)
-            if ((left >> c & 1) && (isWhole || flags[c] == flags[first])) {
-                part.components |= 1 << c;
-                part.Add(data.Channel(c));
-            }
-        left &= ~part.components;
-        Send(op, memory, part, hasPredicate ? std::optional(first) : std::nullopt, 0);
-    }
-}
-
-void ChangeMemory(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
-                  uint32_t into)
-{
-    std::optional<uint32_t> predicate;
-    if (op.il.GetHeader().hasPredicate) // the flag of the first component that is written
-        predicate = std::countr_zero(op.il.GetDestinationRegister(0).writeMask) % kChannelCount;
-    Send(op, memory, request, predicate, into);
-}
-
-uint8_t ComponentsOfResult(const ScalarOperation& op, SShaderSwizzle swizzle)
-{
-    uint8_t components = 0;
-    for (uint32_t c = 0; c < kChannelCount; ++c)
-        if (op.il.GetDestinationRegister(0).Writes(c))
-            components |= 1 << swizzle[c];
-    return components;
-}
-
-// Only what is saturated counts as a number: others keep their bits.
-void StoreMemoryResult(ScalarOperation& op, uint32_t value, SShaderSwizzle swizzle)
-{
-    const bool saturates = op.il.GetDestinationRegister(0).saturate;
-    op.Compute(IROpcode::Vec4Move, saturates ? IRDataType::F32 : IRDataType::U32).Src({value, swizzle});
-    op.Store();
+    SamplerRequest question(op, IROpcode::SampleResourceInfo, DescribeSampling(op.setup, memory, {}, op.il));
+    question.SetTextureIndex(LoadMemoryIndex(op, memory));
+    question.Send(into);
 }
 
 } // namespace OXA

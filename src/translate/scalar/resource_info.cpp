@@ -1,6 +1,6 @@
 // What programs ask of a resource beside its contents.
+#include "translate/common/typed_surfaces.h"
 #include "translate/scalar/handlers.h"
-#include "translate/scalar/memory_access.h"
 #include "translate/scalar/sample_positions.h"
 #include "translate/scalar/sampler_request.h"
 #include "translate/translator.h"
@@ -44,9 +44,7 @@ uint8_t SizesOf(SHADER_RESOURCE_TYPE type)
 void SeparateSamples(ScalarOperation& op, const MemoryOperand& memory, uint32_t sizes)
 {
     const uint32_t samples = op.Scratch(1);
-    SamplerRequest question(op, SampleResourceInfo, DescribeSampling(op.setup, memory, {}, op.il));
-    question.SetTextureIndex(LoadMemoryIndex(op, memory));
-    question.Send(samples);
+    LoadSampleLayout(op, memory, samples);
     const IRValue logarithm = IRValue(samples).Channel(3);
     op.WithComponents(Mask::W, [&] {
         op.Op(Vec4AddS32).Dst(samples).Src(samples).Src(IRValue::Immediate(~0u));

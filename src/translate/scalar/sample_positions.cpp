@@ -3,8 +3,8 @@
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/stage/sample_positions.h"
 #include "ir/program/scalar_contexts.h"
+#include "translate/common/memory_access.h"
 #include "translate/scalar/handlers.h"
-#include "translate/scalar/memory_access.h"
 #include "translate/scalar/sampler_request.h"
 #include "translate/translator.h"
 

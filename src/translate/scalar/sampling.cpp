@@ -2,8 +2,8 @@
 #include "il/opcode_table.h"
 #include "shader/surface_formats.h"
 #include "translate/common/cubes.h"
+#include "translate/common/typed_surfaces.h"
 #include "translate/scalar/handlers.h"
-#include "translate/scalar/memory_access.h"
 #include "translate/scalar/sampler_request.h"
 #include "translate/translator.h"
 

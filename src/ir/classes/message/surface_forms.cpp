@@ -385,6 +385,11 @@ IROpcode AtomicOpcode(const SurfaceForm& form, SurfaceAddress address, SurfacePa
         const bool exists = row != std::end(kFloatAtomics) && !isVec4 && !form.returns;
         return exists && place < kFloatAtomicPlaces ? Behind(row->first, place) : None;
     }
+    if (form.action == HiddenCounter) {
+        constexpr IROpcode kCounters[2][2] = {{SurfaceCounterIncrement, SurfaceCounterDecrement},
+                                              {Vec4SurfaceCounterIncrement, Vec4SurfaceCounterDecrement}};
+        return kCounters[isVec4][form.operation != static_cast<uint8_t>(AtomicOperation::Increment)];
+    }
     const auto row =
         std::ranges::find(kAtomics, static_cast<AtomicOperation>(form.operation), &AtomicRow::operation);
     if (form.action != Atomic || row == std::end(kAtomics))

@@ -2,7 +2,7 @@
 #include "il/il_state.h"
 #include "ir/program/scalar_contexts.h"
 #include "shader/compute_shader.h"
-#include "translate/scalar/memory_access.h"
+#include "translate/common/memory_access.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/compute/operations.h"
 #include "translate/stage/compute/pointers.h"

@@ -4,7 +4,7 @@
 #include "il/opcode_table.h"
 #include "ir/classes/message/block_transfer.h"
 #include "ir/program/scalar_contexts.h"
-#include "translate/scalar/memory_access.h"
+#include "translate/common/memory_access.h"
 #include "translate/stage/compute/operations.h"
 #include "translate/stage/compute/pointers.h"
 #include "translate/stage/compute/translator.h"

@@ -1,8 +1,8 @@
 // Filters that the sampler runs on a block of texels; FamC and FamD. One request serves the whole thread.
 #include "ir/classes/message/sampler_request.h"
 #include "ir/program/scalar_contexts.h"
+#include "translate/common/memory_access.h"
 #include "translate/operand_location.h"
-#include "translate/scalar/memory_access.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/compute/operations.h"
 #include "translate/stage/compute/shared_rows.h"

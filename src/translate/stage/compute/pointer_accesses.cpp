@@ -1,7 +1,7 @@
 // Loads, stores and atomic operations at an address.
 #include "ir/program/scalar_contexts.h"
 #include "translate/common/flow_control.h"
-#include "translate/scalar/memory_access.h"
+#include "translate/common/memory_access.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/compute/operations.h"
 #include "translate/stage/compute/pointers.h"
@@ -79,7 +79,7 @@ void TranslatePointerLoad(ScalarOperation& op)
     const uint32_t value = op.Scratch(1);
     AccessMemory(op, memory.kind,
                  {.opcode = IROpcode::MemoryRead,
-                  .form = {.components = ComponentsOfResult(op, memory.Swizzle()),
+                  .form = {.components = ComponentsOfResult(op.il, memory.Swizzle()),
                            .elementBytes = bytes,
                            .isAligned = IsAligned(op)},
                   .address = ReadAddress(op, 0),

@@ -2,7 +2,7 @@
 // temporaries behind those of the program.
 #include "il/il_state.h"
 #include "il/instruction_fields.h"
-#include "translate/scalar/memory_access.h"
+#include "translate/common/memory_access.h"
 #include "translate/stage/compute/operations.h"
 #include "translate/stage/compute/pointers.h"
 #include "translate/stage/compute/translator.h"

@@ -8,7 +8,7 @@
 #include "ir/classes/message/block_transfer.h"
 #include "ir/program/scalar_contexts.h"
 #include "translate/common/flow_control.h"
-#include "translate/scalar/memory_access.h"
+#include "translate/common/memory_access.h"
 #include "translate/stage/compute/operations.h"
 #include "translate/stage/compute/shared_rows.h"
 #include "translate/stage/compute/translator.h"

@@ -4,7 +4,7 @@
 #include "ir/program/scalar_contexts.h"
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
-#include "translate/scalar/memory_access.h"
+#include "translate/common/memory_access.h"
 #include "translate/stage/pixel/operations.h"
 #include "translate/stage/pixel/translator.h"
 #include "translate/stage/pixel/weights.h"
@@ -169,7 +169,7 @@ void CPixelShaderTranslator::EvaluateInput(ScalarOperation& op)
     const bool fromPayload =
         op.il.GetHeader().opcode == ILOpcode::EvaluateAtCentroid && TakesCentroidsFromPayload(shader_);
     const uint32_t value = op.Scratch(0);
-    const uint8_t wanted = ComponentsOfResult(op, token.Swizzle());
+    const uint8_t wanted = ComponentsOfResult(op.il, token.Swizzle());
     for (const SHADER_CHANNEL channel : kChannels) {
         const auto number = static_cast<uint32_t>(channel);
         if (!(wanted >> number & 1))

@@ -1,59 +1,41 @@
-// Textures and buffers with a format, at whole coordinates.
-#include "shader/surface_formats.h"
+// Textures and buffers with a format, at whole coordinates, for both paths.
+#pragma once
+
+#include "translate/common/memory_access.h"
 #include "translate/common/texels.h"
-#include "translate/scalar/handlers.h"
-#include "translate/scalar/memory_access.h"
-#include "translate/scalar/sampler_request.h"
 #include "translate/translator.h"
 
-#include <algorithm>
+#include <utility>
 
 namespace OXA {
-namespace {
 
-using enum IROpcode;
-using enum SurfaceAddress;
+// What the sampler knows of the samples of a texel: component w has the logarithm of their number, and one
+// more.
+void LoadSampleLayout(ScalarOperation& op, const MemoryOperand& memory, uint32_t into);
+void LoadSampleLayout(Vec4Operation& op, const MemoryOperand& memory, uint32_t into);
 
 // Nothing for what has no texels.
-SurfaceAddress AddressOf(SHADER_RESOURCE_TYPE shape)
+inline SurfaceAddress AddressOfTexels(SHADER_RESOURCE_TYPE shape)
 {
     switch (shape) {
     case SHADER_RESOURCE_TYPE::Buffer:
     case SHADER_RESOURCE_TYPE::Texture1D:
-        return Typed1D;
+        return SurfaceAddress::Typed1D;
     case SHADER_RESOURCE_TYPE::Texture1DArray:
     case SHADER_RESOURCE_TYPE::Texture2D:
-        return Typed2D;
+        return SurfaceAddress::Typed2D;
     case SHADER_RESOURCE_TYPE::Texture2DArray:
     case SHADER_RESOURCE_TYPE::Texture3D:
     case SHADER_RESOURCE_TYPE::TextureCube: // faces are layers
     case SHADER_RESOURCE_TYPE::TextureCubeArray:
-        return Typed3D;
+        return SurfaceAddress::Typed3D;
     default:
-        return Nothing;
+        return SurfaceAddress::Nothing;
     }
 }
 
-// Kernels find the samples of a texel in layers of their own.
-IRValue LayerOfSample(ScalarOperation& op, const MemoryOperand& memory, const IRValue& layer,
-                      const IRValue& sample)
-{
-    if (memory.shape == SHADER_RESOURCE_TYPE::Texture2D)
-        return sample;
-    const uint32_t into = op.Scratch(2);
-    SamplerRequest question(op, SampleResourceInfo, DescribeSampling(op.setup, memory, {}, op.il));
-    question.SetTextureIndex(LoadMemoryIndex(op, memory));
-    question.Send(into);
-    op.WithComponents(SShaderWriteMask::W, [&] { // the logarithm of their number, and one more
-        op.Op(Vec4AddS32).Dst(into).Src(into).Src(IRValue::Immediate(~0u));
-        op.Op(Vec4ShiftLeft).Dst(into).Src(layer).Src(into);
-        op.Op(Vec4AddS32).Dst(into).Src(into).Src(sample);
-    });
-    return IRValue(into).Channel(3);
-}
-
 // What a message has to read for some components of the value.
-uint8_t FieldsFor(const SurfaceFormat& format, uint8_t components)
+inline uint8_t FieldsFor(const SurfaceFormat& format, uint8_t components)
 {
     switch (format.fields) {
     case TexelFields::Separate:
@@ -67,8 +49,28 @@ uint8_t FieldsFor(const SurfaceFormat& format, uint8_t components)
     }
 }
 
-void ReadTexel(ScalarOperation& op, const MemoryOperand& memory, MemoryRequest& request, uint32_t texel)
+// Kernels find the samples of a texel in layers of their own.
+template <class Operation>
+IRValue LayerOfSample(Operation& op, const MemoryOperand& memory, const IRValue& layer, const IRValue& sample)
 {
+    using enum IROpcode;
+    if (memory.shape == SHADER_RESOURCE_TYPE::Texture2D)
+        return sample;
+    const uint32_t into = op.NewValue();
+    LoadSampleLayout(op, memory, into);
+    op.WithComponents(SShaderWriteMask::W, [&] {
+        const IRTarget target(into, SShaderWriteMask::W);
+        op.Op(Vec4AddS32).Dst(target).Src(into).Src(IRValue::Immediate(~0u));
+        op.Op(Vec4ShiftLeft).Dst(target).Src(layer).Src(into);
+        op.Op(Vec4AddS32).Dst(target).Src(into).Src(sample);
+    });
+    return IRValue(into).Channel(3);
+}
+
+template <class Operation>
+void ReadTexel(Operation& op, const MemoryOperand& memory, MemoryRequest& request, uint32_t texel)
+{
+    using enum IROpcode;
     const std::optional<SurfaceFormat> format = FindSurfaceFormat(memory.format, op.setup.generation);
     if (memory.format != SURFACE_FORMAT::Undeclared && !format)
         return op.Refuse();
@@ -76,25 +78,28 @@ void ReadTexel(ScalarOperation& op, const MemoryOperand& memory, MemoryRequest& 
         return ReadMemory(op, memory, request, texel);
 
     const uint8_t components = std::exchange(request.components, FieldsFor(*format, request.components));
-    const uint32_t fields = op.Scratch(0), half = op.Scratch(2);
+    const uint32_t fields = op.NewValue();
     switch (format->fields) {
     case TexelFields::Halves:
         ReadMemory(op, memory, request, fields);
         op.WithComponents(kAllComponents, [&] { JoinTexelHalves(op, fields, texel, 0); });
         break;
-    case TexelFields::Wide: // twice as many texels in a row
+    case TexelFields::Wide: { // twice as many texels in a row
+        const IRTarget half(op.NewValue(), SShaderWriteMask::X);
         op.WithComponents(SShaderWriteMask::X, [&] {
             op.Op(Vec4ShiftLeft).Dst(half).Src(request.sources[0]).Src(IRValue::Immediate(1u));
         });
-        request.sources[0] = half;
+        request.sources[0] = half.reg;
         for (uint32_t i : {0, 1}) {
             if (i != 0)
-                op.WithComponents(SShaderWriteMask::X,
-                                  [&] { op.Op(Vec4AddS32).Dst(half).Src(half).Src(IRValue::Immediate(1u)); });
+                op.WithComponents(SShaderWriteMask::X, [&] {
+                    op.Op(Vec4AddS32).Dst(half).Src(half.reg).Src(IRValue::Immediate(1u));
+                });
             ReadMemory(op, memory, request, fields);
             op.WithComponents(kAllComponents, [&] { JoinTexelHalves(op, fields, texel, 2 * i); });
         }
         break;
+    }
     default:
         ReadMemory(op, memory, request, texel);
         break;
@@ -102,17 +107,13 @@ void ReadTexel(ScalarOperation& op, const MemoryOperand& memory, MemoryRequest& 
     op.WithComponents(components, [&] { ConvertTexel(op, *format, texel); });
 }
 
-bool IsCube(SHADER_RESOURCE_TYPE shape)
-{
-    return shape == SHADER_RESOURCE_TYPE::TextureCube || shape == SHADER_RESOURCE_TYPE::TextureCubeArray;
-}
-
-} // namespace
-
-SurfaceAddress AddTexelPlace(ScalarOperation& op, const MemoryOperand& memory, MemoryRequest& request,
+// The coordinates of source 0, as sources of the request. An operation on single samples has the sample in
+// its last source.
+template <class Operation>
+SurfaceAddress AddTexelPlace(Operation& op, const MemoryOperand& memory, MemoryRequest& request,
                              bool hasSample)
 {
-    const SurfaceAddress address = AddressOf(memory.shape);
+    const SurfaceAddress address = AddressOfTexels(memory.shape);
     const uint32_t count = FormOf(address).sources;
     if (memory.kind != ILRegister::UAV || !memory.HasFormat() || count == 0)
         op.Refuse();
@@ -131,30 +132,34 @@ SurfaceAddress AddTexelPlace(ScalarOperation& op, const MemoryOperand& memory, M
         request.Add(sample);
         for (uint32_t i = 0; i < count; ++i)
             request.Add(place.Channel(i));
-        return isArray ? Multisample2DArray : Multisample2D;
+        return isArray ? SurfaceAddress::Multisample2DArray : SurfaceAddress::Multisample2D;
     }
     request.Add(place.Channel(0));
     request.Add(place.Channel(1));
     request.Add(LayerOfSample(op, memory, place.Channel(2), sample));
-    return Typed3D;
+    return SurfaceAddress::Typed3D;
 }
 
-void TranslateTexelLoad(ScalarOperation& op)
+template <class Operation>
+void TranslateTexelLoad(Operation& op)
 {
     const SShaderSwizzle swizzle = op.il.GetSourceRegister(1).Swizzle();
     const MemoryOperand memory = FindMemorySource(op.ir, op.setup, op.stage, op.il, 1);
-    if (IsCube(memory.shape))
+    if (memory.shape == SHADER_RESOURCE_TYPE::TextureCube ||
+        memory.shape == SHADER_RESOURCE_TYPE::TextureCubeArray)
         op.Refuse();
-    MemoryRequest request{.components = ComponentsOfResult(op, swizzle)};
+    MemoryRequest request{.components = ComponentsOfResult(op.il, swizzle)};
     const bool hasSample = op.il.GetHeader().opcode == ILOpcode::LoadUavMultisample;
-    request.opcode = ReadMessageAt(memory, AddTexelPlace(op, memory, request, hasSample));
-    const uint32_t texel = op.Scratch(1);
+    request.opcode = ReadMessageAt(op.setup, memory, AddTexelPlace(op, memory, request, hasSample));
+    const uint32_t texel = op.NewValue();
     ReadTexel(op, memory, request, texel);
     StoreMemoryResult(op, texel, swizzle);
 }
 
-void TranslateTexelStore(ScalarOperation& op)
+template <class Operation>
+void TranslateTexelStore(Operation& op)
 {
+    using enum SurfaceAddress;
     const ILOpcode opcode = op.il.GetHeader().opcode;
     const MemoryOperand memory = FindMemoryDestination(op.ir, op.setup, op.stage, op.il, 0);
     MemoryRequest request;
@@ -163,7 +168,7 @@ void TranslateTexelStore(ScalarOperation& op)
         request.Add(ReadMemorySource(op, 2).Channel(0));
         address = address == Typed1D ? Typed1DExtra : address == Typed2D ? Typed2DExtra : Typed3DExtra;
     }
-    request.opcode = WriteMessageAt(memory, address);
+    request.opcode = WriteMessageAt(op.setup, memory, address);
     WriteMemory(op, memory, request, ReadMemorySource(op, 1, kAllComponents));
 }
 

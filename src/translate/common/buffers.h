@@ -1,0 +1,99 @@
+// Buffers without a format, for both paths: dwords at a byte address, or at a byte within a structure.
+#pragma once
+
+#include "translate/common/memory_access.h"
+#include "translate/translator.h"
+
+namespace OXA {
+
+// Clients bind buffers of structures like any other where the hardware is slow with them.
+inline bool IsBoundAsRaw(const STranslationSetup& setup)
+{
+    return setup.generation >= Generation::FamD && setup.client == COMPILER_CLIENT_TYPE::Direct3D10 &&
+           setup.hardware.Has(Workaround::UntypedStructuredAccess);
+}
+
+// In bytes from the buffer's begin. The memory of a thread group is one buffer for all its variables.
+template <class Operation>
+IRValue AddressInBuffer(Operation& op, const MemoryOperand& memory, IRValue offset,
+                        const std::optional<IRValue>& structure)
+{
+    using enum IROpcode;
+    const IRTarget into(op.NewValue(), SShaderWriteMask::X);
+    const auto stride = IRValue::Immediate(memory.stride);
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        if (structure && std::has_single_bit(memory.stride)) {
+            const auto shift = static_cast<uint32_t>(std::countr_zero(memory.stride));
+            op.Op(Vec4ShiftLeft).Dst(into).Src(structure->Channel(0)).Src(IRValue::Immediate(shift));
+            op.Op(Vec4AddS32).Dst(into).Src(into.reg).Src(offset.Channel(0));
+            offset = into.reg;
+        } else if (structure) {
+            const bool isShort = !Operation::kIsVec4 && memory.stride <= INT16_MAX;
+            op.Op(isShort ? ScalarMultiplyAddS32ByS16 : Vec4MultiplyAddU32)
+                .Dst(into)
+                .Src(structure->Channel(0))
+                .Src(stride)
+                .Src(offset.Channel(0));
+            offset = into.reg;
+        }
+        if (memory.base != 0) {
+            op.Op(Vec4AddS32).Dst(into).Src(offset.Channel(0)).Src(IRValue::Immediate(memory.base));
+            offset = into.reg;
+        }
+    });
+    return offset;
+}
+
+// Where an access goes: sources of the request, and how messages take them.
+template <class Operation>
+SurfaceAddress AddBufferPlace(Operation& op, const MemoryOperand& memory, MemoryRequest& request,
+                              const IRValue& offset, const std::optional<IRValue>& structure)
+{
+    if (memory.IsShared() || (structure && IsBoundAsRaw(op.setup))) {
+        request.Add(AddressInBuffer(op, memory, offset, structure));
+        return memory.IsShared() ? SurfaceAddress::Shared : SurfaceAddress::Raw;
+    }
+    if (structure)
+        request.Add(*structure);
+    request.Add(offset);
+    return structure ? SurfaceAddress::Structured : SurfaceAddress::Raw;
+}
+
+// Source 0 is a byte address, or a structure and source 1 a byte within it.
+inline bool NamesStructure(const CShaderInstruction& il)
+{
+    const ILOpcode opcode = il.GetHeader().opcode;
+    return opcode == ILOpcode::LoadStructured || opcode == ILOpcode::StoreStructured;
+}
+template <class Operation>
+SurfaceAddress AddBufferSources(Operation& op, const MemoryOperand& memory, MemoryRequest& request)
+{
+    const IRValue first = ReadMemorySource(op, 0);
+    if (!NamesStructure(op.il))
+        return AddBufferPlace(op, memory, request, first, {});
+    return AddBufferPlace(op, memory, request, ReadMemorySource(op, 1), first);
+}
+
+template <class Operation>
+void TranslateBufferLoad(Operation& op)
+{
+    const uint32_t buffer = 1 + NamesStructure(op.il);
+    const SShaderSwizzle swizzle = op.il.GetSourceRegister(buffer).Swizzle();
+    const MemoryOperand memory = FindMemorySource(op.ir, op.setup, op.stage, op.il, buffer);
+    MemoryRequest request{.components = ComponentsOfResult(op.il, swizzle)};
+    request.opcode = ReadMessageAt(op.setup, memory, AddBufferSources(op, memory, request));
+    const uint32_t dwords = op.NewValue();
+    ReadMemory(op, memory, request, dwords);
+    StoreMemoryResult(op, dwords, swizzle);
+}
+
+template <class Operation>
+void TranslateBufferStore(Operation& op)
+{
+    const MemoryOperand memory = FindMemoryDestination(op.ir, op.setup, op.stage, op.il, 0);
+    MemoryRequest request{.components = op.il.GetDestinationRegister(0).WriteMask()};
+    request.opcode = WriteMessageAt(op.setup, memory, AddBufferSources(op, memory, request));
+    WriteMemory(op, memory, request, ReadMemorySource(op, 1 + NamesStructure(op.il), request.components));
+}
+
+} // namespace OXA

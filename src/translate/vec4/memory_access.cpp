@@ -1,0 +1,108 @@
+// Messages to memory. An object has its coordinates, its data and the answer as components of one value each.
+#include "translate/common/memory_access.h"
+
+#include "ir/classes/message/sampling.h"
+#include "ir/program/vec4_contexts.h"
+#include "translate/common/typed_surfaces.h"
+#include "translate/textures.h"
+#include "translate/vec4/operands.h"
+
+#include <span>
+
+namespace OXA {
+namespace {
+
+// Puts the first component of each value where a mask has its next bit. Mostly they are components of one
+// register already.
+IRValue Gather(Vec4Operation& op, std::span<const IRValue> values, uint8_t components)
+{
+    IRValue together = values[0];
+    bool isOne = true;
+    for (uint32_t c = 0, i = 0; c < kChannelCount && i < values.size(); ++c) {
+        if (!(components >> c & 1))
+            continue;
+        const IRValue& value = values[i++];
+        isOne &= value.reg == together.reg && !value.isImmediate;
+        together.swizzle = static_cast<uint8_t>((together.swizzle & ~(3 << 2 * c)) |
+                                                SwizzleComponent(value.swizzle, 0) << 2 * c);
+    }
+    if (isOne)
+        return together;
+    const uint32_t into = op.NewValue();
+    for (uint32_t c = 0, i = 0; c < kChannelCount && i < values.size(); ++c)
+        if (components >> c & 1)
+            op.Op(IROpcode::Vec4Move)
+                .Dst({into, static_cast<uint8_t>(1 << c), IRDataType::U32})
+                .Src(values[i++].Channel(0));
+    return into;
+}
+
+} // namespace
+
+std::optional<uint32_t> LoadMemoryIndex(Vec4Operation& op, const MemoryOperand& memory)
+{
+    if (!memory.index)
+        return {};
+    const uint32_t index = op.NewValue();
+    ReadTableIndex(op, memory.kind, *memory.index, index);
+    return index;
+}
+
+void SendMemoryRequest(Vec4Operation& op, const MemoryOperand& memory, const MemoryRequest& request,
+                       std::optional<uint32_t> predicate, uint32_t into)
+{
+    // These messages can't tell whether memory is mapped.
+    if (!op.ir || request.opcode == IROpcode::None || op.il.GetHeader().returnsMappingStatus)
+        return op.Refuse();
+    const SurfaceForm& form = SurfaceFormOf(request.opcode);
+    const std::span<const IRValue> sources(request.sources, request.sourceCount);
+    const uint32_t addresses = FormOf(form.address).sources;
+    const bool isTyped = FormOf(form.address).isTyped;
+    const std::span<const IRValue> data = sources.subspan(addresses);
+    const uint8_t coordinates = static_cast<uint8_t>((1 << addresses) - 1);
+    const IRValue place = isTyped ? Gather(op, sources.first(addresses), coordinates) : IRValue(0);
+    const bool writes = form.action == SurfaceAction::Write;
+    const IRValue value = writes ? Gather(op, data, request.components) : IRValue(0);
+    const std::optional<uint32_t> index = LoadMemoryIndex(op, memory);
+
+    SurfaceAccess access = DescribeAccess(op.setup, op.il, memory, request);
+    access.isPredicated = predicate.has_value();
+    CIRStep step = op.Op(request.opcode, {.registers = op.RegistersPerValue(), .surface = &access});
+    if (form.returns)
+        step.Dst({into, request.components});
+    if (isTyped)
+        step.Src(place);
+    for (uint32_t i = 0; i < addresses && !isTyped; ++i)
+        step.Src(sources[i].Channel(0));
+    if (writes)
+        step.Src(value);
+    for (uint32_t i = 0; i < data.size() && !writes; ++i)
+        step.Src(data[i].Channel(0));
+    if (index)
+        step.Src(IRValue(*index).Element(0));
+    if (predicate) {
+        const SShaderSourceRegisterToken& flag = op.il.GetPredicateRegister();
+        if (flag.number != 0)
+            op.Refuse();
+        step.Predicate(IRValue(op.context.predicate(), flag.Swizzle()).Channel(*predicate), flag.negate);
+    }
+    if (form.returns)
+        op.SplitParts(into);
+}
+
+void LoadSampleLayout(Vec4Operation& op, const MemoryOperand& memory, uint32_t into)
+{
+    Sampling sampling = DescribeSampling(op.setup, memory, {}, op.il);
+    const std::optional<uint32_t> index = LoadMemoryIndex(op, memory);
+    sampling.hasResourceIndex = index.has_value();
+    CIRStep step =
+        op.Op(IROpcode::Vec4SampleLayout, {.registers = op.RegistersPerValue(), .sampling = &sampling});
+    step.Dst(into);
+    if (index)
+        step.Src(*index);
+    if (step.Get() && step.Get()->GetHeaderRegisterCount() != 0)
+        step.Src(op.context.threadHeader());
+    op.SplitParts(into);
+}
+
+} // namespace OXA
