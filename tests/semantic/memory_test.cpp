@@ -1,10 +1,8 @@
 // Programs that read and change memory. The interpreter runs them for one object after the other; each then
 // has places of its own, unless an operation is atomic.
 #include "il/program.h"
+#include "semantic/numbered_objects.h"
 #include "shared/il_interpreter.h"
-#include "shared/il_text.h"
-#include "shared/scalar_compile.h"
-#include "shared/vertex_compile.h"
 
 #include <gtest/gtest.h>
 
@@ -242,28 +240,13 @@ constexpr Program kPrograms[] = {
         StoreUavTyped u3[r3.y] = r0, r0)"},
 };
 
-// What computes for a run: kernels of the scalar path with so many channels, or threads of two vertices on
-// the vec4 path.
-constexpr uint32_t kVertices = 0;
-
-std::unique_ptr<ProgramCompile> MakeCompile(RenderCoreFamily family, uint32_t channels)
-{
-    constexpr auto kClient = COMPILER_CLIENT_TYPE::Direct3D10;
-    if (channels != kVertices)
-        return std::make_unique<ScalarCompile>(family, kClient, channels);
-    auto vertex = std::make_unique<VertexCompile>(family, kClient);
-    // Only this path converts any.
-    vertex->state.attributes[SVertexCompileState::kAttributes - 1].isConverted = true;
-    vertex->shader->bindings.hasLayout = true;
-    vertex->shader->DeclareInput(0, SHADER_USAGE::None, SHADER_MASK::XYZW);
-    return vertex;
-}
+constexpr uint32_t kVertices = NumberedObjects::kVertices;
 
 class MemoryRun
 {
 public:
     MemoryRun(const Program& program, RenderCoreFamily family, uint32_t channels)
-        : owner_(MakeCompile(family, channels)), compile_(*owner_), channels_(channels), program_(program)
+        : compile_(family, channels), program_(program)
     {
         for (const Memory& memory : kMemories)
             memories_.push_back(memory);
@@ -271,30 +254,23 @@ public:
             memories_.push_back(
                 {ILRegister::SharedMemory, 0, ScalarCompile::kGroupMemory, program.groupStride, 48});
         Declare();
-        const std::string number = channels == kVertices ? "MoveUInt r0 = v0\n" : "LaneIndex r0 =\n";
-        ParseIL(number + "Move r1 = r0\n" + program.text + "\nMove o0 = r1",
-                *compile_.shader->program->mainProgram);
+        compile_.Write(std::string("Move r1 = r0\n") + program.text + "\nMove o0 = r1");
     }
 
     void Check()
     {
         for (const Memory& memory : memories_)
             Fill(memory);
-        ASSERT_EQ(compile_.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
-        constexpr uint32_t kThreads = 6; // of vertices
-        for (uint32_t first = 0; first < (channels_ == kVertices ? 2 * kThreads : 1); first += 2) {
-            for (uint32_t i : {0, 1})
-                compile_.inputs[0][i].fill(std::bit_cast<float>(first + i));
-            const std::vector<ObjectOutputs> objects = compile_.RunObjects();
-            for (uint32_t i = 0; i < objects.size(); ++i)
-                EXPECT_EQ(objects[i][0], Interpret(first + i)) << "object " << first + i;
-        }
+        ASSERT_EQ(compile_->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+        const std::vector<ObjectOutputs> objects = compile_.RunObjects(12);
+        for (uint32_t object = 0; object < objects.size(); ++object)
+            EXPECT_EQ(objects[object][0], Interpret(object)) << "object " << object;
         for (const Memory& memory : memories_)
             CheckCounter(memory);
         for (const Memory& memory : memories_)
             ForEachDword(
                 memory, SamplesOf(memory), [&](uint32_t dword, const Register& reg, uint32_t component) {
-                    EXPECT_EQ(compile_.surfaces[memory.binding].Dword(dword), expected_[reg][component])
+                    EXPECT_EQ(compile_->surfaces[memory.binding].Dword(dword), expected_[reg][component])
                         << "binding " << memory.binding << " dword " << dword;
                 });
     }
@@ -304,7 +280,7 @@ private:
     Samples SamplesOf(const Memory& memory) const
     {
         const bool areNamed =
-            memory.HasSamples() && channels_ != kVertices && compile_.family == RenderCoreFamily::FamD &&
+            memory.HasSamples() && !compile_.AreVertices() && compile_->family == RenderCoreFamily::FamD &&
             std::string_view(program_.text).find("AtomicMultisample") == std::string_view::npos;
         return areNamed ? Samples::First : Samples::Layers;
     }
@@ -318,10 +294,10 @@ private:
             dwords.resize(std::max<size_t>(dwords.size(), dword + 1));
             dwords[dword] = expected_[reg][component] = (dword + 1) * FirstDword(memory);
         });
-        Surface& surface = compile_.surfaces[memory.binding];
+        Surface& surface = compile_->surfaces[memory.binding];
         // There the client binds structures as plain buffers. Messages of the other path tell by their
         // length.
-        const bool isPlain = channels_ == kVertices && compile_.family == RenderCoreFamily::FamD;
+        const bool isPlain = compile_.AreVertices() && compile_->family == RenderCoreFamily::FamD;
         surface = Surface::Structured(dwords, isPlain ? 0 : memory.stride);
         if (!memory.HasFormat()) {
             surface.counter = FirstDword(memory);
@@ -333,7 +309,7 @@ private:
         surface.extent = SamplesOf(memory) == Samples::First
                              ? std::vector<unsigned>{samples, width, height, depth}
                              : std::vector<unsigned>{width, height, depth * samples};
-        compile_.textures[memory.binding].samples = samples;
+        compile_->textures[memory.binding].samples = samples;
     }
 
     // FamA has it in the buffer's first dword.
@@ -342,17 +318,16 @@ private:
         if (memory.kind != ILRegister::UAV || memory.HasFormat())
             return;
         const uint32_t counter = expected_[ILInterpreter::CounterOf(memory.number)][0];
-        if (compile_.family != RenderCoreFamily::FamA)
-            EXPECT_EQ(compile_.surfaces[memory.binding].counter, counter) << "binding " << memory.binding;
+        if (compile_->family != RenderCoreFamily::FamA)
+            EXPECT_EQ(compile_->surfaces[memory.binding].counter, counter) << "binding " << memory.binding;
         else if (counter != FirstDword(memory))
             expected_[{memory.kind, memory.number}] = {counter};
     }
 
     void Declare()
     {
-        CVertexShader& shader = *compile_.shader;
+        CVertexShader& shader = *compile_->shader;
         SShaderILState& state = *shader.program;
-        shader.DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW, 0);
         for (uint32_t i = 0; i < 8; ++i)
             state.temporaries->Declare(i);
         SStageBindingLayout& layout = shader.bindings.layout;
@@ -405,9 +380,7 @@ private:
         return result;
     }
 
-    const std::unique_ptr<ProgramCompile> owner_;
-    ProgramCompile& compile_;
-    const uint32_t channels_;
+    NumberedObjects compile_;
     const Program& program_;
     std::vector<Memory> memories_;
     std::map<Register, ILInterpreter::Vector> expected_;

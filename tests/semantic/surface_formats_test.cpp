@@ -1,6 +1,6 @@
-// What typed surfaces mean in each format. Their texels begin as bits, as the client's application wrote them.
-#include "shared/il_text.h"
-#include "shared/scalar_compile.h"
+// What typed surfaces mean in each format. Their texels begin as bits, as the client's application wrote
+// them.
+#include "semantic/numbered_objects.h"
 
 #include <gtest/gtest.h>
 
@@ -72,8 +72,8 @@ float SmallFloat(uint32_t value, uint32_t bits) // ten and eleven bits have no s
     const uint32_t mantissaBits = bits == 16 ? 10 : bits - 5;
     const int exponent = value >> mantissaBits & 31;
     const uint32_t mantissa = value & ((1u << mantissaBits) - 1);
-    const double size =
-        std::ldexp(mantissa + (exponent ? 1u << mantissaBits : 0), std::max(exponent, 1) - 15 - static_cast<int>(mantissaBits));
+    const double size = std::ldexp(mantissa + (exponent ? 1u << mantissaBits : 0),
+                                   std::max(exponent, 1) - 15 - static_cast<int>(mantissaBits));
     return static_cast<float>(value >> 15 & 1 ? -size : size);
 }
 
@@ -88,10 +88,11 @@ uint32_t Meaning(Value value, uint32_t field, uint32_t bits)
     case Value::Signed:
         return static_cast<uint32_t>(integer);
     case Value::Normalized:
-        return std::bit_cast<uint32_t>(static_cast<float>(field) * (1.0f / static_cast<float>((1u << bits) - 1)));
+        return std::bit_cast<uint32_t>(static_cast<float>(field) *
+                                       (1.0f / static_cast<float>((1u << bits) - 1)));
     default:
-        return std::bit_cast<uint32_t>(
-            std::max(-1.0f, static_cast<float>(integer) * (1.0f / static_cast<float>((1u << (bits - 1)) - 1))));
+        return std::bit_cast<uint32_t>(std::max(
+            -1.0f, static_cast<float>(integer) * (1.0f / static_cast<float>((1u << (bits - 1)) - 1))));
     }
 }
 
@@ -132,7 +133,9 @@ Texel MakeTexel(const Format& format, uint32_t number)
     Texel texel{};
     uint32_t first = 0;
     for (uint32_t bits : format.bits) {
-        uint32_t field = number == 0 ? ~0u : number == 1 ? 1u << (bits - 1) : (number * 0x9E3779B9u + bits * first) * 0x85EBCA6Bu;
+        uint32_t field = number == 0   ? ~0u
+                         : number == 1 ? 1u << (bits - 1)
+                                       : (number * 0x9E3779B9u + bits * first) * 0x85EBCA6Bu;
         field = bits == 32 ? field : field >> 3 & ((1u << bits) - 1);
         if (format.value == Value::Float && bits < 32) // neither infinite nor no number
             field &= ~(1u << (bits == 16 ? 10 : bits - 5));
@@ -143,41 +146,47 @@ Texel MakeTexel(const Format& format, uint32_t number)
     return texel;
 }
 
+void CheckFormat(const Format& format, RenderCoreFamily family, uint32_t channels)
+{
+    std::vector<Texel> texels;
+    for (uint32_t i = 0; i < kWidth; ++i)
+        texels.push_back(MakeTexel(format, i));
+
+    NumberedObjects compile(family, channels);
+    compile->shader->bindings.layout.firstUAV = kUAVs;
+    compile->shader->bindings.layout.lastUAV = kUAVs + 7;
+    compile.Program().DeclareUAV(0, {.type = SHADER_RESOURCE_TYPE::Buffer,
+                                     .returnType = SHADER_RESOURCE_RETURN_TYPE::Float,
+                                     .format = static_cast<SURFACE_FORMAT>(format.code)});
+    compile->shader->DeclareOutput(1, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, 1);
+    compile.Write("LoadUavTyped o0 = r0, u0\nLoadUavTyped o1.yz = r0, u0.wxyz");
+    ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+    const auto& substitutes = compile->shader->uavSubstitutes;
+    const uint32_t binding = substitutes.Size() != 0 && substitutes[0].isValid ? substitutes[0].binding : 0;
+    compile->surfaces[kUAVs + binding] = Bind(format, family, texels);
+    const std::vector<ObjectOutputs> objects = compile.RunObjects(kWidth);
+    for (uint32_t i = 0; i < kWidth; ++i) {
+        const auto expected = Expected(format, texels[i]);
+        EXPECT_EQ(objects[i][0], expected) << "texel " << i;
+        EXPECT_EQ(objects[i][1][1], expected[0]) << "texel " << i;
+        EXPECT_EQ(objects[i][1][2], expected[1]) << "texel " << i;
+    }
+}
+
 TEST(SurfaceFormats, GiveTheirValues)
 {
     for (const Format& format : kFormats)
-        for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC,
-                                        RenderCoreFamily::FamD}) {
-            SCOPED_TRACE(testing::Message() << "format " << format.code << ", family " << int(family));
-            std::vector<Texel> texels;
-            for (uint32_t i = 0; i < kWidth; ++i)
-                texels.push_back(MakeTexel(format, i));
-
-            ScalarCompile compile(family, COMPILER_CLIENT_TYPE::Direct3D10, kWidth);
-            SShaderILState& program = *compile.shader->program;
-            compile.shader->bindings.layout.firstUAV = kUAVs;
-            compile.shader->bindings.layout.lastUAV = kUAVs + 7;
-            program.DeclareUAV(0, {.type = SHADER_RESOURCE_TYPE::Buffer,
-                                   .returnType = SHADER_RESOURCE_RETURN_TYPE::Float,
-                                   .format = static_cast<SURFACE_FORMAT>(format.code)});
-            program.temporaries->Declare(0);
-            for (uint32_t output : {0, 1})
-                compile.shader->DeclareOutput(output, SHADER_USAGE::Position, SHADER_MASK::XYZW, output);
-            ParseIL("LaneIndex r0 =\nLoadUavTyped o0 = r0, u0\nLoadUavTyped o1.yz = r0, u0.wxyz", *program.mainProgram);
-            ASSERT_EQ(compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
-            const auto& substitutes = compile.shader->uavSubstitutes;
-            const uint32_t binding = substitutes.Size() != 0 && substitutes[0].isValid ? substitutes[0].binding : 0;
-            compile.surfaces[kUAVs + binding] = Bind(format, family, texels);
-            const std::vector<ObjectOutputs> objects = compile.RunObjects();
-            for (uint32_t i = 0; i < kWidth; ++i) {
-                const auto expected = Expected(format, texels[i]);
-                EXPECT_EQ(objects[i][0], expected) << "texel " << i;
-                EXPECT_EQ(objects[i][1][1], expected[0]) << "texel " << i;
-                EXPECT_EQ(objects[i][1][2], expected[1]) << "texel " << i;
+        for (RenderCoreFamily family :
+             {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+            for (uint32_t channels : {NumberedObjects::kVertices, kWidth}) {
+                if (channels != kWidth && family == RenderCoreFamily::FamA) // whose vertices write nothing
+                    continue;
+                SCOPED_TRACE(testing::Message() << "format " << format.code << ", family " << int(family)
+                                                << ", channels " << channels);
+                CheckFormat(format, family, channels);
+                if (HasFailure())
+                    return;
             }
-            if (HasFailure())
-                return;
-        }
 }
 
 } // namespace

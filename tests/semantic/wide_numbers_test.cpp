@@ -1,8 +1,8 @@
 // Numbers of 64 bits, exact to the last bit: each operation on all pairs of values that are special for it.
 #include "il/program.h"
+#include "semantic/numbered_objects.h"
 #include "shared/il_interpreter.h"
-#include "shared/il_text.h"
-#include "shared/scalar_compile.h"
+#include "translate/vec4/handlers.h"
 
 #include <gtest/gtest.h>
 
@@ -12,7 +12,7 @@
 namespace OXA::TestTools {
 namespace {
 
-constexpr uint32_t kResources = 16, kChannels = 16;
+constexpr uint32_t kResources = 16, kChannels = 16, kVertices = NumberedObjects::kVertices;
 
 struct Operation
 {
@@ -107,27 +107,24 @@ const std::vector<uint64_t> kIntegers = {0,
 class WideRun
 {
 public:
-    WideRun(const Operation& operation, RenderCoreFamily family)
-        : operation_(operation), compile_(family, COMPILER_CLIENT_TYPE::Direct3D10, kChannels)
+    WideRun(const Operation& operation, RenderCoreFamily family, uint32_t channels = kChannels)
+        : operation_(operation), compile_(family, channels)
     {
-        SShaderILState& state = *compile_.shader->program;
-        compile_.shader->DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW, 0);
-        compile_.shader->bindings.layout.firstResource = kResources;
-        compile_.shader->bindings.layout.lastResource = kResources + 7;
+        SShaderILState& state = compile_.Program();
+        compile_->shader->bindings.layout.firstResource = kResources;
+        compile_->shader->bindings.layout.lastResource = kResources + 7;
         for (uint32_t i = 0; i < 5; ++i)
             state.temporaries->Declare(i);
         for (uint32_t i : {0, 1, 2})
             state.DeclareResource(i, SResourceProperties::Raw());
-        ParseIL(R"(
-            LaneIndex r0 =
+        compile_.Write(R"(
             ShiftLeft r0 = r0, 4
             LoadRaw r1 = r0.x, t0
             LoadRaw r2 = r0.x, t1
             LoadRaw r3 = r0.x, t2
             Move r4 = r3
             )" + std::string(operation.text) +
-                    "\nMove o0 = r4",
-                *state.mainProgram);
+                       "\nMove o0 = r4");
     }
 
     void Check()
@@ -154,11 +151,11 @@ public:
 
     std::vector<ObjectOutputs> Run(const std::vector<uint32_t> (&buffers)[3])
     {
-        const bool isCompiled = compile_.IsCompiled() || Ok(compile_.Compile(OPTIMIZER_LEVEL::Default));
+        const bool isCompiled = compile_->IsCompiled() || Ok(compile_->Compile(OPTIMIZER_LEVEL::Default));
         EXPECT_TRUE(isCompiled);
         for (uint32_t i : {0, 1, 2})
-            compile_.surfaces[kResources + i] = Surface::Buffer(buffers[i]);
-        return isCompiled ? compile_.RunObjects() : std::vector(kChannels, ObjectOutputs(1));
+            compile_->surfaces[kResources + i] = Surface::Buffer(buffers[i]);
+        return isCompiled ? compile_.RunObjects(kChannels) : std::vector(kChannels, ObjectOutputs(1));
     }
 
 private:
@@ -193,7 +190,7 @@ private:
     }
 
     const Operation& operation_;
-    ScalarCompile compile_;
+    NumberedObjects compile_;
     std::vector<uint32_t> buffers_[3];
 };
 
@@ -241,6 +238,14 @@ TEST(WideNumbers, HaveNarrowCompanions)
         }
 }
 
+// Which has few operations on integers.
+bool IsOnVec4Path(const Operation& operation, RenderCoreFamily family)
+{
+    const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+    ParseIL(operation.text, *program);
+    return FindVec4Row(GenerationOf(PlatformOf(family)), program->GetInstruction(0)->GetHeader().opcode);
+}
+
 TEST(WideNumbers, AreExact)
 {
     for (const Operation& operation : kOperations)
@@ -248,8 +253,13 @@ TEST(WideNumbers, AreExact)
                                         RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
             if (family < operation.first)
                 continue;
-            SCOPED_TRACE(testing::Message() << operation.text << ", family " << int(family));
-            WideRun(operation, family).Check();
+            for (uint32_t channels : {kVertices, kChannels}) {
+                if (channels == kVertices && !IsOnVec4Path(operation, family))
+                    continue;
+                SCOPED_TRACE(testing::Message()
+                             << operation.text << ", family " << int(family) << ", channels " << channels);
+                WideRun(operation, family, channels).Check();
+            }
         }
 }
 
