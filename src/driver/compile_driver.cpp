@@ -60,6 +60,9 @@ STranslationSetup CCompileDriver::DescribeTranslation(CTranslationContext& conte
 
 ErrorCode CCompileDriver::PrepareEmitter(const SKernelForm& form)
 {
+    CCompileDriver& owner = form.partOf ? *form.partOf : *this;
+    if (form.partOf)
+        emitter_ = owner.emitter_;
     if (!emitter_)
         emitter_ = CreateNativeCodeEmitter(compiler_.platform, compiler_.flags, compiler_.hardware);
     if (!emitter_)
@@ -72,8 +75,8 @@ ErrorCode CCompileDriver::PrepareEmitter(const SKernelForm& form)
                        .renderTargets = form.renderTargets,
                        .isOpenGL = compiler_.client == COMPILER_CLIENT_TYPE::OpenGL};
     emitter_->SetRegisterLayout(form.hasHalfRegisters ? RegisterLayout::Pairs : RegisterLayout::Whole);
-    emitter_->SetCode(form.code ? form.code : &code);
-    emitter_->sourceMap = shader_.HasDebugLocations() ? &sourceMap : nullptr;
+    emitter_->SetCode(form.code ? form.code : &owner.code);
+    emitter_->sourceMap = shader_.HasDebugLocations() ? &owner.sourceMap : nullptr;
     return ErrorCode::Success;
 }
 

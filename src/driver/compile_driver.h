@@ -28,6 +28,8 @@ struct SRegisterCounts;
 struct SShaderILState;
 struct STranslationSetup;
 
+class CCompileDriver;
+
 // How a kernel is dispatched.
 struct SKernelForm
 {
@@ -40,6 +42,9 @@ struct SKernelForm
     CNativeCode* code = nullptr; // null: that of the driver
     uint32_t renderTargets = 0;  // see SEmittedStage
     SThreadGroup* threadGroup = nullptr;
+    // A kernel may be several programs, each with a driver. The first one's has the code of all.
+    CCompileDriver* partOf = nullptr;
+    bool isContinued = false; // another program follows, so that nothing is finished yet
 };
 
 // What is known of a kernel when it is built.
@@ -80,6 +85,9 @@ protected:
     ErrorCode BuildKernel(const SKernelForm& form, SKernelFigures* figures = nullptr);
     virtual RefPtr<CTranslationContext> CreateContext() = 0;
     virtual RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) = 0;
+
+    // Native code in front of the first program.
+    virtual ErrorCode BeginKernel(CNativeCodeEmitter&) { return ErrorCode::Success; }
 
     SRegisterCounts CountRegisters() const;
     STranslationSetup DescribeTranslation(CTranslationContext& context, bool isVec4, uint32_t simdMode) const;

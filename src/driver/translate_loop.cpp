@@ -92,7 +92,10 @@ uint32_t CCompileDriver::ScratchSizeFor(uint32_t bytes) const
 
 ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKernelFigures& figures)
 {
-    ErrorCode status = attempt.program->EmitNativeCode(*emitter_);
+    ErrorCode status = form.partOf ? ErrorCode::Success : BeginKernel(*emitter_);
+    emitter_->Code()->BeginProgram();
+    if (Ok(status))
+        status = attempt.program->EmitNativeCode(*emitter_);
     usedCounters = emitter_->usedCounters;
     findings.sendsToDataPort |= emitter_->SendsToDataPort();
     if (compiler_.client == COMPILER_CLIENT_TYPE::Direct3D12)
@@ -111,6 +114,8 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
     if (neededBytes)
         scratchBytes = std::max(scratchBytes, ScratchSizeFor(static_cast<uint32_t>(neededBytes)));
 
+    if (form.isContinued)
+        return ErrorCode::Success;
     const SubroutineDeclarations subroutines{*program_.interfaces, *program_.functionTables,
                                              *program_.functionBodies};
     return FinishCode(*emitter_, {.isPixel = shader_.stage == SHADER_TYPE::Pixel,

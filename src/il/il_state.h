@@ -270,6 +270,8 @@ struct SShaderILState : RefCounted
     ErrorCode CopyDeclarations(const SShaderILState& other);
     // Appends the other shader's main program.
     ErrorCode CopyProgram(SShaderILState& other);
+    // Inputs, outputs and temporaries of a program that becomes a part of this one.
+    void TakeRegistersOf(const SShaderILState& part);
 
     // --- il_state_interfaces.cpp. A call through an interface finds its body in the function table that the
     // client chose. Tables come before the interfaces that name them. False for numbers out of range and

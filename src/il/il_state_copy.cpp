@@ -42,7 +42,7 @@ SResourceProperties PropertiesOf(const SShaderResourceDeclType& record)
 void Copy(const CShaderIndexedTempDecl& from, CShaderIndexedTempDecl& to)
 {
     CopyRegisters(from, to, [&](uint32_t reg) {
-        to.SetArraySize(reg, from.GetArraySize(reg));
+        to.SetArraySize(reg, std::max(from.GetArraySize(reg), to.GetArraySize(reg)));
         to.AddChannelMask(reg, from.GetChannelMask(reg));
         if (from.IsExcluded(reg))
             to.SetExcluded(reg);
@@ -117,6 +117,14 @@ ErrorCode SShaderILState::CopyDeclarations(const SShaderILState& other)
     ErrorCode status = CopyInterfaces(other);
     Merge(status, AppendImmediateConstants(other.immediateConstants.Size(), other.immediateConstants.Data()));
     return status;
+}
+
+void SShaderILState::TakeRegistersOf(const SShaderILState& part)
+{
+    CopyStageDeclarations(part);
+    CopyRegisters(*part.temporaries, *temporaries, [](uint32_t) {});
+    Copy(*part.indexedTemporaries, *indexedTemporaries);
+    usesPrimitiveId |= part.usesPrimitiveId;
 }
 
 void SShaderILState::CopyStageDeclarations(const SShaderILState& other)

@@ -133,6 +133,7 @@ enum class PayloadKind : uint8_t
     Prepared98 = 98,
     Prepared99 = 99,
     None = 100,
+    HullHeader = 101, // the thread's header as it was: the kernel copies it in front of its first program
 };
 
 // Values of the channels of a wide dispatch, which passes may take apart.

@@ -12,7 +12,8 @@ ErrorCode CNativeCode::Append(const SNativeInstruction& instruction, const JumpL
     if (labels.HasAny()) {
         const bool oneEarlier = NativeFields::kMarker.Read(copy);
         NativeFields::kMarker.Write(copy, 0);
-        status = jumps_.PushBack({Count(), labels.jump, labels.update, oneEarlier});
+        status = jumps_.PushBack(
+            {Count(), labels_.InKernel(labels.jump), labels_.InKernel(labels.update), oneEarlier});
     }
     void* place = Ok(status) ? bytes_.Allocate(sizeof copy) : nullptr;
     if (!place)

@@ -29,6 +29,8 @@ public:
     ErrorCode Append(const SNativeInstruction& instruction, const JumpLabels& labels = {});
     uint32_t Count() const { return bytes_.Size() / sizeof(SNativeInstruction); }
 
+    // Another program of the same kernel follows, with labels of its own.
+    void BeginProgram() { labels_.BeginProgram(); }
     uint32_t NewLabel() { return labels_.New(); }
     // The label names the next instruction.
     ErrorCode MarkLabel(uint32_t label) { return labels_.Mark(label, Count()); }

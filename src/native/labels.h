@@ -3,6 +3,8 @@
 
 #include "support/hash_map.h"
 
+#include <algorithm>
+
 namespace OXA {
 
 constexpr uint32_t kNoLabel = 0xFFFFFFFF;
@@ -22,9 +24,19 @@ public:
     // For jumps that emitters make of their own. The labels of the IR are numbered from below.
     uint32_t New() { return nextOwn_++; }
 
+    // Each program of a kernel numbers its labels from 0 on. Here those of the next one follow the others.
+    void BeginProgram() { firstOfProgram_ = next_; }
+    uint32_t InKernel(uint32_t label)
+    {
+        if (label >= kFirstOwn)
+            return label;
+        next_ = std::max(next_, firstOfProgram_ + label + 1);
+        return firstOfProgram_ + label;
+    }
+
     ErrorCode Mark(uint32_t label, uint32_t instruction)
     {
-        return label == kNoLabel ? ErrorCode::Failure : positions_.Insert(label, instruction);
+        return label == kNoLabel ? ErrorCode::Failure : positions_.Insert(InKernel(label), instruction);
     }
     // The instruction behind the label; null when it was never marked.
     const uint32_t* Find(uint32_t label) const { return positions_.Find(label); }
@@ -33,6 +45,7 @@ public:
     {
         positions_.Clear();
         nextOwn_ = kFirstOwn;
+        next_ = firstOfProgram_ = 0;
     }
 
 private:
@@ -40,6 +53,8 @@ private:
 
     HashMap<uint32_t, uint32_t> positions_;
     uint32_t nextOwn_ = kFirstOwn;
+    uint32_t next_ = 0; // of the IR
+    uint32_t firstOfProgram_ = 0;
 };
 
 } // namespace OXA

@@ -4,17 +4,6 @@
 
 namespace OXA {
 
-ErrorCode SHullPhase::Initialize(SHADER_VERSION_TYPE version, const SShaderInputDescriptor& bindings)
-{
-    program = SShaderILState::Create(version, bindings);
-    if (!program)
-        return ErrorCode::OutOfMemory;
-    ErrorCode status = program->CreateStageDeclarations(CHullShader::kRegisters, CHullShader::kRegisters);
-    if (Ok(status))
-        status = controlPoints.Create(CHullShader::kRegisters);
-    return Ok(status) ? patchConstants.Create(CHullShader::kRegisters) : status;
-}
-
 ErrorCode SHullProperties::Initialize(SHADER_VERSION_TYPE version)
 {
     subroutines = CShaderInstructionList::Create(version);

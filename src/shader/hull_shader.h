@@ -1,33 +1,15 @@
-// Shader objects of the hull stage: what clients declare. They aren't compiled yet.
+// Shader objects of the hull stage.
 //
 // A hull shader is several programs: one runs for each control point, and any number of further ones compute
 // the constants of the patch. Each has inputs, outputs and temporaries of its own; resources, functions and
 // interfaces belong to the whole.
 #pragma once
 
-#include "shader/shader.h"
+#include "shader/hull_phase.h"
 
 namespace OXA {
 
-struct SHullPhase : RefCounted
-{
-    enum class Kind : uint8_t
-    {
-        ControlPoints,
-        Fork, // reads control points
-        Join, // and constants of the phases before it, too
-    };
-
-    explicit SHullPhase(Kind kind) : kind(kind) {}
-    ErrorCode Initialize(SHADER_VERSION_TYPE version, const SShaderInputDescriptor& bindings);
-
-    const Kind kind;
-    RefPtr<SShaderILState> program;
-    OwnedDeclaration<CShaderInputDecl> controlPoints; // that the control point phase wrote
-    OwnedDeclaration<CShaderInputDecl> patchConstants;
-    uint32_t instances = 1;
-    bool readsInstance = false; // or the number of its control point
-};
+struct SHullCompileState;
 
 // What the client declared. Clones have it in common.
 struct SHullProperties : RefCounted
@@ -44,6 +26,9 @@ struct SHullProperties : RefCounted
 
     Array<RefPtr<SHullPhase>> phases; // in the client's order
     RefPtr<CShaderInstructionList> subroutines;
+
+    // What they become, in the order in which the kernel runs them. Empty until the first compile.
+    Array<RefPtr<CHullPhase>> programs;
 };
 
 class CHullShader : public CShader
@@ -75,6 +60,16 @@ public:
     // Bodies of subroutines go to a place that all phases share.
     ErrorCode AddInstruction(CShaderInstruction& instruction, uint32_t location = 0,
                              uint32_t fileIndex = 0) override;
+
+    // hull_phases.cpp: makes the programs of the kernel, and prepares them for all compiles.
+    ErrorCode PreparePhases();
+    // A single thread does all that a patch needs, and soon enough.
+    bool FitsOneThread() const;
+
+    // hull_compile.cpp. The record is that of the compiler's generation. It belongs to the caller, even when
+    // a later step fails.
+    template <class Output>
+    ErrorCode Compile(OPTIMIZER_LEVEL level, const SHullCompileState& state, Output*& output);
 
 protected:
     RefPtr<CShader> Copy() const override { return MakeRef<CHullShader>(*this); }

@@ -170,7 +170,8 @@ ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILS
     const auto count = [](const auto& declared, bool isIndexed) {
         return isIndexed ? declared.GetMaxNumber() + 1 : 0;
     };
-    const bool indexesInputs = program.inputs->HasIndexing() || program.use.indexesInputs;
+    const bool indexesInputs =
+        inputsOfAll != kFetchedInputs && (program.inputs->HasIndexing() || program.use.indexesInputs);
     context.indexedInputs =
         place(indexesInputs && inputsOfAll ? inputsOfAll : count(*program.inputs, indexesInputs),
               context.scratch.indexedInputs);

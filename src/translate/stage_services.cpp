@@ -20,6 +20,11 @@ void IStageServices::FetchInput(ScalarOperation& op, uint32_t, uint32_t) { op.Re
 void IStageServices::ReadObjectId(ScalarOperation& op, ILRegister, uint32_t) { op.Refuse(); }
 void IStageServices::ReadPatchConstant(ScalarOperation& op, uint32_t, uint32_t) { op.Refuse(); }
 void IStageServices::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t) { ir.Refuse(); }
+void IStageServices::ReadPatchRegister(ScalarOperation& op, const SPatchRegister&, uint32_t) { op.Refuse(); }
+void IStageServices::WritePatchRegister(ScalarOperation& op, const SPatchRegister&, uint32_t, const IRValue&)
+{
+    op.Refuse();
+}
 void IStageServices::WritePatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t, uint8_t)
 {
     ir.Refuse();

@@ -13,6 +13,7 @@ namespace OXA {
 class CIRBuilder;
 class CShaderInstruction;
 class CShaderInterfaceDecl;
+struct IRValue;
 struct ScalarOperation;
 struct SShaderProfilingInfo;
 
@@ -45,6 +46,16 @@ struct SPatchRegister
     ILRegister kind;
     uint32_t number;               // of a control point's registers: counted over all control points
     std::optional<uint32_t> index; // the register whose first component adds to it
+};
+
+// An input of one vertex among several. Registers that the program names add to both numbers: component x of
+// a value each.
+struct SVertexInput
+{
+    uint32_t vertex;
+    uint32_t input;
+    std::optional<uint32_t> vertexIndex;
+    std::optional<uint32_t> inputIndex;
 };
 
 // Each question is answered here for a stage that it does not concern; a stage overrides the rest.
@@ -116,6 +127,9 @@ public:
     virtual void FetchInput(ScalarOperation&, uint32_t input, uint32_t into);
     // Scalar path: from an input of one vertex to the same of the next. 0 where objects have one vertex.
     virtual uint32_t GetVertexPitch() const { return 0; }
+    // Scalar path: an input that is only known at run time. False where the kernel copies all inputs to a
+    // place that an index reaches.
+    virtual bool FetchChosenInput(ScalarOperation&, const SVertexInput&, uint32_t /*into*/) { return false; }
     // Scalar path: a number that the thread brings for each object, into component x.
     virtual void ReadObjectId(ScalarOperation&, ILRegister kind, uint32_t into);
     // Scalar path: of the patch that a domain kernel works on.
@@ -124,6 +138,10 @@ public:
     // may lie before.
     virtual void ReadPatchRegister(CIRBuilder&, const SPatchRegister&, uint32_t into);
     virtual void WritePatchRegister(CIRBuilder&, const SPatchRegister&, uint32_t from, uint8_t mask);
+    // The same on the scalar path. Each object says in the upper half of a number which components it writes.
+    virtual void ReadPatchRegister(ScalarOperation&, const SPatchRegister&, uint32_t into);
+    virtual void WritePatchRegister(ScalarOperation&, const SPatchRegister&, uint32_t from,
+                                    const IRValue& components);
     // From a register of one control point to the same of the next.
     virtual uint32_t GetControlPointPitch(ILRegister) const { return 0; }
     // Pixel: lines of the render target have their numbers from below, against those of the hardware.

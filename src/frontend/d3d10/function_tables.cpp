@@ -314,21 +314,24 @@ void DeleteSystemThread(SSystemThreadKernelOutput** output) { *output = nullptr;
 
 // --- The tables
 
-template <class VertexOutput, class DomainOutput, class GeometryOutput, class PixelOutput>
+template <class VertexOutput, class HullOutput, class DomainOutput, class GeometryOutput, class PixelOutput>
 struct Stages
 {
     using Vertex = VertexStage<VertexOutput>;
-    using Hull = LaterStage<CHullShader>;
+    using Hull = HullStage<HullOutput>;
     using Domain = DomainStage<DomainOutput>;
     using Geometry = GeometryStage<GeometryOutput>;
     using Pixel = PixelOutput;
 };
-using StagesOfFamA = Stages<SCompilerOutputVertexShader_FamA, SCompilerOutputDomainShader_FamA,
-                            SCompilerOutputGeometryShader_FamA, SCompilerOutputPixelShader_FamA>;
-using StagesOfFamC = Stages<SCompilerOutputVertexShader_FamC, SCompilerOutputDomainShader_FamC,
-                            SCompilerOutputGeometryShader_FamC, SCompilerOutputPixelShader_FamC>;
-using StagesOfFamD = Stages<SCompilerOutputVertexShader_FamD, SCompilerOutputDomainShader_FamD,
-                            SCompilerOutputGeometryShader_FamD, SCompilerOutputPixelShader_FamD>;
+using StagesOfFamA =
+    Stages<SCompilerOutputVertexShader_FamA, SCompilerOutputHullShader_FamA, SCompilerOutputDomainShader_FamA,
+           SCompilerOutputGeometryShader_FamA, SCompilerOutputPixelShader_FamA>;
+using StagesOfFamC =
+    Stages<SCompilerOutputVertexShader_FamC, SCompilerOutputHullShader_FamC, SCompilerOutputDomainShader_FamC,
+           SCompilerOutputGeometryShader_FamC, SCompilerOutputPixelShader_FamC>;
+using StagesOfFamD =
+    Stages<SCompilerOutputVertexShader_FamD, SCompilerOutputHullShader_FamD, SCompilerOutputDomainShader_FamD,
+           SCompilerOutputGeometryShader_FamD, SCompilerOutputPixelShader_FamD>;
 
 template <class Of>
 constexpr SD3D10CompilerFunctions kD3D10Functions = {

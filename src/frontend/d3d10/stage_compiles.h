@@ -3,10 +3,13 @@
 
 #include "driver/domain_output.h"
 #include "driver/geometry_output.h"
+#include "driver/hull_output.h"
 #include "driver/pixel_output.h"
 #include "driver/vertex_output.h"
 #include "shader/domain_shader.h"
 #include "shader/geometry_shader.h"
+#include "shader/hull_compile_state.h"
+#include "shader/hull_shader.h"
 #include "shader/pixel_shader.h"
 #include "shader/vertex_compile_state.h"
 #include "shader/vertex_shader.h"
@@ -63,21 +66,21 @@ struct DomainStage : StageRecord<Record, SCompilerOutputDomainShader_FamA>
 };
 
 template <class Record>
+struct HullStage : StageRecord<Record, SCompilerOutputHullShader_FamA>
+{
+    using Shader = CHullShader;
+
+    static ErrorCode Compile(Shader& shader, OPTIMIZER_LEVEL level, Record*& record)
+    {
+        return shader.Compile(level, SHullCompileState{}, record);
+    }
+    static void Delete(Record*& record) { DeleteHullOutput(record); }
+};
+
+template <class Record>
 struct PixelStage : StageRecord<Record, SCompilerOutputPixelShader_FamA>
 {
     static void Delete(Record*& record) { DeletePixelOutput(record); }
-};
-
-// Programs of these stages are translated, so that what is wrong with them shows, but not compiled yet.
-template <class ShaderClass>
-struct LaterStage
-{
-    using Shader = ShaderClass;
-    using Output = SCompilerOutputCommon;
-
-    static Output* Of(SCompilerOutputCommon* common) { return common; }
-    static ErrorCode Compile(Shader&, OPTIMIZER_LEVEL, Output*&) { return ErrorCode::Failure; }
-    static void Delete(Output*& record) { record = nullptr; }
 };
 
 } // namespace OXA

@@ -100,13 +100,6 @@ public:
         MoreClipDistances = 3,
     };
     virtual uint32_t GetVertexRegister(VertexPart, uint32_t) { return kUnassignedRegister; }
-    // The same for hull only.
-    virtual uint32_t GetPatchOutputRegister(uint32_t, uint32_t, uint32_t, uint32_t)
-    {
-        return kUnassignedRegister;
-    }
-    virtual uint32_t GetControlPointIndexRegister() { return kUnassignedRegister; }
-    virtual uint32_t GetInstanceRegister() { return kUnassignedRegister; }
 
 private:
     const uint32_t numberedHalves_; // also while one of them is translated alone
@@ -271,34 +264,16 @@ public:
 class CScalarHullTranslationContext : public CScalarStageTranslationContext
 {
 public:
-    explicit CScalarHullTranslationContext(const SHullRegisterCounts& counts)
-        : CScalarStageTranslationContext(counts, counts.inputHandles, counts.patchConstants), hull(counts)
-    {
-    }
-    static RefPtr<CScalarHullTranslationContext> Create(const SHullRegisterCounts& counts);
-    ErrorCode Initialize() override;
+    using CScalarStageTranslationContext::CScalarStageTranslationContext;
+    static RefPtr<CScalarHullTranslationContext> Create(const SRegisterCounts& counts, uint32_t inputHandles);
 
-    const SHullRegisterCounts hull;
-
-    uint32_t GetPatchOutputRegister(uint32_t output, uint32_t channel, uint32_t half, uint32_t part) override
-    {
-        return patchOutputs(output, channel, half, part);
-    }
-    uint32_t GetControlPointIndexRegister() override { return controlPointIndex(); }
-    uint32_t GetInstanceRegister() override { return instance(); }
-
-    RegisterTable<4> patchOutputs{translated};
-    NamedRegisters<2, 4> tessellationFactors{translated}; // low and high dwords of the patch header
-    NamedRegisters<> controlPointIndex{translated};
-    NamedRegisters<> instance{translated};
-    NamedRegisters<8> messageRegisters{translated};
-    NamedRegisters<> loopCondition{translated};
-    NamedRegisters<> barrier{translated};
+    // What the payload has of the control points, as runs for an index that the kernel computes.
+    NamedRegisters<> allInputs{translated};
+    NamedRegisters<> allInputHandles{translated};
+    NamedRegisters<> controlPoint{translated};    // its number
+    NamedRegisters<> placeInRegister{translated}; // in bytes: where a register of the payload has its patch
+    NamedRegisters<> patchIds{translated};
     NamedRegisters<> tessellationLevels{translated}; // OpenGL's defaults
-    NamedRegisters<kOperands, 4> headerStaging{translated};
-    // FamD only.
-    NamedRegisters<> primitiveIdPayload{translated};
-    NamedRegisters<> payloadOutputHandle{translated};
 };
 
 } // namespace OXA

@@ -75,17 +75,9 @@ RefPtr<CDomainTranslationContext> CDomainTranslationContext::Create(const SRegis
     return Initialized(MakeRef<CDomainTranslationContext>(counts, patchConstants));
 }
 
-RefPtr<CHullTranslationContext> CHullTranslationContext::Create(const SHullRegisterCounts& counts,
-                                                                uint32_t registersPerValue)
+RefPtr<CHullTranslationContext> CHullTranslationContext::Create(const SRegisterCounts& counts)
 {
-    return Initialized(MakeRef<CHullTranslationContext>(counts, registersPerValue));
-}
-
-ErrorCode CHullTranslationContext::Initialize()
-{
-    ErrorCode status = CVec4PatchTranslationContext::Initialize();
-    Merge(status, outputStaging.Resize(counts.outputs, 2u));
-    return status;
+    return Initialized(MakeRef<CHullTranslationContext>(counts));
 }
 
 CScalarTranslationContext::CScalarTranslationContext(const SRegisterCounts& counts, uint32_t halves,
@@ -196,16 +188,10 @@ RefPtr<CScalarDomainTranslationContext> CScalarDomainTranslationContext::Create(
     return Initialized(MakeRef<CScalarDomainTranslationContext>(counts, 0u, patchConstants));
 }
 
-RefPtr<CScalarHullTranslationContext> CScalarHullTranslationContext::Create(const SHullRegisterCounts& counts)
+RefPtr<CScalarHullTranslationContext> CScalarHullTranslationContext::Create(const SRegisterCounts& counts,
+                                                                            uint32_t inputHandles)
 {
-    return Initialized(MakeRef<CScalarHullTranslationContext>(counts));
-}
-
-ErrorCode CScalarHullTranslationContext::Initialize()
-{
-    ErrorCode status = CScalarStageTranslationContext::Initialize();
-    Merge(status, patchOutputs.Resize(hull.patchOutputs, 4u, 2u, halves));
-    return status;
+    return Initialized(MakeRef<CScalarHullTranslationContext>(counts, inputHandles));
 }
 
 } // namespace OXA

@@ -30,24 +30,6 @@ struct SRegisterCounts
     uint32_t arrays = 0; // of temporaries that are addressed by an index
 };
 
-// Hull compiles its control points and its patch constants separately.
-struct SHullRegisterCounts : SRegisterCounts
-{
-    uint32_t patchOutputs = 0;
-    // What the patch constants may read beside the inputs.
-    uint32_t outputControlPoints = 0;
-    uint32_t patchConstants = 0;
-    uint32_t inputHandles = 0;
-    bool isOpenGL = false;
-
-    bool IsPatchPhase() const { return outputControlPoints || patchConstants; }
-    // OpenGL programs may read past the last input, and get that.
-    uint32_t ClampInput(uint32_t input) const
-    {
-        return isOpenGL && inputs && input >= inputs ? inputs - 1 : input;
-    }
-};
-
 // What a payload register holds.
 struct SPayloadItem
 {

@@ -135,28 +135,14 @@ public:
     NamedRegisters<> constant{translated};
 };
 
-class CHullTranslationContext : public CVec4PatchTranslationContext
+class CHullTranslationContext : public CVec4TranslationContext
 {
 public:
-    // A value takes one register for the control points, two for the patch constants.
-    CHullTranslationContext(const SHullRegisterCounts& counts, uint32_t registersPerValue)
-        : CVec4PatchTranslationContext(counts, registersPerValue, counts.patchConstants), hull(counts)
-    {
-    }
-    static RefPtr<CHullTranslationContext> Create(const SHullRegisterCounts& counts,
-                                                  uint32_t registersPerValue);
-    ErrorCode Initialize() override;
+    explicit CHullTranslationContext(const SRegisterCounts& counts) : CVec4TranslationContext(counts, 1) {}
+    static RefPtr<CHullTranslationContext> Create(const SRegisterCounts& counts);
 
-    const SHullRegisterCounts hull;
-
-    NamedRegisters<> controlPointIndex{translated};
-    NamedRegisters<> patchInstance{translated};
-    NamedRegisters<2> patchInstanceIds{translated};
-    NamedRegisters<2> messageHeaders{translated};
-    NamedRegisters<> barrier{translated};
-    NamedRegisters<2> tessellationFactors{translated};
-    NamedRegisters<> defaultOutputs{translated};
-    RegisterTable<2> outputStaging{translated}; // two for each output register
+    NamedRegisters<> savedHeader{translated};
+    NamedRegisters<> tessellationLevels{translated}; // OpenGL's defaults
 };
 
 } // namespace OXA

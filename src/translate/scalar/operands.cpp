@@ -89,6 +89,8 @@ IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index)
         ReadConstant(op, place.Fixed(), into, mask);
     else if (IsInStageData(op, from.kind))
         op.stage.FetchInput(op, place.Fixed(), into);
+    else if (from.kind == ILRegister::OutputControlPointID || from.kind == ILRegister::PrimitiveID)
+        ReadObjectId(op, from.kind, into, mask);
     else if (const std::optional<uint32_t> reg = FindRegister(op, from.kind, place.Fixed()))
         return IRValue(*reg).Channel(component);
     else
@@ -103,6 +105,10 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
     const uint32_t into = op.FetchedSource(source);
     if (token.kind == ILRegister::Input && op.stage.GetVertexPitch() != 0)
         return ReadVertexInput(op, source, components);
+    if (IsInPatch(op, source)) {
+        ReadPatchSource(op, source, into);
+        return into;
+    }
     const std::optional<ArrayElement> element = FindElement(op, token.kind, index);
     const bool isIndexedInput = token.kind == ILRegister::Input && index.addressing;
     if (!element && !isIndexedInput && IsInStageData(op, token.kind)) {
@@ -145,6 +151,7 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
             break;
         case ILRegister::PrimitiveID:
         case ILRegister::GeometryInstanceID:
+        case ILRegister::OutputControlPointID:
             ReadObjectId(op, token.kind, into, components);
             break;
         case ILRegister::PatchConstant:
@@ -183,6 +190,8 @@ void WriteScalarDestination(ScalarOperation& op, uint32_t destination, uint32_t 
     const SShaderDestinationRegisterToken& token = op.il.GetDestinationRegister(destination);
     const RegisterIndex index = RegisterIndex::OfDestination(op.il, destination);
     const bool hasPredicate = op.il.GetHeader().hasPredicate;
+    if (token.kind == ILRegister::PatchOutput)
+        return WritePatchDestination(op, destination, from);
     if (const std::optional<ArrayElement> element = FindElement(op, token.kind, index)) {
         uint32_t value = from;
         if (hasPredicate) { // messages know none, so that they write the old value again

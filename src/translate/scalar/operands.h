@@ -48,6 +48,11 @@ void ReadIndexedInput(ScalarOperation& op, const RegisterIndex& index, uint32_t 
 // holds it.
 uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t components);
 
+// --- operands_patch.cpp: registers of hull programs that lie in the memory of their patch.
+bool IsInPatch(const ScalarOperation& op, uint32_t source);
+void ReadPatchSource(ScalarOperation& op, uint32_t source, uint32_t into);
+void WritePatchDestination(ScalarOperation& op, uint32_t destination, uint32_t from);
+
 // --- operands_resources.cpp
 void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components);
 // What component x of a value is in the first enabled channel, to element 0.

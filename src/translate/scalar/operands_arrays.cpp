@@ -360,18 +360,29 @@ uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t component
             op.Refuse();
         return ReadFixedInput(op, input, into);
     }
-    const uint32_t number = op.Scratch(1);
+    const uint32_t number = op.Scratch(1), named = op.Scratch(2);
+    const auto load = [&](uint32_t value, const IRValue& reg) {
+        op.Op(IROpcode::Vec4Move).Dst({value, kAllComponents, IRDataType::S32}).Src(reg);
+    };
     op.WithComponents(SShaderWriteMask::X, [&] {
-        const IRValue reg = index.addressing ? ReadIndex(op, index) : IRValue::Immediate(0u);
-        op.Op(IROpcode::Vec4Move).Dst({number, kAllComponents, IRDataType::S32}).Src(reg);
+        load(number, index.addressing ? ReadIndex(op, index) : IRValue::Immediate(0u));
+        if (token.hasAccess)
+            load(named,
+                 ReadIndex(op, {0, 0, &op.il.GetSourceAccessRegister(source),
+                                static_cast<uint32_t>(op.il.GetSourceAccessRegisterOffset(source)), false}));
+    });
+    SVertexInput chosen = {vertex, index.Fixed(), {}, {}};
+    if (token.hasAccess)
+        chosen.vertexIndex = named;
+    if (index.addressing)
+        chosen.inputIndex = number;
+    if (op.stage.FetchChosenInput(op, chosen, into))
+        return into;
+    op.WithComponents(SShaderWriteMask::X, [&] {
         if (!token.hasAccess)
             return;
-        const RegisterIndex access = {0, 0, &op.il.GetSourceAccessRegister(source),
-                                      static_cast<uint32_t>(op.il.GetSourceAccessRegisterOffset(source)),
-                                      false};
-        const IRValue named = ReadIndex(op, access);
         op.Op(IROpcode::Vec4MultiplyAddS32).Dst(into).Src(named).Src(IRValue::Immediate(pitch)).Src(number);
-        op.Op(IROpcode::Vec4Move).Dst({number, kAllComponents, IRDataType::S32}).Src(into);
+        load(number, into);
     });
     ReadElement(op, {op.context.indexedInputs, input, {}, false, IRValue(number)}, into, components);
     return into;

@@ -1,0 +1,61 @@
+// The record of a compiled hull shader. Drivers release it with the operation of its generation.
+#pragma once
+
+#include "output_common.h"
+
+namespace OXA {
+
+// FamA and FamB. Later generations leave some fields 0.
+struct SCompilerOutputHullShader_FamA
+{
+    SCompilerOutputCommon common;
+
+    uint32_t samplerGroups;
+    uint32_t bindingTableEntries;
+    uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
+    uint32_t lastThread;         // that may run at a time, counted from 0
+    uint32_t isPresent;
+    uint32_t threads; // for each patch
+    void* kernel;
+    uint32_t kernelBytes;
+    uint32_t scratchBytes; // for each thread
+    uint32_t reserved1F8;
+    uint32_t fetchesInputs;   // threads get handles of the control points instead
+    uint32_t payloadStart;    // registers of the thread before what the client's driver fills
+    uint32_t inputReadLength; // of a control point, in pairs of registers
+    uint32_t headerPairs;
+    uint32_t hasDefaultLevels;
+    uint32_t entrySize; // of a control point that leaves, in pairs
+    uint32_t outputCount;
+    uint32_t entrySizeHalf; // of the whole patch
+    uint32_t hasInputHandles;
+    uint32_t patchConstantPairs;
+    uint32_t outputControlPoints;
+    uint32_t inputControlPoints; // FamA and FamB
+    uint32_t hasInstanceId;      // to FamC, and so are the next two
+    uint32_t instanceIdRegister;
+    uint32_t instanceIdChannels; // FamC
+    uint32_t partitioning;
+    uint32_t outputPrimitive;
+    uint32_t domain;
+    float mostTessellation;
+    uint32_t reserved248[2];
+};
+static_assert(sizeof(SCompilerOutputHullShader_FamA) == 592);
+static_assert(offsetof(SCompilerOutputHullShader_FamA, kernel) == 488);
+static_assert(offsetof(SCompilerOutputHullShader_FamA, fetchesInputs) == 508);
+static_assert(offsetof(SCompilerOutputHullShader_FamA, outputControlPoints) == 548);
+static_assert(offsetof(SCompilerOutputHullShader_FamA, mostTessellation) == 580);
+
+struct SCompilerOutputHullShader_FamC : SCompilerOutputHullShader_FamA
+{
+};
+
+struct SCompilerOutputHullShader_FamD : SCompilerOutputHullShader_FamC
+{
+    uint32_t dispatchMode; // a thread works on one patch, on two or on eight
+    uint32_t bringsPrimitiveId;
+};
+static_assert(sizeof(SCompilerOutputHullShader_FamD) == 600);
+
+} // namespace OXA

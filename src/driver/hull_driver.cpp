@@ -1,0 +1,209 @@
+#include "driver/hull_driver.h"
+
+#include "device/compiler.h"
+#include "driver/payload_layout.h"
+#include "ir/program/scalar_contexts.h"
+#include "ir/program/vec4_contexts.h"
+#include "native/emitter.h"
+#include "shader/hull_compile_state.h"
+#include "shader/hull_shader.h"
+#include "translate/stage/hull/scalar_translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using Kind = SHullPhase::Kind;
+using Mode = SHullDispatch::Mode;
+
+constexpr uint32_t kThreadChannels = 8; // on both paths
+
+template <class Declaration>
+uint32_t CountRegistersOf(const Declaration& declared)
+{
+    return declared.GetCount() != 0 ? declared.GetMaxNumber() + 1 : 0;
+}
+
+} // namespace
+
+// --- One program
+
+CHullProgramDriver::CHullProgramDriver(CHullPhase& phase, const SHullCompileState& state,
+                                       const SHullDispatch& dispatch, const SHullRole& role)
+    : CCompileDriver(phase), phase_(phase), state_(state), dispatch_(dispatch), role_(role),
+      isScalar_(GenerationOf(phase.compiler->platform) >= Generation::FamC)
+{
+}
+
+ErrorCode CHullProgramDriver::Compile(CHullProgramDriver* first, bool isLast)
+{
+    const ErrorCode status =
+        BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0, .partOf = first, .isContinued = !isLast});
+    if (!Ok(status))
+        return status;
+    const ErrorCode packed = program_.mainProgram->Pack();
+    return Ok(packed) ? program_.PackFunctions() : packed;
+}
+
+RefPtr<CTranslationContext> CHullProgramDriver::CreateContext()
+{
+    SRegisterCounts counts = CountRegisters();
+    counts.inputs = dispatch_.inputPoints * 2 * dispatch_.PairsOfPoint();
+    return CScalarHullTranslationContext::Create(counts, dispatch_.HandleRegisters());
+}
+
+RefPtr<CILTranslator> CHullProgramDriver::CreateTranslator(CTranslationContext& context)
+{
+    const STranslationSetup setup = DescribeTranslation(context, !isScalar_, kThreadChannels);
+    return CScalarHullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
+}
+
+ErrorCode CHullProgramDriver::LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes)
+{
+    CPayloadLayout payload(context, program_);
+    payload.Place({PayloadKind::ThreadHeader});
+    if (dispatch_.mode == Mode::EightPatches)
+        payload.Place({PayloadKind::ScalarHullOutputHandle});
+    if (dispatch_.bringsPrimitiveId)
+        payload.Place({PayloadKind::ScalarHullPrimitiveId});
+    for (uint32_t i = 0; i < dispatch_.HandleRegisters(); ++i)
+        payload.Place({PayloadKind::ScalarHullInputHandle, i});
+    payloadStart = context.registers.base;
+    if (dispatch_.hasDefaultLevels)
+        payload.PlaceDriverValues(PayloadKind::ScalarHullTessellationLevels, 1);
+    payload.PlaceConstants(PayloadKind::ScalarHullConstants);
+    payload.PlacePreparedValues(shader_.bindings, false);
+    for (uint32_t i = 0; i < dispatch_.InputRegisters(); ++i)
+        payload.Place(HullInputItem(dispatch_, i));
+    headerCopy_ = context.registers.base;
+    payload.Place({PayloadKind::HullHeader});
+    return payload.Finish(classes);
+}
+
+// Messages to scratch memory take an element of the header for a part of their address, where the hardware
+// has put the number of the thread.
+ErrorCode CHullProgramDriver::BeginKernel(CNativeCodeEmitter& emitter)
+{
+    constexpr uint32_t kThreadElement = 2;
+    constexpr SourceRegion kWhole = {8, 8, 1};
+    CNativeEncoder& encoder = emitter.Encoder(AccessMode::Align1);
+    const auto append = [&] {
+        SNativeInstruction instruction = encoder.Instruction();
+        const ErrorCode status = emitter.AppendNativeInstruction(instruction);
+        return Ok(status) && emitter.sourceMap
+                   ? emitter.sourceMap->Record(1, CInstructionMapRecorder::kUnknown)
+                   : status;
+    };
+    encoder.BuildMovNoMask(headerCopy_, 0, 0, 8, NativeType::U32, false, false, &kWhole);
+    const ErrorCode status = append();
+    encoder.BuildMovNoMask(0, 0, 0, 1, NativeType::U32, false, false, &kScalarRegion);
+    encoder.SetDestination(RegisterFile::General, 0, kThreadElement, NativeType::U32);
+    encoder.SetSourceImmediate(0, 0, ImmediateType::U32);
+    return Ok(status) ? append() : status;
+}
+
+// --- The kernel
+
+RefPtr<CHullCompileDriver> CHullCompileDriver::Create(CHullShader& shader, const SHullCompileState& state)
+{
+    return Initialized(MakeRef<CHullCompileDriver>(shader, state));
+}
+
+void CHullCompileDriver::ChooseDispatch()
+{
+    const SHullProperties& properties = *shader_.properties;
+    const SShaderILState& program = *shader_.program;
+    dispatch.inputPoints = state_.controlPoints ? state_.controlPoints : properties.inputControlPoints;
+    dispatch.outputPoints = state_.hasDefaultLevels ? dispatch.inputPoints : properties.outputControlPoints;
+    dispatch.hasDefaultLevels = state_.hasDefaultLevels;
+    dispatch.insideForEdge = state_.insideForEdge;
+    dispatch.exchangesEdges = state_.exchangesEdges;
+
+    dispatch.inputs = CountRegistersOf(*program.extraInputs);
+    dispatch.patch.outputs = CountRegistersOf(*program.extraOutputs);
+    dispatch.patch.constants = CountRegistersOf(*properties.patchConstantSignature);
+    uint32_t parts[3] = {}; // programs of each kind
+    const auto grow = [](uint32_t& count, const auto& declared) {
+        count = std::max(count, CountRegistersOf(declared));
+    };
+    for (const RefPtr<CHullPhase>& phase : properties.programs) {
+        const bool isForPoints = phase->kind == Kind::ControlPoints;
+        grow(dispatch.inputs, *phase->program->inputs);
+        grow(isForPoints ? dispatch.patch.outputs : dispatch.patch.constants, *phase->program->outputs);
+        grow(dispatch.patch.constants, *phase->patchOutputs);
+        grow(dispatch.patch.constants, *phase->patchConstants);
+        grow(dispatch.patch.outputs, *phase->controlPoints);
+        ++parts[static_cast<uint32_t>(phase->kind)];
+    }
+    ChooseMode();
+
+    constexpr uint32_t kMostThreads = 16;
+    const uint32_t forPoints =
+        (dispatch.outputPoints + dispatch.pointsOfThread - 1) / dispatch.pointsOfThread;
+    if (!shader_.FitsOneThread())
+        dispatch.threads = std::max({forPoints, std::min(std::max(parts[1], parts[2]), kMostThreads), 1u});
+    // In pairs of registers.
+    constexpr uint32_t kMostPushed[] = {64, 27, 13};
+    dispatch.pullsInputs =
+        dispatch.inputPoints * dispatch.PairsOfPoint() > kMostPushed[static_cast<uint32_t>(dispatch.mode)];
+}
+
+void CHullCompileDriver::ChooseMode()
+{
+    dispatch.pointsOfThread =
+        GenerationOf(shader_.compiler->platform) >= Generation::FamC ? kThreadChannels : 2;
+}
+
+ErrorCode CHullCompileDriver::Initialize()
+{
+    constexpr uint32_t kMostPoints = 32;
+    ChooseDispatch();
+    const bool isScalar = GenerationOf(shader_.compiler->platform) >= Generation::FamC;
+    if (!isScalar || dispatch.inputPoints > kMostPoints || dispatch.outputPoints > kMostPoints)
+        return ErrorCode::Failure;
+
+    Array<SHullRole> roles;
+    ErrorCode status = AssignRoles(roles);
+    const Array<RefPtr<CHullPhase>>& phases = shader_.properties->programs;
+    for (uint32_t i = 0; i < phases.Size() && Ok(status); ++i) {
+        RefPtr<CHullProgramDriver> driver =
+            MakeRef<CHullProgramDriver>(*phases[i], state_, dispatch, roles[i]);
+        if (!driver)
+            return ErrorCode::OutOfMemory;
+        status = driver->Compile(i == 0 ? nullptr : programs[0].Get(), i + 1 == phases.Size());
+        Merge(status, programs.PushBack(std::move(driver)));
+    }
+    return status;
+}
+
+ErrorCode CHullCompileDriver::AssignRoles(Array<SHullRole>& roles) const
+{
+    uint32_t next[3] = {}; // threads for the programs of each kind
+    bool seesPoints = false, seesConstants = false;
+    ErrorCode status = ErrorCode::Success;
+    for (const RefPtr<CHullPhase>& phase : shader_.properties->programs) {
+        SHullRole role = {.kind = phase->kind, .continuesOutputs = phase->continuesOutputs};
+        uint32_t& thread = next[static_cast<uint32_t>(phase->kind)];
+        // What continues the work of another program runs in the same thread.
+        if (!role.IsForControlPoints())
+            role.thread = (role.continuesOutputs ? thread - 1 : thread++) % dispatch.threads;
+        const bool needsPoints = phase->controlPoints->GetCount() != 0 && !seesPoints;
+        const bool needsConstants = phase->patchConstants->GetCount() != 0 && !seesConstants;
+        role.waits = dispatch.threads > 1 && (needsPoints || needsConstants);
+        seesPoints |= role.waits;
+        seesConstants |= role.waits && phase->kind == Kind::Join;
+        Merge(status, roles.PushBack(role));
+    }
+    if (!Ok(status) || roles.Empty())
+        return ErrorCode::Failure;
+    roles.Back().endsThread = true;
+    bool isAwaited = false;
+    for (uint32_t i = roles.Size(); i-- > 0;) {
+        roles[i].isAwaited = isAwaited;
+        isAwaited |= roles[i].waits;
+    }
+    return ErrorCode::Success;
+}
+
+} // namespace OXA

@@ -1,0 +1,190 @@
+#include "shader/hull_phase.h"
+
+#include "il/declare_registers.h"
+#include "shader/hull_shader.h"
+
+namespace OXA {
+namespace {
+
+bool IsInstanceId(const SShaderSourceRegisterToken& token)
+{
+    return token.kind == ILRegister::ForkInstanceID || token.kind == ILRegister::JoinInstanceID;
+}
+
+// Calls the body with every register that the instruction reads, as a value or as an index.
+template <class Body>
+void ForEachRead(CShaderInstruction& il, Body body)
+{
+    for (uint32_t s = 0; s < il.GetNumSources(); ++s) {
+        const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+        if (token.hasIndirect)
+            body(il.GetSourceIndirectRegister(s));
+        if (token.hasAccess)
+            body(il.GetSourceAccessRegister(s));
+        body(il.GetSourceRegister(s));
+    }
+    for (uint32_t d = 0; d < il.GetNumDestinations(); ++d)
+        if (il.GetDestinationRegister(d).hasIndirect)
+            body(il.GetDestinationIndirectRegister(d));
+}
+
+template <class Declaration>
+void TakeRegisters(const Declaration& from, Declaration& to)
+{
+    for (uint32_t reg = 0; from.GetCount() != 0 && reg <= from.GetMaxNumber(); ++reg) {
+        if (!from.IsDeclared(reg))
+            continue;
+        to.Declare(reg);
+        for (const SHADER_CHANNEL channel : kChannels)
+            if (Contains(from.GetMask(reg), channel))
+                DeclareRegister(to, reg, from.GetUsage(reg, channel), MaskOf(channel));
+        if (from.IsIndexed(reg))
+            DeclareIndexed(to, reg, reg);
+    }
+}
+
+} // namespace
+
+ErrorCode SHullPhase::Initialize(SHADER_VERSION_TYPE version, const SShaderInputDescriptor& bindings)
+{
+    program = SShaderILState::Create(version, bindings);
+    if (!program)
+        return ErrorCode::OutOfMemory;
+    ErrorCode status = program->CreateStageDeclarations(CHullShader::kRegisters, CHullShader::kRegisters);
+    if (Ok(status))
+        status = controlPoints.Create(CHullShader::kRegisters);
+    if (Ok(status))
+        status = patchConstants.Create(CHullShader::kRegisters);
+    return Ok(status) ? patchOutputs.Create(CHullShader::kRegisters) : status;
+}
+
+bool SHullPhase::ReturnsEarly() const
+{
+    const CShaderInstructionList& list = *program->mainProgram;
+    for (uint32_t i = 0; i < list.GetInstructionCount(); ++i) {
+        const CShaderInstruction* il = list.GetInstruction(i);
+        const ILOpcode opcode = il ? il->GetHeader().opcode : ILOpcode::Return;
+        if (opcode == ILOpcode::ReturnConditional ||
+            (opcode == ILOpcode::Return && i + 1 != list.GetInstructionCount()))
+            return true;
+    }
+    return false;
+}
+
+RefPtr<CHullPhase> CHullPhase::Create(const CShader& hull, SHullPhase::Kind kind)
+{
+    return Initialized(MakeRef<CHullPhase>(hull, kind));
+}
+
+ErrorCode CHullPhase::Initialize()
+{
+    const RefPtr<SShaderILState> shared = program;
+    program = SShaderILState::Create(version, bindings);
+    if (!program)
+        return ErrorCode::OutOfMemory;
+    ErrorCode status = program->CreateStageDeclarations(CHullShader::kRegisters, CHullShader::kRegisters);
+    Merge(status, controlPoints.Create(CHullShader::kRegisters));
+    Merge(status, patchConstants.Create(CHullShader::kRegisters));
+    Merge(status, patchOutputs.Create(CHullShader::kRegisters));
+    return Ok(status) ? program->CopyDeclarations(*shared) : status;
+}
+
+ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance)
+{
+    program->TakeRegistersOf(*phase.program);
+    TakeRegisters(*phase.controlPoints, *controlPoints);
+    TakeRegisters(*phase.patchConstants, *patchConstants);
+    TakeRegisters(*phase.patchOutputs, *patchOutputs);
+
+    CShaderInstructionList& from = *phase.program->mainProgram;
+    CShaderInstructionList& to = *program->mainProgram;
+    std::optional<uint32_t> number; // the temporary that stands for the number of the instance
+    ErrorCode status = from.Unpack();
+    for (uint32_t i = 0; i < from.GetInstructionCount() && Ok(status); ++i) {
+        CShaderInstruction* const il = from.GetInstruction(i);
+        if (!il)
+            return ErrorCode::Failure;
+        const ILOpcode opcode = il->GetHeader().opcode;
+        ++instructions;
+        // Others order memory, and nothing else.
+        waitsForOthers |=
+            opcode == ILOpcode::Synchronise && (il->GetHeader().scope & ILScope::GlobalUAVMemory) == 0;
+        hasCalls_ |= opcode == ILOpcode::Call || opcode == ILOpcode::CallConditional ||
+                     opcode == ILOpcode::InterfaceCall;
+        // What follows may be another phase.
+        if (kind != SHullPhase::Kind::ControlPoints && opcode == ILOpcode::Return &&
+            i + 1 == from.GetInstructionCount())
+            break;
+        bool readsNumber = false;
+        ForEachRead(*il,
+                    [&](const SShaderSourceRegisterToken& token) { readsNumber |= IsInstanceId(token); });
+        if (readsNumber && !number) {
+            const CShaderDecl& declared = *program->temporaries;
+            number = declared.GetCount() != 0 ? declared.GetMaxNumber() + 1 : 0;
+            status = LoadNumber(*number, instance);
+        }
+        CShaderInstruction* added = nullptr;
+        if (Ok(status))
+            status = to.AddInstructionAndGet(*il, added);
+        if (!Ok(status) || !readsNumber)
+            continue;
+        ForEachRead(*added, [&](SShaderSourceRegisterToken& token) {
+            if (!IsInstanceId(token))
+                return;
+            token.kind = ILRegister::Temporary;
+            token.number = *number;
+        });
+        status = added->Compile(version);
+    }
+    return status;
+}
+
+ErrorCode CHullPhase::LoadNumber(uint32_t temporary, uint32_t value)
+{
+    program->temporaries->Declare(temporary);
+    CShaderInstruction load;
+    load.SetHeader(ILOpcode::Move);
+    load.SetDestinationRegister(0, {ILRegister::Temporary, temporary});
+    load.SetSourceRegister(0, {ILRegister::Immediate, 1});
+    load.SetSourceImmediateValue(0, 0, &value);
+    return program->mainProgram->AddInstruction(load);
+}
+
+ErrorCode CHullPhase::Close(CShaderInstructionList& subroutines, uint32_t temporariesOfAll)
+{
+    CShaderInstructionList& list = *program->mainProgram;
+    const auto add = [&](ILOpcode opcode) {
+        CShaderInstruction il;
+        il.SetHeader(opcode);
+        return list.AddInstruction(il);
+    };
+    ErrorCode status = ErrorCode::Success;
+    if (kind != SHullPhase::Kind::ControlPoints)
+        status = add(ILOpcode::Return);
+    if (hasCalls_) {
+        for (uint32_t i = 0; i < temporariesOfAll; ++i)
+            program->temporaries->Declare(i);
+        Merge(status, subroutines.Unpack());
+        for (uint32_t i = 0; i < subroutines.GetInstructionCount() && Ok(status); ++i) {
+            CShaderInstruction* const il = subroutines.GetInstruction(i);
+            status = il ? list.AddInstruction(*il) : ErrorCode::Failure;
+        }
+    }
+    return Ok(status) ? add(ILOpcode::EndProgram) : status;
+}
+
+bool CHullPhase::HasStageRegister(ILRegister registerKind, uint32_t number, bool isIndexed) const
+{
+    switch (registerKind) {
+    case ILRegister::PatchOutput:
+        return isIndexed || patchOutputs->IsDeclared(number);
+    case ILRegister::PatchConstant:
+        return isIndexed ? patchConstants->HasIndexing() : patchConstants->IsDeclared(number);
+    case ILRegister::OutputControlPoint:
+        return isIndexed ? controlPoints->HasIndexing() : controlPoints->IsDeclared(number);
+    default:
+        return false;
+    }
+}
+
+} // namespace OXA

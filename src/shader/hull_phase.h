@@ -1,0 +1,68 @@
+// The programs of a hull shader. A client declares phases; they become the programs that the kernel is made
+// of, of which each may do the work of several phases.
+#pragma once
+
+#include "shader/shader.h"
+
+namespace OXA {
+
+// As the client declared it.
+struct SHullPhase : RefCounted
+{
+    enum class Kind : uint8_t
+    {
+        ControlPoints,
+        Fork, // reads control points
+        Join, // and constants of the phases before it, too
+    };
+
+    explicit SHullPhase(Kind kind) : kind(kind) {}
+    ErrorCode Initialize(SHADER_VERSION_TYPE version, const SShaderInputDescriptor& bindings);
+
+    const Kind kind;
+    RefPtr<SShaderILState> program;
+    OwnedDeclaration<CShaderInputDecl> controlPoints; // that the control point phase wrote
+    OwnedDeclaration<CShaderInputDecl> patchConstants;
+    OwnedDeclaration<CShaderInOutDecl> patchOutputs; // OpenGL: its control points write them
+    uint32_t instances = 1;
+    bool readsInstance = false; // or the number of its control point
+
+    // Not only at the end, so that nothing can follow in the same program.
+    bool ReturnsEarly() const;
+};
+
+// A shader object of its own, which has what is declared for the whole hull shader as well.
+class CHullPhase : public CShader
+{
+public:
+    // Without instructions. Empty without memory.
+    static RefPtr<CHullPhase> Create(const CShader& hull, SHullPhase::Kind kind);
+    CHullPhase(const CShader& hull, SHullPhase::Kind kind) : CShader(hull), kind(kind) {}
+    ErrorCode Initialize() override;
+
+    const SHullPhase::Kind kind;
+    OwnedDeclaration<CShaderInputDecl> controlPoints;
+    OwnedDeclaration<CShaderInputDecl> patchConstants;
+    OwnedDeclaration<CShaderInOutDecl> patchOutputs;
+    // The program begins with the outputs that one before it left in the patch: both work for one phase.
+    bool continuesOutputs = false;
+    bool waitsForOthers = false; // for all control points of the patch
+    uint32_t instructions = 0;   // of the client
+
+    // Appends the work of a phase for one of its instances.
+    ErrorCode Append(SHullPhase& phase, uint32_t instance);
+    // Nothing is appended any more. The subroutines are those that all phases share.
+    ErrorCode Close(CShaderInstructionList& subroutines, uint32_t temporariesOfAll);
+
+    bool HasStageRegister(ILRegister kind, uint32_t number, bool isIndexed) const override;
+
+protected:
+    RefPtr<CShader> Copy() const override { return nullptr; }
+
+private:
+    ErrorCode LoadNumber(uint32_t temporary, uint32_t value);
+
+    bool hasCalls_ = false;
+};
+
+} // namespace OXA

@@ -1,0 +1,207 @@
+// From the phases that a client declared to the programs that the kernel runs.
+#include "device/compiler.h"
+#include "shader/hull_shader.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using Kind = SHullPhase::Kind;
+
+uint32_t CountInstructions(const SHullPhase& phase)
+{
+    return phase.program->mainProgram->GetInstructionCount();
+}
+
+// Phases that one program runs one after the other.
+struct PhaseGroup
+{
+    Array<SHullPhase*> phases;
+    uint32_t instructions = 0;
+    bool isClosed = false; // nothing can follow
+};
+
+class HullPreparation
+{
+public:
+    explicit HullPreparation(CHullShader& shader) : shader_(shader), properties_(*shader.properties) {}
+
+    ErrorCode Run()
+    {
+        ErrorCode status = PrepareControlPoints();
+        fitsOneThread_ = Ok(status) && shader_.FitsOneThread();
+        for (const Kind kind : {Kind::Fork, Kind::Join})
+            if (Ok(status))
+                status = PreparePatch(kind);
+        for (uint32_t i = 0; i < properties_.programs.Size() && Ok(status); ++i) {
+            CHullPhase& program = *properties_.programs[i];
+            status = program.Close(*properties_.subroutines, CountTemporaries());
+            if (Ok(status))
+                status = shader_.compiler->PrepareShader(program);
+        }
+        return status;
+    }
+
+private:
+    bool IsOpenGL() const { return shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL; }
+
+    uint32_t CountTemporaries() const
+    {
+        uint32_t count = 0;
+        for (const RefPtr<SHullPhase>& phase : properties_.phases)
+            if (const CShaderDecl& declared = *phase->program->temporaries; declared.GetCount() != 0)
+                count = std::max(count, declared.GetMaxNumber() + 1);
+        return count;
+    }
+
+    ErrorCode Begin(Kind kind, CHullPhase*& program)
+    {
+        RefPtr<CHullPhase> created = CHullPhase::Create(shader_, kind);
+        program = created.Get();
+        return created ? properties_.programs.PushBack(std::move(created)) : ErrorCode::OutOfMemory;
+    }
+
+    ErrorCode PrepareControlPoints()
+    {
+        SHullPhase* phase = nullptr;
+        for (const RefPtr<SHullPhase>& declared : properties_.phases)
+            if (declared->kind == Kind::ControlPoints)
+                phase = declared.Get();
+        const bool isWritten = phase && CountInstructions(*phase) != 0 &&
+                               (IsOpenGL() || phase->program->outputs->GetCount() != 0);
+        if (!isWritten && properties_.outputControlPoints == 0)
+            return ErrorCode::Success;
+        CHullPhase* program = nullptr;
+        const ErrorCode status = Begin(Kind::ControlPoints, program);
+        if (!Ok(status))
+            return status;
+        return isWritten ? program->Append(*phase, 0) : PassOnControlPoints(*program);
+    }
+
+    // Programs without code for them leave the control points as they are.
+    ErrorCode PassOnControlPoints(CHullPhase& program)
+    {
+        const CShaderInOutDecl& points = *shader_.program->extraInputs;
+        ErrorCode status = ErrorCode::Success;
+        for (uint32_t reg = 0; points.GetCount() != 0 && reg <= points.GetMaxNumber(); ++reg) {
+            if (!points.IsDeclared(reg))
+                continue;
+            program.DeclareInput(reg, SHADER_USAGE::None, points.GetMask(reg));
+            program.DeclareOutput(reg, SHADER_USAGE::None, points.GetMask(reg));
+            CShaderInstruction move;
+            move.SetHeader(ILOpcode::Move);
+            move.SetDestinationRegister(
+                0, {ILRegister::Output, reg, SShaderWriteMask(static_cast<uint32_t>(points.GetMask(reg)))});
+            SShaderSourceRegisterToken own = {ILRegister::Input, reg};
+            own.hasAccess = true;
+            move.SetSourceRegister(0, own);
+            move.SetSourceAccessRegister(0, {ILRegister::OutputControlPointID, 0, SShaderSwizzle::XXXX});
+            Merge(status, program.program->mainProgram->AddInstruction(move));
+        }
+        return status;
+    }
+
+    ErrorCode PreparePatch(Kind kind)
+    {
+        Array<PhaseGroup> groups;
+        ErrorCode status = ErrorCode::Success;
+        for (const RefPtr<SHullPhase>& phase : properties_.phases) {
+            if (phase->kind != kind || CountInstructions(*phase) == 0 ||
+                phase->program->outputs->GetCount() == 0)
+                continue;
+            PhaseGroup group;
+            group.instructions = CountInstructions(*phase) * (phase->readsInstance ? phase->instances : 1);
+            group.isClosed = phase->ReturnsEarly();
+            Merge(status, group.phases.PushBack(phase.Get()));
+            Merge(status, groups.PushBack(std::move(group)));
+        }
+        Merge(status, JoinGroups(groups));
+        for (uint32_t i = 0; i < groups.Size() && Ok(status); ++i)
+            status = MakePrograms(kind, groups[i]);
+        return status;
+    }
+
+    // Each thread runs few of them; the longest decides how long all take.
+    ErrorCode JoinGroups(Array<PhaseGroup>& groups) const
+    {
+        constexpr uint32_t kShort = 16; // instructions
+        const uint32_t most = fitsOneThread_ ? 1 : kMostThreads;
+        while (true) {
+            PhaseGroup* smallest = nullptr;
+            PhaseGroup* second = nullptr;
+            uint32_t longest = 0, count = 0;
+            for (PhaseGroup& group : groups) {
+                count += !group.phases.Empty();
+                if (group.phases.Empty() || group.isClosed)
+                    continue;
+                longest = std::max(longest, group.instructions);
+                if (!smallest || group.instructions < smallest->instructions)
+                    second = std::exchange(smallest, &group);
+                else if (!second || group.instructions < second->instructions)
+                    second = &group;
+            }
+            if (!second || (count <= most && smallest->instructions >= kShort &&
+                            smallest->instructions + second->instructions >= longest))
+                return ErrorCode::Success;
+            for (SHullPhase* phase : smallest->phases)
+                if (const ErrorCode status = second->phases.PushBack(phase); !Ok(status))
+                    return status;
+            second->instructions += smallest->instructions;
+            smallest->phases.Clear();
+        }
+    }
+
+    ErrorCode MakePrograms(Kind kind, const PhaseGroup& group)
+    {
+        constexpr uint32_t kMostInstances = 128;
+        CHullPhase* program = nullptr;
+        ErrorCode status = ErrorCode::Success;
+        for (SHullPhase* phase : group.phases) {
+            const uint32_t instances = phase->readsInstance ? phase->instances : 1;
+            if (instances > kMostInstances)
+                return ErrorCode::Failure;
+            for (uint32_t i = 0; i < instances && Ok(status); ++i) {
+                if (!program || group.isClosed)
+                    status = Begin(kind, program);
+                if (Ok(status)) {
+                    program->continuesOutputs = i != 0 && group.isClosed;
+                    status = program->Append(*phase, i);
+                }
+            }
+        }
+        return status;
+    }
+
+    static constexpr uint32_t kMostThreads = 16; // for a patch
+    CHullShader& shader_;
+    SHullProperties& properties_;
+    bool fitsOneThread_ = false;
+};
+
+} // namespace
+
+ErrorCode CHullShader::PreparePhases()
+{
+    if (program->isPacked)
+        return ErrorCode::Success;
+    properties->programs.Clear(); // of an attempt that failed
+    const ErrorCode status = HullPreparation(*this).Run();
+    return Ok(status) ? PackDeclarations() : status;
+}
+
+bool CHullShader::FitsOneThread() const
+{
+    constexpr uint32_t kMostInstructions = 64;
+    for (const RefPtr<CHullPhase>& phase : properties->programs) {
+        if (phase->kind != SHullPhase::Kind::ControlPoints)
+            continue;
+        if (phase->waitsForOthers)
+            return false;
+        return compiler->flags.Has(Workaround::HullInSingleThread) ||
+               phase->instructions <= kMostInstructions;
+    }
+    return true;
+}
+
+} // namespace OXA

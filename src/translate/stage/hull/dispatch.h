@@ -1,0 +1,83 @@
+// How the threads of a hull kernel work on their patches, and what they leave in the patch's memory.
+#pragma once
+
+#include "ir/program/translation_context.h"
+#include "shader/hull_phase.h"
+
+namespace OXA {
+
+class CIRBuilder;
+
+// In rows of four dwords: the tessellation factors, the constants, the control points. The last two begin
+// with an even row, and so does each control point. Registers that nobody writes have their place, too.
+struct SPatchLayout
+{
+    static constexpr uint32_t kFirstConstant = 2;
+
+    uint32_t constants = 0;
+    uint32_t outputs = 0; // of a control point
+
+    uint32_t RowsOfPoint() const { return (outputs + 1) & ~1u; }
+    uint32_t FirstPoint() const { return kFirstConstant + ((constants + 1) & ~1u); }
+};
+
+struct SHullDispatch
+{
+    enum class Mode : uint32_t
+    {
+        OnePatch = 0,   // for eight control points, or for two on the vec4 path
+        TwoPatches = 1, // with up to four control points
+        EightPatches = 2,
+    };
+
+    Mode mode = Mode::OnePatch;
+    uint32_t pointsOfThread = 8; // that it works on at once
+    uint32_t threads = 1;        // for each patch
+    uint32_t inputPoints = 0;
+    uint32_t outputPoints = 0;
+    uint32_t inputs = 0; // of a control point
+    SPatchLayout patch;
+    bool pullsInputs = false; // the payload has handles of the control points
+    bool bringsPrimitiveId = false;
+    // OpenGL: the client's driver sends the factors, or numbers them otherwise.
+    bool hasDefaultLevels = false;
+    bool insideForEdge = false;
+    bool exchangesEdges = false;
+
+    uint32_t PairsOfPoint() const { return (inputs + 1) / 2; }
+    // Of the payload, unless it has handles instead. Two inputs share a register where a thread has one
+    // patch, and eight patches take one for each component.
+    uint32_t InputRegisters() const
+    {
+        constexpr uint32_t kRegistersOfPair[] = {1, 2, 8};
+        return pullsInputs ? 0 : inputPoints * PairsOfPoint() * kRegistersOfPair[static_cast<uint32_t>(mode)];
+    }
+    uint32_t HandleRegisters() const
+    {
+        if (!pullsInputs)
+            return 0;
+        return mode == Mode::EightPatches ? inputPoints
+               : mode == Mode::TwoPatches ? 1
+                                          : (inputPoints + 7) / 8;
+    }
+};
+
+// What one program does in the kernel.
+struct SHullRole
+{
+    SHullPhase::Kind kind = SHullPhase::Kind::ControlPoints;
+    uint32_t thread = 0;           // among those of a patch: the one that runs it
+    bool waits = false;            // until the others have written what it reads
+    bool isAwaited = false;        // others will read what it writes
+    bool continuesOutputs = false; // see CHullPhase
+    bool endsThread = false;
+
+    bool IsForControlPoints() const { return kind == SHullPhase::Kind::ControlPoints; }
+};
+
+// Scalar path: the payload's name for a register with inputs.
+SPayloadItem HullInputItem(const SHullDispatch& dispatch, uint32_t place);
+// The next program of the kernel finds the payload as this one did.
+void KeepPayload(CIRBuilder& ir, const CTranslationContext& context);
+
+} // namespace OXA

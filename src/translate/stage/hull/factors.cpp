@@ -1,0 +1,39 @@
+#include "translate/stage/hull/factors.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+struct Place
+{
+    SHADER_USAGE usage;
+    uint8_t dword;
+};
+
+using enum SHADER_USAGE;
+
+constexpr Place kPlaces[] = {
+    {QuadEdgeFactorU0, 7},     {TriangleEdgeFactorU0, 7}, {LineDetailFactor, 7},  {QuadEdgeFactorV0, 6},
+    {TriangleEdgeFactorV0, 6}, {LineDensityFactor, 6},    {QuadEdgeFactorU1, 5},  {TriangleEdgeFactorW0, 5},
+    {QuadEdgeFactorV1, 4},     {TriangleInsideFactor, 4}, {QuadInsideFactorU, 3}, {QuadInsideFactorV, 2},
+};
+
+} // namespace
+
+STessellationFactors::STessellationFactors(const CShaderInOutDecl& outputs)
+{
+    for (uint32_t reg = 0; outputs.GetCount() != 0 && reg <= outputs.GetMaxNumber(); ++reg)
+        for (uint32_t i = 0; outputs.IsDeclared(reg) && i < kChannelCount; ++i)
+            for (const Place& place : kPlaces)
+                if (Contains(outputs.GetMask(reg), kChannels[i]) &&
+                    outputs.GetUsage(reg, kChannels[i]) == place.usage)
+                    sources[place.dword] = {reg, i};
+}
+
+bool STessellationFactors::HasAny() const
+{
+    return std::ranges::any_of(sources, [](const auto& source) { return source.has_value(); });
+}
+
+} // namespace OXA

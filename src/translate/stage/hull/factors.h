@@ -1,0 +1,26 @@
+// Where the tessellation factors of a patch lie: in eight dwords, of which the first two hold nothing.
+#pragma once
+
+#include "il/declarations_in_out.h"
+#include "translate/stage/vertex/outputs.h"
+
+#include <optional>
+
+namespace OXA {
+
+struct STessellationFactors
+{
+    static constexpr uint32_t kDwords = 8;
+
+    // The last register that is declared for a factor has it.
+    explicit STessellationFactors(const CShaderInOutDecl& outputs);
+
+    std::optional<SOutputChannel> sources[kDwords];
+    // OpenGL's driver numbers some of them otherwise.
+    void TakeInsideForEdge() { sources[4] = sources[3]; }
+    void ExchangeEdges() { std::swap(sources[6], sources[7]); }
+
+    bool HasAny() const;
+};
+
+} // namespace OXA

@@ -1,0 +1,145 @@
+// Control points that come in. The payload has them one behind the other, or the handles by which the thread
+// reads them.
+#include "translate/scalar/operands.h"
+#include "translate/stage/hull/scalar_translator.h"
+#include "translate/stage/vertex/scalar_path.h"
+
+namespace OXA {
+namespace {
+
+// In bytes: from one input to the next, from one component to the next, from one handle to the next.
+struct Steps
+{
+    uint32_t input;
+    uint32_t component;
+    uint32_t handle;
+};
+
+constexpr Steps kSteps[] = {{16, 4, 4}, {32, 4, 4}, {128, 32, 32}}; // by mode
+
+const Steps& StepsOf(const SHullDispatch& dispatch) { return kSteps[static_cast<uint32_t>(dispatch.mode)]; }
+
+// A run of registers in which every lane has its own place.
+void ReadRun(ScalarOperation& op, uint32_t run, uint32_t registers, uint32_t place, uint32_t into)
+{
+    CIRStep read = op.One(IROpcode::ScalarIndirectRead, 0);
+    read.Dst(into).Src(run).Src(place);
+    if (CIRInstruction* ir = read.Get())
+        ir->Source(0).span = static_cast<uint8_t>(registers);
+}
+
+} // namespace
+
+SPayloadItem HullInputItem(const SHullDispatch& dispatch, uint32_t place)
+{
+    constexpr PayloadKind kKind = PayloadKind::ScalarHullInput;
+    switch (dispatch.mode) {
+    case SHullDispatch::Mode::OnePatch:
+        return {kKind, place / dispatch.PairsOfPoint(), place};
+    case SHullDispatch::Mode::EightPatches:
+        return {kKind, place / kChannelCount, place % kChannelCount};
+    default:
+        return {kKind, place};
+    }
+}
+
+void CScalarHullShaderTranslator::DeclareInputs(ErrorCode& status)
+{
+    const auto declare = [&](const SPayloadItem& item, uint32_t reg, uint32_t span = 1) {
+        hull_.DeclareSpecialRegister(status, item, reg, span);
+    };
+    const uint32_t handles = dispatch_.HandleRegisters();
+    for (uint32_t i = 0; i < handles; ++i)
+        declare({PayloadKind::ScalarHullInputHandle, i}, hull_.inputHandles(i));
+    if (handles != 0) {
+        hull_.allInputHandles.Set(hull_.translated.Take(handles));
+        return declare({PayloadKind::ScalarHullInputHandle, 0}, hull_.allInputHandles(), handles);
+    }
+    const uint32_t inputs = dispatch_.InputRegisters();
+    if (inputs == 0)
+        return;
+    for (uint32_t i = 0; i < inputs; ++i)
+        declare(HullInputItem(dispatch_, i), InputRegister(i));
+    hull_.allInputs.Set(hull_.translated.Take(inputs));
+    declare(HullInputItem(dispatch_, 0), hull_.allInputs(), inputs);
+}
+
+// Eight patches have a register for each component.
+uint32_t CScalarHullShaderTranslator::InputRegister(uint32_t place)
+{
+    return dispatch_.mode == Mode::EightPatches
+               ? hull_.inputs(place / kChannelCount, place % kChannelCount, 0, 0)
+               : hull_.inputs(place, 0, 0, 0);
+}
+
+void CScalarHullShaderTranslator::FetchInput(ScalarOperation& op, uint32_t input, uint32_t into)
+{
+    const uint32_t pitch = GetVertexPitch();
+    if (input >= dispatch_.inputPoints * pitch)
+        return op.Refuse();
+    if (dispatch_.pullsInputs || dispatch_.mode == Mode::TwoPatches) {
+        FetchChosenInput(op, {input / pitch, input % pitch, {}, {}}, into);
+        return;
+    }
+    if (dispatch_.mode == Mode::OnePatch)
+        return LoadShared(op, into, kAllComponents, IROpcode::BroadcastElement, [&](uint32_t component) {
+            return IRValue(InputRegister(input / 2)).Element(input % 2 * kChannelCount + component);
+        });
+    for (uint32_t i = 0; i < kChannelCount; ++i)
+        op.One(IROpcode::RegisterMove, 0).Dst(op.RegisterOf(into, i, 0)).Src(InputRegister(4 * input + i));
+}
+
+bool CScalarHullShaderTranslator::FetchChosenInput(ScalarOperation& op, const SVertexInput& input,
+                                                   uint32_t into)
+{
+    const Steps& steps = StepsOf(dispatch_);
+    const uint32_t place = hull_.translated.Take(1);
+    const auto add = [&](const std::optional<uint32_t>& index, uint32_t step) {
+        if (!index)
+            return;
+        op.One(IROpcode::ScalarMultiplyAddS32, 0)
+            .Dst(place)
+            .Src(*index)
+            .Src(IRValue::Immediate(step))
+            .Src(place);
+    };
+    const auto begin = [&](uint32_t offset) {
+        if (dispatch_.mode == Mode::OnePatch)
+            op.One(IROpcode::ScalarMove, 0).Dst(place).Src(IRValue::Immediate(offset));
+        else
+            op.One(IROpcode::ScalarAddS32, 0)
+                .Dst(place)
+                .Src(hull_.placeInRegister())
+                .Src(IRValue::Immediate(offset));
+    };
+
+    if (dispatch_.pullsInputs) {
+        begin(input.vertex * steps.handle);
+        add(input.vertexIndex, steps.handle);
+        const uint32_t handle = hull_.translated.Take(1);
+        ReadRun(op, hull_.allInputHandles(), dispatch_.HandleRegisters(), place, handle);
+        // The vertex begins with its header.
+        const uint32_t headerRows = setup.program->hasClipInputs ? 4 : 2;
+        ReadRow(op, handle, headerRows + input.input, input.inputIndex, into);
+        return true;
+    }
+
+    const uint32_t pitch = GetVertexPitch();
+    begin((input.vertex * pitch + input.input) * steps.input);
+    add(input.vertexIndex, pitch * steps.input);
+    add(input.inputIndex, steps.input);
+    for (uint32_t i = 0; i < kChannelCount; ++i) {
+        uint32_t component = place;
+        if (i != 0) {
+            component = hull_.translated.Take(1);
+            op.One(IROpcode::ScalarAddS32, 0)
+                .Dst(component)
+                .Src(place)
+                .Src(IRValue::Immediate(i * steps.component));
+        }
+        ReadRun(op, hull_.allInputs(), dispatch_.InputRegisters(), component, op.RegisterOf(into, i, 0));
+    }
+    return true;
+}
+
+} // namespace OXA

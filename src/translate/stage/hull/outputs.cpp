@@ -1,0 +1,238 @@
+// What a hull kernel leaves in the memory of the patch: see dispatch.h.
+#include "ir/classes/alu/transfer/transfer.h"
+#include "ir/classes/message/scalar_stage_message.h"
+#include "translate/common/flow_control.h"
+#include "translate/scalar/operands.h"
+#include "translate/stage/hull/factors.h"
+#include "translate/stage/hull/scalar_translator.h"
+#include "translate/stage/vertex/scalar_path.h"
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kFirstComponentBit = 16; // in the number that chooses components
+
+uint32_t MaskOf(const CShaderInOutDecl& outputs, uint32_t reg)
+{
+    return outputs.IsDeclared(reg) ? static_cast<uint32_t>(outputs.GetMask(reg)) : 0;
+}
+
+} // namespace
+
+void CScalarHullShaderTranslator::ReadRow(ScalarOperation& op, uint32_t handle, uint32_t row,
+                                          const std::optional<uint32_t>& furtherRows, uint32_t into)
+{
+    const SScalarStageAccess access = {.row = row, .addsRows = furtherRows.has_value()};
+    const uint32_t components = hull_.translated.Take(kChannelCount);
+    CIRStep read =
+        op.ir.Op(IROpcode::ScalarStageRead,
+                 {.sources = 1u + access.addsRows, .blockRegisters = kChannelCount, .stage = &access});
+    read.Dst(components).Src(handle);
+    if (furtherRows)
+        read.Src(*furtherRows);
+    CIRStep split = op.ir.Op(IROpcode::RegisterSplit, {.parts = kChannelCount});
+    split.Src(components);
+    for (uint32_t channel = 0; channel < kChannelCount; ++channel)
+        split.Dst(op.RegisterOf(into, channel, 0));
+}
+
+uint32_t CScalarHullShaderTranslator::RowOf(const SPatchRegister& place) const
+{
+    const bool isOfPoint = place.kind == ILRegister::OutputControlPoint || place.kind == ILRegister::Output;
+    return (isOfPoint ? dispatch_.patch.FirstPoint() : SPatchLayout::kFirstConstant) + place.number;
+}
+
+void CScalarHullShaderTranslator::ReadPatchRegister(ScalarOperation& op, const SPatchRegister& place,
+                                                    uint32_t into)
+{
+    ReadRow(op, hull_.outputHandle(), RowOf(place), place.index, into);
+}
+
+void CScalarHullShaderTranslator::WritePatchRegister(ScalarOperation& op, const SPatchRegister& place,
+                                                     uint32_t from, const IRValue& components)
+{
+    const SScalarStageAccess access = {
+        .row = RowOf(place), .addsRows = place.index.has_value(), .choosesComponents = true};
+    CIRStep write = op.ir.Op(IROpcode::ScalarStageWrite,
+                             {.sources = 2u + access.addsRows + kChannelCount, .stage = &access});
+    write.Src(hull_.outputHandle());
+    if (place.index)
+        write.Src(*place.index);
+    write.Src(components);
+    for (uint32_t channel = 0; channel < kChannelCount; ++channel)
+        write.Src(op.RegisterOf(from, channel, 0));
+}
+
+// Two registers leave with each message.
+void CScalarHullShaderTranslator::WriteRows(ScalarOperation& op, uint32_t row,
+                                            const std::optional<uint32_t>& furtherRows,
+                                            bool choosesComponents)
+{
+    constexpr uint32_t kRowsOfMessage = 2;
+    const CShaderInOutDecl& outputs = *setup.program->outputs;
+    if (outputs.GetCount() == 0)
+        return;
+    for (uint32_t first = 0; first <= outputs.GetMaxNumber(); first += kRowsOfMessage) {
+        const uint32_t masks[] = {MaskOf(outputs, first), MaskOf(outputs, first + 1)};
+        if (masks[0] == 0 && masks[1] == 0)
+            continue;
+        const uint32_t begin = masks[0] == 0, end = masks[1] == 0 ? 1 : 2;
+        const uint32_t components = begin == 0 ? masks[0] | masks[1] << kChannelCount : masks[1];
+        const SScalarStageAccess access = {.row = row + first + begin,
+                                           .addsRows = furtherRows.has_value(),
+                                           .choosesComponents = choosesComponents};
+        CIRStep write =
+            op.ir.Op(IROpcode::ScalarStageWrite,
+                     {.sources = 1u + access.addsRows + choosesComponents + (end - begin) * kChannelCount,
+                      .stage = &access});
+        write.Src(hull_.outputHandle());
+        if (furtherRows)
+            write.Src(*furtherRows);
+        if (choosesComponents)
+            write.Src(IRValue::Immediate(components << kFirstComponentBit));
+        for (uint32_t i = begin; i < end; ++i)
+            for (uint32_t channel = 0; channel < kChannelCount; ++channel)
+                write.Src(hull_.outputs(first + i, channel, 0, 0));
+    }
+}
+
+void CScalarHullShaderTranslator::WriteControlPoint(ScalarOperation& op)
+{
+    ScalarVertexPath path(*scalar_, op.ir);
+    if (state_.clampsColors && IsOpenGL())
+        VertexSteps(path, setup, state_).ClampColors();
+    const uint32_t rows = hull_.translated.Take(1);
+    op.One(IROpcode::ScalarMultiplyAddS32, 0)
+        .Dst(rows)
+        .Src(hull_.controlPoint())
+        .Src(IRValue::Immediate(dispatch_.patch.RowsOfPoint()))
+        .Src(IRValue::Immediate(0u));
+    WriteRows(op, dispatch_.patch.FirstPoint(), rows, false);
+    if (role_.isAwaited && setup.program->outputs->GetCount() != 0)
+        AwaitWrites(op, dispatch_.patch.FirstPoint(), rows);
+}
+
+void CScalarHullShaderTranslator::WriteConstants(ScalarOperation& op)
+{
+    // Phases may share a register, and each writes its own components of it.
+    WriteRows(op, SPatchLayout::kFirstConstant, {}, true);
+    const CShaderInOutDecl& outputs = *setup.program->outputs;
+    if (role_.isAwaited && outputs.GetCount() != 0)
+        AwaitWrites(op, SPatchLayout::kFirstConstant + outputs.GetMaxNumber(), {});
+}
+
+// The others may read what is written as soon as it can be read here.
+void CScalarHullShaderTranslator::AwaitWrites(ScalarOperation& op, uint32_t row,
+                                              const std::optional<uint32_t>& furtherRows)
+{
+    const uint32_t written = op.NewValue(), arrived = hull_.translated.Take(1);
+    ReadRow(op, hull_.outputHandle(), row, furtherRows, written);
+    op.One(IROpcode::ScalarOr, 0).Dst(arrived).Src(written).Src(IRValue::Immediate(1u));
+    op.One(IROpcode::KeepAlive, 0).Src(arrived);
+}
+
+void CScalarHullShaderTranslator::WriteFactors(ScalarOperation& op, const STessellationFactors& factors,
+                                               const Factors& values)
+{
+    uint32_t components = 0, any = 0;
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
+        if (factors.sources[i]) {
+            components |= 1u << i;
+            any = values[i];
+        }
+    if (components == 0)
+        return;
+    const SScalarStageAccess access = {.row = 0, .choosesComponents = true};
+    CIRStep write = op.ir.Op(IROpcode::ScalarStageWrite,
+                             {.sources = 2 + STessellationFactors::kDwords, .stage = &access});
+    write.Src(hull_.outputHandle()).Src(IRValue::Immediate(components << kFirstComponentBit));
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
+        write.Src(factors.sources[i] ? values[i] : any);
+}
+
+void CScalarHullShaderTranslator::WriteFactorsOfPhase(ScalarOperation& op)
+{
+    const STessellationFactors factors(*setup.program->outputs);
+    Factors values = {};
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
+        if (factors.sources[i])
+            values[i] = hull_.outputs(factors.sources[i]->reg, factors.sources[i]->channel, 0, 0);
+    WriteFactors(op, factors, values);
+}
+
+// OpenGL: the client's driver sends them where the program has none of its own.
+void CScalarHullShaderTranslator::WriteDefaultLevels(ScalarOperation& op)
+{
+    const STessellationFactors factors(*phase_.patchOutputs);
+    OpenIf(op, ILComparison::Equal, 0);
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
+        if (!factors.sources[i])
+            continue;
+        const SOutputChannel& place = *factors.sources[i];
+        const uint32_t value = op.NewValue();
+        op.One(IROpcode::BroadcastElement, 0)
+            .Dst(op.RegisterOf(value, place.channel, 0))
+            .Src(IRValue(hull_.tessellationLevels()).Element(i));
+        WritePatchRegister(op, {ILRegister::PatchOutput, place.reg, {}}, value,
+                           IRValue::Immediate(1u << (kFirstComponentBit + place.channel)));
+    }
+    CloseConditional(op);
+}
+
+// OpenGL: any control point may have written the factors, which lie among the constants of the patch.
+void CScalarHullShaderTranslator::FinishPatch(ScalarOperation& op)
+{
+    STessellationFactors factors(*phase_.patchOutputs);
+    if (!factors.HasAny())
+        return;
+    if (dispatch_.insideForEdge)
+        factors.TakeInsideForEdge();
+    if (dispatch_.exchangesEdges)
+        factors.ExchangeEdges();
+
+    if (dispatch_.threads > 1)
+        AwaitOthers(op);
+    LoadThreadValues(op);
+    OpenIf(op, ILComparison::Equal, 0);
+    Factors values = {};
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
+        if (!factors.sources[i])
+            continue;
+        const SOutputChannel& source = *factors.sources[i];
+        uint32_t first = 0;
+        while (!factors.sources[first] || factors.sources[first]->reg != source.reg)
+            ++first;
+        if (first == i) {
+            values[i] = op.NewValue();
+            ReadPatchRegister(op, {ILRegister::PatchOutput, source.reg, {}}, values[i]);
+        } else {
+            values[i] = values[first];
+        }
+    }
+    Factors channels = {};
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
+        if (factors.sources[i])
+            channels[i] = op.RegisterOf(values[i], factors.sources[i]->channel, 0);
+    WriteFactors(op, factors, channels);
+    CloseConditional(op);
+}
+
+void CScalarHullShaderTranslator::EndThread(ScalarOperation& op)
+{
+    const SScalarStageAccess access = {.row = 0, .choosesComponents = true, .endOfThread = true};
+    op.ir.Op(IROpcode::ScalarStageWrite, {.sources = 2, .stage = &access})
+        .Src(hull_.savedHeader())
+        .Src(IRValue::Immediate(0u));
+}
+
+void KeepPayload(CIRBuilder& ir, const CTranslationContext& context)
+{
+    for (const CIRInstruction& declaration : context.Declarations()) {
+        CIRStep keep = ir.Op(IROpcode::KeepAlive);
+        keep.Set(&CIRTransfer::access, {.readsDeclaredRegisters = true}).Src(declaration.Destination(0).reg);
+        if (CIRInstruction* kept = keep.Get())
+            kept->Source(0).span = declaration.Destination(0).span;
+    }
+}
+
+} // namespace OXA

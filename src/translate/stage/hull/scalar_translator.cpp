@@ -1,0 +1,248 @@
+#include "translate/stage/hull/scalar_translator.h"
+
+#include "ir/classes/alu/transfer/transfer.h"
+#include "ir/classes/message/synchronise.h"
+#include "translate/common/flow_control.h"
+#include "translate/payload_registers.h"
+#include "translate/profiling.h"
+#include "translate/scalar/operands.h"
+#include "translate/stage/vertex/scalar_path.h"
+
+namespace OXA {
+
+RefPtr<CScalarHullShaderTranslator> CScalarHullShaderTranslator::Create(const STranslationSetup& setup,
+                                                                        const SVertexCompileState& state,
+                                                                        const SHullDispatch& dispatch,
+                                                                        const SHullRole& role,
+                                                                        const CHullPhase& phase)
+{
+    return Initialized(MakeRef<CScalarHullShaderTranslator>(setup, state, dispatch, role, phase));
+}
+
+CScalarHullShaderTranslator::CScalarHullShaderTranslator(const STranslationSetup& setup,
+                                                         const SVertexCompileState& state,
+                                                         const SHullDispatch& dispatch, const SHullRole& role,
+                                                         const CHullPhase& phase)
+    : CScalarStageTranslator(setup, state), dispatch_(dispatch), role_(role), phase_(phase),
+      hull_(static_cast<CScalarHullTranslationContext&>(setup.context))
+{
+}
+
+ErrorCode CScalarHullShaderTranslator::DeclarePayloadRegisters()
+{
+    ErrorCode status = ErrorCode::Success;
+    const auto declare = [&](const SPayloadItem& item, uint32_t reg) {
+        hull_.DeclareSpecialRegister(status, item, reg);
+    };
+    declare({PayloadKind::ThreadHeader}, hull_.threadHeader());
+    if (dispatch_.mode == Mode::EightPatches)
+        declare({PayloadKind::ScalarHullOutputHandle}, hull_.outputHandle());
+    if (dispatch_.bringsPrimitiveId)
+        declare({PayloadKind::ScalarHullPrimitiveId}, hull_.patchIds());
+    if (dispatch_.hasDefaultLevels)
+        declare({PayloadKind::ScalarHullTessellationLevels}, hull_.tessellationLevels());
+    DeclareDriverValues(status, PayloadKind::None, PayloadKind::ScalarHullConstants);
+    DeclareInputs(status);
+    declare({PayloadKind::HullHeader}, hull_.savedHeader());
+    return status;
+}
+
+ErrorCode CScalarHullShaderTranslator::PrepareInputRegisters()
+{
+    return PlaceScalarArrays(hull_, *setup.program, kFetchedInputs);
+}
+
+void CScalarHullShaderTranslator::ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into)
+{
+    constexpr uint32_t kPrimitiveElement = 1; // of the thread's header
+    if (kind == ILRegister::OutputControlPointID)
+        op.One(IROpcode::RegisterMove, 0).Dst(into).Src(hull_.controlPoint());
+    else if (kind != ILRegister::PrimitiveID)
+        op.Refuse();
+    else if (dispatch_.mode == Mode::OnePatch)
+        op.One(IROpcode::BroadcastElement, 0)
+            .Dst(into)
+            .Src(IRValue(hull_.threadHeader()).Element(kPrimitiveElement));
+    else if (dispatch_.mode == Mode::EightPatches)
+        op.One(IROpcode::RegisterMove, 0).Dst(into).Src(hull_.patchIds());
+    else
+        op.One(IROpcode::ScalarIndirectRead, 0).Dst(into).Src(hull_.patchIds()).Src(hull_.placeInRegister());
+}
+
+// --- Around the program
+
+bool CScalarHullShaderTranslator::HasLoop() const
+{
+    return role_.IsForControlPoints() && dispatch_.threads == 1 &&
+           dispatch_.outputPoints > dispatch_.pointsOfThread;
+}
+
+// The kernel's number of the thread is 0 where a patch has no others.
+void CScalarHullShaderTranslator::LoadThreadValues(ScalarOperation& op)
+{
+    constexpr uint32_t kThreadElement = 2, kFirstBit = 17, kMostThreads = 0x7F;
+    const auto one = [&](IROpcode opcode, uint32_t into, const IRValue& a, uint32_t b) {
+        op.One(opcode, 0).Dst(into).Src(a).Src(IRValue::Immediate(b));
+    };
+    const uint32_t point = hull_.controlPoint(), place = hull_.placeInRegister();
+    const uint32_t lane = hull_.translated.Take(1), thread = hull_.translated.Take(1);
+    op.One(IROpcode::ChannelIndex, 0).Dst(lane);
+    if (dispatch_.threads > 1) {
+        op.One(IROpcode::BroadcastElement, 0)
+            .Dst(thread)
+            .Src(IRValue(hull_.savedHeader()).Element(kThreadElement));
+        one(IROpcode::ScalarShiftRight, thread, thread, kFirstBit);
+        one(IROpcode::ScalarAnd, thread, thread, kMostThreads);
+    } else {
+        op.One(IROpcode::ScalarMove, 0).Dst(thread).Src(IRValue::Immediate(0u));
+    }
+
+    switch (dispatch_.mode) {
+    case Mode::OnePatch:
+        one(IROpcode::ScalarShiftLeft, point, thread, 3);
+        op.One(IROpcode::ScalarAddS32, 0).Dst(point).Src(point).Src(lane);
+        op.One(IROpcode::BroadcastElement, 0)
+            .Dst(hull_.outputHandle())
+            .Src(IRValue(hull_.threadHeader()).Element(0));
+        return;
+    case Mode::TwoPatches: {
+        const uint32_t patch = hull_.translated.Take(1);
+        one(IROpcode::ScalarAnd, point, lane, 3);
+        one(IROpcode::ScalarShiftRight, patch, lane, 2);
+        one(IROpcode::ScalarShiftLeft, place, patch, 4);
+        one(IROpcode::ScalarShiftLeft, patch, patch, 2);
+        op.One(IROpcode::ScalarIndirectRead, 0)
+            .Dst(hull_.outputHandle())
+            .Src(hull_.threadHeader())
+            .Src(patch);
+        return;
+    }
+    case Mode::EightPatches:
+        op.One(IROpcode::RegisterMove, 0).Dst(point).Src(thread);
+        one(IROpcode::ScalarShiftLeft, place, lane, 2);
+        return;
+    }
+}
+
+void CScalarHullShaderTranslator::OpenIf(ScalarOperation& op, ILComparison comparison, uint32_t number)
+{
+    op.Test(IROpcode::Vec4CompareU32, comparison, IRValue(hull_.controlPoint()).Channel(0),
+            IRValue::Immediate(number));
+    OpenConditional(op, {op.Tested(0)});
+}
+
+void CScalarHullShaderTranslator::OpenProgram(ScalarOperation& op)
+{
+    // What is done once for a patch, one lane does.
+    if (!role_.IsForControlPoints()) {
+        isConditional_ = dispatch_.mode != Mode::EightPatches || dispatch_.threads > 1;
+        if (isConditional_)
+            OpenIf(op, ILComparison::Equal, role_.thread * dispatch_.pointsOfThread);
+        return;
+    }
+    if (HasLoop()) {
+        op.ir.Check(scalar_->constructs.Enter(ILOpcode::Loop));
+        EmitLoopBegin(op, false);
+        return;
+    }
+    isConditional_ = dispatch_.threads * dispatch_.pointsOfThread != dispatch_.outputPoints;
+    if (isConditional_)
+        OpenIf(op, ILComparison::Less, dispatch_.outputPoints);
+}
+
+void CScalarHullShaderTranslator::CloseProgram(ScalarOperation& op)
+{
+    if (isConditional_)
+        CloseConditional(op);
+    if (!HasLoop())
+        return;
+    const uint32_t point = hull_.controlPoint();
+    op.One(IROpcode::ScalarAddS32, 0).Dst(point).Src(point).Src(IRValue::Immediate(dispatch_.pointsOfThread));
+    op.Test(IROpcode::Vec4CompareU32, ILComparison::GreaterEqual, IRValue(point).Channel(0),
+            IRValue::Immediate(dispatch_.outputPoints));
+    JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(op.Tested(0));
+    EmitLoopEnd(op);
+    op.ir.Check(scalar_->constructs.Enter(ILOpcode::EndLoop));
+}
+
+void CScalarHullShaderTranslator::AwaitOthers(ScalarOperation& op)
+{
+    op.ir.Op(IROpcode::ThreadGroupBarrier, 8u)
+        .NoMask()
+        .Src(hull_.savedHeader())
+        .Src(IRValue::Immediate(dispatch_.threads));
+}
+
+// A patch has outputs that no phase writes, too.
+void CScalarHullShaderTranslator::LoadOutputs(ScalarOperation& op)
+{
+    const CShaderInOutDecl& outputs = *setup.program->outputs;
+    for (uint32_t reg = 0; outputs.GetCount() != 0 && reg <= outputs.GetMaxNumber(); ++reg) {
+        if (!outputs.IsDeclared(reg))
+            continue;
+        const uint32_t value = hull_.outputs(reg, 0, 0, 0);
+        if (role_.continuesOutputs)
+            ReadRow(op, hull_.outputHandle(), SPatchLayout::kFirstConstant + reg, {}, value);
+        else
+            op.Op(IROpcode::Vec4Move).Dst(value).Src(IRValue::Immediate(0u));
+    }
+    StoreIndexedOutputs(op);
+}
+
+ErrorCode CScalarHullShaderTranslator::EmitPrologue(CIRBlock& block)
+{
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarOperation op(*scalar_, ir);
+    EmitDenormModeSetup(setup, *this, ir);
+    LoadThreadValues(op);
+    if (role_.waits)
+        AwaitOthers(op);
+    if (dispatch_.hasDefaultLevels)
+        WriteDefaultLevels(op);
+    ClearRegisters(op);
+    BeginProgram(op);
+    OpenProgram(op);
+    if (!role_.IsForControlPoints())
+        LoadOutputs(op);
+    return ir.Status();
+}
+
+ErrorCode CScalarHullShaderTranslator::EmitEpilogue(CIRBlock& block)
+{
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarOperation op(*scalar_, ir);
+    LoadIndexedOutputs(op);
+    if (role_.IsForControlPoints()) {
+        WriteControlPoint(op);
+    } else {
+        WriteConstants(op);
+        WriteFactorsOfPhase(op);
+    }
+    CloseProgram(op);
+    if (role_.IsForControlPoints() && IsOpenGL())
+        FinishPatch(op);
+    EmitProfilingEnd(setup, *this, ir);
+    if (role_.endsThread)
+        EndThread(op);
+    else
+        KeepPayload(ir, hull_);
+    return ir.Status();
+}
+
+// OpenGL's programs wait in the middle for what the others write.
+ErrorCode CScalarHullShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
+{
+    const SShaderOpcodeToken& header = il.GetHeader();
+    if (header.opcode != ILOpcode::Synchronise || (header.scope & ILScope::GlobalUAVMemory) != 0)
+        return CScalarStageTranslator::TranslateInstruction(il, block);
+    if (!IsOpenGL())
+        return ErrorCode::Failure;
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarOperation op(*scalar_, ir);
+    WriteControlPoint(op);
+    if (dispatch_.threads > 1)
+        AwaitOthers(op);
+    return ir.Status();
+}
+
+} // namespace OXA

@@ -1,0 +1,85 @@
+// The hull stage on the scalar path of FamC and FamD. A thread works on eight control points of a patch, on
+// up to four of each of two patches, or on one after the other of eight patches.
+#pragma once
+
+#include "translate/stage/hull/dispatch.h"
+#include "translate/stage/hull/factors.h"
+#include "translate/stage/scalar_stage.h"
+
+namespace OXA {
+
+class CScalarHullTranslationContext;
+
+class CScalarHullShaderTranslator : public CScalarStageTranslator
+{
+public:
+    // Empty without memory. All but the setup outlive the translator.
+    static RefPtr<CScalarHullShaderTranslator> Create(const STranslationSetup& setup,
+                                                      const SVertexCompileState& state,
+                                                      const SHullDispatch& dispatch, const SHullRole& role,
+                                                      const CHullPhase& phase);
+    CScalarHullShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
+                                const SHullDispatch& dispatch, const SHullRole& role,
+                                const CHullPhase& phase);
+
+    ErrorCode DeclarePayloadRegisters() override;
+    ErrorCode PrepareInputRegisters() override;
+    StageStorage GetStorageKind() const override { return StageStorage::HullPatch; }
+    uint32_t GetVertexPitch() const override { return 2 * dispatch_.PairsOfPoint(); }
+    uint32_t GetControlPointPitch(ILRegister) const override { return dispatch_.patch.RowsOfPoint(); }
+    bool FetchesInputs() const override { return true; }
+    void FetchInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
+    bool FetchChosenInput(ScalarOperation& op, const SVertexInput& input, uint32_t into) override;
+    void ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into) override;
+    using IStageServices::ReadPatchRegister;
+    void ReadPatchRegister(ScalarOperation& op, const SPatchRegister& place, uint32_t into) override;
+    using IStageServices::WritePatchRegister;
+    void WritePatchRegister(ScalarOperation& op, const SPatchRegister& place, uint32_t from,
+                            const IRValue& components) override;
+
+protected:
+    ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
+    ErrorCode EmitPrologue(CIRBlock& block) override;
+    ErrorCode EmitEpilogue(CIRBlock& block) override;
+
+private:
+    using Mode = SHullDispatch::Mode;
+
+    void LoadThreadValues(ScalarOperation& op);
+    void OpenProgram(ScalarOperation& op);
+    void CloseProgram(ScalarOperation& op);
+    void OpenIf(ScalarOperation& op, ILComparison comparison, uint32_t number);
+    void AwaitOthers(ScalarOperation& op);
+    void LoadOutputs(ScalarOperation& op);
+    bool HasLoop() const;
+    bool IsOpenGL() const { return setup.client == COMPILER_CLIENT_TYPE::OpenGL; }
+
+    // inputs.cpp
+    void DeclareInputs(ErrorCode& status);
+    uint32_t InputRegister(uint32_t place);
+
+    // outputs.cpp
+    uint32_t RowOf(const SPatchRegister& place) const;
+    void ReadRow(ScalarOperation& op, uint32_t handle, uint32_t row,
+                 const std::optional<uint32_t>& furtherRows, uint32_t into);
+    void WriteRows(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows,
+                   bool choosesComponents);
+    void AwaitWrites(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows);
+    void WriteControlPoint(ScalarOperation& op);
+    void WriteConstants(ScalarOperation& op);
+    // Each lies in component x of a value.
+    using Factors = uint32_t[STessellationFactors::kDwords];
+    void WriteFactors(ScalarOperation& op, const STessellationFactors& factors, const Factors& values);
+    void WriteFactorsOfPhase(ScalarOperation& op);
+    void WriteDefaultLevels(ScalarOperation& op);
+    void FinishPatch(ScalarOperation& op);
+    void EndThread(ScalarOperation& op);
+
+    const SHullDispatch& dispatch_;
+    const SHullRole& role_;
+    const CHullPhase& phase_;
+    CScalarHullTranslationContext& hull_;
+    bool isConditional_ = false;
+};
+
+} // namespace OXA

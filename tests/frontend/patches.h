@@ -1,0 +1,116 @@
+// What happens to a patch between its control points and the vertices of its surface. The hardware starts
+// hull and domain kernels as their records say; both work on the patch's memory:
+//
+//     const Patch patch = RunHull(hullRecord, family, {.points = {...}});
+//     const auto vertices = RunDomain(domainRecord, family, patch, places);
+#pragma once
+
+#include "output_domain.h"
+#include "output_hull.h"
+#include "shared/kernel/thread_group.h"
+#include "shared/platform.h"
+#include "shared/vertices.h"
+
+#include <gmock/gmock.h>
+
+#include <vector>
+
+namespace OXA::TestTools {
+
+using Rows = std::vector<StageRow>;
+
+inline Vec4 RowAt(const Rows& rows, size_t row) { return std::bit_cast<Vec4>(rows.at(row)); }
+
+struct ControlPoints
+{
+    std::vector<std::vector<Vec4>> inputs; // of each point
+    std::vector<Vec4> driverConstants = {};
+    uint32_t primitive = 77;
+};
+
+// The memory of each patch that a thread works on: they differ in their inputs, to which the patch's number
+// is added.
+inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, RenderCoreFamily family,
+                                 const ControlPoints& points, SharedUnits& units)
+{
+    constexpr uint32_t kFirstHandle = 0x100, kFirstInput = 0x200, kScratch = 0x5400;
+    const bool isD = family == RenderCoreFamily::FamD;
+    const uint32_t mode = isD ? static_cast<const SCompilerOutputHullShader_FamD&>(record).dispatchMode : 0;
+    const bool bringsIds =
+        isD && static_cast<const SCompilerOutputHullShader_FamD&>(record).bringsPrimitiveId;
+    const uint32_t patches = mode == 2 ? 8 : mode + 1;
+    const auto input = [&](uint32_t patch, uint32_t point, uint32_t reg) {
+        Vec4 value = reg < points.inputs[point].size() ? points.inputs[point][reg] : Vec4{};
+        for (float& component : value)
+            component += static_cast<float>(patch);
+        return value;
+    };
+    const auto count = static_cast<uint32_t>(points.inputs.size());
+    const uint32_t registers = 2 * record.inputReadLength;
+    for (uint32_t patch = 0; patch < patches; ++patch)
+        for (uint32_t point = 0; point < count; ++point)
+            for (uint32_t reg = 0; reg < points.inputs[point].size(); ++reg) {
+                Rows& rows = units.stageData[kFirstInput + 32 * patch + point];
+                rows.resize(2 + points.inputs[point].size());
+                rows[2 + reg] = std::bit_cast<StageRow>(input(patch, point, reg));
+            }
+
+    units.memory[kScratch].resize(record.scratchBytes);
+    ThreadGroup group({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
+                      static_cast<Family>(family), units.Target(), record.threads);
+    for (uint32_t i = 0; i < record.threads; ++i) {
+        NativeThread& thread = group[i];
+        FillRegisters(thread);
+        const uint32_t number = i << (family == RenderCoreFamily::FamA ? 16 : 17);
+        thread.SetRegister(0, std::array<uint32_t, 8>{kFirstHandle,
+                                                      mode == 0 ? points.primitive : kFirstHandle + 1, number,
+                                                      0, 0, kScratch, 0, 0});
+        uint32_t next = 1;
+        const auto fill = [&](auto valueOf) {
+            std::array<uint32_t, 8> values;
+            for (uint32_t lane = 0; lane < 8; ++lane)
+                values[lane] = valueOf(lane);
+            thread.SetRegister(next++, values);
+        };
+        const auto patchOf = [&](uint32_t lane) { return mode == 2 ? lane : mode == 1 ? lane / 4 : 0; };
+        if (mode == 2)
+            fill([&](uint32_t lane) { return kFirstHandle + lane; });
+        if (bringsIds)
+            fill([&](uint32_t lane) { return points.primitive + patchOf(lane); });
+        if (record.fetchesInputs) {
+            const uint32_t handles = mode == 2 ? count : mode == 1 ? 1 : (count + 7) / 8;
+            for (uint32_t h = 0; h < handles; ++h)
+                fill([&](uint32_t lane) {
+                    const uint32_t point = mode == 2 ? h : mode == 1 ? lane % 4 : 8 * h + lane;
+                    return kFirstInput + 32 * patchOf(lane) + point;
+                });
+        }
+        EXPECT_EQ(next, record.payloadStart);
+        for (size_t k = 0; k + 1 < points.driverConstants.size(); k += 2)
+            thread.SetFloats(next++, {points.driverConstants[k].data(), 8});
+        if (record.fetchesInputs)
+            continue;
+        for (uint32_t point = 0; point < count; ++point)
+            for (uint32_t reg = 0; reg < registers; ++reg) {
+                const Vec4 a = input(0, point, reg), b = input(mode == 1, point, mode == 1 ? reg : reg + 1);
+                if (mode == 2) {
+                    for (uint32_t channel = 0; channel < 4; ++channel)
+                        fill([&](uint32_t lane) {
+                            return std::bit_cast<uint32_t>(input(lane, point, reg)[channel]);
+                        });
+                } else if (mode == 1 || reg % 2 == 0) {
+                    fill(
+                        [&](uint32_t lane) { return std::bit_cast<uint32_t>((lane < 4 ? a : b)[lane % 4]); });
+                }
+            }
+    }
+    group.Run();
+    std::vector<Rows> memory;
+    for (uint32_t i = 0; i < record.threads; ++i)
+        EXPECT_THAT(group[i].notes, testing::IsEmpty());
+    for (uint32_t patch = 0; patch < patches; ++patch)
+        memory.push_back(units.stageData[kFirstHandle + patch]);
+    return memory;
+}
+
+} // namespace OXA::TestTools
