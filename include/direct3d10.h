@@ -21,8 +21,6 @@
 //
 // Functions that return a bool tell whether they succeeded. A failed one leaves nothing behind. Deleting
 // clears the caller's pointer; null is fine. Several threads may compile at once.
-//
-// So far the library compiles all stages but hull shaders, whose compile fails.
 #pragma once
 
 #include "client_types.h"

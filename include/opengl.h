@@ -82,8 +82,6 @@ OXA_EXPORT void DeleteComputeShaderOpenGL(void*& shader);
 
 // Compiles for the GPUs of one generation: the type of the record chooses it, and must be that of the
 // compiler's platform. The record belongs to the driver. No state is the same as an empty one.
-//
-// So far the library compiles all stages but hull shaders, whose compile fails.
 OXA_EXPORT int CompileVertexShaderOpenGL(void* shader, OPTIMIZER_LEVEL level,
                                          const SCompilerInputStateVertexShaderOpenGL* state,
                                          SCompilerOutputVertexShaderOpenGL_FamA*& output);

@@ -8,6 +8,7 @@
 #include "shader/hull_compile_state.h"
 #include "shader/hull_shader.h"
 #include "translate/stage/hull/scalar_translator.h"
+#include "translate/stage/hull/translator.h"
 
 #include <algorithm>
 
@@ -50,13 +51,17 @@ RefPtr<CTranslationContext> CHullProgramDriver::CreateContext()
 {
     SRegisterCounts counts = CountRegisters();
     counts.inputs = dispatch_.inputPoints * 2 * dispatch_.PairsOfPoint();
-    return CScalarHullTranslationContext::Create(counts, dispatch_.HandleRegisters());
+    if (isScalar_)
+        return CScalarHullTranslationContext::Create(counts, dispatch_.HandleRegisters());
+    return CHullTranslationContext::Create(counts);
 }
 
 RefPtr<CILTranslator> CHullProgramDriver::CreateTranslator(CTranslationContext& context)
 {
     const STranslationSetup setup = DescribeTranslation(context, !isScalar_, kThreadChannels);
-    return CScalarHullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
+    if (isScalar_)
+        return CScalarHullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
+    return CHullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
 }
 
 ErrorCode CHullProgramDriver::LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes)
@@ -67,15 +72,20 @@ ErrorCode CHullProgramDriver::LayoutPayloadRegisters(CTranslationContext& contex
         payload.Place({PayloadKind::ScalarHullOutputHandle});
     if (dispatch_.bringsPrimitiveId)
         payload.Place({PayloadKind::ScalarHullPrimitiveId});
-    for (uint32_t i = 0; i < dispatch_.HandleRegisters(); ++i)
-        payload.Place({PayloadKind::ScalarHullInputHandle, i});
+    if (isScalar_)
+        for (uint32_t i = 0; i < dispatch_.HandleRegisters(); ++i)
+            payload.Place({PayloadKind::ScalarHullInputHandle, i});
+    else if (dispatch_.pullsInputs)
+        payload.Place({PayloadKind::HullInputHandles}, dispatch_.HandleRegisters());
     payloadStart = context.registers.base;
     if (dispatch_.hasDefaultLevels)
-        payload.PlaceDriverValues(PayloadKind::ScalarHullTessellationLevels, 1);
-    payload.PlaceConstants(PayloadKind::ScalarHullConstants);
-    payload.PlacePreparedValues(shader_.bindings, false);
+        payload.PlaceDriverValues(
+            isScalar_ ? PayloadKind::ScalarHullTessellationLevels : PayloadKind::HullTessellationLevels, 1);
+    payload.PlaceConstants(isScalar_ ? PayloadKind::ScalarHullConstants : PayloadKind::HullConstants);
+    payload.PlacePreparedValues(shader_.bindings);
     for (uint32_t i = 0; i < dispatch_.InputRegisters(); ++i)
-        payload.Place(HullInputItem(dispatch_, i));
+        payload.Place(
+            HullInputItem(dispatch_, isScalar_ ? PayloadKind::ScalarHullInput : PayloadKind::HullInput, i));
     headerCopy_ = context.registers.base;
     payload.Place({PayloadKind::HullHeader});
     return payload.Finish(classes);
@@ -159,8 +169,7 @@ ErrorCode CHullCompileDriver::Initialize()
 {
     constexpr uint32_t kMostPoints = 32;
     ChooseDispatch();
-    const bool isScalar = GenerationOf(shader_.compiler->platform) >= Generation::FamC;
-    if (!isScalar || dispatch.inputPoints > kMostPoints || dispatch.outputPoints > kMostPoints)
+    if (dispatch.inputPoints > kMostPoints || dispatch.outputPoints > kMostPoints)
         return ErrorCode::Failure;
 
     Array<SHullRole> roles;

@@ -72,7 +72,8 @@ private:
     SCompilerOutputHullShaderOpenGL_FamD* outputD_ = nullptr;
 };
 
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 
 Vec4 Numbers(uint32_t point, uint32_t reg)
 {

@@ -16,6 +16,13 @@ bool IsRunDense(const IStageServices& stage)
     return stage.GetInputCount() == stage.GetMaxInputRegister() + 1;
 }
 
+// Two inputs share a register where both objects have the same patch.
+bool HaveHalves(const IStageServices& stage)
+{
+    const StageStorage storage = stage.GetStorageKind();
+    return storage == StageStorage::Domain || storage == StageStorage::HullPatch;
+}
+
 uint32_t PlaceInRun(const IStageServices& stage, uint32_t input)
 {
     if (IsRunDense(stage))
@@ -53,7 +60,7 @@ void AddVertex(Vec4Operation& op, uint32_t source, uint32_t registersPerVertex)
 
 void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number)
 {
-    if (op.stage.GetStorageKind() == StageStorage::Domain)
+    if (HaveHalves(op.stage))
         op.Op(IROpcode::BroadcastQuad)
             .Dst(into)
             .Src(IRValue(op.context.inputs(number / 2)).Quad(number % 2 * 4));
@@ -72,7 +79,7 @@ void FetchInput(Vec4Operation& op, uint32_t source, uint8_t mask)
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     const uint32_t vertex = token.hasAccessOffset ? op.il.GetSourceAccessOffset(source) : 0;
     const uint32_t into = op.SourceTemporary(source);
-    const bool hasHalves = op.stage.GetStorageKind() == StageStorage::Domain;
+    const bool hasHalves = HaveHalves(op.stage);
     if (!index.addressing && !token.hasAccess) {
         // Where two share a register, nothing lies between those that are declared.
         const uint32_t pitch =

@@ -3,6 +3,7 @@
 
 #include "ir/program/translation_context.h"
 #include "shader/hull_phase.h"
+#include "translate/stage/hull/factors.h"
 
 namespace OXA {
 
@@ -75,8 +76,10 @@ struct SHullRole
     bool IsForControlPoints() const { return kind == SHullPhase::Kind::ControlPoints; }
 };
 
-// Scalar path: the payload's name for a register with inputs.
-SPayloadItem HullInputItem(const SHullDispatch& dispatch, uint32_t place);
+// The payload's name for a register with inputs.
+SPayloadItem HullInputItem(const SHullDispatch& dispatch, PayloadKind kind, uint32_t place);
+// Of an OpenGL program.
+STessellationFactors FactorsOfPatch(const SHullDispatch& dispatch, const CHullPhase& phase);
 // The next program of the kernel finds the payload as this one did.
 void KeepPayload(CIRBuilder& ir, const CTranslationContext& context);
 

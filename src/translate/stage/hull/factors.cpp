@@ -31,6 +31,14 @@ STessellationFactors::STessellationFactors(const CShaderInOutDecl& outputs)
                     sources[place.dword] = {reg, i};
 }
 
+uint32_t STessellationFactors::FirstOfRegister(uint32_t factor) const
+{
+    uint32_t first = 0;
+    while (!sources[first] || sources[first]->reg != sources[factor]->reg)
+        ++first;
+    return first;
+}
+
 bool STessellationFactors::HasAny() const
 {
     return std::ranges::any_of(sources, [](const auto& source) { return source.has_value(); });

@@ -16,11 +16,10 @@ struct STessellationFactors
     explicit STessellationFactors(const CShaderInOutDecl& outputs);
 
     std::optional<SOutputChannel> sources[kDwords];
-    // OpenGL's driver numbers some of them otherwise.
-    void TakeInsideForEdge() { sources[4] = sources[3]; }
-    void ExchangeEdges() { std::swap(sources[6], sources[7]); }
 
     bool HasAny() const;
+    // The first factor that lies in the same register as this one.
+    uint32_t FirstOfRegister(uint32_t factor) const;
 };
 
 } // namespace OXA

@@ -30,19 +30,6 @@ void ReadRun(ScalarOperation& op, uint32_t run, uint32_t registers, uint32_t pla
 
 } // namespace
 
-SPayloadItem HullInputItem(const SHullDispatch& dispatch, uint32_t place)
-{
-    constexpr PayloadKind kKind = PayloadKind::ScalarHullInput;
-    switch (dispatch.mode) {
-    case SHullDispatch::Mode::OnePatch:
-        return {kKind, place / dispatch.PairsOfPoint(), place};
-    case SHullDispatch::Mode::EightPatches:
-        return {kKind, place / kChannelCount, place % kChannelCount};
-    default:
-        return {kKind, place};
-    }
-}
-
 void CScalarHullShaderTranslator::DeclareInputs(ErrorCode& status)
 {
     const auto declare = [&](const SPayloadItem& item, uint32_t reg, uint32_t span = 1) {
@@ -59,9 +46,9 @@ void CScalarHullShaderTranslator::DeclareInputs(ErrorCode& status)
     if (inputs == 0)
         return;
     for (uint32_t i = 0; i < inputs; ++i)
-        declare(HullInputItem(dispatch_, i), InputRegister(i));
+        declare(HullInputItem(dispatch_, PayloadKind::ScalarHullInput, i), InputRegister(i));
     hull_.allInputs.Set(hull_.translated.Take(inputs));
-    declare(HullInputItem(dispatch_, 0), hull_.allInputs(), inputs);
+    declare(HullInputItem(dispatch_, PayloadKind::ScalarHullInput, 0), hull_.allInputs(), inputs);
 }
 
 // Eight patches have a register for each component.

@@ -164,7 +164,7 @@ void CScalarHullShaderTranslator::WriteFactorsOfPhase(ScalarOperation& op)
 void CScalarHullShaderTranslator::WriteDefaultLevels(ScalarOperation& op)
 {
     const STessellationFactors factors(*phase_.patchOutputs);
-    OpenIf(op, ILComparison::Equal, 0);
+    frame_.OpenForThread(op, 0);
     for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
         if (!factors.sources[i])
             continue;
@@ -182,32 +182,23 @@ void CScalarHullShaderTranslator::WriteDefaultLevels(ScalarOperation& op)
 // OpenGL: any control point may have written the factors, which lie among the constants of the patch.
 void CScalarHullShaderTranslator::FinishPatch(ScalarOperation& op)
 {
-    STessellationFactors factors(*phase_.patchOutputs);
+    const STessellationFactors factors = FactorsOfPatch(dispatch_, phase_);
     if (!factors.HasAny())
         return;
-    if (dispatch_.insideForEdge)
-        factors.TakeInsideForEdge();
-    if (dispatch_.exchangesEdges)
-        factors.ExchangeEdges();
-
     if (dispatch_.threads > 1)
-        AwaitOthers(op);
+        frame_.AwaitOthers(op.ir, hull_.savedHeader());
     LoadThreadValues(op);
-    OpenIf(op, ILComparison::Equal, 0);
+    frame_.OpenForThread(op, 0);
     Factors values = {};
     for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
         if (!factors.sources[i])
             continue;
-        const SOutputChannel& source = *factors.sources[i];
-        uint32_t first = 0;
-        while (!factors.sources[first] || factors.sources[first]->reg != source.reg)
-            ++first;
+        const uint32_t first = factors.FirstOfRegister(i);
         if (first == i) {
             values[i] = op.NewValue();
-            ReadPatchRegister(op, {ILRegister::PatchOutput, source.reg, {}}, values[i]);
-        } else {
-            values[i] = values[first];
+            ReadPatchRegister(op, {ILRegister::PatchOutput, factors.sources[i]->reg, {}}, values[i]);
         }
+        values[i] = values[first];
     }
     Factors channels = {};
     for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
@@ -223,16 +214,6 @@ void CScalarHullShaderTranslator::EndThread(ScalarOperation& op)
     op.ir.Op(IROpcode::ScalarStageWrite, {.sources = 2, .stage = &access})
         .Src(hull_.savedHeader())
         .Src(IRValue::Immediate(0u));
-}
-
-void KeepPayload(CIRBuilder& ir, const CTranslationContext& context)
-{
-    for (const CIRInstruction& declaration : context.Declarations()) {
-        CIRStep keep = ir.Op(IROpcode::KeepAlive);
-        keep.Set(&CIRTransfer::access, {.readsDeclaredRegisters = true}).Src(declaration.Destination(0).reg);
-        if (CIRInstruction* kept = keep.Get())
-            kept->Source(0).span = declaration.Destination(0).span;
-    }
 }
 
 } // namespace OXA

@@ -1,8 +1,5 @@
 #include "translate/stage/hull/scalar_translator.h"
 
-#include "ir/classes/alu/transfer/transfer.h"
-#include "ir/classes/message/synchronise.h"
-#include "translate/common/flow_control.h"
 #include "translate/payload_registers.h"
 #include "translate/profiling.h"
 #include "translate/scalar/operands.h"
@@ -24,7 +21,8 @@ CScalarHullShaderTranslator::CScalarHullShaderTranslator(const STranslationSetup
                                                          const SHullDispatch& dispatch, const SHullRole& role,
                                                          const CHullPhase& phase)
     : CScalarStageTranslator(setup, state), dispatch_(dispatch), role_(role), phase_(phase),
-      hull_(static_cast<CScalarHullTranslationContext&>(setup.context))
+      hull_(static_cast<CScalarHullTranslationContext&>(setup.context)), frame_{dispatch, role,
+                                                                                hull_.controlPoint()}
 {
 }
 
@@ -70,12 +68,6 @@ void CScalarHullShaderTranslator::ReadObjectId(ScalarOperation& op, ILRegister k
 }
 
 // --- Around the program
-
-bool CScalarHullShaderTranslator::HasLoop() const
-{
-    return role_.IsForControlPoints() && dispatch_.threads == 1 &&
-           dispatch_.outputPoints > dispatch_.pointsOfThread;
-}
 
 // The kernel's number of the thread is 0 where a patch has no others.
 void CScalarHullShaderTranslator::LoadThreadValues(ScalarOperation& op)
@@ -124,55 +116,6 @@ void CScalarHullShaderTranslator::LoadThreadValues(ScalarOperation& op)
     }
 }
 
-void CScalarHullShaderTranslator::OpenIf(ScalarOperation& op, ILComparison comparison, uint32_t number)
-{
-    op.Test(IROpcode::Vec4CompareU32, comparison, IRValue(hull_.controlPoint()).Channel(0),
-            IRValue::Immediate(number));
-    OpenConditional(op, {op.Tested(0)});
-}
-
-void CScalarHullShaderTranslator::OpenProgram(ScalarOperation& op)
-{
-    // What is done once for a patch, one lane does.
-    if (!role_.IsForControlPoints()) {
-        isConditional_ = dispatch_.mode != Mode::EightPatches || dispatch_.threads > 1;
-        if (isConditional_)
-            OpenIf(op, ILComparison::Equal, role_.thread * dispatch_.pointsOfThread);
-        return;
-    }
-    if (HasLoop()) {
-        op.ir.Check(scalar_->constructs.Enter(ILOpcode::Loop));
-        EmitLoopBegin(op, false);
-        return;
-    }
-    isConditional_ = dispatch_.threads * dispatch_.pointsOfThread != dispatch_.outputPoints;
-    if (isConditional_)
-        OpenIf(op, ILComparison::Less, dispatch_.outputPoints);
-}
-
-void CScalarHullShaderTranslator::CloseProgram(ScalarOperation& op)
-{
-    if (isConditional_)
-        CloseConditional(op);
-    if (!HasLoop())
-        return;
-    const uint32_t point = hull_.controlPoint();
-    op.One(IROpcode::ScalarAddS32, 0).Dst(point).Src(point).Src(IRValue::Immediate(dispatch_.pointsOfThread));
-    op.Test(IROpcode::Vec4CompareU32, ILComparison::GreaterEqual, IRValue(point).Channel(0),
-            IRValue::Immediate(dispatch_.outputPoints));
-    JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(op.Tested(0));
-    EmitLoopEnd(op);
-    op.ir.Check(scalar_->constructs.Enter(ILOpcode::EndLoop));
-}
-
-void CScalarHullShaderTranslator::AwaitOthers(ScalarOperation& op)
-{
-    op.ir.Op(IROpcode::ThreadGroupBarrier, 8u)
-        .NoMask()
-        .Src(hull_.savedHeader())
-        .Src(IRValue::Immediate(dispatch_.threads));
-}
-
 // A patch has outputs that no phase writes, too.
 void CScalarHullShaderTranslator::LoadOutputs(ScalarOperation& op)
 {
@@ -196,12 +139,12 @@ ErrorCode CScalarHullShaderTranslator::EmitPrologue(CIRBlock& block)
     EmitDenormModeSetup(setup, *this, ir);
     LoadThreadValues(op);
     if (role_.waits)
-        AwaitOthers(op);
+        frame_.AwaitOthers(ir, hull_.savedHeader());
     if (dispatch_.hasDefaultLevels)
         WriteDefaultLevels(op);
     ClearRegisters(op);
     BeginProgram(op);
-    OpenProgram(op);
+    frame_.Open(op);
     if (!role_.IsForControlPoints())
         LoadOutputs(op);
     return ir.Status();
@@ -218,7 +161,7 @@ ErrorCode CScalarHullShaderTranslator::EmitEpilogue(CIRBlock& block)
         WriteConstants(op);
         WriteFactorsOfPhase(op);
     }
-    CloseProgram(op);
+    frame_.Close(op);
     if (role_.IsForControlPoints() && IsOpenGL())
         FinishPatch(op);
     EmitProfilingEnd(setup, *this, ir);
@@ -241,7 +184,7 @@ ErrorCode CScalarHullShaderTranslator::TranslateInstruction(const CShaderInstruc
     ScalarOperation op(*scalar_, ir);
     WriteControlPoint(op);
     if (dispatch_.threads > 1)
-        AwaitOthers(op);
+        frame_.AwaitOthers(ir, hull_.savedHeader());
     return ir.Status();
 }
 

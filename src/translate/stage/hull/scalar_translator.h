@@ -2,8 +2,7 @@
 // up to four of each of two patches, or on one after the other of eight patches.
 #pragma once
 
-#include "translate/stage/hull/dispatch.h"
-#include "translate/stage/hull/factors.h"
+#include "translate/stage/hull/frame.h"
 #include "translate/stage/scalar_stage.h"
 
 namespace OXA {
@@ -46,12 +45,7 @@ private:
     using Mode = SHullDispatch::Mode;
 
     void LoadThreadValues(ScalarOperation& op);
-    void OpenProgram(ScalarOperation& op);
-    void CloseProgram(ScalarOperation& op);
-    void OpenIf(ScalarOperation& op, ILComparison comparison, uint32_t number);
-    void AwaitOthers(ScalarOperation& op);
     void LoadOutputs(ScalarOperation& op);
-    bool HasLoop() const;
     bool IsOpenGL() const { return setup.client == COMPILER_CLIENT_TYPE::OpenGL; }
 
     // inputs.cpp
@@ -79,7 +73,7 @@ private:
     const SHullRole& role_;
     const CHullPhase& phase_;
     CScalarHullTranslationContext& hull_;
-    bool isConditional_ = false;
+    const HullFrame frame_;
 };
 
 } // namespace OXA

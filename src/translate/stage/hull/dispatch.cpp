@@ -1,0 +1,42 @@
+#include "translate/stage/hull/dispatch.h"
+
+#include "ir/classes/alu/transfer/transfer.h"
+#include "translate/ir_building.h"
+
+#include <utility>
+
+namespace OXA {
+
+SPayloadItem HullInputItem(const SHullDispatch& dispatch, PayloadKind kind, uint32_t place)
+{
+    switch (dispatch.mode) {
+    case SHullDispatch::Mode::OnePatch:
+        return {kind, place / dispatch.PairsOfPoint(), place};
+    case SHullDispatch::Mode::EightPatches:
+        return {kind, place / kChannelCount, place % kChannelCount};
+    default:
+        return {kind, place};
+    }
+}
+
+STessellationFactors FactorsOfPatch(const SHullDispatch& dispatch, const CHullPhase& phase)
+{
+    STessellationFactors factors(*phase.patchOutputs);
+    if (dispatch.insideForEdge)
+        factors.sources[4] = factors.sources[3];
+    if (dispatch.exchangesEdges)
+        std::swap(factors.sources[6], factors.sources[7]);
+    return factors;
+}
+
+void KeepPayload(CIRBuilder& ir, const CTranslationContext& context)
+{
+    for (const CIRInstruction& declaration : context.Declarations()) {
+        CIRStep keep = ir.Op(IROpcode::KeepAlive);
+        keep.Set(&CIRTransfer::access, {.readsDeclaredRegisters = true}).Src(declaration.Destination(0).reg);
+        if (CIRInstruction* kept = keep.Get())
+            kept->Source(0).span = declaration.Destination(0).span;
+    }
+}
+
+} // namespace OXA

@@ -1,0 +1,297 @@
+// What a vec4 kernel reads of its patch and leaves there: see dispatch.h. Each of the two objects has its own
+// place in every message, behind the handle of the patch.
+#include "ir/classes/alu/field_write.h"
+#include "ir/classes/alu/register_arrays.h"
+#include "ir/classes/alu/transfer/transfer.h"
+#include "ir/classes/message/stage_message.h"
+#include "translate/stage/hull/translator.h"
+#include "translate/stage/vertex/vec4_path.h"
+#include "translate/vec4/operands.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kMostInMessage = 14;
+
+uint32_t MaskOf(const CShaderInOutDecl& outputs, uint32_t reg)
+{
+    return outputs.IsDeclared(reg) ? static_cast<uint32_t>(outputs.GetMask(reg)) : 0;
+}
+
+} // namespace
+
+// Components that the objects write, and what their offsets are.
+uint32_t CHullShaderTranslator::HeaderFor(CIRBuilder& ir, uint32_t from, uint32_t mask,
+                                          const std::optional<uint32_t>& offset)
+{
+    if (mask == kAllComponents && !offset)
+        return from;
+    const uint32_t header = hull_.translated.Take(1);
+    if (mask != kAllComponents) {
+        ir.Op(IROpcode::FieldWriteImmediate)
+            .NoMask()
+            .Set(&CIRFieldWrite::field,
+                 {.dword = 5, .firstBit = 8, .bits = 8, .value = mask | mask << kChannelCount})
+            .Dst(header)
+            .Src(from);
+        from = header;
+    }
+    for (uint32_t object = 0; object < 2 && offset; ++object) {
+        ir.Op(IROpcode::FieldWriteRegister)
+            .NoMask()
+            .Set(&CIRFieldWrite::field, {.dword = 3 + object, .readsSecondHalf = object == 1})
+            .Dst(header)
+            .Src(from)
+            .Src(IRValue(*offset).Channel(0));
+        from = header;
+    }
+    return header;
+}
+
+uint32_t CHullShaderTranslator::RowOf(const SPatchRegister& place) const
+{
+    const bool isOfPoint = place.kind == ILRegister::OutputControlPoint || place.kind == ILRegister::Output;
+    return (isOfPoint ? dispatch_.patch.FirstPoint() : SPatchLayout::kFirstConstant) + place.number;
+}
+
+void CHullShaderTranslator::ReadRow(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows,
+                                    uint32_t into)
+{
+    const uint32_t header = HeaderFor(ir, hull_.writeHeader(), kAllComponents, furtherRows);
+    ir.Op(IROpcode::Vec4StageRead)
+        .Set(&CIRVec4StageMessage::access, {.offset = row, .addsHeaderOffset = furtherRows.has_value()})
+        .Dst(into)
+        .Src(header);
+}
+
+void CHullShaderTranslator::WriteRow(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows,
+                                     uint32_t mask, uint32_t from)
+{
+    const uint32_t header = HeaderFor(ir, hull_.writeHeader(), mask, furtherRows);
+    ir.Op(IROpcode::Vec4StageWritePatched)
+        .Set(&CIRVec4StageMessage::access, {.offset = row, .addsHeaderOffset = furtherRows.has_value()})
+        .Src(header)
+        .Src(from);
+}
+
+// Whole registers, which begin with an even row.
+void CHullShaderTranslator::WriteRun(CIRBuilder& ir, uint32_t header, uint32_t row, bool addsOffset,
+                                     uint32_t first, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; i += kMostInMessage) {
+        const uint32_t size = std::min(count - i, kMostInMessage);
+        CIRStep write = ir.Op(IROpcode::Vec4StageWrite, {.sources = size + 1});
+        write
+            .Set(&CIRVec4StageMessage::access,
+                 {.offset = (row + first + i) / 2, .addsHeaderOffset = addsOffset})
+            .Src(header);
+        for (uint32_t k = 0; k < size; ++k)
+            write.Src(hull_.outputs(first + i + k));
+    }
+}
+
+void CHullShaderTranslator::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t into)
+{
+    ReadRow(ir, RowOf(place), place.index, into);
+}
+
+void CHullShaderTranslator::WritePatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t from,
+                                               uint8_t mask)
+{
+    WriteRow(ir, RowOf(place), place.index, mask, from);
+}
+
+void CHullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
+{
+    const CShaderInOutDecl& outputs = *setup.program->outputs;
+    if (outputs.GetCount() == 0)
+        return;
+    if (state_.clampsColors && IsOpenGL()) {
+        Vec4VertexPath path(*vec4_, ir);
+        VertexSteps(path, setup, state_).ClampColors();
+    }
+    const auto offsetOf = [&](uint32_t rows) {
+        const uint32_t offset = hull_.translated.Take(1);
+        ir.Op(IROpcode::Vec4MultiplyImmediateS32)
+            .Dst(offset)
+            .Src(IRValue(hull_.controlPointId()).Channel(0))
+            .Src(IRValue::Immediate(rows));
+        return offset;
+    };
+    const uint32_t rows = dispatch_.patch.RowsOfPoint(), row = dispatch_.patch.FirstPoint();
+    const uint32_t header = HeaderFor(ir, hull_.writeHeader(), kAllComponents, offsetOf(rows / 2));
+    // Nobody reads what lies between them.
+    for (uint32_t first = 0; first <= outputs.GetMaxNumber();) {
+        uint32_t end = first;
+        while (outputs.IsDeclared(end) || outputs.IsDeclared(end + 1))
+            end += 2;
+        if (end == first)
+            end += 2;
+        else
+            WriteRun(ir, header, row, true, first, std::min(end, outputs.GetMaxNumber() + 1) - first);
+        first = end;
+    }
+    if (role_.isAwaited)
+        AwaitWrites(ir, row, offsetOf(rows));
+}
+
+// Phases may share a register, and each writes its own components of it.
+void CHullShaderTranslator::WriteConstants(CIRBuilder& ir)
+{
+    const CShaderInOutDecl& outputs = *setup.program->outputs;
+    const auto isWhole = [&](uint32_t reg) {
+        return MaskOf(outputs, reg) == kAllComponents && MaskOf(outputs, reg + 1) == kAllComponents;
+    };
+    constexpr uint32_t kRow = SPatchLayout::kFirstConstant;
+    for (uint32_t first = 0; outputs.GetCount() != 0 && first <= outputs.GetMaxNumber();) {
+        uint32_t end = first;
+        while (isWhole(end))
+            end += 2;
+        if (end != first)
+            WriteRun(ir, hull_.writeHeader(), kRow, false, first, end - first);
+        for (const uint32_t reg : {end, end + 1})
+            if (const uint32_t mask = MaskOf(outputs, reg))
+                WriteRow(ir, kRow + reg, {}, mask, hull_.outputs(reg));
+        first = end + 2;
+    }
+    if (role_.isAwaited && outputs.GetCount() != 0)
+        AwaitWrites(ir, kRow + outputs.GetMaxNumber(), {});
+}
+
+// The others may read what is written as soon as it can be read here.
+void CHullShaderTranslator::AwaitWrites(CIRBuilder& ir, uint32_t row,
+                                        const std::optional<uint32_t>& furtherRows)
+{
+    const uint32_t written = hull_.translated.Take(1), arrived = hull_.translated.Take(1);
+    ReadRow(ir, row, furtherRows, written);
+    ir.Op(IROpcode::Vec4Or).Dst(arrived).Src(written).Src(IRValue::Immediate(1u));
+    ir.Op(IROpcode::KeepAlive).Src(arrived);
+}
+
+// --- Tessellation factors
+
+void CHullShaderTranslator::WriteFactors(CIRBuilder& ir, const STessellationFactors& factors,
+                                         const Factors& registers)
+{
+    for (uint32_t row = 0; row < 2; ++row) {
+        const uint32_t value = hull_.translated.Take(1);
+        uint32_t mask = 0;
+        for (uint32_t i = 0; i < kChannelCount; ++i)
+            mask |= uint32_t{factors.sources[row * kChannelCount + i].has_value()} << i;
+        if (mask == 0)
+            continue;
+        ir.Op(IROpcode::Vec4Move).Dst(value).Src(IRValue::Immediate(0u));
+        for (uint32_t i = 0; i < kChannelCount; ++i)
+            if (const auto& source = factors.sources[row * kChannelCount + i])
+                ir.Op(IROpcode::Vec4Move)
+                    .Dst({value, static_cast<uint8_t>(1 << i), IRDataType::F32})
+                    .Src(IRValue(registers[row * kChannelCount + i]).Channel(source->channel));
+        WriteRow(ir, row, {}, mask, value);
+    }
+}
+
+void CHullShaderTranslator::WriteFactorsOfPhase(CIRBuilder& ir)
+{
+    const STessellationFactors factors(*setup.program->outputs);
+    Factors registers = {};
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
+        if (factors.sources[i])
+            registers[i] = hull_.outputs(factors.sources[i]->reg);
+    WriteFactors(ir, factors, registers);
+}
+
+// OpenGL: the client's driver sends them where the program has none of its own.
+void CHullShaderTranslator::WriteDefaultLevels(CIRBuilder& ir)
+{
+    const STessellationFactors factors(*phase_.patchOutputs);
+    Vec4Operation op(*vec4_, ir);
+    frame_.OpenForThread(op, 0);
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
+        if (!factors.sources[i])
+            continue;
+        const uint32_t value = hull_.translated.Take(1);
+        ir.Op(IROpcode::Vec4Move)
+            .Dst(value)
+            .Src(IRValue(hull_.tessellationLevels())
+                     .Channel(i % kChannelCount)
+                     .Quad(i / kChannelCount * kChannelCount));
+        WriteRow(ir, SPatchLayout::kFirstConstant + factors.sources[i]->reg, {},
+                 1u << factors.sources[i]->channel, value);
+    }
+    CloseConditional(op);
+}
+
+// OpenGL: any control point may have written the factors, which lie among the constants of the patch.
+void CHullShaderTranslator::FinishPatch(CIRBuilder& ir)
+{
+    const STessellationFactors factors = FactorsOfPatch(dispatch_, phase_);
+    if (!factors.HasAny())
+        return;
+    if (dispatch_.threads > 1)
+        frame_.AwaitOthers(ir, hull_.savedHeader());
+    LoadPointNumbers(ir);
+    Vec4Operation op(*vec4_, ir);
+    frame_.OpenForThread(op, 0);
+    Factors registers = {};
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
+        if (!factors.sources[i])
+            continue;
+        const uint32_t first = factors.FirstOfRegister(i);
+        if (first == i)
+            ReadRow(ir, SPatchLayout::kFirstConstant + factors.sources[i]->reg, {},
+                    registers[i] = hull_.translated.Take(1));
+        registers[i] = registers[first];
+    }
+    WriteFactors(ir, factors, registers);
+    CloseConditional(op);
+}
+
+// --- Inputs that the payload has handles of
+
+void CHullShaderTranslator::FetchIndexedInput(const CShaderInstruction& il, CIRBuilder& ir, uint32_t source,
+                                              uint8_t)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    const RegisterIndex index = RegisterIndex::OfSource(il, source);
+    Vec4Operation op(*vec4_, ir);
+    const uint32_t into = op.SourceTemporary(source), header = hull_.translated.Take(1);
+    const CIRArrayElementRead::Handle handle = {
+        .element = token.hasAccessOffset ? static_cast<uint32_t>(il.GetSourceAccessOffset(source)) : 0};
+    if (token.hasAccess) {
+        const SShaderSourceRegisterToken& point = il.GetSourceAccessRegister(source);
+        LoadAddress(op, 0, point, il.GetSourceAccessRegisterOffset(source));
+        ir.Op(IROpcode::ArrayElementReadIndexed, {.arrayRegisters = hull_.inputHandleCount})
+            .NoMask()
+            .Set(&CIRArrayElementRead::handle, handle)
+            .Dst(header)
+            .Src(hull_.writeHeader())
+            .Src(hull_.inputHandles())
+            .Src({op.AddressRegister(0), point.Swizzle()});
+    } else {
+        ir.Op(IROpcode::ArrayElementRead, {.arrayRegisters = hull_.inputHandleCount})
+            .NoMask()
+            .Set(&CIRArrayElementRead::handle, handle)
+            .Dst(header)
+            .Src(hull_.writeHeader())
+            .Src(hull_.inputHandles());
+    }
+    std::optional<uint32_t> furtherRows;
+    if (index.addressing) {
+        LoadAddress(op, 0, *index.addressing, index.addressingOffset);
+        furtherRows = hull_.translated.Take(1);
+        ir.Op(IROpcode::Vec4Move)
+            .Dst({*furtherRows, kAllComponents, IRDataType::S32})
+            .Src(IRValue(op.AddressRegister(0), index.addressing->Swizzle()).Channel(0));
+    }
+    // The vertex begins with its header.
+    const uint32_t headerRows = setup.program->hasClipInputs ? 4 : 2;
+    ir.Op(IROpcode::Vec4StageRead)
+        .Set(&CIRVec4StageMessage::access,
+             {.offset = headerRows + index.Fixed(), .addsHeaderOffset = furtherRows.has_value()})
+        .Dst(into)
+        .Src(HeaderFor(ir, header, kAllComponents, furtherRows));
+}
+
+} // namespace OXA

@@ -1,0 +1,72 @@
+// The hull stage on the vec4 path of FamA and FamB, where a thread works on two control points of a patch.
+// What belongs to the patch itself, the first of them does.
+#pragma once
+
+#include "translate/stage/hull/factors.h"
+#include "translate/stage/hull/frame.h"
+#include "translate/stage/vec4_stage.h"
+
+namespace OXA {
+
+class CHullShaderTranslator : public CVec4StageTranslator
+{
+public:
+    // Empty without memory. All but the setup outlive the translator.
+    static RefPtr<CHullShaderTranslator> Create(const STranslationSetup& setup,
+                                                const SVertexCompileState& state,
+                                                const SHullDispatch& dispatch, const SHullRole& role,
+                                                const CHullPhase& phase);
+    CHullShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
+                          const SHullDispatch& dispatch, const SHullRole& role, const CHullPhase& phase);
+
+    ErrorCode DeclarePayloadRegisters() override;
+    StageStorage GetStorageKind() const override { return StageStorage::HullPatch; }
+    uint32_t GetInputCount() const override { return dispatch_.inputs; }
+    uint32_t GetMaxInputRegister() const override { return dispatch_.inputs ? dispatch_.inputs - 1 : 0; }
+    bool IsInputDeclared(uint32_t input) const override { return input < dispatch_.inputs; }
+    uint32_t GetInputAccessMode() const override { return dispatch_.pullsInputs; }
+    void FetchIndexedInput(const CShaderInstruction& il, CIRBuilder& ir, uint32_t source,
+                           uint8_t mask) override;
+    uint32_t GetControlPointPitch(ILRegister) const override { return dispatch_.patch.RowsOfPoint(); }
+    using IStageServices::ReadPatchRegister;
+    void ReadPatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t into) override;
+    using IStageServices::WritePatchRegister;
+    void WritePatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t from,
+                            uint8_t mask) override;
+
+protected:
+    ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
+    ErrorCode EmitPrologue(CIRBlock& block) override;
+    ErrorCode EmitEpilogue(CIRBlock& block) override;
+
+private:
+    void LoadPointNumbers(CIRBuilder& ir);
+    void PrepareHeader(CIRBuilder& ir);
+    void LoadOutputs(CIRBuilder& ir);
+
+    // patch_memory.cpp
+    uint32_t HeaderFor(CIRBuilder& ir, uint32_t from, uint32_t mask, const std::optional<uint32_t>& offset);
+    void WriteRun(CIRBuilder& ir, uint32_t header, uint32_t row, bool addsOffset, uint32_t first,
+                  uint32_t count);
+    void ReadRow(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows, uint32_t into);
+    void WriteRow(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows, uint32_t mask,
+                  uint32_t from);
+    void WriteControlPoint(CIRBuilder& ir);
+    void WriteConstants(CIRBuilder& ir);
+    void AwaitWrites(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows);
+    // Where each factor lies: a register that has it in the channel of its source.
+    using Factors = uint32_t[STessellationFactors::kDwords];
+    void WriteFactors(CIRBuilder& ir, const STessellationFactors& factors, const Factors& registers);
+    void WriteFactorsOfPhase(CIRBuilder& ir);
+    void WriteDefaultLevels(CIRBuilder& ir);
+    void FinishPatch(CIRBuilder& ir);
+    uint32_t RowOf(const SPatchRegister& place) const;
+
+    const SHullDispatch& dispatch_;
+    const SHullRole& role_;
+    const CHullPhase& phase_;
+    CHullTranslationContext& hull_;
+    const HullFrame frame_;
+};
+
+} // namespace OXA
