@@ -21,6 +21,8 @@ struct OperationsWithUse
 constexpr OperationsWithUse kOperations[] = {
     {CounterIncrement, CounterDecrement, &SComputeUse::countsAccesses},
     {LaneWindow, LaneWindow, &SComputeUse::needsWidth16},
+    {BestOfEightRequestsToShared, FourRequestsEightCoordinatesToShared, &SComputeUse::needsWidth16},
+    {BestOfEightRequestsToShared, FourRequestsEightCoordinatesToShared, &SComputeUse::excludesWidth32},
     {HeaderPairSetFields, ResponseRegister6Qword1, &SComputeUse::needsWidth16},
     {HeaderPairSetFields, ResponseRegister6Qword1, &SComputeUse::excludesWidth32},
     {FilterType1ToShared, FilterType6SecondToShared, &SComputeUse::needsWidth16},
@@ -30,9 +32,10 @@ constexpr OperationsWithUse kOperations[] = {
     {DivideFloatMacro, SquareRootFloatMacro, &SComputeUse::excludesWidth32},
     {LaneRead, LaneReadRelative8, &SComputeUse::excludesWidth32},
     {ReadBufferRun, ReadBufferRunWide, &SComputeUse::excludesWidth32},
+    {ReadBufferRun16, ReadBufferRunWide16, &SComputeUse::excludesWidth32},
     {WriteBufferRun, WriteBufferRunWide, &SComputeUse::excludesWidth32},
-    {ReadBlock4, ReadBlock16, &SComputeUse::excludesWidth32},
-    {WriteBlock4, WriteBlock16, &SComputeUse::excludesWidth32},
+    {WriteBufferRun16, WriteBufferRunWide16, &SComputeUse::excludesWidth32},
+    {ReadBlock4Elements8Bit, WriteBlock16, &SComputeUse::excludesWidth32},
 };
 
 bool IsPointerAccess(ILOpcode opcode)

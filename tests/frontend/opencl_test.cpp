@@ -259,6 +259,34 @@ TEST(OpenCL, ChangesBlocksOfSmallTexels)
         }
 }
 
+// Some operations serve lanes that only threads of certain widths have.
+TEST(OpenCL, FindsAWidthForWholeThreads)
+{
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const char* text : {
+                 "ReadBlock4 r1.xyzw = r0.xy, t0, 8, 4",
+                 "ReadBlock4Elements16Bit r1.xyzw = r0.xy, t0, 8, 4",
+                 "WriteBlock4Elements8Bit u0.xyzw = r0.xy, 8, 4, r0.xyzw",
+                 "AddressOf r1.xyzw = u1\nReadBufferRun16 r1.xy = r1.xy, u1",
+                 "AddressOf r1.xyzw = u1\nWriteBufferRun16 u1.xy = r1.xy, r0.xy",
+                 "BestOfFourRequestsToShared r1.x = r0.xyzw, r0.xyzw, r0.xyzw, r0.xyzw, t0, t1, s0",
+             }) {
+            KernelClient client(family);
+            SmallTexels(4).Declare(client);
+            client.kernel->DeclareThreadGroupSize(64, 1, 1);
+            client.kernel->DeclareRawSharedMemory(0, 512, 4);
+            client.kernel->DeclareSampler(0, {});
+            for (uint32_t texture : {0, 1})
+                client.kernel->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
+                                               SHADER_RESOURCE_RETURN_TYPE::Float);
+            client.Write("Move r0.xyzw = v0.xxxx\nMove r1.x = 0\n" + std::string(text) +
+                         "\nStoreRaw u1.x = r0.x, r1.x");
+            EXPECT_EQ(client.Compile(), ErrorCode::Success) << static_cast<int>(family) << text;
+            EXPECT_EQ(client.width, 16u) << static_cast<int>(family) << text;
+        }
+}
+
 // Each lane appends its number and a pair, until the buffer is full.
 TEST(OpenCL, KernelsPrint)
 {
