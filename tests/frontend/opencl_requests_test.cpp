@@ -66,6 +66,32 @@ TEST(OpenCLRequests, SetBitsOfHeaders)
         }
 }
 
+// Positions fill two blocks of a header; what surrounds them comes from the first component of another.
+TEST(OpenCLRequests, KeepTheRestOfHeaders)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const char* text : {"HeaderSetPosition r7.xyzw = r0.xyzw, 1, r0.xyzw",
+                                 "HeaderSetTwoPositions r7.xyzw = r0.xyzw, r0.xyzw, 1, r0.xyzw"})
+            for (const char* component : {"y", "w"}) {
+                const std::vector<uint32_t> header =
+                    LanesOf(family, text + std::string("\nMove r7.x = r7.") + component);
+                for (uint32_t i = 0; i < 16; ++i)
+                    EXPECT_EQ(header[i], AnswerDword(i)) << text << component << i;
+            }
+}
+
+TEST(OpenCLRequests, JoinHalvesOfNeighbours)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const bool isSecond : {false, true}) {
+            const std::vector<uint32_t> lanes =
+                LanesOf(family, isSecond ? "JoinNeighbourHalvesTwice r7.xy = r0.x, r0.yz\nMove r7.x = r7.y"
+                                         : "JoinNeighbourHalves r7.x = r0.x, r0.y");
+            for (uint32_t i = 0; i < 16; ++i)
+                EXPECT_EQ(lanes[i], AnswerDword(i + 8 + 16 * isSecond)) << i;
+        }
+}
+
 TEST(OpenCLRequests, ReadFieldsOfAnswers)
 {
     struct Field

@@ -132,6 +132,8 @@ constexpr ScalarRow kRows[] = {
     {ILOpcode::ResponseRegister6Qword1, TranslateRequestStep},
     {ILOpcode::ResponseSelectDwords, TranslateRequestStep},
     {ILOpcode::ResponseSelectWords, TranslateRequestStep},
+    {ILOpcode::JoinNeighbourHalves, TranslateJoinHalves},
+    {ILOpcode::JoinNeighbourHalvesTwice, TranslateJoinHalves},
     {ILOpcode::Target8TwoSurfacesMode0, TranslatePictureRequest, IROpcode::Target8TwoSurfacesMode0},
     {ILOpcode::Target8ThreeSurfacesMode0, TranslatePictureRequest, IROpcode::Target8ThreeSurfacesMode0},
     {ILOpcode::Target8TwoSurfacesMode1, TranslatePictureRequest, IROpcode::Target8TwoSurfacesMode1},

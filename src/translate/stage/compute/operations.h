@@ -37,6 +37,7 @@ ScalarHandler TranslateTextureBlockWrite;
 
 // request_steps.cpp
 ScalarHandler TranslateRequestStep;
+ScalarHandler TranslateJoinHalves;
 ScalarHandler TranslatePictureRequest;
 
 // searches.cpp

@@ -6,14 +6,13 @@
 #include "translate/translator.h"
 
 #include <cstring>
+#include <utility>
 
 namespace OXA {
 namespace {
 
 using Il = ILOpcode;
 using Ir = IROpcode;
-
-constexpr int kZero = -1;
 
 struct RequestStep
 {
@@ -22,29 +21,29 @@ struct RequestStep
     // What it reads: the number of a source and a component. p is the pair x and y as values of 64 bits, h
     // the first half of these, and a all components.
     const char* sources;
-    const char* results; // the components that it writes, or p
-    int others = kZero;  // the source that fills the other components; none for an answer
+    const char* results;          // the components that it writes, or p
+    const char* others = nullptr; // the source that fills the other components, or its component; else 0
 };
 
 // clang-format off
 constexpr RequestStep kSteps[] = {
-    {Il::HeaderPairSetFields,       Ir::ComputeBlockHeaderSetRegister,        "0h 1x 1y 2x 3x 3y", "xy", 3},
-    {Il::HeaderSetDword15Bit21,     Ir::ComputeHeaderSetDword7Bit21,          "0x", "x", 0},
-    {Il::HeaderSetDword9Bit29,      Ir::ComputeHeaderSetDword1Bit29,          "0x", "x", 0},
-    {Il::HeaderSetDword15Bit18,     Ir::ComputeHeaderSetDword7Bit18,          "0x", "x", 0},
-    {Il::HeaderSetDword8Bit7,       Ir::ComputeHeaderSetDword0Bit7,           "0x", "x", 0},
-    {Il::HeaderSetDword9Bit28,      Ir::ComputeHeaderSetDword1Bit28,          "0x", "x", 0},
-    {Il::HeaderSetDword8Bit2,       Ir::ComputeHeaderSetDword0Bit2,           "0x", "x", 0},
-    {Il::HeaderSetDword11,          Ir::ComputeHeaderSetDword3,               "0x 1x", "x", 1},
+    {Il::HeaderPairSetFields,       Ir::ComputeBlockHeaderSetRegister,        "0h 1x 1y 2x 3x 3y", "xy", "3"},
+    {Il::HeaderSetDword15Bit21,     Ir::ComputeHeaderSetDword7Bit21,          "0x", "x", "0"},
+    {Il::HeaderSetDword9Bit29,      Ir::ComputeHeaderSetDword1Bit29,          "0x", "x", "0"},
+    {Il::HeaderSetDword15Bit18,     Ir::ComputeHeaderSetDword7Bit18,          "0x", "x", "0"},
+    {Il::HeaderSetDword8Bit7,       Ir::ComputeHeaderSetDword0Bit7,           "0x", "x", "0"},
+    {Il::HeaderSetDword9Bit28,      Ir::ComputeHeaderSetDword1Bit28,          "0x", "x", "0"},
+    {Il::HeaderSetDword8Bit2,       Ir::ComputeHeaderSetDword0Bit2,           "0x", "x", "0"},
+    {Il::HeaderSetDword11,          Ir::ComputeHeaderSetDword3,               "0x 1x", "x", "1"},
     {Il::HeaderCreateFromPosition,  Ir::ComputeBlockHeaderWords,              "0x 0y 1x 2x", "x"},
-    {Il::HeaderSetPosition,         Ir::ComputeBlockHeaderByMode,             "0x 0y 1x 2x", "xz", 2},
-    {Il::HeaderSetTwoPositions,     Ir::ComputeBlockHeaderByModeTwoPairs,     "0x 0y 1x 1y 2x 3x", "xz", 3},
+    {Il::HeaderSetPosition,         Ir::ComputeBlockHeaderByMode,             "0x 0y 1x 2x", "xz", "2x"},
+    {Il::HeaderSetTwoPositions,     Ir::ComputeBlockHeaderByModeTwoPairs,     "0x 0y 1x 1y 2x 3x", "xz", "3x"},
     {Il::HeaderCreateFromWords,     Ir::ComputeBlockHeaderCoordinates,        "0x 0y", "x"},
     {Il::RequestBuild,              Ir::ComputeBlockHeaderFourRegisters,      "0x 0y 1p 2x 3x 4x 5x 6x", "xyzw"},
     {Il::RequestBuildWithExtraByte, Ir::ComputeBlockHeaderFourRegistersExtra, "0x 0y 1p 2x 3x 4x 5x 6x 7x", "xyzw"},
-    {Il::RequestSetByteFields,      Ir::ComputeBlockHeaderSetBytes,           "0x 1x 2x 3x 4x 5x 6x 7x 7z", "xzw", 7},
-    {Il::RequestSetFlagsAndBlock,   Ir::ComputeBlockHeaderSetFields,          "0x 1y 2p 3x 4x 5x", "xz", 5},
-    {Il::RequestSetQword6,          Ir::ComputeBlockHeaderSetQword,           "0p 1x 1y", "xy", 1},
+    {Il::RequestSetByteFields,      Ir::ComputeBlockHeaderSetBytes,           "0x 1x 2x 3x 4x 5x 6x 7x 7z", "xzw", "7"},
+    {Il::RequestSetFlagsAndBlock,   Ir::ComputeBlockHeaderSetFields,          "0x 1y 2p 3x 4x 5x", "xz", "5"},
+    {Il::RequestSetQword6,          Ir::ComputeBlockHeaderSetQword,           "0p 1x 1y", "xy", "1"},
 
     {Il::ResponseRegisters1To4,     Ir::ComputeFieldRegister1Qwords, "0a", "p"},
     {Il::ResponseRegister5Words,    Ir::ComputeFieldRegister5Words,  "0a", "x"},
@@ -140,11 +139,37 @@ void TranslateRequestStep(ScalarOperation& op)
         written = SShaderWriteMask::XY;
     }
     op.WithComponents(kAllComponents & ~written, [&] {
-        const bool isZero = step->others == kZero;
-        op.Op(IROpcode::Vec4Move)
-            .Dst({result, kAllComponents, IRDataType::U32})
-            .Src(isZero ? IRValue::Immediate(0u) : op.Source(static_cast<uint32_t>(step->others)));
+        IRValue others = IRValue::Immediate(0u);
+        if (step->others) {
+            others = op.Source(static_cast<uint32_t>(step->others[0] - '0'));
+            if (step->others[1])
+                others = others.Channel(ComponentOf(step->others[1]));
+        }
+        op.Op(IROpcode::Vec4Move).Dst({result, kAllComponents, IRDataType::U32}).Src(others);
     });
+    op.Store();
+}
+
+// Lanes of two values that lie side by side: the upper half of one, and the lower half of the next.
+void TranslateJoinHalves(ScalarOperation& op)
+{
+    if (!CanWriteRequests(op))
+        return op.Refuse();
+    op.Fetch(2, SShaderWriteMask::XY);
+    const IRValue values[] = {op.SourceFor(Ir::RegisterJoinPacked, 0),
+                              op.SourceFor(Ir::RegisterJoinPacked, 1)};
+    const bool isTwice = op.row.operation == Il::JoinNeighbourHalvesTwice;
+    const bool noMask = std::exchange(op.ir.noMask, true); // lanes get what others have
+    const auto halves = [&](const IRValue& value, uint32_t component) {
+        return op.SplitEighths(op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), 0), 0);
+    };
+    std::array<uint32_t, 2> before = halves(values[0], 0);
+    for (uint32_t i = 0; i < 1u + isTwice; ++i) {
+        const std::array<uint32_t, 2> next = halves(values[1], i);
+        op.JoinEighths(op.RegisterOf(op.ResultTemporary(), i, 0), {before[1], next[0]}, 0);
+        before = next;
+    }
+    op.ir.noMask = noMask;
     op.Store();
 }
 
