@@ -3,6 +3,7 @@
 #include "il/program.h"
 #include "semantic/numbered_objects.h"
 #include "shared/il_interpreter.h"
+#include "shared/kernel/decode.h"
 
 #include <gtest/gtest.h>
 
@@ -120,6 +121,14 @@ constexpr Program kPrograms[] = {
         LoadStructured r1.xyz = r0.x, 4, g0
         StoreStructured g0 = r0.x, 0, r1)",
      16},
+    {"fences", R"(
+        ShiftLeft r2 = r0, 4
+        StoreRaw u0.xy = r2.x, r0
+        StoreUavTyped u3 = r0, r2
+        Synchronise.allUavs
+        LoadRaw r1 = r2.x, u0
+        Synchronise.fence
+        LoadUavTyped r1.xy = r0, u3)"},
     {"predicates", R"(
         ShiftLeft r2 = r0, 4
         And r3 = r0, (1, 2, 4, 5)
@@ -408,6 +417,34 @@ TEST(MemoryPrograms, ReachTheRightPlaces)
                 if (testing::Test::HasFailure())
                     return;
             }
+}
+
+// No thread alone can tell whether it waited.
+TEST(MemoryPrograms, SendTheirFences)
+{
+    const auto countMessages = [](RenderCoreFamily family, uint32_t channels, const std::string& fence) {
+        NumberedObjects compile(family, channels);
+        compile->shader->bindings.layout.firstUAV = kUAVs;
+        compile->shader->bindings.layout.lastUAV = kUAVs;
+        compile.Program().DeclareUAV(0, SResourceProperties::Raw());
+        compile.Write("StoreRaw u0.x = r0.x, r0\n" + fence + "\nLoadRaw o0 = r0.x, u0");
+        EXPECT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+        const std::string text = Disassemble(compile->Kernel(), static_cast<Family>(family));
+        size_t messages = 0;
+        for (size_t at = text.find("send"); at != text.npos; at = text.find("send", at + 1))
+            ++messages;
+        return messages;
+    };
+    for (RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (uint32_t channels : {kVertices, 8u}) {
+            SCOPED_TRACE(testing::Message() << "family " << int(family) << ", channels " << channels);
+            const size_t plain = countMessages(family, channels, "");
+            EXPECT_EQ(countMessages(family, channels, "Synchronise.allUavs"), plain + 1);
+            // The sampler has a cache of its own, which earlier drivers empty.
+            EXPECT_EQ(countMessages(family, channels, "Synchronise.fence"),
+                      plain + (family == RenderCoreFamily::FamB ? 1 : 2));
+            EXPECT_EQ(countMessages(family, channels, "Synchronise.group"), plain);
+        }
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include "translate/common/flow_control.h"
 #include "translate/common/math.h"
 #include "translate/common/select.h"
+#include "translate/common/synchronise.h"
 #include "translate/common/wide_division.h"
 #include "translate/profiling.h"
 
@@ -169,6 +170,7 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
     {ILOpcode::AtomicMultisampleMaximumUInt, TranslateAtomic, IROpcode::SurfaceAtomicMaxUnsignedReturnRaw},
     {ILOpcode::AtomicMultisampleMinimumUInt, TranslateAtomic, IROpcode::SurfaceAtomicMinUnsignedReturnRaw},
     {ILOpcode::AtomicMultisampleExchange, TranslateAtomic, IROpcode::SurfaceAtomicExchangeReturnRaw},
+    {ILOpcode::Synchronise, TranslateMemoryFence},
 
     // Functions of the math unit
     {ILOpcode::Cosine,              TranslateWave, IROpcode::Vec4Cos},

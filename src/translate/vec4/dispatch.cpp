@@ -81,7 +81,6 @@ constexpr Vec4Row kEveryGeneration[] = {
 // Unordered access views
 constexpr Vec4Row kSinceFamB[] = {
     {Il::LoadTexelUav,        NotBuilt},
-    {Il::Synchronise,         NotBuilt},
 };
 
 constexpr Vec4Row kSinceFamC[] = {

@@ -17,7 +17,6 @@ constexpr ScalarRow kRows[] = {
     {ILOpcode::EvaluateAtOffset,         TranslateEvaluation},
     {ILOpcode::EvaluateAtSample,         TranslateEvaluation},
     {ILOpcode::EvaluateAtCentroid,       TranslateEvaluation},
-    {ILOpcode::Synchronise,              TranslateSynchronisation},
 };
 // clang-format on
 

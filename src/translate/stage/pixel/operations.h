@@ -23,7 +23,5 @@ ScalarHandler TranslateTargetRead;
 
 // evaluation.cpp
 ScalarHandler TranslateEvaluation;
-// synchronise.cpp
-ScalarHandler TranslateSynchronisation;
 
 } // namespace OXA

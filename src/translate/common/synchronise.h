@@ -1,13 +1,16 @@
-// Waits for what the thread wrote to memory.
-#include "ir/classes/message/synchronise.h"
+// Waits for what the thread wrote to memory, for both paths. Threads of a compute group wait for each other,
+// too: their stage has an operation of its own.
+#pragma once
+
 #include "il/il_state.h"
-#include "ir/program/scalar_contexts.h"
+#include "ir/classes/message/synchronise.h"
 #include "translate/fences.h"
-#include "translate/scalar/translator.h"
-#include "translate/stage/pixel/operations.h"
+#include "translate/translator.h"
 
 namespace OXA {
-void TranslateSynchronisation(ScalarOperation& op)
+
+template <class Operation>
+void TranslateMemoryFence(Operation& op)
 {
     constexpr uint32_t kUAVs = ILScope::GroupUAVMemory | ILScope::GlobalUAVMemory | ILScope::Ordered;
     constexpr uint8_t kSampledMemory = 16;
