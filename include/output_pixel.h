@@ -28,7 +28,7 @@ struct SCompilerOutputPixelShader_FamA
 
     SCompilerOutputPixelKernels code;
     uint32_t attributes; // inputs that the hardware sets up
-    uint32_t reserved204;
+    uint32_t isOfDirect3D9;
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t samplerGroups;

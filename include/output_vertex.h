@@ -16,7 +16,7 @@ struct SCompilerOutputVertexShader_FamA
     uint32_t samplerGroups;
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
-    uint32_t reserved1EC;
+    uint32_t isOfDirect3D9;
     uint32_t scratchBytes; // for each thread
     uint32_t payloadStart; // the first register behind the thread's header
     uint32_t inputReadLength;

@@ -112,6 +112,32 @@ void ReleaseCommonOutput(SCompilerOutputCommon& output)
         FreeBytes(std::exchange(map, nullptr));
 }
 
+ErrorCode CopyCommonBlocks(SCompilerOutputCommon& output)
+{
+    ErrorCode status = ErrorCode::Success;
+    const auto copy = [&]<class Block>(Block*& block, size_t bytes, size_t alignment) {
+        const void* const from = std::exchange(block, nullptr);
+        if (!from || !Ok(status))
+            return;
+        block = static_cast<Block*>(CopyToOutputBlock(from, bytes, alignment));
+        status = SuccessIf(block, ErrorCode::OutOfMemory);
+    };
+    output.functionOffsets = RefPtr<CVFuncOffsets>(output.functionOffsets).Detach();
+    copy(output.immediateConstants, output.immediateConstantBytes, kBytesPerRegister);
+    copy(output.gathers, output.gatherCount * sizeof *output.gathers, kTableAlignment);
+    copy(output.uavSubstitutes, output.uavSubstituteCount * sizeof *output.uavSubstitutes, kTableAlignment);
+    for (uint32_t i = 0; i < std::size(output.instructionMaps); ++i) {
+        const uint32_t* const from = std::exchange(output.instructionMaps[i], nullptr);
+        if (!from || !Ok(status))
+            continue;
+        output.instructionMaps[i] = static_cast<uint32_t*>(AllocateBytes(output.instructionMapBytes[i]));
+        status = SuccessIf(output.instructionMaps[i], ErrorCode::OutOfMemory);
+        if (Ok(status))
+            std::memcpy(output.instructionMaps[i], from, output.instructionMapBytes[i]);
+    }
+    return status;
+}
+
 void* AllocateOutputBlock(size_t bytes, size_t alignment)
 {
     void* const allocation = AllocateZeroedBytes(bytes + sizeof(void*) + alignment);

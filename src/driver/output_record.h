@@ -46,6 +46,8 @@ bool ArrivesWhole(const CShaderInputDecl& inputs, uint32_t reg);
 ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SCompilerOutputCommon& output);
 // Frees what the common part points to.
 void ReleaseCommonOutput(SCompilerOutputCommon& output);
+// Gives a record that has the same bytes blocks of its own. What fails leaves nothing in it that is another's.
+ErrorCode CopyCommonBlocks(SCompilerOutputCommon& output);
 
 // --- Blocks that a record points to. Drivers free them by the address that stands in front of the block.
 constexpr size_t kKernelAlignment = 16;

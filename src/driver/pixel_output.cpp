@@ -238,6 +238,29 @@ ErrorCode FillPixelOutput(CPixelShader& shader, CPixelCompileDriver& driver, con
     return status;
 }
 
+template <class Output>
+Output* CopyPixelOutput(const Output& output)
+{
+    auto* copy = static_cast<Output*>(AllocateBytes(sizeof output));
+    if (!copy)
+        return nullptr;
+    *copy = output;
+    ErrorCode status = CopyCommonBlocks(copy->common);
+    for (uint32_t i = 0; i < std::size(copy->code.kernels); ++i) {
+        const void* const kernel = std::exchange(copy->code.kernels[i], nullptr);
+        if (!kernel || !Ok(status))
+            continue;
+        copy->code.kernels[i] = CopyToOutputBlock(kernel, copy->code.kernelBytes[i], kKernelAlignment);
+        status = SuccessIf(copy->code.kernels[i], ErrorCode::OutOfMemory);
+    }
+    if (!Ok(status))
+        DeletePixelOutput(copy);
+    return copy;
+}
+template SCompilerOutputPixelShader_FamA* CopyPixelOutput(const SCompilerOutputPixelShader_FamA&);
+template SCompilerOutputPixelShader_FamC* CopyPixelOutput(const SCompilerOutputPixelShader_FamC&);
+template SCompilerOutputPixelShader_FamD* CopyPixelOutput(const SCompilerOutputPixelShader_FamD&);
+
 void DeletePixelOutput(SCompilerOutputPixelShader_FamA*& output) { Delete(output); }
 void DeletePixelOutput(SCompilerOutputPixelShader_FamC*& output) { Delete(output); }
 void DeletePixelOutput(SCompilerOutputPixelShader_FamD*& output) { Delete(output); }

@@ -17,6 +17,10 @@ ErrorCode FillPixelOutput(CPixelShader& shader, CPixelCompileDriver& driver, con
 ErrorCode FillPixelOutput(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCompileState& state,
                           SCompilerOutputPixelShader_FamD& output);
 
+// Another record with the same kernels; null without memory.
+template <class Output>
+Output* CopyPixelOutput(const Output& output);
+
 // Frees the record with all that it points to, and clears the pointer. Null is fine.
 void DeletePixelOutput(SCompilerOutputPixelShader_FamA*& output);
 void DeletePixelOutput(SCompilerOutputPixelShader_FamC*& output);

@@ -71,6 +71,9 @@ struct SPixelCompileState
     bool roundsPoints = false;
     bool hasPointSizeInInput = false;
 
+    // The client turns comparisons into plain samples within the finished kernel.
+    bool hasReplaceableComparisons = false;
+
     uint32_t blendEquation = 0; // that the kernel computes: see the client's state
     bool runsPerSample = false;
     bool needsSampleInfo = false;

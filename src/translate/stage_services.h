@@ -159,6 +159,8 @@ public:
     // Of messages that change memory or render targets: tells which pixels count. A register.
     virtual uint32_t HeaderWithMask(ScalarOperation&, uint32_t /*half*/) { return 0; }
     virtual bool HasDiscard() const { return false; }
+    // Samples that compare keep the form that they have in common with plain ones.
+    virtual bool HasReplaceableComparisons() const { return false; }
     // The value of a register that only the stage has; nothing when the program may not use it.
     virtual std::optional<uint32_t> FindOwnRegister(ILRegister, uint32_t /*number*/) { return {}; }
     // Its y axis points the other way, and with it sample positions and derivatives.

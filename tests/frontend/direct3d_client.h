@@ -44,59 +44,26 @@ inline SBindingTableLayout Direct3DLayout()
     return layout;
 }
 
-class Direct3DClient
+// Threads of vertex kernels, as their records say, and what kernels of any stage find in buffers.
+class Direct3DThreads
 {
 public:
-    explicit Direct3DClient(RenderCoreFamily family, uint32_t interfaceVersion = 0) : family(family)
-    {
-        SOpenCompilerArgs arguments = {};
-        arguments.interfaceVersion = interfaceVersion;
-        arguments.renderCore = family;
-        arguments.functions = &functions;
-        OpenCompiler10(&arguments);
-        const PLATFORM_STR platform = PlatformOf(family);
-        const SBindingTableLayout layout = Direct3DLayout();
-        const _SOxaAdapterInfo adapter = {};
-        EXPECT_TRUE(functions.createCompiler(&platform, &layout, &adapter, &compiler));
-    }
-    ~Direct3DClient()
-    {
-        functions.deleteVertexOutput(&output);
-        functions.deleteCompiler(&compiler);
-        EXPECT_EQ(compiler, nullptr);
-    }
-    Direct3DClient(const Direct3DClient&) = delete;
+    explicit Direct3DThreads(RenderCoreFamily family) : family(family) {}
 
     const RenderCoreFamily family;
-    SD3D10CompilerFunctions functions = {};
-    CShaderCompiler* compiler = nullptr;
-    SCompilerOutputCommon* output = nullptr; // of a vertex shader
-
-    bool CompileVertexShader(const uint32_t* program, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
-    {
-        functions.deleteVertexOutput(&output);
-        const bool isCompiled =
-            functions.compileVertexShader(compiler, program, nullptr, nullptr, level, nullptr, &output);
-        EXPECT_EQ(isCompiled, output != nullptr);
-        return isCompiled;
-    }
-    const SCompilerOutputVertexShader_FamA& Record() const
-    {
-        return *reinterpret_cast<const SCompilerOutputVertexShader_FamA*>(output);
-    }
 
     // Of the next run. What is missing is 0.
     std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
     std::map<uint32_t, std::vector<Vec4>> buffers;
     std::map<uint32_t, Texture> textures;
 
-    Vertices Run()
+    // The client's own constants lie in front of those of the program.
+    Vertices Run(const SCompilerOutputVertexShader_FamA& record, std::vector<float> payload = {})
     {
-        const SCompilerOutputVertexShader_FamA& record = Record();
         constexpr uint32_t kScratch = 0x5400;
         SharedUnits units;
         units.memory[kScratch].resize(record.scratchBytes);
-        PutConstantBuffers(*output, units);
+        PutConstantBuffers(record.common, units);
         for (const auto& [number, texture] : textures)
             units.textures[kFirstResource + number] = texture;
         NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
@@ -104,8 +71,9 @@ public:
         FillRegisters(thread);
         thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, 0, 0, kScratch, 0, 0});
 
-        std::vector<float> payload = GatheredConstants(*output);
-        const bool isScalar = IsScalar();
+        const std::vector<float> gathered = GatheredConstants(record.common);
+        payload.insert(payload.end(), gathered.begin(), gathered.end());
+        const bool isScalar = IsScalar(record);
         for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !isScalar; ++i)
             if (record.common.declaredInputs >> i & 1)
                 for (const Vec4& value : inputs[i])
@@ -147,10 +115,10 @@ public:
     }
 
 private:
-    bool IsScalar() const
+    bool IsScalar(const SCompilerOutputVertexShader_FamA& record) const
     {
         return family >= RenderCoreFamily::FamC &&
-               static_cast<const SCompilerOutputVertexShader_FamC&>(Record()).isScalar;
+               static_cast<const SCompilerOutputVertexShader_FamC&>(record).isScalar;
     }
 
     std::vector<Vec4> BufferAt(const SCompilerOutputCommon& record, uint32_t slot) const
@@ -163,6 +131,48 @@ private:
         const auto found = buffers.find(slot);
         return found == buffers.end() ? std::vector<Vec4>() : found->second;
     }
+};
+
+class Direct3DClient : public Direct3DThreads
+{
+public:
+    explicit Direct3DClient(RenderCoreFamily family, uint32_t interfaceVersion = 0) : Direct3DThreads(family)
+    {
+        SOpenCompilerArgs arguments = {};
+        arguments.interfaceVersion = interfaceVersion;
+        arguments.renderCore = family;
+        arguments.functions = &functions;
+        OpenCompiler10(&arguments);
+        const PLATFORM_STR platform = PlatformOf(family);
+        const SBindingTableLayout layout = Direct3DLayout();
+        const _SOxaAdapterInfo adapter = {};
+        EXPECT_TRUE(functions.createCompiler(&platform, &layout, &adapter, &compiler));
+    }
+    ~Direct3DClient()
+    {
+        functions.deleteVertexOutput(&output);
+        functions.deleteCompiler(&compiler);
+        EXPECT_EQ(compiler, nullptr);
+    }
+    Direct3DClient(const Direct3DClient&) = delete;
+
+    SD3D10CompilerFunctions functions = {};
+    CShaderCompiler* compiler = nullptr;
+    SCompilerOutputCommon* output = nullptr; // of a vertex shader
+
+    bool CompileVertexShader(const uint32_t* program, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
+    {
+        functions.deleteVertexOutput(&output);
+        const bool isCompiled =
+            functions.compileVertexShader(compiler, program, nullptr, nullptr, level, nullptr, &output);
+        EXPECT_EQ(isCompiled, output != nullptr);
+        return isCompiled;
+    }
+    const SCompilerOutputVertexShader_FamA& Record() const
+    {
+        return *reinterpret_cast<const SCompilerOutputVertexShader_FamA*>(output);
+    }
+    Vertices Run() { return Direct3DThreads::Run(Record()); }
 };
 
 } // namespace OXA::TestTools

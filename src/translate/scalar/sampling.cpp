@@ -121,8 +121,24 @@ Sampling DescribeSample(ScalarOperation& op, const SampledTexture& texture, cons
     return sampling;
 }
 
+IROpcode ReplaceableForm(IROpcode comparison)
+{
+    switch (comparison) {
+    case IROpcode::SampleCompare:
+        return IROpcode::SampleCompareAlternate;
+    case IROpcode::SampleCompareBias:
+        return IROpcode::SampleCompareBiasAlternate;
+    case IROpcode::SampleCompareLod:
+        return IROpcode::SampleCompareLodAlternate;
+    default:
+        return comparison;
+    }
+}
+
 IROpcode ChooseMessage(const ScalarOperation& op, const SampledTexture& texture)
 {
+    if (op.stage.HasReplaceableComparisons())
+        return ReplaceableForm(op.row.opcode);
     const bool isBuffer = texture.memory.shape == SHADER_RESOURCE_TYPE::Buffer;
     return isBuffer && op.row.opcode == IROpcode::SampleLoad ? IROpcode::SampleLoadBuffer : op.row.opcode;
 }

@@ -43,6 +43,8 @@ bool CPixelShaderTranslator::HasDiscard() const
     return shader_.properties->use.discards || state_.roundsPoints;
 }
 
+bool CPixelShaderTranslator::HasReplaceableComparisons() const { return state_.hasReplaceableComparisons; }
+
 bool CPixelShaderTranslator::CountsLinesFromBelow() const
 {
     return state_.countsLinesFromBelow != shader_.properties->countsLinesFromBelow;

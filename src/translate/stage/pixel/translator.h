@@ -39,6 +39,7 @@ public:
     ErrorCode DeclarePayloadRegisters() override;
     ErrorCode PrepareInputRegisters() override;
     bool HasDiscard() const override;
+    bool HasReplaceableComparisons() const override;
     bool CountsLinesFromBelow() const override;
     std::optional<uint32_t> FindOwnRegister(ILRegister kind, uint32_t number) override;
     uint32_t HeaderWithMask(ScalarOperation& op, uint32_t half) override

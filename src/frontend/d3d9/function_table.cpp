@@ -1,0 +1,145 @@
+// The table of functions that drivers of Direct3D 9 get.
+#include "device/compiler.h"
+#include "frontend/d3d9/compiles.h"
+#include "frontend/d3d9/shader_object.h"
+
+#include <utility>
+
+namespace OXA {
+namespace {
+
+// --- Compilers
+
+int CreateCompiler(const PLATFORM_STR* platform, const SBindingTableLayout* layout,
+                   const _SOxaAdapterInfo* adapter, uint32_t clientMode, SD3D9CompilerHandle** handle)
+{
+    *handle = nullptr;
+    if (!platform || !layout || !adapter)
+        return 0;
+    auto* const created = new SD3D9CompilerHandle;
+    if (!created)
+        return 0;
+    created->compiler = CShaderCompiler::Create(COMPILER_CLIENT_TYPE::Direct3D9, *platform, *adapter, layout);
+    created->clientMode = clientMode;
+    if (created->compiler)
+        *handle = created;
+    else
+        delete created;
+    return *handle != nullptr;
+}
+
+void DeleteCompiler(SD3D9CompilerHandle** handle) { delete std::exchange(*handle, nullptr); }
+
+// --- Shaders
+
+template <bool isPixel>
+int CreateShader(uint32_t byteSize, const uint32_t* tokens, SD3D9CompilerHandle* compiler,
+                 SD3D9ShaderSummary* summary, CD3D9Shader** shader)
+{
+    if (!tokens || !compiler)
+        return 0;
+    auto* const created = new CD3D9Shader(*compiler);
+    if (!created || !Ok(created->Initialize({reinterpret_cast<const uint8_t*>(tokens), byteSize}))) {
+        delete created;
+        return 0;
+    }
+    if (summary)
+        created->Summarize(*summary, isPixel);
+    *shader = created;
+    return 1;
+}
+
+void DeleteVertexShader(CD3D9Shader** shader) { delete *shader; }
+void DeletePixelShader(CD3D9Shader** shader) { delete std::exchange(*shader, nullptr); }
+
+void GetShaderBytecode(CD3D9Shader* shader, uint32_t* byteSize, const uint32_t** tokens)
+{
+    *byteSize = shader->byteSize;
+    *tokens = shader->tokens.Data();
+}
+
+// --- What the next stage reads of a vertex shader. The driver's arrays name slots by two keys.
+
+struct SlotKeys
+{
+    uint32_t first, second;
+    uint32_t value; // a slot, or what it has
+};
+
+bool BuildSlotFlagRecord(SD3D9CompilerHandle*, const uint32_t* slotKeys, const uint32_t* rankSource,
+                         const uint32_t* keyTable, SD3D9SlotFlagRecord* record)
+{
+    constexpr uint32_t kSlotKeys = 13, kFirstSlotKey = 48;
+    constexpr uint32_t kTableKeys = 16;
+    constexpr uint32_t kFirstRank = 74, kRankMask = 106;
+    constexpr uint32_t kSlots = 32;
+    constexpr auto isIgnored = [](uint32_t key) { return key == 8 || key == 9; };
+
+    record->isPresent = 0;
+    uint32_t slots = 0, values[kSlots] = {};
+    for (uint32_t i = 0; i < kSlotKeys; ++i) {
+        const uint32_t* const key = slotKeys + kFirstSlotKey + 3 * i;
+        if (key[0] == 0)
+            continue;
+        const uint32_t *found = keyTable, *const end = keyTable + 3 * kTableKeys;
+        while (found != end && (found[0] != key[0] || found[1] != key[1]))
+            found += 3;
+        if (found != end) {
+            slots |= 1u << key[2] % kSlots;
+            values[key[2] % kSlots] = found[2];
+        } else if (!isIgnored(key[0])) {
+            record->isPresent = 1;
+        }
+    }
+    if (!record->isPresent)
+        return false;
+
+    *record = {1, slots, {}};
+    uint32_t count = 0;
+    for (uint32_t slot = 0; slot < kSlots; ++slot) {
+        if (!(slots >> slot & 1))
+            continue;
+        uint32_t rank = 0;
+        for (uint32_t bit = 0; bit < values[slot] % (2 * kSlots); ++bit)
+            rank += rankSource[kRankMask] >> bit % kSlots & 1;
+        record->values[count++] = rankSource[kFirstRank + rank];
+    }
+    return true;
+}
+
+// --- System routines. There are none yet.
+
+int CreateSystemThread(SD3D9CompilerHandle*, SSystemThreadKernelOutput** output)
+{
+    *output = nullptr;
+    return 0;
+}
+void DeleteSystemThread(SSystemThreadKernelOutput** output) { *output = nullptr; }
+
+constexpr SD3D9CompilerFunctions kFunctions = {
+    .createCompiler = CreateCompiler,
+    .deleteCompiler = DeleteCompiler,
+    .unused = [] {},
+    .buildSlotFlagRecord = BuildSlotFlagRecord,
+    .getShaderBytecode = GetShaderBytecode,
+    .createVertexShader = CreateShader<false>,
+    .deleteVertexShader = DeleteVertexShader,
+    .createPixelShader = CreateShader<true>,
+    .deletePixelShader = DeletePixelShader,
+    .compileVertexShader = nullptr, // the generation's, as the two behind
+    .compilePixelShader = nullptr,
+    .copyCachedPixelShader = nullptr,
+    .createSystemThread = CreateSystemThread,
+    .deleteSystemThread = DeleteSystemThread,
+};
+
+} // namespace
+
+void OpenCompiler9(const SOpenCompiler9Args* arguments)
+{
+    SD3D9CompilerFunctions functions = kFunctions;
+    if (Tokens::SetCompiles(arguments->renderCore, functions))
+        *arguments->functions = functions;
+}
+
+} // namespace OXA

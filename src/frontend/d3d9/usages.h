@@ -1,0 +1,26 @@
+// What declarations call the data of inputs and outputs, and what the client's records do.
+#pragma once
+
+#include "declaration_codes.h"
+#include "direct3d9.h"
+
+namespace OXA::Tokens {
+
+// By the first token behind a declaration.
+struct DeclaredUsage
+{
+    explicit DeclaredUsage(uint32_t token);
+
+    SHADER_USAGE usage;
+    uint32_t index;
+    // The position arrives on the screen: nothing is left to transform.
+    bool isTransformedPosition;
+};
+
+// For the signature of a shader.
+SD3D9SignatureEntry SignatureEntryOf(SHADER_USAGE usage, uint32_t index, uint32_t reg);
+
+// Of a texture that a program declares, by the same token.
+SHADER_RESOURCE_TYPE DeclaredTextureType(uint32_t token);
+
+} // namespace OXA::Tokens

@@ -1,0 +1,138 @@
+// A driver of Direct3D 9. It knows the library only by what it exports, and runs kernels as their records
+// say:
+//
+//     Direct3D9Client client(RenderCoreFamily::FamA);
+//     ASSERT_TRUE(client.CompileVertex("vs_1_1; dcl_position v0; mov oPos, v0"));
+//     client.vertices.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+//     EXPECT_EQ(client.RunVertex(0), (Vec4{1, 2, 3, 4}));
+//
+//     ASSERT_TRUE(client.CompilePixel("ps_2_0; dcl t0; mov oC0, t0"));
+//     client.pixels.inputs[5] = ...;                                   // t0
+//     for (const PixelWrite& pixel : client.RunPixel(0)) ...           // the kernel for 8 pixels
+#pragma once
+
+#include "direct3d9.h"
+#include "frontend/direct3d_client.h"
+#include "frontend/pixel_threads.h"
+#include "frontend/token_assembler.h"
+
+namespace OXA::TestTools {
+
+class Direct3D9Client
+{
+public:
+    static constexpr uint32_t kFirstRow = 2; // of a vertex: the outputs lie behind its header
+
+    explicit Direct3D9Client(RenderCoreFamily family, uint32_t clientMode = 2)
+        : family(family), vertices(family), pixels(family)
+    {
+        SOpenCompiler9Args arguments = {};
+        arguments.renderCore = family;
+        arguments.functions = &functions;
+        OpenCompiler9(&arguments);
+        const PLATFORM_STR platform = PlatformOf(family);
+        SBindingTableLayout layout = Direct3DLayout();
+        for (SStageBindingLayout& stage : layout.stages) {
+            stage.firstRenderTarget = PixelThreads::kFirstTarget;
+            stage.lastRenderTarget = PixelThreads::kFirstTarget + 3;
+        }
+        const _SOxaAdapterInfo adapter = {};
+        EXPECT_EQ(functions.createCompiler(&platform, &layout, &adapter, clientMode, &compiler), 1);
+        pixelState.colorInterpolation = pixelState.textureInterpolation = pixelState.fogInterpolation = 1;
+    }
+    ~Direct3D9Client()
+    {
+        DeleteShader();
+        functions.deleteCompiler(&compiler);
+        EXPECT_EQ(compiler, nullptr);
+    }
+    Direct3D9Client(const Direct3D9Client&) = delete;
+
+    const RenderCoreFamily family;
+    SD3D9CompilerFunctions functions = {};
+    SD3D9CompilerHandle* compiler = nullptr;
+    CD3D9Shader* shader = nullptr;
+    bool isPixel = false;
+
+    // Of the next compile.
+    SD3D9VertexCompileInput vertexState = {};
+    SD3D9PixelCompileInput pixelState = {};
+    OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
+    SIMD_LEVEL widths = SIMD_LEVEL::All;
+
+    // Of the last one.
+    SCompilerOutputCommon* output = nullptr;
+    SD3D9ShaderInfo* info = nullptr;
+    SD3D9ClipPlaneInfo* clipPlanes = nullptr;
+    SD3D9ConstantOffsets* offsets = nullptr;
+
+    // Of the next run. The client's own constants lie in registers, in front of the others.
+    Direct3DThreads vertices;
+    PixelThreads pixels;
+    std::vector<Vec4> registers;
+
+    bool Create(const std::vector<uint32_t>& tokens, SD3D9ShaderSummary* summary = nullptr)
+    {
+        DeleteShader();
+        isPixel = !tokens.empty() && tokens[0] >= 0xFFFF0000;
+        const auto create = isPixel ? functions.createPixelShader : functions.createVertexShader;
+        return create(static_cast<uint32_t>(tokens.size() * sizeof(uint32_t)), tokens.data(), compiler,
+                      summary, &shader) == 1;
+    }
+    bool Compile()
+    {
+        const int isCompiled = isPixel
+                                   ? functions.compilePixelShader(shader, level, widths, &pixelState, nullptr,
+                                                                  nullptr, &output, &info, &offsets)
+                                   : functions.compileVertexShader(shader, level, 0, &vertexState, nullptr,
+                                                                   nullptr, &output, &info, &clipPlanes);
+        EXPECT_EQ(isCompiled == 1, output && info && (isPixel ? offsets != nullptr : clipPlanes != nullptr));
+        return isCompiled == 1;
+    }
+    bool Compile(const std::string& text) { return Create(Assemble(text)) && Compile(); }
+
+    const SCompilerOutputVertexShader_FamA& VertexRecord() const
+    {
+        return *reinterpret_cast<const SCompilerOutputVertexShader_FamA*>(output);
+    }
+    const SCompilerOutputPixelShader_FamA& PixelRecord() const
+    {
+        return *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
+    }
+
+    Vertices RunVertices()
+    {
+        std::vector<float> constants;
+        for (const Vec4& value : registers)
+            constants.insert(constants.end(), value.begin(), value.end());
+        return vertices.Run(VertexRecord(), constants);
+    }
+
+    bool HasKernel(unsigned kernel) const { return PixelRecord().code.isPresent[kernel] != 0; }
+    std::vector<PixelWrite> RunPixels(unsigned kernel)
+    {
+        std::vector<Vec4> constants = registers;
+        const std::vector<float> gathered = vertices.GatheredConstants(*output);
+        for (size_t i = 0; i < gathered.size(); i += 4)
+            constants.push_back({gathered[i], gathered[i + 1], gathered[i + 2], gathered[i + 3]});
+        constants.resize((constants.size() + 1) & ~size_t{1});
+        vertices.PutConstantBuffers(*output, pixels.units);
+        // Positions and faces come from the hardware.
+        for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg)
+            if (reg != 0 && reg != 12)
+                pixels.NoteAttribute(reg);
+        return pixels.Run(PixelRecord(), kernel, constants);
+    }
+
+private:
+    void DeleteShader()
+    {
+        if (!shader)
+            return;
+        (isPixel ? functions.deletePixelShader : functions.deleteVertexShader)(&shader);
+        shader = nullptr;
+        output = nullptr;
+    }
+};
+
+} // namespace OXA::TestTools
