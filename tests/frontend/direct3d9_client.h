@@ -103,7 +103,7 @@ public:
     Vertices RunVertices()
     {
         std::vector<float> constants;
-        for (const Vec4& value : registers)
+        for (const Vec4& value : OwnConstants(clipPlanes->registers))
             constants.insert(constants.end(), value.begin(), value.end());
         return vertices.Run(VertexRecord(), constants);
     }
@@ -111,7 +111,7 @@ public:
     bool HasKernel(unsigned kernel) const { return PixelRecord().code.isPresent[kernel] != 0; }
     std::vector<PixelWrite> RunPixels(unsigned kernel)
     {
-        std::vector<Vec4> constants = registers;
+        std::vector<Vec4> constants = OwnConstants(offsets->registers);
         const std::vector<float> gathered = vertices.GatheredConstants(*output);
         for (size_t i = 0; i < gathered.size(); i += 4)
             constants.push_back({gathered[i], gathered[i + 1], gathered[i + 2], gathered[i + 3]});
@@ -125,6 +125,13 @@ public:
     }
 
 private:
+    // As many as the kernel asks for.
+    std::vector<Vec4> OwnConstants(uint32_t payloadRegisters) const
+    {
+        std::vector<Vec4> constants = registers;
+        constants.resize(2 * payloadRegisters);
+        return constants;
+    }
     void DeleteShader()
     {
         if (!shader)

@@ -1,0 +1,272 @@
+// Pixel shaders of Direct3D 9: what their kernels compute is what the documentation of each instruction says.
+#include "frontend/direct3d9_client.h"
+
+#include <cmath>
+
+namespace OXA::TestTools {
+namespace {
+
+using P = SampleParameter;
+
+constexpr RenderCoreFamily kGenerations[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                             RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+constexpr float kTexelScale = 1.0f / 256;
+
+constexpr Vec4 kColors[] = {{0.25f, 0.5f, 0.75f, 1}, {0.5f, 0.125f, 0.25f, 0.375f}};
+constexpr Vec4 kCoordinates[] = {
+    {0.5f, 0.25f, 2, 4}, {0.75f, 0.5f, 0.25f, 2}, {0.25f, 0.125f, 0.5f, 8}, {0.5f, 1, 0.25f, 1}};
+const std::vector<Vec4> kConstants = {{0.5f, 0.25f, 0.125f, 1}, {1, 2, 3, 4}, {-1, 0.5f, 2, 1}, {0, 1, 0, 2}};
+
+class Direct3D9Pixel : public testing::TestWithParam<RenderCoreFamily>
+{
+protected:
+    Direct3D9Client client{GetParam()};
+
+    Direct3D9Pixel()
+    {
+        const auto place = [&](uint32_t reg, const Vec4& value) {
+            for (uint32_t c = 0; c < 4; ++c)
+                client.pixels.inputs[reg][c] = {.constant = value[c]};
+        };
+        place(2, kColors[0]);
+        place(3, kColors[1]);
+        for (uint32_t i = 0; i < 4; ++i)
+            place(5 + i, kCoordinates[i]);
+        for (uint32_t i = 0; i < 4; ++i)
+            client.pixels.units.textures[kFirstResource + i] = {.scale = kTexelScale};
+        std::vector<Vec4>& buffer = client.vertices.buffers[0] = kConstants;
+        buffer.resize(320);
+        buffer[272] = buffer[288] = {0, 1, 0, 0}; // b1
+    }
+
+    // Each kernel gives all of its pixels the same colour.
+    void Expect(const std::string& text, const Vec4& expected)
+    {
+        SCOPED_TRACE(text);
+        if (!client.Compile(text)) {
+            ADD_FAILURE() << "refused";
+            return;
+        }
+        EXPECT_TRUE(client.HasKernel(0) && client.HasKernel(1));
+        for (unsigned kernel = 0; kernel < 3; ++kernel) {
+            if (!client.HasKernel(kernel))
+                continue;
+            SCOPED_TRACE(testing::Message() << "kernel " << kernel);
+            const std::vector<PixelWrite> writes = client.RunPixels(kernel);
+            ASSERT_EQ(writes.size(), PixelThreads::kWidths[kernel]);
+            const testing::ScopedTrace trace(
+                __FILE__, __LINE__,
+                client.pixels.units.samples.empty()
+                    ? ""
+                    : testing::PrintToString(client.pixels.units.samples.back()));
+            for (const Vec4& color : {ColorOf(writes.front()), ColorOf(writes.back())})
+                for (uint32_t c = 0; c < 4; ++c)
+                    EXPECT_NEAR(color[c], expected[c], 1e-3f * std::max(1.0f, std::abs(expected[c])))
+                        << "channel " << c;
+        }
+    }
+};
+
+struct Case
+{
+    std::vector<std::string> versions;
+    std::string body; // leaves its result in r0
+    Vec4 expected;
+};
+
+// c0 to c3 are the client's.
+const Case kArithmetic[] = {
+    {{"ps_1_1", "ps_1_4", "ps_2_0", "ps_3_0"}, "mov r0, v0", {0.25f, 0.5f, 0.75f, 1}},
+    {{"ps_1_1", "ps_1_4", "ps_2_0", "ps_3_0"}, "add r0, v0, v1", {0.75f, 0.625f, 1, 1.375f}},
+    {{"ps_1_1", "ps_1_4", "ps_2_0", "ps_3_0"}, "sub r0, v0, v1", {-0.25f, 0.375f, 0.5f, 0.625f}},
+    {{"ps_1_1", "ps_1_4", "ps_2_0", "ps_3_0"}, "mul r0, v0, v1", {0.125f, 0.0625f, 0.1875f, 0.375f}},
+    {{"ps_1_1", "ps_1_4", "ps_2_0", "ps_3_0"}, "mad r0, v0, v1, c0", {0.625f, 0.3125f, 0.3125f, 1.375f}},
+    {{"ps_1_1", "ps_1_4", "ps_2_0", "ps_3_0"},
+     "mov r1, v1; lrp r0, v0, r1, c0",
+     {0.5f, 0.1875f, 0.21875f, 0.375f}},
+    {{"ps_1_1", "ps_1_4", "ps_2_0", "ps_3_0"}, "dp3 r0, v0, v1", {0.375f, 0.375f, 0.375f, 0.375f}},
+    {{"ps_1_2", "ps_1_4", "ps_2_0", "ps_3_0"}, "dp4 r0, v0, v1", {0.75f, 0.75f, 0.75f, 0.75f}},
+    {{"ps_1_2", "ps_1_4", "ps_2_0", "ps_3_0"}, "mov r1, c2; cmp r0, r1, v0, v1", {0.5f, 0.5f, 0.75f, 1}},
+    {{"ps_1_1", "ps_1_4", "ps_2_0", "ps_3_0"}, "def c4, 0.5, -0.25, 1, 0; mov r0, c4", {0.5f, -0.25f, 1, 0}},
+    {{"ps_1_4"}, "cnd r0, v0, c0, v1", {0.5f, 0.125f, 0.125f, 1}},
+    {{"ps_1_1"}, "mov r0, v1; cnd r0, r0.a, c0, v0", {0.25f, 0.5f, 0.75f, 1}},
+
+    {{"ps_2_0", "ps_3_0"}, "rcp r0, c1.y", {0.5f, 0.5f, 0.5f, 0.5f}},
+    {{"ps_2_0", "ps_3_0"}, "rsq r0, -c1.w", {0.5f, 0.5f, 0.5f, 0.5f}},
+    {{"ps_2_0", "ps_3_0"}, "min r0, v0, v1", {0.25f, 0.125f, 0.25f, 0.375f}},
+    {{"ps_2_0", "ps_3_0"}, "max r0, v0, v1", {0.5f, 0.5f, 0.75f, 1}},
+    {{"ps_2_0", "ps_3_0"}, "exp r0, c1.z", {8, 8, 8, 8}},
+    {{"ps_2_0", "ps_3_0"}, "log r0, -c1.w", {2, 2, 2, 2}},
+    {{"ps_2_0", "ps_3_0"}, "add r0, c1, v0; frc r0, r0", {0.25f, 0.5f, 0.75f, 0}},
+    {{"ps_2_0", "ps_3_0"}, "pow r0, c1.z, c1.y", {9, 9, 9, 9}},
+    {{"ps_2_0", "ps_3_0"}, "mov r0, c1; crs r0.xyz, v0, v1", {0.03125f, 0.3125f, -0.21875f, 4}},
+    {{"ps_2_0", "ps_3_0"}, "sgn r0, c2, r1, r2", {-1, 1, 1, 1}},
+    {{"ps_2_0", "ps_3_0"}, "abs r0, c2", {1, 0.5f, 2, 1}},
+    {{"ps_2_0", "ps_3_0"}, "nrm r0, c3.yxzw", {1, 0, 0, 2}},
+    {{"ps_2_0", "ps_3_0"}, "dp2add r0, v0, v1, c1.x", {1.1875f, 1.1875f, 1.1875f, 1.1875f}},
+    {{"ps_2_0", "ps_3_0"}, "m4x4 r0, v0, c0", {1.34375f, 7.5f, 2.5f, 2.5f}},
+    {{"ps_2_0", "ps_3_0"}, "mov r0, v0; m4x3 r0.xyz, r0, c0", {1.34375f, 7.5f, 2.5f, 1}},
+    {{"ps_2_0", "ps_3_0"}, "m3x4 r0, v0, c0", {0.34375f, 3.5f, 1.5f, 0.5f}},
+    {{"ps_2_0", "ps_3_0"}, "mov r0, v0; m3x3 r0.xyz, r0, c0", {0.34375f, 3.5f, 1.5f, 1}},
+    {{"ps_2_0", "ps_3_0"}, "mov r0, v0; m3x2 r0.xy, r0, c0", {0.34375f, 3.5f, 0.75f, 1}},
+    {{"ps_2_0"}, "mov r0, c1; sincos r0.xy, v0.x, c0, c1", {std::cos(0.25f), std::sin(0.25f), 3, 4}},
+    {{"ps_3_0"}, "mov r0, c1; sincos r0.xy, v0.x", {std::cos(0.25f), std::sin(0.25f), 3, 4}},
+    {{"ps_2_0", "ps_3_0"}, "mul_sat r0, c1, v0", {0.25f, 1, 1, 1}},
+    {{"ps_2_0", "ps_3_0"}, "add_pp r0, v0, v1", {0.75f, 0.625f, 1, 1.375f}},
+
+    {{"ps_2_1", "ps_3_0"}, "mov r0, v0; if b1; mov r0, v1; endif", {0.5f, 0.125f, 0.25f, 0.375f}},
+    {{"ps_2_1", "ps_3_0"}, "if !b1; mov r0, v1; else; mov r0, v0; endif", {0.25f, 0.5f, 0.75f, 1}},
+    {{"ps_2_1", "ps_3_0"}, "mov r0, v0; if_gt v0.x, v1.x; mov r0, v1; endif", {0.25f, 0.5f, 0.75f, 1}},
+    {{"ps_2_1", "ps_3_0"}, "defi i0, 3, 0, 0, 0; mov r0, c1; rep i0; add r0, r0, c1; endrep", {4, 8, 12, 16}},
+    {{"ps_2_1", "ps_3_0"},
+     "defi i0, 9, 0, 0, 0; mov r0, c1; rep i0; add r0, r0, c1.x; break_ge r0.x, c1.w; endrep",
+     {4, 5, 6, 7}},
+    {{"ps_2_1", "ps_3_0"}, "setp_gt p0, v0, v1; mov r0, c1; (p0) mov r0, v0", {1, 0.5f, 0.75f, 1}},
+    {{"ps_2_1", "ps_3_0"},
+     "setp_gt p0, v0, v1; mov r0, c1; (!p0.x) min r0, v0, v1",
+     {0.25f, 0.125f, 0.25f, 0.375f}},
+    {{"ps_2_1", "ps_3_0"},
+     "defi i0, 9, 0, 0, 0; mov r0, c1; rep i0; add r0, r0, c1.x; setp_ge p0, r0, c1.w; breakp p0.x; endrep",
+     {4, 5, 6, 7}},
+    {{"ps_3_0"}, "defi i0, 3, 1, 2, 0; mov r0, c1; loop aL, i0; add r0.x, r0, c1.x; endloop", {4, 2, 3, 4}},
+};
+
+std::string ProgramOf(const std::string& version, const std::string& body)
+{
+    if (version < "ps_2")
+        return version + ";" + body;
+    const std::string inputs = version == "ps_3_0"
+                                   ? "dcl_color0 v0; dcl_color1 v1; dcl_texcoord0 v3; dcl_texcoord1 v4;"
+                                   : "dcl v0; dcl v1; dcl t0; dcl t1; dcl t2;";
+    return version + ";" + inputs + body + "; mov oC0, r0";
+}
+
+TEST_P(Direct3D9Pixel, ComputesWhatTheDocumentationSays)
+{
+    for (const Case& c : kArithmetic)
+        for (const std::string& version : c.versions) {
+            Vec4 expected = c.expected;
+            for (float& channel : expected)
+                if (version < "ps_2") // colours leave between 0 and 1
+                    channel = std::clamp(channel, 0.0f, 1.0f);
+            Expect(ProgramOf(version, c.body), expected);
+        }
+}
+
+// Of models 1.x.
+TEST_P(Direct3D9Pixel, ModifiersAndPairsOfTheFirstModels)
+{
+    const struct
+    {
+        std::string body;
+        Vec4 expected;
+    } kCases[] = {
+        {"mov r0, v0_bias", {0, 0, 0.25f, 0.5f}},
+        {"mov r0, -v1_bias", {0, 0.375f, 0.25f, 0.125f}},
+        {"mov r0, v0_bx2", {0, 0, 0.5f, 1}},
+        {"mov r0, -v1_bx2", {0, 0.75f, 0.5f, 0.25f}},
+        {"mov r0, 1-v0", {0.75f, 0.5f, 0.25f, 0}},
+        {"mov r0, v1.wwww", {0.375f, 0.375f, 0.375f, 0.375f}},
+        {"mov_x2 r0, v1", {1, 0.25f, 0.5f, 0.75f}},
+        {"mul_x4 r0, v0, v1", {0.5f, 0.25f, 0.75f, 1}},
+        {"mov_d2 r0, v0", {0.125f, 0.25f, 0.375f, 0.5f}},
+        // 0.9 + 0.9 halved is below 1.
+        {"def c4, 0.9, 0.9, 0.9, 0.9; add_d2_sat r0, c4, c4", {0.9f, 0.9f, 0.9f, 0.9f}},
+        {"def c4, 1, 2, -2, 0; mov_d2 r0, c4", {0.5f, 0.5f, 0, 0}}, // constants end at 1, too
+        {"mul r0, c1, c2; mad r0, c0, r0, c3", {0, 1, 0.75f, 1}},
+        // The second of a pair reads what was there before the first.
+        {"mov r0, v0; mov r1, v1; mov r0.rgb, r1; + mul r0.a, r0.b, r0.a", {0.5f, 0.125f, 0.25f, 0.75f}},
+        {"mov r0, v0; mul_x2 r0.rgb, r0, v1; + add r0.a, r0.r, v1.a", {0.25f, 0.125f, 0.375f, 0.625f}},
+        {"mov r1, v0; add r0, r1_bias, v0; mov r1.rgb, v1; mul r0.a, r0.a, r1_bias.a; add r0, r0, r1_bias",
+         {0, 0.125f, 0.75f, 1}},
+    };
+    for (const auto& c : kCases)
+        for (const std::string version : {"ps_1_1", "ps_1_4"})
+            Expect(version + ";" + c.body, c.expected);
+}
+
+// What the sampler is asked, and the colour that it answers.
+struct Question
+{
+    uint32_t stage;
+    std::vector<std::pair<P, float>> parameters;
+    SampleOperation operation = SampleOperation::Sample;
+    SampleLevel level = SampleLevel::Implicit;
+    float factor = 1; // of the answer
+
+    Vec4 Answer() const
+    {
+        SampleRequest request{operation, level, kFirstResource + stage, stage};
+        for (const auto& [parameter, value] : parameters)
+            request.Set(parameter, value);
+        Vec4 color;
+        for (uint32_t c = 0; c < 4; ++c)
+            color[c] = std::bit_cast<float>(request.Component(c)) * kTexelScale * factor;
+        return color;
+    }
+};
+
+struct TextureCase
+{
+    std::string text;
+    Question question;
+};
+
+TEST_P(Direct3D9Pixel, SamplesWhereTheProgramSays)
+{
+    using enum SampleOperation;
+    using enum SampleLevel;
+    const TextureCase kCases[] = {
+        {"ps_2_0; dcl t0.xy; dcl_2d s1; texld r0, t0, s1; mov oC0, r0", {1, {{P::U, 0.5f}, {P::V, 0.25f}}}},
+        {"ps_2_0; dcl t0; dcl_2d s1; texldp r0, t0, s1; mov oC0, r0", {1, {{P::U, 0.125f}, {P::V, 0.0625f}}}},
+        {"ps_2_0; dcl t0; dcl_2d s1; texldb r0, t0, s1; mov oC0, r0",
+         {1, {{P::U, 0.5f}, {P::V, 0.25f}, {P::Bias, 4}}, Sample, Biased}},
+        {"ps_2_1; dcl t0; dcl t1; dcl t2; dcl_2d s1; texldd r0, t0, s1, t1, t2; mov oC0, r0",
+         {1,
+          {{P::U, 0.5f},
+           {P::V, 0.25f},
+           {P::DuDx, 0.75f},
+           {P::DvDx, 0.5f},
+           {P::DuDy, 0.25f},
+           {P::DvDy, 0.125f}},
+          Sample,
+          Gradients}},
+        {"ps_3_0; dcl_texcoord v3; dcl_2d s2; texldl r0, v3, s2; mov oC0, r0",
+         {2, {{P::U, 0.5f}, {P::V, 0.25f}, {P::Level, 4}}, Sample, Given}},
+        {"ps_3_0; dcl_texcoord v3.xy; dcl_2d s2; texld r0, v3, s2; mov oC0, r0",
+         {2, {{P::U, 0.5f}, {P::V, 0.25f}}}},
+
+        {"ps_1_1; tex t0; mov r0, t0", {0, {{P::U, 0.5f}, {P::V, 0.25f}}}},
+        {"ps_1_4; texld r1, t0; mov r0, r1", {1, {{P::U, 0.5f}, {P::V, 0.25f}}}},
+        {"ps_1_4; texld r1, t0_dw.xyw; mov r0, r1", {1, {{P::U, 0.125f}, {P::V, 0.0625f}}}},
+        {"ps_1_4; texld r1, t0_dz; mov r0, r1", {1, {{P::U, 0.25f}, {P::V, 0.125f}}}},
+        {"ps_1_4; texcrd r2.rgb, t1; phase; texld r2, r2; mov r0, r2", {2, {{P::U, 0.75f}, {P::V, 0.5f}}}},
+        {"ps_1_4; texcrd r2.rg, t1_dw.xyw; phase; texld r2, r2_dz; mov r0, r2", {}},
+
+        // From here on, t0 has a value that is easy to compute with: its coordinates, cut to 1.
+        {"ps_1_1; texcoord t0; texreg2ar t1, t0; mov r0, t1", {1, {{P::U, 1}, {P::V, 0.5f}}}},
+        {"ps_1_1; texcoord t0; texreg2gb t1, t0; mov r0, t1", {1, {{P::U, 0.25f}, {P::V, 1}}}},
+        {"ps_1_2; texcoord t0; texreg2rgb t1, t0; mov r0, t1", {1, {{P::U, 0.5f}, {P::V, 0.25f}}}},
+        // 0.75 + 0.5 * 1 + 0.25 * 2, and 0.5 + 0.5 * 3 + 0.25 * 4
+        {"ps_1_1; texcoord t0; texbem t1, t0; mov r0, t1", {1, {{P::U, 1.75f}, {P::V, 3}}}},
+        // The value's blue is 1: scaled by 0.25, with 0.125 added.
+        {"ps_1_1; texcoord t0; texbeml t1, t0; mov r0, t1",
+         {1, {{P::U, 1.75f}, {P::V, 3}}, Sample, Implicit, 0.375f}},
+        // Rows are 0.5 * x + 0.25 * y + z.
+        {"ps_1_1; texcoord t0; texm3x2pad t1, t0; texm3x2tex t2, t0; mov r0, t2",
+         {2, {{P::U, 0.75f}, {P::V, 0.65625f}}}},
+        {"ps_1_1; texcoord t0; texm3x3pad t1, t0; texm3x3pad t2, t0; texm3x3tex t3, t0; mov r0, t3",
+         {3, {{P::U, 0.75f}, {P::V, 0.65625f}}}},
+        {"ps_1_2; texcoord t0; texdp3tex t1, t0; mov r0, t1", {1, {{P::U, 0.75f}}}},
+    };
+    // The luminance of two stages and the matrices, of which the second one is stage 1's.
+    client.registers = {{}, {}, {0, 0, 0.25f, 0.125f}, {}, {}, {}, {}, {1, 2, 3, 4}};
+    for (const TextureCase& c : kCases)
+        if (!c.question.parameters.empty())
+            Expect(c.text, c.question.Answer());
+}
+
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9Pixel, testing::ValuesIn(kGenerations));
+
+} // namespace
+} // namespace OXA::TestTools
