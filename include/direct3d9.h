@@ -164,10 +164,11 @@ struct SD3D9ConstantOffsets
 
     uint32_t registers; // of 32 bytes
     uint32_t fogColor;
-    uint32_t fogEnd;
-    uint32_t fogRange;
-    uint32_t fogDensity;
-    uint32_t fogDensitySquared;
+    // What the formula computes the factor with, from a distance d.
+    uint32_t fogOffset; // linear: offset - scale * d
+    uint32_t fogScale;
+    uint32_t fogDensity;        // exponential: 2^-(density * d)
+    uint32_t fogSquaredDensity; // its square: 2^-(density * d)^2
     Stage stages[SD3D9PixelCompileInput::kStages];
 };
 static_assert(sizeof(SD3D9ConstantOffsets) == 120);

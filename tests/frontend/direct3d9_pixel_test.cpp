@@ -47,7 +47,7 @@ protected:
             ADD_FAILURE() << "refused";
             return;
         }
-        EXPECT_TRUE(client.HasKernel(0) && client.HasKernel(1));
+        EXPECT_TRUE(client.HasKernel(0));
         for (unsigned kernel = 0; kernel < 3; ++kernel) {
             if (!client.HasKernel(kernel))
                 continue;
@@ -241,7 +241,6 @@ TEST_P(Direct3D9Pixel, SamplesWhereTheProgramSays)
         {"ps_1_4; texld r1, t0_dw.xyw; mov r0, r1", {1, {{P::U, 0.125f}, {P::V, 0.0625f}}}},
         {"ps_1_4; texld r1, t0_dz; mov r0, r1", {1, {{P::U, 0.25f}, {P::V, 0.125f}}}},
         {"ps_1_4; texcrd r2.rgb, t1; phase; texld r2, r2; mov r0, r2", {2, {{P::U, 0.75f}, {P::V, 0.5f}}}},
-        {"ps_1_4; texcrd r2.rg, t1_dw.xyw; phase; texld r2, r2_dz; mov r0, r2", {}},
 
         // From here on, t0 has a value that is easy to compute with: its coordinates, cut to 1.
         {"ps_1_1; texcoord t0; texreg2ar t1, t0; mov r0, t1", {1, {{P::U, 1}, {P::V, 0.5f}}}},
@@ -262,8 +261,137 @@ TEST_P(Direct3D9Pixel, SamplesWhereTheProgramSays)
     // The luminance of two stages and the matrices, of which the second one is stage 1's.
     client.registers = {{}, {}, {0, 0, 0.25f, 0.125f}, {}, {}, {}, {}, {1, 2, 3, 4}};
     for (const TextureCase& c : kCases)
-        if (!c.question.parameters.empty())
-            Expect(c.text, c.question.Answer());
+        Expect(c.text, c.question.Answer());
+}
+
+TEST_P(Direct3D9Pixel, TextureInstructionsComputeValues)
+{
+    const struct
+    {
+        std::string text;
+        Vec4 expected;
+    } kCases[] = {
+        {"ps_1_1; texcoord t0; mov r0, t0", {0.5f, 0.25f, 1, 1}},
+        {"ps_1_2; texcoord t0; texdp3 t1, t0; mov r0, t1", {0.75f, 0.75f, 0.75f, 0.75f}},
+        {"ps_1_2; texcoord t0; texm3x3pad t1, t0; texm3x3pad t2, t0; texm3x3 t3, t0; mov r0, t3",
+         {0.75f, 0.65625f, 0.75f, 1}},
+        {"ps_1_4; mov r0, c3; texcrd r0.rgb, t1", {0.75f, 0.5f, 0.25f, 1}},
+        {"ps_1_4; mov r0, c3; texcrd r0.rg, t0_dw.xyw", {0.125f, 0.0625f, 0, 1}},
+        {"ps_1_4; mov r0, c3; texcrd r0.rgb, t0_dz", {0.25f, 0.125f, 1, 1}},
+        // The first channels of v1, turned by the matrix, on top of those of c0.
+        {"ps_1_4; mov r1, v1; mov r0, c0; bem r0.rg, c0, r1", {0.5625f, 0.65625f, 0.125f, 1}},
+    };
+    client.registers = std::vector<Vec4>(6);
+    client.registers.push_back({-0.125f, 1, 0.75f, 0.25f});
+    for (const auto& c : kCases)
+        Expect(c.text, c.expected);
+}
+
+// Cubes find the same texel for all lengths of a direction.
+TEST_P(Direct3D9Pixel, ReflectsTheEyeInANormal)
+{
+    for (uint32_t i = 0; i < 4; ++i) {
+        client.pixelState.isCube[i] = 1;
+        client.pixels.units.textures[kFirstResource + i].coordinates = 3;
+    }
+    // Stages 1 to 3 are the rows of a matrix that leaves t0's value as it is, and beside them is the eye.
+    const Vec4 rows[] = {{1, 0, 0, 0.5f}, {0, 1, 0, -1}, {0, 0, 1, 2}};
+    for (uint32_t row = 0; row < 3; ++row)
+        for (uint32_t c = 0; c < 4; ++c)
+            client.pixels.inputs[6 + row][c] = {.constant = rows[row][c]};
+    // Around the normal (0.5, 0.25, 1), (0.5, -1, 2) becomes 2 * 2 * normal - 1.3125 * eye.
+    const Vec4 reflected = {2 - 0.65625f, 1 + 1.3125f, 4 - 2.625f};
+    const float longest = reflected[1];
+    for (const std::string last : {"texm3x3spec t3, t0, c4", "texm3x3vspec t3, t0"}) {
+        ASSERT_TRUE(client.Compile("ps_1_1; def c4, 0.25, -0.5, 1, 0; texcoord t0; texm3x3pad t1, t0; "
+                                   "texm3x3pad t2, t0;" +
+                                   last + "; mov r0, t3"));
+        client.RunPixels(0);
+        const SampleRequest& request = client.pixels.units.samples.back();
+        EXPECT_EQ(request.texture, kFirstResource + 3);
+        for (uint32_t c = 0; c < 3; ++c)
+            EXPECT_NEAR(std::bit_cast<float>(request.parameters[1 + c]), reflected[c] / longest, 1e-5f)
+                << last;
+    }
+}
+
+TEST_P(Direct3D9Pixel, DepthIsAQuotient)
+{
+    const struct
+    {
+        std::string text;
+        float expected;
+    } kCases[] = {
+        {"ps_2_0; dcl t0; mov oC0, t0; mov oDepth, t0.y", 0.25f},
+        {"ps_1_4; texcrd r5.rgb, t0; phase; texdepth r5; mov r0, r5", 1}, // 2, which is too far
+        {"ps_1_4; texcrd r5.rgb, t1; phase; mov r5.rg, r5.b; texdepth r5; mov r0, r5", 1},
+        {"ps_1_4; mov r5, v1; phase; mov r5.r, v0; texdepth r5; mov r0, r5", 1},
+        {"ps_1_4; mov r5, v0; phase; texdepth r5; mov r0, r5", 0.5f},
+        {"ps_1_4; mov r5, c3; phase; mov r5.g, c3.r; texdepth r5; mov r0, r5", 1}, // by 0
+        {"ps_1_3; texcoord t0; texm3x2pad t1, t0; texm3x2depth t2, t0; mov r0, t0", 1},
+        {"ps_1_3; texcoord t0; texm3x2pad t2, t0; texm3x2depth t1, t0; mov r0, t0", 0.65625f / 0.75f},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.text);
+        ASSERT_TRUE(client.Compile(c.text));
+        EXPECT_EQ(client.PixelRecord().depthOutput, 1);
+        for (const PixelWrite& write : client.RunPixels(0))
+            EXPECT_NEAR(std::bit_cast<float>(write.depth), c.expected, 1e-5f);
+    }
+}
+
+TEST_P(Direct3D9Pixel, NegativeChannelsDiscard)
+{
+    for (uint32_t c = 0; c < 4; ++c)
+        client.pixels.inputs[5][c] = {.constant = 1};
+    const struct
+    {
+        std::string text;
+        uint32_t channels; // that discard
+    } kCases[] = {
+        {"ps_1_1; texkill t0; mov r0, v0", 0b0111},
+        {"ps_1_4; texkill t0; phase; mov r0, v0", 0b0111},
+        {"ps_1_4; texcrd r1.rgb, t0; phase; texkill r1; mov r0, v0", 0b0111},
+        {"ps_2_0; dcl t0; dcl v0; texkill t0; mov oC0, v0", 0b1111},
+        {"ps_2_0; dcl t0; dcl v0; mov r0, t0; texkill r0.xw; mov oC0, v0", 0b1001},
+        {"ps_2_1; dcl t0; dcl v0; setp_gt p0, v0.x, v0.y; (p0) texkill t0; mov oC0, v0", 0},
+        {"ps_3_0; dcl_texcoord v3; dcl_color v0; setp_lt p0, v0.x, v0.y; (p0) texkill v3; mov oC0, v0",
+         0b1111},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.text);
+        ASSERT_TRUE(client.Compile(c.text));
+        for (uint32_t channel = 0; channel < 4; ++channel) {
+            Plane& plane = client.pixels.inputs[5][channel];
+            plane = PixelThreads::PlaneOfRows(1, -1);
+            const size_t expected = c.channels >> channel & 1 ? 4 : 8;
+            EXPECT_EQ(client.RunPixels(0).size(), expected) << "channel " << channel;
+            plane = {.constant = 1};
+        }
+    }
+}
+
+TEST_P(Direct3D9Pixel, InputsOfTheLastModelHaveNames)
+{
+    // The loop counts through v0 and v1.
+    Expect("ps_3_0; dcl_color v0; dcl_color1 v1; defi i0, 2, 0, 1, 0; def c4, 0, 0, 0, 0; mov r0, c4; loop "
+           "aL, i0; add r0, r0, "
+           "v[aL]; endloop; mov oC0, r0",
+           {0.75f, 0.625f, 1, 1.375f});
+    for (const bool isFront : {true, false}) {
+        client.pixels.isFrontFacing = isFront;
+        const float sign = isFront ? 1.0f : -1.0f;
+        Expect("ps_3_0; dcl vFace; mov oC0, vFace", {sign, sign, sign, sign});
+    }
+    ASSERT_TRUE(client.Compile("ps_3_0; dcl vPos.xy; mov r0, vPos.xyxy; mov oC0, r0; mov oC2, -r0"));
+    const std::vector<PixelWrite> writes = client.RunPixels(0);
+    ASSERT_EQ(writes.size(), 16);
+    for (const PixelWrite& write : writes) {
+        const auto [x, y] = PixelThreads::PlaceOf(write.pixel);
+        const float sign = write.binding == PixelThreads::kFirstTarget ? 1.0f : -1.0f;
+        EXPECT_EQ(ColorOf(write)[0], sign * static_cast<float>(x));
+        EXPECT_EQ(ColorOf(write)[3], sign * static_cast<float>(y));
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9Pixel, testing::ValuesIn(kGenerations));

@@ -138,6 +138,7 @@ RefPtr<CompileResult> CompilePixel(const CD3D9Shader& from, OPTIMIZER_LEVEL leve
     const RefPtr<CPixelShader> shader = CreateShader<CPixelShader>(from, SHADER_TYPE::Pixel, profiling);
     if (!shader)
         return nullptr;
+    shader->properties->isPositionCenter = false; // pixels are counted
     const PixelSettings settings = SettingsOf(input);
     SPixelCompileState state;
     state.colorInterpolation = ModeOf(input.colorInterpolation);

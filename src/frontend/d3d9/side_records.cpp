@@ -53,12 +53,12 @@ SD3D9ConstantOffsets ConstantOffsetsOf(const SD3D9PixelCompileInput& input, uint
         offsets.fogDensity = 24;
         break;
     case 3:
-        offsets.fogDensitySquared = 28;
+        offsets.fogSquaredDensity = 28;
         break;
     case 4:
     case 5:
-        offsets.fogEnd = 16;
-        offsets.fogRange = 20;
+        offsets.fogOffset = 16;
+        offsets.fogScale = 20;
         break;
     }
     for (uint32_t i = 0; i < std::size(offsets.stages); ++i) {

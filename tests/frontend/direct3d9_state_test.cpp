@@ -1,0 +1,209 @@
+// What the client's state adds to the programs of Direct3D 9.
+#include "frontend/direct3d9_client.h"
+
+#include <cmath>
+
+namespace OXA::TestTools {
+namespace {
+
+using P = SampleParameter;
+
+constexpr RenderCoreFamily kGenerations[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                             RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+
+class Direct3D9State : public testing::TestWithParam<RenderCoreFamily>
+{
+protected:
+    Direct3D9Client client{GetParam()};
+
+    void PlaceInput(uint32_t reg, const Vec4& value)
+    {
+        for (uint32_t c = 0; c < 4; ++c)
+            client.pixels.inputs[reg][c] = {.constant = value[c]};
+    }
+    // What a pixel asks the samplers for.
+    std::vector<SampleRequest> Requests(unsigned kernel = 0)
+    {
+        client.pixels.units.samples.clear();
+        const size_t pixels = client.RunPixels(kernel).size();
+        const std::vector<SampleRequest>& all = client.pixels.units.samples;
+        std::vector<SampleRequest> requests;
+        for (size_t i = 0; i < all.size() && pixels; i += pixels)
+            requests.push_back(all[i]);
+        return requests;
+    }
+    void PlaceTextures()
+    {
+        PlaceInput(5, {0.5f, 0.25f, 2, 4});
+        PlaceInput(6, {0.75f, 0.5f, 0.25f, 2});
+        for (uint32_t i = 0; i < 4; ++i)
+            client.pixels.units.textures[kFirstResource + i] = {.scale = 1.0f / 256};
+    }
+};
+
+SampleRequest Ask(SampleOperation operation, uint32_t stage, std::vector<std::pair<P, float>> parameters,
+                  SampleLevel level = SampleLevel::Implicit)
+{
+    SampleRequest request{operation, level, kFirstResource + stage, stage};
+    for (const auto& [parameter, value] : parameters)
+        request.Set(parameter, value);
+    return request;
+}
+
+TEST_P(Direct3D9State, PlanesClipWhatTheProgramWrites)
+{
+    client.registers = {{1, 0, 0, 0}, {9, 9, 9, 9}, {0, 1, 0, -1},
+                        {9, 9, 9, 9}, {9, 9, 9, 9}, {0.5f, 0, 1, 2}};
+    client.vertices.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 1}};
+    client.vertexState.clipPlanes = 0b10'0101;
+    for (const std::string text :
+         {"vs_1_1; dcl_position v0; mov oPos, v0",
+          "vs_2_0; dcl_position v0; call l0; ret; label l0; mov oPos, v0; ret",
+          "vs_3_0; dcl_position v0; dcl_position1 o0; dcl_position o3; mov o0, v0.wzyx; mov o3, v0"}) {
+        SCOPED_TRACE(text);
+        ASSERT_TRUE(client.Compile(text));
+        EXPECT_EQ(client.clipPlanes->registers, 3);
+        EXPECT_EQ(client.VertexRecord().clipDistances, 0b0111);
+        const Vertices vertices = client.RunVertices();
+        const Vec4 first = vertices.registers[0].at(2), second = vertices.registers[1].at(2);
+        EXPECT_EQ((std::array{first[0], first[1], first[2]}), (std::array{1.0f, -2.0f, 11.5f}));
+        EXPECT_EQ((std::array{second[0], second[1], second[2]}), (std::array{5.0f, 5.0f, 11.5f}));
+    }
+}
+
+TEST_P(Direct3D9State, FogHidesTheFirstColor)
+{
+    const Vec4 fog = {0.125f, 0.25f, 1, 0}, parameters = {1.25f, 0.75f, 1.5f, 0.5f};
+    using Factor = float (*)(float distance);
+    constexpr Factor kFactors[] = {[](float x) { return x; }, [](float x) { return std::exp2(-1.5f * x); },
+                                   [](float x) { return std::exp2(-0.25f * x * x); },
+                                   [](float x) { return 1.25f - 0.75f * x; },
+                                   [](float x) { return 1.25f - 0.75f * x; }};
+    constexpr uint32_t kFogInput = 4; // unless the program has one
+    client.registers = {fog, parameters};
+    PlaceInput(2, {0.5f, 0.5f, 0.5f, 0.5f});
+    PlaceInput(kFogInput, {0.375f, 0, 0, 0});
+    for (const std::string text : {"ps_1_1; mov r0, v0", "ps_2_0; dcl v0; mov oC0, v0",
+                                   "ps_3_0; dcl_color v0; dcl_fog v2.x; mov oC0, v0"})
+        for (uint32_t mode = 1; mode <= 5; ++mode)
+            for (const uint32_t source : {0u, 3u}) {
+                SCOPED_TRACE(testing::Message() << text << ", mode " << mode << ", source " << source);
+                client.pixelState.fogMode = mode;
+                client.pixelState.fogSource = source;
+                ASSERT_TRUE(client.Compile(text));
+                EXPECT_EQ(client.offsets->registers, 1);
+                for (const PixelWrite& write : client.RunPixels(0)) {
+                    const float distance = mode == 1 || mode == 5 ? 0.375f
+                                           : source == 3          ? PixelThreads::WOf(write.pixel)
+                                                                  : PixelThreads::DepthOf(write.pixel);
+                    const float factor = std::clamp(kFactors[mode - 1](distance), 0.0f, 1.0f);
+                    for (uint32_t c = 0; c < 3; ++c)
+                        EXPECT_NEAR(ColorOf(write)[c], factor * 0.5f + (1 - factor) * fog[c], 1e-5f);
+                }
+            }
+}
+
+TEST_P(Direct3D9State, StagesDivideTheirCoordinates)
+{
+    PlaceTextures();
+    const struct
+    {
+        std::string text;
+        uint32_t transform;
+        std::vector<std::pair<P, float>> expected; // of stage 1
+    } kCases[] = {
+        {"ps_1_1; tex t1; mov r0, t1", 0, {{P::U, 0.75f}, {P::V, 0.5f}}},
+        {"ps_1_1; tex t1; mov r0, t1", 0x40, {{P::U, 3}, {P::V, 2}}},
+        {"ps_1_1; tex t1; mov r0, t1", 0x60, {{P::U, 0.375f}, {P::V, 0.25f}}},
+        {"ps_1_1; tex t1; mov r0, t1", 0x30, {{P::U, 0.75f}, {P::V, 0.5f}}}, // means nothing
+        // With the matrix of 1, 0, 0, 1, the value (0.5, 0.25) is added to what was divided.
+        {"ps_1_1; texcoord t0; texbem t1, t0; mov r0, t1", 0x40, {{P::U, 3.5f}, {P::V, 2.25f}}},
+        {"ps_1_1; texcoord t0; texbem t1, t0; mov r0, t1", 0x60, {{P::U, 0.875f}, {P::V, 0.5f}}},
+        // Programs made from stages say it themselves, and have the matrix of the stage before.
+        {"ps_0_0; texldp t1; mov r0, t1", 0, {{P::U, 0.375f}, {P::V, 0.25f}}},
+        {"ps_0_0; texldp t1.xyz; mov r0, t1", 0, {{P::U, 3}, {P::V, 2}}},
+        {"ps_0_0; texcoord t0; texbem t1, t0; mov r0, t1", 0, {{P::U, 1.75f}, {P::V, 1}}},
+        {"ps_0_0; texcoord t0; texbem t1, t0_dw; mov r0, t1", 0, {{P::U, 1.375f}, {P::V, 0.75f}}},
+    };
+    client.registers = {{}, {}, {}, {}, {}, {}, {2, 0, 0, 2}, {1, 0, 0, 1}};
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.text + ", " + std::to_string(c.transform));
+        client.pixelState.textureTransforms[1] = c.transform;
+        ASSERT_TRUE(client.Compile(c.text));
+        EXPECT_EQ(Requests().back(), Ask(SampleOperation::Sample, 1, c.expected));
+    }
+    client.pixelState.textureTransforms[1] = 0x40;
+    ASSERT_TRUE(client.Compile("ps_1_1; texcoord t1; mov_d8 r0, t1"));
+    EXPECT_EQ(ColorOf(client.RunPixels(0)[0]), (Vec4{0.375f, 0.25f, 0.125f, 1}));
+}
+
+TEST_P(Direct3D9State, SamplersCompareAndGather)
+{
+    using enum SampleOperation;
+    PlaceTextures();
+    client.pixelState.compares[1] = client.pixelState.gathers[2] = client.pixelState.ignoresLevels[3] = 1;
+    const struct
+    {
+        std::string instruction;
+        SampleRequest expected;
+    } kCases[] = {
+        {"texld r0, t0, s1", Ask(Compare, 1, {{P::U, 0.5f}, {P::V, 0.25f}, {P::Reference, 2}})},
+        {"texldp r0, t0, s1", Ask(Compare, 1, {{P::U, 0.125f}, {P::V, 0.0625f}, {P::Reference, 0.5f}})},
+        {"texldb r0, t0, s1", Ask(Compare, 1, {{P::U, 0.5f}, {P::V, 0.25f}, {P::Reference, 2}, {P::Bias, 4}},
+                                  SampleLevel::Biased)},
+        // Textures have 64 * 32 texels: half of one is added.
+        {"texld r0, t0, s2", Ask(Gather, 2, {{P::U, 0.5078125f}, {P::V, 0.265625f}})},
+        {"texldb r0, t0, s3", Ask(Sample, 3, {{P::U, 0.5f}, {P::V, 0.25f}})},
+        {"texldb r0, t0, s0",
+         Ask(Sample, 0, {{P::U, 0.5f}, {P::V, 0.25f}, {P::Bias, 4}}, SampleLevel::Biased)},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.instruction);
+        ASSERT_TRUE(client.Compile("ps_2_0; dcl t0; dcl_2d s0; dcl_2d s1; dcl_2d s2; dcl_2d s3;" +
+                                   c.instruction + "; mov oC0, r0"));
+        EXPECT_EQ(Requests().back(), c.expected);
+    }
+}
+
+// One compile serves all states of the samplers.
+TEST_P(Direct3D9State, CachedKernelsAreCopiedForOtherSamplers)
+{
+    using enum SampleOperation;
+    PlaceTextures();
+    const std::string text = "ps_2_0; dcl t0; dcl t1; dcl_2d s0; dcl_2d s1; dcl_2d s2; texld r0, t0, s0; "
+                             "texldb r1, t1, s1; texld r2, t1, s2; mad r0, r0, r1, r2; mov oC0, r0";
+    ASSERT_TRUE(client.Compile(text));
+    const std::vector<PixelWrite> plain = client.RunPixels(0);
+
+    client.pixelState.isCached = 1;
+    ASSERT_TRUE(client.Compile(text));
+    for (unsigned kernel = 0; kernel < 2; ++kernel) {
+        ASSERT_TRUE(client.HasKernel(kernel));
+        const std::vector<PixelWrite> writes = client.RunPixels(kernel);
+        for (size_t i = 0; i < plain.size(); ++i)
+            EXPECT_EQ(ColorOf(writes.at(i)), ColorOf(plain[i]));
+    }
+    EXPECT_FALSE(client.Compile()) << "only one compile is cached";
+
+    const uint32_t modes[16] = {1, 0, 2};
+    SCompilerOutputCommon* const before = client.output;
+    ASSERT_EQ(client.functions.copyCachedPixelShader(client.shader, modes, &client.output, &client.info,
+                                                     &client.offsets),
+              1);
+    EXPECT_NE(client.output, before);
+    EXPECT_EQ(client.info->majorVersion, 2);
+    for (unsigned kernel = 0; kernel < 2; ++kernel) {
+        std::vector<SampleRequest> requests = Requests(kernel);
+        std::ranges::sort(requests, {}, &SampleRequest::sampler);
+        ASSERT_EQ(requests.size(), 3);
+        EXPECT_EQ(requests[0], Ask(Compare, 0, {{P::U, 0.5f}, {P::V, 0.25f}, {P::Reference, 2}}));
+        EXPECT_EQ(requests[1],
+                  Ask(Sample, 1, {{P::U, 0.75f}, {P::V, 0.5f}, {P::Bias, 2}}, SampleLevel::Biased));
+        EXPECT_EQ(requests[2], Ask(Gather, 2, {{P::U, 0.75f}, {P::V, 0.5f}}));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9State, testing::ValuesIn(kGenerations));
+
+} // namespace
+} // namespace OXA::TestTools
