@@ -1,6 +1,8 @@
 // Follows which components of temporaries hold a constant, or a copy of a constant register, and computes
 // what is known from them before the program runs.
 #include "il/declarations_indexed_temp.h"
+#include "il/nesting.h"
+#include "ilrewrite/branch_conditions.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/known_values.h"
 #include "ilrewrite/registers.h"
@@ -25,17 +27,22 @@ bool ForgetsAll(ILOpcode opcode)
     return IsIn(opcode, Op::MatrixMultiply3x2,
                 Op::MatrixMultiply4x4) || // read registers that they don't name
            opcode == Op::Jump ||
-           opcode == Op::EndLoop || IsIn(opcode, Op::Call, Op::ReturnConditional) ||
-           IsIn(opcode, Op::WhileLoop, Op::Kind5FunctionReturn);
+           IsIn(opcode, Op::Call, Op::ReturnConditional) ||
+           IsIn(opcode, Op::InterfaceCall, Op::Kind5FunctionReturn);
 }
-bool EndsScope(ILOpcode opcode)
+bool IsLabel(ILOpcode opcode) { return opcode == Op::Case || opcode == Op::Default; }
+bool EndsScope(ILOpcode opcode) { return NestingOf(opcode).closes != ILConstruct::None || IsLabel(opcode); }
+bool OpensScope(ILOpcode opcode) { return NestingOf(opcode).opens != ILConstruct::None || IsLabel(opcode); }
+bool IsIf(ILOpcode opcode) { return NestingOf(opcode).opens == ILConstruct::If; }
+
+// What the program is to read in the place of what it computed.
+enum class Replacing : uint8_t
 {
-    return opcode == Op::Else || opcode == Op::EndIf || IsIn(opcode, Op::Case, Op::EndSwitch);
-}
-bool OpensScope(ILOpcode opcode)
-{
-    return IsIn(opcode, Op::IfCompareFloat, Op::Else) || IsIn(opcode, Op::Switch, Op::Default);
-}
+    Conditions,   // constants, where branches ask
+    Instructions, // moves of constants for all that can be computed, too
+    Reads,        // constants wherever a value is read, too
+    ControlPoint, // only the number of the hull shader's control point
+};
 
 // The move whose operand class is that of the operation.
 ILOpcode MoveLike(ILOpcode opcode)
@@ -49,14 +56,15 @@ ILOpcode MoveLike(ILOpcode opcode)
 class ConstantPropagator
 {
 public:
-    ConstantPropagator(SShaderILState& program, bool replaceReads, bool& changed)
-        : program_(program), replaceReads_(replaceReads), changed_(changed)
+    ConstantPropagator(SShaderILState& program, Replacing replacing, bool& changed)
+        : program_(program), replacing_(replacing), changed_(changed)
     {
     }
 
     ErrorCode Run(CShaderInstructionList& instructions)
     {
         facts_.ForgetAll();
+        switches_.Clear();
         for (uint32_t i = 0; i < instructions.GetInstructionCount(); ++i) {
             CShaderInstruction* il = instructions.GetInstruction(i);
             if (!il)
@@ -66,6 +74,7 @@ public:
                 break;
             EnterInstruction(instructions, i);
             Visit(*il);
+            Assume(instructions, i);
             if (!Ok(facts_.Status()))
                 return facts_.Status();
         }
@@ -75,28 +84,60 @@ public:
 private:
     void EnterInstruction(const CShaderInstructionList& instructions, uint32_t i)
     {
-        const ILOpcode opcode = instructions.GetInstruction(i)->GetHeader().opcode;
-        if (ForgetsAll(opcode) || (opcode == Op::Loop && !ForgetLoopWrites(instructions, i)))
-            facts_.ForgetAll();
+        const CShaderInstruction& il = *instructions.GetInstruction(i);
+        const ILOpcode opcode = il.GetHeader().opcode;
         if (EndsScope(opcode))
             facts_.LeaveScope();
+        const bool repeats = NestingOf(opcode).Loops() > 0 && !IsSinglePass(il);
+        if (ForgetsAll(opcode) || (repeats && !ForgetLoopWrites(instructions, i)))
+            facts_.ForgetAll();
         if (OpensScope(opcode))
             facts_.EnterScope();
+    }
+
+    static bool IsSinglePass(const CShaderInstruction& il)
+    {
+        return OpcodeHasSinglePassLoopFlag(il.GetHeader()) && il.GetIsSinglePassLoop();
     }
 
     // What a loop writes is not known at its head. False for loops with calls or further loops in them.
     bool ForgetLoopWrites(const CShaderInstructionList& instructions, uint32_t begin)
     {
+        uint32_t depth = 1;
         for (uint32_t i = begin + 1; i < instructions.GetInstructionCount(); ++i) {
             const CShaderInstruction* il = instructions.GetInstruction(i);
-            if (!il || il->GetHeader().opcode == Op::EndLoop)
-                return il != nullptr;
-            if (il->GetHeader().opcode == Op::Loop || ForgetsAll(il->GetHeader().opcode))
+            if (!il)
                 return false;
-            for (uint32_t d = 0; d < GetOpcodeNumDestinations(il->GetHeader()); ++d)
+            const SShaderOpcodeToken& header = il->GetHeader();
+            const int32_t loops = NestingOf(header.opcode).Loops();
+            if (ForgetsAll(header.opcode) || (loops > 0 && !IsSinglePass(*il)))
+                return false;
+            depth += loops;
+            if (depth == 0)
+                return true;
+            for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d)
                 Forget(il->GetDestinationRegister(d));
         }
         return false;
+    }
+
+    // What led to this place.
+    void Assume(const CShaderInstructionList& instructions, uint32_t i)
+    {
+        const CShaderInstruction& il = *instructions.GetInstruction(i);
+        const ILOpcode opcode = il.GetHeader().opcode;
+        if (IsIf(opcode)) {
+            AssumeCondition(il, facts_);
+        } else if (opcode == Op::Switch) {
+            facts_.Check(switches_.PushBack(&il));
+        } else if (opcode == Op::EndSwitch && !switches_.Empty()) {
+            switches_.PopBack();
+        } else if (opcode == Op::Case && !switches_.Empty()) {
+            // The case before may run on into this one.
+            const ILOpcode before = instructions.GetInstruction(i - 1)->GetHeader().opcode;
+            if (before == Op::Switch || before == Op::Break)
+                AssumeCase(*switches_.Back(), il, facts_);
+        }
     }
 
     void Forget(const SShaderDestinationRegisterToken& token)
@@ -111,9 +152,12 @@ private:
     void Visit(CShaderInstruction& il)
     {
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-            ResolveDestinationIndex(il, d);
+            if (replacing_ != Replacing::Conditions)
+                ResolveDestinationIndex(il, d);
         for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s)
             ReplaceSource(il, s);
+        if (IsIf(il.GetHeader().opcode))
+            Decide(il);
 
         // All sources are read before any result is written.
         SKnownResults results;
@@ -127,8 +171,26 @@ private:
                 (!token.storesPrecision || token.precision == ILPrecision::Full))
                 Learn(token, results.facts[d]);
         }
-        if (!il.GetHeader().hasPredicate && GetOpcodeNumDestinations(il.GetHeader()) == 1)
+        const bool isWanted = replacing_ == Replacing::Instructions || replacing_ == Replacing::Reads;
+        if (isWanted && !il.GetHeader().hasPredicate && GetOpcodeNumDestinations(il.GetHeader()) == 1)
             ReplaceByMove(il, results.facts[0]);
+    }
+
+    // A condition that is known becomes a constant.
+    void Decide(CShaderInstruction& il)
+    {
+        SShaderOpcodeToken& header = il.GetHeader();
+        const std::optional<bool> runs = DecideCondition(il, facts_);
+        if (replacing_ == Replacing::ControlPoint || !runs ||
+            (header.opcode == Op::If && il.GetSourceRegister(0).kind == ILRegister::Immediate))
+            return;
+        header.opcode = Op::If;
+        header.comparison = ILComparison::None;
+        header.test = ILTest::NonZero;
+        const uint32_t value = *runs;
+        SetImmediate(il, 0, &value, 1, ILPrecision::Full);
+        il.SetSourceRegister(1, {});
+        changed_ = true;
     }
 
     void Learn(const SShaderDestinationRegisterToken& token, const SKnownValue (&values)[kChannelCount])
@@ -185,8 +247,15 @@ private:
 
     void ReplaceSource(CShaderInstruction& il, uint32_t s)
     {
-        ResolveSourceIndex(il, s);
-        ResolveSourceAccess(il, s);
+        if (replacing_ == Replacing::ControlPoint) {
+            if (il.GetSourceRegister(s).hasIndirect)
+                ReplaceIndex(il.GetSourceIndirectRegister(s));
+            if (il.GetSourceRegister(s).hasAccess)
+                ReplaceIndex(il.GetSourceAccessRegister(s));
+        } else if (replacing_ != Replacing::Conditions) {
+            ResolveSourceIndex(il, s);
+            ResolveSourceAccess(il, s);
+        }
         const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
         // An array that is accessed as memory is no value.
         if (token.kind != ILRegister::Temporary || !SourceTokenHasNoModifiers(token) ||
@@ -196,13 +265,35 @@ private:
         SKnownValue values[kChannelCount];
         for (uint32_t c = 0; c < kChannelCount; ++c)
             values[c] = facts_.Find(token.number, token.Selector(c));
-        const bool isBranch = il.GetHeader().opcode == Op::If;
+        const bool isBranch = il.GetHeader().opcode == Op::If || il.GetHeader().opcode == Op::Switch;
         if (isBranch)
             std::fill(values + 1, values + kChannelCount, values[0]);
-        if (std::ranges::all_of(values, &SKnownValue::IsConstant) && (replaceReads_ || isBranch))
-            ReplaceByConstant(il, s, values);
-        else if (std::ranges::all_of(values, &SKnownValue::IsCopy))
+        if (replacing_ == Replacing::ControlPoint) {
+            if (std::ranges::all_of(values, &SKnownValue::IsControlPoint))
+                Try(il, s, [&] { MakeControlPoint(il.GetSourceRegister(s)); });
+        } else if (std::ranges::all_of(values, &SKnownValue::IsConstant)) {
+            if (isBranch || replacing_ == Replacing::Reads)
+                ReplaceByConstant(il, s, values);
+        } else if (std::ranges::all_of(values, &SKnownValue::IsCopy) && replacing_ != Replacing::Conditions) {
             ReplaceByRegister(il, s, values);
+        }
+    }
+
+    static void MakeControlPoint(SShaderSourceRegisterToken& token)
+    {
+        token.kind = ILRegister::OutputControlPointID;
+        token.number = 0;
+        token.swizzle = SShaderSwizzle::XXXX;
+    }
+
+    // Of what addresses a register.
+    void ReplaceIndex(SShaderSourceRegisterToken& token)
+    {
+        if (token.kind != ILRegister::Temporary || !SourceTokenHasNoModifiers(token) ||
+            !token.Swizzle().IsReplicate() || !facts_.Find(token.number, token.Selector(0)).IsControlPoint())
+            return;
+        MakeControlPoint(token);
+        changed_ = true;
     }
 
     void ReplaceByConstant(CShaderInstruction& il, uint32_t s, const SKnownValue (&values)[kChannelCount])
@@ -281,6 +372,8 @@ private:
     void ResolveDestinationIndex(CShaderInstruction& il, uint32_t d)
     {
         SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
+        if (replacing_ == Replacing::ControlPoint && token.hasIndirect)
+            return ReplaceIndex(il.GetDestinationIndirectRegister(d));
         uint32_t index = token.hasIndirectOffset ? il.GetDestinationIndirectOffset(d) : 0;
         if (!token.hasIndirect || !FindIndex(il.GetDestinationIndirectRegister(d), index))
             return;
@@ -365,21 +458,39 @@ private:
     }
 
     SShaderILState& program_;
-    const bool replaceReads_;
+    const Replacing replacing_;
     bool& changed_;
     CKnownValues facts_;
+    Array<const CShaderInstruction*> switches_; // that are open
 };
+
+ErrorCode Propagate(SShaderILState& program, Replacing replacing, bool& changed)
+{
+    changed = false;
+    ConstantPropagator propagator(program, replacing, changed);
+    return ForEachFunction(program, [&](CShaderILFunction& function) {
+        CShaderInstructionList* instructions = function.GetInstructions();
+        return instructions ? propagator.Run(*instructions) : ErrorCode::OutOfMemory;
+    });
+}
 
 } // namespace
 
 ErrorCode PropagateILConstants(SShaderILState& program, bool replaceReads, bool& changed)
 {
-    changed = false;
-    ConstantPropagator propagator(program, replaceReads, changed);
-    return ForEachFunction(program, [&](CShaderILFunction& function) {
-        CShaderInstructionList* instructions = function.GetInstructions();
-        return instructions ? propagator.Run(*instructions) : ErrorCode::OutOfMemory;
-    });
+    return Propagate(program, replaceReads ? Replacing::Reads : Replacing::Instructions, changed);
+}
+
+ErrorCode DecideILConditions(SShaderILState& program)
+{
+    bool changed;
+    return Propagate(program, Replacing::Conditions, changed);
+}
+
+ErrorCode PropagateControlPointNumber(SShaderILState& program)
+{
+    bool changed;
+    return Propagate(program, Replacing::ControlPoint, changed);
 }
 
 } // namespace OXA

@@ -110,25 +110,6 @@ constexpr Folding kFoldings[] = {
 };
 static_assert(IsSortedByOpcode(kFoldings));
 
-SKnownValue ReadSource(const CShaderInstruction& il, uint32_t source, uint32_t channel,
-                       const CKnownValues& known)
-{
-    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    if (!SourceTokenHasNoModifiers(token))
-        return {};
-    switch (token.kind) {
-    case ILRegister::Immediate:
-        return {SKnownValue::Constant, token.precision,
-                il.GetSourceImmediateValue(source, token.number == 1 ? 0 : channel)};
-    case ILRegister::Temporary:
-        return known.Find(token.number, token.Selector(channel));
-    case ILRegister::Constant:
-        return {SKnownValue::Copy, token.precision, token.number * kChannelCount + token.Selector(channel)};
-    default:
-        return {};
-    }
-}
-
 SKnownValue ConstantOf(uint32_t value) { return {SKnownValue::Constant, ILPrecision::Full, value}; }
 
 void ComputeChannel(const CShaderInstruction& il, const Folding& folding, const CKnownValues& known,
@@ -139,7 +120,7 @@ void ComputeChannel(const CShaderInstruction& il, const Folding& folding, const 
     SKnownValue values[4];
     Operands operands{.header = header, .values = {}};
     for (uint32_t s = 0; s < sources; ++s) {
-        values[s] = ReadSource(il, s, c, known);
+        values[s] = ReadKnownSource(il, s, c, known);
         operands.values[s] = values[s].value;
     }
 
@@ -152,7 +133,7 @@ void ComputeChannel(const CShaderInstruction& il, const Folding& folding, const 
     const auto isZero = [](const SKnownValue& v) { return v.IsConstant() && v.value == 0; };
     if (folding.compute == Product && (isZero(values[0]) || isZero(values[1]))) {
         results.facts[0][c] = results.facts[1][c] = ConstantOf(0);
-    } else if (folding.compute == Same && values[0].IsCopy()) {
+    } else if (folding.compute == Same && (values[0].IsCopy() || values[0].IsControlPoint())) {
         results.facts[0][c] = values[0];
     } else if ((header.opcode == Op::CompareSelectInt || header.opcode == Op::CompareSelectUInt) &&
                values[0].IsCopy() && values[1].IsCopy() && values[0].value == values[1].value) {
@@ -163,10 +144,33 @@ void ComputeChannel(const CShaderInstruction& il, const Folding& folding, const 
 
 } // namespace
 
+SKnownValue ReadKnownSource(const CShaderInstruction& il, uint32_t source, uint32_t channel,
+                            const CKnownValues& known)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    if (!SourceTokenHasNoModifiers(token))
+        return {};
+    switch (token.kind) {
+    case ILRegister::Immediate:
+        return {SKnownValue::Constant, token.precision,
+                il.GetSourceImmediateValue(source, token.number == 1 ? 0 : channel)};
+    case ILRegister::Temporary:
+        return known.Find(token.number, token.Selector(channel));
+    case ILRegister::Constant:
+        return {SKnownValue::Copy, token.precision, token.number * kChannelCount + token.Selector(channel)};
+    case ILRegister::OutputControlPointID:
+        return {token.Selector(channel) == 0 ? SKnownValue::ControlPoint : SKnownValue::Unknown};
+    default:
+        return {};
+    }
+}
+
 SKnownResults ComputeKnownResults(const CShaderInstruction& il, const CKnownValues& known)
 {
     SKnownResults results;
     const ILOpcode opcode = il.GetHeader().opcode;
+    for (uint32_t c = 0; opcode == Op::PackComponents && c < kChannelCount; ++c)
+        results.facts[0][c] = ReadKnownSource(il, c, c, known);
     if (const Folding* folding = FindRow(kFoldings, opcode))
         for (uint32_t c = 0; c < kChannelCount; ++c)
             ComputeChannel(il, *folding, known, c, results);
@@ -175,43 +179,56 @@ SKnownResults ComputeKnownResults(const CShaderInstruction& il, const CKnownValu
 
 SKnownValue CKnownValues::Find(uint32_t temporary, uint32_t component) const
 {
-    return temporary < kMostTemporaries ? values_.Get(temporary * kChannelCount + component) : SKnownValue();
+    return temporary < kMostTemporaries ? facts_.Get(temporary * kChannelCount + component).value
+                                        : SKnownValue();
 }
 
 void CKnownValues::Learn(uint32_t temporary, uint32_t component, const SKnownValue& value)
 {
+    Set(temporary, component, value, false);
+}
+
+void CKnownValues::Assume(uint32_t temporary, uint32_t component, const SKnownValue& value)
+{
+    Set(temporary, component, value, true);
+}
+
+void CKnownValues::Set(uint32_t temporary, uint32_t component, const SKnownValue& value, bool isAssumed)
+{
     if (temporary >= kMostTemporaries)
         return;
     const uint32_t index = temporary * kChannelCount + component;
-    Merge(status_, values_.SetAt(index, value));
-    Merge(status_, components_.PushBack(index));
+    Merge(status_, steps_.PushBack({index, isAssumed ? facts_.Get(index) : Fact()}));
+    Merge(status_, facts_.SetAt(index, {value, isAssumed}));
 }
 
 void CKnownValues::Forget(uint32_t temporary, uint32_t component)
 {
     const uint32_t index = temporary * kChannelCount + component;
-    if (temporary < kMostTemporaries && index < values_.Size())
-        values_[index] = {};
+    if (temporary < kMostTemporaries && index < facts_.Size())
+        facts_[index] = {};
 }
 
 void CKnownValues::ForgetAll()
 {
-    for (uint32_t index : components_)
-        if (index != kScope)
-            values_[index] = {};
-    components_.Clear();
+    for (const Step& step : steps_)
+        if (step.component != kScope)
+            facts_[step.component] = {};
+    steps_.Clear();
 }
 
-void CKnownValues::EnterScope() { Merge(status_, components_.PushBack(kScope)); }
+void CKnownValues::EnterScope() { Merge(status_, steps_.PushBack({kScope, {}})); }
 
 // Without a marker, everything that is known was learned within the scope.
 void CKnownValues::LeaveScope()
 {
-    while (!components_.Empty()) {
-        const uint32_t index = components_.PopBack();
-        if (index == kScope)
+    while (!steps_.Empty()) {
+        const Step step = steps_.PopBack();
+        if (step.component == kScope)
             return;
-        values_[index] = {};
+        // An assumption is gone when the value was written since.
+        Fact& fact = facts_[step.component];
+        fact = fact.isAssumed ? step.before : Fact();
     }
 }
 

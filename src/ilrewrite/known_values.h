@@ -13,7 +13,9 @@ struct SKnownValue
     {
         Unknown,
         Constant,
-        Copy, // of a constant register, which the program can't change
+        Copy,         // of a constant register, which the program can't change
+        ControlPoint, // the number of the control point that a hull shader's thread computes
+        Other,        // anything but the value
     };
 
     Kind kind = Unknown;
@@ -22,6 +24,7 @@ struct SKnownValue
 
     bool IsConstant() const { return kind == Constant; }
     bool IsCopy() const { return kind == Copy; }
+    bool IsControlPoint() const { return kind == ControlPoint; }
 };
 
 // Facts that are learned within a branch end with it. Failures to remember stick.
@@ -29,7 +32,10 @@ class CKnownValues
 {
 public:
     SKnownValue Find(uint32_t temporary, uint32_t component) const;
+    // What was written, or what the condition of the scope says of a value. That leaves the value as it was:
+    // behind the scope, the older fact holds again.
     void Learn(uint32_t temporary, uint32_t component, const SKnownValue& value);
+    void Assume(uint32_t temporary, uint32_t component, const SKnownValue& value);
     void Forget(uint32_t temporary, uint32_t component);
     void ForgetAll();
 
@@ -37,12 +43,28 @@ public:
     void LeaveScope();
 
     ErrorCode Status() const { return status_; }
+    void Check(ErrorCode status) { Merge(status_, status); }
 
 private:
-    Array<SKnownValue> values_;  // by component
-    Array<uint32_t> components_; // in the order of learning; a marker begins each scope
+    struct Fact
+    {
+        SKnownValue value;
+        bool isAssumed = false;
+    };
+    struct Step
+    {
+        uint32_t component; // or a marker, which begins a scope
+        Fact before;        // of an assumption
+    };
+    void Set(uint32_t temporary, uint32_t component, const SKnownValue& value, bool isAssumed);
+
+    Array<Fact> facts_; // by component
+    Array<Step> steps_; // in the order of learning
     ErrorCode status_ = ErrorCode::Success;
 };
+
+SKnownValue ReadKnownSource(const CShaderInstruction& il, uint32_t source, uint32_t channel,
+                            const CKnownValues& known);
 
 // What an instruction writes, by destination and channel.
 struct SKnownResults

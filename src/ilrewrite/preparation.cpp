@@ -101,8 +101,8 @@ ErrorCode FindOccurrences(Preparation& p)
         return ForEachInstruction(function, [&](const CShaderInstruction& il) {
             const ILOpcode opcode = il.GetHeader().opcode;
             p.found |= FindIn(opcode);
-            if (opcode == ILOpcode::If && il.GetSourceRegister(0).kind == ILRegister::Temporary &&
-                !p.program.use.usesPredicates)
+            if (opcode == ILOpcode::If && il.GetHeader().comparison == ILComparison::None &&
+                il.GetSourceRegister(0).kind == ILRegister::Temporary && !p.program.use.usesPredicates)
                 p.found |= BitOf(Occurrence::ShortIf);
             return ErrorCode::Success;
         });
@@ -152,6 +152,17 @@ ErrorCode SettlePrecision(Preparation& p)
                                                                : ErrorCode::Success;
 }
 
+ErrorCode ExpandWideOperations(Preparation& p)
+{
+    const bool hasRoots = !p.compiler.flags.Has(Workaround::DoubleMathExpanded);
+    return p.program.use.needsDoubleExpansion ? ExpandDoubles(p.program, hasRoots) : ErrorCode::Success;
+}
+
+ErrorCode LowerNarrowOperations(Preparation& p)
+{
+    return p.program.use.usesNarrowData ? LowerNarrowIntegers(p.program) : ErrorCode::Success;
+}
+
 ErrorCode LowerExtensions(Preparation& p) { return LowerShaderExtensions(p.program, p.shader.stage); }
 
 ErrorCode RemoveOutputs(Preparation& p)
@@ -170,6 +181,65 @@ ErrorCode ShortenSequences(Preparation& p)
 ErrorCode PropagateConstants(Preparation& p)
 {
     return PropagateILConstants(p.program, p.shader.controls[Control::PropagationCleanUp] != 0, p.changed);
+}
+
+// How much, the client's drivers count on. OpenCL keeps its calls, and large programs also their loops.
+ErrorCode Inline(Preparation& p)
+{
+    if (p.IsClient({OpenCL})) {
+        bool isLarge = false;
+        const ErrorCode status = FindWhetherInlinedIsLarge(p.program, isLarge);
+        if (isLarge)
+            p.shader.controls[Control::UnrollLimit] = 32;
+        return status;
+    }
+    return InlineFunctions(p.program, p.IsClient({OpenGL})       ? ILInlining::Safe
+                                      : p.IsClient({Direct3D10}) ? ILInlining::Budgeted
+                                                                 : ILInlining::All);
+}
+
+SUnrollLimits UnrollLimitsOf(const Preparation& p)
+{
+    const bool isWide = p.shader.stage == SHADER_TYPE::Pixel || p.shader.stage == SHADER_TYPE::Compute;
+    return {.loop = p.shader.controls[Control::UnrollLimit],
+            .function = p.compiler.hardware.unrollBudget / (isWide ? 36 : 12),
+            .avoidsDeepNests = p.compiler.flags.Has(Workaround::LimitsNestedUnrolling)};
+}
+
+// Loops around unrolled ones may tell their rounds then.
+ErrorCode Unroll(Preparation& p)
+{
+    constexpr uint32_t kMostRounds = 5;
+    const SUnrollLimits limits = UnrollLimitsOf(p);
+    ErrorCode status = ErrorCode::Success;
+    bool changed = true;
+    for (uint32_t round = 0; round < kMostRounds && changed && Ok(status); ++round) {
+        status = UnrollLoops(p.program, limits, changed);
+        if (Ok(status) && changed && p.shader.controls[Control::PropagateConstants])
+            status = PropagateConstants(p);
+    }
+    return status;
+}
+
+// Of the loops that are left.
+ErrorCode UnrollPartly(Preparation& p)
+{
+    SUnrollLimits limits = UnrollLimitsOf(p);
+    limits.partialFactor = p.shader.controls[Control::PartialUnrollFactor];
+    return limits.partialFactor >= 2 ? UnrollLoops(p.program, limits, p.changed) : ErrorCode::Success;
+}
+
+// What a dropped branch did no longer hides what is known in front of it.
+ErrorCode RemoveBranches(Preparation& p)
+{
+    constexpr uint32_t kMostRounds = 8;
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t round = 0; round == 0 || (round < kMostRounds && Ok(status) && p.changed); ++round) {
+        status = RemoveDecidedBranches(p.program, p.changed);
+        if (Ok(status) && p.changed && p.shader.controls[Control::PropagateConstants])
+            status = PropagateConstants(p);
+    }
+    return status;
 }
 
 ErrorCode MarkOrderedAccesses(Preparation& p)
@@ -202,10 +272,23 @@ ErrorCode PromoteArrays(Preparation& p)
     return ErrorCode::Success;
 }
 
+ErrorCode Predicate(Preparation& p)
+{
+    return PredicateShortIfs(p.program, p.shader.controls[Control::PredicationLimit]);
+}
+
 ErrorCode LowerPrints(Preparation& p)
 {
     return p.shader.stage == SHADER_TYPE::Compute ? LowerPrintf(static_cast<CComputeShader&>(p.shader))
                                                   : ErrorCode::Failure;
+}
+
+// Indices of a thread's own outputs have to name the number itself.
+ErrorCode FollowControlPoint(Preparation& p)
+{
+    return p.IsClient({OpenGL}) && p.shader.stage == SHADER_TYPE::Hull
+               ? PropagateControlPointNumber(p.program)
+               : ErrorCode::Success;
 }
 
 ErrorCode CountPushedRegisters(Preparation& p)
@@ -247,49 +330,48 @@ constexpr Step kSteps[] = {
     {"known programs",           HashKnownPrograms},
     {"precision",                SettlePrecision},
     {"uses of inputs",           [](Preparation& p) { return p.program.RecordInputUses(); }},
-    {"double expansion",         NotBuilt},
-    {"precision opcodes",        NotBuilt, Control::LowerPrecisionOpcodes},
 
     // Its functions
     {"functions",                [](Preparation& p) { return SplitFunctions(p.shader); }},
+    {"64-bit operations",        ExpandWideOperations},
+    {"8 and 16 bits",            LowerNarrowOperations, Control::LowerPrecisionOpcodes},
     {"call graph",               Run<BuildCallGraph>},
     {"extensions",               LowerExtensions, Control::LowerExtensions},
     {"unread outputs",           RemoveOutputs, Control::RemoveUnconsumedOutputs},
     {"occurrences",              FindOccurrences},
-    {"mark of pixel shaders",    NotBuilt, Control::MarkPixelShaders},
 
     // Calls
     {"conditional calls",        Run<LowerConditionalCalls>, {}, BitOf(Occurrence::ConditionalCall)},
     {"returns",                  Run<StructureReturns>, {}, BitOf(Occurrence::Return)},
-    {"call depth",               NotBuilt, {}, kCalls},
-    {"interface calls",          NotBuilt, {}, kCalls},
-    {"inlining",                 NotBuilt, Control::InlineFunctions, kAnyCall},
+    {"interface calls",          Run<SimplifyInterfaceCalls>, {}, BitOf(Occurrence::InterfaceCall)},
+    {"call depth",               Run<GuardCallDepth>, {}, kAnyCall},
+    {"inlining",                 Inline, Control::InlineFunctions, kAnyCall},
     {"subroutines",              Run<ConvertSubroutines>, Control::ConvertSubroutines, BitOf(Occurrence::Call)},
     {"call graph",               Run<BuildCallGraph>, Control::ConvertSubroutines, BitOf(Occurrence::Call)},
     {"short sequences",          ShortenSequences, Control::Peephole},
-    {"constant pointers",        NotBuilt, Control::FoldConstantPointers},
+    {"constant pointers",        Run<FoldConstantPointers>, Control::FoldConstantPointers},
     {"constants",                PropagateConstants, Control::PropagateConstants},
 
     // Loops, arrays and branches
     {"repeat loops",             Run<ConvertRepeatLoops>, {}, BitOf(Occurrence::Branch)},
-    {"loop unrolling",           NotBuilt, Control::UnrollLoops, BitOf(Occurrence::Loop)},
+    {"loop unrolling",           Unroll, Control::UnrollLoops, BitOf(Occurrence::Loop)},
     {"ordered accesses",         MarkOrderedAccesses},
     {"arrays without an index",  Run<ScalarizeConstantIndexedTemps>, Control::ScalarizeIndexedTemporaries},
     {"indexed registers",        RefineIndices},
     {"small arrays",             PromoteArrays, Control::PromoteIndexedTemporaries},
     {"indices of resources",     LowerIndices, Control::LowerIndexedResources},
-    {"decided branches",         NotBuilt, Control::RemoveDecidedBranches, BitOf(Occurrence::Branch)},
-    {"constant switches",        NotBuilt, Control::FoldConstantSwitches, BitOf(Occurrence::Switch)},
-    {"empty branches",           NotBuilt, Control::SimplifyEmptyBranches, BitOf(Occurrence::Branch)},
+    {"decided branches",         RemoveBranches, Control::RemoveDecidedBranches, BitOf(Occurrence::Branch)},
+    {"constant switches",        Run<FoldConstantSwitches>, Control::FoldConstantSwitches, BitOf(Occurrence::Switch)},
+    {"empty branches",           Run<SimplifyEmptyBranches>, Control::SimplifyEmptyBranches, BitOf(Occurrence::Branch)},
 
     // What stages don't translate
-    {"predication",              NotBuilt, Control::PredicationLimit, BitOf(Occurrence::ShortIf)},
+    {"predication",              Predicate, Control::PredicationLimit, BitOf(Occurrence::ShortIf)},
     {"switches",                 Run<LowerSwitches>, Control::LowerSwitches, BitOf(Occurrence::Switch)},
     {"printf",                   LowerPrints, Control::LowerPrintf, BitOf(Occurrence::Printf)},
     {"constants",                PropagateConstants, Control::PropagateConstants},
-    {"control point's number",   NotBuilt}, // in OpenGL's hull shaders
-    {"loop unrolling, again",    NotBuilt, Control::UnrollLoops, BitOf(Occurrence::Loop)},
-    {"buffers of pixel shaders", NotBuilt}, // how many the stage has
+    {"control point's number",   FollowControlPoint},
+    {"loop unrolling, again",    Unroll, Control::UnrollLoops, BitOf(Occurrence::Loop)},
+    {"partial unrolling",        UnrollPartly, Control::UnrollLoops, BitOf(Occurrence::Loop)},
     {"constants to push",        NotBuilt, Control::PushConstants},
     {"pushed registers",         CountPushedRegisters, Control::PushConstants},
     {"declarations",             [](Preparation& p) { return p.shader.PackDeclarations(); }},

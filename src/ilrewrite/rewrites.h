@@ -15,14 +15,47 @@ struct SShaderILState;
 // Fills CShaderILFunction::Calls. A step that changes calls runs it again.
 ErrorCode BuildCallGraph(SShaderILState& program);
 
+// Computes with integers of 8 and 16 bits in 32.
+ErrorCode LowerNarrowIntegers(SShaderILState& program);
+
+// Writes out operations on 64-bit floats that the hardware does not have. Some has square roots.
+ErrorCode ExpandDoubles(SShaderILState& program, bool hasRoots);
+
 // Puts calls under a condition into blocks of their own.
 ErrorCode LowerConditionalCalls(SShaderILState& program);
 
 // Leaves each function one return, at its end.
 ErrorCode StructureReturns(SShaderILState& program);
 
+// Leaves fewer copies of the bodies that interface calls may reach.
+ErrorCode SimplifyInterfaceCalls(SShaderILState& program);
+
+// Calls that lead too deep are passed over when the program runs.
+ErrorCode GuardCallDepth(SShaderILState& program);
+
+// Puts functions in the place of their calls. Programs that would grow beyond all bounds keep some.
+enum class ILInlining : uint8_t
+{
+    All,      // fails for programs that call in cycles
+    Safe,     // what is on no cycle
+    Budgeted, // what has one caller, and what doesn't make the program much longer
+};
+ErrorCode InlineFunctions(SShaderILState& program, ILInlining inlining);
+ErrorCode FindWhetherInlinedIsLarge(SShaderILState& program, bool& isLarge);
+
 // Lets every continue of a repeat loop ask the loop's condition.
 ErrorCode ConvertRepeatLoops(SShaderILState& program);
+
+// Puts copies of their bodies in the place of loops, once each round. What loops within loops become shows
+// when it is done again.
+struct SUnrollLimits
+{
+    uint32_t loop = 0;          // instructions that one may add
+    uint32_t function = 0;      // that a function may have
+    uint32_t partialFactor = 1; // rounds in one, of loops that stay
+    bool avoidsDeepNests = false;
+};
+ErrorCode UnrollLoops(SShaderILState& program, const SUnrollLimits& limits, bool& changed);
 
 // Turns switches into branches.
 ErrorCode LowerSwitches(SShaderILState& program);
@@ -34,11 +67,31 @@ ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& co
 // temporaries that hold them.
 ErrorCode PropagateILConstants(SShaderILState& program, bool replaceReads, bool& changed);
 
+// Hull: what holds the number of the control point is read from the register that has it.
+ErrorCode PropagateControlPointNumber(SShaderILState& program);
+
+// Drops branches that never run, and ifs that always do. The conditions around them and in front of them
+// tell; the first makes constants of those.
+ErrorCode DecideILConditions(SShaderILState& program);
+ErrorCode RemoveDecidedBranches(SShaderILState& program, bool& changed);
+
+// Leaves of a switch on a constant what it chooses, and makes an if of one with a single case.
+ErrorCode FoldConstantSwitches(SShaderILState& program);
+
+// Drops ifs around nothing.
+ErrorCode SimplifyEmptyBranches(SShaderILState& program);
+
+// Reads constant buffers where pointers lead to a known place in them.
+ErrorCode FoldConstantPointers(SShaderILState& program);
+
 // Gives each element of an array a register of its own when no index is chosen at run time.
 ErrorCode ScalarizeConstantIndexedTemps(SShaderILState& program);
 
 // Narrows what the client declared as indexed to what the program indexes.
 ErrorCode RefineIndexedRegisters(SShaderILState& program, bool hasOutputs);
+
+// Runs branches of up to so many instructions under predicates, where the program has none of its own.
+ErrorCode PredicateShortIfs(SShaderILState& program, uint32_t limit);
 
 // Carries out the requests that a program writes into the compiler's own UAV.
 ErrorCode LowerShaderExtensions(SShaderILState& program, SHADER_TYPE stage);

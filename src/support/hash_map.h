@@ -23,7 +23,11 @@ class HashMapBase
 {
 public:
     HashMapBase() = default;
-    HashMapBase(const HashMapBase&) = delete;
+    HashMapBase(HashMapBase&& other) noexcept
+        : buckets_(std::exchange(other.buckets_, nullptr)),
+          bucketCount_(std::exchange(other.bucketCount_, 0)), size_(std::exchange(other.size_, 0))
+    {
+    }
     HashMapBase& operator=(const HashMapBase&) = delete;
 
     uint32_t Size() const { return size_; }
@@ -87,6 +91,7 @@ public:
     };
 
     HashMap() = default;
+    HashMap(HashMap&&) noexcept = default;
     ~HashMap() { Clear(); }
 
     Iterator begin() const { return {this, First()}; }

@@ -35,6 +35,13 @@ public:
     }
     ~PixelShader() { DeletePixelOutput(record); }
 
+    PixelShader& KeepCalls()
+    {
+        EXPECT_EQ(shader->SetCompileControl(static_cast<uint32_t>(CompileControl::InlineFunctions), 0),
+                  ErrorCode::Success);
+        return *this;
+    }
+
     // A bit for each kernel.
     uint32_t Compile(SIMD_LEVEL widths = SIMD_LEVEL::All)
     {
@@ -71,8 +78,11 @@ TEST(PixelWidths, DependOnTheProgram)
     EXPECT_EQ(PixelShader(plain).Compile(), 0b111u);
     EXPECT_EQ(PixelShader(plain).Compile(SIMD_LEVEL::Simd8Only), 0b001u);
     EXPECT_EQ(PixelShader(plain).Compile(SIMD_LEVEL::NoSimd8), 0b110u);
-    // Functions stay calls, which keep too much alive.
-    EXPECT_EQ(PixelShader("Call #0\nReturn\nLabel #0\nMove o0 = v0\nReturn").Compile(), 0b001u);
+    // Functions that stay calls keep too much alive.
+    const char* const call = "Call #0\nReturn\nLabel #0\nMove o0 = v0\nReturn";
+    EXPECT_EQ(PixelShader(call).Compile(), 0b111u);
+    PixelShader keepsCalls(call);
+    EXPECT_EQ(keepsCalls.KeepCalls().Compile(), 0b001u);
     EXPECT_EQ(PixelShader(KeepAlive(40)).Compile(), 0b011u);
     EXPECT_EQ(PixelShader(KeepAlive(90)).Compile(), 0b001u);
 }

@@ -2,6 +2,7 @@
 #include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/program_structure.h"
 #include "ilrewrite/rewrites.h"
+#include "shared/environment.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_text.h"
 #include "shared/random_il.h"
@@ -13,6 +14,7 @@ namespace OXA {
 namespace {
 
 using TestTools::Behaviour;
+using TestTools::NumberFrom;
 using TestTools::TestShader;
 using TestTools::TextOfFunctions;
 
@@ -20,9 +22,35 @@ struct Rewrite
 {
     const char* name;
     ErrorCode (*run)(CShader& shader);
+    bool changesInstructions = true; // of some programs
 };
+
+template <ILInlining inlining>
+ErrorCode Inline(CShader& shader)
+{
+    ErrorCode status = StructureReturns(*shader.program);
+    if (Ok(status))
+        status = BuildCallGraph(*shader.program);
+    return Ok(status) ? InlineFunctions(*shader.program, inlining) : status;
+}
+
+ErrorCode Unroll(CShader& shader)
+{
+    ErrorCode status = ErrorCode::Success;
+    bool changed = true;
+    for (uint32_t round = 0; round < 3 && changed && Ok(status); ++round)
+        status = UnrollLoops(*shader.program, {.loop = 512, .function = 4096}, changed);
+    return status;
+}
+
+ErrorCode UnrollPartly(CShader& shader)
+{
+    bool changed;
+    return UnrollLoops(*shader.program, {.function = 4096, .partialFactor = 2}, changed);
+}
+
 const Rewrite kRewrites[] = {
-    {"split only", [](CShader&) { return ErrorCode::Success; }},
+    {"split only", [](CShader&) { return ErrorCode::Success; }, false},
     {"structured returns", [](CShader& shader) { return StructureReturns(*shader.program); }},
     {"repeat loops", [](CShader& shader) { return ConvertRepeatLoops(*shader.program); }},
     {"switches", [](CShader& shader) { return LowerSwitches(*shader.program); }},
@@ -40,15 +68,30 @@ const Rewrite kRewrites[] = {
          bool changed;
          return PropagateILConstants(*shader.program, false, changed);
      }},
+    {"decided branches",
+     [](CShader& shader) {
+         bool changed;
+         return RemoveDecidedBranches(*shader.program, changed);
+     }},
+    {"all calls inlined", Inline<ILInlining::All>},
+    {"safe calls inlined", Inline<ILInlining::Safe>},
+    {"some calls inlined", Inline<ILInlining::Budgeted>},
+    {"unrolled loops", Unroll},
+    {"partly unrolled loops", UnrollPartly},
+    {"constant switches", [](CShader& shader) { return FoldConstantSwitches(*shader.program); }},
+    {"empty branches", [](CShader& shader) { return SimplifyEmptyBranches(*shader.program); }},
     {"arrays", [](CShader& shader) { return ScalarizeConstantIndexedTemps(*shader.program); }},
-    {"indexed registers", [](CShader& shader) { return RefineIndexedRegisters(*shader.program, true); }},
+    {"indexed registers", [](CShader& shader) { return RefineIndexedRegisters(*shader.program, true); },
+     false},
 };
 
 TEST(RandomPrograms, DoTheSameAfterEachRewrite)
 {
-    for (uint32_t seed = 1; seed <= 45; ++seed) {
-        for (const Rewrite& rewrite : kRewrites) {
-            SCOPED_TRACE(rewrite.name);
+    const uint32_t first = NumberFrom("FIRST", 1), last = first + NumberFrom("PROGRAMS", 45);
+    for (const Rewrite& rewrite : kRewrites) {
+        SCOPED_TRACE(rewrite.name);
+        bool changes = false;
+        for (uint32_t seed = first; seed < last; ++seed) {
             const RefPtr<TestShader> shader = TestShader::Create();
             SShaderILState& program = *shader->program;
             TestTools::WriteRandomProgram(program, seed, {.depth = seed % 3});
@@ -60,11 +103,14 @@ TEST(RandomPrograms, DoTheSameAfterEachRewrite)
             ASSERT_EQ(SplitFunctions(*shader), ErrorCode::Success);
             const std::string old = TextOfFunctions(program);
             ASSERT_EQ(rewrite.run(*shader), ErrorCode::Success);
+            const std::string rewritten = TextOfFunctions(program);
+            changes |= rewritten != old;
             for (uint32_t inputs = 0; inputs < 2; ++inputs)
                 ASSERT_EQ(Behaviour(program, inputs), before[inputs]) << "seed " << seed << "\n"
                                                                       << old << "---- became\n"
-                                                                      << TextOfFunctions(program);
+                                                                      << rewritten;
         }
+        EXPECT_EQ(changes, rewrite.changesInstructions);
     }
 }
 

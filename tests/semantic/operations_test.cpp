@@ -51,9 +51,11 @@ TEST(Operations, ComputeWhatTheProgramSaysForPixels) { ExpectSoundOperations(SHA
 TEST(Operations, DivideWideNumbers)
 {
     for (SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
-        ExpectSoundOperations(stage, {{ILOpcode::DivideDouble, TestTools::Numbers::Doubles, 1},
-                                      {ILOpcode::ReciprocalDouble, TestTools::Numbers::Doubles, 1},
-                                      {ILOpcode::CompareDouble, TestTools::Numbers::Integers}});
+        ExpectSoundOperations(stage,
+                              {{ILOpcode::DivideDouble, TestTools::Numbers::Doubles, 1},
+                               {ILOpcode::ReciprocalDouble, TestTools::Numbers::Doubles, 1},
+                               {ILOpcode::ReciprocalSquareRootDouble, TestTools::Numbers::Doubles, 1, 0.5f},
+                               {ILOpcode::CompareDouble, TestTools::Numbers::Integers}});
 }
 
 } // namespace

@@ -4,14 +4,15 @@
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
+#include "shared/environment.h"
 
-#include <cstdlib>
 #include <gtest/gtest.h>
 
 namespace OXA {
 namespace {
 
 using TestTools::ILInterpreter;
+using TestTools::NumberFrom;
 using TestTools::ProgramGenerator;
 using TestTools::ShaderProgram;
 using TestTools::Statement;
@@ -58,12 +59,6 @@ std::string FaultOfSmallest(std::vector<Statement> statements, const Origin& ori
         return isSame;
     });
     return fault;
-}
-
-uint32_t NumberFrom(const char* variable, uint32_t otherwise)
-{
-    const char* text = std::getenv(variable);
-    return text ? static_cast<uint32_t>(std::atoi(text)) : otherwise;
 }
 
 void ExpectSoundKernels(uint32_t programs, bool hasFewRegisters, SHADER_TYPE stage = SHADER_TYPE::Vertex)

@@ -190,9 +190,10 @@ private:
             lastOutput_ = (lastOutput_ + 1) % kRenderTargets;
         while (outputs_.contains(lastOutput_));
         const std::string output = "o" + std::to_string(lastOutput_);
-        after += used_.insert(lastOutput_).second
-                     ? "Move " + output + " = " + value + "\n"
-                     : "ExclusiveOr " + output + " = " + output + ", " + value + "\n";
+        // Compilers may change whether a zero is negative.
+        after += used_.insert(lastOutput_).second ? "Move " + output + " = " + value + "\n"
+                                                  : "ExclusiveOr " + output + " = " + output + ", " + value +
+                                                        "\nAnd " + output + " = " + output + ", 2147483647\n";
     }
 
     const bool isPixel_;

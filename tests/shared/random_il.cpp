@@ -261,9 +261,12 @@ private:
     {
         if (s.form % 3 == 0)
             Add("IfCompareFloat" + Comparison() + " " + Float() + ", " + Float());
+        else if (s.form % 3 == 1)
+            Add("IfCompareInt" + Comparison() + " " + Condition() + ", " + OneOf("0", "1", "3"));
         else
-            Add("If" + Test() + " " + Condition());
-        Write(s.body);
+            Add("If" + Test() + " " + (Below(8) ? Condition() : OneOf("0", "1")));
+        if (Below(8))
+            Write(s.body);
         if (!s.otherwise.empty()) {
             Add("Else");
             Write(s.otherwise);
@@ -284,12 +287,20 @@ private:
     void WriteSwitch(const Statement& s)
     {
         Add("And r6.x = " + Int() + ", 3");
-        Add("Switch r6.x");
+        Add("Switch " + OneOf("r6.x", "r6.x", "1", "2", "3"));
+        if (Below(4) == 0) { // of a single part
+            Add(OneOf("Default", "Case 2"));
+            Write(s.body);
+            if (Below(2))
+                Add("Break");
+            return Add("EndSwitch");
+        }
         Add("Case 1");
         Write(s.body);
         if (Below(2))
             Add("BreakConditional" + Test() + " " + Condition());
-        Add("Break");
+        if (Below(4))
+            Add("Break");
         Add("Case 2");
         Add("Default");
         Write(s.otherwise);

@@ -1,0 +1,91 @@
+// Ifs around nothing go. One with an else only asks the opposite.
+#include "il/nesting.h"
+#include "ilrewrite/constants.h"
+#include "ilrewrite/functions.h"
+#include "ilrewrite/rewrites.h"
+
+namespace OXA {
+namespace {
+
+// False for those that have no opposite: with a value that is no number, neither of two orders holds.
+bool Invert(SShaderOpcodeToken& header)
+{
+    if (header.opcode == ILOpcode::If) {
+        header.test = Opposite(header.test);
+        return true;
+    }
+    const auto opposite = [](ILComparison comparison) {
+        switch (comparison) {
+        case ILComparison::Greater:
+            return ILComparison::LessEqual;
+        case ILComparison::LessEqual:
+            return ILComparison::Greater;
+        case ILComparison::Less:
+            return ILComparison::GreaterEqual;
+        case ILComparison::GreaterEqual:
+            return ILComparison::Less;
+        case ILComparison::Equal:
+            return ILComparison::NotEqual;
+        case ILComparison::NotEqual:
+            return ILComparison::Equal;
+        default:
+            return ILComparison::None;
+        }
+    }(header.comparison);
+    if (opposite == ILComparison::None ||
+        (header.opcode == ILOpcode::IfCompareFloat && header.comparison != ILComparison::Equal &&
+         header.comparison != ILComparison::NotEqual))
+        return false;
+    header.comparison = opposite;
+    return true;
+}
+
+// Chooses the instructions that stay. What is dropped can leave an empty branch around it.
+ErrorCode ChooseInstructions(CShaderInstructionList& program, Array<uint32_t>& kept)
+{
+    const auto last = [&] {
+        return kept.Empty() ? ILNesting()
+                            : NestingOf(program.GetInstruction(kept.Back())->GetHeader().opcode);
+    };
+    ErrorCode status = kept.Reserve(program.GetInstructionCount());
+    for (uint32_t i = 0; Ok(status) && i < program.GetInstructionCount(); ++i) {
+        const CShaderInstruction* il = program.GetInstruction(i);
+        if (!il)
+            return CShaderInstructionList::kNoInstruction;
+        const ILNesting nesting = NestingOf(il->GetHeader().opcode);
+        if (nesting.closes == ILConstruct::If && nesting.opens == ILConstruct::None) {
+            if (last().opens == ILConstruct::Else)
+                kept.PopBack();
+            if (last().opens == ILConstruct::If) {
+                kept.PopBack();
+                continue;
+            }
+        } else if (nesting.opens == ILConstruct::Else && last().opens == ILConstruct::If &&
+                   Invert(program.GetInstruction(kept.Back())->GetHeader())) {
+            continue;
+        }
+        status = kept.PushBack(i);
+    }
+    return status;
+}
+
+} // namespace
+
+ErrorCode SimplifyEmptyBranches(SShaderILState& program)
+{
+    return ForEachFunction(program, [&program](CShaderILFunction& function) {
+        CShaderInstructionList* instructions = function.GetInstructions();
+        if (!instructions)
+            return ErrorCode::OutOfMemory;
+        Array<uint32_t> kept;
+        if (const ErrorCode status = ChooseInstructions(*instructions, kept);
+            !Ok(status) || kept.Size() == instructions->GetInstructionCount())
+            return status;
+        return RewriteFunction(program, function, [&kept](CShaderInstructionList& old, CILEmitter& emit) {
+            for (uint32_t i : kept)
+                emit.Move(old, i);
+        });
+    });
+}
+
+} // namespace OXA

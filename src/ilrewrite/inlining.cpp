@@ -1,0 +1,237 @@
+// Puts the bodies of functions in the place of their calls. Their one return stands at their end, so that a
+// body without it and without its label is a block like any other.
+#include "ilrewrite/functions.h"
+#include "ilrewrite/rewrites.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+constexpr int64_t kCallCost = 4;         // instructions that a call takes
+constexpr int64_t kBudget = 512;         // instructions of a program that grows by its choice
+constexpr int64_t kMostCopies = 1 << 15; // instructions that are copied for a program at most
+
+struct Callee
+{
+    int64_t size = 0;
+    uint32_t sites = 0; // that are still to be replaced
+};
+
+bool IsInlinable(const CShaderILFunction& function)
+{
+    const CShaderILFunction::CallGraph& calls = function.Calls();
+    const auto isBody = [](const CShaderILFunction* callee) {
+        return callee->Kind() == ILFunctionKind::InterfaceBody;
+    };
+    return function.Kind() == ILFunctionKind::Subroutine && !calls.recursive &&
+           (calls.callSites < 2 || std::ranges::none_of(calls.callees, isBody));
+}
+
+class Inliner
+{
+public:
+    Inliner(SShaderILState& program, ILInlining inlining)
+        : program_(program), functions_(*program.functions[0]), inlining_(inlining)
+    {
+    }
+
+    ErrorCode Run()
+    {
+        ErrorCode status = callees_.Resize(functions_.Size());
+        if (Ok(status))
+            status = OrderFunctions();
+        if (inlining_ != ILInlining::Budgeted || !Ok(status))
+            return Ok(status) ? InlineCalls() : status;
+        // A function with one caller moves there, whatever its size.
+        for (uint32_t i = 0; i < functions_.Size(); ++i)
+            callees_[i].sites = functions_.GetFunction(i)->Calls().callSites == 1;
+        status = InlineCalls();
+        if (Ok(status))
+            status = BuildCallGraph(program_);
+        if (Ok(status))
+            status = ChooseBySize();
+        return Ok(status) ? InlineCalls() : status;
+    }
+
+private:
+    // Callees stand before their callers, except on cycles.
+    ErrorCode OrderFunctions()
+    {
+        struct Visit
+        {
+            CShaderILFunction* function;
+            uint32_t next = 0;
+        };
+        Array<bool> isFound;
+        Array<Visit> open;
+        ErrorCode status = isFound.Resize(functions_.Size());
+        if (Ok(status))
+            status = open.PushBack({functions_.GetFunction(0)});
+        while (!open.Empty() && Ok(status)) {
+            Visit& visit = open.Back();
+            const Array<CShaderILFunction*>& callees = visit.function->Calls().callees;
+            if (visit.next == callees.Size()) {
+                status = order_.PushBack(open.PopBack().function);
+                continue;
+            }
+            CShaderILFunction* callee = callees[visit.next++];
+            if (callee->Kind() > ILFunctionKind::Kind2 || std::exchange(isFound[callee->Index()], true))
+                continue;
+            status = open.PushBack({callee});
+        }
+        return status;
+    }
+
+    ErrorCode InlineCalls()
+    {
+        for (CShaderILFunction* function : order_) {
+            bool isNeeded = false;
+            ErrorCode status = ForEachInstruction(*function, [&](const CShaderInstruction& il) {
+                isNeeded |= FindCallee(il) != nullptr;
+                return ErrorCode::Success;
+            });
+            if (Ok(status) && isNeeded)
+                status = RewriteFunction(program_, *function,
+                                         [this](CShaderInstructionList& old, CILEmitter& emit) {
+                                             for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i)
+                                                 if (!InlineCall(*old.GetInstruction(i), emit))
+                                                     emit.Move(old, i);
+                                         });
+            if (!Ok(status))
+                return status;
+        }
+        return ErrorCode::Success;
+    }
+
+    // Null for what stays a call.
+    CShaderILFunction* FindCallee(const CShaderInstruction& il)
+    {
+        if (il.GetHeader().opcode != ILOpcode::Call)
+            return nullptr;
+        CShaderILFunction* callee = program_.FindFunction(ILFunctionKind::Subroutine, il.GetLabel());
+        const bool isWanted =
+            callee && (inlining_ == ILInlining::All ? callee->Kind() == ILFunctionKind::Subroutine
+                                                    : IsInlinable(*callee));
+        return isWanted && (inlining_ != ILInlining::Budgeted || callees_[callee->Index()].sites != 0)
+                   ? callee
+                   : nullptr;
+    }
+
+    bool InlineCall(const CShaderInstruction& il, CILEmitter& emit)
+    {
+        CShaderILFunction* const callee = FindCallee(il);
+        if (!callee)
+            return false;
+        CShaderInstructionList* const body = callee->GetInstructions();
+        if (!body) {
+            emit.Check(ErrorCode::OutOfMemory);
+            return false;
+        }
+        const bool isOnlyCall = callee->Calls().callSites == 1;
+        const uint32_t count = body->GetInstructionCount();
+        // What was chosen by its size may have grown since.
+        if (!isOnlyCall && copies_ + count > (inlining_ == ILInlining::Budgeted ? kBudget : kMostCopies))
+            return false;
+        if (inlining_ == ILInlining::Budgeted)
+            --callees_[callee->Index()].sites;
+        for (uint32_t i = 0; emit && i < count; ++i) {
+            const ILOpcode opcode = body->GetInstruction(i)->GetHeader().opcode;
+            if (opcode == ILOpcode::Label || opcode == ILOpcode::Return)
+                continue;
+            if (isOnlyCall)
+                emit.Move(*body, i);
+            else
+                emit.Copy(*body->GetInstruction(i));
+        }
+        if (!isOnlyCall)
+            copies_ += count;
+        else if (emit)
+            emit.Check(RewriteFunction(program_, *callee, LeaveEmpty));
+        return true;
+    }
+
+    // A function that nobody calls any more keeps its frame.
+    static void LeaveEmpty(CShaderInstructionList& old, CILEmitter& emit)
+    {
+        for (uint32_t i = 0; i < old.GetInstructionCount(); ++i)
+            if (old.GetInstruction(i))
+                emit.Move(old, i);
+    }
+
+    // The smallest first, as long as the program stays within its budget. The last call that goes takes the
+    // function with it.
+    ErrorCode ChooseBySize()
+    {
+        Array<CShaderILFunction*> candidates;
+        int64_t total = 0;
+        for (uint32_t i = functions_.Size(); i-- > 0;) {
+            CShaderILFunction* function = functions_.GetFunction(i);
+            callees_[i] = {};
+            if (!function->Calls().reachable)
+                continue;
+            CShaderInstructionList* instructions = function->GetInstructions();
+            if (!instructions)
+                return ErrorCode::OutOfMemory;
+            callees_[i].size = instructions->GetInstructionCount();
+            total += callees_[i].size;
+            if (function->Calls().callSites != 0 && IsInlinable(*function))
+                if (const ErrorCode status = candidates.PushBack(function); !Ok(status))
+                    return status;
+        }
+        std::ranges::sort(candidates, {}, [this](const CShaderILFunction* function) {
+            return std::pair(callees_[function->Index()].size, function->Index());
+        });
+        for (const CShaderILFunction* function : candidates) {
+            Callee& callee = callees_[function->Index()];
+            const int64_t growth = callee.size - kCallCost;
+            if (total >= kBudget || total + growth > kBudget)
+                break;
+            uint32_t left = function->Calls().callSites;
+            for (; left >= 2 && total + growth <= kBudget; --left, ++callee.sites)
+                total += growth;
+            if (left == 1) {
+                total -= kCallCost;
+                ++callee.sites;
+            }
+        }
+        return ErrorCode::Success;
+    }
+
+    SShaderILState& program_;
+    CShaderILFunctionList& functions_;
+    const ILInlining inlining_;
+    Array<CShaderILFunction*> order_;
+    Array<Callee> callees_; // by the place of the function
+    int64_t copies_ = 0;    // instructions
+};
+
+} // namespace
+
+ErrorCode InlineFunctions(SShaderILState& program, ILInlining inlining)
+{
+    if (inlining == ILInlining::All && program.GetMainFunction()->Calls().reachesRecursion)
+        return ErrorCode::Failure;
+    const ErrorCode status = Inliner(program, inlining).Run();
+    return Ok(status) ? BuildCallGraph(program) : status;
+}
+
+ErrorCode FindWhetherInlinedIsLarge(SShaderILState& program, bool& isLarge)
+{
+    int64_t size = 0;
+    const ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& function) {
+        CShaderInstructionList* instructions = function.GetInstructions();
+        if (!instructions)
+            return ErrorCode::OutOfMemory;
+        const int64_t own = instructions->GetInstructionCount();
+        if (&function == program.GetMainFunction())
+            size += own;
+        else if (function.Kind() <= ILFunctionKind::Kind2 && function.Calls().reachable)
+            size += (own - kCallCost) * function.Calls().callSites;
+        return ErrorCode::Success;
+    });
+    isLarge = size > kBudget;
+    return status;
+}
+
+} // namespace OXA

@@ -1,0 +1,256 @@
+// Calls through interfaces take all bodies that they may reach along. Two changes leave fewer copies:
+//
+//     a call that all bodies end with follows the call of the bodies instead;
+//     one that stands in several places becomes a function of its own.
+#include "il/declarations_functions.h"
+#include "ilrewrite/functions.h"
+#include "ilrewrite/registers.h"
+#include "ilrewrite/rewrites.h"
+#include "support/hash_map.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using Op = ILOpcode;
+
+uint32_t MethodOf(const CShaderInstruction& call) { return call.GetSourceImmediateValue(1, 0); }
+
+// The register that holds the client's choice.
+bool HasFixedSource(const CShaderInstruction& call) { return !IsChosenAtRunTime(call.GetSourceRegister(0)); }
+bool IsSameCall(const CShaderInstruction& a, const CShaderInstruction& b)
+{
+    const SShaderSourceRegisterToken& source = a.GetSourceRegister(0);
+    return a.GetLabel() == b.GetLabel() && MethodOf(a) == MethodOf(b) && source == b.GetSourceRegister(0) &&
+           HasFixedSource(a) && a.GetSourceImmediateValue(0, 0) == b.GetSourceImmediateValue(0, 0) &&
+           (!source.hasIndirectOffset || a.GetSourceIndirectOffset(0) == b.GetSourceIndirectOffset(0));
+}
+
+template <class Visit>
+ErrorCode ForEachInterfaceCall(SShaderILState& program, Visit visit)
+{
+    return ForEachFunction(program, [&](CShaderILFunction& function) {
+        return ForEachInstruction(function, [&](const CShaderInstruction& il) {
+            return il.GetHeader().opcode == Op::InterfaceCall ? visit(il) : ErrorCode::Success;
+        });
+    });
+}
+
+class TailCallMover
+{
+public:
+    explicit TailCallMover(SShaderILState& program) : program_(program) {}
+
+    ErrorCode Run(bool& changed)
+    {
+        const CShaderILFunctionList* bodies = program_.FunctionsOf(ILFunctionKind::InterfaceBody).Get();
+        if (!bodies)
+            return ErrorCode::Success;
+        ErrorCode status = callers_.Resize(bodies->Size());
+        if (Ok(status))
+            status = ForEachInterfaceCall(program_, [this](const CShaderInstruction& call) {
+                return ForEachBody(call, [this](CShaderILFunction& body) { ++callers_[body.Index()]; });
+            });
+        return Ok(status) ? ForEachFunction(program_, [&](CShaderILFunction& f) { return Visit(f, changed); })
+                          : status;
+    }
+
+private:
+    template <class Visit>
+    ErrorCode ForEachBody(const CShaderInstruction& call, Visit visit)
+    {
+        SShaderInterfaceDeclType interface;
+        if (!program_.interfaces->IsDeclared(call.GetLabel()) ||
+            !program_.interfaces->GetInterface(call.GetLabel(), interface))
+            return ErrorCode::Failure;
+        for (uint32_t t = 0; t < interface.tableCount; ++t) {
+            const SShaderFunctionTableDeclType* table =
+                program_.functionTables->FindTable(interface.tables[t]);
+            CShaderILFunction* body =
+                table && MethodOf(call) < table->bodyCount
+                    ? program_.FindFunction(ILFunctionKind::InterfaceBody, table->bodies[MethodOf(call)])
+                    : nullptr;
+            if (!body)
+                return ErrorCode::Failure;
+            visit(*body);
+        }
+        return ErrorCode::Success;
+    }
+
+    // Null unless it stands right in front of the return.
+    static const CShaderInstruction* FindTailCall(CShaderILFunction& body)
+    {
+        CShaderInstructionList* instructions = body.GetInstructions();
+        const uint32_t count = instructions ? instructions->GetInstructionCount() : 0;
+        const CShaderInstruction* call = count >= 2 ? instructions->GetInstruction(count - 2) : nullptr;
+        const CShaderInstruction* end = call ? instructions->GetInstruction(count - 1) : nullptr;
+        return end && end->GetHeader().opcode == Op::InterfaceBodyReturn &&
+                       call->GetHeader().opcode == Op::InterfaceCall
+                   ? call
+                   : nullptr;
+    }
+
+    // Only bodies that no other call reaches can give theirs away.
+    const CShaderInstruction* FindCommonTail(const CShaderInstruction& call)
+    {
+        const CShaderInstruction* common = nullptr;
+        bool isCommon = true;
+        const ErrorCode status = ForEachBody(call, [&](CShaderILFunction& body) {
+            const CShaderInstruction* tail = callers_[body.Index()] == 1 ? FindTailCall(body) : nullptr;
+            common = common ? common : tail;
+            isCommon &= tail && IsSameCall(*tail, *common);
+        });
+        return Ok(status) && isCommon ? common : nullptr;
+    }
+
+    ErrorCode Visit(CShaderILFunction& function, bool& changed)
+    {
+        bool isNeeded = false;
+        const ErrorCode status = ForEachInstruction(function, [&](const CShaderInstruction& il) {
+            isNeeded |= il.GetHeader().opcode == Op::InterfaceCall && FindCommonTail(il);
+            return ErrorCode::Success;
+        });
+        if (!Ok(status) || !isNeeded)
+            return status;
+        changed = true;
+        return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
+            for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
+                emit.Move(old, i);
+                // The call that moved here may bring another one along.
+                for (const CShaderInstruction* call = emit.Last();
+                     call && call->GetHeader().opcode == Op::InterfaceCall; call = emit.Last()) {
+                    const CShaderInstruction* tail = FindCommonTail(*call);
+                    if (!tail)
+                        break;
+                    emit.Copy(*tail);
+                    emit.Check(RemoveTails(*call));
+                }
+            }
+        });
+    }
+
+    ErrorCode RemoveTails(const CShaderInstruction& call)
+    {
+        ErrorCode status = ErrorCode::Success;
+        bool isFirst = true;
+        Merge(status, ForEachBody(call, [&](CShaderILFunction& body) {
+                  // All but one of the calls are gone.
+                  if (!std::exchange(isFirst, false))
+                      Merge(status, ForEachBody(*FindTailCall(body),
+                                                [this](CShaderILFunction& f) { --callers_[f.Index()]; }));
+                  Merge(status,
+                        RewriteFunction(program_, body, [](CShaderInstructionList& old, CILEmitter& emit) {
+                            for (uint32_t i = 0; i < old.GetInstructionCount(); ++i)
+                                if (i + 2 != old.GetInstructionCount())
+                                    emit.Move(old, i);
+                        }));
+              }));
+        return status;
+    }
+
+    SShaderILState& program_;
+    Array<uint32_t> callers_; // by body
+};
+
+class CallWrapper
+{
+public:
+    explicit CallWrapper(SShaderILState& program)
+        : program_(program), nextNumber_(program.GetNextFunctionNumber())
+    {
+    }
+
+    ErrorCode Run(bool& changed)
+    {
+        bool isNeeded = false;
+        ErrorCode status = ForEachInterfaceCall(program_, [&](const CShaderInstruction& call) {
+            if (Site* site = places_.Find(KeyOf(call))) {
+                site->isRepeated |= IsSameCall(call, *site->first);
+                isNeeded |= site->isRepeated;
+                return ErrorCode::Success;
+            }
+            return places_.Insert(KeyOf(call), {&call});
+        });
+        if (!Ok(status) || !isNeeded)
+            return status;
+        changed = true;
+        for (const auto [key, site] : places_)
+            if (site.isRepeated && Ok(status))
+                status = CreateFunction(site);
+        return Ok(status) ? ForEachFunction(program_, [this](CShaderILFunction& f) { return Visit(f); })
+                          : status;
+    }
+
+private:
+    struct Site
+    {
+        const CShaderInstruction* first;
+        bool isRepeated = false;
+        RefPtr<CShaderILFunction> function = {};
+    };
+    static uint64_t KeyOf(const CShaderInstruction& call)
+    {
+        return uint64_t{call.GetLabel()} << 32 | MethodOf(call);
+    }
+
+    ErrorCode CreateFunction(Site& site)
+    {
+        const uint32_t number = nextNumber_++;
+        site.function = CShaderILFunction::Create(program_.version, ILFunctionKind::Kind2, number,
+                                                  program_.GetMainFunction()->Locations());
+        CShaderInstructionList* body = site.function ? site.function->GetInstructions() : nullptr;
+        if (!body)
+            return ErrorCode::OutOfMemory;
+        CILEmitter emit(*body, program_.version);
+        emit.InPlaceOf(*site.first);
+        WriteWithLabel(Op::Label, number, emit);
+        emit.Copy(*site.first);
+        emit.Op(Op::Return);
+        site.first = emit.Last() ? body->GetInstruction(1) : nullptr;
+        return emit ? program_.AddFunction(site.function) : emit.Status();
+    }
+
+    static void WriteWithLabel(Op opcode, uint32_t label, CILEmitter& emit)
+    {
+        const CILStep step = emit.Op(opcode);
+        if (step.Get())
+            step.Get()->SetLabel(label);
+    }
+
+    ErrorCode Visit(CShaderILFunction& function)
+    {
+        if (function.Kind() == ILFunctionKind::Kind2)
+            return ErrorCode::Success;
+        return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
+            for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
+                const CShaderInstruction& il = *old.GetInstruction(i);
+                const Site* site =
+                    il.GetHeader().opcode == Op::InterfaceCall ? places_.Find(KeyOf(il)) : nullptr;
+                if (site && site->function && IsSameCall(il, *site->first)) {
+                    emit.InPlaceOf(il);
+                    WriteWithLabel(Op::Call, site->function->Number(), emit);
+                } else {
+                    emit.Move(old, i);
+                }
+            }
+        });
+    }
+
+    SShaderILState& program_;
+    uint32_t nextNumber_;
+    HashMap<uint64_t, Site> places_; // by interface and method
+};
+
+} // namespace
+
+ErrorCode SimplifyInterfaceCalls(SShaderILState& program)
+{
+    bool changed = false;
+    ErrorCode status = TailCallMover(program).Run(changed);
+    if (Ok(status))
+        status = CallWrapper(program).Run(changed);
+    return Ok(status) && changed ? BuildCallGraph(program) : status;
+}
+
+} // namespace OXA

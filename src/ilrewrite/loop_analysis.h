@@ -1,0 +1,14 @@
+// Finds the loops of a program whose rounds it tells by itself.
+#pragma once
+
+#include "il/loop_trip_count.h"
+#include "il/program.h"
+
+namespace OXA {
+
+// One record for each Loop and CountedLoop, in the order of their begins. Empty for programs whose records
+// would take too much memory, and for those that jump about.
+ErrorCode AnalyzeLoops(const CShaderInstructionList& program, uint32_t temporaries,
+                       Array<CILLoopAnalysis>& loops);
+
+} // namespace OXA

@@ -1,0 +1,229 @@
+// Integers of 8 and 16 bits fill whole registers: operations on them are those on 32 bits, whose results are
+// then brought back to the width of the type.
+#include "il/opcode_table.h"
+#include "ilrewrite/functions.h"
+#include "ilrewrite/rewrites.h"
+#include "support/opcode_table.h"
+
+namespace OXA {
+namespace {
+
+using Op = ILOpcode;
+
+// What a result becomes.
+struct Width
+{
+    uint8_t bits = 0; // 0: it fits anyway
+    bool isSigned = false;
+    bool saturates = false; // or loses its upper bits
+
+    constexpr uint32_t Mask() const { return (1u << bits) - 1; }
+};
+constexpr Width kAny = {}, kS8 = {8, true}, kU8 = {8, false}, kS16 = {16, true}, kU16 = {16, false};
+constexpr Width Saturated(Width width)
+{
+    width.saturates = true;
+    return width;
+}
+
+struct NarrowOperation
+{
+    Op opcode;
+    Op wide;
+    Width width = kAny;
+    uint32_t kept = ~0u; // bits of the source that count
+    uint32_t set = 0;    // bits of the source that are taken for set
+    int32_t added = 0;   // to the result
+};
+
+// Products have their low half as second result.
+constexpr NarrowOperation kOperations[] = {
+    {Op::LeadingZeroCount16, Op::LeadingZeroCount, kAny, 0xFFFF, 0, -16},
+    {Op::LeadingZeroCount8, Op::LeadingZeroCount, kAny, 0xFF, 0, -24},
+    {Op::TrailingZeroCount16, Op::TrailingZeroCount, kAny, ~0u, 0xFFFF0000},
+    {Op::TrailingZeroCount8, Op::TrailingZeroCount, kAny, ~0u, 0xFFFFFF00},
+    {Op::BitCount8, Op::BitCount, kAny, 0xFF},
+    {Op::BitCount16, Op::BitCount, kAny, 0xFFFF},
+
+    {Op::AddInt8, Op::AddInt, kS8},
+    {Op::DivideInt8, Op::DivideInt, kS8}, // -128 by -1
+    {Op::MultiplyAddInt8, Op::MultiplyAddInt, kS8},
+    {Op::MaximumInt8, Op::MaximumInt},
+    {Op::MinimumInt8, Op::MinimumInt},
+    {Op::MultiplyInt8, Op::MultiplyInt, kS8},
+    {Op::NegateInt8, Op::NegateInt, kS8},
+    {Op::AddUInt8, Op::AddUInt, kU8},
+    {Op::SubtractUInt8, Op::SubtractUInt, kU8},
+    {Op::DivideUInt8, Op::DivideUInt},
+    {Op::MultiplyAddUInt8, Op::MultiplyAddUInt, kU8},
+    {Op::MaximumUInt8, Op::MaximumUInt},
+    {Op::MinimumUInt8, Op::MinimumUInt},
+    {Op::MultiplyUInt8, Op::MultiplyUInt, kU8},
+    {Op::AddInt16, Op::AddInt, kS16},
+    {Op::DivideInt16, Op::DivideInt, kS16},
+    {Op::MultiplyAddInt16, Op::MultiplyAddInt, kS16},
+    {Op::MaximumInt16, Op::MaximumInt},
+    {Op::MinimumInt16, Op::MinimumInt},
+    {Op::MultiplyInt16, Op::MultiplyInt, kS16},
+    {Op::NegateInt16, Op::NegateInt, kS16},
+    {Op::AddUInt16, Op::AddUInt, kU16},
+    {Op::SubtractUInt16, Op::SubtractUInt, kU16},
+    {Op::DivideUInt16, Op::DivideUInt},
+    {Op::MultiplyAddUInt16, Op::MultiplyAddUInt, kU16},
+    {Op::MaximumUInt16, Op::MaximumUInt},
+    {Op::MinimumUInt16, Op::MinimumUInt},
+    {Op::MultiplyUInt16, Op::MultiplyUInt, kU16},
+
+    {Op::FloatToInt16, Op::FloatToInt, Saturated(kS16)},
+    {Op::FloatToUInt16, Op::FloatToUInt, Saturated(kU16)},
+    {Op::FloatToInt8, Op::FloatToInt, Saturated(kS8)},
+    {Op::FloatToUInt8, Op::FloatToUInt, Saturated(kU8)},
+    {Op::IntToInt16, Op::MoveInt, kS16},
+    {Op::IntToUInt16, Op::MoveInt, kU16},
+    {Op::IntToInt8, Op::MoveInt, kS8},
+    {Op::IntToUInt8, Op::MoveInt, kU8},
+    {Op::UIntToInt16, Op::MoveInt, kS16},
+    {Op::UIntToUInt16, Op::MoveInt, kU16},
+    {Op::UIntToInt8, Op::MoveInt, kS8},
+    {Op::UIntToUInt8, Op::MoveInt, kU8},
+    {Op::Int16ToFloat, Op::IntToFloat},
+    {Op::Int16ToInt, Op::MoveInt},
+    {Op::Int16ToUInt, Op::MoveInt},
+    {Op::Int16ToUInt16, Op::MoveInt, kU16},
+    {Op::Int16ToInt8, Op::MoveInt, kS8},
+    {Op::Int16ToUInt8, Op::MoveInt, kU8},
+    {Op::UInt16ToFloat, Op::UIntToFloat},
+    {Op::UInt16ToInt, Op::MoveInt},
+    {Op::UInt16ToUInt, Op::MoveInt},
+    {Op::UInt16ToInt16, Op::MoveInt, kS16},
+    {Op::UInt16ToInt8, Op::MoveInt, kS8},
+    {Op::UInt16ToUInt8, Op::MoveInt, kU8},
+    {Op::Int8ToFloat, Op::IntToFloat},
+    {Op::Int8ToInt, Op::MoveInt},
+    {Op::Int8ToUInt, Op::MoveInt},
+    {Op::Int8ToInt16, Op::MoveInt},
+    {Op::Int8ToUInt16, Op::MoveInt, kU16},
+    {Op::Int8ToUInt8, Op::MoveInt, kU8},
+    {Op::UInt8ToFloat, Op::UIntToFloat},
+    {Op::UInt8ToInt, Op::MoveInt},
+    {Op::UInt8ToUInt, Op::MoveInt},
+    {Op::UInt8ToInt16, Op::MoveInt},
+    {Op::UInt8ToUInt16, Op::MoveInt},
+    {Op::UInt8ToInt8, Op::MoveInt, kS8},
+
+    {Op::CompareInt16, Op::CompareInt},
+    {Op::CompareInt8, Op::CompareInt},
+    {Op::CompareUInt16, Op::CompareUInt},
+    {Op::CompareUInt8, Op::CompareUInt},
+};
+static_assert(IsSortedByOpcode(kOperations));
+
+class NarrowLowering
+{
+public:
+    explicit NarrowLowering(SShaderILState& program)
+    {
+        for (uint32_t& temporary : temporaries_)
+            temporary = DeclareNewTemporary(program);
+    }
+
+    void Lower(const CShaderInstruction& il, const NarrowOperation& operation, CILEmitter& emit) const
+    {
+        emit.InPlaceOf(il);
+        const bool isMasked = operation.kept != ~0u || operation.set != 0;
+        if (isMasked)
+            emit.Op(operation.set ? Op::Or : Op::And)
+                .Dst(Write(0))
+                .SrcOf(il, 0)
+                .Src(ILImmediate(operation.set ? operation.set : operation.kept));
+        const bool isDirect = operation.width.bits == 0 && operation.added == 0;
+        WriteWide(il, operation, isMasked, isDirect, emit);
+        if (isDirect)
+            return;
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+            Finish(il, d, operation, emit);
+    }
+
+private:
+    SShaderDestinationRegisterToken Write(uint32_t i) const
+    {
+        return {ILRegister::Temporary, temporaries_[i]};
+    }
+    SShaderSourceRegisterToken Read(uint32_t i) const { return {ILRegister::Temporary, temporaries_[i]}; }
+
+    void WriteWide(const CShaderInstruction& il, const NarrowOperation& operation, bool isMasked,
+                   bool isDirect, CILEmitter& emit) const
+    {
+        SShaderOpcodeToken header = il.GetHeader();
+        header.opcode = operation.wide;
+        header.hasPredicate = false;
+        CILStep wide = emit.Op(header);
+        if (operation.wide == Op::MultiplyInt || operation.wide == Op::MultiplyUInt)
+            wide.Dst({ILRegister::Null, 0});
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+            isDirect ? wide.DstOf(il, d) : wide.Dst(Write(d));
+        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
+            isMasked ? wide.Src(Read(0)) : wide.SrcOf(il, s);
+        if (isDirect)
+            wide.PredicateOf(il);
+    }
+
+    void Finish(const CShaderInstruction& il, uint32_t d, const NarrowOperation& operation,
+                CILEmitter& emit) const
+    {
+        const Width& width = operation.width;
+        const uint32_t mask = width.Mask();
+        if (operation.added != 0)
+            emit.Op(Op::AddInt)
+                .DstOf(il, d)
+                .Src(Read(d))
+                .Src(ILImmediate(static_cast<uint32_t>(operation.added)))
+                .PredicateOf(il);
+        else if (width.saturates && width.isSigned)
+            emit.Op(Op::ClampInt)
+                .DstOf(il, d)
+                .Src(Read(d))
+                .Src(ILImmediate(~(mask >> 1)))
+                .Src(ILImmediate(mask >> 1))
+                .PredicateOf(il);
+        else if (width.isSigned)
+            emit.Op(Op::BitFieldExtractInt)
+                .DstOf(il, d)
+                .Src(ILImmediate(width.bits))
+                .Src(ILImmediate(0))
+                .Src(Read(d))
+                .PredicateOf(il);
+        else
+            emit.Op(width.saturates ? Op::MinimumUInt : Op::And)
+                .DstOf(il, d)
+                .Src(Read(d))
+                .Src(ILImmediate(mask))
+                .PredicateOf(il);
+    }
+
+    uint32_t temporaries_[2];
+};
+
+} // namespace
+
+ErrorCode LowerNarrowIntegers(SShaderILState& program)
+{
+    const NarrowLowering lowering(program);
+    return ForEachFunction(program, [&](CShaderILFunction& function) {
+        return RewriteFunction(program, function, [&](CShaderInstructionList& old, CILEmitter& emit) {
+            for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
+                CShaderInstruction& il = *old.GetInstruction(i);
+                if (const NarrowOperation* operation = FindRow(kOperations, il.GetHeader().opcode)) {
+                    lowering.Lower(il, *operation, emit);
+                } else {
+                    // Only floats change with their precision.
+                    if (il.GetHeader().opcode == Op::Move && il.UsesPrecision())
+                        il.GetHeader().opcode = Op::MoveFloat;
+                    emit.Move(old, i);
+                }
+            }
+        });
+    });
+}
+
+} // namespace OXA

@@ -1,0 +1,248 @@
+// Loops that tell their rounds, and calls.
+#include "ilrewrite/rewrites.h"
+#include "shared/il_interpreter.h"
+#include "shared/il_shader.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using TestTools::Behaviour;
+using TestTools::ILShader;
+using TestTools::Lines;
+
+// Every round shows in the memory that the program writes.
+std::string Loop(const std::string& before, const std::string& body, const std::string& loop = "Loop",
+                 const std::string& end = "EndLoop")
+{
+    return before + "\n" + loop + "\n" + body + "\nAddInt r5.x = r5.x, 16\nStoreRaw u1 = r5.x, r0\n" + end;
+}
+
+TEST(UnrolledLoops, TellTheirRounds)
+{
+    struct Case
+    {
+        const char* name;
+        std::string program;
+        bool isUnrolled;
+    };
+    for (const Case& c : {
+             Case{"tested first", Loop("Move r0.x = 0", R"(CompareInt.GreaterEqual r1.x = r0.x, 3
+                                                          BreakConditional.NonZero r1.x
+                                                          AddInt r0.x = r0.x, 1)"),
+                  true},
+             {"counted first", Loop("Move r0.x = 0", R"(AddInt r0.x = r0.x, 1
+                                                       CompareInt.Less r1.x = 3, r0.x
+                                                       BreakConditional.NonZero r1.x)"),
+              true},
+             {"down to 0", Loop("Move r0.x = 6", R"(AddInt r0.x = r0.x, -2
+                                                   BreakConditional.Zero r0.x)"),
+              true},
+             {"past 0", Loop("Move r0.x = 5", R"(AddInt r0.x = r0.x, -2
+                                                BreakConditional.Zero r0.x
+                                                BreakConditional.NonZero v0.x)"),
+              false},
+             {"tested last", Loop("Move r0.x = 0\nMove r1.x = 1", R"(BreakConditional.Zero r1.x
+                                                                   AddInt r0.x = r0.x, 1
+                                                                   CompareInt.Less r1.x = r0.x, 3)"),
+              false}, // something follows the test
+             {"floats", Loop("Move r0.x = 0", R"(CompareFloat.Less r1.x = r0.x, 2.0
+                                                BreakConditional.Zero r1.x
+                                                AddFloat r0.x = r0.x, 0.5)"),
+              true},
+             {"counted", Loop("", "Move r0.y = r0.x", "CountedLoop r0.x = 2, 9, 3", "EndCountedLoop"), true},
+             {"another way out", Loop("Move r0.x = 0", R"(CompareInt.GreaterEqual r1.x = r0.x, 3
+                                                         BreakConditional.NonZero r1.x
+                                                         AddInt r0.x = r0.x, 1
+                                                         BreakConditional.NonZero v0.x)"),
+              true},
+             {"the counter steps in some rounds",
+              Loop("Move r0.x = 0",
+                   R"(CompareInt.GreaterEqual r1.x = r0.x, 3
+                                                          BreakConditional.NonZero r1.x
+                                                          AddInt r0.x = r0.x, 1
+                                                          If.NonZero v0.x
+                                                              AddInt r0.x = r0.x, 1
+                                                          EndIf)"),
+              false},
+             {"a switch goes on with the loop",
+              Loop("Move r0.x = 0\nMove r2.x = 0",
+                   R"(CompareInt.GreaterEqual r1.x = r0.x, 3
+                                                        BreakConditional.NonZero r1.x
+                                                        AddInt r2.x = r2.x, 1
+                                                        Switch r2.x
+                                                        Case 1
+                                                            Continue
+                                                        EndSwitch
+                                                        AddInt r0.x = r0.x, 1)"),
+              false},
+             {"a single round", Loop("", "If.Zero r1.x\nMove r0 = v0\nEndIf\nStoreRaw u1 = 0, r0\nBreak"),
+              true},
+             {"too many", Loop("Move r0.x = 0", R"(CompareInt.GreaterEqual r1.x = r0.x, 1000
+                                                  BreakConditional.NonZero r1.x
+                                                  AddInt r0.x = r0.x, 1)"),
+              false},
+         }) {
+        SCOPED_TRACE(c.name);
+        ILShader shader(c.program);
+        const std::string before = Behaviour(shader);
+        bool changed = false;
+        EXPECT_EQ(UnrollLoops(shader.Split(), {.loop = 512, .function = 4096}, changed), ErrorCode::Success);
+        EXPECT_EQ(changed, c.isUnrolled);
+        EXPECT_EQ(Behaviour(shader), before);
+        const std::string text = shader.Text();
+        EXPECT_EQ(text.starts_with("Loop") || text.find("\nLoop") != std::string::npos ||
+                      text.find("CountedLoop") != std::string::npos,
+                  !c.isUnrolled)
+            << text;
+    }
+}
+
+TEST(UnrolledLoops, MakeIndicesConstant)
+{
+    ILShader shader(R"(
+        CountedLoop r0.x = 0, 3, 1
+            Move x0[r0.x+1] = v0
+        EndCountedLoop
+    )");
+    shader.Split();
+    bool changed = false;
+    EXPECT_EQ(UnrollLoops(shader, {.loop = 512, .function = 4096}, changed), ErrorCode::Success);
+    EXPECT_EQ(PropagateILConstants(shader, true, changed), ErrorCode::Success);
+    for (const char* element : {"x0[1]", "x0[2]", "x0[3]"})
+        EXPECT_THAT(shader.Text(), HasSubstr(element));
+    EXPECT_THAT(shader.Text(), Not(HasSubstr("[r0")));
+}
+
+TEST(Inlining, StaysWithinBounds)
+{
+    // Each function calls the next one twice: 2^20 bodies.
+    std::string text = "Call #0\nReturn\n";
+    for (uint32_t i = 0; i < 20; ++i) {
+        const std::string call = i == 19 ? "" : "Call #" + std::to_string(i + 1) + "\n";
+        text += "Label #" + std::to_string(i) + "\nAddInt r0.x = r0.x, 1\n" + call + call + "Return\n";
+    }
+    for (ILInlining inlining : {ILInlining::All, ILInlining::Safe, ILInlining::Budgeted}) {
+        ILShader shader(text);
+        shader.Split();
+        EXPECT_EQ(BuildCallGraph(shader), ErrorCode::Success);
+        EXPECT_EQ(InlineFunctions(shader, inlining), ErrorCode::Success);
+        uint32_t instructions = 0;
+        const CShaderILFunctionList& functions = *shader.Program().functions[0];
+        for (uint32_t f = 0; f < functions.Size(); ++f)
+            if (functions.GetFunction(f)->Calls().reachable)
+                instructions += functions.GetFunction(f)->GetInstructions()->GetInstructionCount();
+        EXPECT_LT(instructions, inlining == ILInlining::Budgeted ? 600u : 70000u);
+        EXPECT_GT(instructions, 30u);
+    }
+}
+
+TEST(Inlining, LeavesCycles)
+{
+    const char* const recursive = R"(
+        Call #1
+        Call #2
+        Return
+        Label #1
+        AddInt r0.x = r0.x, 1
+        StoreRaw u1 = 0, r0
+        Call #1
+        Return
+        Label #2
+        Move r1 = v0
+        Return
+    )";
+    ILShader refused(recursive);
+    refused.Split();
+    EXPECT_EQ(BuildCallGraph(refused), ErrorCode::Success);
+    EXPECT_EQ(InlineFunctions(refused, ILInlining::All), ErrorCode::Failure);
+
+    ILShader shader(recursive);
+    shader.Split();
+    EXPECT_EQ(BuildCallGraph(shader), ErrorCode::Success);
+    EXPECT_EQ(GuardCallDepth(shader), ErrorCode::Success);
+    EXPECT_EQ(InlineFunctions(shader, ILInlining::Safe), ErrorCode::Success);
+    // No more than 32 activations, of which each writes.
+    const std::string done = Behaviour(shader);
+    EXPECT_EQ(std::ranges::count(done, '\n') - std::ranges::count(Behaviour(ILShader("Return")), '\n'),
+              4 * 32);
+    EXPECT_THAT(shader.Text(), Not(HasSubstr("Call #2")));
+
+    ILShader shallow("Call #1\nReturn\nLabel #1\nReturn");
+    shallow.Split();
+    EXPECT_EQ(BuildCallGraph(shallow), ErrorCode::Success);
+    EXPECT_EQ(GuardCallDepth(shallow), ErrorCode::Success);
+    EXPECT_EQ(shallow.Text(), Lines("Call #1\nReturn\n--\nLabel #1\nReturn"));
+}
+
+TEST(InterfaceCalls, LeaveFewCopiesOfTheirBodies)
+{
+    const auto simplify = [](const char* program) {
+        ILShader shader(program);
+        SShaderILState& state = shader;
+        // Two types, each with bodies for the methods 0 and 1.
+        const uint32_t tables[] = {0, 1}, bodies[2][2] = {{5, 6}, {7, 8}};
+        for (uint32_t table : tables)
+            EXPECT_TRUE(state.DeclareFunctionTable(table, 2, bodies[table]));
+        EXPECT_TRUE(state.DeclareInterface(0, 1, 2, 2, tables));
+        shader.Split();
+        EXPECT_EQ(BuildCallGraph(state), ErrorCode::Success);
+        EXPECT_EQ(SimplifyInterfaceCalls(state), ErrorCode::Success);
+        return shader.Text();
+    };
+    const char* const others = R"(
+        InterfaceBodyLabel #6
+        Move r2 = v0
+        InterfaceBodyReturn
+        InterfaceBodyLabel #8
+        Move r3 = v0
+        InterfaceBodyReturn
+    )";
+    const auto bodies = [&](const char* first, const char* second) {
+        return std::string("InterfaceBodyLabel #5\n") + first +
+               "\nInterfaceBodyReturn\nInterfaceBodyLabel #7\n" + second + "\nInterfaceBodyReturn\n" + others;
+    };
+    const char* const tail = "Move r0 = v0\nInterfaceCall cb3[2].x, 1 #0";
+    // Both end alike.
+    EXPECT_EQ(simplify(("InterfaceCall cb3[2].x, 0 #0\nReturn\n" + bodies(tail, tail)).c_str()),
+              Lines(R"(InterfaceCall cb3[2].x, 0 #0
+                       InterfaceCall cb3[2].x, 1 #0
+                       Return
+                       --
+                       InterfaceBodyLabel #5
+                       Move r0 = v0
+                       InterfaceBodyReturn
+                       --
+                       InterfaceBodyLabel #7
+                       Move r0 = v0
+                       InterfaceBodyReturn
+                       --
+                       InterfaceBodyLabel #6
+                       Move r2 = v0
+                       InterfaceBodyReturn
+                       --
+                       InterfaceBodyLabel #8
+                       Move r3 = v0
+                       InterfaceBodyReturn)"));
+    // Only one of them calls on.
+    EXPECT_THAT(simplify(("InterfaceCall cb3[2].x, 0 #0\nReturn\n" + bodies(tail, "Move r1 = v0")).c_str()),
+                HasSubstr("InterfaceCall cb3[2].x, 1 #0\nInterfaceBodyReturn"));
+    // Three places, one with a choice of its own.
+    EXPECT_THAT(simplify((std::string("InterfaceCall cb3[2].x, 0 #0\nInterfaceCall cb3[2].x, 0 #0\n") +
+                          "InterfaceCall cb3[4].x, 0 #0\nReturn\n" + bodies("Move r1 = v0", "Move r0 = v0"))
+                             .c_str()),
+                testing::StartsWith(Lines(R"(Call #1
+                                             Call #1
+                                             InterfaceCall cb3[4].x, 0 #0
+                                             Return
+                                             --
+                                             Label #1
+                                             InterfaceCall cb3[2].x, 0 #0
+                                             Return)")));
+}
+
+} // namespace
+} // namespace OXA
