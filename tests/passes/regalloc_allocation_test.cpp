@@ -399,6 +399,35 @@ TEST_P(RegisterAllocation, PairsHalfRegistersForMessages)
     EXPECT_NE(spills, 0u);
 }
 
+// Every second register of the payload is needed to the end, which leaves no four side by side.
+TEST_P(RegisterAllocation, MovesInputsOutOfTheWay)
+{
+    const auto run = [this](uint32_t registers) {
+        Allocation allocation(R"(
+            ChannelIndex r1
+            ScalarXor r2 = r1, 3
+            ScalarXor r3 = r1, 5
+            ScalarXor r4 = r1, 9
+            RegisterJoinPacked r10..13 = r1, r2, r3, r4
+            RegisterSplit r20, r21, r22, r23 = r10..13
+            KeepAlive = r20
+            KeepAlive = r21
+            KeepAlive = r22
+            KeepAlive = r23
+            KeepAlive = r102
+            KeepAlive = r104
+            KeepAlive = r106)",
+                              false);
+        allocation.Declare(PayloadKind::ThreadHeader, 100);
+        for (uint32_t i = 1; i < 7; ++i) // any others
+            allocation.Declare(static_cast<PayloadKind>(static_cast<uint32_t>(PayloadKind::PixelHeader) + i),
+                               100 + i);
+        EXPECT_TRUE(Allocate(allocation, {.registers = registers, .extraRegisters = 1, .maySpill = false}));
+        return Behaviour(*allocation.program);
+    };
+    EXPECT_EQ(run(9), run(128));
+}
+
 // A driver that can translate the shader in another way asks for that first. Constants are no reason to: they
 // are loaded again where they are needed.
 TEST_P(RegisterAllocation, NeedsMemoryForComputedValuesOnly)

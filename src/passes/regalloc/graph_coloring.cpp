@@ -6,6 +6,7 @@
 #include "passes/regalloc/constant_definitions.h"
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/group_coloring.h"
+#include "passes/regalloc/input_moves.h"
 #include "passes/regalloc/interference_build.h"
 #include "passes/regalloc/redundant_reloads.h"
 #include "passes/regalloc/renumbering.h"
@@ -123,6 +124,15 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
                                           const CConstantDefinitions* constants,
                                           const CGroupColoring& coloring)
 {
+    if (!coloring.GainsFromSpills() && !movedInputs_) {
+        movedInputs_ = true;
+        CSparseSet homeless;
+        Check(coloring.AddSpilledGroups(homeless));
+        ErrorCode status = Status();
+        const bool hasMoved = MoveInputs(program, graph, {homeless.begin(), homeless.end()}, status);
+        if (!Check(status) || hasMoved)
+            return;
+    }
     if (!coloring.MayGoOn() || (!budget_.maySpill && !coloring.GainsFromSpills())) {
         overBudget = true;
         return;

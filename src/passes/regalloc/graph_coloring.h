@@ -43,6 +43,7 @@ private:
     uint32_t round_ = 0;
     bool separatedScratch_ = false;
     bool insertedSpills_ = false;
+    bool movedInputs_ = false;
     bool sharesLoads_ = true; // see CSpillCode
     CDynamicBitSet settled_;  // registers that spilling gains nothing from any more
 };

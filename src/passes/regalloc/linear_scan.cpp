@@ -5,6 +5,7 @@
 #include "passes/regalloc/bank_balancing.h"
 #include "passes/regalloc/constant_definitions.h"
 #include "passes/regalloc/copy_coalescing.h"
+#include "passes/regalloc/input_moves.h"
 #include "passes/regalloc/range_building.h"
 #include "passes/regalloc/range_placement.h"
 #include "passes/regalloc/redundant_reloads.h"
@@ -31,8 +32,8 @@ void CLinearScanRegisterPass::VisitProgram()
         return;
     // Every round leaves fewer values that live long.
     constexpr uint32_t kMostRounds = 20;
-    Outcome outcome = Outcome::Spilled;
-    for (; outcome == Outcome::Spilled && round_ < kMostRounds && Ok(Status()); ++round_)
+    Outcome outcome = Outcome::MadeRoom;
+    for (; outcome == Outcome::MadeRoom && round_ < kMostRounds && Ok(Status()); ++round_)
         outcome = TryAllocate();
     hasPlaces = outcome == Outcome::Placed && Ok(Status());
     if (hasPlaces && round_ > 1)
@@ -96,6 +97,18 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
             homeless = AddTo(urgent, placement.homeless);
     }
     rules.balancesBanks = false;
+    // A single block did without them so far.
+    if (isSingleBlock && !Check(FindLifetimes(program, {context_.allocated, true})))
+        return Outcome::GaveUp;
+    if (!urgent.Empty() && !movedInputs_) {
+        movedInputs_ = true;
+        ErrorCode status = Status();
+        const bool hasMoved = MoveInputs(program, ranges, {urgent.begin(), urgent.end()}, status);
+        if (!Check(status))
+            return Outcome::GaveUp;
+        if (hasMoved)
+            return Outcome::MadeRoom;
+    }
     return budget_.maySpill || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules) : Outcome::GaveUp;
 }
 
@@ -118,8 +131,6 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Apply(const CRangePlac
 CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ranges,
                                                                 const SPlacingRules& rules)
 {
-    if (program.IsSingleBlock() && !Check(FindLifetimes(program, {context_.allocated, true})))
-        return Outcome::GaveUp;
     CConstantDefinitions found;
     const CConstantDefinitions* constants = nullptr;
     if (IsOn(CompileOption::SpillConstants)) {
@@ -159,7 +170,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
         return Outcome::GaveUp;
     for (uint32_t reg = ranges.registerCount; reg < context_.allocated; ++reg)
         Check(settled_.Set(reg));
-    return Outcome::Spilled;
+    return Outcome::MadeRoom;
 }
 
 // As many as begin to be alive and have not ended.

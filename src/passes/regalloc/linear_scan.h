@@ -34,7 +34,7 @@ private:
     enum class Outcome
     {
         Placed,
-        Spilled, // values went to memory, and the others may have room now
+        MadeRoom, // values went elsewhere, and the others may have places now
         GaveUp,
     };
 
@@ -53,6 +53,7 @@ private:
     const SCompileOptions& options_;
     CTranslationContext& context_;
     uint32_t round_ = 0;
+    bool movedInputs_ = false;
     SStoredValues values_;
     CDynamicBitSet spilledOnce_; // registers that may still be read in front of the place where they left
     CDynamicBitSet settled_;     // registers that spilling gains nothing from any more

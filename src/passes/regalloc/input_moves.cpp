@@ -1,0 +1,84 @@
+#include "passes/regalloc/input_moves.h"
+
+#include "ir/classes/factories.h"
+#include "ir/program/translation_context.h"
+#include "passes/base/program_walks.h"
+#include "support/bit_set.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// Some have a meaning to the hardware, and others belong to a run that reaches behind the payload.
+bool MayMove(const CTranslationContext& context, const SRegisterGroup& group)
+{
+    if (group.space != RegisterSpace::Ordinary || group.End() > context.registers.base)
+        return false;
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        if (context.IsReservedRegister(reg))
+            return false;
+    return true;
+}
+
+bool IsInTheWay(const CRegisterGroupSet& groups, const SRegisterGroup& input,
+                std::span<const uint32_t> homeless)
+{
+    return std::ranges::any_of(homeless, [&](uint32_t index) {
+        const SRegisterGroup& group = groups.Group(index);
+        for (uint32_t reg = input.first; reg < input.End(); ++reg)
+            for (uint32_t other = group.first; other < group.End(); ++other)
+                if (groups.Interferes(reg, other))
+                    return true;
+        return false;
+    });
+}
+
+} // namespace
+
+bool MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<const uint32_t> homeless,
+                ErrorCode& status)
+{
+    CTranslationContext& context = *program.context;
+    const uint32_t inputs = std::min(context.registers.base, groups.registerCount);
+    CDynamicBitSet moved;
+    Merge(status, moved.Resize(inputs));
+    for (uint32_t reg = 0; reg < inputs && Ok(status); ++reg) {
+        const uint32_t index = groups.GroupOf(reg);
+        if (index == CRegisterGroupSet::kNoGroup || groups.Group(index).first != reg)
+            continue;
+        const SRegisterGroup& group = groups.Group(index);
+        if (MayMove(context, group) && IsInTheWay(groups, group, homeless))
+            for (uint32_t i = reg; i < group.End(); ++i)
+                Merge(status, moved.Set(i));
+    }
+    if (!Ok(status) || moved.CountSet() == 0)
+        return false;
+
+    const uint32_t first = program.NewRegister(inputs);
+    context.allocated = context.registers.Bound();
+    ForEachRegisterOperand(program, [&](SIROperand& operand) {
+        if (operand.reg < inputs && moved.Test(operand.reg))
+            operand.reg += first;
+    });
+    CBasicBlock& entry = *program.functions[0]->flowGraph->entry;
+    CIRInstruction* const place = entry.FindFirstNonLeadingInstruction(false);
+    const uint32_t width = program.path.hasHalfRegisters ? 4 : 8;
+    for (const uint32_t live : entry.registers.liveIn) {
+        const uint32_t reg = groups.classes.Find(live);
+        if (reg >= inputs || !moved.Test(reg))
+            continue;
+        RefPtr<CIRInstruction> move = CreateInstruction(program.home, IROpcode::RegisterMove, width, {});
+        if (!move) {
+            status = ErrorCode::OutOfMemory;
+            return false;
+        }
+        move->Source(0).reg = reg;
+        move->Destination(0).reg = first + reg;
+        move->noMask = true;
+        Merge(status, entry.InsertInstructionBefore(place, std::move(move)));
+    }
+    return Ok(status);
+}
+
+} // namespace OXA

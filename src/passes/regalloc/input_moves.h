@@ -1,0 +1,18 @@
+// Values of the payload lie where they arrive. One that is needed for long may so cut the register file into
+// pieces that are too short for a run of registers. It then leaves its place when the program starts.
+#pragma once
+
+#include "passes/regalloc/register_groups.h"
+
+#include <span>
+
+namespace OXA {
+
+class CIRProgram;
+
+// Moves inputs that lie in the way of these groups to registers that an allocator may choose. Says whether
+// there were any; the live registers are to be found anew then.
+bool MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<const uint32_t> homeless,
+                ErrorCode& status);
+
+} // namespace OXA
