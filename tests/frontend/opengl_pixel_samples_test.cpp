@@ -212,7 +212,8 @@ TEST(OpenGLPixelSamples, FindsTheSamplesOfTextures)
                     AddInt r0.x = r0.x, -100
                     SamplePosition r0 = t0.yxzw, r0.x
                     Move o0 = r0)");
-                client.units.textures[32].samples = static_cast<unsigned>(positions.size());
+                client.units.textures[32].SetSamples(static_cast<TestTools::Family>(client.family),
+                                                     static_cast<unsigned>(positions.size()));
             };
             const auto expect = [&](PixelClient&, const PixelWrite& pixel) {
                 const unsigned sample = PixelClient::PlaceOf(pixel.pixel)[0] - PixelClient::kFirstX;

@@ -26,8 +26,7 @@ public:
             compile_ = std::make_unique<ScalarCompile>(family, client, channels);
         } else {
             auto vertex = std::make_unique<VertexCompile>(family, client);
-            // Only this path converts any.
-            vertex->state.attributes[SVertexCompileState::kAttributes - 1].isConverted = true;
+            vertex->KeepOnVec4Path();
             vertex->shader->bindings.hasLayout = true;
             vertex->shader->DeclareInput(0, SHADER_USAGE::None, SHADER_MASK::XYZW);
             compile_ = std::move(vertex);

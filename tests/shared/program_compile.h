@@ -43,6 +43,8 @@ public:
     std::map<uint32_t, Texture> textures;          // likewise
     std::map<uint32_t, Surface> surfaces;          // likewise, those that the program changes
 
+    std::vector<SampleRequest> samples; // that the last run asked for
+
     virtual ErrorCode Compile(OPTIMIZER_LEVEL level) = 0;
     virtual bool IsCompiled() const = 0;
     virtual std::span<const uint8_t> Kernel() const = 0;

@@ -20,7 +20,6 @@ public:
     std::vector<ObjectOutputs> RunObjects() override;
 
     const uint32_t channels;
-    std::vector<SampleRequest> samples;           // that the last run asked for
     static constexpr uint32_t kGroupMemory = 254; // in the binding table
     static constexpr uint32_t kGroupBytes = 1024; // for the program
 

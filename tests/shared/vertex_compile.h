@@ -31,6 +31,9 @@ public:
     SVertexCompileState state;
     const SCompilerOutputVertexShader_FamA* output = nullptr; // what all generations have
 
+    // Of two vertices a thread, on every generation: no other path converts attributes.
+    void KeepOnVec4Path() { state.attributes[SVertexCompileState::kAttributes - 1].isConverted = true; }
+
     void Add(ILOpcode opcode, const SShaderDestinationRegisterToken& destination,
              const std::vector<SShaderSourceRegisterToken>& sources)
     {
@@ -72,7 +75,8 @@ public:
         units.memory[kScratch].resize(output->scratchBytes);
         NativeThread thread(Kernel(), static_cast<Family>(family), units.Target());
         FillRegisters(thread);
-        thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, 0, 0, kScratch, 0, 0});
+        units.samplerStates = 0x3000;
+        thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, *units.samplerStates, 0, kScratch, 0, 0});
         uint32_t reg = output->payloadStart;
         const auto set = [&](const Vec4& low, const Vec4& high) {
             thread.SetRegister(reg++, {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]});
@@ -85,6 +89,7 @@ public:
             FillScalarVertices(thread, units, inputs, *output, reg);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
+        samples = std::move(units.samples);
         TakeBuffers(units);
         return Vertices(units, CountRows(*output));
     }

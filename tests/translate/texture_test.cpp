@@ -1,12 +1,9 @@
-// What programs get from their textures, on the scalar path at every width: the sampler of the thread model
+// What programs get from their textures, on both paths and at every width: the sampler of the thread model
 // answers with a number that follows from all that it was asked.
-#include "il/il_state.h"
-#include "shared/il_text.h"
-#include "shared/scalar_compile.h"
-
-#include <gtest/gtest.h>
+#include "translate/texture_program.h"
 
 #include <cmath>
+#include <sstream>
 
 namespace OXA::TestTools {
 namespace {
@@ -14,78 +11,6 @@ namespace {
 using enum RenderCoreFamily;
 using P = SampleParameter;
 using Type = SHADER_RESOURCE_TYPE;
-
-constexpr uint32_t kFirstTexture = 20; // in the binding table
-constexpr uint32_t kTexture = 2, kSampler = 3;
-
-struct Shape
-{
-    Type type;
-    unsigned coordinates;
-    bool isArray = false;
-};
-constexpr Shape k2D{Type::Texture2D, 2}, k2DArray{Type::Texture2DArray, 3, true}, k3D{Type::Texture3D, 3};
-const std::vector<Shape> kFlat = {
-    {Type::Texture1D, 1}, {Type::Texture1DArray, 2, true}, k2D, k3D, k2DArray,
-};
-const std::vector<Shape> kCubes = {{Type::TextureCube, 3}, {Type::TextureCubeArray, 4, true}};
-
-struct Target
-{
-    RenderCoreFamily family;
-    uint32_t channels;
-};
-constexpr Target kTargets[] = {{FamA, 8}, {FamA, 16}, {FamA, 32}, {FamB, 8}, {FamB, 16}, {FamB, 32},
-                               {FamC, 8}, {FamC, 16}, {FamC, 32}, {FamD, 8}, {FamD, 16}, {FamD, 32}};
-
-// Inputs of one object: v(1, 2) is v1.z. All can be divided by the last component without a rest.
-struct Inputs
-{
-    uint32_t object;
-    float operator()(uint32_t input, uint32_t component) const
-    {
-        const uint32_t odd = object % 2;
-        return component == 3 ? static_cast<float>(2 << (input + odd))
-                              : static_cast<float>(16 * input + 4 * component + odd + 1) / 8;
-    }
-};
-
-// An operation on texture 2 with sampler 3 that reads inputs and writes o0.
-class TextureProgram
-{
-public:
-    TextureProgram(const Target& target, const Shape& shape, const std::string& text, uint32_t outputs = 1)
-        : compile(target.family, COMPILER_CLIENT_TYPE::Direct3D10, target.channels)
-    {
-        SShaderILState& program = *compile.shader->program;
-        compile.shader->bindings.layout.firstResource = kFirstTexture;
-        compile.shader->bindings.layout.lastResource = kFirstTexture + 15;
-        program.DeclareResource(kTexture, {shape.type, SHADER_RESOURCE_RETURN_TYPE::Float});
-        program.DeclareSampler(kSampler, {});
-        program.temporaries->Declare(0);
-        program.temporaries->Declare(1);
-        for (uint32_t input = 0; input < kInputs; ++input) {
-            program.DeclareInput(input, SHADER_USAGE::None, SHADER_MASK::XYZW);
-            for (uint32_t object = 0; object < 2; ++object)
-                for (uint32_t component = 0; component < 4; ++component)
-                    compile.inputs[input][object][component] = Inputs{object}(input, component);
-        }
-        for (uint32_t output = 0; output < outputs; ++output)
-            program.DeclareOutput(output, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, output);
-        ParseIL(text, *program.mainProgram);
-        compile.textures[kFirstTexture + kTexture] = {.coordinates = shape.coordinates,
-                                                      .isArray = shape.isArray};
-    }
-
-    CShaderInstruction& Last()
-    {
-        CShaderInstructionList& program = *compile.shader->program->mainProgram;
-        return *program.GetInstruction(program.GetInstructionCount() - 1);
-    }
-
-    static constexpr uint32_t kInputs = 4;
-    ScalarCompile compile;
-};
 
 struct Case
 {
@@ -185,6 +110,20 @@ void DropMissing(SampleRequest& request, const Shape& shape)
             request[parameter] = 0;
 }
 
+// The samplers of these compare at a level only.
+bool LacksComparedGradients(const Target& target) { return target.family == FamA; }
+
+// Vertices have no neighbours, from which levels would follow.
+bool HasOperation(const Case& test, const Target& target)
+{
+    if (LacksComparedGradients(target) && test.text.starts_with("SampleCompareGradient"))
+        return false;
+    const bool gathers =
+        test.operation == SampleOperation::Gather || test.operation == SampleOperation::GatherCompare;
+    const bool needsNoNeighbours = gathers || test.level == kGiven || test.level == kGradients;
+    return !target.IsVec4() || (needsNoNeighbours && test.text.find("Clamp") == std::string::npos);
+}
+
 SampleRequest Expect(const Case& test, const Shape& shape, const Inputs& inputs)
 {
     SampleRequest request{test.operation, test.level, kFirstTexture + kTexture, kSampler};
@@ -201,12 +140,14 @@ TEST(Textures, AreAskedForWhatTheProgramSays)
     for (const Target& target : kTargets)
         for (const Case& test : kSamples)
             for (const Shape& shape : test.shapes) {
+                if (!HasOperation(test, target))
+                    continue;
                 SCOPED_TRACE(testing::Message() << test.text << ", type " << int(shape.type) << ", family "
                                                 << int(target.family) << ", channels " << target.channels);
                 TextureProgram program(target, shape, test.text);
                 ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
                 const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
-                for (uint32_t object = 0; object < target.channels; ++object) {
+                for (uint32_t object = 0; object < target.Objects(); ++object) {
                     const SampleRequest expected = Expect(test, shape, {object});
                     ASSERT_EQ(program.compile.samples.at(object), expected) << "object " << object;
                     for (uint32_t c = 0; c < 4; ++c)
@@ -222,7 +163,7 @@ TEST(Textures, AnswerAsTheProgramWants)
     constexpr float kOld = 3;
     const std::string text = "Move o0 = 3.0\n"
                              "CompareFloat.Greater p0 = v0, 0.125\n" // of odd objects only
-                             "(p0.x) Sample sat o0.yw = -|v1.yzxw|, t2.wzyx, s3";
+                             "(p0.x) SampleLevel sat o0.yw = -|v1.yzxw|, t2.wzyx, s3, -v2.y";
     for (const Target& target : kTargets) {
         SCOPED_TRACE(testing::Message()
                      << "family " << int(target.family) << ", channels " << target.channels);
@@ -230,10 +171,11 @@ TEST(Textures, AnswerAsTheProgramWants)
         program.Last().SetSourceAddressOffset(3, -2, 1);
         ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
         const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
-        for (uint32_t object = 0; object < target.channels; ++object) {
+        for (uint32_t object = 0; object < target.Objects(); ++object) {
             const Inputs inputs{object};
-            SampleRequest expected{SampleOperation::Sample, kImplicit, kFirstTexture + kTexture, kSampler};
+            SampleRequest expected{SampleOperation::Sample, kGiven, kFirstTexture + kTexture, kSampler};
             expected.Set(P::U, -inputs(1, 1)).Set(P::V, -inputs(1, 2)).Set(P::OffsetU, 3).Set(P::OffsetV, -2);
+            expected.Set(P::Level, -inputs(2, 1));
             const auto texel = [&](uint32_t c) {
                 return std::bit_cast<uint32_t>(std::min(std::bit_cast<float>(expected.Component(c)), 1.0f));
             };
@@ -252,7 +194,9 @@ TEST(Textures, AreReadByTheSamplerWhereTheProgramWritesThem)
     constexpr uint32_t kFirstUAV = 40, kWide = 10;
     for (const Target& target : kTargets)
         for (uint32_t format : {0u, kWide}) {
-            TextureProgram program(target, k2D, "LaneIndex r0 =\nLoadTexelUav o0 = r0.xxxx, u1.yxzw");
+            if (target.IsVec4() && target.family == FamA) // its vertices have no views
+                continue;
+            TextureProgram program(target, k2D, "FloatToInt r0 = v0.w\nLoadTexelUav o0 = r0.xxxx, u1.yxzw");
             program.compile.shader->bindings.layout.firstUAV = kFirstUAV;
             program.compile.shader->bindings.layout.lastUAV = kFirstUAV + 7;
             program.compile.shader->program->DeclareUAV(
@@ -266,11 +210,11 @@ TEST(Textures, AreReadByTheSamplerWhereTheProgramWritesThem)
             if (isSplit)
                 program.compile.surfaces[kFirstUAV + substitutes[1].binding] = Surface::Typed({128, 64});
             const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
-            ASSERT_EQ(program.compile.samples.size(), isSplit ? 0 : target.channels);
+            ASSERT_EQ(program.compile.samples.size(), isSplit ? 0 : target.Objects());
             for (uint32_t object = 0; object < program.compile.samples.size(); ++object) {
                 SampleRequest expected{SampleOperation::Load, kGiven, kFirstUAV + 1};
-                const int lane = static_cast<int>(object);
-                expected.Set(P::U, lane).Set(P::V, lane).Set(P::Level, lane);
+                const int place = static_cast<int>(Inputs{object}(0, 3));
+                expected.Set(P::U, place).Set(P::V, place).Set(P::Level, place);
                 ASSERT_EQ(program.compile.samples[object], expected);
                 ASSERT_EQ(objects[object][0][0], expected.Component(1));
             }
@@ -283,11 +227,11 @@ TEST(Textures, GiveSingleSamples)
         for (const Shape& shape : {k2D, k2DArray}) {
             SCOPED_TRACE(testing::Message()
                          << "family " << int(target.family) << ", channels " << target.channels);
-            TextureProgram program(target, shape, "LaneIndex r0 =\nLoadMultisample o0 = v0, t2.yxzw, r0");
+            TextureProgram program(target, shape, "LoadMultisample o0 = v0, t2.yxzw, v1");
             ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
             const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
-            ASSERT_EQ(program.compile.samples.size(), 2 * target.channels);
-            for (uint32_t object = 0; object < target.channels; ++object) {
+            ASSERT_EQ(program.compile.samples.size(), 2 * target.Objects());
+            for (uint32_t object = 0; object < target.Objects(); ++object) {
                 const Inputs v{object};
                 SampleRequest expected{SampleOperation::LoadSampleControl, kGiven, kFirstTexture + kTexture};
                 expected.Set(P::U, v(0, 0)).Set(P::V, v(0, 1));
@@ -296,10 +240,10 @@ TEST(Textures, GiveSingleSamples)
                 ASSERT_EQ(program.compile.samples[object], expected);
                 const uint32_t control[] = {expected.Component(0), expected.Component(1)};
                 expected.operation = SampleOperation::LoadSample;
-                expected[P::Sample] = object;
+                expected.Set(P::Sample, v(1, 3));
                 expected[P::Control] = control[0];
                 expected[P::ControlHigh] = target.family == FamD ? control[1] : 0;
-                ASSERT_EQ(program.compile.samples[target.channels + object], expected);
+                ASSERT_EQ(program.compile.samples[target.Objects() + object], expected);
                 ASSERT_EQ(objects[object][0][0], expected.Component(1));
             }
         }
@@ -310,23 +254,117 @@ TEST(Textures, TakeDirectionsIntoCubes)
 {
     for (const Target& target : kTargets)
         for (const Shape& shape : kCubes) {
-            TextureProgram program(target, shape, "SampleCompareProjected o0 = -v0, t2, s3, v1");
+            TextureProgram program(target, shape, "SampleCompareLevelProjected o0 = -v0, t2, s3, v2, v1");
             ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
             program.compile.RunObjects();
-            for (uint32_t object = 0; object < target.channels; ++object) {
+            for (uint32_t object = 0; object < target.Objects(); ++object) {
                 const Inputs v{object};
-                SampleRequest expected{SampleOperation::Compare, kImplicit, kFirstTexture + kTexture,
-                                       kSampler};
-                const float factor = 1 / v(0, 2);
+                SampleRequest expected{SampleOperation::Compare, kGiven, kFirstTexture + kTexture, kSampler};
+                // On the vec4 path a negative divisor turns the direction.
+                const float factor = (target.IsVec4() ? -1 : 1) / v(0, 2);
                 expected.Set(P::U, -v(0, 0) * factor)
                     .Set(P::V, -v(0, 1) * factor)
                     .Set(P::R, -v(0, 2) * factor);
                 if (shape.isArray)
                     expected.Set(P::A, -v(0, 3));
-                expected.Set(P::Reference, v(1, 0) / -v(0, 3));
+                expected.Set(P::Reference, v(1, 0) / -v(0, 3)).Set(P::Level, v(2, 0));
                 ASSERT_EQ(program.compile.samples.at(object), expected);
             }
         }
+}
+
+float Float(uint32_t bits) { return std::bit_cast<float>(bits); }
+
+using Vector = std::array<float, 4>;
+std::string TextOf(const Vector& v)
+{
+    std::ostringstream text;
+    text << std::showpoint << "(" << v[0] << ", " << v[1] << ", " << v[2] << ", " << v[3] << ")";
+    return text.str();
+}
+
+// A direction into each face, with the axes along its sides and how they are turned.
+struct Face
+{
+    Vector direction;
+    int major, s, t;
+    float signS, signT;
+};
+constexpr Face kFaces[] = {
+    {{1, 1, 1, 3}, 0, 2, 1, -1, -1},        {{-2, 0.5f, 1, 3}, 0, 2, 1, 1, -1},
+    {{0.5f, 2, 2, 3}, 1, 0, 2, 1, 1},       {{0.5f, -2, 1.5f, 3}, 1, 0, 2, 1, -1},
+    {{0.25f, -0.5f, 4, 3}, 2, 0, 1, 1, -1}, {{0.25f, -0.5f, -4, 3}, 2, 0, 1, -1, -1},
+};
+constexpr Vector kDx = {0.25f, -0.5f, 0.125f, 0}, kDy = {-0.0625f, 0.75f, 1, 0};
+
+// How far a place on the face moves: the derivative of side / |major|.
+std::array<float, 2> MoveOn(const Face& face, const Vector& change)
+{
+    const float major = std::fabs(face.direction[face.major]);
+    const float away = face.direction[face.major] < 0 ? -change[face.major] : change[face.major];
+    const auto move = [&](int axis, float sign) {
+        return sign * (change[axis] / major - face.direction[axis] * away / (major * major));
+    };
+    return {move(face.s, face.signS), move(face.t, face.signT)};
+}
+
+TEST(Textures, FindFacesOfCubesAndGradientsAlongTheirSides)
+{
+    for (const Target& target : kTargets)
+        for (const Shape& shape : kCubes)
+            for (const Face& face : kFaces) {
+                const auto number = &face - kFaces;
+                SCOPED_TRACE(testing::Message() << "face " << number << ", family " << int(target.family)
+                                                << ", channels " << target.channels);
+                TextureProgram program(target, shape,
+                                       "Move r0 = " + TextOf(face.direction) + "\nMove r1 = " + TextOf(kDx) +
+                                           "\nSampleGradient o0 = r0, t2, s3, r1, " + TextOf(kDy));
+                ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+                program.compile.RunObjects();
+                const SampleRequest& request = program.compile.samples.at(0);
+                const float major = std::fabs(face.direction[face.major]);
+                EXPECT_FLOAT_EQ(Float(request[P::U]), face.signS * face.direction[face.s] / major);
+                EXPECT_FLOAT_EQ(Float(request[P::V]), face.signT * face.direction[face.t] / major);
+                EXPECT_EQ(Float(request[P::R]), static_cast<float>(number));
+                EXPECT_EQ(Float(request[P::A]), shape.isArray ? face.direction[3] : 0);
+                const auto dx = MoveOn(face, kDx), dy = MoveOn(face, kDy);
+                EXPECT_FLOAT_EQ(Float(request[P::DuDx]), dx[0]);
+                EXPECT_FLOAT_EQ(Float(request[P::DvDx]), dx[1]);
+                EXPECT_FLOAT_EQ(Float(request[P::DuDy]), dy[0]);
+                EXPECT_FLOAT_EQ(Float(request[P::DvDy]), dy[1]);
+                EXPECT_EQ(request[P::DrDx] | request[P::DrDy], 0u);
+            }
+}
+
+TEST(Textures, AreComparedAtTheLevelOfGradients)
+{
+    const std::string text =
+        "\nSampleCompareGradient o0 = r0, t2, s3, " + TextOf(kDx) + ", " + TextOf(kDy) + ", v1";
+    for (const Target& target : kTargets) {
+        if (!LacksComparedGradients(target))
+            continue;
+        const auto check = [&](const Shape& shape, const Vector& place, float length) {
+            SCOPED_TRACE(testing::Message() << "type " << int(shape.type) << ", family " << int(target.family)
+                                            << ", channels " << target.channels);
+            TextureProgram program(target, shape, "Move r0 = " + TextOf(place) + text);
+            program.compile.textures.begin()->second.size = {64, 32, 16};
+            ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+            program.compile.RunObjects();
+            const SampleRequest& request = program.compile.samples.back();
+            EXPECT_EQ(request.operation, SampleOperation::Compare);
+            EXPECT_EQ(request.level, kGiven);
+            EXPECT_EQ(Float(request[P::Reference]), Inputs{1}(1, 0));
+            EXPECT_NEAR(Float(request[P::Level]), std::log2(length), 1e-4f);
+        };
+        check(kFlat[0], {}, 0.25f * 64);
+        check(k2DArray, {}, std::hypot(0.0625f * 64, 0.75f * 32));
+        check(k3D, {}, std::hypot(0.0625f * 64, 0.75f * 32, 1.0f * 16));
+        for (const Face& face : kFaces) { // which is two wide
+            const auto dx = MoveOn(face, kDx), dy = MoveOn(face, kDy);
+            check(kCubes[0], face.direction,
+                  32 * std::max(std::hypot(dx[0], dx[1]), std::hypot(dy[0], dy[1])));
+        }
+    }
 }
 
 TEST(Textures, TellWhatIsMapped)
@@ -364,15 +402,15 @@ TEST(Textures, AreFoundThroughIndicesAndBehindTheFirstSamplers)
         uint32_t lastSampler = 0;
     };
     constexpr Named kNames[] = {
-        {"Sample o0 = v0, t2, s21", 2, 21, false, 21},
-        {"Sample.2D o0 = v0, t0[r0.y+1], s3", 5, 3},
-        {"Sample o0 = v0, t2, s0[r0.y]", 2, 4, true},
-        {"Sample.2D o0 = v0, t0[r0.y], s0[r0.y+1]", 4, 5, true},
+        {"SampleLevel o0 = v0, t2, s21, v1", 2, 21, false, 21},
+        {"SampleLevel.2D o0 = v0, t0[r0.y+1], s3, v1", 5, 3},
+        {"SampleLevel o0 = v0, t2, s0[r0.y], v1", 2, 4, true},
+        {"SampleLevel.2D o0 = v0, t0[r0.y], s0[r0.y+1], v1", 4, 5, true},
         // These lie two places apart.
-        {"Sample o0 = v0, t2, s0[r0.y]", 2, 8, true, 17},
-        {"Sample o0 = v0, t2, s0[r0.z+1]", 2, 28, true, 17},
-        {"Sample o0 = v0, t2, s0[r0.y]\nSample o0 = v0, t2, s3", 2, 6, true, 17},
-        {"Sample o0 = v0, t2, s0[r0.y]\nSample o0 = v0, t2, s17", 2, 34, true, 17},
+        {"SampleLevel o0 = v0, t2, s0[r0.y], v1", 2, 8, true, 17},
+        {"SampleLevel o0 = v0, t2, s0[r0.z+1], v1", 2, 28, true, 17},
+        {"SampleLevel o0 = v0, t2, s0[r0.y], v1\nSampleLevel o0 = v0, t2, s3, v1", 2, 6, true, 17},
+        {"SampleLevel o0 = v0, t2, s0[r0.y], v1\nSampleLevel o0 = v0, t2, s17, v1", 2, 34, true, 17},
     };
     for (const Target& target : kTargets)
         for (const Named& test : kNames) {
@@ -394,7 +432,7 @@ TEST(Textures, AreFoundThroughIndicesAndBehindTheFirstSamplers)
             }
             ASSERT_EQ(status, ErrorCode::Success);
             program.compile.RunObjects();
-            ASSERT_EQ(program.compile.samples.size(), target.channels);
+            ASSERT_EQ(program.compile.samples.size(), target.Objects());
             for (const SampleRequest& request : program.compile.samples) {
                 ASSERT_EQ(request.texture, kFirstTexture + test.texture);
                 ASSERT_EQ(request.sampler, test.sampler);
@@ -414,11 +452,11 @@ TEST(Textures, ReturnWhatIsRead)
                         components += "xyzw"[c];
                 SCOPED_TRACE(testing::Message() << components << ", family " << int(target.family)
                                                 << ", channels " << target.channels);
-                const std::string text = "Sample r1 = v0, t2, s3\n Move o0 = 3.0\n Move o0.";
+                const std::string text = "SampleLevel r1 = v0, t2, s3, v1\n Move o0 = 3.0\n Move o0.";
                 TextureProgram program(target, shape, text + components + " = r1");
                 ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
                 const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
-                for (uint32_t object = 0; object < target.channels; ++object)
+                for (uint32_t object = 0; object < target.Objects(); ++object)
                     for (uint32_t c = 0; c < 4; ++c)
                         ASSERT_EQ(objects[object][0][c], mask >> c & 1
                                                              ? program.compile.samples.at(object).Component(c)

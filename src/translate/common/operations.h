@@ -6,6 +6,8 @@
 #include "translate/common/bit_fields.h"
 #include "translate/common/flow_control.h"
 #include "translate/common/math.h"
+#include "translate/common/resource_info.h"
+#include "translate/common/sampling.h"
 #include "translate/common/select.h"
 #include "translate/common/synchronise.h"
 #include "translate/common/wide_division.h"
@@ -171,6 +173,29 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
     {ILOpcode::AtomicMultisampleMinimumUInt, TranslateAtomic, IROpcode::SurfaceAtomicMinUnsignedReturnRaw},
     {ILOpcode::AtomicMultisampleExchange, TranslateAtomic, IROpcode::SurfaceAtomicExchangeReturnRaw},
     {ILOpcode::Synchronise, TranslateMemoryFence},
+
+    // Textures
+    {ILOpcode::LoadTexel,               TranslateSample, IROpcode::Vec4LoadTexel},
+    {ILOpcode::LoadMultisample,         TranslateSampleLoad, IROpcode::Vec4LoadTexelMultisample},
+    {ILOpcode::SampleLevel,             TranslateSample, IROpcode::Vec4SampleLod},
+    {ILOpcode::SampleLevelProjected,    TranslateSample, IROpcode::Vec4SampleLod},
+    {ILOpcode::SampleGradient,          TranslateSample, IROpcode::Vec4SampleGradient},
+    {ILOpcode::SampleCompareLevel,      TranslateSample, IROpcode::Vec4SampleCompareLod},
+    {ILOpcode::SampleCompareLevelZero,  TranslateSample, IROpcode::Vec4SampleCompareLod},
+    {ILOpcode::SampleCompareLevelProjected, TranslateSample, IROpcode::Vec4SampleCompareLod},
+    {ILOpcode::SampleCompareGradient,   TranslateSample, IROpcode::Vec4SampleGradientCompare},
+    {ILOpcode::Gather,                  TranslateSample, IROpcode::Vec4Gather},
+    {ILOpcode::GatherCompare,           TranslateSample, IROpcode::Vec4GatherCompare},
+    {ILOpcode::GatherOffset,            TranslateSample, IROpcode::Vec4GatherOffset},
+    {ILOpcode::GatherOffsetCompare,     TranslateSample, IROpcode::Vec4GatherOffsetCompare},
+    {ILOpcode::ResourceInfoFloat,       TranslateResourceInfo},
+    {ILOpcode::ResourceInfoUInt,        TranslateResourceInfo},
+    {ILOpcode::ResourceInfoReciprocal,  TranslateResourceInfo},
+    {ILOpcode::ResourceInfoMultisample, TranslateResourceInfo},
+    {ILOpcode::BufferInfo,              TranslateResourceInfo},
+    {ILOpcode::SampleInfoFloat,         TranslateSampleCount},
+    {ILOpcode::SampleInfoUInt,          TranslateSampleCount},
+    {ILOpcode::SamplePosition,          TranslateSamplePosition},
 
     // Functions of the math unit
     {ILOpcode::Cosine,              TranslateWave, IROpcode::Vec4Cos},

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "translate/common/memory_access.h"
+#include "translate/common/sampler_request.h"
 #include "translate/common/texels.h"
 #include "translate/translator.h"
 
@@ -11,8 +12,13 @@ namespace OXA {
 
 // What the sampler knows of the samples of a texel: component w has the logarithm of their number, and one
 // more.
-void LoadSampleLayout(ScalarOperation& op, const MemoryOperand& memory, uint32_t into);
-void LoadSampleLayout(Vec4Operation& op, const MemoryOperand& memory, uint32_t into);
+template <class Operation>
+void LoadSampleLayout(Operation& op, const MemoryOperand& memory, uint32_t into)
+{
+    SamplerRequest question(op, IROpcode::Vec4SampleLayout, DescribeSampling(op.setup, memory, {}, op.il));
+    question.SetTextureIndex(LoadMemoryIndex(op, memory));
+    question.Send(into);
+}
 
 // Nothing for what has no texels.
 inline SurfaceAddress AddressOfTexels(SHADER_RESOURCE_TYPE shape)

@@ -2,6 +2,7 @@
 #include "ir/program/scalar_contexts.h"
 #include "translate/common/operations.h"
 #include "translate/scalar/handlers.h"
+#include "translate/scalar/sampler_request.h"
 #include "translate/scalar/translator.h"
 
 #include <array>
@@ -89,41 +90,20 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::LaneReadRelative16,      TranslateLaneReadRelative, Ir::ScalarIndirectRead},
     {Il::LaneRead8,               TranslateLaneRead, Ir::ScalarIndexedRead},
     {Il::LaneReadRelative8,       TranslateLaneReadRelative, Ir::ScalarIndirectRead},
-    {Il::LoadTexel,               TranslateSample, Ir::SampleLoad},
     {Il::Sample,                  TranslateSample, Ir::Sample},
     {Il::SampleClamp,             TranslateSample, Ir::Sample},
     {Il::SampleBias,              TranslateSample, Ir::SampleBias},
     {Il::SampleBiasClamp,         TranslateSample, Ir::SampleBias},
-    {Il::SampleGradient,          TranslateSample, Ir::SampleGradient},
     {Il::SampleGradientClamp,     TranslateSample, Ir::SampleGradient},
-    {Il::SampleLevel,             TranslateSample, Ir::SampleLod},
     {Il::SampleProjected,         TranslateSample, Ir::Sample},
     {Il::SampleCompare,           TranslateSample, Ir::SampleCompare},
     {Il::SampleCompareClamp,      TranslateSample, Ir::SampleCompare},
-    {Il::SampleCompareLevelZero,  TranslateSample, Ir::SampleCompareLod},
     {Il::SampleCompareBias,       TranslateSample, Ir::SampleCompareBias},
-    {Il::SampleCompareLevel,      TranslateSample, Ir::SampleCompareLod},
     {Il::SampleCompareProjected,  TranslateSample, Ir::SampleCompare},
     {Il::SampleBiasProjected,     TranslateSample, Ir::SampleBias},
-    {Il::SampleLevelProjected,    TranslateSample, Ir::SampleLod},
     {Il::SampleCompareBiasProjected, TranslateSample, Ir::SampleCompareBias},
-    {Il::SampleCompareLevelProjected, TranslateSample, Ir::SampleCompareLod},
-    {Il::Gather,                  TranslateSample, Ir::SampleGather},
     {Il::LevelOfDetail,           TranslateSample, Ir::SampleQueryLod},
-    {Il::SampleCompareGradient,   TranslateSample, Ir::SampleGradientCompare},
-    {Il::GatherCompare,           TranslateSample, Ir::SampleGatherCompare},
-    {Il::GatherOffset,            TranslateSample, Ir::SampleGatherOffset},
-    {Il::GatherOffsetCompare,     TranslateSample, Ir::SampleGatherOffsetCompare},
-    {Il::LoadMultisample,         TranslateSampleLoad},
     {Il::LoadMultisampleExtended, TranslateSampleLoad},
-    {Il::ResourceInfoFloat,       TranslateResourceInfo},
-    {Il::ResourceInfoUInt,        TranslateResourceInfo},
-    {Il::ResourceInfoReciprocal,  TranslateResourceInfo},
-    {Il::ResourceInfoMultisample, TranslateResourceInfo},
-    {Il::BufferInfo,              TranslateResourceInfo},
-    {Il::SampleInfoFloat,         TranslateSampleCount},
-    {Il::SampleInfoUInt,          TranslateSampleCount},
-    {Il::SamplePosition,          TranslateSamplePosition},
     {Il::LoadTexelUav,            TranslateTexelLoadUav, Ir::SampleLoadUav},
 
     {Il::ReadFixedRegister,       TranslateRegisterRead, Ir::ScalarReadFixedRegister},

@@ -39,18 +39,6 @@ ScalarHandler TranslateArcTangent;
 ScalarHandler TranslateAddressedLoad;
 ScalarHandler TranslateAddressedStore;
 
-// sampling.cpp
-ScalarHandler TranslateSample; // and gathers, and loads of texels
-ScalarHandler TranslateTexelLoadUav;
-ScalarHandler TranslateSampleLoad;
-
-// resource_info.cpp
-ScalarHandler TranslateResourceInfo;
-ScalarHandler TranslateSampleCount;
-
-// sample_positions.cpp
-ScalarHandler TranslateSamplePosition;
-
 // wide_integers.cpp
 ScalarHandler TranslateWideSum;
 ScalarHandler TranslateWideCompare;

@@ -1,9 +1,7 @@
 #include "translate/common/memory_access.h"
 
 #include "ir/program/scalar_contexts.h"
-#include "translate/common/typed_surfaces.h"
 #include "translate/scalar/operands.h"
-#include "translate/scalar/sampler_request.h"
 #include "translate/translator.h"
 
 #include <bit>
@@ -131,13 +129,6 @@ std::optional<uint32_t> LoadMemoryIndex(ScalarOperation& op, const MemoryOperand
     const uint32_t index = op.context.translated.Take(1);
     LoadTableIndex(op, *memory.index, index);
     return index;
-}
-
-void LoadSampleLayout(ScalarOperation& op, const MemoryOperand& memory, uint32_t into)
-{
-    SamplerRequest question(op, IROpcode::SampleResourceInfo, DescribeSampling(op.setup, memory, {}, op.il));
-    question.SetTextureIndex(LoadMemoryIndex(op, memory));
-    question.Send(into);
 }
 
 } // namespace OXA

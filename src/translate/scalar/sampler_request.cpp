@@ -1,120 +1,63 @@
 #include "translate/scalar/sampler_request.h"
 
+#include "ir/opcode_twins.h"
 #include "ir/program/scalar_contexts.h"
-#include "support/compile_input.h"
 #include "translate/scalar/operands.h"
-#include "translate/stage_services.h"
 #include "translate/translator.h"
 
 namespace OXA {
 namespace {
 
 constexpr uint32_t kRegisterDwords = 8, kRegisterBytes = 32;
-constexpr uint32_t kStatesElement = 3; // of a header: where the states of samplers lie
 
 } // namespace
 
-SamplerRequest::SamplerRequest(ScalarOperation& op, IROpcode opcode, const Sampling& sampling)
-    : op_(op), opcode_(opcode), sampling_(sampling), header_(op.context.threadHeader()),
-      batch_(++op.stage.counters.samplerRequests)
-{
-}
-
-void SamplerRequest::Set(SamplerParameter parameter, const IRValue& value)
-{
-    parameters_[static_cast<size_t>(parameter)] = value;
-}
-
-void SamplerRequest::SetCoordinates(const IRValue& value)
-{
-    for (uint32_t i = 0; i < sampling_.coordinates; ++i)
-        Set(static_cast<SamplerParameter>(static_cast<uint32_t>(SamplerParameter::U) + i), value.Channel(i));
-}
-
-void SamplerRequest::SetTextureIndex(std::optional<uint32_t> index)
-{
-    textureIndex_ = index;
-    sampling_.hasResourceIndex = index.has_value();
-}
-
 // --- Samplers
 
-// A descriptor names one of the first sixteen. For the others a header moves the place from which they are
-// counted.
-void SamplerRequest::SetSampler(const SamplerOperand& sampler)
+uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& number)
 {
-    const CCompilerInput* input = op_.stage.GetInputDescriptor().input.Get();
-    if (input && input->constantsInRegisters)
-        return SetSamplerOfTable(*input, sampler);
-
-    constexpr uint32_t kNamed = 16, kStateBytes = 16;
-    // That place is a multiple of two states. An index can move it when samplers lie as far apart.
-    const bool isPair = op_.stage.HasIndexedHighSamplers();
-    const uint32_t number = sampler.location.number * (1 + isPair);
-    sampling_.sampler = number % kNamed;
-    const uint32_t passed = (number - sampling_.sampler) * kStateBytes;
-    if ((passed != 0 || isPair) && op_.setup.generation == Generation::FamA)
-        return op_.Refuse();
-    const IRValue states = IRValue(op_.context.threadHeader()).Element(kStatesElement);
-    if (!sampler.index) {
-        if (passed != 0)
-            CountSamplersFrom(states, IRValue::Immediate(passed));
-        return;
-    }
-    const uint32_t index = op_.context.translated.Take(1);
-    LoadTableIndex(op_, *sampler.index, index);
-    const auto shift = [&](uint32_t places) {
-        op_.ir.Op(IROpcode::ScalarShiftLeft, kRegisterDwords)
-            .NoMask()
-            .Dst(index)
-            .Src(index)
-            .Src(IRValue::Immediate(places));
-    };
-    if (!isPair) {
-        shift(8); // to where the descriptor has it
-        samplerIndex_ = index;
-        sampling_.hasSamplerIndex = true;
-        return;
-    }
-    shift(5);
-    CountSamplersFrom(states, IRValue(index).Element(0));
-    if (passed != 0)
-        CountSamplersFrom(IRValue(header_).Element(kStatesElement), IRValue::Immediate(passed));
+    const uint32_t index = op.context.translated.Take(1);
+    LoadTableIndex(op, number, index);
+    // Headers count in pairs of states; a descriptor has the index in bits of its own.
+    op.ir.Op(IROpcode::ScalarShiftLeft, kRegisterDwords)
+        .NoMask()
+        .Dst(index)
+        .Src(index)
+        .Src(IRValue::Immediate(op.stage.HasIndexedHighSamplers() ? 5u : 8u));
+    return index;
 }
 
-// Pipelines of Direct3D 12 have pointers to their tables in the payload.
-void SamplerRequest::SetSamplerOfTable(const CCompilerInput& input, const SamplerOperand& sampler)
-{
-    const SResourceBinding found = ResolveSampler(input, sampler.location);
-    if (!found || sampler.index)
-        return op_.Refuse();
-    CountSamplersFrom(IRValue(op_.context.prepared98(found.first)).Element(found.second),
-                      IRValue::Immediate(found.third * CCompilerInput::kSamplerBytes));
-}
+IRValue DwordOf(const ScalarOperation&, uint32_t reg, uint32_t dword) { return IRValue(reg).Element(dword); }
 
-void SamplerRequest::CountSamplersFrom(const IRValue& place, const IRValue& offset)
+uint32_t MoveSamplerStates(ScalarOperation& op, uint32_t from, const IRValue& place, const IRValue& offset)
 {
-    const uint32_t states = op_.context.translated.Take(1), header = op_.context.translated.Take(1);
-    op_.ir.Op(IROpcode::ScalarAddU32, kRegisterDwords).NoMask().Dst(states).Src(place).Src(offset);
-    op_.ir.Op(IROpcode::ScalarInsertElement, kRegisterDwords)
+    constexpr uint32_t kStatesDword = 3;
+    const uint32_t states = op.context.translated.Take(1), header = op.context.translated.Take(1);
+    op.ir.Op(IROpcode::ScalarAddU32, kRegisterDwords).NoMask().Dst(states).Src(place).Src(offset);
+    op.ir.Op(IROpcode::ScalarInsertElement, kRegisterDwords)
         .NoMask()
         .Dst(header)
-        .Src(header_)
-        .Src(IRValue::Immediate(kStatesElement))
+        .Src(from)
+        .Src(IRValue::Immediate(kStatesDword))
         .Src(states);
-    header_ = header;
-    sampling_.asksHeader = true;
+    return header;
 }
 
 // --- Messages
 
-void SamplerRequest::ReturnStatus(uint32_t into)
+SamplerRequest<ScalarOperation>::SamplerRequest(ScalarOperation& op, IROpcode opcode,
+                                                const Sampling& sampling)
+    : SamplerRequestBase(op, ScalarTwinOf(opcode), sampling), batch_(++op.stage.counters.samplerRequests)
+{
+}
+
+void SamplerRequest<ScalarOperation>::ReturnStatus(uint32_t into)
 {
     status_ = into;
     sampling_.status = Sampling::Status::Returned;
 }
 
-void SamplerRequest::Send(uint32_t into)
+void SamplerRequest<ScalarOperation>::Send(uint32_t into)
 {
     const bool fits = op_.setup.simdMode <= WidestSample(opcode_, op_.setup.generation, sampling_);
     for (uint32_t half = 0; half < op_.HalfCount(); ++half) {
@@ -137,7 +80,7 @@ void SamplerRequest::Send(uint32_t into)
         });
 }
 
-SamplerRequest::Values SamplerRequest::ValuesOf(uint32_t half) const
+SamplerRequest<ScalarOperation>::Values SamplerRequest<ScalarOperation>::ValuesOf(uint32_t half) const
 {
     Values values;
     for (size_t i = 0; i < values.size(); ++i) {
@@ -153,7 +96,8 @@ SamplerRequest::Values SamplerRequest::ValuesOf(uint32_t half) const
     return values;
 }
 
-uint32_t SamplerRequest::SendEighths(const Values& values, uint8_t group, const Components& into)
+uint32_t SamplerRequest<ScalarOperation>::SendEighths(const Values& values, uint8_t group,
+                                                      const Components& into)
 {
     Values valuesOf[2] = {values, values};
     Components components[2];
@@ -184,7 +128,8 @@ uint32_t SamplerRequest::SendEighths(const Values& values, uint8_t group, const 
     return joined;
 }
 
-uint32_t SamplerRequest::SendPart(const Values& values, uint32_t width, uint8_t group, const Components& into)
+uint32_t SamplerRequest<ScalarOperation>::SendPart(const Values& values, uint32_t width, uint8_t group,
+                                                   const Components& into)
 {
     const uint32_t registers = width / 8;
     const uint32_t texel = kChannelCount * registers;

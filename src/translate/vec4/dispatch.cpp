@@ -2,6 +2,7 @@
 #include "ir/program/vec4_contexts.h"
 #include "translate/common/operations.h"
 #include "translate/vec4/handlers.h"
+#include "translate/vec4/sampler_request.h"
 #include "translate/vec4/translator.h"
 
 #include <array>
@@ -19,12 +20,6 @@ constexpr uint8_t kXYZ = SShaderWriteMask::XYZ;
 
 // A program that uses one of these fails to compile.
 constexpr Vec4Handler* NotBuilt = nullptr;
-
-constexpr Vec4Row Branches(Vec4Row row)
-{
-    row.branches = true;
-    return row;
-}
 
 // clang-format off
 constexpr Vec4Row kEveryGeneration[] = {
@@ -53,34 +48,14 @@ constexpr Vec4Row kEveryGeneration[] = {
     {Il::ArcTangent,          TranslateArcFunction, Ir::Vec4ArcTan},
 
     // Resources
-    {Il::LoadTexel,                   NotBuilt},
-    {Il::LoadMultisample,             NotBuilt},
-    {Il::SampleLevel,                 NotBuilt},
-    {Il::SampleLevelProjected,        NotBuilt},
-    {Il::SampleCompareLevel,          NotBuilt},
-    {Il::SampleCompareLevelZero,      NotBuilt},
-    {Il::SampleCompareLevelProjected, NotBuilt},
-    Branches({Il::SampleGradient,        NotBuilt}),
-    Branches({Il::SampleCompareGradient, NotBuilt}),
-    {Il::Gather,                      NotBuilt},
-    {Il::GatherCompare,               NotBuilt},
-    {Il::GatherOffset,                NotBuilt},
-    {Il::GatherOffsetCompare,         NotBuilt},
-    {Il::ResourceInfoFloat,           NotBuilt},
-    {Il::ResourceInfoUInt,            NotBuilt},
-    {Il::ResourceInfoReciprocal,      NotBuilt},
-    {Il::ResourceInfoMultisample,     NotBuilt},
-    {Il::BufferInfo,                  NotBuilt},
-    {Il::SampleInfoFloat,             NotBuilt},
-    {Il::SampleInfoUInt,              NotBuilt},
-    {Il::SamplePosition,              NotBuilt},
+    {Il::SampleCompareLevelZero, TranslateSample, Ir::Vec4SampleCompareLodZero},
     {Il::LoadIndexedTemporary,        TranslateAddressedLoad},
     {Il::StoreIndexedTemporary,       TranslateAddressedStore},
 };
 
 // Unordered access views
 constexpr Vec4Row kSinceFamB[] = {
-    {Il::LoadTexelUav,        NotBuilt},
+    {Il::LoadTexelUav, TranslateTexelLoadUav, Ir::Vec4LoadTexel},
 };
 
 constexpr Vec4Row kSinceFamC[] = {
@@ -89,7 +64,6 @@ constexpr Vec4Row kSinceFamC[] = {
     {Il::AddUInt64,        TranslateWide, Ir::Vec4AddU64},
     {Il::UIntToInt64,      TranslateWide, Ir::Vec4U32ToS64},
     {Il::UIntToUInt64,     TranslateWide, Ir::Vec4U32ToU64},
-    {Il::SamplePosition,   NotBuilt},
 };
 // clang-format on
 

@@ -1,10 +1,7 @@
 // Messages to memory. An object has its coordinates, its data and the answer as components of one value each.
 #include "translate/common/memory_access.h"
 
-#include "ir/classes/message/sampling.h"
 #include "ir/program/vec4_contexts.h"
-#include "translate/common/typed_surfaces.h"
-#include "translate/textures.h"
 #include "translate/vec4/operands.h"
 
 #include <span>
@@ -12,29 +9,14 @@
 namespace OXA {
 namespace {
 
-// Puts the first component of each value where a mask has its next bit. Mostly they are components of one
-// register already.
-IRValue Gather(Vec4Operation& op, std::span<const IRValue> values, uint8_t components)
+// The first value goes to the first component of the mask, the next one to its next.
+IRValue Gather(Vec4Operation& op, std::span<const IRValue> values, uint8_t mask)
 {
-    IRValue together = values[0];
-    bool isOne = true;
-    for (uint32_t c = 0, i = 0; c < kChannelCount && i < values.size(); ++c) {
-        if (!(components >> c & 1))
-            continue;
-        const IRValue& value = values[i++];
-        isOne &= value.reg == together.reg && !value.isImmediate;
-        together.swizzle = static_cast<uint8_t>((together.swizzle & ~(3 << 2 * c)) |
-                                                SwizzleComponent(value.swizzle, 0) << 2 * c);
-    }
-    if (isOne)
-        return together;
-    const uint32_t into = op.NewValue();
+    std::array<std::optional<IRValue>, kChannelCount> components;
     for (uint32_t c = 0, i = 0; c < kChannelCount && i < values.size(); ++c)
-        if (components >> c & 1)
-            op.Op(IROpcode::Vec4Move)
-                .Dst({into, static_cast<uint8_t>(1 << c), IRDataType::U32})
-                .Src(values[i++].Channel(0));
-    return into;
+        if (mask >> c & 1)
+            components[c] = values[i++];
+    return PutTogether(op, components);
 }
 
 } // namespace
@@ -88,21 +70,6 @@ void SendMemoryRequest(Vec4Operation& op, const MemoryOperand& memory, const Mem
     }
     if (form.returns)
         op.SplitParts(into);
-}
-
-void LoadSampleLayout(Vec4Operation& op, const MemoryOperand& memory, uint32_t into)
-{
-    Sampling sampling = DescribeSampling(op.setup, memory, {}, op.il);
-    const std::optional<uint32_t> index = LoadMemoryIndex(op, memory);
-    sampling.hasResourceIndex = index.has_value();
-    CIRStep step =
-        op.Op(IROpcode::Vec4SampleLayout, {.registers = op.RegistersPerValue(), .sampling = &sampling});
-    step.Dst(into);
-    if (index)
-        step.Src(*index);
-    if (step.Get() && step.Get()->GetHeaderRegisterCount() != 0)
-        step.Src(op.context.threadHeader());
-    op.SplitParts(into);
 }
 
 } // namespace OXA

@@ -189,6 +189,44 @@ void Move(Vec4Operation& op, uint32_t into, uint32_t from)
     op.Op(IROpcode::RegisterMove).Dst(into).Src(from);
 }
 
+IRValue PutTogether(Vec4Operation& op, const std::array<std::optional<IRValue>, kChannelCount>& components)
+{
+    // Mostly they are components of one register already.
+    IRValue together = 0;
+    bool isOne = false;
+    for (const auto& value : components)
+        if (value && !value->isImmediate) {
+            together.reg = value->reg;
+            isOne = true;
+        }
+    for (uint32_t i = 0; i < kChannelCount; ++i) {
+        if (!components[i])
+            continue;
+        isOne &= !components[i]->isImmediate && components[i]->reg == together.reg;
+        together.swizzle = static_cast<uint8_t>((together.swizzle & ~(3u << 2 * i)) |
+                                                SwizzleComponent(components[i]->swizzle, 0) << 2 * i);
+    }
+    if (isOne)
+        return together;
+
+    const uint32_t into = op.NewValue();
+    for (uint32_t i = 0, done = 0; i < kChannelCount; ++i) {
+        if (!components[i] || done >> i & 1)
+            continue;
+        const IRValue& value = *components[i];
+        uint8_t mask = 0;
+        for (uint32_t c = i; c < kChannelCount; ++c)
+            if (components[c] && components[c]->reg == value.reg &&
+                components[c]->isImmediate == value.isImmediate)
+                mask |= 1 << c;
+        done |= mask;
+        op.Op(IROpcode::Vec4Move)
+            .Dst({into, mask, IRDataType::U32})
+            .Src(value.isImmediate ? value : IRValue(value.reg, together.swizzle));
+    }
+    return into;
+}
+
 void StoreRegister(Vec4Operation& op, uint32_t into, uint32_t from, uint8_t mask)
 {
     if (mask == kAllComponents)

@@ -5,6 +5,9 @@
 #include "translate/register_index.h"
 #include "translate/vec4/operation.h"
 
+#include <array>
+#include <optional>
+
 namespace OXA {
 
 template <uint32_t... Extents>
@@ -17,6 +20,9 @@ void StoreRegister(Vec4Operation& op, uint32_t into, uint32_t from, uint8_t mask
 // says that it has one.
 void LoadAddress(Vec4Operation& op, uint32_t address, const SShaderSourceRegisterToken& from,
                  uint32_t offset);
+
+// The first component of each value, as components of one register. Those that nobody gives hold anything.
+IRValue PutTogether(Vec4Operation& op, const std::array<std::optional<IRValue>, kChannelCount>& components);
 
 // --- operands_inputs.cpp
 void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number);

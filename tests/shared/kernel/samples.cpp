@@ -183,7 +183,9 @@ private:
             return value;
         }
         if (request.operation == SampleOperation::Info)
-            return c == 0 ? texture_.samples : c == 3 ? std::bit_width(texture_.samples) : 0;
+            return c == 0   ? texture_.samples
+                   : c == 3 ? texture_.layout.value_or(std::bit_width(texture_.samples))
+                            : 0;
         if (request.operation != SampleOperation::Size)
             return texture_.scale == 1
                        ? request.Component(c)

@@ -95,10 +95,21 @@ struct Texture
     std::array<unsigned, 3> size = {64, 32, 1}; // the last of an array is the number of layers
     unsigned levels = 1;                        // 0 for a buffer, where nobody asks for one
     unsigned samples = 1;
+    // What the unit tells of their layout. Of views that kernels write, which have samples in layers, it is
+    // the logarithm of their number, and one more.
+    std::optional<unsigned> layout = std::nullopt;
     float scale = 1;      // of its contents: for colours that stay below 1
     bool isMapped = true; // what the mapping status tells
     // Bits of the first coordinate where there is no memory even so.
     std::optional<uint32_t> hole = std::nullopt;
+
+    // Units of FamA and FamB know surfaces of two samples by their layout only.
+    void SetSamples(Family family, unsigned count)
+    {
+        const bool isEarly = !IsNew(family);
+        samples = isEarly && count == 2 ? 4 : count;
+        layout = !isEarly ? 3 : count == 2 ? 4 : count > 2 ? 2 : 1;
+    }
 };
 
 } // namespace OXA::TestTools

@@ -60,10 +60,9 @@ SamplerLanes LanesOf(const CIRSample& ir)
 }
 
 // A register of the payload: one move for each source that it takes components from.
-void PutVec4Register(EmitContext& code, const CIRSample& ir, const NativeOperand& place,
-                     std::string_view letters)
+void PutVec4Register(EmitContext& code, const CIRSample& ir, const NativeOperand& place, uint32_t first)
 {
-    constexpr char kZero = '0';
+    const Vec4SamplerForm& form = *ir.Vec4Form();
     const uint32_t directions = ir.sampling.coordinates - ir.sampling.isArray;
     const auto put = [&](uint8_t mask, const NativeOperand& value) {
         if (mask != 0)
@@ -72,15 +71,14 @@ void PutVec4Register(EmitContext& code, const CIRSample& ir, const NativeOperand
 
     uint8_t zeros = 0, missing = 0;
     std::array<uint8_t, 4> masks{}, swizzles{};
-    for (uint32_t i = 0; 2 * i < letters.size(); ++i) {
+    for (uint32_t i = 0; i < kVec4Letters / 2 && 2 * (first + i) < form.payload.size(); ++i) {
         const auto bit = static_cast<uint8_t>(1u << i);
-        if (letters[2 * i + 1] == kZero) {
+        if (form.IsZero(first + i)) {
             zeros |= bit;
             continue;
         }
-        const auto source = static_cast<uint32_t>(letters[2 * i] - '0');
-        const auto component = static_cast<uint32_t>(std::string_view("xyzw").find(letters[2 * i + 1]));
-        if (ir.Vec4Form()->hasGradients && (source == 1 || source == 2) && component >= directions) {
+        const uint32_t source = form.SourceAt(first + i), component = form.ComponentAt(first + i);
+        if (form.hasGradients && (source == 1 || source == 2) && component >= directions) {
             missing |= bit;
             continue;
         }
@@ -151,7 +149,7 @@ void EmitVec4Sample(EmitContext& code, const CIRSample& ir)
     for (uint32_t first = 0; first < letters.size(); first += kVec4Letters) {
         const NativeOperand place = payload.Take();
         if (first != 0 || ir.width == 4 || ir.NeedsPayloadCopy(1, 1))
-            PutVec4Register(code, ir, place, letters.substr(first, kVec4Letters));
+            PutVec4Register(code, ir, place, first / 2);
     }
     const MessageDescriptor descriptor =
         Describe(code, ir, payload.Shape(ir.ResponseRegisters()), SamplerLanes::Vec4, ir.Vec4Form()->message);

@@ -97,24 +97,31 @@ struct Vec4Row
     Vec4SamplerForm form;
 };
 
+constexpr SamplerParameter kVec4AtLevel[] = {U, V, R, Q, Level};
+constexpr SamplerParameter kVec4Compared[] = {U, V, R, Q, Reference, Level};
+constexpr SamplerParameter kVec4Gradients[] = {U, V, R, Q, DuDx, DuDy, DvDx, DvDy, DrDx, DrDy, Reference};
+constexpr SamplerParameter kVec4Offsets[] = {U, V, R, Q, OffsetU, OffsetV};
+constexpr SamplerParameter kVec4ComparedOffsets[] = {U, V, R, Reference, OffsetU, OffsetV};
+constexpr SamplerParameter kVec4TexelSample[] = {U, V, R, Level, SampleIndex, Control, ControlHigh};
+
 constexpr Vec4Row kVec4Rows[] = {
-    {Vec4LoadTexel,                 kAll,   {Message::Load,                   1, "0x0y0z0w"}},
-    {Vec4SampleLod,                 kAll,   {Message::SampleLod,              2, "0x0y0z0w" "1x"}},
-    {Vec4SampleLodProjected,        kAll,   {Message::SampleLod,              2, "0x0y0z0w" "1x"}},
-    {Vec4SampleCompareLodZero,      kAll,   {Message::SampleCompareLod,       2, "0x0y0z0w" "1x00"}},
-    {Vec4SampleGradient,            kAll,   {Message::SampleGradient,         3, "0x0y0z0w" "1x2x1y2y" "1z2z", true}},
-    {Vec4SampleCompareLodProjected, kAll,   {Message::SampleCompareLod,       3, "0x0y0z0w" "1x2x"}},
-    {Vec4ResourceSize,              kAll,   {Message::ResourceSize,           1, "0x0y0z0w"}},
-    {Vec4LoadTexelMultisample,      kTillC, {Message::LoadMultisample,        3, "0x0y0z0w" "1x2x"}},
-    {Vec4LoadTexelMultisample,      kFamD,  {Message::LoadMultisampleWide,    3, "0x0y0z0w" "1x2x2y"}},
-    {Vec4SampleLayout,              kAll,   {Message::SampleInfo,             0, ""}},
-    {Vec4SampleCompareLod,          kAll,   {Message::SampleCompareLod,       3, "0x0y0z0w" "1x2x"}},
-    {Vec4Gather,                    kAll,   {Message::Gather,                 1, "0x0y0z0w"}},
-    {Vec4GatherCompare,             kAll,   {Message::GatherCompare,          2, "0x0y0z0w" "1x"}},
-    {Vec4GatherOffset,              kAll,   {Message::GatherOffset,           2, "0x0y0z0w" "1x1y"}},
-    {Vec4GatherOffsetCompare,       kAll,   {Message::GatherOffsetCompare,    3, "0x0y0z2x" "1x1y"}},
-    {Vec4SampleGradientCompare,     kAll,   {Message::SampleGradientCompare,  4, "0x0y0z0w" "1x2x1y2y" "1z2z3x", true}},
-    {Vec4MultisampleControlRead,    kAll,   {Message::LoadMultisampleControl, 1, "0x0y0z0w"}},
+    {Vec4LoadTexel,                 kAll,   {Message::Load,                   1, "0x0y0z0w", kTexelAtLevel}},
+    {Vec4SampleLod,                 kAll,   {Message::SampleLod,              2, "0x0y0z0w" "1x", kVec4AtLevel}},
+    {Vec4SampleLodProjected,        kAll,   {Message::SampleLod,              2, "0x0y0z0w" "1x", kVec4AtLevel}},
+    {Vec4SampleCompareLodZero,      kAll,   {Message::SampleCompareLod,       2, "0x0y0z0w" "1x00", kVec4Compared}},
+    {Vec4SampleGradient,            kAll,   {Message::SampleGradient,         3, "0x0y0z0w" "1x2x1y2y" "1z2z", kVec4Gradients, true}},
+    {Vec4SampleCompareLodProjected, kAll,   {Message::SampleCompareLod,       3, "0x0y0z0w" "1x2x", kVec4Compared}},
+    {Vec4ResourceSize,              kAll,   {Message::ResourceSize,           1, "0x0y0z0w", kLevel}},
+    {Vec4LoadTexelMultisample,      kTillC, {Message::LoadMultisample,        3, "0x0y0z0w" "1x2x", kVec4TexelSample}},
+    {Vec4LoadTexelMultisample,      kFamD,  {Message::LoadMultisampleWide,    3, "0x0y0z0w" "1x2x2y", kVec4TexelSample}},
+    {Vec4SampleLayout,              kAll,   {Message::SampleInfo,             0, "", {}}},
+    {Vec4SampleCompareLod,          kAll,   {Message::SampleCompareLod,       3, "0x0y0z0w" "1x2x", kVec4Compared}},
+    {Vec4Gather,                    kAll,   {Message::Gather,                 1, "0x0y0z0w", kVec4AtLevel}},
+    {Vec4GatherCompare,             kAll,   {Message::GatherCompare,          2, "0x0y0z0w" "1x", kVec4Compared}},
+    {Vec4GatherOffset,              kAll,   {Message::GatherOffset,           2, "0x0y0z0w" "1x1y", kVec4Offsets}},
+    {Vec4GatherOffsetCompare,       kAll,   {Message::GatherOffsetCompare,    3, "0x0y0z2x" "1x1y", kVec4ComparedOffsets}},
+    {Vec4SampleGradientCompare,     kAll,   {Message::SampleGradientCompare,  4, "0x0y0z0w" "1x2x1y2y" "1z2z3x", kVec4Gradients, true}},
+    {Vec4MultisampleControlRead,    kAll,   {Message::LoadMultisampleControl, 1, "0x0y0z0w", kTexelAtLevel}},
 };
 // clang-format on
 static_assert(std::ranges::is_sorted(kRows, {}, &Row::opcode));

@@ -66,8 +66,16 @@ struct Vec4SamplerForm
     uint8_t sources = 0;
     // Two letters for each component of the payload: its source and the component there. "00" is a zero.
     std::string_view payload;
+    std::span<const SamplerParameter> parameters; // what these components are
     // Sources 1 and 2 have a component for each direction.
     bool hasGradients = false;
+
+    bool IsZero(uint32_t i) const { return payload[2 * i + 1] == '0'; }
+    uint32_t SourceAt(uint32_t i) const { return static_cast<uint32_t>(payload[2 * i] - '0'); }
+    uint32_t ComponentAt(uint32_t i) const
+    {
+        return static_cast<uint32_t>(std::string_view("xyzw").find(payload[2 * i + 1]));
+    }
 };
 
 // Null for an opcode that the generation has no message for.

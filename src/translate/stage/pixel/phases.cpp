@@ -9,7 +9,8 @@
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
 #include "translate/common/flow_control.h"
-#include "translate/scalar/sample_positions.h"
+#include "translate/common/sample_positions.h"
+#include "translate/scalar/sampler_request.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/pixel/outputs.h"
 
@@ -83,7 +84,7 @@ void CPixelShaderTranslator::SetUpSampleOfPhase(ScalarOperation& op, uint32_t in
 void CPixelShaderTranslator::OpenPhase(ScalarOperation& op)
 {
     sample_ = context_.TakeValue();
-    const IRValue samples(AskForSamples(op, nullptr));
+    const IRValue samples(CountTargetSamples(op));
     const IRTarget counter(sample_, SShaderWriteMask::X, IRDataType::U32);
     // Messages ask the first channel, which may serve no pixel.
     op.Op(IROpcode::ScalarMove).NoMask().Dst(counter).Src(IRValue::Immediate(0u));

@@ -4,7 +4,8 @@
 #include "ir/program/scalar_contexts.h"
 #include "shader/pixel_compile_state.h"
 #include "shader/pixel_payload.h"
-#include "translate/scalar/sample_positions.h"
+#include "translate/common/sample_positions.h"
+#include "translate/scalar/sampler_request.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/pixel/translator.h"
 
@@ -48,7 +49,7 @@ void CPixelShaderTranslator::SetUpSamplePosition(ScalarOperation& op, uint32_t i
     const bool isTurned = axis == 1 && CountsLinesFromBelow();
 
     if (setup.generation >= Generation::FamC) {
-        FindSamplePosition(op, AskForSamples(op, nullptr), sample, position);
+        FindSamplePosition(op, CountTargetSamples(op), sample, position);
         op.Op(IROpcode::Vec4Add)
             .Dst(result)
             .Src(isTurned ? -IRValue(position).Channel(axis) : IRValue(position).Channel(axis))

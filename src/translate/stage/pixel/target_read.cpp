@@ -32,16 +32,16 @@ uint32_t CPixelShaderTranslator::ReadThroughSampler(ScalarOperation& op, uint32_
         request.Send(color);
     };
     if (!payload_.runsPerSample && !sample) {
-        load(IROpcode::SampleLoadTarget, [](SamplerRequest&) {});
+        load(IROpcode::SampleLoadTarget, [](auto&) {});
         return color;
     }
     const IRValue index = sample ? *sample : IRValue(context_.TakeValue());
     if (!sample)
         SetUpSampleIndex(op, index.reg, SHADER_CHANNEL::X);
-    load(IROpcode::SampleTargetMultisampleControl, [](SamplerRequest&) {});
+    load(IROpcode::SampleTargetMultisampleControl, [](auto&) {});
     const IRValue control(context_.TakeValue());
     op.Op(IROpcode::RegisterMove).Dst({control.reg, SShaderWriteMask::XY}).Src(color);
-    load(IROpcode::SampleLoadTargetMultisample, [&](SamplerRequest& request) {
+    load(IROpcode::SampleLoadTargetMultisample, [&](auto& request) {
         request.Set(SamplerParameter::SampleIndex, index);
         request.Set(SamplerParameter::Control, control.Channel(0));
         request.Set(SamplerParameter::ControlHigh, control.Channel(1));
