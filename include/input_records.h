@@ -159,7 +159,8 @@ struct SCompilerInputStatePixelShaderOpenGL
     bool changesSamples[kSamplers] = {};
     uint8_t carriedSamplerBytes[kSamplers] = {};
     uint32_t sampleModes[kSamplers] = {};
-    uint32_t secondSampleModes[kSamplers] = {};
+    // Of textures with video: 0 standard definition, 1 high definition, 2 standard definition in full range.
+    uint32_t videoStandards[kSamplers] = {};
 
     // For inputs that the program declares with the default mode.
     SHADER_INTERPOLATION_MODE colorInterpolation = SHADER_INTERPOLATION_MODE::None;
@@ -182,8 +183,10 @@ struct SCompilerInputStatePixelShaderOpenGL
     uint8_t renderTargets = 0; // those that the program doesn't write get its first colour
     bool ignoresCoverageOutput = false;
     bool optionA = false;
-    // By target: how the program reads back what it holds. 1 takes two resource registers, 2 and 3 take one.
-    uint32_t renderTargetReads[32] = {};
+    // By texture: 0 has colours, the others video with further planes, for which the program's resource
+    // registers that are free are taken. 1 has two more, 2 one with both chroma values, 3 the same in the
+    // other order.
+    uint32_t videoPlanes[32] = {};
     bool seesWholeCoverage = false; // also in a thread that runs for one sample: from FamB on
 
     // Where the vertex shader wrote its position on the screen.
@@ -208,7 +211,7 @@ static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, negatesDerivativesY
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, clampsColors) == 1520);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, hasOutputPass) == 1528);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, renderTargets) == 1536);
-static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, renderTargetReads) == 1540);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, videoPlanes) == 1540);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, readsScreenPosition) == 1669);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, screenPositionInput) == 1672);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, blendEquation) == 1680);

@@ -14,8 +14,8 @@ struct SCompilerOutputPixelKernels
 };
 static_assert(sizeof(SCompilerOutputPixelKernels) == 48);
 
-// Of a render target that the program reads back: the resource registers that stand for it.
-struct SRenderTargetRead
+// Of a texture with video: the resource registers that stand for its further planes. Without any, its own.
+struct SPlaneRegisters
 {
     uint32_t first;
     uint32_t second;
@@ -63,7 +63,7 @@ struct SCompilerOutputPixelShader_FamA
     uint32_t primitiveIdChannels[4];
     uint32_t samplers;           // a bit for each
     uint32_t constantAttributes; // likewise: the same for all pixels of a primitive
-    SRenderTargetRead renderTargetReads[32];
+    SPlaneRegisters planeRegisters[32];
     uint32_t reserved3B0[7];
     uint8_t isWorthWidening; // of a compile for 8 pixels only: another one for more may be faster
     uint8_t queriesSamplePositions;
@@ -78,7 +78,7 @@ static_assert(offsetof(SCompilerOutputPixelShader_FamA, lastThread) == 0x234);
 static_assert(offsetof(SCompilerOutputPixelShader_FamA, barycentrics) == 0x248);
 static_assert(offsetof(SCompilerOutputPixelShader_FamA, depthOutput) == 0x270);
 static_assert(offsetof(SCompilerOutputPixelShader_FamA, readsPrimitiveId) == 0x290);
-static_assert(offsetof(SCompilerOutputPixelShader_FamA, renderTargetReads) == 0x2B0);
+static_assert(offsetof(SCompilerOutputPixelShader_FamA, planeRegisters) == 0x2B0);
 static_assert(offsetof(SCompilerOutputPixelShader_FamA, isWorthWidening) == 0x3CC);
 static_assert(offsetof(SCompilerOutputPixelShader_FamA, stageByte) == 0x3DC);
 

@@ -45,24 +45,13 @@ uint32_t LastThread(const CShaderCompiler& compiler, uint32_t scratchBytes)
     return threads - 1 - keepsOne;
 }
 
-// Programs may read back what a target holds, through resources that stand for it: registers that they leave
-// free.
-ErrorCode DescribeTargetReads(const CPixelShader& shader, const SPixelCompileState& state, Record& output)
+void DescribePlanes(const SVideoTextures& video, Record& output)
 {
-    constexpr uint32_t kRegisters = 128;
-    const CShaderResourceDecl& resources = *shader.program->resources;
-    uint32_t next = 0;
-    const auto take = [&] {
-        while (next < kRegisters && resources.IsDeclared(next))
-            ++next;
-        return next++;
-    };
-    for (uint32_t i = 0; i < std::size(output.renderTargetReads); ++i) {
-        const uint8_t registers = state.targetReadRegisters[i];
-        const uint32_t first = registers != 0 ? take() : i;
-        output.renderTargetReads[i] = {first, registers == 2 ? take() : first};
+    for (uint32_t i = 0; i < SVideoTextures::kRegisters; ++i) {
+        const SVideoTextures::Texture& texture = video.textures[i];
+        const bool hasOne = texture.planes == SVideoTextures::Planes::One;
+        output.planeRegisters[i] = {hasOne ? i : texture.further[0], hasOne ? i : texture.further[1]};
     }
-    return SuccessIf(next <= kRegisters, ErrorCode::Failure);
 }
 
 void DescribeDispatch(const CPixelShader& shader, const CPixelCompileDriver& driver, Record& output)
@@ -183,9 +172,8 @@ ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCo
     output.earlyDepthStencil = properties.earlyDepthStencil == 2       ? 2
                                : shader.program->uavs->GetCount() != 0 ? 1
                                                                        : properties.earlyDepthStencil;
-    ErrorCode status = DescribeTargetReads(shader, state, output);
-    if (Ok(status))
-        status = CopyKernels(driver, output);
+    DescribePlanes(state.video, output);
+    const ErrorCode status = CopyKernels(driver, output);
     return Ok(status) ? FillCommonOutput(shader, driver.findings, output.common) : status;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "declaration_codes.h"
+#include "shader/video_textures.h"
 
 #include <cstdint>
 
@@ -79,7 +80,7 @@ struct SPixelCompileState
     bool needsSampleInfo = false;
     uint8_t headerlessTargets = 0;
     bool ignoresSourceAlpha = false;
-    uint8_t targetReadRegisters[32] = {}; // resource registers that stand for a target which is read back
+    SVideoTextures video;
 };
 
 } // namespace OXA

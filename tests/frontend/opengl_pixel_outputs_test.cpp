@@ -213,8 +213,8 @@ TEST(OpenGLPixelOutputs, DriversLearnWhatGoesOut)
                              << values.colors << " colors, generation " << static_cast<int>(family));
                 PixelClient::InputState state = {};
                 state.ignoresCoverageOutput = ignoresCoverage;
-                state.renderTargetReads[2] = 1; // two registers
-                state.renderTargetReads[5] = 3; // one
+                state.videoPlanes[2] = 1; // two registers
+                state.videoPlanes[5] = 3; // one
                 PixelClient client(family);
                 client.program->DeclareResource(1, SHADER_RESOURCE_TYPE::Texture2D,
                                                 SHADER_RESOURCE_RETURN_TYPE::Float);
@@ -226,11 +226,11 @@ TEST(OpenGLPixelOutputs, DriversLearnWhatGoesOut)
                 EXPECT_EQ(core.discards, values.discards);
                 EXPECT_EQ(core.hasNoEffect, values.colors == 0);
                 EXPECT_EQ(core.bringsDepth, depthOutput > 1);
-                const auto isRead = [&](uint32_t target, uint32_t first, uint32_t second) {
-                    const SRenderTargetRead& read = core.renderTargetReads[target];
-                    return read.first == first && read.second == second;
+                const auto hasPlanes = [&](uint32_t texture, uint32_t first, uint32_t second) {
+                    const SPlaneRegisters& planes = core.planeRegisters[texture];
+                    return planes.first == first && planes.second == second;
                 };
-                EXPECT_TRUE(isRead(1, 1, 1) && isRead(2, 0, 2) && isRead(5, 3, 3));
+                EXPECT_TRUE(hasPlanes(1, 1, 1) && hasPlanes(2, 0, 2) && hasPlanes(5, 3, 3));
                 if (const auto* record = client.FamDRecord()) {
                     EXPECT_EQ(record->hasNoColors, values.colors == 0);
                     for (uint32_t i = 0; i < std::size(record->outputChannels); ++i)

@@ -91,6 +91,9 @@ ErrorCode ApplyInputState(const InputState& state, RefPtr<CPixelShader>& shader,
     if (Ok(status))
         if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
             shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(emulating.Detach()));
+    if (Ok(status))
+        if (RefPtr<CShader> converting = ConvertVideo(*shader, compileState.video, status))
+            shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(converting.Detach()));
     if (state.readsScreenPosition) {
         shader->DeclareInput(state.screenPositionInput, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW,
                              1);

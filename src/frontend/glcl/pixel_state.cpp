@@ -44,10 +44,12 @@ ErrorCode TranslatePixelState(const SCompilerInputStatePixelShaderOpenGL& state,
     to.roundsPoints = state.readsScreenPosition;
     to.hasPointSizeInInput = state.hasNoScreenConstants;
     to.blendEquation = state.blendEquation;
-    constexpr uint8_t kRegistersOfRead[] = {0, 2, 1, 1};
-    for (uint32_t i = 0; i < std::size(state.renderTargetReads); ++i)
-        if (state.renderTargetReads[i] < std::size(kRegistersOfRead))
-            to.targetReadRegisters[i] = kRegistersOfRead[state.renderTargetReads[i]];
+    constexpr uint32_t kPlaneCodes = 4, kStandardMask = 3;
+    for (uint32_t i = 0; i < SVideoTextures::kRegisters; ++i) {
+        if (state.videoPlanes[i] < kPlaneCodes)
+            to.video.textures[i].planes = static_cast<SVideoTextures::Planes>(state.videoPlanes[i]);
+        to.video.samplers[i].standard = state.videoStandards[i] & kStandardMask;
+    }
     to.runsPerSample = state.runsPerSample;
     to.headerlessTargets = state.sampleOptions[0];
     to.ignoresSourceAlpha = state.sampleOptions[1] != 0;

@@ -2,6 +2,7 @@
 
 #include "device/compiler.h"
 #include "ilrewrite/texture_state.h"
+#include "ilrewrite/video_textures.h"
 #include "input_records.h"
 #include "shader/shader.h"
 
@@ -27,6 +28,19 @@ void TranslateTextures(const SCompilerInputStateOpenGL& state, STextureState& te
     }
 }
 
+// A shader that declares the same, with another program.
+template <class Write>
+RefPtr<CShader> WriteAnew(const CShader& shader, ErrorCode& status, const Write& write)
+{
+    RefPtr<CShader> variant = shader.CreateVariant(false);
+    status = variant ? write(*variant) : ErrorCode::OutOfMemory;
+    if (!Ok(status))
+        return {};
+    variant->needsPrecise = shader.needsPrecise;
+    variant->hashCode = shader.hashCode;
+    return variant;
+}
+
 } // namespace
 
 RefPtr<CShader> EmulateTextures(CShader& shader, const SCompilerInputStateOpenGL& state, ErrorCode& status)
@@ -36,13 +50,19 @@ RefPtr<CShader> EmulateTextures(CShader& shader, const SCompilerInputStateOpenGL
         return {};
     STextureState textures;
     TranslateTextures(state, textures);
-    RefPtr<CShader> emulating = shader.CreateVariant(false);
-    status = emulating ? ApplyTextureState(shader, *emulating, textures) : ErrorCode::OutOfMemory;
+    return WriteAnew(shader, status,
+                     [&](CShader& target) { return ApplyTextureState(shader, target, textures); });
+}
+
+RefPtr<CShader> ConvertVideo(CShader& shader, SVideoTextures& video, ErrorCode& status)
+{
+    if (!video.HasAny())
+        return {};
+    status = FindPlaneRegisters(shader, video);
     if (!Ok(status))
         return {};
-    emulating->needsPrecise = shader.needsPrecise;
-    emulating->hashCode = shader.hashCode;
-    return emulating;
+    return WriteAnew(shader, status,
+                     [&](CShader& target) { return ApplyVideoTextures(shader, target, video); });
 }
 
 } // namespace OXA

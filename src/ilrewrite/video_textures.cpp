@@ -1,0 +1,259 @@
+#include "ilrewrite/video_textures.h"
+
+#include "il/opcode_table.h"
+#include "ilrewrite/emitter.h"
+#include "ilrewrite/functions.h"
+#include "shader/shader.h"
+
+#include <bit>
+#include <iterator>
+
+namespace OXA {
+namespace {
+
+using Planes = SVideoTextures::Planes;
+using Mask = SShaderWriteMask;
+
+constexpr uint32_t kPlaneRegisters = 128;
+
+// Sampled values have the chroma values in x and z, and luma in y.
+struct VideoStandard
+{
+    float redOfV, greenOfU, greenOfV, blueOfU;
+    float scale, offset; // of luma
+};
+constexpr VideoStandard kStandards[] = {
+    {1.596f, -0.392f, -0.813f, 2.017f, 1.164f, -0.0625f},
+    {1.793f, -0.213f, -0.533f, 2.112f, 1.164f, -0.0625f},
+    {1.402f, -0.3441f, -0.7141f, 1.772f, 1, 0},
+};
+
+// One message for each plane.
+struct PlaneRead
+{
+    uint32_t plane;
+    uint32_t components; // of the result
+    SShaderSwizzle swizzle;
+};
+constexpr PlaneRead kReadsOfThree[] = {{0, Mask::Y, SShaderSwizzle::XYZW},
+                                       {1, Mask::X, SShaderSwizzle::XYZW},
+                                       {2, Mask::Z, SShaderSwizzle::XYZW}};
+constexpr SShaderSwizzle kLumaAndChroma = 0b11'00'00'01; // y, x, x, w
+constexpr PlaneRead kReadsOfTwo[] = {{0, Mask::Y, kLumaAndChroma}, {1, Mask::X | Mask::Z, kLumaAndChroma}};
+
+constexpr uint32_t FurtherPlanes(Planes planes)
+{
+    return planes == Planes::One ? 0 : planes == Planes::Three ? 2 : 1;
+}
+
+SImmediateSourceOperand Floats(float x, float y, float z, float w)
+{
+    return ILImmediate(std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(y), std::bit_cast<uint32_t>(z),
+                       std::bit_cast<uint32_t>(w));
+}
+
+class VideoSynthesis
+{
+public:
+    VideoSynthesis(CShader& source, CShader& target, const SVideoTextures& video)
+        : source_(*source.program->mainProgram), target_(*target.program), video_(video),
+          emit_(*target.program->mainProgram, target.version)
+    {
+    }
+
+    ErrorCode Run()
+    {
+        emit_.Check(source_.Unpack());
+        DeclarePlanes();
+        for (uint32_t i = 0; i < source_.GetInstructionCount() && emit_; ++i) {
+            const CShaderInstruction* il = source_.GetInstruction(i);
+            if (!il) {
+                emit_.Check(CShaderInstructionList::kNoInstruction);
+                break;
+            }
+            emit_.InPlaceOf(*il);
+            ReadsVideo(*il) ? WriteSample(*il) : emit_.Copy(*il);
+        }
+        return emit_.Status();
+    }
+
+private:
+    // They are textures like the first one.
+    void DeclarePlanes()
+    {
+        for (uint32_t i = 0; i < SVideoTextures::kRegisters; ++i)
+            for (uint32_t plane = 0; plane < FurtherPlanes(video_.textures[i].planes); ++plane)
+                if (target_.resources->IsDeclared(i))
+                    target_.DeclareResource(
+                        video_.textures[i].further[plane],
+                        {target_.resources->GetResourceType(i), target_.resources->GetReturnType(i)});
+    }
+
+    const SVideoTextures::Texture& TextureOf(const CShaderInstruction& il) const
+    {
+        static constexpr SVideoTextures::Texture kPlain;
+        const SShaderSourceRegisterToken& token =
+            il.GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader()));
+        const bool isKnown =
+            !token.hasIndirect && !token.hasAccess && token.number < SVideoTextures::kRegisters;
+        return isKnown ? video_.textures[token.number] : kPlain;
+    }
+    const SVideoTextures::Sampler& SamplerOf(const CShaderInstruction& il) const
+    {
+        static constexpr SVideoTextures::Sampler kPlain;
+        const uint32_t number = il.GetSourceRegister(GetOpcodeSamplerSourceIndex(il.GetHeader())).number;
+        return number < SVideoTextures::kRegisters ? video_.samplers[number] : kPlain;
+    }
+
+    // Gathers, comparisons and levels are no colours.
+    bool ReadsVideo(const CShaderInstruction& il) const
+    {
+        const SShaderOpcodeToken& header = il.GetHeader();
+        if (!OpcodeUsesSampler(header) || OpcodeComparesTexels(header) || header.opcode == ILOpcode::Gather ||
+            header.opcode == ILOpcode::GatherOffset || header.opcode == ILOpcode::LevelOfDetail)
+            return false;
+        return TextureOf(il).planes != Planes::One || SamplerOf(il).isConverted;
+    }
+
+    void WriteSample(const CShaderInstruction& il)
+    {
+        if (color_ == 0) {
+            color_ = DeclareNewTemporary(target_);
+            scratch_ = DeclareNewTemporary(target_);
+        }
+        const SVideoTextures::Texture& texture = TextureOf(il);
+        const SVideoTextures::Sampler& sampler = SamplerOf(il);
+        if (texture.planes == Planes::One)
+            ReadPlane(il, color_, nullptr);
+        else
+            ReadPlanes(il, texture);
+        if (texture.planes == Planes::TwoWithSwapped || (texture.planes == Planes::One && sampler.isSwapped))
+            Reorder(0b11'00'01'10); // z, y, x
+        constexpr auto kColorsInOtherOrder = static_cast<SHADER_SAMPLER_TYPE>(10);
+        const uint32_t number = il.GetSourceRegister(GetOpcodeSamplerSourceIndex(il.GetHeader())).number;
+        if (target_.samplers->GetSamplerType(number) == kColorsInOtherOrder)
+            Reorder(0b11'00'10'01); // y, z, x
+        else
+            Convert(sampler.standard);
+        emit_.Op(ILOpcode::Move)
+            .DstOf(il)
+            .Src({ILRegister::Temporary, color_,
+                  il.GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader())).Swizzle()})
+            .PredicateOf(il);
+    }
+
+    void ReadPlane(const CShaderInstruction& il, uint32_t into, const uint8_t* registerOfPlane)
+    {
+        emit_.Copy(il);
+        CShaderInstruction* sample = emit_.Last();
+        if (!sample)
+            return;
+        sample->SetDestinationRegister(0, {ILRegister::Temporary, into});
+        SShaderSourceRegisterToken& resource =
+            sample->GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader()));
+        resource.swizzle = SShaderSwizzle::XYZW;
+        if (registerOfPlane)
+            resource.number = *registerOfPlane;
+    }
+
+    void ReadPlanes(const CShaderInstruction& il, const SVideoTextures::Texture& texture)
+    {
+        const auto read = [&](const PlaneRead& part) {
+            ReadPlane(il, scratch_, part.plane == 0 ? nullptr : &texture.further[part.plane - 1]);
+            emit_.Op(ILOpcode::Move)
+                .Dst({ILRegister::Temporary, color_, part.components})
+                .Src({ILRegister::Temporary, scratch_, part.swizzle});
+        };
+        if (texture.planes == Planes::Three)
+            for (const PlaneRead& part : kReadsOfThree)
+                read(part);
+        else
+            for (const PlaneRead& part : kReadsOfTwo)
+                read(part);
+        SetAlpha();
+    }
+
+    void SetAlpha()
+    {
+        emit_.Op(ILOpcode::Move).Dst({ILRegister::Temporary, color_, Mask::W}).Src(Floats(1, 1, 1, 1));
+    }
+
+    void Reorder(SShaderSwizzle swizzle)
+    {
+        emit_.Op(ILOpcode::Move)
+            .Dst({ILRegister::Temporary, color_, Mask::XYZ})
+            .Src({ILRegister::Temporary, color_, swizzle});
+        SetAlpha();
+    }
+
+    // In place.
+    void Convert(uint8_t number)
+    {
+        if (number >= std::size(kStandards))
+            return emit_.Check(ErrorCode::Failure);
+        const VideoStandard& standard = kStandards[number];
+        const auto color = [&](SShaderSwizzle swizzle = {}) {
+            return SShaderSourceRegisterToken(ILRegister::Temporary, color_, swizzle);
+        };
+        const SShaderSourceRegisterToken scratch(ILRegister::Temporary, scratch_);
+        const auto into = [](uint32_t reg, uint32_t components, bool saturates = false) {
+            SShaderDestinationRegisterToken token(ILRegister::Temporary, reg, components);
+            token.saturate = saturates;
+            return token;
+        };
+        constexpr float kChroma = -0.5f;
+        emit_.Op(ILOpcode::AddFloat)
+            .Dst(into(color_, Mask::XYZ))
+            .Src(color())
+            .Src(Floats(kChroma, standard.offset, kChroma, 0));
+        emit_.Op(ILOpcode::MultiplyFloat)
+            .Dst(into(color_, Mask::Y))
+            .Src(color())
+            .Src(Floats(0, standard.scale, 0, 0));
+        emit_
+            .Op(ILOpcode::MultiplyFloat) // x, z, z, x
+            .Dst(into(scratch_, Mask::XYZ | Mask::W))
+            .Src(color(0b00'10'10'00))
+            .Src(Floats(standard.redOfV, standard.greenOfU, standard.blueOfU, standard.greenOfV));
+        emit_.Op(ILOpcode::AddFloat)
+            .Dst(into(scratch_, Mask::Y))
+            .Src(scratch)
+            .Src({ILRegister::Temporary, scratch_, SShaderSwizzle::WWWW});
+        emit_.Op(ILOpcode::AddFloat)
+            .Dst(into(color_, Mask::XYZ, true))
+            .Src(scratch)
+            .Src(color(SShaderSwizzle::YYYY));
+    }
+
+    CShaderInstructionList& source_;
+    SShaderILState& target_;
+    const SVideoTextures& video_;
+    CILEmitter emit_;
+    uint32_t color_ = 0, scratch_ = 0; // temporaries, declared when the first sample needs them
+};
+
+} // namespace
+
+ErrorCode FindPlaneRegisters(const CShader& shader, SVideoTextures& video)
+{
+    const CShaderResourceDecl& resources = *shader.program->resources;
+    uint32_t next = 0;
+    for (SVideoTextures::Texture& texture : video.textures)
+        for (uint32_t plane = 0; plane < FurtherPlanes(texture.planes); ++plane) {
+            while (next < kPlaneRegisters && resources.IsDeclared(next))
+                ++next;
+            if (next == kPlaneRegisters)
+                return ErrorCode::Failure;
+            texture.further[plane] = static_cast<uint8_t>(next++);
+            if (plane == 0)
+                texture.further[1] = texture.further[0];
+        }
+    return ErrorCode::Success;
+}
+
+ErrorCode ApplyVideoTextures(CShader& source, CShader& target, const SVideoTextures& video)
+{
+    return VideoSynthesis(source, target, video).Run();
+}
+
+} // namespace OXA

@@ -1,0 +1,124 @@
+#include "ilrewrite/video_textures.h"
+
+#include "shared/il_interpreter.h"
+#include "shared/il_shader.h"
+
+#include <cmath>
+
+namespace OXA {
+namespace {
+
+using TestTools::ILInterpreter;
+using Planes = SVideoTextures::Planes;
+using Color = std::array<float, 4>;
+
+// What the planes of a texture have, by their register: in the order of the message.
+using Texels = std::map<uint32_t, Color>;
+
+struct Case
+{
+    const char* name;
+    SVideoTextures::Texture texture;
+    SVideoTextures::Sampler sampler;
+    Texels texels; // registers 0 and 2 are free
+    Color result;
+    uint32_t samplerType = 0;
+};
+
+constexpr float kHalf = 0.5f;
+const Case kCases[] = {
+    {"grey in full range",
+     {},
+     {true, false, 2},
+     {{1, {kHalf, 0.25f, kHalf, 0.75f}}},
+     {0.25f, 0.25f, 0.25f, 0.75f}},
+    {"black of television", {}, {true, false, 0}, {{1, {kHalf, 0.0625f, kHalf, 1}}}, {0, 0, 0, 1}},
+    {"red",
+     {},
+     {true, false, 2},
+     {{1, {0.75f, 0.25f, kHalf, 1}}},
+     {0.25f + 0.25f * 1.402f, 0.25f - 0.25f * 0.7141f, 0.25f, 1}},
+    {"what would be too bright",
+     {},
+     {true, false, 1},
+     {{1, {kHalf, 1, 1, 1}}},
+     {1, 0.9375f * 1.164f - kHalf * 0.213f, 1, 1}},
+    {"chroma values in the other order",
+     {},
+     {true, true, 2},
+     {{1, {kHalf, 0.25f, 0.75f, 0}}},
+     {0.25f + 0.25f * 1.402f, 0.25f - 0.25f * 0.7141f, 0.25f, 1}},
+    {"three planes",
+     {Planes::Three},
+     {false, false, 2},
+     {{1, {9, 0.25f, 9, 9}}, {0, {0.75f, 9, 9, 9}}, {2, {9, 9, kHalf, 9}}},
+     {0.25f + 0.25f * 1.402f, 0.25f - 0.25f * 0.7141f, 0.25f, 1}},
+    {"two planes",
+     {Planes::Two},
+     {false, false, 2},
+     {{1, {0.25f, 9, 9, 9}}, {0, {kHalf, 0.75f, 9, 9}}},
+     {0.25f + 0.25f * 1.402f, 0.25f - 0.25f * 0.7141f, 0.25f, 1}},
+    {"two planes with swapped chroma",
+     {Planes::TwoWithSwapped},
+     {false, false, 2},
+     {{1, {0.25f, 9, 9, 9}}, {0, {0.75f, kHalf, 9, 9}}},
+     {0.25f + 0.25f * 1.402f, 0.25f - 0.25f * 0.7141f, 0.25f, 1}},
+    {"colors in another order", {}, {true}, {{1, {1, 2, 3, 4}}}, {2, 3, 1, 1}, 10},
+};
+
+ILInterpreter::Vector Bits(const Color& color) { return std::bit_cast<ILInterpreter::Vector>(color); }
+
+TEST(VideoTextures, HaveTheirColors)
+{
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.name);
+        TestTools::ILShader source("", {});
+        SShaderILState& state = source.Program();
+        state.DeclareResource(1, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float});
+        state.DeclareSampler(3, static_cast<SHADER_SAMPLER_TYPE>(test.samplerType));
+        TestTools::ParseIL("SampleLevel r1.xyz = r0, t1.zyxw, s3, r0.x\nMove r2 = r1", *state.mainProgram);
+        SVideoTextures video;
+        video.textures[1] = test.texture;
+        video.samplers[3] = test.sampler;
+        ASSERT_EQ(FindPlaneRegisters(source, video), ErrorCode::Success);
+        const RefPtr<CShader> target = source.shader->CreateVariant(false);
+        ASSERT_EQ(ApplyVideoTextures(source, *target, video), ErrorCode::Success);
+
+        ILInterpreter interpreter(*target->program->mainProgram);
+        interpreter.texture = [&](const CShaderInstruction& il, const auto&) {
+            return Bits(test.texels.at(il.GetSourceRegister(1).number));
+        };
+        interpreter.Run();
+        const auto found = std::bit_cast<Color>(interpreter.registers[{ILRegister::Temporary, 2}]);
+        for (uint32_t i = 0; i < 3; ++i)
+            EXPECT_NEAR(found[i], test.result[2 - i], 1e-6f) << "component " << i;
+        EXPECT_EQ(found[3], 0);
+        for (const auto& [plane, texel] : test.texels)
+            EXPECT_TRUE(target->program->resources->IsDeclared(plane));
+    }
+}
+
+TEST(VideoTextures, LeaveOtherSamplesAlone)
+{
+    const char* const text = R"(Sample r1 = r0, t0, s0
+                                SampleCompare r1 = r0, t1, s0, r0
+                                Gather r1 = r0, t1, s0)";
+    TestTools::ILShader source(text, {});
+    for (uint32_t i : {0, 1})
+        source.Program().DeclareResource(
+            i, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float});
+    SVideoTextures video;
+    video.textures[1].planes = Planes::Three;
+    ASSERT_EQ(FindPlaneRegisters(source, video), ErrorCode::Success);
+    const RefPtr<CShader> target = source.shader->CreateVariant(false);
+    ASSERT_EQ(ApplyVideoTextures(source, *target, video), ErrorCode::Success);
+    EXPECT_EQ(TestTools::TextOf(*target->program->mainProgram), TestTools::Lines(text));
+
+    for (uint32_t i = 0; i < 127; ++i)
+        source.Program().DeclareResource(
+            i, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float});
+    EXPECT_NE(FindPlaneRegisters(source, video), ErrorCode::Success);
+}
+
+} // namespace
+} // namespace OXA
