@@ -18,9 +18,6 @@ constexpr uint8_t kAsWritten = 0;
 constexpr uint8_t kXY = SShaderWriteMask::XY;
 constexpr uint8_t kXYZ = SShaderWriteMask::XYZ;
 
-// A program that uses one of these fails to compile.
-constexpr Vec4Handler* NotBuilt = nullptr;
-
 // clang-format off
 constexpr Vec4Row kEveryGeneration[] = {
     {Il::TypedMoveInt,     TranslateTypedMove, Ir::TypedMove, S32},
