@@ -48,10 +48,7 @@ RefPtr<CGeometryCompileDriver> CGeometryCompileDriver::Create(CGeometryShader& s
 ErrorCode CGeometryCompileDriver::Initialize()
 {
     ErrorCode status = geometryShader_.AnalyseEmits(dispatch.emits);
-    dispatch.rotatesInputs = geometryShader_.RotatesInputs();
     ChooseDispatch();
-    if (!isScalar_ && dispatch.pullsInputs) // nothing fetches them yet
-        return ErrorCode::Failure;
     SKernelFigures figures;
     if (Ok(status))
         status = BuildKernel(DescribeKernel(), &figures);
@@ -65,11 +62,12 @@ ErrorCode CGeometryCompileDriver::Initialize()
 
 void CGeometryCompileDriver::ChooseDispatch()
 {
-    constexpr uint32_t kMostVertices = 16;       // of two primitives each
-    constexpr uint32_t kMostInputRegisters = 96; // of a payload
+    constexpr uint32_t kMostVertices = 16; // of two primitives each
     const auto has = [&](Workaround workaround) { return compiler_.flags.Has(workaround); };
     const SGeometryProperties& properties = *geometryShader_.properties;
     dispatch.vertices = geometryShader_.VerticesOfInput();
+    dispatch.instances = std::max(properties.invocations, 1u);
+    dispatch.rotatesInputs = geometryShader_.RotatesInputs();
     dispatch.hasAdjacency = properties.inputPrimitive == GSHADER_INPUT_PRIMITIVE_TYPE::TriangleAdjacency;
     const bool hasInstances = properties.invocations > 1 || (!isScalar_ && program_.allowsGeometryInstanceId);
     dispatch.isAlone =
@@ -78,10 +76,34 @@ void CGeometryCompileDriver::ChooseDispatch()
                        (dispatch.hasAdjacency && has(Workaround::SingleAdjacencyPrimitive)));
     dispatch.sharesPrimitive = hasInstances && !dispatch.isAlone;
 
+    constexpr uint32_t kLargePatch = 5;
+    const bool isLargePatch =
+        properties.inputPrimitive >= GSHADER_INPUT_PRIMITIVE_TYPE::Patch1 && dispatch.vertices >= kLargePatch;
+    dispatch.pullsInputs =
+        CountInputRegisters() > MostInputRegisters() || (isLargePatch && has(Workaround::PullsLargePatches));
+    if (program_.hasClipInputs && compiler_.client == COMPILER_CLIENT_TYPE::OpenGL)
+        dispatch.headerRows = 4;
+}
+
+// Of the payload, if it brings them all.
+uint32_t CGeometryCompileDriver::CountInputRegisters() const
+{
     const uint32_t pairs = (program_.inputs->GetCount() + 1) / 2;
-    const uint32_t ofPair =
-        dispatch.sharesPrimitive || dispatch.isAlone ? 1 : 2 * (isScalar_ ? kChannelCount : 1);
-    dispatch.pullsInputs = dispatch.vertices * pairs * ofPair > kMostInputRegisters;
+    const bool hasPairs = dispatch.sharesPrimitive || dispatch.isAlone;
+    return dispatch.vertices * pairs * (hasPairs ? 1 : 2 * (isScalar_ ? kChannelCount : 1));
+}
+
+uint32_t CGeometryCompileDriver::MostInputRegisters() const
+{
+    constexpr uint32_t kMost = 96, kMostOfPatch = 32, kMostInTwoOrders = 40;
+    if (isScalar_)
+        return kMost;
+    if (geometryShader_.properties->inputPrimitive >= GSHADER_INPUT_PRIMITIVE_TYPE::Patch1)
+        return kMostOfPatch;
+    // Programs that choose a vertex at run time need the turned ones side by side.
+    const bool copiesTurned =
+        dispatch.rotatesInputs && (program_.use.indexesInputs || program_.inputs->HasIndexing());
+    return copiesTurned ? kMostInTwoOrders : kMost;
 }
 
 SKernelForm CGeometryCompileDriver::DescribeKernel() const
@@ -115,7 +137,8 @@ RefPtr<CTranslationContext> CGeometryCompileDriver::CreateContext()
                                                 .dispatch = dispatch.isAlone ? GeometryDispatch::OnePrimitive
                                                             : dispatch.sharesPrimitive
                                                                 ? GeometryDispatch::TwoInstances
-                                                                : GeometryDispatch::TwoPrimitives});
+                                                                : GeometryDispatch::TwoPrimitives,
+                                                .pullsInputs = dispatch.pullsInputs});
 }
 
 template <class Translator>
@@ -144,8 +167,11 @@ ErrorCode CGeometryCompileDriver::LayoutPayloadRegisters(CTranslationContext& co
         payload.Place({PayloadKind::ScalarGeometryOutputHandle});
     if (dispatch.BringsPrimitiveId(program_))
         payload.Place({names.primitiveId});
-    for (uint32_t i = 0; i < dispatch.HandleRegisters(); ++i)
+    for (uint32_t i = 0; i < dispatch.HandleRegisters() && isScalar_; ++i)
         payload.Place({PayloadKind::ScalarGeometryInputHandle, i});
+    if (dispatch.pullsInputs && !isScalar_)
+        payload.PlaceRun({PayloadKind::GeometryInputHandles},
+                         static_cast<CGeometryTranslationContext&>(context).inputHandleCount);
     payloadStart = context.registers.base / (dispatch.isAlone ? 2 : 1);
 
     payload.PlaceDriverValues(names.clipPlanes, (std::popcount(state_.clipPlanes) + 1) / 2);

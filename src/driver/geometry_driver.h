@@ -40,6 +40,8 @@ private:
     void PlaceInputs(CPayloadLayout& payload);
     ErrorCode BuildFirstProgram();
     void ChooseDispatch();
+    uint32_t CountInputRegisters() const;
+    uint32_t MostInputRegisters() const;
     SKernelForm DescribeKernel() const;
     uint32_t ThreadChannels() const { return dispatch.isAlone ? 4 : 8; }
 

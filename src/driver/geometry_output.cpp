@@ -75,7 +75,7 @@ void DescribeInput(const CGeometryShader& shader, const CGeometryCompileDriver& 
     const SShaderILState& program = *shader.program;
     output.inputReadLength = driver.inputReadLength;
     output.pullsInputs = driver.dispatch.pullsInputs;
-    output.inputReadOffset = program.hasClipInputs && IsOpenGL(shader) ? 2 : 1;
+    output.inputReadOffset = driver.dispatch.headerRows / 2;
     output.payloadStart = driver.payloadStart;
     output.instances = shader.properties->invocations;
     output.bringsPrimitiveId = driver.dispatch.BringsPrimitiveId(program);

@@ -29,7 +29,11 @@ public:
         Merge(status_, context_.ReserveRegisters(item, registers * unit_));
     }
     // A vec4 of the vec4 path: half a register where those count, else all of one.
-    void PlaceVec4(const SPayloadItem& item) { Merge(status_, context_.ReserveRegisters(item)); }
+    void PlaceVec4(const SPayloadItem& item) { PlaceRun(item, 1); }
+    void PlaceRun(const SPayloadItem& item, uint32_t vec4s)
+    {
+        Merge(status_, context_.ReserveRegisters(item, vec4s));
+    }
     // The same for the items 0 to count - 1 of a kind, which the client's driver fills.
     void PlaceDriverValues(PayloadKind kind, uint32_t count, uint32_t registers = 1);
     // Registers, or halves, that hold nothing.

@@ -29,6 +29,7 @@ public:
     const SHADER_TYPE stage;
     const bool isVec4;
     const uint32_t simdMode;       // of the translator
+    const uint32_t registers;      // that a thread has, as the program counts them
     const bool hasSharedFunctions; // that every function may call
     const bool hasTiedFunctions;   // the registers of callers and callees depend on one another
     const bool batchesMessages;

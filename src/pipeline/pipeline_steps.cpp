@@ -42,14 +42,12 @@ ErrorCode ComputeTrees(CFlowGraph& graph)
 
 SRegisterBudget BudgetOf(const CPipelineRun& run)
 {
-    return {run.request.limits.generalRegisters, run.request.limits.allocationParameter,
-            run.request.simdWidth, run.maySpill};
+    return {run.registers, run.request.limits.allocationParameter, run.request.simdWidth, run.maySpill};
 }
 
 void NoteRegisters(CPipelineRun& run, uint32_t used, uint32_t pressure)
 {
-    run.result.generalRegisters =
-        std::max(run.request.limits.generalRegisters, used); // a thread gets all of them
+    run.result.generalRegisters = std::max(run.registers, used); // a thread gets all of them
     run.result.extraRegisters = run.request.limits.allocationParameter;
     run.pressure = pressure;
 }
@@ -147,10 +145,7 @@ void FindUniformValues(CPipelineRun& run)
     Merge(run.status, RunPass<CUniformValuesPass>(run.program, marksClasses));
 }
 
-void CheckBudget(CPipelineRun& run)
-{
-    run.result.overBudget |= run.pressure > run.request.limits.generalRegisters;
-}
+void CheckBudget(CPipelineRun& run) { run.result.overBudget |= run.pressure > run.registers; }
 
 // That allocator takes simple pixel shaders only.
 void ConsiderLinearScan(CPipelineRun& run)

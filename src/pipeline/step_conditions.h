@@ -43,7 +43,7 @@ constexpr auto MayCombineAlongGroup =
     Compute && On<CombineStridedLoads> && On<ChooseGroupDimension> && Has<SurfaceRead> &&
     When([](const R& run) { return run.program.groupDimensions.lowestMarked != SGroupDimensions::kNone; });
 constexpr auto HasSpareRegisters =
-    When([](const R& run) { return run.pressure + 10 < run.request.limits.generalRegisters; });
+    When([](const R& run) { return run.pressure + 10 < run.registers; });
 constexpr auto HasPromotedConstants = Is<&R::HasPromotedConstants>;
 
 constexpr auto CanMeasure = !Is<&R::hasSharedFunctions>;

@@ -1,7 +1,7 @@
 #include "translate/stage_services.h"
 
-#include "translate/ir_building.h"
 #include "translate/scalar/operation.h"
+#include "translate/vec4/operation.h"
 
 namespace OXA {
 
@@ -11,11 +11,7 @@ const SShaderInputDescriptor& IStageServices::GetInputDescriptor() const
     return kNone;
 }
 
-void IStageServices::FetchIndexedInput(const CShaderInstruction&, CIRBuilder& ir, uint32_t, uint8_t)
-{
-    ir.Refuse();
-}
-
+void IStageServices::FetchInput(Vec4Operation& op, const SStageInput&, uint32_t) { op.Refuse(); }
 void IStageServices::FetchInput(ScalarOperation& op, uint32_t, uint32_t) { op.Refuse(); }
 void IStageServices::ReadObjectId(ScalarOperation& op, ILRegister, uint32_t) { op.Refuse(); }
 void IStageServices::ReadPatchConstant(ScalarOperation& op, uint32_t, uint32_t) { op.Refuse(); }

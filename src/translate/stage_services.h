@@ -3,6 +3,7 @@
 
 #include "declaration_codes.h"
 #include "support/binding_resolution.h"
+#include "translate/ir_building.h"
 #include "translate/label_stacks.h"
 
 #include <algorithm>
@@ -10,12 +11,10 @@
 
 namespace OXA {
 
-class CIRBuilder;
-class CShaderInstruction;
 class CShaderInterfaceDecl;
-struct IRValue;
 struct ScalarOperation;
 struct SShaderProfilingInfo;
+struct Vec4Operation;
 
 // What the translation of a stage counts. The compile driver and some passes read it.
 struct STranslationCounters
@@ -56,6 +55,17 @@ struct SVertexInput
     uint32_t input;
     std::optional<uint32_t> vertexIndex;
     std::optional<uint32_t> inputIndex;
+};
+
+// An input that the stage fetches: of a vertex or a control point, or a constant of a patch. What only the
+// run time knows adds to the number beside it.
+struct SStageInput
+{
+    ILRegister kind;
+    uint32_t vertex = 0;
+    std::optional<IRValue> vertexIndex = {};
+    uint32_t number = 0;
+    std::optional<IRValue> numberIndex = {};
 };
 
 // Each question is answered here for a stage that it does not concern; a stage overrides the rest.
@@ -118,12 +128,9 @@ public:
 
     // --- How inputs reach the kernel.
     virtual StageStorage GetStorageKind() const { return StageStorage::Other; }
-    // 0: registers of the payload. Otherwise the stage fetches them itself, see FetchIndexedInput.
-    virtual uint32_t GetInputAccessMode() const { return 0; }
-    virtual void FetchIndexedInput(const CShaderInstruction&, CIRBuilder&, uint32_t source, uint8_t mask);
-    // The same question of the scalar path: no register has an input for each object. What is read goes to
-    // the four components of a value.
+    // No register has one for each object, so that the stage fetches them. What is read goes to a value.
     virtual bool FetchesInputs() const { return false; }
+    virtual void FetchInput(Vec4Operation&, const SStageInput&, uint32_t into);
     virtual void FetchInput(ScalarOperation&, uint32_t input, uint32_t into);
     // Scalar path: from an input of one vertex to the same of the next. 0 where objects have one vertex.
     virtual uint32_t GetVertexPitch() const { return 0; }

@@ -66,8 +66,7 @@ ErrorCode CIRProgram::Initialize()
 
     const bool isVec4 = translator->IsVec4();
     host->FillOptions(isVec4, options);
-    const bool fetchesInputs = isVec4 ? translator->GetInputAccessMode() != 0 : translator->FetchesInputs();
-    if (options[CompileOption::PruneInputChannels] || fetchesInputs)
+    if (options[CompileOption::PruneInputChannels] || translator->FetchesInputs())
         options[CompileOption::PruneInputs] = 0;
     features.Set(IRFeature::LongLatency, isVec4);
 

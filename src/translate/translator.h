@@ -15,6 +15,7 @@ namespace OXA {
 class CIRBlock;
 class CIRInstruction;
 class CShaderILFunction;
+class CShaderInstruction;
 class CShaderResourceDecl;
 class CTranslationContext;
 struct SMessageRequest;

@@ -81,6 +81,7 @@ public:
     std::vector<Vec4> driverConstants;
     std::map<uint32_t, Vec4> constants;
     uint32_t topology = 0; // of the primitives
+    uint32_t finishedThreads = 0;
 
     std::vector<Emitted> Run()
     {
@@ -92,6 +93,7 @@ public:
         GeometryThread thread(family, *output->core, vertices_);
         thread.constants = payload;
         thread.topology = topology;
+        thread.finishedThreads = finishedThreads;
         return thread.Run();
     }
     Vec4 Input(uint32_t reg, uint32_t vertex, uint32_t object) const

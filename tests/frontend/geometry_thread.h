@@ -36,6 +36,7 @@ public:
     std::vector<Vec4> constants; // behind the values of the hardware
     uint32_t topology = 0;       // of the primitives
     bool runsFirstProgram = false;
+    uint32_t finishedThreads = 0; // that work on other instances of the program
 
     // Instances have the primitive in common.
     Vec4 Input(uint32_t reg, uint32_t vertex, uint32_t object) const
@@ -57,16 +58,21 @@ public:
                                                                   : record.mainBytes};
         NativeThread thread(code, static_cast<Family>(family_), units.Target());
         FillRegisters(thread);
-        constexpr uint32_t kScratch = 0x5400;
+        constexpr uint32_t kScratch = 0x15400;
         units.memory[kScratch].resize(record.scratchBytes);
+        constexpr uint32_t kCounter = 3; // of finished threads
+        const uint32_t primitive = kCounter << 24 | topology << 16 | 0x77;
+        units.counters[{primitive, kCounter}] = finishedThreads;
         thread.SetRegister(
-            0, std::array<uint32_t, 8>{HandleOf(0), HandleOf(1), topology << 16, 4, 5, kScratch, 7, 8});
+            0, std::array<uint32_t, 8>{HandleOf(0), HandleOf(1), primitive, 4, 5, kScratch, 7, 8});
         next_ = 1;
         if (isScalar)
             FillScalarHeader(thread, units);
         else if (record.bringsPrimitiveId)
             thread.SetRegister(next_++,
                                std::array<uint32_t, 8>{PrimitiveIdOf(0), 0, 0, 0, PrimitiveIdOf(1), 0, 0, 0});
+        if (record.pullsInputs && !isScalar)
+            FillVec4Handles(thread, units);
         EXPECT_EQ(next_, record.payloadStart);
         FillConstants(thread);
         if (!record.pullsInputs)
@@ -74,6 +80,8 @@ public:
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         EXPECT_TRUE(!units.messages.empty() && units.messages.back().endOfThread);
+        if (record.pullsInputs && !isScalar)
+            ExpectReleasedInputs(units, units.counters[{primitive, kCounter}]);
         std::vector<Emitted> emitted(objects);
         for (uint32_t object = 0; object < objects; ++object) {
             const uint32_t handle = HandleOf(object);
@@ -135,6 +143,37 @@ private:
             if (!IsShared() || vertex % objects == 0)
                 Fill(thread, handle);
         }
+    }
+
+    static uint32_t InputHandle(uint32_t vertex, uint32_t object) { return 0x1000 + vertex + 100 * object; }
+    // Each object of its own has four handles in its half of a register; others have eight there.
+    void FillVec4Handles(NativeThread& thread, SharedUnits& units)
+    {
+        const uint32_t perRegister = HasPairs() ? 8 : 4;
+        for (uint32_t first = 0; first < vertices_; first += perRegister)
+            Fill(thread, [&](uint32_t dword) {
+                const uint32_t vertex = first + dword % perRegister, object = dword / perRegister;
+                const uint32_t handle = InputHandle(vertex, object);
+                if (vertex < vertices_)
+                    units.stageData[handle] = VertexData(vertex, object);
+                return handle;
+            });
+    }
+    // The last thread gives each of them back.
+    void ExpectReleasedInputs(const SharedUnits& units, uint32_t counted) const
+    {
+        std::vector<uint32_t> released, handles;
+        for (const Message& message : units.messages)
+            if (constexpr unsigned kStageData = 6; message.target == kStageData && message.Field(15, 15))
+                for (uint32_t object = 0; object < (message.Field(14, 14) ? 2u : 1u); ++object)
+                    released.push_back(message.Dword(0, object));
+        const uint32_t threads = HasPairs() ? (record.instances + objects - 1) / objects : 1;
+        const bool isLast = finishedThreads + 1 == threads;
+        for (uint32_t object = 0; object < (HasPairs() ? 1 : objects) && isLast; ++object)
+            for (uint32_t vertex = 0; vertex < vertices_; ++vertex)
+                handles.push_back(InputHandle(vertex, object));
+        EXPECT_THAT(released, testing::UnorderedElementsAreArray(handles));
+        EXPECT_EQ(counted, threads == 1 ? finishedThreads : isLast ? 0 : finishedThreads + 1);
     }
 
     void FillConstants(NativeThread& thread)

@@ -158,22 +158,30 @@ TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
     const struct
     {
         Primitive primitive;
-        uint32_t vertices;
         uint32_t instances;
-        bool isPulled;
-    } kCases[] = {{Primitive::Triangle, 3, 1, false},
-                  {Primitive::TriangleAdjacency, 6, 8, false},
-                  {kPatch6, 6, 1, false},
-                  {kPatch20, 20, 1, true},
-                  {kPatch20, 20, 5, false}};
+        uint32_t moreInputs;
+        bool isPulledByTwo, isPulledByEight; // objects of a thread
+    } kCases[] = {{Primitive::Triangle, 1, 0, false, false},
+                  {Primitive::TriangleAdjacency, 8, 0, false, false},
+                  {Primitive::TriangleAdjacency, 1, 16, true, true},
+                  {kPatch6, 1, 0, false, false},
+                  {kPatch6, 1, 3, true, true},
+                  {kPatch20, 1, 0, false, true},
+                  {kPatch20, 1, 3, true, true},
+                  {kPatch20, 5, 0, false, false},
+                  {kPatch20, 5, 9, true, true}};
     for (const GeometryClient::Chip& chip : kChips)
         for (const auto& test : kCases) {
-            SCOPED_TRACE(test.vertices);
+            SCOPED_TRACE(testing::Message() << int(chip.family) << " " << chip.revision << " primitive "
+                                            << int(test.primitive) << " instances " << test.instances);
             GeometryClient client(chip);
             DeclareRegisters(client);
-            client.program->DeclareInvocationID();
+            if (test.instances > 1)
+                client.program->DeclareInvocationID();
             client.program->DeclareInvocationCount(test.instances);
-            client.Declare(test.primitive, Topology::PointList, 2);
+            for (uint32_t i = 0; i < test.moreInputs; ++i)
+                client.program->DeclareInput(4 + i, Usage::None, Mask::XYZW);
+            client.Declare(test.primitive, Topology::PointList, 3);
             client.Write(test.instances > 1 ? "Move r0.x = instance0" : "AddInt r0.x = primitive0, -5");
             client.Write(R"(
                 And r0.x = r0.x, 3
@@ -183,17 +191,23 @@ TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
                 EmitVertex
                 Move o2 = v3@[r0.x]
                 EmitVertex
+                MultiplyAddInt r0.y = r0.x, 3, 0
+                Move o2 = v0[r0.y]@[1]
+                EmitVertex
                 EndProgram)");
+            client.program->DeclareIndexedInput(0, 3);
             ASSERT_TRUE(client.Compile());
-            EXPECT_EQ(client.output->core->pullsInputs, test.isPulled && client.isScalar);
+            client.finishedThreads = test.instances / 2; // this one is the last
             const std::vector<Emitted> objects = client.Run();
             for (uint32_t object = 0; object < objects.size(); ++object) {
                 const uint32_t vertex = std::min(object & 3, 1u);
-                ASSERT_EQ(objects[object].size(), 2u);
+                ASSERT_EQ(objects[object].size(), 3u);
                 const Vec4 position = client.Input(0, 1 + vertex, object);
                 EXPECT_THAT(objects[object][0].outputs, ElementsAre(position, client.Input(3, 0, object)));
                 EXPECT_THAT(objects[object][1].outputs,
                             ElementsAre(position, client.Input(3, vertex, object)));
+                EXPECT_THAT(objects[object][2].outputs,
+                            ElementsAre(position, client.Input(3 * vertex, 1, object)));
             }
         }
 }
@@ -224,28 +238,60 @@ TEST(OpenGLGeometry, VerticesGetTheirDistancesToPlanes)
     }
 }
 
+// Every other triangle of a strip arrives with its vertices in another order.
 TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
 {
-    constexpr uint32_t kStrip = 5, kList = 4;
+    const struct
+    {
+        Primitive primitive;
+        uint32_t topology;
+        bool isStrip;
+        uint32_t instances = 1;
+        uint32_t moreInputs = 0; // so many that most chips fetch them
+    } kCases[] = {{Primitive::Triangle, 5, true},
+                  {Primitive::Triangle, 4, false},
+                  {Primitive::Triangle, 5, true, 2},
+                  {Primitive::Triangle, 5, true, 1, 40},
+                  {Primitive::Triangle, 4, false, 1, 40},
+                  {Primitive::Triangle, 5, true, 2, 70},
+                  {Primitive::TriangleAdjacency, 12, true},
+                  {Primitive::TriangleAdjacency, 12, true, 1, 20},
+                  {Primitive::TriangleAdjacency, 12, true, 2, 40}};
     for (const GeometryClient::Chip& chip : kChips)
-        for (const uint32_t topology : {kStrip, kList}) {
+        for (const auto& test : kCases) {
+            SCOPED_TRACE(testing::Message()
+                         << int(chip.family) << " " << chip.revision << " topology " << test.topology
+                         << " instances " << test.instances << " inputs " << test.moreInputs);
             GeometryClient client(chip);
             DeclareRegisters(client);
-            client.Declare(Primitive::Triangle, Topology::PointList, 1);
+            for (uint32_t i = 0; i < test.moreInputs; ++i)
+                client.program->DeclareInput(4 + i, Usage::None, Mask::XYZW);
+            client.program->DeclareInvocationCount(test.instances);
+            client.Declare(test.primitive, Topology::PointList, 2);
             client.Write(R"(
                 Move o0 = v0@[0]
                 Move o2 = v3@[2]
                 EmitVertex
+                Move r0.x = 1
+                Move o0 = v0@[r0.x]
+                EmitVertex
                 EndProgram)");
             ASSERT_TRUE(client.Compile());
-            client.topology = topology;
+            client.topology = test.topology;
             const bool rotates = client.family != RenderCoreFamily::FamB; // which does it itself
+            const uint32_t vertices = test.primitive == Primitive::Triangle ? 3 : 6;
             const std::vector<Emitted> objects = client.Run();
             for (uint32_t object = 0; object < objects.size(); ++object) {
-                const bool isOdd = GeometryThread::PrimitiveId(object) % 2 && topology == kStrip && rotates;
-                ASSERT_EQ(objects[object].size(), 1u);
-                EXPECT_THAT(objects[object][0].outputs, ElementsAre(client.Input(0, isOdd ? 2 : 0, object),
-                                                                    client.Input(3, isOdd ? 1 : 2, object)));
+                const uint32_t primitive = test.instances > 1 ? 0 : object;
+                const bool isTurned = GeometryThread::PrimitiveId(primitive) % 2 && test.isStrip && rotates;
+                const auto original = [&](uint32_t vertex) {
+                    return (vertex + vertices - (isTurned ? vertices / 3 : 0)) % vertices;
+                };
+                ASSERT_EQ(objects[object].size(), 2u);
+                EXPECT_THAT(objects[object][0].outputs, ElementsAre(client.Input(0, original(0), object),
+                                                                    client.Input(3, original(2), object)));
+                EXPECT_THAT(objects[object][1].outputs, ElementsAre(client.Input(0, original(1), object),
+                                                                    client.Input(3, original(2), object)));
             }
         }
 }

@@ -11,7 +11,6 @@ public:
     bool isMainFunction = true;
     uint32_t function = 0;
     StageStorage storage = StageStorage::Vertex;
-    uint32_t inputAccessMode = 0;
     uint32_t inputs = 0;  // bit n: declared
     uint32_t outputs = 0; // the same
     uint32_t indexedOutputs = 0;
@@ -24,7 +23,6 @@ public:
     uint32_t GetCurrentFunctionId() const override { return function; }
     const CShaderInterfaceDecl* GetInterfaces() const override { return interfaces; }
     StageStorage GetStorageKind() const override { return storage; }
-    uint32_t GetInputAccessMode() const override { return inputAccessMode; }
     uint32_t GetInputCount() const override { return std::popcount(inputs); }
     uint32_t GetMaxInputRegister() const override { return inputs ? std::bit_width(inputs) - 1 : 0; }
     bool IsInputDeclared(uint32_t input) const override { return inputs >> input & 1; }

@@ -52,7 +52,7 @@ CGeometryTranslationContext::CGeometryTranslationContext(const SGeometryContextS
 ErrorCode CGeometryTranslationContext::Initialize()
 {
     const ErrorCode status = CVec4TranslationContext::Initialize();
-    for (NamedRegisters<>* const header : {&writeHeader, &readHeader})
+    for (NamedRegisters<>* const header : {&writeHeader, &readHeader, &counterHeader})
         header->Set(translated.Take(registersPerValue));
     return status;
 }

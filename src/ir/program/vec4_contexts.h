@@ -105,6 +105,9 @@ public:
     NamedRegisters<> vertexCount{translated}; // in x; in w the place of the next one
     NamedRegisters<> bitOfMark{translated};
     NamedRegisters<> marks{translated};
+    // Of the threads of a primitive that are done with its inputs.
+    NamedRegisters<> counterHeader{translated};
+    NamedRegisters<> counterPlace{translated};
 };
 
 // Domain and hull: a patch has constants beside its control points.

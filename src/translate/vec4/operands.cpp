@@ -108,7 +108,7 @@ void Vec4Operation::FetchSource(uint32_t source, uint8_t mask)
     case ILRegister::Temporary:
         return ReadTemporary(*this, index, into);
     case ILRegister::Input:
-        return FetchInput(*this, source, mask);
+        return FetchInput(*this, source);
     case ILRegister::Output:
         return NamesControlPoint(*this, source) ? FetchPatchRegister(*this, source)
                                                 : ReadOutput(*this, index, into);
@@ -123,7 +123,7 @@ void Vec4Operation::FetchSource(uint32_t source, uint8_t mask)
     case ILRegister::Immediate:
         return LoadImmediate(*this, source, mask);
     case ILRegister::PatchConstant:
-        return FetchPatchConstant(*this, source, mask);
+        return FetchPatchConstant(*this, source);
     case ILRegister::OutputControlPoint:
         return FetchPatchRegister(*this, source);
     case ILRegister::PatchOutput:

@@ -26,12 +26,12 @@ IRValue PutTogether(Vec4Operation& op, const std::array<std::optional<IRValue>, 
 
 // --- operands_inputs.cpp
 void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number);
-void FetchInput(Vec4Operation& op, uint32_t source, uint8_t mask);
+void FetchInput(Vec4Operation& op, uint32_t source);
 
 // The same: registers that lie in a patch.
 bool NamesControlPoint(const Vec4Operation& op, uint32_t source);
 void FetchPatchRegister(Vec4Operation& op, uint32_t source);
-void FetchPatchConstant(Vec4Operation& op, uint32_t source, uint8_t mask);
+void FetchPatchConstant(Vec4Operation& op, uint32_t source);
 void ReadPatchOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t into);
 void WritePatchOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask);
 

@@ -39,28 +39,50 @@ bool CanNameVertex(ILRegister kind)
            kind == ILRegister::OutputControlPointID;
 }
 
-// Source's temporary holds the index within a vertex, if the program gives one at run time.
-void AddVertex(Vec4Operation& op, uint32_t source, uint32_t registersPerVertex)
+// Which one the program reads at run time.
+IRValue LoadVertex(Vec4Operation& op, uint32_t source)
 {
     const SShaderSourceRegisterToken& vertex = op.il.GetSourceAccessRegister(source);
     if (!CanNameVertex(vertex.kind))
-        return op.Refuse();
+        op.Refuse();
     LoadAddress(op, 0, vertex, op.il.GetSourceAccessRegisterOffset(source));
+    return {op.AddressRegister(0), vertex.Swizzle()};
+}
+
+// Source's temporary holds the index within a vertex, if the program gives one at run time.
+void AddVertex(Vec4Operation& op, uint32_t source, uint32_t registersPerVertex)
+{
+    const IRValue vertex = LoadVertex(op, source);
     const uint32_t index = op.SourceTemporary(source);
     const bool hasIndex = op.il.GetSourceRegister(source).hasIndirect;
     CIRStep step = op.Op(hasIndex ? IROpcode::Vec4MultiplyAddS32 : IROpcode::Vec4MultiplyImmediateS32);
-    step.Dst(index)
-        .Src({op.AddressRegister(0), vertex.Swizzle()})
-        .Src(IRValue::Immediate(registersPerVertex));
+    step.Dst(index).Src(vertex).Src(IRValue::Immediate(registersPerVertex));
     if (hasIndex)
         step.Src(index);
+}
+
+void FetchFromStage(Vec4Operation& op, uint32_t source)
+{
+    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
+    const uint32_t into = op.SourceTemporary(source);
+    SStageInput input = {.kind = token.kind, .number = index.Fixed()};
+    if (index.addressing)
+        input.numberIndex = IRValue(MoveIndex(op, index, into)).Channel(0);
+    if (token.hasAccessOffset)
+        input.vertex = op.il.GetSourceAccessOffset(source);
+    if (token.hasAccess)
+        input.vertexIndex = LoadVertex(op, source).Channel(0);
+    op.stage.FetchInput(op, input, into);
 }
 
 } // namespace
 
 void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number)
 {
-    if (HaveHalves(op.stage))
+    if (op.stage.FetchesInputs())
+        op.stage.FetchInput(op, {.kind = ILRegister::Input, .number = number}, into);
+    else if (HaveHalves(op.stage))
         op.Op(IROpcode::BroadcastQuad)
             .Dst(into)
             .Src(IRValue(op.context.inputs(number / 2)).Quad(number % 2 * 4));
@@ -68,12 +90,10 @@ void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number)
         Move(op, into, op.context.inputs(number));
 }
 
-void FetchInput(Vec4Operation& op, uint32_t source, uint8_t mask)
+void FetchInput(Vec4Operation& op, uint32_t source)
 {
-    if (const uint32_t mode = op.stage.GetInputAccessMode(); mode == 1)
-        return op.stage.FetchIndexedInput(op.il, op.ir, source, mask);
-    else if (mode != 0)
-        return op.Refuse();
+    if (op.stage.FetchesInputs())
+        return FetchFromStage(op, source);
 
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
@@ -144,13 +164,13 @@ void FetchPatchRegister(Vec4Operation& op, uint32_t source)
     op.stage.ReadPatchRegister(op.ir, place, into);
 }
 
-void FetchPatchConstant(Vec4Operation& op, uint32_t source, uint8_t mask)
+void FetchPatchConstant(Vec4Operation& op, uint32_t source)
 {
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     if (op.stage.GetStorageKind() != StageStorage::Domain)
         return FetchPatchRegister(op, source);
     if (index.addressing)
-        return op.stage.FetchIndexedInput(op.il, op.ir, source, mask);
+        return FetchFromStage(op, source);
     op.Op(IROpcode::BroadcastQuad)
         .Dst(op.SourceTemporary(source))
         .Src(IRValue(op.context.patchConstants(index.Fixed() / 2)).Quad(index.Fixed() % 2 * 4));

@@ -9,11 +9,12 @@ struct SGeometryDispatch
 {
     SGeometryEmits emits;
     uint32_t vertices = 1;        // of an input primitive
+    uint32_t instances = 1;       // of the program, for each primitive
     bool sharesPrimitive = false; // by the objects of a thread, which are instances
-    // Vec4 path: a thread has one object, and its values take half a register each.
-    bool isAlone = false;
-    bool pullsInputs = false;   // the payload has the handles of the vertices
-    bool rotatesInputs = false; // see CGeometryShader
+    bool isAlone = false;         // vec4 path: the thread has one object, and its values take half a register
+    bool pullsInputs = false;     // the payload has the handles of the vertices
+    uint32_t headerRows = 2;      // in front of the inputs of a vertex, where the thread fetches them
+    bool rotatesInputs = false;   // see CGeometryShader
     bool hasAdjacency = false;
     bool leavesOutPosition = false; // and the selections: no stage behind this one reads them
 
@@ -21,6 +22,7 @@ struct SGeometryDispatch
     {
         return program.usesPrimitiveId || rotatesInputs;
     }
+    // Scalar path.
     uint32_t HandleRegisters() const
     {
         return !pullsInputs ? 0 : sharesPrimitive ? (vertices + 7) / 8 : vertices;

@@ -40,15 +40,19 @@ void CScalarGeometryShaderTranslator::FetchInput(ScalarOperation& op, uint32_t i
             return IRValue(pair).Element(place % 2 * 4 + component);
         });
     }
-    uint32_t handle = geometry_.inputHandles(dispatch_.sharesPrimitive ? vertex / 8 : vertex);
-    if (dispatch_.sharesPrimitive) {
-        const uint32_t shared = geometry_.translated.Take(1);
-        op.One(IROpcode::BroadcastElement, 0).Dst(shared).Src(IRValue(handle).Element(vertex % 8));
-        handle = shared;
-    }
-    // The vertex begins with its header.
-    const uint32_t headerRows = setup.program->hasClipInputs ? 4 : 2;
-    ReadStageRow(op, handle, headerRows + place, into);
+    const uint32_t handle = turnedHandles_              ? *turnedHandles_ + vertex
+                            : dispatch_.sharesPrimitive ? LoadSharedHandle(op, vertex)
+                                                        : geometry_.inputHandles(vertex);
+    ReadStageRow(op, handle, dispatch_.headerRows + place, into);
+}
+
+uint32_t CScalarGeometryShaderTranslator::LoadSharedHandle(ScalarOperation& op, uint32_t vertex)
+{
+    const uint32_t handle = geometry_.translated.Take(1);
+    op.One(IROpcode::BroadcastElement, 0)
+        .Dst(handle)
+        .Src(IRValue(geometry_.inputHandles(vertex / 8)).Element(vertex % 8));
+    return handle;
 }
 
 void CScalarGeometryShaderTranslator::ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into)
@@ -71,17 +75,6 @@ void CScalarGeometryShaderTranslator::RotateInputs(ScalarOperation& op)
     constexpr uint32_t kTopologyElement = 2;
     // A strip, in the topology of the primitive. Triangles with adjacency have a code of their own.
     const uint32_t strip = dispatch_.hasAdjacency ? 0xC0000 : 0x50000, step = dispatch_.hasAdjacency ? 2 : 1;
-    if (dispatch_.pullsInputs && dispatch_.sharesPrimitive) // whose handles lie side by side
-        return op.Refuse();
-    Array<uint32_t> registers;
-    uint32_t ofVertex = 0;
-    ErrorCode status = ErrorCode::Success;
-    for (uint32_t vertex = 0; vertex < dispatch_.vertices; ++vertex) {
-        ListInputRegisters(vertex, registers, status);
-        ofVertex = vertex == 0 ? registers.Size() : ofVertex;
-    }
-    op.ir.Check(status);
-
     const uint32_t odd = op.Scratch(0), topology = op.Scratch(1);
     op.One(IROpcode::ScalarAnd, 0).Dst(odd).Src(geometry_.primitiveId()).Src(IRValue::Immediate(1u));
     op.One(IROpcode::BroadcastElement, 0)
@@ -90,8 +83,18 @@ void CScalarGeometryShaderTranslator::RotateInputs(ScalarOperation& op)
     op.One(IROpcode::ScalarAnd, 0).Dst(topology).Src(topology).Src(IRValue::Immediate(strip));
     op.One(IROpcode::ScalarOr, 0).Dst(odd).Src(odd).Src(topology);
     op.Test(IROpcode::Vec4CompareU32, ILComparison::Equal, odd, IRValue::Immediate(strip | 1));
-    OpenConditional(op, {op.Tested(1)});
+    if (dispatch_.pullsInputs && dispatch_.sharesPrimitive)
+        return TurnSharedHandles(op, step);
 
+    Array<uint32_t> registers;
+    uint32_t ofVertex = 0;
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t vertex = 0; vertex < dispatch_.vertices; ++vertex) {
+        ListInputRegisters(vertex, registers, status);
+        ofVertex = vertex == 0 ? registers.Size() : ofVertex;
+    }
+    op.ir.Check(status);
+    OpenConditional(op, {op.Tested(1)});
     // What all objects share moves as a whole.
     const auto move = [&](uint32_t into, uint32_t from) {
         CIRStep step = op.One(IROpcode::RegisterMove, 0);
@@ -108,6 +111,23 @@ void CScalarGeometryShaderTranslator::RotateInputs(ScalarOperation& op)
     for (uint32_t i = 0; i < moved; ++i)
         move(registers[i], last + i);
     CloseConditional(op);
+}
+
+// They lie side by side in the payload. The flag says whether they are turned.
+void CScalarGeometryShaderTranslator::TurnSharedHandles(ScalarOperation& op, uint32_t step)
+{
+    const uint32_t first = geometry_.translated.Take(dispatch_.vertices);
+    for (uint32_t vertex = 0; vertex < dispatch_.vertices; ++vertex) {
+        const uint32_t turned =
+            LoadSharedHandle(op, (vertex + dispatch_.vertices - step) % dispatch_.vertices);
+        const uint32_t straight = LoadSharedHandle(op, vertex);
+        op.One(IROpcode::ScalarSelect, 0)
+            .Dst(first + vertex)
+            .Src(turned)
+            .Src(straight)
+            .ExtraSrc(op.Tested(1));
+    }
+    turnedHandles_ = first;
 }
 
 } // namespace OXA

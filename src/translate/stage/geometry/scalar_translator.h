@@ -47,7 +47,9 @@ protected:
 private:
     // inputs.cpp
     void ListInputRegisters(uint32_t vertex, Array<uint32_t>& registers, ErrorCode& status);
+    uint32_t LoadSharedHandle(ScalarOperation& op, uint32_t vertex);
     void RotateInputs(ScalarOperation& op);
+    void TurnSharedHandles(ScalarOperation& op, uint32_t step);
 
     // emits.cpp
     void StartCounting(ScalarOperation& op);
@@ -66,10 +68,11 @@ private:
     const SGeometryDispatch& dispatch_;
     CScalarGeometryTranslationContext& geometry_;
     uint32_t rowsOfVertex_ = 0;
-    uint32_t emitted_ = 0;       // while they are counted here
-    Array<uint32_t> knownMarks_; // likewise
-    SIndexedArray marks_;        // when the kernel counts
-    bool isFinished_ = false;    // the thread has ended, whatever follows in the program
+    uint32_t emitted_ = 0;                  // while they are counted here
+    Array<uint32_t> knownMarks_;            // likewise
+    SIndexedArray marks_;                   // when the kernel counts
+    std::optional<uint32_t> turnedHandles_; // the first of registers with those of the vertices, if they were
+    bool isFinished_ = false;               // the thread has ended, whatever follows in the program
 };
 
 } // namespace OXA

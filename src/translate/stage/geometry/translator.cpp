@@ -8,11 +8,6 @@
 #include <algorithm>
 
 namespace OXA {
-namespace {
-
-constexpr uint32_t kTopologyDword = 2; // of the thread's header
-
-} // namespace
 
 RefPtr<CGeometryShaderTranslator> CGeometryShaderTranslator::Create(const STranslationSetup& setup,
                                                                     const SVertexCompileState& state,
@@ -66,6 +61,11 @@ ErrorCode CGeometryShaderTranslator::DeclarePayloadRegisters()
     if (dispatch_.BringsPrimitiveId(*setup.program))
         declare({PayloadKind::GeometryPrimitiveId}, context_.primitiveId());
     DeclareDriverValues(status, PayloadKind::GeometryClipPlanes, PayloadKind::GeometryConstants);
+    if (dispatch_.pullsInputs) {
+        context_.inputHandles.Set(context_.translated.Take(context_.inputHandleCount));
+        declare({PayloadKind::GeometryInputHandles}, context_.inputHandles(), context_.inputHandleCount);
+        return status;
+    }
 
     const CShaderInputDecl& inputs = *setup.program->inputs;
     const uint32_t registers = InputRegistersOfVertex(), last = inputs.GetMaxNumber();
@@ -112,6 +112,8 @@ ErrorCode CGeometryShaderTranslator::EmitPrologue(CIRBlock& block)
         ReadInstanceIds(ir);
     if (dispatch_.rotatesInputs && setup.program->inputs->GetCount() != 0)
         RotateInputs(ir);
+    if (dispatch_.pullsInputs && CountThreads() > 1)
+        FindFinishCounter(ir);
     PrepareHeader(ir);
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     for (uint32_t i = 0; i <= outputs.GetMaxNumber(); ++i)
@@ -122,80 +124,13 @@ ErrorCode CGeometryShaderTranslator::EmitPrologue(CIRBlock& block)
     return ir.Status();
 }
 
-// They lie above the handles, which the header has in its first two dwords.
-void CGeometryShaderTranslator::ReadInstanceIds(CIRBuilder& ir)
-{
-    constexpr uint32_t kHandleBits = 27;
-    const uint32_t ids = context_.instanceId();
-    IRValue handles = context_.threadHeader();
-    if (!dispatch_.isAlone) {
-        ir.Op(IROpcode::Vec4Move).NoMask().Dst(ids).Src(IRValue::Immediate(0u));
-        for (uint32_t object = 0; object < 2; ++object)
-            WriteHeaderField(ir, ids, {.dword = 4 * object}, handles.Channel(object));
-        handles = ids;
-    }
-    ir.Op(IROpcode::Vec4ShiftRight)
-        .NoMask()
-        .Dst({ids, SShaderWriteMask::X})
-        .Src(handles)
-        .Src(IRValue::Immediate(kHandleBits));
-}
-
-// The hardware turns every other triangle of a strip, where OpenGL counts on the order of its vertices.
-void CGeometryShaderTranslator::RotateInputs(CIRBuilder& ir)
-{
-    const uint32_t strip = dispatch_.hasAdjacency ? 0xC0000 : 0x50000, step = dispatch_.hasAdjacency ? 2 : 1;
-    Vec4Operation op(*vec4_, ir);
-    const uint32_t odd = op.Scratch(0), topology = op.Scratch(1);
-    op.Op(IROpcode::Vec4And).Dst(odd).Src(IRValue(context_.primitiveId(), 0)).Src(IRValue::Immediate(1u));
-    op.Op(IROpcode::Vec4And)
-        .Dst(topology)
-        .Src(IRValue(context_.threadHeader()).Channel(kTopologyDword).Quad(0))
-        .Src(IRValue::Immediate(strip));
-    op.Op(IROpcode::Vec4Or).Dst(odd).Src(odd).Src(topology);
-    op.Test(IROpcode::Vec4CompareU32, ILComparison::Equal, odd, IRValue::Immediate(strip | 1));
-    OpenConditional(op, {op.Tested(0)});
-
-    Array<uint32_t> registers;
-    const CShaderInputDecl& inputs = *setup.program->inputs;
-    const uint32_t pitch = dispatch_.sharesPrimitive ? InputRegistersOfVertex() : inputs.GetMaxNumber() + 1;
-    for (uint32_t i = 0; i < dispatch_.vertices * pitch; ++i)
-        if (dispatch_.sharesPrimitive || inputs.IsDeclared(i % pitch))
-            ir.Check(registers.PushBack(context_.inputs(i)));
-    const uint32_t count = registers.Size(), moved = count / dispatch_.vertices * step;
-    const uint32_t last = context_.translated.Take(moved);
-    // What both objects share moves as a whole.
-    const auto move = [&](uint32_t into, uint32_t from) {
-        CIRStep moves = ir.Op(IROpcode::RegisterMove);
-        moves.Dst(into).Src(from);
-        if (dispatch_.sharesPrimitive)
-            moves.NoMask();
-    };
-    for (uint32_t i = 0; i < moved; ++i)
-        move(last + i, registers[count - moved + i]);
-    for (uint32_t i = count; i > moved; --i)
-        move(registers[i - 1], registers[i - 1 - moved]);
-    for (uint32_t i = 0; i < moved; ++i)
-        move(registers[i], last + i);
-    CloseConditional(op);
-
-    // The run has the order of the payload, and an empty register where a vertex has an odd number.
-    if (!setup.program->use.indexesInputs && !inputs.HasIndexing())
-        return;
-    CIRStep join = ir.Op(IROpcode::RegisterJoinPacked, {.parts = context_.allInputCount});
-    join.Dst(context_.allInputs());
-    const uint32_t ofVertex = count / dispatch_.vertices, registersOfVertex = InputRegistersOfVertex();
-    for (uint32_t i = 0; i < context_.allInputCount; ++i)
-        join.Src(registers[i / registersOfVertex * ofVertex + std::min(i % registersOfVertex, ofVertex - 1)]);
-}
-
 // The header of all writes, without the numbers of instances, for all channels.
 void CGeometryShaderTranslator::PrepareHeader(CIRBuilder& ir)
 {
     constexpr SRegisterField kFields[] = {
         {.dword = 0, .firstBit = 27, .bits = 5, .value = 0},
         {.dword = 1, .firstBit = 27, .bits = 5, .value = 0},
-        {.dword = 5, .firstBit = 8, .bits = 8, .value = 0xFF},
+        {.dword = 5, .firstBit = 8, .bits = 24, .value = 0xFF},
     };
     const uint32_t thread = context_.threadHeader(), header = context_.writeHeader();
     // Messages to scratch memory take this dword for a part of their address.
@@ -203,6 +138,11 @@ void CGeometryShaderTranslator::PrepareHeader(CIRBuilder& ir)
     ir.Op(IROpcode::RegisterMove, 8, {.registers = HeaderRegisters()}).NoMask().Dst(header).Src(thread);
     for (const SRegisterField& field : kFields)
         WriteHeaderField(ir, header, field);
+    if (dispatch_.pullsInputs)
+        ir.Op(IROpcode::RegisterMove, 8, {.registers = HeaderRegisters()})
+            .NoMask()
+            .Dst(context_.readHeader())
+            .Src(header);
 }
 
 ErrorCode CGeometryShaderTranslator::EmitEpilogue(CIRBlock& block)

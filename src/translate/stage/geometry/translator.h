@@ -5,10 +5,13 @@
 // vertices: that stands in the header of the last message.
 #pragma once
 
+#include "ir/classes/alu/register_arrays.h"
 #include "translate/stage/geometry/dispatch.h"
 #include "translate/stage/vec4_stage.h"
 
 namespace OXA {
+
+struct SStageAccess;
 
 class CGeometryShaderTranslator : public CVec4StageTranslator
 {
@@ -26,6 +29,8 @@ public:
     {
         return dispatch_.sharesPrimitive ? StageStorage::Domain : StageStorage::Vertex;
     }
+    bool FetchesInputs() const override { return dispatch_.pullsInputs; }
+    void FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into) override;
     uint32_t RowsOfVertex() const { return rowsOfVertex_; }
 
 protected:
@@ -35,8 +40,20 @@ protected:
     ErrorCode ListRows(Array<SVertexRow>& rows) const override;
 
 private:
+    // vec4_inputs.cpp
     void ReadInstanceIds(CIRBuilder& ir);
     void RotateInputs(CIRBuilder& ir);
+    void RotateRegisters(CIRBuilder& ir, uint32_t step);
+    void JoinRotated(CIRBuilder& ir);
+    uint32_t ChooseNumber(Vec4Operation& op, const std::optional<IRValue>& index, uint32_t number,
+                          uint32_t count);
+    void LoadHandle(CIRBuilder& ir, CIRArrayElementRead::Handle handle,
+                    const std::optional<uint32_t>& index = {});
+    uint32_t FetchRow(CIRBuilder& ir, const SStageAccess& access);
+    void FindFinishCounter(CIRBuilder& ir);
+    void ReleaseInputs(CIRBuilder& ir);
+    uint32_t CountThreads() const; // of a primitive
+
     void PrepareHeader(CIRBuilder& ir);
     void StartCounting(CIRBuilder& ir);
     void EmitVertex(CIRBuilder& ir, uint32_t stream);
@@ -49,6 +66,8 @@ private:
     uint32_t MarkRows() const { return 2 * dispatch_.emits.MarkBlocks(); }
     uint32_t InputRegistersOfVertex() const;
 
+    static constexpr uint32_t kTopologyDword = 2; // of the thread's header
+
     const SGeometryDispatch& dispatch_;
     CGeometryTranslationContext& context_;
     uint32_t rowsOfVertex_ = 0;
@@ -56,6 +75,7 @@ private:
     Array<uint32_t> knownMarks_;
     uint32_t marks_ = 0; // the first register, when the kernel counts
     bool isFinished_ = false;
+    std::optional<uint32_t> turnedBy_; // a register with as many vertices, while the thread fetches inputs
 };
 
 } // namespace OXA

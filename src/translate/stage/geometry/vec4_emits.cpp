@@ -130,6 +130,8 @@ void CGeometryShaderTranslator::EndThread(CIRBuilder& ir)
 {
     const uint32_t mostInMessage = 14 * HeaderRegisters();
     isFinished_ = true;
+    if (dispatch_.pullsInputs)
+        ReleaseInputs(ir);
     WriteCountIntoHeader(ir);
     const uint32_t rows = MarkRows();
     const uint32_t marks = dispatch_.emits.isCounted ? context_.translated.Take(rows) : marks_;

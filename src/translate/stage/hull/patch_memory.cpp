@@ -250,48 +250,34 @@ void CHullShaderTranslator::FinishPatch(CIRBuilder& ir)
 
 // --- Inputs that the payload has handles of
 
-void CHullShaderTranslator::FetchIndexedInput(const CShaderInstruction& il, CIRBuilder& ir, uint32_t source,
-                                              uint8_t)
+void CHullShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
 {
-    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    const RegisterIndex index = RegisterIndex::OfSource(il, source);
-    Vec4Operation op(*vec4_, ir);
-    const uint32_t into = op.SourceTemporary(source), header = hull_.translated.Take(1);
-    const CIRArrayElementRead::Handle handle = {
-        .element = token.hasAccessOffset ? static_cast<uint32_t>(il.GetSourceAccessOffset(source)) : 0};
-    if (token.hasAccess) {
-        const SShaderSourceRegisterToken& point = il.GetSourceAccessRegister(source);
-        LoadAddress(op, 0, point, il.GetSourceAccessRegisterOffset(source));
-        ir.Op(IROpcode::ArrayElementReadIndexed, {.arrayRegisters = hull_.inputHandleCount})
-            .NoMask()
-            .Set(&CIRArrayElementRead::handle, handle)
-            .Dst(header)
-            .Src(hull_.writeHeader())
-            .Src(hull_.inputHandles())
-            .Src({op.AddressRegister(0), point.Swizzle()});
-    } else {
-        ir.Op(IROpcode::ArrayElementRead, {.arrayRegisters = hull_.inputHandleCount})
-            .NoMask()
-            .Set(&CIRArrayElementRead::handle, handle)
-            .Dst(header)
-            .Src(hull_.writeHeader())
-            .Src(hull_.inputHandles());
-    }
+    CIRBuilder& ir = op.ir;
+    const uint32_t header = hull_.translated.Take(1);
+    CIRStep handle = ir.Op(input.vertexIndex ? IROpcode::ArrayElementReadIndexed : IROpcode::ArrayElementRead,
+                           {.arrayRegisters = hull_.inputHandleCount});
+    handle.NoMask().Set(&CIRArrayElementRead::handle, {.element = input.vertex}).Dst(header);
+    if (input.vertexIndex)
+        handle.Dst(hull_.translated.Take(1));
+    handle.Src(hull_.writeHeader()).Src(hull_.inputHandles());
+    if (input.vertexIndex)
+        handle.Src(*input.vertexIndex);
+
     std::optional<uint32_t> furtherRows;
-    if (index.addressing) {
-        LoadAddress(op, 0, *index.addressing, index.addressingOffset);
+    if (input.numberIndex) {
         furtherRows = hull_.translated.Take(1);
         ir.Op(IROpcode::Vec4Move)
             .Dst({*furtherRows, kAllComponents, IRDataType::S32})
-            .Src(IRValue(op.AddressRegister(0), index.addressing->Swizzle()).Channel(0));
+            .Src(*input.numberIndex);
     }
     // The vertex begins with its header.
     const uint32_t headerRows = setup.program->hasClipInputs ? 4 : 2;
+    const uint32_t readHeader = HeaderFor(ir, header, kAllComponents, furtherRows);
     ir.Op(IROpcode::Vec4StageRead)
         .Set(&CIRVec4StageMessage::access,
-             {.offset = headerRows + index.Fixed(), .addsHeaderOffset = furtherRows.has_value()})
+             {.offset = headerRows + input.number, .addsHeaderOffset = furtherRows.has_value()})
         .Dst(into)
-        .Src(HeaderFor(ir, header, kAllComponents, furtherRows));
+        .Src(readHeader);
 }
 
 } // namespace OXA

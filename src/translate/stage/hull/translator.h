@@ -24,9 +24,9 @@ public:
     uint32_t GetInputCount() const override { return dispatch_.inputs; }
     uint32_t GetMaxInputRegister() const override { return dispatch_.inputs ? dispatch_.inputs - 1 : 0; }
     bool IsInputDeclared(uint32_t input) const override { return input < dispatch_.inputs; }
-    uint32_t GetInputAccessMode() const override { return dispatch_.pullsInputs; }
-    void FetchIndexedInput(const CShaderInstruction& il, CIRBuilder& ir, uint32_t source,
-                           uint8_t mask) override;
+    bool FetchesInputs() const override { return dispatch_.pullsInputs; }
+    using IStageServices::FetchInput;
+    void FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into) override;
     uint32_t GetControlPointPitch(ILRegister) const override { return dispatch_.patch.RowsOfPoint(); }
     using IStageServices::ReadPatchRegister;
     void ReadPatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t into) override;

@@ -1,0 +1,244 @@
+// The vertices of a primitive, and what else a thread knows of it. Where the payload has no room for all
+// inputs, it has the handles of the vertices instead, and the thread fetches each input when the program
+// reads it.
+#include "ir/classes/alu/field_write.h"
+#include "ir/classes/alu/register_arrays.h"
+#include "ir/classes/message/stage_message.h"
+#include "translate/common/flow_control.h"
+#include "translate/stage/geometry/translator.h"
+#include "translate/vec4/operands.h"
+#include "translate/vec4/translator.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kOffsetDword = 3; // of a message's header: where the first object reads
+
+} // namespace
+
+// They lie above the handles, which the header has in its first two dwords.
+void CGeometryShaderTranslator::ReadInstanceIds(CIRBuilder& ir)
+{
+    constexpr uint32_t kHandleBits = 27;
+    const uint32_t ids = context_.instanceId();
+    IRValue handles = context_.threadHeader();
+    if (!dispatch_.isAlone) {
+        ir.Op(IROpcode::Vec4Move).NoMask().Dst(ids).Src(IRValue::Immediate(0u));
+        for (uint32_t object = 0; object < 2; ++object)
+            WriteHeaderField(ir, ids, {.dword = 4 * object}, handles.Channel(object));
+        handles = ids;
+    }
+    ir.Op(IROpcode::Vec4ShiftRight)
+        .NoMask()
+        .Dst({ids, SShaderWriteMask::X})
+        .Src(handles)
+        .Src(IRValue::Immediate(kHandleBits));
+}
+
+// The hardware turns every other triangle of a strip, where OpenGL counts on the order of its vertices.
+void CGeometryShaderTranslator::RotateInputs(CIRBuilder& ir)
+{
+    const uint32_t strip = dispatch_.hasAdjacency ? 0xC0000 : 0x50000, step = dispatch_.hasAdjacency ? 2 : 1;
+    Vec4Operation op(*vec4_, ir);
+    const uint32_t odd = op.Scratch(0), topology = op.Scratch(1);
+    op.Op(IROpcode::Vec4And).Dst(odd).Src(IRValue(context_.primitiveId(), 0)).Src(IRValue::Immediate(1u));
+    op.Op(IROpcode::Vec4And)
+        .Dst(topology)
+        .Src(IRValue(context_.threadHeader()).Channel(kTopologyDword).Quad(0))
+        .Src(IRValue::Immediate(strip));
+    op.Op(IROpcode::Vec4Or).Dst(odd).Src(odd).Src(topology);
+    if (dispatch_.pullsInputs) {
+        turnedBy_ = context_.translated.Take(1);
+        op.Compare(IROpcode::Vec4CompareU32, ILComparison::Equal, odd, IRValue::Immediate(strip | 1));
+        op.Op(IROpcode::Vec4Move).Dst(topology).Src(IRValue::Immediate(step));
+        op.Select({*turnedBy_, kAllComponents, IRDataType::U32}, topology, IRValue::Immediate(0u), 0);
+        return;
+    }
+    op.Test(IROpcode::Vec4CompareU32, ILComparison::Equal, odd, IRValue::Immediate(strip | 1));
+    OpenConditional(op, {op.Tested(0)});
+    RotateRegisters(ir, step);
+    CloseConditional(op);
+    JoinRotated(ir);
+}
+
+void CGeometryShaderTranslator::RotateRegisters(CIRBuilder& ir, uint32_t step)
+{
+    const CShaderInputDecl& inputs = *setup.program->inputs;
+    const uint32_t pitch = dispatch_.sharesPrimitive ? InputRegistersOfVertex() : inputs.GetMaxNumber() + 1;
+    Array<uint32_t> registers;
+    for (uint32_t i = 0; i < dispatch_.vertices * pitch; ++i)
+        if (dispatch_.sharesPrimitive || inputs.IsDeclared(i % pitch))
+            ir.Check(registers.PushBack(context_.inputs(i)));
+    const uint32_t count = registers.Size(), moved = count / dispatch_.vertices * step;
+    const uint32_t last = context_.translated.Take(moved);
+    // What both objects share moves as a whole.
+    const auto move = [&](uint32_t into, uint32_t from) {
+        CIRStep moves = ir.Op(IROpcode::RegisterMove);
+        moves.Dst(into).Src(from);
+        if (dispatch_.sharesPrimitive)
+            moves.NoMask();
+    };
+    for (uint32_t i = 0; i < moved; ++i)
+        move(last + i, registers[count - moved + i]);
+    for (uint32_t i = count; i > moved; --i)
+        move(registers[i - 1], registers[i - 1 - moved]);
+    for (uint32_t i = 0; i < moved; ++i)
+        move(registers[i], last + i);
+}
+
+// The run has the order of the payload, and an empty register where a vertex has an odd number.
+void CGeometryShaderTranslator::JoinRotated(CIRBuilder& ir)
+{
+    const CShaderInputDecl& inputs = *setup.program->inputs;
+    if (!setup.program->use.indexesInputs && !inputs.HasIndexing())
+        return;
+    CIRStep join = ir.Op(IROpcode::RegisterJoinPacked, {.parts = context_.allInputCount});
+    join.Dst(context_.allInputs());
+    const uint32_t registers = InputRegistersOfVertex();
+    for (uint32_t vertex = 0; vertex < dispatch_.vertices; ++vertex) {
+        uint32_t last = 0, joined = 0;
+        const uint32_t pitch = dispatch_.sharesPrimitive ? registers : inputs.GetMaxNumber() + 1;
+        for (uint32_t i = 0; i < pitch; ++i)
+            if (dispatch_.sharesPrimitive || inputs.IsDeclared(i)) {
+                last = context_.inputs(vertex * pitch + i);
+                join.Src(last);
+                ++joined;
+            }
+        for (; joined < registers; ++joined)
+            join.Src(last);
+    }
+}
+
+// --- Inputs that the thread fetches
+
+// Behind the last one of its kind lies what belongs to others.
+uint32_t CGeometryShaderTranslator::ChooseNumber(Vec4Operation& op, const std::optional<IRValue>& index,
+                                                 uint32_t number, uint32_t count)
+{
+    const uint32_t chosen = context_.translated.Take(1);
+    if (!index) {
+        op.Op(IROpcode::Vec4Move).Dst(chosen).Src(IRValue::Immediate(number));
+        return chosen;
+    }
+    op.Op(IROpcode::Vec4AddS32).Dst(chosen).Src(*index).Src(IRValue::Immediate(number));
+    op.Op(IROpcode::Vec4MinimumU32).Dst(chosen).Src(chosen).Src(IRValue::Immediate(count - 1));
+    return chosen;
+}
+
+void CGeometryShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
+{
+    const CShaderInputDecl& inputs = *setup.program->inputs;
+    SStageAccess access = {.offset = dispatch_.headerRows};
+    if (input.numberIndex) {
+        const uint32_t last = inputs.GetMaxNumber();
+        const uint32_t place = ChooseNumber(op, input.numberIndex, input.number, last + 1);
+        if (inputs.GetCount() != last + 1)
+            FindPlace(op, place, context_.inputMap, place);
+        for (uint32_t object = 0; object < Objects(); ++object)
+            WriteHeaderField(op.ir, context_.readHeader(),
+                             {.dword = kOffsetDword + object, .readsSecondHalf = object == 1},
+                             IRValue(place).Channel(0));
+        access.addsHeaderOffset = true;
+    } else {
+        for (uint32_t i = 0; i < input.number; ++i)
+            access.offset += inputs.IsDeclared(i);
+    }
+
+    if (!input.vertexIndex && !turnedBy_) {
+        LoadHandle(op.ir, {.element = input.vertex});
+    } else {
+        const uint32_t vertex = ChooseNumber(op, input.vertexIndex, input.vertex, dispatch_.vertices);
+        if (turnedBy_) { // what would lie in front of the first one is the last one
+            const uint32_t wrapped = context_.translated.Take(1);
+            op.Op(IROpcode::Vec4AddS32).Dst(vertex).Src(vertex).Src(-IRValue(*turnedBy_));
+            op.Op(IROpcode::Vec4AddS32).Dst(wrapped).Src(vertex).Src(IRValue::Immediate(dispatch_.vertices));
+            op.Op(IROpcode::Vec4MinimumU32).Dst(vertex).Src(vertex).Src(wrapped);
+        }
+        LoadHandle(op.ir, {}, vertex);
+    }
+    const uint32_t row = FetchRow(op.ir, access);
+    op.Op(IROpcode::RegisterMove).Dst(into).Src(row);
+}
+
+// Of a vertex for each object, into the header of reads.
+void CGeometryShaderTranslator::LoadHandle(CIRBuilder& ir, CIRArrayElementRead::Handle handle,
+                                           const std::optional<uint32_t>& index)
+{
+    handle.isPerObject = !dispatch_.isAlone && !dispatch_.sharesPrimitive;
+    const uint32_t header = context_.readHeader();
+    CIRStep read = ir.Op(index ? IROpcode::ArrayElementReadIndexed : IROpcode::ArrayElementRead,
+                         {.registers = HeaderRegisters(), .arrayRegisters = context_.inputHandleCount});
+    read.NoMask().Set(&CIRArrayElementRead::handle, handle).Dst(header);
+    if (index)
+        read.Dst(context_.translated.Take(1));
+    read.Src(header).Src(context_.inputHandles());
+    if (index)
+        read.Src(IRValue(*index).Channel(0));
+}
+
+// A message returns whole registers.
+uint32_t CGeometryShaderTranslator::FetchRow(CIRBuilder& ir, const SStageAccess& access)
+{
+    const uint32_t row = context_.translated.Take(HeaderRegisters()), header = context_.readHeader();
+    CIRStep read = ir.Op(IROpcode::Vec4StageRead, {.registers = HeaderRegisters()});
+    read.Set(&CIRVec4StageMessage::access, access).Dst(row).Src(header);
+    if (dispatch_.isAlone)
+        read.Dst(header);
+    return row;
+}
+
+// --- Handles go back when the last thread of the primitive has read its inputs. The threads count how many
+// are done, at a place that the header names in the dword of the topology.
+
+uint32_t CGeometryShaderTranslator::CountThreads() const
+{
+    return dispatch_.isAlone ? dispatch_.instances : (dispatch_.instances + 1) / 2;
+}
+
+void CGeometryShaderTranslator::FindFinishCounter(CIRBuilder& ir)
+{
+    constexpr uint32_t kNumberBits = 21, kNumberMask = 0x3FF8; // in the descriptor of the message
+    const uint32_t header = context_.counterHeader(), place = context_.counterPlace();
+    const IRValue counter = IRValue(context_.threadHeader()).Channel(kTopologyDword);
+    ir.Op(IROpcode::RegisterMove, 8, {.registers = HeaderRegisters()})
+        .NoMask()
+        .Dst(header)
+        .Src(context_.threadHeader());
+    WriteHeaderField(ir, header, {.dword = 0}, counter);
+    WriteHeaderField(ir, header, {.dword = kTopologyDword});
+    ir.Op(IROpcode::Vec4ShiftRight).NoMask().Dst(place).Src(counter).Src(IRValue::Immediate(kNumberBits));
+    ir.Op(IROpcode::Vec4And).NoMask().Dst(place).Src(place).Src(IRValue::Immediate(kNumberMask));
+}
+
+void CGeometryShaderTranslator::ReleaseInputs(CIRBuilder& ir)
+{
+    Vec4Operation op(*vec4_, ir);
+    const bool hasCounter = CountThreads() > 1;
+    const SIRArguments wholeHeader = {.registers = HeaderRegisters()};
+    if (hasCounter) {
+        const uint32_t done = context_.translated.Take(HeaderRegisters());
+        ir.Op(IROpcode::Vec4StageIndirectWithResponse, wholeHeader)
+            .Dst(done)
+            .Src(context_.counterHeader())
+            .Src(context_.counterPlace());
+        // The answer is one dword, for the whole thread.
+        op.Test(IROpcode::Vec4CompareU32, ILComparison::GreaterEqual, IRValue(done).Channel(0).Quad(0),
+                IRValue::Immediate(CountThreads() - 1));
+        OpenConditional(op, {op.Tested(0)});
+    }
+    // Objects that share the vertices must not give them back twice.
+    for (uint32_t vertex = 0; vertex < dispatch_.vertices; ++vertex) {
+        LoadHandle(ir, {.element = vertex});
+        FetchRow(ir, {.releasesInput = true, .isInterleaved = !dispatch_.sharesPrimitive});
+    }
+    if (!hasCounter)
+        return;
+    ir.Op(IROpcode::Vec4StageIndirect, wholeHeader)
+        .Src(context_.counterHeader())
+        .Src(context_.counterPlace());
+    CloseConditional(op);
+}
+
+} // namespace OXA
