@@ -28,12 +28,13 @@ CDomainCompileDriver::CDomainCompileDriver(CDomainShader& shader, const SVertexC
     : CCompileDriver(shader), patch{.points = state.controlPoints ? state.controlPoints
                                                                   : shader.properties->inputControlPoints,
                                     .inputs = CountRegistersOf(*shader.program->extraInputs),
-                                    .constants =
-                                        CountRegistersOf(*shader.properties->patchConstantSignature)},
+                                    .constants = CountRegistersOf(*shader.properties->patchConstantSignature),
+                                    .indexesConstants = shader.properties->patchConstants->HasIndexing(),
+                                    .bringsConstants = shader.properties->patchConstants->GetCount() != 0},
       state_(state), isScalar_(GenerationOf(shader.compiler->platform) >= Generation::FamC)
 {
-    if (shader.properties->patchConstants->GetCount() == 0)
-        patch.constants = 0; // they stay in the patch
+    constexpr uint32_t kMostPairs = 64; // of a payload
+    patch.bringsPoints = patch.points * patch.PairsOfPoint() + patch.PairsOfConstants() <= kMostPairs;
 }
 
 RefPtr<CDomainCompileDriver> CDomainCompileDriver::Create(CDomainShader& shader,
@@ -44,9 +45,8 @@ RefPtr<CDomainCompileDriver> CDomainCompileDriver::Create(CDomainShader& shader,
 
 ErrorCode CDomainCompileDriver::Initialize()
 {
-    // Threads can't fetch what finds no room in their payload yet.
-    constexpr uint32_t kMostPairs = 64, kMostPoints = 32;
-    if (patch.points > kMostPoints || patch.Pairs() > kMostPairs)
+    constexpr uint32_t kMostPoints = 32;
+    if (patch.points > kMostPoints)
         return ErrorCode::Failure;
     ErrorCode status = BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0});
     if (Ok(status))
@@ -90,10 +90,10 @@ ErrorCode CDomainCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
                               (std::popcount(state_.clipPlanes) + 1) / 2);
     payload.PlaceConstants(isScalar_ ? PayloadKind::ScalarDomainConstants : PayloadKind::DomainConstants);
     payload.PlacePreparedValues(shader_.bindings);
-    for (uint32_t i = 0; i < patch.PairsOfConstants(); ++i)
+    for (uint32_t i = 0; i < patch.DeliveredConstants(); ++i)
         payload.Place(
             {isScalar_ ? PayloadKind::ScalarDomainPatchConstants : PayloadKind::DomainPatchConstants, i});
-    for (uint32_t point = 0; point < patch.points; ++point)
+    for (uint32_t point = 0; point < patch.DeliveredPoints(); ++point)
         for (uint32_t i = 0; i < patch.PairsOfPoint(); ++i)
             payload.Place(
                 isScalar_ ? SPayloadItem{PayloadKind::ScalarDomainControlPoint, point, i}

@@ -18,11 +18,9 @@ void DescribeDispatch(const CDomainShader& shader, const CDomainCompileDriver& d
         CountThreads(hardware, hardware.minDomainThreads, hardware.maxDomainThreads, driver.scratchBytes) - 1;
     output.isPresent = output.isEnabled = 1;
     output.payloadStart = driver.payloadStart;
-    output.inputReadLength = driver.patch.Pairs();
+    output.inputReadLength = driver.patch.DeliveredPairs();
     // The tessellation factors stand first, and what the program reads of the patch itself next.
-    const CShaderInOutDecl& constants = *shader.properties->patchConstantSignature;
-    const bool skipsConstants = driver.patch.constants == 0 && constants.GetCount() != 0;
-    output.inputReadOffset = 1 + (skipsConstants ? (constants.GetMaxNumber() + 2) / 2 : 0);
+    output.inputReadOffset = 1 + driver.patch.PairsOfConstants() - driver.patch.DeliveredConstants();
 }
 
 void DescribeVertex(const CDomainShader& shader, const CDomainCompileDriver& driver,

@@ -140,7 +140,9 @@ public:
     // Scalar path: a number that the thread brings for each object, into component x.
     virtual void ReadObjectId(ScalarOperation&, ILRegister kind, uint32_t into);
     // Scalar path: of the patch that a domain kernel works on.
-    virtual void ReadPatchConstant(ScalarOperation&, uint32_t number, uint32_t into);
+    // A register may have an index, which adds to the number.
+    virtual void ReadPatchConstant(ScalarOperation&, uint32_t number, const std::optional<uint32_t>& index,
+                                   uint32_t into);
     // Patch constants, outputs of control points: hull. What is read is wanted in `into`, where the index
     // may lie before.
     virtual void ReadPatchRegister(CIRBuilder&, const SPatchRegister&, uint32_t into);

@@ -76,11 +76,11 @@ public:
         NativeThread thread({static_cast<const uint8_t*>(record->kernel), record->kernelBytes},
                             static_cast<Family>(family), units.Target());
         FillRegisters(thread);
-        constexpr uint32_t kFirstHandle = 0x100, kScratch = 0x5400;
+        constexpr uint32_t kFirstHandle = 0x100, kPatchHandle = 0x900, kScratch = 0x15400;
         units.memory[kScratch].resize(record->scratchBytes);
-        thread.SetRegister(0,
-                           std::array<uint32_t, 8>{kFirstHandle, isScalar ? kPrimitiveId : kFirstHandle + 1,
-                                                   0, 0, 0, kScratch, 0, 0});
+        thread.SetRegister(0, std::array<uint32_t, 8>{isScalar ? kPatchHandle : kFirstHandle,
+                                                      isScalar ? kPrimitiveId : kFirstHandle + 1, 0, 0, 0,
+                                                      kScratch, 0, 0});
         uint32_t next = 1;
         if (isScalar) {
             for (uint32_t axis = 0; axis < 3; ++axis) {
@@ -95,20 +95,25 @@ public:
             thread.SetRegister(next++, handles);
         } else {
             Vec4 places[2] = {Place(0), Place(1)};
+            places[0][3] = std::bit_cast<float>(kPatchHandle);
             places[1][3] = std::bit_cast<float>(kPrimitiveId);
             thread.SetFloats(next++, {places[0].data(), 8});
         }
         EXPECT_EQ(next, record->payloadStart);
         std::vector<Vec4> payload = planes;
         payload.resize(driverConstantBytes_ / sizeof(Vec4));
+        std::vector<Vec4> patch(2 * record->inputReadOffset);
         const auto add = [&](uint32_t count, auto valueOf) {
             for (uint32_t i = 0; i < (count + 1) / 2 * 2; ++i)
-                payload.push_back(valueOf(i));
+                patch.push_back(valueOf(i));
         };
         add(constants, Constant);
         for (uint32_t point = 0; point < controlPoints; ++point)
             add(inputs, [&](uint32_t reg) { return Input(point, reg); });
-        EXPECT_EQ(2 * record->inputReadLength + driverConstantBytes_ / sizeof(Vec4), payload.size());
+        const auto delivered = patch.begin() + 2 * record->inputReadOffset;
+        payload.insert(payload.end(), delivered, delivered + 2 * record->inputReadLength);
+        for (const Vec4& row : patch)
+            units.stageData[kPatchHandle].push_back(std::bit_cast<StageRow>(row));
         for (size_t i = 0; i < payload.size(); i += 2)
             thread.SetFloats(next++, {payload[i].data(), 8});
         thread.Run();
@@ -182,6 +187,55 @@ TEST(OpenGLDomain, PointsBecomeVertices)
                                                      client.Input(2, 2), Vec4{77, 77, 77, 77}));
         }
     }
+}
+
+// Where a payload has no room for all points, and constants that the program chooses: both lie in the memory
+// of the patch.
+TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
+{
+    const struct
+    {
+        uint32_t points, inputs, constants;
+        bool isFetched;
+    } kCases[] = {{3, 3, 3, false}, {32, 5, 3, true}, {13, 9, 32, true}, {32, 4, 0, false}};
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const auto& test : kCases) {
+            SCOPED_TRACE(testing::Message() << int(family) << " points " << test.points);
+            DomainClient client(family);
+            client.program->DeclareInputControlPointCount(test.points);
+            client.program->DeclarePrimitiveID();
+            client.program->DeclareTemporaryRegister(0);
+            for (uint32_t reg = 0; reg < test.inputs; ++reg)
+                client.program->DeclareInput(reg, reg == 0 ? Usage::Position : Usage::None, Mask::XYZW);
+            for (uint32_t reg = 0; reg < test.constants; ++reg)
+                client.program->DeclarePatchConstantInput(reg, Usage::None, Mask::XYZW);
+            client.program->DeclareIndexedInput(0, test.inputs - 1);
+            if (test.constants != 0)
+                client.program->DeclareIndexedPatchConstantInput(0, test.constants - 1);
+            for (uint32_t reg = 0; reg < 4; ++reg)
+                client.program->DeclareOutput(reg, reg == 0 ? Usage::Position : Usage::TextureCoordinate, 0,
+                                              Mask::XYZW);
+            client.Write(R"(
+                And r0.x = primitive0, 1
+                Move o0 = v1@[2]
+                Move o1 = v2@[r0.x+1]
+                Move o2 = v0[r0.x+1]@[r0.x]
+                Move o3 = r0.x)");
+            if (test.constants != 0)
+                client.Write("Move o3 = patch0[r0.x+1]");
+            client.Write("EndProgram");
+            ASSERT_TRUE(client.Compile());
+            EXPECT_EQ(client.record->inputReadLength,
+                      (test.constants + 1) / 2 + (test.isFetched ? 0 : (test.inputs + 1) / 2 * test.points));
+            for (const std::vector<Vec4>& vertex : client.Run(test.points, test.inputs, test.constants))
+                EXPECT_THAT(std::vector<Vec4>(vertex.begin() + 2, vertex.end()),
+                            ElementsAre(client.Input(2, 1), client.Input(2, 2), client.Input(1, 2),
+                                        test.constants
+                                            ? client.Constant(2)
+                                            : Vec4{std::bit_cast<float>(1u), std::bit_cast<float>(1u),
+                                                   std::bit_cast<float>(1u), std::bit_cast<float>(1u)}));
+        }
 }
 
 } // namespace

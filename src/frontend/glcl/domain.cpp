@@ -2,6 +2,7 @@
 #include "frontend/glcl/middle_stage.h"
 
 #include "driver/domain_output.h"
+#include "il/declare_registers.h"
 #include "opengl.h"
 #include "shader/domain_shader.h"
 
@@ -28,6 +29,9 @@ ErrorCode Declare(const s_shader& from, CDomainShader& shader)
     properties.domainChannels = from.domain.domainMask;
     properties.inputControlPoints = from.domain.inputControlPointCount;
     DeclareConstants(from.patchConstantInputs, *properties.patchConstants);
+    for (uint32_t reg = 0; reg < from.patchConstantInputs.capacity; ++reg)
+        if (const auto* entry = from.patchConstantInputs.entries[reg]; entry && entry->channels[0].indexed)
+            DeclareIndexed(*properties.patchConstants, reg, reg);
     DeclareConstants(from.domainPatchConstantSignature, *properties.patchConstantSignature);
     shader.program->usesPrimitiveId = from.domain.usesPrimitiveID;
     return ErrorCode::Success;

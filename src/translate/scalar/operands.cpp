@@ -73,6 +73,20 @@ void ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into, uint8_t c
     });
 }
 
+void ReadPatchConstant(ScalarOperation& op, const RegisterIndex& index, uint32_t into)
+{
+    std::optional<uint32_t> chosen;
+    if (index.addressing) {
+        const uint32_t number = op.Scratch(1);
+        op.WithComponents(SShaderWriteMask::X, [&] {
+            const IRValue value = ReadIndex(op, index);
+            op.Op(IROpcode::Vec4Move).Dst({number, kAllComponents, IRDataType::S32}).Src(value);
+        });
+        chosen = op.RegisterOf(number, 0, 0);
+    }
+    op.stage.ReadPatchConstant(op, index.Fixed(), chosen, into);
+}
+
 } // namespace
 
 IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index)
@@ -155,9 +169,7 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
             ReadObjectId(op, token.kind, into, components);
             break;
         case ILRegister::PatchConstant:
-            if (index.addressing)
-                op.Refuse();
-            op.stage.ReadPatchConstant(op, index.Fixed(), into);
+            ReadPatchConstant(op, index, into);
             break;
         case ILRegister::DomainPoint:
             op.ForEachRegister(components & SShaderWriteMask::XYZ, [&](uint32_t component, uint32_t half) {

@@ -75,13 +75,17 @@ uint32_t CScalarStageTranslator::CountInputsBefore(uint32_t input) const
     return count;
 }
 
-void CScalarStageTranslator::ReadStageRow(ScalarOperation& op, uint32_t handle, uint32_t row, uint32_t into)
+void CScalarStageTranslator::ReadStageRow(ScalarOperation& op, uint32_t handle, uint32_t row, uint32_t into,
+                                          const std::optional<uint32_t>& furtherRows)
 {
-    const SScalarStageAccess access = {.row = row};
+    const SScalarStageAccess access = {.row = row, .addsRows = furtherRows.has_value()};
     const uint32_t components = context_.translated.Take(kChannelCount);
-    op.ir.Op(IROpcode::ScalarStageRead, {.sources = 1, .blockRegisters = kChannelCount, .stage = &access})
-        .Dst(components)
-        .Src(handle);
+    CIRStep read =
+        op.ir.Op(IROpcode::ScalarStageRead,
+                 {.sources = 1u + access.addsRows, .blockRegisters = kChannelCount, .stage = &access});
+    read.Dst(components).Src(handle);
+    if (furtherRows)
+        read.Src(*furtherRows);
     CIRStep split = op.ir.Op(IROpcode::RegisterSplit, {.parts = kChannelCount});
     split.Src(components);
     for (uint32_t channel = 0; channel < kChannelCount; ++channel)

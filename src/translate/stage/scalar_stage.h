@@ -40,7 +40,9 @@ protected:
     ErrorCode ListRows(Array<SVertexRow>& rows) const;
     // The data of a stage leaves out inputs that are not declared.
     uint32_t CountInputsBefore(uint32_t input) const;
-    void ReadStageRow(ScalarOperation& op, uint32_t handle, uint32_t row, uint32_t into);
+    // Further rows are those that a register adds for each object.
+    void ReadStageRow(ScalarOperation& op, uint32_t handle, uint32_t row, uint32_t into,
+                      const std::optional<uint32_t>& furtherRows = {});
     void EndProgram(CIRBuilder& ir);
 
     const SVertexCompileState& state_;

@@ -165,6 +165,41 @@ void CVec4StageTranslator::WriteHeaderField(CIRBuilder& ir, uint32_t header, con
         write.Src(*value);
 }
 
+// A message returns whole registers.
+uint32_t CVec4StageTranslator::FetchRow(CIRBuilder& ir, const SStageAccess& access)
+{
+    const uint32_t row = registers_.translated.Take(HeaderRegisters()), header = registers_.readHeader();
+    CIRStep read = ir.Op(IROpcode::Vec4StageRead, {.registers = HeaderRegisters()});
+    read.Set(&CIRVec4StageMessage::access, access).Dst(row).Src(header);
+    if (setup.HasHalfRegisters())
+        read.Dst(header);
+    return row;
+}
+
+void CVec4StageTranslator::AddRows(CIRBuilder& ir, SStageAccess& access, uint32_t rows)
+{
+    constexpr uint32_t kOffsetDword = 3;
+    for (uint32_t object = 0; object < Objects(); ++object)
+        WriteHeaderField(ir, registers_.readHeader(),
+                         {.dword = kOffsetDword + object, .readsSecondHalf = object == 1},
+                         IRValue(rows).Channel(0));
+    access.addsHeaderOffset = true;
+}
+
+// Behind the last one lies what belongs to others.
+uint32_t CVec4StageTranslator::ChooseNumber(CIRBuilder& ir, const std::optional<IRValue>& index,
+                                            uint32_t number, uint32_t count)
+{
+    const uint32_t chosen = registers_.translated.Take(1);
+    if (!index) {
+        ir.Op(IROpcode::Vec4Move).Dst(chosen).Src(IRValue::Immediate(number));
+        return chosen;
+    }
+    ir.Op(IROpcode::Vec4AddS32).Dst(chosen).Src(*index).Src(IRValue::Immediate(number));
+    ir.Op(IROpcode::Vec4MinimumU32).Dst(chosen).Src(chosen).Src(IRValue::Immediate(count - 1));
+    return chosen;
+}
+
 void CVec4StageTranslator::EndProgram(CIRBuilder& ir)
 {
     if (setup.hardware.Has(Workaround::KeepsHeaderToThreadEnd))

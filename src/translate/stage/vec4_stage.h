@@ -11,6 +11,7 @@ namespace OXA {
 
 class CVec4Translator;
 struct SRegisterField;
+struct SStageAccess;
 struct SVertexCompileState;
 
 class CVec4StageTranslator : public CILTranslator
@@ -42,6 +43,16 @@ protected:
     // Without a value, the field has one.
     void WriteHeaderField(CIRBuilder& ir, uint32_t header, const SRegisterField& field,
                           const std::optional<IRValue>& value = {}) const;
+    // --- What the thread reads from the data of its stage: the row of the access, behind the handles in the
+    // context's header of reads. Answers its first register.
+    uint32_t FetchRow(CIRBuilder& ir, const SStageAccess& access);
+    // Rows that component x of a register adds for each object.
+    void AddRows(CIRBuilder& ir, SStageAccess& access, uint32_t rows);
+    // A number in component x of a new register, at most the last one of `count`.
+    uint32_t ChooseNumber(CIRBuilder& ir, const std::optional<IRValue>& index, uint32_t number,
+                          uint32_t count);
+    uint32_t Objects() const { return setup.HasHalfRegisters() ? 1 : 2; }
+
     // Of the messages with this header.
     void EnableAllChannels(CIRBuilder& ir, uint32_t header);
     // Of a vertex that leaves.

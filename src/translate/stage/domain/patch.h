@@ -1,4 +1,4 @@
-// What a domain kernel finds of its patch, in registers of the program.
+// What a domain kernel reads of its patch, in registers of the program.
 #pragma once
 
 #include <cstdint>
@@ -7,13 +7,26 @@ namespace OXA {
 
 struct SDomainPatch
 {
-    uint32_t points = 0;    // that control the surface
-    uint32_t inputs = 0;    // of each
-    uint32_t constants = 0; // of the patch
+    uint32_t points = 0;           // that control the surface
+    uint32_t inputs = 0;           // of each
+    uint32_t constants = 0;        // of the patch
+    bool indexesConstants = false; // at run time
+    // What the payload brings. Threads fetch the rest from the memory of the patch.
+    bool bringsConstants = false;
+    bool bringsPoints = true;
 
     uint32_t PairsOfPoint() const { return (inputs + 1) / 2; }
     uint32_t PairsOfConstants() const { return (constants + 1) / 2; }
-    uint32_t Pairs() const { return points * PairsOfPoint() + PairsOfConstants(); }
+    uint32_t DeliveredConstants() const { return bringsConstants ? PairsOfConstants() : 0; }
+    uint32_t DeliveredPoints() const { return bringsPoints ? points : 0; }
+    uint32_t DeliveredPairs() const { return DeliveredPoints() * PairsOfPoint() + DeliveredConstants(); }
+
+    bool HasFetches() const { return !bringsPoints || indexesConstants; }
+
+    // Rows of that memory: the tessellation factors, the constants, then each point.
+    static constexpr uint32_t kFactorRows = 2;
+    uint32_t FirstRowOfPoints() const { return kFactorRows + 2 * PairsOfConstants(); }
+    uint32_t RowsOfPoint() const { return 2 * PairsOfPoint(); }
 };
 
 } // namespace OXA

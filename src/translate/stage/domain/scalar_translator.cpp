@@ -5,6 +5,11 @@
 #include "translate/stage/vertex/scalar_path.h"
 
 namespace OXA {
+namespace {
+
+constexpr uint32_t kHandleElement = 0, kPrimitiveElement = 1; // of the thread's header
+
+} // namespace
 
 RefPtr<CScalarDomainShaderTranslator> CScalarDomainShaderTranslator::Create(const STranslationSetup& setup,
                                                                             const SVertexCompileState& state,
@@ -33,9 +38,9 @@ ErrorCode CScalarDomainShaderTranslator::DeclarePayloadRegisters()
     declare({PayloadKind::ScalarDomainPointZ}, domain_.domainPoint(2));
     declare({PayloadKind::ScalarDomainOutputHandle}, domain_.outputHandle());
     DeclareDriverValues(status, PayloadKind::ScalarDomainClipPlanes, PayloadKind::ScalarDomainConstants);
-    for (uint32_t i = 0; i < patch_.PairsOfConstants(); ++i)
+    for (uint32_t i = 0; i < patch_.DeliveredConstants(); ++i)
         declare({PayloadKind::ScalarDomainPatchConstants, i}, domain_.patchConstants(i));
-    for (uint32_t point = 0; point < patch_.points; ++point)
+    for (uint32_t point = 0; point < patch_.DeliveredPoints(); ++point)
         for (uint32_t i = 0; i < patch_.PairsOfPoint(); ++i)
             declare({PayloadKind::ScalarDomainControlPoint, point, i},
                     domain_.inputs(point * patch_.PairsOfPoint() + i, 0, 0, 0));
@@ -59,19 +64,31 @@ void CScalarDomainShaderTranslator::FetchInput(ScalarOperation& op, uint32_t inp
     if (input >= patch_.points * patch_.inputs)
         return op.Refuse();
     const uint32_t point = input / patch_.inputs, number = input % patch_.inputs;
+    if (!patch_.bringsPoints)
+        return ReadStageRow(op, patchHandle_,
+                            patch_.FirstRowOfPoints() + point * patch_.RowsOfPoint() + number, into);
     ReadShared(op, domain_.inputs(point * patch_.PairsOfPoint() + number / 2, 0, 0, 0), number % 2, into);
 }
 
-void CScalarDomainShaderTranslator::ReadPatchConstant(ScalarOperation& op, uint32_t number, uint32_t into)
+void CScalarDomainShaderTranslator::ReadPatchConstant(ScalarOperation& op, uint32_t number,
+                                                      const std::optional<uint32_t>& index, uint32_t into)
 {
-    if (number >= patch_.constants)
+    if (index && patch_.indexesConstants) {
+        const uint32_t rows = domain_.translated.Take(1);
+        op.One(IROpcode::ScalarAddU32, 0).Dst(rows).Src(*index).Src(IRValue::Immediate(number));
+        op.One(IROpcode::ScalarMinimumU32, 0)
+            .Dst(rows)
+            .Src(rows)
+            .Src(IRValue::Immediate(patch_.constants - 1)); // what lies behind belongs to others
+        return ReadStageRow(op, patchHandle_, patch_.kFactorRows, into, rows);
+    }
+    if (index || number >= patch_.constants)
         return op.Refuse();
     ReadShared(op, domain_.patchConstants(number / 2), number % 2, into);
 }
 
 void CScalarDomainShaderTranslator::ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into)
 {
-    constexpr uint32_t kPrimitiveElement = 1; // of the thread's header
     if (kind != ILRegister::PrimitiveID)
         return op.Refuse();
     op.One(IROpcode::BroadcastElement, 0)
@@ -85,6 +102,12 @@ ErrorCode CScalarDomainShaderTranslator::EmitPrologue(CIRBlock& block)
     ScalarOperation op(*scalar_, ir);
     EmitDenormModeSetup(setup, *this, ir);
     ClearRegisters(op);
+    if (patch_.HasFetches()) {
+        patchHandle_ = domain_.translated.Take(1);
+        op.One(IROpcode::BroadcastElement, 0)
+            .Dst(patchHandle_)
+            .Src(IRValue(domain_.threadHeader()).Element(kHandleElement));
+    }
     BeginProgram(op);
     return ir.Status();
 }

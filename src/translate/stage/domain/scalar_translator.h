@@ -25,7 +25,8 @@ public:
     void FetchInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
     uint32_t GetVertexPitch() const override { return patch_.inputs; }
     void ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into) override;
-    void ReadPatchConstant(ScalarOperation& op, uint32_t number, uint32_t into) override;
+    void ReadPatchConstant(ScalarOperation& op, uint32_t number, const std::optional<uint32_t>& index,
+                           uint32_t into) override;
     uint32_t GetInputCount() const override { return patch_.inputs; }
     uint32_t GetMaxInputRegister() const override { return patch_.inputs ? patch_.inputs - 1 : 0; }
     bool IsInputDeclared(uint32_t input) const override { return input < patch_.inputs; }
@@ -39,6 +40,7 @@ private:
 
     const SDomainPatch& patch_;
     CScalarDomainTranslationContext& domain_;
+    uint32_t patchHandle_ = 0; // for each object, while the thread fetches something
 };
 
 } // namespace OXA

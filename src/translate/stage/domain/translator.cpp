@@ -1,8 +1,18 @@
 #include "translate/stage/domain/translator.h"
 
 #include "il/il_state.h"
+#include "ir/classes/alu/field_write.h"
+#include "ir/classes/message/stage_message.h"
+#include "translate/vec4/operation.h"
+
+#include <algorithm>
 
 namespace OXA {
+namespace {
+
+constexpr uint32_t kHandleElement = 3, kPrimitiveElement = 7; // of the second header
+
+} // namespace
 
 RefPtr<CDomainShaderTranslator> CDomainShaderTranslator::Create(const STranslationSetup& setup,
                                                                 const SVertexCompileState& state,
@@ -27,9 +37,9 @@ ErrorCode CDomainShaderTranslator::DeclarePayloadRegisters()
     declare({PayloadKind::ThreadHeader}, context_.threadHeader());
     declare({PayloadKind::DomainHeader}, context_.domainPoint());
     DeclareDriverValues(status, PayloadKind::DomainClipPlanes, PayloadKind::DomainConstants);
-    for (uint32_t i = 0; i < patch_.PairsOfConstants(); ++i)
+    for (uint32_t i = 0; i < patch_.DeliveredConstants(); ++i)
         declare({PayloadKind::DomainPatchConstants, i}, context_.patchConstants(i));
-    const uint32_t pairs = patch_.points * patch_.PairsOfPoint();
+    const uint32_t pairs = patch_.DeliveredPoints() * patch_.PairsOfPoint();
     if (pairs == 0)
         return status;
     for (uint32_t i = 0; i < pairs; ++i)
@@ -42,7 +52,6 @@ ErrorCode CDomainShaderTranslator::DeclarePayloadRegisters()
 
 ErrorCode CDomainShaderTranslator::EmitPrologue(CIRBlock& block)
 {
-    constexpr uint32_t kPrimitiveElement = 7; // of the second header
     CIRBuilder ir(block, setup.simdMode);
     EmitDenormModeSetup(setup, *this, ir);
     if (setup.program->usesPrimitiveId)
@@ -51,12 +60,56 @@ ErrorCode CDomainShaderTranslator::EmitPrologue(CIRBlock& block)
             .Src(IRValue(context_.domainPoint())
                      .Channel(kPrimitiveElement % 4)
                      .Quad(kPrimitiveElement / 4 * 4));
+    if (patch_.HasFetches())
+        PrepareReads(ir);
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     for (uint32_t i = 0; i <= outputs.GetMaxNumber(); ++i)
         if (outputs.IsDeclared(i))
             SetOutputDefault(ir, i);
     BeginProgram(ir);
     return ir.Status();
+}
+
+// --- Registers that only the memory of the patch has: of points that find no room in the payload, and
+// constants that the program chooses at run time.
+
+// Both objects belong to one patch.
+void CDomainShaderTranslator::PrepareReads(CIRBuilder& ir)
+{
+    const uint32_t header = context_.readHeader();
+    ir.Op(IROpcode::RegisterMove).NoMask().Dst(header).Src(context_.threadHeader());
+    for (uint32_t object = 0; object < Objects(); ++object)
+        WriteHeaderField(ir, header, {.dword = object},
+                         IRValue(context_.domainPoint()).Channel(kHandleElement));
+    WriteHeaderField(ir, header, {.dword = 5, .firstBit = 8, .bits = 24, .value = 0xFF});
+}
+
+void CDomainShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
+{
+    const bool isConstant = input.kind == ILRegister::PatchConstant;
+    const uint32_t registers = isConstant ? patch_.constants : patch_.inputs;
+    if (!patch_.HasFetches() || registers == 0 || (!isConstant && patch_.points == 0))
+        return op.Refuse();
+    SStageAccess access = {.offset = isConstant ? patch_.kFactorRows : patch_.FirstRowOfPoints()};
+    std::optional<uint32_t> rows;
+    if (input.numberIndex)
+        rows = ChooseNumber(op.ir, input.numberIndex, input.number, registers);
+    else
+        access.offset += std::min(input.number, registers - 1);
+    if (input.vertexIndex) {
+        const uint32_t point = ChooseNumber(op.ir, input.vertexIndex, input.vertex, patch_.points);
+        CIRStep step = op.Op(rows ? IROpcode::Vec4MultiplyAddS32 : IROpcode::Vec4MultiplyImmediateS32);
+        step.Dst(point).Src(point).Src(IRValue::Immediate(patch_.RowsOfPoint()));
+        if (rows)
+            step.Src(*rows);
+        rows = point;
+    } else if (!isConstant) {
+        access.offset += std::min(input.vertex, patch_.points - 1) * patch_.RowsOfPoint();
+    }
+    if (rows)
+        AddRows(op.ir, access, *rows);
+    const uint32_t row = FetchRow(op.ir, access);
+    op.Op(IROpcode::RegisterMove).Dst(into).Src(row);
 }
 
 ErrorCode CDomainShaderTranslator::EmitEpilogue(CIRBlock& block)

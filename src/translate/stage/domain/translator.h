@@ -18,6 +18,8 @@ public:
 
     ErrorCode DeclarePayloadRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::Domain; }
+    bool FetchesInputs() const override { return !patch_.bringsPoints; }
+    void FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into) override;
     uint32_t GetInputCount() const override { return patch_.inputs; }
     uint32_t GetMaxInputRegister() const override { return patch_.inputs ? patch_.inputs - 1 : 0; }
     bool IsInputDeclared(uint32_t input) const override { return input < patch_.inputs; }
@@ -27,6 +29,8 @@ protected:
     ErrorCode EmitEpilogue(CIRBlock& block) override;
 
 private:
+    void PrepareReads(CIRBuilder& ir);
+
     const SDomainPatch& patch_;
     CDomainTranslationContext& context_;
 };

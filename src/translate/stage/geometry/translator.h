@@ -45,11 +45,8 @@ private:
     void RotateInputs(CIRBuilder& ir);
     void RotateRegisters(CIRBuilder& ir, uint32_t step);
     void JoinRotated(CIRBuilder& ir);
-    uint32_t ChooseNumber(Vec4Operation& op, const std::optional<IRValue>& index, uint32_t number,
-                          uint32_t count);
     void LoadHandle(CIRBuilder& ir, CIRArrayElementRead::Handle handle,
                     const std::optional<uint32_t>& index = {});
-    uint32_t FetchRow(CIRBuilder& ir, const SStageAccess& access);
     void FindFinishCounter(CIRBuilder& ir);
     void ReleaseInputs(CIRBuilder& ir);
     uint32_t CountThreads() const; // of a primitive
@@ -61,7 +58,6 @@ private:
     void CutStrip(CIRBuilder& ir);
     void EndThread(CIRBuilder& ir);
     void WriteCountIntoHeader(CIRBuilder& ir);
-    uint32_t Objects() const { return dispatch_.isAlone ? 1 : 2; }
     // The vec4s of marks, whose registers lie side by side.
     uint32_t MarkRows() const { return 2 * dispatch_.emits.MarkBlocks(); }
     uint32_t InputRegistersOfVertex() const;

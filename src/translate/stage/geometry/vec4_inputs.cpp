@@ -12,11 +12,6 @@
 #include <algorithm>
 
 namespace OXA {
-namespace {
-
-constexpr uint32_t kOffsetDword = 3; // of a message's header: where the first object reads
-
-} // namespace
 
 // They lie above the handles, which the header has in its first two dwords.
 void CGeometryShaderTranslator::ReadInstanceIds(CIRBuilder& ir)
@@ -113,34 +108,16 @@ void CGeometryShaderTranslator::JoinRotated(CIRBuilder& ir)
 
 // --- Inputs that the thread fetches
 
-// Behind the last one of its kind lies what belongs to others.
-uint32_t CGeometryShaderTranslator::ChooseNumber(Vec4Operation& op, const std::optional<IRValue>& index,
-                                                 uint32_t number, uint32_t count)
-{
-    const uint32_t chosen = context_.translated.Take(1);
-    if (!index) {
-        op.Op(IROpcode::Vec4Move).Dst(chosen).Src(IRValue::Immediate(number));
-        return chosen;
-    }
-    op.Op(IROpcode::Vec4AddS32).Dst(chosen).Src(*index).Src(IRValue::Immediate(number));
-    op.Op(IROpcode::Vec4MinimumU32).Dst(chosen).Src(chosen).Src(IRValue::Immediate(count - 1));
-    return chosen;
-}
-
 void CGeometryShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
 {
     const CShaderInputDecl& inputs = *setup.program->inputs;
     SStageAccess access = {.offset = dispatch_.headerRows};
     if (input.numberIndex) {
         const uint32_t last = inputs.GetMaxNumber();
-        const uint32_t place = ChooseNumber(op, input.numberIndex, input.number, last + 1);
+        const uint32_t place = ChooseNumber(op.ir, input.numberIndex, input.number, last + 1);
         if (inputs.GetCount() != last + 1)
             FindPlace(op, place, context_.inputMap, place);
-        for (uint32_t object = 0; object < Objects(); ++object)
-            WriteHeaderField(op.ir, context_.readHeader(),
-                             {.dword = kOffsetDword + object, .readsSecondHalf = object == 1},
-                             IRValue(place).Channel(0));
-        access.addsHeaderOffset = true;
+        AddRows(op.ir, access, place);
     } else {
         for (uint32_t i = 0; i < input.number; ++i)
             access.offset += inputs.IsDeclared(i);
@@ -149,7 +126,7 @@ void CGeometryShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput&
     if (!input.vertexIndex && !turnedBy_) {
         LoadHandle(op.ir, {.element = input.vertex});
     } else {
-        const uint32_t vertex = ChooseNumber(op, input.vertexIndex, input.vertex, dispatch_.vertices);
+        const uint32_t vertex = ChooseNumber(op.ir, input.vertexIndex, input.vertex, dispatch_.vertices);
         if (turnedBy_) { // what would lie in front of the first one is the last one
             const uint32_t wrapped = context_.translated.Take(1);
             op.Op(IROpcode::Vec4AddS32).Dst(vertex).Src(vertex).Src(-IRValue(*turnedBy_));
@@ -176,17 +153,6 @@ void CGeometryShaderTranslator::LoadHandle(CIRBuilder& ir, CIRArrayElementRead::
     read.Src(header).Src(context_.inputHandles());
     if (index)
         read.Src(IRValue(*index).Channel(0));
-}
-
-// A message returns whole registers.
-uint32_t CGeometryShaderTranslator::FetchRow(CIRBuilder& ir, const SStageAccess& access)
-{
-    const uint32_t row = context_.translated.Take(HeaderRegisters()), header = context_.readHeader();
-    CIRStep read = ir.Op(IROpcode::Vec4StageRead, {.registers = HeaderRegisters()});
-    read.Set(&CIRVec4StageMessage::access, access).Dst(row).Src(header);
-    if (dispatch_.isAlone)
-        read.Dst(header);
-    return row;
 }
 
 // --- Handles go back when the last thread of the primitive has read its inputs. The threads count how many
