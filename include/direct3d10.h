@@ -277,19 +277,20 @@ struct SPipelineLayoutDesc
     const SD3D12RootSignature* rootSignature;
     uint32_t tables[kShaderTypeCount]; // which of the next a stage uses
     BindingTable bindingTables[kShaderTypeCount];
-    uint32_t tableIndices[2]; // below 250
-    uint32_t carried[2];
+    uint32_t driverSurfaces[2]; // binding-table indices, below 250
+    uint32_t threadGroupMemory; // likewise, as the next
+    uint32_t nullSurface;
     uint32_t firstConstantBlocks[kShaderTypeCount - 1]; // bytes of the payload; compute has none
     uint32_t reserved164;
     uint32_t secondPixelBlock;
-    uint32_t computeSizes[5]; // multiples of 32
+    uint32_t computeOffsets[5]; // of a thread's prepared values, in bytes: multiples of 32, or all 0
 };
 static_assert(sizeof(SPipelineLayoutDesc) == 192);
 static_assert(offsetof(SPipelineLayoutDesc, bindingTables) == 32);
-static_assert(offsetof(SPipelineLayoutDesc, tableIndices) == 128);
+static_assert(offsetof(SPipelineLayoutDesc, driverSurfaces) == 128);
 static_assert(offsetof(SPipelineLayoutDesc, firstConstantBlocks) == 144);
 static_assert(offsetof(SPipelineLayoutDesc, secondPixelBlock) == 168);
-static_assert(offsetof(SPipelineLayoutDesc, computeSizes) == 172);
+static_assert(offsetof(SPipelineLayoutDesc, computeOffsets) == 172);
 
 // --- The tables. Each function serves the generation that the table was asked for.
 

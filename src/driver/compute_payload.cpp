@@ -4,8 +4,31 @@
 #include "driver/compute_driver.h"
 #include "driver/payload_layout.h"
 #include "shader/compute_shader.h"
+#include "translate/payload_registers.h"
+
+#include <algorithm>
+#include <numeric>
+#include <span>
 
 namespace OXA {
+namespace {
+
+// The driver fills the payload by offsets of its own. One that gives none goes by the record.
+ErrorCode CheckPreparedValues(const SShaderInputDescriptor& bindings)
+{
+    if (!bindings.HasConstantsInRegisters())
+        return ErrorCode::Success;
+    const SPreparedPayload payload = MeasurePreparedPayload(bindings);
+    uint32_t ends[] = {0, payload.constants, payload.descriptors, payload.samplerTables,
+                       payload.driverConstants + payload.hasSampleInfo + payload.hasUnpackSelect};
+    std::partial_sum(std::begin(ends), std::end(ends), ends);
+    const std::span<const uint32_t> expected = bindings.input->computeOffsets;
+    const bool isGiven = std::ranges::any_of(expected, [](uint32_t offset) { return offset != 0; });
+    return SuccessIf(!isGiven || std::ranges::equal(ends, expected), ErrorCode::Failure);
+}
+
+} // namespace
+
 bool CComputeCompileDriver::PutsOwnRegistersFirst() const
 {
     constexpr uint32_t kMostOwnBytes = 4032;
@@ -52,7 +75,8 @@ ErrorCode CComputeCompileDriver::LayoutPayloadRegisters(CTranslationContext& con
         placeOwn(layout);
     driverValues = layout.driverValues;
     constantPairs = layout.constantPairs;
-    return layout.Finish(classes);
+    const ErrorCode status = CheckPreparedValues(shader_.bindings);
+    return Ok(status) ? layout.Finish(classes) : status;
 }
 
 } // namespace OXA

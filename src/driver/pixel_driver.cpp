@@ -43,6 +43,11 @@ RefPtr<CPixelCompileDriver> CPixelCompileDriver::Create(CPixelShader& shader, co
 ErrorCode CPixelCompileDriver::Initialize()
 {
     ErrorCode status = AnalysePixelPayload(pixelShader_, state_, payload);
+    if (payload.arePrepared) {
+        bool* const blocks = shader_.bindings.input->hasConstantBlock;
+        blocks[1] = payload.HasSingle(PayloadKind::SampleInfo);
+        blocks[2] = payload.HasSingle(PayloadKind::UnpackSelect);
+    }
     const SPixelProperties& properties = *pixelShader_.properties;
     // Messages with stencil values serve eight pixels, and those that clear a target sixteen.
     const bool needsNarrow = properties.writesStencil, needsWide = properties.clearType != CLEAR_PS::None;
@@ -78,7 +83,7 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired)
                                           .variant = kernel,
                                           .isRequired = isRequired,
                                           .code = &built.code,
-                                          .renderTargets = CPixelShader::kOutputs},
+                                          .renderTargets = CountBoundTargets()},
                                          &built.figures);
     // All kernels find the same inputs set up.
     const bool fitsOthers = isFirst || std::ranges::equal(findings.inputChannels, before.inputChannels);
@@ -90,6 +95,14 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired)
         scratchBytes = scratchBefore;
     }
     return status;
+}
+
+// What the kernel writes to others, or without a colour, has no place.
+uint32_t CPixelCompileDriver::CountBoundTargets() const
+{
+    const CCompilerInput* const input = shader_.bindings.input.Get();
+    const uint32_t targets = pixelShader_.CountRenderTargets();
+    return input ? std::min(targets, input->renderTargets) : targets;
 }
 
 uint32_t CPixelCompileDriver::InstructionCount() const { return program_.mainProgram->GetInstructionCount(); }

@@ -176,17 +176,17 @@ private:
     {
         const bool isOpenGL = client_ == COMPILER_CLIENT_TYPE::OpenGL,
                    isFamA = generation_ == Generation::FamA;
-        const bool isPrepared = shader_.bindings.HasConstantsInRegisters();
+        payload_.arePrepared = shader_.bindings.HasConstantsInRegisters();
         const bool countsSamples = readsSampleValue_ || shader_.properties->use.readsRenderTargets ||
                                    (isOpenGL && hasSample_ && payload_.hasCoverage) || state_.runsPerSample;
         const bool values[] = {
-            !isPrepared && generation_ <= Generation::FamB && (countsSamples || state_.needsSampleInfo),
+            generation_ <= Generation::FamB && (countsSamples || state_.needsSampleInfo),
             client_ != COMPILER_CLIENT_TYPE::Direct3D9 && state_.fog.isApplied,
             isOpenGL && readsPosition_,
             isDirect3D_ && isFamA && hasSample_ && hasCentroid_,
             isOpenGL && Has(Workaround::AdjustsAlphaForOpenGL) && shader_.CountRenderTargets() > 1,
             isFamA && payload_.hasCoverage,
-            isDirect3D_ && !isPrepared && hasCentroid_ && Has(Workaround::CentroidFromPayload),
+            isDirect3D_ && hasCentroid_ && Has(Workaround::CentroidFromPayload),
             isOpenGL && state_.roundsPoints && !state_.hasPointSizeInInput,
         };
         static_assert(std::size(values) == std::size(SPixelPayload().singleValues));

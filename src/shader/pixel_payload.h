@@ -34,6 +34,8 @@ struct SPixelPayload
     PixelPlace positionOffset = PixelPlace::Center;
     PixelPlace positionInterpolation = PixelPlace::Center;
     bool singleValues[8] = {}; // kinds from SampleInfo on: the client's driver fills them
+    // What it knows of samples and centroids comes with the constants that the pipeline prepares.
+    bool arePrepared = false;
     bool runsPerSample = false;
     bool writesDepth = false;
     bool limitsDepth = false; // the primitive's is a bound for what the program writes
@@ -45,6 +47,10 @@ struct SPixelPayload
     bool HasSingle(PayloadKind kind) const
     {
         return singleValues[static_cast<uint32_t>(kind) - kFirstSingle];
+    }
+    bool IsPrepared(PayloadKind kind) const
+    {
+        return arePrepared && (kind == PayloadKind::SampleInfo || kind == PayloadKind::UnpackSelect);
     }
 
     // In the order in which the hardware delivers them: `span` registers hold a value of all pixels.
@@ -72,8 +78,9 @@ struct SPixelPayload
     void ForEachSingleValue(Visit visit) const
     {
         for (uint32_t i = 0; i < 8; ++i)
-            if (singleValues[i])
-                visit(static_cast<PayloadKind>(kFirstSingle + i));
+            if (const auto kind = static_cast<PayloadKind>(kFirstSingle + i);
+                singleValues[i] && !IsPrepared(kind))
+                visit(kind);
     }
 };
 

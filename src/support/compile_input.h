@@ -82,8 +82,7 @@ public:
     uint32_t rootDescriptorDwords = 1;
     uint32_t samplerTableDwords = 1;
 
-    uint32_t baseBindingIndex = kUnset;
-    uint32_t baseBindingCount = 0;
+    uint32_t renderTargets = 0; // that have a place in the binding table
 
     Array<SBindingRecord> constantBuffers;
     Array<SBindingRecord> resources;
@@ -95,14 +94,13 @@ public:
 
     // The binding table's first entry for a buffer with constants of the driver.
     uint32_t firstDriverConstantBuffer = kUnset;
-    uint32_t carried[4] = {kUnset, kUnset, kUnset, kUnset};
     // Where the first two constant blocks begin in the payload, and which of the three there are.
     uint32_t constantBlockOffsets[2] = {kUnset, kUnset};
     bool hasConstantBlock[kConstantBlocks] = {};
 
     // Constants reach the thread in registers. Otherwise all of them lie in buffers.
     bool constantsInRegisters = false;
-    uint32_t computeSizes[5] = {}; // in blocks
+    uint32_t computeOffsets[5] = {}; // of what the thread finds there, in blocks; none: all 0
 
     uint32_t CountRootDescriptors() const;
     const SRootConstants* FindRootConstants(uint32_t reg, uint32_t space) const;

@@ -121,18 +121,20 @@ void ExpectValues(PixelClient& client, const std::vector<PixelWrite>& pixels, co
             expected |= client.covered & 1u << i;
     auto targets = ByTarget(pixels);
     EXPECT_EQ(targets.size(), std::max(values.colors, 1u));
+    const unsigned last =
+        values.colors != 0 ? values.colors - 1 : PixelClient::kNullSurface - PixelClient::kFirstTarget;
     for (const auto& [target, writes] : targets) {
         EXPECT_EQ(PixelsOf(writes), expected) << "target " << target;
         for (const PixelWrite& write : writes) {
             const Vec4 others = ValueOf(client, 3, write.pixel);
-            EXPECT_EQ(write.isLastTarget, target + 1 == std::max(values.colors, 1u));
+            EXPECT_EQ(write.isLastTarget, target == last);
             if (values.colors != 0) {
                 EXPECT_EQ(ColorOf(write), ValueOf(client, target, write.pixel));
             }
             if (values.colors == 2 && target == 0) {
                 EXPECT_EQ(ColorOf(write.secondColor), ValueOf(client, 1, write.pixel));
             }
-            if (target != 0) {
+            if (values.colors != 0 && target != 0) {
                 EXPECT_EQ(std::bit_cast<float>(write.sourceAlpha), ValueOf(client, 0, write.pixel)[3]);
             }
             if (values.depth != Usage::None) {

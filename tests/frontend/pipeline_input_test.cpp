@@ -75,8 +75,8 @@ TEST_F(PipelineInput, FindsWhatTheSignaturePromises)
                 {Kind::ConstantBuffers, 1, 0, 1, 60}};
     ASSERT_EQ(Describe(), ErrorCode::Success);
 
-    EXPECT_EQ(input->baseBindingIndex, 11);
-    EXPECT_EQ(input->baseBindingCount, 5);
+    EXPECT_EQ(input->layout.firstRenderTarget, 11);
+    EXPECT_EQ(input->renderTargets, 5);
     const SShaderInputDescriptor descriptor = {.input = input};
     const SResourceBinding resource = ResolveBindingTableRange(descriptor, {ILRegister::Resource, 3});
     EXPECT_EQ(resource.kind, SResourceBinding::Kind::TableEntry);
@@ -127,15 +127,15 @@ TEST_F(PipelineInput, RefusesWhatHasNoPlace)
     EXPECT_EQ(Describe(), ErrorCode::Failure);
     bindings.pop_back();
 
-    description.computeSizes[2] = 48;
+    description.computeOffsets[2] = 48;
     EXPECT_EQ(Describe(SHADER_TYPE::Compute), ErrorCode::Failure);
-    description.computeSizes[2] = 64;
+    description.computeOffsets[2] = 64;
     EXPECT_EQ(Describe(SHADER_TYPE::Compute), ErrorCode::Success);
-    EXPECT_EQ(input->computeSizes[2], 2);
+    EXPECT_EQ(input->computeOffsets[2], 2);
 
-    description.tableIndices[1] = 250;
+    description.driverSurfaces[1] = 250;
     EXPECT_EQ(Describe(), ErrorCode::Failure);
-    description.tableIndices[1] = 0;
+    description.driverSurfaces[1] = 0;
     description.tables[0] = 6;
     EXPECT_EQ(Describe(), ErrorCode::Failure);
     EXPECT_FALSE(input);

@@ -35,6 +35,7 @@ public:
             stage.firstRenderTarget = kFirstTarget;
             stage.lastRenderTarget = kFirstTarget + 7;
             stage.renderTargetBaseOpenGL = kFirstTarget;
+            stage.defaultIndex = kNullSurface;
             stage.firstUAV = kFirstUAV;
             stage.lastUAV = kFirstUAV + 7;
         }
@@ -55,7 +56,7 @@ public:
     }
     PixelClient(const PixelClient&) = delete;
 
-    static constexpr unsigned kFirstUAV = 64;
+    static constexpr unsigned kNullSurface = 12, kFirstUAV = 64;
 
     void* compiler = nullptr;
     CPixelShaderIfc* program = nullptr;

@@ -62,7 +62,7 @@ private:
         return isMeant && !(signature_.flags & row_.denial);
     }
 
-    // The last one holds.
+    // The stage's own surfaces. The last one holds.
     ErrorCode AddBase()
     {
         for (const SPipelineBinding& binding : bindings_) {
@@ -70,8 +70,8 @@ private:
                 continue;
             if (binding.space != 0)
                 return ErrorCode::Failure;
-            input_.baseBindingIndex = binding.tableOffset;
-            input_.baseBindingCount = binding.count;
+            input_.layout.firstRenderTarget = binding.tableOffset;
+            input_.renderTargets = binding.count;
         }
         return ErrorCode::Success;
     }
@@ -182,7 +182,7 @@ bool IsSound(const SPipelineLayoutDesc& description, SHADER_TYPE stage)
     return description.rootSignature &&
            std::ranges::find(kStages, stage, &StageRow::stage) != std::end(kStages) &&
            description.tables[static_cast<uint32_t>(stage)] < kShaderTypeCount &&
-           std::ranges::all_of(description.tableIndices,
+           std::ranges::all_of(description.driverSurfaces,
                                [](uint32_t index) { return index < kBindingTableEnd; });
 }
 
@@ -197,18 +197,20 @@ void DescribeHardware(const PLATFORM_STR& platform, CCompilerInput& input)
 
 ErrorCode SetPayloadPlaces(const SPipelineLayoutDesc& description, SHADER_TYPE stage, CCompilerInput& input)
 {
-    std::ranges::copy(description.tableIndices, input.carried);
-    std::ranges::copy(description.carried, input.carried + std::size(description.tableIndices));
+    input.layout.baseA = description.driverSurfaces[0];
+    input.layout.baseB = description.driverSurfaces[1];
+    input.layout.threadGroupMemory = description.threadGroupMemory;
+    input.layout.defaultIndex = description.nullSurface;
     if (stage == SHADER_TYPE::Pixel)
         input.constantBlockOffsets[1] = description.secondPixelBlock;
     if (stage != SHADER_TYPE::Compute) {
         input.constantBlockOffsets[0] = description.firstConstantBlocks[static_cast<uint32_t>(stage)];
         return ErrorCode::Success;
     }
-    for (uint32_t i = 0; i < std::size(input.computeSizes); ++i) {
-        if (description.computeSizes[i] % kBlockBytes != 0)
+    for (uint32_t i = 0; i < std::size(input.computeOffsets); ++i) {
+        if (description.computeOffsets[i] % kBlockBytes != 0)
             return ErrorCode::Failure;
-        input.computeSizes[i] = description.computeSizes[i] / kBlockBytes;
+        input.computeOffsets[i] = description.computeOffsets[i] / kBlockBytes;
     }
     return ErrorCode::Success;
 }

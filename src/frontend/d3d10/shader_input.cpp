@@ -31,6 +31,8 @@ constexpr SHADER_TYPE kStageOf<CPixelShader> = SHADER_TYPE::Pixel;
 template <>
 constexpr SHADER_TYPE kStageOf<CComputeShader> = SHADER_TYPE::Compute;
 
+constexpr uint32_t kImmediateConstants = 255;
+
 SHADER_MASK ChannelsOf(uint8_t bits) { return static_cast<SHADER_MASK>(bits & 0b1111); }
 
 template <class Declare>
@@ -78,8 +80,10 @@ RefPtr<Shader> BuildShader(const SD3D10Request& request, SHADER_TYPE stage, SHAD
     if (!request.compiler || !request.bytecode ||
         !Ok(DescribeBindings(request, stage, layoutStage, bindings)))
         return nullptr;
-    const SHADER_VERSION_TYPE version = Bytecode::Reader(request.bytecode).Version();
-    RefPtr<Shader> shader = Shader::Create(request.compiler, bindings, version);
+    const Bytecode::Reader reader(request.bytecode);
+    if (bindings.input && reader.HasRegisterSpaces()) // whose programs number their buffers as they like
+        bindings.input->layout.immediateConstantSlot = kImmediateConstants;
+    RefPtr<Shader> shader = Shader::Create(request.compiler, bindings, reader.Version());
     if (!shader)
         return nullptr;
     if (request.profiling)

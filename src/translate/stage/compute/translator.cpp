@@ -61,14 +61,18 @@ ComputeWindow CComputeShaderTranslator::WindowOf(ILRegister memory) const
     return {windows_[window], windows_[2 + window]};
 }
 
-uint32_t CComputeShaderTranslator::EmptyBinding() const
+// Kernels of OpenCL have no layout but the compiler's.
+const SStageBindingLayout& CComputeShaderTranslator::Layout() const
 {
-    return shader_.compiler->layout[SHADER_TYPE::Compute].defaultIndex;
+    const SShaderInputDescriptor& bindings = GetInputDescriptor();
+    return bindings.IsPresent() ? bindings.Layout() : shader_.compiler->layout[SHADER_TYPE::Compute];
 }
+
+uint32_t CComputeShaderTranslator::EmptyBinding() const { return Layout().defaultIndex; }
 
 std::optional<uint32_t> CComputeShaderTranslator::FindBinding(ILRegister memory, uint32_t number) const
 {
-    const SStageBindingLayout& layout = shader_.compiler->layout[SHADER_TYPE::Compute];
+    const SStageBindingLayout& layout = Layout();
     if (memory == ILRegister::SharedMemory)
         return layout.threadGroupMemory;
     if (memory == ILRegister::PrivateMemory)

@@ -61,6 +61,7 @@ public:
     ComputeWindow WindowOf(ILRegister memory) const;
     // The buffer's place in the binding table. Nothing for one that isn't bound.
     std::optional<uint32_t> FindBinding(ILRegister memory, uint32_t number) const;
+    const SStageBindingLayout& Layout() const;
     uint32_t EmptyBinding() const; // of no bytes
 
 protected:

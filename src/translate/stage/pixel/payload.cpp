@@ -42,6 +42,8 @@ uint32_t CPixelShaderTranslator::PayloadRegister(PayloadKind kind, uint32_t half
     default:
         break;
     }
+    if (payload_.IsPrepared(kind))
+        return kind == PayloadKind::SampleInfo ? context_.prepared12() : context_.prepared18();
     const auto number = static_cast<uint32_t>(kind);
     if (number >= SPixelPayload::kFirstSingle)
         return context_.singleValues(number - SPixelPayload::kFirstSingle);
