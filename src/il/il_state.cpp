@@ -15,9 +15,9 @@ constexpr uint32_t kSamplers = 32;
 // As many as the client's layout has room for.
 uint32_t CountConstantBuffers(const SShaderInputDescriptor& bindings)
 {
-    constexpr uint32_t kWithoutLayout = 16;
+    constexpr uint32_t kWithoutLayout = 16, kInPipelines = 256;
     if (!bindings.hasLayout)
-        return kWithoutLayout;
+        return bindings.input ? kInPipelines : kWithoutLayout;
     const SStageBindingLayout& layout = bindings.layout;
     return layout.lastConstantBuffer < layout.firstConstantBuffer
                ? 0

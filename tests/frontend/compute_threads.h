@@ -16,10 +16,11 @@ namespace OXA::TestTools {
 
 constexpr unsigned kSharedMemory = 254; // in the binding table
 
-// `shared` has the registers that the driver fills, which are the same for all threads.
+// `shared` has the registers that the driver fills, which are the same for all threads. It begins with those
+// that a pipeline of Direct3D 12 prepares, which the record doesn't count.
 inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputComputeShader_FamA& core,
                            const std::vector<uint8_t>& shared, const std::array<uint32_t, 3>& group,
-                           SharedUnits& units)
+                           SharedUnits& units, uint32_t preparedRegisters = 0)
 {
     constexpr uint32_t kRegisterBytes = 32, kScratch = 0x5400;
     if (core.sharedMemoryBytes != 0)
@@ -27,12 +28,12 @@ inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputCompute
     std::vector<uint8_t> payload(core.payloadBytes);
     if (core.payload)
         std::memcpy(payload.data(), core.payload, payload.size());
-    ASSERT_EQ(shared.size(), core.sharedRegisters * kRegisterBytes);
+    ASSERT_EQ(shared.size(), (core.sharedRegisters + preparedRegisters) * kRegisterBytes);
 
     const uint32_t width = 8u << core.simdWidth;
     ThreadGroup threads({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
                         static_cast<Family>(family), units.Target(), core.threads, ~0u >> (32 - width));
-    size_t place = family == RenderCoreFamily::FamA ? 0 : shared.size();
+    size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
     for (uint32_t i = 0; i < core.threads; ++i) {
         units.memory[kScratch + i * 0x100000].resize(core.scratchBytes);
         threads[i].SetRegister(0, std::vector<uint32_t>{0x11, group[0], 0x5000000, 0, 0,

@@ -56,12 +56,15 @@ public:
     std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
     std::map<uint32_t, std::vector<Vec4>> buffers;
     std::map<uint32_t, Texture> textures;
+    std::vector<uint32_t> prepared; // that a pipeline of Direct3D 12 puts behind the constants
+    std::map<uint64_t, std::vector<uint8_t>> memory;
 
     // The client's own constants lie in front of those of the program.
     Vertices Run(const SCompilerOutputVertexShader_FamA& record, std::vector<float> payload = {})
     {
         constexpr uint32_t kScratch = 0x5400;
         SharedUnits units;
+        units.memory = memory;
         units.memory[kScratch].resize(record.scratchBytes);
         PutConstantBuffers(record.common, units);
         for (const auto& [number, texture] : textures)
@@ -73,6 +76,8 @@ public:
 
         const std::vector<float> gathered = GatheredConstants(record.common);
         payload.insert(payload.end(), gathered.begin(), gathered.end());
+        for (const uint32_t value : prepared)
+            payload.push_back(std::bit_cast<float>(value));
         const bool isScalar = IsScalar(record);
         for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !isScalar; ++i)
             if (record.common.declaredInputs >> i & 1)

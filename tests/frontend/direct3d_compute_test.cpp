@@ -1,5 +1,6 @@
 // Compute shaders from bytecode to what their groups of threads write.
 #include "frontend/bytecode_program.h"
+#include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
 
 namespace OXA::TestTools {
@@ -28,10 +29,11 @@ protected:
     }
 };
 
+constexpr uint32_t kLanes = 32, kGroups = 2;
+
 // The lanes of a group hand each other their numbers, in the other direction.
-TEST_P(Direct3DCompute, SharesMemoryBetweenLanes)
+BytecodeProgram SharingProgram()
 {
-    constexpr uint32_t kLanes = 32, kGroups = 2;
     constexpr uint32_t kBarrier = 0b0011 << 11; // of the threads, and their memory
     const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
     const TokenList memory = MakeOperand(ThreadGroupSharedMemory, Mask(1), {0});
@@ -51,11 +53,49 @@ TEST_P(Direct3DCompute, SharesMemoryBetweenLanes)
     program.Add(Opcode::IShl, {Masked(Temp, 0, 2), MakeOperand(InputThreadId, Select(0)), Immediate(2)});
     program.Add(Opcode::StoreRaw,
                 {MakeOperand(UnorderedAccessView, Mask(1), {1}), Selected(Temp, 0, 1), Selected(Temp, 0, 0)});
+    return program;
+}
 
+void ExpectSharedNumbers(const Surface& results)
+{
+    for (uint32_t i = 0; i < kLanes * kGroups; ++i)
+        EXPECT_EQ(results.Dword(i), i / kLanes * kLanes + kLanes - 1 - i % kLanes);
+}
+
+TEST_P(Direct3DCompute, SharesMemoryBetweenLanes)
+{
+    BytecodeProgram program = SharingProgram();
     units.surfaces[kFirstView + 1] = Surface::Zeros(4 * kLanes * kGroups);
     RunProgram(program, kGroups);
-    for (uint32_t i = 0; i < kLanes * kGroups; ++i)
-        EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(i), i / kLanes * kLanes + kLanes - 1 - i % kLanes);
+    ExpectSharedNumbers(units.surfaces[kFirstView + 1]);
+}
+
+TEST_P(Direct3DCompute, FindsMemoryWherePipelinesSay)
+{
+    if (GetParam() == RenderCoreFamily::FamA || GetParam() == RenderCoreFamily::FamD)
+        return; // Direct3D 12 is not for them
+    Direct3D12Client newer(GetParam());
+    newer.Bind(D3D12RangeType::UnorderedAccessViews, SPipelineBinding::Kind::UnorderedAccessViews, 1, 1,
+               kFirstView + 1);
+    BytecodeProgram program = SharingProgram();
+    program.Add(Opcode::Ret);
+    SCompilerOutputCommon* output = nullptr;
+    const auto compile = [&](const std::array<uint32_t, 5>& offsets) {
+        std::ranges::copy(offsets, newer.description.computeOffsets);
+        return newer.functions.compileComputeShader(newer.compiler, program.Tokens(), newer.Pipeline(),
+                                                    nullptr, nullptr, OPTIMIZER_LEVEL::Default, &output);
+    };
+    EXPECT_FALSE(compile({0, 0, 0, 32, 32}));
+    ASSERT_TRUE(compile({0, 0, 0, 0, 32}));
+    newer.functions.deleteComputeOutput(&output);
+    ASSERT_TRUE(compile({}));
+    const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output);
+    const std::vector<uint8_t> prepared(32);
+    units.surfaces[kFirstView + 1] = Surface::Zeros(4 * kLanes * kGroups);
+    for (uint32_t group = 0; group < kGroups; ++group)
+        RunThreadGroup(GetParam(), record, prepared, {group, 0, 0}, units, 1);
+    ExpectSharedNumbers(units.surfaces[kFirstView + 1]);
+    newer.functions.deleteComputeOutput(&output);
 }
 
 TEST_P(Direct3DCompute, LearnsTheSizesOfTextures)

@@ -1,7 +1,10 @@
 // Pixel shaders from bytecode to the colours that their kernels write.
 #include "frontend/bytecode_program.h"
+#include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/pixel_client.h"
+
+#include <set>
 
 namespace OXA::TestTools {
 namespace {
@@ -21,6 +24,8 @@ protected:
     SPixelOutputExtension* extension = nullptr;
     SharedUnits units;
     bool isFrontFacing = true;
+    uint32_t systemValues = 0;     // a bit for each input that no corner sets up
+    uint32_t firstHeaderDword = 0; // four bits for each square of pixels: its sample, from FamC on
 
     ~Direct3DPixel() override
     {
@@ -39,6 +44,20 @@ protected:
                                                    &output, &extension);
     }
 
+    // For generations that have it.
+    void Compile(BytecodeProgram& program, Direct3D12Client& pipeline)
+    {
+        program.Add(Opcode::Ret);
+        ASSERT_TRUE(pipeline.functions.compilePixelShader(
+            pipeline.compiler, program.Tokens(), pipeline.Pipeline(), nullptr, nullptr,
+            OPTIMIZER_LEVEL::Default, SIMD_LEVEL::Simd8Only, &output, &extension));
+    }
+    bool IsForDirect3D12() const
+    {
+        return GetParam() == RenderCoreFamily::FamB || GetParam() == RenderCoreFamily::FamC;
+    }
+    std::vector<std::vector<uint32_t>> prepared; // registers that only a pipeline of Direct3D 12 brings
+
     // For inputs that vary with the perspective of the pixel, or not at all.
     std::vector<PixelWrite> Run()
     {
@@ -48,7 +67,7 @@ protected:
                             static_cast<Family>(GetParam()), units.Target(), (1 << kPixels) - 1);
         FillRegisters(thread);
         thread.SetRegister(0, std::vector<uint32_t>{isFrontFacing ? 0 : 1u << 15, 0, 0, 0, 0, 0, 0, 0});
-        std::vector<uint32_t> header = {0, 0, 0, 0, 0, 0, 0, 0xFF};
+        std::vector<uint32_t> header = {firstHeaderDword, 0, 0, 0, 0, 0, 0, 0xFF};
         for (uint32_t quad = 0; quad < kPixels / 4; ++quad)
             header[2 + quad] = kFirstX + 2 * quad;
         thread.SetRegister(1, header);
@@ -63,9 +82,11 @@ protected:
         const std::vector<float> constants = client.GatheredConstants(*output);
         for (size_t i = 0; i < constants.size(); i += 8)
             thread.SetFloats(next++, std::span(constants).subspan(i, 8));
+        for (const std::vector<uint32_t>& dwords : prepared)
+            thread.SetRegister(next++, dwords);
         uint32_t attributes = 0;
         for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg) {
-            if (!(record.common.declaredInputs >> reg & 1))
+            if (!((record.common.declaredInputs & ~systemValues) >> reg & 1))
                 continue;
             ++attributes;
             for (uint32_t pair = 0; pair < 2; ++pair) {
@@ -158,6 +179,56 @@ TEST_P(Direct3DPixel, TestsAndChangesAByteForEachPixel)
         EXPECT_TRUE(left != 0 && left != kPixels);
         EXPECT_EQ(pixels.size(), left);
     }
+}
+
+TEST_P(Direct3DPixel, WritesWherePipelinesSay)
+{
+    if (!IsForDirect3D12())
+        return;
+    constexpr uint32_t kFirstTarget = 21;
+    Direct3D12Client pipeline(GetParam());
+    pipeline.BindRenderTargets(2, kFirstTarget);
+    const Plane varying = {2, 1, 0.5f};
+    inputs[0] = {varying, varying, varying, varying};
+    for (const bool hasColors : {true, false}) {
+        BytecodeProgram program(ProgramType::Pixel);
+        program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+        for (uint32_t target = 0; target < 2 && hasColors; ++target) {
+            program.Add(Opcode::DclOutput, {Masked(Output, target)});
+            program.Add(Opcode::Mov, {Masked(Output, target), Swizzled(Input, 0)});
+        }
+        pipeline.functions.deletePixelOutput(&output, &extension);
+        Compile(program, pipeline);
+        units.pixelValues.color = hasColors;
+        std::set<uint32_t> bindings;
+        for (const PixelWrite& write : Run())
+            bindings.insert(write.binding);
+        const std::set<uint32_t> targets = {kFirstTarget, kFirstTarget + 1};
+        EXPECT_EQ(bindings, hasColors ? targets : std::set<uint32_t>{Direct3D12Client::kNullSurface});
+    }
+}
+
+// Where the driver must tell, it does so behind the constants.
+TEST_P(Direct3DPixel, KnowsItsSampleInPipelines)
+{
+    if (!IsForDirect3D12())
+        return;
+    constexpr uint32_t kSampleIndex = 10, kSamples[kPixels / 4] = {3, 5};
+    Direct3D12Client pipeline(GetParam());
+    pipeline.BindRenderTargets(1, 0);
+    BytecodeProgram program(ProgramType::Pixel);
+    program.Add(Opcode::DclInputPsSgv, {Masked(Input, 0, 1)}, {kConstantInput, {}, {kSampleIndex}});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::UToF, {Masked(Output, 0), Swizzled(Input, 0, 0)});
+    Compile(program, pipeline);
+    systemValues = 1;
+    if (GetParam() == RenderCoreFamily::FamB)
+        prepared = {{kSamples[0] | kSamples[1] << 8, 0, 0, 0, 0, 0, 0, 0}};
+    firstHeaderDword = kSamples[0] | kSamples[1] << 4;
+    const std::vector<PixelWrite> pixels = Run();
+    EXPECT_EQ(pixels.size(), kPixels);
+    for (const PixelWrite& write : pixels)
+        EXPECT_EQ(ColorOf(write)[0], static_cast<float>(kSamples[write.pixel / 4]));
 }
 
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DPixel, testing::ValuesIn(kFamilies));

@@ -1,5 +1,6 @@
 // Vertex shaders from bytecode to what their kernels compute, through the tables that drivers get.
 #include "frontend/bytecode_program.h"
+#include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
 
 namespace OXA::TestTools {
@@ -135,56 +136,49 @@ INSTANTIATE_TEST_SUITE_P(Generations, Direct3DVertex,
 
 // --- Pipelines of Direct3D 12
 
+// Programs number their buffers as they like, and may have constants of their own.
 TEST(Direct3D12Vertex, FindsItsBuffersWhereThePipelineSays)
 {
-    using enum RenderCoreFamily;
-    constexpr uint32_t kSpace = 3, kEntry = 30;
-    // The second register of a range of two.
-    const SD3D12DescriptorRange range = {D3D12RangeType::ConstantBuffers, 2, 4, kSpace, 0};
-    SD3D12RootParameter parameter = {
-        .type = SD3D12RootParameter::Type::DescriptorTable, .table = {}, .visibility = 0};
-    parameter.table = {1, &range};
-    const SD3D12RootSignature signature = {.parameterCount = 1,
-                                           .parameters = &parameter,
-                                           .staticSamplerCount = 0,
-                                           .staticSamplers = nullptr,
-                                           .flags = 0};
-    const SPipelineBinding binding = {SPipelineBinding::Kind::ConstantBuffers, 2, 4, kSpace, kEntry};
-    SPipelineLayoutDesc pipeline = {};
-    pipeline.rootSignature = &signature;
-    pipeline.bindingTables[0] = {1, &binding};
+    constexpr uint32_t kSpace = 3, kEntry = 30, kOwnConstants = 0x20000;
+    TokenList own;
+    for (const float value : {5.0f, 6.0f, 7.0f, 8.0f})
+        own.push_back(std::bit_cast<uint32_t>(value));
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC})
+        for (const uint32_t number : {0, 15, 20}) {
+            SCOPED_TRACE(testing::Message()
+                         << "generation " << static_cast<uint32_t>(family) << ", buffer " << number);
+            // The second register of a range of two.
+            BytecodeProgram program(ProgramType::Vertex, 5, 1);
+            program.AddImmediateConstants(own);
+            program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {number, 4, 5})},
+                        {.words = {8, kSpace}});
+            program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
+            program.Add(Opcode::DclOutput, {Masked(Output, 1)});
+            program.Add(Opcode::Mov,
+                        {Masked(Output, 0), MakeOperand(ConstantBuffer, Swizzle(), {number, 5, 1})});
+            program.Add(Opcode::Mov,
+                        {Masked(Output, 1), MakeOperand(ImmediateConstantBuffer, Swizzle(), {0})});
+            program.Add(Opcode::Ret);
 
-    BytecodeProgram program(ProgramType::Vertex, 5, 1);
-    program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {0, 4, 5})},
-                {.words = {8, kSpace}});
-    program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
-    program.Add(Opcode::Mov, {Masked(Output, 0), MakeOperand(ConstantBuffer, Swizzle(), {0, 5, 1})});
-    program.Add(Opcode::Ret);
-
-    for (const RenderCoreFamily family : {FamB, FamC}) {
-        SCOPED_TRACE(static_cast<uint32_t>(family));
-        Direct3DClient client(family); // for its way to run kernels
-        SD3D12CompilerFunctions functions = {};
-        SOpenCompilerArgs arguments = {};
-        arguments.renderCore = family;
-        arguments.functions = &functions;
-        OpenCompiler12(&arguments);
-        CShaderCompiler* compiler = nullptr;
-        const PLATFORM_STR platform = PlatformOf(family);
-        const _SOxaAdapterInfo adapter = {};
-        ASSERT_TRUE(functions.createCompiler(&platform, nullptr, &adapter, &compiler));
-        const auto compile = [&](const SPipelineLayoutDesc* description) {
-            return functions.compileVertexShader(compiler, program.Tokens(), description, nullptr, nullptr,
-                                                 OPTIMIZER_LEVEL::Default, &client.output);
-        };
-        EXPECT_FALSE(compile(nullptr));
-        EXPECT_TRUE(compile(&pipeline));
-        functions.deleteCompiler(&compiler);
-        if (!client.output)
-            continue;
-        client.buffers[kEntry + 1 - kFirstConstantBuffer] = {Vec4{}, Vec4{1, 2, 3, 4}};
-        EXPECT_EQ(client.Run().registers[0].at(kHeaderRows), (Vec4{1, 2, 3, 4}));
-    }
+            Direct3DClient client(family); // for its way to run kernels
+            Direct3D12Client newer(family);
+            newer.Bind(D3D12RangeType::ConstantBuffers, SPipelineBinding::Kind::ConstantBuffers, 4, 2, kEntry,
+                       kSpace);
+            const auto compile = [&](const SPipelineLayoutDesc* description) {
+                return newer.functions.compileVertexShader(newer.compiler, program.Tokens(), description,
+                                                           nullptr, nullptr, OPTIMIZER_LEVEL::Default,
+                                                           &client.output);
+            };
+            EXPECT_FALSE(compile(nullptr));
+            ASSERT_TRUE(compile(newer.Pipeline()));
+            client.buffers[kEntry + 1 - kFirstConstantBuffer] = {Vec4{}, Vec4{1, 2, 3, 4}};
+            client.memory[kOwnConstants].resize(64); // reads take whole blocks
+            std::memcpy(client.memory[kOwnConstants].data(), own.data(), own.size() * sizeof(uint32_t));
+            client.prepared = {kOwnConstants, 0, 0, 0, 0, 0, 0, 0};
+            const Vertices vertices = client.Run();
+            EXPECT_EQ(vertices.registers[0].at(kHeaderRows), (Vec4{1, 2, 3, 4}));
+            EXPECT_EQ(vertices.registers[0].at(kHeaderRows + 1), (Vec4{5, 6, 7, 8}));
+        }
 }
 
 // --- The tables

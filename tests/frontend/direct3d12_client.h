@@ -1,0 +1,77 @@
+// A driver of Direct3D 12: a compiler, and the description of a pipeline that grows with the test's needs.
+//
+//     Direct3D12Client client(RenderCoreFamily::FamC);
+//     client.Bind(D3D12RangeType::UnorderedAccessViews, {.firstRegister = 1, .count = 1}, 80);
+//     client.functions.compileComputeShader(client.compiler, program, client.Pipeline(), ...);
+#pragma once
+
+#include "direct3d10.h"
+#include "shared/platform.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <vector>
+
+namespace OXA::TestTools {
+
+class Direct3D12Client
+{
+public:
+    static constexpr uint32_t kNullSurface = 100, kThreadGroupMemory = 254;
+
+    explicit Direct3D12Client(RenderCoreFamily family)
+    {
+        SOpenCompilerArgs arguments = {};
+        arguments.renderCore = family;
+        arguments.functions = &functions;
+        OpenCompiler12(&arguments);
+        const PLATFORM_STR platform = PlatformOf(family);
+        const _SOxaAdapterInfo adapter = {};
+        EXPECT_TRUE(functions.createCompiler(&platform, nullptr, &adapter, &compiler));
+        description.threadGroupMemory = kThreadGroupMemory;
+        description.nullSurface = kNullSurface;
+    }
+    ~Direct3D12Client() { functions.deleteCompiler(&compiler); }
+    Direct3D12Client(const Direct3D12Client&) = delete;
+
+    SD3D12CompilerFunctions functions = {};
+    CShaderCompiler* compiler = nullptr;
+    SPipelineLayoutDesc description = {};
+
+    // Registers of a space, from an entry of the binding table on.
+    void Bind(D3D12RangeType type, SPipelineBinding::Kind kind, uint32_t firstRegister, uint32_t count,
+              uint32_t entry, uint32_t space = 0)
+    {
+        ranges_.push_back({type, count, firstRegister, space, 0});
+        SD3D12RootParameter parameter = {
+            .type = SD3D12RootParameter::Type::DescriptorTable, .table = {}, .visibility = 0};
+        parameter.table = {1, &ranges_.back()};
+        parameters_.push_back(parameter);
+        bindings_.push_back({kind, count, firstRegister, space, entry});
+    }
+    void BindRenderTargets(uint32_t count, uint32_t entry)
+    {
+        bindings_.push_back({SPipelineBinding::Kind::Base, count, 0, 0, entry});
+    }
+    const SPipelineLayoutDesc* Pipeline()
+    {
+        signature_ = {.parameterCount = static_cast<uint32_t>(parameters_.size()),
+                      .parameters = parameters_.data(),
+                      .staticSamplerCount = 0,
+                      .staticSamplers = nullptr,
+                      .flags = 0};
+        description.rootSignature = &signature_;
+        for (auto& table : description.bindingTables)
+            table = {static_cast<uint32_t>(bindings_.size()), bindings_.data()};
+        return &description;
+    }
+
+private:
+    std::deque<SD3D12DescriptorRange> ranges_;
+    std::vector<SD3D12RootParameter> parameters_;
+    std::vector<SPipelineBinding> bindings_;
+    SD3D12RootSignature signature_ = {};
+};
+
+} // namespace OXA::TestTools
