@@ -315,13 +315,16 @@ private:
     ~SShaderILState() override;
     void SumUpOutputs();
     bool SeparateSharedBodies();
+    bool SeparateBody(uint32_t& body);
     void CopyStageDeclarations(const SShaderILState& other);
     ErrorCode CopyInterfaces(const SShaderILState& other);
 
     Array<SSharedBody> sharedBodies_;
-    bool hasNewTables_ = false; // since their bodies were kept apart
+    Array<uint32_t> newTables_;  // whose bodies are still to be kept apart
+    Array<uint32_t> lastCopies_; // of the bodies that tables list, counted from 1
     uint32_t interfaceDataSlots_ = 0;
     uint32_t interfaceSlots_ = 0;
+    uint32_t interfaceBodies_ = 0; // that their tables list for them
 };
 
 } // namespace OXA

@@ -176,9 +176,13 @@ ErrorCode SShaderILState::CopyInterfaces(const SShaderILState& other)
     });
     for (const SSharedBody& body : other.sharedBodies_)
         done = done && Ok(sharedBodies_.PushBack(body));
-    hasNewTables_ = other.hasNewTables_;
+    for (const uint32_t table : other.newTables_)
+        done = done && Ok(newTables_.PushBack(table));
+    for (const uint32_t copy : other.lastCopies_)
+        done = done && Ok(lastCopies_.PushBack(copy));
     interfaceDataSlots_ = other.interfaceDataSlots_;
     interfaceSlots_ = other.interfaceSlots_;
+    interfaceBodies_ = other.interfaceBodies_;
     return SuccessIf(done, ErrorCode::OutOfMemory);
 }
 

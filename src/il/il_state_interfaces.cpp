@@ -1,53 +1,57 @@
 // Interfaces: calls whose bodies the client chooses.
 #include "il/declarations_functions.h"
 #include "il/il_state.h"
-#include "support/hash_map.h"
+
+#include <algorithm>
 
 namespace OXA {
 
 bool SShaderILState::DeclareFunctionTable(uint32_t table, uint32_t bodyCount, const uint32_t* bodyNumbers)
 {
     functionTables->Declare(table);
-    hasNewTables_ = true;
-    return functionTables->DeclareTable(table, bodyCount, bodyNumbers);
+    return functionTables->DeclareTable(table, bodyCount, bodyNumbers) && Ok(newTables_.PushBack(table));
 }
 
 bool SShaderILState::SeparateSharedBodies()
 {
-    // The last copy of a body that some table lists already: behind it lies the next free number.
-    HashMap<uint32_t, uint32_t> lastCopies;
-    for (uint32_t table = 0; table <= functionTables->GetMaxNumber(); ++table) {
+    std::ranges::sort(newTables_);
+    for (const uint32_t table : newTables_) {
         const SShaderFunctionTableDeclType* record = functionTables->FindTable(table);
-        for (uint32_t i = 0; record && i < record->bodyCount; ++i) {
-            const uint32_t number = record->bodies[i];
-            uint32_t* last = lastCopies.Find(number);
-            if (!last) {
-                if (!Ok(lastCopies.Insert(number, number)))
-                    return false;
-                continue;
-            }
-            uint32_t copy = 0;
-            if (!functionBodies->GetNextUndeclared(*last, copy) ||
-                !Ok(sharedBodies_.PushBack({number, copy})))
+        for (uint32_t i = 0; record && i < record->bodyCount; ++i)
+            if (!SeparateBody(record->bodies[i]))
                 return false;
-            functionBodies->Declare(copy);
-            record->bodies[i] = *last = copy;
-        }
     }
-    hasNewTables_ = false;
+    newTables_.Clear();
     return true;
+}
+
+// Behind the last copy of a body that some table lists already lies the next free number.
+bool SShaderILState::SeparateBody(uint32_t& body)
+{
+    const uint32_t number = body;
+    if (number >= CShaderFiniteDecl::kMostRegisters)
+        return false;
+    if (const uint32_t last = lastCopies_.Get(number); last != 0) {
+        if (!functionBodies->GetNextUndeclared(last - 1, body) ||
+            !Ok(sharedBodies_.PushBack({number, body})) || !Ok(lastCopies_.SetAt(body, body + 1)))
+            return false;
+        functionBodies->Declare(body);
+    }
+    return Ok(lastCopies_.SetAt(number, body + 1));
 }
 
 bool SShaderILState::DeclareInterface(uint32_t reg, uint32_t arraySize, uint32_t methodCount,
                                       uint32_t tableCount, const uint32_t* tables)
 {
-    if (hasNewTables_ && !SeparateSharedBodies())
+    if (!SeparateSharedBodies())
         return false;
-    constexpr uint64_t kMostBodies = 1u << 20; // a few words can ask for billions
+    constexpr uint64_t kMostBodies = 1u << 20; // of all interfaces: a few words can ask for billions
+    const uint64_t bodies = uint64_t{methodCount} * tableCount;
     const uint32_t registers = interfaces->GetMaxRegisters();
     if (reg >= registers || arraySize > registers - reg || methodCount > UINT16_MAX ||
-        uint64_t{methodCount} * tableCount > kMostBodies)
+        bodies > kMostBodies - interfaceBodies_)
         return false;
+    interfaceBodies_ += static_cast<uint32_t>(bodies);
     SShaderInterfaceDeclType record;
     interfaces->Declare(reg);
     if (!interfaces->DeclareInterface(reg, arraySize, methodCount, tableCount, tables, interfaceSlots_,

@@ -192,6 +192,13 @@ TEST(ShaderILState, EachFunctionTableHasBodiesOfItsOwn)
     EXPECT_EQ(state->FindInterfaceSlot(6, 1), 12u);
     EXPECT_EQ(state->GetInterfaceSlotCount(), 15u);
 
+    // All interfaces together have a limit that no program needs.
+    const std::vector<uint32_t> many(1 << 16, 5);
+    const std::vector<uint32_t> manyTables(17, 30);
+    EXPECT_TRUE(state->DeclareFunctionTable(30, 1 << 15, many.data()));
+    EXPECT_TRUE(state->DeclareInterface(20, 1, 1 << 15, 17, manyTables.data()));
+    EXPECT_FALSE(state->DeclareInterface(21, 1, 1 << 15, 17, manyTables.data()));
+
     const uint32_t missing[] = {7};
     EXPECT_FALSE(state->DeclareInterface(20, 1, 1, 1, missing));
     EXPECT_FALSE(state->DeclareInterface(20, 1, 3, 1, tables)); // the table lists two methods
