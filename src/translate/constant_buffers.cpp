@@ -78,7 +78,7 @@ CIRStep ReadConstants(CIRBuilder& ir, CTranslationContext& context, IROpcode opc
     load.Src(IRValue::Immediate(constant.offset));
     // Some can read at two offsets.
     constexpr IROpcode kOneOffset[] = {IROpcode::BoundBlockRead, IROpcode::AddressBlockRead,
-                                       IROpcode::BoundScatteredRead, IROpcode::AddressScatteredRead};
+                                       IROpcode::BoundScatteredRead};
     if (std::ranges::find(kOneOffset, opcode) == std::end(kOneOffset))
         load.SkipSrc();
     if (!isInTable)

@@ -231,6 +231,44 @@ TEST_P(Direct3DPixel, KnowsItsSampleInPipelines)
         EXPECT_EQ(ColorOf(write)[0], static_cast<float>(kSamples[write.pixel / 4]));
 }
 
+// The driver tells where in memory they are.
+TEST_P(Direct3DPixel, IndexesItsOwnConstantsInPipelines)
+{
+    if (!IsForDirect3D12())
+        return;
+    constexpr uint32_t kAddress = 0x20000, kRows = 4;
+    Direct3D12Client pipeline(GetParam());
+    pipeline.BindRenderTargets(1, 0);
+    TokenList values;
+    for (uint32_t i = 0; i < 4 * kRows; ++i)
+        values.push_back(std::bit_cast<uint32_t>(static_cast<float>(i * i)));
+    BytecodeProgram program(ProgramType::Pixel);
+    program.AddImmediateConstants(values);
+    program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::FToU, {Masked(Temp, 0, 1), Swizzled(Input, 0)});
+    program.Add(Opcode::Mov, {Masked(Output, 0), MakeOperand(ImmediateConstantBuffer, Swizzle(),
+                                                             {Index(Selected(Temp, 0, 0), 1)})});
+    Compile(program, pipeline);
+    const Plane varying = {2, 1, 0.25f};
+    inputs[0] = {varying, varying, varying, varying};
+    std::vector<uint8_t>& memory = units.memory[kAddress];
+    memory.resize(values.size() * sizeof(uint32_t));
+    std::memcpy(memory.data(), values.data(), memory.size());
+    const std::vector<uint32_t> unused(8);
+    prepared = {{kAddress, 0, 0, 0, 0, 0, 0, 0}};
+    if (GetParam() == RenderCoreFamily::FamC) // with addresses of 64 bits
+        prepared.push_back(unused);
+    const std::vector<PixelWrite> pixels = Run();
+    EXPECT_EQ(pixels.size(), kPixels);
+    for (const PixelWrite& write : pixels) {
+        const auto row = static_cast<uint32_t>(varying.At(PixelClient::PositionOf(write.pixel, 0))) + 1;
+        for (uint32_t c = 0; c < 4; ++c)
+            EXPECT_EQ(ColorOf(write)[c], static_cast<float>((4 * row + c) * (4 * row + c)));
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DPixel, testing::ValuesIn(kFamilies));
 
 } // namespace

@@ -36,6 +36,37 @@ void LoadTableIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t in
             .Src(IRValue::Immediate(index.offset));
 }
 
+namespace {
+
+// From a buffer whose address the payload has, in two dwords. Each channel reads at its own place.
+void ReadAtWideAddress(ScalarOperation& op, const ConstantOperand& constant, const IRValue& dwords,
+                       uint32_t into, uint32_t half)
+{
+    constexpr uint32_t kVectorBytes = 16, kDwordBytes = 4;
+    const uint32_t parts = op.context.registersPerValue;
+    const uint32_t bytes = op.context.translated.Take(parts), buffer = op.context.translated.Take(2 * parts);
+    const uint32_t address = op.context.translated.Take(2 * parts);
+    const IRValue payload(constant.memory.first);
+    op.One(IROpcode::ScalarShiftLeft, half).Dst(bytes).Src(dwords).Src(IRValue::Immediate(2u));
+    if (const uint32_t offset = kVectorBytes * constant.offset + kDwordBytes * constant.component;
+        offset != 0)
+        op.One(IROpcode::ScalarAddS32, half).Dst(bytes).Src(bytes).Src(IRValue::Immediate(offset));
+    op.One(IROpcode::ScalarPack64, half)
+        .Dst(buffer)
+        .Src(payload.Element(constant.memory.second))
+        .Src(payload.Element(constant.memory.second + 1));
+    op.One(IROpcode::ScalarU32ToU64, half).Dst(address).Src(bytes);
+    op.One(IROpcode::ScalarAddU64, half).Dst(address).Src(buffer).Src(address);
+    op.One(IROpcode::AddressScatteredRead, half)
+        .Set(&CIRTransfer::access, {.resourceIndex = constant.buffer,
+                                    .resourceSlot = constant.slot,
+                                    .component = constant.component})
+        .Dst(into)
+        .Src(address);
+}
+
+} // namespace
+
 void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components)
 {
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
@@ -72,9 +103,10 @@ void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uin
     op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
         const IRValue offset = op.RegisterOf(place, 0, half);
         constant.component = component;
-        ReadConstants(op.ir, op.context,
-                      hasWideAddress ? IROpcode::AddressScatteredRead : IROpcode::BoundScatteredRead,
-                      op.RegisterOf(into, component, half), constant, op.context.registersPerValue, &offset)
+        if (hasWideAddress)
+            return ReadAtWideAddress(op, constant, offset, op.RegisterOf(into, component, half), half);
+        ReadConstants(op.ir, op.context, IROpcode::BoundScatteredRead, op.RegisterOf(into, component, half),
+                      constant, op.context.registersPerValue, &offset)
             .ChannelGroup(op.ChannelGroup(half));
     });
 }
