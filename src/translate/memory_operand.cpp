@@ -7,7 +7,7 @@ namespace OXA {
 namespace {
 
 MemoryOperand Describe(CIRBuilder& ir, const STranslationSetup& setup, const IStageServices& stage,
-                       const SRegisterBinding& location, uint32_t number)
+                       const SRegisterBinding& location, uint32_t number, MemoryPlace place)
 {
     MemoryOperand memory;
     memory.kind = location.kind;
@@ -30,10 +30,11 @@ MemoryOperand Describe(CIRBuilder& ir, const STranslationSetup& setup, const ISt
         memory.format = stage.GetSurfaceFormat(number);
     if (memory.IsShared())
         memory.base = stage.GetSharedMemoryOffset(number);
-    ErrorCode status = ErrorCode::Success;
-    if (IsRegisterResident(setup, stage, location, status))
-        ir.Refuse();
-    ir.Check(status);
+    if (setup.client == COMPILER_CLIENT_TYPE::Direct3D12) {
+        memory.address = ResolveRegisterLocation(setup, stage, location);
+        if (!memory.address || (memory.HasAddress() && place == MemoryPlace::InTable))
+            ir.Refuse();
+    }
     return memory;
 }
 
@@ -51,13 +52,13 @@ std::optional<RegisterIndex> FindTableIndex(const CShaderInstruction& il, uint32
 }
 
 MemoryOperand FindMemorySource(CIRBuilder& ir, const STranslationSetup& setup, const IStageServices& stage,
-                               const CShaderInstruction& il, uint32_t source)
+                               const CShaderInstruction& il, uint32_t source, MemoryPlace place)
 {
     SRegisterBinding location;
     if (!ir.Check(GetSourceOperandLocation(stage, il, source, location)))
         return {};
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    MemoryOperand memory = Describe(ir, setup, stage, location, token.number);
+    MemoryOperand memory = Describe(ir, setup, stage, location, token.number, place);
     memory.index = FindTableIndex(il, source, location.number);
     if (token.hasIndirect && il.GetHeader().hasResourceType) // the index may reach several declarations
         memory.shape = il.GetResourceType();
@@ -66,7 +67,7 @@ MemoryOperand FindMemorySource(CIRBuilder& ir, const STranslationSetup& setup, c
 
 MemoryOperand FindMemoryDestination(CIRBuilder& ir, const STranslationSetup& setup,
                                     const IStageServices& stage, const CShaderInstruction& il,
-                                    uint32_t destination)
+                                    uint32_t destination, MemoryPlace place)
 {
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
     SRegisterBinding location = {token.kind, token.number};
@@ -77,7 +78,7 @@ MemoryOperand FindMemoryDestination(CIRBuilder& ir, const STranslationSetup& set
         if (!ir.Check(stage.ResolveResourceBinding(operand, location)))
             return {};
     }
-    MemoryOperand memory = Describe(ir, setup, stage, location, token.number);
+    MemoryOperand memory = Describe(ir, setup, stage, location, token.number, place);
     if (token.hasIndirect)
         memory.index = RegisterIndex::OfDestination(il, destination);
     return memory;

@@ -29,6 +29,9 @@ constexpr MemoryMessages kMessages[] = {
     {ILRegister::SharedMemory, Shared, {SurfaceReadShared, SurfaceWriteShared}},
     {ILRegister::UAV, Raw,             {SurfaceReadRaw, SurfaceWriteRaw}, {Vec4SurfaceReadRaw, Vec4SurfaceWriteRaw}},
     {ILRegister::UAV, Structured,      {SurfaceReadStructured, SurfaceWriteStructured}, {Vec4SurfaceReadStructured, Vec4SurfaceWriteStructured}},
+    {ILRegister::Resource, Address64,  {SurfaceReadResourceAddress64}, {Vec4SurfaceReadResourceAddress64}},
+    {ILRegister::ConstantBuffer, Address64, {SurfaceReadRawAddress64}, {Vec4SurfaceReadRawAddress64}},
+    {ILRegister::UAV, Address64,       {SurfaceReadRawAddress64, SurfaceWriteRawAddress64}, {Vec4SurfaceReadRawAddress64, Vec4SurfaceWriteRawAddress64}},
     {ILRegister::UAV, Typed1D,         {SurfaceReadTyped1D, SurfaceWriteTyped1D}, {Vec4SurfaceReadTyped1D, Vec4SurfaceWriteTyped1D}},
     {ILRegister::UAV, Typed2D,         {SurfaceReadTyped2D, SurfaceWriteTyped2D}, {Vec4SurfaceReadTyped2D, Vec4SurfaceWriteTyped2D}},
     {ILRegister::UAV, Typed3D,         {SurfaceReadTyped3D, SurfaceWriteTyped3D}, {Vec4SurfaceReadTyped3D, Vec4SurfaceWriteTyped3D}},
@@ -95,6 +98,7 @@ SurfaceAccess DescribeAccess(const STranslationSetup& setup, const CShaderInstru
             .data = DataOf(memory.data),
             .hasIndex = memory.index.has_value(),
             .stage = setup.stage,
+            .asksHeader = memory.HasAddress(),
             .isChecked = il.GetHeader().scope == ILScope::Ordered};
 }
 

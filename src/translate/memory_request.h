@@ -12,7 +12,8 @@ struct MemoryRequest
     IROpcode opcode = IROpcode::None;
     uint8_t components = kAllComponents; // of the value that is read or written
 
-    // The first component of each is meant: the address, then the data.
+    // The first component of each is meant: the address, then the data. Buffers with a 64-bit address have
+    // the distance from it here.
     static constexpr uint32_t kMost = 8;
     IRValue sources[kMost] = {0, 0, 0, 0, 0, 0, 0, 0};
     uint32_t sourceCount = 0;

@@ -73,9 +73,9 @@ public:
         ir->channelGroup = test.group;
         ShareRegisters(*ir, test.inPlace);
         if (test.hasIndex)
-            Put(static_cast<CIRSurfaceAccess&>(*ir).IndexSource(), kIndex);
+            Put(ir->Source(Access().IndexSource()), kIndex);
         if (Access().HasHeaderSource())
-            registers.general[ir->Source(ir->SourceCount() - 1).reg][7] = test.shiftsMask ? 0xFF00 : 0xFFFF;
+            registers.general[ir->Source(Access().HeaderSource()).reg][7] = test.shiftsMask ? 0xFF00 : 0xFFFF;
     }
 
     const CIRSurfaceAccess& Access() const { return static_cast<const CIRSurfaceAccess&>(*ir); }
@@ -311,6 +311,8 @@ TEST(SurfaceAccess, ReachesTheRightComponents)
             }
             CheckVec4({.family = family, .opcode = opcode}, 0x0F);
             CheckVec4({.family = family, .opcode = opcode, .hasIndex = true}, 0xFF);
+            if (form.action == SurfaceAction::Read && !FormOf(form.address).isTyped)
+                CheckVec4({.family = family, .opcode = opcode, .hasIndex = true, .components = 0b0110}, 0xFF);
             if (!form.IsAtomic() && !FormOf(form.address).isTyped)
                 CheckVec4({.family = family, .opcode = opcode, .components = 0b0011}, 0xFF);
             if (HasFailure())

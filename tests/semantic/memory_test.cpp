@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 namespace OXA::TestTools {
 namespace {
 
@@ -417,6 +419,63 @@ TEST(MemoryPrograms, ReachTheRightPlaces)
                 if (testing::Test::HasFailure())
                     return;
             }
+}
+
+// Pipelines may hand over the address of a buffer, and no place in the table.
+TEST(MemoryPrograms, ReachBuffersByTheirAddress)
+{
+    constexpr uint32_t kAddress = 0x12340010, kOther = 0x50000BF8, kStride = 12;
+    for (RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (uint32_t channels : {kVertices, 8u, 16u, 32u}) {
+            SCOPED_TRACE(testing::Message() << "family " << int(family) << ", channels " << channels);
+            NumberedObjects compile(family, channels, COMPILER_CLIENT_TYPE::Direct3D12);
+            const auto input = MakeRef<CCompilerInput>();
+            input->constantsInRegisters = true;
+            if (compile->compiler->platform.product == ProductFamily::NEB)
+                input->rootDescriptorDwords = 2;
+            const auto add = [](Array<SBindingRecord>& records, uint32_t slot) {
+                ASSERT_TRUE(Ok(records.PushBack({SBindingRecord::Kind::RootDescriptor, 0, 0, slot})));
+            };
+            add(input->uavs, 1);
+            add(input->resources, 0);
+            compile->shader->bindings = {.input = input};
+            compile.Program().DeclareUAV(0, SResourceProperties::Raw());
+            compile.Program().DeclareResource(0, SResourceProperties::Structured(kStride));
+            compile.Write(R"(
+                ShiftLeft r0.y = r0, 3
+                LoadStructured o0.xy = r0.x, 4, t0
+                AtomicReturnAdd o0.z, u0 = r0.y, 5
+                StoreRaw u0.x = r0.y, r0
+                LoadRaw o0.w = r0.y, u0.y)");
+            ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+            if (compile->compiler->platform.product == ProductFamily::NEB) // whose addresses are longer
+                compile->descriptors = {{kAddress, 0, kOther, 0}};
+            else
+                compile->descriptors = {{kAddress, kOther}};
+            for (const uint32_t address : {kAddress, kOther}) {
+                std::vector<uint8_t>& bytes = compile->memory[address];
+                bytes.resize(1024);
+                for (size_t i = 0; i < bytes.size(); ++i)
+                    bytes[i] = static_cast<uint8_t>(i / 4 + address);
+            }
+            const auto dwordAt = [&](uint32_t address, uint32_t byte) {
+                uint32_t dword;
+                std::memcpy(&dword, &compile->memory[address][byte], sizeof(dword));
+                return dword;
+            };
+            const auto before = compile->memory;
+            const std::vector<ObjectOutputs> objects = compile.RunObjects(6);
+            const auto after = std::exchange(compile->memory, before);
+            for (uint32_t i = 0; i < objects.size(); ++i) {
+                const uint32_t read = kStride * i + 4, changed = 8 * i;
+                EXPECT_EQ(objects[i][0],
+                          (std::array{dwordAt(kAddress, read), dwordAt(kAddress, read + 4),
+                                      dwordAt(kOther, changed), dwordAt(kOther, changed + 4)}));
+                compile->memory = after;
+                EXPECT_EQ(dwordAt(kOther, changed), i);
+                compile->memory = before;
+            }
+        }
 }
 
 // No thread alone can tell whether it waited.

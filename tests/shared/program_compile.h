@@ -42,6 +42,9 @@ public:
     std::map<uint32_t, std::vector<Vec4>> buffers; // by their place in the binding table
     std::map<uint32_t, Texture> textures;          // likewise
     std::map<uint32_t, Surface> surfaces;          // likewise, those that the program changes
+    // Buffers by their addresses, and the payload's registers in which a pipeline hands these over.
+    std::map<uint64_t, std::vector<uint8_t>> memory;
+    std::vector<std::array<uint32_t, 8>> descriptors;
 
     std::vector<SampleRequest> samples; // that the last run asked for
 
@@ -62,11 +65,14 @@ protected:
         }
         for (const auto& [binding, surface] : surfaces)
             units.surfaces[binding] = surface;
+        units.memory.insert(memory.begin(), memory.end());
     }
     void TakeBuffers(const SharedUnits& units)
     {
         for (auto& [binding, surface] : surfaces)
             surface = units.surfaces.at(binding);
+        for (auto& [address, bytes] : memory)
+            bytes = units.memory.at(address);
     }
     // As the program's declaration has them, two a register.
     template <class Set>

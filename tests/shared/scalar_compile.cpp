@@ -68,6 +68,7 @@ public:
             context_.DeclareSpecialRegister(status, {PayloadKind::ScalarVertexConstants, i},
                                             context_.constants(i));
         });
+        Merge(status, DeclarePreparedRegisters(context_, *setup.bindings, false));
         for (uint32_t half = 0; half < context_.halves; ++half) {
             ForEachDeclared(*setup.program->inputs, [&](uint32_t i) {
                 for (uint32_t component = 0; component < 4; ++component)
@@ -146,6 +147,7 @@ public:
         CPayloadLayout payload(context, program_);
         payload.Place({PayloadKind::ThreadHeader});
         payload.PlaceConstants(PayloadKind::ScalarVertexConstants);
+        payload.PlacePreparedValues(shader_.bindings);
         const auto& registers = static_cast<CScalarTranslationContext&>(context);
         for (uint32_t half = 0; half < registers.halves; ++half) {
             ForEachDeclared(*program_.inputs, [&](uint32_t i) {
@@ -185,8 +187,9 @@ ScalarCompile::~ScalarCompile() = default;
 ErrorCode ScalarCompile::Compile(OPTIMIZER_LEVEL level)
 {
     driver_.Reset();
-    shader->bindings.hasLayout = true;
-    shader->bindings.layout.threadGroupMemory = kGroupMemory;
+    SShaderInputDescriptor& bindings = shader->bindings;
+    bindings.hasLayout = !bindings.input;
+    (bindings.input ? bindings.input->layout : bindings.layout).threadGroupMemory = kGroupMemory;
     const CCompileLock lock(*shader);
     ErrorCode status = lock.Status();
     if (Ok(status))
@@ -221,6 +224,8 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     PutConstants([&](const Vec4& low, const Vec4& high) {
         thread.SetRegister(reg++, {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]});
     });
+    for (const std::array<uint32_t, 8>& values : descriptors)
+        thread.SetRegister(reg++, values);
     const auto put = [&](uint32_t firstObject, uint32_t objects, const auto& valueOf) {
         for (uint32_t first = firstObject; first < firstObject + objects; first += 8) {
             std::array<uint32_t, 8> values;

@@ -82,6 +82,8 @@ public:
             thread.SetRegister(reg++, {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]});
         };
         PutConstants(set);
+        for (const std::array<uint32_t, 8>& values : descriptors)
+            thread.SetRegister(reg++, values);
         for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !IsScalar(); ++i)
             if (output->common.declaredInputs >> i & 1)
                 set(inputs[i][0], inputs[i][1]);

@@ -38,7 +38,8 @@ void TranslateAtomic(Operation& op)
     const SurfaceForm& form = SurfaceFormOf(op.row.opcode);
     const bool isDecrement = op.il.GetHeader().opcode == ILOpcode::AtomicReturnDecrement;
     const uint32_t values = isDecrement ? 0 : form.OperandCount();
-    const MemoryOperand memory = FindMemoryDestination(op.ir, op.setup, op.stage, op.il, form.returns);
+    const MemoryOperand memory =
+        FindMemoryDestination(op.ir, op.setup, op.stage, op.il, form.returns, MemoryPlace::Anywhere);
     MemoryRequest request{.components = SShaderWriteMask::X};
     const SurfaceAddress address = AddAtomicPlace(op, memory, request, op.SourceCount() > 1 + values);
 

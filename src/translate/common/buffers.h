@@ -2,6 +2,7 @@
 #pragma once
 
 #include "translate/common/memory_access.h"
+#include "translate/common/sampler_request.h"
 #include "translate/translator.h"
 
 namespace OXA {
@@ -44,11 +45,40 @@ IRValue AddressInBuffer(Operation& op, const MemoryOperand& memory, IRValue offs
     return offset;
 }
 
+// Buffers in no table, where addresses have 32 bits: messages add a multiple of this, which their header has,
+// to the offsets of the channels.
+constexpr uint32_t kAddressUnit = 1024;
+
+template <class Operation>
+IRValue AddLowAddress(Operation& op, const MemoryOperand& memory, const IRValue& offset)
+{
+    const IRTarget into(op.NewValue(), SShaderWriteMask::X);
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        op.Op(IROpcode::Vec4And)
+            .Dst(into)
+            .Src(DwordOf(op, memory.address.first, memory.address.second))
+            .Src(IRValue::Immediate(kAddressUnit - 1));
+        op.Op(IROpcode::Vec4AddS32).Dst(into).Src(into.reg).Src(offset.Channel(0));
+    });
+    return into.reg;
+}
+
 // Where an access goes: sources of the request, and how messages take them.
 template <class Operation>
 SurfaceAddress AddBufferPlace(Operation& op, const MemoryOperand& memory, MemoryRequest& request,
                               const IRValue& offset, const std::optional<IRValue>& structure)
 {
+    if (memory.HasAddress()) {
+        if (memory.index)
+            op.Refuse();
+        const IRValue byte = AddressInBuffer(op, memory, offset, structure);
+        if (op.setup.HasWideAddresses()) {
+            request.Add(byte);
+            return SurfaceAddress::Address64;
+        }
+        request.Add(AddLowAddress(op, memory, byte));
+        return SurfaceAddress::Raw;
+    }
     if (memory.IsShared() || (structure && IsBoundAsRaw(op.setup))) {
         request.Add(AddressInBuffer(op, memory, offset, structure));
         return memory.IsShared() ? SurfaceAddress::Shared : SurfaceAddress::Raw;
@@ -79,7 +109,8 @@ void TranslateBufferLoad(Operation& op)
 {
     const uint32_t buffer = 1 + NamesStructure(op.il);
     const SShaderSwizzle swizzle = op.il.GetSourceRegister(buffer).Swizzle();
-    const MemoryOperand memory = FindMemorySource(op.ir, op.setup, op.stage, op.il, buffer);
+    const MemoryOperand memory =
+        FindMemorySource(op.ir, op.setup, op.stage, op.il, buffer, MemoryPlace::Anywhere);
     MemoryRequest request{.components = ComponentsOfResult(op.il, swizzle)};
     request.opcode = ReadMessageAt(op.setup, memory, AddBufferSources(op, memory, request));
     const uint32_t dwords = op.NewValue();
@@ -90,7 +121,8 @@ void TranslateBufferLoad(Operation& op)
 template <class Operation>
 void TranslateBufferStore(Operation& op)
 {
-    const MemoryOperand memory = FindMemoryDestination(op.ir, op.setup, op.stage, op.il, 0);
+    const MemoryOperand memory =
+        FindMemoryDestination(op.ir, op.setup, op.stage, op.il, 0, MemoryPlace::Anywhere);
     MemoryRequest request{.components = op.il.GetDestinationRegister(0).WriteMask()};
     request.opcode = WriteMessageAt(op.setup, memory, AddBufferSources(op, memory, request));
     WriteMemory(op, memory, request, ReadMemorySource(op, 1 + NamesStructure(op.il), request.components));

@@ -121,7 +121,7 @@ SurfaceAddress AddTexelPlace(Operation& op, const MemoryOperand& memory, MemoryR
 {
     const SurfaceAddress address = AddressOfTexels(memory.shape);
     const uint32_t count = FormOf(address).sources;
-    if (memory.kind != ILRegister::UAV || !memory.HasFormat() || count == 0)
+    if (memory.kind != ILRegister::UAV || !memory.HasFormat() || memory.HasAddress() || count == 0)
         op.Refuse();
     const IRValue place = ReadMemorySource(op, 0, static_cast<uint8_t>((1 << count) - 1));
     if (!hasSample) {

@@ -1,6 +1,7 @@
 #include "translate/common/memory_access.h"
 
 #include "ir/program/scalar_contexts.h"
+#include "translate/common/buffers.h"
 #include "translate/scalar/operands.h"
 #include "translate/translator.h"
 
@@ -16,7 +17,8 @@ public:
     Messages(ScalarOperation& op, const MemoryOperand& memory, const MemoryRequest& request,
              std::optional<uint32_t> predicate)
         : op_(op), request_(request), form_(SurfaceFormOf(request.opcode)), predicate_(predicate),
-          index_(LoadMemoryIndex(op, memory)), access_(DescribeAccess(op.setup, op.il, memory, request))
+          index_(LoadMemoryIndex(op, memory)), address_(memory.address),
+          access_(DescribeAccess(op.setup, op.il, memory, request))
     {
         access_.isPredicated = predicate.has_value();
         // These messages can't tell yet whether memory is mapped.
@@ -27,13 +29,18 @@ public:
     void Send(uint32_t into)
     {
         const bool isTyped = FormOf(form_.address).isTyped;
-        const bool servesEight = isTyped && op_.context.registersPerValue > 1;
+        const bool servesEight = (isTyped || HasWideAddress()) && op_.context.registersPerValue > 1;
         const bool namesPixels =
             op_.setup.stage == SHADER_TYPE::Pixel && (isTyped || form_.action != SurfaceAction::Read);
+        // No header tells these which pixels count.
+        if (namesPixels && HasWideAddress())
+            return op_.Refuse();
         for (uint32_t half = 0; half < op_.HalfCount(); ++half) {
             Operands operands{.half = half, .group = op_.ChannelGroup(half)};
             if (namesPixels)
                 operands.header = op_.stage.HeaderWithMask(op_, half);
+            if (address_.IsInPayload() && !HasWideAddress())
+                operands.header = HeaderWithAddress(operands.header);
             for (uint32_t i = 0; i < request_.sourceCount; ++i) {
                 const IRValue& source = request_.sources[i];
                 operands.sources[i] = op_.RegisterOf(source.reg, SwizzleComponent(source.swizzle, 0), half);
@@ -48,6 +55,40 @@ public:
     }
 
 private:
+    bool HasWideAddress() const { return form_.address == SurfaceAddress::Address64; }
+    uint32_t WideAddress(uint32_t distance, uint8_t group)
+    {
+        const uint32_t wide = op_.context.translated.Take(2), sum = op_.context.translated.Take(2);
+        op_.ir.Op(IROpcode::ScalarU32ToU64, 8).ChannelGroup(group).Dst(wide).Src(distance);
+        op_.ir.Op(IROpcode::ScalarAddU64, 8)
+            .ChannelGroup(group)
+            .Dst(sum)
+            .Src(IRValue(address_.first).Element(address_.second))
+            .Src(wide);
+        return sum;
+    }
+
+    // Of buffers that are in no table.
+    uint32_t HeaderWithAddress(std::optional<uint32_t> pixels)
+    {
+        constexpr uint32_t kRegisterDwords = 8, kBaseDword = 5, kMaskDword = 7;
+        const auto compute = [&](IROpcode opcode) {
+            const uint32_t into = op_.context.translated.Take(1);
+            return std::pair(into, op_.ir.Op(opcode, kRegisterDwords).NoMask().Dst(into));
+        };
+        auto [base, cut] = compute(IROpcode::ScalarAnd);
+        cut.Src(IRValue(address_.first).Element(address_.second))
+            .Src(IRValue::Immediate(~(kAddressUnit - 1)));
+        auto [empty, clear] = compute(IROpcode::ScalarMove);
+        clear.Src(IRValue::Immediate(0u));
+        auto [based, insert] = compute(IROpcode::ScalarInsertElement);
+        insert.Src(empty).Src(IRValue::Immediate(kBaseDword)).Src(base);
+        auto [header, mask] = compute(IROpcode::ScalarInsertElement);
+        mask.Src(based).Src(IRValue::Immediate(kMaskDword));
+        mask.Src(pixels ? IRValue(*pixels).Element(kMaskDword) : IRValue::Immediate(0xFFFFu));
+        return header;
+    }
+
     struct Operands
     {
         uint32_t half;
@@ -80,6 +121,8 @@ private:
     void SendPart(const Operands& operands, uint32_t width)
     {
         const uint32_t registers = width / 8;
+        const uint32_t place =
+            HasWideAddress() ? WideAddress(operands.sources[0], operands.group) : operands.sources[0];
         CIRStep step = op_.ir.Op(request_.opcode, width, {.registers = registers, .surface = &access_});
         step.ChannelGroup(operands.group);
         const uint32_t values = std::popcount(request_.components);
@@ -87,7 +130,7 @@ private:
         if (form_.returns)
             step.Dst(answer);
         for (uint32_t i = 0; i < request_.sourceCount; ++i)
-            step.Src(operands.sources[i]);
+            step.Src(i == 0 ? place : operands.sources[i]);
         if (index_)
             step.Src(IRValue(*index_).Element(0));
         if (operands.header)
@@ -109,6 +152,7 @@ private:
     const SurfaceForm& form_;
     const std::optional<uint32_t> predicate_;
     const std::optional<uint32_t> index_;
+    const SResourceBinding address_;
     SurfaceAccess access_;
 };
 

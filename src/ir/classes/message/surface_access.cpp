@@ -208,7 +208,7 @@ SIRTie CIRSurfaceAccess::GetTiedRegister(uint32_t destination, uint32_t offset) 
         return {};
     const uint32_t header = GetHeaderRegisterCount();
     if (offset < header) {
-        return HasHeaderSource() && !MovesPixelMask() ? SIRTie{SIRTie::kOverlaps, SourceCount() - 1, 0}
+        return HasHeaderSource() && !MovesPixelMask() ? SIRTie{SIRTie::kOverlaps, HeaderSource(), 0}
                                                       : SIRTie{};
     }
     offset -= header;

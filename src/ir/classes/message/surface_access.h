@@ -70,7 +70,8 @@ public:
     uint32_t DataCount() const;
     // The header's own source; without one the emitter makes the header.
     bool HasHeaderSource() const;
-    const SIRSource& IndexSource() const { return Source(SourceCount() - 1 - HasHeaderSource()); }
+    uint32_t HeaderSource() const { return GetRegularSourceCount() - 1; }
+    uint32_t IndexSource() const { return HeaderSource() - HasHeaderSource(); }
     // On FamA the hidden counter of a buffer is its first dword.
     bool HasCounterInBuffer() const
     {

@@ -83,8 +83,8 @@ MessageDescriptor Describe(EmitContext& code, const CIRSurfaceAccess& ir, const 
         return descriptor;
     // An address says all; there is no table to index.
     code.Require(form.address != SurfaceAddress::Address64);
-    const uint32_t index = ir.SourceCount() - 1 - ir.HasHeaderSource();
-    return DynamicDescriptor(code, descriptor, code.Source(index).Plain().Element(0), binding.further);
+    return DynamicDescriptor(code, descriptor, code.Source(ir.IndexSource()).Plain().Element(0),
+                             binding.further);
 }
 
 // Pixels, or lanes, that the access is for: dword 7 of the header.
@@ -93,13 +93,10 @@ constexpr uint32_t kMaskElement = 7;
 void PutHeader(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& payload)
 {
     if (ir.HasHeaderSource() && !ir.access.isSingleLane) {
-        payload.Header(code.Source(ir.SourceCount() - 1));
+        payload.Header(code.Source(ir.HeaderSource()));
         if (ir.MovesPixelMask()) {
-            const NativeOperand header = payload.HeaderElement(0).Plain().Rows(8, 8, 1);
-            code.SetUp(NativeOpcode::ShiftRight, NativeType::U32, 8)
-                .Dst(header)
-                .Src(header)
-                .Src(Immediate(8));
+            const NativeOperand mask = payload.HeaderElement(kMaskElement);
+            code.SetUp(NativeOpcode::ShiftRight, NativeType::U32, 1).Dst(mask).Src(mask).Src(Immediate(8));
         }
         return;
     }
@@ -149,7 +146,7 @@ void SendForEachLane(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWrite
         if (ir.HasHeaderSource())
             code.SetUp(NativeOpcode::And, NativeType::U32, 1)
                 .Dst(payload.HeaderElement(kMaskElement))
-                .Src(code.Source(ir.SourceCount() - 1).Plain().Element(kMaskElement))
+                .Src(code.Source(ir.HeaderSource()).Plain().Element(kMaskElement))
                 .Src(Immediate(mask));
         else
             payload.HeaderField(kMaskElement, Immediate(mask));
@@ -212,7 +209,7 @@ void EmitVec4SurfaceMessage(EmitContext& code, const CIRSurfaceAccess& ir)
     if (address.isTyped)
         payload.Header(Immediate(0));
     else if (ir.HasHeaderSource())
-        payload.Header(code.Source(ir.SourceCount() - 1));
+        payload.Header(code.Source(ir.HeaderSource()));
     else if (form.action == HiddenCounter) {
         payload.LeaveHeader();
         payload.HeaderField(kMaskElement, Immediate(0xFF));
