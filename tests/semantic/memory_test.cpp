@@ -421,6 +421,56 @@ TEST(MemoryPrograms, ReachTheRightPlaces)
             }
 }
 
+// What a read misses may lie behind the first dword.
+TEST(MemoryPrograms, TellWhatIsMapped)
+{
+    struct Read
+    {
+        const char* text;
+        uint32_t hole;   // the byte or texel without memory
+        uint32_t object; // the one that asks for it
+    };
+    constexpr Read kReads[] = {
+        {"LoadRaw.status o0.xyw, o1.z = r1.x, t0", 48, 3},
+        {"LoadRaw.status o0.xyw, o1.z = r1.x, t0", 63, 3},
+        {"LoadRaw.status o0.xy, o1.z = r1.x, t0.x", 51, 3},
+        {"LoadStructured.status o0.xyw, o1.z = r0.x, 8, t1", 68, 5},
+        {"LoadStructured.status o0, o1.z = r0.x, 4, t1.yxxy", 71, 5},
+        {"LoadUavTyped.status o0.x, o1.z = r0, u0", 6, 6},
+    };
+    constexpr uint32_t kStride = 12, kAnswer = 77;
+    for (const Read& read : kReads)
+        for (uint32_t channels : {8, 16, 32}) {
+            SCOPED_TRACE(testing::Message()
+                         << read.text << ", hole " << read.hole << ", channels " << channels);
+            NumberedObjects compile(RenderCoreFamily::FamD, channels);
+            SStageBindingLayout& layout = compile->shader->bindings.layout;
+            layout.firstResource = kResources;
+            layout.lastResource = kResources + 1;
+            layout.firstUAV = layout.lastUAV = kUAVs;
+            SShaderILState& program = compile.Program();
+            program.DeclareResource(0, SResourceProperties::Raw());
+            program.DeclareResource(1, SResourceProperties::Structured(kStride));
+            program.DeclareUAV(0, {Buffer, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger});
+            program.temporaries->Declare(1);
+            compile->shader->DeclareOutput(1, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, 1);
+            compile.Write("ShiftLeft r1 = r0, 4\nMove o1 = 1\n" + std::string(read.text));
+            ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+            for (uint32_t binding : {kResources, kResources + 1, kUAVs}) {
+                compile->surfaces[binding] = Surface::Buffer(std::vector(1024, kAnswer));
+                compile->surfaces[binding].extent = {256};
+                compile->textures[binding] = {.coordinates = 1, .levels = 0, .hole = read.hole};
+            }
+            compile->surfaces[kResources + 1].stride = kStride;
+            const std::vector<ObjectOutputs> objects = compile.RunObjects(0);
+            for (uint32_t i = 0; i < channels; ++i) {
+                EXPECT_EQ(objects[i][0][0], kAnswer);
+                EXPECT_EQ(objects[i][1], (std::array{1u, 1u, i == read.object ? 0 : ~0u, 1u}))
+                    << "object " << i;
+            }
+        }
+}
+
 // Pipelines may hand over the address of a buffer, and no place in the table.
 TEST(MemoryPrograms, ReachBuffersByTheirAddress)
 {

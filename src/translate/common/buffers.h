@@ -1,8 +1,7 @@
 // Buffers without a format, for both paths: dwords at a byte address, or at a byte within a structure.
 #pragma once
 
-#include "translate/common/memory_access.h"
-#include "translate/common/sampler_request.h"
+#include "translate/common/mapping_status.h"
 #include "translate/translator.h"
 
 namespace OXA {
@@ -95,13 +94,16 @@ inline bool NamesStructure(const CShaderInstruction& il)
     const ILOpcode opcode = il.GetHeader().opcode;
     return opcode == ILOpcode::LoadStructured || opcode == ILOpcode::StoreStructured;
 }
+struct BufferPlace
+{
+    IRValue offset;
+    std::optional<IRValue> structure;
+};
 template <class Operation>
-SurfaceAddress AddBufferSources(Operation& op, const MemoryOperand& memory, MemoryRequest& request)
+BufferPlace ReadBufferPlace(Operation& op)
 {
     const IRValue first = ReadMemorySource(op, 0);
-    if (!NamesStructure(op.il))
-        return AddBufferPlace(op, memory, request, first, {});
-    return AddBufferPlace(op, memory, request, ReadMemorySource(op, 1), first);
+    return NamesStructure(op.il) ? BufferPlace{ReadMemorySource(op, 1), first} : BufferPlace{first, {}};
 }
 
 template <class Operation>
@@ -112,10 +114,15 @@ void TranslateBufferLoad(Operation& op)
     const MemoryOperand memory =
         FindMemorySource(op.ir, op.setup, op.stage, op.il, buffer, MemoryPlace::Anywhere);
     MemoryRequest request{.components = ComponentsOfResult(op.il, swizzle)};
-    request.opcode = ReadMessageAt(op.setup, memory, AddBufferSources(op, memory, request));
+    const auto [offset, structure] = ReadBufferPlace(op);
+    request.opcode = ReadMessageAt(op.setup, memory, AddBufferPlace(op, memory, request, offset, structure));
     const uint32_t dwords = op.NewValue();
     ReadMemory(op, memory, request, dwords);
-    StoreMemoryResult(op, dwords, swizzle);
+    const uint32_t isMapped =
+        op.il.GetHeader().returnsMappingStatus
+            ? AskIfMapped(op, memory, AddressInBuffer(op, memory, offset, structure), request.components)
+            : 0;
+    StoreMemoryResult(op, dwords, swizzle, isMapped);
 }
 
 template <class Operation>
@@ -124,7 +131,8 @@ void TranslateBufferStore(Operation& op)
     const MemoryOperand memory =
         FindMemoryDestination(op.ir, op.setup, op.stage, op.il, 0, MemoryPlace::Anywhere);
     MemoryRequest request{.components = op.il.GetDestinationRegister(0).WriteMask()};
-    request.opcode = WriteMessageAt(op.setup, memory, AddBufferSources(op, memory, request));
+    const auto [offset, structure] = ReadBufferPlace(op);
+    request.opcode = WriteMessageAt(op.setup, memory, AddBufferPlace(op, memory, request, offset, structure));
     WriteMemory(op, memory, request, ReadMemorySource(op, 1 + NamesStructure(op.il), request.components));
 }
 

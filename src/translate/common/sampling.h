@@ -3,7 +3,7 @@
 
 #include "il/opcode_table.h"
 #include "translate/common/cubes.h"
-#include "translate/common/memory_access.h"
+#include "translate/common/mapping_status.h"
 #include "translate/common/sampler_request.h"
 #include "translate/common/typed_surfaces.h"
 #include "translate/translator.h"
@@ -256,23 +256,6 @@ private:
     const SampleSources<Operation>& sources_;
 };
 
-// The texel, and for programs that ask whether it is mapped to memory, this in their second result.
-template <class Operation>
-void StoreTexel(Operation& op, uint32_t texel, SShaderSwizzle swizzle, uint32_t status)
-{
-    if (!op.il.GetHeader().returnsMappingStatus)
-        return StoreMemoryResult(op, texel, swizzle);
-    const bool saturates = op.il.GetDestinationRegister(0).saturate;
-    op.Op(IROpcode::Vec4Move)
-        .Dst({op.ResultTemporary(), op.il.GetDestinationRegister(0),
-              saturates ? IRDataType::F32 : IRDataType::U32})
-        .Src({texel, swizzle});
-    op.Op(IROpcode::Vec4Move)
-        .Dst({op.ResultTemporary(1), op.il.GetDestinationRegister(1), IRDataType::U32})
-        .Src(IRValue(status).Channel(0));
-    op.StorePair();
-}
-
 // Of comparisons that the client may replace in the kernel.
 constexpr IROpcode ReplaceableForm(IROpcode comparison)
 {
@@ -325,7 +308,7 @@ void TranslateSample(Operation& op)
                 .Dst({texel, SShaderWriteMask::Z | SShaderWriteMask::W, IRDataType::U32})
                 .Src(IRValue::Immediate(0u));
         });
-    StoreTexel(op, texel, op.il.GetSourceRegister(texture.source).Swizzle(), status);
+    StoreMemoryResult(op, texel, op.il.GetSourceRegister(texture.source).Swizzle(), status);
 }
 
 // The sampler reads no texel that is bound as two.
@@ -374,7 +357,7 @@ void TranslateSampleLoad(Operation& op)
     if (header.returnsMappingStatus)
         request.ReturnStatus(status);
     request.Send(texel);
-    StoreTexel(op, texel, op.il.GetSourceRegister(texture.source).Swizzle(), status);
+    StoreMemoryResult(op, texel, op.il.GetSourceRegister(texture.source).Swizzle(), status);
 }
 
 } // namespace OXA

@@ -1,8 +1,7 @@
 // Textures and buffers with a format, at whole coordinates, for both paths.
 #pragma once
 
-#include "translate/common/memory_access.h"
-#include "translate/common/sampler_request.h"
+#include "translate/common/mapping_status.h"
 #include "translate/common/texels.h"
 #include "translate/translator.h"
 
@@ -158,8 +157,11 @@ void TranslateTexelLoad(Operation& op)
     const bool hasSample = op.il.GetHeader().opcode == ILOpcode::LoadUavMultisample;
     request.opcode = ReadMessageAt(op.setup, memory, AddTexelPlace(op, memory, request, hasSample));
     const uint32_t texel = op.NewValue();
+    const uint32_t isMapped = op.il.GetHeader().returnsMappingStatus
+                                  ? AskIfMapped(op, memory, ReadMemorySource(op, 0, kAllComponents))
+                                  : 0;
     ReadTexel(op, memory, request, texel);
-    StoreMemoryResult(op, texel, swizzle);
+    StoreMemoryResult(op, texel, swizzle, isMapped);
 }
 
 template <class Operation>

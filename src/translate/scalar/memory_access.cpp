@@ -21,9 +21,6 @@ public:
           access_(DescribeAccess(op.setup, op.il, memory, request))
     {
         access_.isPredicated = predicate.has_value();
-        // These messages can't tell yet whether memory is mapped.
-        if (op.il.GetHeader().returnsMappingStatus)
-            op.Refuse();
     }
 
     void Send(uint32_t into)

@@ -74,8 +74,7 @@ std::optional<uint32_t> LoadMemoryIndex(Vec4Operation& op, const MemoryOperand& 
 void SendMemoryRequest(Vec4Operation& op, const MemoryOperand& memory, const MemoryRequest& request,
                        std::optional<uint32_t> predicate, uint32_t into)
 {
-    // These messages can't tell whether memory is mapped.
-    if (!op.ir || request.opcode == IROpcode::None || op.il.GetHeader().returnsMappingStatus)
+    if (!op.ir || request.opcode == IROpcode::None)
         return op.Refuse();
     const SurfaceForm& form = SurfaceFormOf(request.opcode);
     const std::span<const IRValue> sources(request.sources, request.sourceCount);
