@@ -383,6 +383,37 @@ Statement ProgramGenerator::Jump()
     return {Condition("If"), {{jump}}, {}, {}, "EndIf"};
 }
 
+// Without what needs neighbours.
+Statement ProgramGenerator::Sample()
+{
+    struct Kind
+    {
+        const char* name;
+        Numbers reads;
+        const char* sampler;
+        uint32_t further; // sources behind the sampler
+    };
+    constexpr Kind kKinds[] = {
+        {"LoadTexel", kIntegers, "", 0},
+        {"SampleLevel", kFloats, ", s1", 1},
+        {"SampleCompareLevel", kFloats, ", s1", 1},
+        {"SampleCompareLevelZero", kFloats, ", s1", 1},
+        {"SampleGradient", kFloats, ", s1", 2},
+        {"Gather", kFloats, ", s1.z", 0},
+        {"GatherCompare", kFloats, ", s1", 1},
+    };
+    const Kind& kind = kKinds[Below(std::size(kKinds))];
+    const Operation operation{Op::Move, kind.reads};
+    const ILData data = kind.reads == kFloats ? ILData::Float : ILData::Int;
+    std::string text = Chance(4) ? Chance() ? "(p0) " : "(!p0.x) " : "";
+    text += std::string(kind.name) + (Chance(8) ? " sat r" : " r") + std::to_string(Below(3));
+    text += (Chance() ? Components(3) : "") + " = " + Source(data, operation) + ", t" +
+            std::to_string(Below(ShaderProgram::kTextures)) + (Chance() ? Components(4) : "") + kind.sampler;
+    for (uint32_t i = 0; i < kind.further; ++i)
+        text += ", " + Source(data, operation);
+    return {text};
+}
+
 std::vector<Statement> ProgramGenerator::Block(uint32_t depth, bool inLoop)
 {
     std::vector<Statement> block;
@@ -398,6 +429,8 @@ std::vector<Statement> ProgramGenerator::Block(uint32_t depth, bool inLoop)
             block.push_back(Jump());
         else if (kind == 4 && hasArrays_)
             block.push_back(Access());
+        else if (kind > 5 && samples_)
+            block.push_back(Sample());
         else if (kind == 5 && firstFunction_ < functions_)
             block.push_back({"Call #" + std::to_string(firstFunction_ + Below(functions_ - firstFunction_))});
     }
@@ -416,6 +449,12 @@ std::vector<Statement> ProgramGenerator::Program()
         program.push_back({label, Block(1), {}, {}, "Return"});
     }
     return program;
+}
+
+std::vector<Statement> ProgramGenerator::SamplingProgram()
+{
+    samples_ = true;
+    return Program();
 }
 
 std::vector<Statement> ProgramGenerator::PixelProgram()

@@ -38,6 +38,8 @@ public:
     std::vector<Statement> Program();
     // Pixels that look at their neighbours, or of which some are discarded.
     std::vector<Statement> PixelProgram();
+    // Some of whose values come from textures.
+    std::vector<Statement> SamplingProgram();
     // With any operands that it may have.
     std::string Instruction(const Operation& operation);
 
@@ -54,6 +56,7 @@ private:
     Statement Operate();
     Statement Derive();
     Statement Access();
+    Statement Sample();
     Statement If(uint32_t depth, bool inLoop);
     Statement Switch(uint32_t depth, bool inLoop);
     Statement Loop(uint32_t depth);
@@ -64,6 +67,7 @@ private:
     uint32_t firstCounter_ = 12; // of the loops in this function, one for each depth
     bool hasArrays_ = false;
     bool discards_ = false;
+    bool samples_ = false;
     uint32_t functions_ = 0;
     uint32_t firstFunction_ = 0; // that may be called
 };

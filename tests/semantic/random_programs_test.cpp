@@ -61,13 +61,15 @@ std::string FaultOfSmallest(std::vector<Statement> statements, const Origin& ori
     return fault;
 }
 
-void ExpectSoundKernels(uint32_t programs, bool hasFewRegisters, SHADER_TYPE stage = SHADER_TYPE::Vertex)
+void ExpectSoundKernels(uint32_t programs, bool hasFewRegisters, SHADER_TYPE stage = SHADER_TYPE::Vertex,
+                        bool samples = false)
 {
     const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
     for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
         ProgramGenerator generator(seed);
-        std::vector<Statement> statements =
-            stage == SHADER_TYPE::Pixel ? generator.PixelProgram() : generator.Program();
+        std::vector<Statement> statements = samples                       ? generator.SamplingProgram()
+                                            : stage == SHADER_TYPE::Pixel ? generator.PixelProgram()
+                                                                          : generator.Program();
         const Origin origin{seed, stage};
         const ShaderProgram program = WithoutRounding(statements, origin);
         for (TestTools::CompileTarget target : TestTools::TargetsOf(stage)) {
@@ -86,6 +88,11 @@ TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(200, false); }
 
 // Most of their values go through memory.
 TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(80, true); }
+
+TEST(RandomPrograms, ComputeWhatTheySayFromTextures)
+{
+    ExpectSoundKernels(100, false, SHADER_TYPE::Vertex, true);
+}
 
 TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundKernels(200, false, SHADER_TYPE::Pixel); }
 

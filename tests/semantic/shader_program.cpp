@@ -19,6 +19,7 @@ using Register = ILInterpreter::Register;
 using Vector = ILInterpreter::Vector;
 
 constexpr uint32_t kFirstBuffer = 8; // in the binding table
+constexpr uint32_t kFirstTexture = 100;
 constexpr uint32_t kFewRegisters = 30;
 
 // What fails in a test, as text.
@@ -103,6 +104,12 @@ void Declare(CVertexShader& shader, const RegisterSets& registers, uint32_t arra
         shader.program->DeclareIndexedOutputs(first, LastIndexed(Output, first));
     for (uint32_t buffer : registers[ConstantBuffer])
         shader.program->DeclareConstantBuffer(buffer);
+    for (uint32_t texture : registers[Resource])
+        shader.program->DeclareResource(
+            texture, {texture == 0 ? SHADER_RESOURCE_TYPE::Texture2D : SHADER_RESOURCE_TYPE::Texture3D,
+                      SHADER_RESOURCE_RETURN_TYPE::Float});
+    for (uint32_t sampler : registers[Sampler])
+        shader.program->DeclareSampler(sampler, {});
     for (uint32_t constant : registers[Constant])
         shader.program->constantRegisters->Declare(constant);
     for (uint32_t temporary : registers[Temporary])
@@ -202,6 +209,53 @@ private:
     uint32_t lastOutput_ = 0;
 };
 
+// As the sampler of the thread model answers.
+Vector SampleTexture(const CShaderInstruction& il, const std::vector<Vector>& sources)
+{
+    using enum SampleOperation;
+    using P = SampleParameter;
+    struct Row
+    {
+        ILOpcode opcode;
+        SampleOperation operation;
+        SampleLevel level;
+        std::vector<std::tuple<P, uint32_t, uint32_t>> parameters; // source and component
+    };
+    static const Row kRows[] = {
+        {ILOpcode::LoadTexel, Load, SampleLevel::Given, {{P::Level, 0, 3}}},
+        {ILOpcode::SampleLevel, Sample, SampleLevel::Given, {{P::Level, 3, 0}}},
+        {ILOpcode::SampleCompareLevel, Compare, SampleLevel::Given, {{P::Reference, 3, 0}, {P::Level, 0, 3}}},
+        {ILOpcode::SampleCompareLevelZero, Compare, SampleLevel::Given, {{P::Reference, 3, 0}}},
+        {ILOpcode::SampleGradient,
+         Sample,
+         SampleLevel::Gradients,
+         {{P::DuDx, 3, 0},
+          {P::DvDx, 3, 1},
+          {P::DrDx, 3, 2},
+          {P::DuDy, 4, 0},
+          {P::DvDy, 4, 1},
+          {P::DrDy, 4, 2}}},
+        {ILOpcode::Gather, Gather, SampleLevel::Implicit, {}},
+        {ILOpcode::GatherCompare, GatherCompare, SampleLevel::Implicit, {{P::Reference, 3, 0}}},
+    };
+    const Row& row = *std::ranges::find(kRows, il.GetHeader().opcode, &Row::opcode);
+    const uint32_t texture = il.GetSourceRegister(1).number, coordinates = texture + 2;
+    SampleRequest request{row.operation, row.level, kFirstTexture + texture};
+    const auto set = [&](P parameter, uint32_t value) {
+        request[parameter] = row.operation != Load && value == 0x80000000 ? 0 : value;
+    };
+    if (row.operation != Load)
+        request.sampler = il.GetSourceRegister(2).number;
+    if (row.operation == Gather)
+        request.gatheredChannel = il.GetSourceRegister(2).Selector(0);
+    for (uint32_t c = 0; c < coordinates; ++c)
+        set(static_cast<P>(static_cast<uint32_t>(P::U) + c), sources[0][c]);
+    for (const auto& [parameter, source, component] : row.parameters)
+        if ((parameter != P::DrDx && parameter != P::DrDy) || coordinates > 2)
+            set(parameter, sources[source][component]);
+    return {request.Component(0), request.Component(1), request.Component(2), request.Component(3)};
+}
+
 Vec4 AsFloats(const Vector& vector) { return std::bit_cast<Vec4>(vector); }
 
 bool IsInterpolated(uint32_t input) { return input < kFirstInteger; }
@@ -276,6 +330,7 @@ void ShaderProgram::Interpret()
         for (uint32_t object = 0; object < objects_; ++object) {
             ILInterpreter interpreter(*program);
             interpreter.registers = sources_[object];
+            interpreter.texture = SampleTexture;
             if (isPixel_)
                 interpreter.registers[{ILRegister::Temporary, kPlaceRegister}] = {object % 2, object / 2};
             derived[object].clear();
@@ -322,6 +377,10 @@ void ShaderProgram::Write(ProgramCompile& compile, uint32_t arraySize) const
     compile.shader->bindings.hasLayout = true;
     compile.shader->bindings.layout.firstConstantBuffer = kFirstBuffer;
     compile.shader->bindings.layout.lastConstantBuffer = kFirstBuffer + 15;
+    compile.shader->bindings.layout.firstResource = kFirstTexture;
+    compile.shader->bindings.layout.lastResource = kFirstTexture + kTextures - 1;
+    for (uint32_t i = 0; i < kTextures; ++i)
+        compile.textures[kFirstTexture + i] = {.coordinates = i + 2};
     Declare(*compile.shader, RegisterSets(text_), arraySize);
     ParseIL(text_, *compile.shader->program->mainProgram);
 }

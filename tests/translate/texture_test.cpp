@@ -12,6 +12,8 @@ using enum RenderCoreFamily;
 using P = SampleParameter;
 using Type = SHADER_RESOURCE_TYPE;
 
+float Float(uint32_t bits) { return std::bit_cast<float>(bits); }
+
 struct Case
 {
     std::string text;
@@ -188,6 +190,40 @@ TEST(Textures, AnswerAsTheProgramWants)
     }
 }
 
+TEST(Textures, MoveTexelsOnChipsWhoseMessagesDoNot)
+{
+    for (const bool areMoved : {false, true}) {
+        TextureProgram program({FamA, 0}, k2D, "FloatToInt r0 = v0.w\nLoadTexel o0 = r0.xxxx, t2");
+        program.compile.compiler->flags.workarounds.Set(Workaround::NoTexelLoadOffsets, areMoved);
+        program.Last().SetSourceAddressOffset(3, -2, 0);
+        ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+        program.compile.RunObjects();
+        const auto place = static_cast<int>(Inputs{0}(0, 3));
+        SampleRequest expected{SampleOperation::Load, kGiven, kFirstTexture + kTexture};
+        expected.Set(P::U, place + 3 * areMoved).Set(P::V, place - 2 * areMoved).Set(P::Level, place);
+        if (!areMoved)
+            expected.Set(P::OffsetU, 3).Set(P::OffsetV, -2);
+        EXPECT_EQ(program.compile.samples.at(0), expected);
+    }
+}
+
+TEST(Textures, HaveNoLayersBehindTheLastOnChipsThatDoNotLookForIt)
+{
+    for (const Shape& shape : {k2DArray, kCubes[1]})
+        for (const bool isLimited : {false, true}) {
+            TextureProgram program({FamB, 0}, shape,
+                                   "Move r0 = (1.0, 0.5, 600.0, 90.0)\nSampleLevel o0 = r0, t2, s3, v1");
+            program.compile.compiler->flags.workarounds.Set(Workaround::GatherClampsArrayIndex, isLimited);
+            ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+            program.compile.RunObjects();
+            const bool isCube = shape.coordinates == 4;
+            const SampleRequest& request = program.compile.samples.at(0);
+            EXPECT_EQ(Float(request[isCube ? P::A : P::R]), isCube      ? isLimited ? 84 : 90
+                                                            : isLimited ? 511
+                                                                        : 600);
+        }
+}
+
 // Texels of 128 bits are bound as two before FamD, where only reads of typed surfaces put them together.
 TEST(Textures, AreReadByTheSamplerWhereTheProgramWritesThem)
 {
@@ -272,8 +308,6 @@ TEST(Textures, TakeDirectionsIntoCubes)
             }
         }
 }
-
-float Float(uint32_t bits) { return std::bit_cast<float>(bits); }
 
 using Vector = std::array<float, 4>;
 std::string TextOf(const Vector& v)

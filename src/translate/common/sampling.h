@@ -8,6 +8,8 @@
 #include "translate/common/typed_surfaces.h"
 #include "translate/translator.h"
 
+#include <utility>
+
 namespace OXA {
 
 // The texture of an operation.
@@ -63,6 +65,7 @@ public:
                 values_[i] = Read(i, components[i], isInteger[i] ? IRDataType::S32 : IRDataType::F32);
     }
     const IRValue& operator[](uint32_t source) const { return values_[source]; }
+    void SetPlace(const IRValue& place) { values_[0] = place; }
 
 private:
     static constexpr uint32_t kSources = 6;
@@ -162,6 +165,26 @@ IRValue LevelOfGradients(Operation& op, const SampledTexture& texture, const IRV
         op.Op(Vec4Multiply).Dst(level).Src(lengths).Src(IRValue::Immediate(0.5f)); // of a square
     });
     return IRValue(lengths).Channel(0);
+}
+
+// Texel loads of the first chips ignore offsets, so the program moves the coordinates.
+template <class Operation>
+IRValue MoveTexel(Operation& op, const IRValue& place, std::array<int8_t, 3>& offsets)
+{
+    const std::array<int8_t, 3> distance = std::exchange(offsets, {});
+    if (distance == offsets)
+        return place;
+    const uint32_t moved = op.NewValue();
+    op.WithComponents(kAllComponents, [&] {
+        op.Op(IROpcode::Vec4Move).Dst({moved, kAllComponents, IRDataType::S32}).Src(place);
+        for (uint32_t c = 0; c < distance.size(); ++c)
+            if (distance[c] != 0)
+                op.Op(IROpcode::Vec4AddS32)
+                    .Dst({moved, static_cast<uint8_t>(1 << c)})
+                    .Src(moved)
+                    .Src(IRValue::Immediate(static_cast<uint32_t>(distance[c])));
+    });
+    return moved;
 }
 
 // All that the sources of one sample say.
@@ -291,11 +314,14 @@ void TranslateSample(Operation& op)
         message = IROpcode::SampleLoadBuffer;
     if (op.stage.HasReplaceableComparisons())
         message = ReplaceableForm(message);
+    SampleSources sources(op, operands, sampling);
+    if (Operation::kIsVec4 && LoadsTexel(header.opcode) &&
+        op.setup.hardware.Has(Workaround::NoTexelLoadOffsets))
+        sources.SetPlace(MoveTexel(op, sources[0], sampling.offsets));
     SamplerRequest request(op, message, sampling);
     request.SetTextureIndex(texture.index);
     if (!LoadsTexel(header.opcode))
         request.SetSampler(FindSampler(op.ir, op.stage, op.il, GetOpcodeSamplerSourceIndex(header)));
-    const SampleSources sources(op, operands, sampling);
     SampleParameters(op, texture, operands, sources).SetIn(request, hasLevelForGradients);
 
     const uint32_t texel = op.NewValue(), status = op.NewValue();
