@@ -43,6 +43,7 @@ constexpr uint64_t KindTraits(IRKind kind)
     using enum IRTrait;
     switch (kind) {
     case IRKind::Transfer:
+    case IRKind::HalfRegisterMove:
         return BitsOf({ElementSources});
     case IRKind::ScalarCompare:
         return BitsOf({ElementSources, WritesRuns});

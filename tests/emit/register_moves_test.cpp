@@ -195,6 +195,39 @@ TEST(RegisterMoves, PackPartsOfTheirSources)
             }
 }
 
+// Each half of a register belongs to one of two patches.
+TEST(HalfRegisterMoves, ServeThePatchesApart)
+{
+    using Value = uint32_t(const std::array<uint32_t, 8>& from, uint32_t dword);
+    const struct
+    {
+        IROpcode opcode;
+        Value* meaning;
+    } kMoves[] = {
+        {HalfRegisterBroadcast, [](const auto& from, uint32_t dword) { return from[dword / 4]; }},
+        {HalfRegisterReplicate, [](const auto& from, uint32_t dword) { return from[dword / 4 * 4 + 2]; }},
+        {HalfRegisterAddHigh, [](const auto& from, uint32_t dword) { return from[dword] + dword / 4 * 16; }},
+    };
+    for (RenderCoreFamily family : kFamilies)
+        for (const auto& move : kMoves)
+            for (bool isInPlace : {false, true}) {
+                SCOPED_TRACE(testing::Message() << int(family) << TraitsOf(move.opcode).name << isInPlace);
+                EmitHarness harness(family);
+                const auto ir = harness.Create(move.opcode, 8);
+                ir->Source(0).elementSelected = move.opcode == HalfRegisterReplicate;
+                ir->Source(0).element = ir->Source(0).elementSelected ? 2 : 0;
+                const uint32_t from = ir->Source(0).reg;
+                if (isInPlace)
+                    ir->Destination(0).reg = from;
+                std::array<uint32_t, 8> value;
+                for (uint32_t i = 0; i < 8; ++i)
+                    value[i] = harness.registers.general[from][i] = 1000 + i;
+                const Registers after = harness.Run(*ir);
+                for (uint32_t i = 0; i < 8; ++i)
+                    EXPECT_EQ(after.general[ir->Destination(0).reg][i], move.meaning(value, i)) << i;
+            }
+}
+
 TEST(RegisterMoves, LeaveOutWhatIsInPlace)
 {
     EmitHarness harness(FamA);

@@ -1,5 +1,6 @@
 // The kinds of instructions, and the classes that make them.
 #include "ir/classes/alu/field_write.h"
+#include "ir/classes/alu/half_register_move.h"
 #include "ir/classes/alu/register_arrays.h"
 #include "ir/classes/alu/register_join.h"
 #include "ir/classes/alu/register_split.h"
@@ -85,6 +86,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::MemoryMessage,     NewInstruction<CIRMemoryMessage>},
     {IRKind::Vec4SurfaceRead,   NewInstruction<CIRSurfaceAccess>},
     {IRKind::Vec4SurfaceWrite,  NewInstruction<CIRSurfaceAccess>},
+    {IRKind::HalfRegisterMove,  NewInstruction<CIRHalfRegisterMove>},
     {IRKind::ScalarStageMessage, NewForGeneration<NoClass, NoClass, CIRScalarStageMessage, CIRScalarStageMessage>},
     {IRKind::RenderTargetRead,  NewForGeneration<NoClass, NoClass, NoClass, CIRRenderTargetRead>},
 };
