@@ -48,18 +48,39 @@ ErrorCode CDomainCompileDriver::Initialize()
     constexpr uint32_t kMostPoints = 32;
     if (patch.points > kMostPoints)
         return ErrorCode::Failure;
-    ErrorCode status = BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0});
+    SKernelFigures figures;
+    ErrorCode status = BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0}, &figures);
+    if (Ok(status) && GenerationOf(compiler_.platform) == Generation::FamD &&
+        !compiler_.flags.Has(Workaround::NoTwoKernelDomain))
+        status = BuildSecondKernel(figures);
     if (Ok(status))
         status = program_.mainProgram->Pack();
     return Ok(status) ? program_.PackFunctions() : status;
 }
 
+// It takes twice the registers for what belongs to a patch. The client does without it where they don't
+// suffice.
+ErrorCode CDomainCompileDriver::BuildSecondKernel(const SKernelFigures& first)
+{
+    constexpr uint32_t kMostRegisters = 110;
+    if (first.pipeline.pressure + patch.DeliveredPairs() > kMostRegisters)
+        return ErrorCode::Success;
+    const uint32_t start = payloadStart;
+    patch.isOneOfTwo = true;
+    SKernelFigures figures;
+    const ErrorCode status = BuildKernel(
+        {.simdWidth = kThreadChannels, .variant = 1, .isRequired = false, .code = &secondCode}, &figures);
+    patch.isOneOfTwo = false;
+    payloadStart = start;
+    return status;
+}
+
 RefPtr<CTranslationContext> CDomainCompileDriver::CreateContext()
 {
     SRegisterCounts counts = CountRegisters();
-    counts.inputs = patch.points * patch.inputs;
+    counts.inputs = patch.points * (patch.isOneOfTwo ? patch.RowsOfPoint() : patch.inputs);
     if (isScalar_)
-        return CScalarDomainTranslationContext::Create(counts, patch.PairsOfConstants());
+        return CScalarDomainTranslationContext::Create(counts, patch.RegistersOfConstants());
     return CDomainTranslationContext::Create(counts, patch.PairsOfConstants());
 }
 
@@ -79,6 +100,8 @@ ErrorCode CDomainCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
                                              PayloadKind::ScalarDomainOutputHandle};
     CPayloadLayout payload(context, program_);
     payload.Place({PayloadKind::ThreadHeader});
+    if (patch.isOneOfTwo)
+        payload.Place({PayloadKind::ScalarDomainPrimitiveId});
     if (!isScalar_)
         payload.Place({PayloadKind::DomainHeader});
     for (const PayloadKind kind : kScalarHeader)
@@ -90,11 +113,11 @@ ErrorCode CDomainCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
                               (std::popcount(state_.clipPlanes) + 1) / 2);
     payload.PlaceConstants(isScalar_ ? PayloadKind::ScalarDomainConstants : PayloadKind::DomainConstants);
     payload.PlacePreparedValues(shader_.bindings);
-    for (uint32_t i = 0; i < patch.DeliveredConstants(); ++i)
+    for (uint32_t i = 0; i < patch.RegistersOfConstants() && patch.bringsConstants; ++i)
         payload.Place(
             {isScalar_ ? PayloadKind::ScalarDomainPatchConstants : PayloadKind::DomainPatchConstants, i});
     for (uint32_t point = 0; point < patch.DeliveredPoints(); ++point)
-        for (uint32_t i = 0; i < patch.PairsOfPoint(); ++i)
+        for (uint32_t i = 0; i < patch.RegistersOfPoint(); ++i)
             payload.Place(
                 isScalar_ ? SPayloadItem{PayloadKind::ScalarDomainControlPoint, point, i}
                           : SPayloadItem{PayloadKind::DomainControlPoint, point * patch.PairsOfPoint() + i});

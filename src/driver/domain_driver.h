@@ -21,6 +21,7 @@ public:
     SDomainPatch patch;
     uint32_t payloadStart = 0;
     uint32_t entrySize = 0; // of a vertex, in pairs
+    CNativeCode secondCode; // FamD, if there is one: for threads that work on two patches
 
     ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
 
@@ -29,6 +30,8 @@ protected:
     RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) override;
 
 private:
+    ErrorCode BuildSecondKernel(const SKernelFigures& first);
+
     const SVertexCompileState& state_;
     const bool isScalar_;
 };

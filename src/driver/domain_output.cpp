@@ -72,8 +72,36 @@ ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
     return status;
 }
 
+// Where there are two kernels, the client may put one right behind the other.
+ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputDomainShader_FamD& output)
+{
+    constexpr uint32_t kWithSecondKernel = 2;
+    CChunkBuffer &first = driver.code.Bytes(), &second = driver.secondCode.Bytes();
+    ErrorCode status = ErrorCode::Success;
+    if (second.Size() != 0) {
+        const uint32_t alignment = shader.compiler->hardware.kernelAlignment;
+        for (CChunkBuffer* const code : {&first, &second})
+            if (const uint32_t excess = code->Size() % alignment; excess != 0)
+                Merge(status, SuccessIf(code->Allocate(alignment - excess), ErrorCode::OutOfMemory));
+        if (Ok(status))
+            status = CopyKernel(second, output.secondKernel, output.secondKernelBytes);
+    }
+    if (Ok(status))
+        status =
+            FillDomainOutput(shader, driver, state, static_cast<SCompilerOutputDomainShader_FamC&>(output));
+    if (second.Size() != 0)
+        output.dispatchMode = kWithSecondKernel;
+    return status;
+}
+
 void DeleteDomainOutput(SCompilerOutputDomainShader_FamA*& output) { DeleteStageRecord(output); }
 void DeleteDomainOutput(SCompilerOutputDomainShader_FamC*& output) { DeleteStageRecord(output); }
-void DeleteDomainOutput(SCompilerOutputDomainShader_FamD*& output) { DeleteStageRecord(output); }
+void DeleteDomainOutput(SCompilerOutputDomainShader_FamD*& output)
+{
+    if (output)
+        FreeOutputBlock(output->secondKernel);
+    DeleteStageRecord(output);
+}
 
 } // namespace OXA

@@ -14,6 +14,8 @@ ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
                            const SVertexCompileState& state, SCompilerOutputDomainShader_FamA& output);
 ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
                            const SVertexCompileState& state, SCompilerOutputDomainShader_FamC& output);
+ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
+                           const SVertexCompileState& state, SCompilerOutputDomainShader_FamD& output);
 
 // Frees the record with all that it points to, and clears the pointer. Null is fine.
 void DeleteDomainOutput(SCompilerOutputDomainShader_FamA*& output);

@@ -59,8 +59,14 @@ public:
     }
 
     // Of the patch.
-    static Vec4 Input(uint32_t point, uint32_t reg) { return Numbers(100 * point + 10 * reg); }
-    static Vec4 Constant(uint32_t reg) { return Numbers(1000 + 10 * reg); }
+    static Vec4 Input(uint32_t point, uint32_t reg, uint32_t patch = 0)
+    {
+        return Numbers(10000 * patch + 100 * point + 10 * reg);
+    }
+    static Vec4 Constant(uint32_t reg, uint32_t patch = 0)
+    {
+        return Numbers(10000 * patch + 5000 + 10 * reg);
+    }
     static Vec4 Place(uint32_t point) // in the domain
     {
         const auto first = static_cast<float>(point);
@@ -69,53 +75,67 @@ public:
     static constexpr uint32_t kPrimitiveId = 77;
     std::vector<Vec4> planes;
 
+    bool HasSecondKernel() const
+    {
+        constexpr uint32_t kWithSecondKernel = 2;
+        return family == RenderCoreFamily::FamD &&
+               static_cast<const SCompilerOutputDomainShader_FamD*>(record)->dispatchMode ==
+                   kWithSecondKernel;
+    }
+    // FamD: the other kernel, whose threads have four points of each of two patches.
+    bool runsSecondKernel = false;
+    uint32_t PatchOf(uint32_t point) const { return runsSecondKernel ? point / 4 : 0; }
+
     // The rows of the vertex that each point becomes.
     std::vector<std::vector<Vec4>> Run(uint32_t controlPoints, uint32_t inputs, uint32_t constants)
     {
         SharedUnits units;
-        NativeThread thread({static_cast<const uint8_t*>(record->kernel), record->kernelBytes},
+        const auto* two = static_cast<const SCompilerOutputDomainShader_FamD*>(record);
+        const void* const kernel = runsSecondKernel ? two->secondKernel : record->kernel;
+        NativeThread thread({static_cast<const uint8_t*>(kernel),
+                             runsSecondKernel ? two->secondKernelBytes : record->kernelBytes},
                             static_cast<Family>(family), units.Target());
         FillRegisters(thread);
-        constexpr uint32_t kFirstHandle = 0x100, kPatchHandle = 0x900, kScratch = 0x15400;
+        constexpr uint32_t kScratch = 0x15400;
         units.memory[kScratch].resize(record->scratchBytes);
-        thread.SetRegister(0, std::array<uint32_t, 8>{isScalar ? kPatchHandle : kFirstHandle,
-                                                      isScalar ? kPrimitiveId : kFirstHandle + 1, 0, 0, 0,
-                                                      kScratch, 0, 0});
+        std::array<uint32_t, 8> header = {0, 0, 0, 0, 0, kScratch, 0, 0};
+        header[0] = isScalar ? kPatchHandle : kFirstHandle;
+        header[1] = runsSecondKernel ? kPatchHandle + 1 : isScalar ? kPrimitiveId : kFirstHandle + 1;
+        thread.SetRegister(0, header);
         uint32_t next = 1;
-        if (isScalar) {
-            for (uint32_t axis = 0; axis < 3; ++axis) {
-                std::array<float, 8> values;
-                for (uint32_t i = 0; i < 8; ++i)
-                    values[i] = Place(i)[axis];
-                thread.SetFloats(next++, values);
-            }
-            std::array<uint32_t, 8> handles;
-            for (uint32_t i = 0; i < 8; ++i)
-                handles[i] = kFirstHandle + i;
-            thread.SetRegister(next++, handles);
-        } else {
+        if (isScalar)
+            FillPoints(thread, next);
+        else {
             Vec4 places[2] = {Place(0), Place(1)};
             places[0][3] = std::bit_cast<float>(kPatchHandle);
             places[1][3] = std::bit_cast<float>(kPrimitiveId);
             thread.SetFloats(next++, {places[0].data(), 8});
         }
-        EXPECT_EQ(next, record->payloadStart);
-        std::vector<Vec4> payload = planes;
-        payload.resize(driverConstantBytes_ / sizeof(Vec4));
-        std::vector<Vec4> patch(2 * record->inputReadOffset);
-        const auto add = [&](uint32_t count, auto valueOf) {
-            for (uint32_t i = 0; i < (count + 1) / 2 * 2; ++i)
-                patch.push_back(valueOf(i));
-        };
-        add(constants, Constant);
-        for (uint32_t point = 0; point < controlPoints; ++point)
-            add(inputs, [&](uint32_t reg) { return Input(point, reg); });
-        const auto delivered = patch.begin() + 2 * record->inputReadOffset;
-        payload.insert(payload.end(), delivered, delivered + 2 * record->inputReadLength);
-        for (const Vec4& row : patch)
-            units.stageData[kPatchHandle].push_back(std::bit_cast<StageRow>(row));
-        for (size_t i = 0; i < payload.size(); i += 2)
-            thread.SetFloats(next++, {payload[i].data(), 8});
+        EXPECT_EQ(next, record->payloadStart + runsSecondKernel);
+        planes.resize(driverConstantBytes_ / sizeof(Vec4));
+        for (size_t i = 0; i < planes.size(); i += 2)
+            thread.SetFloats(next++, {planes[i].data(), 8});
+
+        std::vector<Vec4> patches[2];
+        for (uint32_t patch = 0; patch < 2; ++patch) {
+            std::vector<Vec4>& rows = patches[patch];
+            rows.resize(2 * record->inputReadOffset);
+            const auto add = [&](uint32_t count, auto valueOf) {
+                for (uint32_t i = 0; i < (count + 1) / 2 * 2; ++i)
+                    rows.push_back(valueOf(i));
+            };
+            add(constants, [&](uint32_t reg) { return Constant(reg, patch); });
+            for (uint32_t point = 0; point < controlPoints; ++point)
+                add(inputs, [&](uint32_t reg) { return Input(point, reg, patch); });
+            for (const Vec4& row : rows)
+                units.stageData[kPatchHandle + patch].push_back(std::bit_cast<StageRow>(row));
+        }
+        // Two patches have half a register each, one alone has two rows there.
+        for (uint32_t i = 0; i < 2 * record->inputReadLength; i += runsSecondKernel ? 1 : 2) {
+            const uint32_t row = 2 * record->inputReadOffset + i;
+            const Vec4 pair[2] = {patches[0][row], runsSecondKernel ? patches[1][row] : patches[0][row + 1]};
+            thread.SetFloats(next++, {pair[0].data(), 8});
+        }
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
 
@@ -128,6 +148,24 @@ public:
     }
 
 private:
+    static constexpr uint32_t kFirstHandle = 0x100, kPatchHandle = 0x900;
+
+    void FillPoints(NativeThread& thread, uint32_t& next) const
+    {
+        if (runsSecondKernel)
+            thread.SetRegister(next++,
+                               std::array<uint32_t, 8>{kPrimitiveId, 0, 0, 0, kPrimitiveId + 1, 0, 0, 0});
+        for (uint32_t axis = 0; axis < 3; ++axis) {
+            std::array<float, 8> values;
+            for (uint32_t i = 0; i < 8; ++i)
+                values[i] = Place(i)[axis];
+            thread.SetFloats(next++, values);
+        }
+        std::array<uint32_t, 8> handles;
+        for (uint32_t i = 0; i < 8; ++i)
+            handles[i] = kFirstHandle + i;
+        thread.SetRegister(next++, handles);
+    }
     static Vec4 Numbers(uint32_t first)
     {
         const auto value = static_cast<float>(first);
@@ -178,13 +216,22 @@ TEST(OpenGLDomain, PointsBecomeVertices)
         state.clipPlanes = 0b100;
         ASSERT_TRUE(client.Compile(&state));
         client.planes = {{0, 1, 0, 0}};
-        const auto vertices = client.Run(kPoints, 3, 2);
-        for (uint32_t point = 0; point < client.points; ++point) {
-            const Vec4 place = client.Place(point);
-            const Vec4 position = Sum(client.Input(3, 0), {place[0], place[1], place[2], place[0]});
-            EXPECT_THAT(vertices[point], ElementsAre(Vec4{}, position, Vec4{0, 0, position[1], 0}, Vec4{},
-                                                     position, Sum(client.Input(1, 2), client.Constant(1)),
-                                                     client.Input(2, 2), Vec4{77, 77, 77, 77}));
+        EXPECT_EQ(client.HasSecondKernel(), family == RenderCoreFamily::FamD);
+        for (const bool runsSecond : {false, client.HasSecondKernel()}) {
+            client.runsSecondKernel = runsSecond;
+            const auto vertices = client.Run(kPoints, 3, 2);
+            for (uint32_t point = 0; point < client.points; ++point) {
+                const uint32_t patch = client.PatchOf(point), id = client.kPrimitiveId + patch;
+                const Vec4 place = client.Place(point);
+                const Vec4 position =
+                    Sum(client.Input(3, 0, patch), {place[0], place[1], place[2], place[0]});
+                const auto number = static_cast<float>(id);
+                EXPECT_THAT(vertices[point],
+                            ElementsAre(Vec4{}, position, Vec4{0, 0, position[1], 0}, Vec4{}, position,
+                                        Sum(client.Input(1, 2, patch), client.Constant(1, patch)),
+                                        client.Input(id % 4 + 1, 2, patch),
+                                        Vec4{number, number, number, number}));
+            }
         }
     }
 }
@@ -228,13 +275,20 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
             ASSERT_TRUE(client.Compile());
             EXPECT_EQ(client.record->inputReadLength,
                       (test.constants + 1) / 2 + (test.isFetched ? 0 : (test.inputs + 1) / 2 * test.points));
-            for (const std::vector<Vec4>& vertex : client.Run(test.points, test.inputs, test.constants))
-                EXPECT_THAT(std::vector<Vec4>(vertex.begin() + 2, vertex.end()),
-                            ElementsAre(client.Input(2, 1), client.Input(2, 2), client.Input(1, 2),
-                                        test.constants
-                                            ? client.Constant(2)
-                                            : Vec4{std::bit_cast<float>(1u), std::bit_cast<float>(1u),
-                                                   std::bit_cast<float>(1u), std::bit_cast<float>(1u)}));
+            for (const bool runsSecond : {false, client.HasSecondKernel()}) {
+                client.runsSecondKernel = runsSecond;
+                const auto vertices = client.Run(test.points, test.inputs, test.constants);
+                for (uint32_t point = 0; point < client.points; ++point) {
+                    const uint32_t patch = client.PatchOf(point), chosen = (client.kPrimitiveId + patch) % 2;
+                    const float bits = std::bit_cast<float>(chosen);
+                    const std::vector<Vec4>& vertex = vertices[point];
+                    EXPECT_THAT(std::vector<Vec4>(vertex.begin() + 2, vertex.end()),
+                                ElementsAre(client.Input(2, 1, patch), client.Input(chosen + 1, 2, patch),
+                                            client.Input(chosen, chosen + 1, patch),
+                                            test.constants ? client.Constant(chosen + 1, patch)
+                                                           : Vec4{bits, bits, bits, bits}));
+                }
+            }
         }
 }
 

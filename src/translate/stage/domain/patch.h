@@ -14,6 +14,9 @@ struct SDomainPatch
     // What the payload brings. Threads fetch the rest from the memory of the patch.
     bool bringsConstants = false;
     bool bringsPoints = true;
+    // FamD: the thread works on four points of each of two patches, which have half of every register that
+    // objects share.
+    bool isOneOfTwo = false;
 
     uint32_t PairsOfPoint() const { return (inputs + 1) / 2; }
     uint32_t PairsOfConstants() const { return (constants + 1) / 2; }
@@ -22,6 +25,11 @@ struct SDomainPatch
     uint32_t DeliveredPairs() const { return DeliveredPoints() * PairsOfPoint() + DeliveredConstants(); }
 
     bool HasFetches() const { return !bringsPoints || indexesConstants; }
+
+    // Each of two patches has half a register for a vec4, one alone has halves for two of them.
+    uint32_t Vec4sOfRegister() const { return isOneOfTwo ? 1 : 2; }
+    uint32_t RegistersOfPoint() const { return 2 * PairsOfPoint() / Vec4sOfRegister(); }
+    uint32_t RegistersOfConstants() const { return 2 * PairsOfConstants() / Vec4sOfRegister(); }
 
     // Rows of that memory: the tessellation factors, the constants, then each point.
     static constexpr uint32_t kFactorRows = 2;

@@ -33,17 +33,19 @@ ErrorCode CScalarDomainShaderTranslator::DeclarePayloadRegisters()
         domain_.DeclareSpecialRegister(status, item, reg);
     };
     declare({PayloadKind::ThreadHeader}, domain_.threadHeader());
+    if (patch_.isOneOfTwo)
+        declare({PayloadKind::ScalarDomainPrimitiveId}, domain_.primitiveId());
     declare({PayloadKind::ScalarDomainPointX}, domain_.domainPoint(0));
     declare({PayloadKind::ScalarDomainPointY}, domain_.domainPoint(1));
     declare({PayloadKind::ScalarDomainPointZ}, domain_.domainPoint(2));
     declare({PayloadKind::ScalarDomainOutputHandle}, domain_.outputHandle());
     DeclareDriverValues(status, PayloadKind::ScalarDomainClipPlanes, PayloadKind::ScalarDomainConstants);
-    for (uint32_t i = 0; i < patch_.DeliveredConstants(); ++i)
+    for (uint32_t i = 0; i < patch_.RegistersOfConstants() && patch_.bringsConstants; ++i)
         declare({PayloadKind::ScalarDomainPatchConstants, i}, domain_.patchConstants(i));
     for (uint32_t point = 0; point < patch_.DeliveredPoints(); ++point)
-        for (uint32_t i = 0; i < patch_.PairsOfPoint(); ++i)
+        for (uint32_t i = 0; i < patch_.RegistersOfPoint(); ++i)
             declare({PayloadKind::ScalarDomainControlPoint, point, i},
-                    domain_.inputs(point * patch_.PairsOfPoint() + i, 0, 0, 0));
+                    domain_.inputs(point * patch_.RegistersOfPoint() + i, 0, 0, 0));
     return status;
 }
 
@@ -52,11 +54,18 @@ ErrorCode CScalarDomainShaderTranslator::PrepareInputRegisters()
     return PlaceScalarArrays(domain_, *setup.program, patch_.points * patch_.inputs);
 }
 
-void CScalarDomainShaderTranslator::ReadShared(ScalarOperation& op, uint32_t reg, uint32_t half,
+// The vec4 is one of those that a register has of a patch.
+void CScalarDomainShaderTranslator::ReadShared(ScalarOperation& op, uint32_t reg, uint32_t vec4,
                                                uint32_t into)
 {
-    LoadShared(op, into, kAllComponents, IROpcode::BroadcastElement,
-               [&](uint32_t component) { return IRValue(reg).Element(half * kChannelCount + component); });
+    LoadShared(op, into, kAllComponents, SharedRead(),
+               [&](uint32_t component) { return IRValue(reg).Element(vec4 * kChannelCount + component); });
+}
+
+// One element for all points, or one of each patch for its own.
+IROpcode CScalarDomainShaderTranslator::SharedRead() const
+{
+    return patch_.isOneOfTwo ? IROpcode::HalfRegisterReplicate : IROpcode::BroadcastElement;
 }
 
 void CScalarDomainShaderTranslator::FetchInput(ScalarOperation& op, uint32_t input, uint32_t into)
@@ -67,7 +76,9 @@ void CScalarDomainShaderTranslator::FetchInput(ScalarOperation& op, uint32_t inp
     if (!patch_.bringsPoints)
         return ReadStageRow(op, patchHandle_,
                             patch_.FirstRowOfPoints() + point * patch_.RowsOfPoint() + number, into);
-    ReadShared(op, domain_.inputs(point * patch_.PairsOfPoint() + number / 2, 0, 0, 0), number % 2, into);
+    const uint32_t vec4s = patch_.Vec4sOfRegister();
+    ReadShared(op, domain_.inputs(point * patch_.RegistersOfPoint() + number / vec4s, 0, 0, 0),
+               number % vec4s, into);
 }
 
 void CScalarDomainShaderTranslator::ReadPatchConstant(ScalarOperation& op, uint32_t number,
@@ -84,16 +95,17 @@ void CScalarDomainShaderTranslator::ReadPatchConstant(ScalarOperation& op, uint3
     }
     if (index || number >= patch_.constants)
         return op.Refuse();
-    ReadShared(op, domain_.patchConstants(number / 2), number % 2, into);
+    const uint32_t vec4s = patch_.Vec4sOfRegister();
+    ReadShared(op, domain_.patchConstants(number / vec4s), number % vec4s, into);
 }
 
 void CScalarDomainShaderTranslator::ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into)
 {
     if (kind != ILRegister::PrimitiveID)
         return op.Refuse();
-    op.One(IROpcode::BroadcastElement, 0)
-        .Dst(into)
-        .Src(IRValue(domain_.threadHeader()).Element(kPrimitiveElement));
+    const IRValue id = patch_.isOneOfTwo ? IRValue(domain_.primitiveId()).Element(0)
+                                         : IRValue(domain_.threadHeader()).Element(kPrimitiveElement);
+    op.One(SharedRead(), 0).Dst(into).Src(id);
 }
 
 ErrorCode CScalarDomainShaderTranslator::EmitPrologue(CIRBlock& block)
@@ -104,7 +116,8 @@ ErrorCode CScalarDomainShaderTranslator::EmitPrologue(CIRBlock& block)
     ClearRegisters(op);
     if (patch_.HasFetches()) {
         patchHandle_ = domain_.translated.Take(1);
-        op.One(IROpcode::BroadcastElement, 0)
+        // Two patches have theirs side by side.
+        op.One(patch_.isOneOfTwo ? IROpcode::HalfRegisterBroadcast : IROpcode::BroadcastElement, 0)
             .Dst(patchHandle_)
             .Src(IRValue(domain_.threadHeader()).Element(kHandleElement));
     }

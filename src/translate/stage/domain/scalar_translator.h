@@ -1,5 +1,6 @@
 // The domain stage on the scalar path of FamC and FamD, where a thread works on eight points of one patch.
-// They share what belongs to the patch: two vec4s lie in each register of the payload.
+// They share what belongs to the patch: two vec4s lie in each register of the payload. FamD also has threads
+// for two patches, see SDomainPatch.
 #pragma once
 
 #include "translate/stage/domain/patch.h"
@@ -36,7 +37,8 @@ protected:
     ErrorCode EmitEpilogue(CIRBlock& block) override;
 
 private:
-    void ReadShared(ScalarOperation& op, uint32_t reg, uint32_t half, uint32_t into);
+    void ReadShared(ScalarOperation& op, uint32_t reg, uint32_t vec4, uint32_t into);
+    IROpcode SharedRead() const;
 
     const SDomainPatch& patch_;
     CScalarDomainTranslationContext& domain_;
