@@ -99,6 +99,8 @@ private:
             Add("[%u]", source.element);
         else if (source.quadReplicated)
             Add("[%u..%u]", source.element, source.element + 3u);
+        else if (source.elementScaled)
+            Add("<%u>", source.element); // a part of each dword
         if (source.swizzle != kIdentitySwizzle) {
             Add(".");
             for (uint32_t component = 0; component < 4; ++component)
@@ -118,6 +120,8 @@ private:
             Add(" {precise}");
         if (ir.IsPredicated())
             Add(" {%spredicated}", ir.GetPredicateInverse() ? "inversely " : "");
+        else if (ir.GetPredicateInverse())
+            Add(" {inverse}"); // of the flag that it reads
         if (ir.GetComparison() != Comparison::None)
             Add(" {%s}", NameOf(ir.GetComparison()));
     }

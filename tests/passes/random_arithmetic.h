@@ -90,9 +90,13 @@ private:
             {"Add", 2, false},      {"MultiplyAdd", 3, false}, {"Reciprocal", 1, true, 0},
             {"Divide", 2, true, 1}, {"Maximum", 2, true},      {"Minimum", 2, true},
             {"Move", 1, true},      {"Compare", 2, true},      {"Rsqrt", 1, true, 0},
+            {"Dot2", 2, false},     {"Dot3", 2, false},        {"Dot4", 2, false},
             {"Sqrt", 1, true},      {"Fraction", 1, false},    {"Interpolate", 3, false},
         };
-        const Operation& operation = kOperations[Below(std::size(kOperations))];
+        const Operation* chosen = &kOperations[Below(std::size(kOperations))];
+        while (!isVec4_ && chosen->name[0] == 'D' && chosen->name[1] == 'o')
+            chosen = &kOperations[Below(std::size(kOperations))];
+        const Operation& operation = *chosen;
         const std::string name = operation.name;
         const bool selects = name == "Compare" && !isVec4_;
         bool isPower = operation.keepsPowers;
@@ -147,6 +151,81 @@ private:
     const bool isVec4_;
     const std::string path_;
     std::vector<Value> values_;
+    uint32_t names_ = 9;
+};
+
+// The same for integers: shifts by whole bytes, masks and fields, sums with constants, compares and what
+// selects by them.
+class RandomIntegers
+{
+public:
+    explicit RandomIntegers(uint32_t seed) : random_(seed) {}
+
+    std::string Program(uint32_t length)
+    {
+        std::string text =
+            "ChannelIndex r1 \n ScalarMultiplyS16 r2 = r1, 0x1357 \n ScalarXor r3 = r2, 0x7f80fe05 \n"
+            "ScalarCompareS32 ; r9 = r1, 4 {less} \n";
+        for (uint32_t i = 0; i < length; ++i)
+            text += Operate() + "\n";
+        for (uint32_t i = 0; i < 2; ++i)
+            text += "KeepAlive = r" + std::to_string(values_[values_.size() - 1 - i]) + "\n";
+        return text;
+    }
+
+private:
+    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
+
+    std::string Constant()
+    {
+        static constexpr const char* kConstants[] = {"0",  "1",  "4",    "8",      "16",        "24",
+                                                     "31", "32", "0xff", "0xffff", "0xffffffff"};
+        return kConstants[Below(std::size(kConstants))];
+    }
+
+    std::string Value()
+    {
+        const uint32_t recent = std::min<uint32_t>(3, static_cast<uint32_t>(values_.size()));
+        const uint32_t value = Below(4) ? values_[values_.size() - 1 - Below(recent)] : values_[Below(3)];
+        return "r" + std::to_string(value) + (Below(10) ? "" : "[" + std::to_string(Below(8)) + "]");
+    }
+
+    std::string Operate()
+    {
+        static constexpr const char* kOperations[] = {
+            "ShiftLeft", "ShiftRight", "ShiftRight", "ShiftRightSigned", "And",           "And",
+            "Or",        "Xor",        "AddS32",     "AddU32",           "BitExtractU32", "BitExtractS32",
+            "BitInsert", "Compare",    "MaximumS32", "MinimumU32",       "Not",
+        };
+        static constexpr const char* kConditions[] = {"less", "greater", "equal", "not equal"};
+        const std::string name = kOperations[Below(std::size(kOperations))];
+        const std::string a = Value();
+        const std::string b = Below(4) ? Constant() : Value();
+        if (name == "Compare") {
+            const std::string flag = "r" + std::to_string(++names_), result = "r" + std::to_string(++names_);
+            const std::string compare = std::string("ScalarCompare") + (Below(2) ? "S32 " : "U32 ");
+            const std::string rest = flag + " = " + a + ", " + b + " {" + kConditions[Below(4)] + "}";
+            values_.push_back(names_);
+            if (Below(2)) // all ones or nothing
+                return compare + result + "; " + rest;
+            return compare + "; " + rest + " \n ScalarSelect " + result + ":s32 = " + Value() + ", " +
+                   (Below(2) ? Constant() : Value()) + "; " + flag;
+        }
+        std::string sources = a + ", " + b;
+        if (name == "Not")
+            sources = a;
+        else if (name.starts_with("BitExtract"))
+            sources = Constant() + ", " + Constant() + ", " + a;
+        else if (name == "BitInsert")
+            sources = Constant() + ", " + Constant() + ", " + a + ", " + b;
+        if (name != "BitInsert" && !name.starts_with("M") && Below(12) == 0)
+            sources += ", old " + Value().substr(0, 2) + "; r9 {predicated}";
+        values_.push_back(++names_);
+        return "Scalar" + name + " r" + std::to_string(names_) + " = " + sources;
+    }
+
+    std::mt19937 random_;
+    std::vector<uint32_t> values_ = {1, 2, 3};
     uint32_t names_ = 9;
 };
 

@@ -63,6 +63,27 @@ TEST(Rewriting, KeepsWhatRandomArithmeticComputes)
     EXPECT_GT(changed, 100u);
 }
 
+TEST(Rewriting, KeepsWhatRandomIntegersAre)
+{
+    uint32_t changed = 0;
+    for (uint32_t seed = 0; seed < 8000 && !testing::Test::HasFailure(); ++seed) {
+        const std::string text = TestTools::RandomIntegers(seed).Program(4 + seed % 8);
+        const ProgramOfPath program(text, false, seed % 2 ? RenderCoreFamily::FamA : RenderCoreFamily::FamC);
+        for (uint32_t& option : program->options.values)
+            option = 1;
+        const std::string before = TestTools::Behaviour(*program);
+        for (const RewriteRound round : {RewriteRound::First, RewriteRound::Second, RewriteRound::Last}) {
+            EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CRewritePass>(*program, round)));
+            changed += program->features.Has(IRFeature::Changed);
+        }
+        EXPECT_EQ(TestTools::Behaviour(*program), before);
+        TestTools::ExpectTrueChains(*program);
+        if (testing::Test::HasFailure())
+            ADD_FAILURE() << "seed " << seed << "\n" << text << TestTools::ToText(program.Graph());
+    }
+    EXPECT_GT(changed, 500u);
+}
+
 struct Case
 {
     const char* what;

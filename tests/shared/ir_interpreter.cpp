@@ -34,6 +34,7 @@ uint32_t DotComponents(IROpcode opcode)
     case IROpcode::Vec4Dot3:
         return 3;
     case IROpcode::Vec4Dot4:
+    case IROpcode::Vec4DotHomogeneous:
         return 4;
     default:
         return 0;
@@ -254,8 +255,10 @@ void IRInterpreter::Compute(const CIRInstruction& ir)
             continue;
         }
         float sum = 0;
-        for (uint32_t i = channel & ~3u; i < (channel & ~3u) + terms; ++i)
-            sum += As<float>(Read(ir, 0, i)) * As<float>(Read(ir, 1, i));
+        for (uint32_t i = channel & ~3u; i < (channel & ~3u) + terms; ++i) {
+            const bool isAddend = ir.opcode == IROpcode::Vec4DotHomogeneous && i % 4 == 3;
+            sum += (isAddend ? 1 : As<float>(Read(ir, 0, i))) * As<float>(Read(ir, 1, i));
+        }
         results[channel] = std::bit_cast<uint32_t>(sum);
     }
     if (ir.DestinationCount())
@@ -277,7 +280,7 @@ void IRInterpreter::Compute(const CIRInstruction& ir, const OperationMeaning& me
         run_.executing |= uint32_t{IsHere(ir, channel)} << channel;
         run_.enabled |= uint32_t{IsEnabled(ir, channel)} << channel;
         if (readsFlag)
-            run_.flags |= uint32_t{ReadFlag(ir, ir.SourceCount(), channel)} << channel;
+            run_.flags |= uint32_t{ReadFlag(ir, ir.SourceCount(), channel) != ir.GetPredicateInverse()} << channel;
     }
 
     std::vector<OperationResult> results(ir.width);
@@ -520,10 +523,16 @@ uint32_t IRInterpreter::Read(const CIRInstruction& ir, uint32_t index, uint32_t 
         element = source.element + component;
 
     const auto reg = registers.find(source.reg);
-    const uint32_t bits = reg == registers.end() ? 0 : reg->second[element % std::tuple_size_v<Register>];
+    uint32_t bits = reg == registers.end() ? 0 : reg->second[element % std::tuple_size_v<Register>];
     const IRDataType type = ir.GetSourceDataType(index);
     const bool isSigned = source.readSigned || (IsSigned(type) && !source.readUnsigned);
-    const uint32_t value = Unpack(bits, source.packing, type, isSigned);
+    Packing packing = source.packing;
+    if (source.elementScaled) { // a byte or a word of the dword
+        if (GetDataTypeBytes(type) < 4)
+            packing = GetDataTypeBytes(type) == 2 ? Packing::Word : Packing::Byte;
+        bits >>= (packing == Packing::Word ? 16 : 8) * source.element;
+    }
+    const uint32_t value = Unpack(bits, packing, type, isSigned);
     return source.HasModifier() ? ModifyConstant(value, type, source.absolute, source.negate).value_or(-value)
                                 : value;
 }

@@ -169,6 +169,10 @@ Source ReadSource(Text text)
         source.quadReplicated = reader.Skip("..") && reader.Number() != 0;
         source.elementSelected = !source.quadReplicated;
         reader.Expect(reader.Skip("]"), "a closing bracket");
+    } else if (reader.Skip("<")) {
+        source.element = reader.Number() & 31;
+        source.elementScaled = reader.Skip(">");
+        reader.Expect(source.elementScaled, "a closing bracket");
     }
     if (source.isTied)
         source.swizzle = reader.Skip(".") ? ReadMask(reader) & kAllComponents : kAllComponents;
@@ -280,6 +284,8 @@ void SetMark(CIRInstruction& ir, Text mark)
         ir.noMask = true;
     } else if (reader.Skip("precise")) {
         ir.precise = true;
+    } else if (reader.Skip("inverse}")) {
+        return ir.SetPredicateInverse(true, ir.SourceCount());
     } else if (reader.Skip("single pass")) {
         ir.singlePass = true;
     } else if (reader.Skip("calls")) {
@@ -316,6 +322,8 @@ RefPtr<CIRInstruction> Create(const SIRHome& home, const Line& line)
                                  {.registers = line.width > 8 ? 2u : 1u,
                                   .predicated = extraSources != 0,
                                   .sources = std::max(sources, extraSources),
+                                  // A predicated compare has a scratch destination behind it.
+                                  .writesRegister = destinations > (extraSources != 0),
                                   .parts = std::max({sources, extraSources, destinations})});
     return MakePlain(home, line.opcode, line.width,
                      {.sources = static_cast<uint16_t>(sources),

@@ -1,10 +1,13 @@
-// Compares whose operands say more than the program asks.
+// Compares whose operands say more than the program asks, and flags that were computed before.
 #include "ir/type_codes.h"
+#include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
+#include "ir/values/value_identity.h"
 #include "passes/rewrite/rewrite_values.h"
 #include "passes/rewrite/rules.h"
 
-#include <algorithm>
+#include <bit>
+#include <cmath>
 
 namespace OXA {
 namespace {
@@ -75,10 +78,260 @@ bool SelectByZeroCompare(CRewritePass& pass, CIRInstruction& select)
     return pass.Replace(select, std::move(fused));
 }
 
-constexpr RewriteRule kRules[] = {
-    {ScalarCompare, CompareWithoutSquare, kBeforeLastRound, Exactness::MayRound, {SimplifyCompares}},
-    {ScalarSelect, SelectByZeroCompare, kBeforeLastRound, Exactness::SameBits, {FuseZeroCompares}},
+bool IsPlainCompare(const CIRInstruction& ir)
+{
+    return ir.opcode == ScalarCompare || ir.opcode == ScalarCompareS32 || ir.opcode == ScalarCompareU32;
+}
+
+bool AsksForEquality(const CIRInstruction& compare)
+{
+    return compare.GetComparison() == Comparison::Equal || compare.GetComparison() == Comparison::NotEqual;
+}
+
+// --- Sums
+
+// a + b == 0 is a == -b. Floats may be compared in other ways, too; sums of integers wrap.
+bool CompareSummands(CRewritePass& pass, CIRInstruction& compare)
+{
+    const bool isFloat = compare.opcode == ScalarCompare;
+    const SIRSource read = compare.Source(0);
+    const IROpcode add = isFloat                              ? ScalarAdd
+                         : compare.opcode == ScalarCompareS32 ? ScalarAddS32
+                                                              : ScalarAddU32;
+    const CIRInstruction* sum = IsPlainCompare(compare) ? FindOperation(pass, compare, 0, add) : nullptr;
+    if (!sum || compare.IsPredicated() || !IsZero(pass, compare, 1) || sum->ExtraDestinationCount() != 0 ||
+        pass.chains.OnlyUser(read.reg) != &compare || read.absolute ||
+        (isFloat ? pass.program.options[IgnoreNonFinite] == 0 || !pass.MayRound(compare)
+                 : pass.program.isOpenCL || !AsksForEquality(compare)))
+        return false;
+    std::optional<SIRSource> a = ReadBehind(compare, 0, *sum, 0), b = ReadBehind(compare, 0, *sum, 1);
+    if (!a || !b || !a->IsRegister())
+        return false;
+    SIRSource& opposite = read.negate ? *a : *b;
+    if (isFloat || !opposite.isImmediate)
+        opposite = Negated(opposite);
+    else
+        opposite.MakeImmediate(-opposite.Immediate());
+    if (!isFloat) // which may take the opposite of a register
+        compare.opcode = ScalarCompareS32;
+    return pass.SetSource(compare, 0, *a) && pass.SetSource(compare, 1, *b);
+}
+
+// x + 2 < 5 is x < 3.
+bool CompareWithDifference(CRewritePass& pass, CIRInstruction& compare)
+{
+    const bool isFloat = compare.opcode == ScalarCompare;
+    if ((!isFloat && compare.opcode != ScalarCompareS32) || compare.Source(0).HasModifier())
+        return false;
+    const CIRInstruction* sum = FindOperation(pass, compare, 0, isFloat ? ScalarAdd : ScalarAddS32);
+    const std::optional<uint32_t> limit = sum ? pass.GetConstantSourceValue(compare, 1) : std::nullopt;
+    const std::optional<uint32_t> addend = sum ? pass.GetConstantSourceValue(*sum, 1) : std::nullopt;
+    const std::optional<SIRSource> value = sum ? ReadBehind(compare, 0, *sum, 0) : std::nullopt;
+    if (!limit || !addend || !value || !value->IsRegister() || sum->ExtraDestinationCount() != 0)
+        return false;
+    uint32_t difference = *limit - *addend;
+    if (isFloat) {
+        const auto isOrdinary = [](float number) { return number == 0 || std::isnormal(number); };
+        const float a = std::bit_cast<float>(*limit), b = std::bit_cast<float>(*addend);
+        if (!isOrdinary(a) || !isOrdinary(b) || pass.program.options[ChangeRounding] == 0 ||
+            !pass.MayRound(compare))
+            return false;
+        difference = std::bit_cast<uint32_t>(a - b);
+    } else if (!AsksForEquality(compare)) {
+        return false;
+    }
+    return pass.SetSource(compare, 0, *value) && pass.SetSource(compare, 1, ImmediateSource(difference));
+}
+
+// --- Masks of compares
+
+constexpr uint32_t kTrue = 0xFFFFFFFF; // in each channel for which a compare holds
+
+// A flag that says the same as a test of a compare's result, or the opposite.
+struct TestedFlag
+{
+    SIRSource flag;
+    bool isInverse = false;
 };
+
+// The instruction behind a source that reads all of a register as it is.
+const CIRInstruction* FindValue(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source)
+{
+    const CIRInstruction* value =
+        ReadsPlainRegister(reader.Source(source)) ? pass.DefinitionOf(reader.Source(source)) : nullptr;
+    return value && !value->IsPredicated() && RunOnSameChannels(*value, reader) &&
+                   value->Destination(0).IsRegister(reader.Source(source).reg)
+               ? value
+               : nullptr;
+}
+
+// Looks behind `== 0` and `!= 0`, a mask that keeps some bits, and a negation of all bits.
+std::optional<TestedFlag> FindTestedFlag(const CRewritePass& pass, const CIRInstruction& test)
+{
+    const std::optional<uint32_t> constant =
+        IsPlainCompare(test) && AsksForEquality(test) ? pass.GetConstantSourceValue(test, 1) : std::nullopt;
+    const CIRInstruction* value = constant ? FindValue(pass, test, 0) : nullptr;
+    if (!value || test.IsPredicated())
+        return {};
+    const bool asksForTrue = *constant == kTrue && test.opcode != ScalarCompare; // which is no number
+    bool isInverse = (test.GetComparison() == Comparison::Equal) != asksForTrue;
+    if (value->opcode == ScalarSelect) { // between two constants
+        const std::optional<uint32_t> a = pass.GetConstantSourceValue(*value, 0);
+        const std::optional<uint32_t> b = pass.GetConstantSourceValue(*value, 1);
+        if (!a || !b || (*a == *constant) == (*b == *constant) || test.opcode == ScalarCompare ||
+            value->Destination(0).saturate)
+            return {};
+        const bool holdsForFirst = (*a == *constant) == (test.GetComparison() == Comparison::Equal);
+        return TestedFlag{value->ExtraSource(0), holdsForFirst == value->GetPredicateInverse()};
+    }
+    if (*constant != 0 && !asksForTrue)
+        return {};
+    if (value->opcode == ScalarAnd && !asksForTrue) {
+        const std::optional<uint32_t> mask = pass.GetConstantSourceValue(*value, 1);
+        value = mask.value_or(0) != 0 ? FindValue(pass, *value, 0) : nullptr;
+    }
+    const bool isNegated =
+        value && (value->opcode == ScalarNot ||
+                  (value->opcode == ScalarXor && pass.GetConstantSourceValue(*value, 1) == kTrue));
+    if (isNegated) {
+        value = FindValue(pass, *value, 0);
+        isInverse = !isInverse;
+    }
+    if (!value || value->kind != IRKind::ScalarCompare || !value->IsCompare())
+        return {};
+    TestedFlag tested;
+    tested.isInverse = isInverse;
+    static_cast<SIROperand&>(tested.flag) = value->ExtraDestination(0);
+    return tested;
+}
+
+// Selects and jumps read the flag that their test repeats.
+bool ReadTestedFlag(CRewritePass& pass, CIRInstruction& reader)
+{
+    const uint32_t source = reader.SourceCount();
+    const CIRInstruction* test = reader.ExtraSourceCount() != 0 && reader.HasPlainPredicate()
+                                     ? pass.DefinitionOf(reader.ExtraSource(0))
+                                     : nullptr;
+    const std::optional<TestedFlag> tested = test ? FindTestedFlag(pass, *test) : std::nullopt;
+    if (!tested)
+        return false;
+    reader.SetPredicateInverse(reader.GetPredicateInverse() != tested->isInverse, source);
+    return pass.SetSource(reader, source, tested->flag);
+}
+
+// The same where 32 channels have a flag for each half.
+bool ReadTestedFlags(CRewritePass& pass, CIRInstruction& jump)
+{
+    CIRInstruction* join = jump.ExtraSourceCount() != 0 ? pass.DefinitionOf(jump.ExtraSource(0)) : nullptr;
+    if (!join || join->opcode != FlagJoin)
+        return ReadTestedFlag(pass, jump);
+    if (join->ExtraSourceCount() != 2 || pass.chains.OnlyUser(jump.ExtraSource(0).reg) != &jump)
+        return false;
+    std::optional<TestedFlag> halves[2];
+    for (uint32_t i = 0; i < 2; ++i) {
+        const CIRInstruction* test = pass.DefinitionOf(join->ExtraSource(i));
+        halves[i] = test ? FindTestedFlag(pass, *test) : std::nullopt;
+    }
+    if (!halves[0] || !halves[1] || halves[0]->isInverse != halves[1]->isInverse)
+        return false;
+    const uint32_t first = join->SourceCount();
+    jump.SetPredicateInverse(jump.GetPredicateInverse() != halves[0]->isInverse, jump.SourceCount());
+    return pass.SetSource(*join, first, halves[0]->flag) && pass.SetSource(*join, first + 1, halves[1]->flag);
+}
+
+// Everybody who reads the test's flag reads the one that it repeats.
+bool ForwardTestedFlag(CRewritePass& pass, CIRInstruction& test)
+{
+    const uint32_t flag = test.ExtraDestinationCount() != 0 ? test.ExtraDestination(0).reg : 0;
+    const std::optional<TestedFlag> tested =
+        flag != 0 && pass.chains.HasUses(flag) ? FindTestedFlag(pass, test) : std::nullopt;
+    if (!tested || tested->isInverse)
+        return false; // readers that can be inverted have rules of their own
+    return pass.Rename(flag, tested->flag.reg);
+}
+
+// (a < b) == 0 under a flag asks for a >= b.
+bool CompareInversely(CRewritePass& pass, CIRInstruction& test)
+{
+    if (!IsPlainCompare(test) || !test.IsPredicated() || test.GetComparison() != Comparison::Equal ||
+        !IsZero(pass, test, 1) || test.noMask)
+        return false;
+    const CIRInstruction* inner = FindValue(pass, test, 0);
+    if (!inner || !IsPlainCompare(*inner) || inner->noMask || !pass.GetConstantSourceValue(*inner, 1) ||
+        inner->Source(0).HasModifier() || pass.chains.HasUses(inner->ExtraDestination(0).reg) ||
+        pass.chains.OnlyUser(test.Source(0).reg) != &test ||
+        // What is no number is neither smaller nor larger.
+        (inner->opcode == ScalarCompare &&
+         (pass.program.options[IgnoreNonFinite] == 0 || !pass.MayRound(test))))
+        return false;
+    const SIRSource a = inner->Source(0), b = inner->Source(1);
+    test.opcode = inner->opcode;
+    test.SetComparison(NegateComparison(inner->GetComparison()));
+    return pass.SetSource(test, 0, a) && pass.SetSource(test, 1, b);
+}
+
+// Whether a register holds all ones or 0 in each channel.
+bool IsBoolean(const CRewritePass& pass, const SIRSource& source, uint32_t depth = 0)
+{
+    constexpr uint32_t kDeepest = 4;
+    if (source.isImmediate)
+        return source.Immediate() == 0 || source.Immediate() == kTrue;
+    const CIRInstruction* value = ReadsPlainRegister(source) ? pass.DefinitionOf(source) : nullptr;
+    if (!value || value->IsPredicated() || depth == kDeepest)
+        return false;
+    if (IsPlainCompare(*value))
+        return true;
+    return (value->opcode == ScalarAnd || value->opcode == ScalarOr || value->opcode == ScalarXor) &&
+           IsBoolean(pass, value->Source(0), depth + 1) && IsBoolean(pass, value->Source(1), depth + 1);
+}
+
+// The lowest bit of a truth value is the value.
+bool CompareWholeMask(CRewritePass& pass, CIRInstruction& test)
+{
+    const bool isInteger = test.opcode == ScalarCompareS32 || test.opcode == ScalarCompareU32;
+    const uint32_t constant = isInteger && test.Source(1).isImmediate ? test.Source(1).Immediate() : kTrue;
+    if (constant > 1 || !AsksForEquality(test))
+        return false;
+    const CIRInstruction* bit = FindValue(pass, test, 0);
+    if (!bit || bit->opcode != ScalarAnd || !bit->Source(1).isImmediate || bit->Source(1).Immediate() != 1 ||
+        !IsBoolean(pass, bit->Source(0)))
+        return false;
+    if (constant == 1)
+        test.SetComparison(NegateComparison(test.GetComparison()));
+    return pass.SetSource(test, 0, bit->Source(0)) && pass.SetSource(test, 1, ImmediateSource(0));
+}
+
+// A vec4 test of a compare's result for each component repeats its flag.
+bool ForwardVec4Flag(CRewritePass& pass, CIRInstruction& test)
+{
+    const SIRSource& read = test.Source(0);
+    const CIRInstruction* compare = pass.DefinitionOf(read);
+    if (test.GetComparison() != Comparison::NotEqual || test.DestinationCount() != 0 ||
+        !IsZero(pass, test, 1) || !compare || compare->kind != IRKind::Vec4Compare ||
+        compare->IsPredicated() || read.HasModifier() || read.quadReplicated ||
+        !RunOnSameChannels(*compare, test) || read.swizzle != kIdentitySwizzle ||
+        compare->Destination(0).writeMask != kAllComponents)
+        return false;
+    return pass.Rename(test.ExtraDestination(0).reg, compare->ExtraDestination(0).reg);
+}
+
+// clang-format off
+constexpr RewriteRule kRules[] = {
+    {ScalarCompare,                   CompareWithoutSquare,  kBeforeLastRound, Exactness::MayRound, {SimplifyCompares}},
+    {{ScalarCompare, ScalarCompareU32}, CompareSummands,       kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
+    {{ScalarCompare, ScalarCompareU32}, ForwardTestedFlag,     kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
+    {{ScalarCompare, ScalarCompareS32}, CompareWithDifference, kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
+    {{ScalarCompare, ScalarCompareU32}, CompareInversely,      kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
+    {{ScalarCompareS32, ScalarCompareU32}, CompareWholeMask,   kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
+    {{Vec4Compare, Vec4CompareU32},   ForwardVec4Flag,       kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
+    {ScalarSelect,                    ReadTestedFlag,        kBeforeLastRound, Exactness::SameBits, {SimplifySelects}},
+    {If,                              ReadTestedFlags,       kBeforeLastRound, Exactness::SameBits, {SimplifyFlagConsumers}},
+    {LoopContinueConditional,         ReadTestedFlags,       kBeforeLastRound, Exactness::SameBits, {SimplifyFlagConsumers}},
+    {LoopBreakConditional,            ReadTestedFlags,       kBeforeLastRound, Exactness::SameBits, {SimplifyFlagConsumers}},
+    {GotoConditional,                 ReadTestedFlags,       kBeforeLastRound, Exactness::SameBits, {SimplifyFlagConsumers}},
+    {ScalarSelect,                    SelectByZeroCompare,   kBeforeLastRound, Exactness::SameBits, {FuseZeroCompares}},
+};
+// clang-format on
 
 } // namespace
 

@@ -4,6 +4,7 @@
 #include "ir/values/operand_queries.h"
 #include "ir/values/patterns.h"
 #include "ir/values/replacement.h"
+#include "ir/values/value_identity.h"
 #include "passes/rewrite/rewrite_values.h"
 #include "passes/rewrite/rules.h"
 
@@ -176,6 +177,37 @@ bool RemoveByteExtract(CRewritePass& pass, CIRInstruction& extract)
     return true;
 }
 
+// Bytes or words that are put together read the dword that they were taken from. All of them, in order, are
+// that dword.
+bool PackFromWhole(CRewritePass& pass, CIRInstruction& pack)
+{
+    const uint32_t parts = pack.opcode == PackBytes ? 4 : 2;
+    const IROpcode first = pack.opcode == PackBytes ? UnpackByteLowest : UnpackWordLow;
+    bool changed = false, isWhole = !pack.IsPredicated() && pack.Source(0).IsRegister();
+    for (uint32_t i = 0; i < parts; ++i) {
+        const CIRInstruction* extract = pass.DefinitionOf(pack.Source(i));
+        const uint32_t part =
+            extract ? static_cast<uint32_t>(extract->opcode) - static_cast<uint32_t>(first) : parts;
+        if (part < parts && pack.Source(parts + i).reg == 0 && !extract->IsPredicated() &&
+            ReadsPlainRegister(pack.Source(i)) && RunOnSameChannels(*extract, pack)) {
+            if (!pass.SetSource(pack, i, extract->Source(0)) ||
+                !pass.SetSource(pack, parts + i, ImmediateSource(part)))
+                return false;
+            changed = true;
+        }
+        isWhole &= pack.Source(i) == pack.Source(0) && pack.Source(parts + i).reg == i;
+    }
+    if (!isWhole || pack.Source(0).HasModifier())
+        return changed;
+    const SIRSource whole = pack.Source(0);
+    if (whole.elementSelected)
+        return ForwardElement(pass, pack, whole.reg, whole.element);
+    if (!pass.Rename(pack.Destination(0).reg, whole.reg))
+        return false;
+    pass.Remove(pack);
+    return true;
+}
+
 // One value arrives, whatever the way.
 bool ForwardUniformMerge(CRewritePass& pass, CIRInstruction& merge)
 {
@@ -196,6 +228,7 @@ constexpr RewriteRule kRules[] = {
     {ChannelRead,                     ForwardChannelRead,  kBeforeLastRound, Exactness::SameBits, {ForwardIndexedReads}},
     {BroadcastElement,                MergeElementMoves,   kBeforeLastRound, Exactness::SameBits, {ForwardMoveComponents}},
     {UnpackByteLowest,                RemoveByteExtract,   kInEveryRound,    Exactness::SameBits, {TrackRegisterValues}},
+    {{PackBytes, PackWords},          PackFromWhole,       kInEveryRound,    Exactness::SameBits, {ForwardExtractedComponents}},
     {Phi,                             ForwardUniformMerge, kInEveryRound,    Exactness::SameBits},
 };
 // clang-format on

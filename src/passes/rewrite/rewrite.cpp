@@ -19,8 +19,10 @@ bool CRewritePass::IsOn(const RewriteRule& rule) const
 
 ErrorCode CRewritePass::IndexRules()
 {
-    const std::span<const RewriteRule> tables[] = {kProductRules, kPowerRules, kLimitRules, kCompareRules,
-                                                   kDataMoveRules};
+    const std::span<const RewriteRule> tables[] = {
+        kElementRules, kVec4Rules,    kProductRules, kPowerRules,   kLimitRules,
+        kIntegerRules, kCompareRules, kSelectRules,  kMessageRules, kDataMoveRules,
+    };
     ErrorCode status = firstRules_.Resize(kIROpcodeCount);
     // Each goes in front of those that its opcodes have.
     for (const std::span<const RewriteRule>& table : tables | std::views::reverse)

@@ -56,7 +56,12 @@ struct RewriteRule
 extern const std::span<const RewriteRule> kProductRules;
 extern const std::span<const RewriteRule> kPowerRules;
 extern const std::span<const RewriteRule> kLimitRules;
+extern const std::span<const RewriteRule> kIntegerRules;
 extern const std::span<const RewriteRule> kCompareRules;
+extern const std::span<const RewriteRule> kSelectRules;
+extern const std::span<const RewriteRule> kElementRules;
+extern const std::span<const RewriteRule> kVec4Rules;
+extern const std::span<const RewriteRule> kMessageRules;
 extern const std::span<const RewriteRule> kDataMoveRules;
 
 } // namespace OXA

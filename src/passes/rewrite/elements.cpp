@@ -1,0 +1,227 @@
+// The scalar path computes what is the same for all channels once for each element of a register. Such
+// siblings share one instruction that works on the whole register.
+#include "ir/values/operand_queries.h"
+#include "ir/values/replacement.h"
+#include "ir/values/value_identity.h"
+#include "passes/rewrite/rewrite_values.h"
+#include "passes/rewrite/rules.h"
+
+#include <algorithm>
+#include <array>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+using enum CompileOption;
+
+constexpr uint32_t kElements = 8;
+// Siblings stand close together: what lies further away isn't looked for.
+constexpr uint32_t kFarthestSibling = 96;
+
+bool ReadsElement(const SIRSource& source)
+{
+    return source.IsRegister() && source.elementSelected && source.span == 1 && !source.IsPacked();
+}
+
+// An instruction on the whole register: for every element, whichever channels run.
+RefPtr<CIRInstruction> CreateWhole(const CPass& pass, const CIRInstruction& model, IROpcode opcode)
+{
+    RefPtr<CIRInstruction> whole = CreateInstruction(model.home, opcode, kElements, {});
+    if (whole) {
+        whole->noMask = true;
+        whole->sourceIndex = model.sourceIndex;
+        whole->Destination(0).type = model.Destination(0).type;
+        whole->Destination(0).saturate = model.Destination(0).saturate;
+        whole->Destination(0).reg = pass.NewRegister();
+    }
+    return whole;
+}
+
+SIRSource Element(const CIRInstruction& whole, uint32_t element)
+{
+    SIRSource source;
+    static_cast<SIROperand&>(source) = whole.Destination(0);
+    source.element = static_cast<uint8_t>(element);
+    source.elementSelected = true;
+    return source;
+}
+
+SIRSource AllElements(SIRSource source)
+{
+    source.elementSelected = false;
+    source.element = 0;
+    return source;
+}
+
+// --- Siblings that do the same to several elements
+
+bool IsUniform(const SIRSource& source) { return source.isImmediate || ReadsElement(source); }
+
+bool MayGather(const CIRInstruction& ir)
+{
+    return ir.kind == IRKind::ScalarAlu && ir.IsUniformCandidate() && !ir.Has(IRTrait::WideData) &&
+           !ir.precise && ir.AllDestinationCount() == 1 && ir.ExtraSourceCount() == 0 &&
+           ir.TiedSourceCount() == 0 && ir.Destination(0).span == ir.width / kElements &&
+           !ir.Destination(0).IsPacked() && ir.opcode != ScalarScaleRegisterOffset &&
+           std::ranges::all_of(ir.Sources(), IsUniform);
+}
+
+bool AreSiblings(const CIRInstruction& a, const CIRInstruction& b, uint32_t source)
+{
+    if (a.opcode != b.opcode || a.width != b.width || !RunOnSameChannels(a, b) || !MayGather(b) ||
+        a.SourceCount() != b.SourceCount() || !a.IsEquivalentTo(b) ||
+        a.Destination(0).saturate != b.Destination(0).saturate ||
+        a.Destination(0).type != b.Destination(0).type)
+        return false;
+    for (uint32_t i = 0; i < a.SourceCount(); ++i) {
+        SIRSource other = b.Source(i);
+        if (i == source)
+            other.element = a.Source(i).element;
+        if (a.Source(i) != other)
+            return false;
+    }
+    return true;
+}
+
+// Whether every reader can take an element in the place of a register.
+bool AllReadersTakeElements(const CRewritePass& pass, uint32_t reg, uint32_t element)
+{
+    for (const CIRInstruction& user : pass.chains.UsersOf(reg)) {
+        const uint32_t regular = user.GetRegularSourceCount();
+        for (uint32_t i = 0; i < user.AllSourceCount(); ++i)
+            if (user.Source(i).IsRegister(reg) &&
+                (i >= regular ||
+                 !pass.MayReadElement(user, i, static_cast<uint8_t>(element), kIdentitySwizzle)))
+                return false;
+    }
+    return true;
+}
+
+bool GatherSiblings(CRewritePass& pass, CIRInstruction& ir)
+{
+    if (!MayGather(ir))
+        return false;
+    for (uint32_t source = 0; source < ir.SourceCount(); ++source) {
+        if (!ReadsElement(ir.Source(source)) || !pass.chains.HasMoreUsesThan(ir.Source(source).reg, 1))
+            continue;
+        std::array<CIRInstruction*, kElements> siblings{};
+        uint32_t found = 0, left = kFarthestSibling;
+        for (CIRInstruction* other = &ir; other && left != 0; other = other->next, --left) {
+            if (!AreSiblings(ir, *other, source))
+                continue;
+            const uint32_t element = other->Source(source).element;
+            const uint32_t result = other->Destination(0).reg;
+            if (element < kElements && !siblings[element] && pass.chains.HasUses(result) &&
+                AllReadersTakeElements(pass, result, element)) {
+                siblings[element] = other;
+                ++found;
+            }
+        }
+        if (found < 2)
+            continue;
+        RefPtr<CIRInstruction> whole = CreateWhole(pass, ir, ir.opcode);
+        CIRInstruction* gathered = whole.Get();
+        if (whole) {
+            std::ranges::copy(ir.Sources(), whole->Sources().begin());
+            whole->Source(source) = AllElements(ir.Source(source));
+            whole->SetComparison(ir.GetComparison());
+        }
+        if (!pass.InsertBefore(ir, std::move(whole)))
+            return false;
+        for (uint32_t element = 0; element < kElements; ++element) {
+            bool allReplaced = true;
+            if (siblings[element] && !pass.Check(pass.PropagateRegisterIntoUses(
+                                         siblings[element]->Destination(0).reg, gathered->Destination(0).reg,
+                                         static_cast<uint8_t>(element), false, allReplaced)))
+                return false;
+        }
+        return true;
+    }
+    return false;
+}
+
+// --- Sums and products that combine each element with a value of its own and one that they share
+
+struct Pair
+{
+    CIRInstruction* outer; // element s of a register, with the result of the inner one
+    SIRSource own;         // that only the inner one reads
+};
+
+// The operation behind the operand that isn't the element, if it reads the shared value.
+std::optional<Pair> FindPair(const CRewritePass& pass, CIRInstruction& outer, uint32_t element,
+                             IROpcode opcode, SIRSource& shared)
+{
+    const uint32_t other = 1 - element;
+    const SIRSource& read = outer.Source(other);
+    const CIRInstruction* inner = FindOperand(pass, outer, other, opcode);
+    if (!inner || read.HasModifier() || inner->block != outer.block || inner->ExtraDestinationCount() != 0 ||
+        outer.ExtraDestinationCount() != 0 || outer.IsPredicated() ||
+        pass.chains.OnlyUser(read.reg) != &outer ||
+        (outer.opcode == ScalarMultiplyAdd && outer.Source(2).IsRegister(read.reg)))
+        return {};
+    for (uint32_t i = 0; i < 2; ++i)
+        if (ReadsElement(inner->Source(i)) && (!shared.IsRegister() || shared == inner->Source(i))) {
+            shared = inner->Source(i);
+            return Pair{&outer, inner->Source(1 - i)};
+        }
+    return {};
+}
+
+// r[0] * (a * x) and r[1] * (a * y) multiply r by a once.
+bool JoinWithRegister(CRewritePass& pass, CIRInstruction& ir)
+{
+    const IROpcode opcode = ir.opcode == ScalarAdd ? ScalarAdd : ScalarMultiply;
+    if (ReadsElement(ir.Source(0)) == ReadsElement(ir.Source(1)))
+        return false;
+    const uint32_t element = ReadsElement(ir.Source(0)) ? 0 : 1;
+    const SIRSource read = ir.Source(element);
+    std::array<Pair, kElements> pairs;
+    SIRSource shared;
+    uint32_t found = 0, left = kFarthestSibling;
+    if (!pass.chains.HasMoreUsesThan(read.reg, 1))
+        return false;
+    for (CIRInstruction* other = &ir; other && left != 0 && found < pairs.size();
+         other = other->next, --left) {
+        const bool isLikeThis =
+            other->opcode == opcode || (opcode == ScalarMultiply && other->opcode == ScalarMultiplyAdd);
+        if (!isLikeThis || !RunOnSameChannels(*other, ir) || !pass.MayRound(*other) ||
+            AllElements(other->Source(element)) != AllElements(read) || !ReadsElement(other->Source(element)))
+            continue;
+        if (const std::optional<Pair> pair = FindPair(pass, *other, element, opcode, shared))
+            pairs[found++] = *pair;
+        else if (other == &ir)
+            return false;
+    }
+    if (found < 2)
+        return false;
+    RefPtr<CIRInstruction> whole = CreateWhole(pass, ir, opcode);
+    CIRInstruction* joined = whole.Get();
+    if (whole) {
+        whole->Destination(0).saturate = false;
+        whole->Source(0) = AllElements(read);
+        whole->Source(1) = shared;
+    }
+    if (!pass.InsertBefore(ir, std::move(whole)))
+        return false;
+    for (const Pair& pair : std::span(pairs).first(found))
+        if (!pass.SetSource(*pair.outer, element, Element(*joined, pair.outer->Source(element).element)) ||
+            !pass.SetSource(*pair.outer, 1 - element, pair.own))
+            return false;
+    return true;
+}
+
+// clang-format off
+constexpr RewriteRule kRules[] = {
+    {{ScalarAdd, ScalarMultiply}, JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}},
+    {ScalarMultiplyAdd,           JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}},
+    {{ScalarLoadImmediate, ScalarU32ToS64}, GatherSiblings, kInSecondRound, Exactness::SameBits, {GatherComponents}},
+};
+// clang-format on
+
+} // namespace
+
+const std::span<const RewriteRule> kElementRules = kRules;
+
+} // namespace OXA

@@ -1,0 +1,341 @@
+// Shifts, masks, bit fields and sums of integers that need fewer operations than the program says.
+#include "ir/type_codes.h"
+#include "ir/values/operand_queries.h"
+#include "ir/values/patterns.h"
+#include "ir/values/replacement.h"
+#include "ir/values/value_identity.h"
+#include "passes/rewrite/rewrite_values.h"
+#include "passes/rewrite/rules.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+using enum CompileOption;
+
+constexpr uint32_t kAllBits = 0xFFFFFFFF;
+
+std::optional<uint32_t> FindInteger(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source)
+{
+    const std::optional<Vec4Constant> constant = FindConstant(pass, ir, source);
+    return constant ? constant->Uniform() : std::nullopt;
+}
+
+uint32_t LowBits(uint32_t count) { return count >= 32 ? kAllBits : (1u << count) - 1; }
+
+bool Copy(CRewritePass& pass, CIRInstruction& ir, const SIRSource& source)
+{
+    RefPtr<CIRInstruction> move = CreateReplacement(ir, TwinOf(ir, ScalarMove));
+    if (move) {
+        move->Destination(0).type = IRDataType::U32;
+        move->Source(0) = source;
+    }
+    return pass.Replace(ir, std::move(move));
+}
+
+// --- Shifts and masks
+
+// (x >> n) << n is x without its lowest bits.
+bool MaskInsteadOfShifts(CRewritePass& pass, CIRInstruction& shift)
+{
+    const CIRInstruction* inner = FindOperation(pass, shift, 0, TwinOf(shift, ScalarShiftRight));
+    const std::optional<uint32_t> count = inner ? FindInteger(pass, shift, 1) : std::nullopt;
+    const std::optional<SIRSource> value = inner ? ReadBehind(shift, 0, *inner, 0) : std::nullopt;
+    if (!count || !value || !value->IsRegister() || shift.IsPredicated() || shift.Source(0).HasModifier() ||
+        FindInteger(pass, *inner, 1) != count || HasOpcodeChainUse(shift, pass.program.isOpenCL, pass.chains))
+        return false;
+    return pass.Replace(shift, TwinOf(shift, ScalarAnd),
+                        {*value, ImmediateSource(kAllBits << (*count & 31))});
+}
+
+// Shifts look at the lowest bits of their count only. Masking these changes nothing, and without them nothing
+// is shifted.
+bool ReadCountUnmasked(CRewritePass& pass, CIRInstruction& shift)
+{
+    const uint32_t read = GetDataTypeBytes(shift.GetSourceDataType(1)) == 4 ? 31 : 63;
+    for (const IROpcode opcode : {TwinOf(shift, ScalarAnd), ScalarAnd64}) {
+        const CIRInstruction* mask = FindOperation(pass, shift, 1, opcode);
+        const std::optional<uint32_t> kept = mask ? FindInteger(pass, *mask, 1) : std::nullopt;
+        const std::optional<SIRSource> count = mask ? ReadBehind(shift, 1, *mask, 0) : std::nullopt;
+        if (!kept || !count || count->isImmediate || count->HasModifier() || shift.Source(1).HasModifier())
+            continue;
+        if ((*kept & read) == read)
+            return pass.SetSource(shift, 1, *count);
+        return (*kept & read) == 0 && read == 31 && !shift.IsPredicated() && !shift.Destination(0).saturate &&
+               Copy(pass, shift, shift.Source(0));
+    }
+    return false;
+}
+
+// A field that an insert has put into an empty register, shifted back.
+bool MaskInsertedField(CRewritePass& pass, CIRInstruction& shift)
+{
+    const CIRInstruction* insert = FindOperand(pass, shift, 0, ScalarBitInsert);
+    const std::optional<uint32_t> offset = insert ? FindInteger(pass, shift, 1) : std::nullopt;
+    const std::optional<uint32_t> width = insert ? FindInteger(pass, *insert, 0) : std::nullopt;
+    if (!offset || !width || shift.IsPredicated() || shift.Source(0).HasModifier() ||
+        FindInteger(pass, *insert, 1) != offset || FindInteger(pass, *insert, 3) != 0u ||
+        pass.chains.OnlyUser(shift.Source(0).reg) != &shift)
+        return false;
+    // The field ends where the register does.
+    const uint32_t bits = std::min(*width & 31, 32 - (*offset & 31));
+    return pass.Replace(shift, ScalarAnd, {insert->Source(2), ImmediateSource(LowBits(bits))});
+}
+
+// Reads a byte or a word of each channel.
+bool ExtractPart(CRewritePass& pass, CIRInstruction& ir, IROpcode extract, const SIRSource& whole,
+                 uint32_t part)
+{
+    const CIRInstruction* definition = pass.DefinitionOf(whole);
+    if (!ReadsPlainRegister(whole) || whole.IsPacked() || whole.elementScaled || ir.IsPredicated() ||
+        (definition && definition->opcode == BroadcastElement))
+        return false;
+    SIRSource source = whole;
+    source.element = static_cast<uint8_t>(part);
+    source.elementScaled = true;
+    return pass.Replace(ir, extract, {source});
+}
+
+// x >> 16 of which nobody reads more than a byte.
+bool ExtractShiftedByte(CRewritePass& pass, CIRInstruction& shift)
+{
+    const uint32_t count = FindInteger(pass, shift, 1).value_or(0) & 31;
+    return count != 0 && count % 8 == 0 && !shift.Destination(0).saturate &&
+           AreUsesCompatible(shift, pass.chains) &&
+           ExtractPart(pass, shift, ScalarU8ToU32, shift.Source(0), count / 8);
+}
+
+// x >> 16 & 0xFF and x >> 16 & 0xFFFF.
+bool ExtractMaskedPart(CRewritePass& pass, CIRInstruction& mask)
+{
+    const std::optional<uint32_t> bits = FindInteger(pass, mask, 1);
+    const CIRInstruction* shift = FindOperand(pass, mask, 0, ScalarShiftRight);
+    if (!bits || !shift || mask.Source(0).HasModifier())
+        return false;
+    const uint32_t count = FindInteger(pass, *shift, 1).value_or(0) & 31;
+    if (*bits == 0xFF && count != 0 && count % 8 == 0)
+        return ExtractPart(pass, mask, ScalarU8ToU32, shift->Source(0), count / 8);
+    return *bits == 0xFFFF && count == 16 && ExtractPart(pass, mask, ScalarU16ToU32, shift->Source(0), 1);
+}
+
+// --- Bit fields
+
+// A field of a field.
+bool JoinExtracts(CRewritePass& pass, CIRInstruction& extract)
+{
+    struct Field
+    {
+        uint32_t width;
+        uint32_t offset;
+    };
+    const auto findField = [&pass](const CIRInstruction& ir) -> std::optional<Field> {
+        const std::optional<uint32_t> width = FindInteger(pass, ir, 0), offset = FindInteger(pass, ir, 1);
+        if (!width || !offset)
+            return {};
+        return Field{std::min(*width & 31, 32 - (*offset & 31)), *offset & 31};
+    };
+    const CIRInstruction* inner = FindOperation(pass, extract, 2, extract.opcode);
+    const std::optional<Field> first = inner ? findField(*inner) : std::nullopt;
+    const std::optional<Field> second = inner ? findField(extract) : std::nullopt;
+    const std::optional<SIRSource> value = inner ? ReadBehind(extract, 2, *inner, 2) : std::nullopt;
+    if (!first || !second || !value || extract.IsPredicated() || extract.Source(2).HasModifier())
+        return false;
+    Field joined{std::min(second->width, first->width - std::min(first->width, second->offset)),
+                 first->offset + second->offset};
+    const bool isSigned = extract.opcode == ScalarBitExtractS32;
+    if (joined.width == 0 && isSigned && first->width != 0 && second->width != 0) // copies of the sign
+        joined = {1, first->offset + first->width - 1};
+    if (joined.width == 0)
+        return Copy(pass, extract, ImmediateSource(0));
+    const SIRSource width = pass.ComputeFor(extract, ScalarMove, {ImmediateSource(joined.width)});
+    const SIRSource offset = pass.ComputeFor(extract, ScalarMove, {ImmediateSource(joined.offset)});
+    return Ok(pass.Status()) && pass.Replace(extract, extract.opcode, {width, offset, *value});
+}
+
+// --- Sums
+
+// Whether an instruction combines a register with a constant, as the rules below expect it.
+bool TakesConstant(const CIRInstruction& ir)
+{
+    return ir.Source(0).IsRegister() && !ir.Source(0).HasModifier() && !ir.Source(0).IsPacked() &&
+           ir.Source(1).isImmediate && !ir.Destination(0).saturate && !ir.IsPredicated() &&
+           ir.ExtraDestinationCount() == 0;
+}
+
+// 64-bit operations extend a constant of 32 bits, so that the joined one must be that number, too.
+bool FitsConstant(const CIRInstruction& ir, uint64_t value)
+{
+    return !ir.Has(IRTrait::WideData) || value <= 0x7FFFFFFF;
+}
+
+// x + 3 + 4 is x + 7.
+bool JoinAddends(CRewritePass& pass, CIRInstruction& sum)
+{
+    const CIRInstruction* inner = TakesConstant(sum) ? FindOperation(pass, sum, 0, sum.opcode) : nullptr;
+    const std::optional<SIRSource> value = inner ? ReadBehind(sum, 0, *inner, 0) : std::nullopt;
+    if (!value || !TakesConstant(*inner) || pass.chains.OnlyUser(sum.Source(0).reg) != &sum)
+        return false;
+    const uint64_t joined = uint64_t{inner->Source(1).Immediate()} + sum.Source(1).Immediate();
+    return FitsConstant(sum, joined) &&
+           pass.Replace(sum, sum.opcode, {*value, ImmediateSource(static_cast<uint32_t>(joined))});
+}
+
+// (x + 5) << 2 is (x << 2) + 20: constants that end a sum can become part of an address.
+bool ShiftBeforeAdding(CRewritePass& pass, CIRInstruction& shift)
+{
+    if (!TakesConstant(shift))
+        return false;
+    const bool isWide = shift.Has(IRTrait::WideData);
+    for (const IROpcode add : {isWide ? ScalarAddS64 : ScalarAddS32, isWide ? ScalarAddU64 : ScalarAddU32}) {
+        const CIRInstruction* sum = FindOperation(pass, shift, 0, add);
+        const std::optional<SIRSource> value = sum ? ReadBehind(shift, 0, *sum, 0) : std::nullopt;
+        const uint32_t count = shift.Source(1).Immediate() & (isWide ? 63 : 31);
+        if (!value || !TakesConstant(*sum) || pass.chains.OnlyUser(shift.Source(0).reg) != &shift)
+            continue;
+        const uint64_t addend = sum->Source(1).Immediate();
+        if (isWide && (count > 31 || !FitsConstant(shift, addend << count)))
+            return false;
+        const SIRSource shifted = pass.ComputeFor(shift, shift.opcode, {*value, shift.Source(1)});
+        return shifted.IsRegister() &&
+               pass.Replace(shift, add, {shifted, ImmediateSource(static_cast<uint32_t>(addend << count))});
+    }
+    return false;
+}
+
+// --- Other widths
+
+struct Narrowed
+{
+    IROpcode wide;
+    IROpcode narrow;
+};
+
+constexpr Narrowed kNarrowed[] = {
+    {ScalarAddS64, ScalarAddS32},
+    {ScalarAddU64, ScalarAddU32},
+    {ScalarSubtractU64, ScalarSubtractU32},
+    {ScalarAnd64, ScalarAnd},
+    {ScalarOr64, ScalarOr},
+    {ScalarXor64, ScalarXor},
+    {ScalarShiftLeft64, ScalarShiftLeft},
+};
+
+// The lower half of a widened value, or of a constant.
+std::optional<SIRSource> FindLowHalf(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source)
+{
+    const SIRSource& read = ir.Source(source);
+    if (read.isImmediate)
+        return ImmediateSource(read.Immediate());
+    const CIRInstruction* widened = pass.DefinitionOf(read);
+    const bool isWidened = widened && !widened->IsPredicated() && RunOnSameChannels(*widened, ir) &&
+                           (widened->opcode == ScalarPack64 || widened->opcode == ScalarU32ToS64);
+    return isWidened && ReadsPlainRegister(read) ? std::optional(widened->Source(0)) : std::nullopt;
+}
+
+// A 64-bit result of which only the lower half is read, from values that had 32 bits.
+bool ComputeLowHalf(CRewritePass& pass, CIRInstruction& unpack)
+{
+    const CIRInstruction* wide = pass.DefinitionOf(unpack.Source(0));
+    const Narrowed* row =
+        wide ? std::ranges::find(kNarrowed, wide->opcode, &Narrowed::wide) : std::end(kNarrowed);
+    if (row == std::end(kNarrowed) || FindOperand(pass, unpack, 0, wide->opcode) != wide ||
+        unpack.Source(0).HasModifier() || pass.chains.HasUses(unpack.Destination(1).reg))
+        return false;
+    const std::optional<SIRSource> a = FindLowHalf(pass, *wide, 0);
+    const std::optional<SIRSource> b = FindLowHalf(pass, *wide, 1);
+    if (!a || !b)
+        return false;
+    if (wide->opcode == ScalarShiftLeft64) {
+        if (!b->isImmediate)
+            return false;
+        if ((b->Immediate() & 63) > 31)
+            return Copy(pass, unpack, ImmediateSource(0));
+    }
+    return pass.Replace(unpack, row->narrow, {*a, *b});
+}
+
+// Zero above a value only widens it.
+bool WidenInsteadOfPacking(CRewritePass& pass, CIRInstruction& pack)
+{
+    return pass.program.isOpenCL && pack.home.generation >= Generation::FamC && !pack.IsPredicated() &&
+           FindInteger(pass, pack, 1) == 0u && pass.Replace(pack, ScalarU32ToS64, {pack.Source(0)});
+}
+
+struct FusedProduct
+{
+    IROpcode sum;
+    IROpcode product;
+    IROpcode fused;
+    uint32_t result; // of the product that is added
+};
+
+constexpr FusedProduct kFusedProducts[] = {
+    {ScalarAddS32, ScalarMultiplyWideS32, ScalarMultiplyAddS32, 1},
+    {ScalarAddU32, ScalarMultiplyWideU32, ScalarMultiplyAddU32, 1},
+    {ScalarAddS16, ScalarMultiplyS16, ScalarMultiplyAddS16, 0},
+    {ScalarAddU16, ScalarMultiplyU16, ScalarMultiplyAddU16, 0},
+    {ScalarAddS8, ScalarMultiplyS8, ScalarMultiplyAddS8, 0},
+    {ScalarAddU8, ScalarMultiplyU8, ScalarMultiplyAddU8, 0},
+};
+
+// Early generations have an accumulator that adds while it multiplies integers.
+bool FuseIntegerProduct(CRewritePass& pass, CIRInstruction& sum)
+{
+    const FusedProduct& row = *std::ranges::find(kFusedProducts, sum.opcode, &FusedProduct::sum);
+    if (sum.home.generation > Generation::FamB || sum.width != 8 || sum.IsPredicated() ||
+        sum.ExtraDestinationCount() != 0 || sum.Source(0).reg == sum.Source(1).reg)
+        return false;
+    for (uint32_t i = 0; i < 2; ++i) {
+        const SIRSource& read = sum.Source(i);
+        const CIRInstruction* product = pass.DefinitionOf(read);
+        if (!product || product->opcode != row.product || product->IsPredicated() ||
+            !RunOnSameChannels(*product, sum) || !product->Destination(row.result).IsRegister(read.reg) ||
+            product->Destination(row.result).saturate || !ReadsPlainRegister(read) ||
+            read.packing != product->Destination(row.result).packing ||
+            pass.chains.OnlyUser(read.reg) != &sum ||
+            (row.result != 0 && pass.chains.HasUses(product->Destination(0).reg)))
+            continue;
+        RefPtr<CIRInstruction> fused = CreateReplacement(sum, row.fused);
+        if (fused) {
+            fused->Source(0) = product->Source(0);
+            fused->Source(1) = product->Source(1);
+            fused->Source(2) = sum.Source(1 - i);
+            for (uint32_t scratch = 1; scratch < fused->DestinationCount(); ++scratch)
+                fused->Destination(scratch).reg = pass.NewRegister(fused->Destination(scratch).span);
+        }
+        return pass.Replace(sum, std::move(fused));
+    }
+    return false;
+}
+
+// clang-format off
+constexpr RewriteRule kRules[] = {
+    {ScalarShiftRight,  MaskInsertedField,   kBeforeLastRound, Exactness::SameBits, {FoldBitFieldShifts}},
+    {ScalarShiftRight,  ExtractShiftedByte,  kBeforeLastRound, Exactness::SameBits},
+    {ScalarShiftLeft,   MaskInsteadOfShifts, kBeforeLastRound, Exactness::SameBits, {FoldShiftPairs}},
+    {Vec4ShiftLeft,     MaskInsteadOfShifts, kBeforeLastRound, Exactness::SameBits, {FoldShiftPairs}},
+    {ScalarShiftLeft,   ShiftBeforeAdding,   kBeforeLastRound, Exactness::SameBits, {DistributeShifts}},
+    {ScalarShiftLeft64, ShiftBeforeAdding,   kBeforeLastRound, Exactness::SameBits, {DistributeShifts}},
+    {ScalarAnd,         ExtractMaskedPart,   kInSecondRound,   Exactness::SameBits, {FoldMaskedShifts}},
+    {{ScalarShiftRightSigned, ScalarShiftRight},     ReadCountUnmasked, kBeforeLastRound, Exactness::SameBits, {FoldMaskedShifts}},
+    {{Vec4ShiftRightSigned, Vec4ShiftRight},         ReadCountUnmasked, kBeforeLastRound, Exactness::SameBits, {FoldMaskedShifts}},
+    {{ScalarShiftRightSigned64, ScalarShiftRight64}, ReadCountUnmasked, kBeforeLastRound, Exactness::SameBits, {FoldMaskedShifts}},
+    {{ScalarBitExtractU32, ScalarBitExtractS32},     JoinExtracts,      kBeforeLastRound, Exactness::SameBits, {MergeBitFields}},
+    {{ScalarAddS32, ScalarAddU32}, JoinAddends,        kInFirstRound,    Exactness::SameBits, {MergeAddImmediates}},
+    {ScalarAddS64,                 JoinAddends,        kBeforeLastRound, Exactness::SameBits, {MergeAddImmediates}},
+    {ScalarAddU64,                 JoinAddends,        kBeforeLastRound, Exactness::SameBits, {MergeAddImmediates}},
+    {{ScalarAddS32, ScalarAddU32}, FuseIntegerProduct, kInSecondRound,   Exactness::SameBits},
+    {{ScalarAddS16, ScalarAddU16}, FuseIntegerProduct, kInSecondRound,   Exactness::SameBits},
+    {{ScalarAddS8, ScalarAddU8},   FuseIntegerProduct, kInSecondRound,   Exactness::SameBits},
+    {ScalarPack64,                 WidenInsteadOfPacking, kBeforeLastRound, Exactness::SameBits, {WordPairs}},
+    {ScalarUnpack64,               ComputeLowHalf,     kBeforeLastRound, Exactness::SameBits, {NarrowWideIntegers}},
+};
+// clang-format on
+
+} // namespace
+
+const std::span<const RewriteRule> kIntegerRules = kRules;
+
+} // namespace OXA
