@@ -199,7 +199,7 @@ constexpr Rewrite kRewrites[] = {
     {"ScalarMultiplyAddU32 r10, r11 = r1, r52, r53",
      "ScalarMultiplyAddU32(8) r10:u32, r11:u32 = r1, 0x7, 0x8"},
     {"ScalarPack64 r10..11 = r52, r54", "ScalarLoadImmediate64(8) r10..11:f64 = 0x7, 0xffffffff"},
-    {"ScalarSelect r10:f32 = r44, r1; r9", "ScalarSelect(8) r10:f32 = r1, 0x40400000; r9"},
+    {"ScalarSelect r10:f32 = r44, r1; r9", "ScalarSelect(8) r10:f32 = r1, 0x40400000; r9 {inverse}"},
     {"ScalarSelect r10:f32 = r1, r2; r60", "r2"},
     {"ScalarSelect r10:f32 = r1, r2; r61", "r1"},
 };

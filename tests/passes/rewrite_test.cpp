@@ -175,6 +175,107 @@ TEST(Rewriting, FindsSimplerArithmetic)
     });
 }
 
+TEST(Rewriting, FindsSimplerIntegers)
+{
+    Check({
+        {"shifts there and back",
+         "ScalarShiftRight r5 = r1, 4 \n ScalarShiftLeft r6 = r5, 4 \n KeepAlive = r6",
+         "ScalarAnd(8) r6:b32 = r1, 0xfffffff0"},
+        {"not by another count",
+         "ScalarShiftRight r5 = r1, 4 \n ScalarShiftLeft r6 = r5, 3 \n KeepAlive = r6",
+         "ScalarShiftLeft(8) r6"},
+        {"a masked count", "ScalarAnd r5 = r1, 31 \n ScalarShiftLeft r6 = r1, r5 \n KeepAlive = r6",
+         "ScalarShiftLeft(8) r6:b32 = r1, r1"},
+        {"one that is masked to nothing",
+         "ScalarAnd r5 = r1, 32 \n ScalarShiftLeft r6 = r1, r5 \n KeepAlive = r6",
+         "TypedMove(8) r6:u32 = r1"},
+        {"a byte", "ScalarShiftRight r5 = r1, 16 \n ScalarAnd r6 = r5, 255 \n KeepAlive = r6",
+         "ScalarU8ToU32(8) r5:u32 = r1<2>\n  TypedMove(8) r6:u32 = r5"},
+        {"a word", "ScalarShiftRight r5 = r1, 16 \n ScalarAnd r6 = r5, 65535 \n KeepAlive = r6",
+         "ScalarU16ToU32(8) r6:u32 = r1<1>"},
+        {"an inserted field",
+         "ScalarBitInsert r5 = 8, 4, r1, 0 \n ScalarShiftRight r6 = r5, 4 \n KeepAlive = r6",
+         "ScalarAnd(8) r6:b32 = r1, 0xff"},
+        {"a low half",
+         "ScalarPack64 r20..21 = r1, r1 \n ScalarAddS64 r22..23 = r20..21, r20..21 \n "
+         "ScalarUnpack64 r24, r25 = r22..23 \n KeepAlive = r24",
+         "ScalarAddS32(8) r24:s32 = r1, r1"},
+        {"a sum of a product on early generations",
+         "ScalarMultiplyS16 r5 = r1, r1 \n ScalarAddS16 r6 = r5, r1 \n KeepAlive = r6",
+         "ScalarMultiplyAddS16(8) r6:s16 = r1, r1, r1", RenderCoreFamily::FamA},
+    });
+    Check({{"constants that end a sum",
+            "ScalarAddS32 r5 = r1, 3 \n ScalarAddS32 r6 = r5, 4 \n ScalarShiftLeft r7 = r6, 2 \n KeepAlive = "
+            "r7",
+            "ScalarShiftLeft(8) r8:b32 = r1, 0x2\n  ScalarAddS32(8) r7:s32 = r8, 0x1c"}},
+          RewriteRound::First);
+}
+
+TEST(Rewriting, ReadsFlagsOfFormerCompares)
+{
+    const std::string mask = "ScalarCompare r5; r9 = r4, r3 {less} \n ";
+    const struct
+    {
+        const char* what;
+        const char* program;
+        const char* expected;
+    } cases[] = {
+        {"tested again", "ScalarCompareS32 ; r10 = r5, 0 {not equal} \n ScalarSelect r6:f32 = r2, r3; r10",
+         "ScalarSelect(8) r6:f32 = r2, r3; r9\n"},
+        {"for the opposite", "ScalarCompareS32 ; r10 = r5, 0 {equal} \n ScalarSelect r6:f32 = r2, r3; r10",
+         "ScalarSelect(8) r6:f32 = r2, r3; r9 {inverse}"},
+        {"behind a negation and a mask",
+         "ScalarNot r7 = r5 \n ScalarAnd r8 = r7, 1 \n ScalarCompareS32 ; r10 = r8, 0 {not equal} \n "
+         "ScalarSelect r6:f32 = r2, r3; r10",
+         "ScalarSelect(8) r6:f32 = r2, r3; r9 {inverse}"},
+        {"not where nothing is left",
+         "ScalarAnd r8 = r5, r1 \n ScalarCompareS32 ; r10 = r8, 0 {not equal} \n "
+         "ScalarSelect r6:f32 = r2, r3; r10",
+         "r2, r3; r10"},
+    };
+    for (const auto& c : cases)
+        EXPECT_THAT(Fold(kValues + mask + c.program + "\n KeepAlive = r6", RewriteRound::Second),
+                    HasSubstr(c.expected))
+            << c.what;
+}
+
+TEST(Rewriting, JoinsWritesOfComponents)
+{
+    const char* start = "ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n ";
+    const auto check = [start](const char* program, const char* expected) {
+        EXPECT_THAT(Fold(std::string(start) + program, RewriteRound::Second, true), HasSubstr(expected));
+    };
+    check("Vec4Multiply r3.xy = r2, r2 \n Vec4Multiply r4.zw = r2.wzyx, r2, old r3.xy \n KeepAlive = r4",
+          "Vec4Multiply(8) r4:f32 = r2.xyyx, r2");
+    check("Vec4Multiply r3.xy = r2, r2 \n Vec4Add r4.zw = r2, r2, old r3.xy \n KeepAlive = r4",
+          "Vec4Add(8) r4.zw");
+    check("Vec4LoadPackedImmediate r3 = 0x30003000 \n Vec4Dot4 r4 = r2, r3 \n KeepAlive = r4",
+          "Vec4Dot2(8) r4");
+}
+
+// What the scalar path does to each element of a register it does once to all.
+TEST(Rewriting, GathersSiblings)
+{
+    EXPECT_THAT(Fold(std::string(kValues) + R"(
+                    ScalarExp2 r5 = r2[1]
+                    ScalarExp2 r6 = r2[3]
+                    ScalarAdd r7 = r4, r5
+                    ScalarAdd r8 = r7, r6
+                    KeepAlive = r8)",
+                     RewriteRound::Second),
+                HasSubstr("ScalarExp2(8) r9:f32 = r2 {no-mask}\n  ScalarAdd(8) r7:f32 = r4, r9[1]"));
+    EXPECT_THAT(
+        Fold(std::string(kValues) + R"(
+                    ScalarMultiply r5 = r3[5], r4
+                    ScalarMultiply r6 = r2[1], r5
+                    ScalarMultiply r7 = r3[5], r2
+                    ScalarMultiply r8 = r2[2], r7
+                    KeepAlive = r6
+                    KeepAlive = r8)",
+             RewriteRound::Second),
+        HasSubstr("ScalarMultiply(8) r9:f32 = r2, r3[5] {no-mask}\n  ScalarMultiply(8) r6:f32 = r9[1], r4"));
+}
+
 // Each power by its products, roots and reciprocals, within what it may cost.
 TEST(Rewriting, ExpandsPowers)
 {

@@ -284,7 +284,7 @@ void SetMark(CIRInstruction& ir, Text mark)
         ir.noMask = true;
     } else if (reader.Skip("precise")) {
         ir.precise = true;
-    } else if (reader.Skip("inverse}")) {
+    } else if (mark == "{inverse") {
         return ir.SetPredicateInverse(true, ir.SourceCount());
     } else if (reader.Skip("single pass")) {
         ir.singlePass = true;

@@ -71,7 +71,7 @@ b3 loop 1 -> b4, b5
 b4 loop 1 -> b5, b6
   L5:
   FlagCopy(8); r1 =; r0
-  LoopContinueConditional(8) = 0x6, 0x1; r1.yyyy
+  LoopContinueConditional(8) = 0x6, 0x1; r1.yyyy {inverse}
 b5 loop 1 -> b6
   L6:
   L4:

@@ -1,5 +1,7 @@
 #include "ir/values/folding.h"
 
+#include "ir/type_codes.h"
+
 #include <algorithm>
 
 namespace OXA {
@@ -9,9 +11,13 @@ std::optional<SIRConstant> Evaluate(const SIRSource& source, IRDataType type, co
 {
     if (source.isImmediate)
         return SIRConstant{source.Immediate(), IsFloat(type), source.packing};
-    if (!source.IsRegister() || !known)
+    if (!source.IsRegister() || !known || (source.elementScaled && (IsFloat(type) || known->isFloat)))
         return std::nullopt;
-    const std::optional<uint32_t> value = ModifyConstant(known->value, type, source.absolute, source.negate);
+    // A byte or a word of the dword.
+    const uint32_t partBits = 8 * GetDataTypeBytes(type);
+    const uint32_t read =
+        source.elementScaled ? known->value >> partBits * source.element % 32 : known->value;
+    const std::optional<uint32_t> value = ModifyConstant(read, type, source.absolute, source.negate);
     if (!value)
         return std::nullopt;
     return SIRConstant{*value, known->isFloat, known->packing};

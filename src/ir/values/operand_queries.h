@@ -12,7 +12,8 @@ uint32_t GetExtraSourceChannelsRead(const CIRInstruction& instruction, uint32_t 
 // All of a register, as it is.
 inline bool ReadsPlainRegister(const SIRSource& source)
 {
-    return source.IsRegister() && !source.elementSelected && !source.quadReplicated && !source.HasModifier();
+    return source.IsRegister() && !source.elementSelected && !source.quadReplicated &&
+           !source.elementScaled && !source.HasModifier();
 }
 
 // Whether a destination writes a component of which a tied source supplies the old value.

@@ -29,7 +29,7 @@ bool CPass::MayReadElement(const CIRInstruction& user, uint32_t index, uint8_t e
 {
     const SIRSource& source = user.Source(index);
     if (KeepsAllSources(user) || (!user.IsOrdinaryComputation() && !source.elementSelected) ||
-        source.halfStride || index >= user.GetRegularSourceCount())
+        source.halfStride || source.elementScaled || index >= user.GetRegularSourceCount())
         return false;
     const bool mayShare = user.IsCompare() && program.hardware.Has(Workaround::CompareNeedsDestination);
     if (!mayShare && IsSourceTiedToDestination(user, index))

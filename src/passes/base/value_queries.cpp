@@ -58,7 +58,7 @@ std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, 
         return read.Immediate(); // its modifiers were applied when it was set
     const CIRInstruction* definition = DefinitionOf(read);
     if (source >= ir.SourceCount() - ir.TiedSourceCount() || !definition || !definition->IsImmediateLoad() ||
-        definition->IsPredicated())
+        read.elementScaled || definition->IsPredicated())
         return {};
 
     const bool isVector = definition->opcode == IROpcode::ScalarConstantVector;

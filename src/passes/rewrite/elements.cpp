@@ -60,8 +60,10 @@ bool IsUniform(const SIRSource& source) { return source.isImmediate || ReadsElem
 
 bool MayGather(const CIRInstruction& ir)
 {
-    return ir.kind == IRKind::ScalarAlu && ir.IsUniformCandidate() && !ir.Has(IRTrait::WideData) &&
-           !ir.precise && ir.AllDestinationCount() == 1 && ir.ExtraSourceCount() == 0 &&
+    // Derivatives and sums over channels look at the neighbours, which are others in the whole register.
+    const bool looksAtNeighbours = ir.Has(IRTrait::StopsSinking) || !ir.IsHoistable() || !ir.IsMovable();
+    return ir.kind == IRKind::ScalarAlu && ir.IsUniformCandidate() && !looksAtNeighbours &&
+           !ir.Has(IRTrait::WideData) && ir.AllDestinationCount() == 1 && ir.ExtraSourceCount() == 0 &&
            ir.TiedSourceCount() == 0 && ir.Destination(0).span == ir.width / kElements &&
            !ir.Destination(0).IsPacked() && ir.opcode != ScalarScaleRegisterOffset &&
            std::ranges::all_of(ir.Sources(), IsUniform);

@@ -111,6 +111,8 @@ bool ExtractShiftedByte(CRewritePass& pass, CIRInstruction& shift)
 bool ExtractMaskedPart(CRewritePass& pass, CIRInstruction& mask)
 {
     const std::optional<uint32_t> bits = FindInteger(pass, mask, 1);
+    if (bits && (*bits & 0xFF) == 0xFF && !mask.IsPredicated() && FindOperand(pass, mask, 0, ScalarU8ToU32))
+        return Copy(pass, mask, mask.Source(0)); // there are no more
     const CIRInstruction* shift = FindOperand(pass, mask, 0, ScalarShiftRight);
     if (!bits || !shift || mask.Source(0).HasModifier())
         return false;

@@ -61,8 +61,8 @@ std::optional<SIRSource> ReadBehind(const CIRInstruction& reader, uint32_t sourc
     const SIRSource& read = reader.Source(source);
     const SIRDestination& result = operation.Destination(0);
     const bool isVec4 = operation.kind == IRKind::Vec4Alu;
-    if (read.quadReplicated || read.span != result.span || read.packing != result.packing ||
-        read.halfStride != result.halfStride ||
+    if (read.quadReplicated || read.elementScaled || read.span != result.span ||
+        read.packing != result.packing || read.halfStride != result.halfStride ||
         (isVec4 && (read.elementSelected || operation.IsDotProduct() ||
                     (GetSourceChannelsRead(reader, source) & ~result.writeMask) != 0)))
         return {};
@@ -73,7 +73,8 @@ CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& read
                             IROpcode opcode)
 {
     const SIRSource& read = reader.Source(source);
-    const bool isWhole = !read.elementSelected && !read.quadReplicated && read.swizzle == kIdentitySwizzle;
+    const bool isWhole = !read.elementSelected && !read.quadReplicated && !read.elementScaled &&
+                         read.swizzle == kIdentitySwizzle;
     return isWhole ? FindOperation(pass, reader, source, opcode) : nullptr;
 }
 

@@ -93,7 +93,8 @@ void CPropagateMovesPass::ReadThroughScalarMove(CIRInstruction& user, uint32_t i
     const SIRSource& source = user.Source(index);
     const SIRDestination& result = move.Destination(0);
     SIRSource read = move.Source(0);
-    if (!read.IsRegister() || !KeepsSize(move) || result.halfPrecision)
+    if (!read.IsRegister() || !KeepsSize(move) || result.halfPrecision || read.elementScaled ||
+        source.elementScaled)
         return;
     // A packed value becomes a dword on the way, as its type says: who reads it must read the same type.
     const bool unpacks = read.packing != result.packing;
@@ -141,10 +142,10 @@ void CPropagateMovesPass::MergeIntoDefinition(CIRInstruction& move)
     if (!isPlainMove || !Ok(Status()))
         return;
     const SIRSource& source = move.Source(0);
-    CIRInstruction* definition =
-        source.IsRegister() && !source.HasModifier() && !source.elementSelected && KeepsSize(move)
-            ? chains.Definition(source.reg)
-            : nullptr;
+    CIRInstruction* definition = source.IsRegister() && !source.HasModifier() && !source.elementSelected &&
+                                         !source.elementScaled && KeepsSize(move)
+                                     ? chains.Definition(source.reg)
+                                     : nullptr;
     if (!definition || !definition->block || !MayMergeIntoDefinition(move, *definition))
         return;
 

@@ -34,8 +34,8 @@ constexpr IROpcode PackedForm(IROpcode opcode)
 
 bool IsOwnValue(const SIRSource& source, const SIRDestination& result)
 {
-    return !source.quadReplicated && !source.elementSelected && source.IsRegister() &&
-           source.span == result.span && source.element == result.element &&
+    return !source.quadReplicated && !source.elementSelected && !source.elementScaled &&
+           source.IsRegister() && source.span == result.span && source.element == result.element &&
            source.packing == result.packing && source.halfStride == result.halfStride &&
            source.swizzle == kIdentitySwizzle && result.writeMask == kAllComponents;
 }
