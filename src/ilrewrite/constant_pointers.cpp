@@ -27,6 +27,8 @@ bool IsPlain(const SShaderDestinationRegisterToken& token)
 class PointerFolder
 {
 public:
+    explicit PointerFolder(ILOpcode load) : load_(load) {}
+
     void Run(CShaderInstructionList& old, CILEmitter& emit)
     {
         for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
@@ -77,7 +79,6 @@ private:
         const Place* place = isWide || header.opcode == Op::AddInt ? FindPlace(from) : nullptr;
         const std::optional<uint32_t> offset = place ? FindConstant(il, 1, 0) : std::nullopt;
         const std::optional<uint32_t> high = isWide && offset ? FindConstant(il, 1, 1) : 0;
-        constexpr uint32_t kMostBytes = 1u << 16; // of a buffer
         if (!offset || high != 0u || *offset >= kMostBytes || place->offset + *offset >= kMostBytes)
             return {};
         return Place{place->buffer, place->offset + *offset};
@@ -142,21 +143,28 @@ private:
         }
     }
 
+    static constexpr uint32_t kMostBytes = 1u << 16; // of a buffer
+
+    const ILOpcode load_;
     CKnownValues known_;
     HashMap<uint32_t, Place> places_; // of pointers, by temporary
 };
 
-} // namespace
-
-ErrorCode FoldConstantPointers(SShaderILState& program)
+ErrorCode FoldLoads(SShaderILState& program, ILOpcode load)
 {
     if (program.constantBuffers->GetCount() == 0)
         return ErrorCode::Success;
     return ForEachFunction(program, [&](CShaderILFunction& function) {
-        return RewriteFunction(program, function, [](CShaderInstructionList& old, CILEmitter& emit) {
-            PointerFolder().Run(old, emit);
+        return RewriteFunction(program, function, [load](CShaderInstructionList& old, CILEmitter& emit) {
+            PointerFolder(load).Run(old, emit);
         });
     });
 }
+
+} // namespace
+
+ErrorCode FoldConstantPointers(SShaderILState& program) { return FoldLoads(program, ILOpcode::LoadElement); }
+
+ErrorCode FoldConstantLoads(SShaderILState& program) { return FoldLoads(program, ILOpcode::LoadRaw); }
 
 } // namespace OXA

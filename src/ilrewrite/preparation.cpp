@@ -291,6 +291,18 @@ ErrorCode FollowControlPoint(Preparation& p)
                : ErrorCode::Success;
 }
 
+// The phases of hull shaders share their registers.
+ErrorCode Push(Preparation& p)
+{
+    if (!p.shader.CheckStageLimits() || p.shader.stage == SHADER_TYPE::Hull)
+        return ErrorCode::Success;
+    const uint32_t most = 2 * p.shader.controls[Control::PushedRegisterPairs];
+    return PushConstants(p.program,
+                         {.registers = std::min(most, GetPushConstantLimit(p.compiler, p.shader, nullptr)),
+                          .lastRegister = p.program.version == SHADER_VERSION_TYPE::V0 ? 31u : 62u,
+                          .rows = p.IsClient({Direct3D9}) ? 512u : 256u});
+}
+
 ErrorCode CountPushedRegisters(Preparation& p)
 {
     const CShaderFiniteDecl& constants = *p.program.constantRegisters;
@@ -372,7 +384,8 @@ constexpr Step kSteps[] = {
     {"control point's number",   FollowControlPoint},
     {"loop unrolling, again",    Unroll, Control::UnrollLoops, BitOf(Occurrence::Loop)},
     {"partial unrolling",        UnrollPartly, Control::UnrollLoops, BitOf(Occurrence::Loop)},
-    {"constants to push",        NotBuilt, Control::PushConstants},
+    {"raw loads of constants",   Run<FoldConstantLoads>, Control::PushRawLoads},
+    {"constants to push",        Push, Control::PushConstants},
     {"pushed registers",         CountPushedRegisters, Control::PushConstants},
     {"declarations",             [](Preparation& p) { return p.shader.PackDeclarations(); }},
 };

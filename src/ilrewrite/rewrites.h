@@ -81,8 +81,18 @@ ErrorCode FoldConstantSwitches(SShaderILState& program);
 // Drops ifs around nothing.
 ErrorCode SimplifyEmptyBranches(SShaderILState& program);
 
-// Reads constant buffers where pointers lead to a known place in them.
+// Reads constant buffers where pointers, or loads of raw memory, lead to a known place in them.
 ErrorCode FoldConstantPointers(SShaderILState& program);
+ErrorCode FoldConstantLoads(SShaderILState& program);
+
+// Lets the constants that the program reads most reach it in registers.
+struct SPushLimits
+{
+    uint32_t registers = 0;     // of four channels, that they may take
+    uint32_t lastRegister = 62; // that there is
+    uint32_t rows = 256;        // of a buffer, from which they come
+};
+ErrorCode PushConstants(SShaderILState& program, const SPushLimits& limits);
 
 // Gives each element of an array a register of its own when no index is chosen at run time.
 ErrorCode ScalarizeConstantIndexedTemps(SShaderILState& program);

@@ -38,6 +38,7 @@ public:
         }
         const _SOxaAdapterInfo adapter = {};
         EXPECT_EQ(functions.createCompiler(&platform, &layout, &adapter, clientMode, &compiler), 1);
+        vertices.hasLongBuffer = true;
         pixelState.colorInterpolation = pixelState.textureInterpolation = pixelState.fogInterpolation = 1;
     }
     ~Direct3D9Client()

@@ -10,6 +10,7 @@
 
 #include "direct3d10.h"
 #include "frontend/compute_threads.h"
+#include "frontend/gathered_constants.h"
 #include "shared/platform.h"
 #include "shared/vertices.h"
 
@@ -58,6 +59,7 @@ public:
     std::map<uint32_t, Texture> textures;
     std::vector<uint32_t> prepared; // that a pipeline of Direct3D 12 puts behind the constants
     std::map<uint64_t, std::vector<uint8_t>> memory;
+    bool hasLongBuffer = false; // Direct3D 9: rows 256 and up of buffer 0 are gathered as buffer 1
 
     // The client's own constants lie in front of those of the program.
     Vertices Run(const SCompilerOutputVertexShader_FamA& record, std::vector<float> payload = {})
@@ -107,16 +109,12 @@ public:
     // In front of the inputs.
     std::vector<float> GatheredConstants(const SCompilerOutputCommon& record) const
     {
-        std::vector<float> values;
-        for (uint32_t i = 0; i < record.gatherCount; ++i) {
-            const uint32_t entry = record.gathers[i];
-            const std::vector<Vec4> rows = BufferAt(record, entry & 15);
-            for (uint32_t channel = 0; channel < 4; ++channel)
-                if (entry >> (4 + channel) & 1)
-                    values.push_back(rows.at(entry >> 8)[channel]);
-        }
-        values.resize(record.gatheredRegisters * 8);
-        return values;
+        return TestTools::GatheredConstants(record, [&](uint32_t slot) {
+            std::vector<Vec4> rows = BufferAt(record, hasLongBuffer ? 0 : slot);
+            if (hasLongBuffer && slot == 1)
+                rows.erase(rows.begin(), rows.begin() + 256);
+            return rows;
+        });
     }
 
 private:

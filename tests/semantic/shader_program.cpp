@@ -4,6 +4,7 @@
 #include "il/declarations_indexed_temp.h"
 #include "il/program.h"
 #include "semantic/random_program.h"
+#include "shader/pixel_shader.h"
 #include "shared/il_text.h"
 #include "shared/scalar_compile.h"
 #include "shared/vec4_harness.h"
@@ -275,6 +276,21 @@ Vector DerivativeOf(ILOpcode opcode, uint32_t place, const Values& valuesOf)
     return std::bit_cast<Vector>(difference);
 }
 
+// Some kernels have the loops, calls and branches of their programs.
+void SetControls(CShader& shader, const CompileTarget& target)
+{
+    using enum CompileControl;
+    const bool keepsFlow = target.level == OPTIMIZER_LEVEL::None || target.sharesFunctions;
+    const auto set = [&shader](CompileControl control, bool value) {
+        EXPECT_TRUE(Ok(shader.SetCompileControl(static_cast<uint32_t>(control), value)));
+    };
+    set(ConvertSubroutines, target.sharesFunctions);
+    for (const CompileControl control : {InlineFunctions, UnrollLoops, RemoveDecidedBranches})
+        set(control, !keepsFlow);
+    if (target.hasFewRegisters)
+        set(PushConstants, false);
+}
+
 } // namespace
 
 ShaderProgram::ShaderProgram(const std::string& text, const Fill& fill, SHADER_TYPE stage)
@@ -492,6 +508,7 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, uint32_t s
             const auto inputs = static_cast<uint32_t>(RegisterSets(text_)[ILRegister::Input].size());
             hardware.generalRegisters = kFewRegisters + 2 * inputs;
         }
+        SetControls(*static_cast<CPixelShader*>(client.shader), target);
         ASSERT_TRUE(client.Compile(nullptr, target.level));
         for (uint32_t kernel = 0; kernel < std::size(PixelClient::kWidths) && kernels.empty(); ++kernel) {
             if (!client.HasKernel(kernel))
@@ -537,8 +554,7 @@ std::string ShaderProgram::Fault(const CompileTarget& target, uint32_t steps) co
         Write(*compile, target.arraySize);
         if (target.hasFewRegisters)
             compile->compiler->hardware.generalRegisters = registers;
-        constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
-        ASSERT_TRUE(Ok(compile->shader->SetCompileControl(kControl, target.sharesFunctions)));
+        SetControls(*compile->shader, target);
         ASSERT_EQ(compile->Compile(target.level), ErrorCode::Success);
         ExpectKernel(*compile, steps);
     });

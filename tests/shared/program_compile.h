@@ -81,7 +81,7 @@ protected:
         const CShaderFiniteDecl& declared = *shader->program->constantRegisters;
         for (uint32_t i = 0; declared.GetCount() != 0 && i <= declared.GetMaxNumber(); i += 2)
             if (declared.IsDeclared(i) || declared.IsDeclared(i + 1))
-                set(constants[i], constants[i + 1]);
+                set(ConstantAt(i), ConstantAt(i + 1));
         // Those that the compiler asked for.
         const SPromotedConstants& promoted = shader->program->promotedConstants;
         if (promoted.count == 0)
@@ -91,6 +91,19 @@ protected:
             return i < promoted.count ? std::bit_cast<float>(values[i]) : 0.0f;
         };
         set({sent(0), sent(1), sent(2), sent(3)}, {sent(4), sent(5), sent(6), sent(7)});
+    }
+
+private:
+    // Some come from buffers.
+    Vec4 ConstantAt(uint32_t reg)
+    {
+        const SPushedRegister pushed = shader->program->pushedConstants.Registers().Get(reg);
+        Vec4 value = constants[reg];
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (const SBufferComponent& source = pushed.source[c]; pushed.run[c] != 0)
+                value[c] = buffers.at(shader->bindings.layout.firstConstantBuffer + source.buffer)
+                               .at(source.row)[source.component];
+        return value;
     }
 };
 

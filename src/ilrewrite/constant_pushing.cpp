@@ -1,0 +1,297 @@
+// Constants that reach the kernel in registers need no load. The most useful ones of the program's constant
+// buffers take the registers that are left, and reads of them become reads of those.
+#include "il/nesting.h"
+#include "ilrewrite/functions.h"
+#include "ilrewrite/registers.h"
+#include "ilrewrite/rewrites.h"
+#include "support/hash_map.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using Op = ILOpcode;
+
+constexpr uint32_t kMostBuffers = 16;
+
+// Where a source reads a buffer, if that is known.
+struct Row
+{
+    uint32_t buffer;
+    uint32_t row;
+
+    uint32_t Key() const { return row * kMostBuffers + buffer; }
+    uint32_t KeyOf(uint32_t component) const { return Key() * kChannelCount + component; }
+    uint32_t Group() const { return row / 8 * kMostBuffers + buffer; } // that one message loads
+};
+
+std::optional<Row> FindBufferRow(const CShaderInstruction& il, uint32_t source)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    const ILOperandPlaces& places = InfoOf(il.GetHeader()).places;
+    constexpr uint32_t kMostRows = 4096;
+    const uint32_t row =
+        token.hasIndirectOffset ? static_cast<uint32_t>(il.GetSourceIndirectOffset(source)) : 0;
+    if (token.kind != ILRegister::ConstantBuffer || IsChosenAtRunTime(token) || token.hasAccessOffset ||
+        Contains(places.memory, source) || Contains(places.moreResources, source) ||
+        il.GetHeader().opcode == Op::InterfaceCall || token.number >= kMostBuffers || row >= kMostRows)
+        return {};
+    return Row{token.number, row};
+}
+
+// Components that some instruction reads together: they have to lie in one register.
+struct Constants
+{
+    Row from;
+    uint32_t mask = 0;
+    uint32_t lastUse = 0;
+    float weight = 0; // 0 once others have taken them in
+
+    uint32_t Count() const { return std::popcount(mask); }
+};
+
+class ConstantPusher
+{
+public:
+    ConstantPusher(SShaderILState& program, const SPushLimits& limits) : program_(program), limits_(limits) {}
+
+    ErrorCode Run()
+    {
+        for (const ILFunctionKind kind : {ILFunctionKind::Main, ILFunctionKind::Entry})
+            if (const RefPtr<CShaderILFunctionList>& list = program_.FunctionsOf(kind))
+                for (uint32_t i = 0; i < list->Size(); ++i)
+                    if (CShaderILFunction& function = *list->GetFunction(i); function.Kind() == kind)
+                        Merge(status_, Weigh(function));
+        if (Ok(status_))
+            Choose();
+        if (Ok(status_) && !chosen_.Empty())
+            Place();
+        return Ok(status_) && isPlaced_ ? Replace() : status_;
+    }
+
+private:
+    // --- What loads cost
+
+    ErrorCode Weigh(CShaderILFunction& function)
+    {
+        float weight = 1;
+        uint32_t at = 0;
+        return ForEachInstruction(function, [&](const CShaderInstruction& il) {
+            const Op opcode = il.GetHeader().opcode;
+            const ILNesting nesting = NestingOf(opcode);
+            const bool isLabel = opcode == Op::Case || opcode == Op::Default;
+            weight *= 0.999f; // what stands further up also waits longer
+            if (nesting.closes != ILConstruct::None || isLabel)
+                LeaveScope();
+            weight *= FactorOf(nesting.opens) / FactorOf(nesting.closes);
+            if (nesting.opens != ILConstruct::None || isLabel)
+                Merge(status_, loaded_.PushBack(kScope));
+            for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
+                if (const std::optional<Row> row = FindBufferRow(il, s); row && row->row < limits_.rows)
+                    Add(*row, ComponentsRead(il.GetSourceRegister(s), SShaderWriteMask::XYZW), at, weight);
+            ++at;
+            return status_;
+        });
+    }
+
+    static float FactorOf(ILConstruct construct)
+    {
+        return IsLoop(construct)                  ? 10
+               : construct == ILConstruct::Switch ? 0.2f
+               : construct == ILConstruct::None   ? 1
+                                                  : 0.5f;
+    }
+
+    // Where a row was read already, it costs next to nothing to read it again.
+    void Add(const Row& row, uint32_t mask, uint32_t at, float weight)
+    {
+        constexpr float kNext = 1e-6f;
+        uint32_t* counts = timesLoaded_.Find(row.Key());
+        if (!counts) {
+            Merge(status_, timesLoaded_.Insert(row.Key(), 0));
+            counts = timesLoaded_.Find(row.Key());
+            const uint32_t* rows = rowsOfGroups_.Find(row.Group());
+            if (rows)
+                ++*rowsOfGroups_.Find(row.Group());
+            else
+                Merge(status_, rowsOfGroups_.Insert(row.Group(), 1));
+        }
+        if (!counts)
+            return;
+        Constants added{row, mask, at, (*counts)++ == 0 ? weight * std::popcount(mask) : kNext};
+        Merge(status_, loaded_.PushBack(row.Key()));
+        uint32_t place = constants_.Size();
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            const uint32_t* found = mask >> c & 1 ? places_.Find(row.KeyOf(c)) : nullptr;
+            if (!found || constants_[*found].weight == 0)
+                continue;
+            Constants& absorbed = constants_[place = *found];
+            added.mask |= absorbed.mask;
+            added.weight += std::exchange(absorbed.weight, 0.0f);
+        }
+        Merge(status_, constants_.SetAt(place, added));
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (added.mask >> c & 1)
+                SetPlace(row.KeyOf(c), place);
+    }
+
+    void SetPlace(uint32_t key, uint32_t place)
+    {
+        if (uint32_t* old = places_.Find(key))
+            *old = place;
+        else
+            Merge(status_, places_.Insert(key, place));
+    }
+
+    void LeaveScope()
+    {
+        while (!loaded_.Empty()) {
+            const uint32_t key = loaded_.PopBack();
+            if (key == kScope)
+                return;
+            --*timesLoaded_.Find(key);
+        }
+    }
+
+    // --- Which ones, and where to
+
+    // As many as the registers hold. Three components leave room for another one.
+    void Choose()
+    {
+        for (uint32_t i = 0; i < constants_.Size(); ++i) {
+            Constants& constants = constants_[i];
+            if (constants.weight == 0)
+                continue;
+            constants.weight /=
+                static_cast<float>(constants.Count() * *rowsOfGroups_.Find(constants.from.Group()));
+            Merge(status_, chosen_.PushBack(i));
+        }
+        std::ranges::sort(chosen_, [this](uint32_t a, uint32_t b) {
+            const float first = constants_[a].weight, second = constants_[b].weight;
+            return first != second ? first > second : a < b;
+        });
+        const CShaderFiniteDecl& declared = *program_.constantRegisters;
+        first_ = declared.GetCount() ? (declared.GetMaxNumber() + 2) & ~1u : 0;
+        const uint32_t end = std::min(limits_.lastRegister + 1, first_ + limits_.registers) & ~1u;
+        uint32_t channels = first_ < end ? (end - first_) * kChannelCount : 0, count = 0;
+        while (count < chosen_.Size() && constants_[chosen_[count]].Count() <= channels)
+            channels -= constants_[chosen_[count++]].Count();
+        Merge(status_, chosen_.Resize(count));
+        Merge(status_, filled_.Resize(first_ < end ? end - first_ : 0));
+    }
+
+    // Those that are needed to the end stand together, so that the registers of the others get free.
+    void Place()
+    {
+        std::ranges::sort(chosen_, [this](uint32_t a, uint32_t b) {
+            const Constants &first = constants_[a], &second = constants_[b];
+            const bool isSingle = first.Count() == 1, isOtherSingle = second.Count() == 1;
+            if (isSingle != isOtherSingle)
+                return isOtherSingle; // they fit anywhere
+            return first.lastUse != second.lastUse ? first.lastUse > second.lastUse : a < b;
+        });
+        places_.Clear();
+        uint32_t firstFree = 0;
+        for (const uint32_t i : chosen_) {
+            const Constants& constants = constants_[i];
+            while (firstFree < filled_.Size() && filled_[firstFree] == kChannelCount)
+                ++firstFree;
+            uint32_t r = firstFree;
+            while (r < filled_.Size() && filled_[r] + constants.Count() > kChannelCount)
+                ++r;
+            if (r == filled_.Size())
+                continue;
+            isPlaced_ = true;
+            program_.constantRegisters->Declare(first_ + r);
+            for (uint32_t c = 0; c < kChannelCount; ++c) {
+                if (!(constants.mask >> c & 1))
+                    continue;
+                const uint32_t channel = filled_[r]++;
+                Merge(status_, program_.pushedConstants.AddEntry(
+                                   {constants.from.buffer, constants.from.row, c}, first_ + r, channel, 1));
+                Merge(status_,
+                      places_.Insert(constants.from.KeyOf(c), (first_ + r) * kChannelCount + channel));
+            }
+        }
+    }
+
+    // --- The program
+
+    ErrorCode Replace()
+    {
+        uint32_t replaced = 0, read = 0; // a bit for each buffer
+        bool choosesBuffers = false;
+        const ErrorCode status = ForEachFunction(program_, [&](CShaderILFunction& function) {
+            return ForEachInstruction(function, [&](CShaderInstruction& il) {
+                for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
+                    const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+                    if (token.kind != ILRegister::ConstantBuffer)
+                        continue;
+                    const uint32_t bit = token.number < kMostBuffers ? 1u << token.number : 0;
+                    choosesBuffers |= token.hasAccess;
+                    (ReplaceSource(il, s) ? replaced : read) |= bit;
+                }
+                return ErrorCode::Success;
+            });
+        });
+        for (uint32_t buffer = 0; buffer < kMostBuffers && !choosesBuffers; ++buffer)
+            if ((replaced & ~read) >> buffer & 1)
+                program_.constantBuffers->UnDeclare(buffer);
+        return status;
+    }
+
+    bool ReplaceSource(CShaderInstruction& il, uint32_t s)
+    {
+        const std::optional<Row> row = FindBufferRow(il, s);
+        if (!row)
+            return false;
+        const SShaderSourceRegisterToken old = il.GetSourceRegister(s);
+        uint32_t reg = 0, swizzle = 0;
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            const uint32_t* place = places_.Find(row->KeyOf(old.Selector(c)));
+            if (!place || (c != 0 && *place / kChannelCount != reg))
+                return false;
+            reg = *place / kChannelCount;
+            swizzle |= *place % kChannelCount << 2 * c;
+        }
+        SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+        token.kind = ILRegister::Constant;
+        token.number = reg;
+        token.swizzle = SShaderSwizzle(swizzle);
+        token.hasIndirectOffset = false;
+        if (Ok(il.Compile(program_.version)))
+            return true;
+        token = old; // the operation wants a buffer
+        Merge(status_, il.Compile(program_.version));
+        return false;
+    }
+
+    static constexpr uint32_t kScope = 0xFFFFFFFF;
+
+    SShaderILState& program_;
+    const SPushLimits& limits_;
+    ErrorCode status_ = ErrorCode::Success;
+
+    Array<Constants> constants_;
+    HashMap<uint32_t, uint32_t> places_; // of components: among the constants, then in registers
+    HashMap<uint32_t, uint32_t> rowsOfGroups_;
+    HashMap<uint32_t, uint32_t> timesLoaded_; // of rows, on the way to where the walk is
+    Array<uint32_t> loaded_;                  // in their order; a marker begins each scope
+
+    Array<uint32_t> chosen_;
+    uint32_t first_ = 0;
+    Array<uint32_t> filled_; // channels of the registers from there on
+    bool isPlaced_ = false;
+};
+
+} // namespace
+
+ErrorCode PushConstants(SShaderILState& program, const SPushLimits& limits)
+{
+    return program.constantBuffers->GetCount() != 0 ? ConstantPusher(program, limits).Run()
+                                                    : ErrorCode::Success;
+}
+
+} // namespace OXA
