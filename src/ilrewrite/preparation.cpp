@@ -312,7 +312,6 @@ ErrorCode CountPushedRegisters(Preparation& p)
 }
 
 using Action = ErrorCode (*)(Preparation&);
-constexpr Action NotBuilt = nullptr; // what stage translators get is then longer, or refused
 
 struct Step
 {
@@ -329,8 +328,8 @@ ErrorCode Run(Preparation& p)
     return rewrite(p.program);
 }
 
-constexpr uint32_t kCalls = BitsOf(Occurrence::Call, Occurrence::InterfaceCall);
-constexpr uint32_t kAnyCall = kCalls | BitOf(Occurrence::ConditionalCall);
+constexpr uint32_t kAnyCall =
+    BitsOf(Occurrence::Call, Occurrence::InterfaceCall, Occurrence::ConditionalCall);
 
 // The order matters: each step counts on what those before it leave.
 // clang-format off
@@ -374,6 +373,7 @@ constexpr Step kSteps[] = {
     {"indices of resources",     LowerIndices, Control::LowerIndexedResources},
     {"decided branches",         RemoveBranches, Control::RemoveDecidedBranches, BitOf(Occurrence::Branch)},
     {"constant switches",        Run<FoldConstantSwitches>, Control::FoldConstantSwitches, BitOf(Occurrence::Switch)},
+    {"decided branches, again",  RemoveBranches, Control::RemoveDecidedBranches, BitOf(Occurrence::Switch)},
     {"empty branches",           Run<SimplifyEmptyBranches>, Control::SimplifyEmptyBranches, BitOf(Occurrence::Branch)},
 
     // What stages don't translate
@@ -402,8 +402,7 @@ ErrorCode CShaderCompiler::PrepareShader(CShader& shader) const
     Preparation preparation{*this, shader, program};
     preparation.found = BitOf(Occurrence::Any);
     for (const Step& step : kSteps) {
-        if (!step.run || (step.control && !shader.controls[*step.control]) ||
-            !(preparation.found & step.occurrences))
+        if ((step.control && !shader.controls[*step.control]) || !(preparation.found & step.occurrences))
             continue;
         if (const ErrorCode status = step.run(preparation); !Ok(status)) {
             // Some of them may be rewritten by half. The next attempt begins with the main program.
