@@ -207,7 +207,8 @@ ErrorCode CHullCompileDriver::AssignRoles(Array<SHullRole>& roles) const
     if (!Ok(status) || roles.Empty())
         return ErrorCode::Failure;
     roles.Back().endsThread = true;
-    bool isAwaited = false;
+    // OpenGL's control points wait for each other, too.
+    bool isAwaited = dispatch.threads > 1 && shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
     for (uint32_t i = roles.Size(); i-- > 0;) {
         roles[i].isAwaited = isAwaited;
         isAwaited |= roles[i].waits;

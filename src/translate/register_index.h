@@ -42,4 +42,12 @@ private:
     }
 };
 
+// Hull: an output of a control point that the program names. Otherwise it is the object's own.
+inline bool NamesControlPoint(const CShaderInstruction& il, uint32_t source)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    return token.hasAccess ? il.GetSourceAccessRegister(source).kind != ILRegister::OutputControlPointID
+                           : token.hasAccessOffset;
+}
+
 } // namespace OXA

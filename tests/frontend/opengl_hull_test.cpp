@@ -2,6 +2,8 @@
 #include "frontend/patches.h"
 #include "frontend/vertex_client.h"
 
+#include <set>
+
 namespace OXA::TestTools {
 namespace {
 
@@ -133,6 +135,104 @@ TEST(OpenGLHull, ControlPointsAndFactorsReachThePatch)
                 EXPECT_EQ(RowAt(patch, 8 + 4 * point), second);
             }
         }
+}
+
+// Each control point takes over what its neighbour has computed. Several threads share the work where one can't
+// hold all of them.
+TEST(OpenGLHull, ControlPointsWaitForEachOther)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t points : {1u, 2u, 5u, 16u, 27u}) {
+            SCOPED_TRACE(points);
+            HullClient client(family);
+            client.program->DeclareInputControlPointCount(points);
+            client.program->DeclareOutputControlPointCount(points);
+            client.program->DeclareOutputControlPointID();
+            client.program->DeclareInput(0, Usage::None, Mask::XYZW);
+            client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
+            client.program->DeclareOutput(1, Usage::None, 0, Mask::XYZW);
+            client.program->DeclarePatchConstant(1, Usage::TriangleEdgeFactorU0, Mask::Z);
+            client.program->DeclareTemporaryRegister(0);
+            client.Write(R"(
+                AddFloat o0 = v0@[point0.x], 0.5
+                AddInt r0.x = point0.x, 1
+                CompareInt.Less r0.y = r0.x, )" +
+                         std::to_string(points) + R"(
+                And r0.x = r0.x, r0.y
+                Synchronise.group
+                Move o1 = o0@[r0.x]
+                IfCompareInt.Equal point0.x, )" +
+                         std::to_string(points - 1) + R"(
+                    Move shared1.z = o0@[0].y
+                EndIf
+                EndProgram)");
+            ASSERT_TRUE(client.Compile());
+            const uint32_t together = family <= RenderCoreFamily::FamB ? 2 : 8;
+            EXPECT_EQ(client.record->threads, (points + together - 1) / together);
+            const Rows patch = client.Run(MakePoints(points, 1));
+            const auto output = [&](uint32_t point) {
+                Vec4 value = Numbers(point, 0);
+                for (float& component : value)
+                    component += 0.5f;
+                return value;
+            };
+            EXPECT_EQ(RowAt(patch, 1)[3], output(0)[1]);
+            for (uint32_t point = 0; point < points; ++point) {
+                EXPECT_EQ(RowAt(patch, 4 + 2 * point), output(point));
+                EXPECT_EQ(RowAt(patch, 5 + 2 * point), output((point + 1) % points));
+            }
+        }
+}
+
+size_t ReleasedHandles(const SharedUnits& units)
+{
+    constexpr uint32_t kStageData = 6, kRead = 3;
+    std::multiset<uint32_t> released;
+    for (const Message& message : units.messages)
+        if (message.target == kStageData && message.Field(0, 2) == kRead && message.Field(15, 15) &&
+            message.Field(16, 16))
+            for (uint32_t object = 0; object <= message.Field(14, 14); ++object)
+                released.insert(message.Dword(0, object));
+    EXPECT_EQ(std::set<uint32_t>(released.begin(), released.end()).size(), released.size());
+    return released.size();
+}
+
+// The payload has no room for all inputs of a large patch, and brings handles. On FamA and FamB the kernel gives
+// them back when no thread needs them any more.
+TEST(OpenGLHull, LargePatchesAreReadFromTheDataOfTheirPoints)
+{
+    constexpr uint32_t kInputs = 10;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t points : {14u, 27u})
+            for (const bool waits : {false, true}) {
+                SCOPED_TRACE(points);
+                HullClient client(family);
+                client.program->DeclareInputControlPointCount(points);
+                client.program->DeclareOutputControlPointCount(points);
+                client.program->DeclareOutputControlPointID();
+                for (uint32_t reg = 0; reg < kInputs; ++reg)
+                    client.program->DeclareInput(reg, Usage::None, Mask::XYZW);
+                client.program->DeclareIndexedInput(1, 8);
+                for (uint32_t reg = 0; reg < 3; ++reg)
+                    client.program->DeclareOutput(reg, Usage::None, 0, Mask::XYZW);
+                client.program->DeclareTemporaryRegister(0);
+                client.Write(std::string(R"(
+                    Move o0 = v3@[point0.x]
+                    Move o1 = v7@[13]
+                    And r0.x = point0, 7
+                    Move o2 = v1[r0.x]@[point0.x])") +
+                             (waits ? "\nSynchronise.group\nEndProgram" : "\nEndProgram"));
+                ASSERT_TRUE(client.Compile());
+                EXPECT_TRUE(client.record->fetchesInputs);
+                SharedUnits units;
+                const Rows patch = RunHull(*client.record, family, MakePoints(points, kInputs), units)[0];
+                EXPECT_EQ(ReleasedHandles(units), family <= RenderCoreFamily::FamB ? points : 0);
+                for (uint32_t point = 0; point < points; ++point) {
+                    EXPECT_EQ(RowAt(patch, 2 + 4 * point), Numbers(point, 3));
+                    EXPECT_EQ(RowAt(patch, 3 + 4 * point), Numbers(13, 7));
+                    EXPECT_EQ(RowAt(patch, 4 + 4 * point), Numbers(point, 1 + point % 8));
+                }
+            }
 }
 
 } // namespace

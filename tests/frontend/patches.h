@@ -55,6 +55,7 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
                 rows[2 + reg] = std::bit_cast<StageRow>(input(patch, point, reg));
             }
 
+    if (getenv("DIS")) puts(Disassemble({static_cast<const uint8_t*>(record.kernel), record.kernelBytes}, static_cast<Family>(family)).c_str()); // DEBUG
     units.memory[kScratch].resize(record.scratchBytes);
     ThreadGroup group({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                       static_cast<Family>(family), units.Target(), record.threads);

@@ -6,15 +6,6 @@
 namespace OXA {
 namespace {
 
-// Outputs of another control point than the thread's own.
-bool NamesControlPoint(const ScalarOperation& op, uint32_t source)
-{
-    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
-    if (token.hasAccess)
-        return op.il.GetSourceAccessRegister(source).kind != ILRegister::OutputControlPointID;
-    return token.hasAccessOffset && op.il.GetSourceAccessOffset(source) != 0;
-}
-
 void LoadNumber(ScalarOperation& op, uint32_t into, const IRValue& number)
 {
     op.Op(IROpcode::Vec4Move).Dst({into, kAllComponents, IRDataType::S32}).Src(number);
@@ -50,7 +41,7 @@ bool IsInPatch(const ScalarOperation& op, uint32_t source)
     case ILRegister::PatchConstant: // domain kernels find them in their payload
         return op.stage.GetStorageKind() == StageStorage::HullPatch;
     case ILRegister::Output:
-        return NamesControlPoint(op, source);
+        return NamesControlPoint(op.il, source);
     default:
         return false;
     }

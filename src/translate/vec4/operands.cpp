@@ -110,7 +110,7 @@ void Vec4Operation::FetchSource(uint32_t source, uint8_t mask)
     case ILRegister::Input:
         return FetchInput(*this, source);
     case ILRegister::Output:
-        return NamesControlPoint(*this, source) ? FetchPatchRegister(*this, source)
+        return NamesControlPoint(il, source) ? FetchPatchRegister(*this, source)
                                                 : ReadOutput(*this, index, into);
     case ILRegister::Sampler:
     case ILRegister::Resource:

@@ -29,7 +29,6 @@ void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number);
 void FetchInput(Vec4Operation& op, uint32_t source);
 
 // The same: registers that lie in a patch.
-bool NamesControlPoint(const Vec4Operation& op, uint32_t source);
 void FetchPatchRegister(Vec4Operation& op, uint32_t source);
 void FetchPatchConstant(Vec4Operation& op, uint32_t source);
 void ReadPatchOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t into);

@@ -136,15 +136,6 @@ void FetchInput(Vec4Operation& op, uint32_t source)
 // --- Registers of the tessellation stages that lie in the patch: the stage reads and writes them, wherever
 // it keeps them.
 
-// Outputs of another control point than the thread's own.
-bool NamesControlPoint(const Vec4Operation& op, uint32_t source)
-{
-    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
-    if (token.hasAccess)
-        return op.il.GetSourceAccessRegister(source).kind != ILRegister::OutputControlPointID;
-    return token.hasAccessOffset && op.il.GetSourceAccessOffset(source) != 0;
-}
-
 void FetchPatchRegister(Vec4Operation& op, uint32_t source)
 {
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);

@@ -1,12 +1,10 @@
 // What a vec4 kernel reads of its patch and leaves there: see dispatch.h. Each of the two objects has its own
 // place in every message, behind the handle of the patch.
 #include "ir/classes/alu/field_write.h"
-#include "ir/classes/alu/register_arrays.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/stage_message.h"
 #include "translate/stage/hull/translator.h"
 #include "translate/stage/vertex/vec4_path.h"
-#include "translate/vec4/operands.h"
 
 #include <algorithm>
 
@@ -246,38 +244,6 @@ void CHullShaderTranslator::FinishPatch(CIRBuilder& ir)
     }
     WriteFactors(ir, factors, registers);
     CloseConditional(op);
-}
-
-// --- Inputs that the payload has handles of
-
-void CHullShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
-{
-    CIRBuilder& ir = op.ir;
-    const uint32_t header = hull_.translated.Take(1);
-    CIRStep handle = ir.Op(input.vertexIndex ? IROpcode::ArrayElementReadIndexed : IROpcode::ArrayElementRead,
-                           {.arrayRegisters = hull_.inputHandleCount});
-    handle.NoMask().Set(&CIRArrayElementRead::handle, {.element = input.vertex}).Dst(header);
-    if (input.vertexIndex)
-        handle.Dst(hull_.translated.Take(1));
-    handle.Src(hull_.writeHeader()).Src(hull_.inputHandles());
-    if (input.vertexIndex)
-        handle.Src(*input.vertexIndex);
-
-    std::optional<uint32_t> furtherRows;
-    if (input.numberIndex) {
-        furtherRows = hull_.translated.Take(1);
-        ir.Op(IROpcode::Vec4Move)
-            .Dst({*furtherRows, kAllComponents, IRDataType::S32})
-            .Src(*input.numberIndex);
-    }
-    // The vertex begins with its header.
-    const uint32_t headerRows = setup.program->hasClipInputs ? 4 : 2;
-    const uint32_t readHeader = HeaderFor(ir, header, kAllComponents, furtherRows);
-    ir.Op(IROpcode::Vec4StageRead)
-        .Set(&CIRVec4StageMessage::access,
-             {.offset = headerRows + input.number, .addsHeaderOffset = furtherRows.has_value()})
-        .Dst(into)
-        .Src(readHeader);
 }
 
 } // namespace OXA

@@ -140,6 +140,8 @@ ErrorCode CHullShaderTranslator::EmitEpilogue(CIRBlock& block)
     frame_.Close(op);
     if (role_.IsForControlPoints() && IsOpenGL())
         FinishPatch(ir);
+    if (role_.endsThread && dispatch_.pullsInputs)
+        ReleaseInputs(ir);
     EmitProfilingEnd(setup, *this, ir);
     if (role_.endsThread)
         ir.Op(IROpcode::Vec4StageWrite, {.sources = 1})

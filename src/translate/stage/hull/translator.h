@@ -62,6 +62,11 @@ private:
     void FinishPatch(CIRBuilder& ir);
     uint32_t RowOf(const SPatchRegister& place) const;
 
+    // pulled_inputs.cpp
+    void ReadHandle(CIRBuilder& ir, uint32_t header, uint32_t point, uint32_t into);
+    void ReleaseInputs(CIRBuilder& ir);
+    void ReleaseHandles(CIRBuilder& ir);
+
     const SHullDispatch& dispatch_;
     const SHullRole& role_;
     const CHullPhase& phase_;

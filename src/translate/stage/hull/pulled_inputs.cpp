@@ -1,0 +1,119 @@
+// Control points of which the payload of a vec4 thread has handles only: the thread reads them, and gives the
+// handles back.
+#include "ir/classes/alu/field_write.h"
+#include "ir/classes/alu/register_arrays.h"
+#include "ir/classes/message/stage_message.h"
+#include "translate/stage/hull/translator.h"
+#include "translate/vec4/operands.h"
+
+namespace OXA {
+
+void CHullShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
+{
+    CIRBuilder& ir = op.ir;
+    const uint32_t header = hull_.translated.Take(1);
+    CIRStep handle = ir.Op(input.vertexIndex ? IROpcode::ArrayElementReadIndexed : IROpcode::ArrayElementRead,
+                           {.arrayRegisters = hull_.inputHandleCount});
+    handle.NoMask().Set(&CIRArrayElementRead::handle, {.element = input.vertex}).Dst(header);
+    if (input.vertexIndex)
+        handle.Dst(hull_.translated.Take(1));
+    handle.Src(hull_.writeHeader()).Src(hull_.inputHandles());
+    if (input.vertexIndex)
+        handle.Src(*input.vertexIndex);
+
+    std::optional<uint32_t> furtherRows;
+    if (input.numberIndex) {
+        furtherRows = hull_.translated.Take(1);
+        ir.Op(IROpcode::Vec4Move)
+            .Dst({*furtherRows, kAllComponents, IRDataType::S32})
+            .Src(*input.numberIndex);
+    }
+    // The vertex begins with its header.
+    const uint32_t headerRows = setup.program->hasClipInputs ? 4 : 2;
+    const uint32_t readHeader = HeaderFor(ir, header, kAllComponents, furtherRows);
+    ir.Op(IROpcode::Vec4StageRead)
+        .Set(&CIRVec4StageMessage::access,
+             {.offset = headerRows + input.number, .addsHeaderOffset = furtherRows.has_value()})
+        .Dst(into)
+        .Src(readHeader);
+}
+
+// Into the dwords of both objects.
+void CHullShaderTranslator::ReadHandle(CIRBuilder& ir, uint32_t header, uint32_t point, uint32_t into)
+{
+    ir.Op(IROpcode::ArrayElementRead, {.arrayRegisters = hull_.inputHandleCount})
+        .NoMask()
+        .Set(&CIRArrayElementRead::handle, {.element = point})
+        .Dst(into)
+        .Src(header)
+        .Src(hull_.inputHandles());
+}
+
+// A message takes two of them.
+void CHullShaderTranslator::ReleaseHandles(CIRBuilder& ir)
+{
+    constexpr uint32_t kThreadElement = 2, kControlDword = 5;
+    const uint32_t nothing = hull_.translated.Take(1);
+    ir.Op(IROpcode::Vec4Move).NoMask().Dst(nothing).Src(IRValue::Immediate(0u));
+    for (uint32_t point = 0; point < dispatch_.inputPoints; point += 2) {
+        const bool isPair = point + 1 < dispatch_.inputPoints;
+        const uint32_t header = hull_.translated.Take(1), second = hull_.translated.Take(1);
+        const auto write = [&](uint32_t dword, const IRValue& value) {
+            ir.Op(IROpcode::FieldWriteRegister)
+                .NoMask()
+                .Set(&CIRFieldWrite::field, {.dword = dword})
+                .Dst(header)
+                .Src(header)
+                .Src(value);
+        };
+        ReadHandle(ir, nothing, point, header);
+        if (isPair) {
+            ReadHandle(ir, nothing, point + 1, second);
+            write(1, IRValue(second).Channel(0));
+        }
+        write(kControlDword, IRValue(hull_.savedHeader()).Channel(kThreadElement));
+        ir.Op(IROpcode::Vec4StageRead)
+            .NoMask()
+            .Set(&CIRVec4StageMessage::access,
+                 {.addsHeaderOffset = true, .releasesInput = true, .isInterleaved = isPair})
+            .Dst(hull_.translated.Take(1))
+            .Src(header);
+    }
+}
+
+// The last thread of the patch does it. A counter tells: the header says where it lies, for all threads alike
+// beside their own number.
+void CHullShaderTranslator::ReleaseInputs(CIRBuilder& ir)
+{
+    if (dispatch_.threads == 1)
+        return ReleaseHandles(ir);
+    constexpr uint32_t kThreadElement = 2, kHandleBits = 0xFFFF;
+    constexpr uint32_t kPlaceShift = 21, kPlaceBits = 0x3FF8; // in the message's descriptor
+    const uint32_t handle = hull_.translated.Take(1), place = hull_.translated.Take(1);
+    const uint32_t header = hull_.translated.Take(1), count = hull_.translated.Take(1);
+    const IRValue thread = IRValue(hull_.savedHeader()).Channel(kThreadElement).Quad(0);
+    const auto step = [&](IROpcode opcode, uint32_t into, const IRValue& value, uint32_t number) {
+        ir.Op(opcode).NoMask().Dst(into).Src(value).Src(IRValue::Immediate(number));
+    };
+    step(IROpcode::Vec4And, handle, thread, kHandleBits);
+    step(IROpcode::Vec4ShiftRight, place, thread, kPlaceShift);
+    step(IROpcode::Vec4And, place, place, kPlaceBits);
+    ir.Op(IROpcode::Vec4Move).NoMask().Dst(header).Src(IRValue::Immediate(0u));
+    ir.Op(IROpcode::FieldWriteRegister)
+        .NoMask()
+        .Set(&CIRFieldWrite::field, {})
+        .Dst(header)
+        .Src(header)
+        .Src(handle);
+    ir.Op(IROpcode::Vec4StageIndirectWithResponse).NoMask().Dst(count).Src(header).Src(place);
+
+    Vec4Operation op(*vec4_, ir);
+    op.Test(IROpcode::Vec4CompareU32, ILComparison::GreaterEqual, IRValue(count).Channel(0).Quad(0),
+            IRValue::Immediate(dispatch_.threads - 1));
+    OpenConditional(op, {op.Tested(0)});
+    ReleaseHandles(ir);
+    ir.Op(IROpcode::Vec4StageIndirect).NoMask().Src(header).Src(place); // 0 again
+    CloseConditional(op);
+}
+
+} // namespace OXA
