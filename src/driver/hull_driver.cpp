@@ -146,23 +146,47 @@ void CHullCompileDriver::ChooseDispatch()
         grow(dispatch.patch.outputs, *phase->controlPoints);
         ++parts[static_cast<uint32_t>(phase->kind)];
     }
-    ChooseMode();
-
-    constexpr uint32_t kMostThreads = 16;
-    const uint32_t forPoints =
-        (dispatch.outputPoints + dispatch.pointsOfThread - 1) / dispatch.pointsOfThread;
-    if (!shader_.FitsOneThread())
+    ChooseMode(parts);
+    if (dispatch.mode == Mode::OnePatch && !shader_.FitsOneThread()) {
+        constexpr uint32_t kMostThreads = 16;
+        const uint32_t forPoints =
+            (dispatch.outputPoints + dispatch.pointsOfThread - 1) / dispatch.pointsOfThread;
         dispatch.threads = std::max({forPoints, std::min(std::max(parts[1], parts[2]), kMostThreads), 1u});
-    // In pairs of registers.
-    constexpr uint32_t kMostPushed[] = {64, 27, 13};
+    }
+    constexpr uint32_t kMostPushed[] = {64, 27, 13}; // pairs of registers
     dispatch.pullsInputs =
         dispatch.inputPoints * dispatch.PairsOfPoint() > kMostPushed[static_cast<uint32_t>(dispatch.mode)];
 }
 
-void CHullCompileDriver::ChooseMode()
+// FamD: threads may work on several patches of Direct3D's shaders, where most of the work is for the patch or
+// there are few control points.
+void CHullCompileDriver::ChooseMode(const uint32_t (&parts)[3])
 {
-    dispatch.pointsOfThread =
-        GenerationOf(shader_.compiler->platform) >= Generation::FamC ? kThreadChannels : 2;
+    const CShaderCompiler& compiler = *shader_.compiler;
+    const Generation generation = GenerationOf(compiler.platform);
+    dispatch.pointsOfThread = generation >= Generation::FamC ? kThreadChannels : 2;
+    if (generation != Generation::FamD || compiler.client == COMPILER_CLIENT_TYPE::OpenGL)
+        return;
+    uint32_t forPoints = 0, forPatch = 0; // instructions
+    bool usesPrimitiveId = false;
+    for (const RefPtr<CHullPhase>& phase : shader_.properties->programs) {
+        (phase->kind == Kind::ControlPoints ? forPoints : forPatch) += phase->instructions;
+        usesPrimitiveId |= phase->program->usesPrimitiveId;
+        if (phase->passesPointsOn)
+            return;
+    }
+    const uint32_t mostPoints = usesPrimitiveId ? 28 : 29;
+    constexpr uint32_t kFew = 4;
+    if (forPatch > forPoints && dispatch.inputPoints <= mostPoints && shader_.FitsOneThread()) {
+        dispatch.mode = Mode::EightPatches;
+        dispatch.pointsOfThread = 1;
+    } else if (std::max({dispatch.inputPoints, dispatch.outputPoints, parts[1], parts[2]}) <= kFew) {
+        dispatch.mode = Mode::TwoPatches;
+        dispatch.pointsOfThread = kFew;
+    } else {
+        return;
+    }
+    dispatch.bringsPrimitiveId = usesPrimitiveId;
 }
 
 ErrorCode CHullCompileDriver::Initialize()

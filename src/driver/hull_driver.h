@@ -54,7 +54,7 @@ public:
 
 private:
     void ChooseDispatch();
-    void ChooseMode();
+    void ChooseMode(const uint32_t (&parts)[3]);
     ErrorCode AssignRoles(Array<SHullRole>& roles) const;
 
     CHullShader& shader_;

@@ -28,7 +28,8 @@ void DescribeDispatch(const CHullShader& shader, const CHullCompileDriver& drive
     output.threads = dispatch.threads;
     output.fetchesInputs = output.hasInputHandles = dispatch.pullsInputs;
     output.payloadStart = driver.First().payloadStart;
-    output.inputReadLength = dispatch.pullsInputs ? 1 : std::max(dispatch.PairsOfPoint(), 1u);
+    output.inputReadLength = !dispatch.pullsInputs ? std::max(dispatch.PairsOfPoint(), 1u)
+                                                   : dispatch.mode == SHullDispatch::Mode::OnePatch;
     output.headerPairs = shader.program->hasClipInputs ? 2 : 1;
     output.hasDefaultLevels = dispatch.hasDefaultLevels;
 }

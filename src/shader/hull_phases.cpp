@@ -83,6 +83,7 @@ private:
     ErrorCode PassOnControlPoints(CHullPhase& program)
     {
         const CShaderInOutDecl& points = *shader_.program->extraInputs;
+        program.passesPointsOn = true;
         ErrorCode status = ErrorCode::Success;
         for (uint32_t reg = 0; points.GetCount() != 0 && reg <= points.GetMaxNumber(); ++reg) {
             if (!points.IsDeclared(reg))

@@ -137,8 +137,8 @@ TEST(OpenGLHull, ControlPointsAndFactorsReachThePatch)
         }
 }
 
-// Each control point takes over what its neighbour has computed. Several threads share the work where one can't
-// hold all of them.
+// Each control point takes over what its neighbour has computed. Several threads share the work where one
+// can't hold all of them.
 TEST(OpenGLHull, ControlPointsWaitForEachOther)
 {
     for (const RenderCoreFamily family : kFamilies)
@@ -197,8 +197,8 @@ size_t ReleasedHandles(const SharedUnits& units)
     return released.size();
 }
 
-// The payload has no room for all inputs of a large patch, and brings handles. On FamA and FamB the kernel gives
-// them back when no thread needs them any more.
+// The payload has no room for all inputs of a large patch, and brings handles. On FamA and FamB the kernel
+// gives them back when no thread needs them any more.
 TEST(OpenGLHull, LargePatchesAreReadFromTheDataOfTheirPoints)
 {
     constexpr uint32_t kInputs = 10;

@@ -55,7 +55,6 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
                 rows[2 + reg] = std::bit_cast<StageRow>(input(patch, point, reg));
             }
 
-    if (getenv("DIS")) puts(Disassemble({static_cast<const uint8_t*>(record.kernel), record.kernelBytes}, static_cast<Family>(family)).c_str()); // DEBUG
     units.memory[kScratch].resize(record.scratchBytes);
     ThreadGroup group({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                       static_cast<Family>(family), units.Target(), record.threads);
@@ -112,6 +111,46 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
     for (uint32_t patch = 0; patch < patches; ++patch)
         memory.push_back(units.stageData[kFirstHandle + patch]);
     return memory;
+}
+
+// Vertices at the given points of the domain, as many as a thread works on.
+inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& record, RenderCoreFamily family,
+                                   const Rows& patch, const std::vector<Vec4>& places)
+{
+    constexpr uint32_t kFirstHandle = 0x100, kScratch = 0x5400;
+    const bool isScalar = family >= RenderCoreFamily::FamC;
+    SharedUnits units;
+    units.memory[kScratch].resize(record.scratchBytes);
+    NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
+                        static_cast<Family>(family), units.Target());
+    FillRegisters(thread);
+    thread.SetRegister(0, std::array<uint32_t, 8>{kFirstHandle, kFirstHandle + 1, 0, 0, 0, kScratch, 0, 0});
+    uint32_t next = 1;
+    if (isScalar) {
+        for (uint32_t axis = 0; axis < 4; ++axis) {
+            std::array<uint32_t, 8> values;
+            for (uint32_t i = 0; i < 8; ++i)
+                values[i] = axis == 3 ? kFirstHandle + i : std::bit_cast<uint32_t>(places.at(i)[axis]);
+            thread.SetRegister(next++, values);
+        }
+    } else {
+        thread.SetFloats(next++, {places[0].data(), 8});
+    }
+    EXPECT_EQ(next, record.payloadStart);
+    // In pairs of rows.
+    for (uint32_t i = 0; i < record.inputReadLength; ++i) {
+        std::array<uint32_t, 8> pair = {};
+        for (uint32_t k = 0; k < 8; ++k)
+            if (const size_t row = 2 * (record.inputReadOffset + i) + k / 4; row < patch.size())
+                pair[k] = patch[row][k % 4];
+        thread.SetRegister(next++, pair);
+    }
+    thread.Run();
+    EXPECT_THAT(thread.notes, testing::IsEmpty());
+    std::vector<Rows> vertices;
+    for (uint32_t i = 0; i < (isScalar ? 8 : 2); ++i)
+        vertices.push_back(units.stageData[kFirstHandle + i]);
+    return vertices;
 }
 
 } // namespace OXA::TestTools

@@ -111,7 +111,7 @@ void Vec4Operation::FetchSource(uint32_t source, uint8_t mask)
         return FetchInput(*this, source);
     case ILRegister::Output:
         return NamesControlPoint(il, source) ? FetchPatchRegister(*this, source)
-                                                : ReadOutput(*this, index, into);
+                                             : ReadOutput(*this, index, into);
     case ILRegister::Sampler:
     case ILRegister::Resource:
     case ILRegister::UAV:

@@ -1,0 +1,200 @@
+// Hull and domain shaders of Direct3D 11 together: what the one leaves in a patch, the other finds there.
+#include "frontend/bytecode_program.h"
+#include "frontend/direct3d_client.h"
+#include "frontend/patches.h"
+
+namespace OXA::TestTools {
+namespace {
+
+using enum RenderCoreFamily;
+constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
+
+// What a domain has beside its control points: factors in the x components of the first patch constants.
+struct Domain
+{
+    const char* name;
+    uint32_t code;
+    std::vector<uint32_t> systemValues;
+    std::vector<uint32_t> dwords; // of the patch, where the hardware reads them
+};
+const Domain kDomains[] = {
+    {"isoline", 1, {22, 21}, {6, 7}},
+    {"triangle", 2, {17, 18, 19, 20}, {7, 6, 5, 4}},
+    {"quad", 3, {11, 12, 13, 14, 15, 16}, {7, 6, 5, 4, 3, 2}},
+};
+
+constexpr uint32_t kConstant = 9; // between the factors and this one the numbering has a gap
+
+TokenList OwnPoint(uint32_t reg)
+{
+    const TokenList id = MakeOperand(OperandType::OutputControlPointId, Select(0));
+    return Element(OperandType::Input, Index(id), reg);
+}
+
+void DeclareCounts(BytecodeProgram& program, const Domain& domain, uint32_t points)
+{
+    program.Add(Opcode::DclInputControlPointCount, {}, {points << 11});
+    program.Add(Opcode::DclTessDomain, {}, {domain.code << 11});
+}
+
+// Control points: register 0 with the number of the patch, register 3 from 2. Constants: factor i is i + 1,
+// and the last one sums up two control points.
+BytecodeProgram MakeHull(const Domain& domain, uint32_t points, uint32_t steps)
+{
+    const auto factors = static_cast<uint32_t>(domain.systemValues.size());
+    BytecodeProgram program(ProgramType::Hull);
+    program.Add(Opcode::HsDecls);
+    DeclareCounts(program, domain, points);
+    program.Add(Opcode::DclOutputControlPointCount, {}, {points << 11});
+
+    program.Add(Opcode::HsControlPointPhase);
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::OutputControlPointId, 0)});
+    for (const uint32_t reg : {0u, 2u})
+        program.Add(Opcode::DclInput, {Element(OperandType::Input, points, reg, Mask(15))});
+    for (const uint32_t reg : {0u, 3u})
+        program.Add(Opcode::DclOutput, {Masked(OperandType::Output, reg)});
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::UToF,
+                {Masked(OperandType::Temp, 0), MakeOperand(OperandType::InputPrimitiveId, Select(0))});
+    program.Add(Opcode::Add, {Masked(OperandType::Output, 0), Swizzled(OperandType::Temp, 0), OwnPoint(0)});
+    program.Add(Opcode::Mov, {Masked(OperandType::Temp, 0), OwnPoint(2)});
+    for (uint32_t i = 0; i < steps; ++i) // long programs are shared by several threads
+        program.Add(Opcode::Add, {Masked(OperandType::Temp, 0), Swizzled(OperandType::Temp, 0),
+                                  Immediate(std::array{1.0f, 0.0f, 0.0f, 0.0f})});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 3), Swizzled(OperandType::Temp, 0)});
+    program.Add(Opcode::Ret);
+
+    program.Add(Opcode::HsForkPhase);
+    program.Add(Opcode::DclHsForkPhaseInstanceCount, {}, {.words = {factors}});
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputForkInstanceId, 0)});
+    for (uint32_t i = 0; i < factors; ++i)
+        program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, i, 1)},
+                    {.words = {domain.systemValues[i]}});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::DclIndexRange, {Masked(OperandType::Output, 0, 1)}, {.words = {factors}});
+    const TokenList instance = MakeOperand(OperandType::InputForkInstanceId, Select(0));
+    program.Add(Opcode::Mov, {Masked(OperandType::Temp, 0, 1), instance});
+    program.Add(Opcode::IAdd, {Masked(OperandType::Temp, 0, 2), instance, Immediate(1)});
+    program.Add(Opcode::UToF, {Masked(OperandType::Temp, 0, 2), Selected(OperandType::Temp, 0, 1)});
+    program.Add(Opcode::Mov,
+                {MakeOperand(OperandType::Output, Mask(1), {Index(Selected(OperandType::Temp, 0, 0), 0)}),
+                 Selected(OperandType::Temp, 0, 1)});
+    program.Add(Opcode::Ret);
+
+    program.Add(Opcode::HsJoinPhase);
+    program.Add(Opcode::DclInput, {Element(OperandType::OutputControlPoint, points, 3, Mask(15))});
+    program.Add(Opcode::DclInput, {Masked(OperandType::InputPatchConstant, 1, 1)});
+    program.Add(Opcode::DclOutput, {Masked(OperandType::Output, kConstant)});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::Add, {Masked(OperandType::Temp, 0), Element(OperandType::OutputControlPoint, 0, 3),
+                              Element(OperandType::OutputControlPoint, points - 1, 3)});
+    program.Add(Opcode::Mul, {Masked(OperandType::Output, kConstant), Swizzled(OperandType::Temp, 0),
+                              Selected(OperandType::InputPatchConstant, 1, 0)});
+    program.Add(Opcode::Ret);
+    return program;
+}
+
+// The last control point, moved by what the patch has in common.
+BytecodeProgram MakeDomain(const Domain& domain, uint32_t points)
+{
+    BytecodeProgram program(ProgramType::Domain);
+    DeclareCounts(program, domain, points);
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputDomainPoint, Mask(0b0011))});
+    program.Add(Opcode::DclInput, {Element(OperandType::InputControlPoint, points, 3, Mask(15))});
+    program.Add(Opcode::DclInput, {Masked(OperandType::InputPatchConstant, kConstant)});
+    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0)}, {.words = {kPosition}});
+    program.Add(Opcode::Mad,
+                {Masked(OperandType::Output, 0), Element(OperandType::InputControlPoint, points - 1, 3),
+                 MakeOperand(OperandType::InputDomainPoint, Swizzle(SShaderSwizzle::YYYY)),
+                 Swizzled(OperandType::InputPatchConstant, kConstant)});
+    program.Add(Opcode::Ret);
+    return program;
+}
+
+struct Signatures
+{
+    std::vector<SD3D10SignatureElement> inputs, outputs, constants;
+
+    explicit Signatures(const Domain& domain)
+        : inputs{{0, 0, 15, {}}, {0, 2, 15, {}}}, outputs{{0, 0, 15, {}}, {0, 3, 15, {}}}
+    {
+        for (uint32_t i = 0; i < domain.systemValues.size(); ++i)
+            constants.push_back({domain.systemValues[i], i, 1, {}});
+        constants.push_back({0, kConstant, 15, {}});
+    }
+    static SD3D10Signature Of(const std::vector<SD3D10SignatureElement>& elements)
+    {
+        return {elements.data(), static_cast<uint32_t>(elements.size())};
+    }
+};
+
+Vec4 Input(uint32_t point, uint32_t reg)
+{
+    const auto first = static_cast<float>(16 * point + 4 * reg);
+    return {first, first + 1, first + 2, first + 3};
+}
+
+TEST(Direct3DTessellation, DomainsFindWhatTheHullLeaves)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const Domain& domain : kDomains)
+            for (const uint32_t points : {1u, 3u, 4u, 16u, 32u})
+                for (const uint32_t steps : {0u, 80u}) {
+                    SCOPED_TRACE(testing::Message() << "family " << static_cast<uint32_t>(family) << ", "
+                                                    << domain.name << ", " << points << " points, " << steps);
+                    Direct3DClient client(family);
+                    const Signatures signatures(domain);
+                    const SD3D10SignatureSet ofHull = {Signatures::Of(signatures.inputs),
+                                                       Signatures::Of(signatures.outputs),
+                                                       Signatures::Of(signatures.constants)};
+                    const SD3D10SignatureSet ofDomain = {ofHull.outputs, {}, ofHull.patchConstants};
+                    SCompilerOutputCommon *hullOutput = nullptr, *domainOutput = nullptr;
+                    ASSERT_TRUE(client.functions.compileHullShader(
+                        client.compiler, MakeHull(domain, points, steps).Tokens(), &ofHull, nullptr,
+                        OPTIMIZER_LEVEL::Default, &hullOutput));
+                    const auto& hull = *reinterpret_cast<const SCompilerOutputHullShader_FamA*>(hullOutput);
+                    EXPECT_EQ(hull.outputControlPoints, points);
+
+                    ControlPoints controlPoints;
+                    for (uint32_t point = 0; point < points; ++point)
+                        controlPoints.inputs.push_back({Input(point, 0), {}, Input(point, 2)});
+                    SharedUnits units;
+                    client.PutConstantBuffers(*hullOutput, units);
+                    const std::vector<Rows> patches = RunHull(hull, family, controlPoints, units);
+                    const bool isShort = steps == 0 && points < 29;
+                    EXPECT_EQ(patches.size(), family != FamD ? 1 : isShort ? 8 : points <= 4 ? 2 : 1);
+                    const auto output = [&](uint32_t point, uint32_t patch, uint32_t channel) {
+                        return Input(point, 2)[channel] + static_cast<float>(patch + (channel == 0) * steps);
+                    };
+                    for (uint32_t patch = 0; patch < patches.size(); ++patch) {
+                        EXPECT_EQ(RowAt(patches[patch], 12)[1],
+                                  Input(0, 0)[1] + static_cast<float>(controlPoints.primitive + 2 * patch));
+                        for (uint32_t i = 0; i < domain.dwords.size(); ++i)
+                            EXPECT_EQ(RowAt(patches[patch], domain.dwords[i] / 4)[domain.dwords[i] % 4],
+                                      static_cast<float>(i + 1));
+                    }
+
+                    const bool isDomainCompiled = client.functions.compileDomainShader(
+                        client.compiler, MakeDomain(domain, points).Tokens(), &ofDomain, nullptr,
+                        OPTIMIZER_LEVEL::Default, &domainOutput);
+                    // Threads of the domain can't fetch what finds no room in their payload yet.
+                    EXPECT_TRUE(isDomainCompiled || points == 32);
+                    for (uint32_t patch = 0; patch < patches.size() && isDomainCompiled; ++patch) {
+                        const std::vector<Vec4> places(8, Vec4{0.25f, 0.5f, 0, 0});
+                        const auto vertices = RunDomain(
+                            *reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(domainOutput), family,
+                            patches[patch], places);
+                        for (uint32_t channel = 0; channel < 4; ++channel) {
+                            const float last = output(points - 1, patch, channel);
+                            EXPECT_EQ(RowAt(vertices[0], 1)[channel],
+                                      last * 0.5f + 2 * (output(0, patch, channel) + last));
+                        }
+                    }
+                    client.functions.deleteHullOutput(&hullOutput);
+                    client.functions.deleteDomainOutput(&domainOutput);
+                }
+}
+
+} // namespace
+} // namespace OXA::TestTools
