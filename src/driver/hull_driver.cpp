@@ -130,6 +130,18 @@ void CHullCompileDriver::ChooseDispatch()
     dispatch.insideForEdge = state_.insideForEdge;
     dispatch.exchangesEdges = state_.exchangesEdges;
 
+    using enum TESSELLATOR_DOMAIN_TYPE;
+    using enum TESSELLATOR_PARTITIONING_TYPE;
+    const SHardwareFlags& hardware = shader_.compiler->flags;
+    const bool isOpenGL = shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
+    dispatch.domain = properties.domain;
+    dispatch.partitioning = properties.partitioning;
+    dispatch.raisesInside =
+        hardware.Has(Workaround::AdjustsInsideTessFactors) &&
+        (isOpenGL ? state_.raisesInside : dispatch.domain == Quad && dispatch.partitioning == Integer);
+    dispatch.marksSteepPatches = hardware.Has(Workaround::AdjustsFactorsForPartitioning) &&
+                                 dispatch.domain != Isoline && dispatch.partitioning != PowerOfTwo;
+
     dispatch.inputs = CountRegistersOf(*program.extraInputs);
     dispatch.patch.outputs = CountRegistersOf(*program.extraOutputs);
     dispatch.patch.constants = CountRegistersOf(*properties.patchConstantSignature);
@@ -196,9 +208,13 @@ ErrorCode CHullCompileDriver::Initialize()
     if (dispatch.inputPoints > kMostPoints || dispatch.outputPoints > kMostPoints)
         return ErrorCode::Failure;
 
+    const Array<RefPtr<CHullPhase>>& phases = shader_.properties->programs;
+    // A call has one place in the kernel, which the client's table names.
+    const auto calls = [](const RefPtr<CHullPhase>& phase) { return phase->callsInterfaces; };
+    if (std::count_if(phases.begin(), phases.end(), calls) > 1)
+        return ErrorCode::Failure;
     Array<SHullRole> roles;
     ErrorCode status = AssignRoles(roles);
-    const Array<RefPtr<CHullPhase>>& phases = shader_.properties->programs;
     for (uint32_t i = 0; i < phases.Size() && Ok(status); ++i) {
         RefPtr<CHullProgramDriver> driver =
             MakeRef<CHullProgramDriver>(*phases[i], state_, dispatch, roles[i]);

@@ -2,6 +2,7 @@
 
 #include "driver/hull_driver.h"
 #include "driver/vertex_stages.h"
+#include "shader/function_offsets.h"
 #include "shader/hull_shader.h"
 
 #include <algorithm>
@@ -76,6 +77,13 @@ ErrorCode Fill(CHullShader& shader, CHullCompileDriver& driver, Record& output)
         findings.MarkInput(reg, 0xF, 0);
     if (Ok(status))
         status = FillCommonOutput(shader, findings, output.common);
+    // Distances are known to the program with which the kernel was finished.
+    if (Ok(status) && output.common.functionOffsets) {
+        const CHullPhase& last = *shader.properties->programs.Back();
+        RefPtr<CVFuncOffsets>::Adopt(output.common.functionOffsets);
+        output.common.functionOffsets = CVFuncOffsets::Create(*last.program).Detach();
+        status = SuccessIf(output.common.functionOffsets, ErrorCode::OutOfMemory);
+    }
     DescribeDispatch(shader, driver, output);
     DescribePatch(shader, driver.dispatch, output);
     return status;

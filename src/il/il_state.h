@@ -43,6 +43,11 @@ struct SResourceSet
         if (resource < kResources)
             words[resource / 32] |= 1u << resource % 32;
     }
+    void Add(const SResourceSet& others)
+    {
+        for (uint32_t i = 0; i < kResources / 32; ++i)
+            words[i] |= others.words[i];
+    }
     bool Contains(uint32_t resource) const
     {
         return resource < kResources && (words[resource / 32] >> resource % 32 & 1) != 0;

@@ -12,7 +12,7 @@ struct SHullCompileState : SVertexCompileState
     // The client numbers some factors otherwise.
     bool insideForEdge = false;
     bool exchangesEdges = false;
-    bool raisesInside = false; // see InsideFactors
+    bool raisesInside = false; // of quads, where the hardware needs it
 };
 
 } // namespace OXA

@@ -86,6 +86,8 @@ ErrorCode CHullPhase::Initialize()
     Merge(status, controlPoints.Create(CHullShader::kRegisters));
     Merge(status, patchConstants.Create(CHullShader::kRegisters));
     Merge(status, patchOutputs.Create(CHullShader::kRegisters));
+    // All phases find the same payload, so that none may ask for constants of its own.
+    Merge(status, SetCompileControl(static_cast<uint32_t>(CompileControl::PushConstants), 0));
     return Ok(status) ? program->CopyDeclarations(*shared) : status;
 }
 
@@ -109,8 +111,9 @@ ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance)
         // Others order memory, and nothing else.
         waitsForOthers |=
             opcode == ILOpcode::Synchronise && (il->GetHeader().scope & ILScope::GlobalUAVMemory) == 0;
-        hasCalls_ |= opcode == ILOpcode::Call || opcode == ILOpcode::CallConditional ||
-                     opcode == ILOpcode::InterfaceCall;
+        callsInterfaces |= opcode == ILOpcode::InterfaceCall;
+        hasCalls_ |=
+            callsInterfaces || opcode == ILOpcode::Call || opcode == ILOpcode::CallConditional;
         // What follows may be another phase.
         if (kind != SHullPhase::Kind::ControlPoints && opcode == ILOpcode::Return &&
             i + 1 == from.GetInstructionCount())

@@ -47,6 +47,7 @@ public:
     // The program begins with the outputs that one before it left in the patch: both work for one phase.
     bool continuesOutputs = false;
     bool waitsForOthers = false; // for all control points of the patch
+    bool callsInterfaces = false;
     bool passesPointsOn = false; // the client has no program for control points
     uint32_t instructions = 0;   // of the client
 

@@ -39,12 +39,39 @@ public:
             status = program.Close(*properties_.subroutines, CountTemporaries());
             if (Ok(status))
                 status = shader_.compiler->PrepareShader(program);
+            if (Ok(status) && ReplacesFormats())
+                status = program.BuildEntryTable();
+            AddUse(program.program->use);
         }
-        return status;
+        if (shader_.program->use.indexesSamplers && !IsOpenGL())
+            for (uint32_t sampler = 0; sampler < 16; ++sampler)
+                shader_.program->samplers->Declare(sampler);
+        return Ok(status) && ReplacesFormats() ? shader_.BuildEntryTable() : status;
     }
 
 private:
     bool IsOpenGL() const { return shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL; }
+
+    bool ReplacesFormats() const
+    {
+        const CShaderCompiler& compiler = *shader_.compiler;
+        return compiler.client != COMPILER_CLIENT_TYPE::Direct3D12 &&
+               GenerationOf(compiler.platform) < Generation::FamD;
+    }
+
+    // What the record says of the whole shader.
+    void AddUse(const SProgramUse& of)
+    {
+        SProgramUse& use = shader_.program->use;
+        use.indexesResources |= of.indexesResources;
+        use.indexesSamplers |= of.indexesSamplers;
+        use.indexesConstantBuffers |= of.indexesConstantBuffers;
+        use.plainUAVs &= of.plainUAVs;
+        use.gatheredFromGreen.Add(of.gatheredFromGreen);
+        use.notGathered.Add(of.notGathered);
+        use.compared.Add(of.compared);
+        use.notCompared.Add(of.notCompared);
+    }
 
     uint32_t CountTemporaries() const
     {

@@ -45,6 +45,12 @@ struct SHullDispatch
     bool insideForEdge = false;
     bool exchangesEdges = false;
 
+    // See factor_corrections.h.
+    TESSELLATOR_DOMAIN_TYPE domain = TESSELLATOR_DOMAIN_TYPE::Quad;
+    TESSELLATOR_PARTITIONING_TYPE partitioning = TESSELLATOR_PARTITIONING_TYPE::Integer;
+    bool raisesInside = false;
+    bool marksSteepPatches = false;
+
     uint32_t PairsOfPoint() const { return (inputs + 1) / 2; }
     // Of the payload, unless it has handles instead. Two inputs share a register where a thread has one
     // patch, and eight patches take one for each component.

@@ -1,6 +1,7 @@
 #include "translate/stage/hull/factors.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace OXA {
 namespace {
@@ -42,6 +43,11 @@ uint32_t STessellationFactors::FirstOfRegister(uint32_t factor) const
 bool STessellationFactors::HasAny() const
 {
     return std::ranges::any_of(sources, [](const auto& source) { return source.has_value(); });
+}
+
+bool STessellationFactors::HasFrom(uint32_t first) const
+{
+    return std::all_of(sources + first, std::end(sources), [](const auto& source) { return source.has_value(); });
 }
 
 } // namespace OXA

@@ -18,6 +18,8 @@ struct STessellationFactors
     std::optional<SOutputChannel> sources[kDwords];
 
     bool HasAny() const;
+    // All that a quad has, or from the fourth on all that a triangle has.
+    bool HasFrom(uint32_t first) const;
     // The first factor that lies in the same register as this one.
     uint32_t FirstOfRegister(uint32_t factor) const;
 };

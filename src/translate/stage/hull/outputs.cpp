@@ -3,7 +3,7 @@
 #include "ir/classes/message/scalar_stage_message.h"
 #include "translate/common/flow_control.h"
 #include "translate/scalar/operands.h"
-#include "translate/stage/hull/factors.h"
+#include "translate/stage/hull/factor_corrections.h"
 #include "translate/stage/hull/scalar_translator.h"
 #include "translate/stage/vertex/scalar_path.h"
 
@@ -134,20 +134,27 @@ void CScalarHullShaderTranslator::AwaitWrites(ScalarOperation& op, uint32_t row,
 void CScalarHullShaderTranslator::WriteFactors(ScalarOperation& op, const STessellationFactors& factors,
                                                const Factors& values)
 {
-    uint32_t components = 0, any = 0;
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
-        if (factors.sources[i]) {
-            components |= 1u << i;
-            any = values[i];
-        }
-    if (components == 0)
+    if (!factors.HasAny())
         return;
+    const uint32_t low = op.NewValue(), high = op.NewValue();
+    uint32_t components = 0;
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
+        const uint32_t reg = op.RegisterOf(i < kChannelCount ? low : high, i % kChannelCount, 0);
+        components |= uint32_t{factors.sources[i].has_value()} << i;
+        if (factors.sources[i])
+            op.One(IROpcode::RegisterMove, 0).Dst(reg).Src(values[i]);
+        else
+            op.One(IROpcode::ScalarMove, 0).Dst(reg).Src(IRValue::Immediate(0u));
+    }
+    components |= CorrectFactors(op, dispatch_, factors, low, high);
+
     const SScalarStageAccess access = {.row = 0, .choosesComponents = true};
     CIRStep write = op.ir.Op(IROpcode::ScalarStageWrite,
                              {.sources = 2 + STessellationFactors::kDwords, .stage = &access});
     write.Src(hull_.outputHandle()).Src(IRValue::Immediate(components << kFirstComponentBit));
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
-        write.Src(factors.sources[i] ? values[i] : any);
+    for (const uint32_t value : {low, high})
+        for (uint32_t channel = 0; channel < kChannelCount; ++channel)
+            write.Src(op.RegisterOf(value, channel, 0));
 }
 
 void CScalarHullShaderTranslator::WriteFactorsOfPhase(ScalarOperation& op)

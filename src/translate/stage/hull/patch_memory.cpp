@@ -3,6 +3,7 @@
 #include "ir/classes/alu/field_write.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/stage_message.h"
+#include "translate/stage/hull/factor_corrections.h"
 #include "translate/stage/hull/translator.h"
 #include "translate/stage/vertex/vec4_path.h"
 
@@ -173,21 +174,24 @@ void CHullShaderTranslator::AwaitWrites(CIRBuilder& ir, uint32_t row,
 void CHullShaderTranslator::WriteFactors(CIRBuilder& ir, const STessellationFactors& factors,
                                          const Factors& registers)
 {
-    for (uint32_t row = 0; row < 2; ++row) {
-        const uint32_t value = hull_.translated.Take(1);
-        uint32_t mask = 0;
-        for (uint32_t i = 0; i < kChannelCount; ++i)
-            mask |= uint32_t{factors.sources[row * kChannelCount + i].has_value()} << i;
-        if (mask == 0)
-            continue;
-        ir.Op(IROpcode::Vec4Move).Dst(value).Src(IRValue::Immediate(0u));
-        for (uint32_t i = 0; i < kChannelCount; ++i)
-            if (const auto& source = factors.sources[row * kChannelCount + i])
-                ir.Op(IROpcode::Vec4Move)
-                    .Dst({value, static_cast<uint8_t>(1 << i), IRDataType::F32})
-                    .Src(IRValue(registers[row * kChannelCount + i]).Channel(source->channel));
-        WriteRow(ir, row, {}, mask, value);
-    }
+    if (!factors.HasAny())
+        return;
+    const uint32_t rows[] = {hull_.translated.Take(1), hull_.translated.Take(1)};
+    uint32_t components = 0;
+    for (const uint32_t row : rows)
+        ir.Op(IROpcode::Vec4Move).Dst(row).Src(IRValue::Immediate(0u));
+    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
+        if (const auto& source = factors.sources[i]) {
+            components |= 1u << i;
+            ir.Op(IROpcode::Vec4Move)
+                .Dst({rows[i / kChannelCount], static_cast<uint8_t>(1 << i % kChannelCount), IRDataType::F32})
+                .Src(IRValue(registers[i]).Channel(source->channel));
+        }
+    Vec4Operation op(*vec4_, ir);
+    components |= CorrectFactors(op, dispatch_, factors, rows[0], rows[1]);
+    for (uint32_t row = 0; row < 2; ++row)
+        if (const uint32_t mask = components >> row * kChannelCount & kAllComponents)
+            WriteRow(ir, row, {}, mask, rows[row]);
 }
 
 void CHullShaderTranslator::WriteFactorsOfPhase(CIRBuilder& ir)
