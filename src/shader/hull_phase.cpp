@@ -112,8 +112,7 @@ ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance)
         waitsForOthers |=
             opcode == ILOpcode::Synchronise && (il->GetHeader().scope & ILScope::GlobalUAVMemory) == 0;
         callsInterfaces |= opcode == ILOpcode::InterfaceCall;
-        hasCalls_ |=
-            callsInterfaces || opcode == ILOpcode::Call || opcode == ILOpcode::CallConditional;
+        hasCalls_ |= callsInterfaces || opcode == ILOpcode::Call || opcode == ILOpcode::CallConditional;
         // What follows may be another phase.
         if (kind != SHullPhase::Kind::ControlPoints && opcode == ILOpcode::Return &&
             i + 1 == from.GetInstructionCount())

@@ -1,5 +1,5 @@
-// What some chips need to split a patch as its factors say; for both paths. The factors are two values, in the
-// order in which they lie in the patch:
+// What some chips need to split a patch as its factors say; for both paths. The factors are two values, in
+// the order in which they lie in the patch:
 //
 //     low      a mark, nothing, and the inside factors V and U of a quad
 //     high     the edges V1, U1, V0 and U0; of a triangle the inside factor and the edges W0, V0 and U0
@@ -30,9 +30,11 @@ public:
         Join(kJoin, all, high_, IRValue(high_, Order(2, 3, 0, 1)));
         Join(kJoin, all, all, IRValue(low_, Order(2, 3, 2, 3)));
         Join(kJoin, all, all, IRValue(all, Order(1, 0, 3, 2)));
-        op_.Compare(IROpcode::Vec4Compare, kIsVec4 ? ILComparison::LessEqual : ILComparison::Equal, low_, one);
+        op_.Compare(IROpcode::Vec4Compare, kIsVec4 ? ILComparison::LessEqual : ILComparison::Equal, low_,
+                    one);
         op_.Select({raised, kInside, IRDataType::F32}, IRValue::Immediate(2.0f), low_, 0);
-        op_.Compare(IROpcode::Vec4Compare, kIsVec4 ? ILComparison::Greater : ILComparison::NotEqual, all, one);
+        op_.Compare(IROpcode::Vec4Compare, kIsVec4 ? ILComparison::Greater : ILComparison::NotEqual, all,
+                    one);
         op_.Select({low_, kInside, IRDataType::F32}, raised, low_, 0);
     }
 
@@ -121,7 +123,8 @@ private:
     void Flag(uint32_t into, const IRValue& a, const IRValue& b)
     {
         op_.Compare(IROpcode::Vec4CompareS32, ILComparison::Greater, a, b);
-        op_.Select({into, kAllComponents, IRDataType::U32}, IRValue::Immediate(1u), IRValue::Immediate(0u), 0);
+        op_.Select({into, kAllComponents, IRDataType::U32}, IRValue::Immediate(1u), IRValue::Immediate(0u),
+                   0);
     }
 
     // Where the inside has two segments, the sum of all edges counts.
@@ -138,7 +141,9 @@ private:
         } else {
             Add(sum, IRValue(edges).Channel(1), IRValue(edges).Channel(2));
             Add(sum, sum, IRValue(edges).Channel(3));
-            op_.Op(IROpcode::Vec4Move).Dst({least, kAllComponents, IRDataType::S32}).Src(IRValue(inside).Channel(0));
+            op_.Op(IROpcode::Vec4Move)
+                .Dst({least, kAllComponents, IRDataType::S32})
+                .Src(IRValue(inside).Channel(0));
         }
         Flag(chosen, sum, IRValue::Immediate(kMostSegments));
         op_.Compare(IROpcode::Vec4CompareU32, ILComparison::LessEqual, least, IRValue::Immediate(2u));
@@ -148,7 +153,8 @@ private:
     {
         op_.Op(IROpcode::Vec4AddS32).Dst(into).Src(a).Src(b);
     }
-    // Opposite edges add up where the inside is split alike in both directions. Otherwise the finer one counts.
+    // Opposite edges add up where the inside is split alike in both directions. Otherwise the finer one
+    // counts.
     void SumQuadEdges(uint32_t sum, uint32_t edges, uint32_t inside)
     {
         const uint32_t even = op_.NewValue(), alike = op_.NewValue(), finer = op_.NewValue();

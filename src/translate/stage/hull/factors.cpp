@@ -47,7 +47,8 @@ bool STessellationFactors::HasAny() const
 
 bool STessellationFactors::HasFrom(uint32_t first) const
 {
-    return std::all_of(sources + first, std::end(sources), [](const auto& source) { return source.has_value(); });
+    return std::all_of(sources + first, std::end(sources),
+                       [](const auto& source) { return source.has_value(); });
 }
 
 } // namespace OXA
