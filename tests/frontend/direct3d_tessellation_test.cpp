@@ -3,6 +3,11 @@
 #include "frontend/direct3d_client.h"
 #include "frontend/patches.h"
 
+#include "device/compiler.h"
+
+#include <algorithm>
+#include <cmath>
+
 namespace OXA::TestTools {
 namespace {
 
@@ -194,6 +199,106 @@ TEST(Direct3DTessellation, DomainsFindWhatTheHullLeaves)
                     client.functions.deleteHullOutput(&hullOutput);
                     client.functions.deleteDomainOutput(&domainOutput);
                 }
+}
+
+// Some chips need to be told where the edges of a patch are split much finer than its inside, or much
+// coarser. They number the edges 4 to 7 and the inside 2 and 3, or 4 for a triangle.
+struct Factors
+{
+    std::array<float, 8> dwords;
+    bool isQuad;
+
+    bool IsSteep(TESSELLATOR_PARTITIONING_TYPE partitioning) const
+    {
+        using enum TESSELLATOR_PARTITIONING_TYPE;
+        int n[8];
+        for (int i = 0; i < 8; ++i) {
+            n[i] = static_cast<int>(std::ceil(dwords[i]));
+            n[i] = partitioning == FractionalOdd    ? n[i] | 1
+                   : partitioning == FractionalEven ? (n[i] + 1) / 2 * 2
+                                                    : n[i];
+        }
+        const int least = partitioning == FractionalEven ? 0 : partitioning == Integer ? 2 : isQuad ? 0 : 3;
+        const int v = std::max(isQuad ? n[2] : n[4], least), u = std::max(isQuad ? n[3] : n[4], least);
+        if (partitioning != FractionalOdd && std::min(u, v) <= 2) {
+            if (!isQuad)
+                return n[5] + n[6] + n[7] > 11;
+            const auto even = [&](int i) { return (n[i] + 1) / 2 * 2; };
+            return (u == v ? n[4] + n[6] + n[5] + n[7]
+                           : std::max(even(4), even(6)) + std::max(even(5), even(7))) > 11;
+        }
+        bool isSteep = false;
+        for (int i = isQuad ? 4 : 5; i < 8; ++i) {
+            const int inside = i % 2 == 0 ? u : v;
+            isSteep |= n[i] > (inside - 1) * (isQuad ? 3 : 4) || inside - 2 > 4 * (n[i] + 1);
+        }
+        return isSteep;
+    }
+};
+
+TEST(Direct3DTessellation, FactorsAreCorrectedForChipsThatNeedIt)
+{
+    using enum TESSELLATOR_PARTITIONING_TYPE;
+    constexpr float kFactors[][8] = {
+        {0, 0, 1, 1, 1, 1, 1, 1},   {0, 0, 1, 1, 1, 2, 1, 1},  {0, 0, 3, 1, 4, 1, 5, 1},
+        {0, 0, 4, 4, 9.5, 3, 3, 3}, {0, 0, 4, 4, 10, 9, 9, 9}, {0, 0, 2, 3, 3, 3, 3, 3},
+        {0, 0, 2, 2, 3, 3, 3, 2},   {0, 0, 2, 2, 3, 3, 3, 3},  {0, 0, 64, 60, 9, 9, 9, 9},
+        {0, 0, 2, 9, 5, 2, 5, 4},   {0, 0, 1, 1, 2, 4, 4, 4},  {0, 0, 9, 9, 25, 7, 3, 7},
+        {0, 0, 1, 1, 40, 9, 8, 9},  {0, 0, 7, 2, 8, 1, 1, 1},
+    };
+    for (const RenderCoreFamily family : kFamilies)
+        for (const Domain& domain : {kDomains[1], kDomains[2]})
+            for (const auto partitioning : {Integer, FractionalOdd, FractionalEven}) {
+                const auto count = static_cast<uint32_t>(domain.dwords.size());
+                BytecodeProgram program(ProgramType::Hull);
+                program.Add(Opcode::HsDecls);
+                DeclareCounts(program, domain, 1);
+                program.Add(Opcode::DclOutputControlPointCount, {}, {1 << 11});
+                program.Add(Opcode::DclTessPartitioning, {},
+                            {(static_cast<uint32_t>(partitioning) + 1) << 11});
+                program.Add(Opcode::HsForkPhase);
+                for (const uint32_t reg : {0u, 1u})
+                    program.Add(Opcode::DclInput,
+                                {Element(OperandType::InputControlPoint, 1, reg, Mask(15))});
+                for (uint32_t i = 0; i < count; ++i) {
+                    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, i, 1)},
+                                {.words = {domain.systemValues[i]}});
+                    program.Add(Opcode::Mov, {Masked(OperandType::Output, i, 1),
+                                              Element(OperandType::InputControlPoint, 0, domain.dwords[i] / 4,
+                                                      Select(domain.dwords[i] % 4))});
+                }
+                program.Add(Opcode::Ret);
+
+                Direct3DClient client(family);
+                for (const Workaround need :
+                     {Workaround::AdjustsInsideTessFactors, Workaround::AdjustsFactorsForPartitioning})
+                    client.compiler->flags.workarounds.Set(need);
+                SCompilerOutputCommon* output = nullptr;
+                ASSERT_TRUE(client.functions.compileHullShader(client.compiler, program.Tokens(), nullptr,
+                                                               nullptr, OPTIMIZER_LEVEL::Default, &output));
+                for (const auto& given : kFactors) {
+                    Factors expected = {std::to_array(given), count == 6};
+                    const float finest = *std::max_element(given + 2, given + 8);
+                    for (int i = 2; i < 4 && count == 6 && partitioning == Integer && finest > 1; ++i)
+                        expected.dwords[i] = std::max(given[i], 2.0f);
+                    SharedUnits units;
+                    const Vec4 low = {given[0], given[1], given[2], given[3]};
+                    const Vec4 high = {given[4], given[5], given[6], given[7]};
+                    const Rows patch =
+                        RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output), family,
+                                {.inputs = {{low, high}}}, units)[0];
+                    SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(family) << domain.name
+                                                    << static_cast<uint32_t>(partitioning) << " "
+                                                    << testing::PrintToString(given));
+                    EXPECT_EQ(patch[0][0], expected.IsSteep(partitioning));
+                    EXPECT_EQ(RowAt(patch, 1), high);
+                    if (count == 6) {
+                        EXPECT_EQ(RowAt(patch, 0)[2], expected.dwords[2]);
+                        EXPECT_EQ(RowAt(patch, 0)[3], expected.dwords[3]);
+                    }
+                }
+                client.functions.deleteHullOutput(&output);
+            }
 }
 
 } // namespace

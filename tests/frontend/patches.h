@@ -117,14 +117,16 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
 inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& record, RenderCoreFamily family,
                                    const Rows& patch, const std::vector<Vec4>& places)
 {
-    constexpr uint32_t kFirstHandle = 0x100, kScratch = 0x5400;
+    constexpr uint32_t kFirstHandle = 0x100, kPatchHandle = 0x900, kScratch = 0x5400;
     const bool isScalar = family >= RenderCoreFamily::FamC;
     SharedUnits units;
     units.memory[kScratch].resize(record.scratchBytes);
+    units.stageData[kPatchHandle] = patch;
     NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                         static_cast<Family>(family), units.Target());
     FillRegisters(thread);
-    thread.SetRegister(0, std::array<uint32_t, 8>{kFirstHandle, kFirstHandle + 1, 0, 0, 0, kScratch, 0, 0});
+    thread.SetRegister(0, std::array<uint32_t, 8>{isScalar ? kPatchHandle : kFirstHandle, kFirstHandle + 1, 0,
+                                                  0, 0, kScratch, 0, 0});
     uint32_t next = 1;
     if (isScalar) {
         for (uint32_t axis = 0; axis < 4; ++axis) {
@@ -134,7 +136,9 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
             thread.SetRegister(next++, values);
         }
     } else {
-        thread.SetFloats(next++, {places[0].data(), 8});
+        std::array<Vec4, 2> both = {places[0], places[1]};
+        both[0][3] = std::bit_cast<float>(kPatchHandle);
+        thread.SetFloats(next++, {both[0].data(), 8});
     }
     EXPECT_EQ(next, record.payloadStart);
     // In pairs of rows.

@@ -30,9 +30,9 @@ public:
         Join(kJoin, all, high_, IRValue(high_, Order(2, 3, 0, 1)));
         Join(kJoin, all, all, IRValue(low_, Order(2, 3, 2, 3)));
         Join(kJoin, all, all, IRValue(all, Order(1, 0, 3, 2)));
-        op_.Compare(IROpcode::Vec4Compare, kIsVec4 ? ILComparison::LessEqual : ILComparison::Equal, low_,
+        op_.Compare(IROpcode::Vec4Compare, kIsVec4 ? ILComparison::Greater : ILComparison::NotEqual, low_,
                     one);
-        op_.Select({raised, kInside, IRDataType::F32}, IRValue::Immediate(2.0f), low_, 0);
+        op_.Select({raised, kInside, IRDataType::F32}, low_, IRValue::Immediate(2.0f), 0);
         op_.Compare(IROpcode::Vec4Compare, kIsVec4 ? ILComparison::Greater : ILComparison::NotEqual, all,
                     one);
         op_.Select({low_, kInside, IRDataType::F32}, raised, low_, 0);
@@ -56,7 +56,8 @@ public:
         FindSteepEdges(marks, edges, IRValue(inside, insideOrder), isQuad);
         if (partitioning != FractionalOdd)
             ReplaceForFewSegments(marks, edges, inside, isQuad);
-        op_.Op(IROpcode::Vec4Move).Dst({low_, kMark, IRDataType::S32}).Src(Any(marks, isQuad));
+        const uint32_t any = Any(marks, isQuad);
+        op_.Op(IROpcode::Vec4Move).Dst({low_, kMark, IRDataType::S32}).Src(any);
     }
 
 private:
@@ -122,9 +123,10 @@ private:
     // 1 where `a` is greater.
     void Flag(uint32_t into, const IRValue& a, const IRValue& b)
     {
+        const IRTarget target = {into, kAllComponents, IRDataType::S32};
+        op_.Op(IROpcode::Vec4Move).Dst(target).Src(IRValue::Immediate(1u));
         op_.Compare(IROpcode::Vec4CompareS32, ILComparison::Greater, a, b);
-        op_.Select({into, kAllComponents, IRDataType::U32}, IRValue::Immediate(1u), IRValue::Immediate(0u),
-                   0);
+        op_.Select(target, into, IRValue::Immediate(0u), 0);
     }
 
     // Where the inside has two segments, the sum of all edges counts.
