@@ -150,6 +150,60 @@ TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
         }
 }
 
+// Subroutines emit, and some objects leave the program, or a subroutine, before others do.
+TEST(OpenGLGeometry, SubroutinesEmitVertices)
+{
+    for (const GeometryClient::Chip& chip : kChips)
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+            SCOPED_TRACE(testing::Message()
+                         << int(chip.family) << " " << chip.revision << " level " << int(level));
+            GeometryClient client(chip);
+            DeclareRegisters(client);
+            client.Declare(Primitive::Line, Topology::LineStrip, 9);
+            client.Write(R"(
+                Move r0 = 0
+                And r1.x = primitive0, 1
+                And r1.y = primitive0, 2
+                Call #0
+                ReturnConditional.NonZero r1.x
+                AddInt r0.x = r0.x, 10
+                Call #0
+                Return
+                Label #0
+                IntToFloat o2 = r0.x
+                Move o0 = v0@[1]
+                EmitVertexThenCut
+                AddInt r0.x = r0.x, 1
+                ReturnConditional.NonZero r1.y
+                IntToFloat o2 = r0.x
+                EmitVertex
+                Return
+                EndProgram)");
+            ASSERT_TRUE(client.Compile(nullptr, level));
+            const std::vector<Emitted> objects = client.Run();
+            for (uint32_t object = 0; object < objects.size(); ++object) {
+                const uint32_t id = GeometryThread::PrimitiveId(object);
+                std::vector<float> numbers;
+                std::vector<uint32_t> marks;
+                float number = 0;
+                for (uint32_t call = 0; call < (id & 1 ? 1 : 2); ++call, number += 10) {
+                    numbers.push_back(number++);
+                    marks.push_back(1);
+                    if (id & 2)
+                        continue;
+                    numbers.push_back(number);
+                    marks.push_back(0);
+                }
+                EXPECT_EQ(MarksOf(objects[object]), marks);
+                ASSERT_EQ(objects[object].size(), numbers.size());
+                for (size_t i = 0; i < numbers.size(); ++i)
+                    EXPECT_THAT(objects[object][i].outputs,
+                                ElementsAre(client.Input(0, 1, object),
+                                            Vec4{numbers[i], numbers[i], numbers[i], numbers[i]}));
+            }
+        }
+}
+
 // Programs name vertices and inputs at run time; and instances share their primitive. Where the payload has
 // no room for all vertices, the kernel fetches them.
 TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
