@@ -139,14 +139,16 @@ private:
 class Direct3DClient : public Direct3DThreads
 {
 public:
-    explicit Direct3DClient(RenderCoreFamily family, uint32_t interfaceVersion = 0) : Direct3DThreads(family)
+    explicit Direct3DClient(RenderCoreFamily family, uint32_t interfaceVersion = 0, uint16_t revision = 0)
+        : Direct3DThreads(family)
     {
         SOpenCompilerArgs arguments = {};
         arguments.interfaceVersion = interfaceVersion;
         arguments.renderCore = family;
         arguments.functions = &functions;
         OpenCompiler10(&arguments);
-        const PLATFORM_STR platform = PlatformOf(family);
+        PLATFORM_STR platform = PlatformOf(family);
+        platform.revision = revision;
         const SBindingTableLayout layout = Direct3DLayout();
         const _SOxaAdapterInfo adapter = {};
         EXPECT_TRUE(functions.createCompiler(&platform, &layout, &adapter, &compiler));

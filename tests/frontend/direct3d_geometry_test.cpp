@@ -7,6 +7,7 @@ namespace OXA::TestTools {
 namespace {
 
 constexpr uint32_t kTriangle = 3, kTriangleStrip = 5; // as bytecode has them
+constexpr uint32_t kIfNotZero = 1 << 18;
 
 // Emits the corners from the last to the first, each with input 1 of the one before it.
 BytecodeProgram TurnedTriangle()
@@ -63,6 +64,81 @@ TEST(Direct3DGeometry, VerticesLeaveWithAndWithoutPosition)
         client.functions.deleteGeometryOutput(&output);
         EXPECT_FALSE(output);
     }
+}
+
+// A subroutine that is too long to stand in the place of both its calls. Objects with an odd number leave
+// behind the first one.
+TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
+{
+    using enum RenderCoreFamily;
+    constexpr uint32_t kSteps = 150;
+    BytecodeProgram program(ProgramType::Geometry);
+    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})},
+                {.words = {kPosition}});
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {2}});
+    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
+    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kTriangleStrip << 11});
+    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0, 15)}, {.words = {kPosition}});
+    program.Add(Opcode::DclOutput, {Masked(OperandType::Output, 1, 3)});
+    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {6}});
+
+    const TokenList label = MakeOperand(OperandType::Label, 0, {0});
+    const auto x = [](uint32_t reg) { return Masked(OperandType::Temp, reg, 1); };
+    const auto y = [](uint32_t reg) { return Masked(OperandType::Temp, reg, 2); };
+    const auto read = [](uint32_t reg, uint32_t channel) {
+        return Selected(OperandType::Temp, reg, channel);
+    };
+    program.Add(Opcode::Mov, {x(0), Immediate(1)}).Add(Opcode::Mov, {y(0), Immediate(2)});
+    program.Add(Opcode::And, {x(1), MakeOperand(OperandType::InputPrimitiveId, kOneComponent), Immediate(1)});
+    program.Add(Opcode::Call, {label});
+    program.Add(Opcode::RetC, {read(1, 0)}, {.controls = kIfNotZero});
+    program.Add(Opcode::Call, {label}).Add(Opcode::Ret);
+    program.Add(Opcode::Label, {label});
+    for (uint32_t i = 0; i < kSteps; ++i) {
+        program.Add(Opcode::IAdd, {x(0), read(0, 0), read(0, 1)});
+        program.Add(Opcode::Xor, {y(0), read(0, 1), read(0, 0)});
+    }
+    program.Add(Opcode::Mov,
+                {Masked(OperandType::Output, 0, 15), MakeOperand(OperandType::Input, Swizzle(), {2u, 0u})});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 1, 3), Swizzled(OperandType::Temp, 0)});
+    program.Add(Opcode::EmitThenCut).Add(Opcode::Ret);
+
+    std::vector<std::array<uint32_t, 2>> expected = {{1, 2}};
+    for (uint32_t call = 0; call < 2; ++call) {
+        std::array<uint32_t, 2> value = expected.back();
+        for (uint32_t i = 0; i < kSteps; ++i) {
+            value[0] += value[1];
+            value[1] ^= value[0];
+        }
+        expected.push_back(value);
+    }
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+        for (const uint16_t revision : {0, 5}) { // the first chip of FamA runs it for one primitive at a time
+            SCOPED_TRACE(testing::Message() << int(family) << " " << revision);
+            Direct3DClient client(family, 0, revision);
+            SCompilerOutputCommon* output = nullptr;
+            ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
+                                                               nullptr, OPTIMIZER_LEVEL::Default, &output));
+            GeometryThread thread(family,
+                                  *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
+            const std::vector<float> constants = client.GatheredConstants(*output);
+            for (size_t i = 0; i < constants.size(); i += 4)
+                thread.constants.push_back(
+                    {constants[i], constants[i + 1], constants[i + 2], constants[i + 3]});
+            const std::vector<Emitted> objects = thread.Run();
+            for (uint32_t object = 0; object < thread.objects; ++object) {
+                ASSERT_EQ(objects[object].size(), thread.PrimitiveId(object) % 2 ? 1u : 2u);
+                for (uint32_t i = 0; i < objects[object].size(); ++i) {
+                    const EmittedVertex& vertex = objects[object][i];
+                    EXPECT_EQ(vertex.mark, 1u);
+                    EXPECT_EQ(vertex.outputs[0], thread.Input(0, 2, object));
+                    EXPECT_EQ(std::bit_cast<uint32_t>(vertex.outputs[1][0]), expected[i + 1][0]);
+                    EXPECT_EQ(std::bit_cast<uint32_t>(vertex.outputs[1][1]), expected[i + 1][1]);
+                }
+            }
+            client.functions.deleteGeometryOutput(&output);
+        }
 }
 
 } // namespace

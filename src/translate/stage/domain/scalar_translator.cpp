@@ -22,7 +22,8 @@ CScalarDomainShaderTranslator::CScalarDomainShaderTranslator(const STranslationS
                                                              const SVertexCompileState& state,
                                                              const SDomainPatch& patch)
     : CScalarStageTranslator(setup, state), patch_(patch),
-      domain_(static_cast<CScalarDomainTranslationContext&>(setup.context))
+      domain_(static_cast<CScalarDomainTranslationContext&>(setup.context)),
+      patchHandle_(domain_.translated.Take(1))
 {
 }
 
@@ -115,7 +116,6 @@ ErrorCode CScalarDomainShaderTranslator::EmitPrologue(CIRBlock& block)
     EmitDenormModeSetup(setup, *this, ir);
     ClearRegisters(op);
     if (patch_.HasFetches()) {
-        patchHandle_ = domain_.translated.Take(1);
         // Two patches have theirs side by side.
         op.One(patch_.isOneOfTwo ? IROpcode::HalfRegisterBroadcast : IROpcode::BroadcastElement, 0)
             .Dst(patchHandle_)

@@ -42,7 +42,7 @@ private:
 
     const SDomainPatch& patch_;
     CScalarDomainTranslationContext& domain_;
-    uint32_t patchHandle_ = 0; // for each object, while the thread fetches something
+    const uint32_t patchHandle_; // a register with it for each object, while the thread fetches something
 };
 
 } // namespace OXA

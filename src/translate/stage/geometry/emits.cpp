@@ -31,10 +31,6 @@ void CScalarGeometryShaderTranslator::StartCounting(ScalarOperation& op)
     const uint32_t dwords = dispatch_.emits.MarkDwords();
     if (dwords == 0)
         return;
-    marks_ = {.firstRegister = geometry_.translated.Take(dwords),
-              .registers = dwords,
-              .components = kX,
-              .registerComponents = kX};
     for (uint32_t i = 0; i < dwords; ++i)
         WriteElement(op, MarksAt(i), geometry_.vertexCount(), kX);
 }

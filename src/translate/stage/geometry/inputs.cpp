@@ -83,7 +83,7 @@ void CScalarGeometryShaderTranslator::RotateInputs(ScalarOperation& op)
     op.One(IROpcode::ScalarAnd, 0).Dst(topology).Src(topology).Src(IRValue::Immediate(strip));
     op.One(IROpcode::ScalarOr, 0).Dst(odd).Src(odd).Src(topology);
     op.Test(IROpcode::Vec4CompareU32, ILComparison::Equal, odd, IRValue::Immediate(strip | 1));
-    if (dispatch_.pullsInputs && dispatch_.sharesPrimitive)
+    if (turnedHandles_)
         return TurnSharedHandles(op, step);
 
     Array<uint32_t> registers;
@@ -116,18 +116,16 @@ void CScalarGeometryShaderTranslator::RotateInputs(ScalarOperation& op)
 // They lie side by side in the payload. The flag says whether they are turned.
 void CScalarGeometryShaderTranslator::TurnSharedHandles(ScalarOperation& op, uint32_t step)
 {
-    const uint32_t first = geometry_.translated.Take(dispatch_.vertices);
     for (uint32_t vertex = 0; vertex < dispatch_.vertices; ++vertex) {
         const uint32_t turned =
             LoadSharedHandle(op, (vertex + dispatch_.vertices - step) % dispatch_.vertices);
         const uint32_t straight = LoadSharedHandle(op, vertex);
         op.One(IROpcode::ScalarSelect, 0)
-            .Dst(first + vertex)
+            .Dst(*turnedHandles_ + vertex)
             .Src(turned)
             .Src(straight)
             .ExtraSrc(op.Tested(1));
     }
-    turnedHandles_ = first;
 }
 
 } // namespace OXA

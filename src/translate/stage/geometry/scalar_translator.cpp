@@ -28,6 +28,13 @@ ErrorCode CScalarGeometryShaderTranslator::Initialize()
     Merge(status, ListRows(rows));
     Merge(status, knownMarks_.Resize(8 * dispatch_.emits.MarkBlocks()));
     rowsOfVertex_ = (rows.Size() + 1) & ~1u;
+    if (const uint32_t dwords = dispatch_.emits.MarkDwords(); dwords != 0 && !dispatch_.emits.isCounted)
+        marks_ = {.firstRegister = geometry_.translated.Take(dwords),
+                  .registers = dwords,
+                  .components = SShaderWriteMask::X,
+                  .registerComponents = SShaderWriteMask::X};
+    if (dispatch_.pullsInputs && dispatch_.sharesPrimitive && dispatch_.rotatesInputs)
+        turnedHandles_ = geometry_.translated.Take(dispatch_.vertices);
     return status;
 }
 
@@ -65,7 +72,7 @@ ErrorCode CScalarGeometryShaderTranslator::PrepareInputRegisters()
 ErrorCode CScalarGeometryShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     const ILOpcode opcode = il.GetHeader().opcode;
-    if ((isFinished_ && IsMainFunction()) || dispatch_.emits.isDropped)
+    if (IsBehindEnd() || dispatch_.emits.isDropped)
         return ErrorCode::Success;
     if (opcode < ILOpcode::CutPrimitive || opcode > ILOpcode::EmitVertexThenCutStream)
         return CScalarStageTranslator::TranslateInstruction(il, block);
@@ -74,7 +81,7 @@ ErrorCode CScalarGeometryShaderTranslator::TranslateInstruction(const CShaderIns
     ScalarVertexPath path(*scalar_, ir);
     if (opcode >= ILOpcode::EmitVertex)
         EmitVertex(path, il.GetAddressableStreamOutNo());
-    if (opcode != ILOpcode::EmitVertex && opcode != ILOpcode::EmitVertexStream && !isFinished_)
+    if (opcode != ILOpcode::EmitVertex && opcode != ILOpcode::EmitVertexStream && !IsBehindEnd())
         CutStrip(path.op);
     return ir.Status();
 }

@@ -68,11 +68,15 @@ private:
     const SGeometryDispatch& dispatch_;
     CScalarGeometryTranslationContext& geometry_;
     uint32_t rowsOfVertex_ = 0;
-    uint32_t emitted_ = 0;                  // while they are counted here
-    Array<uint32_t> knownMarks_;            // likewise
+    uint32_t emitted_ = 0;       // while they are counted here
+    Array<uint32_t> knownMarks_; // likewise
+    // The thread has ended, whatever follows in the main program.
+    bool IsBehindEnd() const { return isFinished_ && IsMainFunction(); }
+    bool isFinished_ = false;
+
+    // Registers that functions may name before the prologue fills them.
     SIndexedArray marks_;                   // when the kernel counts
-    std::optional<uint32_t> turnedHandles_; // the first of registers with those of the vertices, if they were
-    bool isFinished_ = false;               // the thread has ended, whatever follows in the program
+    std::optional<uint32_t> turnedHandles_; // of the vertices, if instances share turned ones: the first
 };
 
 } // namespace OXA

@@ -31,6 +31,10 @@ ErrorCode CGeometryShaderTranslator::Initialize()
     Merge(status, ListRows(rows));
     Merge(status, knownMarks_.Resize(8 * dispatch_.emits.MarkBlocks()));
     rowsOfVertex_ = (rows.Size() + 1) & ~1u;
+    if (!dispatch_.emits.isCounted)
+        marks_ = context_.translated.Take(MarkRows());
+    if (dispatch_.pullsInputs && dispatch_.rotatesInputs)
+        turnedBy_ = context_.translated.Take(1);
     return status;
 }
 
@@ -89,7 +93,7 @@ ErrorCode CGeometryShaderTranslator::DeclarePayloadRegisters()
 ErrorCode CGeometryShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     const ILOpcode opcode = il.GetHeader().opcode;
-    if ((isFinished_ && IsMainFunction()) || dispatch_.emits.isDropped)
+    if (IsBehindEnd() || dispatch_.emits.isDropped)
         return ErrorCode::Success;
     if (opcode < ILOpcode::CutPrimitive || opcode > ILOpcode::EmitVertexThenCutStream)
         return CVec4StageTranslator::TranslateInstruction(il, block);
@@ -97,7 +101,7 @@ ErrorCode CGeometryShaderTranslator::TranslateInstruction(const CShaderInstructi
     CIRBuilder ir(block, setup.simdMode);
     if (opcode >= ILOpcode::EmitVertex)
         EmitVertex(ir, il.GetAddressableStreamOutNo() % 4);
-    if (opcode != ILOpcode::EmitVertex && opcode != ILOpcode::EmitVertexStream && !isFinished_)
+    if (opcode != ILOpcode::EmitVertex && opcode != ILOpcode::EmitVertexStream && !IsBehindEnd())
         CutStrip(ir);
     return ir.Status();
 }

@@ -69,9 +69,13 @@ private:
     uint32_t rowsOfVertex_ = 0;
     uint32_t emitted_ = 0; // while they are counted here
     Array<uint32_t> knownMarks_;
-    uint32_t marks_ = 0; // the first register, when the kernel counts
+    // The thread has ended, whatever follows in the main program.
+    bool IsBehindEnd() const { return isFinished_ && IsMainFunction(); }
     bool isFinished_ = false;
-    std::optional<uint32_t> turnedBy_; // a register with as many vertices, while the thread fetches inputs
+
+    // Registers that functions may name before the prologue fills them.
+    uint32_t marks_ = 0;               // the first one, when the kernel counts
+    std::optional<uint32_t> turnedBy_; // as many vertices, while the thread fetches inputs
 };
 
 } // namespace OXA

@@ -21,7 +21,6 @@ void CGeometryShaderTranslator::StartCounting(CIRBuilder& ir)
     if (dispatch_.emits.isCounted)
         return;
     ir.Op(IROpcode::Vec4Move).Dst(context_.vertexCount()).Src(IRValue::Immediate(0u));
-    marks_ = context_.translated.Take(MarkRows());
     for (uint32_t i = 0; i < MarkRows(); ++i)
         ir.Op(IROpcode::Vec4Move).Dst(marks_ + i).Src(IRValue::Immediate(0u));
 }

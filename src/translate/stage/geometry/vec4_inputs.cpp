@@ -44,8 +44,7 @@ void CGeometryShaderTranslator::RotateInputs(CIRBuilder& ir)
         .Src(IRValue(context_.threadHeader()).Channel(kTopologyDword).Quad(0))
         .Src(IRValue::Immediate(strip));
     op.Op(IROpcode::Vec4Or).Dst(odd).Src(odd).Src(topology);
-    if (dispatch_.pullsInputs) {
-        turnedBy_ = context_.translated.Take(1);
+    if (turnedBy_) {
         op.Compare(IROpcode::Vec4CompareU32, ILComparison::Equal, odd, IRValue::Immediate(strip | 1));
         op.Op(IROpcode::Vec4Move).Dst(topology).Src(IRValue::Immediate(step));
         op.Select({*turnedBy_, kAllComponents, IRDataType::U32}, topology, IRValue::Immediate(0u), 0);
