@@ -9,6 +9,7 @@
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/regalloc/linear_scan.h"
 #include "passes/ssa/unique_names.h"
+#include "passes/rewrite/rewrite.h"
 #include "passes/transform/fold.h"
 #include "passes/transform/lower_accesses.h"
 #include "pipeline/driver_steps.h"
@@ -129,6 +130,13 @@ void Fold(CPipelineRun& run)
     CFoldPass pass(run.program);
     Merge(run.status, pass.Run());
     run.foundConstantCompares |= pass.constantCompares != 0;
+}
+
+void RewriteAgain(CPipelineRun& run)
+{
+    CRewritePass pass(run.program, RewriteRound::Second);
+    Merge(run.status, pass.Run());
+    run.foundEqualValues |= pass.foundEqualValues;
 }
 
 void MeasurePressure(CPipelineRun& run)

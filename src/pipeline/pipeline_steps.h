@@ -39,6 +39,7 @@ inline void NoteMoves(CPipelineRun& run) { run.movedValues = true; }
 
 // --- Values. Tells whether branches may go one way only.
 void Fold(CPipelineRun& run);
+void RewriteAgain(CPipelineRun& run);
 
 // --- Memory.
 void LowerAccesses(CPipelineRun& run);

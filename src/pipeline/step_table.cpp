@@ -114,7 +114,7 @@ constexpr SPipelineStep kMain[] = {
     Then("dead code",                LastChanged,                                          DeadCode),
     Then("access versions",          LastChanged && (MayHoist || MaySink),                 AccessVersions),
 
-    Step("rewriting, second round",  On<FoldConstants>,                                    Run<CRewritePass, RewriteRound::Second>),
+    Step("rewriting, second round",  On<FoldConstants>,                                    RewriteAgain),
     Then("equal values",             On<ValueNumbering> && (Is<&R::foundEqualValues> || Simd32), NumberValues),
     Then("folding",                  LastChanged && On<LowerInstructions> && Has<Alu>,     Fold),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),

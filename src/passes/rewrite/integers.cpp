@@ -200,6 +200,7 @@ bool ShiftBeforeAdding(CRewritePass& pass, CIRInstruction& shift)
         if (isWide && (count > 31 || !FitsConstant(shift, addend << count)))
             return false;
         const SIRSource shifted = pass.ComputeFor(shift, shift.opcode, {*value, shift.Source(1)});
+        pass.foundEqualValues = true;
         return shifted.IsRegister() &&
                pass.Replace(shift, add, {shifted, ImmediateSource(static_cast<uint32_t>(addend << count))});
     }

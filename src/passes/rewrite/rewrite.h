@@ -24,6 +24,9 @@ public:
 
     using CPass::Check;
 
+    // Computations may have become the same as others.
+    bool foundEqualValues = false;
+
     // Whether its result may differ in the last bits. Never where the program asks for exact results, nor
     // where a message depends on them.
     bool MayRound(const CIRInstruction& ir) const;
