@@ -82,6 +82,7 @@ public:
     std::map<uint32_t, Vec4> constants;
     uint32_t topology = 0; // of the primitives
     uint32_t finishedThreads = 0;
+    std::map<unsigned, Texture> textures;
 
     std::vector<Emitted> Run()
     {
@@ -93,6 +94,7 @@ public:
         GeometryThread thread(family, *output->core, vertices_);
         thread.constants = payload;
         thread.topology = topology;
+        thread.textures = textures;
         thread.finishedThreads = finishedThreads;
         return thread.Run();
     }

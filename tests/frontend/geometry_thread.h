@@ -34,6 +34,7 @@ public:
     const uint32_t objects;
 
     std::vector<Vec4> constants; // behind the values of the hardware
+    std::map<unsigned, Texture> textures;
     uint32_t topology = 0;       // of the primitives
     bool runsFirstProgram = false;
     uint32_t finishedThreads = 0; // that work on other instances of the program
@@ -49,6 +50,7 @@ public:
     std::vector<Emitted> Run()
     {
         SharedUnits units;
+        units.textures = textures;
         const std::span<const uint8_t> code = {static_cast<const uint8_t*>(isScalar ? Scalar().code
                                                                            : runsFirstProgram
                                                                                ? record.kernel
