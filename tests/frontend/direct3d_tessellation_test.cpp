@@ -183,8 +183,7 @@ TEST(Direct3DTessellation, DomainsFindWhatTheHullLeaves)
                     const bool isDomainCompiled = client.functions.compileDomainShader(
                         client.compiler, MakeDomain(domain, points).Tokens(), &ofDomain, nullptr,
                         OPTIMIZER_LEVEL::Default, &domainOutput);
-                    // Threads of the domain can't fetch what finds no room in their payload yet.
-                    EXPECT_TRUE(isDomainCompiled || points == 32);
+                    EXPECT_TRUE(isDomainCompiled);
                     for (uint32_t patch = 0; patch < patches.size() && isDomainCompiled; ++patch) {
                         const std::vector<Vec4> places(8, Vec4{0.25f, 0.5f, 0, 0});
                         const auto vertices = RunDomain(

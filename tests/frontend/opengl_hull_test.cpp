@@ -184,6 +184,58 @@ TEST(OpenGLHull, ControlPointsWaitForEachOther)
         }
 }
 
+// Drivers split patches themselves where their client has no program for that.
+TEST(OpenGLHull, LevelsMayComeWithThePayload)
+{
+    constexpr Usage kLevels[] = {Usage::QuadInsideFactorV, Usage::QuadInsideFactorU, Usage::QuadEdgeFactorV1,
+                                 Usage::QuadEdgeFactorU1,  Usage::QuadEdgeFactorV0,  Usage::QuadEdgeFactorU0};
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t points : {3u, 20u}) {
+            HullClient client(family);
+            client.program->DeclareInputControlPointCount(1); // the driver knows better
+            client.program->DeclareOutputControlPointCount(1);
+            client.program->DeclareOutputControlPointID();
+            client.program->DeclareInput(0, Usage::None, Mask::XYZW);
+            client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
+            for (uint32_t i = 0; i < 6; ++i)
+                client.program->DeclarePatchConstant(i / 4, kLevels[i], static_cast<Mask>(1 << i % 4));
+            client.Write("Move o0 = v0@[point0.x]\nEndProgram");
+            InputState state = {};
+            state.controlPoints = points;
+            state.hasDefaultLevels = 1;
+            ASSERT_TRUE(client.Compile(&state));
+            EXPECT_EQ(client.record->outputControlPoints, points);
+            ControlPoints controlPoints = MakePoints(points, 1);
+            controlPoints.driverConstants = {{0, 0, 1, 2}, {3, 4, 5, 6}};
+            const Rows patch = client.Run(controlPoints);
+            EXPECT_THAT(RowAt(patch, 0), ElementsAre(testing::_, testing::_, 1, 2));
+            EXPECT_THAT(RowAt(patch, 1), ElementsAre(3, 4, 5, 6));
+            for (uint32_t point = 0; point < points; ++point)
+                EXPECT_EQ(RowAt(patch, 4 + 2 * point), Numbers(point, 0));
+        }
+}
+
+// The driver says how the client's numbering of edges differs from the hardware's.
+TEST(OpenGLHull, EdgesGoWhereTheDriverWantsThem)
+{
+    constexpr Usage kFactors[] = {Usage::TriangleInsideFactor, Usage::TriangleEdgeFactorW0,
+                                  Usage::TriangleEdgeFactorV0, Usage::TriangleEdgeFactorU0};
+    for (const RenderCoreFamily family : kFamilies)
+        for (const bool exchanges : {false, true}) {
+            HullClient client(family);
+            client.program->DeclareInputControlPointCount(1);
+            client.program->DeclareOutputControlPointCount(1);
+            for (uint32_t i = 0; i < 4; ++i)
+                client.program->DeclarePatchConstant(0, kFactors[i], static_cast<Mask>(1 << i));
+            client.Write("Move shared0 = (1.0, 2.0, 3.0, 4.0)\nEndProgram");
+            InputState state = {};
+            state.options[2] = exchanges;
+            ASSERT_TRUE(client.Compile(&state));
+            EXPECT_THAT(RowAt(client.Run(MakePoints(1, 1)), 1),
+                        ElementsAre(1, 2, exchanges ? 4 : 3, exchanges ? 3 : 4));
+        }
+}
+
 size_t ReleasedHandles(const SharedUnits& units)
 {
     constexpr uint32_t kStageData = 6, kRead = 3;

@@ -1,0 +1,234 @@
+// What hull shaders of Direct3D 11 and 12 do beside splitting patches: they call subroutines and the client's
+// methods, return early, and leave patches as they are.
+#include "frontend/bytecode_program.h"
+#include "frontend/direct3d12_client.h"
+#include "frontend/direct3d_client.h"
+#include "frontend/patches.h"
+
+namespace OXA::TestTools {
+namespace {
+
+using enum OperandType;
+using testing::ElementsAre;
+
+constexpr uint32_t kPoints = 3;
+constexpr uint32_t kConstants = 2; // rows in front of them
+
+class Direct3DHull : public testing::TestWithParam<RenderCoreFamily>
+{
+protected:
+    static constexpr uint32_t kMostInstances = 3;
+
+    static BytecodeProgram Begin(uint32_t outputPoints = 0)
+    {
+        BytecodeProgram program(ProgramType::Hull);
+        program.Add(Opcode::HsDecls);
+        program.Add(Opcode::DclInputControlPointCount, {}, {kPoints << 11});
+        program.Add(Opcode::DclOutputControlPointCount, {}, {outputPoints << 11});
+        program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+        return program;
+    }
+    static void BeginFork(BytecodeProgram& program, uint32_t instances)
+    {
+        program.Add(Opcode::HsForkPhase);
+        if (instances != 0) {
+            program.Add(Opcode::DclHsForkPhaseInstanceCount, {}, {.words = {instances}});
+            program.Add(Opcode::DclInput, {MakeOperand(InputForkInstanceId, 0)});
+        }
+        program.Add(Opcode::DclTemps, {}, {.words = {2}});
+    }
+    // Two methods, of which the client chooses one. They double and square the first temporary.
+    static void DeclareMethods(BytecodeProgram& program)
+    {
+        for (const uint32_t body : {0, 1})
+            program.Add(Opcode::DclFunctionBody, {}, {.words = {body}});
+        for (const uint32_t table : {0, 1})
+            program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, table}});
+        program.Add(Opcode::DclInterface, {}, {.words = {0, 1, 1u << 16 | 2, 0, 1}});
+    }
+    static void CallMethod(BytecodeProgram& program)
+    {
+        Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | 5 << 24, 0});
+        Append(program.Words(), Element(Interface, 0, 0, 0));
+    }
+    static void AddMethods(BytecodeProgram& program)
+    {
+        const TokenList value = Swizzled(Temp, 0);
+        program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {0})});
+        program.Add(Opcode::Add, {Masked(Temp, 0), value, value}).Add(Opcode::Ret);
+        program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {1})});
+        program.Add(Opcode::Mul, {Masked(Temp, 0), value, value}).Add(Opcode::Ret);
+    }
+
+    ~Direct3DHull() override { client.functions.deleteHullOutput(&output); }
+
+    bool Compile(BytecodeProgram& program, const SD3D10SignatureSet* signatures = nullptr)
+    {
+        client.functions.deleteHullOutput(&output);
+        return client.functions.compileHullShader(client.compiler, program.Tokens(), signatures, nullptr,
+                                                  OPTIMIZER_LEVEL::Default, &output);
+    }
+    Rows Run()
+    {
+        SharedUnits units;
+        client.PutConstantBuffers(*output, units);
+        const ControlPoints points = {.inputs = {{Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}}, {Vec4{2}}, {Vec4{3}}}};
+        return RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output), GetParam(), points,
+                       units)[0];
+    }
+
+    Direct3DClient client{GetParam()};
+    SCompilerOutputCommon* output = nullptr;
+};
+
+// Each instance goes on where the others have written, and keeps what they wrote.
+TEST_P(Direct3DHull, InstancesOfAPhaseMayReturnEarly)
+{
+    const TokenList instance = MakeOperand(InputForkInstanceId, Select(0));
+    BytecodeProgram program = Begin();
+    BeginFork(program, 3);
+    for (uint32_t reg = 0; reg < 4; ++reg)
+        program.Add(Opcode::DclOutput, {Masked(Output, reg)});
+    program.Add(Opcode::DclIndexRange, {Masked(Output, 0)}, {.words = {3}});
+    program.Add(Opcode::Mov, {Masked(Temp, 0, 1), instance});
+    program.Add(Opcode::UToF, {Masked(Temp, 1), instance});
+    program.Add(Opcode::Add, {MakeOperand(Output, Mask(15), {Index(Selected(Temp, 0, 0), 0)}),
+                              Swizzled(Temp, 1), Immediate(std::array{1.0f, 2.0f, 3.0f, 4.0f})});
+    program.Add(Opcode::RetC, {Selected(Temp, 0, 0)}, {1 << 18}); // all but the first
+    program.Add(Opcode::Mov, {Masked(Output, 3), Immediate(std::array{9.0f, 8.0f, 7.0f, 6.0f})});
+    program.Add(Opcode::Ret);
+    ASSERT_TRUE(Compile(program));
+    const Rows patch = Run();
+    EXPECT_THAT(RowAt(patch, kConstants), ElementsAre(1, 2, 3, 4));
+    EXPECT_THAT(RowAt(patch, kConstants + 1), ElementsAre(2, 3, 4, 5));
+    EXPECT_THAT(RowAt(patch, kConstants + 2), ElementsAre(3, 4, 5, 6));
+    EXPECT_THAT(RowAt(patch, kConstants + 3), ElementsAre(9, 8, 7, 6));
+}
+
+TEST_P(Direct3DHull, PhasesShareSubroutines)
+{
+    const TokenList label = MakeOperand(Label, 0, {4});
+    BytecodeProgram program = Begin();
+    for (uint32_t phase = 0; phase < 2; ++phase) {
+        BeginFork(program, 0);
+        program.Add(Opcode::DclInput, {Element(InputControlPoint, kPoints, 0, Mask(15))});
+        program.Add(Opcode::DclOutput, {Masked(Output, phase)});
+        program.Add(Opcode::Mov, {Masked(Temp, 0), Element(InputControlPoint, phase, 0)});
+        program.Add(Opcode::Call, {label});
+        program.Add(Opcode::Mov, {Masked(Output, phase), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+    }
+    program.Add(Opcode::Label, {label});
+    program.Add(Opcode::Add, {Masked(Temp, 0), Swizzled(Temp, 0), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+    ASSERT_TRUE(Compile(program));
+    const Rows patch = Run();
+    EXPECT_THAT(RowAt(patch, kConstants), ElementsAre(2, 4, 6, 8));
+    EXPECT_THAT(RowAt(patch, kConstants + 1), ElementsAre(4, 0, 0, 0));
+}
+
+TEST_P(Direct3DHull, OnePhaseMayCallTheMethodsThatTheClientBinds)
+{
+    for (const bool callsTwice : {false, true}) {
+        BytecodeProgram program = Begin(callsTwice ? kPoints : 0);
+        DeclareMethods(program);
+        if (callsTwice) {
+            program.Add(Opcode::HsControlPointPhase);
+            program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+            program.Add(Opcode::DclTemps, {}, {.words = {1}});
+            program.Add(Opcode::Mov, {Masked(Temp, 0), Immediate(std::array{1.0f, 2.0f, 3.0f, 4.0f})});
+            CallMethod(program);
+            program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+        }
+        BeginFork(program, 0);
+        program.Add(Opcode::DclInput, {Element(InputControlPoint, kPoints, 0, Mask(15))});
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        program.Add(Opcode::Mov, {Masked(Temp, 0), Element(InputControlPoint, 0, 0)});
+        CallMethod(program);
+        program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+        AddMethods(program);
+        ASSERT_EQ(Compile(program), !callsTwice);
+        const uint32_t words = 0;
+        std::vector<uint32_t> callBuffer(256);
+        for (const auto& [table, expected] : {std::pair{0u, Vec4{2, 4, 6, 8}}, {1u, Vec4{1, 4, 9, 16}}}) {
+            if (callsTwice)
+                continue;
+            ASSERT_TRUE(client.functions.updateCallBuffer[1](output, 1, &table, &words, callBuffer.data()));
+            std::vector<Vec4>& rows = client.buffers[15];
+            rows.resize(callBuffer.size() / 4);
+            std::memcpy(rows.data(), callBuffer.data(), callBuffer.size() * sizeof(uint32_t));
+            EXPECT_EQ(RowAt(Run(), kConstants), expected);
+        }
+    }
+}
+
+// Without a phase for them, control points stay what they are.
+TEST_P(Direct3DHull, ControlPointsPassUnchanged)
+{
+    const std::vector<SD3D10SignatureElement> elements = {{0, 0, 15, {}}, {0, 1, 15, {}}};
+    const SD3D10Signature points = {elements.data(), 2};
+    const SD3D10SignatureSet signatures = {points, points, {}};
+    BytecodeProgram program = Begin(kPoints);
+    BeginFork(program, 0);
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::Mov, {Masked(Output, 0), Immediate(std::array{9.0f, 8.0f, 7.0f, 6.0f})});
+    program.Add(Opcode::Ret);
+    ASSERT_TRUE(Compile(program, &signatures));
+    const Rows patch = Run();
+    EXPECT_THAT(RowAt(patch, kConstants), ElementsAre(9, 8, 7, 6));
+    constexpr uint32_t kFirstPoint = kConstants + 2;
+    EXPECT_THAT(RowAt(patch, kFirstPoint), ElementsAre(1, 2, 3, 4));
+    EXPECT_THAT(RowAt(patch, kFirstPoint + 1), ElementsAre(5, 6, 7, 8));
+    EXPECT_THAT(RowAt(patch, kFirstPoint + 4), ElementsAre(3, 0, 0, 0));
+}
+
+// The pipeline says where buffers are, and brings the address of what the program has of its own.
+TEST(Direct3D12Hull, PhasesFindTheirConstants)
+{
+    constexpr uint32_t kEntry = 30, kOwnConstants = 0x20000;
+    TokenList own;
+    for (const float value : {5.0f, 6.0f, 7.0f, 8.0f})
+        own.push_back(std::bit_cast<uint32_t>(value));
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC}) {
+        BytecodeProgram program(ProgramType::Hull, 5, 1);
+        program.Add(Opcode::HsDecls);
+        program.Add(Opcode::DclInputControlPointCount, {}, {1 << 11});
+        program.Add(Opcode::DclOutputControlPointCount, {}, {1 << 11});
+        program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+        program.AddImmediateConstants(own);
+        program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {7, 4, 5})},
+                    {.words = {8, 0}});
+        program.Add(Opcode::HsControlPointPhase);
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        program.Add(Opcode::Mov, {Masked(Output, 0), MakeOperand(ConstantBuffer, Swizzle(), {7, 5, 1})});
+        program.Add(Opcode::Ret);
+        program.Add(Opcode::HsForkPhase);
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        program.Add(Opcode::Mov, {Masked(Output, 0), MakeOperand(ImmediateConstantBuffer, Swizzle(), {0})});
+        program.Add(Opcode::Ret);
+
+        Direct3DClient client(family); // for its buffers
+        Direct3D12Client newer(family);
+        newer.Bind(D3D12RangeType::ConstantBuffers, SPipelineBinding::Kind::ConstantBuffers, 4, 2, kEntry);
+        SCompilerOutputCommon* output = nullptr;
+        ASSERT_TRUE(newer.functions.compileHullShader(newer.compiler, program.Tokens(), newer.Pipeline(),
+                                                      nullptr, nullptr, OPTIMIZER_LEVEL::Default, &output));
+        client.buffers[kEntry + 1 - kFirstConstantBuffer] = {Vec4{}, Vec4{1, 2, 3, 4}};
+        SharedUnits units;
+        client.PutConstantBuffers(*output, units);
+        units.memory[kOwnConstants].resize(64); // reads take whole blocks
+        std::memcpy(units.memory[kOwnConstants].data(), own.data(), own.size() * sizeof(uint32_t));
+        const ControlPoints points = {.inputs = {{Vec4{}}},
+                                      .driverConstants = {{std::bit_cast<float>(kOwnConstants)}, {}}};
+        const Rows patch = RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output), family,
+                                   points, units)[0];
+        EXPECT_THAT(RowAt(patch, kConstants), ElementsAre(5, 6, 7, 8));
+        EXPECT_THAT(RowAt(patch, kConstants + 2), ElementsAre(1, 2, 3, 4));
+        newer.functions.deleteHullOutput(&output);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3DHull,
+                         testing::Values(RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                         RenderCoreFamily::FamC, RenderCoreFamily::FamD));
+
+} // namespace
+} // namespace OXA::TestTools
