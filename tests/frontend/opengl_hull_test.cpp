@@ -3,6 +3,7 @@
 #include "frontend/vertex_client.h"
 
 #include <set>
+#include <tuple>
 
 namespace OXA::TestTools {
 namespace {
@@ -12,66 +13,109 @@ using InputState = SCompilerInputStateHullShaderOpenGL;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
-class HullClient
+struct HullStage
+{
+    using Builder = CHullShaderIfc;
+    using Record = SCompilerOutputHullShader_FamA;
+    using Outputs = std::tuple<SCompilerOutputHullShaderOpenGL_FamA*, SCompilerOutputHullShaderOpenGL_FamC*,
+                               SCompilerOutputHullShaderOpenGL_FamD*>;
+    static int Create(Builder* program, void* compiler, void*& shader)
+    {
+        return CreateHullShaderOpenGL(program, nullptr, compiler, shader);
+    }
+    static void Delete(void*& shader) { DeleteHullShaderOpenGL(shader); }
+    static int Compile(void* shader, const InputState* state, auto*& output)
+    {
+        return CompileHullShaderOpenGL(shader, OPTIMIZER_LEVEL::Default, state, output);
+    }
+    static void DeleteOutput(auto*& output) { DeleteCompilerOutputHullShaderOpenGL(output); }
+};
+
+struct DomainStage
+{
+    using Builder = CDomainShaderIfc;
+    using Record = SCompilerOutputDomainShader_FamA;
+    using Outputs =
+        std::tuple<SCompilerOutputDomainShaderOpenGL_FamA*, SCompilerOutputDomainShaderOpenGL_FamC*,
+                   SCompilerOutputDomainShaderOpenGL_FamD*>;
+    static int Create(Builder* program, void* compiler, void*& shader)
+    {
+        return CreateDomainShaderOpenGL(program, nullptr, compiler, shader);
+    }
+    static void Delete(void*& shader) { DeleteDomainShaderOpenGL(shader); }
+    static int Compile(void* shader, const InputState*, auto*& output)
+    {
+        return CompileDomainShaderOpenGL(shader, OPTIMIZER_LEVEL::Default, nullptr, output);
+    }
+    static void DeleteOutput(auto*& output) { DeleteCompilerOutputDomainShaderOpenGL(output); }
+};
+
+template <class Stage>
+class StageClient
 {
 public:
-    explicit HullClient(RenderCoreFamily family) : family(family)
+    explicit StageClient(RenderCoreFamily family) : family(family)
     {
         const PLATFORM_STR platform = PlatformOf(family);
         const SBindingTableLayout layout = PlainLayout();
         const _SOxaAdapterInfo adapter = {};
         EXPECT_TRUE(CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler_) &&
-                    Ok(CHullShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
-                    CreateHullShaderOpenGL(program, nullptr, compiler_, shader_));
+                    Ok(Stage::Builder::Create(SHADER_VERSION_TYPE::V4, program)) &&
+                    Stage::Create(program, compiler_, shader_));
     }
-    ~HullClient()
+    ~StageClient()
     {
-        DeleteOutput();
-        DeleteHullShaderOpenGL(shader_);
+        DeleteOutputs();
+        Stage::Delete(shader_);
         s_shader* builder = program;
         FreeShaderOpenGL(builder);
         DeleteShaderCompilerOpenGL(compiler_);
     }
-    HullClient(const HullClient&) = delete;
+    StageClient(const StageClient&) = delete;
 
     const RenderCoreFamily family;
-    CHullShaderIfc* program = nullptr;
-    const SCompilerOutputHullShader_FamA* record = nullptr;
+    typename Stage::Builder* program = nullptr;
+    const typename Stage::Record* record = nullptr;
 
     void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
-    bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
+    bool Compile(const InputState* state = nullptr)
     {
-        DeleteOutput();
+        DeleteOutputs();
         const auto compile = [&](auto*& output) {
-            const bool isCompiled = CompileHullShaderOpenGL(shader_, level, state, output) == 1;
+            const bool isCompiled = Stage::Compile(shader_, state, output) == 1;
             EXPECT_EQ(isCompiled, output != nullptr);
             record = output ? output->core : nullptr;
             return isCompiled;
         };
-        return family <= RenderCoreFamily::FamB   ? compile(outputAB_)
-               : family == RenderCoreFamily::FamC ? compile(outputC_)
-                                                  : compile(outputD_);
+        return family <= RenderCoreFamily::FamB   ? compile(std::get<0>(outputs_))
+               : family == RenderCoreFamily::FamC ? compile(std::get<1>(outputs_))
+                                                  : compile(std::get<2>(outputs_));
     }
+
+private:
+    void DeleteOutputs()
+    {
+        record = nullptr;
+        std::apply([](auto*&... outputs) { (Stage::DeleteOutput(outputs), ...); }, outputs_);
+    }
+
+    void* compiler_ = nullptr;
+    void* shader_ = nullptr;
+    typename Stage::Outputs outputs_ = {};
+};
+
+using DomainClient = StageClient<DomainStage>;
+
+class HullClient : public StageClient<HullStage>
+{
+public:
+    using StageClient::StageClient;
+
     Rows Run(const ControlPoints& points)
     {
         SharedUnits units;
         return RunHull(*record, family, points, units)[0];
     }
-
-private:
-    void DeleteOutput()
-    {
-        record = nullptr;
-        DeleteCompilerOutputHullShaderOpenGL(outputAB_);
-        DeleteCompilerOutputHullShaderOpenGL(outputC_);
-        DeleteCompilerOutputHullShaderOpenGL(outputD_);
-    }
-
-    void* compiler_ = nullptr;
-    void* shader_ = nullptr;
-    SCompilerOutputHullShaderOpenGL_FamA* outputAB_ = nullptr;
-    SCompilerOutputHullShaderOpenGL_FamC* outputC_ = nullptr;
-    SCompilerOutputHullShaderOpenGL_FamD* outputD_ = nullptr;
 };
 
 constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
@@ -233,6 +277,46 @@ TEST(OpenGLHull, EdgesGoWhereTheDriverWantsThem)
             ASSERT_TRUE(client.Compile(&state));
             EXPECT_THAT(RowAt(client.Run(MakePoints(1, 1)), 1),
                         ElementsAre(1, 2, exchanges ? 4 : 3, exchanges ? 3 : 4));
+        }
+}
+
+// Neither stage sees which registers of the patch the other leaves out.
+TEST(OpenGLHull, DomainsFindWhatTheHullLeaves)
+{
+    constexpr uint32_t kConstant = 5;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t points : {1u, 3u, 9u, 32u}) {
+            HullClient hull(family);
+            hull.program->DeclareInputControlPointCount(points);
+            hull.program->DeclareOutputControlPointCount(points);
+            hull.program->DeclareOutputControlPointID();
+            hull.program->DeclareInput(0, Usage::None, Mask::XYZW);
+            for (const uint32_t reg : {0u, 3u})
+                hull.program->DeclareOutput(reg, Usage::None, 0, Mask::XYZW);
+            hull.program->DeclarePatchConstant(0, Usage::TriangleEdgeFactorU0, Mask::X);
+            hull.program->DeclarePatchConstant(kConstant, Usage::None, Mask::XYZW);
+            hull.Write(R"(
+                Move o0 = 1.0
+                Move o3 = v0@[point0.x]
+                Move shared0.x = 4.0
+                Move shared5 = (1.0, 2.0, 3.0, 4.0)
+                EndProgram)");
+            ASSERT_TRUE(hull.Compile());
+            const Rows patch = hull.Run(MakePoints(points, 1));
+
+            DomainClient domain(family);
+            domain.program->DeclareInputControlPointCount(points);
+            domain.program->DeclareInput(3, Usage::None, Mask::XYZW);
+            domain.program->DeclarePatchConstantInput(kConstant, Usage::None, Mask::XYZW);
+            domain.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+            domain.Write("MultiplyAddFloat o0 = v3@[" + std::to_string(points - 1) +
+                         "], domain0.y, patch5\nEndProgram");
+            ASSERT_TRUE(domain.Compile());
+            const std::vector<Vec4> places(8, Vec4{0.25f, 0.5f, 0.75f, 0});
+            const auto vertices = RunDomain(*domain.record, family, patch, places);
+            for (uint32_t channel = 0; channel < 4; ++channel)
+                EXPECT_EQ(RowAt(vertices[0], 1)[channel],
+                          Numbers(points - 1, 0)[channel] * 0.5f + static_cast<float>(channel + 1));
         }
 }
 
