@@ -89,11 +89,7 @@ enum class PayloadKind : uint8_t
     ScalarDomainPatchConstants = 63,
     ScalarDomainControlPoint = 64,
 
-    // Hull, vec4 path: the patch constants first, then the control points.
-    PatchInputHandles = 65,
-    PatchConstants = 66,
-    PatchInput = 67, // control point, place among all inputs
-    PatchSingleThread = 68,
+    // Hull, vec4 path.
     HullInputHandles = 69,
     HullTessellationLevels = 70, // OpenGL's defaults
     HullConstants = 71,
@@ -106,12 +102,6 @@ enum class PayloadKind : uint8_t
     ScalarHullOutputHandle = 76,
     ScalarHullConstants = 77,
     ScalarHullInput = 78,
-    ScalarPatchInputHandle = 79,
-    ScalarPatchPrimitiveId = 80,
-    ScalarPatchConstants = 81,
-    ScalarPatchOutputHandle = 82,
-    ScalarPatchInput = 83,
-    ScalarPatchSingleThread = 84,
 
     // Compute.
     ComputeDispatch = 85, // offsets and sizes of an OpenCL dispatch

@@ -83,8 +83,7 @@ ErrorCode CountMarked(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
 
 ErrorCode CloseSourceMap(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
 {
-    return emitter.sourceMap ? emitter.sourceMap->FinishVariant(steps.variant, emitter.Code()->Instructions())
-                             : ErrorCode::Success;
+    return emitter.sourceMap ? emitter.sourceMap->FinishVariant(steps.variant) : ErrorCode::Success;
 }
 
 ErrorCode Compact(CNativeCodeEmitter& emitter, const FinishingSteps&)

@@ -20,55 +20,6 @@ constexpr uint32_t MapsOf(SHADER_TYPE stage)
     }
 }
 
-// An instruction of a closed variant, sorted by its bytes, equal ones in the order of recording.
-struct RecordedInstruction
-{
-    const SNativeInstruction* code;
-    uint32_t source;
-    uint32_t order;
-    uint32_t claimed = 0; // of the run of equal instructions that starts here
-
-    int Compare(const SNativeInstruction& other) const { return std::memcmp(code, &other, sizeof other); }
-};
-
-class ContentIndex
-{
-public:
-    ErrorCode Add(std::span<const SNativeInstruction> code, std::span<const uint32_t> map)
-    {
-        ErrorCode status = ErrorCode::Success;
-        for (uint32_t i = 0; i < std::min(code.size(), map.size()); ++i)
-            Merge(status, entries_.PushBack({&code[i], map[i], entries_.Size()}));
-        return status;
-    }
-    void Sort()
-    {
-        std::sort(entries_.begin(), entries_.end(),
-                  [](const RecordedInstruction& a, const RecordedInstruction& b) {
-                      const int order = a.Compare(*b.code);
-                      return order ? order < 0 : a.order < b.order;
-                  });
-    }
-    // Each recorded instruction is found once.
-    uint32_t Claim(const SNativeInstruction& instruction)
-    {
-        RecordedInstruction* const run =
-            std::partition_point(entries_.begin(), entries_.end(), [&](const RecordedInstruction& entry) {
-                return entry.Compare(instruction) < 0;
-            });
-        if (run == entries_.end())
-            return CInstructionMapRecorder::kUnknown;
-        RecordedInstruction* const next = run + run->claimed;
-        if (next >= entries_.end() || next->Compare(instruction) != 0)
-            return CInstructionMapRecorder::kUnknown;
-        ++run->claimed;
-        return next->source;
-    }
-
-private:
-    Array<RecordedInstruction> entries_;
-};
-
 } // namespace
 
 ErrorCode CInstructionMapRecorder::Record(uint32_t count, uint32_t source)
@@ -107,41 +58,16 @@ ErrorCode CInstructionMapRecorder::InsertBefore(std::span<const uint32_t> places
     return Ok(status) ? RemapToLayout({runs.Data(), runs.Size()}) : status;
 }
 
-ErrorCode CInstructionMapRecorder::FinishVariant(uint32_t variant, std::span<const SNativeInstruction> code)
+ErrorCode CInstructionMapRecorder::FinishVariant(uint32_t variant)
 {
-    ErrorCode status = variant < variants_.Size() ? ErrorCode::Success : variants_.Resize(variant + 1);
+    const ErrorCode status = variant < variants_.Size() ? ErrorCode::Success : variants_.Resize(variant + 1);
     if (Ok(status) && !variants_[variant].isClosed) {
         Variant& closed = variants_[variant];
-        if (stage_ == SHADER_TYPE::Hull) {
-            status = closed.code.Resize(static_cast<uint32_t>(code.size()));
-            if (Ok(status))
-                std::copy(code.begin(), code.end(), closed.code.begin());
-        }
         closed.map.Swap(running_);
         closed.isClosed = true;
     }
     running_.Clear();
     return status;
-}
-
-ErrorCode CInstructionMapRecorder::MapByContent(std::span<const SNativeInstruction> kernel)
-{
-    if (variants_.Empty())
-        return ErrorCode::Success;
-    ContentIndex index;
-    ErrorCode status = ErrorCode::Success;
-    for (const Variant& variant : variants_)
-        Merge(status, index.Add({variant.code.Data(), variant.code.Size()},
-                                {variant.map.Data(), variant.map.Size()}));
-    Array<uint32_t> map;
-    Merge(status, map.Resize(static_cast<uint32_t>(kernel.size())));
-    if (!Ok(status))
-        return status;
-    index.Sort();
-    std::transform(kernel.begin(), kernel.end(), map.begin(),
-                   [&](const SNativeInstruction& instruction) { return index.Claim(instruction); });
-    variants_[0].map.Swap(map);
-    return ErrorCode::Success;
 }
 
 std::span<const uint32_t> CInstructionMapRecorder::GetMap() const

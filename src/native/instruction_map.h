@@ -2,7 +2,6 @@
 #pragma once
 
 #include "client_types.h"
-#include "native/instruction_format.h"
 #include "support/arrays.h"
 
 #include <span>
@@ -35,11 +34,7 @@ public:
     ErrorCode InsertBefore(std::span<const uint32_t> places, uint32_t oldCount);
 
     // Closes the map of the kernel just emitted. A variant that has a map keeps it.
-    ErrorCode FinishVariant(uint32_t variant, std::span<const SNativeInstruction> code);
-
-    // Hull kernels are put together from the code of their phases. The finished kernel finds its
-    // sources by looking up each instruction in those; equal ones are taken in order.
-    ErrorCode MapByContent(std::span<const SNativeInstruction> kernel);
+    ErrorCode FinishVariant(uint32_t variant);
 
     // The first closed map, or the running one before there is any.
     std::span<const uint32_t> GetMap() const;
@@ -51,7 +46,6 @@ private:
     struct Variant
     {
         Array<uint32_t> map;
-        Array<SNativeInstruction> code; // hull shaders only
         bool isClosed = false;
     };
 

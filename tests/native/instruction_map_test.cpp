@@ -1,8 +1,6 @@
 #include "native/instruction_map.h"
 
-#include "native/code.h"
 #include "native/kernel_padding.h"
-#include "shared/allocation_failure.h"
 #include "support/chunk_buffer.h"
 
 #include <gmock/gmock.h>
@@ -35,7 +33,7 @@ TEST(InstructionMap, EachVariantKeepsItsFirstMap)
     CInstructionMapRecorder recorder(SHADER_TYPE::Geometry);
     for (uint32_t source : {1, 2}) {
         ASSERT_TRUE(Ok(recorder.Record(2, source)));
-        ASSERT_TRUE(Ok(recorder.FinishVariant(1, {})));
+        ASSERT_TRUE(Ok(recorder.FinishVariant(1)));
     }
     uint32_t* maps[CInstructionMapRecorder::kMaxMaps] = {};
     uint32_t sizes[CInstructionMapRecorder::kMaxMaps] = {};
@@ -44,27 +42,6 @@ TEST(InstructionMap, EachVariantKeepsItsFirstMap)
     ASSERT_EQ(sizes[1], 8u);
     EXPECT_THAT(std::span(maps[1], 2), ElementsAre(1, 1));
     FreeBytes(maps[1]);
-}
-
-TEST(InstructionMap, HullKernelsFindTheirInstructionsInTheirPhases)
-{
-    const std::vector<SNativeInstruction> moves =
-        TestTools::Code(RenderCoreFamily::FamC).Move(1, 0, 2).Move(3, 0, 4).Move(5, 0, 6).instructions;
-    const auto run = [&] {
-        CInstructionMapRecorder recorder(SHADER_TYPE::Hull);
-        const std::vector<SNativeInstruction> phases[] = {{moves[0], moves[1]}, {moves[0]}};
-        ErrorCode status = recorder.Record(1, 10);
-        Merge(status, recorder.Record(1, 11));
-        Merge(status, recorder.FinishVariant(0, phases[0]));
-        Merge(status, recorder.Record(1, 12));
-        Merge(status, recorder.FinishVariant(1, phases[1]));
-        const std::vector<SNativeInstruction> kernel = {moves[1], moves[0], moves[0], moves[0], moves[2]};
-        Merge(status, recorder.MapByContent(kernel));
-        if (Ok(status)) {
-            EXPECT_THAT(recorder.GetMap(), ElementsAre(11, 10, 12, kUnknown, kUnknown));
-        }
-    };
-    EXPECT_GT(TestTools::ForEachAllocationFailure(run), 0u);
 }
 
 TEST(KernelPadding, ZerosFollowTheCodeInOnePiece)

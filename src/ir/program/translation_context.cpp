@@ -21,8 +21,8 @@ constexpr bool DiffersByObject(PayloadKind kind)
     return (kind >= PerspectivePixel && kind <= SampleCoverage) ||
            IsAny(kind, {VertexInput, ScalarVertexInput, GeometryPrimitiveId, GeometryInput,
                         ScalarGeometryPrimitiveId, ScalarGeometryInputHandle, ScalarGeometryInput,
-                        ScalarDomainControlPoint, PatchConstants, PatchInput, HullConstants, ScalarHullInput,
-                        ScalarPatchInput, ComputeLocalIndex, ComputeLocalId});
+                        ScalarDomainControlPoint, HullConstants, ScalarHullInput, ComputeLocalIndex,
+                        ComputeLocalId});
 }
 
 IRDataType TypeOf(PayloadKind kind)
@@ -36,19 +36,17 @@ IRDataType TypeOf(PayloadKind kind)
 struct ConstantKinds
 {
     SHADER_TYPE stage;
-    bool isPatchPhase;
     PayloadKind vec4;
     PayloadKind scalar; // one register holds two constants, and is declared for the first
 };
 
 constexpr ConstantKinds kConstantKinds[] = {
-    {SHADER_TYPE::Vertex, false, PayloadKind::VertexConstants, PayloadKind::ScalarVertexConstants},
-    {SHADER_TYPE::Geometry, false, PayloadKind::GeometryConstants, PayloadKind::ScalarGeometryConstants},
-    {SHADER_TYPE::Pixel, false, PayloadKind::None, PayloadKind::PixelConstants},
-    {SHADER_TYPE::Hull, false, PayloadKind::HullConstants, PayloadKind::ScalarHullConstants},
-    {SHADER_TYPE::Hull, true, PayloadKind::PatchConstants, PayloadKind::ScalarPatchConstants},
-    {SHADER_TYPE::Domain, false, PayloadKind::DomainConstants, PayloadKind::ScalarDomainConstants},
-    {SHADER_TYPE::Compute, false, PayloadKind::None, PayloadKind::ComputeConstants},
+    {SHADER_TYPE::Vertex, PayloadKind::VertexConstants, PayloadKind::ScalarVertexConstants},
+    {SHADER_TYPE::Geometry, PayloadKind::GeometryConstants, PayloadKind::ScalarGeometryConstants},
+    {SHADER_TYPE::Pixel, PayloadKind::None, PayloadKind::PixelConstants},
+    {SHADER_TYPE::Hull, PayloadKind::HullConstants, PayloadKind::ScalarHullConstants},
+    {SHADER_TYPE::Domain, PayloadKind::DomainConstants, PayloadKind::ScalarDomainConstants},
+    {SHADER_TYPE::Compute, PayloadKind::None, PayloadKind::ComputeConstants},
 };
 
 // How many constants a declaration stands for.
@@ -64,10 +62,10 @@ CIRPayloadDeclaration& Declared(CIRInstruction& ir) { return static_cast<CIRPayl
 
 } // namespace
 
-PayloadKind ConstantKindOf(SHADER_TYPE stage, bool isVec4, bool isPatchPhase)
+PayloadKind ConstantKindOf(SHADER_TYPE stage, bool isVec4)
 {
     for (const ConstantKinds& row : kConstantKinds)
-        if (stage == row.stage && isPatchPhase == row.isPatchPhase)
+        if (stage == row.stage)
             return isVec4 ? row.vec4 : row.scalar;
     return PayloadKind::None;
 }

@@ -74,8 +74,8 @@ struct SScratchAreas
     uint32_t Total() const { return FirstSpill() + spills; }
 };
 
-// What the payload calls the constants of a stage. Hull has others for its patch constants.
-PayloadKind ConstantKindOf(SHADER_TYPE stage, bool isVec4, bool isPatchPhase = false);
+// What the payload calls the constants of a stage.
+PayloadKind ConstantKindOf(SHADER_TYPE stage, bool isVec4);
 
 class CTranslationContext : public RefCounted
 {
