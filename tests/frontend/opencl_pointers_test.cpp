@@ -126,6 +126,30 @@ TEST(OpenCLPointers, ReadAndWriteElementsOfAllSizes)
     });
 }
 
+// Where the place is known, no load needs the pointer.
+TEST(OpenCLPointers, ReadConstants)
+{
+    ForEachClient([](PointerClient& client) {
+        if (client.HasAddressSpace())
+            return;
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareConstantBuffer(1);
+        client.Write(R"(
+            AddressOf r0.xyzw = cb1
+            AddInt r0.x = r0.x, 20
+            LoadElement r3.xyzw = r0.xy, cb1, 4
+            ShiftLeft r2.x = v0.x, 4
+            StoreRaw u0.xyzw = r2.x, r3.xyzw)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.units.surfaces[TestTools::PlainLayout().stages[0].firstConstantBuffer + 1] =
+            Surface::Buffer(Numbers(16, 100));
+        client.Buffer(0) = Surface::Zeros(16 * 64);
+        client.Run({1, 1, 1});
+        for (uint32_t i = 0; i < 4 * 64; ++i)
+            ASSERT_EQ(client.Buffer(0).Dword(i), 105 + i % 4);
+    });
+}
+
 // FamD adds the parts of an address itself.
 TEST(OpenCLPointers, LeadIntoArrays)
 {
