@@ -140,6 +140,34 @@ TEST(DecidedBranches, FollowFromWhatIsKnown)
         rewrite);
 }
 
+// Indices of what a hull shader's thread writes name the register itself.
+TEST(ControlPoints, AreNamedWhereTheyAreUsed)
+{
+    ILShader shader(R"(
+        Move r1.x = point0.x
+        Move r2.y = r1.x
+        Move r3 = o0[r2.y]
+        AddInt r4.x = r1.x, 1
+        If.NonZero v0.x
+            Move r1.x = 0
+        EndIf
+        Move r3 = o0[r1.x]
+    )",
+                    {.stage = SHADER_TYPE::Hull, .client = COMPILER_CLIENT_TYPE::OpenGL});
+    EXPECT_EQ(SplitFunctions(shader), ErrorCode::Success); // only shaders of the stage have the register
+    EXPECT_EQ(PropagateControlPointNumber(shader), ErrorCode::Success);
+    EXPECT_EQ(shader.Text(), Lines(R"(
+        Move r1.x = point0.x
+        Move r2.y = point0.x
+        Move r3 = o0[point0.x]
+        AddInt r4.x = point0.x, 1
+        If.NonZero v0.x
+        Move r1.x = 0
+        EndIf
+        Move r3 = o0[r1.x]
+    )"));
+}
+
 TEST(ConstantSwitches, KeepWhatTheyChoose)
 {
     ExpectRewrites(

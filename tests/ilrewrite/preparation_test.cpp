@@ -1,6 +1,7 @@
 #include "il/declarations_functions.h"
 #include "ilrewrite/rewrites.h"
 #include "shared/allocation_failure.h"
+#include "shared/environment.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_shader.h"
 #include "shared/random_il.h"
@@ -193,12 +194,22 @@ TEST(ProgramStructure, NumbersInstructionsOn)
 
 TEST(Preparation, KeepsWhatProgramsDo)
 {
-    for (uint32_t seed = 100; seed < 140; ++seed) {
+    const uint32_t first = TestTools::NumberFrom("FIRST", 100);
+    for (uint32_t seed = first; seed < first + TestTools::NumberFrom("PROGRAMS", 40); ++seed) {
         for (const TestShaderSetup& setup :
              {TestShaderSetup{.client = OpenGL},
+              {.client = Direct3D9},
               {.stage = SHADER_TYPE::Pixel, .family = RenderCoreFamily::FamC},
+              {.stage = SHADER_TYPE::Pixel, .client = Direct3D12, .family = RenderCoreFamily::FamB},
               {.stage = SHADER_TYPE::Compute, .client = OpenCL, .family = RenderCoreFamily::FamD}}) {
             const RefPtr<TestShader> shader = TestShader::Create(setup);
+            // Off unless the client asks for them.
+            const auto set = [&shader](CompileControl control, uint32_t value) {
+                EXPECT_EQ(shader->SetCompileControl(static_cast<uint32_t>(control), value),
+                          ErrorCode::Success);
+            };
+            set(CompileControl::PredicationLimit, seed % 4 * 3);
+            set(CompileControl::PartialUnrollFactor, 1 + seed % 3);
             SShaderILState& program = *shader->program;
             TestTools::WriteRandomProgram(program, seed, {.depth = seed % 3});
             const std::string before = Behaviour(program);

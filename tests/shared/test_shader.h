@@ -33,7 +33,10 @@ public:
     {
         PLATFORM_STR platform = {};
         platform.renderCore = setup.family;
-        return MakeRef<CShaderCompiler>(setup.client, platform);
+        const RefPtr<CShaderCompiler> compiler = MakeRef<CShaderCompiler>(setup.client, platform);
+        if (compiler)
+            compiler->hardware.unrollBudget = 49152; // as on most chips
+        return compiler;
     }
 
     ErrorCode Initialize() override
