@@ -399,6 +399,24 @@ TEST_P(RegisterAllocation, PairsHalfRegistersForMessages)
     EXPECT_NE(spills, 0u);
 }
 
+// Flags that there is no room for go to ordinary registers.
+TEST_P(RegisterAllocation, KeepsFlagsWithoutMemory)
+{
+    std::string text = "ChannelIndex r1\n";
+    for (uint32_t i = 0; i < 6; ++i)
+        text +=
+            "ScalarCompareU32 ; r" + std::to_string(10 + i) + " = r1, " + std::to_string(i + 1) + " {less}\n";
+    for (uint32_t i = 0; i < 6; ++i)
+        text += "ScalarSelect r" + std::to_string(20 + i) + " = r1, " + std::to_string(90 + i) + "; r" +
+                std::to_string(10 + i) + "\nKeepAlive = r" + std::to_string(20 + i) + "\n";
+    Allocation allocation(text, false);
+    const std::string before = Behaviour(*allocation.program);
+    allocation.Declare(PayloadKind::ThreadHeader, 1000);
+    EXPECT_TRUE(Allocate(allocation, {.registers = 20, .extraRegisters = 2, .maySpill = false}));
+    EXPECT_EQ(Behaviour(*allocation.program), before);
+    EXPECT_EQ(allocation.context->scratch.spills, 0u);
+}
+
 // Every second register of the payload is needed to the end, which leaves no four side by side.
 TEST_P(RegisterAllocation, MovesInputsOutOfTheWay)
 {

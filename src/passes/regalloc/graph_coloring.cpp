@@ -95,6 +95,7 @@ bool CGraphColoringRegisterPass::TryAllocate()
         pressure = std::max(context_.registers.base, costs.pressure);
 
     SPlacingRules rules(program, budget_, options_);
+    rules.movedInputs = movedInputs_;
     if (rules.balancesBanks &&
         !Check(BalanceGroupBanks(program, graph, context_.registers.base, rules.bankDivisor)))
         return false;
@@ -124,13 +125,13 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
                                           const CConstantDefinitions* constants,
                                           const CGroupColoring& coloring)
 {
-    if (!coloring.GainsFromSpills() && !movedInputs_) {
-        movedInputs_ = true;
+    if (!coloring.GainsFromSpills() && !triedInputs_) {
+        triedInputs_ = true;
         CSparseSet homeless;
         Check(coloring.AddSpilledGroups(homeless));
         ErrorCode status = Status();
-        const bool hasMoved = MoveInputs(program, graph, {homeless.begin(), homeless.end()}, status);
-        if (!Check(status) || hasMoved)
+        movedInputs_ = MoveInputs(program, graph, {homeless.begin(), homeless.end()}, status);
+        if (!Check(status) || movedInputs_ != 0)
             return;
     }
     if (!coloring.MayGoOn() || (!budget_.maySpill && !coloring.GainsFromSpills())) {

@@ -43,7 +43,8 @@ private:
     uint32_t round_ = 0;
     bool separatedScratch_ = false;
     bool insertedSpills_ = false;
-    bool movedInputs_ = false;
+    uint32_t movedInputs_ = 0; // see MoveInputs
+    bool triedInputs_ = false;
     bool sharesLoads_ = true; // see CSpillCode
     CDynamicBitSet settled_;  // registers that spilling gains nothing from any more
 };

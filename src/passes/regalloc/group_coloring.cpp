@@ -206,14 +206,14 @@ ErrorCode CGroupColoring::AddSpilledGroups(CSparseSet& groups) const
     return status;
 }
 
-// Without memory at hand, only constants may leave their registers.
+// Without memory at hand, only constants may leave their registers, and flags, which go to ordinary ones.
 bool CGroupColoring::MayGoOn() const
 {
     if (rules_.maySpill || !HasSpills())
         return true;
     for (uint32_t reg = spilled.FindNext(0); reg < spilled.Size();) {
         const SRegisterGroup& group = graph_.Group(graph_.GroupOf(reg));
-        if (!constants_ || !constants_->DefinitionOf(group))
+        if (group.space == RegisterSpace::Ordinary && (!constants_ || !constants_->DefinitionOf(group)))
             return false;
         reg = spilled.FindNext(group.End());
     }
@@ -233,7 +233,9 @@ ErrorCode CGroupColoring::PlaceGroups(RegisterSpace space)
         const SRegisterGroup& group = graph_.Group(order_[i]);
         if (group.space != space)
             continue;
-        const uint32_t place = graph_.FindFreeRegister(group, file, search);
+        const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
+        const uint32_t place =
+            graph_.FindFreeRegister(group, file, old ? SRegisterSearch{.start = *old} : search);
         if (place == limit) {
             status = graph_.PlaceWithEviction(order_[i], file,
                                               {.mayMove = isOrdinary && !spillsSome,

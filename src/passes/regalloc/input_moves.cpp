@@ -26,6 +26,8 @@ bool IsInTheWay(const CRegisterGroupSet& groups, const SRegisterGroup& input,
 {
     return std::ranges::any_of(homeless, [&](uint32_t index) {
         const SRegisterGroup& group = groups.Group(index);
+        if (group.space != input.space)
+            return false;
         for (uint32_t reg = input.first; reg < input.End(); ++reg)
             for (uint32_t other = group.first; other < group.End(); ++other)
                 if (groups.Interferes(reg, other))
@@ -36,8 +38,8 @@ bool IsInTheWay(const CRegisterGroupSet& groups, const SRegisterGroup& input,
 
 } // namespace
 
-bool MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<const uint32_t> homeless,
-                ErrorCode& status)
+uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<const uint32_t> homeless,
+                    ErrorCode& status)
 {
     CTranslationContext& context = *program.context;
     const uint32_t inputs = std::min(context.registers.base, groups.registerCount);
@@ -53,7 +55,7 @@ bool MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<
                 Merge(status, moved.Set(i));
     }
     if (!Ok(status) || moved.CountSet() == 0)
-        return false;
+        return 0;
 
     const uint32_t first = program.NewRegister(inputs);
     context.allocated = context.registers.Bound();
@@ -71,14 +73,14 @@ bool MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<
         RefPtr<CIRInstruction> move = CreateInstruction(program.home, IROpcode::RegisterMove, width, {});
         if (!move) {
             status = ErrorCode::OutOfMemory;
-            return false;
+            return 0;
         }
         move->Source(0).reg = reg;
         move->Destination(0).reg = first + reg;
         move->noMask = true;
         Merge(status, entry.InsertInstructionBefore(place, std::move(move)));
     }
-    return Ok(status);
+    return first;
 }
 
 } // namespace OXA

@@ -10,9 +10,10 @@ namespace OXA {
 
 class CIRProgram;
 
-// Moves inputs that lie in the way of these groups to registers that an allocator may choose. Says whether
-// there were any; the live registers are to be found anew then.
-bool MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<const uint32_t> homeless,
-                ErrorCode& status);
+// Moves inputs that lie in the way of these groups to registers that an allocator may choose: each to the
+// register that lies as far behind the returned one as the input behind register 0. The live registers are to
+// be found anew then. Returns 0 when there were none.
+uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<const uint32_t> homeless,
+                    ErrorCode& status);
 
 } // namespace OXA

@@ -77,6 +77,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         pressure = alive;
 
     SPlacingRules rules(program, budget_, options_);
+    rules.movedInputs = movedInputs_;
     if (rules.balancesBanks &&
         !Check(BalanceGroupBanks(program, ranges, context_.registers.base, rules.bankDivisor)))
         return Outcome::GaveUp;
@@ -100,16 +101,18 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     // A single block did without them so far.
     if (isSingleBlock && !Check(FindLifetimes(program, {context_.allocated, true})))
         return Outcome::GaveUp;
-    if (!urgent.Empty() && !movedInputs_) {
-        movedInputs_ = true;
+    if (!urgent.Empty() && round_ == 0) {
         ErrorCode status = Status();
-        const bool hasMoved = MoveInputs(program, ranges, {urgent.begin(), urgent.end()}, status);
+        movedInputs_ = MoveInputs(program, ranges, {urgent.begin(), urgent.end()}, status);
         if (!Check(status))
             return Outcome::GaveUp;
-        if (hasMoved)
+        if (movedInputs_ != 0)
             return Outcome::MadeRoom;
     }
-    return budget_.maySpill || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules) : Outcome::GaveUp;
+    const bool lacksFlags = std::ranges::any_of(
+        urgent, [&](uint32_t group) { return ranges.Group(group).space == RegisterSpace::Second; });
+    return budget_.maySpill || lacksFlags || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules)
+                                                                                 : Outcome::GaveUp;
 }
 
 uint32_t CLinearScanRegisterPass::AddTo(CSparseSet& urgent, const Array<uint32_t>& groups)

@@ -53,7 +53,7 @@ private:
     const SCompileOptions& options_;
     CTranslationContext& context_;
     uint32_t round_ = 0;
-    bool movedInputs_ = false;
+    uint32_t movedInputs_ = 0; // see MoveInputs
     SStoredValues values_;
     CDynamicBitSet spilledOnce_; // registers that may still be read in front of the place where they left
     CDynamicBitSet settled_;     // registers that spilling gains nothing from any more

@@ -139,9 +139,11 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
                 return true;
         return false;
     };
+    const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
     uint32_t place = PlaceAtFirst(
         group, {limit, isOrdinary ? rules_.bankDivisor : 1, unplaced_, places},
-        {.start = isOrdinary ? file.start : 0, .useBank = isOrdinary && rules_.balancesBanks}, isBlocked);
+        {.start = old.value_or(file.start), .useBank = isOrdinary && !old && rules_.balancesBanks},
+        isBlocked);
     if (place == limit) {
         if (!costs_)
             return false;
@@ -164,7 +166,8 @@ float CRangePlacement::CostOf(const SRegisterGroup& group) const
 {
     constexpr float kLastResort = 1e9f; // it is better off in registers
     const bool isLoadedAgain = constants_ && constants_->DefinitionOf(group);
-    if (IsFixed(group) || (!rules_.maySpill && !isLoadedAgain))
+    const bool needsMemory = group.space == RegisterSpace::Ordinary && !isLoadedAgain;
+    if (IsFixed(group) || (!rules_.maySpill && needsMemory))
         return kNever;
     int32_t last = start_;
     bool gains = false;

@@ -1,5 +1,6 @@
 #include "passes/regalloc/register_places.h"
 
+#include "ir/program/translation_context.h"
 #include "passes/base/program_walks.h"
 
 #include <algorithm>
@@ -13,7 +14,8 @@ SPlacingRules::SPlacingRules(const CIRProgram& program, const SRegisterBudget& b
       balancesBanks(options[CompileOption::BalanceBanks] != 0 &&
                     program.subject.stage != SHADER_TYPE::Geometry &&
                     program.subject.stage != SHADER_TYPE::Hull),
-      rotates(options[CompileOption::RotateRegisters] != 0), maySpill(budget.maySpill)
+      rotates(options[CompileOption::RotateRegisters] != 0), maySpill(budget.maySpill),
+      inputs(program.context->registers.base)
 {
 }
 

@@ -4,6 +4,7 @@
 #include "passes/regalloc/register_groups.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace OXA {
 
@@ -29,7 +30,17 @@ struct SPlacingRules
     uint32_t bankDivisor;    // 2: a register of the file serves two numbers
     bool balancesBanks;
     bool rotates;  // goes on behind the last place, so that neighbouring values don't wait for one another
-    bool maySpill; // otherwise only constants leave, which are loaded again
+    bool maySpill; // otherwise only constants leave, which are loaded again, and flags
+    // Inputs that left their places have registers from this one on; 0 for none. See MoveInputs.
+    uint32_t movedInputs = 0;
+    uint32_t inputs;
+
+    // Where to look for a place first. Inputs had best stay, which saves their copies.
+    std::optional<uint32_t> OldPlaceOf(const SRegisterGroup& group) const
+    {
+        const uint32_t place = group.first - movedInputs;
+        return movedInputs != 0 && place < inputs ? std::optional(place) : std::nullopt;
+    }
 };
 
 struct SRegisterPlaces
