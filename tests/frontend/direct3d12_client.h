@@ -1,8 +1,8 @@
 // A driver of Direct3D 12: a compiler, and the description of a pipeline that grows with the test's needs.
 //
 //     Direct3D12Client client(RenderCoreFamily::FamC);
-//     client.Bind(D3D12RangeType::UnorderedAccessViews, {.firstRegister = 1, .count = 1}, 80);
-//     client.functions.compileComputeShader(client.compiler, program, client.Pipeline(), ...);
+//     client.Bind(D3D12RangeType::UnorderedAccessViews, SPipelineBinding::Kind::UnorderedAccessViews, 1, 1,
+//     80); client.functions.compileComputeShader(client.compiler, program, client.Pipeline(), ...);
 #pragma once
 
 #include "direct3d10.h"
@@ -49,6 +49,13 @@ public:
         parameter.table = {1, &ranges_.back()};
         parameters_.push_back(parameter);
         bindings_.push_back({kind, count, firstRegister, space, entry});
+    }
+    // By an address that the client puts into the payload.
+    void BindAddress(SD3D12RootParameter::Type type, uint32_t reg)
+    {
+        SD3D12RootParameter parameter = {.type = type, .table = {}, .visibility = 0};
+        parameter.value = {reg, 0, 0};
+        parameters_.push_back(parameter);
     }
     void BindRenderTargets(uint32_t count, uint32_t entry)
     {

@@ -98,6 +98,68 @@ TEST_P(Direct3DCompute, FindsMemoryWherePipelinesSay)
     newer.functions.deleteComputeOutput(&output);
 }
 
+// Buffers in no table: the payload has their addresses.
+TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
+{
+    if (GetParam() == RenderCoreFamily::FamA || GetParam() == RenderCoreFamily::FamD)
+        return;
+    using enum SD3D12RootParameter::Type;
+    constexpr uint32_t kOutput = 0x20040, kInput = 0x31010, kConstants = 0x40800;
+    constexpr uint32_t kStride = 8, kTotal = 4 * kLanes; // behind a dword for each lane
+    Direct3D12Client newer(GetParam());
+    newer.BindAddress(UnorderedAccessView, 1);
+    newer.BindAddress(ShaderResource, 2);
+    newer.BindAddress(SD3D12RootParameter::Type::ConstantBuffer, 3);
+
+    const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
+    const TokenList output = MakeOperand(OperandType::UnorderedAccessView, 0, {1});
+    BytecodeProgram program(ProgramType::Compute);
+    program.Add(Opcode::DclConstantBuffer, {Element(OperandType::ConstantBuffer, 3, kLanes)});
+    program.Add(Opcode::DclUavRaw, {output});
+    program.Add(Opcode::DclResourceStructured, {MakeOperand(Resource, 0, {2})}, {.words = {kStride}});
+    program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
+    program.Add(Opcode::DclTemps, {}, {.words = {2}});
+    program.Add(Opcode::DclThreadGroup, {}, {.words = {kLanes, 1, 1}});
+    program.Add(Opcode::LdStructured, {Masked(Temp, 0, 1), lane, Immediate(4), Swizzled(Resource, 2)});
+    program.Add(Opcode::Mov, {Masked(Temp, 1, 1), lane});
+    program.Add(Opcode::IAdd,
+                {Masked(Temp, 0, 1), Selected(Temp, 0, 0),
+                 MakeOperand(OperandType::ConstantBuffer, Select(1), {3, Index(Selected(Temp, 1, 0))})});
+    program.Add(Opcode::IShl, {Masked(Temp, 1, 1), lane, Immediate(2)});
+    program.Add(Opcode::StoreRaw, {MakeOperand(OperandType::UnorderedAccessView, Mask(1), {1}),
+                                   Selected(Temp, 1, 0), Selected(Temp, 0, 0)});
+    program.Add(Opcode::AtomicIAdd, {output, Immediate(kTotal), lane});
+    program.Add(Opcode::Ret);
+    const auto fill = [&](uint32_t address, uint32_t dwords, uint32_t factor) {
+        std::vector<uint32_t> values(dwords);
+        for (uint32_t i = 0; i < dwords; ++i)
+            values[i] = factor * i;
+        units.memory[address] = Surface::Buffer(values).bytes;
+    };
+    for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+        fill(kOutput, kLanes + 1, 0);
+        fill(kInput, 2 * kLanes, 3);
+        fill(kConstants, 4 * kLanes, 100);
+        SCompilerOutputCommon* result = nullptr;
+        ASSERT_TRUE(newer.functions.compileComputeShader(newer.compiler, program.Tokens(), newer.Pipeline(),
+                                                         nullptr, nullptr, level, &result));
+        const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(result);
+        // FamC has addresses of 64 bits.
+        const uint32_t step = GetParam() == RenderCoreFamily::FamC ? 2 : 1;
+        std::vector<uint32_t> prepared(16);
+        prepared[0] = kOutput;
+        prepared[step] = kInput;
+        prepared[2 * step] = kConstants;
+        RunThreadGroup(GetParam(), record, Surface::Buffer(prepared).bytes, {0, 0, 0}, units, 2);
+        newer.functions.deleteComputeOutput(&result);
+        Surface written;
+        written.bytes = units.memory[kOutput];
+        for (uint32_t i = 0; i < kLanes; ++i)
+            EXPECT_EQ(written.Dword(i), 3 * (2 * i + 1) + 100 * (4 * i + 1)) << i;
+        EXPECT_EQ(written.Dword(kLanes), kLanes * (kLanes - 1) / 2);
+    }
+}
+
 TEST_P(Direct3DCompute, LearnsTheSizesOfTextures)
 {
     using Size = std::array<float, 4>; // three directions, and the number of levels
