@@ -7,6 +7,17 @@
 
 namespace OXA {
 
+uint32_t SPatchLayout::RowOf(const SPatchRegister& place) const
+{
+    const bool isOfPoint = place.kind == ILRegister::OutputControlPoint || place.kind == ILRegister::Output;
+    return (isOfPoint ? FirstPoint() : kFirstConstant) + place.number;
+}
+
+uint32_t WrittenComponents(const CShaderInOutDecl& outputs, uint32_t reg)
+{
+    return outputs.IsDeclared(reg) ? static_cast<uint32_t>(outputs.GetMask(reg)) : 0;
+}
+
 SPayloadItem HullInputItem(const SHullDispatch& dispatch, PayloadKind kind, uint32_t place)
 {
     switch (dispatch.mode) {

@@ -4,6 +4,7 @@
 #include "ir/program/translation_context.h"
 #include "shader/hull_phase.h"
 #include "translate/stage/hull/factors.h"
+#include "translate/stage_services.h"
 
 namespace OXA {
 
@@ -20,6 +21,7 @@ struct SPatchLayout
 
     uint32_t RowsOfPoint() const { return (outputs + 1) & ~1u; }
     uint32_t FirstPoint() const { return kFirstConstant + ((constants + 1) & ~1u); }
+    uint32_t RowOf(const SPatchRegister& place) const;
 };
 
 struct SHullDispatch
@@ -84,6 +86,8 @@ struct SHullRole
 
 // The payload's name for a register with inputs.
 SPayloadItem HullInputItem(const SHullDispatch& dispatch, PayloadKind kind, uint32_t place);
+// None of a register that is not declared.
+uint32_t WrittenComponents(const CShaderInOutDecl& outputs, uint32_t reg);
 // Of an OpenGL program.
 STessellationFactors FactorsOfPatch(const SHullDispatch& dispatch, const CHullPhase& phase);
 // The next program of the kernel finds the payload as this one did.

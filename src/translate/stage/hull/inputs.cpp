@@ -107,7 +107,7 @@ bool CScalarHullShaderTranslator::FetchChosenInput(ScalarOperation& op, const SV
         ReadRun(op, hull_.allInputHandles(), dispatch_.HandleRegisters(), place, handle);
         // The vertex begins with its header.
         const uint32_t headerRows = setup.program->hasClipInputs ? 4 : 2;
-        ReadRow(op, handle, headerRows + input.input, input.inputIndex, into);
+        ReadStageRow(op, handle, headerRows + input.input, into, input.inputIndex);
         return true;
     }
 

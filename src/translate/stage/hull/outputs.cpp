@@ -12,47 +12,19 @@ namespace {
 
 constexpr uint32_t kFirstComponentBit = 16; // in the number that chooses components
 
-uint32_t MaskOf(const CShaderInOutDecl& outputs, uint32_t reg)
-{
-    return outputs.IsDeclared(reg) ? static_cast<uint32_t>(outputs.GetMask(reg)) : 0;
-}
-
 } // namespace
-
-void CScalarHullShaderTranslator::ReadRow(ScalarOperation& op, uint32_t handle, uint32_t row,
-                                          const std::optional<uint32_t>& furtherRows, uint32_t into)
-{
-    const SScalarStageAccess access = {.row = row, .addsRows = furtherRows.has_value()};
-    const uint32_t components = hull_.translated.Take(kChannelCount);
-    CIRStep read =
-        op.ir.Op(IROpcode::ScalarStageRead,
-                 {.sources = 1u + access.addsRows, .blockRegisters = kChannelCount, .stage = &access});
-    read.Dst(components).Src(handle);
-    if (furtherRows)
-        read.Src(*furtherRows);
-    CIRStep split = op.ir.Op(IROpcode::RegisterSplit, {.parts = kChannelCount});
-    split.Src(components);
-    for (uint32_t channel = 0; channel < kChannelCount; ++channel)
-        split.Dst(op.RegisterOf(into, channel, 0));
-}
-
-uint32_t CScalarHullShaderTranslator::RowOf(const SPatchRegister& place) const
-{
-    const bool isOfPoint = place.kind == ILRegister::OutputControlPoint || place.kind == ILRegister::Output;
-    return (isOfPoint ? dispatch_.patch.FirstPoint() : SPatchLayout::kFirstConstant) + place.number;
-}
 
 void CScalarHullShaderTranslator::ReadPatchRegister(ScalarOperation& op, const SPatchRegister& place,
                                                     uint32_t into)
 {
-    ReadRow(op, hull_.outputHandle(), RowOf(place), place.index, into);
+    ReadStageRow(op, hull_.outputHandle(), dispatch_.patch.RowOf(place), into, place.index);
 }
 
 void CScalarHullShaderTranslator::WritePatchRegister(ScalarOperation& op, const SPatchRegister& place,
                                                      uint32_t from, const IRValue& components)
 {
     const SScalarStageAccess access = {
-        .row = RowOf(place), .addsRows = place.index.has_value(), .choosesComponents = true};
+        .row = dispatch_.patch.RowOf(place), .addsRows = place.index.has_value(), .choosesComponents = true};
     CIRStep write = op.ir.Op(IROpcode::ScalarStageWrite,
                              {.sources = 2u + access.addsRows + kChannelCount, .stage = &access});
     write.Src(hull_.outputHandle());
@@ -73,7 +45,7 @@ void CScalarHullShaderTranslator::WriteRows(ScalarOperation& op, uint32_t row,
     if (outputs.GetCount() == 0)
         return;
     for (uint32_t first = 0; first <= outputs.GetMaxNumber(); first += kRowsOfMessage) {
-        const uint32_t masks[] = {MaskOf(outputs, first), MaskOf(outputs, first + 1)};
+        const uint32_t masks[] = {WrittenComponents(outputs, first), WrittenComponents(outputs, first + 1)};
         if (masks[0] == 0 && masks[1] == 0)
             continue;
         const uint32_t begin = masks[0] == 0, end = masks[1] == 0 ? 1 : 2;
@@ -126,7 +98,7 @@ void CScalarHullShaderTranslator::AwaitWrites(ScalarOperation& op, uint32_t row,
                                               const std::optional<uint32_t>& furtherRows)
 {
     const uint32_t written = op.NewValue(), arrived = hull_.translated.Take(1);
-    ReadRow(op, hull_.outputHandle(), row, furtherRows, written);
+    ReadStageRow(op, hull_.outputHandle(), row, written, furtherRows);
     op.One(IROpcode::ScalarOr, 0).Dst(arrived).Src(written).Src(IRValue::Immediate(1u));
     op.One(IROpcode::KeepAlive, 0).Src(arrived);
 }

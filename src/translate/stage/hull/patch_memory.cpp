@@ -14,11 +14,6 @@ namespace {
 
 constexpr uint32_t kMostInMessage = 14;
 
-uint32_t MaskOf(const CShaderInOutDecl& outputs, uint32_t reg)
-{
-    return outputs.IsDeclared(reg) ? static_cast<uint32_t>(outputs.GetMask(reg)) : 0;
-}
-
 } // namespace
 
 // Components that the objects write, and what their offsets are.
@@ -47,12 +42,6 @@ uint32_t CHullShaderTranslator::HeaderFor(CIRBuilder& ir, uint32_t from, uint32_
         from = header;
     }
     return header;
-}
-
-uint32_t CHullShaderTranslator::RowOf(const SPatchRegister& place) const
-{
-    const bool isOfPoint = place.kind == ILRegister::OutputControlPoint || place.kind == ILRegister::Output;
-    return (isOfPoint ? dispatch_.patch.FirstPoint() : SPatchLayout::kFirstConstant) + place.number;
 }
 
 void CHullShaderTranslator::ReadRow(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows,
@@ -93,13 +82,13 @@ void CHullShaderTranslator::WriteRun(CIRBuilder& ir, uint32_t header, uint32_t r
 
 void CHullShaderTranslator::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t into)
 {
-    ReadRow(ir, RowOf(place), place.index, into);
+    ReadRow(ir, dispatch_.patch.RowOf(place), place.index, into);
 }
 
 void CHullShaderTranslator::WritePatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t from,
                                                uint8_t mask)
 {
-    WriteRow(ir, RowOf(place), place.index, mask, from);
+    WriteRow(ir, dispatch_.patch.RowOf(place), place.index, mask, from);
 }
 
 void CHullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
@@ -141,7 +130,8 @@ void CHullShaderTranslator::WriteConstants(CIRBuilder& ir)
 {
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     const auto isWhole = [&](uint32_t reg) {
-        return MaskOf(outputs, reg) == kAllComponents && MaskOf(outputs, reg + 1) == kAllComponents;
+        return WrittenComponents(outputs, reg) == kAllComponents &&
+               WrittenComponents(outputs, reg + 1) == kAllComponents;
     };
     constexpr uint32_t kRow = SPatchLayout::kFirstConstant;
     for (uint32_t first = 0; outputs.GetCount() != 0 && first <= outputs.GetMaxNumber();) {
@@ -151,7 +141,7 @@ void CHullShaderTranslator::WriteConstants(CIRBuilder& ir)
         if (end != first)
             WriteRun(ir, hull_.writeHeader(), kRow, false, first, end - first);
         for (const uint32_t reg : {end, end + 1})
-            if (const uint32_t mask = MaskOf(outputs, reg))
+            if (const uint32_t mask = WrittenComponents(outputs, reg))
                 WriteRow(ir, kRow + reg, {}, mask, hull_.outputs(reg));
         first = end + 2;
     }

@@ -125,7 +125,7 @@ void CScalarHullShaderTranslator::LoadOutputs(ScalarOperation& op)
             continue;
         const uint32_t value = hull_.outputs(reg, 0, 0, 0);
         if (role_.continuesOutputs)
-            ReadRow(op, hull_.outputHandle(), SPatchLayout::kFirstConstant + reg, {}, value);
+            ReadStageRow(op, hull_.outputHandle(), SPatchLayout::kFirstConstant + reg, value);
         else
             op.Op(IROpcode::Vec4Move).Dst(value).Src(IRValue::Immediate(0u));
     }

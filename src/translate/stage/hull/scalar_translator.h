@@ -53,9 +53,6 @@ private:
     uint32_t InputRegister(uint32_t place);
 
     // outputs.cpp
-    uint32_t RowOf(const SPatchRegister& place) const;
-    void ReadRow(ScalarOperation& op, uint32_t handle, uint32_t row,
-                 const std::optional<uint32_t>& furtherRows, uint32_t into);
     void WriteRows(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows,
                    bool choosesComponents);
     void AwaitWrites(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows);

@@ -60,7 +60,6 @@ private:
     void WriteFactorsOfPhase(CIRBuilder& ir);
     void WriteDefaultLevels(CIRBuilder& ir);
     void FinishPatch(CIRBuilder& ir);
-    uint32_t RowOf(const SPatchRegister& place) const;
 
     // pulled_inputs.cpp
     void ReadHandle(CIRBuilder& ir, uint32_t header, uint32_t point, uint32_t into);
