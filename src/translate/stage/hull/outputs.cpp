@@ -23,6 +23,27 @@ void CScalarHullShaderTranslator::ReadPatchRegister(ScalarOperation& op, const S
 void CScalarHullShaderTranslator::WritePatchRegister(ScalarOperation& op, const SPatchRegister& place,
                                                      uint32_t from, const IRValue& components)
 {
+    if (!components.isImmediate || !PatchWrites::CanWait(*this, place))
+        return WriteRegister(op, place, from, components);
+    PatchWrites::Write& write = writes_.Of(place);
+    if (write.components == 0)
+        write.value = op.NewValue();
+    const auto written = static_cast<uint8_t>(components.reg >> kFirstComponentBit);
+    op.Op(IROpcode::Vec4Move).Dst({write.value, written, IRDataType::S32}).Src(from);
+    write.components |= written;
+}
+
+void CScalarHullShaderTranslator::FlushWrites(ScalarOperation& op)
+{
+    writes_.Flush([&](uint32_t reg, const PatchWrites::Write& write) {
+        WriteRegister(op, {ILRegister::PatchOutput, reg, {}}, write.value,
+                      IRValue::Immediate(uint32_t{write.components} << kFirstComponentBit));
+    });
+}
+
+void CScalarHullShaderTranslator::WriteRegister(ScalarOperation& op, const SPatchRegister& place,
+                                                uint32_t from, const IRValue& components)
+{
     const SScalarStageAccess access = {
         .row = dispatch_.patch.RowOf(place), .addsRows = place.index.has_value(), .choosesComponents = true};
     CIRStep write = op.ir.Op(IROpcode::ScalarStageWrite,
@@ -155,6 +176,7 @@ void CScalarHullShaderTranslator::WriteDefaultLevels(ScalarOperation& op)
         WritePatchRegister(op, {ILRegister::PatchOutput, place.reg, {}}, value,
                            IRValue::Immediate(1u << (kFirstComponentBit + place.channel)));
     }
+    FlushWrites(op);
     CloseConditional(op);
 }
 

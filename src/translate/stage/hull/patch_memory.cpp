@@ -88,7 +88,21 @@ void CHullShaderTranslator::ReadPatchRegister(CIRBuilder& ir, const SPatchRegist
 void CHullShaderTranslator::WritePatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t from,
                                                uint8_t mask)
 {
-    WriteRow(ir, dispatch_.patch.RowOf(place), place.index, mask, from);
+    if (!PatchWrites::CanWait(*this, place))
+        return WriteRow(ir, dispatch_.patch.RowOf(place), place.index, mask, from);
+    PatchWrites::Write& write = writes_.Of(place);
+    const bool isFirst = write.components == 0;
+    if (isFirst)
+        write.value = hull_.translated.Take(1);
+    ir.Op(IROpcode::Vec4Move).Dst({write.value, isFirst ? kAllComponents : mask, IRDataType::S32}).Src(from);
+    write.components |= mask;
+}
+
+void CHullShaderTranslator::FlushWrites(CIRBuilder& ir)
+{
+    writes_.Flush([&](uint32_t reg, const PatchWrites::Write& write) {
+        WriteRow(ir, SPatchLayout::kFirstConstant + reg, {}, write.components, write.value);
+    });
 }
 
 void CHullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
@@ -209,9 +223,10 @@ void CHullShaderTranslator::WriteDefaultLevels(CIRBuilder& ir)
             .Src(IRValue(hull_.tessellationLevels())
                      .Channel(i % kChannelCount)
                      .Quad(i / kChannelCount * kChannelCount));
-        WriteRow(ir, SPatchLayout::kFirstConstant + factors.sources[i]->reg, {},
-                 1u << factors.sources[i]->channel, value);
+        WritePatchRegister(ir, {ILRegister::PatchOutput, factors.sources[i]->reg, {}}, value,
+                           static_cast<uint8_t>(1 << factors.sources[i]->channel));
     }
+    FlushWrites(ir);
     CloseConditional(op);
 }
 

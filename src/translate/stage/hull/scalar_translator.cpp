@@ -156,6 +156,7 @@ ErrorCode CScalarHullShaderTranslator::EmitEpilogue(CIRBlock& block)
     ScalarOperation op(*scalar_, ir);
     LoadIndexedOutputs(op);
     if (role_.IsForControlPoints()) {
+        FlushWrites(op);
         WriteControlPoint(op);
     } else {
         WriteConstants(op);
@@ -175,13 +176,15 @@ ErrorCode CScalarHullShaderTranslator::EmitEpilogue(CIRBlock& block)
 // OpenGL's programs wait in the middle for what the others write.
 ErrorCode CScalarHullShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
-    const SShaderOpcodeToken& header = il.GetHeader();
-    if (header.opcode != ILOpcode::Synchronise || (header.scope & ILScope::GlobalUAVMemory) != 0)
-        return CScalarStageTranslator::TranslateInstruction(il, block);
-    if (!IsOpenGL())
-        return ErrorCode::Failure;
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarOperation op(*scalar_, ir);
+    if (writes_.HinderedBy(il))
+        FlushWrites(op);
+    const SShaderOpcodeToken& header = il.GetHeader();
+    if (header.opcode != ILOpcode::Synchronise || (header.scope & ILScope::GlobalUAVMemory) != 0)
+        return ir ? CScalarStageTranslator::TranslateInstruction(il, block) : ir.Status();
+    if (!IsOpenGL())
+        return ErrorCode::Failure;
     WriteControlPoint(op);
     if (dispatch_.threads > 1)
         frame_.AwaitOthers(ir, hull_.savedHeader());

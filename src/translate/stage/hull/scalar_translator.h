@@ -3,6 +3,7 @@
 #pragma once
 
 #include "translate/stage/hull/frame.h"
+#include "translate/stage/hull/patch_writes.h"
 #include "translate/stage/scalar_stage.h"
 
 namespace OXA {
@@ -53,6 +54,9 @@ private:
     uint32_t InputRegister(uint32_t place);
 
     // outputs.cpp
+    void WriteRegister(ScalarOperation& op, const SPatchRegister& place, uint32_t from,
+                       const IRValue& components);
+    void FlushWrites(ScalarOperation& op);
     void WriteRows(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows,
                    bool choosesComponents);
     void AwaitWrites(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows);
@@ -71,6 +75,7 @@ private:
     const CHullPhase& phase_;
     CScalarHullTranslationContext& hull_;
     const HullFrame frame_;
+    PatchWrites writes_;
 };
 
 } // namespace OXA

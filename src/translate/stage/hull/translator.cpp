@@ -132,6 +132,7 @@ ErrorCode CHullShaderTranslator::EmitEpilogue(CIRBlock& block)
     CIRBuilder ir(block, setup.simdMode);
     Vec4Operation op(*vec4_, ir);
     if (role_.IsForControlPoints()) {
+        FlushWrites(ir);
         WriteControlPoint(ir);
     } else {
         WriteConstants(ir);
@@ -155,12 +156,14 @@ ErrorCode CHullShaderTranslator::EmitEpilogue(CIRBlock& block)
 // OpenGL's programs wait in the middle for what the others write.
 ErrorCode CHullShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
+    CIRBuilder ir(block, setup.simdMode);
+    if (writes_.HinderedBy(il))
+        FlushWrites(ir);
     const SShaderOpcodeToken& header = il.GetHeader();
     if (header.opcode != ILOpcode::Synchronise || (header.scope & ILScope::GlobalUAVMemory) != 0)
-        return CVec4StageTranslator::TranslateInstruction(il, block);
+        return ir ? CVec4StageTranslator::TranslateInstruction(il, block) : ir.Status();
     if (!IsOpenGL())
         return ErrorCode::Failure;
-    CIRBuilder ir(block, setup.simdMode);
     WriteControlPoint(ir);
     if (dispatch_.threads > 1)
         frame_.AwaitOthers(ir, hull_.savedHeader());

@@ -4,6 +4,7 @@
 
 #include "translate/stage/hull/factors.h"
 #include "translate/stage/hull/frame.h"
+#include "translate/stage/hull/patch_writes.h"
 #include "translate/stage/vec4_stage.h"
 
 namespace OXA {
@@ -45,6 +46,7 @@ private:
     void LoadOutputs(CIRBuilder& ir);
 
     // patch_memory.cpp
+    void FlushWrites(CIRBuilder& ir);
     uint32_t HeaderFor(CIRBuilder& ir, uint32_t from, uint32_t mask, const std::optional<uint32_t>& offset);
     void WriteRun(CIRBuilder& ir, uint32_t header, uint32_t row, bool addsOffset, uint32_t first,
                   uint32_t count);
@@ -71,6 +73,7 @@ private:
     const CHullPhase& phase_;
     CHullTranslationContext& hull_;
     const HullFrame frame_;
+    PatchWrites writes_;
 };
 
 } // namespace OXA
