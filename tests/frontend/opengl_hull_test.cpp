@@ -2,6 +2,7 @@
 #include "frontend/patches.h"
 #include "frontend/vertex_client.h"
 
+#include <algorithm>
 #include <set>
 #include <tuple>
 
@@ -278,6 +279,48 @@ TEST(OpenGLHull, EdgesGoWhereTheDriverWantsThem)
             EXPECT_THAT(RowAt(client.Run(MakePoints(1, 1)), 1),
                         ElementsAre(1, 2, exchanges ? 4 : 3, exchanges ? 3 : 4));
         }
+}
+
+// Writes for the patch wait for each other where nothing depends on them.
+TEST(OpenGLHull, FewMessagesTakeWhatThePatchHasInCommon)
+{
+    constexpr uint32_t kFirst = 2, kStageData = 6, kRead = 3, kMostWrites = 7;
+    for (const RenderCoreFamily family : kFamilies) {
+        HullClient client(family);
+        client.program->DeclareInputControlPointCount(1);
+        client.program->DeclareOutputControlPointCount(1);
+        client.program->DeclareTemporaryRegister(0);
+        client.program->DeclareTemporaryRegister(1);
+        for (const uint32_t reg : {0u, 1u, 2u})
+            client.program->DeclarePatchConstant(reg, Usage::None, Mask::XYZW);
+        client.Write(R"(
+            Move shared0.x = 1.0
+            Move shared0.y = 2.0
+            Move shared1.z = 3.0
+            Move r0 = shared0
+            AddFloat shared0.z = r0.x, r0.y
+            Move r1.x = 1
+            Move shared0[r1.x].z = 4.0
+            Move shared1.w = 5.0
+            If.Zero r1.x
+                Move shared1.w = 6.0
+            Else
+                Move shared0.w = 7.0
+                Move shared2.x = 8.0
+            EndIf
+            Move shared2.y = 9.0
+            EndProgram)");
+        ASSERT_TRUE(client.Compile());
+        SharedUnits units;
+        const Rows patch = RunHull(*client.record, family, MakePoints(1, 1), units)[0];
+        const auto isWrite = [](const Message& message) {
+            return message.target == kStageData && message.Field(0, 2) != kRead;
+        };
+        EXPECT_LE(std::ranges::count_if(units.messages, isWrite), kMostWrites);
+        EXPECT_THAT(RowAt(patch, kFirst), ElementsAre(1, 2, 3, 7));
+        EXPECT_THAT(RowAt(patch, kFirst + 1), ElementsAre(testing::_, testing::_, 4, 5));
+        EXPECT_THAT(RowAt(patch, kFirst + 2), ElementsAre(8, 9, testing::_, testing::_));
+    }
 }
 
 // Neither stage sees which registers of the patch the other leaves out.
