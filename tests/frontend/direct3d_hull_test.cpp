@@ -4,6 +4,7 @@
 #include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/patches.h"
+#include "shared/allocation_failure.h"
 
 namespace OXA::TestTools {
 namespace {
@@ -81,12 +82,10 @@ protected:
     SCompilerOutputCommon* output = nullptr;
 };
 
-// Each instance goes on where the others have written, and keeps what they wrote.
-TEST_P(Direct3DHull, InstancesOfAPhaseMayReturnEarly)
+// Three instances write a register each, and all but the first return early.
+BytecodeProgram MakeReturns(BytecodeProgram program)
 {
     const TokenList instance = MakeOperand(InputForkInstanceId, Select(0));
-    BytecodeProgram program = Begin();
-    BeginFork(program, 3);
     for (uint32_t reg = 0; reg < 4; ++reg)
         program.Add(Opcode::DclOutput, {Masked(Output, reg)});
     program.Add(Opcode::DclIndexRange, {Masked(Output, 0)}, {.words = {3}});
@@ -94,15 +93,58 @@ TEST_P(Direct3DHull, InstancesOfAPhaseMayReturnEarly)
     program.Add(Opcode::UToF, {Masked(Temp, 1), instance});
     program.Add(Opcode::Add, {MakeOperand(Output, Mask(15), {Index(Selected(Temp, 0, 0), 0)}),
                               Swizzled(Temp, 1), Immediate(std::array{1.0f, 2.0f, 3.0f, 4.0f})});
-    program.Add(Opcode::RetC, {Selected(Temp, 0, 0)}, {1 << 18}); // all but the first
+    program.Add(Opcode::RetC, {Selected(Temp, 0, 0)}, {1 << 18});
     program.Add(Opcode::Mov, {Masked(Output, 3), Immediate(std::array{9.0f, 8.0f, 7.0f, 6.0f})});
     program.Add(Opcode::Ret);
-    ASSERT_TRUE(Compile(program));
-    const Rows patch = Run();
+    return program;
+}
+
+void ExpectReturns(const Rows& patch)
+{
     EXPECT_THAT(RowAt(patch, kConstants), ElementsAre(1, 2, 3, 4));
     EXPECT_THAT(RowAt(patch, kConstants + 1), ElementsAre(2, 3, 4, 5));
     EXPECT_THAT(RowAt(patch, kConstants + 2), ElementsAre(3, 4, 5, 6));
     EXPECT_THAT(RowAt(patch, kConstants + 3), ElementsAre(9, 8, 7, 6));
+}
+
+// Each instance goes on where the others have written, and keeps what they wrote.
+TEST_P(Direct3DHull, InstancesOfAPhaseMayReturnEarly)
+{
+    BytecodeProgram program = Begin();
+    BeginFork(program, 3);
+    program = MakeReturns(program);
+    ASSERT_TRUE(Compile(program));
+    ExpectReturns(Run());
+}
+
+TEST_P(Direct3DHull, ReportsTheLackOfMemory)
+{
+    BytecodeProgram program = Begin(kPoints);
+    program.Add(Opcode::HsControlPointPhase);
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::Mov, {Masked(Output, 0), Immediate(std::array{1.0f, 2.0f, 3.0f, 4.0f})});
+    program.Add(Opcode::Ret);
+    BeginFork(program, 3);
+    program = MakeReturns(program);
+    const uint32_t pages = ThreadPagesInUse();
+    bool isRefused = true;
+    for (uint64_t allowed = 0; isRefused && !HasFailure(); ++allowed) {
+        SCOPED_TRACE(allowed);
+        bool isCompiled = false;
+        {
+            const FailAllocation failure(allowed);
+            isCompiled = Compile(program);
+            isRefused = failure.Happened();
+        }
+        // Some allocations only save time or space.
+        EXPECT_EQ(isCompiled, output != nullptr);
+        if (isCompiled)
+            ExpectReturns(Run());
+        else
+            EXPECT_TRUE(isRefused);
+        client.functions.deleteHullOutput(&output);
+        EXPECT_EQ(ThreadPagesInUse(), pages);
+    }
 }
 
 TEST_P(Direct3DHull, PhasesShareSubroutines)
