@@ -21,6 +21,7 @@ RefPtr<CILTranslator> CScalarVertexCompileDriver::CreateTranslator(CTranslationC
     RefPtr<CScalarVertexShaderTranslator> translator =
         CScalarVertexShaderTranslator::Create(DescribeTranslation(context, false, 8), state_);
     rows_ = translator ? translator->CountRows() : 0;
+    freeRows_ = translator ? translator->RowsBehindHeader() : 0;
     return translator;
 }
 
@@ -51,8 +52,10 @@ ErrorCode CScalarVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext
     const uint32_t inputPairs = (channels + kChannelsInPair - 1) / kChannelsInPair;
     fetchesInputs = program_.inputs->GetCount() > CScalarVertexShaderTranslator::kMostInputsInPayload;
     inputReadLength = fetchesInputs ? 0 : inputPairs;
-    outputPairs = (rows_ - kHeaderRows - (program_.hasClipOutputs ? kDistanceRows : 0) + 1) / 2;
-    entrySize = std::max((rows_ + 1) / 2, inputPairs);
+    const uint32_t headerRows = kHeaderRows + (program_.hasClipOutputs ? kDistanceRows : 0);
+    headerPairs = (headerRows + freeRows_) / 2;
+    outputPairs = (rows_ - headerRows + 1) / 2;
+    entrySize = std::max(headerPairs + outputPairs, inputPairs);
     return payload.Finish(classes);
 }
 

@@ -24,6 +24,7 @@ private:
     uint32_t PlaceInputs(CTranslationContext& context, CPayloadLayout& payload);
 
     uint32_t rows_ = 0; // of a vertex that leaves
+    uint32_t freeRows_ = 0;
 };
 
 } // namespace OXA

@@ -20,8 +20,9 @@ public:
     // --- In registers, for the output record.
     uint32_t payloadStart = 0;    // behind the thread's header
     uint32_t inputReadLength = 0; // counts pairs
-    uint32_t outputPairs = 0;     // of a vertex, without its header
-    bool fetchesInputs = false;   // from the data of its stage: they don't fit into the payload
+    uint32_t headerPairs = 0;     // of a vertex, in front of its outputs
+    uint32_t outputPairs = 0;
+    bool fetchesInputs = false; // from the data of its stage: they don't fit into the payload
     bool isScalar = false;
     uint32_t entrySize = 0; // of a vertex between the stages, in pairs: it comes and leaves in the same place
 

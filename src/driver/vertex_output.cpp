@@ -4,6 +4,8 @@
 #include "driver/vertex_stages.h"
 #include "shader/vertex_shader.h"
 
+#include <algorithm>
+
 namespace OXA {
 namespace {
 
@@ -93,7 +95,7 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
     output.instanceIdChannels = static_cast<uint32_t>(program.instanceId.channels);
     output.vertexIdChannels = static_cast<uint32_t>(program.vertexId.channels);
     output.isScalar = driver.isScalar;
-    output.dispatchMode = program.hasClipOutputs ? 2 : 1;
+    output.dispatchMode = driver.headerPairs;
     output.dispatchValue = driver.outputPairs;
     output.lastInputEnd = program.inputs->GetMaxNumber() + 1;
     if (IsDirect3D9(shader))
@@ -111,7 +113,11 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
     // The thread brings others only where it is told.
     const bool leavesOutChannels =
         driver.isScalar && driver.findings.prunesInputChannels && !driver.fetchesInputs;
-    for (uint32_t& channels : common.inputChannels)
+    uint32_t(&inputChannels)[SCompilerOutputCommon::kInputs] = common.inputChannels;
+    if (driver.isScalar && shader.compiler->flags.Has(Workaround::VertexInputNeverEmpty) &&
+        std::ranges::all_of(inputChannels, [](uint32_t channels) { return channels == 0; }))
+        inputChannels[0] = 1;
+    for (uint32_t& channels : inputChannels)
         channels |= leavesOutChannels ? 0 : 0xF;
     return status;
 }

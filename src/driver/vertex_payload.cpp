@@ -49,6 +49,7 @@ ErrorCode CVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
     const uint32_t outputs =
         program_.CountLeavingOutputs() + kVertexHeader + (program_.hasClipOutputs ? kPlaneDistances : 0);
     entrySize = std::max(PairsFor(outputs), inputReadLength);
+    headerPairs = program_.hasClipOutputs ? 2 : 1;
     outputPairs = PairsFor(program_.CountLeavingOutputs());
     return payload.Finish(classes);
 }

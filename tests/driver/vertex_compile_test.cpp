@@ -185,6 +185,41 @@ TEST(VertexCompile, RecordsOfLaterGenerationsAddToIt)
     }
 }
 
+// Direct3D 9: outputs begin at a place that suits their number, and the record says where.
+TEST(VertexCompile, OutputsLieWhereTheNextStageReadsThem)
+{
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (uint32_t outputs = 2; outputs < 6; ++outputs) {
+            SCOPED_TRACE(outputs);
+            VertexCompile vertex(family, COMPILER_CLIENT_TYPE::Direct3D9);
+            vertex.shader->DeclareInput(0, Usage::Position, Mask::XYZW);
+            for (uint32_t i = 0; i < outputs; ++i) {
+                vertex.shader->DeclareOutput(i, i == 0 ? Usage::Position : Usage::TextureCoordinate,
+                                             Mask::XYZW);
+                vertex.Add(ILOpcode::AddFloat, {Output, i}, {{Input, 0}, {Input, 0}});
+            }
+            ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+            const auto& output = static_cast<const SCompilerOutputVertexShader_FamC&>(*vertex.output);
+            EXPECT_EQ(output.dispatchMode, outputs == 3 || outputs == 4 ? 2u : 1u);
+            EXPECT_EQ(output.dispatchValue, (outputs + 1) / 2);
+            EXPECT_EQ(output.entrySize, output.dispatchMode + output.dispatchValue);
+            vertex.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+            const Vertices vertices = vertex.Run();
+            EXPECT_EQ(vertices.registers[0].at(2 * output.dispatchMode), (Vec4{2, 4, 6, 8}));
+        }
+}
+
+// Chips of FamD deliver something of each vertex, whatever the program reads.
+TEST(VertexCompile, SomeInputAlwaysArrives)
+{
+    VertexCompile vertex(RenderCoreFamily::FamD);
+    vertex.shader->DeclareInput(0, Usage::Position, Mask::XYZW);
+    vertex.shader->DeclareOutput(0, Usage::Position, Mask::XYZW);
+    vertex.Add(ILOpcode::Move, {Output, 0}, {{Output, 0}});
+    ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+    EXPECT_EQ(vertex.output->common.inputChannels[0], 1u);
+}
+
 TEST(VertexCompile, ArraysTakeMemoryOfTheThread)
 {
     struct Case

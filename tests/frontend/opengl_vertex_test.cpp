@@ -431,6 +431,40 @@ TEST(OpenGLVertex, SurvivesTheLackOfMemory)
     EXPECT_GE(compiled, 1u);
 }
 
+// Many outputs that an index reaches suit the path of two vertices, which knows no predicates that mix their
+// components: the other one then compiles the shader.
+TEST(OpenGLVertex, OnePathTakesOverFromTheOther)
+{
+    constexpr uint32_t kOutputs = 10;
+    for (const bool mixesComponents : {false, true}) {
+        VertexClient client(RenderCoreFamily::FamC);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareInput(1, Usage::None, Mask::XYZW);
+        for (uint32_t i = 0; i < kOutputs; ++i)
+            client.program->DeclareOutput(i, i == 0 ? Usage::Position : Usage::TextureCoordinate, 0,
+                                          Mask::XYZW);
+        client.program->DeclareIndexedOutput(1, kOutputs - 1);
+        client.program->DeclareTemporaryRegister(0);
+        client.program->DeclareTemporaryRegister(1);
+        client.Write(R"(
+            Move o0 = v0
+            Move r0 = 0.0
+            Move r1.x = v1
+            CompareFloat.Less p0 = v0, (2.5, 2.5, 2.5, 2.5))");
+        client.Write(mixesComponents ? "(p0.wzyx) Move r0 = v0" : "(p0) Move r0 = v0");
+        client.Write("Move o1[r1.x] = r0");
+        ASSERT_TRUE(client.Compile());
+        EXPECT_EQ(static_cast<const SCompilerOutputVertexShader_FamC*>(client.output->core)->isScalar,
+                  mixesComponents);
+        constexpr uint32_t kHeaderRows = 2, kIndex = 5;
+        client.inputs[0].fill(Vec4{1, 2, 3, 4});
+        client.inputs[1].fill(Vec4{std::bit_cast<float>(kIndex)});
+        const Vertices vertices = client.Run();
+        EXPECT_EQ(vertices.registers[0].at(kHeaderRows + 1 + kIndex),
+                  (mixesComponents ? Vec4{0, 0, 3, 4} : Vec4{1, 2, 0, 0}));
+    }
+}
+
 // More than find room in the registers of a thread.
 TEST(OpenGLVertex, ManyInputsArrive)
 {

@@ -117,7 +117,8 @@ void CScalarStageTranslator::WriteVertex(ScalarVertexPath& path, const SVertexPl
     ir.Check(ListRows(rows));
     for (uint32_t first = 0; first < rows.Size() && ir; first += kRowsOfMessage) {
         const uint32_t count = std::min(rows.Size() - first, kRowsOfMessage);
-        const SScalarStageAccess access = {.row = place.row + first,
+        const SScalarStageAccess access = {.row =
+                                               place.row + first + (first != 0 ? place.rowsBehindHeader : 0),
                                            .addsRows = place.furtherRows.has_value(),
                                            .endOfThread = place.endsThread && first + count == rows.Size()};
         if (access.endOfThread)

@@ -10,6 +10,7 @@ struct SVertexPlace
 {
     uint32_t row = 0;
     std::optional<uint32_t> furtherRows = {}; // a register that adds some for each object
+    uint32_t rowsBehindHeader = 0;            // that stay free
     bool endsThread = false;
 };
 

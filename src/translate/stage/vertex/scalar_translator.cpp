@@ -93,11 +93,20 @@ ErrorCode CScalarVertexShaderTranslator::EmitPrologue(CIRBlock& block)
     return ir.Status();
 }
 
+uint32_t CScalarVertexShaderTranslator::RowsBehindHeader() const
+{
+    constexpr uint32_t kHeaderRows = 2;
+    const uint32_t outputs = CountRows() - kHeaderRows;
+    const bool leavesGap = setup.client == COMPILER_CLIENT_TYPE::Direct3D9 &&
+                           !setup.program->hasClipOutputs && (outputs + 1) % 4 <= 1;
+    return leavesGap ? 2 : 0;
+}
+
 ErrorCode CScalarVertexShaderTranslator::EmitEpilogue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarVertexPath path(*scalar_, ir);
-    WriteVertex(path, {.endsThread = true});
+    WriteVertex(path, {.rowsBehindHeader = RowsBehindHeader(), .endsThread = true});
     EndProgram(ir);
     return ir.Status();
 }

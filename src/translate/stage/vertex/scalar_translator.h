@@ -22,6 +22,9 @@ public:
     ErrorCode DeclarePayloadRegisters() override;
     ErrorCode PrepareInputRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::Vertex; }
+    // Some numbers of outputs begin with a pair of rows of their own for Direct3D 9: those before them stay
+    // free.
+    uint32_t RowsBehindHeader() const;
     bool FetchesInputs() const override;
     void FetchInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
 
