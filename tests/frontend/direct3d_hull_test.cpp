@@ -202,6 +202,154 @@ TEST_P(Direct3DHull, OnePhaseMayCallTheMethodsThatTheClientBinds)
     }
 }
 
+// Whatever a thread works on: control points of one patch, of two or of eight.
+TEST_P(Direct3DHull, PhasesSampleTextures)
+{
+    constexpr uint32_t kPlane = 3 << 11, kTexture = 2, kSampler = 1, kLongPhase = 12;
+    const TokenList texture = Swizzled(Resource, kTexture), sampler = MakeOperand(Sampler, 0, {kSampler});
+    for (const bool isPatchLonger : {false, true}) {
+        BytecodeProgram program(ProgramType::Hull);
+        program.Add(Opcode::HsDecls);
+        program.Add(Opcode::DclInputControlPointCount, {}, {kPoints << 11});
+        program.Add(Opcode::DclOutputControlPointCount, {}, {kPoints << 11});
+        program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+        program.Add(Opcode::DclSampler, {sampler});
+        program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {kTexture})}, {kPlane, {}, {0x5555}});
+
+        const auto sample = [&](const TokenList& place, const TokenList& level, bool isLong) {
+            program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+            program.Add(Opcode::DclTemps, {}, {.words = {2}});
+            program.Add(Opcode::Mov, {Masked(Temp, 0), place});
+            program.Add(Opcode::SampleL, {Masked(Temp, 1), Swizzled(Temp, 0), texture, sampler, level});
+            for (uint32_t i = 0; i < (isLong ? kLongPhase : 0); ++i)
+                program.Add(Opcode::Add, {Masked(Temp, 1), Swizzled(Temp, 1), Swizzled(Temp, 0)});
+            program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 1)}).Add(Opcode::Ret);
+        };
+        program.Add(Opcode::HsControlPointPhase);
+        program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
+        program.Add(Opcode::DclInput, {Element(Input, kPoints, 0, Mask(15))});
+        const Index own = MakeOperand(OutputControlPointId, Select(0));
+        sample(Element(Input, own, 0), Element(Input, own, 0, Select(1)), !isPatchLonger);
+        program.Add(Opcode::HsForkPhase);
+        program.Add(Opcode::DclInput, {Element(InputControlPoint, kPoints, 0, Mask(15))});
+        sample(Element(InputControlPoint, 1, 0), Element(InputControlPoint, 2, 0, Select(0)), isPatchLonger);
+        ASSERT_TRUE(Compile(program));
+
+        SharedUnits units;
+        units.textures[kFirstResource + kTexture] = {.size = {64, 32, 1}, .levels = 4};
+        const auto place = [](uint32_t point, uint32_t patch) {
+            const auto first = static_cast<float>(point + patch);
+            return Vec4{first + 0.25f, first + 0.5f, 0, 1};
+        };
+        ControlPoints points;
+        for (uint32_t point = 0; point < kPoints; ++point)
+            points.inputs.push_back({place(point, 0)});
+        const auto patches = RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output),
+                                     GetParam(), points, units);
+        EXPECT_EQ(patches.size(), GetParam() != RenderCoreFamily::FamD ? 1 : isPatchLonger ? 8 : 2);
+        const auto expect = [&](const Vec4& found, const Vec4& at, float level, bool isLong) {
+            SampleRequest request{SampleOperation::Sample, SampleLevel::Given, kFirstResource + kTexture,
+                                  kSampler};
+            request.Set(SampleParameter::U, at[0]).Set(SampleParameter::V, at[1]);
+            request.Set(SampleParameter::Level, level);
+            for (uint32_t channel = 0; channel < 2; ++channel) {
+                float expected = std::bit_cast<float>(request.Component(channel));
+                for (uint32_t i = 0; i < (isLong ? kLongPhase : 0); ++i)
+                    expected += at[channel];
+                EXPECT_EQ(found[channel], expected);
+            }
+        };
+        for (uint32_t patch = 0; patch < patches.size(); ++patch) {
+            SCOPED_TRACE(testing::Message() << "patch " << patch << " of " << patches.size());
+            expect(RowAt(patches[patch], kConstants), place(1, patch), place(2, patch)[0], isPatchLonger);
+            for (uint32_t point = 0; point < kPoints; ++point)
+                expect(RowAt(patches[patch], kConstants + 2 + 2 * point), place(point, patch),
+                       place(point, patch)[1], !isPatchLonger);
+        }
+    }
+}
+
+// The last phases see what all others wrote. Some patches bring more inputs than a payload
+// holds.
+TEST_P(Direct3DHull, JoinPhasesChooseWhatTheyRead)
+{
+    constexpr uint32_t kInstances = 3;
+    const struct
+    {
+        uint32_t points, inputs, steps; // of the control points' phase
+        size_t patches;                 // that threads of FamD work on
+    } cases[] = {{3, 5, 0, 8}, {32, 5, 0, 1}, {5, 5, 0, 8}, {4, 4, 40, 2}, {4, 14, 40, 2}};
+    for (const auto& [count, inputs, steps, expectedPatches] : cases) {
+        BytecodeProgram program(ProgramType::Hull);
+        program.Add(Opcode::HsDecls);
+        program.Add(Opcode::DclInputControlPointCount, {}, {count << 11});
+        program.Add(Opcode::DclOutputControlPointCount, {}, {count << 11});
+        program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+        program.Add(Opcode::HsControlPointPhase);
+        program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
+        program.Add(Opcode::DclInput, {Element(Input, count, inputs - 1, Mask(15))});
+        program.Add(Opcode::DclOutput, {Masked(Output, 1)});
+        program.Add(Opcode::Mov,
+                    {Masked(Output, 1),
+                     Element(Input, Index(MakeOperand(OutputControlPointId, Select(0))), inputs - 1)});
+        for (uint32_t i = 0; i < steps; ++i)
+            program.Add(Opcode::Add, {Masked(Output, 1), Swizzled(Output, 1), Immediate(0)});
+        program.Add(Opcode::Ret);
+
+        BeginFork(program, kInstances);
+        for (uint32_t reg = 0; reg < kInstances; ++reg)
+            program.Add(Opcode::DclOutput, {Masked(Output, reg, 1)});
+        program.Add(Opcode::DclIndexRange, {Masked(Output, 0, 1)}, {.words = {kInstances}});
+        program.Add(Opcode::Mov, {Masked(Temp, 0, 1), MakeOperand(InputForkInstanceId, Select(0))});
+        program.Add(Opcode::UToF,
+                    {MakeOperand(Output, Mask(1), {Index(Selected(Temp, 0, 0), 0)}), Selected(Temp, 0, 0)});
+        program.Add(Opcode::Ret);
+
+        program.Add(Opcode::HsJoinPhase);
+        program.Add(Opcode::DclHsJoinPhaseInstanceCount, {}, {.words = {kInstances}});
+        program.Add(Opcode::DclInput, {MakeOperand(InputJoinInstanceId, 0)});
+        program.Add(Opcode::DclInput, {Element(OutputControlPoint, count, 1, Mask(15))});
+        program.Add(Opcode::DclInput, {Element(InputControlPoint, count, 0, Mask(15))});
+        for (uint32_t reg = 0; reg < kInstances; ++reg) {
+            program.Add(Opcode::DclInput, {Masked(InputPatchConstant, reg, 1)});
+            program.Add(Opcode::DclOutput, {Masked(Output, kInstances + reg)});
+        }
+        program.Add(Opcode::DclIndexRange, {Masked(InputPatchConstant, 0, 1)}, {.words = {kInstances}});
+        program.Add(Opcode::DclIndexRange, {Masked(Output, kInstances)}, {.words = {kInstances}});
+        program.Add(Opcode::DclTemps, {}, {.words = {2}});
+        program.Add(Opcode::Mov, {Masked(Temp, 0, 1), MakeOperand(InputJoinInstanceId, Select(0))});
+        const TokenList chosen = Selected(Temp, 0, 0);
+        program.Add(Opcode::Add, {Masked(Temp, 1), Element(OutputControlPoint, Index(chosen), 1),
+                                  Element(InputControlPoint, Index(chosen), 0)});
+        program.Add(Opcode::Add,
+                    {MakeOperand(Output, Mask(15), {Index(chosen, kInstances)}), Swizzled(Temp, 1),
+                     MakeOperand(InputPatchConstant, Select(0), {Index(chosen, 0)})});
+        program.Add(Opcode::Ret);
+        ASSERT_TRUE(Compile(program));
+
+        const auto input = [](uint32_t point, uint32_t reg) {
+            return Vec4{static_cast<float>(point), static_cast<float>(reg), 100, 1000};
+        };
+        ControlPoints points;
+        for (uint32_t point = 0; point < count; ++point) {
+            points.inputs.push_back(std::vector<Vec4>(inputs));
+            points.inputs.back().front() = input(point, 0);
+            points.inputs.back().back() = input(point, inputs - 1);
+        }
+        SharedUnits units;
+        const auto patches = RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output),
+                                     GetParam(), points, units);
+        EXPECT_EQ(patches.size(), GetParam() == RenderCoreFamily::FamD ? expectedPatches : 1);
+        for (uint32_t patch = 0; patch < patches.size(); ++patch)
+            for (uint32_t i = 0; i < kInstances; ++i)
+                for (uint32_t channel = 0; channel < 4; ++channel)
+                    EXPECT_EQ(RowAt(patches[patch], kConstants + kInstances + i)[channel],
+                              input(i, 0)[channel] + input(i, inputs - 1)[channel] +
+                                  static_cast<float>(2 * patch + i))
+                        << count << " points, patch " << patch << ", constant " << i;
+    }
+}
+
 // Without a phase for them, control points stay what they are.
 TEST_P(Direct3DHull, ControlPointsPassUnchanged)
 {
