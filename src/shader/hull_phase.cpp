@@ -86,8 +86,6 @@ ErrorCode CHullPhase::Initialize()
     Merge(status, controlPoints.Create(CHullShader::kRegisters));
     Merge(status, patchConstants.Create(CHullShader::kRegisters));
     Merge(status, patchOutputs.Create(CHullShader::kRegisters));
-    // All phases find the same payload, so that none may ask for constants of its own.
-    Merge(status, SetCompileControl(static_cast<uint32_t>(CompileControl::PushConstants), 0));
     return Ok(status) ? program->CopyDeclarations(*shared) : status;
 }
 
