@@ -19,7 +19,23 @@ struct PhaseGroup
 {
     Array<SHullPhase*> phases;
     uint32_t instructions = 0;
-    bool isClosed = false; // nothing can follow
+    uint32_t registers = 0; // that they write: a bit for each
+    bool isClosed = false;  // nothing can follow
+
+    bool SharesRegisterWith(const PhaseGroup& other) const
+    {
+        return !isClosed && !other.isClosed && (registers & other.registers) != 0;
+    }
+    ErrorCode Take(PhaseGroup& from)
+    {
+        for (SHullPhase* phase : from.phases)
+            if (const ErrorCode status = phases.PushBack(phase); !Ok(status))
+                return status;
+        instructions += from.instructions;
+        registers |= std::exchange(from.registers, 0);
+        from.phases.Clear();
+        return ErrorCode::Success;
+    }
 };
 
 class HullPreparation
@@ -141,6 +157,8 @@ private:
             PhaseGroup group;
             group.instructions = CountInstructions(*phase) * (phase->readsInstance ? phase->instances : 1);
             group.isClosed = phase->ReturnsEarly();
+            for (uint32_t reg = 0; reg < CHullShader::kRegisters; ++reg)
+                group.registers |= uint32_t{phase->program->outputs->IsDeclared(reg)} << reg;
             Merge(status, group.phases.PushBack(phase.Get()));
             Merge(status, groups.PushBack(std::move(group)));
         }
@@ -153,8 +171,37 @@ private:
     // Each thread runs few of them; the longest decides how long all take.
     ErrorCode JoinGroups(Array<PhaseGroup>& groups) const
     {
+        ErrorCode status = ErrorCode::Success;
+        for (const bool mustBeFewer : {false, true})
+            if (!fitsOneThread_ && Ok(status))
+                status = JoinSharedRegisters(groups, mustBeFewer);
+        return Ok(status) ? JoinSmallest(groups) : status;
+    }
+
+    // One program needs one message for a register that several phases write.
+    ErrorCode JoinSharedRegisters(Array<PhaseGroup>& groups, bool mustBeFewer) const
+    {
+        uint32_t longest = 0, count = 0;
+        for (const PhaseGroup& group : groups) {
+            longest = std::max(longest, group.instructions);
+            count += !group.phases.Empty();
+        }
+        for (uint32_t i = 0; i < groups.Size(); ++i)
+            for (uint32_t k = i + 1; k < groups.Size(); ++k) {
+                if (!groups[i].SharesRegisterWith(groups[k]) ||
+                    (groups[i].instructions + groups[k].instructions >= longest &&
+                     !(mustBeFewer && count > MostGroups())))
+                    continue;
+                if (const ErrorCode status = groups[i].Take(groups[k]); !Ok(status))
+                    return status;
+                --count;
+            }
+        return ErrorCode::Success;
+    }
+
+    ErrorCode JoinSmallest(Array<PhaseGroup>& groups) const
+    {
         constexpr uint32_t kShort = 16; // instructions
-        const uint32_t most = fitsOneThread_ ? 1 : kMostThreads;
         while (true) {
             PhaseGroup* smallest = nullptr;
             PhaseGroup* second = nullptr;
@@ -169,16 +216,14 @@ private:
                 else if (!second || group.instructions < second->instructions)
                     second = &group;
             }
-            if (!second || (count <= most && smallest->instructions >= kShort &&
+            if (!second || (count <= MostGroups() && smallest->instructions >= kShort &&
                             smallest->instructions + second->instructions >= longest))
                 return ErrorCode::Success;
-            for (SHullPhase* phase : smallest->phases)
-                if (const ErrorCode status = second->phases.PushBack(phase); !Ok(status))
-                    return status;
-            second->instructions += smallest->instructions;
-            smallest->phases.Clear();
+            if (const ErrorCode status = second->Take(*smallest); !Ok(status))
+                return status;
         }
     }
+    uint32_t MostGroups() const { return fitsOneThread_ ? 1 : kMostThreads; }
 
     ErrorCode MakePrograms(Kind kind, const PhaseGroup& group)
     {
