@@ -82,7 +82,9 @@ public:
     std::map<uint32_t, Vec4> constants;
     uint32_t topology = 0; // of the primitives
     uint32_t finishedThreads = 0;
+    // By their place in the binding table.
     std::map<unsigned, Texture> textures;
+    std::map<unsigned, Surface> surfaces;
 
     std::vector<Emitted> Run()
     {
@@ -96,7 +98,10 @@ public:
         thread.topology = topology;
         thread.textures = textures;
         thread.finishedThreads = finishedThreads;
-        return thread.Run();
+        thread.surfaces = surfaces;
+        std::vector<Emitted> emitted = thread.Run();
+        surfaces = thread.surfaces;
+        return emitted;
     }
     Vec4 Input(uint32_t reg, uint32_t vertex, uint32_t object) const
     {

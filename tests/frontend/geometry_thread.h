@@ -38,6 +38,7 @@ public:
     uint32_t topology = 0;       // of the primitives
     bool runsFirstProgram = false;
     uint32_t finishedThreads = 0; // that work on other instances of the program
+    std::map<unsigned, Surface> surfaces; // by their place in the binding table
 
     // Instances have the primitive in common.
     Vec4 Input(uint32_t reg, uint32_t vertex, uint32_t object) const
@@ -51,6 +52,7 @@ public:
     {
         SharedUnits units;
         units.textures = textures;
+        units.surfaces = surfaces;
         const std::span<const uint8_t> code = {static_cast<const uint8_t*>(isScalar ? Scalar().code
                                                                            : runsFirstProgram
                                                                                ? record.kernel
@@ -80,6 +82,7 @@ public:
         if (!record.pullsInputs)
             FillInputs(thread);
         thread.Run();
+        surfaces = units.surfaces;
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         EXPECT_TRUE(!units.messages.empty() && units.messages.back().endOfThread);
         if (record.pullsInputs && !isScalar)

@@ -365,6 +365,57 @@ TEST(OpenGLGeometry, CutsWithoutVerticesAndTooManyVertices)
     }
 }
 
+TEST(OpenGLGeometry, ProgramsReadAndWriteBuffers)
+{
+    constexpr uint32_t kUAV = 0, kResource = 32; // in the binding table
+    // Of large patches, FamA and FamB take one at a time.
+    constexpr auto kLargePatch = static_cast<Primitive>(static_cast<uint32_t>(Primitive::Patch1) + 16);
+    const std::pair<GeometryClient::Chip, Primitive> kRuns[] = {
+        {kChips[0], Primitive::Triangle}, {kChips[0], kLargePatch},         {kChips[2], Primitive::Triangle},
+        {kChips[2], kLargePatch},         {kChips[4], Primitive::Triangle}, {kChips[5], Primitive::Triangle}};
+    for (const auto& [chip, primitive] : kRuns) {
+        SCOPED_TRACE(testing::Message() << int(chip.family) << " primitive " << int(primitive));
+        const bool writes = chip.family != RenderCoreFamily::FamA;
+        GeometryClient client(chip);
+        DeclareRegisters(client);
+        client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Buffer, SHADER_RESOURCE_RETURN_TYPE::Raw);
+        if (writes)
+            client.program->DeclareUAVRaw(0, false);
+        client.Declare(primitive, Topology::PointList, 1);
+        client.Write(R"(
+            ShiftLeft r0 = primitive0.x, 4
+            LoadRaw r1 = r0.x, t0
+            LoadRaw r1.yz = r0.y, t0.xzyw
+            Move o0 = r1)" +
+                     std::string(writes ? R"(
+            StoreRaw u0.xyz = r0.x, r1.wzyx
+            AtomicReturnAdd r1.y, u0 = r0.x, 1
+            AddInt o0.x = r1.y, 1)"
+                                        : "") +
+                     "\nEmitVertex\nEndProgram");
+        ASSERT_TRUE(client.Compile());
+        std::vector<uint32_t> dwords;
+        for (uint32_t i = 0; i < 64; ++i)
+            dwords.push_back(0x3F800000 + i);
+        client.surfaces[kResource] = client.surfaces[kUAV] = TestTools::Surface::Buffer(dwords);
+        const std::vector<Emitted> objects = client.Run();
+        for (uint32_t object = 0; object < objects.size(); ++object) {
+            const uint32_t first = 4 * TestTools::GeometryThread::PrimitiveId(object);
+            std::array<uint32_t, 4> expected = {dwords[first], dwords[first + 2], dwords[first + 1],
+                                                dwords[first + 3]};
+            if (writes) {
+                EXPECT_EQ(client.surfaces[kUAV].Dword(first), expected[3] + 1);
+                EXPECT_EQ(client.surfaces[kUAV].Dword(first + 1), expected[2]);
+                EXPECT_EQ(client.surfaces[kUAV].Dword(first + 2), expected[1]);
+                EXPECT_EQ(client.surfaces[kUAV].Dword(first + 3), dwords[first + 3]);
+                expected[0] = expected[3] + 1;
+            }
+            ASSERT_EQ(objects[object].size(), 1u);
+            EXPECT_EQ(std::bit_cast<decltype(expected)>(objects[object][0].outputs[0]), expected);
+        }
+    }
+}
+
 // Without outputs, and without a program that emits anything, one vertex of zeros passes; a primitive that
 // can never be complete gives none.
 TEST(OpenGLGeometry, ProgramsWithoutVertices)
