@@ -55,7 +55,10 @@ STranslationSetup CCompileDriver::DescribeTranslation(CTranslationContext& conte
             .fastDivide = options[CompileOption::FastDivide] != 0,
             .program = &program_,
             .bindings = &shader_.bindings,
-            .profiling = shader_.profiling.mode == ProfilingMode::None ? nullptr : &shader_.profiling};
+            .profiling = shader_.profiling.mode == ProfilingMode::None ? nullptr : &shader_.profiling,
+            .sharesCounters = options[CompileOption::ExpandMessagesWithDiscard] != 0 &&
+                              (isVec4 || options[CompileOption::ExpandMessages] != 0) &&
+                              GenerationOf(compiler_.platform) != Generation::FamA};
 }
 
 ErrorCode CCompileDriver::PrepareEmitter(const SKernelForm& form)

@@ -83,9 +83,9 @@ IROpcode WriteMessageAt(const STranslationSetup& setup, const MemoryOperand& mem
     return MessagesAt(setup, memory, address).write;
 }
 
-IROpcode AtomicMessageAt(const STranslationSetup& setup, const SurfaceForm& operation, SurfaceAddress address)
+SurfacePath PathOf(const STranslationSetup& setup)
 {
-    return AtomicOpcode(operation, address, setup.isVec4 ? SurfacePath::Vec4 : SurfacePath::Scalar);
+    return setup.isVec4 ? SurfacePath::Vec4 : SurfacePath::Scalar;
 }
 
 SurfaceAccess DescribeAccess(const STranslationSetup& setup, const CShaderInstruction& il,

@@ -23,8 +23,8 @@ struct MemoryRequest
 // None where the memory has no such access.
 IROpcode ReadMessageAt(const STranslationSetup& setup, const MemoryOperand& memory, SurfaceAddress address);
 IROpcode WriteMessageAt(const STranslationSetup& setup, const MemoryOperand& memory, SurfaceAddress address);
-IROpcode AtomicMessageAt(const STranslationSetup& setup, const SurfaceForm& operation,
-                         SurfaceAddress address);
+
+SurfacePath PathOf(const STranslationSetup& setup);
 
 // What its messages say beside their operands.
 SurfaceAccess DescribeAccess(const STranslationSetup& setup, const CShaderInstruction& il,

@@ -40,6 +40,9 @@ struct STranslationSetup
     const SShaderInputDescriptor* bindings = nullptr;
     const SShaderProfilingInfo* profiling = nullptr; // null when the client does not measure the kernel
 
+    // The counters of buffers lie in the data of the stages, where one message counts for all channels.
+    bool sharesCounters = false;
+
     // A register of the thread serves two objects, four channels for each.
     bool HasHalfRegisters() const { return isVec4 && simdMode == 4; }
     // The big chip of the generation has messages with 64-bit addresses, which the others lack.

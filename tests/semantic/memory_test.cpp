@@ -8,6 +8,8 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <numeric>
+#include <set>
 
 namespace OXA::TestTools {
 namespace {
@@ -418,6 +420,69 @@ TEST(MemoryPrograms, ReachTheRightPlaces)
                 MemoryRun(program, family, channels).Check();
                 if (testing::Test::HasFailure())
                     return;
+            }
+}
+
+// Some chips want the layer of a line in two places.
+TEST(MemoryPrograms, FindLayersOfLines)
+{
+    constexpr uint32_t kWidth = 8, kLayers = 2;
+    for (const bool isTwice : {false, true}) {
+        SCOPED_TRACE(isTwice);
+        NumberedObjects compile(RenderCoreFamily::FamB, kVertices);
+        compile->compiler->flags.workarounds.Set(Workaround::ArrayIndexAlsoInZ, isTwice);
+        compile->shader->bindings.layout.firstUAV = compile->shader->bindings.layout.lastUAV = kUAVs;
+        compile.Program().DeclareUAV(0, {Texture1DArray, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger});
+        compile.Write(R"(
+            And r0.y = r0.x, 1
+            LoadUavTyped o0.yzw = r0, u0
+            AtomicReturnExchange o0.x, u0 = r0, r0)");
+        ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+        std::vector<uint32_t> dwords(4 * kWidth * kLayers * (isTwice ? kLayers : 1));
+        std::iota(dwords.begin(), dwords.end(), 0);
+        Surface& surface = compile->surfaces[kUAVs];
+        surface = Surface::Buffer(dwords);
+        surface.extent = {kWidth, kLayers};
+        if (isTwice)
+            surface.extent.push_back(kLayers);
+        const std::vector<ObjectOutputs> objects = compile.RunObjects(kWidth);
+        for (uint32_t i = 0; i < objects.size(); ++i) {
+            const uint32_t first = 4 * (i + i % kLayers * kWidth * (isTwice ? 1 + kLayers : 1));
+            EXPECT_EQ(objects[i][0], (std::array{first, first + 1, first + 2, first + 3}));
+            EXPECT_EQ(surface.Dword(first), i);
+        }
+    }
+}
+
+// The counters of all buffers may lie beside each other, among the data of the stages.
+TEST(MemoryPrograms, ShareTheirCounters)
+{
+    constexpr uint32_t kFirst = 40;
+    for (RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (uint32_t channels : {kVertices, 8u, 16u, 32u})
+            for (const bool isUp : {false, true}) {
+                if (family == RenderCoreFamily::FamB && channels != kVertices)
+                    continue; // vertices there know no other path
+                SCOPED_TRACE(testing::Message()
+                             << "family " << int(family) << ", channels " << channels << ", up " << isUp);
+                NumberedObjects compile(family, channels);
+                SShaderInputDescriptor& bindings = compile->shader->bindings;
+                compile->compiler->flags.workarounds.Set(Workaround::ForcesMessageExpansion);
+                compile->compiler->flags.workarounds.Set(Workaround::SetsMessageExpansion);
+                bindings.layout.firstUAV = kUAVs;
+                bindings.layout.lastUAV = kUAVs + 7;
+                compile.Program().DeclareUAV(3, SResourceProperties::Structured(16));
+                compile.Write(isUp ? "CounterIncrement o0, u3 =" : "CounterDecrement o0, u3 =");
+                ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+                compile->counters[{0, 3}] = kFirst;
+                const std::vector<ObjectOutputs> objects = compile.RunObjects(6);
+                const auto count = static_cast<uint32_t>(objects.size());
+                EXPECT_EQ((compile->counters[{0, 3}]), isUp ? kFirst + count : kFirst - count);
+                std::set<uint32_t> numbers;
+                for (const ObjectOutputs& object : objects)
+                    numbers.insert(object[0][0]);
+                EXPECT_EQ(numbers.size(), count);
+                EXPECT_EQ(*numbers.begin(), isUp ? kFirst : kFirst - count);
             }
 }
 

@@ -45,6 +45,7 @@ public:
     // Buffers by their addresses, and the payload's registers in which a pipeline hands these over.
     std::map<uint64_t, std::vector<uint8_t>> memory;
     std::vector<std::array<uint32_t, 8>> descriptors;
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> counters; // of the stages: by handle and offset
 
     std::vector<SampleRequest> samples; // that the last run asked for
 
@@ -66,6 +67,7 @@ protected:
         for (const auto& [binding, surface] : surfaces)
             units.surfaces[binding] = surface;
         units.memory.insert(memory.begin(), memory.end());
+        units.counters = counters;
     }
     void TakeBuffers(const SharedUnits& units)
     {
@@ -73,6 +75,7 @@ protected:
             surface = units.surfaces.at(binding);
         for (auto& [address, bytes] : memory)
             bytes = units.memory.at(address);
+        counters = units.counters;
     }
     // As the program's declaration has them, two a register.
     template <class Set>

@@ -49,7 +49,7 @@ void TranslateAtomic(Operation& op)
         ReadMemory(op, memory, request, old);
         return StoreMemoryResult(op, old, kOnlyX);
     }
-    request.opcode = AtomicMessageAt(op.setup, form, address);
+    request.opcode = AtomicOpcode(form, address, PathOf(op.setup));
     for (uint32_t i = 1; i <= values; ++i)
         request.Add(ReadMemorySource(op, i));
     const auto minusOne = IRValue::Immediate(~0u);
@@ -73,9 +73,23 @@ void TranslateCounter(Operation& op)
     const MemoryOperand memory = FindMemoryDestination(op.ir, op.setup, op.stage, op.il, 1);
     if (memory.kind != ILRegister::UAV)
         op.Refuse();
+    const bool isShared = op.setup.sharesCounters;
+    const bool isUp = op.il.GetHeader().opcode == ILOpcode::CounterIncrement;
+    MemoryRequest request{.opcode =
+                              CounterOpcode(isUp ? AtomicOperation::Increment : AtomicOperation::PreDecrement,
+                                            PathOf(op.setup), isShared),
+                          .components = SShaderWriteMask::X};
+    // One message counts for all channels, which no predicate divides.
+    if (isShared && op.il.GetHeader().hasPredicate)
+        op.Refuse();
+    if (isShared && !Operation::kIsVec4) {
+        const IRTarget step(op.NewValue(), SShaderWriteMask::X, IRDataType::U32);
+        op.WithComponents(SShaderWriteMask::X,
+                          [&] { op.Op(IROpcode::Vec4Move).Dst(step).Src(IRValue::Immediate(1u)); });
+        request.Add(step.reg);
+    }
     const uint32_t count = op.NewValue();
-    const IROpcode opcode = AtomicMessageAt(op.setup, SurfaceFormOf(op.row.opcode), SurfaceAddress::Nothing);
-    ChangeMemory(op, memory, {.opcode = opcode, .components = SShaderWriteMask::X}, count);
+    ChangeMemory(op, memory, request, count);
     StoreMemoryResult(op, count, ReplicateSwizzle(0));
 }
 

@@ -126,7 +126,12 @@ SurfaceAddress AddTexelPlace(Operation& op, const MemoryOperand& memory, MemoryR
     if (!hasSample) {
         for (uint32_t i = 0; i < count; ++i)
             request.Add(place.Channel(i));
-        return address;
+        // Some chips look for the layers of lines where planes have theirs, too.
+        const bool isLine = Operation::kIsVec4 && memory.shape == SHADER_RESOURCE_TYPE::Texture1DArray;
+        if (!isLine || !op.setup.hardware.Has(Workaround::ArrayIndexAlsoInZ))
+            return address;
+        request.Add(place.Channel(1));
+        return SurfaceAddress::Typed3D;
     }
 
     const bool isArray = memory.shape == SHADER_RESOURCE_TYPE::Texture2DArray;

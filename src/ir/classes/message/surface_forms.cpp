@@ -385,11 +385,6 @@ IROpcode AtomicOpcode(const SurfaceForm& form, SurfaceAddress address, SurfacePa
         const bool exists = row != std::end(kFloatAtomics) && !isVec4 && !form.returns;
         return exists && place < kFloatAtomicPlaces ? Behind(row->first, place) : None;
     }
-    if (form.action == HiddenCounter) {
-        constexpr IROpcode kCounters[2][2] = {{SurfaceCounterIncrement, SurfaceCounterDecrement},
-                                              {Vec4SurfaceCounterIncrement, Vec4SurfaceCounterDecrement}};
-        return kCounters[isVec4][form.operation != static_cast<uint8_t>(AtomicOperation::Increment)];
-    }
     const auto row =
         std::ranges::find(kAtomics, static_cast<AtomicOperation>(form.operation), &AtomicRow::operation);
     if (form.action != Atomic || row == std::end(kAtomics))
@@ -399,6 +394,15 @@ IROpcode AtomicOpcode(const SurfaceForm& form, SurfaceAddress address, SurfacePa
     if (first == None || address == Address64)
         return first;
     return place < (row->hasGroups ? group.size() : 1) ? Behind(first, place) : None;
+}
+
+IROpcode CounterOpcode(AtomicOperation operation, SurfacePath path, bool isShared)
+{
+    constexpr IROpcode kCounters[2][2][2] = {
+        {{SurfaceCounterIncrement, SurfaceCounterDecrement}, {SurfaceCounterAdd, SurfaceCounterSubtract}},
+        {{Vec4SurfaceCounterIncrement, Vec4SurfaceCounterDecrement},
+         {Vec4SurfaceCounterMessageIncrement, Vec4SurfaceCounterMessageDecrement}}};
+    return kCounters[path == SurfacePath::Vec4][isShared][operation != AtomicOperation::Increment];
 }
 
 } // namespace OXA

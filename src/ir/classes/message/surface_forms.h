@@ -100,4 +100,7 @@ enum class SurfacePath : uint8_t
 // The same atomic operation elsewhere. None for a combination that no message covers.
 IROpcode AtomicOpcode(const SurfaceForm& form, SurfaceAddress address, SurfacePath path);
 
+// Counts up or down: a counter beside the data of its buffer, or one among those that stages share.
+IROpcode CounterOpcode(AtomicOperation operation, SurfacePath path, bool isShared);
+
 } // namespace OXA
