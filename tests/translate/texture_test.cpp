@@ -190,6 +190,22 @@ TEST(Textures, AnswerAsTheProgramWants)
     }
 }
 
+TEST(Textures, HaveLevelZeroWhereNobodyWritesTheLevel)
+{
+    constexpr uint32_t kHalfWritten = 4;
+    for (const Target& target : kTargets)
+        for (const bool isWritten : {false, true}) {
+            TextureProgram program(target, k2D,
+                                   std::string("SampleLevel o0 = v0, t2, s3, v4.") + (isWritten ? "y" : "z"));
+            program.compile.shader->program->DeclareInput(kHalfWritten, SHADER_USAGE::None,
+                                                          SHADER_MASK::X | SHADER_MASK::Y);
+            program.compile.inputs[kHalfWritten].fill({5, 5, 5, 5});
+            ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+            program.compile.RunObjects();
+            EXPECT_EQ(Float(program.compile.samples.at(0)[P::Level]), isWritten ? 5 : 0);
+        }
+}
+
 TEST(Textures, MoveTexelsOnChipsWhoseMessagesDoNot)
 {
     for (const bool areMoved : {false, true}) {

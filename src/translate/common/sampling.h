@@ -1,6 +1,7 @@
 // Samples, gathers and texel loads, for both paths.
 #pragma once
 
+#include "il/il_state.h"
 #include "il/opcode_table.h"
 #include "translate/common/cubes.h"
 #include "translate/common/mapping_status.h"
@@ -205,9 +206,11 @@ public:
         std::optional<IRValue> reference;
         bool hasGradients = false;
         for (const SampledSource& operand : operands_.sources) {
-            const IRValue value = sources_[operand.source].Channel(operand.component);
+            IRValue value = sources_[operand.source].Channel(operand.component);
             if (operand.parameter == Reference)
                 reference = value;
+            if ((operand.parameter == Level || operand.parameter == Clamp) && IsUndeclaredInput(operand))
+                value = IRValue::Immediate(0u);
             hasGradients |= operand.parameter == DuDx;
             request.Set(operand.parameter, value);
         }
@@ -236,6 +239,18 @@ public:
 
 private:
     static constexpr uint32_t kDx = 3, kDy = 4; // sources
+
+    // Programs may take levels from where the stage before writes nothing.
+    bool IsUndeclaredInput(const SampledSource& operand) const
+    {
+        const SShaderSourceRegisterToken& token = op_.il.GetSourceRegister(operand.source);
+        if (token.kind != ILRegister::Input || token.hasIndirect || !op_.setup.program)
+            return false;
+        const CShaderInputDecl& inputs = *op_.setup.program->inputs;
+        return inputs.IsDeclared(token.number) &&
+               !(static_cast<uint32_t>(inputs.GetMask(token.number)) >> token.Selector(operand.component) &
+                 1);
+    }
 
     // Units take gradients along the sides of a face only, and the face's number behind its coordinates.
     void SetOnFace(SamplerRequest<Operation>& request, const IRValue& direction) const
