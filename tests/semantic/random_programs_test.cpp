@@ -91,7 +91,9 @@ TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(80, 
 
 TEST(RandomPrograms, ComputeWhatTheySayFromTextures)
 {
-    ExpectSoundKernels(100, false, SHADER_TYPE::Vertex, true);
+    for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
+        for (const bool hasFewRegisters : {false, true})
+            ExpectSoundKernels(40, hasFewRegisters, stage, true);
 }
 
 TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundKernels(200, false, SHADER_TYPE::Pixel); }

@@ -20,7 +20,7 @@ using Register = ILInterpreter::Register;
 using Vector = ILInterpreter::Vector;
 
 constexpr uint32_t kFirstBuffer = 8; // in the binding table
-constexpr uint32_t kFirstTexture = 100;
+constexpr uint32_t kFirstTexture = 32;
 constexpr uint32_t kFewRegisters = 30;
 
 // What fails in a test, as text.
@@ -91,6 +91,11 @@ private:
     }
 };
 
+SHADER_RESOURCE_TYPE TypeOfTexture(uint32_t number)
+{
+    return number == 0 ? SHADER_RESOURCE_TYPE::Texture2D : SHADER_RESOURCE_TYPE::Texture3D;
+}
+
 void Declare(CVertexShader& shader, const RegisterSets& registers, uint32_t arraySize)
 {
     using enum ILRegister;
@@ -106,9 +111,8 @@ void Declare(CVertexShader& shader, const RegisterSets& registers, uint32_t arra
     for (uint32_t buffer : registers[ConstantBuffer])
         shader.program->DeclareConstantBuffer(buffer);
     for (uint32_t texture : registers[Resource])
-        shader.program->DeclareResource(
-            texture, {texture == 0 ? SHADER_RESOURCE_TYPE::Texture2D : SHADER_RESOURCE_TYPE::Texture3D,
-                      SHADER_RESOURCE_RETURN_TYPE::Float});
+        shader.program->DeclareResource(texture,
+                                        {TypeOfTexture(texture), SHADER_RESOURCE_RETURN_TYPE::Float});
     for (uint32_t sampler : registers[Sampler])
         shader.program->DeclareSampler(sampler, {});
     for (uint32_t constant : registers[Constant])
@@ -450,6 +454,12 @@ void ShaderProgram::Write(PixelClient& client, uint32_t arraySize) const
         client.program->DeclareIndexedOutput(first, LastIndexed(Output, first));
     for (uint32_t buffer : registers[ConstantBuffer])
         client.program->DeclareConstantBuffer(buffer);
+    for (uint32_t texture : registers[Resource]) {
+        client.program->DeclareResource(texture, TypeOfTexture(texture), SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.units.textures[kFirstTexture + texture] = {.coordinates = texture + 2};
+    }
+    for (uint32_t sampler : registers[Sampler])
+        client.program->DeclareSampler(sampler, {});
     for (uint32_t constant : registers[Constant])
         client.program->DeclareConstantRegister(constant);
     for (uint32_t temporary : registers[Temporary])
