@@ -350,6 +350,56 @@ TEST_P(Direct3DHull, JoinPhasesChooseWhatTheyRead)
     }
 }
 
+// Values that find no register wait in memory, in each phase anew, and the phases after it find their inputs.
+TEST_P(Direct3DHull, PhasesMayNeedMemory)
+{
+    constexpr uint32_t kValues = 200;
+    BytecodeProgram program = Begin(kPoints);
+    const auto add = [&](const TokenList& input) {
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        program.Add(Opcode::DclTemps, {}, {.words = {kValues + 1}});
+        program.Add(Opcode::Mov, {Masked(Temp, 0), input});
+        for (uint32_t i = 1; i <= kValues; ++i)
+            program.Add(Opcode::Add, {Masked(Temp, i), Swizzled(Temp, i - 1), input});
+        for (uint32_t i = 1; i <= kValues; ++i) // which needs the first ones last
+            program.Add(Opcode::Max, {Masked(Temp, 0), Swizzled(Temp, 0), Swizzled(Temp, kValues + 1 - i)});
+        program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+    };
+    program.Add(Opcode::HsControlPointPhase);
+    program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
+    program.Add(Opcode::DclInput, {Element(Input, kPoints, 0, Mask(15))});
+    add(Element(Input, Index(MakeOperand(OutputControlPointId, Select(0))), 0));
+    program.Add(Opcode::HsForkPhase);
+    program.Add(Opcode::DclInput, {Element(InputControlPoint, kPoints, 0, Mask(15))});
+    add(Element(InputControlPoint, 2, 0));
+    ASSERT_TRUE(Compile(program));
+
+    const auto& record = *reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output);
+    EXPECT_NE(record.scratchBytes, 0u);
+    const auto input = [](uint32_t point, uint32_t patch) {
+        const auto number = static_cast<float>(point + patch);
+        return Vec4{number + 0.5f, -1 + number, -0.5f + number, number};
+    };
+    ControlPoints points;
+    for (uint32_t point = 0; point < kPoints; ++point)
+        points.inputs.push_back({input(point, 0)});
+    SharedUnits units;
+    const auto patches = RunHull(record, GetParam(), points, units);
+    const auto expect = [&](const Vec4& found, const Vec4& from) {
+        for (uint32_t channel = 0; channel < 4; ++channel) {
+            float value = from[channel], most = value;
+            for (uint32_t i = 0; i < kValues; ++i)
+                most = std::max(most, value += from[channel]);
+            EXPECT_EQ(found[channel], most);
+        }
+    };
+    for (uint32_t patch = 0; patch < patches.size(); ++patch) {
+        expect(RowAt(patches[patch], kConstants), input(2, patch));
+        for (uint32_t point = 0; point < kPoints; ++point)
+            expect(RowAt(patches[patch], kConstants + 2 + 2 * point), input(point, patch));
+    }
+}
+
 // Without a phase for them, control points stay what they are.
 TEST_P(Direct3DHull, ControlPointsPassUnchanged)
 {

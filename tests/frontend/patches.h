@@ -55,16 +55,17 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
                 rows[2 + reg] = std::bit_cast<StageRow>(input(patch, point, reg));
             }
 
-    units.memory[kScratch].resize(record.scratchBytes);
     ThreadGroup group({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                       static_cast<Family>(family), units.Target(), record.threads);
     for (uint32_t i = 0; i < record.threads; ++i) {
         NativeThread& thread = group[i];
         FillRegisters(thread);
+        const uint32_t scratch = kScratch + (i << 16);
+        units.memory[scratch].resize(record.scratchBytes);
         const uint32_t number = i << (family == RenderCoreFamily::FamA ? 16 : 17);
         thread.SetRegister(0, std::array<uint32_t, 8>{kFirstHandle,
                                                       mode == 0 ? points.primitive : kFirstHandle + 1, number,
-                                                      0, 0, kScratch, 0, 0});
+                                                      0, 0, scratch, 0, 0});
         uint32_t next = 1;
         const auto fill = [&](auto valueOf) {
             std::array<uint32_t, 8> values;
