@@ -323,6 +323,41 @@ TEST(OpenGLHull, FewMessagesTakeWhatThePatchHasInCommon)
     }
 }
 
+TEST(OpenGLHull, SubroutinesWriteForThePatch)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t points : {2u, 19u}) {
+            HullClient client(family);
+            client.program->DeclareInputControlPointCount(points);
+            client.program->DeclareOutputControlPointCount(points);
+            client.program->DeclareOutputControlPointID();
+            client.program->DeclareTemporaryRegister(0);
+            client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
+            for (const uint32_t reg : {0u, 1u})
+                client.program->DeclarePatchConstant(reg, Usage::None, Mask::XYZW);
+            client.Write(R"(
+                IntToFloat r0 = point0
+                Call #1
+                Move o0 = r0
+                Synchronise.group
+                IfCompareInt.Equal point0.x, 1
+                    AddFloat shared1 = o0@[0], shared0
+                EndIf
+                EndProgram
+                Label #1
+                AddFloat r0 = r0, (1.0, 2.0, 3.0, 4.0)
+                If.Zero point0.x
+                    Move shared0 = r0
+                EndIf
+                Return)");
+            ASSERT_TRUE(client.Compile());
+            const Rows patch = client.Run(MakePoints(points, 1));
+            EXPECT_THAT(RowAt(patch, 2), ElementsAre(1, 2, 3, 4));
+            EXPECT_THAT(RowAt(patch, 3), ElementsAre(2, 4, 6, 8));
+            EXPECT_THAT(RowAt(patch, 4 + 2 * (points - 1))[0], points);
+        }
+}
+
 // Neither stage sees which registers of the patch the other leaves out.
 TEST(OpenGLHull, DomainsFindWhatTheHullLeaves)
 {
