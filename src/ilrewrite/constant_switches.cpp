@@ -62,6 +62,8 @@ private:
             } else if (opcode == Op::EndSwitch) {
                 End(switches_[open.PopBack()], at);
             } else if (opcode == Op::Case || opcode == Op::Default) {
+                if (open.Empty() || open.Back() >= kBranch)
+                    return ErrorCode::Failure; // belongs to no switch
                 Label(switches_[open.Back()], il, at);
             } else if (opcode == Op::Break || opcode == Op::BreakConditional ||
                        opcode == Op::BreakCompareFloat) {

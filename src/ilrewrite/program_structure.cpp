@@ -45,8 +45,10 @@ private:
         const bool isLabel = opcode == ILOpcode::Label || opcode == ILOpcode::InterfaceBodyLabel ||
                              opcode == ILOpcode::Kind5FunctionLabel;
         ErrorCode status = isEnd || isLabel ? Close() : ErrorCode::Success;
-        if (isLabel && Ok(status))
+        if (isLabel && Ok(status)) {
             status = OpenAt(*il);
+            isCollecting_ = true;
+        }
         if (isEnd || !isCollecting_ || !Ok(status))
             return status;
         status = Append(main, i);
@@ -123,7 +125,7 @@ private:
         for (const RefPtr<CShaderILFunction>& function : open_)
             Merge(status, program_.AddFunction(function));
         open_.Clear();
-        isCollecting_ = true;
+        isCollecting_ = false; // up to the next label
         hasReturn_ = false;
         return status;
     }

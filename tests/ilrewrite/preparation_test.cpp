@@ -31,6 +31,10 @@ TEST(ProgramStructure, CutsProgramsIntoFunctions)
                                   EndProgram)",
                   "Move r0 = v0"},
              Case{"without an end", "Move r0 = v0", "Move r0 = v0"},
+             Case{"code behind the end", R"(Move r0 = v0
+                                            EndProgram
+                                            Move r1 = v0)",
+                  "Move r0 = v0"},
              Case{"code behind a return", R"(
                  Return
                  Move r0 = v0
@@ -85,6 +89,13 @@ TEST(ProgramStructure, RefusesWhatIsNotClosed)
                      EndLoop)",
                   false},
              Case{"EndLoop", false},
+             Case{R"(Switch r0.x
+                     Default
+                     If.Zero r1.x
+                     Case 3
+                     EndIf
+                     EndSwitch)",
+                  false},
              // A function that runs on into the next one
              Case{R"(Call #0
                      Return
