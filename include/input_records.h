@@ -155,12 +155,13 @@ struct SCompilerInputStatePixelShaderOpenGL
 
     SCompilerInputStateOpenGL common;
 
-    // By sampler: whose results the kernel changes, and how.
-    bool changesSamples[kSamplers] = {};
+    // By sampler: whether it reads video, of which the kernel makes colours. Textures with planes of their
+    // own are converted in any case.
+    bool convertsVideo[kSamplers] = {};
     uint8_t carriedSamplerBytes[kSamplers] = {};
-    uint32_t sampleModes[kSamplers] = {};
-    // Of textures with video: 0 standard definition, 1 high definition, 2 standard definition in full range.
+    // 0 standard definition, 1 high definition, 2 standard definition in full range.
     uint32_t videoStandards[kSamplers] = {};
+    uint32_t swapsChroma[kSamplers] = {}; // 1: its values come in the other order
 
     // For inputs that the program declares with the default mode.
     SHADER_INTERPOLATION_MODE colorInterpolation = SHADER_INTERPOLATION_MODE::None;
@@ -203,7 +204,7 @@ struct SCompilerInputStatePixelShaderOpenGL
     bool interpolatesPerSample = false; // inputs that the program declares as linear
 };
 static_assert(sizeof(SCompilerInputStatePixelShaderOpenGL) == 1692);
-static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, sampleModes) == 1192);
+static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, videoStandards) == 1192);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, colorInterpolation) == 1448);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, fogMode) == 1460);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, fogInterpolation) == 1476);

@@ -226,35 +226,44 @@ TEST(OpenGLPixelSamples, FindsTheSamplesOfTextures)
         }
 }
 
-// Luma lies in the texture itself, both chroma values in a plane that gets the free resource register.
+// Luma lies in the texture itself, both chroma values in a plane that gets the free resource register, or all
+// in one texture.
 TEST(OpenGLPixelSamples, HaveTheColorsOfVideo)
 {
     constexpr unsigned kTexture = 32, kPlane = 33; // in the binding table
     constexpr float kScale = 1.0f / 256;
-    PixelClient::InputState state = {};
-    state.videoPlanes[0] = 2;
-    state.videoStandards[3] = 2;
-    const auto write = [&](PixelClient& client) {
-        client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
-                                        SHADER_RESOURCE_RETURN_TYPE::Float);
-        client.program->DeclareSampler(3, {});
-        client.Write("SampleLevel o0 = (0.25, 0.5, 0, 0), t0, s3, 0");
-        for (unsigned binding : {kTexture, kPlane})
-            client.units.textures[binding] = {.scale = kScale};
-    };
-    const auto expect = [&](PixelClient&, const PixelWrite& pixel) {
-        const auto sampled = [&](unsigned binding, unsigned component) {
-            TestTools::SampleRequest request{TestTools::SampleOperation::Sample,
-                                             TestTools::SampleLevel::Given, binding, 3};
-            request.Set(TestTools::SampleParameter::U, 0.25f).Set(TestTools::SampleParameter::V, 0.5f);
-            return std::bit_cast<float>(request.Component(component)) * kScale;
+    for (const bool hasPlanes : {true, false}) {
+        PixelClient::InputState state = {};
+        state.videoPlanes[0] = hasPlanes ? 2 : 0;
+        state.videoStandards[3] = 2;
+        state.convertsVideo[3] = !hasPlanes;
+        state.swapsChroma[3] = !hasPlanes;
+        const auto write = [&](PixelClient& client) {
+            client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                            SHADER_RESOURCE_RETURN_TYPE::Float);
+            client.program->DeclareSampler(3, {});
+            client.Write("SampleLevel o0 = (0.25, 0.5, 0, 0), t0, s3, 0");
+            for (unsigned binding : {kTexture, kPlane})
+                client.units.textures[binding] = {.scale = kScale};
         };
-        const float luma = sampled(kTexture, 0), u = sampled(kPlane, 0) - 0.5f, v = sampled(kPlane, 1) - 0.5f;
-        const float colors[] = {luma + 1.402f * v, luma - 0.3441f * u - 0.7141f * v, luma + 1.772f * u, 1};
-        for (unsigned i = 0; i < 4; ++i)
-            EXPECT_NEAR(Component(pixel, i), std::clamp(colors[i], 0.0f, 1.0f), 1e-6f) << "component " << i;
-    };
-    ForEachPixel(write, expect, &state);
+        const auto expect = [&](PixelClient&, const PixelWrite& pixel) {
+            const auto sampled = [&](unsigned binding, unsigned component) {
+                TestTools::SampleRequest request{TestTools::SampleOperation::Sample,
+                                                 TestTools::SampleLevel::Given, binding, 3};
+                request.Set(TestTools::SampleParameter::U, 0.25f).Set(TestTools::SampleParameter::V, 0.5f);
+                return std::bit_cast<float>(request.Component(component)) * kScale;
+            };
+            const float luma = sampled(kTexture, hasPlanes ? 0 : 1);
+            const float u = (hasPlanes ? sampled(kPlane, 0) : sampled(kTexture, 0)) - 0.5f;
+            const float v = (hasPlanes ? sampled(kPlane, 1) : sampled(kTexture, 2)) - 0.5f;
+            const float colors[] = {luma + 1.402f * v, luma - 0.3441f * u - 0.7141f * v, luma + 1.772f * u,
+                                    1};
+            for (unsigned i = 0; i < 4; ++i)
+                EXPECT_NEAR(Component(pixel, i), std::clamp(colors[i], 0.0f, 1.0f), 1e-6f)
+                    << "component " << i;
+        };
+        ForEachPixel(write, expect, &state);
+    }
 }
 
 // --- Centroids that the hardware gets wrong. Direct3D's drivers want them right.

@@ -48,7 +48,9 @@ ErrorCode TranslatePixelState(const SCompilerInputStatePixelShaderOpenGL& state,
     for (uint32_t i = 0; i < SVideoTextures::kRegisters; ++i) {
         if (state.videoPlanes[i] < kPlaneCodes)
             to.video.textures[i].planes = static_cast<SVideoTextures::Planes>(state.videoPlanes[i]);
-        to.video.samplers[i].standard = state.videoStandards[i] & kStandardMask;
+        to.video.samplers[i] = {.isConverted = state.convertsVideo[i],
+                                .isSwapped = (state.swapsChroma[i] & 1) != 0,
+                                .standard = static_cast<uint8_t>(state.videoStandards[i] & kStandardMask)};
     }
     to.runsPerSample = state.runsPerSample;
     to.headerlessTargets = state.sampleOptions[0];
