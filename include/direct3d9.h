@@ -82,7 +82,8 @@ struct SD3D9PixelCompileInput
     static constexpr uint32_t kSamplers = 16;
     static constexpr uint32_t kStages = 8;
 
-    uint32_t colorKeys[kSamplers]; // 1 to 3: texels of the key's colour discard the pixel
+    uint32_t
+        colorKeys[kSamplers]; // texels of the key's colour discard the pixel (1 and 3), or all others do (2)
     uint8_t ignoresLevels[kSamplers];
     uint8_t compares[kSamplers]; // the texture has depths: coordinate z is compared with them
     uint8_t gathers[kSamplers];  // four texels at a time

@@ -164,7 +164,7 @@ ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCo
     DescribeOutputs(shader, driver.payload, state, output);
     DescribeBindings(shader, state, output);
     output.needsDerivatives = use.needsDerivatives;
-    output.discards = use.discards || state.roundsPoints;
+    output.discards = use.discards || state.Discards();
     output.accessesMemory = use.accessesMemory;
     output.queriesSamplePositions = use.queriesSamplePositions;
     output.samplers = shader.program->use.samplers;

@@ -5,6 +5,7 @@
 #include "declaration_codes.h"
 #include "shader/video_textures.h"
 
+#include <algorithm>
 #include <cstdint>
 
 namespace OXA {
@@ -53,8 +54,18 @@ struct SPixelByteTest
     Face faces[2]; // front and back
 };
 
+// What becomes of a pixel whose sample has the colour that the sampler's state names.
+enum class ColorKey : uint8_t
+{
+    None,
+    Discards,
+    Keeps, // and discards the others
+};
+
 struct SPixelCompileState
 {
+    static constexpr uint32_t kKeyedSamplers = 16;
+
     // For inputs that the program declares with the default mode.
     SHADER_INTERPOLATION_MODE colorInterpolation = SHADER_INTERPOLATION_MODE::None;
     SHADER_INTERPOLATION_MODE textureInterpolation = SHADER_INTERPOLATION_MODE::None;
@@ -74,6 +85,7 @@ struct SPixelCompileState
 
     // The client turns comparisons into plain samples within the finished kernel.
     bool hasReplaceableComparisons = false;
+    ColorKey colorKeys[kKeyedSamplers] = {};
 
     uint32_t blendEquation = 0; // that the kernel computes: see the client's state
     bool runsPerSample = false;
@@ -81,6 +93,13 @@ struct SPixelCompileState
     uint8_t headerlessTargets = 0;
     bool ignoresSourceAlpha = false;
     SVideoTextures video;
+
+    // Pixels go that the program does not discard.
+    bool Discards() const
+    {
+        const auto isKeyed = [](ColorKey key) { return key != ColorKey::None; };
+        return roundsPoints || std::ranges::any_of(colorKeys, isKeyed);
+    }
 };
 
 } // namespace OXA

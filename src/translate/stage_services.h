@@ -170,6 +170,10 @@ public:
     virtual bool HasDiscard() const { return false; }
     // Samples that compare keep the form that they have in common with plain ones.
     virtual bool HasReplaceableComparisons() const { return false; }
+    // Samples tell in op.Flag() which pixels may stay, for a sampler whose state discards some by their
+    // colour.
+    virtual bool HasColorKey(uint32_t /*sampler*/) const { return false; }
+    virtual void ApplyColorKey(ScalarOperation&, uint32_t /*sampler*/) {}
     // The value of a register that only the stage has; nothing when the program may not use it.
     virtual std::optional<uint32_t> FindOwnRegister(ILRegister, uint32_t /*number*/) { return {}; }
     // Its y axis points the other way, and with it sample positions and derivatives.

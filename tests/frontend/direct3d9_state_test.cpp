@@ -165,6 +165,31 @@ TEST_P(Direct3D9State, SamplersCompareAndGather)
     }
 }
 
+TEST_P(Direct3D9State, TexelsOfTheKeysColorDiscard)
+{
+    PlaceTextures();
+    client.pixels.inputs[5][0] = PixelThreads::PlaneOfRows(0.25f, 0.5f);
+    client.pixels.units.textures[kFirstResource + 1].keyed = std::bit_cast<uint32_t>(0.5f);
+    for (const std::string text :
+         {"ps_1_4; texld r1, t0; mov r0, r1", "ps_2_0; dcl t0; dcl_2d s1; texld r0, t0, s1; mov oC0, r0"})
+        for (uint32_t key = 0; key < 4; ++key) {
+            client.pixelState.colorKeys[1] = key;
+            ASSERT_TRUE(client.Compile(text));
+            EXPECT_EQ(client.PixelRecord().discards, key != 0);
+            for (unsigned kernel = 0; kernel < 2; ++kernel) {
+                const std::vector<PixelWrite> writes = client.RunPixels(kernel);
+                EXPECT_EQ(writes.size(), PixelThreads::kWidths[kernel] / (key ? 2 : 1));
+                for (const PixelWrite& write : writes) {
+                    const bool isLower = write.pixel / 2 % 2 != 0;
+                    EXPECT_TRUE(key == 0 || isLower == (key == 2)) << text << ", key " << key;
+                    SampleRequest request = Ask(key ? SampleOperation::Instrumented : SampleOperation::Sample,
+                                                1, {{P::U, isLower ? 0.5f : 0.25f}, {P::V, 0.25f}});
+                    EXPECT_EQ(ColorOf(write)[2], std::bit_cast<float>(request.Component(2)) / 256);
+                }
+            }
+        }
+}
+
 // One compile serves all states of the samplers.
 TEST_P(Direct3D9State, CachedKernelsAreCopiedForOtherSamplers)
 {

@@ -18,31 +18,38 @@ namespace {
 
 uint32_t BitsOf(const uint8_t (&samplers)[SD3D9PixelCompileInput::kSamplers])
 {
-    uint32_t bits = 0;
-    for (uint32_t i = 0; i < std::size(samplers); ++i)
-        bits |= (samplers[i] != 0 ? 1u : 0u) << i;
+    uint32_t bits = 0, bit = 1;
+    for (const uint8_t sampler : samplers) {
+        bits |= sampler ? bit : 0;
+        bit <<= 1;
+    }
     return bits;
 }
 
-// How the driver's words say what the program has to do. What it means by some of them is a reading.
-PixelSettings SettingsOf(const SD3D9PixelCompileInput& input)
+// What the driver's words ask of the program, and of its kernel. What it means by some of them is a reading.
+PixelSettings SettingsOf(const SD3D9PixelCompileInput& input, SPixelCompileState& state)
 {
     PixelSettings settings;
+    state.hasReplaceableComparisons = input.isCached != 0;
     if (input.isCached) {
         settings.compares = ~0u;
     } else {
+        using enum ColorKey;
+        constexpr ColorKey kKeys[] = {None, Discards, Keeps, Discards};
+        for (uint32_t i = 0; i < SD3D9PixelCompileInput::kSamplers; ++i)
+            state.colorKeys[i] = input.colorKeys[i] < std::size(kKeys) ? kKeys[input.colorKeys[i]] : None;
         settings.compares = BitsOf(input.compares);
         settings.gathers = BitsOf(input.gathers);
         settings.ignoresLevels = BitsOf(input.ignoresLevels);
-        for (uint32_t i = 0; i < std::size(input.colorKeys); ++i)
-            settings.colorKeys |= (input.colorKeys[i] - 1 < 3 ? 1u : 0u) << i;
     }
     settings.cubes = BitsOf(input.isCube);
-    constexpr uint32_t kOneCoordinate = 0x20;
-    for (uint32_t i = 0; i < std::size(input.textureTransforms); ++i)
-        if (const uint32_t code = input.textureTransforms[i] / kOneCoordinate;
-            code * kOneCoordinate == input.textureTransforms[i] && code >= 1 && code <= 3)
-            settings.projected[i] = static_cast<uint8_t>(code + 1);
+
+    uint8_t* projected = settings.projected;
+    for (const uint32_t transform : input.textureTransforms) {
+        constexpr uint32_t kOneCoordinate = 0x20, kMost = 3;
+        const bool isKnown = transform % kOneCoordinate == 0 && transform <= kMost * kOneCoordinate;
+        *projected++ = isKnown && transform ? static_cast<uint8_t>(transform / kOneCoordinate + 1) : 0;
+    }
     settings.hasFog = input.fogMode >= 1 && input.fogMode <= 5;
     settings.hasFogInput = input.fogMode == 1 || input.fogMode == 5;
     return settings;
@@ -139,11 +146,10 @@ RefPtr<CompileResult> CompilePixel(const CD3D9Shader& from, OPTIMIZER_LEVEL leve
     if (!shader)
         return nullptr;
     shader->properties->isPositionCenter = false; // pixels are counted
-    const PixelSettings settings = SettingsOf(input);
     SPixelCompileState state;
+    const PixelSettings settings = SettingsOf(input, state);
     state.colorInterpolation = ModeOf(input.colorInterpolation);
     state.textureInterpolation = ModeOf(input.textureInterpolation);
-    state.hasReplaceableComparisons = input.isCached != 0;
     return MakeResult<PixelStage<Record>>(
         from, *shader,
         [&](const ProgramConstants& constants, CompileResult& result) {

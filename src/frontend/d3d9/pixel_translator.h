@@ -16,7 +16,6 @@ struct PixelSettings
     uint32_t compares = 0;      // coordinate z with the texture's depths
     uint32_t gathers = 0;       // four texels
     uint32_t ignoresLevels = 0; // that the program chooses
-    uint32_t colorKeys = 0;     // a texel of the key's colour discards the pixel
     uint32_t cubes = 0;         // where the program doesn't tell
     // Coordinates of a stage that the last of them divides: 3 for z, others for w. 0 for none.
     uint8_t projected[8] = {};

@@ -329,6 +329,10 @@ void TranslateSample(Operation& op)
         message = IROpcode::SampleLoadBuffer;
     if (op.stage.HasReplaceableComparisons())
         message = ReplaceableForm(message);
+    const uint32_t sampler = op.il.GetSourceRegister(GetOpcodeSamplerSourceIndex(header)).number;
+    const bool isKeyed = message == IROpcode::Sample && op.stage.HasColorKey(sampler);
+    if (isKeyed)
+        message = IROpcode::SampleInstrumented;
     SampleSources sources(op, operands, sampling);
     if (Operation::kIsVec4 && LoadsTexel(header.opcode) &&
         op.setup.hardware.Has(Workaround::NoTexelLoadOffsets))
@@ -343,6 +347,9 @@ void TranslateSample(Operation& op)
     if (header.returnsMappingStatus)
         request.ReturnStatus(status);
     request.Send(texel);
+    if constexpr (!Operation::kIsVec4)
+        if (isKeyed)
+            op.stage.ApplyColorKey(op, sampler);
     if (header.opcode == ILOpcode::LevelOfDetail) // two numbers
         op.WithComponents(SShaderWriteMask::Z | SShaderWriteMask::W, [&] {
             op.Op(IROpcode::Vec4Move)

@@ -67,7 +67,7 @@ void SamplerRequest<ScalarOperation>::Send(uint32_t into)
             components[c] = op_.RegisterOf(into, c, half);
         const uint32_t mapped = fits ? SendPart(ValuesOf(half), op_.setup.simdMode, group, components)
                                      : SendEighths(ValuesOf(half), group, components);
-        if (status_)
+        if (ReturnsMask())
             op_.One(IROpcode::FlagLoadWord, half)
                 .Src(mapped)
                 .ExtraDst(op_.context.flags(op_.Flag(), 0, half));
@@ -116,7 +116,7 @@ uint32_t SamplerRequest<ScalarOperation>::SendEighths(const Values& values, uint
     }
     for (uint32_t c = 0; c < kChannelCount; ++c)
         op_.JoinEighths(into[c], {components[0][c], components[1][c]}, group);
-    if (!status_)
+    if (!ReturnsMask())
         return 0;
     const uint32_t joined = op_.context.translated.Take(1);
     op_.ir.Op(IROpcode::ScalarShiftLeft, kRegisterDwords)
@@ -133,7 +133,7 @@ uint32_t SamplerRequest<ScalarOperation>::SendPart(const Values& values, uint32_
 {
     const uint32_t registers = width / 8;
     const uint32_t texel = kChannelCount * registers;
-    uint32_t answer = op_.context.translated.Take(texel + status_.has_value());
+    uint32_t answer = op_.context.translated.Take(texel + ReturnsMask());
     CIRStep step = op_.ir.Op(opcode_, width, {.registers = registers, .sampling = &sampling_});
     if (!step.Get())
         return 0;
@@ -153,7 +153,7 @@ uint32_t SamplerRequest<ScalarOperation>::SendPart(const Values& values, uint32_
         step.Src(header_);
 
     uint32_t mapped = 0;
-    if (status_) { // behind the texel
+    if (ReturnsMask()) { // behind the texel
         const uint32_t whole = answer;
         const auto take = [&](uint32_t first, uint32_t count, uint32_t channels) {
             const uint32_t part = op_.context.translated.Take(count);

@@ -26,8 +26,10 @@ private:
     Values ValuesOf(uint32_t half) const;
     // Sixteen channels go out as two messages. These return what SendPart does.
     uint32_t SendEighths(const Values& values, uint8_t group, const Components& into);
-    // A register whose first bits tell the status of each channel; 0 when nobody asks.
+    // These return a register with a bit for each channel, which Send leaves in op.Flag(): its status, or
+    // whether a colour key lets its pixel stay. 0 when there is none.
     uint32_t SendPart(const Values& values, uint32_t width, uint8_t group, const Components& into);
+    bool ReturnsMask() const { return status_ || opcode_ == IROpcode::SampleInstrumented; }
 
     std::optional<uint32_t> status_;
     const uint32_t batch_;

@@ -215,13 +215,14 @@ private:
         return response;
     }
 
+    static constexpr unsigned kKeyMask = 4; // behind the four components
+
     // Those that come back, in their order.
     std::vector<unsigned> WantedComponents() const
     {
-        constexpr unsigned kFifth = 4;
         std::vector<unsigned> components;
         for (unsigned c = 0; c < (sheet_.operation == SampleOperation::Instrumented ? 5u : 4u); ++c)
-            if (c == kFifth || HasGaps() || !IsMasked(c))
+            if (c == kKeyMask || HasGaps() || !IsMasked(c))
                 components.push_back(c);
         // A shorter answer of FamD lacks the last ones.
         const size_t perComponent = returnsHalves_ ? 1 : lanes_;
@@ -244,18 +245,19 @@ private:
         const bool isOutput = message_.ResponseLength() == 0;
         const size_t registers = components.size() * (returnsHalves_ ? 1 : lanes_) + HasStatus();
         Response response = EmptyResponse(isOutput ? 0 : registers);
-        uint32_t mapped = 0;
+        uint32_t mapped = 0, unkeyed = 0;
         for (unsigned lane = 0; lane < channels_; ++lane) {
             if (!(message_.lanes >> lane & 1))
                 continue;
             const SampleRequest request = Request(lane);
             units_.samples.push_back(request);
             mapped |= static_cast<uint32_t>(texture_.isMapped && request[P::U] != texture_.hole) << lane;
+            unkeyed |= static_cast<uint32_t>(request[P::U] != texture_.keyed) << lane;
             if (isOutput) {
                 SendToOutput(request, message_.firstChannel + lane);
                 continue;
             }
-            for (unsigned i = 0; i < components.size(); ++i) {
+            for (unsigned i = 0; i < components.size() && components[i] != kKeyMask; ++i) {
                 const uint32_t value = Component(request, components[i]);
                 if (IsMasked(components[i]))
                     continue;
@@ -265,6 +267,8 @@ private:
                     response[i * lanes_ + lane / 8].Put(lane % 8 * 4, value);
             }
         }
+        for (unsigned i = 0; i < lanes_ && components.back() == kKeyMask; ++i)
+            response[(components.size() - 1) * lanes_ + i].Put(0, unkeyed >> 8 * i & 0xFF);
         if (HasStatus() && !isOutput)
             response.back().Put(0, mapped);
         return response;

@@ -16,7 +16,7 @@ enum class SampleOperation : uint8_t
 {
     Sample,
     Compare,
-    Instrumented, // returns a fifth value
+    Instrumented, // tells which texels lack the colour of the sampler's key
     Gather,
     GatherCompare,
     Load,
@@ -82,8 +82,7 @@ struct SampleRequest
     SampleRequest& Set(SampleParameter parameter, float value);
     SampleRequest& Set(SampleParameter parameter, int value);
 
-    // The bits of a 32-bit float between 0 and 256 that a 16-bit float holds, too. Component 4 is the
-    // fifth value of an instrumented sample.
+    // The bits of a 32-bit float between 0 and 256 that a 16-bit float holds, too.
     uint32_t Component(unsigned component) const;
 };
 void PrintTo(const SampleRequest& request, std::ostream* out);
@@ -102,6 +101,8 @@ struct Texture
     bool isMapped = true; // what the mapping status tells
     // Bits of the first coordinate where there is no memory even so.
     std::optional<uint32_t> hole = std::nullopt;
+    // And where the texel has the colour of the sampler's key.
+    std::optional<uint32_t> keyed = std::nullopt;
 
     // Units of FamA and FamB know surfaces of two samples by their layout only.
     void SetSamples(Family family, unsigned count)

@@ -40,10 +40,27 @@ ErrorCode CPixelShaderTranslator::PrepareInputRegisters()
 
 bool CPixelShaderTranslator::HasDiscard() const
 {
-    return shader_.properties->use.discards || state_.roundsPoints;
+    return shader_.properties->use.discards || state_.Discards();
 }
 
 bool CPixelShaderTranslator::HasReplaceableComparisons() const { return state_.hasReplaceableComparisons; }
+
+bool CPixelShaderTranslator::HasColorKey(uint32_t sampler) const
+{
+    return sampler < SPixelCompileState::kKeyedSamplers && state_.colorKeys[sampler] != ColorKey::None;
+}
+
+void CPixelShaderTranslator::ApplyColorKey(ScalarOperation& op, uint32_t sampler)
+{
+    const IRTarget lacksColor(op.Scratch(1), SShaderWriteMask::X, IRDataType::U32);
+    const uint32_t wanted = state_.colorKeys[sampler] == ColorKey::Discards;
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        op.Op(IROpcode::Vec4Move).Dst(lacksColor).Src(IRValue::Immediate(1u));
+        op.Select(lacksColor, lacksColor.reg, IRValue::Immediate(0u), op.Flag());
+        KeepPixelsWhere(op, IROpcode::Vec4CompareU32, ILComparison::Equal, lacksColor.reg,
+                        IRValue::Immediate(wanted));
+    });
+}
 
 bool CPixelShaderTranslator::CountsLinesFromBelow() const
 {

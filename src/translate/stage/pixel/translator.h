@@ -40,6 +40,8 @@ public:
     ErrorCode PrepareInputRegisters() override;
     bool HasDiscard() const override;
     bool HasReplaceableComparisons() const override;
+    bool HasColorKey(uint32_t sampler) const override;
+    void ApplyColorKey(ScalarOperation& op, uint32_t sampler) override;
     bool CountsLinesFromBelow() const override;
     std::optional<uint32_t> FindOwnRegister(ILRegister kind, uint32_t number) override;
     uint32_t HeaderWithMask(ScalarOperation& op, uint32_t half) override
