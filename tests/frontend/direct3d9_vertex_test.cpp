@@ -198,6 +198,65 @@ TEST_P(Direct3D9Vertex, ComputesWhatTheDocumentationSays)
             }
 }
 
+// Before model 3 each has its place, and colours leave between 0 and 1.
+TEST_P(Direct3D9Vertex, NamedOutputsHaveTheirPlaces)
+{
+    const std::string outputs =
+        "dcl_position v0; dcl_normal v1; dcl_texcoord v2; mov oT7, v2; mov oFog, v1.z; mov oPts, "
+        "v1.w; mov oD1, v2; mov oD0.xyz, v1; mov oPos, v0";
+    for (const std::string version : {"vs_1_1;", "vs_2_0;", "vs_2_1;"}) {
+        SCOPED_TRACE(version);
+        ASSERT_TRUE(client.Compile(version + outputs));
+        const std::vector<Vec4> rows = client.RunVertices().registers[0];
+        const bool isCut = version != "vs_2_1;";
+        const auto at = [&](uint32_t place) { return rows.at(Direct3D9Client::kFirstRow + place); };
+        EXPECT_EQ(at(0), (Vec4{1, 2, 3, 1}));
+        EXPECT_EQ(at(1)[0], 4);
+        EXPECT_EQ(at(2)[1], isCut ? 0 : -2);
+        EXPECT_EQ(at(3), (isCut ? Vec4{1, 0.25f, 0, 1} : kV2));
+        EXPECT_EQ(at(4)[0], 3);
+        EXPECT_EQ(at(5), kV2);
+        std::vector<uint32_t> registers;
+        for (const SD3D9SignatureEntry& entry : client.info->outputs)
+            registers.push_back(entry.reg);
+        registers.resize(6);
+        EXPECT_EQ(registers, (std::vector<uint32_t>{0, 1, 2, 3, 4, 12}));
+    }
+}
+
+TEST_P(Direct3D9Vertex, RegistersOfTheLastModelAreShared)
+{
+    ASSERT_TRUE(
+        client.Compile("vs_3_0; dcl_position v0; dcl_normal v1; dcl_texcoord v2; dcl_position o0; "
+                       "dcl_texcoord1 o2.xy; dcl_color1 o2.zw; dcl_texcoord o1; mov o0, v0; mov o1, v1; mov "
+                       "o2.xy, v1; mov o2.zw, v2"));
+    EXPECT_EQ(client.RunVertices().registers[0].at(Direct3D9Client::kFirstRow + 2), (Vec4{0.5f, -2, -1, 8}));
+
+    ASSERT_TRUE(client.Compile(
+        "vs_3_0; dcl_position v0; dcl_normal v1; dcl_texcoord v2; dcl_position o0; dcl_texcoord "
+        "o1; dcl_texcoord1 o2; defi i0, 2, 0, 1, 0; mov o0, v0; loop aL, i0; mov o[aL + 1], "
+        "-v[aL + 1]; endloop"));
+    const std::vector<Vec4> rows = client.RunVertices().registers[0];
+    EXPECT_EQ(rows.at(Direct3D9Client::kFirstRow + 1), (Vec4{-0.5f, 2, -3, -4}));
+    EXPECT_EQ(rows.at(Direct3D9Client::kFirstRow + 2), (Vec4{-2, -0.25f, 1, -8}));
+}
+
+TEST_P(Direct3D9Vertex, SamplesTexturesAtALevel)
+{
+    client.vertices.textures[3] = {};
+    const bool isCompiled =
+        client.Compile("vs_3_0; dcl_position v0; dcl_normal v1; dcl_2d s3; dcl_position o0; "
+                       "dcl_texcoord o1; mov o0, v0; texldl o1, v1, s3");
+    // The path that early generations take has no samples yet.
+    if (GetParam() <= RenderCoreFamily::FamB && !isCompiled)
+        return;
+    ASSERT_TRUE(isCompiled);
+    SampleRequest request{SampleOperation::Sample, SampleLevel::Given, kFirstResource + 3, 3};
+    request.Set(SampleParameter::U, 0.5f).Set(SampleParameter::V, -2.0f).Set(SampleParameter::Level, 4.0f);
+    for (uint32_t c = 0; c < 4; ++c)
+        EXPECT_EQ(Run()[c], std::bit_cast<float>(request.Component(c)));
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9Vertex, testing::ValuesIn(kGenerations));
 
 } // namespace
