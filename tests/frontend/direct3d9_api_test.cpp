@@ -178,8 +178,8 @@ TEST(Direct3D9Api, OlderRuntimesKeepConstantsInTheBuffer)
     client.vertices.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{}};
     client.vertices.buffers[0] = {{}, {5, 6, 7, 8}};
     const Vertices vertices = client.RunVertices();
-    EXPECT_EQ(vertices.registers[0].at(Direct3D9Client::kFirstRow), (Vec4{6, 8, 10, 12}));
-    EXPECT_EQ(vertices.registers[0].at(Direct3D9Client::kFirstRow + 1)[0], 1) << "fog ends at 1";
+    EXPECT_EQ(vertices.registers[0].at(client.FirstRow()), (Vec4{6, 8, 10, 12}));
+    EXPECT_EQ(vertices.registers[0].at(client.FirstRow() + 1)[0], 1) << "fog ends at 1";
 }
 
 TEST(Direct3D9Api, BrokenProgramsAreRefused)

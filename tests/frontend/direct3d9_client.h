@@ -4,11 +4,11 @@
 //     Direct3D9Client client(RenderCoreFamily::FamA);
 //     ASSERT_TRUE(client.CompileVertex("vs_1_1; dcl_position v0; mov oPos, v0"));
 //     client.vertices.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
-//     EXPECT_EQ(client.RunVertex(0), (Vec4{1, 2, 3, 4}));
+//     EXPECT_EQ(client.RunVertices().registers[0].at(client.FirstRow()), (Vec4{1, 2, 3, 4}));
 //
 //     ASSERT_TRUE(client.CompilePixel("ps_2_0; dcl t0; mov oC0, t0"));
 //     client.pixels.inputs[5] = ...;                                   // t0
-//     for (const PixelWrite& pixel : client.RunPixel(0)) ...           // the kernel for 8 pixels
+//     for (const PixelWrite& pixel : client.RunPixels(0)) ...           // the kernel for 8 pixels
 #pragma once
 
 #include "direct3d9.h"
@@ -21,8 +21,6 @@ namespace OXA::TestTools {
 class Direct3D9Client
 {
 public:
-    static constexpr uint32_t kFirstRow = 2; // of a vertex: the outputs lie behind its header
-
     explicit Direct3D9Client(RenderCoreFamily family, uint32_t clientMode = 2)
         : family(family), vertices(family), pixels(family)
     {
@@ -106,8 +104,10 @@ public:
         std::vector<float> constants;
         for (const Vec4& value : OwnConstants(clipPlanes->registers))
             constants.insert(constants.end(), value.begin(), value.end());
-        return vertices.Run(VertexRecord(), constants);
+        return vertices.Run(VertexRecord(), constants, FirstRow() + VertexRecord().outputCount);
     }
+    // Of a vertex: the outputs lie behind so many pairs.
+    uint32_t FirstRow() const { return 2 * VertexRecord().dispatchCode; }
 
     bool HasKernel(unsigned kernel) const { return PixelRecord().code.isPresent[kernel] != 0; }
     std::vector<PixelWrite> RunPixels(unsigned kernel)

@@ -37,7 +37,7 @@ protected:
         buffer.resize(320);
     }
     // Position and texture coordinates are the only outputs.
-    Vec4 Run() { return client.RunVertices().registers[0].at(Direct3D9Client::kFirstRow + 1); }
+    Vec4 Run() { return client.RunVertices().registers[0].at(client.FirstRow() + 1); }
 };
 
 void ExpectNear(const Vec4& actual, const Vec4& expected)
@@ -209,7 +209,7 @@ TEST_P(Direct3D9Vertex, NamedOutputsHaveTheirPlaces)
         ASSERT_TRUE(client.Compile(version + outputs));
         const std::vector<Vec4> rows = client.RunVertices().registers[0];
         const bool isCut = version != "vs_2_1;";
-        const auto at = [&](uint32_t place) { return rows.at(Direct3D9Client::kFirstRow + place); };
+        const auto at = [&](uint32_t place) { return rows.at(client.FirstRow() + place); };
         EXPECT_EQ(at(0), (Vec4{1, 2, 3, 1}));
         EXPECT_EQ(at(1)[0], 4);
         EXPECT_EQ(at(2)[1], isCut ? 0 : -2);
@@ -230,27 +230,22 @@ TEST_P(Direct3D9Vertex, RegistersOfTheLastModelAreShared)
         client.Compile("vs_3_0; dcl_position v0; dcl_normal v1; dcl_texcoord v2; dcl_position o0; "
                        "dcl_texcoord1 o2.xy; dcl_color1 o2.zw; dcl_texcoord o1; mov o0, v0; mov o1, v1; mov "
                        "o2.xy, v1; mov o2.zw, v2"));
-    EXPECT_EQ(client.RunVertices().registers[0].at(Direct3D9Client::kFirstRow + 2), (Vec4{0.5f, -2, -1, 8}));
+    EXPECT_EQ(client.RunVertices().registers[0].at(client.FirstRow() + 2), (Vec4{0.5f, -2, -1, 8}));
 
     ASSERT_TRUE(client.Compile(
         "vs_3_0; dcl_position v0; dcl_normal v1; dcl_texcoord v2; dcl_position o0; dcl_texcoord "
         "o1; dcl_texcoord1 o2; defi i0, 2, 0, 1, 0; mov o0, v0; loop aL, i0; mov o[aL + 1], "
         "-v[aL + 1]; endloop"));
     const std::vector<Vec4> rows = client.RunVertices().registers[0];
-    EXPECT_EQ(rows.at(Direct3D9Client::kFirstRow + 1), (Vec4{-0.5f, 2, -3, -4}));
-    EXPECT_EQ(rows.at(Direct3D9Client::kFirstRow + 2), (Vec4{-2, -0.25f, 1, -8}));
+    EXPECT_EQ(rows.at(client.FirstRow() + 1), (Vec4{-0.5f, 2, -3, -4}));
+    EXPECT_EQ(rows.at(client.FirstRow() + 2), (Vec4{-2, -0.25f, 1, -8}));
 }
 
 TEST_P(Direct3D9Vertex, SamplesTexturesAtALevel)
 {
     client.vertices.textures[3] = {};
-    const bool isCompiled =
-        client.Compile("vs_3_0; dcl_position v0; dcl_normal v1; dcl_2d s3; dcl_position o0; "
-                       "dcl_texcoord o1; mov o0, v0; texldl o1, v1, s3");
-    // The path that early generations take has no samples yet.
-    if (GetParam() <= RenderCoreFamily::FamB && !isCompiled)
-        return;
-    ASSERT_TRUE(isCompiled);
+    ASSERT_TRUE(client.Compile("vs_3_0; dcl_position v0; dcl_normal v1; dcl_2d s3; dcl_position o0; "
+                               "dcl_texcoord o1; mov o0, v0; texldl o1, v1, s3"));
     SampleRequest request{SampleOperation::Sample, SampleLevel::Given, kFirstResource + 3, 3};
     request.Set(SampleParameter::U, 0.5f).Set(SampleParameter::V, -2.0f).Set(SampleParameter::Level, 4.0f);
     for (uint32_t c = 0; c < 4; ++c)

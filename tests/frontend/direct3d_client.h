@@ -18,6 +18,7 @@
 
 #include <cstring>
 #include <map>
+#include <optional>
 #include <vector>
 
 namespace OXA::TestTools {
@@ -62,7 +63,8 @@ public:
     bool hasLongBuffer = false; // Direct3D 9: rows 256 and up of buffer 0 are gathered as buffer 1
 
     // The client's own constants lie in front of those of the program.
-    Vertices Run(const SCompilerOutputVertexShader_FamA& record, std::vector<float> payload = {})
+    Vertices Run(const SCompilerOutputVertexShader_FamA& record, std::vector<float> payload = {},
+                 std::optional<size_t> rows = {})
     {
         constexpr uint32_t kScratch = 0x5400;
         SharedUnits units;
@@ -93,7 +95,7 @@ public:
                                record.payloadStart + static_cast<uint32_t>(payload.size()) / 8);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
-        return Vertices(units, CountRows(record));
+        return Vertices(units, rows.value_or(CountRows(record)));
     }
 
     // --- The same for all stages: what the record asks the driver for.

@@ -6,7 +6,6 @@
 #include <bit>
 #include <map>
 #include <optional>
-#include <regex>
 #include <sstream>
 
 namespace OXA::TestTools {
@@ -293,12 +292,14 @@ private:
     };
     Operand Parse(const std::string& text)
     {
-        static const std::regex kIndexed(R"((\w+)\[(\w+)(\.\w)?\s*(\+\s*(\d+))?\](\.(\w+))?)");
-        std::smatch parts;
-        if (std::regex_match(text, parts, kIndexed)) {
-            const uint32_t offset = parts[5].matched ? std::stoul(parts[5]) : 0;
-            return {(Named(parts[1]) + offset) | kRelative,
-                    Named(parts[2]) | Swizzle(parts[3].matched ? parts[3].str().substr(1) : "x"), parts[7]};
+        if (const size_t open = text.find('['); open != std::string::npos) {
+            const size_t close = text.find(']');
+            const std::vector<std::string> sum = Split(text.substr(open + 1, close - open - 1), '+');
+            const std::vector<std::string> address = Split(sum.at(0), '.');
+            const uint32_t offset = sum.size() > 1 ? static_cast<uint32_t>(std::stoul(sum[1])) : 0;
+            return {(Named(text.substr(0, open)) + offset) | kRelative,
+                    Named(address[0]) | Swizzle(address.size() > 1 ? address[1] : "x"),
+                    text.size() > close + 1 ? text.substr(close + 2) : ""};
         }
         const size_t dot = std::min(text.find('.'), text.size());
         return {Named(text.substr(0, dot)), {}, dot < text.size() ? text.substr(dot + 1) : ""};
