@@ -171,9 +171,11 @@ ErrorCode CopyKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes)
     return SuccessIf(kernel, ErrorCode::OutOfMemory);
 }
 
-uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint32_t scratchBytes)
+uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint32_t scratchBytes,
+                      uint32_t sharers)
 {
-    return scratchBytes ? std::max(std::min(most, hardware.scratchBudget / scratchBytes), least) : most;
+    return scratchBytes ? std::max(std::min(most, hardware.scratchBudget / scratchBytes / sharers), least)
+                        : most;
 }
 
 } // namespace OXA

@@ -46,7 +46,8 @@ bool ArrivesWhole(const CShaderInputDecl& inputs, uint32_t reg);
 ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SCompilerOutputCommon& output);
 // Frees what the common part points to.
 void ReleaseCommonOutput(SCompilerOutputCommon& output);
-// Gives a record that has the same bytes blocks of its own. What fails leaves nothing in it that is another's.
+// Gives a record that has the same bytes blocks of its own. What fails leaves nothing in it that is
+// another's.
 ErrorCode CopyCommonBlocks(SCompilerOutputCommon& output);
 
 // --- Blocks that a record points to. Drivers free them by the address that stands in front of the block.
@@ -60,6 +61,7 @@ void FreeOutputBlock(void* block);
 
 ErrorCode CopyKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes);
 // Threads that may run at a time: as many as have room for their scratch memory.
-uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint32_t scratchBytes);
+uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint32_t scratchBytes,
+                      uint32_t sharers = 1);
 
 } // namespace OXA

@@ -32,15 +32,15 @@ ErrorCode CopyKernels(CPixelCompileDriver& driver, Record& output)
     return status;
 }
 
-// As many as have room for their scratch memory. Some products keep one back.
+// As many as have room for their scratch memory, which groups of units share from the big chip of FamC on.
+// Some products keep one back.
 uint32_t LastThread(const CShaderCompiler& compiler, uint32_t scratchBytes)
 {
     const SHardwareInfo& hardware = compiler.hardware;
     const ProductFamily product = compiler.platform.product;
-    uint32_t threads = hardware.maxPixelThreads;
-    if (scratchBytes != 0)
-        threads = std::max(std::min(hardware.maxPixelThreads, hardware.scratchBudget / scratchBytes),
-                           hardware.minPixelThreads);
+    const uint32_t sharers = product >= ProductFamily::NEB ? std::max(hardware.groups, 1u) : 1;
+    const uint32_t threads =
+        CountThreads(hardware, hardware.minPixelThreads, hardware.maxPixelThreads, scratchBytes, sharers);
     const bool keepsOne = product == ProductFamily::NEB || product == ProductFamily::TUL;
     return threads - 1 - keepsOne;
 }

@@ -87,6 +87,28 @@ TEST(PixelWidths, DependOnTheProgram)
     EXPECT_EQ(PixelShader(KeepAlive(90)).Compile(), 0b001u);
 }
 
+// There are as many as have room for their memory in each group of units.
+TEST(PixelWidths, ThreadsWithMuchMemoryAreFewer)
+{
+    constexpr uint32_t kGroups = 3, kMost = 1000;
+    PixelShader shader(KeepAlive(90));
+    SHardwareInfo& hardware = shader.compiler->hardware;
+    hardware.groups = kGroups;
+    hardware.minPixelThreads = 2;
+    hardware.maxPixelThreads = kMost;
+    shader.Compile(SIMD_LEVEL::Simd8Only);
+    EXPECT_EQ(shader.record->scratchBytes, 0u);
+    const bool keepsOne = shader.compiler->platform.product == ProductFamily::TUL;
+    EXPECT_EQ(shader.record->lastThread + keepsOne, kMost - 1);
+
+    hardware.generalRegisters = 64;
+    shader.Compile(SIMD_LEVEL::Simd8Only);
+    ASSERT_NE(shader.record->scratchBytes, 0u);
+    hardware.scratchBudget = 5 * kGroups * shader.record->scratchBytes;
+    shader.Compile(SIMD_LEVEL::Simd8Only);
+    EXPECT_EQ(shader.record->lastThread + keepsOne, 5 - 1u);
+}
+
 TEST(PixelWidths, WideThreadsMustHaveSomethingToWaitFor)
 {
     PixelShader shader("Move o0 = v0");
