@@ -130,8 +130,9 @@ void DescribeInputs(const CPixelShader& shader, const SPixelCompileState& state,
     }
     output.attributes += state.fog.ReadsInput() && !inputs.IsDeclared(state.fog.input);
     output.hasAttributes = output.attributes != 0;
+    const CCompilerInput* const pipeline = shader.bindings.input.Get();
     output.hasConstants = shader.program->constantRegisters->GetCount() != 0 || state.fog.isApplied ||
-                          shader.bindings.HasConstantsInRegisters();
+                          (pipeline && pipeline->ReadsPayloadConstants());
 }
 
 void DescribeOutputs(const CPixelShader& shader, const SPixelPayload& payload,

@@ -199,6 +199,7 @@ TEST_P(Direct3DPixel, WritesWherePipelinesSay)
         }
         pipeline.functions.deletePixelOutput(&output, &extension);
         Compile(program, pipeline);
+        EXPECT_FALSE(Record().hasConstants);
         units.pixelValues.color = hasColors;
         std::set<uint32_t> bindings;
         for (const PixelWrite& write : Run())
@@ -251,6 +252,7 @@ TEST_P(Direct3DPixel, IndexesItsOwnConstantsInPipelines)
     program.Add(Opcode::Mov, {Masked(Output, 0), MakeOperand(ImmediateConstantBuffer, Swizzle(),
                                                              {Index(Selected(Temp, 0, 0), 1)})});
     Compile(program, pipeline);
+    EXPECT_TRUE(Record().hasConstants);
     const Plane varying = {2, 1, 0.25f};
     inputs[0] = {varying, varying, varying, varying};
     std::vector<uint8_t>& memory = units.memory[kAddress];
