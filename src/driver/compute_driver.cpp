@@ -73,8 +73,7 @@ ErrorCode CComputeCompileDriver::Build(uint32_t lanes, bool isRequired)
                                           .code = &codes_[kernel],
                                           .threadGroup = &group},
                                          &figures);
-    const bool isSlow =
-        !isRequired && (figures.pipeline.rejectsWidth || (lanes == 32 && figures.scratchRegisters != 0));
+    const bool isSlow = !isRequired && lanes == 32 && figures.scratchRegisters != 0;
     const bool lacksMessages = lanes > 8 && figures.pipeline.wantsOtherMessages;
     if (Ok(status) && !figures.isGivenUp && !isSlow && !lacksMessages) {
         width = lanes;

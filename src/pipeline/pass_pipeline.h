@@ -48,18 +48,17 @@ struct SPipelineRequest
 
     // --- What stages add.
     SThreadGroup* threadGroup = nullptr;
-    bool isPlainPixelShader = false;                // of the kind whose short programs are folded further
-    bool savesForSimd16 = false;                    // that compile goes on from this one's program
+    bool isPlainPixelShader = false; // of the kind whose short programs are folded further
+    bool savesForSimd16 = false;     // that compile goes on from this one's program
 
     IPipelineObserver* observer = nullptr;
 };
 
 struct SPipelineResult
 {
-    bool overBudget = false; // needs more registers than there are
+    bool overBudget = false; // needs more registers than there are, or pays only for fewer lanes
     // Steps that raised the need. None in a compile that leaves some out already.
     CompileOptionSet retryWithout;
-    bool rejectsWidth = false; // a narrower dispatch will be faster
 
     uint32_t generalRegisters = 0; // that the kernel uses
     uint32_t extraRegisters = 0;   // flag registers and the like

@@ -5,11 +5,12 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/register_pressure.h"
 #include "passes/analysis/uniform_values.h"
+#include "passes/analysis/wide_threads.h"
 #include "passes/base/recompute_features.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/regalloc/linear_scan.h"
-#include "passes/ssa/unique_names.h"
 #include "passes/rewrite/rewrite.h"
+#include "passes/ssa/unique_names.h"
 #include "passes/transform/fold.h"
 #include "passes/transform/lower_accesses.h"
 #include "pipeline/driver_steps.h"
@@ -154,6 +155,12 @@ void FindUniformValues(CPipelineRun& run)
 }
 
 void CheckBudget(CPipelineRun& run) { run.result.overBudget |= run.pressure > run.registers; }
+
+// A narrower kernel takes the place of one that gives up.
+void JudgeWidth(CPipelineRun& run)
+{
+    run.result.overBudget |= IsBetterNarrow(run.program, run.pressure, run.registers);
+}
 
 // That allocator takes simple pixel shaders only.
 void ConsiderLinearScan(CPipelineRun& run)

@@ -49,6 +49,7 @@ void FindLifetimes(CPipelineRun& run);
 void MeasurePressure(CPipelineRun& run);
 void FindUniformValues(CPipelineRun& run);
 void CheckBudget(CPipelineRun& run);
+void JudgeWidth(CPipelineRun& run);
 void ConsiderLinearScan(CPipelineRun& run);
 void ConsiderSingleBlockAllocator(CPipelineRun& run);
 void ColorRegisters(CPipelineRun& run);

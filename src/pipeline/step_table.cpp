@@ -201,7 +201,7 @@ constexpr SPipelineStep kBudget[] = {
     Then("may go",                   HigherPressure,                                       RetryWithout<SchedulePressure>),
     Step("pressure",                 CanCheckBudget,                                       MeasurePressure),
     Then("budget",                   Always,                                               CheckBudget),
-    Then("width of the dispatch",    Simd32 && FitsWithoutSpills,                          NotBuilt),
+    Then("width of the dispatch",    Simd32 && FitsWithoutSpills,                          JudgeWidth),
     Step("links off",                !OpenCL && !Has<ControlFlow>,                         SwitchOff<LinkBlocks>),
 };
 

@@ -1,0 +1,76 @@
+// What speaks against threads of 32 lanes.
+#include "passes/analysis/wide_threads.h"
+
+#include "shared/program_of_path.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA {
+namespace {
+
+using enum CompileOption;
+
+constexpr uint32_t kBudget = 100;
+
+bool IsRejected(const std::string& text, CompileOption option, uint32_t pressure = 10,
+                uint32_t branchesAroundLoop = 0)
+{
+    const TestTools::ProgramOfPath program(text, false, RenderCoreFamily::FamC);
+    EXPECT_TRUE(Ok(program.status));
+    for (CBasicBlock& block : program.Graph().Blocks())
+        block.depths.branch = block.depths.loop != 0 ? branchesAroundLoop : 0;
+    EXPECT_FALSE(IsBetterNarrow(*program, pressure, kBudget)); // nobody asks
+    program->options[option] = 1;
+    return IsBetterNarrow(*program, pressure, kBudget);
+}
+
+std::string Repeat(const std::string& line, uint32_t count)
+{
+    std::string text;
+    for (uint32_t i = 0; i < count; ++i)
+        text += line + "\n";
+    return text;
+}
+
+// A loop of one block, so deep.
+std::string InLoop(uint32_t depth, const std::string& body)
+{
+    return "b0 -> b1 \n ChannelIndex r1 \n b1 loop " + std::to_string(depth) + " -> b1, b2 \n" + body +
+           "b2 \n KeepAlive = r1 \n";
+}
+
+TEST(WideThreads, NeedRoom)
+{
+    const char* const program = "ChannelIndex r1 \n KeepAlive = r1";
+    EXPECT_FALSE(IsRejected(program, RejectPressure, 75));
+    EXPECT_TRUE(IsRejected(program, RejectPressure, 76));
+}
+
+TEST(WideThreads, SampleLittleInLoops)
+{
+    const std::string sample = "Sample r9..12 = r1";
+    EXPECT_FALSE(IsRejected(Repeat(sample, 32), RejectManyClusters));
+    EXPECT_TRUE(IsRejected(Repeat(sample, 33), RejectManyClusters));
+    EXPECT_FALSE(IsRejected(InLoop(7, Repeat(sample, 2)), RejectManyClusters)); // as in four loops
+    EXPECT_TRUE(IsRejected(InLoop(7, Repeat(sample, 3)), RejectManyClusters));
+}
+
+TEST(WideThreads, DoLittleAtATime)
+{
+    const std::string work = "ScalarXor r2 = r1, 3";
+    EXPECT_TRUE(IsRejected(Repeat(work, 65), RejectDenseBlocks));
+    EXPECT_FALSE(IsRejected(Repeat(work, 64), RejectDenseBlocks));
+    // Light loops make up for dense code around them.
+    EXPECT_FALSE(IsRejected(InLoop(3, Repeat(work, 5)) + Repeat(work, 100), RejectDenseBlocks));
+    EXPECT_TRUE(IsRejected(InLoop(3, Repeat(work, 12)) + Repeat(work, 100), RejectDenseBlocks));
+}
+
+TEST(WideThreads, EnterLoopsTogether)
+{
+    const std::string loop = InLoop(1, "ScalarXor r2 = r1, 3 \n");
+    EXPECT_FALSE(IsRejected(loop, RejectCostlyLoops));
+    EXPECT_TRUE(IsRejected(loop, RejectCostlyLoops, 10, 1)); // some lanes may pass it by
+}
+
+} // namespace
+} // namespace OXA
