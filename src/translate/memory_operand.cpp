@@ -1,5 +1,6 @@
 #include "translate/memory_operand.h"
 
+#include "il/il_state.h"
 #include "translate/operand_location.h"
 #include "translate/translator.h"
 
@@ -79,8 +80,12 @@ MemoryOperand FindMemoryDestination(CIRBuilder& ir, const STranslationSetup& set
             return {};
     }
     MemoryOperand memory = Describe(ir, setup, stage, location, token.number, place);
-    if (token.hasIndirect)
+    if (token.hasIndirect) {
         memory.index = RegisterIndex::OfDestination(il, destination);
+        // Where a register stands for a range, its index counts from 0, too.
+        if (setup.program && setup.program->version >= SHADER_VERSION_TYPE::V5)
+            memory.index->offset -= location.number;
+    }
     return memory;
 }
 

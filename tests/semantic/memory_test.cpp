@@ -272,6 +272,8 @@ public:
 
     void Check()
     {
+        constexpr auto kControl = static_cast<uint32_t>(CompileControl::LowerIndexedResources);
+        ASSERT_TRUE(Ok(compile_->shader->SetCompileControl(kControl, false)));
         for (const Memory& memory : memories_)
             Fill(memory);
         ASSERT_EQ(compile_->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
@@ -589,6 +591,52 @@ TEST(MemoryPrograms, ReachBuffersByTheirAddress)
                 compile->memory = after;
                 EXPECT_EQ(dwordAt(kOther, changed), i);
                 compile->memory = before;
+            }
+        }
+}
+
+// A register may stand for a range, in which programs count from the first register of its space.
+TEST(MemoryPrograms, FindBuffersOfRanges)
+{
+    constexpr uint32_t kFirst = 5, kPlace = 40, kCount = 4;
+    // An index can choose among branches.
+    constexpr std::pair<uint32_t, bool> kWays[] = {
+        {kVertices, true}, {kVertices, false}, {16, true}, {16, false}};
+    for (RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const auto& [channels, branches] : kWays) {
+            SCOPED_TRACE(testing::Message() << "family " << int(family) << ", channels " << channels
+                                            << ", branches " << branches);
+            NumberedObjects compile(family, channels, COMPILER_CLIENT_TYPE::Direct3D12,
+                                    SHADER_VERSION_TYPE::V5);
+            constexpr auto kControl = static_cast<uint32_t>(CompileControl::LowerIndexedResources);
+            ASSERT_TRUE(Ok(compile->shader->SetCompileControl(kControl, branches)));
+            const auto input = MakeRef<CCompilerInput>();
+            ASSERT_TRUE(
+                Ok(input->uavs.PushBack({SBindingRecord::Kind::TableRange, kFirst, 0, kCount, kPlace})));
+            compile->shader->bindings = {.input = input};
+            const SRegisterRange range = {kFirst, kFirst + kCount - 1, 0};
+            compile.Program().DeclareUAV(0, SResourceProperties::Raw(), &range);
+            compile.Program().temporaries->Declare(1);
+            compile.Write(R"(
+                ShiftLeft r0.y = r0, 2
+                And r1 = r0, 0
+                AddInt r1 = r1, 2
+                LoadRaw o0.x = r0.y, u0@[6].x
+                LoadRaw o0.y = r0.y, u0@[r1.x+6].x
+                StoreRaw u0[5].x = r0.y, r0
+                StoreRaw u0[r1.x+5].x = r0.y, r0.y
+                AtomicReturnExchange o0.z, u0[r1.x+4] = r0.y, r0)");
+            ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+            for (uint32_t i = 0; i < kCount; ++i)
+                compile->surfaces[kPlace + i] = Surface::Buffer(std::vector(64, 100 + i));
+            const std::vector<ObjectOutputs> objects = compile.RunObjects(6);
+            for (uint32_t i = 0; i < objects.size(); ++i) {
+                EXPECT_EQ(objects[i][0][0], 101u);
+                EXPECT_EQ(objects[i][0][1], 103u);
+                EXPECT_EQ(objects[i][0][2], 101u);
+                EXPECT_EQ(compile->surfaces[kPlace].Dword(i), i);
+                EXPECT_EQ(compile->surfaces[kPlace + 1].Dword(i), i);
+                EXPECT_EQ(compile->surfaces[kPlace + 2].Dword(i), 4 * i);
             }
         }
 }

@@ -19,13 +19,14 @@ public:
     static constexpr uint32_t kVertices = 0;
 
     NumberedObjects(RenderCoreFamily family, uint32_t channels,
-                    COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10)
+                    COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10,
+                    SHADER_VERSION_TYPE version = SHADER_VERSION_TYPE::V4)
         : areVertices_(channels == kVertices)
     {
         if (!areVertices_) {
-            compile_ = std::make_unique<ScalarCompile>(family, client, channels);
+            compile_ = std::make_unique<ScalarCompile>(family, client, channels, version);
         } else {
-            auto vertex = std::make_unique<VertexCompile>(family, client);
+            auto vertex = std::make_unique<VertexCompile>(family, client, version);
             vertex->KeepOnVec4Path();
             vertex->shader->bindings.hasLayout = true;
             vertex->shader->DeclareInput(0, SHADER_USAGE::None, SHADER_MASK::XYZW);

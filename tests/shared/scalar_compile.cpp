@@ -176,10 +176,11 @@ private:
     const uint32_t channels_;
 };
 
-ScalarCompile::ScalarCompile(RenderCoreFamily family, COMPILER_CLIENT_TYPE client, uint32_t channels)
-    : ProgramCompile(family, client, SHADER_VERSION_TYPE::V4), channels(channels)
+ScalarCompile::ScalarCompile(RenderCoreFamily family, COMPILER_CLIENT_TYPE client, uint32_t channels,
+                             SHADER_VERSION_TYPE version)
+    : ProgramCompile(family, client, version), channels(channels)
 {
-    shader = Initialized(MakeRef<Shader>(compiler.Get(), SShaderInputDescriptor{}, SHADER_VERSION_TYPE::V4));
+    shader = Initialized(MakeRef<Shader>(compiler.Get(), SShaderInputDescriptor{}, version));
 }
 
 ScalarCompile::~ScalarCompile() = default;

@@ -11,7 +11,8 @@ class ScalarCompile : public ProgramCompile
 {
 public:
     // 8, 16 or 32 channels.
-    ScalarCompile(RenderCoreFamily family, COMPILER_CLIENT_TYPE client, uint32_t channels);
+    ScalarCompile(RenderCoreFamily family, COMPILER_CLIENT_TYPE client, uint32_t channels,
+                  SHADER_VERSION_TYPE version = SHADER_VERSION_TYPE::V4);
     ~ScalarCompile() override;
 
     ErrorCode Compile(OPTIMIZER_LEVEL level) override;
