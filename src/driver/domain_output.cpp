@@ -14,8 +14,11 @@ void DescribeDispatch(const CDomainShader& shader, const CDomainCompileDriver& d
 {
     const SHardwareInfo& hardware = shader.compiler->hardware;
     DescribeBindings(shader, driver.scratchBytes, output);
-    output.lastThread =
-        CountThreads(hardware, hardware.minDomainThreads, hardware.maxDomainThreads, driver.scratchBytes) - 1;
+    // Clients of later generations find memory for all threads.
+    const bool limitsThreads = GenerationOf(shader.compiler->platform) <= Generation::FamB;
+    output.lastThread = CountThreads(hardware, hardware.minDomainThreads, hardware.maxDomainThreads,
+                                     limitsThreads ? driver.scratchBytes : 0) -
+                        1;
     output.isPresent = output.isEnabled = 1;
     output.payloadStart = driver.payloadStart;
     output.inputReadLength = driver.patch.DeliveredPairs();

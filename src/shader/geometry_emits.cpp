@@ -86,15 +86,16 @@ ErrorCode CGeometryShader::AnalyseEmits(SGeometryEmits& emits) const
     const Topology topology = properties->outputTopology;
     const bool fits = properties->mostVertices >= VerticesOfPrimitive(topology);
     const bool hasStrips = topology > Topology{1};
-    const bool isDirect3D = compiler->client != COMPILER_CLIENT_TYPE::OpenGL;
-    emits = {.isCounted = found.isCounted || !fits, .isDropped = !fits};
+    const bool leavesOutLastCut = compiler->client != COMPILER_CLIENT_TYPE::OpenGL &&
+                                  GenerationOf(compiler->platform) >= Generation::FamC;
+    emits = {.isCounted = found.isCounted || !fits, .isDropped = !fits && !program->use.writesUAVs};
     if (!fits)
         return status;
     emits.vertices =
         found.isCounted ? std::min(found.vertices, properties->mostVertices) : properties->mostVertices;
     const uint32_t others = found.streams & ~1u;
     // The last strip ends with the thread.
-    const bool cuts = found.isCounted && isDirect3D ? found.cutsBetweenVertices : found.cuts;
+    const bool cuts = found.isCounted && leavesOutLastCut ? found.cutsBetweenVertices : found.cuts;
     if (!hasStrips && !std::has_single_bit(found.streams) && others != 0)
         emits.mark = VertexMark::Stream;
     else if (std::has_single_bit(others))

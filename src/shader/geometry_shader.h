@@ -33,7 +33,7 @@ enum class VertexMark : uint32_t
 struct SGeometryEmits
 {
     bool isCounted = true;  // every emit runs once, in the order of the program
-    bool isDropped = false; // with the whole program: no primitive is ever complete
+    bool isDropped = false; // with the whole program: it completes no primitive and writes no memory
     uint32_t vertices = 0;  // if not, at most
     VertexMark mark = VertexMark::None;
     uint32_t stream = 0; // of all vertices

@@ -66,6 +66,36 @@ TEST(Direct3DGeometry, VerticesLeaveWithAndWithoutPosition)
     }
 }
 
+// One vertex is no triangle, but what the program writes into memory stays.
+TEST(Direct3DGeometry, ProgramsWithoutPrimitivesWriteMemory)
+{
+    using enum RenderCoreFamily;
+    BytecodeProgram program(ProgramType::Geometry);
+    const TokenList view = Masked(OperandType::UnorderedAccessView, 0, 1);
+    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})},
+                {.words = {kPosition}});
+    program.Add(Opcode::DclUavRaw, {view});
+    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
+    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kTriangleStrip << 11});
+    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0, 15)}, {.words = {kPosition}});
+    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {1}});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15), Immediate(0)}).Add(Opcode::Emit);
+    program.Add(Opcode::StoreRaw, {view, Immediate(4), Immediate(77)}).Add(Opcode::Ret);
+    for (const RenderCoreFamily family : {FamC, FamD}) {
+        Direct3DClient client(family);
+        SCompilerOutputCommon* output = nullptr;
+        ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
+                                                           nullptr, OPTIMIZER_LEVEL::Default, &output));
+        GeometryThread thread(family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
+                              3);
+        thread.surfaces[kFirstView] = Surface::Zeros(8);
+        for (const Emitted& vertices : thread.Run())
+            EXPECT_TRUE(vertices.empty());
+        EXPECT_THAT(thread.surfaces[kFirstView].Dwords(), testing::ElementsAre(0, 77));
+        client.functions.deleteGeometryOutput(&output);
+    }
+}
+
 // A subroutine that is too long to stand in the place of both its calls. Objects with an odd number leave
 // behind the first one.
 TEST(Direct3DGeometry, LongSubroutinesEmitVertices)

@@ -35,7 +35,8 @@ public:
 
     std::vector<Vec4> constants; // behind the values of the hardware
     std::map<unsigned, Texture> textures;
-    uint32_t topology = 0;       // of the primitives
+    std::map<unsigned, Surface> surfaces; // as the last run left them
+    uint32_t topology = 0;                // of the primitives
     bool runsFirstProgram = false;
     uint32_t finishedThreads = 0; // that work on other instances of the program
     std::map<unsigned, Surface> surfaces; // by their place in the binding table
