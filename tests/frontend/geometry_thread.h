@@ -35,10 +35,9 @@ public:
 
     std::vector<Vec4> constants; // behind the values of the hardware
     std::map<unsigned, Texture> textures;
-    std::map<unsigned, Surface> surfaces; // as the last run left them
-    uint32_t topology = 0;                // of the primitives
+    uint32_t topology = 0; // of the primitives
     bool runsFirstProgram = false;
-    uint32_t finishedThreads = 0; // that work on other instances of the program
+    uint32_t finishedThreads = 0;         // that work on other instances of the program
     std::map<unsigned, Surface> surfaces; // by their place in the binding table
 
     // Instances have the primitive in common.

@@ -2,6 +2,7 @@
 // one primitive share its inputs, of which two lie in a register.
 #include "translate/common/flow_control.h"
 #include "translate/scalar/operands.h"
+#include "translate/stage/geometry/rotation.h"
 #include "translate/stage/geometry/scalar_translator.h"
 #include "translate/stage/vertex/scalar_path.h"
 
@@ -102,14 +103,8 @@ void CScalarGeometryShaderTranslator::RotateInputs(ScalarOperation& op)
         if (dispatch_.sharesPrimitive)
             step.NoMask();
     };
-    const uint32_t moved = step * ofVertex, count = registers.Size();
-    const uint32_t last = geometry_.translated.Take(moved);
-    for (uint32_t i = 0; i < moved; ++i)
-        move(last + i, registers[count - moved + i]);
-    for (uint32_t i = count; i > moved; --i)
-        move(registers[i - 1], registers[i - 1 - moved]);
-    for (uint32_t i = 0; i < moved; ++i)
-        move(registers[i], last + i);
+    const uint32_t moved = step * ofVertex;
+    MoveLastToFront(registers, moved, geometry_.translated.Take(moved), move);
     CloseConditional(op);
 }
 

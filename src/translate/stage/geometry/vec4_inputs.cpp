@@ -5,6 +5,7 @@
 #include "ir/classes/alu/register_arrays.h"
 #include "ir/classes/message/stage_message.h"
 #include "translate/common/flow_control.h"
+#include "translate/stage/geometry/rotation.h"
 #include "translate/stage/geometry/translator.h"
 #include "translate/vec4/operands.h"
 #include "translate/vec4/translator.h"
@@ -65,8 +66,7 @@ void CGeometryShaderTranslator::RotateRegisters(CIRBuilder& ir, uint32_t step)
     for (uint32_t i = 0; i < dispatch_.vertices * pitch; ++i)
         if (dispatch_.sharesPrimitive || inputs.IsDeclared(i % pitch))
             ir.Check(registers.PushBack(context_.inputs(i)));
-    const uint32_t count = registers.Size(), moved = count / dispatch_.vertices * step;
-    const uint32_t last = context_.translated.Take(moved);
+    const uint32_t moved = registers.Size() / dispatch_.vertices * step;
     // What both objects share moves as a whole.
     const auto move = [&](uint32_t into, uint32_t from) {
         CIRStep moves = ir.Op(IROpcode::RegisterMove);
@@ -74,12 +74,7 @@ void CGeometryShaderTranslator::RotateRegisters(CIRBuilder& ir, uint32_t step)
         if (dispatch_.sharesPrimitive)
             moves.NoMask();
     };
-    for (uint32_t i = 0; i < moved; ++i)
-        move(last + i, registers[count - moved + i]);
-    for (uint32_t i = count; i > moved; --i)
-        move(registers[i - 1], registers[i - 1 - moved]);
-    for (uint32_t i = 0; i < moved; ++i)
-        move(registers[i], last + i);
+    MoveLastToFront(registers, moved, context_.translated.Take(moved), move);
 }
 
 // The run has the order of the payload, and an empty register where a vertex has an odd number.
