@@ -340,11 +340,13 @@ Statement ProgramGenerator::If(uint32_t depth, bool inLoop)
 
 Statement ProgramGenerator::Loop(uint32_t depth)
 {
-    const std::string counter = "r" + std::to_string(firstCounter_ + depth) + Components(1);
+    const std::string reg = "r" + std::to_string(firstCounter_ + depth) + ".";
+    const uint32_t component = Below(4);
+    const std::string counter = reg + "xyzw"[component], flag = reg + "xyzw"[(component + 1) % 4];
     const std::string rounds = std::to_string(1 + Below(4));
     const std::string countDown = "AddInt " + counter + " = " + counter + ", -1";
     const std::string set = "MoveInt " + counter + " = " + rounds + "\n";
-    const uint32_t form = Below(4);
+    const uint32_t form = Below(5);
     const std::vector<Statement> body = Block(depth - 1, true);
     switch (form) {
     case 0:
@@ -353,6 +355,14 @@ Statement ProgramGenerator::Loop(uint32_t depth)
         return {set + "WhileLoop.NonZero " + counter + "\n" + countDown, body, {}, {}, "EndWhileLoop"};
     case 2:
         return {set + "RepeatLoop\n" + countDown, body, {}, {}, "EndRepeatLoop.Zero " + counter};
+    case 3:
+        return {"MoveInt " + counter + " = 0\nLoop\nCompareInt.Less " + flag + " = " + counter + ", " +
+                    rounds + "\nBreakConditional.Zero " + flag + "\nAddInt " + counter + " = " + counter +
+                    ", 1",
+                body,
+                {},
+                {},
+                "EndLoop"};
     default:
         return {"CountedLoop " + counter + " = 0, " + rounds + ", 1", body, {}, {}, "EndCountedLoop"};
     }
