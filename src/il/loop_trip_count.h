@@ -73,22 +73,16 @@ struct CILLoopAnalysis
     uint32_t close = kNoILIndex;
     uint32_t firstExit = kNoILIndex; // of those that leave every time, or by the counter
     uint32_t compare = kNoILIndex;   // tests the counter
-    uint32_t counterUpdate = kNoILIndex;
 
     // --- What the body has.
-    bool hasCounterExit = false;       // the first exit tests the counter
-    bool hasUnconditionalExit = false; // outside all branches
-    bool isBottomTested = false;       // the first round runs untested
-    bool isCounted = false;            // ILOpcode::CountedLoop
+    bool hasCounterExit = false; // the first exit tests the counter
+    bool isBottomTested = false; // the first round runs untested
+    bool isCounted = false;      // ILOpcode::CountedLoop
     bool isSinglePass = false;
     bool hasInnerLoop = false;
-    bool hasOtherFlow = false;
     bool hasOtherBreak = false;
     bool hasContinue = false;
     bool hasCall = false;
-    bool hasInterfaceCall = false;
-    bool usesSampler = false;
-    bool readsCounter = false;
     bool indexesByRecord = false; // registers, by a value that the records follow
     uint32_t depthBelow = 0;      // loops within loops
     uint32_t innerLength = 0;     // instructions of the innermost

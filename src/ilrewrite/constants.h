@@ -18,6 +18,16 @@ constexpr bool CompareConstants(ILComparison comparison, ILData data, uint32_t a
     return EvaluateComparison(a, b, relation);
 }
 
+// These exist for comparisons of two values only.
+constexpr ILComparison Opposite(ILComparison comparison)
+{
+    return static_cast<ILComparison>(NegateComparison(static_cast<Comparison>(comparison)));
+}
+constexpr ILComparison WithSourcesSwapped(ILComparison comparison)
+{
+    return static_cast<ILComparison>(SwapComparisonOperands(static_cast<Comparison>(comparison)));
+}
+
 constexpr ILTest Opposite(ILTest test) { return test == ILTest::NonZero ? ILTest::Zero : ILTest::NonZero; }
 constexpr bool PassesTest(ILTest test, uint32_t value) { return (value == 0) == (test == ILTest::Zero); }
 

@@ -14,29 +14,11 @@ bool Invert(SShaderOpcodeToken& header)
         header.test = Opposite(header.test);
         return true;
     }
-    const auto opposite = [](ILComparison comparison) {
-        switch (comparison) {
-        case ILComparison::Greater:
-            return ILComparison::LessEqual;
-        case ILComparison::LessEqual:
-            return ILComparison::Greater;
-        case ILComparison::Less:
-            return ILComparison::GreaterEqual;
-        case ILComparison::GreaterEqual:
-            return ILComparison::Less;
-        case ILComparison::Equal:
-            return ILComparison::NotEqual;
-        case ILComparison::NotEqual:
-            return ILComparison::Equal;
-        default:
-            return ILComparison::None;
-        }
-    }(header.comparison);
-    if (opposite == ILComparison::None ||
-        (header.opcode == ILOpcode::IfCompareFloat && header.comparison != ILComparison::Equal &&
-         header.comparison != ILComparison::NotEqual))
+    const ILComparison comparison = header.comparison;
+    if (header.opcode == ILOpcode::IfCompareFloat && comparison != ILComparison::Equal &&
+        comparison != ILComparison::NotEqual)
         return false;
-    header.comparison = opposite;
+    header.comparison = Opposite(comparison);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "il/nesting.h"
 #include "il/token_builders.h"
+#include "ilrewrite/constants.h"
 
 #include <bit>
 #include <cmath>
@@ -24,35 +25,10 @@ bool WritesAnything(Op opcode)
            opcode == Op::Kind5FunctionCall;
 }
 
-ILComparison Mirrored(ILComparison relation)
+bool IsOrder(ILComparison comparison)
 {
-    switch (relation) {
-    case ILComparison::Greater:
-        return ILComparison::Less;
-    case ILComparison::GreaterEqual:
-        return ILComparison::LessEqual;
-    case ILComparison::Less:
-        return ILComparison::Greater;
-    case ILComparison::LessEqual:
-        return ILComparison::GreaterEqual;
-    default:
-        return ILComparison::None; // says nothing of an order
-    }
-}
-ILComparison Negated(ILComparison relation)
-{
-    switch (relation) {
-    case ILComparison::Greater:
-        return ILComparison::LessEqual;
-    case ILComparison::GreaterEqual:
-        return ILComparison::Less;
-    case ILComparison::Less:
-        return ILComparison::GreaterEqual;
-    case ILComparison::LessEqual:
-        return ILComparison::Greater;
-    default:
-        return ILComparison::None;
-    }
+    return comparison != ILComparison::None && comparison != ILComparison::Equal &&
+           comparison != ILComparison::NotEqual;
 }
 
 bool IsPlainImmediate(const SShaderSourceRegisterToken& token)
@@ -233,7 +209,7 @@ private:
                     ILData type, const SLoopOperand& bound)
     {
         const auto isNoNumber = [](uint32_t value) { return std::isnan(std::bit_cast<float>(value)); };
-        if (!start || relation == ILComparison::None ||
+        if (!start || !IsOrder(relation) ||
             (type == ILData::Float && (isNoNumber(*start) || isNoNumber(bound.value))))
             return false;
         CILValueRecord& counter = current_->Counter();
@@ -257,7 +233,8 @@ private:
                 continue;
             const SLoopOperand bound{
                 token, token.kind == ILRegister::Immediate ? ImmediateOf(compare, 1 - source, channel) : 0};
-            if (SetCounter(*counter, FindStart(*counter), source == 0 ? relation : Mirrored(relation),
+            if (SetCounter(*counter, FindStart(*counter),
+                           source == 0 ? relation : WithSourcesSwapped(relation),
                            GetOpcodeSourceDataType(compare.GetHeader(), 0), bound))
                 return true;
         }
@@ -298,7 +275,7 @@ private:
         if (!IsCompare(compare.GetHeader().opcode)
                 ? !RecognizeCountdown(compare, *result, test)
                 : !SetCounterOf(compare, result->component,
-                                test == ILTest::Zero ? relation : Negated(relation)))
+                                test == ILTest::Zero ? relation : Opposite(relation)))
             return false;
         current_->compare = compareAt;
         current_->firstExit = compareAt + 1;
@@ -372,8 +349,8 @@ private:
     {
         CILLoopAnalysis& loop = *current_;
         if (WritesAnything(opcode)) {
-            loop.hasCall = true;
-            loop.written.SetAll();
+            if (!std::exchange(loop.hasCall, true))
+                loop.written.SetAll();
             for (CILValueRecord& record : loop.records)
                 record.isTracked = false;
             return;
