@@ -7,8 +7,7 @@
 #pragma once
 
 #include "shared/il_text.h"
-#include "shared/scalar_compile.h"
-#include "shared/vertex_compile.h"
+#include "shared/path_compile.h"
 
 namespace OXA::TestTools {
 
@@ -16,22 +15,16 @@ class NumberedObjects
 {
 public:
     // In place of channels: threads of two vertices on the vec4 path, one after the other.
-    static constexpr uint32_t kVertices = 0;
+    static constexpr uint32_t kVertices = kVec4Path;
 
     NumberedObjects(RenderCoreFamily family, uint32_t channels,
                     COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10,
                     SHADER_VERSION_TYPE version = SHADER_VERSION_TYPE::V4)
         : areVertices_(channels == kVertices)
     {
-        if (!areVertices_) {
-            compile_ = std::make_unique<ScalarCompile>(family, client, channels, version);
-        } else {
-            auto vertex = std::make_unique<VertexCompile>(family, client, version);
-            vertex->KeepOnVec4Path();
-            vertex->shader->bindings.hasLayout = true;
-            vertex->shader->DeclareInput(0, SHADER_USAGE::None, SHADER_MASK::XYZW);
-            compile_ = std::move(vertex);
-        }
+        compile_ = CompileOnPath(family, channels, client, version);
+        if (areVertices_)
+            compile_->shader->DeclareInput(0, SHADER_USAGE::None, SHADER_MASK::XYZW);
         compile_->shader->program->temporaries->Declare(0);
         compile_->shader->DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW, 0);
     }

@@ -8,8 +8,7 @@
 
 #include "il/il_state.h"
 #include "shared/il_text.h"
-#include "shared/scalar_compile.h"
-#include "shared/vertex_compile.h"
+#include "shared/path_compile.h"
 
 #include <gtest/gtest.h>
 
@@ -38,28 +37,17 @@ struct Target
     RenderCoreFamily family;
     uint32_t channels;
 
-    bool IsVec4() const { return channels == 0; }
+    bool IsVec4() const { return channels == kVec4Path; }
     uint32_t Objects() const { return IsVec4() ? 2 : channels; }
 };
 inline const std::vector<Target> kTargets = [] {
     std::vector<Target> targets;
     for (RenderCoreFamily family :
          {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
-        for (uint32_t channels : {0, 8, 16, 32})
+        for (uint32_t channels : {kVec4Path, 8u, 16u, 32u})
             targets.push_back({family, channels});
     return targets;
 }();
-
-inline std::unique_ptr<ProgramCompile> MakeCompile(const Target& target)
-{
-    if (!target.IsVec4())
-        return std::make_unique<ScalarCompile>(target.family, COMPILER_CLIENT_TYPE::Direct3D10,
-                                               target.channels);
-    auto vertex = std::make_unique<VertexCompile>(target.family, COMPILER_CLIENT_TYPE::Direct3D10);
-    vertex->KeepOnVec4Path();
-    vertex->shader->bindings.hasLayout = true;
-    return vertex;
-}
 
 // Inputs of one object: v(1, 2) is v1.z. All can be divided by the last component without a rest.
 struct Inputs
@@ -78,7 +66,8 @@ class TextureProgram
 {
 public:
     TextureProgram(const Target& target, const Shape& shape, const std::string& text, uint32_t outputs = 1)
-        : owner(MakeCompile(target)), compile(*owner)
+        : owner(CompileOnPath(target.family, target.channels, COMPILER_CLIENT_TYPE::Direct3D10)),
+          compile(*owner)
     {
         SShaderILState& program = *compile.shader->program;
         compile.shader->bindings.layout.firstResource = kFirstTexture;

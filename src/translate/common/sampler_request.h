@@ -21,6 +21,9 @@ namespace OXA {
 struct ScalarOperation;
 struct Vec4Operation;
 
+// Of a message's header: where the states of samplers lie.
+constexpr uint32_t kSamplerStatesDword = 3;
+
 // --- What the paths do in their own way.
 // What the program adds to the number of a sampler, for all channels, at the place where the message wants
 // it.
@@ -63,8 +66,6 @@ public:
     void SetSampler(const SamplerOperand& sampler);
 
 protected:
-    static constexpr uint32_t kStatesDword = 3; // of a header: where the states of samplers lie
-
     void SetSamplerOfTable(const CCompilerInput& input, const SamplerOperand& sampler);
     void MoveStates(const IRValue& place, const IRValue& offset)
     {
@@ -106,14 +107,14 @@ void SamplerRequestBase<Operation>::SetSampler(const SamplerOperand& sampler)
     if (sampler.index) {
         const uint32_t index = LoadSamplerIndex(op_, *sampler.index);
         if (isPair) {
-            MoveStates(DwordOf(op_, header_, kStatesDword), DwordOf(op_, index, 0));
+            MoveStates(DwordOf(op_, header_, kSamplerStatesDword), DwordOf(op_, index, 0));
         } else {
             samplerIndex_ = index;
             sampling_.hasSamplerIndex = true;
         }
     }
     if (passed != 0)
-        MoveStates(DwordOf(op_, header_, kStatesDword), IRValue::Immediate(passed));
+        MoveStates(DwordOf(op_, header_, kSamplerStatesDword), IRValue::Immediate(passed));
 }
 
 // Pipelines of Direct3D 12 have pointers to their tables in the payload.

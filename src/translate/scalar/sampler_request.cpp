@@ -31,14 +31,13 @@ IRValue DwordOf(const ScalarOperation&, uint32_t reg, uint32_t dword) { return I
 
 uint32_t MoveSamplerStates(ScalarOperation& op, uint32_t from, const IRValue& place, const IRValue& offset)
 {
-    constexpr uint32_t kStatesDword = 3;
     const uint32_t states = op.context.translated.Take(1), header = op.context.translated.Take(1);
     op.ir.Op(IROpcode::ScalarAddU32, kRegisterDwords).NoMask().Dst(states).Src(place).Src(offset);
     op.ir.Op(IROpcode::ScalarInsertElement, kRegisterDwords)
         .NoMask()
         .Dst(header)
         .Src(from)
-        .Src(IRValue::Immediate(kStatesDword))
+        .Src(IRValue::Immediate(kSamplerStatesDword))
         .Src(states);
     return header;
 }

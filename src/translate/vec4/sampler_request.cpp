@@ -23,7 +23,7 @@ IRValue DwordOf(const Vec4Operation&, uint32_t reg, uint32_t dword)
 
 uint32_t MoveSamplerStates(Vec4Operation& op, uint32_t from, const IRValue& place, const IRValue& offset)
 {
-    constexpr SRegisterField kStates = {.dword = 3};
+    constexpr SRegisterField kStates = {.dword = kSamplerStatesDword};
     const uint32_t states = op.NewValue(), header = op.NewValue();
     op.Op(IROpcode::Vec4AddS32)
         .NoMask()
