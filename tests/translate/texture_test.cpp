@@ -490,6 +490,35 @@ TEST(Textures, AreFoundThroughIndicesAndBehindTheFirstSamplers)
         }
 }
 
+// Pipelines hand over pointers to their tables of samplers.
+TEST(Textures, FindTheSamplersOfPipelines)
+{
+    constexpr uint32_t kStates = 0x3000, kPlaceBytes = 64, kStateBytes = 16;
+    constexpr uint32_t kTables[] = {kStates, kStates + 0x400};
+    for (const Target& target : kTargets) {
+        if (target.family == FamA)
+            continue;
+        SCOPED_TRACE(testing::Message()
+                     << "family " << int(target.family) << ", channels " << target.channels);
+        TextureProgram program(target, k2D,
+                               "SampleLevel o0.xy = v0, t2, s3, v1\nSampleLevel o0.zw = v0, t2, s9, v1");
+        const auto input = MakeRef<CCompilerInput>();
+        input->constantsInRegisters = true;
+        ASSERT_TRUE(Ok(input->samplers.PushBack({.table = 0, .firstRegister = 2, .count = 3})));
+        ASSERT_TRUE(Ok(input->samplers.PushBack({.table = 1, .firstRegister = 7, .count = 3})));
+        ASSERT_TRUE(Ok(input->resources.PushBack(
+            {SBindingRecord::Kind::TableRange, kTexture, 0, 1, kFirstTexture + kTexture})));
+        program.compile.shader->bindings = {.input = input};
+        program.compile.shader->program->DeclareSampler(9, {});
+        ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+        program.compile.descriptors = {{kTables[0], kTables[1]}};
+        program.compile.RunObjects();
+        const std::vector<SampleRequest>& samples = program.compile.samples;
+        EXPECT_EQ(samples.front().sampler, 1 * kPlaceBytes / kStateBytes);
+        EXPECT_EQ(samples.back().sampler, (kTables[1] - kStates + 2 * kPlaceBytes) / kStateBytes);
+    }
+}
+
 // Whatever components stay away, the others come to their places.
 TEST(Textures, ReturnWhatIsRead)
 {
