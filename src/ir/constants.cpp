@@ -70,6 +70,15 @@ SIRConstant ConvertConstantForDestination(const SIRDestination& destination, SIR
     return constant;
 }
 
+bool CompareConstants(IRDataType type, uint32_t a, uint32_t b, Comparison comparison)
+{
+    if (IsFloat(type))
+        return EvaluateComparison(std::bit_cast<float>(a), std::bit_cast<float>(b), comparison);
+    if (IsSigned(type))
+        return EvaluateComparison(static_cast<int32_t>(a), static_cast<int32_t>(b), comparison);
+    return EvaluateComparison(a, b, comparison);
+}
+
 std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool absolute, bool negate)
 {
     if (type == IRDataType::U32 || type == IRDataType::U64)

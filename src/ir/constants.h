@@ -7,6 +7,8 @@
 
 namespace OXA {
 
+enum class Comparison : uint8_t;
+
 struct SIRConstant
 {
     uint32_t value = 0;
@@ -18,6 +20,9 @@ struct SIRConstant
 
 // What the destination holds when the constant arrives there: its type, packing and saturation applied.
 SIRConstant ConvertConstantForDestination(const SIRDestination& destination, SIRConstant constant);
+
+// Whether a comparison of two numbers of a type holds.
+bool CompareConstants(IRDataType type, uint32_t a, uint32_t b, Comparison comparison);
 
 // The value under a source's absolute and negate flags. None for the negative of an unsigned integer
 // or of the lowest one.

@@ -7,6 +7,7 @@
 #include "passes/analysis/uniform_values.h"
 #include "passes/analysis/wide_threads.h"
 #include "passes/base/recompute_features.h"
+#include "passes/late/fold_compares.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/regalloc/linear_scan.h"
 #include "passes/rewrite/rewrite.h"
@@ -138,6 +139,12 @@ void RewriteAgain(CPipelineRun& run)
     CRewritePass pass(run.program, RewriteRound::Second);
     Merge(run.status, pass.Run());
     run.foundEqualValues |= pass.foundEqualValues;
+}
+
+void CompareResults(CPipelineRun& run)
+{
+    const bool sparesRegisters = run.simdMode >= 16 && run.pressure >= run.registers / 2;
+    Merge(run.status, RunPass<CFoldComparesPass>(run.program, sparesRegisters));
 }
 
 void MeasurePressure(CPipelineRun& run)

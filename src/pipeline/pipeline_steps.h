@@ -40,6 +40,7 @@ inline void NoteMoves(CPipelineRun& run) { run.movedValues = true; }
 // --- Values. Tells whether branches may go one way only.
 void Fold(CPipelineRun& run);
 void RewriteAgain(CPipelineRun& run);
+void CompareResults(CPipelineRun& run);
 
 // --- Memory.
 void LowerAccesses(CPipelineRun& run);

@@ -4,9 +4,11 @@
 #include "pipeline/step_table.h"
 
 #include "passes/analysis/aligned_accesses.h"
+#include "passes/analysis/infer_types.h"
 #include "passes/analysis/number_accesses.h"
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/recompute_features.h"
+#include "passes/late/clean_jumps.h"
 #include "passes/late/mark_batches.h"
 #include "passes/late/output_channels.h"
 #include "passes/late/partial_writes.h"
@@ -15,6 +17,7 @@
 #include "passes/late/trim_results.h"
 #include "passes/late/trim_write_masks.h"
 #include "passes/late/unmask_call_targets.h"
+#include "passes/late/use_accumulator.h"
 #include "passes/regalloc/isolate_phis.h"
 #include "passes/regalloc/link_blocks.h"
 #include "passes/rewrite/rewrite.h"
@@ -22,6 +25,7 @@
 #include "passes/transform/combine_word_pairs.h"
 #include "passes/transform/forward_components.h"
 #include "passes/transform/propagate_moves.h"
+#include "passes/transform/remove_unreachable.h"
 #include "passes/transform/single_lane_sums.h"
 #include "passes/transform/sink_planes.h"
 #include "passes/transform/split_wide.h"
@@ -68,7 +72,7 @@ constexpr SPipelineStep kMain[] = {
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("unused results",           On<TrimUnusedResults> && !Vec4 && Has<LongLatency>,   Run<CTrimResultsPass, TrimRound::First>),
     Then("dead code",                LastChanged,                                          DeadCode),
-    Step("types of results",         !Vec4,                                                NotBuilt),
+    Step("types of results",         !Vec4,                                                Run<CInferTypesPass>),
     Step("precision seeds",          MaySeedPrecision,                                     NotBuilt),
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CBypassPartialWritesPass>),
     Step("moves",                    MayPropagateMoves,                                    MoveValues),
@@ -86,7 +90,7 @@ constexpr SPipelineStep kMain[] = {
 
     Step("folding",                  On<LowerInstructions> && Has<Alu>,                    Fold),
     Then("moves",                    LastChanged && On<PropagateMoves>,                    MoveValues),
-    Then("constant branches",        Is<&R::foundConstantCompares> && On<CutAtConstantBranches>, NotBuilt),
+    Then("constant branches",        Is<&R::foundConstantCompares> && On<CutAtConstantBranches>, Run<CRemoveUnreachablePass>),
     Then("dead code",                Always,                                               DeadCode),
     Then("integer widths, no bytes", On<IntegerWidth>,                                     NotBuilt),
     Step("aligned accesses",         MayAlign && Has<UnalignedAccess>,                     Run<CAlignedAccessesPass>),
@@ -119,7 +123,7 @@ constexpr SPipelineStep kMain[] = {
     Then("folding",                  LastChanged && On<LowerInstructions> && Has<Alu>,     Fold),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("register values",          On<TrackRegisterValues>,                              NotBuilt),
-    Step("unreachable code",         On<RemoveUnreachable> && Has<SeveralBlocks>,          NotBuilt),
+    Step("unreachable code",         On<RemoveUnreachable> && Has<SeveralBlocks>,          Run<CRemoveUnreachablePass>),
 };
 
 // These depend on the width of the dispatch, and on how many registers the program needs.
@@ -175,10 +179,10 @@ constexpr SPipelineStep kLate[] = {
     Step("dead code",                OpenCL && MayNarrow,                                  DeadCode),
     Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 SinkPlanesLate),
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CForwardPartialWritesPass>),
-    Step("compares",                 On<FoldCompares>,                                     NotBuilt),
+    Step("compares",                 On<FoldCompares>,                                     CompareResults),
     Step("precision",                MaySeedPrecision,                                     NotBuilt),
     Step("equal values in blocks",   On<ValueNumbering> && !Vec4,                          Run<CValueNumberingPass, ValueScope::Block>),
-    Step("accumulator",              On<UseAccumulator> && Has<PlainAdd>,                  NotBuilt),
+    Step("accumulator",              On<UseAccumulator> && Has<PlainAdd>,                  Run<CUseAccumulatorPass>),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, TrimRound::Last>),
@@ -216,7 +220,7 @@ constexpr SPipelineStep kAllocation[] = {
     Step("links between blocks",     On<LinkBlocks>,                                       Run<CLinkBlocksPass>),
     Step("linear scan",              !ColorsGraph,                                         ScanLinearly),
     Step("graph colouring",          ColorsGraph,                                          ColorRegisters),
-    Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               NotBuilt),
+    Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               Run<CCleanJumpsPass>),
     Step("batches",                  Has<BatchCandidate> && Is<&R::batchesMessages>,       Run<CMarkBatchesPass>),
 };
 // clang-format on

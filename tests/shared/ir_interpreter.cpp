@@ -41,6 +41,8 @@ uint32_t DotComponents(IROpcode opcode)
     }
 }
 
+constexpr uint32_t kAccumulatorRegister = ~0u; // in the place of a register number
+
 uint32_t Unpack(uint32_t bits, Packing packing, IRDataType type, bool isSigned)
 {
     if (packing == Packing::Dword)
@@ -280,7 +282,8 @@ void IRInterpreter::Compute(const CIRInstruction& ir, const OperationMeaning& me
         run_.executing |= uint32_t{IsHere(ir, channel)} << channel;
         run_.enabled |= uint32_t{IsEnabled(ir, channel)} << channel;
         if (readsFlag)
-            run_.flags |= uint32_t{ReadFlag(ir, ir.SourceCount(), channel) != ir.GetPredicateInverse()} << channel;
+            run_.flags |= uint32_t{ReadFlag(ir, ir.SourceCount(), channel) != ir.GetPredicateInverse()}
+                          << channel;
     }
 
     std::vector<OperationResult> results(ir.width);
@@ -299,6 +302,13 @@ void IRInterpreter::Compute(const CIRInstruction& ir, const OperationMeaning& me
         for (uint32_t channel = 0; channel < ir.width; ++channel)
             values[channel] = static_cast<uint32_t>(results[channel].values[i]);
         Write(ir, i, values);
+        if (i != 0 || meaning.writesFlag || !ir.ExtraDestinationCount() ||
+            ir.GetComparison() == Comparison::None)
+            continue;
+        // Arithmetic may compare its result with zero.
+        for (uint32_t& value : values)
+            value = CompareConstants(ir.Destination(0).type, value, 0, ir.GetComparison());
+        WriteFlag(ir, values);
     }
 }
 
@@ -513,7 +523,8 @@ uint32_t IRInterpreter::Read(const CIRInstruction& ir, uint32_t index, uint32_t 
     const SIRSource& source = ir.Source(index);
     if (source.isImmediate)
         return source.Immediate();
-    if (!source.IsRegister())
+    const bool isAccumulator = ir.IsSourceMarked(index);
+    if (!source.IsRegister() && !isAccumulator)
         return 0;
     const uint32_t component = SwizzleComponent(source.swizzle, channel & 3);
     uint32_t element = (channel & ~3u) + component;
@@ -522,7 +533,7 @@ uint32_t IRInterpreter::Read(const CIRInstruction& ir, uint32_t index, uint32_t 
     else if (source.quadReplicated)
         element = source.element + component;
 
-    const auto reg = registers.find(source.reg);
+    const auto reg = registers.find(isAccumulator ? kAccumulatorRegister : source.reg);
     uint32_t bits = reg == registers.end() ? 0 : reg->second[element % std::tuple_size_v<Register>];
     const IRDataType type = ir.GetSourceDataType(index);
     const bool isSigned = source.readSigned || (IsSigned(type) && !source.readUnsigned);
@@ -545,7 +556,8 @@ void IRInterpreter::Write(const CIRInstruction& ir, uint32_t index, const Values
     if (Is64Bit(type) || (destination.saturate && !IsFloat(type)))
         return Fail(ir, "the interpreter does not know this type of result");
     // What isn't written keeps its value, or that of the tied source.
-    Register& reg = registers[destination.reg];
+    const bool goesToAccumulator = ir.HasImplicitDestination() && index == 0;
+    Register& reg = registers[goesToAccumulator ? kAccumulatorRegister : destination.reg];
     if (ir.TiedSourceCount() > index) {
         const Register old = registers[ir.TiedSource(index).reg];
         for (uint32_t channel = 0; channel < ir.width; ++channel)

@@ -86,12 +86,16 @@ struct Rule
     bool (*applies)(const CIRInstruction& ir);
 };
 
-bool IsPlainAdd(const CIRInstruction& ir)
+} // namespace
+
+bool MayStayInAccumulator(const CIRInstruction& ir)
 {
     return (ir.opcode == IROpcode::ScalarAdd || ir.opcode == IROpcode::ScalarMultiply) &&
            ir.ExtraDestinationCount() == 0 && ir.TiedSourceCount() == 0 && ir.auxiliarySpan == 0 &&
            !ir.HasTypedOperand() && !ir.HasSwizzleMaskConflict();
 }
+
+namespace {
 
 bool IsPlainWidth16(const CIRInstruction& ir)
 {
@@ -122,7 +126,7 @@ constexpr Rule kRules[] = {
     {IRFeature::LongLatency, [](const CIRInstruction& ir) { return ir.IsAlignableLoad(); }},
     {IRFeature::MaskResult, [](const CIRInstruction& ir) { return ir.HasFullSpecialDestinations(); }},
     {IRFeature::TypedOperands, [](const CIRInstruction& ir) { return ir.HasTypedOperand(); }},
-    {IRFeature::PlainAdd, IsPlainAdd},
+    {IRFeature::PlainAdd, MayStayInAccumulator},
     {IRFeature::ComponentRead, [](const CIRInstruction& ir) { return ir.IsComponentRead(); }},
     {IRFeature::Reorderable, [](const CIRInstruction& ir) { return ir.IsReorderable(); }},
     {IRFeature::Width8, [](const CIRInstruction& ir) { return ir.width == 8; }},

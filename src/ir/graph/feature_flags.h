@@ -67,4 +67,7 @@ private:
     uint64_t bits_ = 0;
 };
 
+// A float addition or multiplication whose result needs no register if only additions behind it read it.
+bool MayStayInAccumulator(const CIRInstruction& ir);
+
 } // namespace OXA

@@ -1,6 +1,7 @@
 #include "ir/classes/alu/scalar_compare.h"
 
 #include "ir/classes/alu/header_mask.h"
+#include "ir/constants.h"
 #include "ir/emit/emit_flags.h"
 #include "ir/operand_layout.h"
 #include "ir/values/folding.h"
@@ -150,22 +151,6 @@ SIRTie CIRScalarCompare::GetTiedSource(uint32_t destination, uint32_t offset) co
 
 // --- Folding
 
-namespace {
-
-bool Holds(IRDataType type, uint32_t a, uint32_t b, Comparison comparison)
-{
-    switch (type) {
-    case IRDataType::F32:
-        return EvaluateComparison(std::bit_cast<float>(a), std::bit_cast<float>(b), comparison);
-    case IRDataType::S32:
-        return EvaluateComparison(static_cast<int32_t>(a), static_cast<int32_t>(b), comparison);
-    default:
-        return EvaluateComparison(a, b, comparison);
-    }
-}
-
-} // namespace
-
 // A constant becomes the immediate of source 1, and with two of them the flag is known.
 ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
 {
@@ -185,7 +170,7 @@ ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
         isPlain && first && second && opcode != ScalarCompareNan && GetDataTypeBytes(type) == 4;
     if (!isKnown)
         return ErrorCode::Success;
-    const bool holds = Holds(type, first->value, second->value, GetComparison());
+    const bool holds = CompareConstants(type, first->value, second->value, GetComparison());
     if (holds && IsPredicated())
         return ErrorCode::Success;
     ++folding.constantCompares;

@@ -44,4 +44,7 @@ private:
     bool predicateInverse_ = false;
 };
 
+// Of a jump to any label.
+bool JumpsBack(const CIRInstruction& jump);
+
 } // namespace OXA

@@ -153,7 +153,9 @@ bool CIRScalarAlu::IsScratchDestination(uint32_t destination) const
 
 bool CIRScalarAlu::IsEquivalentTo(const CIRInstruction& other) const
 {
-    return CIRAlu::IsEquivalentTo(other) && details == static_cast<const CIRScalarAlu&>(other).details;
+    const auto& same = static_cast<const CIRScalarAlu&>(other);
+    return CIRAlu::IsEquivalentTo(other) && details == same.details &&
+           writesAccumulator_ == same.writesAccumulator_ && accumulatorSources_ == same.accumulatorSources_;
 }
 
 bool CIRScalarAlu::RequiresDistinctDestination() const
@@ -251,6 +253,18 @@ bool CIRScalarAlu::CanCompareResult(Comparison comparison) const
     return !IsPredicated() && std::ranges::any_of(kRanges, [&](const Range& range) {
         return opcode >= range.first && opcode <= range.last && (range.isNumber || isEquality);
     });
+}
+
+bool CanCompareResult(const CIRInstruction& ir, Comparison comparison)
+{
+    return ir.kind == IRKind::ScalarAlu && !ir.Has(IRTrait::WideData) &&
+           static_cast<const CIRScalarAlu&>(ir).CanCompareResult(comparison);
+}
+
+void ReadAccumulator(CIRInstruction& ir, uint32_t source)
+{
+    static_cast<CIRScalarAlu&>(ir).ReadAccumulator(source);
+    ir.Source(source).span = 0;
 }
 
 RefPtr<CIRInstruction> CreateScalarAlu(const SIRHome& home, IROpcode opcode, uint32_t width,

@@ -56,6 +56,12 @@ public:
     // register, so none under a predicate.
     bool CanCompareResult(Comparison comparison) const;
 
+    // The accumulator in the place of a register: it holds one value until the next one that goes there.
+    void SetImplicitDestination(bool implicit) override { writesAccumulator_ = implicit; }
+    bool HasImplicitDestination() const override { return writesAccumulator_; }
+    bool IsSourceMarked(uint32_t source) const override { return accumulatorSources_ >> source & 1; }
+    void ReadAccumulator(uint32_t source) { accumulatorSources_ |= 1 << source; }
+
     // Multiples of the divisor stay multiples in sums, and one is enough in a product.
     ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
 
@@ -63,7 +69,14 @@ public:
 
 private:
     Comparison comparison_;
+    bool writesAccumulator_ = false;
+    uint8_t accumulatorSources_ = 0;
 };
+
+// Whether the native instruction compares its result with zero in the same step; false for other kinds.
+bool CanCompareResult(const CIRInstruction& ir, Comparison comparison);
+// Lets an addition read the accumulator in the place of a source.
+void ReadAccumulator(CIRInstruction& ir, uint32_t source);
 
 // 64-bit operations have a class of their own.
 IRCreateFunction CreateScalarAlu;

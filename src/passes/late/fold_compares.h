@@ -1,0 +1,36 @@
+// Compares with zero disappear: the operation that computes the value compares its result in the same step.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+class CFoldComparesPass : public CPass
+{
+public:
+    // With few registers to spare, values that are the same for all channels stay in one register.
+    CFoldComparesPass(CIRProgram& program, bool sparesRegisters)
+        : CPass(program), sparesRegisters_(sparesRegisters)
+    {
+    }
+
+private:
+    BlockOrder Order() const override { return BlockOrder::Forward; }
+    bool Visit(CIRInstruction& ir) override;
+
+    // The value that is compared with zero, and how.
+    struct ZeroTest
+    {
+        SIRSource value;
+        Comparison comparison;
+    };
+    std::optional<ZeroTest> FindZeroTest(const CIRInstruction& compare) const;
+    bool MayCompare(const CIRInstruction& producer, const CIRInstruction& compare,
+                    const ZeroTest& test) const;
+    bool RunOnChannelsOf(CIRInstruction& producer, const CIRInstruction& compare);
+    bool SplitWidened(CIRInstruction& producer, uint32_t span);
+
+    const bool sparesRegisters_;
+};
+
+} // namespace OXA

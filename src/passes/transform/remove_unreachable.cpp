@@ -1,0 +1,136 @@
+#include "passes/transform/remove_unreachable.h"
+
+#include "ir/classes/control/control_flow.h"
+#include "ir/constants.h"
+#include "ir/type_codes.h"
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+bool OpensBracket(IROpcode opcode) { return opcode == If || opcode == LoopStart; }
+bool ClosesBracket(IROpcode opcode)
+{
+    return opcode == EndIf || opcode == LoopEnd || opcode == LoopEndConditional;
+}
+
+} // namespace
+
+// The successor to which a jump on a known condition never leads; null where both are possible.
+const CBasicBlock* CRemoveUnreachablePass::FindDeadSuccessor(const CBasicBlock& block) const
+{
+    const CIRInstruction* jump = block.Instructions().Last();
+    // Channels come to the second arm of a branch from its start, not from the first one.
+    if (jump && jump->opcode == Else && block.successors.Size() == 2)
+        return block.next;
+    const bool mayLeave = jump && (jump->opcode == If || jump->opcode == LoopContinueConditional ||
+                                   jump->opcode == LoopBreakConditional || jump->opcode == GotoConditional);
+    if (!mayLeave || block.successors.Size() != 2 || jump->ExtraSourceCount() == 0)
+        return nullptr;
+    const uint32_t behind = block.successors[0] == block.next ? 0 : 1;
+    const CIRInstruction* compare = DefinitionOf(jump->ExtraSource(0));
+    if (block.successors[behind] != block.next || !compare || compare->kind != IRKind::ScalarCompare ||
+        !compare->IsCompare() || compare->IsPredicated())
+        return nullptr;
+    const std::optional<uint32_t> a = GetConstantSourceValue(*compare, 0),
+                                  b = GetConstantSourceValue(*compare, 1);
+    if (!a || !b)
+        return nullptr;
+    const bool holds = CompareConstants(compare->GetSourceDataType(0), *a, *b, compare->GetComparison()) !=
+                       jump->GetPredicateInverse();
+    // Channels that pass the condition of a branch go on behind it, and so do those of a jump forwards to any
+    // label. Out of a loop and backwards they jump.
+    const bool jumps = jump->opcode != If && (jump->opcode != GotoConditional || JumpsBack(*jump));
+    return block.successors[holds == jumps ? behind : 1 - behind];
+}
+
+ErrorCode CRemoveUnreachablePass::FindReachable(const CFlowGraph& graph)
+{
+    Array<const CBasicBlock*> waiting;
+    reachable_.ClearAll();
+    ErrorCode status = reachable_.Resize(graph.BlockNumberLimit());
+    const auto visit = [&](const CBasicBlock& block) {
+        if (!Ok(status) || reachable_.Test(block.number))
+            return;
+        Merge(status, reachable_.Set(block.number));
+        Merge(status, waiting.PushBack(&block));
+    };
+    visit(*graph.entry);
+    visit(*graph.exit); // which an endless loop doesn't reach, but the function must end
+    for (const CBasicBlock& block : graph.Blocks())
+        if (block.isSubroutineEntry)
+            visit(block);
+    while (!waiting.Empty() && Ok(status)) {
+        const CBasicBlock& block = *waiting.Back();
+        waiting.PopBack();
+        const CBasicBlock* dead = FindDeadSuccessor(block);
+        for (const CBasicBlock* successor : block.successors)
+            if (successor != dead)
+                visit(*successor);
+    }
+    return status;
+}
+
+bool CRemoveUnreachablePass::IsReadOutside(uint32_t reg, const CBasicBlock& block) const
+{
+    for (const CIRInstruction& user : chains.UsersOf(reg))
+        if (user.block != &block)
+            return true;
+    return false;
+}
+
+// What others read of the instruction stays declared.
+void CRemoveUnreachablePass::RemoveButDeclare(CBasicBlock& block, CIRInstruction& ir)
+{
+    struct Declared
+    {
+        SIRDestination destination;
+        IROpcode opcode;
+    };
+    Array<Declared> read;
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
+        const SIRDestination& destination = ir.Destination(i);
+        const IROpcode opcode = i < ir.DestinationCount() ? DeclareRegister : DeclareFlag;
+        if (destination.IsRegister() && IsReadOutside(destination.reg, block) &&
+            !Check(read.PushBack({destination, opcode})))
+            return;
+    }
+    Remove(ir);
+    for (const auto& [destination, opcode] : read)
+        Check(block.InsertDeclarationBefore(block.FindFirstNonLeadingInstruction(true), destination.reg,
+                                            destination.span, opcode)
+                  ? ErrorCode::Success
+                  : ErrorCode::OutOfMemory);
+}
+
+void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
+{
+    CFlowGraph& graph = *function.flowGraph;
+    if (graph.BlockCount() < 2 || !Check(FindReachable(graph)))
+        return;
+    // Brackets that reachable code has opened stay, wherever they are closed.
+    Array<bool> open;
+    for (CBasicBlock& block : graph.Blocks()) {
+        const bool isReachable = reachable_.Test(block.number);
+        for (CIRInstruction* ir = block.Instructions().First(); ir && Ok(Status());) {
+            CIRInstruction& current = *ir;
+            ir = ir->next;
+            bool belongsToReachable = false;
+            if (OpensBracket(current.opcode) && !Check(open.PushBack(isReachable)))
+                return;
+            if ((current.opcode == Else || ClosesBracket(current.opcode)) && !open.Empty())
+                belongsToReachable = open.Back();
+            if (ClosesBracket(current.opcode) && !open.Empty())
+                open.PopBack();
+            const bool isDeclaration = current.kind == IRKind::Declaration;
+            if (isReachable || belongsToReachable || current.kind == IRKind::Label || isDeclaration)
+                continue;
+            if (current.opcode == LoopStart)
+                block.isLoopHeader = false;
+            RemoveButDeclare(block, current);
+        }
+    }
+}
+
+} // namespace OXA

@@ -1,0 +1,24 @@
+// Removes code that no channel reaches, because the condition in front of it compares two constants.
+#pragma once
+
+#include "passes/base/pass.h"
+#include "support/bit_set.h"
+
+namespace OXA {
+
+class CRemoveUnreachablePass : public CPass
+{
+public:
+    using CPass::CPass;
+
+private:
+    void VisitFunction(CIRFunction& function) override;
+    ErrorCode FindReachable(const CFlowGraph& graph);
+    const CBasicBlock* FindDeadSuccessor(const CBasicBlock& block) const;
+    bool IsReadOutside(uint32_t reg, const CBasicBlock& block) const;
+    void RemoveButDeclare(CBasicBlock& block, CIRInstruction& ir);
+
+    CDynamicBitSet reachable_; // by block number
+};
+
+} // namespace OXA

@@ -1,0 +1,55 @@
+// Compares with zero become part of the operation that computes the value.
+#include "passes/late/fold_compares.h"
+#include "passes/random_arithmetic.h"
+#include "shared/program_of_path.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using testing::HasSubstr;
+
+TEST(FoldCompares, IntoTheProducer)
+{
+    const char* start = "ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n ScalarAdd r3 = r2, 0xc0800000 \n ";
+    const char* end = " \n ScalarSelect r5:f32 = r2, r3; r9 \n KeepAlive = r5";
+    struct Case
+    {
+        const char* compare;
+        const char* expected;
+    };
+    for (const Case& c : {
+             Case{"ScalarCompare ; r9 = r3, 0 {greater}",
+                  "ScalarAdd(8) r3:f32; r9 = r2, 0xc0800000 {greater}"},
+             Case{"ScalarCompare ; r9 = 0, r3 {greater}", "ScalarAdd(8) r3:f32; r9 = r2, 0xc0800000 {less}"},
+             Case{"ScalarCompare ; r9 = -r3, 0 {greater or equal}",
+                  "ScalarAdd(8) r3:f32; r9 = r2, 0xc0800000 {less or equal}"},
+             Case{"ScalarCompare ; r9 = r3, 1.0 {greater}", "ScalarCompare(8); r9 = r3"},
+             Case{"ScalarCompare ; r9 = |r3|, 0 {greater}", "ScalarCompare(8); r9 = |r3|"},
+             Case{"ScalarCompare r4; r9 = r3, 0 {greater} \n KeepAlive = r4", "ScalarCompare(8) r4"},
+             Case{"ScalarCompareS32 ; r9 = r3, 0 {greater}", "ScalarCompareS32(8); r9 = r3"},
+         })
+        EXPECT_THAT(
+            TestTools::TextAfter<CFoldComparesPass>(std::string(start) + c.compare + end, false, false),
+            HasSubstr(c.expected));
+}
+
+TEST(FoldCompares, KeepsWhatRandomArithmeticComputes)
+{
+    for (uint32_t seed = 0; seed < 1000 && !testing::Test::HasFailure(); ++seed) {
+        TestTools::TextAfter<CFoldComparesPass>(TestTools::RandomArithmetic(seed).Program(8), false, false);
+        TestTools::TextAfter<CFoldComparesPass>(TestTools::RandomIntegers(seed).Program(8), false, false);
+    }
+}
+
+TEST(FoldCompares, FailsCleanlyWithoutMemory)
+{
+    TestTools::ExpectCleanFailures<CFoldComparesPass>(
+        "ChannelIndex r1 \n ScalarAddS32 r2 = r1, 1 \n ScalarCompareS32 ; r9 = r2, 0 {greater} \n "
+        "FlagToInteger r3 = ; r9 \n KeepAlive = r3",
+        false, false);
+}
+
+} // namespace
+} // namespace OXA
