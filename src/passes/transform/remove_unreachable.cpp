@@ -123,8 +123,10 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
                 belongsToReachable = open.Back();
             if (ClosesBracket(current.opcode) && !open.Empty())
                 open.PopBack();
-            const bool isDeclaration = current.kind == IRKind::Declaration;
-            if (isReachable || belongsToReachable || current.kind == IRKind::Label || isDeclaration)
+            // The merges at a function's start have a source for each call.
+            const bool mustStay =
+                current.kind == IRKind::Label || current.kind == IRKind::Declaration || current.IsCall();
+            if (isReachable || belongsToReachable || mustStay)
                 continue;
             if (current.opcode == LoopStart)
                 block.isLoopHeader = false;
