@@ -124,8 +124,9 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
             if (ClosesBracket(current.opcode) && !open.Empty())
                 open.PopBack();
             // The merges at a function's start have a source for each call.
-            const bool mustStay =
-                current.kind == IRKind::Label || current.kind == IRKind::Declaration || current.IsCall();
+            const bool mustStay = current.kind == IRKind::Label || current.kind == IRKind::Declaration ||
+                                  current.IsCall() || current.Has(IRTrait::SubroutineFrame) ||
+                                  current.IsIndirectJump();
             if (isReachable || belongsToReachable || mustStay)
                 continue;
             if (current.opcode == LoopStart)
