@@ -2,6 +2,9 @@
 
 #include "ir/classes/control/declaration.h"
 #include "ir/program/scalar_contexts.h"
+#include "passes/base/program_walks.h"
+
+#include <optional>
 
 namespace OXA {
 namespace {
@@ -38,7 +41,42 @@ void SwapGroupCoordinates(CIRProgram& program)
     });
 }
 
+// The dimension in which a value counts the lanes of the dispatch, if it does.
+std::optional<uint32_t> DimensionOf(const CIRProgram& program, const SIRSource& value)
+{
+    const auto definitionOf = [&program](const SIRSource& source) -> const CIRInstruction* {
+        return source.IsRegister() ? program.chains.Definition(source.reg) : nullptr;
+    };
+    const CIRInstruction* place = definitionOf(value);
+    if (place && place->kind == IRKind::RegisterSplit)
+        place = definitionOf(place->Source(0));
+    if (!place || place->opcode != IROpcode::ComputeScaledIndex)
+        return {};
+    const CIRInstruction* own = definitionOf(place->Source(1));
+    if (!own || own->opcode != IROpcode::DeclarePayloadRegister)
+        return {};
+    const auto& payload = static_cast<const CIRPayloadDeclaration&>(*own);
+    return payload.payloadKind == PayloadKind::ComputeLocalId ? std::optional(payload.index) : std::nullopt;
+}
+
 } // namespace
+
+void FindPreferredDimension(CIRProgram& program)
+{
+    using enum IROpcode;
+    uint32_t reads[3] = {};
+    ForEachBlock(program, [&](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions()) {
+            if (ir.opcode != SurfaceWriteTyped2D && ir.opcode != SurfaceWriteTyped3D &&
+                ir.opcode != SurfaceWriteTyped2DExtra && ir.opcode != SurfaceWriteTyped3DExtra)
+                continue;
+            for (const SIRSource& source : ir.Sources())
+                if (const auto dimension = DimensionOf(program, source))
+                    ++reads[*dimension];
+        }
+    });
+    program.features.Set(IRFeature::SecondIndexPreferred, reads[0] > reads[1]);
+}
 
 void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& group)
 {

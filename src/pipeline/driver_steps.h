@@ -6,6 +6,10 @@
 
 namespace OXA {
 
+// Whether the threads of a group should rather follow one another along y: its surfaces' places are told by
+// x more often.
+void FindPreferredDimension(CIRProgram& program);
+
 // Chooses the dimension of the thread group along which the threads of a dispatch should follow one
 // another, so that they access memory side by side.
 void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& group);

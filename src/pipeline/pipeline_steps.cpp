@@ -231,6 +231,8 @@ void LowerAccesses(CPipelineRun& run)
     run.result.leavesBindingTable |= pass.leavesBindingTable;
 }
 
+void FindPreferredDimension(CPipelineRun& run) { FindPreferredDimension(run.program); }
+
 void ArrangeThreadGroup(CPipelineRun& run)
 {
     if (run.request.threadGroup)

@@ -59,6 +59,7 @@ void ScanLinearly(CPipelineRun& run);
 inline void ForbidSpills(CPipelineRun& run) { run.maySpill = false; }
 
 // --- What driver_steps.h offers, with what the run knows.
+void FindPreferredDimension(CPipelineRun& run);
 void ArrangeThreadGroup(CPipelineRun& run);
 void MarkInputsRead(CPipelineRun& run);
 

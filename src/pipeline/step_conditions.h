@@ -13,6 +13,8 @@ constexpr auto Vec4 = Is<&R::isVec4>;
 constexpr auto SingleBlock = Is<&R::IsSingleBlock>;
 constexpr auto OneFunction = When([](const R& run) { return run.program.functions.Size() == 1; });
 constexpr auto OpenCL = When([](const R& run) { return run.IsFor(COMPILER_CLIENT_TYPE::OpenCL); });
+constexpr auto Direct3D10 =
+    When([](const R& run) { return run.IsFor(COMPILER_CLIENT_TYPE::Direct3D10); }); // and 11
 constexpr auto Pixel = When([](const R& run) { return run.stage == SHADER_TYPE::Pixel; });
 constexpr auto Compute = When([](const R& run) { return run.stage == SHADER_TYPE::Compute; });
 constexpr auto FamD =

@@ -102,7 +102,7 @@ constexpr SPipelineStep kMain[] = {
     Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 SinkPlanesEarly),
     Step("dead code",                Always,                                               DeadCode),
 
-    Step("preferred group index",    Compute,                                              NotBuilt),
+    Step("preferred dimension",      Compute && Direct3D10,                                FindPreferredDimension),
     Step("group dimension",          Compute && On<ChooseGroupDimension>,                  ArrangeThreadGroup),
     Step("uniform values",           Always,                                               UniformValues),
     Step("narrow execution",         MayNarrow && (!OpenCL || Simd32),                     NotBuilt),

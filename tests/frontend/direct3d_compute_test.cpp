@@ -14,16 +14,18 @@ protected:
     Direct3DClient client{GetParam()};
     SharedUnits units;
 
-    // Along x only.
-    void RunProgram(BytecodeProgram& program, uint32_t groups)
+    // Along x only. Tells how lanes are laid out.
+    void RunProgram(BytecodeProgram& program, uint32_t groups, uint32_t* firstDimension = nullptr)
     {
         program.Add(Opcode::Ret);
         SCompilerOutputCommon* output = nullptr;
         ASSERT_TRUE(client.functions.compileComputeShader(client.compiler, program.Tokens(), nullptr, nullptr,
                                                           OPTIMIZER_LEVEL::Default, &output));
+        const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output);
         for (uint32_t group = 0; group < groups; ++group)
-            RunThreadGroup(GetParam(), *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
-                           {}, {group, 0, 0}, units);
+            RunThreadGroup(GetParam(), record, {}, {group, 0, 0}, units);
+        if (firstDimension)
+            *firstDimension = record.firstDimension;
         client.functions.deleteComputeOutput(&output);
         EXPECT_FALSE(output);
     }
@@ -194,6 +196,41 @@ TEST_P(Direct3DCompute, LearnsTheSizesOfTextures)
         RunProgram(program, 1);
         for (uint32_t i = 0; i < 4; ++i)
             EXPECT_EQ(std::bit_cast<float>(units.surfaces[kFirstView].Dword(i)), c.expected[i]) << i;
+    }
+}
+
+// Texels that are told by x alone.
+TEST_P(Direct3DCompute, LaysLanesAlongYForTexelsOfX)
+{
+    constexpr uint32_t kPlane = 3 << 11, kUInts = 0x4444, kSide = 16;
+    constexpr uint32_t kXY = 0b0100, kXX = 0b0000; // swizzles
+    const auto place = [](uint32_t swizzle) { return MakeOperand(InputThreadId, Swizzle(swizzle)); };
+    for (const uint32_t swizzle : {kXY, kXX}) {
+        BytecodeProgram program(ProgramType::Compute);
+        program.Add(Opcode::DclUavTyped, {MakeOperand(UnorderedAccessView, 0, {0})}, {kPlane, {}, {kUInts}});
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+        program.Add(Opcode::DclInput, {MakeOperand(InputThreadId, Mask(3))});
+        program.Add(Opcode::DclTemps, {}, {.words = {1}});
+        program.Add(Opcode::DclThreadGroup, {}, {.words = {kSide, kSide, 1}});
+        program.Add(Opcode::IAdd, {Masked(Temp, 0), place(kXX), Immediate(1)});
+        program.Add(Opcode::StoreUavTyped,
+                    {Masked(UnorderedAccessView, 0), place(swizzle), Swizzled(Temp, 0)});
+        program.Add(Opcode::IMad, {Masked(Temp, 0, 1), MakeOperand(InputThreadId, Select(1)),
+                                   Immediate(kSide), MakeOperand(InputThreadId, Select(0))});
+        program.Add(Opcode::IShl, {Masked(Temp, 0, 2), Selected(Temp, 0, 0), Immediate(2)});
+        program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {1}), Selected(Temp, 0, 1),
+                                       Selected(Temp, 0, 0)});
+        units.surfaces[kFirstView] = Surface::Typed({kSide, kSide});
+        units.surfaces[kFirstView + 1] = Surface::Zeros(4 * kSide * kSide);
+        uint32_t dimension = 0;
+        RunProgram(program, 1, &dimension);
+        // The first generation packs the numbers of lanes, which hides them.
+        EXPECT_EQ(dimension, swizzle == kXX && GetParam() != RenderCoreFamily::FamA);
+        for (uint32_t i = 0; i < kSide * kSide; ++i) {
+            const uint32_t x = i % kSide, y = i / kSide;
+            EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(i), i);
+            EXPECT_EQ(units.surfaces[kFirstView].Dword(4 * i), swizzle == kXY || x == y ? x + 1 : 0) << i;
+        }
     }
 }
 

@@ -187,11 +187,35 @@ struct WithPayload
     void Declare(const SPayloadItem& item, uint32_t reg)
     {
         ErrorCode status = ErrorCode::Success;
-        program->context->DeclareSpecialRegister(status, item, reg);
-        EXPECT_TRUE(Ok(status));
+        CIRInstruction* declaration = program->context->DeclareSpecialRegister(status, item, reg);
+        EXPECT_TRUE(Ok(status) && Ok(program->chains.SetDefinition(reg, declaration)));
     }
     IRProgramText program;
 };
+
+TEST(PassPipeline, PrefersTheDimensionThatPlacesLack)
+{
+    const struct
+    {
+        const char* places;
+        bool prefersY;
+    } cases[] = {
+        {"r11, r12", false}, {"r11, r11", true}, {"r12, r12", false}, {"r11, r9", true}, {"r1, r9", false},
+    };
+    for (const auto& c : cases) {
+        CTranslationContext context({}, 1);
+        const std::string text = std::string(R"(
+            ComputeScaledIndex r11 = r8[1], r1, 16
+            ComputeScaledIndex r12 = r8[6], r2, 16
+            SurfaceWriteTyped2D = r20, r21, r22, r23, )") +
+                                 c.places;
+        WithPayload test(context, text.c_str());
+        test.Declare({PayloadKind::ComputeLocalId, 0, 0}, 1);
+        test.Declare({PayloadKind::ComputeLocalId, 1, 0}, 2);
+        FindPreferredDimension(*test.program);
+        EXPECT_EQ(test.program->features.Has(IRFeature::SecondIndexPreferred), c.prefersY) << c.places;
+    }
+}
 
 TEST(PassPipeline, CountsGroupsAlongYFirst)
 {

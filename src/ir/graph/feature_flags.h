@@ -44,9 +44,9 @@ enum class IRFeature : uint8_t
     MaskResult,           // a compare into a mask word
     EarlyEndOfThread,     // before the block that all paths reach
     MaskedEndOfThread,    // an output write that ends the thread and carries a mask
-    SecondIndexPreferred, // kept by the pass that counts the readers of special registers
+    SecondIndexPreferred, // a thread group is better laid along y
     RequestHeader,
-    FirstIndexPreferred, // as SecondIndexPreferred
+    FirstIndexPreferred, // and the order of groups, too: no instruction here asks for it
     SubroutineCall,
 };
 
