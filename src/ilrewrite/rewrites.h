@@ -1,5 +1,5 @@
 // What the compiler does to a shader's program before any stage translates it. The order stands in
-// compiler/preparation.cpp; all of them need the main program cut into functions.
+// preparation.cpp; all of them need the main program cut into functions.
 #pragma once
 
 #include "client_types.h"

@@ -285,12 +285,17 @@ void SetControls(CShader& shader, const CompileTarget& target)
 {
     using enum CompileControl;
     const bool keepsFlow = target.level == OPTIMIZER_LEVEL::None || target.sharesFunctions;
-    const auto set = [&shader](CompileControl control, bool value) {
+    const auto set = [&shader](CompileControl control, uint32_t value) {
         EXPECT_TRUE(Ok(shader.SetCompileControl(static_cast<uint32_t>(control), value)));
     };
     set(ConvertSubroutines, target.sharesFunctions);
     for (const CompileControl control : {InlineFunctions, UnrollLoops, RemoveDecidedBranches})
         set(control, !keepsFlow);
+    // What clients have to ask for.
+    if (target.level == OPTIMIZER_LEVEL::Full) {
+        set(PredicationLimit, 12);
+        set(PartialUnrollFactor, 2);
+    }
     if (target.hasFewRegisters)
         set(PushConstants, false);
 }
