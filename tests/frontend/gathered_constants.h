@@ -2,7 +2,9 @@
 #pragma once
 
 #include "output_common.h"
+#include "shared/vertices.h"
 
+#include <map>
 #include <vector>
 
 namespace OXA::TestTools {
@@ -22,6 +24,33 @@ std::vector<float> GatheredConstants(const SCompilerOutputCommon& record, const 
                 values.push_back(rows.at(entry >> 8)[channel]);
     }
     values.resize(record.gatheredRegisters * 8);
+    return values;
+}
+
+inline std::vector<Vec4> GatheredConstants(const SCompilerOutputCommon& record,
+                                           const std::map<uint32_t, std::vector<Vec4>>& buffers)
+{
+    const std::vector<float> values = GatheredConstants(
+        record, [&buffers](uint32_t slot) -> const std::vector<Vec4>& { return buffers.at(slot); });
+    std::vector<Vec4> rows(values.size() / 4);
+    for (size_t i = 0; i < values.size(); ++i)
+        rows[i / 4][i % 4] = values[i];
+    return rows;
+}
+
+// What an OpenGL driver sends behind its own constants: those of the program, then the gathered ones.
+template <class Output>
+std::vector<Vec4> ConstantRegistersOf(const Output& output, const std::map<uint32_t, Vec4>& constants,
+                                      const std::map<uint32_t, std::vector<Vec4>>& buffers)
+{
+    std::vector<Vec4> values;
+    for (uint32_t pair = 0; values.size() < 2 * output.remainingRegisterBlocks; ++pair)
+        for (uint32_t i = 2 * pair; output.constantRegisterPairs >> pair & 1 && i < 2 * pair + 2; ++i) {
+            const auto found = constants.find(i);
+            values.push_back(found == constants.end() ? Vec4{} : found->second);
+        }
+    const std::vector<Vec4> gathered = GatheredConstants(output.core->common, buffers);
+    values.insert(values.end(), gathered.begin(), gathered.end());
     return values;
 }
 

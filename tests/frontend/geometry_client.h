@@ -80,6 +80,7 @@ public:
     // --- Of the next run
     std::vector<Vec4> driverConstants;
     std::map<uint32_t, Vec4> constants;
+    std::map<uint32_t, std::vector<Vec4>> buffers;
     uint32_t topology = 0; // of the primitives
     uint32_t finishedThreads = 0;
     // By their place in the binding table.
@@ -90,9 +91,8 @@ public:
     {
         std::vector<Vec4> payload = driverConstants;
         payload.resize(output->driverConstantBytes / sizeof(Vec4));
-        for (uint32_t pair = 0; pair < 64; ++pair)
-            if (output->constantRegisterPairs >> pair & 1)
-                payload.insert(payload.end(), {constants[2 * pair], constants[2 * pair + 1]});
+        const std::vector<Vec4> registers = ConstantRegistersOf(*output, constants, buffers);
+        payload.insert(payload.end(), registers.begin(), registers.end());
         GeometryThread thread(family, *output->core, vertices_);
         thread.constants = payload;
         thread.topology = topology;

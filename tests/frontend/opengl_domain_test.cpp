@@ -74,6 +74,7 @@ public:
     }
     static constexpr uint32_t kPrimitiveId = 77;
     std::vector<Vec4> planes;
+    std::map<uint32_t, std::vector<Vec4>> buffers;
 
     bool HasSecondKernel() const
     {
@@ -115,6 +116,9 @@ public:
         planes.resize(driverConstantBytes_ / sizeof(Vec4));
         for (size_t i = 0; i < planes.size(); i += 2)
             thread.SetFloats(next++, {planes[i].data(), 8});
+        const std::vector<Vec4> gathered = GatheredConstants(record->common, buffers);
+        for (size_t i = 0; i < gathered.size(); i += 2)
+            thread.SetFloats(next++, {gathered[i].data(), 8});
 
         std::vector<Vec4> patches[2];
         for (uint32_t patch = 0; patch < 2; ++patch) {
@@ -205,17 +209,20 @@ TEST(OpenGLDomain, PointsBecomeVertices)
             client.program->DeclareOutput(reg, reg == 0 ? Usage::Position : Usage::TextureCoordinate, 0,
                                           Mask::XYZW);
         client.program->DeclareTemporaryRegister(0);
+        client.program->DeclareConstantBuffer(1);
         client.Write(R"(
             AddFloat o0 = v0@[3], domain0.xyzx
             AddFloat o1 = v2@[1], patch1
             And r0.x = primitive0, 3
             Move o2 = v2@[r0.x+1]
-            IntToFloat o3 = primitive0
+            IntToFloat r0 = primitive0
+            AddFloat o3 = r0, cb1[1]
             EndProgram)");
         InputState state = {};
         state.clipPlanes = 0b100;
         ASSERT_TRUE(client.Compile(&state));
         client.planes = {{0, 1, 0, 0}};
+        client.buffers[1] = {{}, {0.5f, 1, 2, 3}};
         EXPECT_EQ(client.HasSecondKernel(), family == RenderCoreFamily::FamD);
         for (const bool runsSecond : {false, client.HasSecondKernel()}) {
             client.runsSecondKernel = runsSecond;
@@ -230,7 +237,7 @@ TEST(OpenGLDomain, PointsBecomeVertices)
                             ElementsAre(Vec4{}, position, Vec4{0, 0, position[1], 0}, Vec4{}, position,
                                         Sum(client.Input(1, 2, patch), client.Constant(1, patch)),
                                         client.Input(id % 4 + 1, 2, patch),
-                                        Vec4{number, number, number, number}));
+                                        Vec4{number + 0.5f, number + 1, number + 2, number + 3}));
             }
         }
     }

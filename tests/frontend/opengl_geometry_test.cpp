@@ -2,6 +2,8 @@
 // stage, as the hardware would.
 #include "frontend/geometry_client.h"
 
+#include <cstring>
+
 namespace OXA {
 namespace {
 
@@ -75,6 +77,34 @@ TEST(OpenGLGeometry, VerticesLeaveInTheirOrder)
                 }
             }
         }
+}
+
+// In registers, except on some chips.
+TEST(OpenGLGeometry, ProgramsReadBuffers)
+{
+    for (const GeometryClient::Chip& chip : kChips) {
+        GeometryClient client(chip);
+        DeclareRegisters(client);
+        client.Declare(Primitive::Point, Topology::PointList, 1);
+        client.program->DeclareConstantRegister(0);
+        client.program->DeclareConstantBuffer(2);
+        client.Write(R"(
+            Move o0 = cb2[1].yxwz
+            AddFloat o2 = c0, cb2[3]
+            EmitVertex
+            EndProgram)");
+        ASSERT_TRUE(client.Compile());
+        client.constants[0] = {10, 20, 30, 40};
+        const std::vector<Vec4>& rows = client.buffers[2] = {{}, {1, 2, 3, 4}, {}, {5, 6, 7, 8}, {}};
+        const uint32_t place = TestTools::PlainLayout().stages[0].firstConstantBuffer + 2;
+        std::vector<uint8_t>& bytes = client.surfaces[place].bytes;
+        bytes.resize(rows.size() * sizeof(Vec4));
+        std::memcpy(bytes.data(), rows.data(), bytes.size());
+        for (const Emitted& vertices : client.Run()) {
+            ASSERT_EQ(vertices.size(), 1u);
+            EXPECT_THAT(vertices[0].outputs, ElementsAre(Vec4{2, 1, 4, 3}, Vec4{15, 26, 37, 48}));
+        }
+    }
 }
 
 // Each object emits as many vertices as its primitive's number says, and no more than were declared.

@@ -84,6 +84,27 @@ TEST(OpenGLVertex, ProgramsChooseBetweenBranches)
     }
 }
 
+// The driver's hardware gathers them.
+TEST(OpenGLVertex, ConstantsOfBuffersArriveInRegisters)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        VertexClient client(family);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.program->DeclareConstantRegister(1);
+        client.program->DeclareConstantBuffer(3);
+        client.Write("MultiplyAddFloat o0 = v0, c1, cb3[2].wzyx");
+        ASSERT_TRUE(client.Compile());
+        EXPECT_EQ(client.output->core->common.gatheredBuffers, 1u << 3);
+        client.constants[1] = {10, 20, 30, 40};
+        client.buffers[3] = {{}, {}, {0.5f, 0.25f, 0.125f, 1}};
+        client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+        const Vertices vertices = client.Run();
+        EXPECT_EQ(vertices.registers[0].back(), (Vec4{11, 40.125f, 90.25f, 160.5f}));
+        EXPECT_EQ(vertices.registers[1].back(), (Vec4{51, 120.125f, 210.25f, 320.5f}));
+    }
+}
+
 TEST(OpenGLVertex, RecordPlacesTheProgramsConstants)
 {
     VertexClient client(RenderCoreFamily::FamA);

@@ -106,17 +106,8 @@ private:
         std::vector<Vec4> values = driverConstants;
         values.resize(output->driverConstantBytes / sizeof(Vec4));
         FillSampleConstants(reinterpret_cast<uint8_t*>(values.data()));
-        // Those that are gathered stand behind the others.
-        for (uint32_t pair = 0, left = output->remainingRegisterBlocks; left != 0; ++pair)
-            for (uint32_t i = 2 * pair; output->constantRegisterPairs >> pair & 1 && i < 2 * pair + 2; ++i) {
-                const auto found = constants.find(i);
-                values.push_back(found == constants.end() ? Vec4{} : found->second);
-                left -= i % 2;
-            }
-        const std::vector<float> gathered = GatheredConstants(
-            output->core->common, [this](uint32_t slot) -> const auto& { return buffers.at(slot); });
-        for (size_t i = 0; i < gathered.size(); i += kChannelCount)
-            std::copy_n(&gathered[i], kChannelCount, values.emplace_back().begin());
+        const std::vector<Vec4> registers = ConstantRegistersOf(*output, constants, buffers);
+        values.insert(values.end(), registers.begin(), registers.end());
         return values;
     }
 

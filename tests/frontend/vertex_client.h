@@ -10,6 +10,7 @@
 //     const Vertices vertices = client.Run();
 #pragma once
 
+#include "frontend/gathered_constants.h"
 #include "opengl.h"
 #include "shared/il_text.h"
 #include "shared/platform.h"
@@ -95,6 +96,7 @@ public:
     // Of the next run. What is missing is 0.
     std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
     std::map<uint32_t, Vec4> constants;
+    std::map<uint32_t, std::vector<Vec4>> buffers;
     // At a place that the record names.
     void SetDriverConstants(uint32_t offset, const std::vector<Vec4>& values)
     {
@@ -115,9 +117,8 @@ public:
         thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 3, 4, 5, kScratch, 7, 8});
         std::vector<Vec4> payload = driverConstants_;
         payload.resize(output->driverConstantBytes / sizeof(Vec4));
-        for (uint32_t pair = 0; pair < 64; ++pair)
-            if (output->constantRegisterPairs >> pair & 1)
-                payload.insert(payload.end(), {constants[2 * pair], constants[2 * pair + 1]});
+        const std::vector<Vec4> registers = ConstantRegistersOf(*output, constants, buffers);
+        payload.insert(payload.end(), registers.begin(), registers.end());
         EXPECT_EQ(payload.size() * sizeof(Vec4), output->driverConstantBytes + output->constantRegisterBytes);
         const bool isScalar = IsScalar();
         const uint32_t firstInput = core.payloadStart + static_cast<uint32_t>(payload.size()) / 2;
