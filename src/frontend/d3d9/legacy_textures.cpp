@@ -70,7 +70,7 @@ std::optional<Swizzle> LegacyPixelTranslator::FindDivisor(const Instruction& ins
     const Parameter& destination = instruction.destination;
     if (IsOfTextureStages() && instruction.Control() == kProjected)
         return destination.Mask() == kXYZ ? kZZZZ : kWWWW;
-    const uint32_t coordinates = settings_.projected[destination.Number() % kTextureCoordinates];
+    const uint32_t coordinates = settings_.projected[destination.Number()];
     if (coordinates == 0)
         return {};
     return coordinates == kThreeCoordinates ? kZZZZ : kWWWW;

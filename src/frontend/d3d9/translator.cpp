@@ -86,6 +86,8 @@ void Translator::Translate(const Instruction& instruction)
     const bool writes = instruction.info->destinations != 0;
     if (writes)
         BeginWrite(instruction);
+    if (!emit_) // numbers may name nothing
+        return;
     if (instruction.info->translation != ILOpcode::None)
         TranslateOperation(instruction);
     else if (const Row* row = FindRow(kRows, opcode))
@@ -232,10 +234,11 @@ void Translator::DeclareTexture(uint32_t number, SHADER_RESOURCE_TYPE type)
 Translator::SampledTexture Translator::FindTexture(const Parameter& parameter, uint32_t samplers)
 {
     const uint32_t number = parameter.Number();
-    if (!parameter.Is(RegisterType::Sampler) || number >= samplers || parameter.IsRelative())
+    if (!parameter.Is(RegisterType::Sampler) || number >= samplers || parameter.IsRelative()) {
         Refuse();
-    else
-        DeclareTexture(number, SHADER_RESOURCE_TYPE::Texture2D);
+        return {};
+    }
+    DeclareTexture(number, SHADER_RESOURCE_TYPE::Texture2D);
     return {number, {ILRegister::Resource, number, parameter.Swizzle()}, {ILRegister::Sampler, number}};
 }
 

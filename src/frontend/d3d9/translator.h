@@ -89,7 +89,7 @@ protected:
     // The texture and the sampler with the number that the program names.
     struct SampledTexture
     {
-        uint32_t number;
+        uint32_t number = 0;
         Source resource;
         Source sampler;
     };
