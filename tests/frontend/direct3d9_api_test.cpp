@@ -275,8 +275,7 @@ TEST(Direct3D9Api, MutatedProgramsDoNoHarm)
     constexpr uint32_t kRounds = 400;
     std::mt19937 random(static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed()));
     std::vector<std::unique_ptr<Direct3D9Client>> clients;
-    for (const RenderCoreFamily family :
-         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+    for (const RenderCoreFamily family : kFamilies)
         clients.push_back(std::make_unique<Direct3D9Client>(family));
     for (const std::vector<uint32_t>& program : programs)
         EXPECT_TRUE(clients[2]->Create(program) && clients[2]->Compile());

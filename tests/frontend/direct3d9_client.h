@@ -18,6 +18,9 @@
 
 namespace OXA::TestTools {
 
+constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default,
+                                       OPTIMIZER_LEVEL::Full};
+
 class Direct3D9Client
 {
 public:

@@ -8,8 +8,6 @@ namespace {
 
 using P = SampleParameter;
 
-constexpr RenderCoreFamily kGenerations[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                             RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 constexpr float kTexelScale = 1.0f / 256;
 
 constexpr Vec4 kColors[] = {{0.25f, 0.5f, 0.75f, 1}, {0.5f, 0.125f, 0.25f, 0.375f}};
@@ -394,7 +392,7 @@ TEST_P(Direct3D9Pixel, InputsOfTheLastModelHaveNames)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9Pixel, testing::ValuesIn(kGenerations));
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9Pixel, testing::ValuesIn(kFamilies));
 
 } // namespace
 } // namespace OXA::TestTools

@@ -8,14 +8,12 @@ namespace {
 
 using P = SampleParameter;
 
-constexpr RenderCoreFamily kGenerations[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                             RenderCoreFamily::FamC, RenderCoreFamily::FamD};
-
 class Direct3D9State : public testing::TestWithParam<RenderCoreFamily>
 {
 protected:
     Direct3D9Client client{GetParam()};
 
+    Direct3D9State() { client.vertices.buffers[0] = {{9, 9, 9, 9}, {1, 1, 1, 1}}; }
     void PlaceInput(uint32_t reg, const Vec4& value)
     {
         for (uint32_t c = 0; c < 4; ++c)
@@ -57,7 +55,7 @@ TEST_P(Direct3D9State, PlanesClipWhatTheProgramWrites)
     client.vertices.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 1}};
     client.vertexState.clipPlanes = 0b10'0101;
     for (const std::string text :
-         {"vs_1_1; dcl_position v0; mov oPos, v0",
+         {"vs_1_1; dcl_position v0; mul oPos, v0, c1",
           "vs_2_0; dcl_position v0; call l0; ret; label l0; mov oPos, v0; ret",
           "vs_3_0; dcl_position v0; dcl_position1 o0; dcl_position o3; mov o0, v0.wzyx; mov o3, v0"}) {
         SCOPED_TRACE(text);
@@ -83,7 +81,7 @@ TEST_P(Direct3D9State, FogHidesTheFirstColor)
     client.registers = {fog, parameters};
     PlaceInput(2, {0.5f, 0.5f, 0.5f, 0.5f});
     PlaceInput(kFogInput, {0.375f, 0, 0, 0});
-    for (const std::string text : {"ps_1_1; mov r0, v0", "ps_2_0; dcl v0; mov oC0, v0",
+    for (const std::string text : {"ps_1_1; mul r0, v0, c1", "ps_2_0; dcl v0; mov oC0, v0",
                                    "ps_3_0; dcl_color v0; dcl_fog v2.x; mov oC0, v0"})
         for (uint32_t mode = 1; mode <= 5; ++mode)
             for (const uint32_t source : {0u, 3u}) {
@@ -228,7 +226,7 @@ TEST_P(Direct3D9State, CachedKernelsAreCopiedForOtherSamplers)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9State, testing::ValuesIn(kGenerations));
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9State, testing::ValuesIn(kFamilies));
 
 } // namespace
 } // namespace OXA::TestTools

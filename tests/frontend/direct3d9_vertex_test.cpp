@@ -7,9 +7,6 @@
 namespace OXA::TestTools {
 namespace {
 
-constexpr RenderCoreFamily kGenerations[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                             RenderCoreFamily::FamC, RenderCoreFamily::FamD};
-
 struct Case
 {
     std::string version;
@@ -190,11 +187,12 @@ TEST_P(Direct3D9Vertex, ComputesWhatTheDocumentationSays)
         for (const std::string& version : group.versions)
             for (const Case& c : group.cases) {
                 SCOPED_TRACE(version + ": " + c.body);
-                if (!client.Compile(ProgramOf(version, c))) {
-                    ADD_FAILURE() << "refused";
-                    continue;
+                ASSERT_TRUE(client.Create(Assemble(ProgramOf(version, c))));
+                for (const OPTIMIZER_LEVEL level : kLevels) {
+                    client.level = level;
+                    ASSERT_TRUE(client.Compile());
+                    ExpectNear(Run(), c.expected);
                 }
-                ExpectNear(Run(), c.expected);
             }
 }
 
@@ -252,7 +250,7 @@ TEST_P(Direct3D9Vertex, SamplesTexturesAtALevel)
         EXPECT_EQ(Run()[c], std::bit_cast<float>(request.Component(c)));
 }
 
-INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9Vertex, testing::ValuesIn(kGenerations));
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9Vertex, testing::ValuesIn(kFamilies));
 
 } // namespace
 } // namespace OXA::TestTools

@@ -160,9 +160,6 @@ private:
     SCompilerOutputPixelShaderOpenGL_FamD* recordD_ = nullptr;
 };
 
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
-
 // Compiles for every generation and level, and runs every kernel.
 inline void ForEachKernel(const std::function<void(PixelClient&)>& write,
                           const std::function<void(PixelClient&, const std::vector<PixelWrite>&)>& expect,
