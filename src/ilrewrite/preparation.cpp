@@ -303,14 +303,6 @@ ErrorCode Push(Preparation& p)
                           .rows = p.IsClient({Direct3D9}) ? 512u : 256u});
 }
 
-ErrorCode CountPushedRegisters(Preparation& p)
-{
-    const CShaderFiniteDecl& constants = *p.program.constantRegisters;
-    if (p.shader.CheckStageLimits())
-        p.shader.pushedRegisters = constants.GetCount() ? constants.GetMaxNumber() + 1 : 0;
-    return ErrorCode::Success;
-}
-
 using Action = ErrorCode (*)(Preparation&);
 
 struct Step
@@ -386,7 +378,6 @@ constexpr Step kSteps[] = {
     {"partial unrolling",        UnrollPartly, Control::UnrollLoops, BitOf(Occurrence::Loop)},
     {"raw loads of constants",   Run<FoldConstantLoads>, Control::PushRawLoads},
     {"constants to push",        Push, Control::PushConstants},
-    {"pushed registers",         CountPushedRegisters, Control::PushConstants},
     {"declarations",             [](Preparation& p) { return p.shader.PackDeclarations(); }},
 };
 // clang-format on

@@ -30,6 +30,7 @@ struct SPixelProperties : RefCounted
     bool writesStencil = false;
     OXA_SHADING_RATE shadingRate = OXA_SHADING_RATE::Undeclared;
     uint32_t pairedValues = 0; // registers that hand values from phase to phase
+    bool hasPhases = false;    // the program is one of several that share their registers
     CLEAR_PS clearType = CLEAR_PS::None;
     uint32_t earlyDepthStencil = 0;
     SPixelUse use;
@@ -69,6 +70,7 @@ public:
         return kind == ILRegister::PairedValue && number < properties->pairedValues && !isIndexed;
     }
     void RecordInstructionUsage(const CShaderInstruction& instruction) override;
+    bool CheckStageLimits() override { return !properties->hasPhases; }
 
     // Colours that the program writes.
     uint32_t CountRenderTargets() const;

@@ -37,7 +37,6 @@ public:
     uint64_t hashCode = 0;
     bool clientFlag = false;
     bool needsPrecise = false;            // OpenGL: no rewrite may change the program's rounding
-    uint32_t pushedRegisters = 0;         // see CPushedConstantTable
     Array<SUAVSubstitute> uavSubstitutes; // by UAV, up to the last one
 
     // Room for the program. Stages add their own declarations.

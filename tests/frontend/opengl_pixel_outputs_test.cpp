@@ -699,11 +699,14 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
             client.program->DeclarePixelToSampleRegisters(1);
             client.DeclareInput(0, Usage::None, Mode::Linear);
             client.program->DeclareOutput(2, Usage::Color, 2, Mask::XYZW);
-            client.Write("Move pair0 = v0 \n Move o2 = v0");
+            client.program->DeclareConstantBuffer(1);
+            client.buffers[1] = {{1, 1, 1, 1}, {}, {1, 1, 1, 1}, {}};
+            client.Write("Move pair0 = v0 \n MultiplyFloat o2 = v0, cb1[0]");
 
             CPixelShaderIfc* phase = nullptr;
             ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase),
                       ErrorCode::Success);
+            phase->DeclareConstantBuffer(1);
             phase->DeclarePixelToSampleRegisters(1);
             phase->DeclareInput(1, Usage::None, 0, Mask::XYZW, Mode::LinearNoPerspective);
             phase->DeclareInput(3, Usage::Position, 0, Mask::XYZW, Mode::LinearNoPerspective);
@@ -712,8 +715,9 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
             phase->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
             phase->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
             EXPECT_EQ(TestTools::AddProgram(
-                          *phase, "DiscardCompareFloat.Less v3.x, 101.0 \n AddFloat o0 = pair0, v1 \n"
-                                  "Move o1.xy = v3 \n UIntToFloat o1.z = v4.x \n Move o1.w = v5.y"),
+                          *phase,
+                          "DiscardCompareFloat.Less v3.x, 101.0 \n MultiplyAddFloat o0 = v1, cb1[2], pair0 \n"
+                          "Move o1.xy = v3 \n UIntToFloat o1.z = v4.x \n Move o1.w = v5.y"),
                       ErrorCode::Success);
             client.NoteAttribute(1);
             ASSERT_EQ(client.Compile(nullptr, level), family == RenderCoreFamily::FamD);

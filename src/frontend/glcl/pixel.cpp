@@ -76,8 +76,10 @@ ErrorCode BuildPhase(const SOpenGLShaderHandle& handle, const InputState* state,
     ErrorCode status = phase ? BuildShader(*from.shadingPhases[0], state, *phase) : ErrorCode::OutOfMemory;
     if (Ok(status))
         status = CloseEmptyProgram(*phase);
-    if (Ok(status))
+    if (Ok(status)) {
+        main.properties->hasPhases = phase->properties->hasPhases = true;
         status = handle.compiler->PrepareShader(*phase);
+    }
     if (!Ok(status))
         return status;
     main.DeclareRegistersOf(*phase);
