@@ -21,7 +21,6 @@ constexpr auto FamD =
     When([](const R& run) { return run.program.platform.renderCore == RenderCoreFamily::FamD; });
 constexpr auto Simd32 = When([](const R& run) { return run.request.simdWidth > 16; });
 constexpr auto Discards = When([](const R& run) { return run.program.path.hasDiscard; });
-constexpr auto InHalves = When([](const R& run) { return run.simdMode > 8; });
 
 // What the last step did that stands for itself.
 constexpr auto LastChanged = Is<&R::changed>;

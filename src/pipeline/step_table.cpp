@@ -189,7 +189,6 @@ constexpr SPipelineStep kLate[] = {
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("inputs read",              Pixel,                                                MarkInputsRead),
     Step("rewriting, last round",    On<TrackRegisterValues> && On<FoldConstants>,         Run<CRewritePass, RewriteRound::Last>),
-    Step("halves",                   InHalves,                                             NotBuilt),
 };
 
 constexpr SPipelineStep kBudget[] = {
