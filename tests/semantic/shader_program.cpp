@@ -4,7 +4,6 @@
 #include "il/declarations_indexed_temp.h"
 #include "il/program.h"
 #include "semantic/random_program.h"
-#include "shader/pixel_shader.h"
 #include "shared/il_text.h"
 #include "shared/scalar_compile.h"
 #include "shared/vec4_harness.h"
@@ -523,7 +522,8 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, uint32_t s
             const auto inputs = static_cast<uint32_t>(RegisterSets(text_)[ILRegister::Input].size());
             hardware.generalRegisters = kFewRegisters + 2 * inputs;
         }
-        SetControls(*static_cast<CPixelShader*>(client.shader), target);
+        if (target.level == OPTIMIZER_LEVEL::None) // some kernels have the program's loops
+            hardware.unrollBudget = 0;
         ASSERT_TRUE(client.Compile(nullptr, target.level));
         for (uint32_t kernel = 0; kernel < std::size(PixelClient::kWidths) && kernels.empty(); ++kernel) {
             if (!client.HasKernel(kernel))
