@@ -66,14 +66,4 @@ SResourceBinding ResolveRegisterLocation(const STranslationSetup& setup, const I
     return found;
 }
 
-bool IsRegisterResident(const STranslationSetup& setup, const IStageServices& stage,
-                        const SRegisterBinding& location, ErrorCode& status)
-{
-    if (setup.client != COMPILER_CLIENT_TYPE::Direct3D12)
-        return false;
-    const SResourceBinding found = ResolveRegisterLocation(setup, stage, location);
-    status = SuccessIf(static_cast<bool>(found), ErrorCode::Failure);
-    return found.IsInPayload();
-}
-
 } // namespace OXA

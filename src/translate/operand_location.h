@@ -15,8 +15,4 @@ ErrorCode GetSourceOperandLocation(const IStageServices& stage, const CShaderIns
 SResourceBinding ResolveRegisterLocation(const STranslationSetup& setup, const IStageServices& stage,
                                          const SRegisterBinding& location);
 
-// Only pipelines of Direct3D 12 put resources into the payload.
-bool IsRegisterResident(const STranslationSetup& setup, const IStageServices& stage,
-                        const SRegisterBinding& location, ErrorCode& status);
-
 } // namespace OXA

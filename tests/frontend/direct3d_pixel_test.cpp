@@ -24,7 +24,8 @@ protected:
     SPixelOutputExtension* extension = nullptr;
     SharedUnits units;
     bool isFrontFacing = true;
-    uint32_t systemValues = 0;     // a bit for each input that no corner sets up
+    uint32_t systemValues = 0; // a bit for each input that no corner sets up
+    uint32_t coveredPixels = 0xFF;
     uint32_t firstHeaderDword = 0; // four bits for each square of pixels: its sample, from FamC on
 
     ~Direct3DPixel() override
@@ -67,7 +68,7 @@ protected:
                             static_cast<Family>(GetParam()), units.Target(), (1 << kPixels) - 1);
         FillRegisters(thread);
         thread.SetRegister(0, std::vector<uint32_t>{isFrontFacing ? 0 : 1u << 15, 0, 0, 0, 0, 0, 0, 0});
-        std::vector<uint32_t> header = {firstHeaderDword, 0, 0, 0, 0, 0, 0, 0xFF};
+        std::vector<uint32_t> header = {firstHeaderDword, 0, 0, 0, 0, 0, 0, coveredPixels};
         for (uint32_t quad = 0; quad < kPixels / 4; ++quad)
             header[2 + quad] = kFirstX + 2 * quad;
         thread.SetRegister(1, header);
@@ -230,6 +231,47 @@ TEST_P(Direct3DPixel, KnowsItsSampleInPipelines)
     EXPECT_EQ(pixels.size(), kPixels);
     for (const PixelWrite& write : pixels)
         EXPECT_EQ(ColorOf(write)[0], static_cast<float>(kSamples[write.pixel / 4]));
+}
+
+// Pixels that the primitive doesn't cover write nothing.
+TEST_P(Direct3DPixel, WritesBuffersByTheirAddress)
+{
+    if (!IsForDirect3D12())
+        return;
+    constexpr uint32_t kAddress = 0x20010, kOld = 77, kBit = 8, kTestNonZero = 1 << 18;
+    Direct3D12Client pipeline(GetParam());
+    pipeline.BindRenderTargets(1, 0);
+    pipeline.BindAddress(SD3D12RootParameter::Type::UnorderedAccessView, 2);
+    BytecodeProgram program(ProgramType::Pixel);
+    program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {2})});
+    program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::FToU, {Masked(Temp, 0, 1), Swizzled(Input, 0)});
+    program.Add(Opcode::IShl, {Masked(Temp, 0, 2), Selected(Temp, 0, 0), Immediate(2)});
+    program.Add(Opcode::And, {Masked(Temp, 0, 4), Selected(Temp, 0, 0), Immediate(kBit)});
+    program.Add(Opcode::If, {Selected(Temp, 0, 2)}, {kTestNonZero});
+    program.Add(Opcode::StoreRaw,
+                {Masked(UnorderedAccessView, 2, 1), Selected(Temp, 0, 1), Selected(Temp, 0, 0)});
+    program.Add(Opcode::EndIf);
+    program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Input, 0)});
+    Compile(program, pipeline);
+    const Plane place = {4, 16, 0.25f};
+    inputs[0] = {place, place, place, place};
+    prepared = {{kAddress, 0, 0, 0, 0, 0, 0, 0}};
+    coveredPixels = 0x96;
+    std::vector<uint32_t> expected(64, kOld);
+    std::vector<uint8_t>& memory = units.memory[kAddress];
+    memory.resize(expected.size() * sizeof(uint32_t));
+    std::memcpy(memory.data(), expected.data(), memory.size());
+    Run();
+    for (uint32_t i = 0; i < kPixels; ++i)
+        if (coveredPixels >> i & 1) {
+            const auto number = static_cast<uint32_t>(place.At(PixelClient::PositionOf(i, 0)));
+            if (number & kBit)
+                expected.at(number) = number;
+        }
+    EXPECT_EQ(std::memcmp(memory.data(), expected.data(), memory.size()), 0);
 }
 
 // The driver tells where in memory they are.

@@ -120,10 +120,7 @@ TEST_F(Bindings, PayloadPositionsBecomeTheRegistersOfTranslation)
     const auto inWhole = ResolveRegisterLocation(Setup(8), stage, buffer);
     EXPECT_EQ(inWhole, (SResourceBinding{Found::RootDescriptor, context->prepared97(1), 5}));
 
-    ErrorCode status = ErrorCode::Success;
-    EXPECT_TRUE(IsRegisterResident(Setup(8), stage, buffer, status));
-    EXPECT_FALSE(IsRegisterResident(Setup(8), stage, {ILRegister::Resource, 0}, status));
-    EXPECT_FALSE(Ok(status));
+    EXPECT_FALSE(ResolveRegisterLocation(Setup(8), stage, {ILRegister::Resource, 0}));
     EXPECT_FALSE(ResolveRegisterLocation(Setup(8), stage, {ILRegister::Temporary, 0}));
     EXPECT_EQ(ResolveRegisterLocation(Setup(8), stage, {ILRegister::SharedMemory, 0}).kind,
               Found::Unresolved);

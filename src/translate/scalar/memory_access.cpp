@@ -6,6 +6,7 @@
 #include "translate/translator.h"
 
 #include <bit>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -20,7 +21,6 @@ public:
           index_(LoadMemoryIndex(op, memory)), address_(memory.address),
           access_(DescribeAccess(op.setup, op.il, memory, request))
     {
-        access_.isPredicated = predicate.has_value();
     }
 
     void Send(uint32_t into)
@@ -29,14 +29,18 @@ public:
         const bool servesEight = (isTyped || HasWideAddress()) && op_.context.registersPerValue > 1;
         const bool namesPixels =
             op_.setup.stage == SHADER_TYPE::Pixel && (isTyped || form_.action != SurfaceAction::Read);
-        // No header tells these which pixels count.
-        if (namesPixels && HasWideAddress())
-            return op_.Refuse();
+        access_.isPredicated = predicate_ || (namesPixels && HasWideAddress());
         for (uint32_t half = 0; half < op_.HalfCount(); ++half) {
-            Operands operands{.half = half, .group = op_.ChannelGroup(half)};
+            Operands operands{.half = half,
+                              .group = op_.ChannelGroup(half),
+                              .isFlagInverse = op_.il.GetPredicateRegister().negate};
+            if (predicate_)
+                operands.flag = op_.PredicateFlag(*predicate_, half);
             if (namesPixels)
                 operands.header = op_.stage.HeaderWithMask(op_, half);
-            if (address_.IsInPayload() && !HasWideAddress())
+            if (HasWideAddress())
+                MoveMaskToFlag(operands);
+            else if (address_.IsInPayload())
                 operands.header = HeaderWithAddress(operands.header);
             for (uint32_t i = 0; i < request_.sourceCount; ++i) {
                 const IRValue& source = request_.sources[i];
@@ -52,6 +56,8 @@ public:
     }
 
 private:
+    static constexpr uint32_t kMaskDword = 7; // of headers
+
     bool HasWideAddress() const { return form_.address == SurfaceAddress::Address64; }
     uint32_t WideAddress(uint32_t distance, uint8_t group)
     {
@@ -68,7 +74,7 @@ private:
     // Of buffers that are in no table.
     uint32_t HeaderWithAddress(std::optional<uint32_t> pixels)
     {
-        constexpr uint32_t kRegisterDwords = 8, kBaseDword = 5, kMaskDword = 7;
+        constexpr uint32_t kRegisterDwords = 8, kBaseDword = 5;
         const auto compute = [&](IROpcode opcode) {
             const uint32_t into = op_.context.translated.Take(1);
             return std::pair(into, op_.ir.Op(opcode, kRegisterDwords).NoMask().Dst(into));
@@ -93,7 +99,36 @@ private:
         uint32_t sources[MemoryRequest::kMost] = {};
         uint32_t into[kChannelCount] = {};
         std::optional<uint32_t> header = {};
+        std::optional<uint32_t> flag = {};
+        bool isFlagInverse = false;
     };
+
+    // These messages have no header that tells which pixels count.
+    void MoveMaskToFlag(Operands& operands)
+    {
+        if (!operands.header)
+            return;
+        const IRValue pixels = IRValue(*operands.header).Element(2 * kMaskDword); // a word
+        operands.header.reset();
+        const uint32_t flag = op_.context.flags(op_.Flag(), 0, operands.half);
+        if (operands.flag) {
+            const uint32_t word = op_.context.translated.Take(op_.context.registersPerValue);
+            op_.One(IROpcode::FlagAndImmediate, operands.half)
+                .NoMask()
+                .Dst(word)
+                .Src(IRValue::Immediate(0xFFFFu))
+                .ExtraSrc(*operands.flag);
+            if (std::exchange(operands.isFlagInverse, false))
+                op_.One(IROpcode::ScalarNot, operands.half).NoMask().Dst(word).Src(word);
+            op_.One(IROpcode::FlagAndWords, operands.half)
+                .Src(pixels)
+                .Src(IRValue(word).Element(0))
+                .ExtraDst(flag);
+        } else {
+            op_.One(IROpcode::FlagLoadWord, operands.half).Src(pixels).ExtraDst(flag);
+        }
+        operands.flag = flag;
+    }
 
     // Sixteen channels go out as two messages.
     void SendEighths(const Operands& whole)
@@ -132,9 +167,8 @@ private:
             step.Src(IRValue(*index_).Element(0));
         if (operands.header)
             step.Src(*operands.header);
-        if (predicate_)
-            step.Predicate(op_.PredicateFlag(*predicate_, operands.half),
-                           op_.il.GetPredicateRegister().negate);
+        if (operands.flag)
+            step.Predicate(*operands.flag, operands.isFlagInverse);
         if (!form_.returns)
             return;
         CIRStep split = op_.ir.Op(IROpcode::RegisterSplit, width, {.registers = registers, .parts = values});

@@ -169,7 +169,8 @@ private:
     // The header of a pixel kernel tells which of its pixels count.
     uint32_t PixelMask() const
     {
-        if (!header_ || isVec4_ || HasNoTable() || IsStrided() || Is(F::Element) || Is(F::Scattered))
+        if (!header_ || isVec4_ || (sheet_.flags & kAddress64) || IsStrided() || Is(F::Element) ||
+            Is(F::Scattered))
             return ~0u;
         const uint32_t mask = message_.Dword(0, 7) & 0xFFFF;
         const bool readsLow = units_.readsLowPixelMask && message_.ResponseLength() != 0;
