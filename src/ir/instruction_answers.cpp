@@ -97,12 +97,16 @@ bool CIRInstruction::MayMissChannels() const
 
 void CIRInstruction::NarrowOperands()
 {
-    if (DestinationCount() == 0 || Destination(0).span <= 1 || width <= 8)
+    if (width <= 8)
         return;
+    const auto halve = [](SIROperand& operand) {
+        if (operand.span > 1)
+            operand.span /= 2;
+    };
     for (SIRSource& source : Sources())
-        source.span /= 2;
-    for (SIRDestination& destination : Destinations())
-        destination.span = std::max(destination.span / 2, 1);
+        if (!source.elementSelected) // which is one register already
+            halve(source);
+    std::ranges::for_each(Destinations(), halve);
 }
 
 bool CIRInstruction::IsWideData() const { return Has(IRTrait::WideData); }

@@ -53,6 +53,7 @@ public:
     bool foundConstantCompares = false; // branches may go one way only
     bool foundEqualValues = false;      // that folding made
     bool combinedLoads = false;
+    bool narrowsInBranches = false; // see CNarrowExecutionPass
     bool movedValues = false; // since the lifetimes of registers were computed
     uint32_t pressure = 0;    // registers alive at a time, at most
     uint32_t previousPressure = 0;

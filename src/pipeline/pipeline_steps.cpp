@@ -14,6 +14,7 @@
 #include "passes/ssa/unique_names.h"
 #include "passes/transform/fold.h"
 #include "passes/transform/lower_accesses.h"
+#include "passes/transform/narrow_execution.h"
 #include "pipeline/driver_steps.h"
 
 #include <algorithm>
@@ -159,6 +160,13 @@ void FindUniformValues(CPipelineRun& run)
 {
     const bool marksClasses = run.options[CompileOption::MarkUniformClasses] != 0;
     Merge(run.status, RunPass<CUniformValuesPass>(run.program, marksClasses));
+}
+
+void NarrowUniformValues(CPipelineRun& run)
+{
+    CNarrowExecutionPass pass(run.program);
+    Merge(run.status, pass.Run());
+    run.narrowsInBranches = pass.narrowsInBranches;
 }
 
 void CheckBudget(CPipelineRun& run) { run.result.overBudget |= run.pressure > run.registers; }

@@ -49,6 +49,7 @@ void LowerAccesses(CPipelineRun& run);
 void FindLifetimes(CPipelineRun& run);
 void MeasurePressure(CPipelineRun& run);
 void FindUniformValues(CPipelineRun& run);
+void NarrowUniformValues(CPipelineRun& run);
 void CheckBudget(CPipelineRun& run);
 void JudgeWidth(CPipelineRun& run);
 void ConsiderLinearScan(CPipelineRun& run);

@@ -192,11 +192,16 @@ void IRInterpreter::MergePhis(const CBasicBlock& block)
         const bool isFlag = head.opcode == IROpcode::PhiFlag;
         Register values = registers[target.reg];
         Channels bits = flags[target.reg];
+        uint32_t first = 0;
+        while (!active_[first])
+            ++first;
         for (uint32_t place = FirstChannel(head); place < threads_.size(); ++place) {
             const uint32_t channel = place - FirstChannel(head);
-            if (!active_[place] || (!isFlag && channel >= target.span * kRegisterElements))
+            if (!(active_[place] || head.noMask) || (!isFlag && channel >= target.span * kRegisterElements))
                 continue;
-            const auto from = std::ranges::find(block.predecessors, threads_[place].from);
+            // One for all comes the way of those that run.
+            const CBasicBlock* const way = threads_[head.noMask ? first : place].from;
+            const auto from = std::ranges::find(block.predecessors, way);
             if (from == block.predecessors.end())
                 continue;
             const uint32_t reg = head.Source(static_cast<uint32_t>(from - block.predecessors.begin())).reg;

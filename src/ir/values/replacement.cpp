@@ -23,6 +23,9 @@ RefPtr<CIRInstruction> CreateReplacement(const CIRInstruction& old, IROpcode opc
     if (!replacement)
         return {};
     RunLike(*replacement, old);
+    replacement->uniformity = old.uniformity;
+    replacement->narrowingClass = old.narrowingClass;
+    replacement->widthPlan = old.widthPlan;
 
     SIRDestination& result = replacement->Destination(0);
     const IRDataType type = result.type;

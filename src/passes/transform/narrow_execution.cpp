@@ -1,0 +1,258 @@
+#include "passes/transform/narrow_execution.h"
+
+#include "ir/classes/factories.h"
+#include "ir/classes/message/memory_message.h"
+#include "ir/values/operand_edits.h"
+#include "ir/values/replacement.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+constexpr uint8_t kWide = 0; // CIRInstruction::narrowingClass
+constexpr uint8_t kNarrowInLoop = 1;
+constexpr uint8_t kNarrow = 2;
+
+constexpr uint32_t kOneRun = 8; // channels
+
+bool HasNarrowForm(const CIRInstruction& ir)
+{
+    switch (ir.kind) {
+    case IRKind::ScalarAlu:
+    case IRKind::PackWide:
+    case IRKind::UnpackWide:
+    case IRKind::MemoryMessage:
+        return true;
+    default:
+        return ir.opcode == RegisterMove || ir.opcode == TypedMove || ir.opcode == BroadcastElement ||
+               ir.opcode == BroadcastElementAligned || ir.opcode == RegisterSplit || ir.opcode == Phi;
+    }
+}
+
+bool IsRead(const CIRInstruction& ir) { return ir.IsLoweredRead() || ir.IsAlignableLoad(); }
+
+bool IsPlain(const SIROperand& operand) { return !operand.IsPacked() && !operand.halfStride; }
+
+// The header of a message is no value of the channels.
+uint32_t FirstValueSource(const CIRInstruction& ir)
+{
+    return ir.kind == IRKind::MemoryMessage ? static_cast<const CIRMemoryMessage&>(ir).BindingSource() : 0;
+}
+
+// Of 32 bits: others have no element that a reader could name.
+bool IsOneValue(const CIRInstruction& ir, const SIRDestination& result)
+{
+    return !result.IsRegister() || result.span * kOneRun == ir.width;
+}
+
+bool ReadsWhole(const SIRSource& source) { return source.IsRegister() && !source.elementSelected; }
+
+} // namespace
+
+void CNarrowExecutionPass::VisitFunction(CIRFunction& function)
+{
+    CFlowGraph& graph = *function.flowGraph;
+    ChooseFromLoops(graph);
+    for (CBasicBlock& block : graph.Blocks())
+        for (CIRInstruction& ir : block.Instructions())
+            if (ir.narrowingClass == kNarrow && !MayNarrow(ir))
+                Widen(ir);
+    WidenNeighbours();
+    // Readers first: they may have changed their mind.
+    for (CBasicBlock* block : std::views::reverse(graph.ForwardOrder()))
+        for (CIRInstruction& ir : block->Instructions().Reversed())
+            if (ir.narrowingClass == kNarrow && !PaysOff(ir)) {
+                Widen(ir);
+                WidenNeighbours();
+            }
+    for (CBasicBlock& block : graph.Blocks())
+        for (CIRInstruction* ir = block.Instructions().First(); ir && Ok(Status());) {
+            CIRInstruction* const next = ir->next;
+            if (ir->narrowingClass == kNarrow)
+                Narrow(*ir);
+            ir = next;
+        }
+}
+
+// --- The choice
+
+// What a loop carries from round to round is worth it only where reads of memory depend on it.
+void CNarrowExecutionPass::ChooseFromLoops(const CFlowGraph& graph)
+{
+    FindReadAddresses(graph);
+    for (CBasicBlock& block : graph.Blocks())
+        for (CIRInstruction& ir : block.Instructions())
+            if (ir.narrowingClass == kNarrowInLoop)
+                ir.narrowingClass =
+                    ir.DestinationCount() != 0 && addresses_.Test(ir.Destination(0).reg) ? kNarrow : kWide;
+}
+
+void CNarrowExecutionPass::FindReadAddresses(const CFlowGraph& graph)
+{
+    addresses_.ClearAll();
+    if (!Check(addresses_.Resize(chains.DefinitionCount())))
+        return;
+    const auto add = [this](CIRInstruction& ir) {
+        if (ir.DestinationCount() == 0 || addresses_.Test(ir.Destination(0).reg))
+            return;
+        Check(addresses_.Set(ir.Destination(0).reg));
+        Check(waiting_.PushBack(&ir));
+    };
+    for (CBasicBlock& block : graph.Blocks())
+        for (CIRInstruction& ir : block.Instructions()) {
+            const CIRInstruction* const split =
+                ir.opcode == RegisterSplit ? DefinitionOf(ir.Source(0)) : nullptr;
+            if (ir.narrowingClass == kNarrowInLoop && (IsRead(ir) || (split && IsRead(*split))))
+                add(ir);
+        }
+    while (!waiting_.Empty() && Ok(Status())) {
+        const CIRInstruction& ir = *waiting_.PopBack();
+        for (const SIRSource& source : ir.AllSources()) {
+            CIRInstruction* const definition = DefinitionOf(source);
+            if (definition && definition->narrowingClass != kWide && definition->uniformity > kUniform)
+                add(*definition);
+        }
+    }
+}
+
+void CNarrowExecutionPass::Widen(CIRInstruction& ir)
+{
+    ir.narrowingClass = kWide;
+    Check(waiting_.PushBack(&ir));
+}
+
+void CNarrowExecutionPass::WidenNeighbours()
+{
+    while (!waiting_.Empty() && Ok(Status())) {
+        const CIRInstruction& ir = *waiting_.PopBack();
+        for (const SIRDestination& result : ir.Destinations())
+            if (result.IsRegister())
+                for (CIRInstruction& reader : chains.UsersOf(result.reg))
+                    if (reader.narrowingClass == kNarrow && !MayNarrow(reader))
+                        Widen(reader);
+        for (const SIRSource& source : ir.Sources()) {
+            CIRInstruction* const definition = DefinitionOf(source);
+            if (definition && definition->narrowingClass == kNarrow &&
+                !IsOneValue(*definition,
+                            definition->Destination(definition->FindRegisterOperand(source.reg))))
+                Widen(*definition);
+        }
+    }
+}
+
+bool CNarrowExecutionPass::IsNarrow(uint32_t reg) const
+{
+    const CIRInstruction* const definition = chains.Definition(reg);
+    return definition && definition->narrowingClass >= kNarrow;
+}
+
+bool CNarrowExecutionPass::MayNarrow(const CIRInstruction& ir) const
+{
+    if (!HasNarrowForm(ir) || ir.ExtraSourceCount() != 0 || ir.ExtraDestinationCount() != 0 ||
+        ir.TiedSourceCount() != 0 || !std::ranges::all_of(ir.Destinations(), IsPlain))
+        return false;
+    for (uint32_t i = FirstValueSource(ir); i < ir.SourceCount(); ++i) {
+        const SIRSource& source = ir.Source(i);
+        if (!IsPlain(source) || source.quadReplicated || source.elementScaled ||
+            (ReadsWhole(source) && !IsNarrow(source.reg)))
+            return false;
+    }
+    for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
+        if (!ir.IsScratchDestination(i) && !IsOneValue(ir, ir.Destination(i)) &&
+            !AreReadersNarrow(ir.Destination(i).reg))
+            return false;
+    return true;
+}
+
+bool CNarrowExecutionPass::AreReadersNarrow(uint32_t reg) const
+{
+    for (const CIRInstruction& reader : chains.UsersOf(reg)) {
+        const auto readsElement = [reg](const SIRSource& source) {
+            return source.IsRegister(reg) && source.elementSelected;
+        };
+        if (reader.narrowingClass < kNarrow || std::ranges::any_of(reader.Sources(), readsElement))
+            return false;
+    }
+    return true;
+}
+
+bool CNarrowExecutionPass::ReadsFirstElement(const CIRInstruction& reader, uint32_t source) const
+{
+    return reader.Source(source).elementSelected ||
+           (reader.AcceptsElementSources() && MayReadElement(reader, source, 0, kIdentitySwizzle));
+}
+
+// Not for readers alone that want the value for each of their channels.
+bool CNarrowExecutionPass::PaysOff(const CIRInstruction& ir) const
+{
+    bool isSpread = false;
+    for (const SIRDestination& result : ir.Destinations()) {
+        if (!result.IsRegister())
+            continue;
+        for (const CIRInstruction& reader : chains.UsersOf(result.reg)) {
+            if (reader.narrowingClass >= kNarrow)
+                return true;
+            for (uint32_t i = 0; i < reader.AllSourceCount() && !isSpread; ++i)
+                isSpread = reader.Source(i).IsRegister(result.reg) && !ReadsFirstElement(reader, i);
+        }
+    }
+    return !isSpread || ir.width == kOneRun;
+}
+
+// --- The change
+
+void CNarrowExecutionPass::Narrow(CIRInstruction& ir)
+{
+    narrowsInBranches |= ir.uniformity != kUniform;
+    for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
+        if (ir.Destination(i).IsRegister() && !ir.IsScratchDestination(i) &&
+            IsOneValue(ir, ir.Destination(i)))
+            HandOver(ir, ir.Destination(i));
+    NarrowToSimd8(ir);
+    CountChange();
+}
+
+void CNarrowExecutionPass::HandOver(CIRInstruction& ir, const SIRDestination& result)
+{
+    uint32_t copy = 0;
+    for (CIRInstruction& reader : chains.UsersOf(result.reg)) {
+        const bool isNarrow = reader.narrowingClass >= kNarrow;
+        for (uint32_t i = 0; i < reader.AllSourceCount() && Ok(Status()); ++i) {
+            SIRSource& source = reader.Source(i);
+            if (!source.IsRegister(result.reg) || (isNarrow && !source.elementSelected))
+                continue;
+            if (ReadsFirstElement(reader, i)) {
+                reader.SetSourceElement(i, result.reg, 0);
+                continue;
+            }
+            if (ir.width == kOneRun)
+                continue; // the register holds the value for each of its channels
+            if (copy == 0)
+                copy = CopyToAllChannels(ir, result);
+            SetSourceRegister(reader, i, copy);
+        }
+    }
+}
+
+uint32_t CNarrowExecutionPass::CopyToAllChannels(CIRInstruction& ir, const SIRDestination& result)
+{
+    const uint32_t reg = NewRegister();
+    RefPtr<CIRInstruction> copy =
+        CreateInstruction(ir.home, ScalarMove, ir.width, {.registers = result.span});
+    if (!Check(SuccessIf(static_cast<bool>(copy), ErrorCode::OutOfMemory)))
+        return reg;
+    RunLike(*copy, ir);
+    copy->uniformity = ir.uniformity;
+    copy->Destination(0).reg = reg;
+    copy->Destination(0).type = IRDataType::U32; // the bits as they are
+    copy->SetSourceElement(0, result.reg, 0);
+    CIRInstruction* const place = ir.IsPhi() ? ir.block->FindFirstNonLeadingInstruction(true) : ir.next;
+    Check(ir.block->InsertInstructionBefore(place, std::move(copy)));
+    return reg;
+}
+
+} // namespace OXA

@@ -1,0 +1,131 @@
+// What is the same for all channels is computed once, and nobody sees a difference.
+#include "passes/analysis/uniform_values.h"
+#include "passes/transform/narrow_execution.h"
+#include "shared/program_of_path.h"
+#include "shared/random_ir.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using testing::HasSubstr;
+using TestTools::ProgramOfPath;
+
+// A program for eight channels becomes one for sixteen.
+void RunOnSixteen(CIRProgram& program)
+{
+    program.path.simdMode = 16;
+    ForEachBlock(program, [](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions()) {
+            ir.width = 16;
+            for (SIRDestination& result : ir.Destinations())
+                result.span *= 2;
+            for (SIRSource& source : ir.Sources())
+                if (!source.elementSelected)
+                    source.span *= 2;
+        }
+    });
+}
+
+ErrorCode Narrow(CIRProgram& program)
+{
+    const ErrorCode status = RunPass<CUniformValuesPass>(program, true);
+    return Ok(status) ? RunPass<CNarrowExecutionPass>(program) : status;
+}
+
+struct Case
+{
+    const char* what;
+    const char* program;
+    const char* narrow;
+};
+
+// Of sixteen channels. r1 is another one in each.
+const Case kCases[] = {
+    {"whoever can reads the one value",
+     R"(ScalarMultiply(16) r3..4:f32 = r1[2], r1[3]
+        ScalarAdd(16) r5..6:f32 = -r3..4, r1..2
+        KeepAlive(16) = r5..6)",
+     R"(ScalarMultiply(8) r3:f32 = r1[2], r1[3] {no-mask}
+        ScalarAdd(16) r5..6:f32 = -r3[0], r1..2
+        KeepAlive(16) = r5..6)"},
+    {"one after the other",
+     R"(ScalarAddS32(16) r3..4 = r1[2], 7
+        ScalarAddS32(16) r5..6 = r3..4, r1[9]
+        ScalarXor(16) r7..8 = r1..2, r5..6
+        KeepAlive(16) = r7..8)",
+     R"(ScalarAddS32(8) r3:s32 = r1[2], 0x7 {no-mask}
+        ScalarAddS32(8) r5:s32 = r3, r1[9] {no-mask}
+        ScalarXor(16) r7..8:b32 = r1..2, r5[0]
+        KeepAlive(16) = r7..8)"},
+    {"what is wanted for each channel alone stays wide",
+     R"(ScalarAddS32(16) r3..4:s32 = r1[2], 0x7
+        RegisterJoin(16) r5..8:b32 = r3..4, r1..2
+        KeepAlive(16) = r5..6)",
+     nullptr},
+    {"who wants it for each channel gets a copy where others read one",
+     R"(ScalarAddS32(16) r3..4 = r1[2], 7
+        ScalarAddS32(16) r5..6 = r3..4, 1
+        RegisterJoin(16) r7..10 = r3..4, r1..2
+        ScalarXor(16) r11..12 = r1..2, r5..6
+        KeepAlive(16) = r7..8
+        KeepAlive(16) = r11..12)",
+     R"(ScalarAddS32(8) r3:s32 = r1[2], 0x7 {no-mask}
+        ScalarMove(16) r12..13:u32 = r3[0]
+        ScalarAddS32(8) r5:s32 = r3, 0x1 {no-mask}
+        RegisterJoin(16) r7..10 = r12..13, r1..2
+        ScalarXor(16) r11..12:b32 = r1..2, r5[0]
+        KeepAlive(16) = r7..8
+        KeepAlive(16) = r11..12)"},
+};
+
+std::string LinesOf(std::string text)
+{
+    std::erase(text, ' ');
+    return text;
+}
+
+TEST(NarrowExecution, ComputesOneValueForAllChannels)
+{
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.what);
+        const std::string start = "ChannelIndex(16) r1..2\n";
+        const ProgramOfPath program(start + c.program, false);
+        ASSERT_TRUE(Ok(program.status) && Ok(Narrow(*program)));
+        EXPECT_THAT(LinesOf(TestTools::ToText(program.Graph())),
+                    HasSubstr(LinesOf(c.narrow ? c.narrow : c.program)));
+        TestTools::ExpectTrueChains(*program);
+    }
+}
+
+TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
+{
+    uint32_t narrow = 0;
+    for (uint32_t seed = 0; seed < 3000 && !HasFailure(); ++seed) {
+        const bool isWide = seed % 2 != 0;
+        const ProgramOfPath program(
+            TestTools::RandomIRProgram(
+                seed, {.length = 10 + seed % 50, .hasBroadcasts = seed % 3 == 0, .partsInLoops = true}),
+            false);
+        ASSERT_TRUE(Ok(program.status));
+        if (isWide)
+            RunOnSixteen(*program);
+        const uint32_t channels = isWide ? 16 : 8;
+        const std::string before = TestTools::Behaviour(*program, channels);
+        const std::string text = TestTools::ToText(program.Graph());
+        ASSERT_TRUE(Ok(Narrow(*program)));
+        EXPECT_EQ(TestTools::Behaviour(*program, channels), before);
+        TestTools::ExpectTrueChains(*program);
+        ForEachBlock(*program, [&narrow](const CBasicBlock& block) {
+            for (const CIRInstruction& ir : block.Instructions())
+                narrow += ir.narrowingClass == kNarrowedToOneRun;
+        });
+        if (HasFailure())
+            ADD_FAILURE() << "seed " << seed << "\n" << text << "\n" << TestTools::ToText(program.Graph());
+    }
+    EXPECT_GT(narrow, 3000u);
+}
+
+} // namespace
+} // namespace OXA
