@@ -1,6 +1,7 @@
 #include "driver/domain_driver.h"
 
 #include "device/compiler.h"
+#include "driver/path_choice.h"
 #include "driver/payload_layout.h"
 #include "ir/program/scalar_contexts.h"
 #include "ir/program/vec4_contexts.h"
@@ -24,14 +25,16 @@ uint32_t CountRegistersOf(const Declaration& declared)
 
 } // namespace
 
-CDomainCompileDriver::CDomainCompileDriver(CDomainShader& shader, const SVertexCompileState& state)
-    : CCompileDriver(shader), patch{.points = state.controlPoints ? state.controlPoints
-                                                                  : shader.properties->inputControlPoints,
-                                    .inputs = CountRegistersOf(*shader.program->extraInputs),
-                                    .constants = CountRegistersOf(*shader.properties->patchConstantSignature),
-                                    .indexesConstants = shader.properties->patchConstants->HasIndexing(),
-                                    .bringsConstants = shader.properties->patchConstants->GetCount() != 0},
-      state_(state), isScalar_(GenerationOf(shader.compiler->platform) >= Generation::FamC)
+CDomainCompileDriver::CDomainCompileDriver(CDomainShader& shader, const SVertexCompileState& state,
+                                           bool isScalar)
+    : CCompileDriver(shader),
+      isScalar(isScalar), patch{.points = state.controlPoints ? state.controlPoints
+                                                              : shader.properties->inputControlPoints,
+                                .inputs = CountRegistersOf(*shader.program->extraInputs),
+                                .constants = CountRegistersOf(*shader.properties->patchConstantSignature),
+                                .indexesConstants = shader.properties->patchConstants->HasIndexing(),
+                                .bringsConstants = shader.properties->patchConstants->GetCount() != 0},
+      state_(state)
 {
     constexpr uint32_t kMostPairs = 64; // of a payload
     patch.bringsPoints = patch.points * patch.PairsOfPoint() + patch.PairsOfConstants() <= kMostPairs;
@@ -40,7 +43,9 @@ CDomainCompileDriver::CDomainCompileDriver(CDomainShader& shader, const SVertexC
 RefPtr<CDomainCompileDriver> CDomainCompileDriver::Create(CDomainShader& shader,
                                                           const SVertexCompileState& state)
 {
-    return Initialized(MakeRef<CDomainCompileDriver>(shader, state));
+    return CompileOnEitherPath(ChoosePath(shader), [&](bool isScalar) {
+        return Initialized(MakeRef<CDomainCompileDriver>(shader, state, isScalar));
+    });
 }
 
 ErrorCode CDomainCompileDriver::Initialize()
@@ -49,8 +54,8 @@ ErrorCode CDomainCompileDriver::Initialize()
     if (patch.points > kMostPoints)
         return ErrorCode::Failure;
     SKernelFigures figures;
-    ErrorCode status = BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0}, &figures);
-    if (Ok(status) && GenerationOf(compiler_.platform) == Generation::FamD &&
+    ErrorCode status = BuildKernel({.simdWidth = isScalar ? kThreadChannels : 0}, &figures);
+    if (Ok(status) && isScalar && GenerationOf(compiler_.platform) == Generation::FamD &&
         !compiler_.flags.Has(Workaround::NoTwoKernelDomain))
         status = BuildSecondKernel(figures);
     if (Ok(status))
@@ -79,15 +84,15 @@ RefPtr<CTranslationContext> CDomainCompileDriver::CreateContext()
 {
     SRegisterCounts counts = CountRegisters();
     counts.inputs = patch.points * (patch.isOneOfTwo ? patch.RowsOfPoint() : patch.inputs);
-    if (isScalar_)
+    if (isScalar)
         return CScalarDomainTranslationContext::Create(counts, patch.RegistersOfConstants());
     return CDomainTranslationContext::Create(counts, patch.PairsOfConstants());
 }
 
 RefPtr<CILTranslator> CDomainCompileDriver::CreateTranslator(CTranslationContext& context)
 {
-    const STranslationSetup setup = DescribeTranslation(context, !isScalar_, kThreadChannels);
-    if (isScalar_)
+    const STranslationSetup setup = DescribeTranslation(context, !isScalar, kThreadChannels);
+    if (isScalar)
         return CScalarDomainShaderTranslator::Create(setup, state_, patch);
     return CDomainShaderTranslator::Create(setup, state_, patch);
 }
@@ -102,25 +107,25 @@ ErrorCode CDomainCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
     payload.Place({PayloadKind::ThreadHeader});
     if (patch.isOneOfTwo)
         payload.Place({PayloadKind::ScalarDomainPrimitiveId});
-    if (!isScalar_)
+    if (!isScalar)
         payload.Place({PayloadKind::DomainHeader});
     for (const PayloadKind kind : kScalarHeader)
-        if (isScalar_)
+        if (isScalar)
             payload.Place({kind});
     payloadStart = context.registers.base;
 
-    payload.PlaceDriverValues(isScalar_ ? PayloadKind::ScalarDomainClipPlanes : PayloadKind::DomainClipPlanes,
+    payload.PlaceDriverValues(isScalar ? PayloadKind::ScalarDomainClipPlanes : PayloadKind::DomainClipPlanes,
                               (std::popcount(state_.clipPlanes) + 1) / 2);
-    payload.PlaceConstants(isScalar_ ? PayloadKind::ScalarDomainConstants : PayloadKind::DomainConstants);
+    payload.PlaceConstants(isScalar ? PayloadKind::ScalarDomainConstants : PayloadKind::DomainConstants);
     payload.PlacePreparedValues(shader_.bindings);
     for (uint32_t i = 0; i < patch.RegistersOfConstants() && patch.bringsConstants; ++i)
         payload.Place(
-            {isScalar_ ? PayloadKind::ScalarDomainPatchConstants : PayloadKind::DomainPatchConstants, i});
+            {isScalar ? PayloadKind::ScalarDomainPatchConstants : PayloadKind::DomainPatchConstants, i});
     for (uint32_t point = 0; point < patch.DeliveredPoints(); ++point)
         for (uint32_t i = 0; i < patch.RegistersOfPoint(); ++i)
             payload.Place(
-                isScalar_ ? SPayloadItem{PayloadKind::ScalarDomainControlPoint, point, i}
-                          : SPayloadItem{PayloadKind::DomainControlPoint, point * patch.PairsOfPoint() + i});
+                isScalar ? SPayloadItem{PayloadKind::ScalarDomainControlPoint, point, i}
+                         : SPayloadItem{PayloadKind::DomainControlPoint, point * patch.PairsOfPoint() + i});
     for (uint32_t reg = 0; reg < patch.inputs; ++reg)
         findings.MarkInput(reg, 0xF, 0);
 

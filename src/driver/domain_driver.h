@@ -1,4 +1,4 @@
-// Compiles domain shaders, on the vec4 path for FamA and FamB and on the scalar path for FamC and FamD.
+// Compiles domain shaders, on the vec4 path for FamA and FamB and on either path for FamC and FamD.
 #pragma once
 
 #include "driver/compile_driver.h"
@@ -12,11 +12,12 @@ struct SVertexCompileState;
 class CDomainCompileDriver : public CCompileDriver
 {
 public:
-    // Compiles. Empty when that fails. The state outlives the driver.
+    // Compiles, on the path that suits the shader. Empty when that fails. The state outlives the driver.
     static RefPtr<CDomainCompileDriver> Create(CDomainShader& shader, const SVertexCompileState& state);
-    CDomainCompileDriver(CDomainShader& shader, const SVertexCompileState& state);
+    CDomainCompileDriver(CDomainShader& shader, const SVertexCompileState& state, bool isScalar);
     ErrorCode Initialize();
 
+    const bool isScalar;
     // --- In registers, for the output record.
     SDomainPatch patch;
     uint32_t payloadStart = 0;
@@ -33,7 +34,6 @@ private:
     ErrorCode BuildSecondKernel(const SKernelFigures& first);
 
     const SVertexCompileState& state_;
-    const bool isScalar_;
 };
 
 } // namespace OXA

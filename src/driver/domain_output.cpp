@@ -66,10 +66,10 @@ ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
 ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
                            const SVertexCompileState& state, SCompilerOutputDomainShader_FamC& output)
 {
-    constexpr uint32_t kEightPoints = 1;
+    constexpr uint32_t kTwoPoints = 0, kEightPoints = 1;
     const ErrorCode status = Fill(shader, driver, state, output);
-    output.dispatchMode = kEightPoints;
-    output.reportsDispatch = shader.compiler->flags.Has(Workaround::ReportsDomainDispatch);
+    output.dispatchMode = driver.isScalar ? kEightPoints : kTwoPoints;
+    output.reportsDispatch = driver.isScalar && shader.compiler->flags.Has(Workaround::ReportsDomainDispatch);
     output.vertexHeaderPairs = shader.program->hasClipOutputs ? 2 : 1;
     output.vertexOutputPairs = (output.outputCount + 1) / 2;
     return status;

@@ -1,6 +1,7 @@
 #include "driver/geometry_driver.h"
 
 #include "device/compiler.h"
+#include "driver/path_choice.h"
 #include "driver/payload_layout.h"
 #include "ir/program/scalar_contexts.h"
 #include "ir/program/vec4_contexts.h"
@@ -33,16 +34,35 @@ constexpr PayloadNames kScalarNames = {
 
 } // namespace
 
-CGeometryCompileDriver::CGeometryCompileDriver(CGeometryShader& shader, const SVertexCompileState& state)
-    : CCompileDriver(shader), geometryShader_(shader), state_(state),
-      isScalar_(GenerationOf(shader.compiler->platform) >= Generation::FamC)
+CGeometryCompileDriver::CGeometryCompileDriver(CGeometryShader& shader, const SVertexCompileState& state,
+                                               bool isScalar)
+    : CCompileDriver(shader), isScalar(isScalar), geometryShader_(shader), state_(state)
 {
 }
 
 RefPtr<CGeometryCompileDriver> CGeometryCompileDriver::Create(CGeometryShader& shader,
                                                               const SVertexCompileState& state)
 {
-    return Initialized(MakeRef<CGeometryCompileDriver>(shader, state));
+    constexpr uint32_t kMostVertices = 6;
+    const auto compile = [&](bool isScalar, bool maySpill = true) {
+        const auto driver = MakeRef<CGeometryCompileDriver>(shader, state, isScalar);
+        if (driver)
+            driver->maySpill_ = maySpill;
+        return Initialized(driver);
+    };
+    const CShaderCompiler& compiler = *shader.compiler;
+    const Generation generation = GenerationOf(compiler.platform);
+    SPathChoice choice = ChoosePath(shader);
+    // Threads of FamC have few registers for the points of eight patches.
+    choice.startsScalar &= generation >= Generation::FamD || shader.VerticesOfInput() <= kMostVertices;
+    // Scratch memory is slower for eight objects than for two.
+    if (choice.mayBeScalar && choice.startsScalar &&
+        (generation < Generation::FamD || compiler.client != COMPILER_CLIENT_TYPE::OpenGL)) {
+        if (RefPtr<CGeometryCompileDriver> driver = compile(true, false))
+            return driver;
+        choice.startsScalar = false;
+    }
+    return CompileOnEitherPath(choice, compile);
 }
 
 ErrorCode CGeometryCompileDriver::Initialize()
@@ -52,8 +72,11 @@ ErrorCode CGeometryCompileDriver::Initialize()
     SKernelFigures figures;
     if (Ok(status))
         status = BuildKernel(DescribeKernel(), &figures);
+    if (figures.isGivenUp)
+        return ErrorCode::Failure;
     isSingleBlock = figures.isSingleBlock;
-    if (Ok(status) && !isScalar_ && compiler_.client != COMPILER_CLIENT_TYPE::OpenGL)
+    if (Ok(status) && GenerationOf(compiler_.platform) <= Generation::FamB &&
+        compiler_.client != COMPILER_CLIENT_TYPE::OpenGL)
         status = BuildFirstProgram();
     if (Ok(status))
         status = program_.mainProgram->Pack();
@@ -69,11 +92,12 @@ void CGeometryCompileDriver::ChooseDispatch()
     dispatch.instances = std::max(properties.invocations, 1u);
     dispatch.rotatesInputs = geometryShader_.RotatesInputs();
     dispatch.hasAdjacency = properties.inputPrimitive == GSHADER_INPUT_PRIMITIVE_TYPE::TriangleAdjacency;
-    const bool hasInstances = properties.invocations > 1 || (!isScalar_ && program_.allowsGeometryInstanceId);
+    const bool hasInstances = properties.invocations > 1 || (!isScalar && program_.allowsGeometryInstanceId);
+    dispatch.countsInData = !dispatch.emits.isCounted && GenerationOf(compiler_.platform) >= Generation::FamC;
     dispatch.isAlone =
-        !isScalar_ && ((!hasInstances && dispatch.vertices > kMostVertices) ||
-                       (program_.usesPrimitiveId && has(Workaround::SingleObjectForPrimitiveId)) ||
-                       (dispatch.hasAdjacency && has(Workaround::SingleAdjacencyPrimitive)));
+        !isScalar && ((!hasInstances && dispatch.vertices > kMostVertices) ||
+                      (program_.usesPrimitiveId && has(Workaround::SingleObjectForPrimitiveId)) ||
+                      (dispatch.hasAdjacency && has(Workaround::SingleAdjacencyPrimitive)));
     dispatch.sharesPrimitive = hasInstances && !dispatch.isAlone;
 
     constexpr uint32_t kLargePatch = 5;
@@ -81,6 +105,7 @@ void CGeometryCompileDriver::ChooseDispatch()
         properties.inputPrimitive >= GSHADER_INPUT_PRIMITIVE_TYPE::Patch1 && dispatch.vertices >= kLargePatch;
     dispatch.pullsInputs =
         CountInputRegisters() > MostInputRegisters() || (isLargePatch && has(Workaround::PullsLargePatches));
+    dispatch.releasesInputs = dispatch.pullsInputs && GenerationOf(compiler_.platform) <= Generation::FamB;
     if (program_.hasClipInputs && compiler_.client == COMPILER_CLIENT_TYPE::OpenGL)
         dispatch.headerRows = 4;
 }
@@ -90,13 +115,13 @@ uint32_t CGeometryCompileDriver::CountInputRegisters() const
 {
     const uint32_t pairs = (program_.inputs->GetCount() + 1) / 2;
     const bool hasPairs = dispatch.sharesPrimitive || dispatch.isAlone;
-    return dispatch.vertices * pairs * (hasPairs ? 1 : 2 * (isScalar_ ? kChannelCount : 1));
+    return dispatch.vertices * pairs * (hasPairs ? 1 : 2 * (isScalar ? kChannelCount : 1));
 }
 
 uint32_t CGeometryCompileDriver::MostInputRegisters() const
 {
     constexpr uint32_t kMost = 96, kMostOfPatch = 32, kMostInTwoOrders = 40;
-    if (isScalar_)
+    if (isScalar)
         return kMost;
     if (geometryShader_.properties->inputPrimitive >= GSHADER_INPUT_PRIMITIVE_TYPE::Patch1)
         return kMostOfPatch;
@@ -108,9 +133,10 @@ uint32_t CGeometryCompileDriver::MostInputRegisters() const
 
 SKernelForm CGeometryCompileDriver::DescribeKernel() const
 {
-    return {.simdWidth = isScalar_ ? kThreadChannels : 0,
+    return {.simdWidth = isScalar ? kThreadChannels : 0,
             .channels = ThreadChannels(),
-            .hasHalfRegisters = dispatch.isAlone};
+            .hasHalfRegisters = dispatch.isAlone,
+            .isRequired = maySpill_};
 }
 
 ErrorCode CGeometryCompileDriver::BuildFirstProgram()
@@ -128,7 +154,7 @@ ErrorCode CGeometryCompileDriver::BuildFirstProgram()
 
 RefPtr<CTranslationContext> CGeometryCompileDriver::CreateContext()
 {
-    if (isScalar_)
+    if (isScalar)
         return CScalarGeometryTranslationContext::Create(CountRegisters(), dispatch.vertices,
                                                          dispatch.HandleRegisters());
     return CGeometryTranslationContext::Create({.counts = CountRegisters(),
@@ -145,7 +171,7 @@ template <class Translator>
 RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslatorOf(CTranslationContext& context)
 {
     RefPtr<Translator> translator =
-        Translator::Create(DescribeTranslation(context, !isScalar_, ThreadChannels()), state_, dispatch);
+        Translator::Create(DescribeTranslation(context, !isScalar, ThreadChannels()), state_, dispatch);
     if (translator)
         rowsOfVertex = translator->RowsOfVertex();
     return translator;
@@ -153,23 +179,23 @@ RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslatorOf(CTranslationCon
 
 RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslator(CTranslationContext& context)
 {
-    return isScalar_ ? CreateTranslatorOf<CScalarGeometryShaderTranslator>(context)
-                     : CreateTranslatorOf<CGeometryShaderTranslator>(context);
+    return isScalar ? CreateTranslatorOf<CScalarGeometryShaderTranslator>(context)
+                    : CreateTranslatorOf<CGeometryShaderTranslator>(context);
 }
 
 ErrorCode CGeometryCompileDriver::LayoutPayloadRegisters(CTranslationContext& context,
                                                          CRegisterClasses* classes)
 {
-    const PayloadNames& names = isScalar_ ? kScalarNames : kVec4Names;
+    const PayloadNames& names = isScalar ? kScalarNames : kVec4Names;
     CPayloadLayout payload(context, program_, dispatch.isAlone);
     payload.Place({PayloadKind::ThreadHeader});
-    if (isScalar_)
+    if (isScalar)
         payload.Place({PayloadKind::ScalarGeometryOutputHandle});
     if (dispatch.BringsPrimitiveId(program_))
         payload.Place({names.primitiveId});
-    for (uint32_t i = 0; i < dispatch.HandleRegisters() && isScalar_; ++i)
+    for (uint32_t i = 0; i < dispatch.HandleRegisters() && isScalar; ++i)
         payload.Place({PayloadKind::ScalarGeometryInputHandle, i});
-    if (dispatch.pullsInputs && !isScalar_)
+    if (dispatch.pullsInputs && !isScalar)
         payload.PlaceRun({PayloadKind::GeometryInputHandles},
                          static_cast<CGeometryTranslationContext&>(context).inputHandleCount);
     payloadStart = context.registers.base / (dispatch.isAlone ? 2 : 1);
@@ -192,7 +218,7 @@ void CGeometryCompileDriver::PlaceInputs(CPayloadLayout& payload)
             findings.MarkInput(reg, kAllChannels, 0);
     const uint32_t pairs = std::max((inputs.GetCount() + 1) / 2, 1u);
     inputReadLength = dispatch.pullsInputs ? 0 : pairs;
-    const uint32_t ofInput = isScalar_ ? kChannelCount : 1;
+    const uint32_t ofInput = isScalar ? kChannelCount : 1;
     const uint32_t declared =
         dispatch.sharesPrimitive ? (inputs.GetCount() + 1) / 2 : ofInput * inputs.GetCount();
     const uint32_t delivered = dispatch.sharesPrimitive ? pairs : 2 * ofInput * pairs;
@@ -200,9 +226,9 @@ void CGeometryCompileDriver::PlaceInputs(CPayloadLayout& payload)
     uint32_t place = 0;
     for (uint32_t vertex = 0; vertex < dispatch.vertices && !dispatch.pullsInputs; ++vertex) {
         for (uint32_t i = 0; i < declared; ++i)
-            payload.PlaceVec4({isScalar_ ? kScalarNames.inputs : kVec4Names.inputs, vertex, place++});
+            payload.PlaceVec4({isScalar ? kScalarNames.inputs : kVec4Names.inputs, vertex, place++});
         payload.Skip(delivered - declared);
-        place += isScalar_ ? 0 : delivered - declared;
+        place += isScalar ? 0 : delivered - declared;
     }
 }
 

@@ -1,4 +1,4 @@
-// Compiles geometry shaders, on the vec4 path for FamA and FamB and on the scalar path for FamC and FamD.
+// Compiles geometry shaders, on the vec4 path for FamA and FamB and on either path for FamC and FamD.
 #pragma once
 
 #include "driver/compile_driver.h"
@@ -13,11 +13,12 @@ struct SVertexCompileState;
 class CGeometryCompileDriver : public CCompileDriver
 {
 public:
-    // Compiles. Empty when that fails. The state outlives the driver.
+    // Compiles, on the path that suits the shader. Empty when that fails. The state outlives the driver.
     static RefPtr<CGeometryCompileDriver> Create(CGeometryShader& shader, const SVertexCompileState& state);
-    CGeometryCompileDriver(CGeometryShader& shader, const SVertexCompileState& state);
+    CGeometryCompileDriver(CGeometryShader& shader, const SVertexCompileState& state, bool isScalar);
     ErrorCode Initialize();
 
+    const bool isScalar;
     // --- In registers, for the output record.
     SGeometryDispatch dispatch;
     uint32_t rowsOfVertex = 0;
@@ -47,7 +48,7 @@ private:
 
     CGeometryShader& geometryShader_;
     const SVertexCompileState& state_;
-    const bool isScalar_;
+    bool maySpill_ = true;
 };
 
 } // namespace OXA

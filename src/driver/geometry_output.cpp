@@ -57,12 +57,17 @@ bool Reorders(const CGeometryShader& shader)
 
 void DescribeDispatch(const CGeometryShader& shader, const CGeometryCompileDriver& driver, Record& output)
 {
+    constexpr uint32_t kOneObject = 0, kTwoInstances = 1, kTwoPrimitives = 2, kEightObjects = 3;
     const SHardwareInfo& hardware = shader.compiler->hardware;
     DescribeBindings(shader, driver.scratchBytes, output);
     // Two of the products give each of its threads twice the memory.
     const ProductFamily product = shader.compiler->platform.product;
     const bool isHalved =
         driver.scratchBytes != 0 && (product == ProductFamily::NEB || product == ProductFamily::TUL);
+    output.dispatchCode = driver.isScalar                   ? kEightObjects
+                          : driver.dispatch.isAlone         ? kOneObject
+                          : driver.dispatch.sharesPrimitive ? kTwoInstances
+                                                            : kTwoPrimitives;
     output.lastThread =
         CountThreads(hardware, hardware.minGeometryThreads, hardware.maxGeometryThreads >> isHalved,
                      driver.scratchBytes << isHalved) -
@@ -148,7 +153,6 @@ void Delete(Output*& output, void* kernel)
 ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& driver,
                              const SVertexCompileState& state, SCompilerOutputGeometryShader_FamA& output)
 {
-    constexpr uint32_t kOneObject = 0, kTwoInstances = 1, kTwoPrimitives = 2; // in a thread
     ErrorCode status = CopyPrograms(driver, shader.compiler->hardware.kernelAlignment, output);
     if (Ok(status))
         status = Fill(shader, driver, state, output);
@@ -156,9 +160,6 @@ ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& dr
     output.prefixVertexRows = driver.firstRowsOfVertex;
     output.isSingleBlock = driver.isSingleBlock;
     output.vertexRows = driver.rowsOfVertex;
-    output.dispatchCode = driver.dispatch.isAlone           ? kOneObject
-                          : driver.dispatch.sharesPrimitive ? kTwoInstances
-                                                            : kTwoPrimitives;
     const bool hasDistances = shader.program->hasClipOutputs;
     output.headerCode = hasDistances && IsOpenGL(shader) ? 2 : 1;
     output.entrySize = driver.rowsOfVertex / 2;
@@ -169,12 +170,10 @@ ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& dr
 ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& driver,
                              const SVertexCompileState& state, SCompilerOutputGeometryShader_FamC& output)
 {
-    constexpr uint32_t kEightObjects = 3;
     const SGeometryEmits& emits = driver.dispatch.emits;
     ErrorCode status = CopyKernel(driver.code.Bytes(), output.code, output.codeBytes);
     if (Ok(status))
         status = Fill(shader, driver, state, output);
-    output.dispatchCode = kEightObjects;
     output.vertices = driver.dispatch.vertices;
     output.fullVertexRows = driver.rowsOfVertex;
     output.isCounted = emits.isCounted;

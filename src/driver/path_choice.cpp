@@ -19,19 +19,22 @@ bool FindsAllArraysInRegisters(const CShaderIndexedTempDecl& arrays)
     return true;
 }
 
-} // namespace
-
 bool PrefersScalarPath(const CShader& shader)
 {
     constexpr uint32_t kFewOutputs = 8;
     const SShaderILState& program = *shader.program;
-    const Generation generation = GenerationOf(shader.compiler->platform);
-    if (generation <= Generation::FamB)
-        return false;
-    if (generation == Generation::FamD && shader.compiler->client == COMPILER_CLIENT_TYPE::OpenGL)
+    if (GenerationOf(shader.compiler->platform) == Generation::FamD &&
+        shader.compiler->client == COMPILER_CLIENT_TYPE::OpenGL)
         return true;
     return (!program.outputs->HasIndexing() || program.outputs->GetMaxNumber() < kFewOutputs) &&
            FindsAllArraysInRegisters(*program.indexedTemporaries);
+}
+
+} // namespace
+
+SPathChoice ChoosePath(const CShader& shader)
+{
+    return {GenerationOf(shader.compiler->platform) >= Generation::FamC, PrefersScalarPath(shader)};
 }
 
 } // namespace OXA

@@ -6,6 +6,20 @@ namespace OXA {
 
 class CShader;
 
-bool PrefersScalarPath(const CShader& shader);
+struct SPathChoice
+{
+    bool mayBeScalar = false;
+    bool startsScalar = false;
+};
+SPathChoice ChoosePath(const CShader& shader);
+
+// Takes `isScalar` and returns the driver, or nothing when it can't compile the shader.
+template <class Compile>
+auto CompileOnEitherPath(const SPathChoice& choice, Compile compile)
+{
+    const bool startsScalar = choice.mayBeScalar && choice.startsScalar;
+    auto driver = compile(startsScalar);
+    return driver || !choice.mayBeScalar ? driver : compile(!startsScalar);
+}
 
 } // namespace OXA

@@ -17,20 +17,14 @@ CVertexCompileDriver::CVertexCompileDriver(CShader& shader, const SVertexCompile
 
 RefPtr<CVertexCompileDriver> CVertexCompileDriver::Create(CShader& shader, const SVertexCompileState& state)
 {
-    // Attributes are converted on the vec4 path only.
-    const bool mayBeScalar =
-        GenerationOf(shader.compiler->platform) >= Generation::FamC && !state.ConvertsAttributes();
-    const bool startsScalar = mayBeScalar && PrefersScalarPath(shader);
-    for (const bool isScalar : {startsScalar, !startsScalar}) {
-        if (isScalar && !mayBeScalar)
-            continue;
-        const auto driver =
+    const auto compile = [&](bool isScalar) {
+        return Initialized(
             isScalar ? RefPtr<CVertexCompileDriver>(MakeRef<CScalarVertexCompileDriver>(shader, state))
-                     : MakeRef<CVertexCompileDriver>(shader, state);
-        if (RefPtr<CVertexCompileDriver> compiled = Initialized(driver))
-            return compiled;
-    }
-    return nullptr;
+                     : MakeRef<CVertexCompileDriver>(shader, state));
+    };
+    SPathChoice choice = ChoosePath(shader);
+    choice.mayBeScalar &= !state.ConvertsAttributes(); // which only the vec4 path does
+    return CompileOnEitherPath(choice, compile);
 }
 
 ErrorCode CVertexCompileDriver::Initialize()

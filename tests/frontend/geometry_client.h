@@ -30,8 +30,7 @@ public:
     };
     explicit GeometryClient(RenderCoreFamily family) : GeometryClient(Chip{family}) {}
     explicit GeometryClient(const Chip& chip) : GeometryClient(PlatformOf(chip.family), chip.revision) {}
-    GeometryClient(PLATFORM_STR platform, uint16_t revision)
-        : family(platform.renderCore), isScalar(family >= RenderCoreFamily::FamC)
+    GeometryClient(PLATFORM_STR platform, uint16_t revision) : family(platform.renderCore)
     {
         platform.revision = revision;
         const SBindingTableLayout layout = PlainLayout();
@@ -51,7 +50,7 @@ public:
     GeometryClient(const GeometryClient&) = delete;
 
     const RenderCoreFamily family;
-    const bool isScalar;
+    bool IsScalar() const { return output->core->dispatchCode == 3; }
     void* compiler = nullptr;
     CGeometryShaderIfc* program = nullptr;
     void* shader = nullptr;
@@ -71,7 +70,7 @@ public:
     bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
     {
         DeleteOutput();
-        if (!isScalar)
+        if (family <= RenderCoreFamily::FamB)
             return CompileInto(recordAB_, state, level);
         return family == RenderCoreFamily::FamC ? CompileInto(recordC_, state, level)
                                                 : CompileInto(recordD_, state, level);

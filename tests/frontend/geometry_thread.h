@@ -24,7 +24,7 @@ class GeometryThread
 public:
     GeometryThread(RenderCoreFamily family, const SCompilerOutputGeometryShader_FamA& record,
                    uint32_t vertices)
-        : record(record), isScalar(family >= RenderCoreFamily::FamC), objects(CountObjects()),
+        : record(record), isScalar(record.dispatchCode == kEightObjects), objects(CountObjects()),
           family_(family), vertices_(vertices)
     {
     }
@@ -53,11 +53,11 @@ public:
         SharedUnits units;
         units.textures = textures;
         units.surfaces = surfaces;
-        const std::span<const uint8_t> code = {static_cast<const uint8_t*>(isScalar ? Scalar().code
+        const std::span<const uint8_t> code = {static_cast<const uint8_t*>(IsLater() ? Later().code
                                                                            : runsFirstProgram
                                                                                ? record.kernel
                                                                                : record.mainKernel),
-                                               isScalar           ? Scalar().codeBytes
+                                               IsLater()          ? Later().codeBytes
                                                : runsFirstProgram ? record.prefixBytes
                                                                   : record.mainBytes};
         NativeThread thread(code, static_cast<Family>(family_), units.Target());
@@ -85,7 +85,7 @@ public:
         surfaces = units.surfaces;
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         EXPECT_TRUE(!units.messages.empty() && units.messages.back().endOfThread);
-        if (record.pullsInputs && !isScalar)
+        if (record.pullsInputs && !IsLater())
             ExpectReleasedInputs(units, units.counters[{primitive, kCounter}]);
         std::vector<Emitted> emitted(objects);
         for (uint32_t object = 0; object < objects; ++object) {
@@ -93,13 +93,14 @@ public:
             const std::vector<StageRow>& rows = units.stageData[isScalar ? handle : handle & 0x7FFFFFF];
             // Two objects have their numbers of vertices in the header of the last message.
             const uint32_t count = !isScalar ? units.messages.back().Dword(0, 2) >> 16 * object & 0xFFFF
-                                   : Scalar().isCounted ? Scalar().emittedVertices
-                                                        : rows.at(0)[0];
+                                   : Later().isCounted ? Later().emittedVertices
+                                                       : rows.at(0)[0];
             emitted[object] = ReadVertices(rows, count);
         }
         return emitted;
     }
-    const SCompilerOutputGeometryShader_FamC& Scalar() const
+    bool IsLater() const { return family_ >= RenderCoreFamily::FamC; }
+    const SCompilerOutputGeometryShader_FamC& Later() const
     {
         return static_cast<const SCompilerOutputGeometryShader_FamC&>(record);
     }
@@ -109,6 +110,7 @@ private:
     {
         kOneObject = 0,
         kTwoInstances = 1,
+        kEightObjects = 3,
     };
     uint32_t CountObjects() const
     {
@@ -135,7 +137,7 @@ private:
 
     void FillScalarHeader(NativeThread& thread, SharedUnits& units)
     {
-        const SCompilerOutputGeometryShader_FamC& scalar = Scalar();
+        const SCompilerOutputGeometryShader_FamC& scalar = Later();
         Fill(thread, [&](uint32_t object) { return HandleOf(object); });
         if (record.bringsPrimitiveId)
             Fill(thread, [&](uint32_t object) { return PrimitiveIdOf(object); });
@@ -225,9 +227,9 @@ private:
 
     Emitted ReadVertices(const std::vector<StageRow>& rows, uint32_t count) const
     {
-        const uint32_t firstMark = isScalar && !Scalar().isCounted ? 2 : 0,
+        const uint32_t firstMark = IsLater() && !Later().isCounted ? 2 : 0,
                        bits = record.marksStreams ? 2 : 1;
-        const uint32_t rowsOfVertex = isScalar           ? Scalar().fullVertexRows
+        const uint32_t rowsOfVertex = IsLater()          ? Later().fullVertexRows
                                       : runsFirstProgram ? record.prefixVertexRows
                                                          : record.vertexRows;
         Emitted vertices(count);

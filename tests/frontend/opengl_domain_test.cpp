@@ -13,8 +13,7 @@ using Usage = SHADER_USAGE;
 class DomainClient
 {
 public:
-    explicit DomainClient(RenderCoreFamily family)
-        : family(family), isScalar(family >= RenderCoreFamily::FamC), points(isScalar ? 8 : 2)
+    explicit DomainClient(RenderCoreFamily family) : family(family)
     {
         const PLATFORM_STR platform = PlatformOf(family);
         const SBindingTableLayout layout = PlainLayout();
@@ -34,8 +33,8 @@ public:
     DomainClient(const DomainClient&) = delete;
 
     const RenderCoreFamily family;
-    const bool isScalar;
-    const uint32_t points; // that a thread works on
+    bool isScalar = false;
+    uint32_t points = 0; // that a thread works on
     CDomainShaderIfc* program = nullptr;
     const SCompilerOutputDomainShader_FamA* record = nullptr;
 
@@ -53,9 +52,13 @@ public:
             }
             return isCompiled;
         };
-        return !isScalar                          ? compile(outputAB_)
-               : family == RenderCoreFamily::FamC ? compile(outputC_)
-                                                  : compile(outputD_);
+        const bool isCompiled = family <= RenderCoreFamily::FamB   ? compile(outputAB_)
+                                : family == RenderCoreFamily::FamC ? compile(outputC_)
+                                                                   : compile(outputD_);
+        isScalar = isCompiled && family >= RenderCoreFamily::FamC &&
+                   static_cast<const SCompilerOutputDomainShader_FamC*>(record)->dispatchMode != 0;
+        points = isScalar ? 8 : 2;
+        return isCompiled;
     }
 
     // Of the patch.
@@ -251,7 +254,9 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
     {
         uint32_t points, inputs, constants;
         bool isFetched;
-    } kCases[] = {{3, 3, 3, false}, {32, 5, 3, true}, {13, 9, 32, true}, {32, 4, 0, false}};
+        uint32_t outputs = 4; // FamC works on two points at a time where a program chooses among many
+    } kCases[] = {
+        {3, 3, 3, false}, {32, 5, 3, true}, {13, 9, 32, true}, {32, 4, 0, false}, {32, 5, 3, true, 10}};
     for (const RenderCoreFamily family :
          {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
         for (const auto& test : kCases) {
@@ -267,9 +272,12 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
             client.program->DeclareIndexedInput(0, test.inputs - 1);
             if (test.constants != 0)
                 client.program->DeclareIndexedPatchConstantInput(0, test.constants - 1);
-            for (uint32_t reg = 0; reg < 4; ++reg)
+            for (uint32_t reg = 0; reg < test.outputs; ++reg)
                 client.program->DeclareOutput(reg, reg == 0 ? Usage::Position : Usage::TextureCoordinate, 0,
                                               Mask::XYZW);
+            const bool choosesOutput = test.outputs > 4;
+            if (choosesOutput)
+                client.program->DeclareIndexedOutput(4, test.outputs - 1);
             client.Write(R"(
                 And r0.x = primitive0, 1
                 Move o0 = v1@[2]
@@ -278,8 +286,12 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
                 Move o3 = r0.x)");
             if (test.constants != 0)
                 client.Write("Move o3 = patch0[r0.x+1]");
+            if (choosesOutput)
+                client.Write("Move o4[r0.x+1] = v0@[1]");
             client.Write("EndProgram");
             ASSERT_TRUE(client.Compile());
+            EXPECT_EQ(client.isScalar, family == RenderCoreFamily::FamD ||
+                                           (family == RenderCoreFamily::FamC && !choosesOutput));
             EXPECT_EQ(client.record->inputReadLength,
                       (test.constants + 1) / 2 + (test.isFetched ? 0 : (test.inputs + 1) / 2 * test.points));
             for (const bool runsSecond : {false, client.HasSecondKernel()}) {
@@ -289,7 +301,10 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
                     const uint32_t patch = client.PatchOf(point), chosen = (client.kPrimitiveId + patch) % 2;
                     const float bits = std::bit_cast<float>(chosen);
                     const std::vector<Vec4>& vertex = vertices[point];
-                    EXPECT_THAT(std::vector<Vec4>(vertex.begin() + 2, vertex.end()),
+                    if (choosesOutput) {
+                        EXPECT_EQ(vertex[2 + 4 + 1 + chosen], client.Input(1, 0, patch));
+                    }
+                    EXPECT_THAT(std::vector<Vec4>(vertex.begin() + 2, vertex.begin() + 6),
                                 ElementsAre(client.Input(2, 1, patch), client.Input(chosen + 1, 2, patch),
                                             client.Input(chosen, chosen + 1, patch),
                                             test.constants ? client.Constant(chosen + 1, patch)

@@ -23,6 +23,9 @@ constexpr GeometryClient::Chip kChips[] = {{RenderCoreFamily::FamA}, {RenderCore
                                            {RenderCoreFamily::FamB}, {RenderCoreFamily::FamB, 0},
                                            {RenderCoreFamily::FamC}, {RenderCoreFamily::FamD}};
 
+// FamC works on two patches of so many points at a time, not on eight.
+constexpr auto kPatch7 = Primitive{13};
+
 // Inputs 0 and 3, outputs 0 and 2, and temporaries. The first chip of FamA runs programs that know the number
 // of their primitive for one at a time.
 void DeclareRegisters(GeometryClient& client)
@@ -46,11 +49,18 @@ std::vector<uint32_t> MarksOf(const Emitted& vertices)
 
 TEST(OpenGLGeometry, VerticesLeaveInTheirOrder)
 {
+    const struct
+    {
+        Primitive primitive;
+        OPTIMIZER_LEVEL level;
+    } kCases[] = {{Primitive::Triangle, OPTIMIZER_LEVEL::None},
+                  {Primitive::Triangle, OPTIMIZER_LEVEL::Default},
+                  {kPatch7, OPTIMIZER_LEVEL::Default}};
     for (const GeometryClient::Chip& chip : kChips)
-        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+        for (const auto& [primitive, level] : kCases) {
             GeometryClient client(chip);
             DeclareRegisters(client);
-            client.Declare(Primitive::Triangle, Topology::TriangleStrip, 6);
+            client.Declare(primitive, Topology::TriangleStrip, 6);
             client.Write(R"(
                 Move o0 = v0@[2]
                 Move o2 = v3@[0]
@@ -63,6 +73,8 @@ TEST(OpenGLGeometry, VerticesLeaveInTheirOrder)
                 EmitVertex
                 EndProgram)");
             ASSERT_TRUE(client.Compile(nullptr, level));
+            EXPECT_EQ(client.IsScalar(), chip.family == RenderCoreFamily::FamD ||
+                                             (chip.family == RenderCoreFamily::FamC && primitive != kPatch7));
             const std::vector<Emitted> objects = client.Run();
             for (uint32_t object = 0; object < objects.size(); ++object) {
                 const Emitted& vertices = objects[object];
@@ -107,6 +119,49 @@ TEST(OpenGLGeometry, ProgramsReadBuffers)
     }
 }
 
+// So many values at a time find no room in the registers of eight objects.
+TEST(OpenGLGeometry, LongComputationsTakeThePathWithRoom)
+{
+    constexpr uint32_t kValues = 45;
+    for (const GeometryClient::Chip& chip : kChips) {
+        GeometryClient client(chip);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        client.Declare(Primitive::Point, Topology::PointList, 1);
+        for (uint32_t i = 0; i <= kValues; ++i)
+            client.program->DeclareTemporaryRegister(i);
+        const auto number = [](uint32_t i) { return std::to_string(i); };
+        client.Write("Move r0 = v0");
+        for (uint32_t i = 1; i < kValues; ++i)
+            client.Write("AddFloat r" + number(i) + " = r" + number(i - 1) + ".yzwx, v0");
+        client.Write("Move r" + number(kValues) + " = v0");
+        for (uint32_t i = kValues; i-- != 0;)
+            client.Write("MaximumFloat r" + number(kValues) + " = r" + number(i) + ", -r" + number(kValues) +
+                         ".wxyz");
+        client.Write("Move o0 = r" + number(kValues) + "\nEmitVertex\nEndProgram");
+        ASSERT_TRUE(client.Compile());
+        EXPECT_EQ(client.IsScalar(), chip.family == RenderCoreFamily::FamD);
+        const std::vector<Emitted> objects = client.Run();
+        for (uint32_t object = 0; object < objects.size(); ++object) {
+            const Vec4 input = client.Input(0, 0, object);
+            std::vector<Vec4> values = {input};
+            for (uint32_t i = 1; i < kValues; ++i) {
+                const Vec4 last = values.back();
+                values.push_back(
+                    {last[1] + input[0], last[2] + input[1], last[3] + input[2], last[0] + input[3]});
+            }
+            Vec4 most = input;
+            for (uint32_t i = kValues; i-- != 0;) {
+                const Vec4 last = most;
+                for (uint32_t c = 0; c < 4; ++c)
+                    most[c] = std::max(values[i][c], -last[(c + 3) % 4]);
+            }
+            ASSERT_EQ(objects[object].size(), 1u);
+            EXPECT_THAT(objects[object][0].outputs, ElementsAre(most));
+        }
+    }
+}
+
 // Each object emits as many vertices as its primitive's number says, and no more than were declared.
 TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
 {
@@ -116,6 +171,7 @@ TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
         uint32_t most;
         const char* emit;
         uint32_t (*markOf)(uint32_t vertex);
+        Primitive primitive = Primitive::Line;
     } kCases[] = {
         {Topology::LineStrip, 9, R"(
             EmitVertex
@@ -125,6 +181,7 @@ TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
             EndIf)",
          [](uint32_t vertex) { return vertex % 2; }},
         {Topology::LineStrip, 70, "EmitVertexThenCut", [](uint32_t) { return 1u; }},
+        {Topology::LineStrip, 70, "EmitVertexThenCut", [](uint32_t) { return 1u; }, kPatch7},
         {Topology::PointList, 9, R"(
             And r1.z = r0.y, 1
             If.NonZero r1.z
@@ -134,13 +191,14 @@ TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
             EndIf)",
          [](uint32_t vertex) { return vertex % 2 ? 3u : 1u; }},
         {Topology::TriangleStrip, 9, "EmitVertex", [](uint32_t) { return 0u; }},
+        {Topology::TriangleStrip, 9, "EmitVertex", [](uint32_t) { return 0u; }, kPatch7},
     };
     for (const GeometryClient::Chip& chip : kChips)
         for (const auto& test : kCases) {
             SCOPED_TRACE(test.emit);
             GeometryClient client(chip);
             DeclareRegisters(client);
-            client.Declare(Primitive::Line, test.topology, test.most);
+            client.Declare(test.primitive, test.topology, test.most);
             // Numbers from 5 on: the first object emits none, the last 14 or 70.
             client.Write(R"(
                 AddInt r0.x = primitive0, -5
@@ -164,7 +222,8 @@ TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
                 const Emitted& vertices = objects[object];
                 const uint32_t emitted = std::min(test.most, object * (test.most > 9 ? 10 : 2));
                 // The first chips of these generations want something from each thread that ends strips.
-                const bool closesStrips = client.isScalar && test.topology == Topology::LineStrip;
+                const bool closesStrips =
+                    chip.family >= RenderCoreFamily::FamC && test.topology == Topology::LineStrip;
                 ASSERT_EQ(vertices.size(), closesStrips ? std::max(emitted, 1u) : emitted);
                 if (emitted == 0)
                     continue;

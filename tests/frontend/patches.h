@@ -119,7 +119,8 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
                                    const Rows& patch, const std::vector<Vec4>& places)
 {
     constexpr uint32_t kFirstHandle = 0x100, kPatchHandle = 0x900, kScratch = 0x5400;
-    const bool isScalar = family >= RenderCoreFamily::FamC;
+    const bool isScalar = family >= RenderCoreFamily::FamC &&
+                          static_cast<const SCompilerOutputDomainShader_FamC&>(record).dispatchMode != 0;
     SharedUnits units;
     units.memory[kScratch].resize(record.scratchBytes);
     units.stageData[kPatchHandle] = patch;

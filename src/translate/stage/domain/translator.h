@@ -1,5 +1,5 @@
-// The domain stage on the vec4 path of FamA and FamB, where a thread works on two points of one patch. They
-// share what belongs to the patch: two vec4s lie in each register of the payload.
+// The domain stage on the vec4 path, where a thread works on two points of one patch. They share what belongs
+// to the patch: two vec4s lie in each register of the payload.
 #pragma once
 
 #include "translate/stage/domain/patch.h"

@@ -65,7 +65,7 @@ void CScalarGeometryShaderTranslator::WriteCountedVertex(ScalarVertexPath& path)
 {
     constexpr uint32_t kMostRows = 2048; // that a message can name
     const SGeometryEmits& emits = dispatch_.emits;
-    SVertexPlace place = {.row = FirstRowOfVertices() + emitted_++ * rowsOfVertex_};
+    SVertexPlace place = {.row = dispatch_.FirstRowOfVertices() + emitted_++ * rowsOfVertex_};
     place.endsThread =
         emitted_ == emits.vertices && emits.mark == VertexMark::None && !setup.program->use.writesUAVs;
     if (place.row + rowsOfVertex_ > kMostRows) {
@@ -85,7 +85,7 @@ void CScalarGeometryShaderTranslator::WriteNextVertex(ScalarVertexPath& path)
     const auto add = [&](uint32_t reg, uint32_t number) {
         path.op.One(IROpcode::ScalarAddU32, 0).Dst(reg).Src(reg).Src(IRValue::Immediate(number));
     };
-    WriteVertex(path, {.row = FirstRowOfVertices(), .furtherRows = geometry_.firstRow()});
+    WriteVertex(path, {.row = dispatch_.FirstRowOfVertices(), .furtherRows = geometry_.firstRow()});
     add(geometry_.firstRow(), rowsOfVertex_);
     add(geometry_.vertexCount(), 1);
 }
@@ -179,7 +179,7 @@ void CScalarGeometryShaderTranslator::WriteMarks(ScalarOperation& op)
                     .Dst(values[i])
                     .Src(IRValue::Immediate(dispatch_.emits.isCounted ? knownMarks_[dword] : 0));
         }
-        WriteDwords(op, FirstRowOfMarks() + 2 * block, values, block + 1 == blocks);
+        WriteDwords(op, dispatch_.FirstRowOfMarks() + 2 * block, values, block + 1 == blocks);
     }
 }
 

@@ -61,8 +61,6 @@ private:
     void WriteMarks(ScalarOperation& op);
     void EndThread(ScalarVertexPath& path);
     void WriteDwords(ScalarOperation& op, uint32_t row, std::span<const uint32_t> values, bool endsThread);
-    uint32_t FirstRowOfMarks() const { return dispatch_.emits.isCounted ? 0 : 2; }
-    uint32_t FirstRowOfVertices() const { return FirstRowOfMarks() + 2 * dispatch_.emits.MarkBlocks(); }
     ArrayElement MarksAt(uint32_t dword) const;
 
     const SGeometryDispatch& dispatch_;

@@ -116,7 +116,7 @@ ErrorCode CGeometryShaderTranslator::EmitPrologue(CIRBlock& block)
         ReadInstanceIds(ir);
     if (dispatch_.rotatesInputs && setup.program->inputs->GetCount() != 0)
         RotateInputs(ir);
-    if (dispatch_.pullsInputs && CountThreads() > 1)
+    if (dispatch_.releasesInputs && CountThreads() > 1)
         FindFinishCounter(ir);
     PrepareHeader(ir);
     const CShaderInOutDecl& outputs = *setup.program->outputs;

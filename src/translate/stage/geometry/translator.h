@@ -1,8 +1,8 @@
-// The geometry stage on the vec4 path of FamA and FamB. A thread works on two primitives, or on two instances
-// of the program for one primitive.
+// The geometry stage on the vec4 path. A thread works on two primitives, or on two instances of the program
+// for one primitive.
 //
-// What a thread leaves in the data of its stage is what the other path leaves, without the number of
-// vertices: that stands in the header of the last message.
+// What a thread leaves in the data of its stage is what the other path leaves. FamA and FamB have the number
+// of vertices in the header of the last message only.
 #pragma once
 
 #include "ir/classes/alu/register_arrays.h"
@@ -54,6 +54,7 @@ private:
     void PrepareHeader(CIRBuilder& ir);
     void StartCounting(CIRBuilder& ir);
     void EmitVertex(CIRBuilder& ir, uint32_t stream);
+    void WriteNextVertex(CIRBuilder& ir);
     void MarkLastVertex(CIRBuilder& ir, uint32_t mark);
     void CutStrip(CIRBuilder& ir);
     void EndThread(CIRBuilder& ir);

@@ -29,11 +29,11 @@ void CGeometryShaderTranslator::EmitVertex(CIRBuilder& ir, uint32_t stream)
 {
     const SGeometryEmits& emits = dispatch_.emits;
     const bool marksStream = emits.mark == VertexMark::Stream;
-    const uint32_t header = context_.writeHeader(), firstRow = MarkRows();
     if (emits.isCounted) {
         if (emitted_ == emits.vertices)
             return;
-        WriteVertex(ir, header, {.row = firstRow + emitted_++ * rowsOfVertex_});
+        WriteVertex(ir, context_.writeHeader(),
+                    {.row = dispatch_.FirstRowOfVertices() + emitted_++ * rowsOfVertex_});
         if (marksStream)
             MarkLastVertex(ir, stream);
         // Nothing that follows can be seen from outside.
@@ -44,22 +44,27 @@ void CGeometryShaderTranslator::EmitVertex(CIRBuilder& ir, uint32_t stream)
 
     // More than were declared are dropped.
     Vec4Operation op(*vec4_, ir);
-    const uint32_t count = context_.vertexCount();
-    op.Test(IROpcode::Vec4CompareU32, ILComparison::Less, IRValue(count).Channel(0),
+    op.Test(IROpcode::Vec4CompareU32, ILComparison::Less, IRValue(context_.vertexCount()).Channel(0),
             IRValue::Immediate(emits.vertices));
     OpenConditional(op, {op.Tested(0)});
+    WriteNextVertex(ir);
+    if (marksStream)
+        MarkLastVertex(ir, stream);
+    CloseConditional(op);
+}
+
+void CGeometryShaderTranslator::WriteNextVertex(CIRBuilder& ir)
+{
+    const uint32_t count = context_.vertexCount(), header = context_.writeHeader();
     for (uint32_t object = 0; object < Objects(); ++object)
         WriteHeaderField(ir, header, {.dword = 3 + object, .readsSecondHalf = object == 1},
                          IRValue(count).Channel(3));
-    WriteVertex(ir, header, {.row = firstRow, .furtherRows = count});
+    WriteVertex(ir, header, {.row = dispatch_.FirstRowOfVertices(), .furtherRows = count});
     const auto add = [&](uint8_t component, uint32_t number) {
         ir.Op(IROpcode::Vec4AddS32).Dst({count, component}).Src(count).Src(IRValue::Immediate(number));
     };
     add(kX, 1);
     add(kW, rowsOfVertex_ / 2);
-    if (marksStream)
-        MarkLastVertex(ir, stream);
-    CloseConditional(op);
 }
 
 // At run time every component looks whether it has the bit.
@@ -127,17 +132,30 @@ void CGeometryShaderTranslator::WriteCountIntoHeader(CIRBuilder& ir)
 
 void CGeometryShaderTranslator::EndThread(CIRBuilder& ir)
 {
-    const uint32_t mostInMessage = 14 * HeaderRegisters();
+    const uint32_t mostInMessage = 14 * HeaderRegisters(), firstMark = dispatch_.FirstRowOfMarks();
+    const SGeometryEmits& emits = dispatch_.emits;
     isFinished_ = true;
-    if (dispatch_.pullsInputs)
+    if (dispatch_.releasesInputs)
         ReleaseInputs(ir);
+    if (!emits.isCounted && emits.mark == VertexMark::Cut &&
+        setup.hardware.Has(Workaround::ClosesOpenStrips)) {
+        Vec4Operation op(*vec4_, ir);
+        op.Test(IROpcode::Vec4CompareU32, ILComparison::Equal, IRValue(context_.vertexCount()).Channel(0),
+                IRValue::Immediate(0u));
+        OpenConditional(op, {op.Tested(0)});
+        WriteNextVertex(ir);
+        CloseConditional(op);
+    }
     WriteCountIntoHeader(ir);
-    const uint32_t rows = MarkRows();
-    const uint32_t marks = dispatch_.emits.isCounted ? context_.translated.Take(rows) : marks_;
-    for (uint32_t i = 0; i < rows * kChannelCount && dispatch_.emits.isCounted; ++i)
+    const uint32_t markRows = MarkRows(), rows = markRows != 0 ? firstMark + markRows : firstMark / 2;
+    const uint32_t marks = emits.isCounted ? context_.translated.Take(markRows) : marks_;
+    for (uint32_t i = 0; i < markRows * kChannelCount && emits.isCounted; ++i)
         ir.Op(IROpcode::Vec4Move)
             .Dst({marks + i / kChannelCount, static_cast<uint8_t>(1 << i % kChannelCount)})
             .Src(IRValue::Immediate(knownMarks_[i]));
+    const uint32_t vertices = context_.translated.Take(1);
+    if (dispatch_.countsInData)
+        ir.Op(IROpcode::Vec4Move).Dst(vertices).Src(IRValue(context_.vertexCount()).Channel(0));
     for (uint32_t first = 0; first == 0 || first < rows; first += mostInMessage) {
         const uint32_t count = std::min(rows - first, mostInMessage);
         const bool isLast = first + count == rows;
@@ -147,8 +165,8 @@ void CGeometryShaderTranslator::EndThread(CIRBuilder& ir)
             ir.Op(IROpcode::Vec4StageWrite, {.registers = HeaderRegisters(), .sources = count + 1});
         write.Set(&CIRVec4StageMessage::access, {.offset = first / 2, .endOfThread = isLast})
             .Src(context_.writeHeader());
-        for (uint32_t i = 0; i < count; ++i)
-            write.Src(marks + first + i);
+        for (uint32_t i = first; i < first + count; ++i)
+            write.Src(i < firstMark ? vertices : marks + i - firstMark);
     }
     EndProgram(ir);
 }
