@@ -1,11 +1,14 @@
 #include "driver/compile_driver.h"
 
 #include "device/compiler.h"
+#include "driver/kernel_join.h"
 #include "il/declarations_indexed_temp.h"
 #include "ir/program/translation_context.h"
 #include "native/emitter.h"
 #include "shader/shader.h"
 #include "translate/translator.h"
+
+#include <algorithm>
 
 namespace OXA {
 
@@ -16,6 +19,18 @@ CCompileDriver::CCompileDriver(CShader& shader)
 }
 
 CCompileDriver::~CCompileDriver() = default;
+
+ErrorCode CCompileDriver::CopyInstructionMaps(SCompilerOutputCommon& output) const
+{
+    return isMeasured ? sourceMap.CopyMaps(output.instructionMaps, output.instructionMapBytes)
+                      : ErrorCode::Success;
+}
+
+ErrorCode CCompileDriver::JoinPlainKernel(CCompileDriver& plain)
+{
+    scratchBytes = std::max(scratchBytes, plain.scratchBytes);
+    return JoinKernels(code.Bytes(), plain.code.Bytes(), compiler_.platform);
+}
 
 SCompileSubject CCompileDriver::Subject() const
 {

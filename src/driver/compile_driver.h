@@ -71,6 +71,11 @@ public:
     uint64_t usedCounters = 0;
     uint32_t scratchBytes = 0; // of memory, for each thread
 
+    // Only if the kernel is measured.
+    ErrorCode CopyInstructionMaps(SCompilerOutputCommon& output) const;
+    // See measured_kernels.h.
+    virtual ErrorCode JoinPlainKernel(CCompileDriver& plain);
+
     // --- For the steps of the compile.
     SCompileSubject Subject() const override;
     CShaderILFunctionList* Functions(ILFunctionKind kind) const override;

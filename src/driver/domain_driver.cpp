@@ -80,6 +80,12 @@ ErrorCode CDomainCompileDriver::BuildSecondKernel(const SKernelFigures& first)
     return status;
 }
 
+// Clients that have the choice between two kernels measure all threads.
+ErrorCode CDomainCompileDriver::JoinPlainKernel(CCompileDriver& plain)
+{
+    return secondCode.Count() != 0 ? ErrorCode::Success : CCompileDriver::JoinPlainKernel(plain);
+}
+
 RefPtr<CTranslationContext> CDomainCompileDriver::CreateContext()
 {
     SRegisterCounts counts = CountRegisters();

@@ -24,6 +24,7 @@ public:
     uint32_t entrySize = 0; // of a vertex, in pairs
     CNativeCode secondCode; // FamD, if there is one: for threads that work on two patches
 
+    ErrorCode JoinPlainKernel(CCompileDriver& plain) override;
     ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
 
 protected:

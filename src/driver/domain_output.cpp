@@ -56,7 +56,8 @@ ErrorCode Fill(CDomainShader& shader, CDomainCompileDriver& driver, const SVerte
 ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
                            const SVertexCompileState& state, SCompilerOutputDomainShader_FamA& output)
 {
-    const ErrorCode status = Fill(shader, driver, state, output);
+    ErrorCode status = Fill(shader, driver, state, output);
+    Merge(status, driver.CopyInstructionMaps(output.common));
     output.common.usageMask = driver.usedCounters;
     const bool isOpenGL = shader.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
     output.headerPairs = shader.program->hasClipOutputs && isOpenGL ? 2 : 1;

@@ -1,6 +1,7 @@
 #include "driver/geometry_driver.h"
 
 #include "device/compiler.h"
+#include "driver/kernel_join.h"
 #include "driver/path_choice.h"
 #include "driver/payload_layout.h"
 #include "ir/program/scalar_contexts.h"
@@ -150,6 +151,14 @@ ErrorCode CGeometryCompileDriver::BuildFirstProgram()
     dispatch.leavesOutPosition = false;
     firstRowsOfVertex = std::exchange(rowsOfVertex, rows);
     return status;
+}
+
+// Each of two programs is followed by its own.
+ErrorCode CGeometryCompileDriver::JoinPlainKernel(CCompileDriver& plain)
+{
+    CChunkBuffer& first = static_cast<CGeometryCompileDriver&>(plain).firstCode.Bytes();
+    const ErrorCode status = CCompileDriver::JoinPlainKernel(plain);
+    return Ok(status) ? JoinKernels(firstCode.Bytes(), first, compiler_.platform) : status;
 }
 
 RefPtr<CTranslationContext> CGeometryCompileDriver::CreateContext()

@@ -29,6 +29,7 @@ public:
     uint32_t inputReadLength = 0; // of each vertex, in pairs
     bool isSingleBlock = false;
 
+    ErrorCode JoinPlainKernel(CCompileDriver& plain) override;
     ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
 
 protected:

@@ -156,6 +156,7 @@ ErrorCode FillGeometryOutput(CGeometryShader& shader, CGeometryCompileDriver& dr
     ErrorCode status = CopyPrograms(driver, shader.compiler->hardware.kernelAlignment, output);
     if (Ok(status))
         status = Fill(shader, driver, state, output);
+    Merge(status, driver.CopyInstructionMaps(output.common));
     output.common.usageMask = driver.usedCounters;
     output.prefixVertexRows = driver.firstRowsOfVertex;
     output.isSingleBlock = driver.isSingleBlock;

@@ -1,7 +1,7 @@
 // From a vertex shader to the record that its client gets.
 #include "device/compiler.h"
 #include "driver/compile_entry.h"
-#include "driver/kernel_join.h"
+#include "driver/measured_kernels.h"
 #include "driver/vertex_driver.h"
 #include "driver/vertex_output.h"
 #include "shader/vertex_compile_state.h"
@@ -9,19 +9,6 @@
 
 namespace OXA {
 namespace {
-
-// Threads that a client does not want to measure run a kernel without the measuring, behind the first one.
-RefPtr<CVertexCompileDriver> CompileKernels(CVertexShader& shader, const SVertexCompileState& state)
-{
-    RefPtr<CVertexCompileDriver> driver = CVertexCompileDriver::Create(shader, state);
-    if (!driver || !shader.profiling.HasPlainKernel())
-        return driver;
-    shader.profiling.mode = ProfilingMode::None;
-    const RefPtr<CVertexCompileDriver> plain = CVertexCompileDriver::Create(shader, state);
-    if (!plain || !Ok(JoinKernels(driver->code.Bytes(), plain->code.Bytes(), shader.compiler->platform)))
-        driver.Reset();
-    return driver;
-}
 
 template <class Output>
 ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
@@ -43,7 +30,7 @@ ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVer
     if (runs) {
         shader.optimizerLevel = level;
         shader.program->hasClipOutputs |= state.clipPlanes != 0;
-        driver = CompileKernels(shader, state);
+        driver = CompileMeasured(shader, [&] { return CVertexCompileDriver::Create(shader, state); });
         if (!driver)
             return ErrorCode::Failure;
     }

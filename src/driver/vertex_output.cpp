@@ -66,9 +66,7 @@ ErrorCode FillVertexOutput(CVertexShader& shader, CVertexCompileDriver& driver,
 {
     const SShaderILState& program = *shader.program;
     ErrorCode status = Fill(shader, driver, state, output);
-    if (driver.isMeasured)
-        Merge(status,
-              driver.sourceMap.CopyMaps(output.common.instructionMaps, output.common.instructionMapBytes));
+    Merge(status, driver.CopyInstructionMaps(output.common));
     output.common.usageMask = driver.usedCounters;
     const SHardwareInfo& hardware = shader.compiler->hardware;
     output.lastThread =

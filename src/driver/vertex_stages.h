@@ -4,6 +4,7 @@
 
 #include "device/compiler.h"
 #include "driver/compile_entry.h"
+#include "driver/measured_kernels.h"
 #include "driver/output_record.h"
 #include "driver/resource_bindings.h"
 #include "shader/vertex_compile_state.h"
@@ -25,7 +26,7 @@ ErrorCode CompileVertexStage(Shader& shader, OPTIMIZER_LEVEL level, const SVerte
         return ErrorCode::Failure;
     shader.optimizerLevel = level;
     shader.program->hasClipOutputs |= state.clipPlanes != 0;
-    const RefPtr<Driver> driver = Driver::Create(shader, state);
+    const RefPtr<Driver> driver = CompileMeasured(shader, [&] { return Driver::Create(shader, state); });
     output = driver ? static_cast<Output*>(AllocateZeroedBytes(sizeof *output)) : nullptr;
     return SuccessIf(output && Ok(fill(*driver, *output)), ErrorCode::Failure);
 }
