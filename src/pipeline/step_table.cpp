@@ -26,6 +26,7 @@
 #include "passes/transform/forward_components.h"
 #include "passes/transform/propagate_moves.h"
 #include "passes/transform/remove_unreachable.h"
+#include "passes/transform/separate_words.h"
 #include "passes/transform/single_lane_sums.h"
 #include "passes/transform/sink_planes.h"
 #include "passes/transform/split_wide.h"
@@ -48,6 +49,7 @@ constexpr auto ForwardCopies = Run<CForwardComponentsPass>;
 constexpr auto SinkPlanesEarly = Run<CSinkPlanesPass, CSinkPlanesPass::Neighbours::MayBeAway>;
 constexpr auto SinkPlanesLate = Run<CSinkPlanesPass, CSinkPlanesPass::Neighbours::AsKnown>;
 constexpr SPipelineStep::Action UniformValues = FindUniformValues;
+constexpr auto SeparateWords = Run<CSeparateWordsPass, WordRound::All>;
 constexpr auto IsolatePhis = Run<CIsolatePhisPass>;
 
 // clang-format off
@@ -80,19 +82,21 @@ constexpr SPipelineStep kMain[] = {
     Step("dead code",                Always,                                               DeadCode),
     Step("register spans",           !OneFunction && Has<ControlFlow>,                     NotBuilt),
     Step("register values",          On<TrackRegisterValues>,                              NotBuilt),
-    Step("integer widths, bytes",    On<IntegerWidth>,                                     NotBuilt),
+    Step("unread words",             On<IntegerWidth>,                                     Run<CSeparateWordsPass, WordRound::Unread>),
     Step("word pairs",               On<CombineWordPairs> && On<WordPairs>,                Run<CCombineWordPairsPass>),
-    Step("integer widths",           On<IntegerWidth> || On<IntegerByteRange>,             NotBuilt),
+    Step("separate words",           On<IntegerWidth>,                                     SeparateWords),
+    Step("small numbers",            On<IntegerByteRange>,                                 NotBuilt),
     Step("rewriting, first round",   On<FoldConstants>,                                    Run<CRewritePass, RewriteRound::First>),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("merged loads, early",      On<MergeLoadsEarly> && Has<GroupedRead>,              NotBuilt),
-    Step("additions with carry",     On<TraceAddCarries> && Has<AddWithCarry>,             NotBuilt),
+    // Loops carry some that nobody reads.
+    Step("additions with carry",     On<TraceAddCarries> && Has<AddWithCarry> && !SingleBlock, Lifetimes),
 
     Step("folding",                  On<LowerInstructions> && Has<Alu>,                    Fold),
     Then("moves",                    LastChanged && On<PropagateMoves>,                    MoveValues),
     Then("constant branches",        Is<&R::foundConstantCompares> && On<CutAtConstantBranches>, Run<CRemoveUnreachablePass>),
     Then("dead code",                Always,                                               DeadCode),
-    Then("integer widths, no bytes", On<IntegerWidth>,                                     NotBuilt),
+    Then("separate words",           On<IntegerWidth>,                                     SeparateWords),
     Step("aligned accesses",         MayAlign && Has<UnalignedAccess>,                     Run<CAlignedAccessesPass>),
     Step("component copies",         On<ForwardComponents> && Has<Broadcast>,              ForwardCopies),
     Step("dead code",                Always,                                               DeadCode),

@@ -195,6 +195,9 @@ void IRInterpreter::MergePhis(const CBasicBlock& block)
         uint32_t first = 0;
         while (!active_[first])
             ++first;
+        // Of 32 bits each.
+        const auto parts =
+            std::max(1u, target.span * kRegisterElements / static_cast<uint32_t>(threads_.size()));
         for (uint32_t place = FirstChannel(head); place < threads_.size(); ++place) {
             const uint32_t channel = place - FirstChannel(head);
             if (!(active_[place] || head.noMask) || (!isFlag && channel >= target.span * kRegisterElements))
@@ -206,7 +209,8 @@ void IRInterpreter::MergePhis(const CBasicBlock& block)
                 continue;
             const uint32_t reg = head.Source(static_cast<uint32_t>(from - block.predecessors.begin())).reg;
             bits[place] = flags[reg][place];
-            values[channel] = registers[reg][channel];
+            for (uint32_t i = 0; i < parts; ++i)
+                values[parts * channel + i] = registers[reg][parts * channel + i];
         }
         if (isFlag)
             mergedFlags[target.reg] = bits;
@@ -334,6 +338,15 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
         return true;
     };
     switch (ir.opcode) {
+    case IROpcode::RegisterMove: {
+        const uint32_t parts = ir.Destination(0).span * kRegisterElements / std::max<uint32_t>(ir.width, 1);
+        if (parts < 2 || ir.AllSourceCount() != 1 || !ir.Source(0).IsRegister())
+            return false;
+        for (uint32_t i = 0; i < parts * ir.width; ++i) // each channel has several
+            if (Runs(ir, i / parts))
+                registers[ir.Destination(0).reg][i] = registers[ir.Source(0).reg][i];
+        return true;
+    }
     case IROpcode::ChannelIndex:
         return fill([&](uint32_t channel) { return FirstChannel(ir) + channel; });
     case IROpcode::BroadcastElement:

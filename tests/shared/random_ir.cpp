@@ -37,6 +37,20 @@ private:
         }
         return Name(Latest(0));
     }
+    // A value of 64 bits has the numbers of two registers.
+    static std::string WideName(uint32_t value) { return Name(value) + ".." + std::to_string(value + 1); }
+    std::string DefineWide()
+    {
+        wideValues_.push_back(names_ + 1);
+        names_ += 2;
+        return WideName(wideValues_.back());
+    }
+    std::string AnyWide()
+    {
+        const auto recent = static_cast<uint32_t>(std::min<size_t>(4, wideValues_.size()));
+        return WideName(wideValues_[wideValues_.size() - 1 - Below(recent)]);
+    }
+    void WideOperation();
     uint32_t Latest(uint32_t back) const { return values_[values_.size() - 1 - back]; }
     // Mostly something new, so that little of the program is dead.
     std::string Any()
@@ -55,6 +69,12 @@ private:
     void Loop(uint32_t length, uint32_t depth);
     void CloseLoop(uint32_t header, const std::string& counter);
     void Body(uint32_t length, uint32_t depth);
+    void MergeWide(uint32_t a, uint32_t b)
+    {
+        if (options_.hasWideValues)
+            Line("Phi " + DefineWide() + " = " + WideName(a) + ", " + WideName(b));
+    }
+    uint32_t LatestWide() const { return options_.hasWideValues ? wideValues_.back() : 0; }
     void Merge(uint32_t a, uint32_t b)
     {
         if (options_.hasUniqueNames)
@@ -75,8 +95,10 @@ private:
 
     const RandomIROptions options_;
     std::mt19937 random_;
-    std::vector<uint32_t> values_; // that the next instruction may read
+    std::vector<uint32_t> values_;     // that the next instruction may read
+    std::vector<uint32_t> wideValues_; // of them the first numbers
     uint32_t names_ = 0;
+    uint32_t flag_ = 0; // of predicates
     uint32_t loopDepth_ = 0;
     std::vector<Block> blocks_ = {{}};
 };
@@ -102,8 +124,49 @@ std::string Generator::Source()
     return Any() + swizzle;
 }
 
+// Half of them join or part words, so that these are often computed for nothing.
+void Generator::WideOperation()
+{
+    static constexpr const char* kJoins[] = {"Pack64", "Pack64", "S32ToS64", "U32ToS64", "LoadImmediate64"};
+    static constexpr const char* kOperations[] = {
+        "AddS64",     "AddU64",      "SubtractU64",  "And64",        "Or64",
+        "Xor64",      "Not64",       "MaximumS64",   "MinimumS64",   "MaximumU64",
+        "MinimumU64", "ShiftLeft64", "ShiftRight64", "ShiftRight64", "MoveS64"};
+    static constexpr const char* kCounts[] = {"0", "1", "8", "16", "24", "31", "32", "33", "40", "63"};
+    static constexpr const char* kConstants[] = {"0", "0", "1", "255", "0xffffffff"};
+    const auto constant = [&] { return std::string(kConstants[Below(std::size(kConstants))]); };
+    const uint32_t kind = Below(5);
+    if (kind < 2) {
+        const std::string join = kJoins[Below(std::size(kJoins))];
+        const bool isConstant = join == "LoadImmediate64";
+        std::string sources = isConstant ? constant() : Any();
+        if (isConstant || join == "Pack64")
+            sources += ", " + (isConstant || Below(2) ? constant() : Any());
+        return Line("Scalar" + join + " " + DefineWide() + " = " + sources);
+    }
+    if (kind == 2) {
+        const std::string whole = AnyWide();
+        const std::string low = Define();
+        return Line("ScalarUnpack64 " + low + ", " + Define() + " = " + whole);
+    }
+    const std::string operation = kOperations[Below(std::size(kOperations))];
+    std::string sources = AnyWide();
+    if (operation.starts_with("Shift"))
+        sources += ", " + std::string(kCounts[Below(std::size(kCounts))]);
+    else if (operation != "Not64" && operation != "MoveS64")
+        sources += ", " + (Below(4) ? AnyWide() : constant());
+    const std::string result = DefineWide();
+    if (operation == "MoveS64" && Below(2))
+        return Line("RegisterMove " + result + " = " + sources);
+    if (!operation.starts_with("M") && Below(8) == 0) // where the flag says no, an old value stays
+        sources += ", old " + WideName(wideValues_.front()) + "; " + Name(flag_) + " {predicated}";
+    Line("Scalar" + operation + " " + result + " = " + sources);
+}
+
 void Generator::Operation()
 {
+    if (options_.hasWideValues && Below(2) == 0)
+        return WideOperation();
     if (options_.hasBroadcasts && Below(4) == 0) {
         const std::string source = Any();
         const bool isQuad = options_.isVec4 && Below(2);
@@ -142,7 +205,8 @@ void Generator::Branch(uint32_t length, uint32_t depth)
 {
     Line("If = 0, 0; " + Test(Any(), 1 + Below(100)));
     const uint32_t start = Last();
-    const std::vector<uint32_t> before = values_;
+    const std::vector<uint32_t> before = values_, wideBefore = wideValues_;
+    uint32_t wideResults[2] = {LatestWide(), LatestWide()};
     uint32_t ends[2] = {start, start};
     uint32_t results[2][2] = {{Latest(0), Latest(1)}, {Latest(0), Latest(1)}};
     for (uint32_t arm = Below(2); arm < 2; ++arm) {
@@ -151,11 +215,14 @@ void Generator::Branch(uint32_t length, uint32_t depth)
         ends[arm] = Last();
         results[arm][0] = Latest(0);
         results[arm][1] = Latest(1);
+        wideResults[arm] = LatestWide();
         values_ = before;
+        wideValues_ = wideBefore;
     }
     Open({ends[0], ends[1]});
     Merge(results[0][0], results[1][0]);
     Merge(results[0][1], results[1][1]);
+    MergeWide(wideResults[0], wideResults[1]);
 }
 
 void Generator::CloseLoop(uint32_t header, const std::string& counter)
@@ -183,8 +250,11 @@ void Generator::Loop(uint32_t length, uint32_t depth)
     }
     const uint32_t start = names_ + 1; // counter, its merge and the merged value get the next names
     Line(Opcode("Move") + " " + Name(start) + " = 0");
-    const uint32_t initial = Latest(0);
+    const uint32_t initial = Latest(0), initialWide = LatestWide();
     names_ += 3;
+    const uint32_t wideMerge = names_ + 1;
+    if (options_.hasWideValues)
+        DefineWide();
     ++loopDepth_;
     const uint32_t header = Open({Last()});
     const size_t mergeAt = blocks_[header].text.size();
@@ -193,9 +263,11 @@ void Generator::Loop(uint32_t length, uint32_t depth)
 
     const uint32_t next = ++names_;
     Line(Opcode("AddS32") + " " + Name(next) + " = " + Name(start + 1) + ", 1");
-    const std::string merges = "  Phi " + Name(start + 1) + " = " + Name(start) + ", " + Name(next) +
-                               "\n  Phi " + Name(start + 2) + " = " + Name(initial) + ", " + Name(Latest(0)) +
-                               "\n";
+    std::string merges = "  Phi " + Name(start + 1) + " = " + Name(start) + ", " + Name(next) + "\n  Phi " +
+                         Name(start + 2) + " = " + Name(initial) + ", " + Name(Latest(0)) + "\n";
+    if (options_.hasWideValues)
+        merges += "  Phi " + WideName(wideMerge) + " = " + WideName(initialWide) + ", " +
+                  WideName(LatestWide()) + "\n";
     blocks_[header].text.insert(mergeAt, merges);
     CloseLoop(header, Name(next));
 }
@@ -224,7 +296,16 @@ std::string Generator::Run()
                                                  : "ChannelIndex " + Name(names_));
     }
     const std::string first = Name(Latest(0));
+    if (options_.hasWideValues) {
+        Line("ScalarPack64 " + DefineWide() + " = " + Any() + ", " + Any());
+        Test(Any(), 4);
+        flag_ = names_;
+    }
     Body(options_.length, 0);
+    if (options_.hasWideValues) {
+        const std::string low = Define();
+        Line("ScalarUnpack64 " + low + ", " + Define() + " = " + AnyWide());
+    }
     for (uint32_t i = 0; i < 2; ++i) {
         std::string result = Name(Latest(i));
         if (options_.isVec4) { // of which one component matters

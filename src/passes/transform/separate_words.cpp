@@ -1,0 +1,454 @@
+#include "passes/transform/separate_words.h"
+
+#include "ir/classes/control/phi.h"
+#include "ir/values/operand_queries.h"
+#include "ir/values/patterns.h"
+#include "ir/values/replacement.h"
+#include "passes/analysis/remove_dead_code.h"
+#include "passes/base/program_walks.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+constexpr uint32_t kWordBits = 32;
+
+enum class Rule : uint8_t
+{
+    Joined, // from words, or from constants
+    Apart,
+    Sum,
+    Difference,
+    Limit,
+    ShiftLeft,
+    ShiftRight,
+};
+
+struct SWideOperation
+{
+    IROpcode wide;
+    Rule rule;
+    IROpcode narrow[2] = {}; // for the low and the high word
+};
+
+constexpr SWideOperation kOperations[] = {
+    {ScalarPack64, Rule::Joined},
+    {ScalarLoadImmediate64, Rule::Joined},
+    {ScalarS32ToS64, Rule::Joined},
+    {ScalarU32ToS64, Rule::Joined},
+    {ScalarU32ToU64, Rule::Joined},
+    {Phi, Rule::Apart},
+    {RegisterMove, Rule::Apart, {ScalarMove, ScalarMove}},
+    {ScalarMoveS64, Rule::Apart, {ScalarMove, ScalarMove}},
+    {ScalarNot64, Rule::Apart, {ScalarNot, ScalarNot}},
+    {ScalarAnd64, Rule::Apart, {ScalarAnd, ScalarAnd}},
+    {ScalarOr64, Rule::Apart, {ScalarOr, ScalarOr}},
+    {ScalarXor64, Rule::Apart, {ScalarXor, ScalarXor}},
+    {ScalarAddS64, Rule::Sum, {ScalarAddS32, ScalarAddS32}},
+    {ScalarAddU64, Rule::Sum, {ScalarAddU32, ScalarAddU32}},
+    {ScalarSubtractU64, Rule::Difference, {ScalarSubtractU32, ScalarSubtractU32}},
+    {ScalarMaximumS64, Rule::Limit, {ScalarMaximumU32, ScalarMaximumS32}}, // the sign is in the high word
+    {ScalarMinimumS64, Rule::Limit, {ScalarMinimumU32, ScalarMinimumS32}},
+    {ScalarMaximumU64, Rule::Limit, {ScalarMaximumU32, ScalarMaximumU32}},
+    {ScalarMinimumU64, Rule::Limit, {ScalarMinimumU32, ScalarMinimumU32}},
+    {ScalarShiftLeft64, Rule::ShiftLeft},
+    {ScalarShiftRight64, Rule::ShiftRight},
+};
+
+const SWideOperation* FindOperation(const CIRInstruction& ir)
+{
+    if (!ir.Has(IRTrait::WideData) && ir.opcode != Phi && ir.opcode != RegisterMove)
+        return nullptr;
+    const SWideOperation* row = std::ranges::find(kOperations, ir.opcode, &SWideOperation::wide);
+    return row == std::end(kOperations) ? nullptr : row;
+}
+
+bool ReadsAsItIs(const SIRSource& source)
+{
+    return source.isImmediate || (ReadsPlainRegister(source) && !source.IsPacked());
+}
+
+// Always runs, and writes all that it has to say into whole registers.
+bool IsPlain(const CIRInstruction& ir)
+{
+    if (ir.IsPredicated() || ir.TiedSourceCount() != 0 || ir.ExtraSourceCount() != 0 ||
+        ir.ExtraDestinationCount() != 0)
+        return false;
+    return std::ranges::all_of(ir.Sources(), ReadsAsItIs) &&
+           std::ranges::none_of(ir.Destinations(),
+                                [](const SIRDestination& d) { return d.IsPacked() || d.saturate; });
+}
+
+bool CanSeparate(const CIRInstruction& ir, Rule rule)
+{
+    constexpr uint32_t kElements = 8;
+    if (!IsPlain(ir) || !ir.Destination(0).IsRegister())
+        return false;
+    for (uint32_t i = 1; i < ir.DestinationCount(); ++i)
+        if (!ir.IsScratchDestination(i))
+            return false;
+    const uint32_t span = ir.Destination(0).span;
+    const bool isShift = rule == Rule::ShiftLeft || rule == Rule::ShiftRight;
+    return (ir.IsPhi() ? span % 2 == 0 : span * kElements == 2u * ir.width) &&
+           (!isShift || ir.Source(1).isImmediate);
+}
+
+bool IsSplit(const CIRInstruction& ir) { return ir.opcode == ScalarUnpack64 && IsPlain(ir); }
+
+// Phis stand for whatever channels arrive.
+bool ShareChannels(const CIRInstruction& a, const CIRInstruction& b)
+{
+    return a.block->graph == b.block->graph && a.channelGroup == b.channelGroup &&
+           a.secondHalf == b.secondHalf &&
+           (a.IsPhi() || b.IsPhi() || (a.width == b.width && a.noMask == b.noMask));
+}
+
+} // namespace
+
+CSeparateWordsPass::Value* CSeparateWordsPass::Find(uint32_t reg) const
+{
+    const uint32_t place = places_.Get(reg);
+    return place ? &values_[place - 1] : nullptr;
+}
+
+CSeparateWordsPass::Value* CSeparateWordsPass::FindWords(const CIRInstruction& reader,
+                                                         const SIRSource& source) const
+{
+    Value* value = source.IsRegister() ? Find(source.reg) : nullptr;
+    return value && value->role != Role::Whole && ReadsAsItIs(source) &&
+                   source.span == value->definition->Destination(0).span &&
+                   ShareChannels(*value->definition, reader)
+               ? value
+               : nullptr;
+}
+
+bool CSeparateWordsPass::ReadsWords(const CIRInstruction& reader, uint32_t reg) const
+{
+    const Value* result = reader.DestinationCount() != 0 ? Find(reader.Destination(0).reg) : nullptr;
+    return (IsSplit(reader) || (result && result->role == Role::Apart)) &&
+           std::ranges::all_of(reader.Sources(), [&](const SIRSource& source) {
+               return !source.IsRegister(reg) || FindWords(reader, source);
+           });
+}
+
+// --- Which values fall apart
+
+void CSeparateWordsPass::Collect()
+{
+    Check(places_.Resize(chains.DefinitionCount()));
+    ForEachBlock(program, [this](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions()) {
+            if (!Ok(Status()))
+                return;
+            if (IsSplit(ir))
+                Check(splits_.PushBack(&ir));
+            const SWideOperation* operation = FindOperation(ir);
+            if (!operation || !CanSeparate(ir, operation->rule))
+                continue;
+            Value value;
+            value.definition = &ir;
+            value.role = operation->rule == Rule::Joined ? Role::Joined : Role::Apart;
+            if (Check(values_.PushBack(value)))
+                places_[ir.Destination(0).reg] = values_.Size();
+        }
+    });
+}
+
+void CSeparateWordsPass::Wait(const Value& value)
+{
+    Check(waiting_.PushBack(static_cast<uint32_t>(&value - values_.Data())));
+}
+
+void CSeparateWordsPass::Read(Value& value, uint32_t words)
+{
+    if ((words & ~value.read) == 0)
+        return;
+    value.read |= words;
+    Wait(value);
+}
+
+void CSeparateWordsPass::ReadWhole(Value& value)
+{
+    if (value.isReadWhole)
+        return;
+    value.isReadWhole = true;
+    value.read = kBoth;
+    Wait(value);
+}
+
+void CSeparateWordsPass::KeepWhole(Value& value)
+{
+    if (value.role != Role::Apart)
+        return;
+    value.role = Role::Whole;
+    Wait(value);
+}
+
+// Those that nobody reads, and those that are zero, need not be computed.
+uint32_t CSeparateWordsPass::LiveWords(const Value& value) const
+{
+    const SWordBits bits = bits_.Of(value.definition->Destination(0).reg);
+    return value.read & ((bits[0] != 0) | (bits[1] != 0) << 1);
+}
+
+bool CSeparateWordsPass::MaySeparate(const Value& value) const
+{
+    using enum CompileOption;
+    const bool isPair = LiveWords(value) == kBoth;
+    if (round_ == WordRound::Unread && (isPair || value.read == kBoth))
+        return false;
+    // Who wants the whole gets it widened again, which must spare widening something else.
+    const CIRInstruction& ir = *value.definition;
+    const bool sparesSource = std::ranges::any_of(ir.Sources(), [&](const SIRSource& source) {
+        return source.IsRegister() && chains.OnlyUser(source.reg) == &ir;
+    });
+    if (value.isReadWhole && (isPair || !sparesSource))
+        return false;
+    return program.options[isPair                ? IntegerWidthSplits
+                           : value.read == kBoth ? IntegerWidthWide
+                                                 : IntegerWidthHalves] != 0;
+}
+
+bool CSeparateWordsPass::FindWord(const CIRInstruction& ir, uint32_t word, Word& found) const
+{
+    const SWideOperation& operation = *FindOperation(ir);
+    const SWordBits a = bits_.Read(ir.Source(0));
+    const SWordBits b = ir.SourceCount() > 1 ? bits_.Read(ir.Source(1)) : SWordBits{};
+    const auto compute = [&found](IROpcode opcode, uint32_t from, uint32_t count = 0) {
+        found.opcode = opcode;
+        found.from = static_cast<uint8_t>(from);
+        found.count = static_cast<uint8_t>(count);
+        return true;
+    };
+    compute(operation.narrow[word], word);
+    const uint32_t count = ir.SourceCount() > 1 ? ir.Source(1).Immediate() & 63 : 0;
+    switch (operation.rule) {
+    case Rule::Joined:
+    case Rule::Apart:
+        return true;
+    case Rule::Sum:
+        return word == 0 || BitsOfSum(a[0], b[0]) <= kWordBits;
+    case Rule::Difference:
+        return word == 0 || b[0] == 0;
+    case Rule::Limit:
+        return a[1 - word] == 0 && b[1 - word] == 0;
+    case Rule::ShiftLeft:
+        if (count >= kWordBits)
+            return compute(ScalarShiftLeft, 0, count - kWordBits);
+        if (word == 0 || a[0] == 0 || a[0] + count <= kWordBits)
+            return compute(ScalarShiftLeft, word, count);
+        return a[1] == 0 && compute(ScalarShiftRight, 0, kWordBits - count);
+    case Rule::ShiftRight:
+        if (count >= kWordBits)
+            return compute(ScalarShiftRight, 1, count - kWordBits);
+        if (word == 1 || a[1] == 0 || count == 0)
+            return compute(ScalarShiftRight, word, count);
+        if (a[0] <= count)
+            return compute(ScalarShiftLeft, 1, kWordBits - count);
+        // What comes down from the high word may not matter.
+        return count + 8 <= kWordBits && AreUsesCompatible(ir, chains) && compute(ScalarShiftRight, 0, count);
+    }
+    return false;
+}
+
+void CSeparateWordsPass::Judge(Value& value)
+{
+    const CIRInstruction& ir = *value.definition;
+    if (value.role == Role::Apart) {
+        const uint32_t live = LiveWords(value);
+        bool fallsApart = MaySeparate(value);
+        for (uint32_t word = 0; word < 2 && fallsApart; ++word)
+            fallsApart = !(live >> word & 1) || FindWord(ir, word, value.words[word]);
+        if (!fallsApart)
+            return KeepWhole(value);
+        for (uint32_t word = 0; word < 2; ++word)
+            for (const SIRSource& source : ir.Sources())
+                if (source.IsRegister() && live >> word & 1)
+                    Read(*Find(source.reg), 1u << value.words[word].from);
+    } else if (value.role == Role::Whole) {
+        for (const SIRSource& source : ir.Sources())
+            if (Value* read = source.IsRegister() ? Find(source.reg) : nullptr)
+                ReadWhole(*read);
+        for (const CIRInstruction& user : chains.UsersOf(ir.Destination(0).reg))
+            if (Value* result = user.DestinationCount() != 0 ? Find(user.Destination(0).reg) : nullptr)
+                KeepWhole(*result);
+    }
+}
+
+void CSeparateWordsPass::Judge()
+{
+    for (Value& value : values_) {
+        const CIRInstruction& ir = *value.definition;
+        const auto isFree = [&](const SIRSource& source) {
+            return source.isImmediate || FindWords(ir, source);
+        };
+        if (value.role == Role::Apart && !std::ranges::all_of(ir.Sources(), isFree))
+            KeepWhole(value);
+    }
+    for (Value& value : values_)
+        if (value.role == Role::Apart)
+            for (const CIRInstruction& user : chains.UsersOf(value.definition->Destination(0).reg))
+                if (!ReadsWords(user, value.definition->Destination(0).reg))
+                    ReadWhole(value);
+    for (const CIRInstruction* split : splits_)
+        if (Value* value = FindWords(*split, split->Source(0)))
+            for (uint32_t word = 0; word < 2; ++word)
+                if (split->Destination(word).IsRegister() && chains.HasUses(split->Destination(word).reg))
+                    Read(*value, 1u << word);
+    while (!waiting_.Empty() && Ok(Status()))
+        Judge(values_[waiting_.PopBack()]);
+}
+
+// --- Their words
+
+RefPtr<CIRInstruction> CSeparateWordsPass::Compute(const Value& value, IROpcode opcode, uint32_t reg) const
+{
+    const CIRInstruction& ir = *value.definition;
+    const uint32_t span = ir.Destination(0).span / 2u;
+    RefPtr<CIRInstruction> word =
+        CreateInstruction(ir.home, opcode, ir.IsPhi() ? 8 * span : ir.width, {.registers = span});
+    if (word) {
+        RunLike(*word, ir);
+        word->Destination(0).reg = reg;
+        if (TraitsOf(opcode).Has(IRTrait::LikeResult))
+            word->Destination(0).type = IRDataType::U32;
+    }
+    return word;
+}
+
+// Where the value is defined, but behind all phis.
+void CSeparateWordsPass::InsertAt(const Value& value, RefPtr<CIRInstruction> added)
+{
+    CBasicBlock& block = *value.definition->block;
+    CIRInstruction* place =
+        value.definition->IsPhi() ? block.FindFirstNonLeadingInstruction(true) : value.definition;
+    if (Check(block.InsertInstructionBefore(place, std::move(added))))
+        CountChange();
+}
+
+// An operation of its own for a word that nobody computes.
+SIRSource CSeparateWordsPass::Add(Value& value, uint32_t word, IROpcode opcode,
+                                  std::initializer_list<SIRSource> sources)
+{
+    const bool isNew = value.words[word].reg == 0;
+    const SIRSource result = NameWord(value, word);
+    if (isNew) {
+        RefPtr<CIRInstruction> added = Compute(value, opcode, result.reg);
+        if (added)
+            std::ranges::copy(sources, added->AllSources().begin());
+        InsertAt(value, std::move(added));
+    }
+    return result;
+}
+
+SIRSource CSeparateWordsPass::NameWord(Value& value, uint32_t word)
+{
+    uint32_t& reg = value.words[word].reg;
+    if (reg == 0)
+        reg = NewRegister();
+    SIRSource source;
+    source.reg = reg;
+    source.span = value.definition->Destination(0).span / 2;
+    return source;
+}
+
+SIRSource CSeparateWordsPass::WordOf(const SIRSource& source, uint32_t word)
+{
+    return source.isImmediate ? ImmediateSource(word == 0 ? source.Immediate() : 0)
+                              : WordOf(*Find(source.reg), word);
+}
+
+SIRSource CSeparateWordsPass::WordOf(Value& value, uint32_t word)
+{
+    const CIRInstruction& ir = *value.definition;
+    if (bits_.Of(ir.Destination(0).reg)[word] == 0)
+        return ImmediateSource(0);
+    if (value.role == Role::Apart)
+        return NameWord(value, word);
+    if (ir.opcode != ScalarS32ToS64 || word == 0)
+        return ir.Source(word);
+    if (ir.Source(0).isImmediate)
+        return ImmediateSource(~0u);
+    return Add(value, word, ScalarShiftRightSigned, {ir.Source(0), ImmediateSource(kWordBits - 1)});
+}
+
+SIRSource CSeparateWordsPass::RegisterOf(const SIRSource& source, uint32_t word)
+{
+    const SIRSource read = WordOf(source, word);
+    return read.IsRegister() ? read : Add(*Find(source.reg), word, ScalarMove, {read});
+}
+
+void CSeparateWordsPass::Separate(Value& value)
+{
+    CIRInstruction& ir = *value.definition;
+    for (uint32_t word = 0; word < 2 && Ok(Status()); ++word) {
+        if (!(LiveWords(value) >> word & 1))
+            continue;
+        const SIRSource result = WordOf(value, word);
+        const Word computed = value.words[word];
+        RefPtr<CIRInstruction> part = ir.IsPhi() ? ir.Clone() : Compute(value, computed.opcode, result.reg);
+        if (!Check(SuccessIf(static_cast<bool>(part), ErrorCode::OutOfMemory)))
+            return;
+        if (ir.IsPhi()) {
+            static_cast<CIRPhi&>(*part).SetSpan(result.span);
+            part->Destination(0).reg = result.reg;
+        }
+        for (uint32_t i = 0; i < ir.SourceCount(); ++i)
+            part->Source(i) =
+                ir.IsPhi() ? RegisterOf(ir.Source(i), word) : WordOf(ir.Source(i), computed.from);
+        if (ir.opcode == ScalarShiftLeft64 || ir.opcode == ScalarShiftRight64)
+            part->Source(1) = ImmediateSource(computed.count);
+        InsertBefore(ir, std::move(part));
+    }
+}
+
+void CSeparateWordsPass::Separate(CIRInstruction& split)
+{
+    if (!FindWords(split, split.Source(0)))
+        return;
+    for (uint32_t word = 0; word < 2 && Ok(Status()); ++word) {
+        const SIRDestination& result = split.Destination(word);
+        if (result.IsRegister() && chains.HasUses(result.reg))
+            Rename(result.reg, RegisterOf(split.Source(0), word).reg);
+    }
+    Remove(split);
+}
+
+// For those that read the whole.
+void CSeparateWordsPass::Join(Value& value)
+{
+    CIRInstruction& ir = *value.definition;
+    if (value.isReadWhole) {
+        RefPtr<CIRInstruction> join = Compute(value, ScalarPack64, ir.Destination(0).reg);
+        for (uint32_t word = 0; word < 2 && join; ++word)
+            join->Source(word) = WordOf(value, word);
+        for (uint32_t i = 1; join && i < join->DestinationCount(); ++i)
+            join->Destination(i).reg = NewRegister();
+        InsertAt(value, std::move(join));
+    }
+    Remove(ir);
+}
+
+void CSeparateWordsPass::VisitProgram()
+{
+    Collect();
+    if (values_.Empty() || !Check(bits_.Find(program)))
+        return;
+    Judge();
+    for (Value& value : values_)
+        if (value.role == Role::Apart)
+            Separate(value);
+    for (CIRInstruction* split : splits_)
+        if (Ok(Status()))
+            Separate(*split);
+    for (Value& value : values_)
+        if (value.role == Role::Apart && Ok(Status()))
+            Join(value);
+    if (Changes() != 0 && Ok(Status()))
+        Check(RunPass<CRemoveDeadCodePass>(program));
+}
+
+} // namespace OXA

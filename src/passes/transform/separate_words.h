@@ -1,0 +1,92 @@
+// Values of 64 bits whose words need not be together: where nobody reads the one, where the one is always
+// zero, and where both are computed apart and then read apart. What is left takes operations of 32 bits.
+#pragma once
+
+#include "passes/analysis/value_bits.h"
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+enum class WordRound : uint8_t
+{
+    Unread, // only leaves out what nobody reads: pairs of words may still become whole values
+    All,
+};
+
+class CSeparateWordsPass : public CPass
+{
+public:
+    CSeparateWordsPass(CIRProgram& program, WordRound round) : CPass(program), round_(round) {}
+
+private:
+    static constexpr uint32_t kBoth = 3;
+
+    enum class Role : uint8_t
+    {
+        Whole,  // stays as it is
+        Joined, // from words that can be read instead
+        Apart,  // is computed word by word
+    };
+    // How one word of a result is computed: from one word of each source.
+    struct Word
+    {
+        uint32_t reg = 0; // 0: has none yet
+        IROpcode opcode = IROpcode::ScalarMove;
+        uint8_t from = 0;
+        uint8_t count = 0; // of a shift
+    };
+    struct Value
+    {
+        CIRInstruction* definition = nullptr;
+        Role role = Role::Whole;
+        uint8_t read = 0; // words, as bits
+        bool isReadWhole = false;
+        Word words[2];
+    };
+
+    void VisitProgram() override;
+
+    // --- Which values fall apart
+
+    void Collect();
+    void Judge();
+    void Judge(Value& value);
+    bool MaySeparate(const Value& value) const;
+    bool FindWord(const CIRInstruction& ir, uint32_t word, Word& found) const;
+    uint32_t LiveWords(const Value& value) const;
+
+    // These tell what others do with a value, or what becomes of it, and have it judged again.
+    void Read(Value& value, uint32_t words);
+    void ReadWhole(Value& value);
+    void KeepWhole(Value& value);
+    void Wait(const Value& value);
+
+    Value* Find(uint32_t reg) const;
+    // Null when the reader can't take words in place of this source.
+    Value* FindWords(const CIRInstruction& reader, const SIRSource& source) const;
+    bool ReadsWords(const CIRInstruction& reader, uint32_t reg) const;
+
+    // --- Their words
+
+    void Separate(Value& value);
+    void Separate(CIRInstruction& split);
+    void Join(Value& value);
+
+    SIRSource WordOf(Value& value, uint32_t word);
+    SIRSource WordOf(const SIRSource& source, uint32_t word);
+    // The same for phis, which read no constants.
+    SIRSource RegisterOf(const SIRSource& source, uint32_t word);
+    SIRSource NameWord(Value& value, uint32_t word);
+    SIRSource Add(Value& value, uint32_t word, IROpcode opcode, std::initializer_list<SIRSource> sources);
+    RefPtr<CIRInstruction> Compute(const Value& value, IROpcode opcode, uint32_t reg) const;
+    void InsertAt(const Value& value, RefPtr<CIRInstruction> added);
+
+    const WordRound round_;
+    CValueBits bits_;
+    Array<uint32_t> places_; // of registers among the values, from 1
+    Array<Value> values_;
+    Array<CIRInstruction*> splits_;
+    Array<uint32_t> waiting_; // values to be judged
+};
+
+} // namespace OXA
