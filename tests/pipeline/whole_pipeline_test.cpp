@@ -16,9 +16,15 @@ using TestTools::TranslatedProgram;
 class BehaviourCheck : public IPipelineObserver
 {
 public:
-    explicit BehaviourCheck(const CIRProgram& program) : expected_(Behaviour(program)) {}
+    BehaviourCheck(const CIRProgram& program, bool hasWideValues)
+        : expected_(Behaviour(program)), hasWideValues_(hasWideValues)
+    {
+    }
     void AfterStep(const char* step, const CIRProgram& program) override
     {
+        // Merges don't know yet how large they are, or registers overlap.
+        if (hasWideValues_ && (step == std::string("unique names") || !program.chains.enabled))
+            return;
         isColored |= step == std::string("graph colouring");
         if (Behaviour(program) != expected_ && !testing::Test::HasFailure())
             ADD_FAILURE() << "after " << step << TestTools::ToText(*program.functions[0]->flowGraph);
@@ -27,28 +33,31 @@ public:
 
 private:
     const std::string expected_;
+    const bool hasWideValues_;
 };
 
 TEST(WholePipeline, KeepsWhatProgramsDo)
 {
     uint32_t scanned = 0;
     for (uint32_t seed = 0; seed < 200 && !HasFailure(); ++seed) {
-        const bool isVec4 = seed % 2 == 1;
-        const std::string text = TestTools::RandomIRProgram(
-            seed, {.isVec4 = isVec4, .length = 10 + seed % 60, .hasUniqueNames = false});
+        const bool isVec4 = seed % 2 == 1, hasWideValues = seed % 8 == 0;
+        const std::string text = TestTools::RandomIRProgram(seed, {.isVec4 = isVec4,
+                                                                   .length = 10 + seed % 60,
+                                                                   .hasUniqueNames = false,
+                                                                   .hasWideValues = hasWideValues});
         const TranslatedProgram program(text, isVec4);
         ASSERT_TRUE(Ok(program.status));
         program->subject.stage = seed % 4 < 2 ? SHADER_TYPE::Pixel : SHADER_TYPE::Vertex;
-        BehaviourCheck check(*program);
+        BehaviourCheck check(*program, hasWideValues);
         SExecutionLimits limits;
         if (seed % 3 == 0)
-            limits.generalRegisters = 8; // some values must go to memory
+            limits.generalRegisters = hasWideValues ? 16 : 8; // some values must go to memory
         SPipelineResult result;
         const ErrorCode status = RunPassPipeline(
             *program, {.limits = limits, .simdWidth = isVec4 ? 0u : 8u, .observer = &check}, result);
         scanned += !check.isColored;
         EXPECT_TRUE(Ok(status));
-        EXPECT_TRUE(!result.overBudget || limits.generalRegisters == 8);
+        EXPECT_TRUE(!result.overBudget || seed % 3 == 0);
         if (HasFailure())
             ADD_FAILURE() << "seed " << seed << "\n" << text;
     }

@@ -415,6 +415,8 @@ void IRInterpreter::WriteWide(const CIRInstruction& ir, uint32_t destination,
                               const std::vector<OperationResult>& results)
 {
     Register& reg = registers[ir.Destination(destination).reg];
+    if (ir.TiedSourceCount() > destination) // the predicate may leave all of it
+        reg = Register(registers[ir.TiedSource(destination).reg]);
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
         if (!Runs(ir, channel))
             continue;

@@ -41,9 +41,21 @@ private:
     static std::string WideName(uint32_t value) { return Name(value) + ".." + std::to_string(value + 1); }
     std::string DefineWide()
     {
-        wideValues_.push_back(names_ + 1);
-        names_ += 2;
+        if (!options_.hasUniqueNames && wideValues_.size() == 3) {
+            std::rotate(wideValues_.begin(), wideValues_.begin() + 1, wideValues_.end());
+        } else {
+            wideValues_.push_back(names_ + 1);
+            names_ += 2;
+        }
         return WideName(wideValues_.back());
+    }
+    void Split(const std::string& whole)
+    {
+        const std::string low = Define();
+        std::string high = Define();
+        while (high == low)
+            high = Define();
+        Line("ScalarUnpack64 " + low + ", " + high + " = " + whole);
     }
     std::string AnyWide()
     {
@@ -71,7 +83,7 @@ private:
     void Body(uint32_t length, uint32_t depth);
     void MergeWide(uint32_t a, uint32_t b)
     {
-        if (options_.hasWideValues)
+        if (options_.hasWideValues && options_.hasUniqueNames)
             Line("Phi " + DefineWide() + " = " + WideName(a) + ", " + WideName(b));
     }
     uint32_t LatestWide() const { return options_.hasWideValues ? wideValues_.back() : 0; }
@@ -144,11 +156,8 @@ void Generator::WideOperation()
             sources += ", " + (isConstant || Below(2) ? constant() : Any());
         return Line("Scalar" + join + " " + DefineWide() + " = " + sources);
     }
-    if (kind == 2) {
-        const std::string whole = AnyWide();
-        const std::string low = Define();
-        return Line("ScalarUnpack64 " + low + ", " + Define() + " = " + whole);
-    }
+    if (kind == 2)
+        return Split(AnyWide());
     const std::string operation = kOperations[Below(std::size(kOperations))];
     std::string sources = AnyWide();
     if (operation.starts_with("Shift"))
@@ -159,7 +168,8 @@ void Generator::WideOperation()
     if (operation == "MoveS64" && Below(2))
         return Line("RegisterMove " + result + " = " + sources);
     if (!operation.starts_with("M") && Below(8) == 0) // where the flag says no, an old value stays
-        sources += ", old " + WideName(wideValues_.front()) + "; " + Name(flag_) + " {predicated}";
+        sources += ", old " + (options_.hasUniqueNames ? WideName(wideValues_.front()) : result) + "; " +
+                   Name(flag_) + " {predicated}";
     Line("Scalar" + operation + " " + result + " = " + sources);
 }
 
@@ -302,10 +312,8 @@ std::string Generator::Run()
         flag_ = names_;
     }
     Body(options_.length, 0);
-    if (options_.hasWideValues) {
-        const std::string low = Define();
-        Line("ScalarUnpack64 " + low + ", " + Define() + " = " + AnyWide());
-    }
+    if (options_.hasWideValues)
+        Split(AnyWide());
     for (uint32_t i = 0; i < 2; ++i) {
         std::string result = Name(Latest(i));
         if (options_.isVec4) { // of which one component matters

@@ -20,7 +20,7 @@ struct RandomIROptions
     // Half of the first values are the same in all channels, and these leave loops one after the other. Only
     // with unique names.
     bool partsInLoops = false;
-    // Every second operation works on values of 64 bits. Only with unique names, on the scalar path.
+    // Every second operation works on values of 64 bits. Only on the scalar path.
     bool hasWideValues = false;
 };
 

@@ -395,6 +395,7 @@ void CSeparateWordsPass::Separate(Value& value)
         if (ir.IsPhi()) {
             static_cast<CIRPhi&>(*part).SetSpan(result.span);
             part->Destination(0).reg = result.reg;
+            part->Destination(0).type = IRDataType::U32;
         }
         for (uint32_t i = 0; i < ir.SourceCount(); ++i)
             part->Source(i) =
