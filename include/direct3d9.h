@@ -89,7 +89,7 @@ struct SD3D9PixelCompileInput
     uint8_t gathers[kSamplers];  // four texels at a time
     // The kernel is made for copies, see copyCachedPixelShader. The four above don't count then.
     uint8_t isCached;
-    // 1 asks for flat inputs.
+    // How inputs are interpolated: 0 flat, 1 with perspective; from 2 on the further ways of Direct3D 10.
     uint32_t colorInterpolation;
     uint32_t textureInterpolation;
     uint32_t fogMode; // 0 none, 1 factor of the vertices, 2 to 4 exponential, its square and linear, 5 linear

@@ -1,5 +1,6 @@
 // What drivers of Direct3D 9 learn about shaders, and what becomes of broken ones.
 #include "frontend/direct3d9_client.h"
+#include "shared/allocation_failure.h"
 
 #include <cstring>
 #include <random>
@@ -310,6 +311,35 @@ TEST(Direct3D9Api, MutatedProgramsDoNoHarm)
         SD3D9ShaderSummary summary = {};
         if (client.Create(tokens, &summary))
             (void)client.Compile();
+    }
+}
+
+// From the program to its kernel and copy, with each allocation refused in turn.
+TEST(Direct3D9Api, SurvivesTheLackOfMemory)
+{
+    Direct3D9Client client(RenderCoreFamily::FamD);
+    client.level = OPTIMIZER_LEVEL::None;
+    client.widths = SIMD_LEVEL::Simd8Only;
+    client.vertexState.clipPlanes = 1;
+    client.pixelState.fogMode = 4;
+    for (const std::string text :
+         {"vs_2_0; def c2, 1, 2, 3, 4; defi i0, 3, 0, 1, 0; dcl_position v0; mov r0, c2; rep i0;"
+          "add r0, r0, v0; endrep; mov oPos, r0; mov oD0, c2",
+          "ps_1_1; def c1, 1, 0, 0, 1; tex t0; texbem t1, t0; mul_x2 r0, t1, c1",
+          "ps_3_0; def c1, 1, 0, 0, 1; dcl_texcoord v0.xy; dcl_2d s0; texld r0, v0, s0; add oC0, r0, c1"}) {
+        const std::vector<uint32_t> tokens = Assemble(text);
+        uint32_t compiled = 0;
+        const uint64_t failures = ForEachAllocationFailure([&] {
+            SD3D9ShaderSummary summary = {};
+            const bool isCompiled = client.Create(tokens, &summary) && client.Compile();
+            compiled += isCompiled;
+            if (isCompiled) {
+                EXPECT_EQ(client.info->floatCount, summary.floatCount) << text;
+            }
+            client.DeleteShader();
+        });
+        EXPECT_GT(failures, 100u) << text;
+        EXPECT_GE(compiled, 1u) << text;
     }
 }
 

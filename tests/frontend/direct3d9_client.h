@@ -91,6 +91,14 @@ public:
         EXPECT_EQ(isCompiled == 1, output && info && (isPixel ? offsets != nullptr : clipPlanes != nullptr));
         return isCompiled == 1;
     }
+    void DeleteShader()
+    {
+        if (!shader)
+            return;
+        (isPixel ? functions.deletePixelShader : functions.deleteVertexShader)(&shader);
+        shader = nullptr;
+        output = nullptr;
+    }
     bool Compile(const std::string& text) { return Create(Assemble(text)) && Compile(); }
 
     const SCompilerOutputVertexShader_FamA& VertexRecord() const
@@ -135,14 +143,6 @@ private:
         std::vector<Vec4> constants = registers;
         constants.resize(2 * payloadRegisters);
         return constants;
-    }
-    void DeleteShader()
-    {
-        if (!shader)
-            return;
-        (isPixel ? functions.deletePixelShader : functions.deleteVertexShader)(&shader);
-        shader = nullptr;
-        output = nullptr;
     }
 };
 

@@ -39,12 +39,11 @@ int CreateShader(uint32_t byteSize, const uint32_t* tokens, SD3D9CompilerHandle*
     if (!tokens || !compiler)
         return 0;
     auto* const created = new CD3D9Shader(*compiler);
-    if (!created || !Ok(created->Initialize({reinterpret_cast<const uint8_t*>(tokens), byteSize}))) {
+    if (!created || !Ok(created->Initialize({reinterpret_cast<const uint8_t*>(tokens), byteSize})) ||
+        (summary && !Ok(created->Summarize(*summary, isPixel)))) {
         delete created;
         return 0;
     }
-    if (summary)
-        created->Summarize(*summary, isPixel);
     *shader = created;
     return 1;
 }

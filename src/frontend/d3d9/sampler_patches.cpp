@@ -34,18 +34,14 @@ std::optional<SamplerMessage> Replacement(SamplerMessage message, uint32_t mode)
 SNativeInstruction JoinBlocks(const SNativeInstruction& from, uint32_t message)
 {
     using namespace NativeFields;
-    const auto& [first, second, third, descriptor] = from.word;
+    constexpr uint32_t kKept = 0x1FF003EF, kPlainDestination = 0x20000200, kPlainSources = 0x068D0000;
     SNativeInstruction to = from;
     const auto opcode = static_cast<NativeOpcode>(kOpcode.Read(from));
     kOpcode.Write(to, static_cast<uint32_t>(opcode == NativeOpcode::SplitSend ? NativeOpcode::Send
                                                                               : NativeOpcode::SendChecked));
-    to.word[1] = (second & 0xBFFF83EF) | 0x20000200;
-    to.word[2] = (third & 0xFE8DE01F) | (second >> 7 & 0x1FE0) | 0x068D0000;
-    if (kSplitDescriptorInRegister.Read(from)) {
-        to.word[2] = (to.word[2] & 0xF9FFE01F) | (descriptor & 0xFF) << 5;
-        return to;
-    }
-    to.word[2] |= 0x06000000;
+    to.word[1] = (from.word[1] & kKept) | kPlainDestination;
+    to.word[2] = kPlainSources;
+    kSourceRegister.Write(to, kSplitSource1Register.Read(from));
     kMessage.Write(to, message);
     kMessageLength.Write(to, kSplitExtendedLength.Read(from));
     return to;
@@ -85,7 +81,8 @@ bool PatchSamplerMessages(std::span<uint8_t> kernel, const uint32_t* samplerMode
             continue;
         }
         decoder->Decode(instruction);
-        if (decoder->IsAnySend() && decoder->GetSendTarget() == MessageTarget::Sampler) {
+        if (decoder->IsAnySend() && decoder->GetSendTarget() == MessageTarget::Sampler &&
+            !decoder->IsDescriptorInRegister()) {
             const uint32_t mode = samplerModes[kSampler.Read(instruction)];
             const auto message = static_cast<SamplerMessage>(kMessage.Read(instruction));
             if (const std::optional<SamplerMessage> other = Replacement(message, mode)) {

@@ -40,7 +40,7 @@ ErrorCode CD3D9Shader::Initialize(std::span<const uint8_t> from)
     return ErrorCode::Success;
 }
 
-void CD3D9Shader::Summarize(SD3D9ShaderSummary& summary, bool isPixel)
+ErrorCode CD3D9Shader::Summarize(SD3D9ShaderSummary& summary, bool isPixel)
 {
     constexpr uint32_t kSecondClient = 1; // gives old vertex shaders their constants itself
     const Version version = GetVersion();
@@ -48,17 +48,18 @@ void CD3D9Shader::Summarize(SD3D9ShaderSummary& summary, bool isPixel)
     if (owner.clientMode != kSecondClient || version.GetModel() != Vs1)
         CollectConstants(Program(), false, defined);
     if (!Ok(constants.Fill(defined)))
-        constants = {};
+        return ErrorCode::OutOfMemory;
     summary.reserved0 = 0;
     summary.majorVersion = version.Major();
     summary.minorVersion = version.Minor();
     constants.Describe(summary);
     if (!isPixel)
-        return;
+        return ErrorCode::Success;
     summary.samplers = 0;
     Reader reader(Program());
     for (Instruction instruction; reader.Next(instruction);)
         summary.samplers |= SamplersOf(instruction, reader.GetModel());
+    return ErrorCode::Success;
 }
 
 } // namespace OXA

@@ -52,7 +52,7 @@ public:
 
     ErrorCode Initialize(std::span<const uint8_t> tokens);
     // Of the constants it has those that the client may rely on before any compile.
-    void Summarize(SD3D9ShaderSummary& summary, bool isPixel);
+    ErrorCode Summarize(SD3D9ShaderSummary& summary, bool isPixel);
 
     std::span<const uint32_t> Program() const { return {tokens.Data(), byteSize / sizeof(uint32_t)}; }
     Tokens::Version GetVersion() const { return {tokens[0]}; }

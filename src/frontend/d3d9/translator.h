@@ -46,10 +46,9 @@ protected:
         kProgramTemporaries = 32,
         kAddress = kProgramTemporaries,
         kLoopRegister,
-        kScratch, // three, for the steps of one instruction
-        kLastScratch = kScratch + 2,
-        kResult,   // in front of its last step
-        kModified, // sources of that instruction
+        kScratch,               // three, for the steps of one instruction
+        kResult = kScratch + 3, // in front of its last step
+        kModified,              // sources of that instruction
         kFirstOfStage = kModified + Instruction::kSources,
         kTemporariesOfStage = 12,
         kFirstOfLoops = kFirstOfStage + kTemporariesOfStage,

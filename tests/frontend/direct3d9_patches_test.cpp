@@ -1,0 +1,72 @@
+// What cached pixel kernels ask the samplers for, see copyCachedPixelShader. Messages with two blocks occur
+// in no kernel that the compiler makes today.
+#include "frontend/d3d9/sampler_patches.h"
+#include "native/code.h"
+#include "native/text.h"
+
+#include <gtest/gtest.h>
+
+namespace OXA::TestTools {
+namespace {
+
+using enum RenderCoreFamily;
+
+// Of sampler 3. Channels: 1 for eight, 2 for sixteen.
+constexpr uint32_t Descriptor(uint32_t message, uint32_t channels, uint32_t registers)
+{
+    return registers << 25 | 4 * channels << 20 | channels << 17 | message << 12 | 3 << 8 | 7;
+}
+
+std::string Patched(Code code, uint32_t mode)
+{
+    uint32_t modes[16];
+    std::ranges::fill(modes, 1u);
+    modes[3] = mode;
+    const std::span<SNativeInstruction> kernel = code.instructions;
+    const std::span bytes(reinterpret_cast<uint8_t*>(kernel.data()), kernel.size_bytes());
+    EXPECT_TRUE(Tokens::PatchSamplerMessages(bytes, modes, code.platform));
+    code.decoder->Decode(kernel[0]);
+    char text[256];
+    WriteInstructionText(*code.decoder, text, sizeof text);
+    return text;
+}
+
+TEST(Direct3D9Patches, DropTheReferenceInFront)
+{
+    for (const RenderCoreFamily family : {FamB, FamC, FamD}) {
+        const auto sample = [&](uint32_t message, uint32_t channels, uint32_t payload, uint32_t registers) {
+            Code code(family);
+            code.Send(MessageTarget::Sampler, 40, payload, Descriptor(message, channels, registers));
+            return code;
+        };
+        const Code compares = sample(3, 2, 10, 5);
+        EXPECT_EQ(Patched(compares, 0), Patched(sample(0, 2, 12, 3), 1));
+        EXPECT_EQ(Patched(compares, 1), Patched(sample(3, 2, 10, 5), 1));
+        EXPECT_EQ(Patched(compares, 2), Patched(sample(8, 2, 12, 3), 1));
+    }
+}
+
+// The first block then is empty.
+TEST(Direct3D9Patches, JoinMessagesOfTwoBlocks)
+{
+    for (const bool isChecked : {false, true}) {
+        Code split(FamD), joined(FamD);
+        split.Op(NativeOpcode::SplitSend, 8, [&](CNativeEncoder& code) {
+            code.ResetToSends();
+            code.SetOpcode(isChecked ? NativeOpcode::SplitSendChecked : NativeOpcode::SplitSend);
+            code.SetExecSize(8u);
+            code.SetMessageTarget(MessageTarget::Sampler);
+            code.SetDestination(RegisterFile::General, 40, 0, NativeType::U32);
+            code.SetMessageDescriptor(Descriptor(3, 1, 0));
+            code.SetSplitSendPayload(20, 1, 30, 2);
+        });
+        joined.Send(MessageTarget::Sampler, 40, 30, Descriptor(0, 1, 2), [&](CNativeEncoder& code) {
+            if (isChecked)
+                code.SetOpcode(NativeOpcode::SendChecked);
+        });
+        EXPECT_EQ(Patched(split, 0), Patched(joined, 1));
+    }
+}
+
+} // namespace
+} // namespace OXA::TestTools
