@@ -390,7 +390,8 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
         uint32_t topology;
         bool isStrip;
         uint32_t instances = 1;
-        uint32_t moreInputs = 0; // so many that most chips fetch them
+        uint32_t moreInputs = 0;  // so many that most chips fetch them
+        uint32_t moreOutputs = 0; // among which the program chooses, so that FamC takes the other path
     } kCases[] = {{Primitive::Triangle, 5, true},
                   {Primitive::Triangle, 4, false},
                   {Primitive::Triangle, 5, true, 2},
@@ -399,7 +400,10 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
                   {Primitive::Triangle, 5, true, 2, 70},
                   {Primitive::TriangleAdjacency, 12, true},
                   {Primitive::TriangleAdjacency, 12, true, 1, 20},
-                  {Primitive::TriangleAdjacency, 12, true, 2, 40}};
+                  {Primitive::TriangleAdjacency, 12, true, 2, 40},
+                  {Primitive::Triangle, 5, true, 1, 0, 9},
+                  {Primitive::Triangle, 5, true, 1, 40, 9},
+                  {Primitive::Triangle, 5, true, 2, 0, 9}};
     for (const GeometryClient::Chip& chip : kChips)
         for (const auto& test : kCases) {
             SCOPED_TRACE(testing::Message()
@@ -409,6 +413,8 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
             DeclareRegisters(client);
             for (uint32_t i = 0; i < test.moreInputs; ++i)
                 client.program->DeclareInput(4 + i, Usage::None, Mask::XYZW);
+            for (uint32_t i = 0; i < test.moreOutputs; ++i)
+                client.program->DeclareOutput(3 + i, Usage::TextureCoordinate, 0, Mask::XYZW);
             client.program->DeclareInvocationCount(test.instances);
             client.Declare(test.primitive, Topology::PointList, 2);
             client.Write(R"(
@@ -416,10 +422,15 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
                 Move o2 = v3@[2]
                 EmitVertex
                 Move r0.x = 1
-                Move o0 = v0@[r0.x]
-                EmitVertex
-                EndProgram)");
+                Move o0 = v0@[r0.x])");
+            if (test.moreOutputs != 0) {
+                client.program->DeclareIndexedOutput(3, 2 + test.moreOutputs);
+                client.Write("And r0.y = primitive0, 3\nMove o3[r0.y] = v0@[2]");
+            }
+            client.Write("EmitVertex\nEndProgram");
             ASSERT_TRUE(client.Compile());
+            EXPECT_EQ(client.IsScalar(), chip.family == RenderCoreFamily::FamD ||
+                                             (chip.family == RenderCoreFamily::FamC && !test.moreOutputs));
             client.topology = test.topology;
             const bool rotates = client.family != RenderCoreFamily::FamB; // which does it itself
             const uint32_t vertices = test.primitive == Primitive::Triangle ? 3 : 6;
@@ -431,10 +442,17 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
                     return (vertex + vertices - (isTurned ? vertices / 3 : 0)) % vertices;
                 };
                 ASSERT_EQ(objects[object].size(), 2u);
-                EXPECT_THAT(objects[object][0].outputs, ElementsAre(client.Input(0, original(0), object),
-                                                                    client.Input(3, original(2), object)));
-                EXPECT_THAT(objects[object][1].outputs, ElementsAre(client.Input(0, original(1), object),
-                                                                    client.Input(3, original(2), object)));
+                const auto outputs = [&](uint32_t vertex) {
+                    const std::vector<Vec4>& all = objects[object][vertex].outputs;
+                    return std::vector<Vec4>(all.begin(), all.begin() + 2);
+                };
+                const Vec4 last = client.Input(3, original(2), object);
+                EXPECT_THAT(outputs(0), ElementsAre(client.Input(0, original(0), object), last));
+                EXPECT_THAT(outputs(1), ElementsAre(client.Input(0, original(1), object), last));
+                if (test.moreOutputs != 0) {
+                    EXPECT_EQ(objects[object][1].outputs[2 + GeometryThread::PrimitiveId(primitive) % 4],
+                              client.Input(0, original(2), object));
+                }
             }
         }
 }
