@@ -24,6 +24,7 @@
 #include "passes/ssa/resolve_phis.h"
 #include "passes/transform/combine_word_pairs.h"
 #include "passes/transform/forward_components.h"
+#include "passes/transform/merge_word_pairs.h"
 #include "passes/transform/propagate_moves.h"
 #include "passes/transform/remove_unreachable.h"
 #include "passes/transform/separate_words.h"
@@ -84,6 +85,7 @@ constexpr SPipelineStep kMain[] = {
     Step("register values",          On<TrackRegisterValues>,                              NotBuilt),
     Step("unread words",             On<IntegerWidth>,                                     Run<CSeparateWordsPass, WordRound::Unread>),
     Step("word pairs",               On<CombineWordPairs> && On<WordPairs>,                Run<CCombineWordPairsPass>),
+    Then("merged word pairs",        OpenCL,                                               Run<CMergeWordPairsPass>),
     Step("separate words",           On<IntegerWidth>,                                     SeparateWords),
     Step("small numbers",            On<IntegerByteRange>,                                 NotBuilt),
     Step("rewriting, first round",   On<FoldConstants>,                                    Run<CRewritePass, RewriteRound::First>),

@@ -2,6 +2,7 @@
 #include "passes/analysis/aligned_accesses.h"
 
 #include "ir/classes/message/memory_message.h"
+#include "ir/program/translation_context.h"
 #include "shared/ir_program_text.h"
 
 #include <gtest/gtest.h>
@@ -12,10 +13,17 @@ namespace {
 using TestTools::IRProgramText;
 
 // Whether the program's accesses are, in their order.
-std::string Find(const char* text, std::initializer_list<CompileOption> options)
+std::string Find(const char* text, std::initializer_list<CompileOption> options, uint32_t payload = 0)
 {
     const IRProgramText program(text, RenderCoreFamily::FamD);
-    EXPECT_TRUE(Ok(program.EnableChains()));
+    CTranslationContext context{{}, 1};
+    context.Attach(program->home, program->declarations);
+    ErrorCode status = program.EnableChains();
+    if (payload != 0)
+        context.DeclareSpecialRegister(status, {PayloadKind::ThreadHeader}, payload);
+    for (CIRInstruction& declaration : program->declarations)
+        Merge(status, program->chains.Register(declaration));
+    EXPECT_TRUE(Ok(status));
     for (CompileOption option : options)
         program->options[option] = 1;
     EXPECT_TRUE(Ok(RunPass<CAlignedAccessesPass>(*program)));
@@ -92,6 +100,13 @@ TEST(AlignedAccesses, FollowOffsetsThroughTheProgram)
           RegisterMove r4 = r5
         b2)";
     EXPECT_EQ(Find(kLoop, {kAll}), "-+");
+
+    // What the client passes may be anything.
+    constexpr const char* kArgument = R"(
+        ScalarMove r3:s32 = r2[4]
+        ScalarAddS32 r4 = r3, 8
+        MemoryRead r10, r11, r12, r13 = r1, 5, r4)";
+    EXPECT_EQ(Find(kArgument, {kAll}, 2), "-");
 
     // Base, element, its size, and an offset in it.
     constexpr const char* kComposite = R"(

@@ -222,6 +222,8 @@ void Generator::Branch(uint32_t length, uint32_t depth)
     for (uint32_t arm = Below(2); arm < 2; ++arm) {
         Open({start});
         Body(length / 2, depth + 1);
+        if (options_.hasWideValues && Below(2))
+            Split(AnyWide()); // so that both words merge
         ends[arm] = Last();
         results[arm][0] = Latest(0);
         results[arm][1] = Latest(1);
@@ -233,6 +235,8 @@ void Generator::Branch(uint32_t length, uint32_t depth)
     Merge(results[0][0], results[1][0]);
     Merge(results[0][1], results[1][1]);
     MergeWide(wideResults[0], wideResults[1]);
+    if (options_.hasWideValues && Below(2))
+        Line("ScalarPack64 " + DefineWide() + " = " + Name(Latest(0)) + ", " + Name(Latest(1)));
 }
 
 void Generator::CloseLoop(uint32_t header, const std::string& counter)

@@ -3,6 +3,8 @@
 #include "ir/classes/message/memory_message.h"
 #include "passes/base/program_walks.h"
 
+#include <algorithm>
+
 namespace OXA {
 
 void CAlignedAccessesPass::VisitProgram()
@@ -16,11 +18,16 @@ void CAlignedAccessesPass::VisitProgram()
 // What comes from outside may be anything.
 void CAlignedAccessesPass::MarkReceivedValues()
 {
-    ForEachBlock(program, [this](CBasicBlock& block) {
+    const auto mark = [this](const CIRInstruction& declaration) {
+        bool added = false;
+        for (uint32_t i = 0; i < declaration.DestinationCount(); ++i)
+            Check(declaration.MarkDestinationInSet(i, unaligned_, added));
+    };
+    std::ranges::for_each(program.declarations, mark);
+    ForEachBlock(program, [&](CBasicBlock& block) {
         for (CIRInstruction& ir : block.Instructions()) {
-            bool added = false;
-            for (uint32_t i = 0; ir.kind == IRKind::Declaration && i < ir.DestinationCount(); ++i)
-                Check(ir.MarkDestinationInSet(i, unaligned_, added));
+            if (ir.kind == IRKind::Declaration)
+                mark(ir);
             for (const SIRSource& source : ir.Sources())
                 if (source.IsRegister() && !chains.Definition(source.reg))
                     Check(unaligned_.Set(source.reg));
