@@ -2,6 +2,7 @@
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/geometry_thread.h"
+#include "shared/allocation_failure.h"
 
 namespace OXA::TestTools {
 namespace {
@@ -33,6 +34,29 @@ BytecodeProgram TurnedTriangle()
     return program;
 }
 
+void ExpectTurnedTriangle(RenderCoreFamily family, const SCompilerOutputCommon& output)
+{
+    const auto& record = reinterpret_cast<const SCompilerOutputGeometryShader_FamA&>(output);
+    for (const bool runsFirst : {false, true}) {
+        GeometryThread thread(family, record, 3);
+        thread.runsFirstProgram = runsFirst;
+        if (runsFirst && thread.IsLater())
+            continue;
+        const std::vector<Emitted> objects = thread.Run();
+        for (uint32_t object = 0; object < thread.objects; ++object) {
+            ASSERT_EQ(objects[object].size(), 3u);
+            for (uint32_t i = 0; i < 3; ++i) {
+                const EmittedVertex& vertex = objects[object][i];
+                const Vec4 position = thread.Input(0, 2 - i, object);
+                EXPECT_THAT(vertex.outputs,
+                            testing::ElementsAre(position, thread.Input(1, (4 - i) % 3, object)));
+                const std::vector<Vec4> header = {Vec4{}, position};
+                EXPECT_EQ(vertex.header, runsFirst ? std::vector<Vec4>() : header);
+            }
+        }
+    }
+}
+
 // Where no stage reads positions, threads of FamA and FamB run a program that leaves them out.
 TEST(Direct3DGeometry, VerticesLeaveWithAndWithoutPosition)
 {
@@ -42,27 +66,39 @@ TEST(Direct3DGeometry, VerticesLeaveWithAndWithoutPosition)
         SCompilerOutputCommon* output = nullptr;
         ASSERT_TRUE(client.functions.compileGeometryShader(
             client.compiler, TurnedTriangle().Tokens(), nullptr, nullptr, OPTIMIZER_LEVEL::Default, &output));
-        const auto& record = *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output);
-        for (const bool runsFirst : {false, true}) {
-            GeometryThread thread(family, record, 3);
-            thread.runsFirstProgram = runsFirst;
-            if (runsFirst && thread.isScalar)
-                continue;
-            const std::vector<Emitted> objects = thread.Run();
-            for (uint32_t object = 0; object < thread.objects; ++object) {
-                ASSERT_EQ(objects[object].size(), 3u);
-                for (uint32_t i = 0; i < 3; ++i) {
-                    const EmittedVertex& vertex = objects[object][i];
-                    const Vec4 position = thread.Input(0, 2 - i, object);
-                    EXPECT_THAT(vertex.outputs,
-                                testing::ElementsAre(position, thread.Input(1, (4 - i) % 3, object)));
-                    const std::vector<Vec4> header = {Vec4{}, position};
-                    EXPECT_EQ(vertex.header, runsFirst ? std::vector<Vec4>() : header);
-                }
-            }
-        }
+        ExpectTurnedTriangle(family, *output);
         client.functions.deleteGeometryOutput(&output);
         EXPECT_FALSE(output);
+    }
+}
+
+TEST(Direct3DGeometry, KernelsAreWholeOrRefused)
+{
+    using enum RenderCoreFamily;
+    BytecodeProgram program = TurnedTriangle();
+    for (const RenderCoreFamily family : {FamA, FamC}) {
+        Direct3DClient client(family);
+        const uint32_t pages = ThreadPagesInUse();
+        bool isRefused = true;
+        for (uint64_t allowed = 0; isRefused && !testing::Test::HasFailure(); ++allowed) {
+            SCOPED_TRACE(testing::Message() << int(family) << " " << allowed);
+            SCompilerOutputCommon* output = nullptr;
+            bool isCompiled = false;
+            {
+                const FailAllocation failure(allowed);
+                isCompiled = client.functions.compileGeometryShader(
+                    client.compiler, program.Tokens(), nullptr, nullptr, OPTIMIZER_LEVEL::Default, &output);
+                isRefused = failure.Happened();
+            }
+            // Some allocations only save time or space.
+            EXPECT_EQ(isCompiled, output != nullptr);
+            if (isCompiled)
+                ExpectTurnedTriangle(family, *output);
+            else
+                EXPECT_TRUE(isRefused);
+            client.functions.deleteGeometryOutput(&output);
+            EXPECT_EQ(ThreadPagesInUse(), pages);
+        }
     }
 }
 

@@ -1,6 +1,7 @@
 // Domain shaders as OpenGL's driver meets them: threads that work on two points of a patch, or on eight.
 #include "frontend/vertex_client.h"
 #include "output_domain.h"
+#include "shared/allocation_failure.h"
 
 namespace OXA::TestTools {
 namespace {
@@ -312,6 +313,40 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
                 }
             }
         }
+}
+
+TEST(OpenGLDomain, KernelsAreWholeOrRefused)
+{
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamD}) {
+        DomainClient client(family);
+        client.program->DeclareInputControlPointCount(2);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclarePatchConstantInput(0, Usage::None, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        client.Write("AddFloat o0 = v0@[1], patch0\nEndProgram");
+        bool isRefused = true;
+        for (uint64_t allowed = 0; isRefused && !HasFailure(); ++allowed) {
+            SCOPED_TRACE(testing::Message() << int(family) << " " << allowed);
+            bool isCompiled = false;
+            {
+                const FailAllocation failure(allowed);
+                isCompiled = client.Compile();
+                isRefused = failure.Happened();
+            }
+            EXPECT_TRUE(isCompiled || isRefused);
+            for (const bool runsSecond : {false, isCompiled && client.HasSecondKernel()}) {
+                client.runsSecondKernel = runsSecond;
+                if (!isCompiled)
+                    break;
+                const auto vertices = client.Run(2, 1, 1);
+                for (uint32_t point = 0; point < client.points; ++point) {
+                    const uint32_t patch = client.PatchOf(point);
+                    EXPECT_EQ(vertices[point].at(2),
+                              Sum(client.Input(1, 0, patch), client.Constant(0, patch)));
+                }
+            }
+        }
+    }
 }
 
 } // namespace
