@@ -2,7 +2,7 @@
 #include "device/compiler.h"
 #include "driver/compute_output.h"
 #include "frontend/d3d10/shader_input.h"
-#include "frontend/d3d10/stage_compiles.h"
+#include "frontend/stage_compiles.h"
 #include "shader/compute_compile_state.h"
 #include "shader/compute_shader.h"
 #include "shader/domain_shader.h"

@@ -2,12 +2,12 @@
 
 #include "device/compiler.h"
 #include "driver/compile_entry.h"
-#include "frontend/d3d10/stage_compiles.h"
 #include "frontend/d3d9/legacy_pixel_translator.h"
 #include "frontend/d3d9/sampler_patches.h"
 #include "frontend/d3d9/shader_object.h"
 #include "frontend/d3d9/side_records.h"
 #include "frontend/d3d9/vertex_translator.h"
+#include "frontend/stage_compiles.h"
 #include "ilrewrite/rewrites.h"
 #include "shader/pixel_compile_state.h"
 
