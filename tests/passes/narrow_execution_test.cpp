@@ -12,22 +12,6 @@ namespace {
 using testing::HasSubstr;
 using TestTools::ProgramOfPath;
 
-// A program for eight channels becomes one for sixteen.
-void RunOnSixteen(CIRProgram& program)
-{
-    program.path.simdMode = 16;
-    ForEachBlock(program, [](CBasicBlock& block) {
-        for (CIRInstruction& ir : block.Instructions()) {
-            ir.width = 16;
-            for (SIRDestination& result : ir.Destinations())
-                result.span *= 2;
-            for (SIRSource& source : ir.Sources())
-                if (!source.elementSelected)
-                    source.span *= 2;
-        }
-    });
-}
-
 ErrorCode Narrow(CIRProgram& program)
 {
     const ErrorCode status = RunPass<CUniformValuesPass>(program, true);
@@ -110,7 +94,7 @@ TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
             false);
         ASSERT_TRUE(Ok(program.status));
         if (isWide)
-            RunOnSixteen(*program);
+            TestTools::RunOnSixteen(*program);
         const uint32_t channels = isWide ? 16 : 8;
         const std::string before = TestTools::Behaviour(*program, channels);
         const std::string text = TestTools::ToText(program.Graph());

@@ -11,6 +11,7 @@
 
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <ranges>
 
@@ -61,6 +62,31 @@ uint32_t Pack(uint32_t bits, Packing packing, IRDataType type)
     if (IsFloat(type))
         return FloatBitsToHalf(bits);
     return bits & (packing == Packing::Word ? 0xFFFF : 0xFF);
+}
+
+// Where channels find their values, in bytes.
+uint32_t SizeOf(Packing packing) { return packing == Packing::Dword ? 4 : packing == Packing::Word ? 2 : 1; }
+uint32_t StrideOf(const SIROperand& operand) { return operand.halfStride ? 2 : 4; }
+
+uint32_t Load(const IRInterpreter::Register& reg, uint32_t byte, uint32_t size)
+{
+    uint32_t bits = 0;
+    std::memcpy(&bits, reinterpret_cast<const uint8_t*>(reg.data()) + byte % sizeof reg, size);
+    return bits;
+}
+
+void Store(IRInterpreter::Register& reg, uint32_t byte, uint32_t bits, uint32_t size)
+{
+    std::memcpy(reinterpret_cast<uint8_t*>(reg.data()) + byte % sizeof reg, &bits, size);
+}
+
+// All that belongs to one channel.
+void CopyChannel(const IRInterpreter::Register& from, IRInterpreter::Register& to, uint32_t channel,
+                 uint32_t stride)
+{
+    const uint32_t byte = channel * stride % sizeof from;
+    std::memcpy(reinterpret_cast<uint8_t*>(to.data()) + byte,
+                reinterpret_cast<const uint8_t*>(from.data()) + byte, stride);
 }
 
 bool IsConditional(IROpcode opcode)
@@ -195,12 +221,13 @@ void IRInterpreter::MergePhis(const CBasicBlock& block)
         uint32_t first = 0;
         while (!active_[first])
             ++first;
-        // Of 32 bits each.
-        const auto parts =
+        const auto parts = // of 32 bits each
             std::max(1u, target.span * kRegisterElements / static_cast<uint32_t>(threads_.size()));
+        const uint32_t stride = parts * StrideOf(target);
         for (uint32_t place = FirstChannel(head); place < threads_.size(); ++place) {
             const uint32_t channel = place - FirstChannel(head);
-            if (!(active_[place] || head.noMask) || (!isFlag && channel >= target.span * kRegisterElements))
+            if (!(active_[place] || head.noMask) ||
+                (!isFlag && channel * stride >= target.span * sizeof(uint32_t) * kRegisterElements))
                 continue;
             // One for all comes the way of those that run.
             const CBasicBlock* const way = threads_[head.noMask ? first : place].from;
@@ -209,8 +236,7 @@ void IRInterpreter::MergePhis(const CBasicBlock& block)
                 continue;
             const uint32_t reg = head.Source(static_cast<uint32_t>(from - block.predecessors.begin())).reg;
             bits[place] = flags[reg][place];
-            for (uint32_t i = 0; i < parts; ++i)
-                values[parts * channel + i] = registers[reg][parts * channel + i];
+            CopyChannel(registers[reg], values, channel, stride);
         }
         if (isFlag)
             mergedFlags[target.reg] = bits;
@@ -351,7 +377,7 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
         return fill([&](uint32_t channel) { return FirstChannel(ir) + channel; });
     case IROpcode::BroadcastElement:
     case IROpcode::BroadcastElementAligned:
-        return fill([&](uint32_t) { return registers[ir.Source(0).reg][ir.Source(0).element]; });
+        return fill([&](uint32_t channel) { return Read(ir, 0, channel); });
     case IROpcode::ChannelRead:
         return fill([&](uint32_t) { return Read(ir, 0, Read(ir, ir.SourceCount() - 1, 0)); });
     case IROpcode::FirstEnabledChannel:
@@ -554,15 +580,16 @@ uint32_t IRInterpreter::Read(const CIRInstruction& ir, uint32_t index, uint32_t 
         element = source.element + component;
 
     const auto reg = registers.find(isAccumulator ? kAccumulatorRegister : source.reg);
-    uint32_t bits = reg == registers.end() ? 0 : reg->second[element % std::tuple_size_v<Register>];
     const IRDataType type = ir.GetSourceDataType(index);
     const bool isSigned = source.readSigned || (IsSigned(type) && !source.readUnsigned);
     Packing packing = source.packing;
+    uint32_t byte = element * StrideOf(source);
     if (source.elementScaled) { // a byte or a word of the dword
         if (GetDataTypeBytes(type) < 4)
             packing = GetDataTypeBytes(type) == 2 ? Packing::Word : Packing::Byte;
-        bits >>= (packing == Packing::Word ? 16 : 8) * source.element;
+        byte += SizeOf(packing) * source.element;
     }
+    const uint32_t bits = reg == registers.end() ? 0 : Load(reg->second, byte, SizeOf(packing));
     const uint32_t value = Unpack(bits, packing, type, isSigned);
     return source.HasModifier() ? ModifyConstant(value, type, source.absolute, source.negate).value_or(-value)
                                 : value;
@@ -582,7 +609,7 @@ void IRInterpreter::Write(const CIRInstruction& ir, uint32_t index, const Values
         const Register old = registers[ir.TiedSource(index).reg];
         for (uint32_t channel = 0; channel < ir.width; ++channel)
             if (IsHere(ir, channel))
-                reg[channel] = old[channel];
+                CopyChannel(old, reg, channel, StrideOf(destination));
     }
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
         if (!Runs(ir, channel) || !(destination.writeMask >> channel % 4 & 1))
@@ -590,7 +617,8 @@ void IRInterpreter::Write(const CIRInstruction& ir, uint32_t index, const Values
         uint32_t value = values[channel];
         if (destination.saturate)
             value = std::bit_cast<uint32_t>(SaturateFloat(As<float>(value)));
-        reg[channel] = Pack(value, destination.packing, type);
+        Store(reg, channel * StrideOf(destination), Pack(value, destination.packing, type),
+              SizeOf(destination.packing));
     }
 }
 

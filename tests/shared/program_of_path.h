@@ -72,6 +72,22 @@ inline void ExpectTrueChains(const CIRProgram& program)
     }
 }
 
+// A program for eight channels becomes one for sixteen.
+inline void RunOnSixteen(CIRProgram& program)
+{
+    program.path.simdMode = 16;
+    ForEachBlock(program, [](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions()) {
+            ir.width = 16;
+            for (SIRDestination& result : ir.Destinations())
+                result.span *= 2;
+            for (SIRSource& source : ir.Sources())
+                if (!source.elementSelected)
+                    source.span *= 2;
+        }
+    });
+}
+
 // What a pass makes of a program, which must do what it did before.
 template <class Pass, class... Arguments>
 std::string TextAfter(const ProgramOfPath& program, Arguments... arguments)

@@ -1,0 +1,240 @@
+#include "passes/transform/lower_precision.h"
+
+#include "ir/classes/factories.h"
+#include "ir/type_codes.h"
+#include "ir/values/replacement.h"
+#include "passes/base/program_walks.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kOneRun = 8; // channels whose dwords fill a register
+
+bool IsOneValue(const CIRInstruction& ir, const SIRDestination& result)
+{
+    return result.span * kOneRun == ir.width || (result.halfStride && result.span * 2 * kOneRun == ir.width);
+}
+
+// As its reader understands it.
+IRDataType TypeOfValue(IRDataType read)
+{
+    if (IsFloat(read))
+        return IRDataType::F32;
+    return IsSigned(read) ? IRDataType::S32 : IRDataType::U32;
+}
+
+IRDataType TypeOfResult(const CIRInstruction& ir, uint32_t result)
+{
+    const IRDataType type = ir.Destination(result).type;
+    return type == IRDataType::None ? ir.GetDestinationDataType(result) : type;
+}
+
+void Store(SIROperand& operand, const StoredForm& form, uint32_t width)
+{
+    operand.packing = form.packing;
+    operand.halfStride = form.isDense;
+    if (form.isDense)
+        operand.span = static_cast<uint8_t>(std::max(width / (2 * kOneRun), 1u));
+}
+
+} // namespace
+
+void CLowerPrecisionPass::VisitProgram()
+{
+    ForEachBlock(program, [this](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            ChooseForms(ir);
+    });
+    CPass::VisitProgram();
+}
+
+// --- How values lie
+
+void CLowerPrecisionPass::ChooseForms(const CIRInstruction& ir)
+{
+    for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
+        const SIRDestination& result = ir.Destination(i);
+        if (!result.IsRegister() || !result.IsPacked())
+            continue;
+        StoredForm form = FormOf(result);
+        form.isDense |= MayBeDense(ir, i);
+        Check(forms_.SetAt(result.reg, form));
+    }
+}
+
+// Moves and merges may leave it to their readers.
+bool CLowerPrecisionPass::IsFloat(const CIRInstruction& ir, uint32_t result) const
+{
+    const IRDataType type = TypeOfResult(ir, result);
+    if (GetDataTypeClass(type) != DataTypeClass::Untyped)
+        return OXA::IsFloat(type);
+    const uint32_t reg = ir.Destination(result).reg;
+    for (const CIRInstruction& reader : chains.UsersOf(reg))
+        for (uint32_t i = 0; i < reader.SourceCount(); ++i)
+            if (reader.Source(i).IsRegister(reg) && OXA::IsFloat(reader.GetSourceDataType(i)))
+                return true;
+    return false;
+}
+
+// The hardware computes with 16-bit floats side by side. Integers may lie as they like, and do so where it
+// saves a register and nobody wants them apart.
+bool CLowerPrecisionPass::MayBeDense(const CIRInstruction& ir, uint32_t result) const
+{
+    const PrecisionUse use = UseOfResult(ir);
+    if (use == PrecisionUse::Prescribed || use == PrecisionUse::Spread ||
+        !IsOneValue(ir, ir.Destination(result)))
+        return false;
+    if (IsFloat(ir, result))
+        return true;
+    const uint32_t reg = ir.Destination(result).reg;
+    for (const CIRInstruction& reader : chains.UsersOf(reg))
+        for (uint32_t i = 0; i < reader.SourceCount(); ++i) {
+            const PrecisionUse read = UseOfSource(reader, i);
+            if (reader.Source(i).IsRegister(reg) && read != PrecisionUse::Any &&
+                read != PrecisionUse::Carried)
+                return false;
+        }
+    return ir.width > kOneRun;
+}
+
+// --- What instructions take
+
+// FamC has no operation on floats of both sizes.
+bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
+{
+    if (ir.home.generation >= Generation::FamD || ir.kind == IRKind::Transfer ||
+        ir.opcode == IROpcode::ScalarMove)
+        return true;
+    uint32_t whole = 0, narrow = 0;
+    const auto count = [&](IRDataType type, const SIROperand& operand) {
+        if (OXA::IsFloat(type) && operand.IsRegister())
+            ++(forms_.Get(operand.reg).packing == Packing::Dword ? whole : narrow);
+    };
+    for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
+        count(ir.GetSourceDataType(i), ir.Source(i));
+    for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
+        count(TypeOfResult(ir, i), ir.Destination(i));
+    return whole == 0 || narrow == 0;
+}
+
+StoredForm CLowerPrecisionPass::FormFor(const CIRInstruction& reader, uint32_t source,
+                                        const StoredForm& stored) const
+{
+    switch (UseOfSource(reader, source)) {
+    case PrecisionUse::Any:
+        return TakesFloats(reader) ? stored : StoredForm();
+    case PrecisionUse::Prescribed:
+        return FormOf(reader.Source(source));
+    case PrecisionUse::Carried:
+    case PrecisionUse::Spread: {
+        const StoredForm carried =
+            reader.DestinationCount() != 0 ? forms_.Get(reader.Destination(0).reg) : stored;
+        // One element has no neighbours.
+        return reader.Source(source).elementSelected && carried.packing == stored.packing ? stored : carried;
+    }
+    default:
+        return {};
+    }
+}
+
+bool CLowerPrecisionPass::Visit(CIRInstruction& ir)
+{
+    for (uint32_t i = 0; i < ir.SourceCount() && Ok(Status()); ++i) {
+        SIRSource& source = ir.Source(i);
+        if (!source.IsRegister())
+            continue;
+        const StoredForm stored = forms_.Get(source.reg);
+        const StoredForm wanted = FormFor(ir, i, stored);
+        // Integers that lie apart can be read in part.
+        const bool readsPart = !stored.isDense && !wanted.isDense && wanted.packing > stored.packing &&
+                               !OXA::IsFloat(ir.GetSourceDataType(i));
+        if (wanted != stored && !readsPart)
+            ReadConverted(ir, i, wanted);
+        Store(ir.Source(i), wanted, ir.Source(i).elementSelected ? kOneRun : ir.width);
+    }
+    for (uint32_t i = 0; i < ir.DestinationCount() && Ok(Status()); ++i) {
+        const SIRDestination& result = ir.Destination(i);
+        const StoredForm form = result.IsRegister() ? forms_.Get(result.reg) : StoredForm();
+        if (form.packing == Packing::Dword)
+            continue;
+        const PrecisionUse use = UseOfResult(ir);
+        const bool computesWhole =
+            use == PrecisionUse::Whole || (use == PrecisionUse::Any && !TakesFloats(ir));
+        if (computesWhole && IsOneValue(ir, result))
+            ConvertResult(ir, i);
+        else
+            Store(ir.Destination(i), form, ir.width);
+    }
+    return false;
+}
+
+// --- Conversions
+
+RefPtr<CIRInstruction> CLowerPrecisionPass::CreateConversion(const CIRInstruction& ir, IRDataType type,
+                                                             uint32_t from, uint32_t to) const
+{
+    const uint32_t registers = std::max(ir.width / kOneRun, 1u);
+    RefPtr<CIRInstruction> move =
+        CreateInstruction(ir.home, IROpcode::ScalarMove, ir.width, {.registers = registers});
+    if (!move)
+        return {};
+    RunLike(*move, ir);
+    move->precise = false;
+    move->Destination(0).type = type;
+    move->Destination(0).reg = to;
+    move->Source(0).reg = from;
+    Store(move->Destination(0), forms_.Get(to), ir.width);
+    Store(move->Source(0), forms_.Get(from), ir.width);
+    return move;
+}
+
+// Readers that want the same share it, so it stands behind the value.
+void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted)
+{
+    const uint32_t value = reader.Source(source).reg;
+    const CIRInstruction* const definition = chains.Definition(value);
+    if (!definition || !definition->block)
+        return;
+    const IRDataType read = reader.GetSourceDataType(source);
+    const uint32_t result = definition->FindRegisterOperand(value);
+    const bool carriesFloat =
+        read == IRDataType::None && result < definition->DestinationCount() && IsFloat(*definition, result);
+    const IRDataType type = carriesFloat ? IRDataType::F32 : TypeOfValue(read);
+    const uint64_t key = uint64_t{value} << 16 | static_cast<uint64_t>(type) << 8 |
+                         static_cast<uint64_t>(wanted.packing) << 1 | wanted.isDense;
+    if (const uint32_t* known = converted_.Find(key)) {
+        SetSourceRegister(reader, source, *known);
+        return;
+    }
+    const uint32_t reg = NewRegister();
+    Check(forms_.SetAt(reg, wanted));
+    Check(converted_.Insert(key, reg));
+    RefPtr<CIRInstruction> move = CreateConversion(*definition, type, value, reg);
+    if (!Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)))
+        return;
+    CBasicBlock& block = *definition->block;
+    CIRInstruction* const place =
+        definition->IsPhi() ? block.FindFirstNonLeadingInstruction(true) : definition->next;
+    if (Check(block.InsertInstructionBefore(place, std::move(move))))
+        SetSourceRegister(reader, source, reg);
+}
+
+void CLowerPrecisionPass::ConvertResult(CIRInstruction& ir, uint32_t index)
+{
+    SIRDestination whole = ir.Destination(index);
+    const uint32_t value = whole.reg;
+    whole.reg = NewRegister();
+    whole.packing = Packing::Dword;
+    whole.halfStride = false;
+    whole.span = static_cast<uint8_t>(std::max(ir.width / kOneRun, 1u));
+    if (!SetDestination(ir, index, whole))
+        return;
+    RefPtr<CIRInstruction> move =
+        CreateConversion(ir, TypeOfValue(TypeOfResult(ir, index)), whole.reg, value);
+    if (Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)))
+        InsertAfter(ir, std::move(move));
+}
+
+} // namespace OXA

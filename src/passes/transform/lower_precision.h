@@ -1,0 +1,36 @@
+// Stores values of 8 and 16 bits in a form that whoever computes and reads them can take.
+#pragma once
+
+#include "passes/base/pass.h"
+#include "passes/transform/precision_rules.h"
+#include "support/hash_map.h"
+
+namespace OXA {
+
+// Until here, a narrow value leaves a part of each channel's dword. Behind this pass two channels share one
+// where that saves registers, and messages find whole dwords.
+class CLowerPrecisionPass : public CPass
+{
+public:
+    using CPass::CPass;
+
+private:
+    void VisitProgram() override;
+    bool Visit(CIRInstruction& ir) override;
+
+    void ChooseForms(const CIRInstruction& ir);
+    bool IsFloat(const CIRInstruction& ir, uint32_t result) const;
+    bool MayBeDense(const CIRInstruction& ir, uint32_t result) const;
+    bool TakesFloats(const CIRInstruction& ir) const;
+    StoredForm FormFor(const CIRInstruction& reader, uint32_t source, const StoredForm& stored) const;
+
+    void ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted);
+    void ConvertResult(CIRInstruction& ir, uint32_t result);
+    RefPtr<CIRInstruction> CreateConversion(const CIRInstruction& ir, IRDataType type, uint32_t from,
+                                            uint32_t to) const;
+
+    Array<StoredForm> forms_;               // by register
+    HashMap<uint64_t, uint32_t> converted_; // other forms of a register, by their description
+};
+
+} // namespace OXA

@@ -1,0 +1,31 @@
+// Values of 8 and 16 bits: how they lie in registers, and what operations take them as they are.
+#pragma once
+
+#include "ir/instruction.h"
+
+namespace OXA {
+
+// Dense values fill their registers. Others have a dword each, of which they leave a part.
+struct StoredForm
+{
+    Packing packing = Packing::Dword;
+    bool isDense = false;
+
+    bool operator==(const StoredForm&) const = default;
+};
+
+inline StoredForm FormOf(const SIROperand& operand) { return {operand.packing, operand.halfStride}; }
+
+enum class PrecisionUse : uint8_t
+{
+    Whole,      // wants dwords
+    Any,        // takes every form
+    Prescribed, // the operand says which form the message has
+    Carried,    // hands registers on, so that both sides have the same form
+    Spread,     // the same, but never of dense ones
+};
+
+PrecisionUse UseOfResult(const CIRInstruction& ir);
+PrecisionUse UseOfSource(const CIRInstruction& ir, uint32_t source);
+
+} // namespace OXA

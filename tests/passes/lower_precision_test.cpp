@@ -1,0 +1,105 @@
+// Values of 8 and 16 bits stay what they are, however they are stored.
+#include "passes/random_arithmetic.h"
+#include "passes/transform/lower_precision.h"
+#include "shared/program_of_path.h"
+#include "shared/random_ir.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using testing::HasSubstr;
+using TestTools::ProgramOfPath;
+
+// Where old and new values meet, all must have the same form.
+bool MeetsOthers(const CIRProgram& program, uint32_t reg, bool narrowsPhis)
+{
+    for (const CIRInstruction& reader : program.chains.UsersOf(reg))
+        if ((reader.IsPhi() && !narrowsPhis) || reader.TiedSourceCount() != 0)
+            return true;
+    return false;
+}
+
+void SetPacking(CIRProgram& program, SIRDestination& result, Packing packing)
+{
+    result.packing = packing;
+    for (CIRInstruction& reader : program.chains.UsersOf(result.reg))
+        for (SIRSource& source : reader.Sources())
+            if (source.IsRegister(result.reg))
+                source.packing = packing;
+}
+
+// Some values get fewer bits, or all of them.
+void NarrowSome(CIRProgram& program, uint32_t seed, bool isFloat)
+{
+    std::mt19937 random(seed);
+    const bool isAll = seed % 4 == 0;
+    const Packing packings[] = {Packing::Word, isFloat ? Packing::Word : Packing::Byte};
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions()) {
+            ir.width = std::max<uint8_t>(ir.width, 8);
+            const bool isValue = ir.kind == IRKind::ScalarAlu || (isAll && ir.opcode == IROpcode::Phi);
+            if (!isValue || ir.TiedSourceCount() != 0 || MeetsOthers(program, ir.Destination(0).reg, isAll))
+                continue;
+            SIRDestination& result = ir.Destination(0);
+            if (isAll)
+                SetPacking(program, result, Packing::Word);
+            else if (random() / 8 % 2)
+                SetPacking(program, result, packings[random() / 8 % 2]);
+        }
+    });
+}
+
+// Everybody reads a value as it lies, or the low part of an integer.
+void ExpectEqualForms(const CIRProgram& program)
+{
+    ForEachBlock(program, [&program](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            for (uint32_t i = 0; i < ir.SourceCount(); ++i) {
+                const SIRSource& source = ir.Source(i);
+                const CIRInstruction* const definition =
+                    source.IsRegister() ? program.chains.Definition(source.reg) : nullptr;
+                if (!definition)
+                    continue;
+                const SIRDestination& value =
+                    definition->Destination(definition->FindRegisterOperand(source.reg));
+                const bool readsPart = !value.halfStride && !source.halfStride &&
+                                       source.packing > value.packing && !IsFloat(value.type);
+                EXPECT_TRUE(readsPart || FormOf(value) == FormOf(source)) << TestTools::ToText(ir);
+                EXPECT_TRUE(value.span == source.span || source.elementSelected) << TestTools::ToText(ir);
+            }
+    });
+}
+
+void ExpectSameBehaviour(const std::string& text, uint32_t seed, bool isFloat)
+{
+    const ProgramOfPath program(text, false, seed % 3 ? RenderCoreFamily::FamD : RenderCoreFamily::FamC);
+    ASSERT_TRUE(Ok(program.status));
+    const bool isWide = seed % 2 != 0;
+    if (isWide)
+        TestTools::RunOnSixteen(*program);
+    NarrowSome(*program, seed, isFloat);
+    const std::string old = TestTools::ToText(program.Graph());
+    const std::string before = TestTools::Behaviour(*program, isWide ? 16 : 8);
+    ASSERT_TRUE(Ok(RunPass<CLowerPrecisionPass>(*program)));
+    EXPECT_EQ(TestTools::Behaviour(*program, isWide ? 16 : 8), before);
+    TestTools::ExpectTrueChains(*program);
+    ExpectEqualForms(*program);
+    if (testing::Test::HasFailure())
+        ADD_FAILURE() << "seed " << seed << "\n" << old << "\n" << TestTools::ToText(program.Graph());
+}
+
+TEST(LowerPrecision, KeepsWhatRandomProgramsDo)
+{
+    for (uint32_t seed = 0; seed < 2000 && !HasFailure(); ++seed) {
+        ExpectSameBehaviour(TestTools::RandomArithmetic(seed).Program(4 + seed % 12), seed, true);
+        ExpectSameBehaviour(TestTools::RandomIntegers(seed).Program(4 + seed % 12), seed, false);
+        ExpectSameBehaviour(
+            TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50, .hasBroadcasts = seed % 3 == 0}),
+            seed, false);
+    }
+}
+
+} // namespace
+} // namespace OXA
