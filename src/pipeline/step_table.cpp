@@ -22,9 +22,11 @@
 #include "passes/regalloc/link_blocks.h"
 #include "passes/rewrite/rewrite.h"
 #include "passes/ssa/resolve_phis.h"
+#include "passes/transform/agree_on_precision.h"
 #include "passes/transform/combine_word_pairs.h"
 #include "passes/transform/forward_components.h"
 #include "passes/transform/merge_word_pairs.h"
+#include "passes/transform/lower_precision.h"
 #include "passes/transform/propagate_moves.h"
 #include "passes/transform/remove_unreachable.h"
 #include "passes/transform/separate_words.h"
@@ -76,7 +78,7 @@ constexpr SPipelineStep kMain[] = {
     Step("unused results",           On<TrimUnusedResults> && !Vec4 && Has<LongLatency>,   Run<CTrimResultsPass, TrimRound::First>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("types of results",         !Vec4,                                                Run<CInferTypesPass>),
-    Step("precision seeds",          MaySeedPrecision,                                     NotBuilt),
+    Step("precision seeds",          MaySeedPrecision,                                     Run<CAgreeOnPrecisionPass>),
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CBypassPartialWritesPass>),
     Step("moves",                    MayPropagateMoves,                                    MoveValues),
     Step("component copies",         On<ForwardComponents> && Vec4,                        ForwardCopies),
@@ -186,7 +188,7 @@ constexpr SPipelineStep kLate[] = {
     Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 SinkPlanesLate),
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CForwardPartialWritesPass>),
     Step("compares",                 On<FoldCompares>,                                     CompareResults),
-    Step("precision",                MaySeedPrecision,                                     NotBuilt),
+    Step("precision",                MaySeedPrecision,                                     Run<CLowerPrecisionPass>),
     Step("equal values in blocks",   On<ValueNumbering> && !Vec4,                          Run<CValueNumberingPass, ValueScope::Block>),
     Step("accumulator",              On<UseAccumulator> && Has<PlainAdd>,                  Run<CUseAccumulatorPass>),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),

@@ -386,6 +386,28 @@ TEST(Rewriting, DropsMergesOfOneValue)
                 HasSubstr("b2\n  KeepAlive(8) = r1"));
 }
 
+TEST(Rewriting, ReadsBytesWhereTheyLie)
+{
+    Check(
+        {
+            {"of a byte's conversion",
+             "ScalarU8ToU32 r5 = r1<2> \n ScalarAddS32 r6 = r5, r1 \n KeepAlive = r6",
+             "b0\n  ChannelIndex(8) r1:u32\n  ScalarAddS32(8) r6:s32 = r1<2>"},
+            {"of a mask", "ScalarAnd r5 = r1, 0xff \n ScalarXor r6 = r1, r5 \n KeepAlive = r6",
+             "ScalarXor(8) r6:b32 = r1, r1<0>"},
+            {"of one byte of four",
+             "UnpackByteThird r5 = r1 \n ScalarCompareU32 ; r6 = r5, 7 {less} \n "
+             "ScalarSelect r7 = r1, 3; r6 \n KeepAlive = r7",
+             "ScalarCompareU32(8); r6 = r1<2>"},
+            {"not of a wider mask", "ScalarAnd r5 = r1, 0x1ff \n ScalarXor r6 = r1, r5 \n KeepAlive = r6",
+             "ScalarXor(8) r6:b32 = r1, r5"},
+            {"not for numbers with a fraction",
+             "ScalarU8ToU32 r5 = r1<2> \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
+             "ScalarAdd(8) r6:f32 = r5, r4"},
+        },
+        RewriteRound::Last);
+}
+
 TEST(Rewriting, LeavesExactComputationsAlone)
 {
     const std::string text =

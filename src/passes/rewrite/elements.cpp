@@ -1,5 +1,6 @@
 // The scalar path computes what is the same for all channels once for each element of a register. Such
 // siblings share one instruction that works on the whole register.
+#include "ir/type_codes.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"
@@ -214,8 +215,75 @@ bool JoinWithRegister(CRewritePass& pass, CIRInstruction& ir)
     return true;
 }
 
+// --- Bytes that are read where they lie
+
+// Of each channel's dword, if a value is no more than that.
+std::optional<SIRSource> FindByte(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source)
+{
+    const CIRInstruction* widening = pass.DefinitionOf(reader.Source(source));
+    if (widening && widening->opcode == TypedMove && !widening->HasTypedOperand())
+        widening = pass.DefinitionOf(widening->Source(0));
+    if (!widening || widening->SourceCount() == 0 || !RunOnSameChannels(*widening, reader) ||
+        widening->IsPredicated() || widening->TiedSourceCount() != 0 ||
+        widening->ExtraDestinationCount() != 0 || widening->Destination(0).IsPacked() ||
+        widening->Destination(0).saturate)
+        return {};
+    SIRSource byte = widening->Source(0);
+    if (!byte.IsRegister() || byte.HasModifier() || byte.elementSelected || byte.quadReplicated ||
+        byte.IsPacked())
+        return {};
+    switch (widening->opcode) {
+    case UnpackByteLowest:
+    case UnpackByteSecond:
+    case UnpackByteThird:
+    case UnpackByteHighest:
+        byte.element = static_cast<uint8_t>(static_cast<uint32_t>(widening->opcode) -
+                                            static_cast<uint32_t>(UnpackByteLowest));
+        break;
+    case ScalarU8ToS32:
+    case ScalarU8ToU32:
+        break;
+    case ScalarAnd:
+        if (widening->Source(1).isImmediate && widening->Source(1).Immediate() == 0xFF && !byte.elementScaled)
+            break;
+        [[fallthrough]];
+    default:
+        return {};
+    }
+    byte.elementScaled = true;
+    return byte;
+}
+
+// Instead of x >> 8 & 0xFF, which takes an instruction of its own.
+bool ReadBytesInPlace(CRewritePass& pass, CIRInstruction& ir)
+{
+    const auto family = static_cast<uint32_t>(pass.program.platform.product);
+    if (!ir.AcceptsByteSourceForFamily(family) || ir.Destination(0).saturate || ir.HasImplicitDestination() ||
+        ir.IsPredicated())
+        return false;
+    bool isChanged = false;
+    for (uint32_t i = 0; i < ir.GetRegularSourceCount() && Ok(pass.Status()); ++i) {
+        const IRDataType type = ir.GetSourceDataType(i);
+        const bool isNarrow = GetDataTypeBytes(type) == 1;
+        // An element of a word has no bytes.
+        if (!ReadsPlainRegister(ir.Source(i)) || ir.Source(i).IsPacked() || ir.IsSourceMarked(i) ||
+            IsFloat(type) || (!isNarrow && GetDataTypeBytes(type) != 4))
+            continue;
+        std::optional<SIRSource> byte = FindByte(pass, ir, i);
+        if (!byte)
+            continue;
+        if (!isNarrow) {
+            byte->packing = Packing::Byte;
+            byte->readUnsigned = true;
+        }
+        isChanged |= pass.SetSource(ir, i, *byte);
+    }
+    return isChanged;
+}
+
 // clang-format off
 constexpr RewriteRule kRules[] = {
+    {{ScalarMove, ScalarMinimumU8}, ReadBytesInPlace, kInLastRound, Exactness::SameBits, {TrackRegisterValues}},
     {{ScalarAdd, ScalarMultiply}, JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}},
     {ScalarMultiplyAdd,           JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}},
     {{ScalarLoadImmediate, ScalarU32ToS64}, GatherSiblings, kInSecondRound, Exactness::SameBits, {GatherComponents}},

@@ -1,0 +1,73 @@
+#include "passes/transform/agree_on_precision.h"
+
+#include "ir/type_codes.h"
+#include "passes/base/program_walks.h"
+#include "passes/transform/precision_rules.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+void CAgreeOnPrecisionPass::VisitProgram()
+{
+    ForEachBlock(program, [this](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions())
+            Check(waiting_.PushBack(&ir));
+    });
+    // What merges and moves hand on has the size of the largest.
+    while (!waiting_.Empty() && Ok(Status())) {
+        CIRInstruction& ir = *waiting_.PopBack();
+        for (SIRDestination& result : ir.Destinations()) {
+            if (!result.IsRegister() || !Agree(ir, result))
+                continue;
+            CountChange();
+            for (CIRInstruction& reader : chains.UsersOf(result.reg))
+                if (UseOfResult(reader) == PrecisionUse::Carried)
+                    Check(waiting_.PushBack(&reader));
+        }
+    }
+}
+
+bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
+{
+    const PrecisionUse use = UseOfResult(ir);
+    Packing packing = result.packing;
+    bool isFloat = IsFloat(result.type), isInteger = false;
+    Packing read = Packing::ByteAlternate;
+    for (const CIRInstruction& reader : chains.UsersOf(result.reg))
+        for (uint32_t i = 0; i < reader.SourceCount(); ++i) {
+            if (!reader.Source(i).IsRegister(result.reg))
+                continue;
+            const IRDataType type = reader.GetSourceDataType(i);
+            isFloat |= IsFloat(type);
+            isInteger |= GetDataTypeClass(type) != DataTypeClass::Untyped && !IsFloat(type);
+            read = std::min(read, reader.Source(i).packing);
+        }
+    if (use == PrecisionUse::Carried)
+        for (const SIRSource& source : ir.Sources())
+            if (const CIRInstruction* definition = DefinitionOf(source))
+                packing = std::min(
+                    packing, definition->Destination(definition->FindRegisterOperand(source.reg)).packing);
+    // All round it anyway.
+    if (use == PrecisionUse::Any && chains.HasUses(result.reg) && read != Packing::ByteAlternate)
+        packing = std::max(packing, read);
+    if (use != PrecisionUse::Prescribed && isFloat && (isInteger || !PrefersHalfFloats()))
+        packing = Packing::Dword; // whose bits mean the same to everybody
+    const bool isNew = packing != result.packing;
+    result.packing = packing;
+    TellReaders(result, isFloat);
+    return isNew;
+}
+
+// Integers can be read in part, and a message may want no more.
+void CAgreeOnPrecisionPass::TellReaders(const SIRDestination& result, bool isFloat)
+{
+    for (CIRInstruction& reader : chains.UsersOf(result.reg))
+        for (uint32_t i = 0; i < reader.SourceCount(); ++i) {
+            SIRSource& source = reader.Source(i);
+            if (source.IsRegister(result.reg) && UseOfSource(reader, i) != PrecisionUse::Prescribed)
+                source.packing = isFloat ? result.packing : std::max(source.packing, result.packing);
+        }
+}
+
+} // namespace OXA
