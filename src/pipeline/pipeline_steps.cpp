@@ -8,6 +8,7 @@
 #include "passes/analysis/wide_threads.h"
 #include "passes/base/recompute_features.h"
 #include "passes/late/fold_compares.h"
+#include "passes/memory/merge_vector_reads.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/regalloc/linear_scan.h"
 #include "passes/rewrite/rewrite.h"
@@ -54,6 +55,12 @@ void NoteRegisters(CPipelineRun& run, uint32_t used, uint32_t pressure)
     run.result.generalRegisters = std::max(run.registers, used); // a thread gets all of them
     run.result.extraRegisters = run.request.limits.allocationParameter;
     run.pressure = pressure;
+}
+
+// Of a list that begins with its length.
+uint32_t LargestOf(std::span<const uint32_t> sizes)
+{
+    return sizes[0] == 0 ? 0 : std::ranges::max(sizes.subspan(1, sizes[0]));
 }
 
 bool DeclaresInterfaces(const CPipelineRun& run)
@@ -237,6 +244,18 @@ void LowerAccesses(CPipelineRun& run)
     Merge(run.status, pass.Run());
     run.result.wantsOtherMessages |= pass.needsNarrowDispatch;
     run.result.leavesBindingTable |= pass.leavesBindingTable;
+}
+
+void MergeConstantReads(CPipelineRun& run)
+{
+    Merge(run.status, RunPass<CMergeVectorReadsPass>(run.program, VectorReads::AtImmediates,
+                                                     LargestOf(run.request.limits.mergedLoadSizes)));
+}
+
+void MergeIndexedReads(CPipelineRun& run)
+{
+    Merge(run.status, RunPass<CMergeVectorReadsPass>(run.program, VectorReads::AtIndices,
+                                                     LargestOf(run.request.limits.mergedComponentSizes)));
 }
 
 void FindPreferredDimension(CPipelineRun& run) { FindPreferredDimension(run.program); }

@@ -44,6 +44,8 @@ void CompareResults(CPipelineRun& run);
 
 // --- Memory.
 void LowerAccesses(CPipelineRun& run);
+void MergeConstantReads(CPipelineRun& run);
+void MergeIndexedReads(CPipelineRun& run);
 
 // --- Registers.
 void FindLifetimes(CPipelineRun& run);

@@ -92,7 +92,7 @@ constexpr SPipelineStep kMain[] = {
     Step("small numbers",            On<IntegerByteRange>,                                 NotBuilt),
     Step("rewriting, first round",   On<FoldConstants>,                                    Run<CRewritePass, RewriteRound::First>),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
-    Step("merged loads, early",      On<MergeLoadsEarly> && Has<GroupedRead>,              NotBuilt),
+    Step("merged loads, early",      On<MergeLoadsEarly> && Has<GroupedRead>,              MergeConstantReads),
     // Loops carry some that nobody reads.
     Step("additions with carry",     On<TraceAddCarries> && Has<AddWithCarry> && !SingleBlock, Lifetimes),
 
@@ -146,7 +146,7 @@ constexpr SPipelineStep kLate[] = {
     Step("equal values",             On<ValueNumbering> && Is<&R::combinedLoads>,          NumberValues),
     Step("constant-offset loads",    On<CombineConstantOffsetLoads> && Has<RemovableRead>, NotBuilt),
     Then("component copies",         LastChanged && On<ForwardComponents>,                 ForwardCopies),
-    Step("merged loads, late",       On<MergeLoadsLate> && Has<GroupedRead>,               NotBuilt),
+    Step("merged loads, late",       On<MergeLoadsLate> && Has<GroupedRead>,               MergeIndexedReads),
     Then("dead code",                AddedRegisters,                                       DeadCode),
     Step("merged scattered loads",   MayMergeComponentReads,                               NotBuilt),
     Then("dead code",                AddedRegisters,                                       DeadCode),

@@ -42,7 +42,8 @@ public:
     // What the program starts with. Payload registers hold different numbers by kind and index.
     std::map<uint32_t, Register> registers;
     std::map<uint32_t, Channels> flags;
-    // The results of reads; without it they fail the test.
+    // The results of reads, by channel, or by element where one fills a run of registers. Without it they fail
+    // the test.
     std::function<uint32_t(const CIRInstruction& read, uint32_t channel)> memory;
     // One channel computes for all of them, wherever they are, what an analysis marked as good enough for
     // that.

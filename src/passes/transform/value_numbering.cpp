@@ -80,9 +80,9 @@ void CValueNumberingPass::VisitFunction(CIRFunction& function)
     uint32_t instructions = 0;
     for (const CBasicBlock& block : graph.Blocks())
         instructions += block.Instructions().Count();
-    if (!Check(values_.Reset(instructions)) || !Check(blocks_.Resize(graph.BlockNumberLimit())))
+    if (!Check(values_.Reset(instructions)) || !Check(valuesAtEnd_.Resize(graph.BlockNumberLimit())) ||
+        !Check(sections_.Compute(graph)))
         return;
-    FindSections(graph);
 
     // Only the analysis for wide programs tells which merges hold one value.
     if (scope_ == ValueScope::Program && program.simdWidth > 16)
@@ -92,9 +92,9 @@ void CValueNumberingPass::VisitFunction(CIRFunction& function)
 
     for (CBasicBlock* block = graph.entry; block && Ok(Status()); block = block->NextInDominatorTree()) {
         const CBasicBlock* dominator = block->ImmediateDominator();
-        values_.ShrinkTo(dominator && scope_ == ValueScope::Program ? blocks_[dominator->number].values : 0);
+        values_.ShrinkTo(dominator && scope_ == ValueScope::Program ? valuesAtEnd_[dominator->number] : 0);
         VisitBlock(*block);
-        blocks_[block->number].values = values_.Size();
+        valuesAtEnd_[block->number] = values_.Size();
     }
 }
 
@@ -142,41 +142,6 @@ bool CValueNumberingPass::ReplaceBy(const CIRInstruction& earlier, CIRInstructio
 
 // --- Where values may be reused
 
-// Some instructions change how all others compute, or are calls. Values from before are not used behind
-// them. A block belongs to the section of its dominator, unless a path between the two meets such a barrier.
-void CValueNumberingPass::FindSections(const CFlowGraph& graph)
-{
-    const auto isBarrier = [](const CBasicBlock& block) {
-        return block.isMarked || block.holdsCall || block.holdsSubroutineCall;
-    };
-    for (const CBasicBlock& block : graph.Blocks())
-        blocks_[block.number] = {.startsSection = isBarrier(block)};
-    if (std::ranges::none_of(graph.Blocks(), isBarrier))
-        return;
-
-    const auto meetsBarrier = [this](const CBasicBlock& block, bool alongLoops) {
-        return std::ranges::any_of(block.predecessors, [&](const CBasicBlock* from) {
-            return (from->dominators.order >= block.dominators.order) == alongLoops &&
-                   blocks_[from->number].section != blocks_[block.ImmediateDominator()->number].section;
-        });
-    };
-    const auto behindEntry = graph.ForwardOrder().subspan(1);
-    for (bool changed = true; changed;) {
-        changed = false;
-        for (const CBasicBlock* block : behindEntry) {
-            BlockState& state = blocks_[block->number];
-            state.startsSection |= meetsBarrier(*block, false);
-            state.section = state.startsSection ? block->dominators.order
-                                                : blocks_[block->ImmediateDominator()->number].section;
-        }
-        // What a loop meets on its way back counts from the next round on.
-        for (const CBasicBlock* block : behindEntry)
-            if (BlockState& state = blocks_[block->number];
-                !state.startsSection && meetsBarrier(*block, true))
-                state.startsSection = changed = true;
-    }
-}
-
 bool CValueNumberingPass::IsAvailable(const CIRInstruction& earlier, const CIRInstruction& ir) const
 {
     if (earlier.block == ir.block)
@@ -184,8 +149,7 @@ bool CValueNumberingPass::IsAvailable(const CIRInstruction& earlier, const CIRIn
     const auto flags = ir.AllDestinations().subspan(ir.DestinationCount());
     const bool setsUnreadFlags = std::ranges::none_of(
         flags, [this](const SIRDestination& flag) { return flag.IsRegister() && chains.HasUses(flag.reg); });
-    return !earlier.block->isMarked && ir.IsMovableWhole(setsUnreadFlags) &&
-           blocks_[earlier.block->number].section == blocks_[ir.block->number].section;
+    return ir.IsMovableWhole(setsUnreadFlags) && sections_.Reaches(*earlier.block, *ir.block);
 }
 
 // --- Loops that count the same thing twice

@@ -2,6 +2,7 @@
 // users read that register. Moves go the same way.
 #pragma once
 
+#include "passes/analysis/value_sections.h"
 #include "passes/base/pass.h"
 
 namespace OXA {
@@ -43,17 +44,9 @@ public:
     explicit CValueNumberingPass(CIRProgram& program, ValueScope scope = ValueScope::Program);
 
 private:
-    struct BlockState
-    {
-        uint32_t section = 0; // see FindSections
-        bool startsSection = false;
-        uint32_t values = 0; // in the table when the block ended
-    };
-
     void VisitFunction(CIRFunction& function) override;
     bool Visit(CIRInstruction& ir) override;
 
-    void FindSections(const CFlowGraph& graph);
     bool IsAvailable(const CIRInstruction& earlier, const CIRInstruction& ir) const;
     bool ReplaceMove(CIRInstruction& move);
     bool ReplaceBy(const CIRInstruction& earlier, CIRInstruction& ir);
@@ -65,7 +58,8 @@ private:
     const ValueScope scope_;
     const bool exactTypes_;
     CValueTable values_;
-    Array<BlockState> blocks_; // by their numbers
+    Array<uint32_t> valuesAtEnd_; // by the numbers of blocks
+    CValueSections sections_;
 };
 
 } // namespace OXA

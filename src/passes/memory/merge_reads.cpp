@@ -1,0 +1,182 @@
+#include "passes/memory/merge_reads.h"
+
+#include "ir/type_codes.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+uint64_t SReadKey::Hash() const
+{
+    uint64_t hash = static_cast<uint64_t>(opcode) | uint64_t{width} << 16 | uint64_t{channelGroup} << 24;
+    const auto mix = [&hash](uint64_t value) { hash = (hash ^ value) * 0x9E3779B97F4A7C15; };
+    mix(resourceIndex | uint64_t{resourceSlot} << 32);
+    mix(accessVersion | uint64_t{further} << 32);
+    for (const SIRSource& source : sources)
+        mix(source.reg | uint64_t{source.element} << 32 | uint64_t{source.swizzle} << 40);
+    return hash;
+}
+
+SReadRange SReadRange::With(const SReadRange& other) const
+{
+    const int32_t start = std::min(first, other.first);
+    return {start, static_cast<uint32_t>(std::max(End(), other.End()) - start)};
+}
+
+SReadKey CMergeReadsPass::KeyOf(const CIRInstruction& ir)
+{
+    return {.opcode = ir.opcode,
+            .width = ir.width,
+            .channelGroup = ir.channelGroup,
+            .noMask = ir.noMask,
+            .resourceIndex = ir.GetResourceIndex(),
+            .accessVersion = ir.GetAccessVersion()};
+}
+
+// --- Addresses
+
+namespace {
+
+// The constant that an instruction adds to its first source; none where it does something else.
+std::optional<int32_t> AddedConstant(const CIRInstruction& ir)
+{
+    using enum IROpcode;
+    switch (ir.opcode) {
+    case RegisterMove:
+        return 0;
+    case ScalarMove:
+    case Vec4Move:
+        if (ir.Destination(0).type == IRDataType::S32 || ir.Destination(0).type == IRDataType::U32)
+            return 0;
+        return {};
+    case ScalarAddS32:
+    case Vec4AddS32:
+        if (ir.Source(1).isImmediate)
+            return static_cast<int32_t>(ir.Source(1).Immediate());
+        return {};
+    default:
+        return {};
+    }
+}
+
+bool HasPlainResult(const CIRInstruction& ir)
+{
+    const SIRDestination& result = ir.Destination(0);
+    return !ir.IsPredicated() && ir.TiedSourceCount() == 0 && !ir.HasPartialWriteMask() && !result.saturate &&
+           !result.IsPacked() && !result.halfStride && ir.ExtraDestinationCount() == 0;
+}
+
+bool IsPlain(const SIRSource& source)
+{
+    return source.IsRegister() && !source.HasModifier() && !source.IsPacked() && !source.halfStride &&
+           !source.elementScaled;
+}
+
+// What the reader of a result reads when it takes the operation's source instead.
+SIRSource ReadThrough(const SIRSource& source, const SIRSource& reader)
+{
+    SIRSource through = source;
+    if (reader.elementSelected && !source.elementSelected) {
+        through.elementSelected = true;
+        through.element = reader.element;
+        through.span = reader.span;
+    }
+    for (uint32_t c = 0; c < 4; ++c) {
+        const uint32_t read = SwizzleComponent(source.swizzle, SwizzleComponent(reader.swizzle, c));
+        through.swizzle = static_cast<uint8_t>((through.swizzle & ~(3 << 2 * c)) | read << 2 * c);
+    }
+    return through;
+}
+
+} // namespace
+
+SIRSource CMergeReadsPass::FindBase(const CIRInstruction& ir, uint32_t index, int32_t& added) const
+{
+    SIRSource base = ir.Source(index);
+    uint8_t width = ir.width, channelGroup = ir.channelGroup;
+    while (IsPlain(base) && !base.quadReplicated) {
+        const CIRInstruction* definition = DefinitionOf(base);
+        // Who reads one element doesn't care which channels compute it.
+        const bool isSideBySide =
+            definition && (base.elementSelected ||
+                           (definition->width == width && definition->channelGroup == channelGroup));
+        const std::optional<int32_t> constant = isSideBySide ? AddedConstant(*definition) : std::nullopt;
+        if (!constant || !HasPlainResult(*definition) || !IsPlain(definition->Source(0)) ||
+            definition->Destination(0).reg != base.reg)
+            break;
+        added = static_cast<int32_t>(static_cast<uint32_t>(added) + static_cast<uint32_t>(*constant));
+        base = ReadThrough(definition->Source(0), base);
+        width = definition->width;
+        channelGroup = definition->channelGroup;
+    }
+    return base;
+}
+
+// --- Groups
+
+// Dominators first: a block then finds the groups whose first reads stand in front of it.
+void CMergeReadsPass::VisitFunction(CIRFunction& function)
+{
+    const CFlowGraph& graph = *function.flowGraph;
+    if (!Check(groupsAtEnd_.Resize(graph.BlockNumberLimit())) || !Check(sections_.Compute(graph)))
+        return;
+    for (CBasicBlock* block = graph.entry; block && Ok(Status()); block = block->NextInDominatorTree()) {
+        const CBasicBlock* dominator = block->ImmediateDominator();
+        CloseGroups(dominator ? groupsAtEnd_[dominator->number] : 0);
+        VisitBlock(*block);
+        groupsAtEnd_[block->number] = groups_.Size();
+    }
+    CloseGroups(0);
+}
+
+bool CMergeReadsPass::Visit(CIRInstruction& ir)
+{
+    SReadKey key;
+    SReadRange range;
+    if (!Describe(ir, key, range) || range.count > mostPlaces_)
+        return false;
+    const uint64_t hash = key.Hash();
+    Opened* group = FindGroup(key, hash, *ir.block, range);
+    if (!group) {
+        Opened opened;
+        opened.key = key;
+        opened.range = range;
+        opened.hash = hash;
+        opened.older = newest_.Get(hash);
+        if (!Check(groups_.PushBack(std::move(opened))) || !Check(newest_.Insert(hash, groups_.Size())))
+            return false;
+        group = &groups_.Back();
+    }
+    group->range = group->range.With(range);
+    Check(group->reads.PushBack({&ir, range}));
+    return false;
+}
+
+CMergeReadsPass::Opened* CMergeReadsPass::FindGroup(const SReadKey& key, uint64_t hash,
+                                                    const CBasicBlock& block, const SReadRange& range)
+{
+    uint32_t triesLeft = 64; // for programs that read all over the place
+    for (uint32_t i = newest_.Get(hash); i != 0 && triesLeft != 0; --triesLeft) {
+        Opened& group = groups_[i - 1];
+        const SReadRange both = group.range.With(range);
+        if (group.key == key && both.count <= mostPlaces_ &&
+            sections_.Reaches(*group.reads[0].ir->block, block) &&
+            (both == group.range || MayGrowFor(group, block)))
+            return &group;
+        i = group.older;
+    }
+    return nullptr;
+}
+
+// Later groups first: what they read may depend on what earlier ones do.
+void CMergeReadsPass::CloseGroups(uint32_t remaining)
+{
+    while (groups_.Size() > remaining) {
+        const Opened group = groups_.PopBack();
+        newest_.Remove(group.hash);
+        if (Ok(Status()))
+            Merge(group);
+    }
+}
+
+} // namespace OXA

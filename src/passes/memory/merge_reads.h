@@ -1,0 +1,108 @@
+// The frame of the passes that read neighbouring memory at once. A pass tells in Describe what reads must
+// have in common and where each reads, and in Merge makes one read of several:
+//
+//     bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override
+//     {
+//         if (ir.opcode != SomeRead)
+//             return false;
+//         key = KeyOf(ir);
+//         key.sources[0] = FindBase(ir, 0, range.first); // what the constants add to it is no part of the
+//         key return true;
+//     }
+//
+// The frame finds the groups. The first read of a group stands in front of all others on every way through
+// the program, so whatever takes its place can serve them.
+#pragma once
+
+#include "passes/analysis/value_sections.h"
+#include "passes/base/pass.h"
+#include "support/hash_map.h"
+
+#include <array>
+
+namespace OXA {
+
+// What reads have in common that may become one. Where others may write the memory, the version of the access
+// belongs to it: see CAccessVersions.
+struct SReadKey
+{
+    IROpcode opcode = {};
+    uint8_t width = 0;
+    uint8_t channelGroup = 0;
+    bool noMask = false;
+    uint32_t resourceIndex = 0;
+    uint32_t resourceSlot = 0;
+    uint32_t accessVersion = 0;
+    uint32_t further = 0;               // whatever else the pass wants to be equal
+    std::array<SIRSource, 4> sources{}; // that name the memory, but for constants
+
+    bool operator==(const SReadKey&) const = default;
+    uint64_t Hash() const;
+};
+
+// Places that are read, in units of the pass.
+struct SReadRange
+{
+    int32_t first = 0;
+    uint32_t count = 1;
+
+    int32_t End() const { return first + static_cast<int32_t>(count); }
+    SReadRange With(const SReadRange& other) const;
+    bool operator==(const SReadRange&) const = default;
+};
+
+class CMergeReadsPass : public CPass
+{
+public:
+    // One message reads up to mostPlaces.
+    CMergeReadsPass(CIRProgram& program, uint32_t mostPlaces) : CPass(program), mostPlaces_(mostPlaces) {}
+
+protected:
+    struct Read
+    {
+        CIRInstruction* ir;
+        SReadRange range;
+    };
+    struct Group
+    {
+        SReadKey key;
+        SReadRange range;  // of all
+        Array<Read> reads; // the first one in front of the others
+    };
+
+    // False for what is no read, or stays as it is.
+    virtual bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) = 0;
+    // Whether the group may read more for the sake of a block that its first read dominates. Without that,
+    // such a block only shares what is read anyway.
+    virtual bool MayGrowFor(const Group& group, const CBasicBlock& block) const
+    {
+        return group.reads[0].ir->block == &block;
+    }
+    // Makes one of them, for groups of one read, too.
+    virtual void Merge(const Group& group) = 0;
+
+    // For Describe. The fields but `further` and the sources.
+    static SReadKey KeyOf(const CIRInstruction& ir);
+    // The register that a source is computed from by adding constants; adds these up.
+    SIRSource FindBase(const CIRInstruction& ir, uint32_t source, int32_t& added) const;
+
+private:
+    struct Opened : Group
+    {
+        uint64_t hash = 0;
+        uint32_t older = 0; // of the same hash; counted from 1
+    };
+
+    void VisitFunction(CIRFunction& function) override;
+    bool Visit(CIRInstruction& ir) override;
+    Opened* FindGroup(const SReadKey& key, uint64_t hash, const CBasicBlock& block, const SReadRange& range);
+    void CloseGroups(uint32_t remaining);
+
+    const uint32_t mostPlaces_;
+    Array<Opened> groups_; // that the block at hand can share
+    HashMap<uint64_t, uint32_t> newest_;
+    Array<uint32_t> groupsAtEnd_; // by the numbers of blocks
+    CValueSections sections_;
+};
+
+} // namespace OXA

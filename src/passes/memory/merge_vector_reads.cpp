@@ -1,0 +1,173 @@
+#include "passes/memory/merge_vector_reads.h"
+
+#include "ir/classes/alu/transfer/transfer.h"
+#include "ir/values/replacement.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+constexpr uint32_t kNativeDwords = 8; // of a register of the thread
+constexpr uint32_t kVectorDwords = 4;
+
+bool ReadsVectors(IROpcode opcode, VectorReads reads)
+{
+    using enum IROpcode;
+    constexpr IROpcode kAtImmediates[] = {BoundBlockRead, AddressBlockRead};
+    constexpr IROpcode kAtIndices[] = {BoundPairedOffsetReadVec4, AddressPairedOffsetReadVec4,
+                                       SamplerLoadVec4};
+    return reads == VectorReads::AtImmediates
+               ? std::ranges::find(kAtImmediates, opcode) != std::end(kAtImmediates)
+               : std::ranges::find(kAtIndices, opcode) != std::end(kAtIndices);
+}
+
+uint32_t IndexOf(const CIRInstruction& ir, const SIRSource* source)
+{
+    return static_cast<uint32_t>(source - ir.AllSources().data());
+}
+
+bool TakesApart(const CIRInstruction& user, const SIROperand& run)
+{
+    return user.kind == IRKind::RegisterSplit && user.Source(0).span == run.span &&
+           std::ranges::all_of(user.Destinations(),
+                               [](const SIRDestination& part) { return part.span <= 1; });
+}
+
+} // namespace
+
+CMergeVectorReadsPass::CMergeVectorReadsPass(CIRProgram& program, VectorReads merged, uint32_t mostVectors)
+    : CMergeReadsPass(program, mostVectors), merged_(merged),
+      registerDwords_(program.path.hasHalfRegisters ? kVectorDwords : kNativeDwords),
+      vectorDwords_(merged == VectorReads::AtImmediates ? kVectorDwords : kNativeDwords)
+{
+}
+
+bool CMergeVectorReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range)
+{
+    if (!ReadsVectors(ir.opcode, merged_))
+        return false;
+    const auto& read = static_cast<const CIRTransfer&>(ir);
+    const std::optional<uint32_t> vectors = CountVectors(ir);
+    const SReadAddress address = read.GetReadAddress();
+    if (!vectors || read.access.pairedOffsets || !address.position->isImmediate)
+        return false;
+    range = {static_cast<int32_t>(address.position->Immediate()), *vectors};
+    key = KeyOf(ir);
+    key.resourceSlot = address.resourceSlot;
+    if (ir.GetHeaderRegisterCount() != 0)
+        key.sources[0] = ir.Source(0);
+    if (address.offset)
+        key.sources[1] = FindBase(ir, IndexOf(ir, address.offset), range.first);
+    if (address.memory)
+        key.sources[2] = *address.memory;
+    if (address.index)
+        key.sources[3] = *address.index;
+    return true;
+}
+
+// That its users read. None when one of them needs the registers as they lie.
+std::optional<uint32_t> CMergeVectorReadsPass::CountVectors(const CIRInstruction& read) const
+{
+    const SIRDestination& result = read.Destination(0);
+    const bool isAligned = vectorDwords_ % registerDwords_ == 0;
+    if (result.span * registerDwords_ != kNativeDwords || result.IsPacked())
+        return {};
+    uint32_t dwords = 1;
+    for (const CIRInstruction& user : chains.UsersOf(result.reg)) {
+        if (TakesApart(user, result)) {
+            for (uint32_t i = 0; i < user.DestinationCount(); ++i)
+                if (chains.HasUses(user.Destination(i).reg))
+                    dwords = std::max(dwords, (i + 1) * registerDwords_);
+            continue;
+        }
+        for (const SIRSource& source : user.AllSources()) {
+            if (!source.IsRegister(result.reg))
+                continue;
+            const bool readsElements = source.elementSelected || source.quadReplicated;
+            if (source.span != 1 || source.IsPacked() || source.halfStride || source.elementScaled ||
+                (!readsElements && !isAligned))
+                return {};
+            dwords = std::max(dwords, source.element + 1u);
+        }
+    }
+    return (dwords + vectorDwords_ - 1) / vectorDwords_;
+}
+
+void CMergeVectorReadsPass::Merge(const Group& group)
+{
+    if (group.reads.Size() < 2)
+        return;
+    const auto& first = static_cast<const CIRTransfer&>(*group.reads[0].ir);
+    uint32_t natives = (group.range.count * vectorDwords_ + kNativeDwords - 1) / kNativeDwords;
+    if (merged_ == VectorReads::AtIndices && natives == 3)
+        natives = 4; // which is one message
+    const uint32_t registers = natives * kNativeDwords / registerDwords_;
+
+    RefPtr<CIRInstruction> wide = CreateInstruction(first.home, first.opcode, first.width,
+                                                    {.registers = registers,
+                                                     .usesBindingTable = !first.UsesNoBindingTable(),
+                                                     .dynamicIndex = first.HasDynamicDescriptor()});
+    if (!Check(SuccessIf(static_cast<bool>(wide), ErrorCode::OutOfMemory)))
+        return;
+    RunLike(*wide, first);
+    wide->uniformity = first.uniformity;
+    static_cast<CIRTransfer&>(*wide).access = first.access;
+    std::ranges::copy(first.AllSources(), wide->AllSources().begin());
+    const SReadAddress address = first.GetReadAddress();
+    wide->Source(IndexOf(first, address.position))
+        .MakeImmediate(address.position->Immediate() +
+                       static_cast<uint32_t>(group.range.first - group.reads[0].range.first));
+    for (SIRDestination& destination : wide->Destinations())
+        destination.reg = NewRegister(destination.span);
+    wide->Destination(0).type = first.Destination(0).type;
+
+    uint32_t result = wide->Destination(0).reg;
+    RefPtr<CIRInstruction> split;
+    if (registers > 1) {
+        split = CreateInstruction(first.home, IROpcode::RegisterSplit, first.width, {.parts = registers});
+        if (!Check(SuccessIf(static_cast<bool>(split), ErrorCode::OutOfMemory)))
+            return;
+        RunLike(*split, first);
+        split->uniformity = first.uniformity;
+        split->Source(0).reg = result;
+        result = NewRegister(registers);
+        for (uint32_t i = 0; i < registers; ++i) {
+            split->Destination(i).reg = result + i;
+            split->Destination(i).type = first.Destination(0).type;
+        }
+    }
+    if (!InsertBefore(*group.reads[0].ir, std::move(wide)) ||
+        (split && !InsertBefore(*group.reads[0].ir, std::move(split))))
+        return;
+    for (const Read& read : group.reads)
+        HandOver(read, result, static_cast<uint32_t>(read.range.first - group.range.first) * vectorDwords_);
+}
+
+// Its users read from the given dword of these registers on.
+void CMergeVectorReadsPass::HandOver(const Read& read, uint32_t registers, uint32_t dword)
+{
+    const SIRDestination& result = read.ir->Destination(0);
+    for (CIRInstruction& user : chains.UsersOf(result.reg)) {
+        if (TakesApart(user, result)) {
+            for (uint32_t i = 0; i < user.DestinationCount(); ++i)
+                if (chains.HasUses(user.Destination(i).reg))
+                    Rename(user.Destination(i).reg, registers + dword / registerDwords_ + i);
+            Remove(user);
+            continue;
+        }
+        for (uint32_t i = 0; i < user.AllSourceCount(); ++i) {
+            SIRSource source = user.Source(i);
+            if (!source.IsRegister(result.reg))
+                continue;
+            const uint32_t place = dword + source.element;
+            source.reg = registers + place / registerDwords_;
+            source.element = place % registerDwords_;
+            if (!SetSource(user, i, source))
+                return;
+        }
+    }
+    Remove(*read.ir);
+}
+
+} // namespace OXA
