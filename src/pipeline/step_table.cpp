@@ -24,6 +24,7 @@
 #include "passes/ssa/resolve_phis.h"
 #include "passes/transform/agree_on_precision.h"
 #include "passes/transform/combine_word_pairs.h"
+#include "passes/transform/forward_bytes.h"
 #include "passes/transform/forward_components.h"
 #include "passes/transform/merge_word_pairs.h"
 #include "passes/transform/lower_precision.h"
@@ -32,6 +33,7 @@
 #include "passes/transform/separate_words.h"
 #include "passes/transform/single_lane_sums.h"
 #include "passes/transform/sink_planes.h"
+#include "passes/transform/small_numbers.h"
 #include "passes/transform/split_wide.h"
 #include "passes/transform/value_numbering.h"
 #include "pipeline/pipeline_steps.h"
@@ -52,6 +54,7 @@ constexpr auto ForwardCopies = Run<CForwardComponentsPass>;
 constexpr auto SinkPlanesEarly = Run<CSinkPlanesPass, CSinkPlanesPass::Neighbours::MayBeAway>;
 constexpr auto SinkPlanesLate = Run<CSinkPlanesPass, CSinkPlanesPass::Neighbours::AsKnown>;
 constexpr SPipelineStep::Action UniformValues = FindUniformValues;
+constexpr auto ForwardBytes = Run<CForwardBytesPass>;
 constexpr auto SeparateWords = Run<CSeparateWordsPass, WordRound::All>;
 constexpr auto IsolatePhis = Run<CIsolatePhisPass>;
 
@@ -84,12 +87,12 @@ constexpr SPipelineStep kMain[] = {
     Step("component copies",         On<ForwardComponents> && Vec4,                        ForwardCopies),
     Step("dead code",                Always,                                               DeadCode),
     Step("register spans",           !OneFunction && Has<ControlFlow>,                     NotBuilt),
-    Step("register values",          On<TrackRegisterValues>,                              NotBuilt),
+    Step("bytes",                    On<TrackRegisterValues>,                              ForwardBytes),
     Step("unread words",             On<IntegerWidth>,                                     Run<CSeparateWordsPass, WordRound::Unread>),
     Step("word pairs",               On<CombineWordPairs> && On<WordPairs>,                Run<CCombineWordPairsPass>),
     Then("merged word pairs",        OpenCL,                                               Run<CMergeWordPairsPass>),
     Step("separate words",           On<IntegerWidth>,                                     SeparateWords),
-    Step("small numbers",            On<IntegerByteRange>,                                 NotBuilt),
+    Step("small numbers",            On<IntegerByteRange>,                                 Run<CSmallNumbersPass>),
     Step("rewriting, first round",   On<FoldConstants>,                                    Run<CRewritePass, RewriteRound::First>),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("merged loads, early",      On<MergeLoadsEarly> && Has<GroupedRead>,              MergeConstantReads),
@@ -130,7 +133,7 @@ constexpr SPipelineStep kMain[] = {
     Then("equal values",             On<ValueNumbering> && (Is<&R::foundEqualValues> || Simd32), NumberValues),
     Then("folding",                  LastChanged && On<LowerInstructions> && Has<Alu>,     Fold),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
-    Step("register values",          On<TrackRegisterValues>,                              NotBuilt),
+    Step("bytes",                    On<TrackRegisterValues>,                              ForwardBytes),
     Step("unreachable code",         On<RemoveUnreachable> && Has<SeveralBlocks>,          Run<CRemoveUnreachablePass>),
 };
 

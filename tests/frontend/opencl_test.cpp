@@ -462,6 +462,80 @@ TEST(OpenCL, ComputesWithWideIntegers)
         }
 }
 
+// Of wide and of small numbers the compiler leaves out the bits that don't matter.
+TEST(OpenCL, KnowsWhichBitsMatter)
+{
+    constexpr uint32_t kItems = 64, kValues = 12;
+    std::vector<uint32_t> values;
+    for (uint32_t i = 0; i < kValues * kItems; ++i) {
+        const uint32_t item = i / kValues;
+        const bool isSmall = i % 4 == 1 || (i % 4 == 0 && item % 4 == 3);
+        values.push_back(isSmall ? item % 3 : (i + 1) * 0x9E3779B9);
+    }
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const uint32_t width : {8, 16, 32}) {
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(12);
+            client.Write(R"(
+                MultiplyAddUInt r0.x = v0.x, 48, 0
+                LoadRaw r1.xyzw = r0.x, u0
+                MinimumInt64 r2.xy = r1.xy, (100, 0, 100, 0)
+                UIntToInt64 r3.xy = r1.x
+                MaximumInt64 r3.xy = r3.xy, (1, 0, 1, 0)
+                And64 r4.xy = r1.xy, r1.zw
+                ShiftRightLogical64 r4.xy = r4.xy, (32, 0, 32, 0)
+                ExclusiveOr64 r4.xy = r1.xy, r4.xy
+                Move r5.x = r1.y
+                Move r5.y = 0
+                AddInt64 r5.xy = r5.xy, r1.zw
+                Move r2.y = r3.x
+                Move r2.z = r4.x
+                Move r2.w = r5.x
+                StoreRaw u0.xyzw = r0.x, r2.xyzw
+                UnpackBytes r6.x, r6.y, r6.z, r6.w = r1.x
+                UIntToInt64 r7.xy = r6.y
+                SubtractUInt64 r7.xy = (0, 0, 0, 0), r7.xy
+                UnpackBytes r8.x, r8.y, r8.z, r8.w = r1.z
+                And r9.x = v0.x, 1
+                Move r10.x = -1
+                If.NonZero r9.x
+                    Move r8.z = r6.z
+                    Move r10.x = r6.x
+                EndIf
+                UIntToFloat r7.z = r8.z
+                CompareInt.Equal r7.w = r10.x, -1
+                AddInt r0.x = r0.x, 16
+                StoreRaw u0.xyzw = r0.x, r7.xyzw)");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Buffer(values);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i) {
+                SCOPED_TRACE(testing::Message() << "item " << i << ", width " << width);
+                const uint32_t* in = &values[kValues * i];
+                const auto out = [&](uint32_t number) {
+                    return client.Buffer(0).Dword(kValues * i + number);
+                };
+                const uint64_t a = in[0] | uint64_t{in[1]} << 32, b = in[2] | uint64_t{in[3]} << 32;
+                const auto byte = [in](uint32_t value, uint32_t number) {
+                    return in[value] >> 8 * number & 0xFF;
+                };
+                EXPECT_EQ(out(0), std::min<uint64_t>(a, 100));
+                EXPECT_EQ(out(1), std::max(in[0], 1u));
+                EXPECT_EQ(out(2), static_cast<uint32_t>(a ^ (a & b) >> 32));
+                EXPECT_EQ(out(3), in[1] + in[2]);
+                EXPECT_EQ(out(4), -byte(0, 1));
+                EXPECT_EQ(out(5), byte(0, 1) != 0 ? ~0u : 0);
+                EXPECT_EQ(out(6), std::bit_cast<uint32_t>(static_cast<float>(byte(i % 2 ? 0 : 2, 2))));
+                EXPECT_EQ(out(7), i % 2 ? 0 : ~0u);
+            }
+        }
+}
+
 TEST(OpenCL, RefusesWhatDoesNotFit)
 {
     CComputeShaderIfc* none = nullptr;

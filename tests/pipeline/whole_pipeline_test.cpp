@@ -44,7 +44,8 @@ TEST(WholePipeline, KeepsWhatProgramsDo)
         const std::string text = TestTools::RandomIRProgram(seed, {.isVec4 = isVec4,
                                                                    .length = 10 + seed % 60,
                                                                    .hasUniqueNames = false,
-                                                                   .hasWideValues = hasWideValues});
+                                                                   .hasWideValues = hasWideValues,
+                                                                   .hasBytes = seed % 4 == 0});
         const TranslatedProgram program(text, isVec4);
         ASSERT_TRUE(Ok(program.status));
         program->subject.stage = seed % 4 < 2 ? SHADER_TYPE::Pixel : SHADER_TYPE::Vertex;

@@ -252,6 +252,9 @@ const Row kMoves[] = {
     {{ScalarUnpack64}, [](U64 a) { return std::pair(static_cast<U>(a), static_cast<U>(a >> 32)); }},
     {{FlagToInteger}, [](Flag flag) { return U{flag}; }},
     {{UnpackByteLowest}, [](U a) { return a & 0xFF; }},
+    {{UnpackByteSecond}, [](U a) { return a >> 8 & 0xFF; }},
+    {{UnpackByteThird}, [](U a) { return a >> 16 & 0xFF; }},
+    {{UnpackByteHighest}, [](U a) { return a >> 24; }},
     {SCALAR(SelectByZeroCompare),
      [](F a, F b, F tested, Comparison comparison) {
          return EvaluateComparison(tested, 0.0f, comparison) ? a : b;

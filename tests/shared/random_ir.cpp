@@ -63,6 +63,7 @@ private:
         return WideName(wideValues_[wideValues_.size() - 1 - Below(recent)]);
     }
     void WideOperation();
+    void ByteOperation();
     uint32_t Latest(uint32_t back) const { return values_[values_.size() - 1 - back]; }
     // Mostly something new, so that little of the program is dead.
     std::string Any()
@@ -173,8 +174,24 @@ void Generator::WideOperation()
     Line("Scalar" + operation + " " + result + " = " + sources);
 }
 
+void Generator::ByteOperation()
+{
+    static constexpr const char* kOperations[] = {
+        "UnpackByteThird",  "UnpackByteThird", "UnpackByteLowest", "ScalarU8ToU32",  "ScalarAnd",
+        "ScalarShiftRight", "ScalarU32ToF32",  "ScalarU32ToF32",   "ScalarS32ToF32", "ScalarMove"};
+    const std::string operation = kOperations[Below(std::size(kOperations))];
+    std::string source = operation == "ScalarMove" ? "0" : Any();
+    if (operation == "ScalarAnd")
+        source += Below(2) ? ", 255" : ", 0xffff";
+    else if (operation == "ScalarShiftRight")
+        source += ", " + std::to_string(8 * Below(4));
+    Line(operation + " " + Define() + " = " + source);
+}
+
 void Generator::Operation()
 {
+    if (options_.hasBytes && Below(3) == 0)
+        return ByteOperation();
     if (options_.hasWideValues && Below(2) == 0)
         return WideOperation();
     if (options_.hasBroadcasts && Below(4) == 0) {

@@ -22,6 +22,8 @@ struct RandomIROptions
     bool partsInLoops = false;
     // Every second operation works on values of 64 bits. Only on the scalar path.
     bool hasWideValues = false;
+    // Every third one extracts bytes or makes floats of them. Likewise.
+    bool hasBytes = false;
 };
 
 std::string RandomIRProgram(uint32_t seed, const RandomIROptions& options = {});

@@ -120,7 +120,10 @@ SWordBits CValueBits::Read(const SIRSource& source) const
 {
     if (source.isImmediate)
         return {static_cast<uint8_t>(std::bit_width(source.Immediate())), 0};
-    return ReadsPlainRegister(source) && !source.IsPacked() ? Of(source.reg) : kAnyBits;
+    if (!ReadsPlainRegister(source) || (source.IsPacked() && !source.readUnsigned))
+        return kAnyBits;
+    return source.IsPacked() ? SWordBits{source.packing == Packing::Byte ? uint8_t{8} : uint8_t{16}, 0}
+                             : Of(source.reg);
 }
 
 SWordBits CValueBits::Judge(const CIRInstruction& ir, uint32_t destination) const

@@ -96,6 +96,11 @@ bool CPass::InsertAfter(CIRInstruction& place, RefPtr<CIRInstruction> added)
     return Insert(*place.block, place.next, std::move(added));
 }
 
+bool CPass::InsertBehindPhis(CBasicBlock& block, RefPtr<CIRInstruction> added)
+{
+    return Insert(block, block.FindFirstNonLeadingInstruction(true), std::move(added));
+}
+
 void CPass::Remove(CIRInstruction& ir)
 {
     if (&ir == next_)

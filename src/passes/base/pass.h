@@ -75,6 +75,7 @@ public:
     bool InsertBefore(CIRInstruction& place, RefPtr<CIRInstruction> added);
     // The walk also comes to what is inserted behind the instruction that it visits.
     bool InsertAfter(CIRInstruction& place, RefPtr<CIRInstruction> added);
+    bool InsertBehindPhis(CBasicBlock& block, RefPtr<CIRInstruction> added);
     // The instruction that is visited can be read until Visit is over; others are gone.
     void Remove(CIRInstruction& ir);
 

@@ -322,11 +322,8 @@ RefPtr<CIRInstruction> CSeparateWordsPass::Compute(const Value& value, IROpcode 
 // Where the value is defined, but behind all phis.
 void CSeparateWordsPass::InsertAt(const Value& value, RefPtr<CIRInstruction> added)
 {
-    CBasicBlock& block = *value.definition->block;
-    CIRInstruction* place =
-        value.definition->IsPhi() ? block.FindFirstNonLeadingInstruction(true) : value.definition;
-    if (Check(block.InsertInstructionBefore(place, std::move(added))))
-        CountChange();
+    CIRInstruction& ir = *value.definition;
+    ir.IsPhi() ? InsertBehindPhis(*ir.block, std::move(added)) : InsertBefore(ir, std::move(added));
 }
 
 // An operation of its own for a word that nobody computes.

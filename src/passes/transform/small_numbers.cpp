@@ -1,0 +1,58 @@
+#include "passes/transform/small_numbers.h"
+
+#include "ir/values/operand_queries.h"
+#include "ir/values/value_identity.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+// Numbers of so many bits stay as they are.
+struct SKeptBits
+{
+    IROpcode opcode;
+    uint32_t bits;
+};
+
+constexpr SKeptBits kKeptBits[] = {
+    {UnpackByteLowest, 8}, {ScalarU8ToU32, 8},   {ScalarU8ToS32, 8},   {UnpackWordLow, 16},
+    {ScalarU16ToU32, 16},  {ScalarU16ToS32, 16}, {ScalarU32ToS32, 31}, {ScalarS32ToU32, 31},
+};
+
+uint32_t KeptBits(const CIRInstruction& ir)
+{
+    if (ir.opcode == ScalarAnd)
+        return ir.Source(1).isImmediate ? std::countr_one(ir.Source(1).Immediate()) : 0;
+    const SKeptBits* row = std::ranges::find(kKeptBits, ir.opcode, &SKeptBits::opcode);
+    return row == std::end(kKeptBits) ? 0 : row->bits;
+}
+
+} // namespace
+
+bool CSmallNumbersPass::Visit(CIRInstruction& ir)
+{
+    const uint32_t kept = KeptBits(ir);
+    if (kept == 0 || ir.IsPredicated() || ir.TiedSourceCount() != 0)
+        return false;
+    const SIRSource& source = ir.Source(0);
+    const SIRDestination& result = ir.Destination(0);
+    const CIRInstruction* value = DefinitionOf(source);
+    if (!value || !ReadsPlainRegister(source) || source.IsPacked() || result.IsPacked() || result.saturate ||
+        source.span != result.span || bits_.Of(source.reg)[0] > kept ||
+        !(value->IsPhi() || RunOnSameChannels(*value, ir)) || !Rename(result.reg, source.reg))
+        return false;
+    Remove(ir);
+    return true;
+}
+
+void CSmallNumbersPass::VisitProgram()
+{
+    if (Check(bits_.Find(program)))
+        CTidyPass::VisitProgram();
+}
+
+} // namespace OXA

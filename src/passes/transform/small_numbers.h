@@ -1,0 +1,21 @@
+// Masks and conversions of numbers that are small enough without them.
+#pragma once
+
+#include "passes/analysis/remove_dead_code.h"
+#include "passes/analysis/value_bits.h"
+
+namespace OXA {
+
+class CSmallNumbersPass : public CTidyPass
+{
+public:
+    using CTidyPass::CTidyPass;
+
+private:
+    void VisitProgram() override;
+    bool Visit(CIRInstruction& ir) override;
+
+    CValueBits bits_;
+};
+
+} // namespace OXA

@@ -1,0 +1,84 @@
+// Conversions that read bytes where they are.
+#include "passes/transform/forward_bytes.h"
+#include "shared/program_of_path.h"
+#include "shared/random_ir.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+std::string Forward(const std::string& text)
+{
+    return TestTools::TextAfter<CForwardBytesPass>(
+        TestTools::ProgramOfPath(text, false, RenderCoreFamily::FamC));
+}
+
+TEST(ForwardedBytes, AreReadWhereTheyAre)
+{
+    struct Case
+    {
+        const char* program;
+        const char* expected;
+    };
+    const Case cases[] = {
+        {"UnpackByteThird r4 = r3 \n ScalarU32ToF32 r5 = r4", "ScalarU8ToF32(8) r5:f32 = r3<2>"},
+        {"ScalarAnd r4 = r3, 255 \n ScalarS32ToF32 r5 = r4", "ScalarU8ToF32(8) r5:f32 = r3<0>"},
+        {"UnpackByteSecond r4 = r3 \n ScalarS8ToF32 r5 = r4", "ScalarS8ToF32(8) r5:f32 = r3<1>"},
+        {"ScalarU8ToU32 r4 = r3<1> \n TypedMove r6:s32 = r4 \n ScalarS32ToF32 r5 = r6", "r5:f32 = r3<1>"},
+        {"ScalarAnd r4 = r3, 511 \n ScalarS32ToF32 r5 = r4", "ScalarS32ToF32(8) r5:f32 = r4"},
+        {"UnpackByteThird r4 = r3 \n ScalarU32ToF32 r5 = -r4", "ScalarU32ToF32"},
+    };
+    for (const Case& c : cases)
+        EXPECT_THAT(Forward("ChannelIndex r1 \n ScalarMultiplyS16 r2 = r1, 0x1357 \n"
+                            "ScalarXor r3 = r2, 0xfedcba98 \n" +
+                            std::string(c.program) + "\n KeepAlive = r5"),
+                    HasSubstr(c.expected))
+            << c.program;
+}
+
+std::string Merge(const std::string& first, const std::string& second, const std::string& after = "")
+{
+    return Forward(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarMultiplyS16 r2 = r1, 0x1357
+          ScalarXor r3 = r2, 0xfedcba98
+          ScalarCompareU32 ; r9 = r1, 4 {less}
+          If = 0, 0; r9
+        b1 -> b3
+          )" + first +
+                   R"(
+        b2 -> b3
+          )" + second +
+                   R"(
+        b3
+          Phi r6 = r4, r5
+          ScalarU32ToF32 r7 = r6
+          KeepAlive = r7
+          )" + after);
+}
+
+TEST(ForwardedBytes, MergeAsDwords)
+{
+    EXPECT_THAT(Merge("UnpackByteThird r4 = r3", "UnpackByteThird r5 = r2"), Not(HasSubstr("Unpack")));
+    EXPECT_THAT(Merge("UnpackByteThird r4 = r3", "ScalarMove r5 = 0"), HasSubstr("<2>"));
+    EXPECT_THAT(Merge("UnpackByteThird r4 = r3", "UnpackByteThird r5 = r2", "KeepAlive = r6"),
+                HasSubstr("UnpackByteThird(8) r6"))
+        << "for others";
+    EXPECT_THAT(Merge("UnpackByteThird r4 = r3", "UnpackByteSecond r5 = r2"), HasSubstr("ScalarU32ToF32"));
+    // All ones are no byte.
+    EXPECT_THAT(Merge("UnpackByteThird r4 = r3", "ScalarMove r5 = 0xffffffff"), HasSubstr("ScalarU32ToF32"));
+}
+
+TEST(ForwardedBytes, KeepWhatRandomProgramsDo)
+{
+    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed)
+        Forward(TestTools::RandomIRProgram(seed, {.length = 40, .hasBytes = true}));
+}
+
+} // namespace
+} // namespace OXA
