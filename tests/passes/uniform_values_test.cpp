@@ -94,6 +94,32 @@ TEST(UniformValues, MayBeComputedOnceWhereLoopsEndOneAfterTheOther)
     EXPECT_GT(marked, 2000u);
 }
 
+// They do so within a loop, and all of them behind it.
+TEST(UniformValues, EndInSubroutinesThatSomeChannelsCall)
+{
+    const IRProgramText program(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarCompareU32 ; r3 = r1, 4 {less}
+        b1 loop 1 -> b2, b3
+          If = 0, 0; r3
+        b2 loop 1 -> b5
+          SubroutineCall = L1, 0, r60
+        b3 loop 1 -> b1, b4
+          LoopEndConditional = 0; r3
+        b4 -> b5
+          SubroutineCall = L1, 0, r60
+        b5 -> b3, b6
+          ScalarMove r4 = 5
+          SubroutineEntry = 0
+        b6
+          KeepAlive = r4)");
+    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    const CBasicBlock& subroutine = *program->chains.Definition(4)->block;
+    EXPECT_NE(subroutine.controlLevel, kUniform) << TestTools::ToText(program.Graph());
+}
+
 TEST(UniformValues, EndWhereChannelsPart)
 {
     const IRProgramText program(R"(

@@ -157,11 +157,12 @@ const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block
 CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock& block) const
 {
     const auto levelOf = [](const CBasicBlock& other) { return static_cast<Level>(other.controlLevel); };
-    if (const CBasicBlock* loop = FindLoopThatEnds(block))
-        return levelOf(*loop->ImmediateDominator());
+    // Some channels call a subroutine from within a loop.
     const CIRInstruction* last = block.Instructions().Last();
     if (last && last->opcode == IROpcode::SubroutineEntry)
         return block.predecessors.Size() == 1 ? levelOf(*block.predecessors[0]) : block.dominators.order;
+    if (const CBasicBlock* loop = FindLoopThatEnds(block))
+        return levelOf(*loop->ImmediateDominator());
 
     const CBasicBlock* dominator = block.ImmediateDominator();
     const uint32_t depth = GetBlockLoopDepth(block);
