@@ -250,7 +250,9 @@ void CSpillCode::StoreInputs(CBasicBlock& block)
     CIRInstruction* const place = block.FindFirstNonLeadingInstruction(false);
     for (const uint32_t reg : block.registers.liveIn) {
         const uint32_t stored = groups_.classes.Find(reg);
-        if (!IsSpilled(stored) || values_.stored.Test(stored) || program_.extraRegisters.TestBit(reg))
+        // Nobody gave those behind the payload a value.
+        const bool isInput = reg < context_.registers.base && !program_.extraRegisters.TestBit(reg);
+        if (!isInput || !IsSpilled(stored) || values_.stored.Test(stored))
             continue;
         // The upper halves of 64-bit values go with the lower ones.
         const ScratchData data = costs_.data[stored];
