@@ -41,6 +41,20 @@ TEST(Folding, FollowsConstantsThroughTheProgram)
     EXPECT_THAT(text, testing::HasSubstr("r9:u32 = r1, r7\n")) << "an operation that changes nothing goes";
 }
 
+TEST(Folding, KnowsWhatComparesOfConstantsTell)
+{
+    for (const char* compare : {"r1, r2 {greater}", "r1, 2.0 {greater}", "1.0, r2 {greater}", "r2, r1 {less}",
+                                "2.0, r1 {less}", "r2, 1.0 {less}"})
+        EXPECT_THAT(
+            TestTools::TextAfter<CFoldPass>(
+                std::string("ChannelIndex r3 \n ScalarMove r1:f32 = 1.0 \n ScalarMove r2:f32 = 2.0 \n "
+                            "ScalarCompare ; r5 = ") +
+                    compare + "\n ScalarSelect r6:s32 = r3, 7; r5 \n KeepAlive = r6",
+                false),
+            testing::HasSubstr("= 0x7\n"))
+            << compare;
+}
+
 // A conversion rounds as the program chose to.
 TEST(Folding, ConvertsOnlyWhatFitsAHalf)
 {

@@ -230,7 +230,7 @@ private:
 };
 
 // The same numbers, but for rounding. What isn't finite may become anything.
-inline void ExpectSameNumbers(const std::string& actual, const std::string& expected)
+inline void ExpectSameNumbers(const std::string& actual, const std::string& expected, float tolerance = 1e-4f)
 {
     std::istringstream a(actual), b(expected);
     float size = 1;
@@ -243,7 +243,7 @@ inline void ExpectSameNumbers(const std::string& actual, const std::string& expe
         if (!std::isfinite(number(y)))
             continue;
         size = std::max(size, std::fabs(number(y)));
-        EXPECT_NEAR(number(x), number(y), size * 1e-4f);
+        EXPECT_NEAR(number(x), number(y), size * tolerance);
     }
 }
 

@@ -1,4 +1,5 @@
 // Random programs through the whole pass pipeline: after every step they do what they did before.
+#include "passes/random_arithmetic.h"
 #include "pipeline/pass_pipeline.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_interpreter.h"
@@ -63,6 +64,66 @@ TEST(WholePipeline, KeepsWhatProgramsDo)
             ADD_FAILURE() << "seed " << seed << "\n" << text;
     }
     EXPECT_NE(scanned, 0u);
+}
+
+// Looks from the step on that lets everybody agree how many bits a value has.
+class NarrowValuesCheck : public IPipelineObserver
+{
+public:
+    explicit NarrowValuesCheck(bool isFloat) : isFloat_(isFloat) {}
+    void AfterStep(const char* step, const CIRProgram& program) override
+    {
+        if (step == std::string("precision seeds"))
+            expected_ = Behaviour(program);
+        if (expected_.empty() || testing::Test::HasFailure())
+            return;
+        const std::string text = TestTools::ToText(*program.functions[0]->flowGraph);
+        if (isFloat_)
+            TestTools::ExpectSameNumbers(Behaviour(program), expected_, 2e-3f);
+        else
+            EXPECT_EQ(Behaviour(program), expected_);
+        if (testing::Test::HasFailure())
+            ADD_FAILURE() << "after " << step << text << "\nbefore:\n" << text_;
+        text_ = text;
+    }
+    bool HasLooked() const { return !expected_.empty(); }
+
+private:
+    const bool isFloat_;
+    std::string expected_;
+    std::string text_; // after the last step
+};
+
+TEST(WholePipeline, KeepsNarrowValues)
+{
+    uint32_t checked = 0;
+    for (uint32_t seed = 0; seed < 400 && !HasFailure(); ++seed) {
+        const bool isFloat = seed % 2 != 0;
+        const std::string text =
+            isFloat ? TestTools::RandomArithmetic(seed).Program(4 + seed % 20)
+                    : TestTools::RandomIRProgram(seed, {.length = 10 + seed % 60, .hasUniqueNames = false});
+        const TranslatedProgram program(text, false, RenderCoreFamily::FamD);
+        ASSERT_TRUE(Ok(program.status));
+        program->subject.stage = SHADER_TYPE::Pixel;
+        uint32_t count = 0;
+        for (CBasicBlock& block : program.Graph().Blocks())
+            for (CIRInstruction& ir : block.Instructions())
+                if (ir.kind == IRKind::ScalarAlu && ir.TiedSourceCount() == 0 && ++count % 3 == 0) {
+                    SIRDestination& result = ir.Destination(0);
+                    result.packing = isFloat || seed % 4 ? Packing::Word : Packing::Byte;
+                    result.halfPrecision = true; // and never more
+                }
+        program.Graph().hasTypedOperands = true;
+        NarrowValuesCheck check(isFloat);
+        const SExecutionLimits limits;
+        SPipelineResult result;
+        EXPECT_TRUE(
+            Ok(RunPassPipeline(*program, {.limits = limits, .simdWidth = 8, .observer = &check}, result)));
+        checked += check.HasLooked();
+        if (HasFailure())
+            ADD_FAILURE() << "seed " << seed << "\n" << text;
+    }
+    EXPECT_GT(checked, 200u);
 }
 
 TEST(WholePipeline, FailsCleanlyWithoutMemory)

@@ -234,9 +234,14 @@ void IRInterpreter::MergePhis(const CBasicBlock& block)
             const auto from = std::ranges::find(block.predecessors, way);
             if (from == block.predecessors.end())
                 continue;
-            const uint32_t reg = head.Source(static_cast<uint32_t>(from - block.predecessors.begin())).reg;
-            bits[place] = flags[reg][place];
-            CopyChannel(registers[reg], values, channel, stride);
+            const auto index = static_cast<uint32_t>(from - block.predecessors.begin());
+            const SIRSource& source = head.Source(index);
+            bits[place] = flags[source.reg][place];
+            if (!isFlag && source.packing != target.packing)
+                Store(values, channel * stride, Pack(Read(head, index, channel), target.packing, target.type),
+                      SizeOf(target.packing));
+            else
+                CopyChannel(registers[source.reg], values, channel, stride);
         }
         if (isFlag)
             mergedFlags[target.reg] = bits;
@@ -622,10 +627,20 @@ void IRInterpreter::Write(const CIRInstruction& ir, uint32_t index, const Values
     const bool goesToAccumulator = ir.HasImplicitDestination() && index == 0;
     Register& reg = registers[goesToAccumulator ? kAccumulatorRegister : destination.reg];
     if (ir.TiedSourceCount() > index) {
-        const Register old = registers[ir.TiedSource(index).reg];
-        for (uint32_t channel = 0; channel < ir.width; ++channel)
-            if (IsHere(ir, channel))
+        const SIRSource& tied = ir.TiedSource(index);
+        const Register old = registers[tied.reg];
+        for (uint32_t channel = 0; channel < ir.width; ++channel) {
+            if (!IsHere(ir, channel))
+                continue;
+            if (tied.packing == destination.packing) {
                 CopyChannel(old, reg, channel, StrideOf(destination));
+                continue;
+            }
+            const uint32_t bits = Load(old, channel * StrideOf(tied), SizeOf(tied.packing));
+            const uint32_t value = Unpack(bits, tied.packing, type, IsSigned(type));
+            Store(reg, channel * StrideOf(destination), Pack(value, destination.packing, type),
+                  SizeOf(destination.packing));
+        }
     }
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
         if (!Runs(ir, channel) || !(destination.writeMask >> channel % 4 & 1))

@@ -12,7 +12,8 @@ namespace OXA::TestTools {
 class TranslatedProgram : public IRProgramText
 {
 public:
-    TranslatedProgram(const std::string& text, bool isVec4) : IRProgramText(text)
+    TranslatedProgram(const std::string& text, bool isVec4, RenderCoreFamily family = RenderCoreFamily::FamC)
+        : IRProgramText(text, family)
     {
         Merge(status, SuccessIf(context.Get(), ErrorCode::OutOfMemory));
         if (!Ok(status))

@@ -160,7 +160,8 @@ ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
     const IRDataType type = GetSourceDataType(0);
     const auto first = FindSourceConstant(Source(0), type, folding.constants);
     const auto second = FindSourceConstant(Source(1), type, folding.constants);
-    const bool changesPlaces = opcode != ScalarCompareNan && GetComparison() != Comparison::Unnamed7;
+    const Comparison comparison = GetComparison(); // before the sources change places
+    const bool changesPlaces = opcode != ScalarCompareNan && comparison != Comparison::Unnamed7;
     if (second && !Source(0).isImmediate)
         CompareWithImmediate(1, second->value, folding);
     else if (first && changesPlaces)
@@ -170,7 +171,7 @@ ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
         isPlain && first && second && opcode != ScalarCompareNan && GetDataTypeBytes(type) == 4;
     if (!isKnown)
         return ErrorCode::Success;
-    const bool holds = CompareConstants(type, first->value, second->value, GetComparison());
+    const bool holds = CompareConstants(type, first->value, second->value, comparison);
     if (holds && IsPredicated())
         return ErrorCode::Success;
     ++folding.constantCompares;

@@ -101,15 +101,18 @@ ErrorCode AluFolding::BecomeSource(uint32_t index, bool negate)
     if (isPlain && IsOwnValue(source, result) && propagation.chains)
         return ForwardSource(ir, source, result, propagation);
     // Passes look for broadcasts to read the element itself.
-    if (isPlain && !isVec4 && source.elementSelected)
+    if (isPlain && !isVec4 && source.elementSelected && source.packing == result.packing)
         return BecomeOperation(ir.opcode == ScalarAddBaseOffset ? BroadcastElementAligned : BroadcastElement,
                                std::array{index});
     const ErrorCode status = BecomeOperation(Vec4Move, std::array{index}, negate);
     if (Ok(status)) {
         const IRDataType type = ir.GetSourceDataType(index);
+        // A move of 32 bits may change the sign, but must widen a narrow value as its reader did.
+        const bool isUnsigned = (source.IsPacked() || source.elementScaled) && !IsSigned(type);
         propagation.replacement->Destination(0).type = IsFloat(type)                 ? IRDataType::F32
-                                                       : GetDataTypeBytes(type) == 4 ? IRDataType::S32
-                                                                                     : type;
+                                                       : GetDataTypeBytes(type) != 4 ? type
+                                                       : isUnsigned                  ? IRDataType::U32
+                                                                                     : IRDataType::S32;
     }
     return status;
 }
