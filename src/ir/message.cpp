@@ -50,4 +50,12 @@ bool CIRMessage::NeedsPayloadCopy(uint32_t first, uint32_t count) const
     return false;
 }
 
+uint32_t BatchOf(const CIRInstruction& ir)
+{
+    if (!ir.IsBatchCandidate())
+        return 0;
+    const auto& message = static_cast<const CIRMessage&>(ir);
+    return message.HasDynamicDescriptor() ? 0 : message.batch;
+}
+
 } // namespace OXA

@@ -40,4 +40,7 @@ private:
     uint32_t PayloadDestination() const { return DestinationCount() - 1 - UsesSplitPayload(); }
 };
 
+// The number that the members of a batch share; 0 for what cannot be part of one.
+uint32_t BatchOf(const CIRInstruction& ir);
+
 } // namespace OXA

@@ -9,6 +9,8 @@
 #include "passes/base/recompute_features.h"
 #include "passes/late/fold_compares.h"
 #include "passes/memory/merge_vector_reads.h"
+#include "passes/motion/hoist_from_loops.h"
+#include "passes/motion/hoist_latency.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/regalloc/linear_scan.h"
 #include "passes/rewrite/rewrite.h"
@@ -153,6 +155,17 @@ void CompareResults(CPipelineRun& run)
 {
     const bool sparesRegisters = run.simdMode >= 16 && run.pressure >= run.registers / 2;
     Merge(run.status, RunPass<CFoldComparesPass>(run.program, sparesRegisters));
+}
+
+void MoveOutOfLoops(CPipelineRun& run)
+{
+    const uint32_t spare = run.registers > run.pressure ? run.registers - run.pressure : 0;
+    Merge(run.status, RunPass<CHoistFromLoopsPass>(run.program, spare));
+}
+
+void HoistLatencies(CPipelineRun& run)
+{
+    Merge(run.status, RunPass<CHoistLatencyPass>(run.program, run.registers * 3 / 4, run.batchesMessages));
 }
 
 void MeasurePressure(CPipelineRun& run)

@@ -41,6 +41,8 @@ inline void NoteMoves(CPipelineRun& run) { run.movedValues = true; }
 void Fold(CPipelineRun& run);
 void RewriteAgain(CPipelineRun& run);
 void CompareResults(CPipelineRun& run);
+void MoveOutOfLoops(CPipelineRun& run);
+void HoistLatencies(CPipelineRun& run);
 
 // --- Memory.
 void LowerAccesses(CPipelineRun& run);

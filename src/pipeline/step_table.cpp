@@ -18,6 +18,8 @@
 #include "passes/late/trim_write_masks.h"
 #include "passes/late/unmask_call_targets.h"
 #include "passes/late/use_accumulator.h"
+#include "passes/motion/cluster_samples.h"
+#include "passes/motion/sink_instructions.h"
 #include "passes/regalloc/isolate_phis.h"
 #include "passes/regalloc/link_blocks.h"
 #include "passes/rewrite/rewrite.h"
@@ -168,10 +170,10 @@ constexpr SPipelineStep kLate[] = {
     Step("pressure",                 CanMeasure,                                           MeasurePressure),
     Step("constants in the payload", On<PromoteConstants> && (HasSpareRegisters || HasPromotedConstants), Run<CPromoteConstantsPass>),
     Then("values move",              LastChanged,                                          NoteMoves),
-    Step("sinking",                  MaySink,                                              NotBuilt),
+    Step("sinking",                  MaySink,                                              Run<CSinkInstructionsPass>),
     Then("may go",                   LastChanged,                                          RetryWithout<SinkInstructions>),
     Then("values move",              LastChanged,                                          NoteMoves),
-    Step("hoisting from loops",      MayHoist,                                             NotBuilt),
+    Step("hoisting from loops",      MayHoist,                                             MoveOutOfLoops),
     Then("may go",                   LastChanged,                                          RetryWithout<HoistFromLoops>),
     Then("values move",              LastChanged,                                          NoteMoves),
     Step("lifetimes",                Is<&R::movedValues>,                                  Lifetimes),
@@ -179,9 +181,9 @@ constexpr SPipelineStep kLate[] = {
     Step("pressure",                 CanMeasure && MovedCode,                              MeasurePressure),
     Then("may stay",                 LowerPressure,                                        RetryWith<SinkInstructions, HoistFromLoops>),
 
-    Step("long latencies",           On<HoistLatency> && Has<Reorderable>,                 NotBuilt),
+    Step("long latencies",           On<HoistLatency> && Has<Reorderable>,                 HoistLatencies),
     Then("may go",                   LastChanged,                                          RetryWithout<HoistLatency>),
-    Step("clusters",                 On<ClusterInstructions> && Has<Reorderable>,          NotBuilt),
+    Step("clusters",                 On<ClusterInstructions> && Has<Reorderable>,          Run<CClusterSamplesPass>),
     Then("may go",                   LastChanged,                                          RetryWithout<ClusterInstructions>),
     Step("uniform values",           OpenCL && MayNarrow && !Simd32,                       UniformValues),
     Step("narrow execution",         OpenCL && MayNarrow && !Simd32,                       NarrowUniformValues),

@@ -272,6 +272,7 @@ void Generator::Loop(uint32_t length, uint32_t depth)
     if (!options_.hasUniqueNames) {
         const std::string counter = Name(++names_);
         Line(Opcode("Move") + " " + counter + " = 0");
+        Line("LoopStart");
         ++loopDepth_;
         const uint32_t header = Open({Last()});
         Body(length, depth + 1);
@@ -281,6 +282,7 @@ void Generator::Loop(uint32_t length, uint32_t depth)
     }
     const uint32_t start = names_ + 1; // counter, its merge and the merged value get the next names
     Line(Opcode("Move") + " " + Name(start) + " = 0");
+    Line("LoopStart");
     const uint32_t initial = Latest(0), initialWide = LatestWide();
     names_ += 3;
     const uint32_t wideMerge = names_ + 1;

@@ -17,15 +17,6 @@ ErrorCode RecordSource(CNativeCodeEmitter& emitter, const CIRInstruction& instru
     return emitter.sourceMap->Record(emitter.Code()->Count() - firstNative, source);
 }
 
-// The number that the members of a batch share; 0 for what cannot be part of one.
-uint32_t BatchOf(const CIRInstruction& instruction)
-{
-    if (!instruction.IsBatchCandidate())
-        return 0;
-    const auto& message = static_cast<const CIRMessage&>(instruction);
-    return message.HasDynamicDescriptor() ? 0 : message.batch;
-}
-
 } // namespace
 
 ErrorCode CBasicBlock::EmitNativeCode(CNativeCodeEmitter& emitter) const

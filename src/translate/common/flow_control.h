@@ -89,11 +89,14 @@ void EmitLoopEnd(Operation& op)
     LeaveLoop(op);
 }
 
+// Without channels execution goes on where others may wait for the next round.
 template <class Operation>
 CIRStep JumpOut(Operation& op, IROpcode opcode, uint32_t label)
 {
+    const CLabelStacks& labels = op.stage.labels;
     return op.Branch(opcode)
-        .Src(Target(op.translator.constructs.IsInnermostLoop() ? label : op.stage.labels.GetBranchLabel()))
+        .Src(Target(op.translator.constructs.IsInnermostLoop() ? labels.GetContinueLabel()
+                                                               : labels.GetBranchLabel()))
         .Src(Target(label));
 }
 

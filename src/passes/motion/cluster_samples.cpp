@@ -1,0 +1,95 @@
+#include "passes/motion/cluster_samples.h"
+
+#include "ir/values/access_versions.h"
+
+#include <algorithm>
+
+namespace OXA {
+
+bool CClusterSamplesPass::IsMember(const CIRInstruction& ir) const
+{
+    const CIRInstruction* sample =
+        ir.opcode == IROpcode::RegisterSplit && ir.IsReorderable() ? DefinitionOf(ir.Source(0)) : nullptr;
+    return sample && sample->IsClusterSource();
+}
+
+// Moves it behind the last member, and with it what it needs and the block computes later. False where one of
+// these must stay.
+bool CClusterSamplesPass::MoveWithSources(CIRInstruction& member, CIRInstruction& last)
+{
+    constexpr uint32_t kMostMoved = 64;
+    const CAccessVersions* versions = member.block->graph->function.accessVersions.Get();
+    moved_.Clear();
+    if (!Check(moved_.PushBack(&member)))
+        return false;
+    // Each is found before what it reads, so they are put in from the last one found to the first.
+    uint32_t left = 4 * kMostMoved; // looks, for some are taken up again
+    for (uint32_t i = 0; i < moved_.Size(); ++i) {
+        const CIRInstruction& ir = *moved_[i];
+        const bool readsMemory = !versions || versions->ItemOf(ir) != CAccessVersions::kUntracked;
+        if (ir.MustKeep() || ir.IsFlowBoundary() || ir.Has(IRTrait::VariesByPlace) || readsMemory ||
+            moved_.Size() > kMostMoved || --left == 0)
+            return false;
+        for (const SIRSource& source : ir.AllSources()) {
+            CIRInstruction* definition = DefinitionOf(source);
+            if (!definition || definition->block != member.block || definition->IsPhi() ||
+                ahead_.Test(source.reg))
+                continue;
+            // One that others have found must stand in front of this one, too, with what it reads itself.
+            if (const auto known = std::ranges::find(moved_, definition); known != moved_.end()) {
+                i -= static_cast<uint32_t>(known - moved_.begin()) <= i;
+                std::rotate(known, known + 1, moved_.end());
+            } else if (!Check(moved_.PushBack(definition))) {
+                return false;
+            }
+        }
+    }
+    CIRInstruction* place = last.next;
+    for (uint32_t i = moved_.Size(); i-- > 0;) {
+        CIRInstruction& ir = *moved_[i];
+        for (const SIRDestination& destination : ir.AllDestinations())
+            if (destination.IsRegister())
+                Check(ahead_.Set(destination.reg));
+        if (&ir == place)
+            place = place->next;
+        else if (!Check(ir.block->InsertInstructionBefore(place, ir.block->TakeInstruction(ir))))
+            return false;
+        else
+            CountChange();
+    }
+    return true;
+}
+
+void CClusterSamplesPass::VisitBlock(CBasicBlock& block)
+{
+    constexpr uint32_t kMostMembers = 4;
+    constexpr uint32_t kFarthest = 256; // from the first one
+    CIRInstruction* last = nullptr;
+    uint32_t members = 0, distance = 0;
+    ahead_.ClearAll();
+    behind_.Clear();
+    for (CIRInstruction *ir = block.Instructions().First(), *next; ir && Ok(Status());
+         ir = next, ++distance) {
+        next = ir->next;
+        const bool isMember = IsMember(*ir);
+        const bool joins = isMember && last && members < kMostMembers && distance < kFarthest;
+        if (joins && MoveWithSources(*ir, *last)) {
+            last = ir;
+            ++members;
+            continue;
+        }
+        for (const SIRDestination& destination : ir->AllDestinations())
+            if (destination.IsRegister())
+                Check(behind_.PushBack(destination.reg));
+        if (!isMember)
+            continue;
+        last = ir;
+        members = 1;
+        distance = 0;
+        for (const uint32_t reg : behind_)
+            Check(ahead_.Set(reg));
+        behind_.Clear();
+    }
+}
+
+} // namespace OXA

@@ -1,0 +1,43 @@
+// Computes what a loop doesn't change once, in front of it, as long as there are registers for the results.
+#pragma once
+
+#include "passes/base/pass.h"
+
+namespace OXA {
+
+// Needs the versions of accesses to memory.
+class CHoistFromLoopsPass : public CPass
+{
+public:
+    // The spare registers are those that the program leaves free anyway.
+    CHoistFromLoopsPass(CIRProgram& program, uint32_t spareRegisters)
+        : CPass(program), spareRegisters_(spareRegisters)
+    {
+    }
+
+private:
+    struct Loop
+    {
+        uint32_t before = 0;    // the block that opens it: an index into the code
+        uint32_t registers = 0; // that hoisted values take in it
+    };
+
+    SValidAnalyses Keeps() const override
+    {
+        return {.dominators = true, .regions = true, .accessVersions = true};
+    }
+    void VisitFunction(CIRFunction& function) override;
+    ErrorCode IndexBlocks(const CFlowGraph& graph);
+    void HoistFrom(const Loop& loop, uint32_t last);
+    void HoistFrom(CBasicBlock& block, const Loop& loop, uint32_t last);
+    bool MayHoist(const CIRInstruction& ir, const Loop& loop, uint32_t last) const;
+    bool IsInside(const SIRSource& source, const Loop& loop, uint32_t last) const;
+
+    const uint32_t spareRegisters_;
+    Array<CBasicBlock*> blocks_; // in the order of the code
+    Array<uint32_t> places_;     // in that order, by number
+    Array<uint32_t> ends_;       // of loops that are done, by the block that opens them; 0: none
+    Array<Loop> loops_;          // those around the block at hand
+};
+
+} // namespace OXA

@@ -1,0 +1,171 @@
+#include "passes/motion/hoist_latency.h"
+
+#include "ir/message.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// An answer that takes longer than this is waited for anyway.
+constexpr uint32_t kFarthest = 256;
+
+uint64_t KeyOf(const CIRInstruction& ir) { return reinterpret_cast<uintptr_t>(&ir); }
+
+bool IsCandidate(const CIRInstruction& ir)
+{
+    return ir.IsReorderable() && !ir.IsPhi() && ir.ExtraSourceCount() == 0 &&
+           ir.ExtraDestinationCount() == 0 && ir.TiedSourceCount() == 0;
+}
+
+uint32_t CountResults(const CIRInstruction& ir)
+{
+    uint32_t registers = 0;
+    for (const SIRDestination& destination : ir.Destinations())
+        registers += destination.span;
+    return registers;
+}
+
+// Calls for the first of the instructions and those behind it.
+template <class Function>
+void ForEachOf(const CIRInstruction& first, uint32_t count, Function&& function)
+{
+    for (const CIRInstruction* ir = &first; ir && count-- > 0; ir = ir->next)
+        function(*ir);
+}
+
+} // namespace
+
+bool CHoistLatencyPass::MeasurePressure(const CBasicBlock& block)
+{
+    alive_.Clear();
+    live_.ClearAll();
+    uint32_t pressure = 0, highest = 0, results = 0;
+    bool hasCandidate = false;
+    for (const uint32_t reg : block.registers.liveOut) {
+        const CIRInstruction* definition = chains.Definition(reg);
+        if (!definition || program.extraRegisters.TestBit(reg) || !Check(live_.Set(reg)))
+            continue;
+        pressure += definition->Destination(definition->FindRegisterOperand(reg)).span;
+    }
+    for (const CIRInstruction& ir : block.Instructions().Reversed()) {
+        uint32_t unread = 0;
+        for (const SIRDestination& destination : ir.Destinations()) {
+            if (!destination.IsRegister())
+                continue;
+            if (live_.Test(destination.reg)) {
+                pressure -= destination.span;
+                Check(live_.ClearBit(destination.reg));
+            } else {
+                unread += destination.span;
+            }
+        }
+        for (const SIRSource& source : ir.Sources())
+            if (source.IsRegister() && !live_.Test(source.reg) && Check(live_.Set(source.reg)))
+                pressure += source.span;
+        if (!Check(alive_.Insert(KeyOf(ir), pressure + unread)))
+            return false;
+        highest = std::max(highest, pressure + unread);
+        if (IsCandidate(ir)) {
+            hasCandidate = true;
+            results += CountResults(ir);
+        }
+    }
+    isTight_ = highest + results > registers_;
+    return hasCandidate && highest <= registers_;
+}
+
+// How many messages leave together with this one.
+uint32_t CHoistLatencyPass::CountBatch(const CIRInstruction& first) const
+{
+    const uint32_t batch = keepsBatches_ ? BatchOf(first) : 0;
+    uint32_t count = 1;
+    for (const CIRInstruction* ir = first.next; ir && batch != 0 && BatchOf(*ir) == batch; ir = ir->next)
+        ++count;
+    return count;
+}
+
+// The last instruction in front of them that they need, or the barrier. Null: the start of the block.
+CIRInstruction* CHoistLatencyPass::FindPlace(const CIRInstruction& first, uint32_t count,
+                                             const CIRInstruction* barrier) const
+{
+    CIRInstruction* place = first.previous;
+    const auto isNeeded = [&](const CIRInstruction& ir) {
+        bool found = false;
+        ForEachOf(first, count, [&](const CIRInstruction& member) {
+            found |= std::ranges::any_of(
+                member.Sources(), [&](const SIRSource& source) { return DefinitionOf(source) == &ir; });
+        });
+        return found;
+    };
+    for (uint32_t distance = 0; place && place != barrier && !isNeeded(*place); place = place->previous)
+        if (++distance == kFarthest)
+            break;
+    // A batch stays whole.
+    const uint32_t batch = keepsBatches_ && place ? BatchOf(*place) : 0;
+    while (batch != 0 && place->next != &first && BatchOf(*place->next) == batch)
+        place = place->next;
+    return place;
+}
+
+// Whether all that is passed has room for the results. Where it does, those are counted there from now on.
+bool CHoistLatencyPass::FitsAt(const CIRInstruction& first, uint32_t count, const CIRInstruction* place)
+{
+    if (!isTight_)
+        return true;
+    uint32_t results = 0, freed = 0;
+    lastRead_.ClearAll();
+    ForEachOf(first, count, [&](const CIRInstruction& member) {
+        results += CountResults(member);
+        for (const SIRSource& source : member.Sources())
+            if (source.IsRegister() && chains.OnlyUser(source.reg) == &member &&
+                Check(lastRead_.Set(source.reg)))
+                freed += source.span;
+    });
+    for (const bool counts : {false, true})
+        for (const CIRInstruction* passed = first.previous; passed != place; passed = passed->previous) {
+            uint32_t* alive = alive_.Find(KeyOf(*passed));
+            if (!alive)
+                return false;
+            const uint32_t now = *alive + results - std::min(freed, *alive);
+            if (counts)
+                *alive = now;
+            else if (now > registers_)
+                return false;
+        }
+    return true;
+}
+
+void CHoistLatencyPass::VisitBlock(CBasicBlock& block)
+{
+    if (!MeasurePressure(block))
+        return;
+    CIRInstruction* barrier = nullptr;
+    for (CIRInstruction* ir = block.Instructions().First(); ir && Ok(Status());) {
+        const uint32_t count = IsCandidate(*ir) && ir != barrier ? CountBatch(*ir) : 0;
+        if (ir->IsFlowBoundary())
+            barrier = ir;
+        CIRInstruction* next = ir->next;
+        for (uint32_t i = 1; i < count; ++i)
+            next = next->next;
+        if (count != 0 && ir->previous) {
+            CIRInstruction* place = FindPlace(*ir, count, barrier);
+            if (place != ir->previous) {
+                if (!FitsAt(*ir, count, place))
+                    return;
+                for (uint32_t i = 0; i < count; ++i) {
+                    CIRInstruction& moved = *ir;
+                    ir = ir->next;
+                    CIRInstruction* before = place ? place->next : block.Instructions().First();
+                    if (!Check(block.InsertInstructionBefore(before, block.TakeInstruction(moved))))
+                        return;
+                    place = &moved;
+                    CountChange();
+                }
+            }
+        }
+        ir = next;
+    }
+}
+
+} // namespace OXA

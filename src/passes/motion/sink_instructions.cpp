@@ -1,0 +1,95 @@
+#include "passes/motion/sink_instructions.h"
+
+#include "ir/values/access_versions.h"
+
+namespace OXA {
+namespace {
+
+// Whether the user takes values from channels that may have gone another way.
+bool ReadsOtherChannels(const CIRInstruction& user, const SIRSource& source, const CIRInstruction& ir)
+{
+    return source.elementSelected || source.quadReplicated || (user.noMask && !ir.noMask) ||
+           user.Has(IRTrait::WholeFlags) || user.Has(IRTrait::NeverUniform);
+}
+
+} // namespace
+
+// Inputs are interpolated for whole quads, and samplers look at the neighbours.
+bool CSinkInstructionsPass::DependsOnPlane(const CIRInstruction& ir, uint32_t depth) const
+{
+    if (ir.opcode == IROpcode::ScalarPlane)
+        return true;
+    for (const SIRSource& source : ir.Sources())
+        if (const CIRInstruction* definition = depth != 0 ? DefinitionOf(source) : nullptr;
+            definition && definition->kind != IRKind::Declaration && DependsOnPlane(*definition, depth - 1))
+            return true;
+    return false;
+}
+
+// The next block towards the user, if that is no more often run and on fewer ways.
+CBasicBlock* CSinkInstructionsPass::FindTargetFor(const CIRInstruction& ir, const CBasicBlock& user) const
+{
+    for (CBasicBlock& child : ir.block->Dominated())
+        if (CFlowGraph::Dominates(child, user))
+            return GetBlockLoopDepth(child) == GetBlockLoopDepth(*ir.block) &&
+                           !CFlowGraph::PostDominates(child, *ir.block)
+                       ? &child
+                       : nullptr;
+    return nullptr;
+}
+
+CBasicBlock* CSinkInstructionsPass::FindTarget(const CIRInstruction& ir) const
+{
+    constexpr uint32_t kPlaneDepth = 3;
+    CBasicBlock* target = nullptr;
+    const auto isBehind = [&](const CBasicBlock* block) {
+        if (!block || block == ir.block)
+            return false;
+        if (!target)
+            target = FindTargetFor(ir, *block);
+        return target && CFlowGraph::Dominates(*target, *block);
+    };
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
+        const SIRDestination& destination = ir.Destination(i);
+        if (!destination.IsRegister())
+            continue;
+        for (const CIRInstruction& user : chains.UsersOf(destination.reg)) {
+            if (user.BlocksSinkingIntoUse() && DependsOnPlane(ir, kPlaneDepth))
+                return nullptr;
+            for (uint32_t s = 0; s < user.AllSourceCount(); ++s) {
+                const SIRSource& source = user.Source(s);
+                if (!source.IsRegister(destination.reg))
+                    continue;
+                // A merge reads its source where the other block ends.
+                const CBasicBlock* at = user.IsPhi() ? user.block->predecessors[s] : user.block;
+                if (ReadsOtherChannels(user, source, ir) || !isBehind(at))
+                    return nullptr;
+            }
+        }
+    }
+    return target;
+}
+
+void CSinkInstructionsPass::VisitBlock(CBasicBlock& block)
+{
+    if (!block.dominators.firstChild)
+        return;
+    const CAccessVersions* versions = block.graph->function.accessVersions.Get();
+    for (CIRInstruction *ir = block.Instructions().Last(), *previous; ir && Ok(Status()); ir = previous) {
+        previous = ir->previous;
+        if (!ir->IsMovable() || ir->kind == IRKind::Declaration || ir->AllDestinationCount() == 0)
+            continue;
+        CBasicBlock* target = FindTarget(*ir);
+        const uint32_t item = target && versions ? versions->ItemOf(*ir) : CAccessVersions::kUntracked;
+        const bool mayRead = item == CAccessVersions::kUntracked ||
+                             (versions->AtEndOf(block, item) == ir->GetAccessVersion() &&
+                              versions->AtEndOf(*target, item) == ir->GetAccessVersion());
+        if (!target || !mayRead)
+            continue;
+        if (Check(target->InsertInstructionBefore(target->FindFirstNonLeadingInstruction(true),
+                                                  block.TakeInstruction(*ir))))
+            CountChange();
+    }
+}
+
+} // namespace OXA

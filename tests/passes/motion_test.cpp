@@ -1,0 +1,156 @@
+// Passes that move code: where it goes, and that programs still do the same.
+#include "passes/analysis/lifetimes.h"
+#include "passes/analysis/number_accesses.h"
+#include "passes/motion/cluster_samples.h"
+#include "passes/motion/hoist_from_loops.h"
+#include "passes/motion/hoist_latency.h"
+#include "passes/motion/sink_instructions.h"
+#include "shared/program_of_path.h"
+#include "shared/random_ir.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using TestTools::ProgramOfPath;
+
+constexpr uint32_t kManyRegisters = 100;
+
+template <class Pass, class... Arguments>
+std::string After(const std::string& text, Arguments... arguments)
+{
+    const ProgramOfPath program(text, false);
+    EXPECT_TRUE(Ok(RunPass<CNumberAccessesPass>(*program)));
+    return TestTools::TextAfter<Pass>(program, arguments...);
+}
+
+// Only one arm reads r2, both read r3, and r4 is read from another channel.
+TEST(SinkInstructions, IntoTheArmThatReadsThem)
+{
+    const std::string text = After<CSinkInstructionsPass>(R"(
+        ChannelIndex r1
+        ScalarAddS32 r2 = r1, 1
+        ScalarAddS32 r3 = r1, 2
+        ScalarAddS32 r4 = r1, 3
+        ScalarCompareS32 ; r9 = r1, 4 {less}
+        If = L1, L1; r9
+        KeepAlive = r2
+        KeepAlive = r3
+        ScalarAddS32 r5 = r1, r4[7]
+        KeepAlive = r5
+        Else = L2
+      L1:
+        KeepAlive = r3
+      L2:
+        EndIf = L3
+      L3:
+        KeepAlive = r1)");
+    const std::string before = text.substr(0, text.find("If(8)"));
+    EXPECT_THAT(before, Not(HasSubstr("r1, 0x1")));
+    EXPECT_THAT(before, HasSubstr("r1, 0x2"));
+    EXPECT_THAT(before, HasSubstr("r1, 0x3"));
+}
+
+TEST(HoistFromLoops, TakesWhatTheLoopDoesNotChange)
+{
+    const std::string loops = R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r2 = 0
+          LoopStart
+        b1 loop 1 -> b2
+          Phi r3 = r2, r9
+          ScalarAddS32 r4 = r1, 1
+          LoopStart
+        b2 loop 2 -> b3, b2
+          Phi r5 = r3, r8
+          ScalarXor r6 = r4, 64
+          ScalarAddS32 r7 = r5, r6
+          ScalarMaximumU32 r8 = r7, r5
+          ScalarCompareU32 ; r20 = r8, 50 {less}
+          LoopEndConditional = L1; r20
+        b3 loop 1 -> b4, b1
+          ScalarAddS32 r9 = r8, 1
+          ScalarCompareU32 ; r21 = r9, 90 {less}
+          LoopEndConditional = L2; r21
+        b4
+          KeepAlive = r9)";
+    const std::string text = After<CHoistFromLoopsPass>(loops, kManyRegisters);
+    EXPECT_THAT(text.substr(0, text.find("b1 loop")), HasSubstr("r1, 0x1"));
+    EXPECT_THAT(text.substr(0, text.find("b1 loop")), HasSubstr("r4, 0x40")) << "out of both";
+    const std::string tight = After<CHoistFromLoopsPass>(loops, 1u);
+    EXPECT_THAT(tight.substr(0, tight.find("b1 loop")), Not(HasSubstr("r4, 0x40"))) << "registers are short";
+}
+
+TEST(ClusterSamples, BringsTheirPartsTogether)
+{
+    std::string text = "ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n";
+    for (const char* sample : {"2", "3", "4"}) {
+        const std::string n = sample;
+        text += "ScalarAdd r1" + n + " = r2, " + n + ".0 \n ScalarMultiply r7" + n + " = r2, r2 \n Sample r" +
+                n + "0.." + n + "3 = r1" + n + ", r1" + n + " \n RegisterSplit r" + n + "4, r" + n + "5, r" +
+                n + "6, r" + n + "7 = r" + n + "0.." + n + "3 \n KeepAlive = r" + n + "4 \n KeepAlive = r7" +
+                n + "\n";
+    }
+    const ProgramOfPath program(text, false);
+    ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CNumberAccessesPass>(*program)) &&
+                Ok(RunPass<CClusterSamplesPass>(*program)));
+    const std::string after = TestTools::ToText(program.Graph());
+    EXPECT_LT(after.find("RegisterSplit(8) r44"), after.find("KeepAlive")) << after;
+    EXPECT_LT(after.find("ScalarAdd(8) r14"), after.find("Sample(8) r40")) << after;
+    EXPECT_GT(after.find("ScalarMultiply(8) r74"), after.find("RegisterSplit(8) r44"))
+        << "nobody needs it there";
+    TestTools::ExpectTrueChains(*program);
+}
+
+// A sample goes up to what it needs, if there are registers for its answer on the way.
+TEST(HoistLatency, SendsEarly)
+{
+    const auto after = [](uint32_t registers) {
+        const ProgramOfPath program(R"(
+            ChannelIndex r1
+            ScalarU32ToF32 r2 = r1
+            ScalarAdd r3 = r2, r2
+            ScalarMultiply r4 = r2, r3
+            ScalarMultiply r5 = r4, r3
+            Sample r10..13 = r2, r2
+            KeepAlive = r5
+            KeepAlive = r10..13)",
+                                    false);
+        EXPECT_TRUE(Ok(FindLifetimes(*program, {.count = 20})) &&
+                    Ok(RunPass<CHoistLatencyPass>(*program, registers, false)));
+        TestTools::ExpectTrueChains(*program);
+        return TestTools::ToText(program.Graph());
+    };
+    EXPECT_THAT(after(kManyRegisters), HasSubstr("r2:f32 = r1\n  Sample(8)"));
+    EXPECT_THAT(after(6), HasSubstr("r5:f32 = r4, r3\n  Sample(8)"));
+}
+
+template <class Pass, class... Arguments>
+void ExpectTheSameOfRandomPrograms(Arguments... arguments)
+{
+    uint32_t changed = 0;
+    for (uint32_t seed = 0; seed < 1500 && !testing::Test::HasFailure(); ++seed) {
+        const bool isVec4 = seed % 4 == 3;
+        const ProgramOfPath program(
+            TestTools::RandomIRProgram(
+                seed, {.isVec4 = isVec4, .length = 15 + seed % 40, .hasBroadcasts = seed % 2 == 0}),
+            isVec4);
+        EXPECT_TRUE(Ok(RunPass<CNumberAccessesPass>(*program)));
+        TestTools::TextAfter<Pass>(program, arguments...);
+        changed += program->features.Has(IRFeature::Changed);
+    }
+    EXPECT_GT(changed, 50u);
+}
+
+TEST(SinkInstructions, KeepsWhatRandomProgramsDo) { ExpectTheSameOfRandomPrograms<CSinkInstructionsPass>(); }
+TEST(HoistFromLoops, KeepsWhatRandomProgramsDo)
+{
+    ExpectTheSameOfRandomPrograms<CHoistFromLoopsPass>(kManyRegisters);
+}
+
+} // namespace
+} // namespace OXA
