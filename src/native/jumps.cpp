@@ -43,7 +43,7 @@ std::optional<uint32_t> JumpTarget(const Opcodes& opcodes, NativeOpcode branch, 
     case LoopContinue:
         if (opcodes.IsJoin(place - 1))
             return place - 1;
-        return place; // the end of a loop may have code of its own, for which channels wait
+        return place; // the end of a loop may have code of its own, and nobody joins here
     default:
         return place;
     }

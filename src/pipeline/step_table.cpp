@@ -9,6 +9,7 @@
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/recompute_features.h"
 #include "passes/late/clean_jumps.h"
+#include "passes/late/join_loops.h"
 #include "passes/late/mark_batches.h"
 #include "passes/late/output_channels.h"
 #include "passes/late/partial_writes.h"
@@ -233,6 +234,7 @@ constexpr SPipelineStep kAllocation[] = {
     Step("linear scan",              !ColorsGraph,                                         ScanLinearly),
     Step("graph colouring",          ColorsGraph,                                          ColorRegisters),
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               Run<CCleanJumpsPass>),
+    Step("joins of loops",           Has<ControlFlow>,                                     Run<CJoinLoopsPass>),
     Step("batches",                  Has<BatchCandidate> && Is<&R::batchesMessages>,       Run<CMarkBatchesPass>),
 };
 // clang-format on

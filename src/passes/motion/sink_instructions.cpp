@@ -43,7 +43,7 @@ CBasicBlock* CSinkInstructionsPass::FindTarget(const CIRInstruction& ir) const
     constexpr uint32_t kPlaneDepth = 3;
     CBasicBlock* target = nullptr;
     const auto isBehind = [&](const CBasicBlock* block) {
-        if (!block || block == ir.block)
+        if (!block || block == ir.block || block->graph != ir.block->graph)
             return false;
         if (!target)
             target = FindTargetFor(ir, *block);
@@ -60,8 +60,11 @@ CBasicBlock* CSinkInstructionsPass::FindTarget(const CIRInstruction& ir) const
                 const SIRSource& source = user.Source(s);
                 if (!source.IsRegister(destination.reg))
                     continue;
-                // A merge reads its source where the other block ends.
-                const CBasicBlock* at = user.IsPhi() ? user.block->predecessors[s] : user.block;
+                // A merge reads its source where the other block ends; those at a function's start, where it
+                // is called.
+                const CBasicBlock* at = user.block;
+                if (user.IsPhi())
+                    at = s < at->predecessors.Size() ? at->predecessors[s] : nullptr;
                 if (ReadsOtherChannels(user, source, ir) || !isBehind(at))
                     return nullptr;
             }

@@ -1,0 +1,24 @@
+// Channels that skip the rest of a round wait for its end. Where that has code of its own, for merges or
+// values that were moved there, an instruction must stand in front of it at which channels can join the
+// others.
+#pragma once
+
+#include "passes/base/pass.h"
+#include "support/bit_set.h"
+
+namespace OXA {
+
+// Runs behind everything that adds code to blocks: the chains are off.
+class CJoinLoopsPass : public CPass
+{
+public:
+    using CPass::CPass;
+
+private:
+    void VisitFunction(CIRFunction& function) override;
+    void VisitBlock(CBasicBlock& block) override;
+
+    CDynamicBitSet awaited_; // labels at which channels wait for the next round
+};
+
+} // namespace OXA
