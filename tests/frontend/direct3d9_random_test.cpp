@@ -1,0 +1,323 @@
+// Random programs of Direct3D 9, in both stages, compute what a small interpreter of their text does.
+#include "frontend/direct3d9_client.h"
+#include "shared/environment.h"
+
+#include <cmath>
+#include <functional>
+#include <random>
+
+namespace OXA::TestTools {
+namespace {
+
+constexpr uint32_t kTemporaries = 4;
+constexpr uint32_t kDepth = 2, kMostSteps = 5;
+constexpr Vec4 kInputs[] = {{0.5f, -2, 3, 0.25f}, {2, 0.25f, -1, 1.5f}}; // v1, v2
+constexpr Vec4 kConstants[] = {
+    {1, 2, 0, 0.5f}, {-0.5f, 0.25f, -1, 1}, {3, 0.5f, 2, 1}, {0, 1, 0, -2}}; // c0...
+
+struct State
+{
+    Vec4 temporaries[kTemporaries] = {kConstants[0], kConstants[1], kConstants[2], kConstants[3]};
+    std::array<bool, 4> predicate = {};
+    uint32_t loopRegister = 0;
+    bool isBroken = false; // until the end of the innermost loop
+    // Not where rounding decides about a result.
+    bool isCertain = true;
+
+    bool IsLess(float a, float b)
+    {
+        isCertain &= a == b || std::abs(a - b) > 1e-3f;
+        return a < b;
+    }
+};
+
+using Step = std::function<void(State&)>;
+using Read = std::function<Vec4(const State&)>;
+
+struct Operation
+{
+    const char* name;
+    uint32_t sources;
+    std::function<Vec4(State&, const Vec4* values)> compute;
+};
+
+template <class Component>
+std::function<Vec4(State&, const Vec4*)> Each(Component component)
+{
+    return [component](State& state, const Vec4* from) {
+        Vec4 result;
+        for (uint32_t c = 0; c < 4; ++c)
+            result[c] = component(state, from[0][c], from[1][c], from[2][c]);
+        return result;
+    };
+}
+
+template <uint32_t channels>
+Vec4 Dot(State&, const Vec4* from)
+{
+    float sum = 0;
+    for (uint32_t c = 0; c < channels; ++c)
+        sum += from[0][c] * from[1][c];
+    return {sum, sum, sum, sum};
+}
+
+const Operation kOperations[] = {
+    {"mov", 1, Each([](State&, float a, float, float) { return a; })},
+    {"abs", 1, Each([](State&, float a, float, float) { return std::abs(a); })},
+    {"frc", 1, Each([](State& state, float a, float, float) {
+         state.IsLess(a, std::round(a));
+         return a - std::floor(a);
+     })},
+    {"add", 2, Each([](State&, float a, float b, float) { return a + b; })},
+    {"sub", 2, Each([](State&, float a, float b, float) { return a - b; })},
+    {"mul", 2, Each([](State&, float a, float b, float) { return a * b; })},
+    {"min", 2, Each([](State&, float a, float b, float) { return std::min(a, b); })},
+    {"max", 2, Each([](State&, float a, float b, float) { return std::max(a, b); })},
+    {"dp3", 2, Dot<3>},
+    {"dp4", 2, Dot<4>},
+    {"mad", 3, Each([](State&, float a, float b, float c) { return a * b + c; })},
+    {"lrp", 3, Each([](State&, float a, float b, float c) { return a * (b - c) + c; })},
+};
+
+constexpr struct
+{
+    const char* name;
+    bool less, equal, greater;
+} kComparisons[] = {{"gt", false, false, true}, {"eq", false, true, false}, {"ge", false, true, true},
+                    {"lt", true, false, false}, {"ne", true, false, true},  {"le", true, true, false}};
+
+class Generator
+{
+public:
+    explicit Generator(uint32_t seed) : random_(seed) {}
+
+    std::string text;
+
+    Step Block(uint32_t depth)
+    {
+        std::vector<Step> steps;
+        for (uint32_t count = 1 + Below(kMostSteps); count > 0; --count)
+            steps.push_back(depth < kDepth && Below(5) == 0 ? Nested(depth + 1) : Instruction());
+        return [steps](State& state) {
+            for (auto step = steps.begin(); step != steps.end() && !state.isBroken; ++step)
+                (*step)(state);
+        };
+    }
+
+private:
+    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() % count); }
+
+    Read Source(bool isScalar = false)
+    {
+        constexpr char kChannels[] = "xyzw";
+        const uint32_t number = Below(kTemporaries + 6);
+        const uint32_t constant = number - kTemporaries - 2;
+        const bool isIndexed = number >= kTemporaries + 2 && hasLoopRegister_ && Below(2);
+        const bool isNegated = Below(4) == 0, isAbsolute = Below(6) == 0;
+        std::array<uint32_t, 4> swizzle = {0, 1, 2, 3};
+        if (isScalar || Below(3) == 0)
+            swizzle.fill(Below(4));
+        else if (Below(2))
+            for (uint32_t& channel : swizzle)
+                channel = Below(4);
+        text += isNegated ? " -" : " ";
+        text += number < kTemporaries       ? "r" + std::to_string(number)
+                : number < kTemporaries + 2 ? "v" + std::to_string(number - kTemporaries + 1)
+                : isIndexed                 ? "c[aL + " + std::to_string(constant) + "]"
+                                            : "c" + std::to_string(constant);
+        text += isAbsolute ? "_abs." : ".";
+        for (const uint32_t channel : swizzle)
+            text += kChannels[channel];
+        return [=](const State& state) {
+            const uint32_t row = constant + (isIndexed ? state.loopRegister : 0);
+            const Vec4 from = number < kTemporaries         ? state.temporaries[number]
+                              : number < kTemporaries + 2   ? kInputs[number - kTemporaries]
+                              : row < std::size(kConstants) ? kConstants[row]
+                                                            : Vec4{};
+            Vec4 values;
+            for (uint32_t c = 0; c < 4; ++c) {
+                const float value = from[swizzle[c]], positive = isAbsolute ? std::abs(value) : value;
+                values[c] = isNegated ? -positive : positive;
+            }
+            return values;
+        };
+    }
+
+    Step Instruction()
+    {
+        if (Below(6) == 0)
+            return Comparison();
+        if (isInLoop_ && Below(8) == 0)
+            return Break();
+        const Operation& operation = kOperations[Below(std::size(kOperations))];
+        const bool isPredicated = Below(4) == 0, isInverted = isPredicated && Below(2), isCut = Below(6) == 0;
+        const uint32_t target = Below(kTemporaries), mask = Below(2) ? 15 : 1 + Below(15);
+        text += isInverted ? "(!p0) " : isPredicated ? "(p0) " : "";
+        text += operation.name + std::string(isCut ? "_sat r" : " r") + std::to_string(target) + ".";
+        for (uint32_t c = 0; c < 4; ++c)
+            if (mask >> c & 1)
+                text += "xyzw"[c];
+        std::vector<Read> sources;
+        for (uint32_t i = 0; i < operation.sources; ++i) {
+            text += ",";
+            sources.push_back(Source());
+        }
+        text += "\n";
+        return [=, &operation](State& state) {
+            Vec4 values[3] = {};
+            for (size_t i = 0; i < sources.size(); ++i)
+                values[i] = sources[i](state);
+            const Vec4 result = operation.compute(state, values);
+            for (uint32_t c = 0; c < 4; ++c) {
+                if (!(mask >> c & 1) || (isPredicated && state.predicate[c] == isInverted))
+                    continue;
+                state.temporaries[target][c] = isCut ? std::clamp(result[c], 0.0f, 1.0f) : result[c];
+                state.isCertain &= std::abs(result[c]) < 1e4f;
+            }
+        };
+    }
+
+    std::function<bool(State&, float, float)> Relation()
+    {
+        const auto& comparison = kComparisons[Below(std::size(kComparisons))];
+        text += comparison.name;
+        return [&comparison](State& state, float a, float b) {
+            return state.IsLess(a, b) ? comparison.less : a == b ? comparison.equal : comparison.greater;
+        };
+    }
+
+    Step Comparison()
+    {
+        text += "setp_";
+        const auto relation = Relation();
+        text += " p0,";
+        const Read a = Source();
+        text += ",";
+        const Read b = Source();
+        text += "\n";
+        return [=](State& state) {
+            const Vec4 left = a(state), right = b(state);
+            for (uint32_t c = 0; c < 4; ++c)
+                state.predicate[c] = relation(state, left[c], right[c]);
+        };
+    }
+
+    Step Break()
+    {
+        text += "break_";
+        const Condition condition = Compare();
+        return [=](State& state) { state.isBroken = condition(state); };
+    }
+
+    using Condition = std::function<bool(State&)>;
+    Condition Compare()
+    {
+        const auto relation = Relation();
+        const Read a = Source(true);
+        text += ",";
+        const Read b = Source(true);
+        text += "\n";
+        return [=](State& state) { return relation(state, a(state)[0], b(state)[0]); };
+    }
+
+    Step Nested(uint32_t depth)
+    {
+        if (Below(2))
+            return Loop(depth);
+        text += "if_";
+        const Condition condition = Compare();
+        const Step taken = Block(depth);
+        text += "else\n";
+        const Step other = Block(depth);
+        text += "endif\n";
+        return [=](State& state) { (condition(state) ? taken : other)(state); };
+    }
+
+    Step Loop(uint32_t depth)
+    {
+        const uint32_t count = Below(4); // i0 to i3 hold their number
+        const bool counts = Below(2), wasInLoop = std::exchange(isInLoop_, true),
+                   hadRegister = std::exchange(hasLoopRegister_, hasLoopRegister_ || counts);
+        text += (counts ? "loop aL, i" : "rep i") + std::to_string(count) + "\n";
+        const Step body = Block(depth);
+        text += counts ? "endloop\n" : "endrep\n";
+        isInLoop_ = wasInLoop;
+        hasLoopRegister_ = hadRegister;
+        return [=](State& state) {
+            const uint32_t outer = state.loopRegister;
+            for (uint32_t i = 0; i < count && !state.isBroken; ++i) {
+                if (counts)
+                    state.loopRegister = i;
+                body(state);
+            }
+            state.loopRegister = outer;
+            state.isBroken = false;
+        };
+    }
+
+    std::mt19937 random_;
+    bool isInLoop_ = false, hasLoopRegister_ = false;
+};
+
+std::string ProgramOf(bool isPixel, const std::string& body)
+{
+    std::string text = isPixel ? "ps_3_0\ndcl_color v1\ndcl_color1 v2\n"
+                               : "vs_3_0\ndcl_position v0\ndcl_normal v1\ndcl_texcoord v2\ndcl_position o0\n"
+                                 "dcl_texcoord o1\nmov o0, v0\n";
+    for (const char* count : {"0", "1", "2", "3"})
+        text += std::string("defi i") + count + ", " + count + ", 0, 1, 0\n";
+    text += "setp_ne p0, v1, v1\n";
+    for (uint32_t i = 0; i < kTemporaries; ++i)
+        text += "mov r" + std::to_string(i) + ", c" + std::to_string(i) + "\n";
+    return text + body + "add r0, r0, r1\nadd r2, r2, -r3\nadd " + (isPixel ? "oC0" : "o1") + ", r0, r2\n";
+}
+
+void ExpectNear(const Vec4& actual, const Vec4& expected)
+{
+    for (uint32_t c = 0; c < 4; ++c)
+        EXPECT_NEAR(actual[c], expected[c], 2e-3f * std::max(1.0f, std::abs(expected[c]))) << "channel " << c;
+}
+
+TEST(Direct3D9Random, ProgramsComputeWhatTheySay)
+{
+    const uint32_t first = NumberFrom("FIRST", 0), programs = NumberFrom("PROGRAMS", 240);
+    uint32_t certain = 0;
+    for (uint32_t seed = first; seed < first + programs && !testing::Test::HasFailure(); ++seed) {
+        Generator generator(seed);
+        State state;
+        generator.Block(0)(state);
+        if (!state.isCertain)
+            continue;
+        ++certain;
+        Vec4 expected;
+        const auto& [r0, r1, r2, r3] = state.temporaries;
+        for (uint32_t c = 0; c < 4; ++c)
+            expected[c] = r0[c] + r1[c] + (r2[c] - r3[c]);
+        Direct3D9Client client(kFamilies[seed % std::size(kFamilies)]);
+        client.level = kLevels[seed / 4 % std::size(kLevels)];
+        client.vertices.buffers[0].assign(std::begin(kConstants), std::end(kConstants));
+        client.vertices.buffers[0].resize(320);
+        client.vertices.inputs[0] = {Vec4{1, 2, 3, 1}, Vec4{4, 5, 6, 1}};
+        for (uint32_t i = 0; i < 2; ++i) {
+            client.vertices.inputs[1 + i] = {kInputs[i], kInputs[i]};
+            for (uint32_t c = 0; c < 4; ++c)
+                client.pixels.inputs[3 + i][c] = {.constant = kInputs[i][c]};
+        }
+        for (const bool isPixel : {false, true}) {
+            const std::string text = ProgramOf(isPixel, generator.text);
+            SCOPED_TRACE(testing::Message() << "program " << seed << "\n" << text);
+            ASSERT_TRUE(client.Compile(text));
+            if (!isPixel) {
+                ExpectNear(client.RunVertices().registers[0].at(client.FirstRow() + 1), expected);
+                continue;
+            }
+            for (unsigned kernel = 0; kernel < 3; ++kernel)
+                if (client.HasKernel(kernel))
+                    ExpectNear(ColorOf(client.RunPixels(kernel).back()), expected);
+        }
+    }
+    EXPECT_GT(certain, programs / 4);
+}
+
+} // namespace
+} // namespace OXA::TestTools
