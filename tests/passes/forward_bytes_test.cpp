@@ -74,6 +74,26 @@ TEST(ForwardedBytes, MergeAsDwords)
     EXPECT_THAT(Merge("UnpackByteThird r4 = r3", "ScalarMove r5 = 0xffffffff"), HasSubstr("ScalarU32ToF32"));
 }
 
+TEST(ForwardedBytes, MergeWithoutThePayload)
+{
+    const TestTools::ProgramOfPath program(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          UnpackByteThird r4 = r1
+          ScalarCompareU32 ; r9 = r1, 4 {less}
+          If = 0, 0; r9
+        b1 -> b2
+        b2
+          Phi r6 = r4, r20
+          ScalarU32ToF32 r7 = r6
+          KeepAlive = r7)",
+                                           false, RenderCoreFamily::FamC);
+    ErrorCode status = program.status;
+    program.context->DeclareSpecialRegister(status, {PayloadKind::ThreadHeader}, 20);
+    ASSERT_TRUE(Ok(status) && Ok(program->chains.Register(*program->declarations.First())));
+    EXPECT_THAT(TestTools::TextAfter<CForwardBytesPass>(program), HasSubstr("ScalarU32ToF32"));
+}
+
 TEST(ForwardedBytes, KeepWhatRandomProgramsDo)
 {
     for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed)

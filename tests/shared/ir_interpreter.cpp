@@ -390,15 +390,6 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
     case IROpcode::BroadcastElement:
     case IROpcode::BroadcastElementAligned:
         return fill([&](uint32_t channel) { return Read(ir, 0, channel); });
-    case IROpcode::UnpackByteLowest:
-    case IROpcode::UnpackByteSecond:
-    case IROpcode::UnpackByteThird:
-    case IROpcode::UnpackByteHighest:
-        return fill([&](uint32_t channel) {
-            const auto byte =
-                static_cast<uint32_t>(ir.opcode) - static_cast<uint32_t>(IROpcode::UnpackByteLowest);
-            return Read(ir, 0, channel) >> 8 * byte & 0xFF;
-        });
     case IROpcode::ChannelRead:
         return fill([&](uint32_t) { return Read(ir, 0, Read(ir, ir.SourceCount() - 1, 0)); });
     case IROpcode::FirstEnabledChannel:

@@ -16,6 +16,11 @@ inline bool ReadsPlainRegister(const SIRSource& source)
            !source.elementScaled && !source.HasModifier();
 }
 
+inline bool ReadsPlainDwords(const SIRSource& source)
+{
+    return ReadsPlainRegister(source) && !source.IsPacked();
+}
+
 // Whether a destination writes a component of which a tied source supplies the old value.
 bool TiedSourceOverlapsDestination(const CIRInstruction& instruction);
 

@@ -1,5 +1,6 @@
 #include "ir/values/value_identity.h"
 
+#include "ir/graph/basic_block.h"
 #include "ir/type_codes.h"
 #include "ir/values/operand_edits.h"
 
@@ -95,6 +96,13 @@ bool RunOnSameChannels(const CIRInstruction& a, const CIRInstruction& b)
 {
     return a.width == b.width && a.channelGroup == b.channelGroup && a.secondHalf == b.secondHalf &&
            a.noMask == b.noMask;
+}
+
+bool MayShareChannels(const CIRInstruction& a, const CIRInstruction& b)
+{
+    const bool isSamePart = a.channelGroup == b.channelGroup && a.secondHalf == b.secondHalf;
+    return a.block && b.block && a.block->graph == b.block->graph &&
+           (a.IsPhi() || b.IsPhi() ? isSamePart : RunOnSameChannels(a, b));
 }
 
 bool IsOrderFree(const CIRInstruction& instruction)

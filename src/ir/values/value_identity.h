@@ -9,6 +9,8 @@ class CIRInstruction;
 
 // Of the same width, for the same channels, and enabled alike as far as no predicate says otherwise.
 bool RunOnSameChannels(const CIRInstruction& a, const CIRInstruction& b);
+// The same for two of one function, where phis stand for whatever channels arrive.
+bool MayShareChannels(const CIRInstruction& a, const CIRInstruction& b);
 
 // Sources 0 and 1 may change places without any other change.
 bool IsOrderFree(const CIRInstruction& instruction);

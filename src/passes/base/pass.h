@@ -107,6 +107,9 @@ public:
     // The one number that a vec4 source reads for all written components, its modifiers applied.
     std::optional<float> GetUniformSourceConstant(const CIRInstruction& ir, uint32_t source) const;
 
+    // For a value that is no more than a byte of each channel's dword: what reads that byte where it lies.
+    std::optional<SIRSource> FindByteOfDword(const CIRInstruction& reader, const SIRSource& source) const;
+
     // The instruction that computes the components which a vec4 source reads, behind copies, moves and
     // partial writes; null when several do. The swizzle then names components of its result. With
     // exactMask it must compute no others.

@@ -1,6 +1,8 @@
 // What passes ask about values.
 #include "ir/constants.h"
 #include "ir/values/operand_edits.h"
+#include "ir/values/operand_queries.h"
+#include "ir/values/value_identity.h"
 #include "passes/base/pass.h"
 
 #include <bit>
@@ -124,6 +126,44 @@ std::optional<float> CPass::GetUniformSourceConstant(const CIRInstruction& ir, u
         common = std::bit_cast<float>(*value);
     }
     return common;
+}
+
+std::optional<SIRSource> CPass::FindByteOfDword(const CIRInstruction& reader, const SIRSource& source) const
+{
+    using enum IROpcode;
+    const CIRInstruction* value = DefinitionOf(source);
+    if (value && value->opcode == TypedMove && !value->HasTypedOperand() &&
+        ReadsPlainRegister(value->Source(0)))
+        value = DefinitionOf(value->Source(0));
+    if (!value || value->SourceCount() == 0 || !MayShareChannels(*value, reader) || value->IsPredicated() ||
+        value->TiedSourceCount() != 0 || value->ExtraDestinationCount() != 0 ||
+        value->Destination(0).IsPacked() || value->Destination(0).saturate)
+        return {};
+    SIRSource byte = value->Source(0);
+    const CIRInstruction* dword = DefinitionOf(byte);
+    if (!byte.IsRegister() || byte.HasModifier() || byte.elementSelected || byte.quadReplicated ||
+        byte.IsPacked() || (dword && dword->opcode == BroadcastElement)) // one for all is no better there
+        return {};
+    switch (value->opcode) {
+    case UnpackByteLowest:
+    case UnpackByteSecond:
+    case UnpackByteThird:
+    case UnpackByteHighest:
+        byte.element = static_cast<uint8_t>(static_cast<uint32_t>(value->opcode) -
+                                            static_cast<uint32_t>(UnpackByteLowest));
+        break;
+    case ScalarU8ToS32:
+    case ScalarU8ToU32:
+        break;
+    case ScalarAnd:
+        if (value->Source(1).isImmediate && value->Source(1).Immediate() == 0xFF && !byte.elementScaled)
+            break;
+        [[fallthrough]];
+    default:
+        return {};
+    }
+    byte.elementScaled = true;
+    return byte;
 }
 
 CIRInstruction* CPass::FindSourceDefinition(const CIRInstruction& ir, uint32_t source, uint8_t& swizzle,

@@ -217,43 +217,6 @@ bool JoinWithRegister(CRewritePass& pass, CIRInstruction& ir)
 
 // --- Bytes that are read where they lie
 
-// Of each channel's dword, if a value is no more than that.
-std::optional<SIRSource> FindByte(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source)
-{
-    const CIRInstruction* widening = pass.DefinitionOf(reader.Source(source));
-    if (widening && widening->opcode == TypedMove && !widening->HasTypedOperand())
-        widening = pass.DefinitionOf(widening->Source(0));
-    if (!widening || widening->SourceCount() == 0 || !RunOnSameChannels(*widening, reader) ||
-        widening->IsPredicated() || widening->TiedSourceCount() != 0 ||
-        widening->ExtraDestinationCount() != 0 || widening->Destination(0).IsPacked() ||
-        widening->Destination(0).saturate)
-        return {};
-    SIRSource byte = widening->Source(0);
-    if (!byte.IsRegister() || byte.HasModifier() || byte.elementSelected || byte.quadReplicated ||
-        byte.IsPacked())
-        return {};
-    switch (widening->opcode) {
-    case UnpackByteLowest:
-    case UnpackByteSecond:
-    case UnpackByteThird:
-    case UnpackByteHighest:
-        byte.element = static_cast<uint8_t>(static_cast<uint32_t>(widening->opcode) -
-                                            static_cast<uint32_t>(UnpackByteLowest));
-        break;
-    case ScalarU8ToS32:
-    case ScalarU8ToU32:
-        break;
-    case ScalarAnd:
-        if (widening->Source(1).isImmediate && widening->Source(1).Immediate() == 0xFF && !byte.elementScaled)
-            break;
-        [[fallthrough]];
-    default:
-        return {};
-    }
-    byte.elementScaled = true;
-    return byte;
-}
-
 // Instead of x >> 8 & 0xFF, which takes an instruction of its own.
 bool ReadBytesInPlace(CRewritePass& pass, CIRInstruction& ir)
 {
@@ -269,7 +232,7 @@ bool ReadBytesInPlace(CRewritePass& pass, CIRInstruction& ir)
         if (!ReadsPlainRegister(ir.Source(i)) || ir.Source(i).IsPacked() || ir.IsSourceMarked(i) ||
             IsFloat(type) || (!isNarrow && GetDataTypeBytes(type) != 4))
             continue;
-        std::optional<SIRSource> byte = FindByte(pass, ir, i);
+        std::optional<SIRSource> byte = pass.FindByteOfDword(ir, ir.Source(i));
         if (!byte)
             continue;
         if (!isNarrow) {

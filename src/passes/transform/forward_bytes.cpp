@@ -13,7 +13,6 @@ namespace {
 using enum IROpcode;
 
 constexpr uint32_t kMostMerges = 32; // that one value comes through
-constexpr uint32_t kMostMoves = 8;
 
 // Of a number below 256, and what does the same with a byte of a dword.
 struct SConversion
@@ -25,9 +24,9 @@ struct SConversion
 constexpr SConversion kConversions[] = {
     {ScalarS32ToF32, ScalarU8ToF32}, {ScalarU32ToF32, ScalarU8ToF32}, {ScalarU8ToF32, ScalarU8ToF32},
     {ScalarS8ToF32, ScalarS8ToF32},  {ScalarS8ToS32, ScalarS8ToS32},  {ScalarS8ToU32, ScalarS8ToU32},
+    {ScalarU32ToS32, ScalarU8ToS32}, {ScalarU8ToS32, ScalarU8ToS32},  {ScalarS32ToU32, ScalarU8ToU32},
+    {ScalarU8ToU32, ScalarU8ToU32},
 };
-
-bool ReadsDword(const SIRSource& source) { return ReadsPlainRegister(source) && !source.IsPacked(); }
 
 bool IsPlain(const CIRInstruction& ir)
 {
@@ -35,52 +34,7 @@ bool IsPlain(const CIRInstruction& ir)
            !ir.Destination(0).IsPacked() && !ir.Destination(0).saturate;
 }
 
-bool ServesSameChannels(const CIRInstruction& a, const CIRInstruction& b)
-{
-    return a.IsPhi() || b.IsPhi() ? a.channelGroup == b.channelGroup && a.secondHalf == b.secondHalf
-                                  : RunOnSameChannels(a, b);
-}
-
 } // namespace
-
-CForwardBytesPass::Byte CForwardBytesPass::FindByte(const CIRInstruction& reader,
-                                                    const SIRSource& source) const
-{
-    const SIRSource* read = &source;
-    for (uint32_t moves = 0; moves < kMostMoves && ReadsDword(*read); ++moves) {
-        const CIRInstruction* value = chains.Definition(read->reg);
-        if (!value || !IsPlain(*value) || !ServesSameChannels(*value, reader) || value->SourceCount() == 0 ||
-            value->Source(0).span != source.span)
-            return {};
-        read = &value->Source(0);
-        // Elements that all channels read are no better than a register.
-        const CIRInstruction* dword = DefinitionOf(*read);
-        const bool isDword = ReadsDword(*read) && !(dword && dword->opcode == BroadcastElement);
-        const auto byteOf = [&](uint32_t index) {
-            return isDword ? Byte{read->reg, static_cast<uint8_t>(index)} : Byte{};
-        };
-        switch (value->opcode) {
-        case UnpackByteLowest:
-        case UnpackByteSecond:
-        case UnpackByteThird:
-        case UnpackByteHighest:
-            return byteOf(static_cast<uint32_t>(value->opcode) - static_cast<uint32_t>(UnpackByteLowest));
-        case ScalarAnd:
-            return value->Source(1).isImmediate && value->Source(1).Immediate() == 0xFF ? byteOf(0) : Byte{};
-        case ScalarU8ToU32:
-        case ScalarU8ToS32:
-            if (read->IsRegister() && read->elementScaled && !read->HasModifier() && !read->IsPacked())
-                return {read->reg, read->element};
-            return byteOf(0);
-        case RegisterMove:
-        case TypedMove:
-            break;
-        default:
-            return {};
-        }
-    }
-    return {};
-}
 
 bool CForwardBytesPass::IsZero(uint32_t reg) const
 {
@@ -108,19 +62,19 @@ bool CForwardBytesPass::FindMerges(CIRInstruction& merge, uint8_t& index)
         const CIRInstruction& bytes = *merges_[i].bytes;
         for (const SIRSource& source : bytes.Sources()) {
             CIRInstruction* value = DefinitionOf(source);
-            if (!value || !ReadsDword(source) || value->block->graph != merge.block->graph)
+            if (!value || !ReadsPlainDwords(source) || !MayShareChannels(*value, bytes))
                 return false;
-            if (value->opcode == Phi && IsPlain(*value) && ServesSameChannels(*value, bytes)) {
+            if (value->opcode == Phi && IsPlain(*value)) {
                 if (!FindMerge(source.reg) && !Check(merges_.PushBack({value})))
                     return false;
                 continue;
             }
-            const Byte byte = FindByte(bytes, source);
-            if (byte.dword == 0 && IsZero(source.reg))
+            const std::optional<SIRSource> byte = FindByteOfDword(bytes, source);
+            if (!byte && IsZero(source.reg))
                 continue;
-            if (byte.dword == 0 || (isKnown && byte.index != index))
+            if (!byte || byte->span != source.span || (isKnown && byte->element != index))
                 return false;
-            index = byte.index;
+            index = byte->element;
             isKnown = true;
         }
         if (merges_.Size() > kMostMerges)
@@ -145,50 +99,41 @@ void CForwardBytesPass::Extract(const Merge& merge, uint8_t index)
     Remove(bytes);
 }
 
-CForwardBytesPass::Byte CForwardBytesPass::MergeDwords(CIRInstruction& merge)
+void CForwardBytesPass::MergeDwords(CIRInstruction& merge)
 {
-    Byte merged;
-    if (!IsPlain(merge) || !FindMerges(merge, merged.index))
-        return {};
+    uint8_t index = 0;
+    if (!IsPlain(merge) || !FindMerges(merge, index))
+        return;
     for (Merge& bytes : merges_)
         bytes.dwords = NewRegister();
-    merged.dword = merges_[0].dwords;
     for (const Merge& bytes : merges_) {
         RefPtr<CIRInstruction> dwords = bytes.bytes->Clone();
         if (dwords) {
             dwords->Destination(0).reg = bytes.dwords;
             for (SIRSource& source : dwords->Sources()) {
-                const Merge* other = FindMerge(source.reg);
-                const Byte byte = other ? Byte{other->dwords} : FindByte(*bytes.bytes, source);
-                if (byte.dword != 0) // zero is a dword with the same bytes
-                    source.reg = byte.dword;
+                if (const Merge* other = FindMerge(source.reg))
+                    source.reg = other->dwords;
+                else if (const std::optional<SIRSource> byte = FindByteOfDword(*bytes.bytes, source))
+                    source.reg = byte->reg; // zero is a dword with the same bytes
             }
         }
         if (!InsertBefore(*bytes.bytes, std::move(dwords)))
-            return {};
+            return;
     }
     for (const Merge& bytes : merges_)
         if (Ok(Status()))
-            Extract(bytes, merged.index);
-    return merged;
+            Extract(bytes, index);
 }
 
 bool CForwardBytesPass::Visit(CIRInstruction& ir)
 {
     const SConversion* conversion = std::ranges::find(kConversions, ir.opcode, &SConversion::ofDword);
-    if (conversion == std::end(kConversions) || ir.IsPredicated() || !ReadsDword(ir.Source(0)))
+    if (conversion == std::end(kConversions) || ir.IsPredicated() || !ReadsPlainDwords(ir.Source(0)))
         return false;
-    CIRInstruction* value = DefinitionOf(ir.Source(0));
-    const Byte byte = value && value->opcode == Phi && ServesSameChannels(*value, ir)
-                          ? MergeDwords(*value)
-                          : FindByte(ir, ir.Source(0));
-    if (byte.dword == 0 || !Ok(Status()))
-        return false;
-    SIRSource source = ir.Source(0);
-    source.reg = byte.dword;
-    source.element = byte.index;
-    source.elementScaled = true;
-    return Replace(ir, conversion->ofByte, {source});
+    if (CIRInstruction* value = DefinitionOf(ir.Source(0)); value && value->opcode == Phi)
+        MergeDwords(*value);
+    const std::optional<SIRSource> byte = FindByteOfDword(ir, ir.Source(0));
+    return byte && byte->span == ir.Source(0).span && Replace(ir, conversion->ofByte, {*byte});
 }
 
 } // namespace OXA

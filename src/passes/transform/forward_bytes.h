@@ -12,11 +12,6 @@ public:
     using CTidyPass::CTidyPass;
 
 private:
-    struct Byte
-    {
-        uint32_t dword = 0; // its register; 0: the value is no byte of a dword
-        uint8_t index = 0;
-    };
     // The web of merges through which a value comes.
     struct Merge
     {
@@ -26,11 +21,10 @@ private:
 
     bool Visit(CIRInstruction& ir) override;
 
-    Byte FindByte(const CIRInstruction& reader, const SIRSource& source) const;
     bool IsZero(uint32_t reg) const;
     const Merge* FindMerge(uint32_t reg) const;
     bool FindMerges(CIRInstruction& merge, uint8_t& index);
-    Byte MergeDwords(CIRInstruction& merge);
+    void MergeDwords(CIRInstruction& merge);
     void Extract(const Merge& merge, uint8_t index);
 
     Array<Merge> merges_;

@@ -2,6 +2,7 @@
 
 #include "ir/classes/control/phi.h"
 #include "ir/values/operand_queries.h"
+#include "ir/values/value_identity.h"
 #include "passes/analysis/remove_dead_code.h"
 
 #include <algorithm>
@@ -13,16 +14,10 @@ using enum IROpcode;
 
 constexpr uint32_t kMostMerges = 64; // that one value comes through
 
-bool ReadsWord(const SIRSource& source) { return ReadsPlainRegister(source) && !source.IsPacked(); }
-
 bool IsPlain(const CIRInstruction& ir)
 {
-    return !ir.IsPredicated() && ir.TiedSourceCount() == 0 && std::ranges::all_of(ir.Sources(), ReadsWord);
-}
-
-bool ServesSameChannels(const CIRInstruction& a, const CIRInstruction& b)
-{
-    return a.channelGroup == b.channelGroup && a.secondHalf == b.secondHalf;
+    return !ir.IsPredicated() && ir.TiedSourceCount() == 0 &&
+           std::ranges::all_of(ir.Sources(), ReadsPlainDwords);
 }
 
 } // namespace
@@ -38,8 +33,7 @@ bool CMergeWordPairsPass::Visit(CIRInstruction& ir)
 bool CMergeWordPairsPass::SplitJoined(CIRInstruction& split)
 {
     const CIRInstruction* pack = DefinitionOf(split.Source(0));
-    if (!pack || pack->opcode != ScalarPack64 || !IsPlain(*pack) || !ServesSameChannels(*pack, split) ||
-        pack->width != split.width || pack->noMask != split.noMask)
+    if (!pack || pack->opcode != ScalarPack64 || !IsPlain(*pack) || !MayShareChannels(*pack, split))
         return false;
     for (uint32_t word = 0; word < 2; ++word)
         if (split.Destination(word).IsRegister() &&
@@ -53,7 +47,7 @@ bool CMergeWordPairsPass::ReadMerged(CIRInstruction& pack)
 {
     const uint32_t low = pack.Source(0).reg, high = pack.Source(1).reg;
     const CIRInstruction* merge = chains.Definition(low);
-    if (!merge || !merge->IsPhi() || !ServesSameChannels(*merge, pack) || !FollowAll(low, high))
+    if (!merge || !merge->IsPhi() || !MayShareChannels(*merge, pack) || !FollowAll(low, high))
         return false;
     const uint32_t whole = Find(low, high)->whole;
     if (!Rename(pack.Destination(0).reg, whole))
@@ -86,7 +80,7 @@ bool CMergeWordPairsPass::Follow(uint32_t low, uint32_t high)
         merge.words[word] = static_cast<CIRPhi*>(definition);
     }
     if (low == high || merge.words[0]->block != merge.words[1]->block ||
-        !ServesSameChannels(*merge.words[0], *merge.words[1]) || !Check(merges_.PushBack(merge)))
+        !MayShareChannels(*merge.words[0], *merge.words[1]) || !Check(merges_.PushBack(merge)))
         return false;
     for (uint32_t word = 0; word < 2; ++word)
         Check(places_.SetAt(registers[word], 2 * merges_.Size() - 1 + word));
@@ -98,7 +92,7 @@ const CIRInstruction* CMergeWordPairsPass::FindSplit(const CIRPhi& merge, uint32
     const CIRInstruction* split = chains.Definition(low);
     const bool isSplit = split && split->opcode == ScalarUnpack64 && split == chains.Definition(high) &&
                          IsPlain(*split) && split->Destination(0).IsRegister(low) &&
-                         split->Destination(1).IsRegister(high) && ServesSameChannels(*split, merge) &&
+                         split->Destination(1).IsRegister(high) && MayShareChannels(*split, merge) &&
                          split->Destination(0).span == merge.Destination(0).span;
     return isSplit ? split : nullptr;
 }

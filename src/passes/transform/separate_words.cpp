@@ -4,6 +4,7 @@
 #include "ir/values/operand_queries.h"
 #include "ir/values/patterns.h"
 #include "ir/values/replacement.h"
+#include "ir/values/value_identity.h"
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/program_walks.h"
 
@@ -66,10 +67,7 @@ const SWideOperation* FindOperation(const CIRInstruction& ir)
     return row == std::end(kOperations) ? nullptr : row;
 }
 
-bool ReadsAsItIs(const SIRSource& source)
-{
-    return source.isImmediate || (ReadsPlainRegister(source) && !source.IsPacked());
-}
+bool ReadsAsItIs(const SIRSource& source) { return source.isImmediate || ReadsPlainDwords(source); }
 
 // Always runs, and writes all that it has to say into whole registers.
 bool IsPlain(const CIRInstruction& ir)
@@ -98,14 +96,6 @@ bool CanSeparate(const CIRInstruction& ir, Rule rule)
 
 bool IsSplit(const CIRInstruction& ir) { return ir.opcode == ScalarUnpack64 && IsPlain(ir); }
 
-// Phis stand for whatever channels arrive.
-bool ShareChannels(const CIRInstruction& a, const CIRInstruction& b)
-{
-    return a.block->graph == b.block->graph && a.channelGroup == b.channelGroup &&
-           a.secondHalf == b.secondHalf &&
-           (a.IsPhi() || b.IsPhi() || (a.width == b.width && a.noMask == b.noMask));
-}
-
 } // namespace
 
 CSeparateWordsPass::Value* CSeparateWordsPass::Find(uint32_t reg) const
@@ -120,7 +110,7 @@ CSeparateWordsPass::Value* CSeparateWordsPass::FindWords(const CIRInstruction& r
     Value* value = source.IsRegister() ? Find(source.reg) : nullptr;
     return value && value->role != Role::Whole && ReadsAsItIs(source) &&
                    source.span == value->definition->Destination(0).span &&
-                   ShareChannels(*value->definition, reader)
+                   MayShareChannels(*value->definition, reader)
                ? value
                : nullptr;
 }
@@ -433,7 +423,9 @@ void CSeparateWordsPass::Join(Value& value)
 void CSeparateWordsPass::VisitProgram()
 {
     Collect();
-    if (values_.Empty() || !Check(bits_.Find(program)))
+    // All begins with words.
+    if (std::ranges::find(values_, Role::Joined, &Value::role) == values_.end() ||
+        !Check(bits_.Find(program)))
         return;
     Judge();
     for (Value& value : values_)

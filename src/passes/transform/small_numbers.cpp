@@ -41,9 +41,9 @@ bool CSmallNumbersPass::Visit(CIRInstruction& ir)
     const SIRSource& source = ir.Source(0);
     const SIRDestination& result = ir.Destination(0);
     const CIRInstruction* value = DefinitionOf(source);
-    if (!value || !ReadsPlainRegister(source) || source.IsPacked() || result.IsPacked() || result.saturate ||
-        source.span != result.span || bits_.Of(source.reg)[0] > kept ||
-        !(value->IsPhi() || RunOnSameChannels(*value, ir)) || !Rename(result.reg, source.reg))
+    if (!value || !ReadsPlainDwords(source) || result.IsPacked() || result.saturate ||
+        source.span != result.span || bits_.Of(source.reg)[0] > kept || !MayShareChannels(*value, ir) ||
+        !Rename(result.reg, source.reg))
         return false;
     Remove(ir);
     return true;
