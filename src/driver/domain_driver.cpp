@@ -43,7 +43,11 @@ CDomainCompileDriver::CDomainCompileDriver(CDomainShader& shader, const SVertexC
 RefPtr<CDomainCompileDriver> CDomainCompileDriver::Create(CDomainShader& shader,
                                                           const SVertexCompileState& state)
 {
-    return CompileOnEitherPath(ChoosePath(shader), [&](bool isScalar) {
+    SPathChoice choice = ChoosePath(shader);
+    // Without threads for two patches, those for eight points of one come first.
+    choice.startsScalar |= GenerationOf(shader.compiler->platform) == Generation::FamD &&
+                           shader.compiler->flags.Has(Workaround::NoTwoKernelDomain);
+    return CompileOnEitherPath(choice, [&](bool isScalar) {
         return Initialized(MakeRef<CDomainCompileDriver>(shader, state, isScalar));
     });
 }

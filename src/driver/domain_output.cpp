@@ -14,10 +14,8 @@ void DescribeDispatch(const CDomainShader& shader, const CDomainCompileDriver& d
 {
     const SHardwareInfo& hardware = shader.compiler->hardware;
     DescribeBindings(shader, driver.scratchBytes, output);
-    // Clients of later generations find memory for all threads.
-    const bool limitsThreads = GenerationOf(shader.compiler->platform) <= Generation::FamB;
-    output.lastThread = CountThreads(hardware, hardware.minDomainThreads, hardware.maxDomainThreads,
-                                     limitsThreads ? driver.scratchBytes : 0) -
+    output.lastThread = CountTessellationThreads(shader, hardware.minDomainThreads, hardware.maxDomainThreads,
+                                                 driver.scratchBytes) -
                         1;
     output.isPresent = output.isEnabled = 1;
     output.payloadStart = driver.payloadStart;

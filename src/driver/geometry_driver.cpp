@@ -107,7 +107,7 @@ void CGeometryCompileDriver::ChooseDispatch()
     dispatch.pullsInputs =
         CountInputRegisters() > MostInputRegisters() || (isLargePatch && has(Workaround::PullsLargePatches));
     dispatch.releasesInputs = dispatch.pullsInputs && GenerationOf(compiler_.platform) <= Generation::FamB;
-    if (program_.hasClipInputs && compiler_.client == COMPILER_CLIENT_TYPE::OpenGL)
+    if (program_.hasClipInputs)
         dispatch.headerRows = 4;
 }
 

@@ -80,7 +80,8 @@ void DescribeInput(const CGeometryShader& shader, const CGeometryCompileDriver& 
     const SShaderILState& program = *shader.program;
     output.inputReadLength = driver.inputReadLength;
     output.pullsInputs = driver.dispatch.pullsInputs;
-    output.inputReadOffset = driver.dispatch.headerRows / 2;
+    // Drivers of Direct3D add what the vertices have more.
+    output.inputReadOffset = IsOpenGL(shader) ? driver.dispatch.headerRows / 2 : 1;
     output.payloadStart = driver.payloadStart;
     output.instances = shader.properties->invocations;
     output.bringsPrimitiveId = driver.dispatch.BringsPrimitiveId(program);

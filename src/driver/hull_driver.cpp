@@ -1,6 +1,7 @@
 #include "driver/hull_driver.h"
 
 #include "device/compiler.h"
+#include "driver/path_choice.h"
 #include "driver/payload_layout.h"
 #include "ir/program/scalar_contexts.h"
 #include "ir/program/vec4_contexts.h"
@@ -26,14 +27,30 @@ uint32_t CountRegistersOf(const Declaration& declared)
     return declared.GetCount() != 0 ? declared.GetMaxNumber() + 1 : 0;
 }
 
+// Control points that stay as they are need no threads for eight of them.
+SPathChoice ChooseHullPath(const CHullShader& shader, const SHullCompileState& state)
+{
+    const CShaderCompiler& compiler = *shader.compiler;
+    for (const RefPtr<CHullPhase>& phase : shader.properties->programs) {
+        if (phase->kind != Kind::ControlPoints)
+            continue;
+        SPathChoice choice = ChoosePath(*phase);
+        choice.startsScalar &= !phase->passesPointsOn && !state.hasDefaultLevels &&
+                               (compiler.client != COMPILER_CLIENT_TYPE::OpenGL ||
+                                GenerationOf(compiler.platform) == Generation::FamD);
+        return choice;
+    }
+    return ChoosePath(shader);
+}
+
 } // namespace
 
 // --- One program
 
 CHullProgramDriver::CHullProgramDriver(CHullPhase& phase, const SHullCompileState& state,
-                                       const SHullDispatch& dispatch, const SHullRole& role)
+                                       const SHullDispatch& dispatch, const SHullRole& role, bool isScalar)
     : CCompileDriver(phase), phase_(phase), state_(state), dispatch_(dispatch), role_(role),
-      isScalar_(GenerationOf(phase.compiler->platform) >= Generation::FamC)
+      isScalar_(isScalar)
 {
 }
 
@@ -117,7 +134,9 @@ ErrorCode CHullProgramDriver::BeginKernel(CNativeCodeEmitter& emitter)
 
 RefPtr<CHullCompileDriver> CHullCompileDriver::Create(CHullShader& shader, const SHullCompileState& state)
 {
-    return Initialized(MakeRef<CHullCompileDriver>(shader, state));
+    return CompileOnEitherPath(ChooseHullPath(shader, state), [&](bool isScalar) {
+        return Initialized(MakeRef<CHullCompileDriver>(shader, state, isScalar));
+    });
 }
 
 void CHullCompileDriver::ChooseDispatch()
@@ -167,7 +186,26 @@ void CHullCompileDriver::ChooseDispatch()
     }
     constexpr uint32_t kMostPushed[] = {64, 27, 13}; // pairs of registers
     dispatch.pullsInputs =
-        dispatch.inputPoints * dispatch.PairsOfPoint() > kMostPushed[static_cast<uint32_t>(dispatch.mode)];
+        dispatch.inputPoints * dispatch.PairsOfPoint() > kMostPushed[static_cast<uint32_t>(dispatch.mode)] ||
+        (dispatch.threads > 1 && hardware.Has(Workaround::HullInSingleThread));
+    FindHeaders();
+}
+
+// Vertices begin with a header. It is longer where they have distances to planes that clip or cull.
+void CHullCompileDriver::FindHeaders()
+{
+    const bool isOpenGL = shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
+    bool readsDistances = false, writesDistances = false;
+    for (const RefPtr<CHullPhase>& phase : shader_.properties->programs) {
+        readsDistances |= phase->program->hasClipInputs;
+        writesDistances |= phase->kind == Kind::ControlPoints && phase->program->hasClipOutputs;
+    }
+    // OpenGL's control points leave with what they come with.
+    dispatch.inputHeaderRows = readsDistances || (isOpenGL && writesDistances) ? 4 : 2;
+    // Drivers of Direct3D find the inputs themselves, except for threads that work on several patches.
+    const bool isLonger =
+        isOpenGL ? dispatch.inputHeaderRows == 4 : writesDistances && dispatch.mode != Mode::OnePatch;
+    dispatch.reportedHeaderPairs = isLonger ? 2 : 1;
 }
 
 // FamD: threads may work on several patches of Direct3D's shaders, where most of the work is for the patch or
@@ -176,8 +214,8 @@ void CHullCompileDriver::ChooseMode(const uint32_t (&parts)[3])
 {
     const CShaderCompiler& compiler = *shader_.compiler;
     const Generation generation = GenerationOf(compiler.platform);
-    dispatch.pointsOfThread = generation >= Generation::FamC ? kThreadChannels : 2;
-    if (generation != Generation::FamD || compiler.client == COMPILER_CLIENT_TYPE::OpenGL)
+    dispatch.pointsOfThread = isScalar ? kThreadChannels : 2;
+    if (!isScalar || generation != Generation::FamD || compiler.client == COMPILER_CLIENT_TYPE::OpenGL)
         return;
     uint32_t forPoints = 0, forPatch = 0; // instructions
     bool usesPrimitiveId = false;
@@ -217,7 +255,7 @@ ErrorCode CHullCompileDriver::Initialize()
     ErrorCode status = AssignRoles(roles);
     for (uint32_t i = 0; i < phases.Size() && Ok(status); ++i) {
         RefPtr<CHullProgramDriver> driver =
-            MakeRef<CHullProgramDriver>(*phases[i], state_, dispatch, roles[i]);
+            MakeRef<CHullProgramDriver>(*phases[i], state_, dispatch, roles[i], isScalar);
         if (!driver)
             return ErrorCode::OutOfMemory;
         status = driver->Compile(i == 0 ? nullptr : programs[0].Get(), i + 1 == phases.Size());

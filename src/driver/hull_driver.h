@@ -1,5 +1,5 @@
 // Compiles hull shaders: each program of the shader becomes a part of one kernel. FamA and FamB run them on
-// the vec4 path, FamC and FamD on the scalar path.
+// the vec4 path, FamC and FamD on either.
 #pragma once
 
 #include "driver/compile_driver.h"
@@ -15,7 +15,7 @@ class CHullProgramDriver : public CCompileDriver
 public:
     // The first three outlive the driver.
     CHullProgramDriver(CHullPhase& phase, const SHullCompileState& state, const SHullDispatch& dispatch,
-                       const SHullRole& role);
+                       const SHullRole& role, bool isScalar);
 
     // The first program has the kernel, and no driver before it.
     ErrorCode Compile(CHullProgramDriver* first, bool isLast);
@@ -40,13 +40,15 @@ private:
 class CHullCompileDriver : public RefCounted
 {
 public:
-    // Compiles. Empty when that fails. The state outlives the driver.
+    // Compiles, on the path that suits the shader. Empty when that fails. The state outlives the driver.
     static RefPtr<CHullCompileDriver> Create(CHullShader& shader, const SHullCompileState& state);
-    CHullCompileDriver(CHullShader& shader, const SHullCompileState& state) : shader_(shader), state_(state)
+    CHullCompileDriver(CHullShader& shader, const SHullCompileState& state, bool isScalar)
+        : isScalar(isScalar), shader_(shader), state_(state)
     {
     }
     ErrorCode Initialize();
 
+    const bool isScalar;
     SHullDispatch dispatch;
     // They share a kernel, which the first one has.
     Array<RefPtr<CHullProgramDriver>> programs;
@@ -55,6 +57,7 @@ public:
 private:
     void ChooseDispatch();
     void ChooseMode(const uint32_t (&parts)[3]);
+    void FindHeaders();
     ErrorCode AssignRoles(Array<SHullRole>& roles) const;
 
     CHullShader& shader_;

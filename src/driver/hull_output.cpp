@@ -24,14 +24,14 @@ void DescribeDispatch(const CHullShader& shader, const CHullCompileDriver& drive
         scratchBytes = std::max(scratchBytes, program->scratchBytes);
     DescribeBindings(shader, scratchBytes, output);
     output.lastThread =
-        CountThreads(hardware, hardware.minHullThreads, hardware.maxHullThreads, scratchBytes) - 1;
+        CountTessellationThreads(shader, hardware.minHullThreads, hardware.maxHullThreads, scratchBytes) - 1;
     output.isPresent = 1;
     output.threads = dispatch.threads;
     output.fetchesInputs = output.hasInputHandles = dispatch.pullsInputs;
     output.payloadStart = driver.First().payloadStart;
     output.inputReadLength = !dispatch.pullsInputs ? std::max(dispatch.PairsOfPoint(), 1u)
                                                    : dispatch.mode == SHullDispatch::Mode::OnePatch;
-    output.headerPairs = shader.program->hasClipInputs ? 2 : 1;
+    output.headerPairs = dispatch.reportedHeaderPairs;
     output.hasDefaultLevels = dispatch.hasDefaultLevels;
 }
 

@@ -53,6 +53,14 @@ void DescribeBindings(const CShader& shader, uint32_t scratchBytes, Output& outp
     output.scratchBytes = scratchBytes;
 }
 
+// Of hull and domain shaders. Clients of later generations find memory for all threads.
+inline uint32_t CountTessellationThreads(const CShader& shader, uint32_t least, uint32_t most,
+                                         uint32_t scratchBytes)
+{
+    const bool isLimited = GenerationOf(shader.compiler->platform) <= Generation::FamB;
+    return CountThreads(shader.compiler->hardware, least, most, isLimited ? scratchBytes : 0);
+}
+
 // What leaves of a vertex beside its outputs.
 template <class Output>
 void DescribeHeader(const SShaderILState& program, const SVertexCompileState& state, Output& output)

@@ -212,7 +212,7 @@ TEST(OpenGLHull, ControlPointsWaitForEachOther)
                 EndIf
                 EndProgram)");
             ASSERT_TRUE(client.Compile());
-            const uint32_t together = family <= RenderCoreFamily::FamB ? 2 : 8;
+            const uint32_t together = family == RenderCoreFamily::FamD ? 8 : 2;
             EXPECT_EQ(client.record->threads, (points + together - 1) / together);
             const Rows patch = client.Run(MakePoints(points, 1));
             const auto output = [&](uint32_t point) {
@@ -447,6 +447,74 @@ TEST(OpenGLHull, LargePatchesAreReadFromTheDataOfTheirPoints)
                     EXPECT_EQ(RowAt(patch, 4 + 4 * point), Numbers(point, 1 + point % 8));
                 }
             }
+}
+
+// Programs are written for patches of any size. The payload brings a few inputs; many are fetched, and lie
+// behind longer headers where vertices have distances to planes.
+TEST(OpenGLHull, TheLastControlPointStandsForThoseThatAreMissing)
+{
+    constexpr uint32_t kPoints = 16, kNamed = 21;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t inputs : {1u, 10u})
+            for (const bool hasDistances : {false, true}) {
+                HullClient hull(family);
+                hull.program->DeclareInputControlPointCount(32);
+                hull.program->DeclareOutputControlPointCount(1);
+                hull.program->DeclareTemporaryRegister(0);
+                for (uint32_t reg = 0; reg < inputs; ++reg)
+                    hull.program->DeclareInput(reg, hasDistances ? Usage::ClipDistance : Usage::None,
+                                               Mask::XYZW);
+                hull.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
+                hull.program->DeclareOutput(1, Usage::None, 0, Mask::XYZW);
+                hull.Write("Move o0 = v0@[" + std::to_string(kNamed) +
+                           "]\nMove r0.x = " + std::to_string(kNamed) + "\nMove o1 = v0@[r0.x]\nEndProgram");
+                InputState state = {};
+                state.controlPoints = kPoints;
+                ASSERT_TRUE(hull.Compile(&state));
+                EXPECT_EQ(hull.record->fetchesInputs, inputs != 1);
+                EXPECT_EQ(hull.record->headerPairs, hasDistances ? 2 : 1);
+                const Rows patch = hull.Run(MakePoints(kPoints, inputs));
+                EXPECT_EQ(RowAt(patch, 2), Numbers(kPoints - 1, 0));
+                if (hull.record->fetchesInputs) {
+                    EXPECT_EQ(RowAt(patch, 3), Numbers(kPoints - 1, 0));
+                }
+
+                DomainClient domain(family);
+                domain.program->DeclareInputControlPointCount(1);
+                domain.program->DeclareInput(0, Usage::None, Mask::XYZW);
+                domain.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+                domain.Write("Move o0 = v0@[" + std::to_string(kNamed) + "]\nEndProgram");
+                ASSERT_TRUE(domain.Compile());
+                EXPECT_EQ(RowAt(RunDomain(*domain.record, family, patch, std::vector<Vec4>(8))[0], 1),
+                          Numbers(kPoints - 1, 0));
+            }
+}
+
+// What a thread writes may reach the others later than its signal, unless the thread has read it back.
+TEST(OpenGLHull, ThreadsWaitForWhatOthersWriteForThePatch)
+{
+    for (const RenderCoreFamily family : kFamilies) {
+        HullClient client(family);
+        client.program->DeclareInputControlPointCount(1);
+        client.program->DeclareOutputControlPointCount(32);
+        client.program->DeclareOutputControlPointID();
+        client.program->DeclarePatchConstant(0, Usage::None, Mask::XYZW);
+        client.program->DeclarePatchConstant(1, Usage::None, Mask::XYZW);
+        client.Write(R"(
+            If.Zero point0.x
+                Move shared0 = 3.0
+            EndIf
+            Synchronise.group
+            Move shared1 = shared0
+            EndProgram)");
+        ASSERT_TRUE(client.Compile());
+        SharedUnits units;
+        EXPECT_EQ(RowAt(RunHull(*client.record, family, MakePoints(1, 1), units)[0], 3), (Vec4{3, 3, 3, 3}));
+        // The first thread writes a register, and must have an answer in front of the signal.
+        ASSERT_GE(units.messages.size(), 2);
+        EXPECT_EQ(units.messages[0].Field(20, 24), 0);
+        EXPECT_NE(units.messages[1].Field(20, 24), 0);
+    }
 }
 
 } // namespace

@@ -51,8 +51,9 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
         for (uint32_t point = 0; point < count; ++point)
             for (uint32_t reg = 0; reg < points.inputs[point].size(); ++reg) {
                 Rows& rows = units.stageData[kFirstInput + 32 * patch + point];
-                rows.resize(2 + points.inputs[point].size());
-                rows[2 + reg] = std::bit_cast<StageRow>(input(patch, point, reg));
+                const uint32_t headerRows = 2 * record.headerPairs;
+                rows.resize(headerRows + points.inputs[point].size());
+                rows[headerRows + reg] = std::bit_cast<StageRow>(input(patch, point, reg));
             }
 
     ThreadGroup group({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},

@@ -92,6 +92,28 @@ void CScalarStageTranslator::ReadStageRow(ScalarOperation& op, uint32_t handle, 
         split.Dst(op.RegisterOf(into, channel, 0));
 }
 
+// Behind the last one lies what belongs to others.
+uint32_t CScalarStageTranslator::ChooseNumber(ScalarOperation& op, uint32_t index, uint32_t number,
+                                              uint32_t count)
+{
+    const uint32_t chosen = context_.translated.Take(1);
+    op.One(IROpcode::ScalarAddU32, 0).Dst(chosen).Src(index).Src(IRValue::Immediate(number));
+    op.One(IROpcode::ScalarMinimumU32, 0).Dst(chosen).Src(chosen).Src(IRValue::Immediate(count - 1));
+    return chosen;
+}
+
+bool CScalarStageTranslator::FindInputOfPoint(ScalarOperation& op, uint32_t points, uint32_t& input) const
+{
+    const uint32_t pitch = GetVertexPitch(), inputs = points * pitch;
+    if (inputs == 0 || (input >= inputs && setup.client != COMPILER_CLIENT_TYPE::OpenGL)) {
+        op.Refuse();
+        return false;
+    }
+    if (input >= inputs)
+        input = inputs - pitch + input % pitch;
+    return true;
+}
+
 uint32_t CScalarStageTranslator::CountRows() const
 {
     Array<SVertexRow> rows;

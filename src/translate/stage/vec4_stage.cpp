@@ -186,17 +186,18 @@ void CVec4StageTranslator::AddRows(CIRBuilder& ir, SStageAccess& access, uint32_
     access.addsHeaderOffset = true;
 }
 
-// Behind the last one lies what belongs to others.
+// Behind the last one lies what belongs to others. Registers are found by the number for both objects, also
+// where one of them is switched off.
 uint32_t CVec4StageTranslator::ChooseNumber(CIRBuilder& ir, const std::optional<IRValue>& index,
                                             uint32_t number, uint32_t count)
 {
     const uint32_t chosen = registers_.translated.Take(1);
     if (!index) {
-        ir.Op(IROpcode::Vec4Move).Dst(chosen).Src(IRValue::Immediate(number));
+        ir.Op(IROpcode::Vec4Move).NoMask().Dst(chosen).Src(IRValue::Immediate(number));
         return chosen;
     }
-    ir.Op(IROpcode::Vec4AddS32).Dst(chosen).Src(*index).Src(IRValue::Immediate(number));
-    ir.Op(IROpcode::Vec4MinimumU32).Dst(chosen).Src(chosen).Src(IRValue::Immediate(count - 1));
+    ir.Op(IROpcode::Vec4AddS32).NoMask().Dst(chosen).Src(*index).Src(IRValue::Immediate(number));
+    ir.Op(IROpcode::Vec4MinimumU32).NoMask().Dst(chosen).Src(chosen).Src(IRValue::Immediate(count - 1));
     return chosen;
 }
 

@@ -5,6 +5,8 @@
 #include "ir/program/vec4_contexts.h"
 #include "translate/translator.h"
 
+#include <algorithm>
+
 namespace OXA {
 namespace {
 
@@ -82,10 +84,11 @@ void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number)
 {
     if (op.stage.FetchesInputs())
         op.stage.FetchInput(op, {.kind = ILRegister::Input, .number = number}, into);
-    else if (HaveHalves(op.stage))
+    else if (HaveHalves(op.stage)) // a program may name points that the client's patches don't have
         op.Op(IROpcode::BroadcastQuad)
             .Dst(into)
-            .Src(IRValue(op.context.inputs(number / 2)).Quad(number % 2 * 4));
+            .Src(IRValue(op.context.inputs(std::min(number / 2, op.context.allInputCount - 1)))
+                     .Quad(number % 2 * 4));
     else
         Move(op, into, op.context.inputs(number));
 }

@@ -71,8 +71,8 @@ IROpcode CScalarDomainShaderTranslator::SharedRead() const
 
 void CScalarDomainShaderTranslator::FetchInput(ScalarOperation& op, uint32_t input, uint32_t into)
 {
-    if (input >= patch_.points * patch_.inputs)
-        return op.Refuse();
+    if (!FindInputOfPoint(op, patch_.points, input))
+        return;
     const uint32_t point = input / patch_.inputs, number = input % patch_.inputs;
     if (!patch_.bringsPoints)
         return ReadStageRow(op, patchHandle_,
@@ -86,12 +86,7 @@ void CScalarDomainShaderTranslator::ReadPatchConstant(ScalarOperation& op, uint3
                                                       const std::optional<uint32_t>& index, uint32_t into)
 {
     if (index && patch_.indexesConstants) {
-        const uint32_t rows = domain_.translated.Take(1);
-        op.One(IROpcode::ScalarAddU32, 0).Dst(rows).Src(*index).Src(IRValue::Immediate(number));
-        op.One(IROpcode::ScalarMinimumU32, 0)
-            .Dst(rows)
-            .Src(rows)
-            .Src(IRValue::Immediate(patch_.constants - 1)); // what lies behind belongs to others
+        const uint32_t rows = ChooseNumber(op, *index, number, patch_.constants);
         return ReadStageRow(op, patchHandle_, patch_.kFactorRows, into, rows);
     }
     if (index || number >= patch_.constants)

@@ -40,7 +40,9 @@ struct SHullDispatch
     uint32_t outputPoints = 0;
     uint32_t inputs = 0; // of a control point
     SPatchLayout patch;
-    bool pullsInputs = false; // the payload has handles of the control points
+    bool pullsInputs = false;     // the payload has handles of the control points
+    uint32_t inputHeaderRows = 2; // of each, where the thread reads it
+    uint32_t reportedHeaderPairs = 1;
     bool bringsPrimitiveId = false;
     // OpenGL: the client's driver sends the factors, or numbers them otherwise.
     bool hasDefaultLevels = false;

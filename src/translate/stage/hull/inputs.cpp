@@ -62,8 +62,8 @@ uint32_t CScalarHullShaderTranslator::InputRegister(uint32_t place)
 void CScalarHullShaderTranslator::FetchInput(ScalarOperation& op, uint32_t input, uint32_t into)
 {
     const uint32_t pitch = GetVertexPitch();
-    if (input >= dispatch_.inputPoints * pitch)
-        return op.Refuse();
+    if (!FindInputOfPoint(op, dispatch_.inputPoints, input))
+        return;
     if (dispatch_.pullsInputs || dispatch_.mode == Mode::TwoPatches) {
         FetchChosenInput(op, {input / pitch, input % pitch, {}, {}}, into);
         return;
@@ -101,13 +101,16 @@ bool CScalarHullShaderTranslator::FetchChosenInput(ScalarOperation& op, const SV
     };
 
     if (dispatch_.pullsInputs) {
-        begin(input.vertex * steps.handle);
-        add(input.vertexIndex, steps.handle);
+        std::optional<uint32_t> point, rows;
+        if (input.vertexIndex)
+            point = ChooseNumber(op, *input.vertexIndex, input.vertex, dispatch_.inputPoints);
+        if (input.inputIndex)
+            rows = ChooseNumber(op, *input.inputIndex, input.input, dispatch_.inputs);
+        begin(point ? 0 : input.vertex * steps.handle);
+        add(point, steps.handle);
         const uint32_t handle = hull_.translated.Take(1);
         ReadRun(op, hull_.allInputHandles(), dispatch_.HandleRegisters(), place, handle);
-        // The vertex begins with its header.
-        const uint32_t headerRows = setup.program->hasClipInputs ? 4 : 2;
-        ReadStageRow(op, handle, headerRows + input.input, into, input.inputIndex);
+        ReadStageRow(op, handle, dispatch_.inputHeaderRows + (rows ? 0 : input.input), into, rows);
         return true;
     }
 

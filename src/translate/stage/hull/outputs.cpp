@@ -94,6 +94,11 @@ void CScalarHullShaderTranslator::WriteControlPoint(ScalarOperation& op)
     ScalarVertexPath path(*scalar_, op.ir);
     if (state_.clampsColors && IsOpenGL())
         VertexSteps(path, setup, state_).ClampColors();
+    if (setup.program->outputs->GetCount() == 0) {
+        if (role_.isAwaited) // what they have written for their patch
+            AwaitWrites(op, 0, {});
+        return;
+    }
     const uint32_t rows = hull_.translated.Take(1);
     op.One(IROpcode::ScalarMultiplyAddS32, 0)
         .Dst(rows)
@@ -101,7 +106,7 @@ void CScalarHullShaderTranslator::WriteControlPoint(ScalarOperation& op)
         .Src(IRValue::Immediate(dispatch_.patch.RowsOfPoint()))
         .Src(IRValue::Immediate(0u));
     WriteRows(op, dispatch_.patch.FirstPoint(), rows, false);
-    if (role_.isAwaited && setup.program->outputs->GetCount() != 0)
+    if (role_.isAwaited)
         AwaitWrites(op, dispatch_.patch.FirstPoint(), rows);
 }
 

@@ -108,8 +108,11 @@ void CHullShaderTranslator::FlushWrites(CIRBuilder& ir)
 void CHullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
 {
     const CShaderInOutDecl& outputs = *setup.program->outputs;
-    if (outputs.GetCount() == 0)
+    if (outputs.GetCount() == 0) {
+        if (role_.isAwaited) // what they have written for their patch
+            AwaitWrites(ir, 0, {});
         return;
+    }
     if (state_.clampsColors && IsOpenGL()) {
         Vec4VertexPath path(*vec4_, ir);
         VertexSteps(path, setup, state_).ClampColors();

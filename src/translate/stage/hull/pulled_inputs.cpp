@@ -6,34 +6,39 @@
 #include "translate/stage/hull/translator.h"
 #include "translate/vec4/operands.h"
 
+#include <algorithm>
+
 namespace OXA {
 
 void CHullShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
 {
+    if (dispatch_.inputPoints == 0 || dispatch_.inputs == 0)
+        return op.Refuse();
     CIRBuilder& ir = op.ir;
     const uint32_t header = hull_.translated.Take(1);
-    CIRStep handle = ir.Op(input.vertexIndex ? IROpcode::ArrayElementReadIndexed : IROpcode::ArrayElementRead,
+    CIRArrayElementRead::Handle element = {.element = std::min(input.vertex, dispatch_.inputPoints - 1)};
+    std::optional<uint32_t> point, furtherRows;
+    if (input.vertexIndex) {
+        element.element = 0;
+        point = ChooseNumber(ir, input.vertexIndex, input.vertex, dispatch_.inputPoints);
+    }
+    CIRStep handle = ir.Op(point ? IROpcode::ArrayElementReadIndexed : IROpcode::ArrayElementRead,
                            {.arrayRegisters = hull_.inputHandleCount});
-    handle.NoMask().Set(&CIRArrayElementRead::handle, {.element = input.vertex}).Dst(header);
-    if (input.vertexIndex)
+    handle.NoMask().Set(&CIRArrayElementRead::handle, element).Dst(header);
+    if (point)
         handle.Dst(hull_.translated.Take(1));
     handle.Src(hull_.writeHeader()).Src(hull_.inputHandles());
-    if (input.vertexIndex)
-        handle.Src(*input.vertexIndex);
+    if (point)
+        handle.Src(IRValue(*point).Channel(0));
 
-    std::optional<uint32_t> furtherRows;
-    if (input.numberIndex) {
-        furtherRows = hull_.translated.Take(1);
-        ir.Op(IROpcode::Vec4Move)
-            .Dst({*furtherRows, kAllComponents, IRDataType::S32})
-            .Src(*input.numberIndex);
-    }
-    // The vertex begins with its header.
-    const uint32_t headerRows = setup.program->hasClipInputs ? 4 : 2;
+    uint32_t row = dispatch_.inputHeaderRows;
+    if (input.numberIndex)
+        furtherRows = ChooseNumber(ir, input.numberIndex, input.number, dispatch_.inputs);
+    else
+        row += std::min(input.number, dispatch_.inputs - 1);
     const uint32_t readHeader = HeaderFor(ir, header, kAllComponents, furtherRows);
     ir.Op(IROpcode::Vec4StageRead)
-        .Set(&CIRVec4StageMessage::access,
-             {.offset = headerRows + input.number, .addsHeaderOffset = furtherRows.has_value()})
+        .Set(&CIRVec4StageMessage::access, {.offset = row, .addsHeaderOffset = furtherRows.has_value()})
         .Dst(into)
         .Src(readHeader);
 }

@@ -141,7 +141,7 @@ ErrorCode CHullShaderTranslator::EmitEpilogue(CIRBlock& block)
     frame_.Close(op);
     if (role_.IsForControlPoints() && IsOpenGL())
         FinishPatch(ir);
-    if (role_.endsThread && dispatch_.pullsInputs)
+    if (role_.endsThread && dispatch_.pullsInputs && setup.generation <= Generation::FamB)
         ReleaseInputs(ir);
     EmitProfilingEnd(setup, *this, ir);
     if (role_.endsThread)

@@ -1,4 +1,4 @@
-// The hull stage on the vec4 path of FamA and FamB, where a thread works on two control points of a patch.
+// The hull stage on the vec4 path, where a thread works on two control points of a patch.
 // What belongs to the patch itself, the first of them does.
 #pragma once
 
