@@ -94,10 +94,11 @@ TEST(UniformValues, MayBeComputedOnceWhereLoopsEndOneAfterTheOther)
     EXPECT_GT(marked, 2000u);
 }
 
-// They do so within a loop, and all of them behind it.
 TEST(UniformValues, EndInSubroutinesThatSomeChannelsCall)
 {
-    const IRProgramText program(R"(
+    const char* const programs[] = {
+        // They do so within a loop, and all of them behind it.
+        R"(
         b0 -> b1
           ChannelIndex r1
           ScalarCompareU32 ; r3 = r1, 4 {less}
@@ -113,11 +114,41 @@ TEST(UniformValues, EndInSubroutinesThatSomeChannelsCall)
           ScalarMove r4 = 5
           SubroutineEntry = 0
         b6
-          KeepAlive = r4)");
-    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
-    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
-    const CBasicBlock& subroutine = *program->chains.Definition(4)->block;
-    EXPECT_NE(subroutine.controlLevel, kUniform) << TestTools::ToText(program.Graph());
+          KeepAlive = r4)",
+        // Both arms of a branch within another one call, and code behind them is reached from nowhere else.
+        R"(
+        b0 -> b1, b6
+          ChannelIndex r1
+          ScalarCompareU32 ; r3 = r1, 4 {less}
+          If = 0, 0; r3
+        b1 -> b2, b4
+          If = 0, 0; r3
+        b2 -> b9
+          SubroutineCall = L1, 0, r60
+        b3 -> b5
+          Else = 0
+        b4 -> b10
+          SubroutineCall = L2, 0, r60
+        b5 -> b6
+          ScalarMove r4 = 5
+          KeepAlive = r4
+        b6 -> b9
+          SubroutineCall = L1, 0, r60
+        b7 -> b10
+          SubroutineCall = L2, 0, r60
+        b8
+          KeepAlive = r1
+        b9 -> b3, b7
+          SubroutineReturn = 0, r60
+        b10 -> b5, b8
+          SubroutineReturn = 0, r60)"};
+    for (const char* text : programs) {
+        const IRProgramText program(text);
+        ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+        ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+        EXPECT_NE(program->chains.Definition(4)->block->controlLevel, kUniform)
+            << TestTools::ToText(program.Graph());
+    }
 }
 
 TEST(UniformValues, EndWhereChannelsPart)

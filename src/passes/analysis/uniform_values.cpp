@@ -198,6 +198,9 @@ CUniformValuesPass::Level CUniformValuesPass::MeetBranches(const CBasicBlock& bl
 bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
 {
     using enum IROpcode;
+    // Each channel returns to where it came from.
+    if (ir.opcode == SubroutineReturn && ir.block->successors.Size() > 1)
+        return true;
     switch (ir.kind) {
     case IRKind::PixelAuxiliary:
     case IRKind::ComputeMessage:
@@ -295,7 +298,7 @@ bool CUniformValuesPass::Visit(CIRInstruction& ir)
         level = MeetIn(block, level, static_cast<Level>(block.controlLevel));
     }
     level = Settle(old, level);
-    if (ir.IsControlFlow())
+    if (ir.IsControlFlow() || ir.IsSubroutineInstruction())
         RaiseTo(branchLevels_[block.dominators.order], level);
     ir.uniformity = static_cast<int32_t>(level);
     if (ir.narrowingClass != kNarrowedToOneRun)
