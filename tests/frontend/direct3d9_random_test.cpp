@@ -10,6 +10,13 @@ namespace OXA::TestTools {
 namespace {
 
 constexpr uint32_t kTemporaries = 4;
+enum Models
+{
+    First = 1, // ps_1_4
+    Last = 2,  // vs_3_0 and ps_3_0
+    Both = 3,
+};
+
 constexpr uint32_t kDepth = 2, kMostSteps = 5;
 constexpr Vec4 kInputs[] = {{0.5f, -2, 3, 0.25f}, {2, 0.25f, -1, 1.5f}}; // v1, v2
 constexpr Vec4 kConstants[] = {
@@ -37,6 +44,7 @@ using Read = std::function<Vec4(const State&)>;
 struct Operation
 {
     const char* name;
+    Models models;
     uint32_t sources;
     std::function<Vec4(State&, const Vec4* values)> compute;
 };
@@ -62,22 +70,40 @@ Vec4 Dot(State&, const Vec4* from)
 }
 
 const Operation kOperations[] = {
-    {"mov", 1, Each([](State&, float a, float, float) { return a; })},
-    {"abs", 1, Each([](State&, float a, float, float) { return std::abs(a); })},
-    {"frc", 1, Each([](State& state, float a, float, float) {
+    {"mov", Both, 1, Each([](State&, float a, float, float) { return a; })},
+    {"abs", Last, 1, Each([](State&, float a, float, float) { return std::abs(a); })},
+    {"frc", Last, 1, Each([](State& state, float a, float, float) {
          state.IsLess(a, std::round(a));
          return a - std::floor(a);
      })},
-    {"add", 2, Each([](State&, float a, float b, float) { return a + b; })},
-    {"sub", 2, Each([](State&, float a, float b, float) { return a - b; })},
-    {"mul", 2, Each([](State&, float a, float b, float) { return a * b; })},
-    {"min", 2, Each([](State&, float a, float b, float) { return std::min(a, b); })},
-    {"max", 2, Each([](State&, float a, float b, float) { return std::max(a, b); })},
-    {"dp3", 2, Dot<3>},
-    {"dp4", 2, Dot<4>},
-    {"mad", 3, Each([](State&, float a, float b, float c) { return a * b + c; })},
-    {"lrp", 3, Each([](State&, float a, float b, float c) { return a * (b - c) + c; })},
+    {"add", Both, 2, Each([](State&, float a, float b, float) { return a + b; })},
+    {"sub", Both, 2, Each([](State&, float a, float b, float) { return a - b; })},
+    {"mul", Both, 2, Each([](State&, float a, float b, float) { return a * b; })},
+    {"min", Last, 2, Each([](State&, float a, float b, float) { return std::min(a, b); })},
+    {"max", Last, 2, Each([](State&, float a, float b, float) { return std::max(a, b); })},
+    {"dp3", Both, 2, Dot<3>},
+    {"dp4", Both, 2, Dot<4>},
+    {"mad", Both, 3, Each([](State&, float a, float b, float c) { return a * b + c; })},
+    {"lrp", Both, 3, Each([](State&, float a, float b, float c) { return a * (b - c) + c; })},
+    {"cmp", First, 3,
+     Each([](State& state, float a, float b, float c) { return state.IsLess(a, 0) ? c : b; })},
+    {"cnd", First, 3,
+     Each([](State& state, float a, float b, float c) { return state.IsLess(0.5f, a) ? b : c; })},
 };
+
+struct Change
+{
+    const char* name;
+    Models models;
+    float factor, addend;
+};
+constexpr Change kModifiers[] = {
+    {"", Both, 1, 0}, {"_bias", First, 1, -0.5f}, {"_bx2", First, 2, -1}, {"_x2", First, 2, 0}};
+constexpr Change kShifts[] = {{"", Both, 1, 0},
+                              {"_x2", First, 2, 0},
+                              {"_x4", First, 4, 0},
+                              {"_d2", First, 0.5f, 0},
+                              {"_d8", First, 0.125f, 0}};
 
 constexpr struct
 {
@@ -89,7 +115,7 @@ constexpr struct
 class Generator
 {
 public:
-    explicit Generator(uint32_t seed) : random_(seed) {}
+    Generator(Models models, uint32_t seed) : models_(models), random_(seed) {}
 
     std::string text;
 
@@ -97,7 +123,9 @@ public:
     {
         std::vector<Step> steps;
         for (uint32_t count = 1 + Below(kMostSteps); count > 0; --count)
-            steps.push_back(depth < kDepth && Below(5) == 0 ? Nested(depth + 1) : Instruction());
+            steps.push_back(depth == kDepth || Below(5) != 0 ? Instruction()
+                            : models_ == First               ? Pair()
+                                                             : Nested(depth + 1));
         return [steps](State& state) {
             for (auto step = steps.begin(); step != steps.end() && !state.isBroken; ++step)
                 (*step)(state);
@@ -107,13 +135,22 @@ public:
 private:
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() % count); }
 
+    template <class Row, size_t rows>
+    const Row& Choose(const Row (&table)[rows])
+    {
+        for (;;)
+            if (const Row& row = table[Below(rows)]; row.models & models_)
+                return row;
+    }
+
     Read Source(bool isScalar = false)
     {
         constexpr char kChannels[] = "xyzw";
         const uint32_t number = Below(kTemporaries + 6);
         const uint32_t constant = number - kTemporaries - 2;
         const bool isIndexed = number >= kTemporaries + 2 && hasLoopRegister_ && Below(2);
-        const bool isNegated = Below(4) == 0, isAbsolute = Below(6) == 0;
+        const bool isNegated = Below(4) == 0, isAbsolute = models_ == Last && Below(6) == 0;
+        const Change& modifier = Choose(kModifiers);
         std::array<uint32_t, 4> swizzle = {0, 1, 2, 3};
         if (isScalar || Below(3) == 0)
             swizzle.fill(Below(4));
@@ -122,13 +159,13 @@ private:
                 channel = Below(4);
         text += isNegated ? " -" : " ";
         text += number < kTemporaries       ? "r" + std::to_string(number)
-                : number < kTemporaries + 2 ? "v" + std::to_string(number - kTemporaries + 1)
+                : number < kTemporaries + 2 ? "v" + std::to_string(number - kTemporaries + (models_ == Last))
                 : isIndexed                 ? "c[aL + " + std::to_string(constant) + "]"
                                             : "c" + std::to_string(constant);
-        text += isAbsolute ? "_abs." : ".";
+        text += isAbsolute ? "_abs." : modifier.name + std::string(".");
         for (const uint32_t channel : swizzle)
             text += kChannels[channel];
-        return [=](const State& state) {
+        return [=, &modifier](const State& state) {
             const uint32_t row = constant + (isIndexed ? state.loopRegister : 0);
             const Vec4 from = number < kTemporaries         ? state.temporaries[number]
                               : number < kTemporaries + 2   ? kInputs[number - kTemporaries]
@@ -136,7 +173,8 @@ private:
                                                             : Vec4{};
             Vec4 values;
             for (uint32_t c = 0; c < 4; ++c) {
-                const float value = from[swizzle[c]], positive = isAbsolute ? std::abs(value) : value;
+                const float value = from[swizzle[c]] * modifier.factor + modifier.addend,
+                            positive = isAbsolute ? std::abs(value) : value;
                 values[c] = isNegated ? -positive : positive;
             }
             return values;
@@ -145,15 +183,39 @@ private:
 
     Step Instruction()
     {
-        if (Below(6) == 0)
+        if (models_ == Last && Below(6) == 0)
             return Comparison();
         if (isInLoop_ && Below(8) == 0)
             return Break();
-        const Operation& operation = kOperations[Below(std::size(kOperations))];
-        const bool isPredicated = Below(4) == 0, isInverted = isPredicated && Below(2), isCut = Below(6) == 0;
-        const uint32_t target = Below(kTemporaries), mask = Below(2) ? 15 : 1 + Below(15);
+        return Arithmetic(Below(2) ? 15 : 1 + Below(15));
+    }
+
+    // The second reads what was there before the first.
+    Step Pair()
+    {
+        const Step color = Arithmetic(7);
+        text += "+ ";
+        const Step alpha = Arithmetic(8);
+        return [=](State& state) {
+            State other = state;
+            color(state);
+            alpha(other);
+            for (uint32_t i = 0; i < kTemporaries; ++i)
+                state.temporaries[i][3] = other.temporaries[i][3];
+            state.isCertain &= other.isCertain;
+        };
+    }
+
+    Step Arithmetic(uint32_t mask)
+    {
+        const Operation& operation = Choose(kOperations);
+        const Change& shift = Choose(kShifts);
+        const bool isPredicated = models_ == Last && Below(4) == 0, isInverted = isPredicated && Below(2),
+                   isCut = Below(6) == 0;
+        const uint32_t target = Below(kTemporaries);
         text += isInverted ? "(!p0) " : isPredicated ? "(p0) " : "";
-        text += operation.name + std::string(isCut ? "_sat r" : " r") + std::to_string(target) + ".";
+        text += operation.name + std::string(shift.name) + (isCut ? "_sat r" : " r") +
+                std::to_string(target) + ".";
         for (uint32_t c = 0; c < 4; ++c)
             if (mask >> c & 1)
                 text += "xyzw"[c];
@@ -163,7 +225,7 @@ private:
             sources.push_back(Source());
         }
         text += "\n";
-        return [=, &operation](State& state) {
+        return [=, &operation, &shift](State& state) {
             Vec4 values[3] = {};
             for (size_t i = 0; i < sources.size(); ++i)
                 values[i] = sources[i](state);
@@ -171,8 +233,9 @@ private:
             for (uint32_t c = 0; c < 4; ++c) {
                 if (!(mask >> c & 1) || (isPredicated && state.predicate[c] == isInverted))
                     continue;
-                state.temporaries[target][c] = isCut ? std::clamp(result[c], 0.0f, 1.0f) : result[c];
-                state.isCertain &= std::abs(result[c]) < 1e4f;
+                const float value = result[c] * shift.factor;
+                state.temporaries[target][c] = isCut ? std::clamp(value, 0.0f, 1.0f) : value;
+                state.isCertain &= std::abs(value) < 1e4f;
             }
         };
     }
@@ -255,21 +318,29 @@ private:
         };
     }
 
+    const Models models_;
     std::mt19937 random_;
     bool isInLoop_ = false, hasLoopRegister_ = false;
 };
 
-std::string ProgramOf(bool isPixel, const std::string& body)
+std::string ProgramOf(const std::string& version, const std::string& body)
 {
-    std::string text = isPixel ? "ps_3_0\ndcl_color v1\ndcl_color1 v2\n"
-                               : "vs_3_0\ndcl_position v0\ndcl_normal v1\ndcl_texcoord v2\ndcl_position o0\n"
-                                 "dcl_texcoord o1\nmov o0, v0\n";
-    for (const char* count : {"0", "1", "2", "3"})
-        text += std::string("defi i") + count + ", " + count + ", 0, 1, 0\n";
-    text += "setp_ne p0, v1, v1\n";
-    for (uint32_t i = 0; i < kTemporaries; ++i)
-        text += "mov r" + std::to_string(i) + ", c" + std::to_string(i) + "\n";
-    return text + body + "add r0, r0, r1\nadd r2, r2, -r3\nadd " + (isPixel ? "oC0" : "o1") + ", r0, r2\n";
+    std::string text = version;
+    if (version == "vs_3_0")
+        text +=
+            "\ndcl_position v0\ndcl_normal v1\ndcl_texcoord v2\ndcl_position o0\ndcl_texcoord o1\nmov o0, v0";
+    if (version == "ps_3_0")
+        text += "\ndcl_color v1\ndcl_color1 v2";
+    if (version != "ps_1_4")
+        text += "\ndefi i0, 0, 0, 1, 0\ndefi i1, 1, 0, 1, 0\ndefi i2, 2, 0, 1, 0\ndefi i3, 3, 0, 1, 0\n"
+                "setp_ne p0, v1, v1";
+    for (const std::string i : {"0", "1", "2", "3"})
+        text += "\nmov r" + i + ", c" + i;
+    text += "\n" + body + "add r0, r0, r1\nadd r2, r2, -r3\n";
+    // The first models' colours end at 0 and 1.
+    return text + (version == "ps_1_4"   ? "add_d8 r0, r0, r2\nadd r0, r0, c4\n"
+                   : version == "ps_3_0" ? "add oC0, r0, r2\n"
+                                         : "add o1, r0, r2\n");
 }
 
 void ExpectNear(const Vec4& actual, const Vec4& expected)
@@ -278,46 +349,58 @@ void ExpectNear(const Vec4& actual, const Vec4& expected)
         EXPECT_NEAR(actual[c], expected[c], 2e-3f * std::max(1.0f, std::abs(expected[c]))) << "channel " << c;
 }
 
-TEST(Direct3D9Random, ProgramsComputeWhatTheySay)
+class Direct3D9Random : public testing::TestWithParam<const char*>
 {
+};
+
+TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
+{
+    const std::string version = GetParam();
+    const bool isFirst = version == "ps_1_4";
     const uint32_t first = NumberFrom("FIRST", 0), programs = NumberFrom("PROGRAMS", 240);
     uint32_t certain = 0;
-    for (uint32_t seed = first; seed < first + programs && !testing::Test::HasFailure(); ++seed) {
-        Generator generator(seed);
+    for (uint32_t seed = first; seed < first + programs && !HasFailure(); ++seed) {
+        Generator generator(isFirst ? First : Last, seed);
         State state;
         generator.Block(0)(state);
         if (!state.isCertain)
             continue;
         ++certain;
+        const std::string text = ProgramOf(version, generator.text);
+        SCOPED_TRACE(testing::Message() << "program " << seed << "\n" << text);
         Vec4 expected;
         const auto& [r0, r1, r2, r3] = state.temporaries;
-        for (uint32_t c = 0; c < 4; ++c)
-            expected[c] = r0[c] + r1[c] + (r2[c] - r3[c]);
+        for (uint32_t c = 0; c < 4; ++c) {
+            const float sum = r0[c] + r1[c] + (r2[c] - r3[c]);
+            expected[c] = isFirst ? std::clamp(sum / 8 + 0.5f, 0.0f, 1.0f) : sum;
+        }
+
         Direct3D9Client client(kFamilies[seed % std::size(kFamilies)]);
         client.level = kLevels[seed / 4 % std::size(kLevels)];
-        client.vertices.buffers[0].assign(std::begin(kConstants), std::end(kConstants));
-        client.vertices.buffers[0].resize(320);
+        std::vector<Vec4>& buffer = client.vertices.buffers[0];
+        buffer.assign(std::begin(kConstants), std::end(kConstants));
+        buffer.resize(320);
+        if (isFirst)
+            buffer[4] = {0.5f, 0.5f, 0.5f, 0.5f};
         client.vertices.inputs[0] = {Vec4{1, 2, 3, 1}, Vec4{4, 5, 6, 1}};
         for (uint32_t i = 0; i < 2; ++i) {
             client.vertices.inputs[1 + i] = {kInputs[i], kInputs[i]};
             for (uint32_t c = 0; c < 4; ++c)
-                client.pixels.inputs[3 + i][c] = {.constant = kInputs[i][c]};
+                client.pixels.inputs[(isFirst ? 2 : 3) + i][c] = {.constant = kInputs[i][c]};
         }
-        for (const bool isPixel : {false, true}) {
-            const std::string text = ProgramOf(isPixel, generator.text);
-            SCOPED_TRACE(testing::Message() << "program " << seed << "\n" << text);
-            ASSERT_TRUE(client.Compile(text));
-            if (!isPixel) {
-                ExpectNear(client.RunVertices().registers[0].at(client.FirstRow() + 1), expected);
-                continue;
-            }
-            for (unsigned kernel = 0; kernel < 3; ++kernel)
-                if (client.HasKernel(kernel))
-                    ExpectNear(ColorOf(client.RunPixels(kernel).back()), expected);
+        ASSERT_TRUE(client.Compile(text));
+        if (!client.isPixel) {
+            ExpectNear(client.RunVertices().registers[0].at(client.FirstRow() + 1), expected);
+            continue;
         }
+        for (unsigned kernel = 0; kernel < 3; ++kernel)
+            if (client.HasKernel(kernel))
+                ExpectNear(ColorOf(client.RunPixels(kernel).back()), expected);
     }
     EXPECT_GT(certain, programs / 4);
 }
+
+INSTANTIATE_TEST_SUITE_P(Versions, Direct3D9Random, testing::Values("vs_3_0", "ps_1_4", "ps_3_0"));
 
 } // namespace
 } // namespace OXA::TestTools
