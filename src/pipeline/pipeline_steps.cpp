@@ -14,6 +14,7 @@
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/regalloc/linear_scan.h"
 #include "passes/rewrite/rewrite.h"
+#include "passes/schedule/schedule_blocks.h"
 #include "passes/ssa/unique_names.h"
 #include "passes/transform/fold.h"
 #include "passes/transform/lower_accesses.h"
@@ -166,6 +167,11 @@ void MoveOutOfLoops(CPipelineRun& run)
 void HoistLatencies(CPipelineRun& run)
 {
     Merge(run.status, RunPass<CHoistLatencyPass>(run.program, run.registers * 3 / 4, run.batchesMessages));
+}
+
+void ScheduleBlocks(CPipelineRun& run)
+{
+    Merge(run.status, RunPass<CScheduleBlocksPass>(run.program, run.registers));
 }
 
 void MeasurePressure(CPipelineRun& run)

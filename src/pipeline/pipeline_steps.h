@@ -51,6 +51,7 @@ void MergeIndexedReads(CPipelineRun& run);
 
 // --- Registers.
 void FindLifetimes(CPipelineRun& run);
+void ScheduleBlocks(CPipelineRun& run);
 void MeasurePressure(CPipelineRun& run);
 void FindUniformValues(CPipelineRun& run);
 void NarrowUniformValues(CPipelineRun& run);

@@ -213,7 +213,7 @@ constexpr SPipelineStep kBudget[] = {
     Then("dead code",                Always,                                               DeadCode),
     Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
     Step("pressure",                 MaySchedule && On<RequestRetries>,                    MeasurePressure),
-    Step("schedule",                 MaySchedule,                                          NotBuilt),
+    Step("schedule",                 MaySchedule,                                          ScheduleBlocks),
     Then("pressure",                 On<RequestRetries>,                                   MeasurePressure),
     Then("may go",                   HigherPressure,                                       RetryWithout<SchedulePressure>),
     Step("pressure",                 CanCheckBudget,                                       MeasurePressure),

@@ -2,12 +2,14 @@
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/stage_message.h"
 #include "ir/program/translation_context.h"
+#include "passes/analysis/lifetimes.h"
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/graph_coloring.h"
 #include "passes/regalloc/isolate_phis.h"
 #include "passes/regalloc/linear_scan.h"
 #include "passes/regalloc/link_blocks.h"
 #include "passes/regalloc/renumbering.h"
+#include "passes/schedule/schedule_blocks.h"
 #include "shared/allocation_checker.h"
 #include "shared/allocation_failure.h"
 #include "shared/compile_host.h"
@@ -61,18 +63,41 @@ struct Allocation
     // What the pipeline does ahead.
     void Prepare()
     {
+        TakePhisApart();
+        EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
+    }
+    void TakePhisApart()
+    {
         ForEachRegisterOperand(*program, [this](const SIROperand& operand) {
             context->registers.used = std::max(context->registers.used, operand.reg + 1);
         });
         EXPECT_TRUE(Ok(program.EnableChains()));
         EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program)));
-        EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
+    }
+    // Returns the number of blocks that changed.
+    uint32_t Schedule()
+    {
+        TakePhisApart();
+        areApart = true;
+        program->simdWidth = 8;
+        ForEachFunction(*program, [](CIRFunction& function) {
+            CFlowGraph& graph = *function.flowGraph;
+            EXPECT_TRUE(Ok(graph.ComputeBlockOrders()) && Ok(graph.ComputeDominatorTree()));
+        });
+        program->valid.dominators = true;
+        EXPECT_TRUE(Ok(FindLifetimes(*program, {.count = context->registers.Bound()})));
+        CScheduleBlocksPass pass(*program, 24);
+        EXPECT_TRUE(Ok(pass.Run()));
+        return pass.Changes();
     }
     // False when the program needs more registers and may not use memory.
     bool Run(const SRegisterBudget& budget, Allocator allocator)
     {
         AllocationChecker checker(*program);
-        Prepare();
+        if (areApart)
+            EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
+        else
+            Prepare();
         if (allocator == Allocator::LinearScan) {
             CLinearScanRegisterPass pass(*program, budget, options);
             EXPECT_TRUE(Ok(pass.Run()));
@@ -95,6 +120,7 @@ struct Allocation
     RefPtr<CTranslationContext> context;
     SCompileOptions options;
     bool isScanned = false; // by the fast allocator
+    bool areApart = false;  // the phis
 };
 
 class RegisterAllocation : public testing::TestWithParam<Allocator>
@@ -139,6 +165,52 @@ TEST_P(RegisterAllocation, KeepsWhatProgramsDo)
             return;
         }
     }
+}
+
+// Also where two values change places in every round: the copies of a merge share a register.
+TEST_P(RegisterAllocation, KeepsWhatScheduledProgramsDo)
+{
+    Allocation swap(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r2 = 0
+        b1 loop 1 -> b1, b2
+          Phi r3 = r1, r4
+          Phi r4 = r2, r3
+          Phi r5 = r2, r6
+          ScalarAddS32 r6 = r5, 1
+          ScalarMove r10 = 7
+          ScalarMove r11 = 8
+          ScalarMove r12 = 9
+          ScalarAddS32 r13 = r10, r11
+          ScalarAddS32 r14 = r12, r13
+          ScalarAddS32 r15 = r3, r14
+          KeepAlive = r15
+          KeepAlive = r4
+          ScalarCompareU32 ; r7 = r6, 5 {less}
+          LoopEndConditional = 0; r7
+        b2
+          KeepAlive = r3)",
+                    false);
+    const std::string expected = Behaviour(*swap.program);
+    EXPECT_EQ(swap.Schedule(), 1u);
+    swap.Declare(PayloadKind::ThreadHeader, 1000);
+    EXPECT_TRUE(Allocate(swap, {.registers = 12, .extraRegisters = 1}));
+    EXPECT_EQ(Behaviour(*swap.program), expected);
+
+    uint32_t scheduled = 0;
+    for (uint32_t seed = 0; seed < 300 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        const bool isVec4 = seed % 4 == 1;
+        Allocation allocation(
+            TestTools::RandomIRProgram(seed, {.isVec4 = isVec4, .length = seed % 3 ? 60u : 400u}), isVec4);
+        const std::string before = Behaviour(*allocation.program);
+        scheduled += allocation.Schedule();
+        allocation.Declare(PayloadKind::ThreadHeader, 1000);
+        EXPECT_TRUE(Allocate(allocation, {.registers = seed % 3 ? 7u : 40u, .extraRegisters = 4}));
+        EXPECT_EQ(Behaviour(*allocation.program), before);
+    }
+    EXPECT_GT(scheduled, 100u);
 }
 
 TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)

@@ -1,74 +1,55 @@
 #include "passes/analysis/register_pressure.h"
 
 #include "passes/base/program_walks.h"
-#include "support/sparse_set.h"
 
 #include <algorithm>
 
 namespace OXA {
-namespace {
 
-class CPressureMeasure
+uint32_t CPressureMeasure::Measure(const CBasicBlock& block)
 {
-public:
-    explicit CPressureMeasure(CIRProgram& program) : program_(program) {}
-
-    uint32_t Measure(const CBasicBlock& block)
-    {
-        live_.Clear();
-        pressure_ = 0;
-        for (const uint32_t reg : block.registers.liveOut)
-            if (const CIRInstruction* definition = program_.chains.Definition(reg))
-                if (!program_.extraRegisters.TestBit(reg))
-                    Begin(definition->Destination(definition->FindRegisterOperand(reg)));
-        highest_ = pressure_;
-        for (const CIRInstruction& ir : block.Instructions().Reversed()) {
-            if (ir.IsPhi()) // all at once, where the block begins
-                break;
-            if (!ir.IsCopyWithinClass(nullptr))
-                Visit(ir);
-        }
-        return highest_;
+    live_.Clear();
+    atStart = 0;
+    for (const uint32_t reg : block.registers.liveOut)
+        if (const CIRInstruction* definition = program_.chains.Definition(reg))
+            if (!program_.extraRegisters.TestBit(reg))
+                Begin(definition->Destination(definition->FindRegisterOperand(reg)));
+    highest_ = atEnd = atStart;
+    for (const CIRInstruction& ir : block.Instructions().Reversed()) {
+        if (ir.IsPhi()) // all at once, where the block begins
+            break;
+        if (!ir.IsCopyWithinClass(nullptr))
+            Visit(ir);
     }
+    return highest_;
+}
 
-    uint32_t widestInstruction = 0;
-    ErrorCode status = ErrorCode::Success;
-
-private:
-    void Visit(const CIRInstruction& ir)
-    {
-        uint32_t named = 0;
-        for (const SIRDestination& destination : ir.Destinations()) {
-            named += destination.span;
-            if (destination.IsRegister() && live_.Contains(destination.reg)) {
-                live_.Remove(destination.reg);
-                pressure_ -= destination.span;
-            }
-        }
-        for (const SIRSource& source : ir.Sources()) {
-            named += source.span;
-            if (source.IsRegister())
-                Begin(source);
-        }
-        widestInstruction = std::max(widestInstruction, named);
-        highest_ = std::max(highest_, pressure_);
-    }
-
-    void Begin(const SIROperand& value)
-    {
-        if (!live_.Contains(value.reg)) {
-            Merge(status, live_.Insert(value.reg));
-            pressure_ += value.span;
+void CPressureMeasure::Visit(const CIRInstruction& ir)
+{
+    uint32_t named = 0;
+    for (const SIRDestination& destination : ir.Destinations()) {
+        named += destination.span;
+        if (destination.IsRegister() && live_.Contains(destination.reg)) {
+            live_.Remove(destination.reg);
+            atStart -= destination.span;
         }
     }
+    for (const SIRSource& source : ir.Sources()) {
+        named += source.span;
+        if (source.IsRegister())
+            Begin(source);
+    }
+    widestInstruction = std::max(widestInstruction, named);
+    highest_ = std::max(highest_, atStart);
+}
 
-    const CIRProgram& program_;
-    CSparseSet live_;
-    uint32_t pressure_ = 0; // at the place of the walk
-    uint32_t highest_ = 0;
-};
-
-} // namespace
+void CPressureMeasure::Begin(const SIROperand& value)
+{
+    if (!live_.Contains(value.reg)) {
+        Merge(status, live_.Insert(value.reg));
+        atStart += value.span;
+    }
+}
 
 ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressure)
 {
