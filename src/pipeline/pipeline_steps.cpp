@@ -9,6 +9,7 @@
 #include "passes/base/recompute_features.h"
 #include "passes/late/fold_compares.h"
 #include "passes/memory/merge_vector_reads.h"
+#include "passes/memory/scattered_reads.h"
 #include "passes/motion/hoist_from_loops.h"
 #include "passes/motion/hoist_latency.h"
 #include "passes/regalloc/graph_coloring.h"
@@ -275,6 +276,12 @@ void MergeIndexedReads(CPipelineRun& run)
 {
     Merge(run.status, RunPass<CMergeVectorReadsPass>(run.program, VectorReads::AtIndices,
                                                      LargestOf(run.request.limits.mergedComponentSizes)));
+}
+
+void ShareScatteredReads(CPipelineRun& run)
+{
+    Merge(run.status,
+          RunPass<CShareScatteredReadsPass>(run.program, run.options[CompileOption::ReadCoalescingLimit]));
 }
 
 void FindPreferredDimension(CPipelineRun& run) { FindPreferredDimension(run.program); }

@@ -48,6 +48,7 @@ void HoistLatencies(CPipelineRun& run);
 void LowerAccesses(CPipelineRun& run);
 void MergeConstantReads(CPipelineRun& run);
 void MergeIndexedReads(CPipelineRun& run);
+void ShareScatteredReads(CPipelineRun& run);
 
 // --- Registers.
 void FindLifetimes(CPipelineRun& run);

@@ -19,6 +19,7 @@
 #include "passes/late/trim_write_masks.h"
 #include "passes/late/unmask_call_targets.h"
 #include "passes/late/use_accumulator.h"
+#include "passes/memory/scattered_reads.h"
 #include "passes/motion/cluster_samples.h"
 #include "passes/motion/sink_instructions.h"
 #include "passes/regalloc/isolate_phis.h"
@@ -123,7 +124,7 @@ constexpr SPipelineStep kMain[] = {
     Then("may go",                   Is<&R::narrowsInBranches>,                            RetryWithout<MarkUniformClasses>),
     Then("equal values",             On<ValueNumbering> && OpenCL,                         NumberValues),
     Then("dead code",                On<ValueNumbering> && OpenCL,                         DeadCode),
-    Step("neighbouring reads",       (On<CoalesceReads> || On<ReadCoalescingLimit>) && Has<ScatteredRead>, NotBuilt),
+    Step("neighbouring reads",       (On<CoalesceReads> || On<ReadCoalescingLimit>) && Has<ScatteredRead>, ShareScatteredReads),
     Step("component copies",         On<ForwardComponents>,                                ForwardCopies),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("message operations",       MayExpandMessages,                                    Run<CSingleLaneSumsPass>),
@@ -154,7 +155,7 @@ constexpr SPipelineStep kLate[] = {
     Then("component copies",         LastChanged && On<ForwardComponents>,                 ForwardCopies),
     Step("merged loads, late",       On<MergeLoadsLate> && Has<GroupedRead>,               MergeIndexedReads),
     Then("dead code",                AddedRegisters,                                       DeadCode),
-    Step("merged scattered loads",   MayMergeComponentReads,                               NotBuilt),
+    Step("merged scattered loads",   MayMergeComponentReads,                               Run<CMergeScatteredReadsPass>),
     Then("dead code",                AddedRegisters,                                       DeadCode),
     Step("dead code",                On<CombineResourceLoads> && Has<CombinableLoad>,      DeadCode),
     Step("resource loads",           On<CombineResourceLoads> && Has<CombinableLoad>,      NotBuilt),

@@ -1,6 +1,7 @@
 // Neighbouring reads become one message, and programs see the same memory.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "passes/memory/merge_vector_reads.h"
+#include "passes/memory/scattered_reads.h"
 #include "shared/program_of_path.h"
 
 #include <gmock/gmock.h>
@@ -21,19 +22,32 @@ uint32_t Dword(uint32_t resource, uint32_t place) { return resource << 24 | plac
 // Constant buffers, whose places count vectors.
 uint32_t ReadConstant(const IRInterpreter& interpreter, const CIRInstruction& ir, uint32_t element)
 {
-    const SReadAddress address = static_cast<const CIRTransfer&>(ir).GetReadAddress();
-    uint32_t dword = 4 * address.position->Immediate();
+    const auto& read = static_cast<const CIRTransfer&>(ir);
+    const SReadAddress address = read.GetReadAddress();
+    const auto at = [&address](uint32_t vector, uint32_t dword) {
+        return Dword(address.resourceIndex, 4 * (vector + address.position->Immediate()) + dword);
+    };
     if (!address.offset)
-        return Dword(address.resourceIndex, dword + element);
+        return at(0, element);
+    const auto indexOf = [&](uint32_t channel) {
+        const SIRSource& index = *address.offset;
+        return interpreter.registers.at(index.reg)[index.elementSelected ? index.element : channel];
+    };
+    if (ir.opcode == IROpcode::BoundScatteredRead)
+        return at(0, indexOf(element) + address.component);
+    if (ir.opcode == IROpcode::SamplerLoad) // a component after the other
+        return at(indexOf(element % ir.width), element / ir.width);
     // Each half of a register has an index of its own, and each register the next vector.
-    const auto& indices = interpreter.registers.at(address.offset->reg);
     const uint32_t half = element % kRegisterDwords / 4;
-    dword +=
-        4 * (indices[4 * half + SwizzleComponent(address.offset->swizzle, 0)] + element / kRegisterDwords);
-    return Dword(address.resourceIndex, dword + element % 4);
+    if (read.access.pairedOffsets)
+        return at(indexOf(0) +
+                      (half ? (address.position + 1)->Immediate() - address.position->Immediate() : 0),
+                  element % 4);
+    return at(indexOf(4 * half + SwizzleComponent(address.offset->swizzle, 0)) + element / kRegisterDwords,
+              element % 4);
 }
 
-std::string Run(const CIRProgram& program)
+std::string BehaviourOf(const CIRProgram& program)
 {
     IRInterpreter interpreter(program);
     interpreter.memory = [&interpreter](const CIRInstruction& ir, uint32_t element) {
@@ -47,10 +61,10 @@ template <class Pass, class... Arguments>
 std::string Merged(const std::string& text, bool isVec4, Arguments... arguments)
 {
     const ProgramOfPath program(text, isVec4);
-    const std::string before = Run(*program);
+    const std::string before = BehaviourOf(*program);
     EXPECT_TRUE(Ok(program.status) && Ok(RunPass<Pass>(*program, arguments...)));
     std::string after = TestTools::ToText(program.Graph());
-    EXPECT_EQ(Run(*program), before) << text << after;
+    EXPECT_EQ(BehaviourOf(*program), before) << text << after;
     TestTools::ExpectTrueChains(*program);
     return after;
 }
@@ -134,6 +148,71 @@ TEST(MergeReads, TakeNeighboursAtAnIndexAtOnce)
                         "BoundPaired"),
                   c.reads)
             << c.what;
+}
+
+// Components of a vector, which each channel reads at its own index.
+TEST(MergeReads, TakeAllComponentsAtOnce)
+{
+    const std::string kIndex = "ChannelIndex r1 \n ScalarAddS32 r2 = r1, 3 \n ScalarShiftLeft r3 = r1, 2 \n"
+                               "ScalarShiftLeft r4 = r2, 2 \n ScalarAddS32 r5 = r3, 6 \n";
+    const Case cases[] = {
+        {"components of one vector",
+         "BoundScatteredRead r10 = r3, 5 \n BoundScatteredRead r11 = r5, 4 \n KeepAlive = r10 \n"
+         "KeepAlive = r11",
+         0},
+        {"the vector three further on",
+         "BoundScatteredRead r10 = r5, 5 \n BoundScatteredRead r11 = r4, 3 \n KeepAlive = r10 \n"
+         "KeepAlive = r11",
+         0},
+        {"other vectors",
+         "BoundScatteredRead r10 = r3, 5 \n BoundScatteredRead r11 = r5, 5 \n KeepAlive = r10 \n"
+         "KeepAlive = r11",
+         2},
+        {"one dword alone", "BoundScatteredRead r10 = r3, 5 \n KeepAlive = r10", 1},
+        {"what is no index of a vector",
+         "BoundScatteredRead r10 = r1, 5 \n BoundScatteredRead r11 = r2, 5 \n KeepAlive = r10 \n"
+         "KeepAlive = r11",
+         2},
+    };
+    for (const Case& c : cases)
+        EXPECT_EQ(Count(Merged<CMergeScatteredReadsPass>(kIndex + c.program, false), "BoundScatteredRead"),
+                  c.reads)
+            << c.what;
+}
+
+// Where all channels have the same index.
+TEST(MergeReads, TakeVectorsForAllChannelsAtOnce)
+{
+    const std::string kIndex =
+        "ChannelIndex r1 \n ScalarShiftLeft r3 = r1[2], 2 \n ScalarAddS32 r5 = r3, 6 \n";
+    const Case cases[] = {
+        {"components of one vector",
+         "BoundScatteredRead r10 = r3, 5 \n BoundScatteredRead r11 = r5, 4 \n KeepAlive = r10 \n"
+         "KeepAlive = r11",
+         1},
+        {"of two, in any order",
+         "BoundScatteredRead r10 = r5, 5 \n BoundScatteredRead r11 = r3, 3 \n BoundScatteredRead r12 = r3, 6 "
+         "\n"
+         "KeepAlive = r10 \n KeepAlive = r11 \n KeepAlive = r12",
+         1},
+        {"of three",
+         "BoundScatteredRead r10 = r3, 5 \n BoundScatteredRead r11 = r3, 3 \n BoundScatteredRead r12 = r3, 4 "
+         "\n"
+         "KeepAlive = r10 \n KeepAlive = r11 \n KeepAlive = r12",
+         2},
+    };
+    for (const Case& c : cases) {
+        const ProgramOfPath program(kIndex + c.program, false);
+        for (CIRInstruction& ir : program.Graph().entry->Instructions())
+            ir.uniformity = kUniform;
+        const std::string before = BehaviourOf(*program);
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CShareScatteredReadsPass>(*program, 5u)));
+        const std::string after = TestTools::ToText(program.Graph());
+        EXPECT_EQ(BehaviourOf(*program), before) << after;
+        TestTools::ExpectTrueChains(*program);
+        EXPECT_EQ(Count(after, "BoundScatteredRead"), 0u) << c.what;
+        EXPECT_EQ(Count(after, "BoundPaired"), c.reads) << c.what;
+    }
 }
 
 // A block shares what was read on every way to it. Nobody reads more for its sake.

@@ -1,6 +1,6 @@
 #include "passes/memory/merge_reads.h"
 
-#include "ir/type_codes.h"
+#include "ir/values/replacement.h"
 
 #include <algorithm>
 
@@ -59,11 +59,13 @@ std::optional<int32_t> AddedConstant(const CIRInstruction& ir)
     }
 }
 
-bool HasPlainResult(const CIRInstruction& ir)
+// Which the reader takes as it is.
+bool HasPlainResult(const CIRInstruction& ir, const SIRSource& reader)
 {
     const SIRDestination& result = ir.Destination(0);
-    return !ir.IsPredicated() && ir.TiedSourceCount() == 0 && !ir.HasPartialWriteMask() && !result.saturate &&
-           !result.IsPacked() && !result.halfStride && ir.ExtraDestinationCount() == 0;
+    return result.reg == reader.reg && !ir.IsPredicated() && ir.TiedSourceCount() == 0 &&
+           !ir.HasPartialWriteMask() && !result.saturate && !result.IsPacked() && !result.halfStride &&
+           ir.ExtraDestinationCount() == 0;
 }
 
 bool IsPlain(const SIRSource& source)
@@ -90,26 +92,73 @@ SIRSource ReadThrough(const SIRSource& source, const SIRSource& reader)
 
 } // namespace
 
-SIRSource CMergeReadsPass::FindBase(const CIRInstruction& ir, uint32_t index, int32_t& added) const
+SIRSource CMergeReadsPass::FindBase(const CIRInstruction& ir, const SIRSource& read, int32_t& added) const
 {
-    SIRSource base = ir.Source(index);
-    uint8_t width = ir.width, channelGroup = ir.channelGroup;
+    SIRSource base = read;
+    const CIRInstruction* reader = &ir;
     while (IsPlain(base) && !base.quadReplicated) {
         const CIRInstruction* definition = DefinitionOf(base);
         // Who reads one element doesn't care which channels compute it.
         const bool isSideBySide =
-            definition && (base.elementSelected ||
-                           (definition->width == width && definition->channelGroup == channelGroup));
+            definition && (base.elementSelected || (definition->width == reader->width &&
+                                                    definition->channelGroup == reader->channelGroup));
         const std::optional<int32_t> constant = isSideBySide ? AddedConstant(*definition) : std::nullopt;
-        if (!constant || !HasPlainResult(*definition) || !IsPlain(definition->Source(0)) ||
-            definition->Destination(0).reg != base.reg)
+        if (!constant || !HasPlainResult(*definition, base) || !IsPlain(definition->Source(0)))
             break;
         added = static_cast<int32_t>(static_cast<uint32_t>(added) + static_cast<uint32_t>(*constant));
         base = ReadThrough(definition->Source(0), base);
-        width = definition->width;
-        channelGroup = definition->channelGroup;
+        reader = definition;
     }
     return base;
+}
+
+std::optional<SIRSource> CMergeReadsPass::FindShifted(const SIRSource& read, uint32_t bits) const
+{
+    const CIRInstruction* shift = IsPlain(read) ? DefinitionOf(read) : nullptr;
+    const bool isShift =
+        shift && (shift->opcode == IROpcode::ScalarShiftLeft || shift->opcode == IROpcode::Vec4ShiftLeft);
+    if (!isShift || !HasPlainResult(*shift, read) || !IsPlain(shift->Source(0)) ||
+        !shift->Source(1).isImmediate || shift->Source(1).Immediate() != bits)
+        return {};
+    return ReadThrough(shift->Source(0), read);
+}
+
+// --- Instructions
+
+RefPtr<CIRInstruction> CMergeReadsPass::CreateFor(const CIRInstruction& read, IROpcode opcode,
+                                                  const SIRArguments& arguments,
+                                                  std::span<const SIRSource> sources)
+{
+    RefPtr<CIRInstruction> ir = CreateInstruction(read.home, opcode, read.width, arguments);
+    if (!Check(SuccessIf(static_cast<bool>(ir), ErrorCode::OutOfMemory)))
+        return {};
+    RunLike(*ir, read);
+    ir->uniformity = read.uniformity;
+    std::ranges::copy(sources, ir->AllSources().begin());
+    for (SIRDestination& destination : ir->AllDestinations())
+        if (destination.IsRegister())
+            destination.reg = NewRegister(destination.span);
+    return ir;
+}
+
+uint32_t CMergeReadsPass::TakeApart(CIRInstruction& read, const SIRDestination& run, uint32_t parts)
+{
+    if (parts == 1)
+        return run.reg;
+    SIRSource whole;
+    static_cast<SIROperand&>(whole) = run;
+    const uint32_t registers = run.span / parts;
+    RefPtr<CIRInstruction> split =
+        CreateFor(read, IROpcode::RegisterSplit, {.registers = registers, .parts = parts}, {&whole, 1});
+    if (!split)
+        return 0;
+    const uint32_t first = NewRegister(run.span);
+    for (uint32_t i = 0; i < parts; ++i) {
+        split->Destination(i).reg = first + i * registers;
+        split->Destination(i).type = run.type;
+    }
+    InsertBefore(read, std::move(split));
+    return first;
 }
 
 // --- Groups
@@ -160,8 +209,7 @@ CMergeReadsPass::Opened* CMergeReadsPass::FindGroup(const SReadKey& key, uint64_
         Opened& group = groups_[i - 1];
         const SReadRange both = group.range.With(range);
         if (group.key == key && both.count <= mostPlaces_ &&
-            sections_.Reaches(*group.reads[0].ir->block, block) &&
-            (both == group.range || MayGrowFor(group, block)))
+            sections_.Reaches(*group.reads[0].ir->block, block) && Accepts(group, block, range))
             return &group;
         i = group.older;
     }

@@ -14,6 +14,7 @@
 // the program, so whatever takes its place can serve them.
 #pragma once
 
+#include "ir/classes/factories.h"
 #include "passes/analysis/value_sections.h"
 #include "passes/base/pass.h"
 #include "support/hash_map.h"
@@ -72,19 +73,30 @@ protected:
 
     // False for what is no read, or stays as it is.
     virtual bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) = 0;
-    // Whether the group may read more for the sake of a block that its first read dominates. Without that,
-    // such a block only shares what is read anyway.
-    virtual bool MayGrowFor(const Group& group, const CBasicBlock& block) const
+    // Whether the group takes a read of a block that its first one dominates. Without more, other blocks only
+    // share what is read anyway.
+    virtual bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const
     {
-        return group.reads[0].ir->block == &block;
+        return group.reads[0].ir->block == &block || group.range.With(range) == group.range;
     }
-    // Makes one of them, for groups of one read, too.
+    // Makes one of them. Groups of one read come, too.
     virtual void Merge(const Group& group) = 0;
 
-    // For Describe. The fields but `further` and the sources.
+    // --- For Describe.
+    // The fields but `further` and the sources.
     static SReadKey KeyOf(const CIRInstruction& ir);
-    // The register that a source is computed from by adding constants; adds these up.
-    SIRSource FindBase(const CIRInstruction& ir, uint32_t source, int32_t& added) const;
+    // Where the value that an instruction reads comes from, if others only add constants to it. Adds these
+    // up.
+    SIRSource FindBase(const CIRInstruction& ir, const SIRSource& read, int32_t& added) const;
+    // What a value comes from that somebody shifted left; none when that is not so.
+    std::optional<SIRSource> FindShifted(const SIRSource& read, uint32_t bits) const;
+
+    // --- For Merge.
+    // An instruction on the channels of a read, with registers of its own. Empty when the pass has failed.
+    RefPtr<CIRInstruction> CreateFor(const CIRInstruction& read, IROpcode opcode,
+                                     const SIRArguments& arguments, std::span<const SIRSource> sources);
+    // The registers of a run, each as a value of its own: the first of them. In front of the read.
+    uint32_t TakeApart(CIRInstruction& read, const SIRDestination& run, uint32_t parts);
 
 private:
     struct Opened : Group

@@ -1,7 +1,6 @@
 #include "passes/memory/merge_vector_reads.h"
 
 #include "ir/classes/alu/transfer/transfer.h"
-#include "ir/values/replacement.h"
 
 #include <algorithm>
 
@@ -27,7 +26,7 @@ uint32_t IndexOf(const CIRInstruction& ir, const SIRSource* source)
     return static_cast<uint32_t>(source - ir.AllSources().data());
 }
 
-bool TakesApart(const CIRInstruction& user, const SIROperand& run)
+bool Splits(const CIRInstruction& user, const SIROperand& run)
 {
     return user.kind == IRKind::RegisterSplit && user.Source(0).span == run.span &&
            std::ranges::all_of(user.Destinations(),
@@ -58,7 +57,7 @@ bool CMergeVectorReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRan
     if (ir.GetHeaderRegisterCount() != 0)
         key.sources[0] = ir.Source(0);
     if (address.offset)
-        key.sources[1] = FindBase(ir, IndexOf(ir, address.offset), range.first);
+        key.sources[1] = FindBase(ir, *address.offset, range.first);
     if (address.memory)
         key.sources[2] = *address.memory;
     if (address.index)
@@ -75,7 +74,7 @@ std::optional<uint32_t> CMergeVectorReadsPass::CountVectors(const CIRInstruction
         return {};
     uint32_t dwords = 1;
     for (const CIRInstruction& user : chains.UsersOf(result.reg)) {
-        if (TakesApart(user, result)) {
+        if (Splits(user, result)) {
             for (uint32_t i = 0; i < user.DestinationCount(); ++i)
                 if (chains.HasUses(user.Destination(i).reg))
                     dwords = std::max(dwords, (i + 1) * registerDwords_);
@@ -98,47 +97,30 @@ void CMergeVectorReadsPass::Merge(const Group& group)
 {
     if (group.reads.Size() < 2)
         return;
-    const auto& first = static_cast<const CIRTransfer&>(*group.reads[0].ir);
+    auto& first = static_cast<CIRTransfer&>(*group.reads[0].ir);
     uint32_t natives = (group.range.count * vectorDwords_ + kNativeDwords - 1) / kNativeDwords;
     if (merged_ == VectorReads::AtIndices && natives == 3)
         natives = 4; // which is one message
     const uint32_t registers = natives * kNativeDwords / registerDwords_;
 
-    RefPtr<CIRInstruction> wide = CreateInstruction(first.home, first.opcode, first.width,
-                                                    {.registers = registers,
-                                                     .usesBindingTable = !first.UsesNoBindingTable(),
-                                                     .dynamicIndex = first.HasDynamicDescriptor()});
-    if (!Check(SuccessIf(static_cast<bool>(wide), ErrorCode::OutOfMemory)))
+    RefPtr<CIRInstruction> wide = CreateFor(first, first.opcode,
+                                            {.registers = registers,
+                                             .usesBindingTable = !first.UsesNoBindingTable(),
+                                             .dynamicIndex = first.HasDynamicDescriptor()},
+                                            first.AllSources());
+    if (!wide)
         return;
-    RunLike(*wide, first);
-    wide->uniformity = first.uniformity;
     static_cast<CIRTransfer&>(*wide).access = first.access;
-    std::ranges::copy(first.AllSources(), wide->AllSources().begin());
     const SReadAddress address = first.GetReadAddress();
     wide->Source(IndexOf(first, address.position))
         .MakeImmediate(address.position->Immediate() +
                        static_cast<uint32_t>(group.range.first - group.reads[0].range.first));
-    for (SIRDestination& destination : wide->Destinations())
-        destination.reg = NewRegister(destination.span);
     wide->Destination(0).type = first.Destination(0).type;
-
-    uint32_t result = wide->Destination(0).reg;
-    RefPtr<CIRInstruction> split;
-    if (registers > 1) {
-        split = CreateInstruction(first.home, IROpcode::RegisterSplit, first.width, {.parts = registers});
-        if (!Check(SuccessIf(static_cast<bool>(split), ErrorCode::OutOfMemory)))
-            return;
-        RunLike(*split, first);
-        split->uniformity = first.uniformity;
-        split->Source(0).reg = result;
-        result = NewRegister(registers);
-        for (uint32_t i = 0; i < registers; ++i) {
-            split->Destination(i).reg = result + i;
-            split->Destination(i).type = first.Destination(0).type;
-        }
-    }
-    if (!InsertBefore(*group.reads[0].ir, std::move(wide)) ||
-        (split && !InsertBefore(*group.reads[0].ir, std::move(split))))
+    const SIRDestination run = wide->Destination(0);
+    if (!InsertBefore(first, std::move(wide)))
+        return;
+    const uint32_t result = TakeApart(first, run, registers);
+    if (!Ok(Status()))
         return;
     for (const Read& read : group.reads)
         HandOver(read, result, static_cast<uint32_t>(read.range.first - group.range.first) * vectorDwords_);
@@ -149,7 +131,7 @@ void CMergeVectorReadsPass::HandOver(const Read& read, uint32_t registers, uint3
 {
     const SIRDestination& result = read.ir->Destination(0);
     for (CIRInstruction& user : chains.UsersOf(result.reg)) {
-        if (TakesApart(user, result)) {
+        if (Splits(user, result)) {
             for (uint32_t i = 0; i < user.DestinationCount(); ++i)
                 if (chains.HasUses(user.Destination(i).reg))
                     Rename(user.Destination(i).reg, registers + dword / registerDwords_ + i);

@@ -1,0 +1,51 @@
+// Constants at an index that the program computes: the scalar path reads each dword with a message of its
+// own.
+#pragma once
+
+#include "passes/memory/merge_reads.h"
+
+namespace OXA {
+
+class CScatteredReadsPass : public CMergeReadsPass
+{
+protected:
+    using CMergeReadsPass::CMergeReadsPass;
+
+    // What both passes merge counts dwords from the vector at the index, which is the key's first source.
+    std::optional<int32_t> FindPlace(const CIRInstruction& read, SReadKey& key) const;
+};
+
+// Each channel reads the components of its vector at once.
+class CMergeScatteredReadsPass : public CScatteredReadsPass
+{
+public:
+    explicit CMergeScatteredReadsPass(CIRProgram& program) : CScatteredReadsPass(program, 4) {}
+
+private:
+    bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override;
+    bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override;
+    void Merge(const Group& group) override;
+};
+
+// Where all channels have one index, a message reads one or two vectors for all of them.
+class CShareScatteredReadsPass : public CScatteredReadsPass
+{
+public:
+    // How far apart reads may be that share a message. 5: anywhere. Less keeps two vectors to one block, 1
+    // and 2 all reads, and 1 takes one vector only.
+    CShareScatteredReadsPass(CIRProgram& program, uint32_t freedom)
+        : CScatteredReadsPass(program, UINT32_MAX), freedom_(freedom)
+    {
+    }
+
+private:
+    bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override;
+    bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override;
+    void Merge(const Group& group) override;
+
+    std::optional<SIRSource> ReadIndexOnce(CIRInstruction& read, const SIRSource& index);
+
+    const uint32_t freedom_;
+};
+
+} // namespace OXA
