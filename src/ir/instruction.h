@@ -342,8 +342,6 @@ public:
     bool IsSourceFreeOfSet(uint32_t index, uint32_t divisor, const CDynamicBitSet& registers) const;
     ErrorCode MarkDestinationInSet(uint32_t index, CDynamicBitSet& registers, bool& added) const;
     virtual ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const;
-    // Takes out of the set of unread registers what the instruction reads.
-    virtual void RemoveSourcesFromSet(CDynamicBitSet& unread, bool& changed) const;
 
 protected:
     // Appends the native instructions; see ir/emit/emit_helpers.h.

@@ -35,7 +35,6 @@ enum class IRTrait : uint8_t
     UsesAccumulator,  // destroys what the accumulator holds
 
     // What sources and destinations may be.
-    CarriesValue,        // hands its sources on: they count as read only when a result is
     LikeResult,          // the sources have the type that the creator gave the first destination
     ElementSources,      // reads one element of a register as well as all of it
     WholeSources,        // not so, although the rest of the kind does

@@ -231,24 +231,6 @@ TEST_F(Instruction, RecognisesCopiesOfARegisterOntoItself)
     EXPECT_FALSE(add->IsCopyWithinClass(nullptr));
 }
 
-TEST_F(Instruction, ReadsThroughMovesOnlyWhenTheResultIsRead)
-{
-    const auto move = Make(IROpcode::RegisterMove, {.sources = 1, .destinations = 1});
-    move->Destination(0).reg = 10;
-    move->Source(0).reg = 11;
-    move->Source(0).span = 1;
-    CDynamicBitSet unread;
-    ASSERT_TRUE(Ok(unread.Resize(20)));
-    unread.SetAll();
-    bool changed = false;
-    move->RemoveSourcesFromSet(unread, changed);
-    EXPECT_FALSE(changed);
-    ASSERT_TRUE(Ok(unread.ClearBit(10)));
-    move->RemoveSourcesFromSet(unread, changed);
-    EXPECT_TRUE(changed);
-    EXPECT_FALSE(unread.Test(11));
-}
-
 TEST_F(Instruction, KnowsMultiplesOfADivisor)
 {
     const auto ir = Make(IROpcode::ScalarAddS32, {.sources = 2, .destinations = 1});

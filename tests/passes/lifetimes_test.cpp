@@ -292,5 +292,27 @@ TEST(DeadCode, GoesWithAllThatServedIt)
     EXPECT_EQ(TestTools::ToText(program.Graph()), TestTools::ToText(expected.Graph()));
 }
 
+// A counter of 64 bits, of which the program wants the low word.
+TEST(DeadCode, GoesRoundLoops)
+{
+    const IRProgramText program(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r2 = 0
+        b1 loop 1 -> b2, b1
+          Phi r3 = r1, r5
+          Phi r4 = r2, r6
+          ScalarAddCarryToFlag r5; r7 = r3, 9
+          ScalarAddCarryFromFlag r6 = r4, 0; r7
+          ScalarCompareU32 ; r8 = r5, 100 {less}
+          LoopEndConditional = 0; r8
+        b2
+          KeepAlive = r5)");
+    ASSERT_TRUE(Ok(program.EnableChains()) && Ok(FindLifetimes(*program, kRegisters)));
+    EXPECT_EQ(program->chains.Definition(4), nullptr);
+    EXPECT_EQ(program->chains.Definition(6), nullptr);
+    EXPECT_NE(program->chains.Definition(5), nullptr);
+}
+
 } // namespace
 } // namespace OXA

@@ -36,22 +36,6 @@ ErrorCode CIRInstruction::AddDestinationsToSet(uint32_t, CDynamicBitSet& registe
     return status;
 }
 
-void CIRInstruction::RemoveSourcesFromSet(CDynamicBitSet& unread, bool& changed) const
-{
-    // What only carries a value on reads it no more than the results are read.
-    const auto isUnread = [&unread](const SIRDestination& destination) {
-        return !destination.IsRegister() || unread.Test(destination.reg);
-    };
-    if (Has(IRTrait::CarriesValue) && std::ranges::all_of(AllDestinations(), isUnread))
-        return;
-    for (const SIRSource& source : AllSources()) {
-        if (source.IsRegister() && unread.Test(source.reg)) {
-            // Cannot fail: the bit is inside the set.
-            changed |= Ok(unread.ClearBit(source.reg));
-        }
-    }
-}
-
 bool CIRInstruction::IsCopyWithinClass(const UnionFind* classes) const
 {
     const bool isSplit = kind == IRKind::RegisterSplit;
