@@ -102,6 +102,9 @@ TEST(MovePropagation, ComputesWhereTheMoveWrote)
              "\n "
              "KeepAlive = r3 \n KeepAlive = r4",
              "r3.z = r2.xxxx"},
+            {"not what is needed unsaturated, too",
+             "Vec4Add r2.x = r1, r9 \n Vec4Move r3.y:f32.sat = r2.x, old r2.x \n KeepAlive = r3",
+             "old r2.x\n  KeepAlive(8) = r3"},
             {"saturated",
              "Vec4Add r2.x = r1, r9 \n Vec4Multiply r3.y = r1, r9, old r2.x \n Vec4Move r4:f32.sat = r3.xyyy "
              "\n "

@@ -185,6 +185,9 @@ bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
         definition->channelGroup != move.channelGroup ||
         (result.saturate && definition->Destination(0).type != IRDataType::F32))
         return false;
+    // The value itself would be saturated, too.
+    if (result.saturate && IsOldValue(move, reg))
+        return false;
     // Other readers go along when the value stays where it was and nothing stands in between.
     const bool hasOtherReaders = chains.OnlyUser(reg) != &move;
     if (hasOtherReaders && (move.previous != definition || result.writeMask != 1 || result.saturate ||
