@@ -125,6 +125,11 @@ TEST(Rewriting, SavesMultiplications)
          "ScalarMultiplyAdd r10 = r9, r3, r8 \n KeepAlive = r10",
          "ScalarMultiply(8) r6:f32 = r2, r3\n  ScalarMultiplyAdd(8) r8:f32 = -r3, r2, r6\n  "
          "ScalarMultiplyAdd(8) r11:f32 = r3, r3, r8\n  ScalarMultiply(8) r10:f32 = r4, r11\n"},
+        {"not the square of a product",
+         "ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r5, r5 \n ScalarMultiply r7 = r4, r3 \n "
+         "ScalarMultiplyAdd r8 = r7, r7, r6 \n ScalarMultiply r9 = r4, r3 \n "
+         "ScalarMultiplyAdd r10 = r9, r9, r8 \n KeepAlive = r10",
+         "ScalarMultiplyAdd(8) r10:f32 = r9, r9, r8"},
     });
 }
 

@@ -23,14 +23,17 @@ CIRInstruction* FindOwnOperand(const CRewritePass& pass, const CIRInstruction& r
 {
     const SIRSource& read = reader.Source(source);
     CIRInstruction* operand = FindOperand(pass, reader, source, opcode);
-    return operand && pass.chains.OnlyUser(read.reg) == &reader && !read.absolute ? operand : nullptr;
+    const auto readsOperand = [&read](const SIRSource& other) { return other.IsRegister(read.reg); };
+    return operand && pass.chains.OnlyUser(read.reg) == &reader &&
+                   std::ranges::count_if(reader.AllSources(), readsOperand) == 1 && !read.absolute
+               ? operand
+               : nullptr;
 }
 
 // 1 / x * y is y / x. Only for reciprocals that take no signs: those of the oldest generation.
 bool FormDivision(CRewritePass& pass, CIRInstruction& product)
 {
-    if (product.AllSourceCount() != 2 || product.Source(1).isImmediate ||
-        product.Source(0).reg == product.Source(1).reg)
+    if (product.AllSourceCount() != 2 || product.Source(1).isImmediate)
         return false;
     for (uint32_t i = 0; i < 2; ++i) {
         CIRInstruction* reciprocal = FindOwnOperand(pass, product, i, ScalarReciprocal);
