@@ -8,6 +8,7 @@
 #include "passes/analysis/wide_threads.h"
 #include "passes/base/recompute_features.h"
 #include "passes/late/fold_compares.h"
+#include "passes/memory/combine_loads.h"
 #include "passes/memory/merge_vector_reads.h"
 #include "passes/memory/scattered_reads.h"
 #include "passes/motion/hoist_from_loops.h"
@@ -264,6 +265,13 @@ void LowerAccesses(CPipelineRun& run)
     Merge(run.status, pass.Run());
     run.result.wantsOtherMessages |= pass.needsNarrowDispatch;
     run.result.leavesBindingTable |= pass.leavesBindingTable;
+}
+
+void CombineLoads(CPipelineRun& run)
+{
+    CCombineLoadsPass pass(run.program);
+    Merge(run.status, pass.Run());
+    run.combinedLoads = pass.combinedNarrowLoads && run.request.simdWidth == 32;
 }
 
 void MergeConstantReads(CPipelineRun& run)

@@ -46,6 +46,7 @@ void HoistLatencies(CPipelineRun& run);
 
 // --- Memory.
 void LowerAccesses(CPipelineRun& run);
+void CombineLoads(CPipelineRun& run);
 void MergeConstantReads(CPipelineRun& run);
 void MergeIndexedReads(CPipelineRun& run);
 void ShareScatteredReads(CPipelineRun& run);

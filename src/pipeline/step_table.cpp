@@ -19,6 +19,7 @@
 #include "passes/late/trim_write_masks.h"
 #include "passes/late/unmask_call_targets.h"
 #include "passes/late/use_accumulator.h"
+#include "passes/memory/combine_stores.h"
 #include "passes/memory/scattered_reads.h"
 #include "passes/motion/cluster_samples.h"
 #include "passes/motion/sink_instructions.h"
@@ -147,8 +148,8 @@ constexpr SPipelineStep kLate[] = {
     Step("features",                 OptimizedBefore,                                      RecountFeatures),
     Then("access versions",          On<HoistFromLoops> || On<SinkInstructions>,           AccessVersions),
     Step("strided loads",            MayCombineAlongGroup,                                 NotBuilt),
-    Step("memory loads",             Compute && On<CombineMemoryLoads>,                    NotBuilt),
-    Step("memory stores",            Compute && On<CombineMemoryStores> && Has<SurfaceWrite>, NotBuilt),
+    Step("memory loads",             Compute && On<CombineMemoryLoads>,                    CombineLoads),
+    Step("memory stores",            Compute && On<CombineMemoryStores> && Has<SurfaceWrite>, Run<CCombineStoresPass>),
     Step("dead code",                Always,                                               DeadCode),
     Step("equal values",             On<ValueNumbering> && Is<&R::combinedLoads>,          NumberValues),
     Step("constant-offset loads",    On<CombineConstantOffsetLoads> && Has<RemovableRead>, NotBuilt),

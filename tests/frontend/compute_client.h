@@ -74,6 +74,7 @@ public:
     unsigned Width() const { return 8u << output->core->simdWidth; }
 
     std::map<uint32_t, Vec4> constants;
+    bool mayCopyUndefined = false; // in lanes that a branch leaves out
     SharedUnits units;
     Surface& Buffer(unsigned uav) { return units.surfaces[kFirstUAV + uav]; }
 
@@ -88,7 +89,7 @@ public:
 private:
     void RunGroup(const Size& group, const Size& groups)
     {
-        RunThreadGroup(family, *output->core, SharedRegisters(groups), group, units);
+        RunThreadGroup(family, *output->core, SharedRegisters(groups), group, units, 0, mayCopyUndefined);
     }
 
     // The driver's constants, and those of the program.

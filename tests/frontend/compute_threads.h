@@ -20,7 +20,7 @@ constexpr unsigned kSharedMemory = 254; // in the binding table
 // that a pipeline of Direct3D 12 prepares, which the record doesn't count.
 inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputComputeShader_FamA& core,
                            const std::vector<uint8_t>& shared, const std::array<uint32_t, 3>& group,
-                           SharedUnits& units, uint32_t preparedRegisters = 0)
+                           SharedUnits& units, uint32_t preparedRegisters = 0, bool mayCopyUndefined = false)
 {
     constexpr uint32_t kRegisterBytes = 32, kScratch = 0x5400;
     if (core.sharedMemoryBytes != 0)
@@ -53,7 +53,7 @@ inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputCompute
     }
     EXPECT_EQ(place, payload.size());
     threads.Run();
-    for (uint32_t i = 0; i < core.threads; ++i)
+    for (uint32_t i = 0; i < core.threads && !mayCopyUndefined; ++i)
         EXPECT_THAT(threads[i].notes, testing::IsEmpty());
 }
 

@@ -1,6 +1,7 @@
 #include "ir/values/access_versions.h"
 
 #include "il_tokens.h"
+#include "ir/message.h"
 
 #include <algorithm>
 
@@ -27,15 +28,15 @@ bool IsBehind(const CBasicBlock& from, const CBasicBlock& block)
 
 } // namespace
 
-CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir) const
+CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
 {
     if (IsStageDataAccess(ir.opcode))
         return StageData;
     if (ir.IsOutputTargetRead() || ir.kind == IRKind::RenderTargetWrite)
         return OutputTargets;
     switch (static_cast<ILRegister>(ir.GetResourceKind())) {
-    case ILRegister::UAV:
-        return UnorderedAccess;
+    case ILRegister::UAV: // one that is chosen at run time is as good as a pointer
+        return static_cast<const CIRMessage&>(ir).HasDynamicDescriptor() ? Pointers : UnorderedAccess;
     case ILRegister::SharedMemory:
         return Shared;
     case ILRegister::Pointer:
@@ -52,6 +53,15 @@ uint32_t CAccessVersions::ItemOf(const CIRInstruction& ir) const
         return kUntracked;
     const uint32_t binding = memory <= Shared ? std::min(ir.GetResourceIndex(), kMostBindings - 1) : 0;
     return firstItems_[memory] + binding;
+}
+
+bool CAccessVersions::MayMeet(const CIRInstruction& a, const CIRInstruction& b)
+{
+    const Memory first = MemoryOf(a), second = MemoryOf(b);
+    if (first == Pointers || second == Pointers)
+        return std::max(first, second) <= Pointers;
+    return first != None && first == second &&
+           (first > Shared || a.GetResourceIndex() == b.GetResourceIndex());
 }
 
 ErrorCode CAccessVersions::NumberItems()
@@ -106,7 +116,7 @@ void CAccessVersions::NumberAccesses(CBasicBlock& block)
                 ++At(block, item).atEnd;
         } else if (memory != None && writes) {
             ++At(block, ItemOf(ir)).atEnd;
-            if (memory == UnorderedAccess && firstItems_[Pointers] != firstItems_[Pointers + 1])
+            if (memory <= Shared && firstItems_[Pointers] != firstItems_[Pointers + 1])
                 ++At(block, firstItems_[Pointers]).atEnd; // which may lead there
         }
         if (memory != None)

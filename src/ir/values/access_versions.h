@@ -16,6 +16,10 @@ public:
     // Accesses to the same item may meet in memory.
     static constexpr uint32_t kUntracked = 0xFFFFFFFF;
     uint32_t ItemOf(const CIRInstruction& ir) const;
+    // By a pointer, which may go where others do.
+    static bool LeadsAnywhere(const CIRInstruction& ir) { return MemoryOf(ir) == Pointers; }
+    // Whether two accesses may go to the same place, for all that their resources tell.
+    static bool MayMeet(const CIRInstruction& a, const CIRInstruction& b);
     // The version that an access at the end of the block would get.
     uint32_t AtEndOf(const CBasicBlock& block, uint32_t item) const { return At(block, item).atEnd; }
 
@@ -37,7 +41,7 @@ private:
         bool loopWrites = false; // behind the block, and then comes back to it
     };
 
-    Memory MemoryOf(const CIRInstruction& ir) const;
+    static Memory MemoryOf(const CIRInstruction& ir);
     Version& At(const CBasicBlock& block, uint32_t item) const
     {
         return versions_[block.number * itemCount_ + item];

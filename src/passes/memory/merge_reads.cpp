@@ -29,6 +29,7 @@ SReadKey CMergeReadsPass::KeyOf(const CIRInstruction& ir)
             .width = ir.width,
             .channelGroup = ir.channelGroup,
             .noMask = ir.noMask,
+            .resourceKind = ir.GetResourceKind(),
             .resourceIndex = ir.GetResourceIndex(),
             .accessVersion = ir.GetAccessVersion()};
 }
@@ -52,6 +53,10 @@ std::optional<int32_t> AddedConstant(const CIRInstruction& ir)
     case ScalarAddS32:
     case Vec4AddS32:
         if (ir.Source(1).isImmediate)
+            return static_cast<int32_t>(ir.Source(1).Immediate());
+        return {};
+    case ScalarAddS64: // which takes its immediate as unsigned
+        if (ir.Source(1).isImmediate && static_cast<int32_t>(ir.Source(1).Immediate()) >= 0)
             return static_cast<int32_t>(ir.Source(1).Immediate());
         return {};
     default:
@@ -92,12 +97,12 @@ SIRSource ReadThrough(const SIRSource& source, const SIRSource& reader)
 
 } // namespace
 
-SIRSource CMergeReadsPass::FindBase(const CIRInstruction& ir, const SIRSource& read, int32_t& added) const
+SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource& read, int32_t& added)
 {
     SIRSource base = read;
     const CIRInstruction* reader = &ir;
     while (IsPlain(base) && !base.quadReplicated) {
-        const CIRInstruction* definition = DefinitionOf(base);
+        const CIRInstruction* definition = pass.DefinitionOf(base);
         // Who reads one element doesn't care which channels compute it.
         const bool isSideBySide =
             definition && (base.elementSelected || (definition->width == reader->width &&

@@ -31,6 +31,7 @@ struct SReadKey
     uint8_t width = 0;
     uint8_t channelGroup = 0;
     bool noMask = false;
+    uint32_t resourceKind = 0;
     uint32_t resourceIndex = 0;
     uint32_t resourceSlot = 0;
     uint32_t accessVersion = 0;
@@ -52,11 +53,17 @@ struct SReadRange
     bool operator==(const SReadRange&) const = default;
 };
 
+// Where the value that an instruction reads comes from, if others only add constants to it. Adds these up.
+SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource& read, int32_t& added);
+
 class CMergeReadsPass : public CPass
 {
 public:
     // One message reads up to mostPlaces.
     CMergeReadsPass(CIRProgram& program, uint32_t mostPlaces) : CPass(program), mostPlaces_(mostPlaces) {}
+
+    // The fields but `further` and the sources, for Describe.
+    static SReadKey KeyOf(const CIRInstruction& ir);
 
 protected:
     struct Read
@@ -83,11 +90,10 @@ protected:
     virtual void Merge(const Group& group) = 0;
 
     // --- For Describe.
-    // The fields but `further` and the sources.
-    static SReadKey KeyOf(const CIRInstruction& ir);
-    // Where the value that an instruction reads comes from, if others only add constants to it. Adds these
-    // up.
-    SIRSource FindBase(const CIRInstruction& ir, const SIRSource& read, int32_t& added) const;
+    SIRSource FindBase(const CIRInstruction& ir, const SIRSource& read, int32_t& added) const
+    {
+        return OXA::FindBase(*this, ir, read, added);
+    }
     // What a value comes from that somebody shifted left; none when that is not so.
     std::optional<SIRSource> FindShifted(const SIRSource& read, uint32_t bits) const;
 

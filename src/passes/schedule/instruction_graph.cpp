@@ -39,7 +39,7 @@ ErrorCode CInstructionGraph::Build(const CBasicBlock& block, bool isInLoop)
     nodes.Clear();
     edges_.Clear();
     lastAccess_.Clear();
-    lastFlags_ = lastEffect_ = kNotNumbered;
+    lastFlags_ = lastEffect_ = lastPointer_ = kNotNumbered;
     if (!Ok(nodes.Reserve(block.Instructions().Count())))
         return ErrorCode::OutOfMemory;
     for (CIRInstruction& ir : block.Instructions()) {
@@ -175,8 +175,15 @@ void CInstructionGraph::ConnectEffects(uint32_t index, const CAccessVersions* ve
     const uint32_t item = versions ? versions->ItemOf(ir) : CAccessVersions::kUntracked;
     if (item == CAccessVersions::kUntracked)
         return;
+    if (CAccessVersions::LeadsAnywhere(ir)) {
+        for (uint32_t& last : lastAccess_)
+            KeepInOrder(last, index);
+        lastAccess_.Clear();
+        KeepInOrder(lastPointer_, index);
+        return;
+    }
     while (lastAccess_.Size() <= item && Ok(status_))
-        Merge(status_, lastAccess_.PushBack(kNotNumbered));
+        Merge(status_, lastAccess_.PushBack(lastPointer_));
     if (Ok(status_))
         KeepInOrder(lastAccess_[item], index);
 }

@@ -84,7 +84,8 @@ private:
     Array<SScheduleEdge> edges_;
     Array<Readers> readers_; // by register
     Array<bool> isFixed_;
-    Array<uint32_t> lastAccess_; // to each item in memory
+    Array<uint32_t> lastAccess_; // to each item in memory, since the last one by a pointer
+    uint32_t lastPointer_ = 0;
     uint32_t lastFlags_ = 0;
     uint32_t lastEffect_ = 0;
     ErrorCode status_ = ErrorCode::Success;

@@ -1,0 +1,226 @@
+#include "passes/memory/dword_access.h"
+
+#include "ir/classes/message/memory_message.h"
+#include "ir/classes/message/surface_access.h"
+#include "ir/values/operand_queries.h"
+#include "ir/values/replacement.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+using enum SurfaceAddress;
+
+constexpr uint32_t kDwordBytes = 4;
+
+bool MovesDwords(const SurfaceForm& form)
+{
+    return form.action == SurfaceAction::Read || form.action == SurfaceAction::Write;
+}
+
+std::optional<SDwordAccess> FindSurfaceAccess(const CIRSurfaceAccess& ir)
+{
+    const SurfaceForm& form = ir.Form();
+    const bool countsBytes = form.address == Raw || form.address == Structured || form.address == Shared ||
+                             form.address == Address64;
+    if (!MovesDwords(form) || !countsBytes || ir.access.isPredicated || ir.access.isSingleLane ||
+        ir.access.isChecked || ir.access.waits)
+        return {};
+    return SDwordAccess{.components = ir.access.components,
+                        .registersPerValue = static_cast<uint8_t>(ir.RegistersPerValue()),
+                        .addressSource = form.address == Structured,
+                        .hasWideAddress = form.address == Address64,
+                        .firstData = ir.FirstDataSource(),
+                        .dataCount = ir.DataCount()};
+}
+
+std::optional<SDwordAccess> FindMemoryAccess(const CIRMemoryMessage& ir)
+{
+    const SurfaceForm& form = ir.Form();
+    const bool countsBytes = form.address == Raw || form.address == Address64;
+    if (ir.IsGeneral() || !MovesDwords(form) || !countsBytes || ir.access.isPredicated ||
+        ir.access.isSingleLane)
+        return {};
+    return SDwordAccess{.components = ir.access.components,
+                        .registersPerValue = static_cast<uint8_t>(ir.RegistersPerValue()),
+                        .addressSource = ir.AddressSource(),
+                        .hasWideAddress = form.address == Address64,
+                        .firstData = ir.FirstDataSource(),
+                        .dataCount = ir.DataCount()};
+}
+
+// --- Addresses: base + index * scale + added
+
+struct ByteAddress
+{
+    SIRSource base;
+    SIRSource index;
+    uint32_t scale = 1;
+    uint32_t added = 0;
+};
+
+// An operation that gives source 0 * factor + added.
+struct Scaling
+{
+    uint32_t factor;
+    uint32_t added = 0;
+};
+
+std::optional<Scaling> ScalingOf(const CIRInstruction& ir, uint32_t result)
+{
+    const auto constant = [&ir](uint32_t source) { return ir.Source(source).Immediate(); };
+    switch (ir.opcode) {
+    case ScalarShiftLeft:
+        if (ir.Source(1).isImmediate)
+            return Scaling{1u << (constant(1) & 31)};
+        break;
+    case ScalarMultiplyWideS32:
+    case ScalarMultiplyWideU32:
+        if (ir.Source(1).isImmediate && !ir.Source(1).HasModifier() && ir.Destination(1).IsRegister(result))
+            return Scaling{constant(1)};
+        break;
+    case ScalarMultiplyAddS32:
+    case ScalarMultiplyAddU32:
+        if (ir.Source(1).isImmediate && ir.Source(2).isImmediate && ir.Destination(0).IsRegister(result))
+            return Scaling{constant(1), constant(2)};
+        break;
+    // An offset that wraps around leads nowhere.
+    case ScalarS32ToS64:
+    case ScalarU32ToS64:
+        return Scaling{1};
+    default:
+        break;
+    }
+    return {};
+}
+
+bool IsSum(const CIRInstruction& ir)
+{
+    return (ir.opcode == ScalarAddS32 || ir.opcode == ScalarAddS64) && !ir.Source(1).isImmediate &&
+           !ir.Source(0).HasModifier() && !ir.Source(1).HasModifier();
+}
+
+ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_t addressSource)
+{
+    ByteAddress address;
+    const CIRInstruction* reader = &access;
+    SIRSource read = access.Source(addressSource);
+    for (;;) {
+        int32_t added = 0;
+        address.index = FindBase(pass, *reader, read, added);
+        address.added += address.scale * static_cast<uint32_t>(added);
+        const CIRInstruction* const definition = pass.DefinitionOf(address.index);
+        if (!definition || !ReadsPlainRegister(address.index) || definition->width != access.width ||
+            definition->channelGroup != access.channelGroup || definition->IsPredicated() ||
+            definition->TiedSourceCount() != 0 || definition->Destination(0).saturate)
+            break;
+        if (const std::optional<Scaling> scaling = ScalingOf(*definition, address.index.reg)) {
+            if (definition->Source(0).HasModifier())
+                break;
+            address.added += address.scale * scaling->added;
+            address.scale *= scaling->factor;
+            read = definition->Source(0);
+        } else if (IsSum(*definition) && address.scale == 1 && !address.base.IsRegister()) {
+            // Pointers are the same for all lanes, indices are not.
+            const uint32_t base = definition->Source(1).elementSelected;
+            address.base = definition->Source(base);
+            read = definition->Source(1 - base);
+        } else {
+            break;
+        }
+        reader = definition;
+    }
+    // A lane may stand at the front of a buffer, so that nothing lies below its address. What it reads above
+    // must be no part of one message with that.
+    if (address.added <= INT32_MAX)
+        return address;
+    ByteAddress asItIs;
+    asItIs.index = access.Source(addressSource);
+    return asItIs;
+}
+
+} // namespace
+
+std::optional<SDwordAccess> FindDwordAccess(const CIRInstruction& ir)
+{
+    switch (ir.kind) {
+    case IRKind::SurfaceRead:
+    case IRKind::SurfaceWrite:
+        return FindSurfaceAccess(static_cast<const CIRSurfaceAccess&>(ir));
+    case IRKind::MemoryMessage:
+        return FindMemoryAccess(static_cast<const CIRMemoryMessage&>(ir));
+    default:
+        return {};
+    }
+}
+
+bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& key, SReadRange& range)
+{
+    const std::optional<SDwordAccess> access = FindDwordAccess(ir);
+    if (!access || access->components == 0 || ir.TiedSourceCount() != 0)
+        return false;
+    key = CMergeReadsPass::KeyOf(ir);
+    key.resourceSlot = static_cast<const CIRMessage&>(ir).GetResourceSlot();
+
+    ByteAddress address;
+    if (const SIRSource& source = ir.Source(access->addressSource); source.isImmediate)
+        address.added = source.Immediate();
+    else
+        address = FindAddress(pass, ir, access->addressSource);
+    if (address.added > INT32_MAX || address.added % kDwordBytes != 0)
+        return false;
+    key.further = address.scale;
+    key.sources[0] = address.base;
+    key.sources[1] = address.index;
+
+    // An element, another surface, a header.
+    uint32_t place = 2;
+    for (uint32_t i = 0; i < ir.SourceCount(); ++i) {
+        if (i == access->addressSource || i - access->firstData < access->dataCount)
+            continue;
+        if (place == key.sources.size())
+            return false;
+        key.sources[place++] = ir.Source(i);
+    }
+    const auto first = static_cast<uint32_t>(std::countr_zero(access->components));
+    range = {static_cast<int32_t>(address.added / kDwordBytes + first),
+             static_cast<uint32_t>(std::bit_width(access->components)) - first};
+    return true;
+}
+
+RefPtr<CIRInstruction> CreateDwordAccess(const CPass& pass, const CIRInstruction& like, uint8_t components)
+{
+    RefPtr<CIRInstruction> made;
+    if (like.kind == IRKind::MemoryMessage) {
+        MemoryAccess access = static_cast<const CIRMemoryMessage&>(like).access;
+        access.components = components;
+        made = CreateInstruction(like.home, like.opcode, like.width, {.memory = &access});
+    } else {
+        SurfaceAccess access = static_cast<const CIRSurfaceAccess&>(like).access;
+        access.components = components;
+        made = CreateInstruction(like.home, like.opcode, like.width,
+                                 {.registers = static_cast<const CIRSurfaceAccess&>(like).RegistersPerValue(),
+                                  .surface = &access});
+    }
+    if (!made)
+        return {};
+    RunLike(*made, like);
+    made->uniformity = like.uniformity;
+    made->narrowingClass = like.narrowingClass;
+    made->widthPlan = like.widthPlan;
+    made->SetAccessVersion(like.GetAccessVersion());
+    const SDwordAccess old = *FindDwordAccess(like);
+    const uint32_t dataCount = FindDwordAccess(*made)->dataCount;
+    for (uint32_t i = 0; i < old.firstData; ++i)
+        made->Source(i) = like.Source(i);
+    for (uint32_t i = old.firstData + old.dataCount; i < like.SourceCount(); ++i)
+        made->Source(i - old.dataCount + dataCount) = like.Source(i);
+    for (SIRDestination& destination : made->Destinations())
+        destination.reg = pass.NewRegister(destination.span);
+    return made;
+}
+
+} // namespace OXA

@@ -1,0 +1,154 @@
+// Neighbouring places of memory are read and written by one message, where nothing comes between.
+#include "frontend/compute_client.h"
+#include "frontend/kernel_client.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using TestTools::ComputeClient;
+using TestTools::KernelClient;
+using TestTools::Message;
+using TestTools::Surface;
+
+constexpr uint32_t kLanes = 8, kDwords = 8; // of each lane
+
+struct Case
+{
+    const char* what;
+    const char* program; // r0.x has the first byte of a lane's places
+    uint32_t reads;
+    uint32_t writes;
+};
+
+constexpr Case kCases[] = {
+    {"reads",
+     "LoadRaw r1.x = r0.x, u0 \n AddInt r0.y = r0.x, 4 \n LoadRaw r1.y = r0.y, u0.x \n"
+     "AddInt r0.y = r0.x, 12 \n LoadRaw r1.w = r0.y, u0.x \n Move r1.z = 0 \n StoreRaw u1 = r0.x, r1",
+     1, 1},
+    {"reads from behind",
+     "AddInt r0.y = r0.x, 12 \n LoadRaw r1.x = r0.y, u0 \n AddInt r0.y = r0.x, 8 \n"
+     "LoadRaw r1.y = r0.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
+     1, 1},
+    {"reads that overlap",
+     "LoadRaw r1 = r0.x, u0 \n AddInt r0.y = r0.x, 8 \n LoadRaw r2.xy = r0.y, u0 \n"
+     "AddInt r1 = r1, r2.xyxy \n StoreRaw u1 = r0.x, r1",
+     1, 1},
+    {"reads too far apart",
+     "LoadRaw r1.x = r0.x, u0 \n AddInt r0.y = r0.x, 16 \n LoadRaw r1.y = r0.y, u0.x \n"
+     "StoreRaw u1.xy = r0.x, r1",
+     2, 1},
+    {"reads at scaled indices",
+     "AddInt r2.x = v0.x, 1 \n ShiftLeft r2.x = r2.x, 3 \n ShiftLeft r2.y = v0.x, 3 \n"
+     "LoadRaw r1.x = r2.x, u0 \n LoadRaw r1.y = r2.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
+     1, 1},
+    {"reads around a write",
+     "LoadRaw r1.x = r0.x, u0 \n AddInt r0.y = r0.x, 4 \n AddInt r1.z = r1.x, 1 \n StoreRaw u0.x = r0.y, "
+     "r1.z \n"
+     "LoadRaw r1.y = r0.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
+     2, 2},
+    {"reads around a write elsewhere",
+     "LoadRaw r1.x = r0.x, u0 \n AddInt r0.y = r0.x, 4 \n StoreRaw u2.x = r0.x, r1.x \n"
+     "LoadRaw r1.y = r0.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
+     1, 2},
+    {"writes",
+     "AddInt r0.y = r0.x, 4 \n StoreRaw u1.x = r0.y, v0.x \n StoreRaw u1.x = r0.x, 7 \n"
+     "AddInt r0.y = r0.x, 8 \n StoreRaw u1.xy = r0.y, r0",
+     0, 1},
+    {"writes with a gap", "AddInt r0.y = r0.x, 8 \n StoreRaw u1.x = r0.y, v0.x \n StoreRaw u1.x = r0.x, 7", 0,
+     2},
+    {"writes that replace others",
+     "StoreRaw u1.x = r0.x, 7 \n AddInt r0.y = r0.x, 4 \n StoreRaw u1.x = r0.y, 8 \n"
+     "StoreRaw u1.x = r0.x, 9",
+     0, 1},
+    {"writes around a read",
+     "StoreRaw u1.x = r0.x, 7 \n LoadRaw r1.x = r0.x, u1 \n AddInt r0.y = r0.x, 4 \n"
+     "StoreRaw u1.x = r0.y, r1.x",
+     1, 2},
+    {"writes around one that may be there",
+     "StoreRaw u1.x = r0.x, 7 \n And r1.x = r0.x, 32 \n StoreRaw u1.x = r1.x, 1 \n AddInt r0.y = r0.x, 4 \n"
+     "StoreRaw u1.x = r0.y, 9",
+     0, 3},
+    {"writes behind a branch",
+     "And r1.x = v0.x, 1 \n AddInt r0.y = r0.x, 4 \n If.NonZero r1.x \n"
+     "StoreRaw u1.x = r0.x, 7 \n EndIf \n StoreRaw u1.x = r0.y, 9",
+     0, 2},
+    {"reads in a branch",
+     "LoadRaw r1 = r0.x, u0 \n And r2.x = v0.x, 1 \n AddInt r0.y = r0.x, 8 \n If.NonZero r2.x \n"
+     "LoadRaw r1.x = r0.y, u0 \n EndIf \n StoreRaw u1 = r0.x, r1",
+     1, 1},
+};
+
+std::vector<uint32_t> ResultsOf(const Case& test, RenderCoreFamily family, OPTIMIZER_LEVEL level,
+                                std::vector<Message>& messages)
+{
+    ComputeClient client(family, {kLanes, 1, 1});
+    client.DeclareInput(0, SHADER_USAGE::ThreadID);
+    client.program->DeclareTemporaryRegisters(4);
+    for (uint32_t uav = 0; uav < 3; ++uav) {
+        client.program->DeclareUAVRaw(uav, false);
+        client.Buffer(uav) = Surface::Zeros(4 * kLanes * kDwords + 16);
+    }
+    std::vector<uint32_t> values(kLanes * kDwords + 4);
+    for (uint32_t i = 0; i < values.size(); ++i)
+        values[i] = 0x1000 + i;
+    client.Buffer(0) = Surface::Buffer(values);
+    client.Write(std::string("ShiftLeft r0.x = v0.x, 5\n") + test.program);
+    EXPECT_TRUE(client.Compile(nullptr, level));
+    client.Run({1, 1, 1});
+    messages = client.units.messages;
+    return client.Buffer(1).Dwords();
+}
+
+TEST(CombinedAccesses, NeedFewerMessages)
+{
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.what);
+        std::vector<Message> messages;
+        const std::vector<uint32_t> expected =
+            ResultsOf(test, RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None, messages);
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                              RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+            EXPECT_EQ(ResultsOf(test, family, OPTIMIZER_LEVEL::Default, messages), expected);
+            std::erase_if(messages, [](const Message& message) { return message.endOfThread; });
+            const auto reads = std::ranges::count_if(
+                messages, [](const Message& message) { return message.ResponseLength() != 0; });
+            EXPECT_EQ(reads, test.reads);
+            EXPECT_EQ(messages.size() - reads, test.writes);
+        }
+    }
+}
+
+// The memory of the group has two ways to it.
+TEST(CombinedAccesses, SeeWhatWasWrittenByAnotherWay)
+{
+    TestTools::ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
+            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareRawSharedMemory(0, 4 * kLanes, 4);
+            client.kernel->DeclareTemporaryRegisters(4);
+            client.Write(R"(
+                AddressOf r1.xy = g0
+                ShiftLeft r0.x = v0.x, 2
+                AddInt r1.x = r1.x, r0.x
+                StoreRaw g0.x = r0.x, 5
+                LoadElement r2.x = r1.xy, g0, 4
+                StoreRaw g0.x = r0.x, v0.x
+                LoadElement r2.y = r1.xy, g0.x, 4
+                AddInt r2.x = r2.x, r2.y
+                StoreRaw u0.x = r0.x, r2.x)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {kLanes, 1, 1};
+            client.Buffer(0) = Surface::Zeros(4 * kLanes);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kLanes; ++i)
+                EXPECT_EQ(client.Buffer(0).Dword(i), 5 + i);
+        });
+}
+
+} // namespace
+} // namespace OXA

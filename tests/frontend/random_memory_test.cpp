@@ -1,0 +1,329 @@
+// Random compute kernels whose lanes read and write neighbouring places of memory, in bursts that the
+// compiler may combine. Each lane has places of its own in buffers and in the group's memory.
+#include "frontend/compute_client.h"
+#include "frontend/kernel_client.h"
+#include "shared/branching_program.h"
+
+#include <array>
+
+namespace OXA {
+namespace {
+
+using TestTools::ComputeClient;
+using TestTools::KernelClient;
+using TestTools::Statement;
+using TestTools::StatementGenerator;
+using TestTools::Surface;
+
+constexpr uint32_t kLanes = 32, kPlaces = 16, kFactor = 1664525, kStep = 77;
+
+enum Memory : uint32_t
+{
+    Raw,        // u0
+    Structured, // u1, an element for each lane
+    Shared,     // g0
+    Pointed,    // u2
+    MemoryCount,
+};
+
+struct Access
+{
+    Memory memory;
+    bool writes;
+    bool isIndexed; // from a place that the state picks
+    bool isScaled;  // the address counts dwords first
+    bool isPointed; // by way of a pointer, if the client has such
+    uint32_t place;
+    uint32_t count;
+};
+
+// What one number stands for.
+std::vector<Access> BurstOf(uint32_t value)
+{
+    std::mt19937 random(value);
+    const auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() % limit); };
+    std::vector<Access> burst;
+    auto memory = static_cast<Memory>(below(MemoryCount));
+    bool writes = false, isIndexed = false;
+    uint32_t place = below(kPlaces);
+    for (uint32_t i = 0, count = 2 + below(7); i < count; ++i) {
+        if (below(4) == 0)
+            memory = static_cast<Memory>(below(MemoryCount));
+        if (below(3) == 0)
+            writes = !writes;
+        if (below(5) == 0)
+            isIndexed = !isIndexed;
+        const uint32_t dwords = below(3) == 0 ? 1 + below(4) : 1;
+        place = (place + below(4)) % (kPlaces - 6);
+        burst.push_back({memory, writes, isIndexed, below(2) == 0, below(3) == 0, place, dwords});
+    }
+    return burst;
+}
+
+uint32_t PickedPlace(uint32_t state) { return state >> 7 & 3; }
+
+struct Lane
+{
+    uint32_t state;
+    std::array<std::array<uint32_t, kPlaces>, MemoryCount>& memories;
+
+    void Mix(uint32_t value)
+    {
+        const uint32_t picked = PickedPlace(state);
+        for (const Access& access : BurstOf(value)) {
+            uint32_t* const place = &memories[access.memory][access.place + (access.isIndexed ? picked : 0)];
+            for (uint32_t i = 0; i < access.count; ++i) {
+                if (access.writes)
+                    place[i] = state + i;
+                else
+                    state = state * kFactor + place[i];
+            }
+            if (access.writes)
+                state += kStep;
+        }
+    }
+    bool Has(uint32_t bits, uint32_t) const { return (state & bits) != 0; }
+};
+
+// The state is in r0.x. Of the lane's places, r1.x is the first dword and r1.y the first byte, and r1.zw the
+// same from the picked one on. The numbers 0 to 3 are in r2, pointers to the places of g0 and u2 in r7 and
+// r8.
+class Writer
+{
+public:
+    // OpenCL has pointers and structures. A buffer that has an address there may have no other place.
+    Writer(bool isOpenCL, bool hasAddressSpace) : isOpenCL_(isOpenCL), hasAddressSpace_(hasAddressSpace) {}
+
+    std::string Write(const std::vector<Statement>& block)
+    {
+        std::string text;
+        for (const Statement& s : block) {
+            switch (s.kind) {
+            case Statement::kMix:
+                text += Mix(s.value);
+                break;
+            case Statement::kIf:
+                text += Test("If", s) + Write(s.body);
+                text += s.otherwise.empty() ? "" : "Else\n" + Write(s.otherwise);
+                text += "EndIf\n";
+                break;
+            case Statement::kLoop: {
+                const std::string counter = "r" + std::to_string(kFirstCounter + depth_++) + ".x";
+                text += "Move " + counter + " = " + std::to_string(s.value) +
+                        "\nLoop\nBreakConditional.Zero " + counter + "\nAddInt " + counter + " = " + counter +
+                        ", -1\n" + Write(s.body) + "EndLoop\n";
+                --depth_;
+                break;
+            }
+            default: {
+                const std::string jump = s.kind == Statement::kBreak ? "Break" : "Continue";
+                text += s.value != 0 ? Test(jump + "Conditional", s) : jump + "\n";
+            }
+            }
+        }
+        return text;
+    }
+
+    std::string Mix(uint32_t value) const
+    {
+        std::string text = R"(
+            ShiftRightLogical r1.z = r0.x, 7
+            And r1.z = r1.z, 3
+            AddInt r1.z = r1.z, r1.x
+            ShiftLeft r1.w = r1.z, 2
+            )";
+        for (const Access& access : BurstOf(value))
+            text += Write(access);
+        return text;
+    }
+
+private:
+    static constexpr uint32_t kFirstCounter = 10;
+
+    static std::string Test(const std::string& branch, const Statement& s)
+    {
+        if (s.value == 0)
+            return "Move r3.x = 1\n" + branch + ".NonZero r3.x\n";
+        return "And r3.x = r0.x, " + std::to_string(s.value) + "\n" + branch +
+               (s.inverse ? ".Zero r3.x\n" : ".NonZero r3.x\n");
+    }
+
+    std::string Write(const Access& access) const
+    {
+        const std::string channels = std::string("xyzw").substr(0, access.count);
+        const bool isPointed =
+            isOpenCL_ && (access.memory == Pointed ? access.isPointed || hasAddressSpace_
+                                                   : access.memory == Shared && access.isPointed);
+        const std::string names[] = {"u0", "u1", "g0", "u2"};
+        const std::string name = names[access.memory], place = std::to_string(access.place),
+                          byte = std::to_string(4 * access.place);
+        const std::string values = access.writes ? "r5" : "r6";
+        std::string text = access.writes ? "AddInt r5 = r0.x, r2\n" : "", address = "r3.x", operation;
+        if (access.memory == Structured && isOpenCL_) {
+            operation = "Structured";
+            if (access.isIndexed)
+                text += "AddInt r3.x = r1.w, -r1.y\nAddInt r3.x = r3.x, " + byte + "\n";
+            address = "v0.x, " + (access.isIndexed ? "r3.x" : byte);
+        } else {
+            operation = "Raw";
+            text += access.isScaled
+                        ? std::string("AddInt r3.x = r1.") + (access.isIndexed ? "z, " : "x, ") + place +
+                              "\nShiftLeft r3.x = r3.x, 2\n"
+                        : std::string("AddInt r3.x = r1.") + (access.isIndexed ? "w, " : "y, ") + byte + "\n";
+            if (isPointed) {
+                const std::string pointer = access.memory == Shared ? "r7" : "r8";
+                operation = "Element";
+                text += "AddInt r4.x = r3.x, " + pointer + ".x\nMove r4.y = " + pointer + ".y\n";
+                address = "r4.xy";
+            }
+        }
+        const std::string size = isPointed ? ", 4\n" : "\n";
+        if (access.writes)
+            return text + "Store" + operation + " " + name + "." + channels + " = " + address + ", " +
+                   values + size + "AddInt r0.x = r0.x, 77\n";
+        text += "Load" + operation + " " + values + "." + channels + " = " + address + ", " + name + size;
+        for (const char channel : channels)
+            text += std::string("MultiplyAddUInt r0.x = r0.x, 1664525, r6.") + channel + "\n";
+        return text;
+    }
+
+    const bool isOpenCL_, hasAddressSpace_;
+    uint32_t depth_ = 0;
+};
+
+// What the kernel finds in u0, u1 and u2. The memory of the group is the lane's before it reads it.
+uint32_t Filling(uint32_t memory, uint32_t dword) { return (memory + 1) * 0x9E3779B9 * (dword + 1); }
+
+std::string KernelText(uint32_t seed, const std::vector<Statement>& statements, Writer writer)
+{
+    std::string text = R"(
+        ShiftLeft r1.x = v0.x, 4
+        ShiftLeft r1.y = v0.x, 6
+        Move r2.x = 0
+        Move r2.y = 1
+        Move r2.z = 2
+        Move r2.w = 3
+        )";
+    for (uint32_t i = 0; i < kPlaces; i += 4)
+        text += "AddInt r3.x = r1.y, " + std::to_string(4 * i) + "\nStoreRaw g0 = r3.x, r2\n";
+    text += "MultiplyAddUInt r0.x = v0.x, 40503, " + std::to_string(seed) + "\n";
+    for (const Statement& statement : statements)
+        text += writer.Write({statement}) + "Synchronise.group.shared\n";
+    return text + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u3.x = r3.x, r0.x\n";
+}
+
+std::vector<uint32_t> Contents(uint32_t memory)
+{
+    std::vector<uint32_t> dwords(kLanes * kPlaces);
+    for (uint32_t i = 0; i < dwords.size(); ++i)
+        dwords[i] = Filling(memory, i);
+    return dwords;
+}
+
+constexpr uint32_t kBuffers = 3;
+constexpr Memory kMemoryOfBuffer[kBuffers] = {Raw, Structured, Pointed};
+
+void ExpectResults(uint32_t seed, const std::vector<Statement>& statements, const Surface& states,
+                   const std::array<Surface, kBuffers>& buffers)
+{
+    for (uint32_t i = 0; i < kLanes; ++i) {
+        std::array<std::array<uint32_t, kPlaces>, MemoryCount> memories;
+        for (uint32_t place = 0; place < kPlaces; ++place) {
+            memories[Shared][place] = place % 4;
+            for (uint32_t buffer = 0; buffer < kBuffers; ++buffer)
+                memories[kMemoryOfBuffer[buffer]][place] = Filling(buffer, i * kPlaces + place);
+        }
+        Lane lane{i * 40503 + seed, memories};
+        for (const Statement& statement : statements)
+            TestTools::Follow({statement}, lane);
+        EXPECT_EQ(states.Dword(i), lane.state) << "lane " << i;
+        for (uint32_t buffer = 0; buffer < kBuffers; ++buffer)
+            for (uint32_t place = 0; place < kPlaces; ++place)
+                EXPECT_EQ(buffers[buffer].Dword(i * kPlaces + place),
+                          memories[kMemoryOfBuffer[buffer]][place])
+                    << "lane " << i << ", buffer " << buffer << ", place " << place;
+    }
+}
+
+std::vector<Statement> StatementsOf(uint32_t seed)
+{
+    std::vector<Statement> statements;
+    for (const Statement& statement : StatementGenerator(seed).Block(2))
+        if (statement.kind <= Statement::kLoop)
+            statements.push_back(statement);
+    return statements;
+}
+
+constexpr uint32_t kSeeds = 24;
+
+TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
+{
+    for (uint32_t seed = 0; seed < kSeeds && !testing::Test::HasFailure(); ++seed) {
+        const std::vector<Statement> statements = StatementsOf(seed);
+        const auto family =
+            static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+        for (const uint32_t width : {8, 16, 32}) {
+            SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
+            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+            client.kernel->DeclareTemporaryRegisters(20);
+            for (const uint32_t uav : {0, 2, 3})
+                client.kernel->DeclareUAVRaw(uav, false);
+            client.kernel->DeclareUAVStructured(1, 4 * kPlaces, false);
+            client.kernel->DeclareRawSharedMemory(0, 4 * kPlaces * kLanes, 4);
+            const bool hasAddressSpace = family >= RenderCoreFamily::FamC;
+            client.Write("AddressOf r7.xy = g0\nAddressOf r8.xy = u2\n" +
+                         KernelText(seed, statements, {true, hasAddressSpace}));
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {kLanes, 1, 1};
+            client.mayCopyUndefined = true;
+            client.Buffer(3) = Surface::Zeros(4 * kLanes);
+            for (uint32_t i = 0; i < kBuffers; ++i)
+                client.Buffer(i) = Surface::Buffer(Contents(i));
+            constexpr uint32_t kAddress = 0x10000000;
+            client.Buffer(1).stride = 4 * kPlaces;
+            if (hasAddressSpace) {
+                client.driverValues.emplace_back().fill(kAddress);
+                client.units.memory[kAddress] = client.Buffer(2).bytes;
+            }
+            client.Run({1, 1, 1});
+            if (hasAddressSpace)
+                client.Buffer(2).bytes = client.units.memory[kAddress];
+            ExpectResults(seed, statements, client.Buffer(3),
+                          {client.Buffer(0), client.Buffer(1), client.Buffer(2)});
+        }
+    }
+}
+
+TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenGL)
+{
+    for (uint32_t seed = 0; seed < kSeeds && !testing::Test::HasFailure(); ++seed) {
+        const std::vector<Statement> statements = StatementsOf(seed);
+        const auto family =
+            static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+        for (const OPTIMIZER_LEVEL level :
+             {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full}) {
+            SCOPED_TRACE(testing::Message() << "kernel " << seed << ", level " << static_cast<int>(level));
+            ComputeClient client(family, {kLanes, 1, 1});
+            client.DeclareInput(0, SHADER_USAGE::ThreadID);
+            client.program->DeclareTemporaryRegisters(20);
+            for (uint32_t uav = 0; uav < 4; ++uav)
+                client.program->DeclareUAVRaw(uav, false);
+            client.program->DeclareTGSMRaw(0, 4 * kPlaces * kLanes, 4);
+            client.Write(KernelText(seed, statements, {false, false}));
+            ASSERT_TRUE(client.Compile(nullptr, level));
+            client.Buffer(3) = Surface::Zeros(4 * kLanes);
+            for (uint32_t i = 0; i < kBuffers; ++i)
+                client.Buffer(i) = Surface::Buffer(Contents(i));
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            ExpectResults(seed, statements, client.Buffer(3),
+                          {client.Buffer(0), client.Buffer(1), client.Buffer(2)});
+        }
+    }
+}
+
+} // namespace
+} // namespace OXA
