@@ -185,8 +185,11 @@ void CHullCompileDriver::ChooseDispatch()
         dispatch.threads = std::max({forPoints, std::min(std::max(parts[1], parts[2]), kMostThreads), 1u});
     }
     constexpr uint32_t kMostPushed[] = {64, 27, 13}; // pairs of registers
+    constexpr uint32_t kMostRegisters = 110;         // of the thread, with constants
+    const uint32_t constants = (CountRegistersOf(*program.constantRegisters) + 1) / 2;
     dispatch.pullsInputs =
         dispatch.inputPoints * dispatch.PairsOfPoint() > kMostPushed[static_cast<uint32_t>(dispatch.mode)] ||
+        dispatch.InputRegisters() + constants > kMostRegisters ||
         (dispatch.threads > 1 && hardware.Has(Workaround::HullInSingleThread));
     FindHeaders();
 }

@@ -277,6 +277,8 @@ struct SShaderILState : RefCounted
     ErrorCode CopyProgram(SShaderILState& other);
     // Inputs, outputs and temporaries of a program that becomes a part of this one.
     void TakeRegistersOf(const SShaderILState& part);
+    // Programs of one kernel find the same constants in its registers. Works in packed states, too.
+    ErrorCode ShareConstantRegisters(const SShaderILState& other);
 
     // --- il_state_interfaces.cpp. A call through an interface finds its body in the function table that the
     // client chose. Tables come before the interfaces that name them. False for numbers out of range and

@@ -127,6 +127,14 @@ void SShaderILState::TakeRegistersOf(const SShaderILState& part)
     usesPrimitiveId |= part.usesPrimitiveId;
 }
 
+ErrorCode SShaderILState::ShareConstantRegisters(const SShaderILState& other)
+{
+    const ErrorCode status = constantRegisters.Create(kConstantRegisters);
+    if (Ok(status))
+        CopyRegisters(*other.constantRegisters, *constantRegisters, [](uint32_t) {});
+    return status;
+}
+
 void SShaderILState::CopyStageDeclarations(const SShaderILState& other)
 {
     CopyChannels(*other.inputs, *inputs,

@@ -66,7 +66,7 @@ public:
                         Merge(status_, Weigh(function));
         if (Ok(status_))
             Choose();
-        if (Ok(status_) && !chosen_.Empty())
+        if (Ok(status_) && !(chosen_.Empty() && pushed_.Empty()))
             Place();
         return Ok(status_) && isPlaced_ ? Replace() : status_;
     }
@@ -164,6 +164,10 @@ private:
             Constants& constants = constants_[i];
             if (constants.weight == 0)
                 continue;
+            if (FindPushed(constants)) {
+                Merge(status_, pushed_.PushBack(i));
+                continue;
+            }
             constants.weight /=
                 static_cast<float>(constants.Count() * *rowsOfGroups_.Find(constants.from.Group()));
             Merge(status_, chosen_.PushBack(i));
@@ -182,6 +186,25 @@ private:
         Merge(status_, filled_.Resize(first_ < end ? end - first_ : 0));
     }
 
+    // Another program of the kernel may need the same. Answers the place of the lowest component.
+    std::optional<uint32_t> FindPushed(const Constants& constants) const
+    {
+        std::optional<uint32_t> first;
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            uint32_t reg = 0;
+            SShaderSwizzle place;
+            if (!(constants.mask >> c & 1))
+                continue;
+            if (!program_.pushedConstants.Find({constants.from.buffer, constants.from.row},
+                                               SShaderSwizzle::Of(c, c, c, c), reg, place) ||
+                (first && *first / kChannelCount != reg))
+                return {};
+            if (!first)
+                first = reg * kChannelCount + place[0];
+        }
+        return first;
+    }
+
     // Those that are needed to the end stand together, so that the registers of the others get free.
     void Place()
     {
@@ -193,6 +216,8 @@ private:
             return first.lastUse != second.lastUse ? first.lastUse > second.lastUse : a < b;
         });
         places_.Clear();
+        for (const uint32_t i : pushed_)
+            PlacePushed(constants_[i]);
         uint32_t firstFree = 0;
         for (const uint32_t i : chosen_) {
             const Constants& constants = constants_[i];
@@ -215,6 +240,15 @@ private:
                       places_.Insert(constants.from.KeyOf(c), (first_ + r) * kChannelCount + channel));
             }
         }
+    }
+
+    void PlacePushed(const Constants& constants)
+    {
+        isPlaced_ = true;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (constants.mask >> c & 1)
+                Merge(status_,
+                      places_.Insert(constants.from.KeyOf(c), *FindPushed({constants.from, 1u << c})));
     }
 
     // --- The program
@@ -280,6 +314,7 @@ private:
     HashMap<uint32_t, uint32_t> timesLoaded_; // of rows, on the way to where the walk is
     Array<uint32_t> loaded_;                  // in their order; a marker begins each scope
 
+    Array<uint32_t> pushed_; // by another program
     Array<uint32_t> chosen_;
     uint32_t first_ = 0;
     Array<uint32_t> filled_; // channels of the registers from there on

@@ -291,16 +291,18 @@ ErrorCode FollowControlPoint(Preparation& p)
                : ErrorCode::Success;
 }
 
-// The phases of hull shaders share their registers.
 ErrorCode Push(Preparation& p)
 {
-    if (!p.shader.CheckStageLimits() || p.shader.stage == SHADER_TYPE::Hull)
+    if (!p.shader.CheckStageLimits())
         return ErrorCode::Success;
-    const uint32_t most = 2 * p.shader.controls[Control::PushedRegisterPairs];
-    return PushConstants(p.program,
-                         {.registers = std::min(most, GetPushConstantLimit(p.compiler, p.shader, nullptr)),
-                          .lastRegister = p.program.version == SHADER_VERSION_TYPE::V0 ? 31u : 62u,
-                          .rows = p.IsClient({Direct3D9}) ? 512u : 256u});
+    const uint32_t most = std::min(2 * p.shader.controls[Control::PushedRegisterPairs],
+                                   GetPushConstantLimit(p.compiler, p.shader, nullptr));
+    // Other programs of the kernel may have some already.
+    const auto taken = static_cast<uint32_t>(
+        std::ranges::count_if(p.program.pushedConstants.Registers(), &SPushedRegister::isUsed));
+    return PushConstants(p.program, {.registers = most - std::min(most, taken),
+                                     .lastRegister = p.program.version == SHADER_VERSION_TYPE::V0 ? 31u : 62u,
+                                     .rows = p.IsClient({Direct3D9}) ? 512u : 256u});
 }
 
 using Action = ErrorCode (*)(Preparation&);

@@ -53,12 +53,16 @@ public:
         for (uint32_t i = 0; i < properties_.programs.Size() && Ok(status); ++i) {
             CHullPhase& program = *properties_.programs[i];
             status = program.Close(*properties_.subroutines, CountTemporaries());
+            if (Ok(status) && i != 0)
+                status = HandOnConstants(*properties_.programs[i - 1]->program, *program.program);
             if (Ok(status))
                 status = shader_.compiler->PrepareShader(program);
             if (Ok(status) && ReplacesFormats())
                 status = program.BuildEntryTable();
             AddUse(program.program->use);
         }
+        if (Ok(status))
+            status = ShareConstants();
         if (shader_.program->use.indexesSamplers && !IsOpenGL())
             for (uint32_t sampler = 0; sampler < 16; ++sampler)
                 shader_.program->samplers->Declare(sampler);
@@ -73,6 +77,23 @@ private:
         const CShaderCompiler& compiler = *shader_.compiler;
         return compiler.client != COMPILER_CLIENT_TYPE::Direct3D12 &&
                GenerationOf(compiler.platform) < Generation::FamD;
+    }
+
+    // Constants that reach the kernel in registers: a program adds to those that the others need.
+    static ErrorCode HandOnConstants(SShaderILState& from, SShaderILState& to)
+    {
+        to.pushedConstants = std::move(from.pushedConstants);
+        return to.ShareConstantRegisters(from);
+    }
+    ErrorCode ShareConstants()
+    {
+        if (properties_.programs.Empty())
+            return ErrorCode::Success;
+        SShaderILState& last = *properties_.programs.Back()->program;
+        ErrorCode status = HandOnConstants(last, *shader_.program);
+        for (uint32_t i = 0; i + 1 < properties_.programs.Size(); ++i)
+            Merge(status, properties_.programs[i]->program->ShareConstantRegisters(last));
+        return status;
     }
 
     // What the record says of the whole shader.

@@ -73,7 +73,8 @@ protected:
     {
         SharedUnits units;
         client.PutConstantBuffers(*output, units);
-        const ControlPoints points = {.inputs = {{Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}}, {Vec4{2}}, {Vec4{3}}}};
+        const ControlPoints points = {.inputs = {{Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}}, {Vec4{2}}, {Vec4{3}}},
+                                      .driverConstants = RowsOf(client.GatheredConstants(*output))};
         return RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output), GetParam(), points,
                        units)[0];
     }
@@ -199,6 +200,47 @@ TEST_P(Direct3DHull, OnePhaseMayCallTheMethodsThatTheClientBinds)
             std::memcpy(rows.data(), callBuffer.data(), callBuffer.size() * sizeof(uint32_t));
             EXPECT_EQ(RowAt(Run(), kConstants), expected);
         }
+    }
+}
+
+// All phases find in the payload what one of them needs there, and the rest in the buffers.
+TEST_P(Direct3DHull, PhasesHaveConstantsInCommon)
+{
+    constexpr uint32_t kRows = 80, kLong = 30;
+    const auto row = [](uint32_t number) {
+        const auto first = static_cast<float>(10 * number);
+        return Vec4{first, first + 1, first + 2, first + 3};
+    };
+    for (const uint32_t steps : {0u, kLong}) { // of the control points, which decide how threads work
+        BytecodeProgram program = Begin(kPoints);
+        program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {1, kRows})});
+        const auto constant = [](uint32_t number) {
+            return MakeOperand(ConstantBuffer, Swizzle(), {1, number});
+        };
+        program.Add(Opcode::HsControlPointPhase);
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        program.Add(Opcode::Add, {Masked(Output, 0), constant(2), constant(5)});
+        for (uint32_t i = 0; i < steps; ++i)
+            program.Add(Opcode::Add, {Masked(Output, 0), Swizzled(Output, 0), Immediate(0)});
+        program.Add(Opcode::Ret);
+        for (uint32_t phase = 0; phase < 2; ++phase) {
+            BeginFork(program, 0);
+            program.Add(Opcode::DclOutput, {Masked(Output, phase)});
+            program.Add(Opcode::Mov, {Masked(Temp, 0), constant(5)});
+            program.Add(Opcode::RetC, {Selected(Temp, 0, 0)}, {0 << 18}); // keeps them apart
+            for (uint32_t i = 0; i < kRows; ++i)
+                program.Add(Opcode::Max, {Masked(Temp, 0), Swizzled(Temp, 0), constant((i + phase) % kRows)});
+            program.Add(Opcode::Mov, {Masked(Output, phase), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+        }
+        ASSERT_TRUE(Compile(program));
+        client.buffers[1].clear();
+        for (uint32_t i = 0; i < kRows; ++i)
+            client.buffers[1].push_back(row(i));
+        const Rows patch = Run();
+        for (uint32_t phase = 0; phase < 2; ++phase)
+            EXPECT_EQ(RowAt(patch, kConstants + phase), row(kRows - 1));
+        for (uint32_t point = 0; point < kPoints; ++point)
+            EXPECT_THAT(RowAt(patch, kConstants + 2 + 2 * point), ElementsAre(70, 72, 74, 76));
     }
 }
 

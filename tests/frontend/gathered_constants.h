@@ -9,6 +9,14 @@
 
 namespace OXA::TestTools {
 
+inline std::vector<Vec4> RowsOf(const std::vector<float>& values)
+{
+    std::vector<Vec4> rows(values.size() / 4);
+    for (size_t i = 0; i < values.size(); ++i)
+        rows[i / 4][i % 4] = values[i];
+    return rows;
+}
+
 // rowsOf(slot) gives a buffer.
 template <class RowsOf>
 std::vector<float> GatheredConstants(const SCompilerOutputCommon& record, const RowsOf& rowsOf)
@@ -30,12 +38,8 @@ std::vector<float> GatheredConstants(const SCompilerOutputCommon& record, const 
 inline std::vector<Vec4> GatheredConstants(const SCompilerOutputCommon& record,
                                            const std::map<uint32_t, std::vector<Vec4>>& buffers)
 {
-    const std::vector<float> values = GatheredConstants(
-        record, [&buffers](uint32_t slot) -> const std::vector<Vec4>& { return buffers.at(slot); });
-    std::vector<Vec4> rows(values.size() / 4);
-    for (size_t i = 0; i < values.size(); ++i)
-        rows[i / 4][i % 4] = values[i];
-    return rows;
+    return RowsOf(GatheredConstants(
+        record, [&buffers](uint32_t slot) -> const std::vector<Vec4>& { return buffers.at(slot); }));
 }
 
 // What an OpenGL driver sends behind its own constants: those of the program, then the gathered ones.
