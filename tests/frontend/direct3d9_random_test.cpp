@@ -28,12 +28,13 @@ struct State
     std::array<bool, 4> predicate = {};
     uint32_t loopRegister = 0;
     bool isBroken = false; // until the end of the innermost loop
+    bool isExact = true;
     // Not where rounding decides about a result.
     bool isCertain = true;
 
     bool IsLess(float a, float b)
     {
-        isCertain &= a == b || std::abs(a - b) > 1e-3f;
+        isCertain &= (isExact && a == b) || std::abs(a - b) > 1e-3f;
         return a < b;
     }
 };
@@ -47,6 +48,7 @@ struct Operation
     Models models;
     uint32_t sources;
     std::function<Vec4(State&, const Vec4* values)> compute;
+    bool isScalar = false;
 };
 
 template <class Component>
@@ -58,6 +60,16 @@ std::function<Vec4(State&, const Vec4*)> Each(Component component)
             result[c] = component(state, from[0][c], from[1][c], from[2][c]);
         return result;
     };
+}
+
+// Of one channel, where the result is neither wild nor without a value.
+template <float function(float)>
+Vec4 Scalar(State& state, const Vec4* from)
+{
+    const float value = function(from[0][0]);
+    state.isExact = false;
+    state.isCertain &= std::abs(from[0][0]) > 0.01f && std::abs(value) < 100;
+    return {value, value, value, value};
 }
 
 template <uint32_t channels>
@@ -85,6 +97,10 @@ const Operation kOperations[] = {
     {"dp4", Both, 2, Dot<4>},
     {"mad", Both, 3, Each([](State&, float a, float b, float c) { return a * b + c; })},
     {"lrp", Both, 3, Each([](State&, float a, float b, float c) { return a * (b - c) + c; })},
+    {"rcp", Last, 1, Scalar<[](float a) { return 1 / a; }>, true},
+    {"rsq", Last, 1, Scalar<[](float a) { return 1 / std::sqrt(std::abs(a)); }>, true},
+    {"exp", Last, 1, Scalar<[](float a) { return std::exp2(a); }>, true},
+    {"log", Last, 1, Scalar<[](float a) { return std::log2(std::abs(a)); }>, true},
     {"cmp", First, 3,
      Each([](State& state, float a, float b, float c) { return state.IsLess(a, 0) ? c : b; })},
     {"cnd", First, 3,
@@ -222,7 +238,7 @@ private:
         std::vector<Read> sources;
         for (uint32_t i = 0; i < operation.sources; ++i) {
             text += ",";
-            sources.push_back(Source());
+            sources.push_back(Source(operation.isScalar));
         }
         text += "\n";
         return [=, &operation, &shift](State& state) {
