@@ -93,6 +93,7 @@ struct IRTarget
     uint8_t writeMask = kAllComponents;
     IRDataType type = IRDataType::None; // None: as the instruction's layout says
     bool saturate = false;
+    bool mayBeHalf = false; // 16 bits of a float will do
 
     constexpr IRTarget(uint32_t reg, uint8_t writeMask = kAllComponents, IRDataType type = IRDataType::None)
         : reg(reg), writeMask(writeMask), type(type)
@@ -101,7 +102,8 @@ struct IRTarget
     // A register that is going to a destination of the input program.
     constexpr IRTarget(uint32_t reg, const SShaderDestinationRegisterToken& destination,
                        IRDataType type = IRDataType::None)
-        : reg(reg), writeMask(destination.WriteMask()), type(type), saturate(destination.saturate)
+        : reg(reg), writeMask(destination.WriteMask()), type(type), saturate(destination.saturate),
+          mayBeHalf(destination.precision == ILPrecision::Bits16)
     {
     }
 };

@@ -249,6 +249,7 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     for (uint32_t i = 0; i < info.destinations; ++i) {
         text += i == 0 ? " " : ", ";
         text += operation.gives != kIntegers && Chance(8) ? "sat " : "";
+        text += hasHalves_ && operation.gives == kFloats && Chance() ? "half " : "";
         text += mayWritePredicate && Chance() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
         if (Chance())
             text += operation.gives == kDoubles ? WideComponents() : Components(3);

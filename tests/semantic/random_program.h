@@ -33,7 +33,7 @@ extern const std::vector<Operation> kOperations;
 class ProgramGenerator
 {
 public:
-    explicit ProgramGenerator(uint32_t seed) : random_(seed) {}
+    explicit ProgramGenerator(uint32_t seed, bool hasHalves = false) : random_(seed), hasHalves_(hasHalves) {}
 
     std::vector<Statement> Program();
     // Pixels that look at their neighbours, or of which some are discarded.
@@ -63,6 +63,7 @@ private:
     Statement Jump();
 
     std::mt19937 random_;
+    const bool hasHalves_; // 16 bits are enough for some floats
     uint32_t depth_ = 0;
     uint32_t firstCounter_ = 12; // of the loops in this function, one for each depth
     bool hasArrays_ = false;

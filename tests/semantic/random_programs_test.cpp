@@ -62,11 +62,11 @@ std::string FaultOfSmallest(std::vector<Statement> statements, const Origin& ori
 }
 
 void ExpectSoundKernels(uint32_t programs, bool hasFewRegisters, SHADER_TYPE stage = SHADER_TYPE::Vertex,
-                        bool samples = false)
+                        bool samples = false, bool hasHalves = false)
 {
     const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
     for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
-        ProgramGenerator generator(seed);
+        ProgramGenerator generator(seed, hasHalves);
         std::vector<Statement> statements = samples                       ? generator.SamplingProgram()
                                             : stage == SHADER_TYPE::Pixel ? generator.PixelProgram()
                                                                           : generator.Program();
@@ -94,6 +94,13 @@ TEST(RandomPrograms, ComputeWhatTheySayFromTextures)
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         for (const bool hasFewRegisters : {false, true})
             ExpectSoundKernels(40, hasFewRegisters, stage, true);
+}
+
+TEST(RandomPrograms, ComputeWhatTheySayInHalves)
+{
+    for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
+        for (const bool hasFewRegisters : {false, true})
+            ExpectSoundKernels(50, hasFewRegisters, stage, false, true);
 }
 
 TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundKernels(200, false, SHADER_TYPE::Pixel); }

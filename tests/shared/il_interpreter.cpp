@@ -3,6 +3,8 @@
 #include "il/il_state.h"
 #include "il/nesting.h"
 #include "il/opcode_table.h"
+#include "ir/constants.h"
+#include "native/packing.h"
 
 #include <algorithm>
 #include <bit>
@@ -488,6 +490,12 @@ void ILInterpreter::Write(const CShaderInstruction& il, uint32_t destination, co
             written[c] = std::bit_cast<uint32_t>(number > 0 ? std::fmin(number, 1.0f) : 0.0f);
         if (isFloat && !keepsSignOfZero && number == 0)
             written[c] = 0;
+        // A kernel may round it to 16 bits, and its small numbers to zero.
+        constexpr float kSmallestHalf = 0x1p-14f;
+        const bool isHalf = HalfToFloat(FloatBitsToHalf(written[c])) == written[c] &&
+                            (number == 0 || std::fabs(number) >= kSmallestHalf);
+        if (token.precision == ILPrecision::Bits16 && !isHalf)
+            NoteRounding();
     }
     registers[reg] = written;
 }
@@ -680,6 +688,12 @@ void ILInterpreter::Compute(const CShaderInstruction& il, const ILWideOperation&
     Write(il, 0, value, operation.gives == ILData::Float, isWide);
 }
 
+void ILInterpreter::NoteRounding()
+{
+    if (!inexact)
+        inexact = at_ - 1 - std::count(code_.begin(), code_.begin() + at_, nullptr);
+}
+
 void ILInterpreter::StepOperation(const CShaderInstruction& il)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
@@ -689,8 +703,8 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
         sources.push_back(Read(il, s));
 
     const auto noteRounding = [this] {
-        if (!inexact && std::fetestexcept(FE_INEXACT | FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW))
-            inexact = at_ - 1 - std::count(code_.begin(), code_.begin() + at_, nullptr);
+        if (std::fetestexcept(FE_INEXACT | FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW))
+            NoteRounding();
     };
     const bool isDerivative =
         (header.opcode >= Op::DerivativeX && header.opcode <= Op::DerivativeY) ||

@@ -91,6 +91,7 @@ private:
     bool StepMemory(const CShaderInstruction& il);
     void StepAtomic(const CShaderInstruction& il, const ILAtomicOperation& operation);
     void StepOperation(const CShaderInstruction& il);
+    void NoteRounding();
     void Compute(const CShaderInstruction& il, const ILWideOperation& operation,
                  const std::vector<Vector>& sources);
 

@@ -284,6 +284,8 @@ private:
     {
         SShaderDestinationRegisterToken token;
         token.saturate = Skip("sat ");
+        if (Skip("half "))
+            token.precision = ILPrecision::Bits16;
         if (Skip("null"))
             token.kind = ILRegister::Null;
         else if (!ReadRegister(token))
@@ -426,7 +428,8 @@ std::string DestinationText(const CShaderInstruction& il, uint32_t d)
 {
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
     std::string text =
-        (token.saturate ? "sat " : "") + RegisterText(token) +
+        std::string(token.saturate ? "sat " : "") + (token.precision == ILPrecision::Bits16 ? "half " : "") +
+        RegisterText(token) +
         IndexText(token, il.GetDestinationIndirectRegister(d), il.GetDestinationIndirectOffset(d));
     if (token.writeMask == SShaderWriteMask::XYZW)
         return text;

@@ -56,6 +56,8 @@ void FoldSource(CIRInstruction& ir, uint32_t source, SIRFolding& folding)
     if (!constant || constant->packing != operand.packing)
         return;
     ir.SetSourceImmediate(source, constant->value, folding.chains);
+    if (!IsFloat(ir.GetSourceDataType(source)))
+        ir.Source(source).packing = Packing::Dword; // it has all its bits
     ++folding.changes;
 }
 

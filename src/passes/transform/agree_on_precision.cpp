@@ -1,5 +1,6 @@
 #include "passes/transform/agree_on_precision.h"
 
+#include "ir/graph/flow_roles.h"
 #include "ir/type_codes.h"
 #include "passes/base/program_walks.h"
 #include "passes/transform/precision_rules.h"
@@ -7,9 +8,21 @@
 #include <algorithm>
 
 namespace OXA {
+namespace {
+
+// Jumps that start the next round of a loop land on its end. There is no place in front of that where a
+// merged value could change its form.
+bool IsMergedAtLoopEnd(const CIRInstruction& ir)
+{
+    return ir.IsPhi() && ClosesLoop(ir.block->FindFirstNonLeadingInstruction(true));
+}
+
+} // namespace
 
 void CAgreeOnPrecisionPass::VisitProgram()
 {
+    if (!Check(FindFloats(program, floats_)))
+        return;
     ForEachBlock(program, [this](CBasicBlock& block) {
         for (CIRInstruction& ir : block.Instructions())
             Check(waiting_.PushBack(&ir));
@@ -32,7 +45,7 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
 {
     const PrecisionUse use = UseOfResult(ir);
     Packing packing = result.packing;
-    bool isFloat = IsFloat(result.type), isInteger = false;
+    bool isFloat = floats_.Test(result.reg), isInteger = false;
     Packing read = Packing::ByteAlternate;
     for (const CIRInstruction& reader : chains.UsersOf(result.reg))
         for (uint32_t i = 0; i < reader.SourceCount(); ++i) {
@@ -40,7 +53,8 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
                 continue;
             const IRDataType type = reader.GetSourceDataType(i);
             isFloat |= IsFloat(type);
-            isInteger |= GetDataTypeClass(type) != DataTypeClass::Untyped && !IsFloat(type);
+            isInteger |= type != IRDataType::None && !IsFloat(type) &&
+                         (reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare);
             read = std::min(read, reader.Source(i).packing);
         }
     if (use == PrecisionUse::Carried)
@@ -51,7 +65,8 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
     // All round it anyway.
     if (use == PrecisionUse::Any && chains.HasUses(result.reg) && read != Packing::ByteAlternate)
         packing = std::max(packing, read);
-    if (use != PrecisionUse::Prescribed && isFloat && (isInteger || !PrefersHalfFloats()))
+    if ((use != PrecisionUse::Prescribed && isFloat && (isInteger || !PrefersHalfFloats())) ||
+        IsMergedAtLoopEnd(ir))
         packing = Packing::Dword; // whose bits mean the same to everybody
     const bool isNew = packing != result.packing;
     result.packing = packing;

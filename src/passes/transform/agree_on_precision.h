@@ -2,6 +2,7 @@
 #pragma once
 
 #include "passes/base/pass.h"
+#include "support/bit_set.h"
 
 namespace OXA {
 
@@ -18,6 +19,7 @@ private:
     bool Agree(CIRInstruction& ir, SIRDestination& result);
     void TellReaders(const SIRDestination& result, bool isFloat);
 
+    CDynamicBitSet floats_; // registers
     Array<CIRInstruction*> waiting_;
 };
 

@@ -1,6 +1,7 @@
 #include "passes/transform/lower_precision.h"
 
 #include "ir/classes/factories.h"
+#include "ir/constants.h"
 #include "ir/type_codes.h"
 #include "ir/values/replacement.h"
 #include "passes/base/program_walks.h"
@@ -43,6 +44,8 @@ void Store(SIROperand& operand, const StoredForm& form, uint32_t width)
 
 void CLowerPrecisionPass::VisitProgram()
 {
+    if (!Check(FindFloats(program, floats_)))
+        return;
     ForEachBlock(program, [this](const CBasicBlock& block) {
         for (const CIRInstruction& ir : block.Instructions())
             ChooseForms(ir);
@@ -64,20 +67,6 @@ void CLowerPrecisionPass::ChooseForms(const CIRInstruction& ir)
     }
 }
 
-// Moves and merges may leave it to their readers.
-bool CLowerPrecisionPass::IsFloat(const CIRInstruction& ir, uint32_t result) const
-{
-    const IRDataType type = TypeOfResult(ir, result);
-    if (GetDataTypeClass(type) != DataTypeClass::Untyped)
-        return OXA::IsFloat(type);
-    const uint32_t reg = ir.Destination(result).reg;
-    for (const CIRInstruction& reader : chains.UsersOf(reg))
-        for (uint32_t i = 0; i < reader.SourceCount(); ++i)
-            if (reader.Source(i).IsRegister(reg) && OXA::IsFloat(reader.GetSourceDataType(i)))
-                return true;
-    return false;
-}
-
 // The hardware computes with 16-bit floats side by side. Integers may lie as they like, and do so where it
 // saves a register and nobody wants them apart.
 bool CLowerPrecisionPass::MayBeDense(const CIRInstruction& ir, uint32_t result) const
@@ -86,7 +75,7 @@ bool CLowerPrecisionPass::MayBeDense(const CIRInstruction& ir, uint32_t result) 
     if (use == PrecisionUse::Prescribed || use == PrecisionUse::Spread ||
         !IsOneValue(ir, ir.Destination(result)))
         return false;
-    if (IsFloat(ir, result))
+    if (floats_.Test(ir.Destination(result).reg))
         return true;
     const uint32_t reg = ir.Destination(result).reg;
     for (const CIRInstruction& reader : chains.UsersOf(reg))
@@ -139,10 +128,31 @@ StoredForm CLowerPrecisionPass::FormFor(const CIRInstruction& reader, uint32_t s
     }
 }
 
+// An immediate has all its bits, and says how many of them the instruction needs.
+void CLowerPrecisionPass::SizeImmediate(CIRInstruction& ir, uint32_t index)
+{
+    SIRSource& source = ir.Source(index);
+    const PrecisionUse use = UseOfSource(ir, index);
+    if (use == PrecisionUse::Prescribed)
+        return;
+    const auto isNarrow = [this](const SIROperand& operand) {
+        return operand.IsRegister() && forms_.Get(operand.reg).packing == Packing::Word;
+    };
+    const uint32_t value = source.Immediate();
+    const bool isHalf =
+        use == PrecisionUse::Any && OXA::IsFloat(ir.GetSourceDataType(index)) &&
+        HalfToFloat(FloatBitsToHalf(value)) == value &&
+        (std::ranges::any_of(ir.Sources(), isNarrow) || std::ranges::any_of(ir.Destinations(), isNarrow));
+    source.packing = isHalf ? Packing::Word : Packing::Dword;
+    source.halfStride = false;
+}
+
 bool CLowerPrecisionPass::Visit(CIRInstruction& ir)
 {
     for (uint32_t i = 0; i < ir.SourceCount() && Ok(Status()); ++i) {
         SIRSource& source = ir.Source(i);
+        if (source.isImmediate)
+            SizeImmediate(ir, i);
         if (!source.IsRegister())
             continue;
         const StoredForm stored = forms_.Get(source.reg);
@@ -190,20 +200,23 @@ RefPtr<CIRInstruction> CLowerPrecisionPass::CreateConversion(const CIRInstructio
     return move;
 }
 
-// Readers that want the same share it, so it stands behind the value.
+// Readers in a block that want the same share it. Both forms of a value take registers, so that it comes
+// late, but not in every round of a loop.
 void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted)
 {
     const uint32_t value = reader.Source(source).reg;
-    const CIRInstruction* const definition = chains.Definition(value);
+    CIRInstruction* const definition = chains.Definition(value);
     if (!definition || !definition->block)
         return;
-    const IRDataType read = reader.GetSourceDataType(source);
-    const uint32_t result = definition->FindRegisterOperand(value);
-    const bool carriesFloat =
-        read == IRDataType::None && result < definition->DestinationCount() && IsFloat(*definition, result);
-    const IRDataType type = carriesFloat ? IRDataType::F32 : TypeOfValue(read);
-    const uint64_t key = uint64_t{value} << 16 | static_cast<uint64_t>(type) << 8 |
-                         static_cast<uint64_t>(wanted.packing) << 1 | wanted.isDense;
+    // An element may belong to a channel that went another way.
+    const bool isEarly = reader.IsPhi() || reader.Source(source).elementSelected ||
+                         GetBlockLoopDepth(*reader.block) > GetBlockLoopDepth(*definition->block);
+    CBasicBlock& block = isEarly ? *definition->block : *reader.block;
+
+    const IRDataType type = TypeRead(reader, source);
+    const uint64_t key = uint64_t{value} << 32 | uint64_t{block.number} << 12 | uint64_t{isEarly} << 11 |
+                         static_cast<uint64_t>(type) << 4 | static_cast<uint64_t>(wanted.packing) << 1 |
+                         wanted.isDense;
     if (const uint32_t* known = converted_.Find(key)) {
         SetSourceRegister(reader, source, *known);
         return;
@@ -214,11 +227,21 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
     RefPtr<CIRInstruction> move = CreateConversion(*definition, type, value, reg);
     if (!Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)))
         return;
-    CBasicBlock& block = *definition->block;
-    CIRInstruction* const place =
-        definition->IsPhi() ? block.FindFirstNonLeadingInstruction(true) : definition->next;
+    CIRInstruction* place = &reader;
+    if (isEarly)
+        place = definition->IsPhi() ? block.FindFirstNonLeadingInstruction(true) : definition->next;
     if (Check(block.InsertInstructionBefore(place, std::move(move))))
         SetSourceRegister(reader, source, reg);
+}
+
+IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t source) const
+{
+    const IRDataType read = reader.GetSourceDataType(source);
+    // Messages take numbers as they are.
+    const bool isArithmetic = reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
+    const bool carriesFloat =
+        (read == IRDataType::None || !isArithmetic) && floats_.Test(reader.Source(source).reg);
+    return carriesFloat ? IRDataType::F32 : TypeOfValue(read);
 }
 
 void CLowerPrecisionPass::ConvertResult(CIRInstruction& ir, uint32_t index)

@@ -19,16 +19,18 @@ private:
     bool Visit(CIRInstruction& ir) override;
 
     void ChooseForms(const CIRInstruction& ir);
-    bool IsFloat(const CIRInstruction& ir, uint32_t result) const;
     bool MayBeDense(const CIRInstruction& ir, uint32_t result) const;
     bool TakesFloats(const CIRInstruction& ir) const;
     StoredForm FormFor(const CIRInstruction& reader, uint32_t source, const StoredForm& stored) const;
 
+    void SizeImmediate(CIRInstruction& ir, uint32_t index);
     void ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted);
+    IRDataType TypeRead(const CIRInstruction& reader, uint32_t source) const;
     void ConvertResult(CIRInstruction& ir, uint32_t result);
     RefPtr<CIRInstruction> CreateConversion(const CIRInstruction& ir, IRDataType type, uint32_t from,
                                             uint32_t to) const;
 
+    CDynamicBitSet floats_;                 // registers
     Array<StoredForm> forms_;               // by register
     HashMap<uint64_t, uint32_t> converted_; // other forms of a register, by their description
 };

@@ -1,5 +1,8 @@
 #include "passes/transform/precision_rules.h"
 
+#include "ir/type_codes.h"
+#include "passes/base/program_walks.h"
+
 #include <algorithm>
 #include <iterator>
 
@@ -42,8 +45,6 @@ PrecisionUse UseOf(const CIRInstruction& ir)
 {
     switch (ir.kind) {
     case IRKind::BlockTransfer:
-    case IRKind::RenderTargetWrite:
-    case IRKind::VertexHandover:
     case IRKind::Scratch:
     case IRKind::Declaration:
         return PrecisionUse::Prescribed;
@@ -68,12 +69,42 @@ PrecisionUse UseOfResult(const CIRInstruction& ir)
 
 PrecisionUse UseOfSource(const CIRInstruction& ir, uint32_t source)
 {
-    // A part of each dword, and an old value that stays where nothing new comes.
-    if (ir.Source(source).elementScaled)
+    const SIRSource& operand = ir.Source(source);
+    if (operand.elementScaled) // a part of each dword
         return PrecisionUse::Prescribed;
-    return source >= ir.GetRegularSourceCount() && source < ir.SourceCount() && ir.TiedSourceCount() != 0
-               ? PrecisionUse::Carried
-               : UseOf(ir);
+    // An old value stays where nothing new comes.
+    if (source >= ir.GetRegularSourceCount() && source < ir.SourceCount() && ir.TiedSourceCount() != 0)
+        return PrecisionUse::Carried;
+    // Some messages have a payload of halves.
+    const PrecisionUse use = UseOf(ir);
+    return use == PrecisionUse::Whole && operand.halfStride ? PrecisionUse::Prescribed : use;
+}
+
+ErrorCode FindFloats(const CIRProgram& program, CDynamicBitSet& floats)
+{
+    Array<uint32_t> found;
+    ErrorCode status = ErrorCode::Success;
+    const auto add = [&](const CIRInstruction& ir) {
+        for (const SIRDestination& result : ir.Destinations())
+            if (result.IsRegister() && !floats.Test(result.reg)) {
+                Merge(status, floats.Set(result.reg));
+                Merge(status, found.PushBack(result.reg));
+            }
+    };
+    ForEachBlock(program, [&](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            if (ir.DestinationCount() != 0 &&
+                (IsFloat(ir.Destination(0).type) || IsFloat(ir.GetDestinationDataType(0))))
+                add(ir);
+    });
+    while (!found.Empty() && Ok(status))
+        for (const CIRInstruction& reader : program.chains.UsersOf(found.PopBack())) {
+            const PrecisionUse use = UseOfResult(reader);
+            if (use == PrecisionUse::Carried || use == PrecisionUse::Spread || reader.opcode == ScalarMove ||
+                reader.opcode == ScalarSelect)
+                add(reader);
+        }
+    return status;
 }
 
 } // namespace OXA

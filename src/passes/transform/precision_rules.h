@@ -1,7 +1,8 @@
 // Values of 8 and 16 bits: how they lie in registers, and what operations take them as they are.
 #pragma once
 
-#include "ir/instruction.h"
+#include "ir/program/ir_program.h"
+#include "support/bit_set.h"
 
 namespace OXA {
 
@@ -27,5 +28,8 @@ enum class PrecisionUse : uint8_t
 
 PrecisionUse UseOfResult(const CIRInstruction& ir);
 PrecisionUse UseOfSource(const CIRInstruction& ir, uint32_t source);
+
+// The registers that hold floats. What only hands values on may have been given another type.
+ErrorCode FindFloats(const CIRProgram& program, CDynamicBitSet& floats);
 
 } // namespace OXA

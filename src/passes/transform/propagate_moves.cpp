@@ -26,6 +26,7 @@ bool IsSameMove(const CIRInstruction& a, const CIRInstruction& b)
     return a.opcode == b.opcode && a.AllSourceCount() == 1 && a.AllDestinationCount() == 1 &&
            a.Source(0) == b.Source(0) && !a.IsPredicated() &&
            a.Destination(0).saturate == b.Destination(0).saturate &&
+           a.Destination(0).packing == b.Destination(0).packing &&
            a.Destination(0).type == b.Destination(0).type;
 }
 
@@ -154,8 +155,10 @@ void CPropagateMovesPass::MergeIntoDefinition(CIRInstruction& move)
     const SIRDestination old = definition->Destination(0);
     Remove(move);
     // The others are moves of the same kind. What they read is saturated already.
-    for (CIRInstruction& twin : chains.UsersOf(merged))
+    for (CIRInstruction& twin : chains.UsersOf(merged)) {
         twin.Destination(0).saturate = false;
+        twin.Source(0).packing = result.packing;
+    }
     SIRDestination written = result;
     written.saturate |= old.saturate;
     written.halfPrecision |= old.halfPrecision;

@@ -85,6 +85,9 @@ void ScalarStep::Make(uint32_t component, uint32_t value, uint32_t half)
                          : context.RegisterOf(target.reg, component, half);
         target.writeMask = kAllComponents;
         step.Dst(target);
+        if (target.mayBeHalf && ir->kind == IRKind::ScalarAlu && i < ir->DestinationCount() &&
+            ir->Destination(i).type == IRDataType::F32)
+            ir->Destination(i).packing = Packing::Word;
     }
     for (uint32_t i = 0; i < sourceCount_; ++i) {
         IRValue read = sources_[i];
