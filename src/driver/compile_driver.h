@@ -39,8 +39,9 @@ struct SKernelForm
     uint32_t variant = 0;          // among the kernels of the shader
     // Others are given up when they need more registers than there are.
     bool isRequired = true;
-    CNativeCode* code = nullptr; // null: that of the driver
-    uint32_t renderTargets = 0;  // see SEmittedStage
+    CNativeCode* code = nullptr;     // null: that of the driver
+    uint32_t renderTargets = 0;      // see SEmittedStage
+    bool isPlainPixelShader = false; // see SPipelineRequest
     SThreadGroup* threadGroup = nullptr;
     // A kernel may be several programs, each with a driver. The first one's has the code of all.
     CCompileDriver* partOf = nullptr;

@@ -83,7 +83,8 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired)
                                           .variant = kernel,
                                           .isRequired = isRequired,
                                           .code = &built.code,
-                                          .renderTargets = CountBoundTargets()},
+                                          .renderTargets = CountBoundTargets(),
+                                          .isPlainPixelShader = IsPlain()},
                                          &built.figures);
     // All kernels find the same inputs set up.
     const bool fitsOthers = isFirst || std::ranges::equal(findings.inputChannels, before.inputChannels);
@@ -103,6 +104,12 @@ uint32_t CPixelCompileDriver::CountBoundTargets() const
     const CCompilerInput* const input = shader_.bindings.input.Get();
     const uint32_t targets = pixelShader_.CountRenderTargets();
     return input ? std::min(targets, input->renderTargets) : targets;
+}
+
+// Clients that change samples in the finished kernel look for their answers.
+bool CPixelCompileDriver::IsPlain() const
+{
+    return CountBoundTargets() == 1 && state_.clampedTargets == 0 && !state_.hasReplaceableComparisons;
 }
 
 uint32_t CPixelCompileDriver::InstructionCount() const { return program_.mainProgram->GetInstructionCount(); }

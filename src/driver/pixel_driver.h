@@ -55,6 +55,7 @@ private:
     bool TriesWidth32() const;
     uint32_t InstructionCount() const;
     uint32_t CountBoundTargets() const;
+    bool IsPlain() const;
     bool IsAlive(const SKernelFigures& figures, uint32_t percent) const;
     bool WaitsLong(const SKernelFigures& figures) const;
     void PlaceAttributes(CTranslationContext& context, CPayloadLayout& layout);

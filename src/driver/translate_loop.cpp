@@ -36,7 +36,8 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
                                       .simdWidth = form.simdWidth,
                                       .maySpill = form.isRequired,
                                       .without = without_,
-                                      .threadGroup = form.threadGroup},
+                                      .threadGroup = form.threadGroup,
+                                      .isPlainPixelShader = form.isPlainPixelShader},
                                      result.pipeline);
         if (!Ok(status))
             break;

@@ -48,7 +48,7 @@ struct SPipelineRequest
 
     // --- What stages add.
     SThreadGroup* threadGroup = nullptr;
-    bool isPlainPixelShader = false; // of the kind whose short programs are folded further
+    bool isPlainPixelShader = false; // writes one colour, as the program computes it
     bool savesForSimd16 = false;     // that compile goes on from this one's program
 
     IPipelineObserver* observer = nullptr;

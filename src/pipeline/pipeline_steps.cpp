@@ -149,7 +149,7 @@ void Fold(CPipelineRun& run)
 
 void RewriteAgain(CPipelineRun& run)
 {
-    CRewritePass pass(run.program, RewriteRound::Second);
+    CRewritePass pass(run.program, RewriteRound::Second, run.IsShortPixelShader());
     Merge(run.status, pass.Run());
     run.foundEqualValues |= pass.foundEqualValues;
 }

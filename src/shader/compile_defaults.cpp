@@ -222,7 +222,7 @@ constexpr Row<CompileOption> kRows[] = {
     {FastDivide, kGraphics & kMayRefactor},
     {GatherComponents},
     {RecognizePowers},
-    {Reserved98},
+    {UseSampleAsColor},
     {SimplifyCompares},
     {SimplifyFlagConsumers},
     {FactorSharedOperands},

@@ -266,6 +266,34 @@ TEST(OpenGLPixelSamples, HaveTheColorsOfVideo)
     }
 }
 
+// The last generation's samplers hand it to the target themselves.
+TEST(OpenGLPixelSamples, BecomeTheColor)
+{
+    constexpr unsigned kTexture = 32; // in the binding table
+    const auto write = [&](PixelClient& client) {
+        // Chips of the first steps do this for eight pixels only.
+        static_cast<CShaderCompiler*>(client.compiler)
+            ->flags.workarounds.Set(Workaround::OnlyPackedAtSimd16, false);
+        client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                        SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.program->DeclareSampler(3, {});
+        client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
+        client.Write("SampleLevel o0 = (0.25, 0.5, 0, 0), t0, s3, 0");
+        client.units.textures[kTexture] = {};
+    };
+    const auto expect = [&](PixelClient& client, const PixelWrite& pixel) {
+        TestTools::SampleRequest request{TestTools::SampleOperation::Sample, TestTools::SampleLevel::Given,
+                                         kTexture, 3};
+        request.Set(TestTools::SampleParameter::U, 0.25f).Set(TestTools::SampleParameter::V, 0.5f);
+        for (unsigned i = 0; i < 4; ++i)
+            EXPECT_EQ(pixel.color[i], request.Component(i));
+        EXPECT_TRUE(pixel.isLastTarget);
+        const bool isDirect = client.family == RenderCoreFamily::FamD && client.width != 32;
+        EXPECT_EQ(client.units.messages.size(), isDirect ? 1u : client.width == 32 ? 4u : 2u);
+    };
+    ForEachPixel(write, expect);
+}
+
 // --- Centroids that the hardware gets wrong. Direct3D's drivers want them right.
 
 float Evaluate(const PixelClient& client, const std::array<float, 2>& weights)

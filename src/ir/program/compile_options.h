@@ -112,7 +112,7 @@ enum class CompileOption : uint8_t
     // Rules of the rewriting pass.
     GatherComponents = 96,
     RecognizePowers = 97,
-    Reserved98 = 98,
+    UseSampleAsColor = 98,
     SimplifyCompares = 99,
     SimplifyFlagConsumers = 100,
     FactorSharedOperands = 101,

@@ -131,6 +131,8 @@ public:
     uint32_t DeclareUndefinedRegister(const CIRInstruction& user, uint32_t source, CBasicBlock& block,
                                       CIRInstruction* place);
 
+    // The register that the thread's header has by now.
+    std::optional<uint32_t> FindThreadHeader() const;
     // How many loops are around a block, also where they are made of gotos.
     uint32_t GetBlockLoopDepth(const CBasicBlock& block) const;
     // Whether 16-bit floats are worth using on this target.

@@ -1,4 +1,5 @@
 // What passes ask about values.
+#include "ir/classes/control/declaration.h"
 #include "ir/constants.h"
 #include "ir/values/operand_edits.h"
 #include "ir/values/operand_queries.h"
@@ -218,6 +219,14 @@ CIRInstruction* CPass::SkipCopyChain(CIRInstruction* ir, uint8_t channelGroup) c
     while (ir && ir->IsMove())
         ir = ir->channelGroup == channelGroup ? DefinitionOf(ir->Source(0)) : nullptr;
     return ir;
+}
+
+std::optional<uint32_t> CPass::FindThreadHeader() const
+{
+    for (const CIRInstruction& ir : program.declarations)
+        if (static_cast<const CIRPayloadDeclaration&>(ir).payloadKind == PayloadKind::ThreadHeader)
+            return ir.Destination(0).reg;
+    return {};
 }
 
 uint32_t CPass::GetBlockLoopDepth(const CBasicBlock& block) const

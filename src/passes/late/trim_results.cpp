@@ -1,6 +1,5 @@
 #include "passes/late/trim_results.h"
 
-#include "ir/classes/control/declaration.h"
 #include "ir/classes/message/sampling.h"
 
 #include <bit>
@@ -157,19 +156,6 @@ bool CTrimResultsPass::TrimChannels(CIRInstruction& ir)
     return TrimSplits(ir, read);
 }
 
-namespace {
-
-// Under the name that it has by now.
-const CIRInstruction* FindThreadHeader(const CIRProgram& program)
-{
-    for (const CIRInstruction& ir : program.declarations)
-        if (static_cast<const CIRPayloadDeclaration&>(ir).payloadKind == PayloadKind::ThreadHeader)
-            return &ir;
-    return nullptr;
-}
-
-} // namespace
-
 bool CTrimResultsPass::TrimSample(CIRSample& sample)
 {
     const uint8_t read = ChannelsRead(sample);
@@ -177,10 +163,10 @@ bool CTrimResultsPass::TrimSample(CIRSample& sample)
         return false;
     const RefPtr<CIRInstruction> smaller = sample.WithComponents(read);
     if (smaller && smaller->GetHeaderRegisterCount() > sample.GetHeaderRegisterCount()) {
-        const CIRInstruction* header = FindThreadHeader(program);
+        const std::optional<uint32_t> header = FindThreadHeader();
         if (!header)
             return false;
-        smaller->Source(smaller->SourceCount() - 1).reg = header->Destination(0).reg;
+        smaller->Source(smaller->SourceCount() - 1).reg = *header;
     }
     return Replace(sample, smaller) && TrimSplits(*smaller, read);
 }

@@ -1,5 +1,8 @@
-// Messages that return what nobody reads.
+// Messages whose answers nobody reads, or only the next message.
+#include "ir/classes/message/render_target_write.h"
+#include "ir/classes/message/sampling.h"
 #include "ir/classes/message/surface_access.h"
+#include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
 #include "passes/rewrite/rules.h"
 
@@ -36,10 +39,66 @@ bool DropOldValue(CRewritePass& pass, CIRInstruction& ir)
     return pass.Replace(ir, std::move(replacement));
 }
 
+// Nothing but the colour of the first target, as it is. A sample has no way to say that it is for the second
+// half of the pixels, nor that another one follows.
+bool WritesPlainColor(const CIRInstruction& ir)
+{
+    if (ir.opcode != RenderTargetWriteWide && ir.opcode != RenderTargetWriteNarrow)
+        return false;
+    const auto& write = static_cast<const CIRRenderTargetWrite&>(ir);
+    return write.SourceCount() == kChannelCount && write.ExtraSourceCount() == 0 && write.saturated == 0 &&
+           !write.isHighHalf && write.endsThread && write.access == RenderTargetAccess{};
+}
+
+// The write whose four sources are the four results of the split, and nothing else reads them.
+CIRInstruction* FindWriteOf(const CRewritePass& pass, const CIRInstruction& split)
+{
+    if (split.opcode != RegisterSplit || split.DestinationCount() != kChannelCount)
+        return nullptr;
+    CIRInstruction* write = nullptr;
+    for (uint32_t i = 0; i < kChannelCount; ++i) {
+        const SIRDestination& color = split.Destination(i);
+        CIRInstruction* reader = color.IsRegister() ? pass.chains.OnlyUser(color.reg) : nullptr;
+        if (!reader || (write && reader != write) || !WritesPlainColor(*reader) ||
+            !ReadsPlainRegister(reader->Source(i)) || reader->Source(i).reg != color.reg)
+            return nullptr;
+        write = reader;
+    }
+    return write->width == split.width ? write : nullptr;
+}
+
+bool UseAsColor(CRewritePass& pass, CIRInstruction& ir)
+{
+    const auto& sample = static_cast<const CIRSample&>(ir);
+    const Sampling& asked = sample.sampling;
+    if (!pass.mayUseSampleAsColor || asked.components != kAllComponents ||
+        asked.status != Sampling::Status::None || asked.goesToTarget || sample.ExtraSourceCount() != 0 ||
+        !sample.Destination(0).IsRegister() || sample.ReturnsHalves() ||
+        (ir.width > 8 && ir.home.hardware.Has(Workaround::OnlyPackedAtSimd16)))
+        return false;
+    CIRInstruction* split = pass.chains.OnlyUser(sample.Destination(0).reg);
+    CIRInstruction* write = split && split->width == ir.width ? FindWriteOf(pass, *split) : nullptr;
+    const std::optional<uint32_t> header = pass.FindThreadHeader();
+    if (!write || write->block != ir.block || !header)
+        return false;
+    const RefPtr<CIRInstruction> color = sample.AsColor();
+    if (!color)
+        return pass.Check(ErrorCode::OutOfMemory);
+    color->Source(color->SourceCount() - 1).reg = *header;
+    if (!pass.InsertBefore(*write, color))
+        return false;
+    for (CIRInstruction* gone : {write, split, &ir})
+        pass.Remove(*gone);
+    return true;
+}
+
 // clang-format off
 constexpr RewriteRule kRules[] = {
     {{SurfaceAtomicAddReturnRaw, SurfaceAtomicXorReturnTyped3D},         DropOldValue, kInFirstRound, Exactness::SameBits, {FoldFirstRoundFlag}},
     {{Vec4SurfaceAtomicAddReturnRaw, Vec4SurfaceAtomicXorReturnTyped3D}, DropOldValue, kInFirstRound, Exactness::SameBits, {FoldFirstRoundFlag}},
+    {{Sample, SampleCompareLod},                                         UseAsColor, kInSecondRound, Exactness::SameBits, {UseSampleAsColor}},
+    {SampleLodZero,                                                      UseAsColor, kInSecondRound, Exactness::SameBits, {UseSampleAsColor}},
+    {{SampleGradientCompare, SampleCompareLodAlternate},                 UseAsColor, kInSecondRound, Exactness::SameBits, {UseSampleAsColor}},
 };
 // clang-format on
 

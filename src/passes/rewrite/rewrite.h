@@ -20,9 +20,15 @@ enum class RewriteRound : uint8_t
 class CRewritePass : public CTidyPass
 {
 public:
-    CRewritePass(CIRProgram& program, RewriteRound round) : CTidyPass(program), round_(round) {}
+    CRewritePass(CIRProgram& program, RewriteRound round, bool mayUseSampleAsColor = false)
+        : CTidyPass(program), mayUseSampleAsColor(mayUseSampleAsColor), round_(round)
+    {
+    }
 
     using CPass::Check;
+
+    // In a pixel shader that is little more than one sample, this may go from the sampler to the target.
+    const bool mayUseSampleAsColor;
 
     // Computations may have become the same as others.
     bool foundEqualValues = false;

@@ -163,6 +163,13 @@ RefPtr<CIRInstruction> CIRSample::WithComponents(uint8_t components) const
     return CopyAs(opcode, fewer);
 }
 
+RefPtr<CIRInstruction> CIRSample::AsColor() const
+{
+    Sampling color = sampling;
+    color.goesToTarget = color.endsThread = true;
+    return CopyAs(opcode, color);
+}
+
 uint32_t CIRSample::ResponseRegisters() const
 {
     if (IsVec4())
@@ -305,9 +312,10 @@ RefPtr<CIRInstruction> CIRSample::CopyAs(IROpcode form, const Sampling& what) co
         sample.Source(i - parameters_ + sample.parameters_) = Source(i);
     for (uint32_t i = 0; i < ExtraSourceCount(); ++i)
         sample.ExtraSource(i) = ExtraSource(i);
-    sample.Destination(0) = Destination(0);
-    if (!what.goesToTarget)
+    if (!what.goesToTarget) {
+        sample.Destination(0) = Destination(0);
         sample.Destination(0).span = static_cast<uint8_t>(sample.ResponseRegisters());
+    }
     sample.Destination(1).reg = Destination(1).reg;
     sample.accessVersion = accessVersion;
     sample.batch = batch;

@@ -98,6 +98,8 @@ public:
     // The same sample of fewer components. A header that it needs for this is the caller's; empty without
     // memory.
     RefPtr<CIRInstruction> WithComponents(uint8_t components) const;
+    // The same sample that goes to the first render target and ends the thread; it always has a header.
+    RefPtr<CIRInstruction> AsColor() const;
     // The header's third dword. Of a sample that goes to a render target it names the binding, too.
     uint32_t HeaderControl() const;
 
