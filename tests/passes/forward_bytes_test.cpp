@@ -69,6 +69,10 @@ TEST(ForwardedBytes, MergeAsDwords)
     EXPECT_THAT(Merge("UnpackByteThird r4 = r3", "UnpackByteThird r5 = r2", "KeepAlive = r6"),
                 HasSubstr("UnpackByteThird(8) r6"))
         << "for others";
+    const std::string both = Merge("UnpackByteThird r4 = r3 \n UnpackByteLowest r10 = r3",
+                                   "UnpackByteThird r5 = r2 \n UnpackByteLowest r11 = r2",
+                                   "Phi r12 = r10, r11 \n ScalarU32ToF32 r13 = r12 \n KeepAlive = r13");
+    EXPECT_EQ(both.find("Phi"), both.rfind("Phi")) << "of one dword";
     EXPECT_THAT(Merge("UnpackByteThird r4 = r3", "UnpackByteSecond r5 = r2"), HasSubstr("ScalarU32ToF32"));
     // All ones are no byte.
     EXPECT_THAT(Merge("UnpackByteThird r4 = r3", "ScalarMove r5 = 0xffffffff"), HasSubstr("ScalarU32ToF32"));

@@ -64,6 +64,19 @@ private:
     }
     void WideOperation();
     void ByteOperation();
+    // So that the same bytes merge, and become floats.
+    void EndWithByte()
+    {
+        if (!options_.hasBytes || Below(2) == 0)
+            return;
+        const std::string dword = Any();
+        Line("UnpackByteThird " + Define() + " = " + dword);
+    }
+    void Convert(uint32_t value)
+    {
+        if (options_.hasBytes && Below(2))
+            Line("ScalarU32ToF32 " + Define() + " = " + Name(value));
+    }
     uint32_t Latest(uint32_t back) const { return values_[values_.size() - 1 - back]; }
     // Mostly something new, so that little of the program is dead.
     std::string Any()
@@ -241,6 +254,7 @@ void Generator::Branch(uint32_t length, uint32_t depth)
         Body(length / 2, depth + 1);
         if (options_.hasWideValues && Below(2))
             Split(AnyWide()); // so that both words merge
+        EndWithByte();
         ends[arm] = Last();
         results[arm][0] = Latest(0);
         results[arm][1] = Latest(1);
@@ -252,8 +266,10 @@ void Generator::Branch(uint32_t length, uint32_t depth)
     Merge(results[0][0], results[1][0]);
     Merge(results[0][1], results[1][1]);
     MergeWide(wideResults[0], wideResults[1]);
+    const uint32_t merged = Latest(1);
     if (options_.hasWideValues && Below(2))
         Line("ScalarPack64 " + DefineWide() + " = " + Name(Latest(0)) + ", " + Name(Latest(1)));
+    Convert(merged);
 }
 
 void Generator::CloseLoop(uint32_t header, const std::string& counter)
@@ -280,6 +296,7 @@ void Generator::Loop(uint32_t length, uint32_t depth)
         CloseLoop(header, counter);
         return;
     }
+    EndWithByte();
     const uint32_t start = names_ + 1; // counter, its merge and the merged value get the next names
     Line(Opcode("Move") + " " + Name(start) + " = 0");
     Line("LoopStart");
@@ -292,7 +309,9 @@ void Generator::Loop(uint32_t length, uint32_t depth)
     const uint32_t header = Open({Last()});
     const size_t mergeAt = blocks_[header].text.size();
     values_.push_back(start + 2);
+    Convert(start + 2);
     Body(length, depth + 1);
+    EndWithByte();
 
     const uint32_t next = ++names_;
     Line(Opcode("AddS32") + " " + Name(next) + " = " + Name(start + 1) + ", 1");

@@ -34,6 +34,22 @@ bool IsPlain(const CIRInstruction& ir)
            !ir.Destination(0).IsPacked() && !ir.Destination(0).saturate;
 }
 
+// Another byte of the same dwords.
+const CIRInstruction* FindSameMerge(const CBasicBlock& block, const CIRInstruction& merge)
+{
+    for (const CIRInstruction& other : block.Phis()) {
+        const auto isSame = [&](const SIRSource& a, const SIRSource& b) {
+            return a == b ||
+                   (a.IsRegister(merge.Destination(0).reg) && b.IsRegister(other.Destination(0).reg));
+        };
+        if (other.opcode == merge.opcode && other.channelGroup == merge.channelGroup &&
+            other.secondHalf == merge.secondHalf && !other.Destination(0).IsPacked() &&
+            std::ranges::equal(merge.Sources(), other.Sources(), isSame))
+            return &other;
+    }
+    return nullptr;
+}
+
 } // namespace
 
 bool CForwardBytesPass::IsZero(uint32_t reg) const
@@ -106,19 +122,25 @@ void CForwardBytesPass::MergeDwords(CIRInstruction& merge)
         return;
     for (Merge& bytes : merges_)
         bytes.dwords = NewRegister();
-    for (const Merge& bytes : merges_) {
-        RefPtr<CIRInstruction> dwords = bytes.bytes->Clone();
-        if (dwords) {
-            dwords->Destination(0).reg = bytes.dwords;
-            for (SIRSource& source : dwords->Sources()) {
-                if (const Merge* other = FindMerge(source.reg))
-                    source.reg = other->dwords;
-                else if (const std::optional<SIRSource> byte = FindByteOfDword(*bytes.bytes, source))
-                    source.reg = byte->reg; // zero is a dword with the same bytes
-            }
-        }
-        if (!InsertBefore(*bytes.bytes, std::move(dwords)))
+    // Those that others read stand behind them.
+    for (uint32_t i = merges_.Size(); i-- > 0 && Ok(Status());) {
+        Merge& merged = merges_[i];
+        RefPtr<CIRInstruction> dwords = merged.bytes->Clone();
+        if (!Check(SuccessIf(static_cast<bool>(dwords), ErrorCode::OutOfMemory)))
             return;
+        dwords->Destination(0).reg = merged.dwords;
+        for (SIRSource& source : dwords->Sources()) {
+            if (const Merge* other = FindMerge(source.reg))
+                source.reg = other->dwords;
+            else if (const std::optional<SIRSource> byte = FindByteOfDword(*merged.bytes, source))
+                source.reg = byte->reg; // zero is a dword with the same bytes
+        }
+        if (const CIRInstruction* known = FindSameMerge(*merged.bytes->block, *dwords)) {
+            merged.dwords = known->Destination(0).reg;
+            Rename(dwords->Destination(0).reg, merged.dwords);
+        } else {
+            InsertBefore(*merged.bytes, std::move(dwords));
+        }
     }
     for (const Merge& bytes : merges_)
         if (Ok(Status()))
