@@ -19,6 +19,7 @@
 #include "passes/late/trim_write_masks.h"
 #include "passes/late/unmask_call_targets.h"
 #include "passes/late/use_accumulator.h"
+#include "passes/memory/combine_loads.h"
 #include "passes/memory/combine_stores.h"
 #include "passes/memory/scattered_reads.h"
 #include "passes/motion/cluster_samples.h"
@@ -191,7 +192,7 @@ constexpr SPipelineStep kLate[] = {
     Step("uniform values",           OpenCL && MayNarrow && !Simd32,                       UniformValues),
     Step("narrow execution",         OpenCL && MayNarrow && !Simd32,                       NarrowUniformValues),
     Then("may go",                   Is<&R::narrowsInBranches>,                            RetryWithout<MarkUniformClasses>),
-    Step("memory loads",             OpenCL && MayNarrow && On<CombineMemoryLoadsLate>,    NotBuilt),
+    Step("memory loads",             OpenCL && MayNarrow && On<CombineMemoryLoadsLate>,    Run<CCombineLoadsPass, LoadRound::Late>),
     Step("dead code",                OpenCL && MayNarrow,                                  DeadCode),
     Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 SinkPlanesLate),
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CForwardPartialWritesPass>),

@@ -80,6 +80,8 @@ constexpr Case kCases[] = {
      1, 1},
 };
 
+bool ReadsMemory(const Message& message) { return !message.endOfThread && message.ResponseLength() != 0; }
+
 std::vector<uint32_t> ResultsOf(const Case& test, RenderCoreFamily family, OPTIMIZER_LEVEL level,
                                 std::vector<Message>& messages)
 {
@@ -112,8 +114,7 @@ TEST(CombinedAccesses, NeedFewerMessages)
                                               RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
             EXPECT_EQ(ResultsOf(test, family, OPTIMIZER_LEVEL::Default, messages), expected);
             std::erase_if(messages, [](const Message& message) { return message.endOfThread; });
-            const auto reads = std::ranges::count_if(
-                messages, [](const Message& message) { return message.ResponseLength() != 0; });
+            const auto reads = std::ranges::count_if(messages, ReadsMemory);
             EXPECT_EQ(reads, test.reads);
             EXPECT_EQ(messages.size() - reads, test.writes);
         }
@@ -148,6 +149,50 @@ TEST(CombinedAccesses, SeeWhatWasWrittenByAnotherWay)
             for (uint32_t i = 0; i < kLanes; ++i)
                 EXPECT_EQ(client.Buffer(0).Dword(i), 5 + i);
         });
+}
+
+// What all lanes want is spread over the lanes of one message.
+TEST(CombinedAccesses, ReadWhatIsTheSameForAllLanes)
+{
+    constexpr uint32_t kItems = 32;
+    for (const uint32_t count : {6, 9, 17, 29})
+        TestTools::ForEachKernel(
+            [count](KernelClient& client) {
+                client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareUAVRaw(1, false);
+                client.kernel->DeclareTemporaryRegisters(4);
+                std::string text = "AddressOf r1.xy = u0\nMove r2.x = v0.x\n";
+                for (uint32_t i = 0; i < count; ++i)
+                    text += "LoadElement r3.x = r1.xy, u0, 4\nMultiplyAddUInt r2.x = r2.x, 3, r3.x\n"
+                            "AddInt r1.x = r1.x, 4\n";
+                client.Write(text + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u1.x = r3.x, r2.x");
+            },
+            [count](KernelClient& client) {
+                constexpr uint32_t kAddress = 0x10000000;
+                std::vector<uint32_t> values(count); // and nothing behind
+                for (uint32_t i = 0; i < count; ++i)
+                    values[i] = i * i + 7;
+                client.groupSize = {kItems, 1, 1};
+                client.Buffer(0) = Surface::Buffer(values);
+                client.Buffer(1) = Surface::Zeros(4 * kItems);
+                if (client.family >= RenderCoreFamily::FamC) {
+                    client.driverValues.emplace_back().fill(kAddress);
+                    client.units.memory[kAddress] = client.Buffer(0).bytes;
+                }
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < kItems; ++i) {
+                    uint32_t expected = i;
+                    for (const uint32_t value : values)
+                        expected = 3 * expected + value;
+                    EXPECT_EQ(client.Buffer(1).Dword(i), expected);
+                }
+                // The halves of a wide dispatch read by themselves, for each lane.
+                const uint32_t threads = kItems / client.width;
+                const uint32_t reads = client.width == 32 ? 2 * ((count + 3) / 4) : 1;
+                EXPECT_EQ(std::ranges::count_if(client.units.messages, ReadsMemory), threads * reads);
+            });
 }
 
 } // namespace

@@ -23,6 +23,7 @@ enum Memory : uint32_t
     Structured, // u1, an element for each lane
     Shared,     // g0
     Pointed,    // u2
+    Common,     // behind the lanes' places of u2; nobody writes it
     MemoryCount,
 };
 
@@ -55,7 +56,8 @@ std::vector<Access> BurstOf(uint32_t value)
             isIndexed = !isIndexed;
         const uint32_t dwords = below(3) == 0 ? 1 + below(4) : 1;
         place = (place + below(4)) % (kPlaces - 6);
-        burst.push_back({memory, writes, isIndexed, below(2) == 0, below(3) == 0, place, dwords});
+        burst.push_back({memory, writes && memory != Common, isIndexed && memory != Common, below(2) == 0,
+                         below(3) == 0, place, dwords});
     }
     return burst;
 }
@@ -152,9 +154,9 @@ private:
     {
         const std::string channels = std::string("xyzw").substr(0, access.count);
         const bool isPointed =
-            isOpenCL_ && (access.memory == Pointed ? access.isPointed || hasAddressSpace_
-                                                   : access.memory == Shared && access.isPointed);
-        const std::string names[] = {"u0", "u1", "g0", "u2"};
+            isOpenCL_ && (access.memory == Common || (access.memory >= Shared && access.isPointed) ||
+                          (access.memory == Pointed && hasAddressSpace_));
+        const std::string names[] = {"u0", "u1", "g0", "u2", "u2"};
         const std::string name = names[access.memory], place = std::to_string(access.place),
                           byte = std::to_string(4 * access.place);
         const std::string values = access.writes ? "r5" : "r6";
@@ -170,6 +172,8 @@ private:
                         ? std::string("AddInt r3.x = r1.") + (access.isIndexed ? "z, " : "x, ") + place +
                               "\nShiftLeft r3.x = r3.x, 2\n"
                         : std::string("AddInt r3.x = r1.") + (access.isIndexed ? "w, " : "y, ") + byte + "\n";
+            if (access.memory == Common)
+                text = "Move r3.x = " + std::to_string(4 * (kLanes * kPlaces + access.place)) + "\n";
             if (isPointed) {
                 const std::string pointer = access.memory == Shared ? "r7" : "r8";
                 operation = "Element";
@@ -214,7 +218,7 @@ std::string KernelText(uint32_t seed, const std::vector<Statement>& statements, 
 
 std::vector<uint32_t> Contents(uint32_t memory)
 {
-    std::vector<uint32_t> dwords(kLanes * kPlaces);
+    std::vector<uint32_t> dwords((kLanes + 1) * kPlaces);
     for (uint32_t i = 0; i < dwords.size(); ++i)
         dwords[i] = Filling(memory, i);
     return dwords;
@@ -230,6 +234,7 @@ void ExpectResults(uint32_t seed, const std::vector<Statement>& statements, cons
         std::array<std::array<uint32_t, kPlaces>, MemoryCount> memories;
         for (uint32_t place = 0; place < kPlaces; ++place) {
             memories[Shared][place] = place % 4;
+            memories[Common][place] = Filling(2, kLanes * kPlaces + place);
             for (uint32_t buffer = 0; buffer < kBuffers; ++buffer)
                 memories[kMemoryOfBuffer[buffer]][place] = Filling(buffer, i * kPlaces + place);
         }

@@ -12,8 +12,18 @@ namespace {
 
 using enum IROpcode;
 
-constexpr uint32_t kMostDwords = 4; // of a message
+constexpr uint32_t kMostDwords = 4; // for a lane
+constexpr uint32_t kLanes = 8;      // of a message that reads for all
+constexpr uint32_t kMostForAll = kLanes * kMostDwords;
 constexpr int32_t kDwordBytes = 4;
+constexpr uint32_t kForAll = 0; // SReadKey::further, which is the scale of other reads
+
+// One value, in all elements of a register.
+bool ReadsForAllLanes(const CIRInstruction& ir)
+{
+    return ir.kind == IRKind::MemoryMessage && ir.noMask && ir.width == kLanes &&
+           ir.narrowingClass == kNarrowedToOneRun;
+}
 
 uint8_t ComponentsOf(const CIRInstruction& read) { return FindDwordAccess(read)->components; }
 
@@ -25,7 +35,10 @@ bool TakesApart(const CIRInstruction& user, uint32_t components)
 
 } // namespace
 
-CCombineLoadsPass::CCombineLoadsPass(CIRProgram& program) : CMergeReadsPass(program, kMostDwords) {}
+CCombineLoadsPass::CCombineLoadsPass(CIRProgram& program, LoadRound round)
+    : CMergeReadsPass(program, round == LoadRound::Late ? kMostForAll : kMostDwords), round_(round)
+{
+}
 
 void CCombineLoadsPass::VisitProgram()
 {
@@ -33,10 +46,48 @@ void CCombineLoadsPass::VisitProgram()
         CPass::VisitProgram();
 }
 
+bool CCombineLoadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range)
+{
+    if (ir.GetResultChannels() == 0 || !DescribeDwordAccess(*this, ir, key, range))
+        return false;
+    if (round_ == LoadRound::Late && ReadsForAllLanes(ir) && key.further == 1)
+        key.further = kForAll;
+    return true;
+}
+
+bool CCombineLoadsPass::Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const
+{
+    const uint32_t most = group.key.further == kForAll ? kMostForAll : kMostDwords;
+    return group.range.With(range).count <= most && CMergeReadsPass::Accepts(group, block, range);
+}
+
 void CCombineLoadsPass::Merge(const Group& group)
 {
     if (group.reads.Size() < 2)
         return;
+    const bool isForAll = group.key.further == kForAll;
+    uint32_t values[kMostForAll] = {}; // the registers of the dwords that somebody reads
+    if (isForAll)
+        ReadAcrossLanes(group, values);
+    else
+        ReadComponents(group, values);
+    for (const Read& read : group.reads) {
+        const uint8_t components = ComponentsOf(*read.ir);
+        uint32_t parts[kMostDwords], count = 0;
+        for (uint32_t c = 0; c < kMostDwords; ++c)
+            if (components >> c & 1)
+                parts[count++] =
+                    values[read.range.first - group.range.first + c - std::countr_zero(components)];
+        if (Ok(Status()))
+            HandOver(*read.ir, {parts, count});
+    }
+    for (const uint32_t value : values)
+        if (isForAll && value != 0 && Ok(Status()))
+            ReadInPlace(*chains.Definition(value));
+}
+
+void CCombineLoadsPass::ReadComponents(const Group& group, std::span<uint32_t> values)
+{
     CIRInstruction& first = *group.reads[0].ir;
     const SDwordAccess access = *FindDwordAccess(first);
     // Where the first read looks already, if that will do.
@@ -53,26 +104,72 @@ void CCombineLoadsPass::Merge(const Group& group)
     if (!Check(SuccessIf(static_cast<bool>(wide), ErrorCode::OutOfMemory)))
         return;
     wide->Source(access.addressSource) = MoveAddress(first, access, kDwordBytes * (place - start));
-    combinedNarrowLoads |= first.noMask && first.narrowingClass == kNarrowedToOneRun;
+    combinedNarrowLoads |= ReadsForAllLanes(first);
     const SIRDestination run = wide->Destination(0);
     if (!InsertBefore(first, std::move(wide)))
         return;
     uint32_t next = TakeApart(first, run, static_cast<uint32_t>(std::popcount(components)));
-    uint32_t values[kMostDwords] = {}; // by component
     for (uint32_t c = 0; c < kMostDwords; ++c)
         if (components >> c & 1) {
-            values[c] = next;
+            values[static_cast<uint32_t>(place - group.range.first) + c] = next;
             next += access.registersPerValue;
         }
+}
+
+// Each lane reads its share of what all of them want.
+void CCombineLoadsPass::ReadAcrossLanes(const Group& group, std::span<uint32_t> values)
+{
+    CIRInstruction& first = *group.reads[0].ir;
+    const SDwordAccess access = *FindDwordAccess(first);
+    const uint32_t count = group.range.count, share = (count + kLanes - 1) / kLanes;
+    const int32_t start = group.reads[0].range.first - std::countr_zero(access.components);
+    const SIRSource address = MoveAddress(first, access, kDwordBytes * (group.range.first - start));
+
+    const uint32_t lastPlace = count - share; // where a lane may begin: there may be nothing behind
+    const SIRSource lane = Compute(first, ChannelIndex, {});
+    SIRSource offset = Compute(first, ScalarMultiplyAddS32ByS16,
+                               {lane, ImmediateSource(kDwordBytes * share), ImmediateSource(0)});
+    if (lastPlace < (kLanes - 1) * share)
+        offset = Compute(first, ScalarMinimumU32, {offset, ImmediateSource(kDwordBytes * lastPlace)});
+    if (access.hasWideAddress)
+        offset = Compute(first, ScalarU32ToS64, {offset});
+    const SIRSource own =
+        Compute(first, access.hasWideAddress ? ScalarAddS64 : ScalarAddS32, {offset, address});
+
+    RefPtr<CIRInstruction> wide = CreateDwordAccess(*this, first, static_cast<uint8_t>((1 << share) - 1));
+    if (!Check(SuccessIf(static_cast<bool>(wide), ErrorCode::OutOfMemory)))
+        return;
+    wide->Source(access.addressSource) = own;
+    const SIRDestination run = wide->Destination(0);
+    if (!InsertBefore(first, std::move(wide)))
+        return;
+    const uint32_t shares = TakeApart(first, run, share);
     for (const Read& read : group.reads) {
-        const uint8_t own = ComponentsOf(*read.ir);
-        uint32_t parts[kMostDwords], count = 0;
-        for (uint32_t c = 0; c < kMostDwords; ++c)
-            if (own >> c & 1)
-                parts[count++] = values[read.range.first - place + c - std::countr_zero(own)];
-        if (Ok(Status()))
-            HandOver(*read.ir, {parts, count});
+        const uint8_t components = ComponentsOf(*read.ir);
+        for (uint32_t c = std::countr_zero(components), place = read.range.first - group.range.first;
+             c < kMostDwords; ++c, ++place) {
+            if (!(components >> c & 1) || values[place] != 0)
+                continue;
+            const uint32_t reader = place < lastPlace ? place / share : (lastPlace + share - 1) / share;
+            SIRSource element;
+            element.reg = shares + place - std::min(reader * share, lastPlace);
+            element.span = 1;
+            element.elementSelected = true;
+            element.element = static_cast<uint8_t>(reader);
+            values[place] = Compute(first, ScalarMove, {element}).reg;
+        }
     }
+}
+
+// Whoever can reads an element where it is.
+void CCombineLoadsPass::ReadInPlace(CIRInstruction& move)
+{
+    bool allReplaced = false;
+    const SIRSource element = move.Source(0);
+    if (Check(PropagateRegisterIntoUses(move.Destination(0).reg, element.reg, element.element, false,
+                                        allReplaced)) &&
+        allReplaced)
+        Remove(move);
 }
 
 // The users of a read find its values in these registers.

@@ -5,12 +5,18 @@
 
 namespace OXA {
 
+enum class LoadRound : uint8_t
+{
+    Early,
+    // What is the same for all lanes is read in eight of them by now. Each can read another part of it.
+    Late,
+};
+
 class CCombineLoadsPass : public CMergeReadsPass
 {
 public:
-    explicit CCombineLoadsPass(CIRProgram& program);
+    explicit CCombineLoadsPass(CIRProgram& program, LoadRound round = LoadRound::Early);
 
-    // One value for all channels was read at the width of half a dispatch.
     bool combinedNarrowLoads = false;
 
 private:
@@ -19,16 +25,20 @@ private:
     {
         return {.dominators = true, .regions = true, .accessVersions = true};
     }
-    bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override
-    {
-        return ir.GetResultChannels() != 0 && DescribeDwordAccess(*this, ir, key, range);
-    }
+    bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override;
+    bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override;
     void Merge(const Group& group) override;
 
-    // Its address, that many bytes further on.
+    // Both tell the register of each dword of the group that somebody reads.
+    void ReadComponents(const Group& group, std::span<uint32_t> values);
+    void ReadAcrossLanes(const Group& group, std::span<uint32_t> values);
+    void ReadInPlace(CIRInstruction& move);
+    // The address of a read, that many bytes further on.
     SIRSource MoveAddress(CIRInstruction& read, const SDwordAccess& access, int32_t bytes);
     SIRSource Compute(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources);
     void HandOver(CIRInstruction& read, std::span<const uint32_t> values);
+
+    const LoadRound round_;
 };
 
 } // namespace OXA
