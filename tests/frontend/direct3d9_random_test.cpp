@@ -339,7 +339,8 @@ private:
     bool isInLoop_ = false, hasLoopRegister_ = false;
 };
 
-std::string ProgramOf(const std::string& version, const std::string& body)
+// Constants that the program defines itself are known to the optimizer.
+std::string ProgramOf(const std::string& version, const std::string& body, bool definesConstants)
 {
     std::string text = version;
     if (version == "vs_3_0")
@@ -350,6 +351,11 @@ std::string ProgramOf(const std::string& version, const std::string& body)
     if (version != "ps_1_4")
         text += "\ndefi i0, 0, 0, 1, 0\ndefi i1, 1, 0, 1, 0\ndefi i2, 2, 0, 1, 0\ndefi i3, 3, 0, 1, 0\n"
                 "setp_ne p0, v1, v1";
+    for (size_t i = 0; i < std::size(kConstants) && definesConstants; ++i) {
+        text += "\ndef c" + std::to_string(i);
+        for (const float value : kConstants[i])
+            text += ", " + std::to_string(value);
+    }
     for (const std::string i : {"0", "1", "2", "3"})
         text += "\nmov r" + i + ", c" + i;
     text += "\n" + body + "add r0, r0, r1\nadd r2, r2, -r3\n";
@@ -382,7 +388,7 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         if (!state.isCertain)
             continue;
         ++certain;
-        const std::string text = ProgramOf(version, generator.text);
+        const std::string text = ProgramOf(version, generator.text, !isFirst && seed % 5 < 2);
         SCOPED_TRACE(testing::Message() << "program " << seed << "\n" << text);
         Vec4 expected;
         const auto& [r0, r1, r2, r3] = state.temporaries;
