@@ -95,7 +95,9 @@ private:
             Add("0x%x", source.Immediate());
         else
             AddRegister(source);
-        if (source.elementSelected)
+        if (source.elementSelected && source.elementScaled)
+            Add("<%u>[0]", source.element); // a part of the first dword
+        else if (source.elementSelected)
             Add("[%u]", source.element);
         else if (source.quadReplicated)
             Add("[%u..%u]", source.element, source.element + 3u);

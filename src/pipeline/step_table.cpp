@@ -72,7 +72,6 @@ constexpr SPipelineStep kSetUp[] = {
     Step("regions",                  On<AnalyzeRegions>,                                   FindRegions),
     Step("lifetimes",                !SingleBlock,                                         Lifetimes),
     Step("unique names",             Always,                                               NameUniquely),
-    Step("register spans",           !SingleBlock && !OneFunction,                         NotBuilt),
     Step("redundant phis",    !SingleBlock,                                         Run<CResolvePhisPass>),
     Step("definition-use chains",    Always,                                               EnableChains),
 };
@@ -92,7 +91,6 @@ constexpr SPipelineStep kMain[] = {
     Step("moves",                    MayPropagateMoves,                                    MoveValues),
     Step("component copies",         On<ForwardComponents> && Vec4,                        ForwardCopies),
     Step("dead code",                Always,                                               DeadCode),
-    Step("register spans",           !OneFunction && Has<ControlFlow>,                     NotBuilt),
     Step("bytes",                    On<TrackRegisterValues>,                              ForwardBytes),
     Step("unread words",             On<IntegerWidth>,                                     Run<CSeparateWordsPass, WordRound::Unread>),
     Step("word pairs",               On<CombineWordPairs> && On<WordPairs>,                Run<CCombineWordPairsPass>),

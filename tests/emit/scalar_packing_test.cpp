@@ -177,6 +177,31 @@ TEST(PackedHalfForm, HasTwoValuesInEachDword)
     EXPECT_FALSE(ir->IsPackedHalfForm());
 }
 
+// Two constants share a dword, which all channels read.
+TEST(PackedHalfForm, MayBeAPartOfTheFirstDword)
+{
+    for (const uint32_t width : {8, 16})
+        for (const uint32_t part : {0, 1}) {
+            OperationHarness harness{FamD};
+            const RefPtr<CIRInstruction> ir = harness.CreateFor(ScalarAdd, width);
+            ASSERT_TRUE(ir);
+            harness.FillRandom();
+            ir->SetSourceElement(1, ir->Source(1).reg, part);
+            ir->Source(1).elementScaled = true;
+            ir->Source(1).packing = Packing::Word;
+            const uint32_t constants = 0x42003800; // 3 and 0.5
+            std::memcpy(harness.registers.general[ir->Source(1).reg].data(), &constants, 4);
+            const float two = 2;
+            for (uint32_t channel = 0; channel < width; ++channel)
+                std::memcpy(reinterpret_cast<uint8_t*>(harness.registers.general[ir->Source(0).reg].data()) +
+                                4 * channel,
+                            &two, 4);
+            const Registers after = harness.Run(*ir);
+            for (uint32_t channel = 0; channel < width; ++channel)
+                EXPECT_EQ(FromRaw<float>(after.Value(ir->Destination(0), channel)), part ? 5 : 2.5);
+        }
+}
+
 INSTANTIATE_TEST_SUITE_P(, PackedOperands, testing::Values(FamA, FamB, FamC, FamD));
 
 } // namespace

@@ -391,6 +391,22 @@ TEST(Rewriting, DropsMergesOfOneValue)
                 HasSubstr("b2\n  KeepAlive(8) = r1"));
 }
 
+TEST(Rewriting, KeepsTwoNarrowConstantsInOneRegister)
+{
+    const char* moves =
+        "ScalarMove r5:f32/word = 0.5 {no-mask} \n ScalarMove r6:f32/word = 3.0 {no-mask} \n ";
+    EXPECT_THAT(Fold(std::string(kValues) + moves +
+                         "ScalarMultiplyAdd r7 = r4, r5[0]/word, r6[0]/word \n KeepAlive = r7",
+                     RewriteRound::Second),
+                HasSubstr("ScalarLoadRawImmediate(8) r8:u32 = 0x42003800 {no-mask}\n"
+                          "  ScalarMultiplyAdd(8) r7:f32 = r4, r8<0>[0]/word, r8<1>[0]/word"));
+    EXPECT_THAT(Fold(std::string(kValues) + moves +
+                         "ScalarMultiplyAdd r7 = r4, r5[0]/word, r6/word \n KeepAlive = r7",
+                     RewriteRound::Second),
+                HasSubstr("ScalarMove(8) r5"))
+        << "not what somebody reads whole";
+}
+
 TEST(Rewriting, ReadsBytesWhereTheyLie)
 {
     Check(

@@ -1,6 +1,7 @@
 // Unique names: what programs do before and after, and that every value then has one definition that comes
 // before its uses.
 #include "ir/classes/alu/transfer/transfer.h"
+#include "ir/classes/control/subroutine.h"
 #include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/random_flow.h"
@@ -187,6 +188,41 @@ TEST(UniqueNames, NeedNoMergeOfAValueWithNothing)
         EXPECT_EQ(program->chains.Definition(last.Source(0).reg)->opcode,
                   hasSharedFunctions ? IROpcode::ScalarAddS32 : IROpcode::Phi);
     }
+}
+
+// Values of 64 bits take more registers than others. Nobody between the functions may take them for one.
+TEST(UniqueNames, KeepTheSizeOfResults)
+{
+    Translated program(R"(
+        b0 -> b1
+          ChannelIndex r1
+          FunctionCall = 4, 0, r90
+        b1
+          ScalarUnpack64 r7, r8 = r5..6
+          KeepAlive = r8
+      function 4
+        b0 -> b1, b2
+          ScalarPack64 r5..6 = r1, r1
+          If = 0, 0; r9
+        b1 -> b2
+          ScalarPack64 r5..6 = r1, 7
+        b2
+          FunctionReturn = 0, r90)");
+    for (CIRInstruction& ir : program.Graph().entry->Instructions())
+        if (ir.IsCall())
+            static_cast<CIRSubroutine&>(ir).function = 4;
+    ASSERT_TRUE(Ok(program.NameUniquely()));
+    uint32_t reg = program.Graph().exit->Instructions().First()->Source(0).reg;
+    const CIRInstruction* result = program->chains.Definition(reg);
+    ASSERT_TRUE(result && result->opcode == IROpcode::DeclareRegisterBlock);
+    EXPECT_EQ(result->Destination(0).span, 2u);
+
+    const CIRInstruction* copy = program->chains.Definition(program->functions[1]->registers.firstOutputName);
+    ASSERT_TRUE(copy && copy->IsMove());
+    EXPECT_EQ(copy->Destination(0).span, 2u);
+    const CIRInstruction* merge = program->chains.Definition(copy->Source(0).reg);
+    ASSERT_TRUE(merge && merge->IsPhi());
+    EXPECT_EQ(merge->Destination(0).span, 2u);
 }
 
 TEST(UniqueNames, FailCleanlyWithoutMemory)

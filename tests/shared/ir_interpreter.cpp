@@ -599,7 +599,7 @@ uint32_t IRInterpreter::Read(const CIRInstruction& ir, uint32_t index, uint32_t 
     if (source.elementScaled) { // a byte or a word of the dword
         if (GetDataTypeBytes(type) < 4)
             packing = GetDataTypeBytes(type) == 2 ? Packing::Word : Packing::Byte;
-        byte += SizeOf(packing) * source.element;
+        byte = (source.elementSelected ? 0 : byte) + SizeOf(packing) * source.element;
     }
     const uint32_t bits = reg == registers.end() ? 0 : Load(reg->second, byte, SizeOf(packing));
     const uint32_t value = Unpack(bits, packing, type, isSigned);

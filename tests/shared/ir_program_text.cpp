@@ -173,6 +173,7 @@ Source ReadSource(Text text)
         source.element = reader.Number() & 31;
         source.elementScaled = reader.Skip(">");
         reader.Expect(source.elementScaled, "a closing bracket");
+        source.elementSelected = reader.Skip("[0]");
     }
     if (source.isTied)
         source.swizzle = reader.Skip(".") ? ReadMask(reader) & kAllComponents : kAllComponents;

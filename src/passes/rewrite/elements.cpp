@@ -4,6 +4,7 @@
 #include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"
+#include "native/packing.h"
 #include "passes/rewrite/rewrite_values.h"
 #include "passes/rewrite/rules.h"
 
@@ -244,8 +245,75 @@ bool ReadBytesInPlace(CRewritePass& pass, CIRInstruction& ir)
     return isChanged;
 }
 
+// --- Constants of 16 bits, two to a register
+
+bool IsNarrowConstant(const CRewritePass& pass, const CIRInstruction& ir)
+{
+    const auto readsFirstWord = [](const SIRSource& source) {
+        return source.elementSelected && source.element == 0 && !source.elementScaled &&
+               source.packing == Packing::Word && !source.halfStride;
+    };
+    if (ir.opcode != ScalarMove || ir.width != kElements || !ir.noMask || ir.IsPredicated() ||
+        !ir.Source(0).isImmediate || ir.Destination(0).packing != Packing::Word ||
+        ir.Destination(0).saturate || ir.Destination(0).halfStride)
+        return false;
+    const uint32_t reg = ir.Destination(0).reg;
+    for (const CIRInstruction& reader : pass.chains.UsersOf(reg))
+        for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
+            if (reader.Source(i).IsRegister(reg) && !readsFirstWord(reader.Source(i)))
+                return false;
+    return pass.chains.HasUses(reg);
+}
+
+uint32_t PackedConstant(const CIRInstruction& move)
+{
+    const uint32_t value = move.Source(0).Immediate();
+    return IsFloat(move.Destination(0).type) ? FloatBitsToHalf(value) : value & 0xFFFF;
+}
+
+bool ReadPart(CRewritePass& pass, const CIRInstruction& move, uint32_t reg, uint32_t part)
+{
+    const uint32_t old = move.Destination(0).reg;
+    for (CIRInstruction& reader : pass.chains.UsersOf(old))
+        for (uint32_t i = 0; i < reader.AllSourceCount(); ++i) {
+            SIRSource source = reader.Source(i);
+            if (!source.IsRegister(old))
+                continue;
+            source.reg = reg;
+            source.element = static_cast<uint8_t>(part);
+            source.elementScaled = true;
+            if (!pass.SetSource(reader, i, source))
+                return false;
+        }
+    return true;
+}
+
+// Takes a register less, and an instruction.
+bool PackConstants(CRewritePass& pass, CIRInstruction& ir)
+{
+    if (!IsNarrowConstant(pass, ir))
+        return false;
+    uint32_t left = kFarthestSibling;
+    const CIRInstruction* other = ir.next;
+    while (other && left != 0 && !IsNarrowConstant(pass, *other)) {
+        other = other->next;
+        --left;
+    }
+    if (!other || left == 0)
+        return false;
+    RefPtr<CIRInstruction> both = CreateWhole(pass, ir, ScalarLoadRawImmediate);
+    if (both) {
+        both->Destination(0).type = IRDataType::U32;
+        both->Source(0).MakeImmediate(PackedConstant(*other) << 16 | PackedConstant(ir));
+    }
+    const uint32_t reg = both ? both->Destination(0).reg : 0;
+    return pass.InsertBefore(ir, std::move(both)) && ReadPart(pass, ir, reg, 0) &&
+           ReadPart(pass, *other, reg, 1);
+}
+
 // clang-format off
 constexpr RewriteRule kRules[] = {
+    {ScalarMove, PackConstants, kInSecondRound, Exactness::SameBits, {PackImmediateMoves}},
     {{ScalarMove, ScalarMinimumU8}, ReadBytesInPlace, kInLastRound, Exactness::SameBits, {TrackRegisterValues}},
     {{ScalarAdd, ScalarMultiply}, JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}},
     {ScalarMultiplyAdd,           JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}},

@@ -153,7 +153,7 @@ bool CLowerPrecisionPass::Visit(CIRInstruction& ir)
         SIRSource& source = ir.Source(i);
         if (source.isImmediate)
             SizeImmediate(ir, i);
-        if (!source.IsRegister())
+        if (!source.IsRegister() || source.elementScaled)
             continue;
         const StoredForm stored = forms_.Get(source.reg);
         const StoredForm wanted = FormFor(ir, i, stored);
