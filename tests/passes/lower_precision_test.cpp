@@ -1,5 +1,6 @@
 // Values of 8 and 16 bits stay what they are, however they are stored.
 #include "passes/random_arithmetic.h"
+#include "passes/transform/agree_on_precision.h"
 #include "passes/transform/lower_precision.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
@@ -99,6 +100,45 @@ TEST(LowerPrecision, KeepsWhatRandomProgramsDo)
             TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50, .hasBroadcasts = seed % 3 == 0}),
             seed, false);
     }
+}
+
+// Some floats are enough in 16 bits for all who read them.
+TEST(AgreeOnPrecision, SettlesHowManyBitsAValueHas)
+{
+    struct Case
+    {
+        const char* what;
+        const char* program;
+        const char* agreed;
+        RenderCoreFamily family = RenderCoreFamily::FamD;
+    };
+    const Case cases[] = {
+        {"who reads a narrow value knows it", "ScalarAdd r3:f32/word = r2, r2 \n ScalarAdd r4 = r3, r2",
+         "r4:f32 = r3/word, r2"},
+        {"what all readers round is narrow",
+         "ScalarAdd r3 = r2, r2 \n ScalarAdd r4 = r3/word, r2 \n ScalarAdd r5 = r3/word, r3/word",
+         "r3:f32/word = r2, r2"},
+        {"not what one of them needs whole",
+         "ScalarAdd r3 = r2, r2 \n ScalarAdd r4 = r3/word, r2 \n ScalarAdd r5 = r3, r2", "r4:f32 = r3, r2"},
+        {"nor a float whose bits somebody looks at",
+         "ScalarAdd r3:f32/word = r2, r2 \n ScalarAnd r4 = r3/word, 7", "r3:f32 = r2, r2"},
+        {"nor where it saves nothing", "ScalarAdd r3:f32/word = r2, r2 \n ScalarAdd r4 = r3/word, r2",
+         "r4:f32 = r3, r2", RenderCoreFamily::FamC},
+    };
+    for (const Case& c : cases) {
+        const ProgramOfPath program("ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n" + std::string(c.program),
+                                    false, c.family);
+        ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CAgreeOnPrecisionPass>(*program)));
+        EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr(c.agreed)) << c.what;
+    }
+}
+
+TEST(LowerPrecision, FailsCleanlyWithoutMemory)
+{
+    const std::string text = "ChannelIndex r1 \n ScalarU32ToF32 r2:f32/word = r1 \n "
+                             "ScalarExp2 r3:f32/word = r2/word \n KeepAlive = r3/word";
+    TestTools::ExpectCleanFailures<CLowerPrecisionPass>(text, false);
+    TestTools::ExpectCleanFailures<CAgreeOnPrecisionPass>(text, false);
 }
 
 } // namespace

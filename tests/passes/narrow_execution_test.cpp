@@ -111,5 +111,16 @@ TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
     EXPECT_GT(narrow, 3000u);
 }
 
+TEST(NarrowExecution, FailsCleanlyWithoutMemory)
+{
+    TestTools::ForEachAllocationFailure([] {
+        const ProgramOfPath program("ChannelIndex(16) r1..2 \n " + std::string(kCases[3].program), false);
+        if (!Ok(program.status))
+            return;
+        const ErrorCode status = Narrow(*program);
+        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
+    });
+}
+
 } // namespace
 } // namespace OXA
