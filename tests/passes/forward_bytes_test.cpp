@@ -104,5 +104,13 @@ TEST(ForwardedBytes, KeepWhatRandomProgramsDo)
         Forward(TestTools::RandomIRProgram(seed, {.length = 40, .hasBytes = true}));
 }
 
+TEST(ForwardedBytes, SurviveFailedAllocations)
+{
+    for (uint32_t seed : {1, 2, 3})
+        TestTools::ExpectCleanFailuresOn<CForwardBytesPass>(
+            RenderCoreFamily::FamC, TestTools::RandomIRProgram(seed, {.length = 30, .hasBytes = true}),
+            false);
+}
+
 } // namespace
 } // namespace OXA

@@ -86,5 +86,13 @@ TEST(MergedWordPairs, KeepWhatRandomProgramsDo)
         MergeWords(TestTools::RandomIRProgram(seed, {.length = 40, .hasWideValues = true}));
 }
 
+TEST(MergedWordPairs, SurviveFailedAllocations)
+{
+    for (uint32_t seed : {1, 2, 3})
+        TestTools::ExpectCleanFailuresOn<CMergeWordPairsPass>(
+            RenderCoreFamily::FamC, TestTools::RandomIRProgram(seed, {.length = 30, .hasWideValues = true}),
+            false);
+}
+
 } // namespace
 } // namespace OXA

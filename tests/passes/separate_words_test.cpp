@@ -125,8 +125,10 @@ TEST(SeparateWords, KeepsWhatRandomProgramsDo)
 
 TEST(SeparateWords, SurvivesFailedAllocations)
 {
-    TestTools::ExpectCleanFailures<CSeparateWordsPass>(
-        kValues + "ScalarXor64 r20..21 = r5..6, r7..8" + kReadBoth, false, WordRound::All);
+    for (uint32_t seed : {1, 2, 3})
+        TestTools::ExpectCleanFailuresOn<CSeparateWordsPass>(
+            RenderCoreFamily::FamC, TestTools::RandomIRProgram(seed, {.length = 30, .hasWideValues = true}),
+            false, WordRound::All);
 }
 
 } // namespace

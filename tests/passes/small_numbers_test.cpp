@@ -51,5 +51,13 @@ TEST(SmallNumbers, KeepWhatRandomProgramsDo)
             seed, {.length = 40, .hasWideValues = seed % 2 == 0, .hasBytes = true}));
 }
 
+TEST(SmallNumbers, SurviveFailedAllocations)
+{
+    for (uint32_t seed : {1, 2, 3})
+        TestTools::ExpectCleanFailuresOn<CSmallNumbersPass>(
+            RenderCoreFamily::FamC, TestTools::RandomIRProgram(seed, {.length = 30, .hasBytes = true}),
+            false);
+}
+
 } // namespace
 } // namespace OXA

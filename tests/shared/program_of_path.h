@@ -109,10 +109,12 @@ std::string TextAfter(const std::string& text, bool isVec4, Arguments... argumen
 
 // Wherever memory runs out, the pass says so and leaks nothing.
 template <class Pass, class... Arguments>
-void ExpectCleanFailures(const std::string& text, bool isVec4, Arguments... arguments)
+void ExpectCleanFailuresOn(RenderCoreFamily family, const std::string& text, bool isVec4,
+                           Arguments... arguments)
 {
+    ASSERT_TRUE(Ok(ProgramOfPath(text, isVec4, family).status));
     ForEachAllocationFailure([&] {
-        const ProgramOfPath program(text, isVec4);
+        const ProgramOfPath program(text, isVec4, family);
         if (!Ok(program.status))
             return;
         program->simdWidth = isVec4 ? 0 : 32;
@@ -121,6 +123,12 @@ void ExpectCleanFailures(const std::string& text, bool isVec4, Arguments... argu
         const ErrorCode status = RunPass<Pass>(*program, arguments...);
         EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
     });
+}
+
+template <class Pass, class... Arguments>
+void ExpectCleanFailures(const std::string& text, bool isVec4, Arguments... arguments)
+{
+    ExpectCleanFailuresOn<Pass>(RenderCoreFamily::FamA, text, isVec4, arguments...);
 }
 
 } // namespace OXA::TestTools
