@@ -18,7 +18,7 @@ struct SCompilerOutputDomainShader_FamA
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t scratchBytes;       // for each thread
     uint32_t payloadStart;       // registers of the thread before what the client's driver fills
-    uint32_t inputReadLength;    // pairs of registers that come from the patch
+    uint32_t inputReadLength;    // pairs of rows that come from the patch; see dispatchMode
     uint32_t inputReadOffset;
     uint32_t lastThread; // that may run at a time, counted from 0
     uint32_t isPresent;
@@ -46,7 +46,9 @@ static_assert(offsetof(SCompilerOutputDomainShader_FamA, writesViewportIndex) ==
 
 struct SCompilerOutputDomainShader_FamC : SCompilerOutputDomainShader_FamA
 {
-    uint32_t dispatchMode; // 0 for two points of the domain, 1 for eight, 2 for eight with a second kernel
+    // 0 for two points of the domain, 1 for eight, 2 for eight with a second kernel. Then the length counts
+    // rows, and one more.
+    uint32_t dispatchMode;
     uint32_t vertexHeaderPairs;
     uint32_t vertexOutputPairs;
     uint32_t reserved244;

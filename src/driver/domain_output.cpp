@@ -92,8 +92,11 @@ ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
     if (Ok(status))
         status =
             FillDomainOutput(shader, driver, state, static_cast<SCompilerOutputDomainShader_FamC&>(output));
-    if (second.Size() != 0)
+    if (second.Size() != 0) {
         output.dispatchMode = kWithSecondKernel;
+        // As the second kernel finds them: it has a register for each row of two patches, and one to spare.
+        output.inputReadLength = 2 * output.inputReadLength + 1;
+    }
     return status;
 }
 

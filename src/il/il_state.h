@@ -277,7 +277,7 @@ struct SShaderILState : RefCounted
     ErrorCode CopyProgram(SShaderILState& other);
     // Inputs, outputs and temporaries of a program that becomes a part of this one.
     void TakeRegistersOf(const SShaderILState& part);
-    // Programs of one kernel find the same constants in its registers. Works in packed states, too.
+    // Programs of one kernel find the same constants in its registers, also those that are packed.
     ErrorCode ShareConstantRegisters(const SShaderILState& other);
 
     // --- il_state_interfaces.cpp. A call through an interface finds its body in the function table that the

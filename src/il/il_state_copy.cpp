@@ -129,7 +129,8 @@ void SShaderILState::TakeRegistersOf(const SShaderILState& part)
 
 ErrorCode SShaderILState::ShareConstantRegisters(const SShaderILState& other)
 {
-    const ErrorCode status = constantRegisters.Create(kConstantRegisters);
+    // Packed declarations have no room for more.
+    const ErrorCode status = isPacked ? constantRegisters.Create(kConstantRegisters) : ErrorCode::Success;
     if (Ok(status))
         CopyRegisters(*other.constantRegisters, *constantRegisters, [](uint32_t) {});
     return status;

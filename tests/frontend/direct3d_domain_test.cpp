@@ -1,6 +1,7 @@
 // Domain shaders as the drivers of Direct3D 11 meet them.
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d_client.h"
+#include "frontend/patches.h"
 #include "output_domain.h"
 
 namespace OXA::TestTools {
@@ -30,7 +31,7 @@ TEST(Direct3DDomain, CompilesWithWhatThePatchBrings)
         const auto& record = *reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(output);
         EXPECT_GT(record.kernelBytes, 0u);
         // A pair of each point, and two pairs of constants.
-        EXPECT_EQ(record.inputReadLength, kPoints + 2);
+        EXPECT_EQ(CountPatchPairs(record, family), kPoints + 2);
         EXPECT_EQ(record.domain, static_cast<uint32_t>(TESSELLATOR_DOMAIN_TYPE::Triangle));
         client.functions.deleteDomainOutput(&output);
         EXPECT_FALSE(output);

@@ -1,4 +1,5 @@
 // Domain shaders as OpenGL's driver meets them: threads that work on two points of a patch, or on eight.
+#include "frontend/patches.h"
 #include "frontend/vertex_client.h"
 #include "output_domain.h"
 #include "shared/allocation_failure.h"
@@ -139,7 +140,7 @@ public:
                 units.stageData[kPatchHandle + patch].push_back(std::bit_cast<StageRow>(row));
         }
         // Two patches have half a register each, one alone has two rows there.
-        for (uint32_t i = 0; i < 2 * record->inputReadLength; i += runsSecondKernel ? 1 : 2) {
+        for (uint32_t i = 0; i < 2 * CountPatchPairs(*record, family); i += runsSecondKernel ? 1 : 2) {
             const uint32_t row = 2 * record->inputReadOffset + i;
             const Vec4 pair[2] = {patches[0][row], runsSecondKernel ? patches[1][row] : patches[0][row + 1]};
             thread.SetFloats(next++, {pair[0].data(), 8});
@@ -293,7 +294,7 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
             ASSERT_TRUE(client.Compile());
             EXPECT_EQ(client.isScalar, family == RenderCoreFamily::FamD ||
                                            (family == RenderCoreFamily::FamC && !choosesOutput));
-            EXPECT_EQ(client.record->inputReadLength,
+            EXPECT_EQ(CountPatchPairs(*client.record, family),
                       (test.constants + 1) / 2 + (test.isFetched ? 0 : (test.inputs + 1) / 2 * test.points));
             for (const bool runsSecond : {false, client.HasSecondKernel()}) {
                 client.runsSecondKernel = runsSecond;

@@ -115,6 +115,15 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
     return memory;
 }
 
+// Pairs of rows that domain threads get from their patch.
+inline uint32_t CountPatchPairs(const SCompilerOutputDomainShader_FamA& record, RenderCoreFamily family)
+{
+    const bool hasSecondKernel =
+        family == RenderCoreFamily::FamD &&
+        static_cast<const SCompilerOutputDomainShader_FamD&>(record).dispatchMode == 2;
+    return record.inputReadLength >> hasSecondKernel;
+}
+
 // Vertices at the given points of the domain, as many as a thread works on.
 inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& record, RenderCoreFamily family,
                                    const Rows& patch, const std::vector<Vec4>& places)
@@ -145,7 +154,7 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     }
     EXPECT_EQ(next, record.payloadStart);
     // In pairs of rows.
-    for (uint32_t i = 0; i < record.inputReadLength; ++i) {
+    for (uint32_t i = 0; i < CountPatchPairs(record, family); ++i) {
         std::array<uint32_t, 8> pair = {};
         for (uint32_t k = 0; k < 8; ++k)
             if (const size_t row = 2 * (record.inputReadOffset + i) + k / 4; row < patch.size())
