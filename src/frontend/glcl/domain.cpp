@@ -40,12 +40,6 @@ ErrorCode Declare(const s_shader& from, CDomainShader& shader)
 constexpr auto kDeleteCore = [](auto*& core) { DeleteDomainOutput(core); };
 
 template <class Output>
-void Delete(Output*& output)
-{
-    DeleteRecord(output, kDeleteCore);
-}
-
-template <class Output>
 int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output*& output)
 {
     return CompileRecord(shader, SHADER_TYPE::Domain, output, kDeleteCore,
@@ -56,33 +50,8 @@ int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output
 
 } // namespace
 
-int CompileDomainShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                              SCompilerOutputDomainShaderOpenGL_FamA*& output)
-{
-    return Compile(shader, level, state, output);
-}
-int CompileDomainShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                              SCompilerOutputDomainShaderOpenGL_FamC*& output)
-{
-    return Compile(shader, level, state, output);
-}
-int CompileDomainShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                              SCompilerOutputDomainShaderOpenGL_FamD*& output)
-{
-    return Compile(shader, level, state, output);
-}
-
-void DeleteCompilerOutputDomainShaderOpenGL(SCompilerOutputDomainShaderOpenGL_FamA*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputDomainShaderOpenGL(SCompilerOutputDomainShaderOpenGL_FamC*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputDomainShaderOpenGL(SCompilerOutputDomainShaderOpenGL_FamD*& output)
-{
-    Delete(output);
-}
+OXA_STAGE_ENTRIES(Domain, FamA)
+OXA_STAGE_ENTRIES(Domain, FamC)
+OXA_STAGE_ENTRIES(Domain, FamD)
 
 } // namespace OXA

@@ -27,12 +27,6 @@ ErrorCode Declare(const s_shader& from, CGeometryShader& shader)
 constexpr auto kDeleteCore = [](auto*& core) { DeleteGeometryOutput(core); };
 
 template <class Output>
-void Delete(Output*& output)
-{
-    DeleteRecord(output, kDeleteCore);
-}
-
-template <class Output>
 int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output*& output)
 {
     return CompileRecord(shader, SHADER_TYPE::Geometry, output, kDeleteCore,
@@ -44,33 +38,8 @@ int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output
 
 } // namespace
 
-int CompileGeometryShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                                SCompilerOutputGeometryShaderOpenGL_FamA*& output)
-{
-    return Compile(shader, level, state, output);
-}
-int CompileGeometryShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                                SCompilerOutputGeometryShaderOpenGL_FamC*& output)
-{
-    return Compile(shader, level, state, output);
-}
-int CompileGeometryShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                                SCompilerOutputGeometryShaderOpenGL_FamD*& output)
-{
-    return Compile(shader, level, state, output);
-}
-
-void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenGL_FamA*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenGL_FamC*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputGeometryShaderOpenGL(SCompilerOutputGeometryShaderOpenGL_FamD*& output)
-{
-    Delete(output);
-}
+OXA_STAGE_ENTRIES(Geometry, FamA)
+OXA_STAGE_ENTRIES(Geometry, FamC)
+OXA_STAGE_ENTRIES(Geometry, FamD)
 
 } // namespace OXA

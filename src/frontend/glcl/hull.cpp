@@ -57,12 +57,6 @@ SHullCompileState ReadState(const InputState& state)
 constexpr auto kDeleteCore = [](auto*& core) { DeleteHullOutput(core); };
 
 template <class Output>
-void Delete(Output*& output)
-{
-    DeleteRecord(output, kDeleteCore);
-}
-
-template <class Output>
 ErrorCode Fill(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL level, const InputState* state,
                Output& output)
 {
@@ -95,24 +89,8 @@ int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output
 
 } // namespace
 
-int CompileHullShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                            SCompilerOutputHullShaderOpenGL_FamA*& output)
-{
-    return Compile(shader, level, state, output);
-}
-int CompileHullShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                            SCompilerOutputHullShaderOpenGL_FamC*& output)
-{
-    return Compile(shader, level, state, output);
-}
-int CompileHullShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                            SCompilerOutputHullShaderOpenGL_FamD*& output)
-{
-    return Compile(shader, level, state, output);
-}
-
-void DeleteCompilerOutputHullShaderOpenGL(SCompilerOutputHullShaderOpenGL_FamA*& output) { Delete(output); }
-void DeleteCompilerOutputHullShaderOpenGL(SCompilerOutputHullShaderOpenGL_FamC*& output) { Delete(output); }
-void DeleteCompilerOutputHullShaderOpenGL(SCompilerOutputHullShaderOpenGL_FamD*& output) { Delete(output); }
+OXA_STAGE_ENTRIES(Hull, FamA)
+OXA_STAGE_ENTRIES(Hull, FamC)
+OXA_STAGE_ENTRIES(Hull, FamD)
 
 } // namespace OXA

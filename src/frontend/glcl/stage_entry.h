@@ -2,6 +2,8 @@
 // the core of that is deleted:
 //
 //     constexpr auto kDeleteCore = [](auto*& core) { DeleteVertexOutput(core); };
+//
+//     OXA_STAGE_ENTRIES(Vertex, FamA) // calls the stage's own Compile
 #pragma once
 
 #include "frontend/glcl/shader_handle.h"
@@ -36,3 +38,16 @@ int CompileRecord(void* shader, SHADER_TYPE stage, Output*& output, DeleteCore d
 }
 
 } // namespace OXA
+
+// The operations that drivers call for the records of one generation.
+#define OXA_STAGE_ENTRIES(Stage, Generation)                                                                 \
+    int Compile##Stage##ShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,           \
+                                     SCompilerOutput##Stage##ShaderOpenGL_##Generation*& output)             \
+    {                                                                                                        \
+        return Compile(shader, level, state, output);                                                        \
+    }                                                                                                        \
+    void DeleteCompilerOutput##Stage##ShaderOpenGL(                                                          \
+        SCompilerOutput##Stage##ShaderOpenGL_##Generation*& output)                                          \
+    {                                                                                                        \
+        DeleteRecord(output, kDeleteCore);                                                                   \
+    }

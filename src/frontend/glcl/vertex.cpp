@@ -86,12 +86,6 @@ ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL leve
 constexpr auto kDeleteCore = [](auto*& core) { DeleteVertexOutput(core); };
 
 template <class Output>
-void Delete(Output*& output)
-{
-    DeleteRecord(output, kDeleteCore);
-}
-
-template <class Output>
 int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output*& output)
 {
     return CompileRecord(shader, SHADER_TYPE::Vertex, output, kDeleteCore,
@@ -102,33 +96,8 @@ int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, Output
 
 } // namespace
 
-int CompileVertexShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                              SCompilerOutputVertexShaderOpenGL_FamA*& output)
-{
-    return Compile(shader, level, state, output);
-}
-int CompileVertexShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                              SCompilerOutputVertexShaderOpenGL_FamC*& output)
-{
-    return Compile(shader, level, state, output);
-}
-int CompileVertexShaderOpenGL(void* shader, OPTIMIZER_LEVEL level, const InputState* state,
-                              SCompilerOutputVertexShaderOpenGL_FamD*& output)
-{
-    return Compile(shader, level, state, output);
-}
-
-void DeleteCompilerOutputVertexShaderOpenGL(SCompilerOutputVertexShaderOpenGL_FamA*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputVertexShaderOpenGL(SCompilerOutputVertexShaderOpenGL_FamC*& output)
-{
-    Delete(output);
-}
-void DeleteCompilerOutputVertexShaderOpenGL(SCompilerOutputVertexShaderOpenGL_FamD*& output)
-{
-    Delete(output);
-}
+OXA_STAGE_ENTRIES(Vertex, FamA)
+OXA_STAGE_ENTRIES(Vertex, FamC)
+OXA_STAGE_ENTRIES(Vertex, FamD)
 
 } // namespace OXA
