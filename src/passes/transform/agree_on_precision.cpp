@@ -41,36 +41,46 @@ void CAgreeOnPrecisionPass::VisitProgram()
     }
 }
 
-bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
+CAgreeOnPrecisionPass::Reads CAgreeOnPrecisionPass::FindReads(const SIRDestination& result) const
 {
-    const PrecisionUse use = UseOfResult(ir);
-    Packing packing = result.packing;
-    bool isFloat = floats_.Test(result.reg), isInteger = false;
-    Packing read = Packing::ByteAlternate;
+    Reads reads{.asFloat = floats_.Test(result.reg)};
     for (const CIRInstruction& reader : chains.UsersOf(result.reg))
         for (uint32_t i = 0; i < reader.SourceCount(); ++i) {
             if (!reader.Source(i).IsRegister(result.reg))
                 continue;
             const IRDataType type = reader.GetSourceDataType(i);
-            isFloat |= IsFloat(type);
-            isInteger |= type != IRDataType::None && !IsFloat(type) &&
-                         (reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare);
-            read = std::min(read, reader.Source(i).packing);
+            const bool isArithmetic =
+                reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
+            reads.asFloat |= IsFloat(type);
+            reads.asInteger |= type != IRDataType::None && !IsFloat(type) && isArithmetic;
+            reads.asNarrow |= UseOfSource(reader, i) != PrecisionUse::Whole;
+            reads.packing = std::min(reads.packing, reader.Source(i).packing);
         }
+    return reads;
+}
+
+bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
+{
+    const PrecisionUse use = UseOfResult(ir);
+    const Reads reads = FindReads(result);
+    Packing packing = result.packing;
     if (use == PrecisionUse::Carried)
         for (const SIRSource& source : ir.Sources())
             if (const CIRInstruction* definition = DefinitionOf(source))
                 packing = std::min(
                     packing, definition->Destination(definition->FindRegisterOperand(source.reg)).packing);
     // All round it anyway.
-    if (use == PrecisionUse::Any && chains.HasUses(result.reg) && read != Packing::ByteAlternate)
-        packing = std::max(packing, read);
-    if ((use != PrecisionUse::Prescribed && isFloat && (isInteger || !PrefersHalfFloats())) ||
-        IsMergedAtLoopEnd(ir))
-        packing = Packing::Dword; // whose bits mean the same to everybody
+    if (use == PrecisionUse::Any && reads.packing != Packing::ByteAlternate)
+        packing = std::max(packing, reads.packing);
+    // Whole floats are right, too, and their bits mean the same to everybody. Conversions cost more than
+    // halves save.
+    const bool costsConversion = !result.halfPrecision && (use == PrecisionUse::Whole || !reads.asNarrow);
+    const bool isWhole = reads.asInteger || !PrefersHalfFloats() || costsConversion;
+    if ((use != PrecisionUse::Prescribed && reads.asFloat && isWhole) || IsMergedAtLoopEnd(ir))
+        packing = Packing::Dword;
     const bool isNew = packing != result.packing;
     result.packing = packing;
-    TellReaders(result, isFloat);
+    TellReaders(result, reads.asFloat);
     return isNew;
 }
 

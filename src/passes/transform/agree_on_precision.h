@@ -15,6 +15,14 @@ public:
 private:
     void VisitProgram() override;
 
+    struct Reads
+    {
+        bool asFloat = false;
+        bool asInteger = false;
+        bool asNarrow = false;                    // by somebody who can
+        Packing packing = Packing::ByteAlternate; // that leaves the most bits
+    };
+    Reads FindReads(const SIRDestination& result) const;
     // True when the value has another packing now.
     bool Agree(CIRInstruction& ir, SIRDestination& result);
     void TellReaders(const SIRDestination& result, bool isFloat);
