@@ -21,6 +21,7 @@
 #include "passes/late/use_accumulator.h"
 #include "passes/memory/combine_loads.h"
 #include "passes/memory/combine_stores.h"
+#include "passes/memory/combine_strided_loads.h"
 #include "passes/memory/scattered_reads.h"
 #include "passes/motion/cluster_samples.h"
 #include "passes/motion/sink_instructions.h"
@@ -146,7 +147,8 @@ constexpr SPipelineStep kLate[] = {
     Step("snapshot",                 SavesForSimd16 || OptimizedBefore,                    NotBuilt),
     Step("features",                 OptimizedBefore,                                      RecountFeatures),
     Then("access versions",          On<HoistFromLoops> || On<SinkInstructions>,           AccessVersions),
-    Step("strided loads",            MayCombineAlongGroup,                                 NotBuilt),
+    Step("strided loads",            MayCombineAlongGroup,                                 Run<CCombineStridedLoadsPass>),
+    Then("dead code",                LastChanged,                                          DeadCode),
     Step("memory loads",             Compute && On<CombineMemoryLoads>,                    CombineLoads),
     Step("memory stores",            Compute && On<CombineMemoryStores> && Has<SurfaceWrite>, Run<CCombineStoresPass>),
     Step("dead code",                Always,                                               DeadCode),

@@ -1,5 +1,6 @@
 // Neighbouring places of memory are read and written by one message, where nothing comes between.
 #include "frontend/compute_client.h"
+#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 
 #include <algorithm>
@@ -193,6 +194,121 @@ TEST(CombinedAccesses, ReadWhatIsTheSameForAllLanes)
                 const uint32_t reads = client.width == 32 ? 2 * ((count + 3) / 4) : 1;
                 EXPECT_EQ(std::ranges::count_if(client.units.messages, ReadsMemory), threads * reads);
             });
+}
+
+void AskForStridedLoads(KernelClient& client)
+{
+    const auto option = static_cast<uint32_t>(CompileOption::CombineStridedLoads);
+    EXPECT_TRUE(Ok(static_cast<COpenCLKernel*>(client.kernel)->shader->SetCompileOption(option, 1)));
+}
+
+// What a lane reads is what another one reads further on, and few messages have it all.
+TEST(CombinedAccesses, ReadForNeighbours)
+{
+    constexpr uint32_t kItems = 64, kMostPlaces = 5;
+    struct Strided
+    {
+        const char* what;
+        uint32_t step; // in dwords, from lane to lane
+        uint32_t components;
+        uint32_t places[kMostPlaces]; // that lane 0 reads
+        uint32_t messages[2];         // for 8 and for 16 lanes
+        const char* before = "";
+        const char* behind = "";
+    };
+    const Strided cases[] = {
+        {"numbers", 1, 1, {0, 4, 8, 6, 2}, {2, 2}},
+        {"structures", 4, 4, {8, 0, 4, 16, 20}, {2, 2}},
+        {"one of two", 2, 1, {6, 20, 2, 10, 0}, {3, 2}},
+        {"not for lanes elsewhere",
+         1,
+         1,
+         {0, 4, 8, 6, 2},
+         {3, 3},
+         "And r3.x = v0.x, 1\nIf.NonZero r3.x\n",
+         "EndIf\n"},
+    };
+    for (const Strided& test : cases)
+        TestTools::ForEachKernel(
+            [&test](KernelClient& client) {
+                AskForStridedLoads(client);
+                client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareUAVRaw(1, false);
+                client.kernel->DeclareTemporaryRegisters(4);
+                std::string text = "MultiplyAddUInt r0.x = v0.x, " + std::to_string(4 * test.step) +
+                                   ", 0\nMove r2.x = v0.x\n" + test.before;
+                for (const uint32_t place : test.places) {
+                    const std::string channels = std::string("xyzw").substr(0, test.components);
+                    text += "AddInt r0.y = r0.x, " + std::to_string(4 * place) + "\nLoadRaw r1." + channels +
+                            " = r0.y, u0\n";
+                    for (const char channel : channels)
+                        text += std::string("MultiplyAddUInt r2.x = r2.x, 3, r1.") + channel + "\n";
+                }
+                client.Write(text + test.behind + "ShiftLeft r0.x = v0.x, 2\nStoreRaw u1.x = r0.x, r2.x");
+            },
+            [&test](KernelClient& client) {
+                SCOPED_TRACE(test.what);
+                std::vector<uint32_t> values(8 * kItems);
+                for (uint32_t i = 0; i < values.size(); ++i)
+                    values[i] = i * i + 7;
+                client.groupSize = {kItems, 1, 1};
+                client.Buffer(0) = Surface::Buffer(values);
+                client.Buffer(1) = Surface::Zeros(4 * kItems);
+                client.mayCopyUndefined = true; // from behind a register, where the right values follow
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < kItems; ++i) {
+                    uint32_t expected = i;
+                    for (const uint32_t place : test.places)
+                        for (uint32_t c = 0; c < test.components && (*test.before == 0 || i % 2 != 0); ++c)
+                            expected = 3 * expected + values[test.step * i + place + c];
+                    EXPECT_EQ(client.Buffer(1).Dword(i), expected) << i;
+                }
+                const uint32_t lanes = std::min(client.width, 16u);
+                EXPECT_EQ(std::ranges::count_if(client.units.messages, ReadsMemory),
+                          kItems / lanes * test.messages[lanes == 16]);
+            });
+}
+
+// A thread holds several rows of a narrow group: its lanes don't stand side by side.
+TEST(CombinedAccesses, ReadByRowsOfNarrowGroups)
+{
+    constexpr uint32_t kWidth = 4, kHeight = 16;
+    static constexpr uint32_t kPlaces[] = {0, 4, 8, 6, 2};
+    TestTools::ForEachKernel(
+        [](KernelClient& client) {
+            AskForStridedLoads(client);
+            client.kernel->DeclareThreadGroupSize(kWidth, kHeight, 1);
+            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X | SHADER_MASK::Y);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareTemporaryRegisters(4);
+            std::string text = "ShiftLeft r1.x = v0.y, 2\nMove r3.x = 0\n";
+            for (const uint32_t place : kPlaces)
+                text += "AddInt r1.y = r1.x, " + std::to_string(4 * place) +
+                        "\nLoadRaw r2.x = r1.y, u0\nMultiplyAddUInt r3.x = r3.x, 3, r2.x\n";
+            client.Write(text + R"(
+                MultiplyAddUInt r0.x = v0.y, 4, v0.x
+                ShiftLeft r0.x = r0.x, 2
+                StoreRaw u1.x = r0.x, r3.x)");
+        },
+        [](KernelClient& client) {
+            std::vector<uint32_t> values(2 * kHeight);
+            for (uint32_t i = 0; i < values.size(); ++i)
+                values[i] = i * i + 7;
+            client.groupSize = {kWidth, kHeight, 1};
+            client.dimensions = 3;
+            client.Buffer(0) = Surface::Buffer(values);
+            client.Buffer(1) = Surface::Zeros(4 * kWidth * kHeight);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+                uint32_t expected = 0;
+                for (const uint32_t place : kPlaces)
+                    expected = 3 * expected + values[i / kWidth + place];
+                EXPECT_EQ(client.Buffer(1).Dword(i), expected) << i;
+            }
+        });
 }
 
 } // namespace

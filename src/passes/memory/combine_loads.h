@@ -19,7 +19,13 @@ public:
 
     bool combinedNarrowLoads = false;
 
-private:
+protected:
+    // For passes that find other neighbours.
+    CCombineLoadsPass(CIRProgram& program, uint32_t mostDwords)
+        : CMergeReadsPass(program, mostDwords), round_(LoadRound::Early)
+    {
+    }
+
     void VisitProgram() override;
     SValidAnalyses Keeps() const override
     {
@@ -29,14 +35,16 @@ private:
     bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override;
     void Merge(const Group& group) override;
 
-    // Both tell the register of each dword of the group that somebody reads.
-    void ReadComponents(const Group& group, std::span<uint32_t> values);
-    void ReadAcrossLanes(const Group& group, std::span<uint32_t> values);
-    void ReadInPlace(CIRInstruction& move);
     // The address of a read, that many bytes further on.
     SIRSource MoveAddress(CIRInstruction& read, const SDwordAccess& access, int32_t bytes);
     SIRSource Compute(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources);
     void HandOver(CIRInstruction& read, std::span<const uint32_t> values);
+
+private:
+    // Both tell the register of each dword of the group that somebody reads.
+    void ReadComponents(const Group& group, std::span<uint32_t> values);
+    void ReadAcrossLanes(const Group& group, std::span<uint32_t> values);
+    void ReadInPlace(CIRInstruction& move);
 
     const LoadRound round_;
 };

@@ -1,0 +1,28 @@
+// The lanes of a thread stand side by side, and what one reads is what another one reads a few places further
+// on. Two reads by all lanes then have the answers to many.
+#pragma once
+
+#include "passes/memory/combine_loads.h"
+
+namespace OXA {
+
+// Wants to know along which dimension of its group a thread lies.
+class CCombineStridedLoadsPass : public CCombineLoadsPass
+{
+public:
+    explicit CCombineStridedLoadsPass(CIRProgram& program);
+
+private:
+    bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override;
+    bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override
+    {
+        return CMergeReadsPass::Accepts(group, block, range);
+    }
+    void Merge(const Group& group) override;
+
+    // By how much a value grows from each lane to the next; none where that is not always the same.
+    std::optional<uint32_t> FindStep(const SIRSource& value, uint32_t depth = 0) const;
+    std::optional<uint32_t> FindStepOfPayload(const CIRInstruction& payload) const;
+};
+
+} // namespace OXA
