@@ -39,6 +39,8 @@ struct SKernelForm
     uint32_t variant = 0;          // among the kernels of the shader
     // Others are given up when they need more registers than there are.
     bool isRequired = true;
+    // The kernel for sixteen channels follows, and may start from this one's program.
+    bool isWidenedNext = false;
     CNativeCode* code = nullptr;     // null: that of the driver
     uint32_t renderTargets = 0;      // see SEmittedStage
     bool isPlainPixelShader = false; // see SPipelineRequest
@@ -108,6 +110,7 @@ private:
 
     ErrorCode PrepareEmitter(const SKernelForm& form);
     ErrorCode Translate(Attempt& attempt);
+    RefPtr<CIRProgram> ProgramFor(const Attempt& attempt);
     ErrorCode Emit(Attempt& attempt, const SKernelForm& form, SKernelFigures& figures);
     // As the hardware counts it for each thread.
     uint32_t ScratchSizeFor(uint32_t bytes) const;
@@ -116,6 +119,7 @@ private:
     RefPtr<CNativeCodeEmitter> emitter_;
     // Steps that needed too many registers in one of the kernels. The next ones do without them, too.
     CompileOptionSet without_;
+    RefPtr<CIRProgram> widened_; // what the next kernel starts from
 };
 
 } // namespace OXA

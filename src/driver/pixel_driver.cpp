@@ -57,7 +57,7 @@ ErrorCode CPixelCompileDriver::Initialize()
     const bool buildsNarrow = widths_ != SIMD_LEVEL::NoSimd8 && !(needsWide && buildsWide);
 
     if (Ok(status) && buildsNarrow)
-        status = Build(0, true);
+        status = Build(0, true, buildsWide && FitsWidth(1));
     if (Ok(status) && buildsWide && TriesWidth16())
         status = Build(1, !buildsNarrow && widths_ == SIMD_LEVEL::All);
     if (Ok(status) && buildsWide && !needsWide && TriesWidth32())
@@ -70,7 +70,7 @@ ErrorCode CPixelCompileDriver::Initialize()
     return Ok(status) ? program_.PackFunctions() : status;
 }
 
-ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired)
+ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired, bool isWidenedNext)
 {
     const Width& width = kWidths[kernel];
     SPixelKernel& built = kernels[kernel];
@@ -82,6 +82,7 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired)
                                           .channels = width.pixels,
                                           .variant = kernel,
                                           .isRequired = isRequired,
+                                          .isWidenedNext = isWidenedNext,
                                           .code = &built.code,
                                           .renderTargets = CountBoundTargets(),
                                           .isPlainPixelShader = IsPlain()},

@@ -48,7 +48,7 @@ protected:
     RefPtr<CILTranslator> CreateTranslator(CTranslationContext& context) override;
 
 private:
-    ErrorCode Build(uint32_t kernel, bool isRequired);
+    ErrorCode Build(uint32_t kernel, bool isRequired, bool isWidenedNext = false);
     // Whether a wider kernel may be worth its compile.
     bool FitsWidth(uint32_t kernel) const;
     bool TriesWidth16();

@@ -31,14 +31,16 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
         result = {};
         status = Translate(attempt);
         if (Ok(status))
-            status = RunPassPipeline(*attempt.program,
-                                     {.limits = compiler_.hardware,
-                                      .simdWidth = form.simdWidth,
-                                      .maySpill = form.isRequired,
-                                      .without = without_,
-                                      .threadGroup = form.threadGroup,
-                                      .isPlainPixelShader = form.isPlainPixelShader},
-                                     result.pipeline);
+            status = RunPassPipeline(
+                *attempt.program,
+                {.limits = compiler_.hardware,
+                 .simdWidth = form.simdWidth,
+                 .maySpill = form.isRequired,
+                 .without = without_,
+                 .threadGroup = form.threadGroup,
+                 .isPlainPixelShader = form.isPlainPixelShader,
+                 .savesForSimd16 = form.isWidenedNext && !attempt.translator->counters.countsChannels},
+                result.pipeline);
         if (!Ok(status))
             break;
         result.isGivenUp = result.pipeline.overBudget && !form.isRequired;
@@ -52,6 +54,8 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
         result.firstGroupDimension = attempt.program->groupDimensions.chosen;
         if (!result.isGivenUp)
             status = Emit(attempt, form, result);
+        if (attempt.program->HasWidenedForm())
+            widened_ = attempt.program;
         break;
     }
     if (emitter_)
@@ -69,12 +73,20 @@ ErrorCode CCompileDriver::Translate(Attempt& attempt)
         return status;
     attempt.translator = CreateTranslator(*attempt.context);
     if (attempt.translator)
-        attempt.program = CIRProgram::Create(*this, *attempt.translator, *attempt.context);
+        attempt.program = ProgramFor(attempt);
     if (!attempt.program)
         return ErrorCode::OutOfMemory;
     attempt.program->emitter = emitter_.Get();
     options_ = attempt.program->options;
     return ErrorCode::Success;
+}
+
+RefPtr<CIRProgram> CCompileDriver::ProgramFor(const Attempt& attempt)
+{
+    if (!widened_)
+        return CIRProgram::Create(*this, *attempt.translator, *attempt.context);
+    widened_->Reuse(*attempt.translator, *attempt.context);
+    return std::move(widened_);
 }
 
 void CCompileDriver::LeaveOut(std::initializer_list<CompileOption> steps)

@@ -104,6 +104,23 @@ ErrorCode CIRInstruction::CopyDestinationFrom(const CIRInstruction* other, uint3
     return ErrorCode::Success;
 }
 
+void CIRInstruction::TakeOperandsOf(const CIRInstruction& other)
+{
+    const auto take = [](auto& operand, const auto& from) {
+        const uint8_t span = operand.span;
+        operand = from;
+        if (from.IsRegister())
+            operand.span = span;
+    };
+    for (uint32_t i = 0; i < AllSourceCount(); ++i) {
+        take(Source(i), other.Source(i));
+        if (other.Source(i).elementSelected)
+            Source(i).span = 1;
+    }
+    for (uint32_t i = 0; i < AllDestinationCount(); ++i)
+        take(Destination(i), other.Destination(i));
+}
+
 void CIRInstruction::SetSourceElement(uint32_t index, uint32_t reg, uint32_t element)
 {
     SIRSource& source = Source(index);

@@ -67,9 +67,8 @@ constexpr uint32_t kNibble = 12; // 64-bit data: four channels a register
 // What happens to an instruction when SIMD8 code is rebuilt at SIMD16.
 enum class WidthPlan : uint8_t
 {
-    Keep = 0,
-    Duplicate = 1,
-    Widen = 2,
+    Keep, // it serves the thread
+    Widen,
 };
 
 constexpr uint8_t kNarrowedToOneRun = 3; // CIRInstruction::narrowingClass
@@ -101,7 +100,7 @@ public:
     // A loop whose body runs once, so that its end never jumps back; also on the jumps out of it.
     bool singlePass : 1 = false;
     uint8_t narrowingClass : 2 = 0;
-    WidthPlan widthPlan : 2 = WidthPlan::Widen;
+    WidthPlan widthPlan : 1 = WidthPlan::Widen;
     int32_t uniformity = kUniformityUnset;
 
     // Kept by whoever holds the instruction in a list: a block of a translator or a basic block.
@@ -109,9 +108,8 @@ public:
     CIRInstruction* next = nullptr;
     CBasicBlock* block = nullptr;
     uint32_t sourceIndex = kNoSourceIndex;
-    uint32_t position = 0;             // within the block, where a pass numbered it
-    uint32_t firstUse = 0;             // of its entries in the definition-use chains, which keep it
-    CIRInstruction* partner = nullptr; // the other half while code is rebuilt at another width
+    uint32_t position = 0; // within the block, where a pass numbered it
+    uint32_t firstUse = 0; // of its entries in the definition-use chains, which keep it
 
     // Operands. An index past the regular ones goes on into the extra ones.
     uint32_t SourceCount() const { return counts_.sources; }
@@ -163,6 +161,8 @@ public:
 
     ErrorCode CopySourceFrom(const CIRInstruction* other, uint32_t otherIndex, uint32_t index);
     ErrorCode CopyDestinationFrom(const CIRInstruction* other, uint32_t otherIndex, uint32_t index);
+    // Those of an instruction that has the same for another number of channels.
+    void TakeOperandsOf(const CIRInstruction& other);
     // One element of a register for all channels.
     void SetSourceElement(uint32_t index, uint32_t reg, uint32_t element);
     // Four consecutive elements for each group of four channels, or with broadcast one of them.
@@ -271,7 +271,10 @@ public:
     virtual void SetResultChannels(uint8_t channels);
 
     // Width.
-    virtual void NarrowOperands();   // to eight channels that all have the same values
+    virtual void NarrowOperands(); // to eight channels that all have the same values
+    // The same for sixteen channels in place of eight, whose values take twice as many registers. Empty when
+    // nothing serves so many at once, or without memory.
+    virtual RefPtr<CIRInstruction> Widened() const;
     virtual bool IsWideData() const; // 64-bit channels: two registers for eight of them
     // Must be emitted as halves of eight channels.
     virtual bool IsWidthLimited() const;

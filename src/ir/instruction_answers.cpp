@@ -109,6 +109,22 @@ void CIRInstruction::NarrowOperands()
     std::ranges::for_each(Destinations(), halve);
 }
 
+RefPtr<CIRInstruction> CIRInstruction::Widened() const
+{
+    RefPtr<CIRInstruction> wide = Clone();
+    if (!wide)
+        return {};
+    if (width == 8)
+        wide->width = 16;
+    for (uint32_t i = 0; i < SourceCount(); ++i)
+        if (!IsSourceFixed(i))
+            wide->Source(i).span *= 2;
+    if (!Has(IRTrait::KeepsWidth))
+        for (SIRDestination& destination : wide->Destinations())
+            destination.span *= 2;
+    return wide;
+}
+
 bool CIRInstruction::IsWideData() const { return Has(IRTrait::WideData); }
 
 bool CIRInstruction::IsWidthLimited() const { return false; }
@@ -206,6 +222,7 @@ bool CIRInstruction::IsSourceFixed(uint32_t source) const
     case IROpcode::AddressTableRead:
     case IROpcode::BarycentricsAtSampleNonPerspective:
     case IROpcode::BarycentricsAtSamplePerspective:
+    case IROpcode::ScalarPlane:
         return source == 0;
     case IROpcode::ChannelRead:
         return source + 1 == AllSourceCount();

@@ -21,6 +21,7 @@
 #include "passes/transform/fold.h"
 #include "passes/transform/lower_accesses.h"
 #include "passes/transform/narrow_execution.h"
+#include "passes/transform/widened_form.h"
 #include "pipeline/driver_steps.h"
 
 #include <algorithm>
@@ -121,6 +122,8 @@ void NameUniquely(CPipelineRun& run)
 
 void EnableChains(CPipelineRun& run) { run.program.chains.enabled = true; }
 void DisableChains(CPipelineRun& run) { run.program.chains.enabled = false; }
+
+void TakeWidenedForm(CPipelineRun& run) { Merge(run.status, RestoreWidenedForm(run.program)); }
 
 void RecountFeatures(CPipelineRun& run)
 {

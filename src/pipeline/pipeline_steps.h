@@ -15,6 +15,7 @@ void NameUniquely(CPipelineRun& run);
 void EnableChains(CPipelineRun& run);
 void DisableChains(CPipelineRun& run);
 void RecountFeatures(CPipelineRun& run);
+void TakeWidenedForm(CPipelineRun& run);
 
 // --- Options.
 template <CompileOption... unusable>

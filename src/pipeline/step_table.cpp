@@ -43,6 +43,7 @@
 #include "passes/transform/small_numbers.h"
 #include "passes/transform/split_wide.h"
 #include "passes/transform/value_numbering.h"
+#include "passes/transform/widened_form.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_conditions.h"
 
@@ -144,7 +145,8 @@ constexpr SPipelineStep kMain[] = {
 
 // These depend on the width of the dispatch, and on how many registers the program needs.
 constexpr SPipelineStep kLate[] = {
-    Step("snapshot",                 SavesForSimd16 || OptimizedBefore,                    NotBuilt),
+    Step("snapshot",                 SavesForSimd16,                                       Run<CSaveWidenedFormPass>),
+    Step("widened form",             OptimizedBefore,                                      TakeWidenedForm),
     Step("features",                 OptimizedBefore,                                      RecountFeatures),
     Then("access versions",          On<HoistFromLoops> || On<SinkInstructions>,           AccessVersions),
     Step("strided loads",            MayCombineAlongGroup,                                 Run<CCombineStridedLoadsPass>),

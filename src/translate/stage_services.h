@@ -25,6 +25,7 @@ struct STranslationCounters
     uint32_t maxLoopDepth = 0;
     uint32_t samplerRequests = 0; // messages of one request may go out back to back
     bool hasFence = false;        // across threads: the client's driver is told
+    bool countsChannels = false;  // some constant depends on how many there are
 
     void NoteIfDepth(uint32_t depth) { maxIfDepth = std::max(maxIfDepth, depth); }
     void NoteLoopDepth(uint32_t depth) { maxLoopDepth = std::max(maxLoopDepth, depth); }

@@ -524,7 +524,8 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, uint32_t s
         }
         if (target.level == OPTIMIZER_LEVEL::None) // some kernels have the program's loops
             hardware.unrollBudget = 0;
-        ASSERT_TRUE(client.Compile(nullptr, target.level));
+        ASSERT_TRUE(
+            client.Compile(nullptr, target.level, target.startsWide ? SIMD_LEVEL::NoSimd8 : SIMD_LEVEL::All));
         for (uint32_t kernel = 0; kernel < std::size(PixelClient::kWidths) && kernels.empty(); ++kernel) {
             if (!client.HasKernel(kernel))
                 continue;

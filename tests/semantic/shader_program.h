@@ -37,6 +37,7 @@ struct CompileTarget
     uint32_t channels = 0;           // 0: on the vec4 path
     bool sharesFunctions = false;    // their code stands behind every caller's
     bool staysOnVec4Path = false;    // where the compiler would choose the other one
+    bool startsWide = false;         // no kernel for eight pixels, of which others could be made
 };
 constexpr CompileTarget OnScalarPath(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t channels,
                                      COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10)
@@ -74,9 +75,10 @@ constexpr CompileTarget kCompileTargets[] = {
 };
 
 // As pixel shaders, at every width that the compiler finds worth it.
-constexpr CompileTarget ForPixels(RenderCoreFamily family, OPTIMIZER_LEVEL level)
+constexpr CompileTarget ForPixels(RenderCoreFamily family, OPTIMIZER_LEVEL level, bool startsWide = false)
 {
-    return {.family = family, .level = level, .client = COMPILER_CLIENT_TYPE::OpenGL};
+    return {
+        .family = family, .level = level, .client = COMPILER_CLIENT_TYPE::OpenGL, .startsWide = startsWide};
 }
 constexpr CompileTarget kPixelTargets[] = {
     ForPixels(RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None),
@@ -87,6 +89,8 @@ constexpr CompileTarget kPixelTargets[] = {
     ForPixels(RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default),
     ForPixels(RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Default),
     ForPixels(RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full),
+    ForPixels(RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, true),
+    ForPixels(RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Default, true),
 };
 
 inline std::span<const CompileTarget> TargetsOf(SHADER_TYPE stage)

@@ -80,6 +80,7 @@ CBasicBlock* CFlowGraph::CreateBlockBefore(CBasicBlock* place, const SBlockDepth
     CBasicBlock* created = block.Get();
     if (created) {
         ++numberLimit_;
+        created->isTemporary = hasSavedEdges_;
         blocks_.InsertBefore(place, std::move(block));
     }
     return created;
@@ -132,11 +133,32 @@ RefPtr<CBasicBlock> CFlowGraph::RemoveBlock(CBasicBlock& block)
     return blocks_.Remove(block);
 }
 
-void CFlowGraph::RemoveTemporaryBlocks()
+ErrorCode CFlowGraph::SaveEdges()
 {
-    for (CBasicBlock& block : blocks_)
+    ErrorCode status = ErrorCode::Success;
+    const auto save = [&status](Array<CBasicBlock*>& saved, const Array<CBasicBlock*>& blocks) {
+        saved.Clear();
+        for (CBasicBlock* block : blocks)
+            Merge(status, saved.PushBack(block));
+    };
+    for (CBasicBlock& block : blocks_) {
+        save(block.savedPredecessors, block.predecessors);
+        save(block.savedSuccessors, block.successors);
+    }
+    hasSavedEdges_ = Ok(status);
+    return status;
+}
+
+void CFlowGraph::RestoreEdges()
+{
+    if (!std::exchange(hasSavedEdges_, false))
+        return;
+    for (CBasicBlock& block : blocks_) {
+        block.predecessors.Swap(block.savedPredecessors);
+        block.successors.Swap(block.savedSuccessors);
         if (block.isTemporary)
             RemoveBlock(block);
+    }
 }
 
 ErrorCode CFlowGraph::Connect(CBasicBlock& from, CBasicBlock& to)

@@ -67,7 +67,11 @@ public:
                              SBlockCopy& copy);
     // The caller takes care of the edges.
     RefPtr<CBasicBlock> RemoveBlock(CBasicBlock& block);
-    void RemoveTemporaryBlocks();
+
+    // The kernels of a shader may start from the same blocks. What is added behind SaveEdges belongs to one
+    // of them only: RestoreEdges takes it out again.
+    ErrorCode SaveEdges();
+    void RestoreEdges();
 
     // An edge stands in both blocks, or in none when memory runs out.
     static ErrorCode Connect(CBasicBlock& from, CBasicBlock& to);
@@ -100,6 +104,7 @@ public:
 private:
     LinkedList<CBasicBlock> blocks_;
     uint32_t numberLimit_ = 0;
+    bool hasSavedEdges_ = false;
     Array<CBasicBlock*> forward_;
     Array<CBasicBlock*> backward_;
 };

@@ -215,6 +215,7 @@ public:
     bool isReused = false;
     LinkedList<CIRInstruction> savedDeclarations;
     uint32_t savedRegisterCount = 0;
+    bool HasWidenedForm() const { return savedRegisterCount != 0; }
     void Reuse(CILTranslator& translator, CTranslationContext& context);
 
     // --- Figures that compute drivers ask for after the passes.

@@ -1,6 +1,7 @@
 #include "ir/classes/message/render_target_write.h"
 
 #include "ir/emit/emit_message.h"
+#include "ir/values/replacement.h"
 
 #include <array>
 
@@ -181,6 +182,29 @@ ErrorCode CIRRenderTargetWrite::Initialize(const SIRArguments&)
         Source(static_cast<uint32_t>(i)).span = 1;
     Destination(0).span = static_cast<uint8_t>(plan.Registers());
     return status;
+}
+
+RefPtr<CIRInstruction> CIRRenderTargetWrite::Widened() const
+{
+    SRenderTargetValues values = RenderTargetValuesOf(opcode);
+    if (values.form != Lanes8 || access.hasHalves)
+        return {};
+    values.form = Lanes16;
+    RefPtr<CIRInstruction> created =
+        CreateInstruction(home, RenderTargetWriteOf(values), 16,
+                          {.registers = 2, .predicated = isPredicated_, .renderTarget = &access});
+    if (!created)
+        return {};
+    auto& wide = static_cast<CIRRenderTargetWrite&>(*created);
+    RunLike(wide, *this);
+    wide.TakeOperandsOf(*this);
+    wide.endsThread = endsThread;
+    wide.isLastTarget = isLastTarget;
+    wide.isHighHalf = isHighHalf;
+    wide.goesToFirstTarget = goesToFirstTarget;
+    wide.saturated = saturated;
+    wide.predicateInverse_ = predicateInverse_;
+    return created;
 }
 
 SIRTie CIRRenderTargetWrite::GetTiedRegister(uint32_t, uint32_t offset) const

@@ -51,6 +51,7 @@ public:
     uint8_t saturated = 0;          // a bit for each OutputRole whose values are cut to 0..1 on their way
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    RefPtr<CIRInstruction> Widened() const override;
     bool IsEndOfThread() const override { return endsThread; }
     IRDataType GetSourceDataType(uint32_t) const override { return IRDataType::Bits32; }
     bool HasMaskValue() const override { return RenderTargetValuesOf(opcode).mask; }

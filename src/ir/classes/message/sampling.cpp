@@ -170,6 +170,24 @@ RefPtr<CIRInstruction> CIRSample::AsColor() const
     return CopyAs(opcode, color);
 }
 
+RefPtr<CIRInstruction> CIRSample::Widened() const
+{
+    if (IsVec4() || sampling.status != Status::None || WidestSample(opcode, home.generation, sampling) < 16 ||
+        (sampling.goesToTarget && home.hardware.Has(Workaround::OnlyPackedAtSimd16)))
+        return {};
+    Sampling all = sampling;
+    if (home.generation < Generation::FamC) // eight channels have a register for each component anyway
+        all.components = kAllComponents;
+    RefPtr<CIRInstruction> wide = CopyAs(opcode, all, 16, 2);
+    if (!wide)
+        return {};
+    const auto registers = static_cast<uint8_t>(static_cast<CIRSample&>(*wide).registersPerValue_);
+    for (uint32_t i = 0; i < parameters_; ++i)
+        if (Source(i).IsRegister() && !Source(i).elementSelected)
+            wide->Source(i).span = registers;
+    return wide;
+}
+
 uint32_t CIRSample::ResponseRegisters() const
 {
     if (IsVec4())
@@ -295,10 +313,11 @@ ErrorCode CIRSample::UseLevelZero(SIRFolding& folding)
 }
 
 // Parameters that the other form lacks are left out.
-RefPtr<CIRInstruction> CIRSample::CopyAs(IROpcode form, const Sampling& what) const
+RefPtr<CIRInstruction> CIRSample::CopyAs(IROpcode form, const Sampling& what, uint32_t channels,
+                                         uint32_t registersPerValue) const
 {
     RefPtr<CIRInstruction> copy = CreateInstruction(
-        home, form, width, {.registers = registersPerValue_, .predicated = predicated_, .sampling = &what});
+        home, form, channels, {.registers = registersPerValue, .predicated = predicated_, .sampling = &what});
     if (!copy)
         return {};
     auto& sample = static_cast<CIRSample&>(*copy);

@@ -104,6 +104,8 @@ public:
     uint32_t HeaderControl() const;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    // A header that it needs for this is the caller's.
+    RefPtr<CIRInstruction> Widened() const override;
     bool IsEquivalentTo(const CIRInstruction& other) const override;
     // Constants take no registers, and FamD has shorter messages for level 0.
     ErrorCode Fold(SIRFolding& folding) override;
@@ -139,7 +141,12 @@ private:
     bool NeedsHeader() const;
     uint8_t ComponentsReturned() const;
     uint32_t PayloadRegisters() const;
-    RefPtr<CIRInstruction> CopyAs(IROpcode form, const Sampling& what) const;
+    RefPtr<CIRInstruction> CopyAs(IROpcode form, const Sampling& what) const
+    {
+        return CopyAs(form, what, width, registersPerValue_);
+    }
+    RefPtr<CIRInstruction> CopyAs(IROpcode form, const Sampling& what, uint32_t channels,
+                                  uint32_t registersPerValue) const;
     ErrorCode UseLevelZero(SIRFolding& folding);
 
     const SamplerForm* form_;

@@ -2,6 +2,7 @@
 
 #include "ir/emit/emit_helpers.h"
 #include "ir/values/folding.h"
+#include "ir/values/replacement.h"
 
 #include <bit>
 
@@ -151,6 +152,19 @@ ErrorCode CIRSurfaceAccess::Initialize(const SIRArguments&)
     for (uint32_t i = 0; i < destinations.count; ++i)
         Destination(i).span = destinations.spans[i];
     return status;
+}
+
+RefPtr<CIRInstruction> CIRSurfaceAccess::Widened() const
+{
+    if (IsVec4() || HasOneRegister(Form()))
+        return {};
+    RefPtr<CIRInstruction> wide = CreateInstruction(home, opcode, 16, {.registers = 2, .surface = &access});
+    if (!wide)
+        return {};
+    RunLike(*wide, *this);
+    wide->TakeOperandsOf(*this);
+    wide->SetAccessVersion(accessVersion);
+    return wide;
 }
 
 bool CIRSurfaceAccess::IsEquivalentTo(const CIRInstruction& other) const

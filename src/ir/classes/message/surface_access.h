@@ -83,6 +83,7 @@ public:
     bool MovesPixelMask() const;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    RefPtr<CIRInstruction> Widened() const override;
     bool IsEquivalentTo(const CIRInstruction& other) const override;
     ErrorCode Fold(SIRFolding& folding) override;
     IRDataType GetSourceDataType(uint32_t source) const override;

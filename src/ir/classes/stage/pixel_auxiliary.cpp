@@ -2,6 +2,7 @@
 
 #include "ir/emit/emit_message.h"
 #include "ir/operand_layout.h"
+#include "ir/values/replacement.h"
 #include "support/opcode_table.h"
 
 namespace OXA {
@@ -119,6 +120,19 @@ ErrorCode CIRPixelAuxiliary::Initialize(const SIRArguments& arguments)
     if (opcode == PixelEvaluateSample && arguments.dynamicIndex)
         return LayOutOperands({&kRunTimeSample, 1}, arguments.registers, false);
     return LayOutOperands(kOperands, arguments.registers, false);
+}
+
+RefPtr<CIRInstruction> CIRPixelAuxiliary::Widened() const
+{
+    const bool hasSample = opcode == PixelEvaluateSample && SourceCount() != 0;
+    RefPtr<CIRInstruction> wide =
+        CreateInstruction(home, opcode, 16, {.registers = 2, .dynamicIndex = hasSample});
+    if (!wide)
+        return {};
+    RunLike(*wide, *this);
+    wide->TakeOperandsOf(*this);
+    static_cast<CIRPixelAuxiliary&>(*wide).samples = samples;
+    return wide;
 }
 
 bool CIRPixelAuxiliary::IsEquivalentTo(const CIRInstruction& other) const

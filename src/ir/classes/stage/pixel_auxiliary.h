@@ -29,6 +29,7 @@ public:
     Samples samples;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    RefPtr<CIRInstruction> Widened() const override;
     bool IsEquivalentTo(const CIRInstruction& other) const override;
     bool IsScratchDestination(uint32_t destination) const override { return destination != 0; }
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;

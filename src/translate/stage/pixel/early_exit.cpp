@@ -73,6 +73,7 @@ ErrorCode CPixelShaderTranslator::EndEmptyThread(CIRBlock& block)
         .Dst(left)
         .Src(left)
         .Src(IRValue::Immediate((1u << setup.simdMode) - 1));
+    counters.countsChannels = true;
     op.WithComponents(SShaderWriteMask::X, [&] {
         op.Compare(IROpcode::Vec4CompareU32, ILComparison::Equal, IRValue(left).Element(0),
                    IRValue::Immediate(0u));

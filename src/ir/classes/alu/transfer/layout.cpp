@@ -202,6 +202,22 @@ ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
     return LayOut(row, registers);
 }
 
+// Headers stay as they are, and messages count what they carry.
+RefPtr<CIRInstruction> CIRTransfer::Widened() const
+{
+    if (!FindRow(kMessages, opcode))
+        return CIRMessage::Widened();
+    RefPtr<CIRInstruction> created = Clone();
+    if (!created)
+        return {};
+    auto& wide = static_cast<CIRTransfer&>(*created);
+    wide.width = 16;
+    if (!Ok(wide.LayOutMessage(2)))
+        return {};
+    wide.TakeOperandsOf(*this);
+    return created;
+}
+
 // Registers of a list that the creator names one by one, behind the first sources.
 ErrorCode CIRTransfer::LayOutList(const SIROperandLayout& row, uint32_t registers, uint32_t count,
                                   uint32_t span)

@@ -54,6 +54,7 @@ public:
     uint32_t registerCount = 0; // that a write to memory stores
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    RefPtr<CIRInstruction> Widened() const override;
     bool IsEquivalentTo(const CIRInstruction& other) const override;
     void Emit(EmitContext& code) override;
     ErrorCode Fold(SIRFolding& propagation) override;

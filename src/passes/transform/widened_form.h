@@ -1,0 +1,63 @@
+// The program of a kernel for eight pixels becomes that of one for sixteen: the second is neither translated
+// nor optimised again.
+//
+//     status = RunPass<CSaveWidenedFormPass>(program);  // in the compile for eight channels
+//     if (program.HasWidenedForm()) {
+//         program.Reuse(translator, context);           // in the next one
+//         status = RestoreWidenedForm(program);
+//     }
+#pragma once
+
+#include "passes/base/pass.h"
+#include "support/bit_set.h"
+#include "support/hash_map.h"
+
+#include <array>
+
+namespace OXA {
+
+// Keeps beside each block what its instructions are for sixteen channels. Values take two registers in place
+// of one, but for what is one for the whole thread. Some messages go out as two, for eight channels each. A
+// program with anything else that serves only eight has no such form, and is translated once more.
+class CSaveWidenedFormPass : public CPass
+{
+public:
+    using CPass::CPass;
+
+private:
+    using Halves = std::array<uint32_t, 2>;
+
+    void VisitProgram() override;
+    SValidAnalyses Keeps() const override { return program.valid; }
+
+    // --- Which registers the whole thread shares.
+    void FindSharedRegisters();
+    bool ServesThread(const CIRInstruction& ir) const;
+    // A value that is the same for all channels stays narrow only if somebody reads it so.
+    void WidenSpreadValues();
+    bool IsSpread(const CIRInstruction& ir) const;
+    bool IsShared(const CIRInstruction& ir) const;
+
+    // --- The copies. False for an instruction that serves only eight channels.
+    bool SaveDeclarations();
+    bool SaveBlock(CBasicBlock& block);
+    bool Save(const CIRInstruction& ir);
+    bool SaveWide(const CIRInstruction& ir, RefPtr<CIRInstruction> wide);
+    bool SaveHalves(const CIRInstruction& ir);
+    bool SaveJoined(const CIRInstruction& ir, const SIRDestination& result, const Halves& halves);
+    bool SaveCopies();
+    bool FindHalves(const CIRInstruction& reader, const SIRSource& source, Halves& halves);
+    bool ReadShared(CIRInstruction& wide, uint32_t source);
+    bool Append(RefPtr<CIRInstruction> ir);
+
+    CBasicBlock* block_ = nullptr;
+    CDynamicBitSet shared_;              // one register for the thread
+    CDynamicBitSet uniform_;             // and all its elements are the same
+    HashMap<uint32_t, Halves> answers_;  // of messages that went out as two
+    HashMap<uint32_t, uint32_t> copies_; // of uniform values, for all channels
+};
+
+// Puts the saved instructions in the place of those for eight channels.
+ErrorCode RestoreWidenedForm(CIRProgram& program);
+
+} // namespace OXA
