@@ -188,5 +188,24 @@ TEST(UniformValues, EndWhereChannelsPart)
     EXPECT_NE(program.Block(1).controlLevel, kUniform);
 }
 
+// As the numbers of two instances, which a thread puts side by side.
+TEST(UniformValues, EndWhereOneObjectGetsADwordOfItsOwn)
+{
+    const IRProgramText program(R"(
+        b0
+          Vec4Move r1 = 5
+          FieldWriteImmediate r2 = r1
+          Vec4Move r3 = r2
+          KeepAlive = r3)");
+    ASSERT_TRUE(Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    const auto isUniform = [&](uint32_t reg) {
+        return program->chains.Definition(reg)->uniformity == kUniform;
+    };
+    EXPECT_TRUE(isUniform(1));
+    EXPECT_FALSE(isUniform(2));
+    EXPECT_FALSE(isUniform(3));
+}
+
 } // namespace
 } // namespace OXA

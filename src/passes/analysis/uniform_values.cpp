@@ -208,6 +208,8 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
     case IRKind::ArrayElementRead:
     case IRKind::IndexedArray:
     case IRKind::RegisterBlockCopy:
+    // The dword that changes belongs to one object.
+    case IRKind::FieldWrite:
         return true;
     case IRKind::SurfaceRead:
     case IRKind::MemoryMessage:
