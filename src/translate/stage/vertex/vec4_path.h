@@ -23,7 +23,11 @@ struct Vec4VertexPath
         const uint32_t place = row.Register();
         const uint32_t reg = row.table == PayloadRow::ClipPlanes ? context.clipPlanes(place)
                                                                  : MatrixRegister(row.table, place);
-        op.Op(IROpcode::Vec4Dot4).Dst(target).Src(value).Src(IRValue(reg).Quad(row.Element()));
+        CIRStep step = op.Op(IROpcode::Vec4Dot4);
+        step.Dst(target).Src(value).Src(IRValue(reg).Quad(row.Element()));
+        // Two rows take two registers where a value fills half of one.
+        if (CIRInstruction* const dot = step.Get())
+            dot->Source(1).span = static_cast<uint8_t>(context.registersPerValue);
     }
 
 private:

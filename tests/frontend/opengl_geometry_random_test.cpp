@@ -1,0 +1,415 @@
+// Random geometry programs. What each object emits, with its cuts, its streams and what the hardware reads of
+// every vertex, follows from the program's statements.
+#include "frontend/geometry_client.h"
+
+#include <random>
+
+namespace OXA {
+namespace {
+
+using TestTools::Emitted;
+using TestTools::GeometryClient;
+using TestTools::GeometryThread;
+using TestTools::Vec4;
+using Mask = SHADER_MASK;
+using Primitive = GSHADER_INPUT_PRIMITIVE_TYPE;
+using Topology = PRIMITIVE_TOPOLOGY_TYPE;
+using Usage = SHADER_USAGE;
+
+class Random
+{
+public:
+    explicit Random(uint32_t seed) : numbers_(seed) {}
+    uint32_t operator()(uint32_t count) { return static_cast<uint32_t>(numbers_()) % count; }
+
+private:
+    std::mt19937 numbers_;
+};
+
+// Beside the position, which is output 0.
+struct Output
+{
+    uint32_t reg;
+    uint32_t channels;
+    Usage usage;
+
+    bool IsInteger() const
+    {
+        return usage == Usage::RenderTargetArrayIndex || usage == Usage::ViewportArrayIndex;
+    }
+    bool IsDistance() const { return usage == Usage::ClipDistance || usage == Usage::CullDistance; }
+    bool Has(uint32_t channel) const { return (channels >> channel & 1) != 0; }
+    std::string Name() const
+    {
+        std::string name = "o" + std::to_string(reg) + ".";
+        for (uint32_t c = 0; c < 4; ++c)
+            if (Has(c))
+                name += "xyzw"[c];
+        return name;
+    }
+};
+using Values = std::array<Vec4, 8>; // by output register
+
+struct Vertex
+{
+    Values outputs;
+    uint32_t stream;
+    bool isLast; // of its strip
+};
+
+struct Object
+{
+    uint32_t id = 0;
+    Values outputs = {};
+    int32_t number = 0;
+    bool isDone = false;
+    std::vector<Vertex> vertices;
+};
+
+enum class Kind
+{
+    Emit,
+    EmitThenCut,
+    Cut,
+    Number, // computes a new one
+    If,
+    Loop,
+    Leave,
+    LeaveLoop,
+    Count,
+};
+
+struct Statement
+{
+    Kind kind;
+    uint32_t value;
+    std::vector<Statement> inner, others;
+
+    uint32_t Stream() const { return value % 4; }
+    uint32_t InputVertex() const { return value / 4 % 3; }
+    uint32_t Bit() const { return 1u << value % 3; } // of the object's number
+    bool Writes(const Output& output) const { return !(value >> output.reg & 4); }
+};
+
+class Program
+{
+public:
+    Program(Random& random, const std::string& id, const std::vector<Output>& outputs, bool hasStreams)
+        : random_(random), id_(id), outputs_(outputs), hasStreams_(hasStreams), branches_(random(3)),
+          statements_(MakeBlock(0, false))
+    {
+    }
+
+    std::string Text()
+    {
+        text_ = "Move r0 = 0\nMove o0 = 0\n";
+        for (const Output& output : outputs_)
+            text_ += "Move " + output.Name() + " = 0\n";
+        Write(statements_, 0);
+        return text_ + "EndProgram\n";
+    }
+    template <class Input>
+    void Run(Object& object, const Input& input) const
+    {
+        Run(statements_, object, input);
+    }
+
+private:
+    std::vector<Statement> MakeBlock(uint32_t depth, bool isInLoop)
+    {
+        std::vector<Statement> block(1 + random_(depth == 0 ? 9 : 4));
+        for (Statement& statement : block) {
+            Kind& kind = statement.kind;
+            kind = static_cast<Kind>(random_(static_cast<uint32_t>(Kind::Count)));
+            if (kind >= Kind::If && (branches_ == 0 || depth == 3))
+                kind = Kind::Emit;
+            if ((kind == Kind::Leave && (branches_ == 1 || random_(2))) ||
+                (kind == Kind::LeaveLoop && !isInLoop))
+                kind = Kind::EmitThenCut;
+            statement.value = random_(1 << 16);
+            if (kind == Kind::If || kind == Kind::Loop)
+                statement.inner = MakeBlock(depth + 1, isInLoop || kind == Kind::Loop);
+            if (kind == Kind::If && random_(2))
+                statement.others = MakeBlock(depth + 1, isInLoop);
+        }
+        return block;
+    }
+
+    // --- As text. r0.x has the number, r1 is free, and each loop counts in a register of its own.
+    void WriteEmit(const Statement& statement)
+    {
+        text_ += "Move o0 = v0@[" + std::to_string(statement.InputVertex()) + "]\n";
+        for (const Output& output : outputs_)
+            if (statement.Writes(output))
+                text_ += "AddInt r1.y = r0.x, " + std::to_string(output.reg) + "\n" +
+                         (output.IsInteger() ? "AddInt " + output.Name() + " = r1.y, -100\n"
+                                             : "IntToFloat " + output.Name() + " = r1.y\n");
+        text_ += statement.kind == Kind::Emit ? "EmitVertex" : "EmitVertexThenCut";
+        text_ += hasStreams_ ? "Stream #" + std::to_string(statement.Stream()) + "\n" : "\n";
+    }
+    void Write(const std::vector<Statement>& block, uint32_t depth)
+    {
+        for (const Statement& statement : block) {
+            const std::string test = "And r1.x = " + id_ + ", " + std::to_string(statement.Bit()) + "\n",
+                              counter = "r" + std::to_string(2 + depth) + ".x";
+            switch (statement.kind) {
+            case Kind::Number:
+                text_ += "MultiplyAddInt r0.x = r0.x, 3, " + std::to_string(statement.value % 64) +
+                         "\nAnd r0.x = r0.x, 65535\n";
+                break;
+            case Kind::If:
+                text_ += test + "If.NonZero r1.x\n";
+                Write(statement.inner, depth + 1);
+                text_ += "Else\n";
+                Write(statement.others, depth + 1);
+                text_ += "EndIf\n";
+                break;
+            case Kind::Loop:
+                text_ += "And " + counter + " = " + id_ + ", " + std::to_string(statement.value % 4) +
+                         "\nLoop\nCompareInt.Less r1.x = " + counter +
+                         ", 0\nBreakConditional.NonZero r1.x\n" + "AddInt " + counter + " = " + counter +
+                         ", -1\n";
+                Write(statement.inner, depth + 1);
+                text_ += "EndLoop\n";
+                break;
+            case Kind::Leave:
+                text_ += test + "ReturnConditional.NonZero r1.x\n";
+                break;
+            case Kind::LeaveLoop:
+                text_ += test + "BreakConditional.NonZero r1.x\n";
+                break;
+            case Kind::Cut:
+                text_ += "CutPrimitive\n";
+                break;
+            default:
+                WriteEmit(statement);
+            }
+        }
+    }
+
+    // --- For one object
+    template <class Input>
+    void Emit(const Statement& statement, Object& object, const Input& input) const
+    {
+        object.outputs[0] = input(statement.InputVertex());
+        for (const Output& output : outputs_) {
+            const int32_t value = object.number + static_cast<int32_t>(output.reg);
+            for (uint32_t c = 0; c < 4; ++c)
+                if (output.Has(c) && statement.Writes(output))
+                    object.outputs[output.reg][c] =
+                        output.IsInteger() ? std::bit_cast<float>(value - 100) : static_cast<float>(value);
+        }
+        object.vertices.push_back(
+            {object.outputs, hasStreams_ ? statement.Stream() : 0, statement.kind == Kind::EmitThenCut});
+    }
+    // Whether the object goes on behind the block.
+    template <class Input>
+    bool Run(const std::vector<Statement>& block, Object& object, const Input& input) const
+    {
+        for (const Statement& statement : block) {
+            const bool isSet = (object.id & statement.Bit()) != 0;
+            bool goesOn = true;
+            switch (statement.kind) {
+            case Kind::Number:
+                object.number = (object.number * 3 + statement.value % 64) & 65535;
+                break;
+            case Kind::If:
+                goesOn = Run(isSet ? statement.inner : statement.others, object, input);
+                break;
+            case Kind::Loop:
+                for (int32_t left = object.id & statement.value % 4; left >= 0 && goesOn; --left)
+                    goesOn = Run(statement.inner, object, input);
+                goesOn = !object.isDone;
+                break;
+            case Kind::Leave:
+                object.isDone = isSet;
+                goesOn = !isSet;
+                break;
+            case Kind::LeaveLoop:
+                goesOn = !isSet;
+                break;
+            case Kind::Cut:
+                if (!object.vertices.empty())
+                    object.vertices.back().isLast = true;
+                break;
+            default:
+                Emit(statement, object, input);
+            }
+            if (!goesOn)
+                return false;
+        }
+        return true;
+    }
+
+    Random& random_;
+    const std::string id_;
+    const std::vector<Output> outputs_;
+    const bool hasStreams_;
+    const uint32_t branches_; // 0: none, 2: also out of the program
+    const std::vector<Statement> statements_;
+    std::string text_;
+};
+
+constexpr Vec4 kPlanes[] = {{1, 0, 0, 2}, {0, 3, 0, 0}, {0, 1, 1, 0},
+                            {0, 0, 0, 5}, {1, 1, 1, 1}, {2, 0, 0, 0}};
+
+// Four rows, of which vertices without distances have two.
+std::array<Vec4, 4> HeaderOf(const std::vector<Output>& outputs, const Values& values, uint32_t planes)
+{
+    std::array<Vec4, 4> header = {Vec4{}, values[0]};
+    Vec4 clipped = values[0];
+    uint32_t distances = 0;
+    for (const Output& output : outputs)
+        for (uint32_t c = 0; c < 4; ++c) {
+            const float value = values[output.reg][c];
+            if (!output.Has(c))
+                continue;
+            if (output.usage == Usage::PointSize)
+                header[0][3] = value;
+            else if (output.usage == Usage::ViewportArrayIndex)
+                header[0][2] = value;
+            else if (output.usage == Usage::RenderTargetArrayIndex)
+                header[0][1] = std::bit_cast<float>(std::clamp(std::bit_cast<int32_t>(value), 0, 2047));
+            else if (output.usage == Usage::ClipVertex)
+                clipped[c] = value;
+            else if (output.IsDistance() && planes == 0)
+                header[2 + distances / 4][distances % 4] = value, ++distances;
+        }
+    for (uint32_t plane = 0, place = 0; plane < 8; ++plane)
+        if (planes >> plane & 1) {
+            for (uint32_t c = 0; c < 4; ++c)
+                header[2 + plane / 4][plane % 4] += clipped[c] * kPlanes[place][c];
+            ++place;
+        }
+    return header;
+}
+
+// Some components are integers.
+auto BitsOf(const Vec4& row) { return std::bit_cast<std::array<uint32_t, 4>>(row); }
+
+void ExpectVertex(const TestTools::EmittedVertex& vertex, const Vertex& expected,
+                  const std::vector<Output>& outputs, uint32_t planes)
+{
+    const std::array<Vec4, 4> header = HeaderOf(outputs, expected.outputs, planes);
+    for (size_t row = 0; row < vertex.header.size(); ++row)
+        EXPECT_EQ(BitsOf(vertex.header[row]), BitsOf(header[row])) << "row " << row;
+    ASSERT_EQ(vertex.outputs.size(), outputs.size() + 1);
+    EXPECT_EQ(vertex.outputs[0], expected.outputs[0]);
+    for (size_t i = 0; i < outputs.size(); ++i)
+        for (uint32_t c = 0; c < 4; ++c) {
+            // The client's planes replace these.
+            const bool isReplaced = planes != 0 && outputs[i].usage == Usage::ClipDistance;
+            if (outputs[i].Has(c) && !isReplaced) {
+                EXPECT_EQ(BitsOf(vertex.outputs[i + 1])[c], BitsOf(expected.outputs[outputs[i].reg])[c])
+                    << outputs[i].Name();
+            }
+        }
+}
+
+void ExpectVertices(const Emitted& vertices, const std::vector<Vertex>& expected,
+                    const SCompilerOutputGeometryShader_FamA& record, const std::vector<Output>& outputs,
+                    uint32_t planes, bool hasStrips)
+{
+    // The first chips of FamC and FamD want something from each thread that ends strips.
+    if (expected.empty() && vertices.size() == 1 && hasStrips && record.markBlocks != 0)
+        return;
+    ASSERT_EQ(vertices.size(), expected.size());
+    for (size_t i = 0; i < vertices.size() && !testing::Test::HasFailure(); ++i) {
+        SCOPED_TRACE(testing::Message() << "vertex " << i);
+        ExpectVertex(vertices[i], expected[i], outputs, planes);
+        if (!hasStrips) {
+            EXPECT_EQ(record.marksStreams ? vertices[i].mark : record.stream, expected[i].stream);
+        } else if (i + 1 != vertices.size()) { // where the last strip ends anyway
+            EXPECT_EQ(vertices[i].mark, expected[i].isLast);
+        }
+    }
+}
+
+std::vector<Output> ChooseOutputs(Random& random)
+{
+    const Output all[] = {
+        {2, 15, Usage::TextureCoordinate},
+        {3, 1 + 2 * random(8), Usage::ClipDistance},
+        {4, 1 + random(15), Usage::CullDistance},
+        {5, 1u << random(4), Usage::RenderTargetArrayIndex},
+        {6, 1u << random(4), random(2) ? Usage::ViewportArrayIndex : Usage::PointSize},
+        {7, 15, Usage::ClipVertex},
+    };
+    std::vector<Output> chosen;
+    for (const Output& output : all)
+        if (random(2))
+            chosen.push_back(output);
+    return chosen;
+}
+
+void RunProgram(uint32_t seed)
+{
+    constexpr GeometryClient::Chip kChips[] = {{RenderCoreFamily::FamA},
+                                               {RenderCoreFamily::FamA, 0},
+                                               {RenderCoreFamily::FamB},
+                                               {RenderCoreFamily::FamC},
+                                               {RenderCoreFamily::FamD}};
+    constexpr struct
+    {
+        Topology topology;
+        uint32_t vertices;
+    } kTopologies[] = {{Topology::PointList, 1}, {Topology::LineStrip, 2}, {Topology::TriangleStrip, 3}};
+    constexpr uint32_t kMost[] = {0, 1, 2, 3, 5, 9, 32, 33, 64, 65, 128, 129, 300};
+    constexpr auto kPatch3 = Primitive{9}, kPatch7 = Primitive{13};
+    constexpr Primitive kPrimitives[] = {Primitive::Triangle, Primitive::LineAdjacency,
+                                         Primitive::TriangleAdjacency, kPatch3, kPatch7};
+    constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default};
+
+    Random random(seed);
+    const auto [topology, least] = kTopologies[random(3)];
+    const bool hasStrips = topology != Topology::PointList;
+    const uint32_t most = kMost[random(std::size(kMost))], instances = random(3) ? 1 : 2 + random(4);
+    const Primitive primitive = kPrimitives[random(std::size(kPrimitives))];
+    const std::vector<Output> outputs = ChooseOutputs(random);
+    GeometryClient::InputState state = {};
+    state.clipPlanes = random(2) ? 0 : random(64);
+    Program program(random, instances > 1 ? "instance0" : "primitive0", outputs, !hasStrips && random(2));
+    const std::string text = program.Text();
+    for (const GeometryClient::Chip& chip : kChips) {
+        SCOPED_TRACE(testing::Message() << "program " << seed << " family " << int(chip.family) << " "
+                                        << chip.revision << " planes " << int(state.clipPlanes) << "\n"
+                                        << text);
+        GeometryClient client(chip);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        for (const Output& output : outputs)
+            client.program->DeclareOutput(output.reg, output.usage, 0, Mask(output.channels));
+        client.program->DeclarePrimitiveID();
+        if (instances > 1)
+            client.program->DeclareInvocationID();
+        client.program->DeclareInvocationCount(instances);
+        for (uint32_t i = 0; i < 6; ++i)
+            client.program->DeclareTemporaryRegister(i);
+        client.Declare(primitive, topology, most);
+        client.Write(text);
+        ASSERT_TRUE(client.Compile(&state, kLevels[seed % 2]));
+        client.driverConstants.assign(kPlanes, kPlanes + std::popcount(state.clipPlanes));
+        const std::vector<Emitted> objects = client.Run();
+        for (uint32_t i = 0; i < objects.size() && !testing::Test::HasFailure(); ++i) {
+            SCOPED_TRACE(testing::Message() << "object " << i);
+            Object object;
+            object.id = instances > 1 ? i : GeometryThread::PrimitiveId(i);
+            program.Run(object, [&](uint32_t vertex) { return client.Input(0, vertex, i); });
+            object.vertices.resize(most < least ? 0 : std::min<size_t>(object.vertices.size(), most));
+            ExpectVertices(objects[i], object.vertices, *client.output->core, outputs, state.clipPlanes,
+                           hasStrips);
+        }
+        if (testing::Test::HasFailure())
+            return;
+    }
+}
+
+TEST(OpenGLGeometryRandom, ObjectsEmitWhatTheirProgramSays)
+{
+    constexpr uint32_t kPrograms = 300;
+    for (uint32_t seed = 0; seed < kPrograms && !HasFailure(); ++seed)
+        RunProgram(seed);
+}
+
+} // namespace
+} // namespace OXA
