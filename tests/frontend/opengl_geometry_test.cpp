@@ -457,6 +457,36 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
         }
 }
 
+// The last ones lie further behind than a message can say.
+TEST(OpenGLGeometry, ThousandVerticesLeaveOneAfterTheOther)
+{
+    constexpr uint32_t kMost = 1024;
+    for (const GeometryClient::Chip& chip : kChips)
+        for (const Primitive primitive : {Primitive::Point, kPatch7}) {
+            SCOPED_TRACE(testing::Message() << int(chip.family) << " " << int(primitive));
+            GeometryClient client(chip);
+            client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+            client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+            client.Declare(primitive, Topology::LineStrip, kMost);
+            std::string text = "Move o0 = v0\n";
+            for (uint32_t i = 0; i < kMost; ++i)
+                text += "Move o0.x = " + std::to_string(i) + ".0\n" +
+                        (i % 5 == 2 ? "EmitVertexThenCut\n" : "EmitVertex\n");
+            client.Write(text + "EndProgram");
+            ASSERT_TRUE(client.Compile());
+            const std::vector<Emitted> objects = client.Run();
+            for (uint32_t object = 0; object < objects.size(); ++object) {
+                ASSERT_EQ(objects[object].size(), kMost);
+                Vec4 position = client.Input(0, 0, object);
+                for (uint32_t i = 0; i < kMost; ++i) {
+                    position[0] = static_cast<float>(i);
+                    ASSERT_THAT(objects[object][i].outputs, ElementsAre(position));
+                    ASSERT_EQ(objects[object][i].mark, i % 5 == 2);
+                }
+            }
+        }
+}
+
 TEST(OpenGLGeometry, CutsWithoutVerticesAndTooManyVertices)
 {
     for (const GeometryClient::Chip& chip : kChips) {

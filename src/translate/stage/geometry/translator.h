@@ -54,6 +54,7 @@ private:
     void PrepareHeader(CIRBuilder& ir);
     void StartCounting(CIRBuilder& ir);
     void EmitVertex(CIRBuilder& ir, uint32_t stream);
+    void WriteCountedVertex(CIRBuilder& ir);
     void WriteNextVertex(CIRBuilder& ir);
     void MarkLastVertex(CIRBuilder& ir, uint32_t mark);
     void CutStrip(CIRBuilder& ir);

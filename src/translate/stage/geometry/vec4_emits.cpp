@@ -32,8 +32,7 @@ void CGeometryShaderTranslator::EmitVertex(CIRBuilder& ir, uint32_t stream)
     if (emits.isCounted) {
         if (emitted_ == emits.vertices)
             return;
-        WriteVertex(ir, context_.writeHeader(),
-                    {.row = dispatch_.FirstRowOfVertices() + emitted_++ * rowsOfVertex_});
+        WriteCountedVertex(ir);
         if (marksStream)
             MarkLastVertex(ir, stream);
         // Nothing that follows can be seen from outside.
@@ -51,6 +50,19 @@ void CGeometryShaderTranslator::EmitVertex(CIRBuilder& ir, uint32_t stream)
     if (marksStream)
         MarkLastVertex(ir, stream);
     CloseConditional(op);
+}
+
+void CGeometryShaderTranslator::WriteCountedVertex(CIRBuilder& ir)
+{
+    constexpr uint32_t kMostRows = 4096; // that a message can name
+    const uint32_t header = context_.writeHeader();
+    SVertexPlace place = {.row = dispatch_.FirstRowOfVertices() + emitted_++ * rowsOfVertex_};
+    if (place.row + rowsOfVertex_ > kMostRows) {
+        for (uint32_t object = 0; object < Objects(); ++object)
+            WriteHeaderField(ir, header, {.dword = 3 + object, .value = place.row / 2});
+        place = {.furtherRows = header};
+    }
+    WriteVertex(ir, header, place);
 }
 
 void CGeometryShaderTranslator::WriteNextVertex(CIRBuilder& ir)
