@@ -30,6 +30,7 @@
 #include "export.h"
 #include "input_records.h"
 #include "output_records.h"
+#include "stored_shaders.h"
 
 namespace OXA {
 

@@ -384,7 +384,7 @@ constexpr ILOpcodeInfo g_ilOpcodes[] = {
     {Op::DiscardCompareInt,                     0, 2, Int, CarriesComparison | NeedsComparison},
     {Op::DiscardCompareUInt,                    0, 2, UInt, CarriesComparison | NeedsComparison},
     {Op::Discard,                               0, 1, UInt, CarriesTest | NeedsTest | TestsPredicate},
-    {Op::DiscardPerChannel,                     0, 2, Float, NeedsComparison},
+    {Op::DiscardPerChannel,                     0, 2, Float, CarriesComparison | NeedsComparison},
     {Op::CutPrimitive,                          0, 0, None},
     {Op::CutPrimitiveStream,                    0, 0, None, HasStreamNumber},
     {Op::EmitVertex,                            0, 0, None},

@@ -2,13 +2,13 @@
 // every compile starts from the program.
 #pragma once
 
+#include "builder.h"
 #include "client_types.h"
 #include "support/heap.h"
 
 namespace OXA {
 
 class CShaderCompiler;
-struct s_shader;
 
 struct SOpenGLShaderHandle : HeapAllocated
 {
@@ -16,11 +16,18 @@ struct SOpenGLShaderHandle : HeapAllocated
         : stage(stage), compiler(compiler), program(program)
     {
     }
+    ~SOpenGLShaderHandle()
+    {
+        if (ownsProgram)
+            FreeShaderOpenGL(program);
+    }
+    SOpenGLShaderHandle(const SOpenGLShaderHandle&) = delete;
 
     const SHADER_TYPE stage;
     // The driver's.
     CShaderCompiler* const compiler;
-    s_shader* const program;
+    s_shader* program;
+    bool ownsProgram = false; // it came out of the driver's storage, and nobody else knows it
 };
 
 template <class InputState>
