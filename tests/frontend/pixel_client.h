@@ -172,6 +172,7 @@ inline void ForEachKernel(const std::function<void(PixelClient&)>& write,
             PixelClient client(family, rules);
             ASSERT_TRUE(client.isCreated);
             write(client);
+            static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
             SCOPED_TRACE(testing::Message() << "generation " << static_cast<int>(family) << ", level "
                                             << static_cast<int>(level));
             ASSERT_TRUE(client.Compile(state, level));
