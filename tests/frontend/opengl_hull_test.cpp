@@ -244,7 +244,11 @@ TEST(OpenGLHull, LevelsMayComeWithThePayload)
             client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
             for (uint32_t i = 0; i < 6; ++i)
                 client.program->DeclarePatchConstant(i / 4, kLevels[i], static_cast<Mask>(1 << i % 4));
-            client.Write("Move o0 = v0@[point0.x]\nEndProgram");
+            // Behind the levels come constants of the program. Early chips of FamC read them themselves.
+            const bool hasConstants = family != RenderCoreFamily::FamC;
+            client.program->DeclareConstantBuffer(3);
+            client.Write(std::string("AddFloat o0 = v0@[point0.x], ") + (hasConstants ? "cb3[1]" : "0.5") +
+                         "\nEndProgram");
             InputState state = {};
             state.controlPoints = points;
             state.hasDefaultLevels = 1;
@@ -252,11 +256,14 @@ TEST(OpenGLHull, LevelsMayComeWithThePayload)
             EXPECT_EQ(client.record->outputControlPoints, points);
             ControlPoints controlPoints = MakePoints(points, 1);
             controlPoints.driverConstants = {{0, 0, 1, 2}, {3, 4, 5, 6}};
+            for (const Vec4& row :
+                 GatheredConstants(client.record->common, {{3, {{}, {0.5f, 0.5f, 0.5f, 0.5f}}}}))
+                controlPoints.driverConstants.push_back(row);
             const Rows patch = client.Run(controlPoints);
             EXPECT_THAT(RowAt(patch, 0), ElementsAre(testing::_, testing::_, 1, 2));
             EXPECT_THAT(RowAt(patch, 1), ElementsAre(3, 4, 5, 6));
             for (uint32_t point = 0; point < points; ++point)
-                EXPECT_EQ(RowAt(patch, 4 + 2 * point), Numbers(point, 0));
+                EXPECT_EQ(RowAt(patch, 4 + 2 * point)[2], Numbers(point, 0)[2] + 0.5f);
         }
 }
 
