@@ -229,6 +229,35 @@ TEST(OpenGLHull, ControlPointsWaitForEachOther)
         }
 }
 
+TEST(OpenGLHull, ControlPointsChooseTheirOutputs)
+{
+    constexpr uint32_t kPoints = 5;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t outputs : {6u, 12u}) {
+            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(family) << ", " << outputs);
+            HullClient client(family);
+            client.program->DeclareInputControlPointCount(kPoints);
+            client.program->DeclareOutputControlPointCount(kPoints);
+            client.program->DeclareOutputControlPointID();
+            client.program->DeclareInput(0, Usage::None, Mask::XYZW);
+            for (uint32_t reg = 0; reg < outputs; ++reg)
+                client.program->DeclareOutput(reg, Usage::None, 0, Mask::XYZW);
+            client.program->DeclareIndexedOutput(1, outputs - 1);
+            client.program->DeclareTemporaryRegister(0);
+            client.Write(R"(
+                Move r0 = point0
+                Move o0 = v0@[point0.x]
+                Move o1[r0.x] = v0@[point0.x]
+                EndProgram)");
+            ASSERT_TRUE(client.Compile());
+            const Rows patch = client.Run(MakePoints(kPoints, 1));
+            for (uint32_t point = 0; point < kPoints; ++point) {
+                EXPECT_EQ(RowAt(patch, 2 + outputs * point), Numbers(point, 0));
+                EXPECT_EQ(RowAt(patch, 2 + outputs * point + 1 + point), Numbers(point, 0));
+            }
+        }
+}
+
 // Drivers split patches themselves where their client has no program for that.
 TEST(OpenGLHull, LevelsMayComeWithThePayload)
 {
