@@ -55,13 +55,22 @@ private:
 
     std::optional<Place> FindPlaceOfLoad(const CShaderInstruction& il) const
     {
+        const SShaderOpcodeToken& header = il.GetHeader();
         const SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(0);
-        if (il.GetHeader().opcode != Op::LoadElement || il.GetHeader().hasPredicate ||
+        const SShaderSourceRegisterToken& buffer = il.GetSourceRegister(1);
+        if (header.opcode != load_ || header.hasPredicate || header.returnsMappingStatus ||
             !IsPlain(destination) || destination.precision != ILPrecision::Full ||
-            il.GetSourceRegister(1).kind != ILRegister::ConstantBuffer)
+            buffer.kind != ILRegister::ConstantBuffer)
             return {};
-        const Place* place = FindPlace(il.GetSourceRegister(0));
-        return place && place->offset % sizeof(uint32_t) == 0 ? std::optional(*place) : std::nullopt;
+        std::optional<Place> place;
+        if (load_ == Op::LoadRaw) {
+            const std::optional<uint32_t> offset = FindConstant(il, 0, 0);
+            if (offset && *offset < kMostBytes && SourceTokenHasNoModifiers(buffer))
+                place = {buffer.number, *offset};
+        } else if (const Place* pointed = FindPlace(il.GetSourceRegister(0))) {
+            place = *pointed;
+        }
+        return place && place->offset % sizeof(uint32_t) == 0 ? place : std::nullopt;
     }
 
     std::optional<Place> FindPointer(const CShaderInstruction& il) const

@@ -170,5 +170,25 @@ TEST(ConstantPointers, BecomeReadsOfTheBuffer)
     }
 }
 
+TEST(ConstantLoads, BecomeReadsOfTheBuffer)
+{
+    ILShader shader(R"(
+        LoadRaw r0 = 32, cb1
+        Move r1.x = 20
+        LoadRaw r0.xyw = r1.x, cb1.yxzw
+        LoadRaw r0 = 6, cb1
+        LoadRaw r0 = v0.x, cb1
+        LoadRaw r0 = 32, u1)");
+    EXPECT_EQ(FoldConstantLoads(shader.Split()), ErrorCode::Success);
+    EXPECT_EQ(shader.Text(), Lines(R"(
+        Move r0 = cb1[2]
+        Move r1.x = 20
+        Move r0.xy = cb1[1].zyxx
+        Move r0.w = cb1[2].x
+        LoadRaw r0 = 6, cb1
+        LoadRaw r0 = v0.x, cb1
+        LoadRaw r0 = 32, u1)"));
+}
+
 } // namespace
 } // namespace OXA
