@@ -231,8 +231,9 @@ private:
             const SShaderSourceRegisterToken& token = compare.GetSourceRegister(1 - source);
             if (!counter || (token.kind == ILRegister::Immediate && !IsPlainImmediate(token)))
                 continue;
-            const SLoopOperand bound{
-                token, token.kind == ILRegister::Immediate ? ImmediateOf(compare, 1 - source, channel) : 0};
+            const bool isImmediate = token.kind == ILRegister::Immediate;
+            SLoopOperand bound{token, isImmediate ? ImmediateOf(compare, 1 - source, channel) : 0};
+            bound.token.swizzle = SShaderSwizzle::Replicate(token.Selector(channel));
             if (SetCounter(*counter, FindStart(*counter),
                            source == 0 ? relation : WithSourcesSwapped(relation),
                            GetOpcodeSourceDataType(compare.GetHeader(), 0), bound))

@@ -7,6 +7,8 @@
 #include "ilrewrite/loop_analysis.h"
 #include "ilrewrite/rewrites.h"
 
+#include <bit>
+
 namespace OXA {
 namespace {
 
@@ -189,29 +191,30 @@ private:
             emit.Op(Testing(Op::EndRepeatLoop, ILTest::Zero)).Src(ILImmediate(0));
     }
 
-    // bound - n, where that is a number of the type:
+    // Where bound - n is a number of the type, and has not become one of the last n:
     //
-    //     IfCompare bound >= least + n
-    //         t = bound - n
+    //     t = bound - n
+    //     IfCompare t <= last - n
     //         Loop; test against t; n times the body; EndLoop
     //     EndIf
     void WritePartly(const CShaderInstructionList& old, const CILLoopAnalysis& loop, CILEmitter& emit)
     {
         const CILValueRecord& counter = loop.Counter();
         const CShaderInstruction& compare = *old.GetInstruction(loop.compare);
-        const bool isFirst = compare.GetSourceRegister(0).kind == ILRegister::Temporary &&
-                             compare.GetSourceRegister(0).number == counter.reg;
-        const uint32_t bound = isFirst ? 1 : 0;
+        const uint32_t channel = std::countr_zero(uint32_t{compare.GetDestinationRegister(0).writeMask});
+        const SShaderSourceRegisterToken& first = compare.GetSourceRegister(0);
+        const uint32_t bound =
+            first.kind == ILRegister::Temporary && counter.Is(first.number, first.Selector(channel));
         const uint32_t t = DeclareNewTemporary(program_), factor = limits_.partialFactor;
         const bool isSigned = counter.type == ILData::Int;
         emit.InPlaceOf(*old.GetInstruction(loop.open));
-        emit.Op(Comparing(isSigned ? Op::IfCompareInt : Op::IfCompareUInt, ILComparison::GreaterEqual))
-            .SrcOf(compare, bound)
-            .Src(ILImmediate((isSigned ? 0x80000000 : 0) + factor));
         emit.Op(Op::AddInt)
             .Dst({ILRegister::Temporary, t})
             .SrcOf(compare, bound)
             .Src(ILImmediate(0 - factor));
+        emit.Op(Comparing(isSigned ? Op::IfCompareInt : Op::IfCompareUInt, ILComparison::LessEqual))
+            .Src({ILRegister::Temporary, t, SShaderSwizzle::Replicate(channel)})
+            .Src(ILImmediate((isSigned ? 0x7FFFFFFF : 0xFFFFFFFF) - factor));
         emit.Op(Op::Loop);
         emit.Copy(compare);
         if (CShaderInstruction* copy = emit.Last()) {
@@ -219,8 +222,11 @@ private:
             emit.Check(copy->Compile(program_.version));
         }
         emit.Copy(*old.GetInstruction(loop.firstExit));
-        for (uint32_t i = 0; i < factor; ++i)
+        for (uint32_t i = 0; i < factor; ++i) {
+            if (i != 0)
+                emit.Copy(compare); // the body may read its result, and write over it
             Copy(old, loop.firstExit + 1, loop.close, emit);
+        }
         emit.Op(Op::EndLoop);
         emit.Op(Op::EndIf);
     }
