@@ -168,4 +168,23 @@ DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamC
 extern template OXA_EXPORT void
 DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamD*& output);
 
+// For drivers that take such a record apart: these free one that it points to, with its kernels, and leave
+// everything else to the driver. Records of generations without an overload are those of FamA.
+OXA_EXPORT void DeleteVertexShaderOpenGL(SCompilerOutputVertexShader_FamA*& record);
+OXA_EXPORT void DeleteHullShaderOpenGL(SCompilerOutputHullShader_FamA*& record);
+OXA_EXPORT void DeleteHullShaderOpenGL(SCompilerOutputHullShader_FamC*& record);
+OXA_EXPORT void DeleteHullShaderOpenGL(SCompilerOutputHullShader_FamD*& record);
+OXA_EXPORT void DeleteDomainShaderOpenGL(SCompilerOutputDomainShader_FamA*& record);
+OXA_EXPORT void DeleteDomainShaderOpenGL(SCompilerOutputDomainShader_FamC*& record);
+OXA_EXPORT void DeleteDomainShaderOpenGL(SCompilerOutputDomainShader_FamD*& record);
+OXA_EXPORT void DeleteGeometryShaderOpenGL(SCompilerOutputGeometryShader_FamA*& record);
+OXA_EXPORT void DeletePixelShaderOpenGL(SCompilerOutputPixelShader_FamA*& record);
+OXA_EXPORT void DeleteComputeShaderOpenGL(SCompilerOutputComputeShader_FamA*& record);
+
+// A program with subroutines calls those that the application chose last. They stand in a buffer, which the
+// driver has written anew after each choice: it names a table for each interface. The offsets are those of
+// the compile's record.
+OXA_EXPORT void UpdateSubroutinesCallBuffer(const void* offsets, uint32_t* callBuffer, uint32_t count,
+                                            const uint32_t* tables);
+
 } // namespace OXA

@@ -316,6 +316,18 @@ TEST_F(StoredVertexShader, IsNotStoredInPart)
     EXPECT_FALSE(WriteToStreamShaderOpenGL(nullptr, SHADER_TYPE::Vertex, sink));
 }
 
+TEST(KernelRecords, AreFreedApart)
+{
+    TestTools::VertexClient client(RenderCoreFamily::FamA);
+    client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+    client.Write("Move o0 = 1.0");
+    SCompilerOutputVertexShaderOpenGL_FamA* output = nullptr;
+    ASSERT_TRUE(CompileVertexShaderOpenGL(client.shader, OPTIMIZER_LEVEL::Default, nullptr, output));
+    DeleteVertexShaderOpenGL(output->core);
+    EXPECT_EQ(output->core, nullptr);
+    DeleteCompilerOutputVertexShaderOpenGL(output);
+}
+
 // --- Offsets of functions
 
 TEST(StoredFunctionOffsets, ComeBackWhole)
@@ -339,6 +351,12 @@ TEST(StoredFunctionOffsets, ComeBackWhole)
     EXPECT_EQ(consumed, sink.bytes.size());
     EXPECT_TRUE(CalculateStreamSizeVFuncOffsetsOpenGL(read, again));
     EXPECT_EQ(again.bytes, sink.bytes);
+
+    std::array<uint32_t, 20> buffer = {};
+    UpdateSubroutinesCallBuffer(read, buffer.data(), 4, std::array<uint32_t, 4>{9, 9, 9, 2}.data());
+    EXPECT_THAT(std::vector(buffer.begin() + 15, buffer.end()), testing::ElementsAre(0, 2, 1000, ~0u, 0));
+    UpdateSubroutinesCallBuffer(nullptr, buffer.data(), 4, buffer.data());
+
     EXPECT_TRUE(DeleteVFuncOffsetsOpenGL(read));
     EXPECT_FALSE(DeleteVFuncOffsetsOpenGL(read));
     for (uint32_t size = 0; size < sink.bytes.size(); ++size)
