@@ -3,25 +3,6 @@
 #include <algorithm>
 
 namespace OXA {
-namespace {
-
-SIROperand& OperandAt(CIRInstruction& instruction, SIROperandRef ref)
-{
-    if (ref.isSource)
-        return instruction.Source(ref.index);
-    return instruction.Destination(ref.index);
-}
-
-// Sources that supply one value to all channels lie in no channel order.
-bool IsOneValue(const CIRInstruction& instruction, SIROperandRef ref)
-{
-    if (!ref.isSource)
-        return false;
-    const SIRSource& source = instruction.Source(ref.index);
-    return source.elementSelected || source.isImmediate;
-}
-
-} // namespace
 
 bool HasSourceModifiers(const CIRInstruction& instruction)
 {
@@ -37,41 +18,6 @@ bool IsSourceTiedToDestination(const CIRInstruction& instruction, uint32_t sourc
             if (const SIRTie tie = instruction.GetTiedSource(i, part); tie && tie.source == source)
                 return true;
     return false;
-}
-
-void MarkTiedSources(CIRInstruction& instruction)
-{
-    for (uint32_t i = 0; i < instruction.TiedSourceCount(); ++i) {
-        instruction.TiedSource(i).packing = kUnconstrained;
-        instruction.TiedSource(i).halfStride = true;
-    }
-}
-
-void SetOperandPacking(CIRInstruction& instruction, SIROperandRef ref, Packing packing, bool halfStride)
-{
-    SIROperand& operand = OperandAt(instruction, ref);
-    if (packing == kUnconstrained) {
-        operand.packing = packing;
-        operand.halfStride = halfStride;
-        return;
-    }
-    packing = std::min(operand.packing, packing);
-    if (ref.isSource && instruction.Source(ref.index).isImmediate && packing != Packing::Dword)
-        packing = Packing::Word;
-    operand.packing = packing;
-    operand.halfStride = packing != Packing::Dword && (halfStride || IsOneValue(instruction, ref));
-}
-
-bool CanTakePacking(const CIRInstruction& instruction, SIROperandRef ref, PackedFormat wanted)
-{
-    const SIROperand& operand = OperandAt(const_cast<CIRInstruction&>(instruction), ref);
-    const bool oneValue = IsOneValue(instruction, ref);
-    if (operand.packing == wanted.packing &&
-        (oneValue || (operand.halfStride == wanted.halfStride && !wanted.unitStride)))
-        return false;
-    if (!instruction.IsPackedHalfForm())
-        return false;
-    return wanted.packing == Packing::Dword || (!wanted.halfStride && !oneValue);
 }
 
 void NegateImmediateSource(CIRInstruction& instruction, uint32_t index)
