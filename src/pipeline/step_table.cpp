@@ -22,7 +22,9 @@
 #include "passes/memory/combine_loads.h"
 #include "passes/memory/combine_stores.h"
 #include "passes/memory/combine_strided_loads.h"
+#include "passes/memory/merge_uniform_reads.h"
 #include "passes/memory/scattered_reads.h"
+#include "passes/memory/share_texel_reads.h"
 #include "passes/motion/cluster_samples.h"
 #include "passes/motion/sink_instructions.h"
 #include "passes/regalloc/isolate_phis.h"
@@ -155,14 +157,15 @@ constexpr SPipelineStep kLate[] = {
     Step("memory stores",            Compute && On<CombineMemoryStores> && Has<SurfaceWrite>, Run<CCombineStoresPass>),
     Step("dead code",                Always,                                               DeadCode),
     Step("equal values",             On<ValueNumbering> && Is<&R::combinedLoads>,          NumberValues),
-    Step("constant-offset loads",    On<CombineConstantOffsetLoads> && Has<RemovableRead>, NotBuilt),
+    Step("constant-offset loads",    On<CombineConstantOffsetLoads> && Has<RemovableRead>, Run<CMergeUniformReadsPass>),
     Then("component copies",         LastChanged && On<ForwardComponents>,                 ForwardCopies),
     Step("merged loads, late",       On<MergeLoadsLate> && Has<GroupedRead>,               MergeIndexedReads),
     Then("dead code",                AddedRegisters,                                       DeadCode),
     Step("merged scattered loads",   MayMergeComponentReads,                               Run<CMergeScatteredReadsPass>),
+    Then("pairs of them",            LastChanged && On<PairSimd8Loads>,                    Run<CPairVectorLoadsPass>),
     Then("dead code",                AddedRegisters,                                       DeadCode),
     Step("dead code",                On<CombineResourceLoads> && Has<CombinableLoad>,      DeadCode),
-    Step("resource loads",           On<CombineResourceLoads> && Has<CombinableLoad>,      NotBuilt),
+    Step("resource loads",           On<CombineResourceLoads> && Has<CombinableLoad>,      Run<CShareTexelReadsPass>),
     Step("dead code",                Always,                                               DeadCode),
     Step("width of instructions",    On<SplitWideInstructions> && Has<Width8> && Has<PlainWidth16>, Run<CSplitWidePass>),
     Then("dead code",                LastChanged,                                          DeadCode),

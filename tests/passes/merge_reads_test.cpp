@@ -1,16 +1,24 @@
 // Neighbouring reads become one message, and programs see the same memory.
 #include "ir/classes/alu/transfer/transfer.h"
+#include "ir/classes/message/surface_access.h"
+#include "passes/analysis/lifetimes.h"
+#include "passes/analysis/uniform_values.h"
+#include "passes/memory/merge_uniform_reads.h"
 #include "passes/memory/merge_vector_reads.h"
 #include "passes/memory/scattered_reads.h"
+#include "passes/memory/share_texel_reads.h"
+#include "passes/random_flow.h"
+#include "passes/ssa/resolve_phis.h"
+#include "passes/ssa/unique_names.h"
 #include "shared/program_of_path.h"
 
-#include <gmock/gmock.h>
+#include <bit>
+#include <gtest/gtest.h>
+#include <sstream>
 
 namespace OXA {
 namespace {
 
-using testing::HasSubstr;
-using testing::Not;
 using TestTools::IRInterpreter;
 using TestTools::ProgramOfPath;
 
@@ -180,6 +188,43 @@ TEST(MergeReads, TakeAllComponentsAtOnce)
             << c.what;
 }
 
+// Messages for eight channels that read two vectors of each.
+TEST(MergeReads, TakeTwoVectorsAtOnce)
+{
+    const std::string kIndex = "ChannelIndex r1 \n ScalarShiftLeft r3 = r1, 2 \n";
+    const std::string kReads = "BoundScatteredRead r%0 = r3, 5 \n ScalarAddS32 r%1 = r3, 2 \n"
+                               "BoundScatteredRead r%2 = r%1, 5 \n KeepAlive = r%0 \n KeepAlive = r%2 \n";
+    std::string program = kIndex;
+    for (const char vector : {'7', '4', '6'}) {
+        std::string reads = kReads;
+        std::ranges::replace(reads, '5', vector);
+        std::ranges::replace(reads, '%', vector);
+        program += reads;
+    }
+    const ProgramOfPath read(program, false);
+    const std::string before = BehaviourOf(*read);
+    EXPECT_TRUE(Ok(read.status) && Ok(RunPass<CMergeScatteredReadsPass>(*read)) &&
+                Ok(RunPass<CPairVectorLoadsPass>(*read)));
+    const std::string after = TestTools::ToText(read.Graph());
+    EXPECT_EQ(BehaviourOf(*read), before) << after;
+    TestTools::ExpectTrueChains(*read);
+    EXPECT_EQ(Count(after, "SamplerLoad"), 2u) << after;
+    EXPECT_EQ(Count(after, "SamplerLoad(16)"), 1u) << after;
+}
+
+TEST(MergeReads, TakeTexelsOnce)
+{
+    const char* const kProgram = "Vec4AddS32 r2 = r1, 3 \n Vec4AddS32 r3 = r1, 1 \n Vec4AddS32 r4 = r3, 2 \n"
+                                 "Vec4LoadTexel r5 = r2 \n Vec4LoadTexel r6 = r4 \n Vec4LoadTexel r7 = r3 \n"
+                                 "KeepAlive = r5 \n KeepAlive = r6 \n KeepAlive = r7";
+    const ProgramOfPath program(kProgram, true);
+    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CShareTexelReadsPass>(*program)));
+    const std::string after = TestTools::ToText(program.Graph());
+    EXPECT_EQ(Count(after, "Vec4LoadTexel"), 2u) << after;
+    EXPECT_EQ(Count(after, "KeepAlive(8) = r5"), 2u) << after;
+    TestTools::ExpectTrueChains(*program);
+}
+
 // Where all channels have the same index.
 TEST(MergeReads, TakeVectorsForAllChannelsAtOnce)
 {
@@ -212,6 +257,101 @@ TEST(MergeReads, TakeVectorsForAllChannelsAtOnce)
         TestTools::ExpectTrueChains(*program);
         EXPECT_EQ(Count(after, "BoundScatteredRead"), 0u) << c.what;
         EXPECT_EQ(Count(after, "BoundPaired"), c.reads) << c.what;
+    }
+}
+
+// Runs programs that read and write a buffer.
+class BufferRun
+{
+public:
+    explicit BufferRun(const CIRProgram& program, uint32_t channels) : interpreter_(program, channels)
+    {
+        interpreter_.memory = [this](const CIRInstruction& ir, uint32_t element) {
+            const auto& access = static_cast<const CIRSurfaceAccess&>(ir);
+            const uint32_t channel = element % ir.width, component = element / ir.width;
+            uint32_t place = Value(access.Source(0), channel) / 4;
+            if (access.Form().action == SurfaceAction::Read) {
+                uint32_t left = access.access.components;
+                for (uint32_t i = 0; i < component; ++i)
+                    left &= left - 1;
+                place += static_cast<uint32_t>(std::countr_zero(left));
+                return memory_.contains(place) ? memory_[place] : Dword(access.access.number, place);
+            }
+            for (uint32_t i = 0; i < 4 && component == 0; ++i)
+                memory_[place + i] = Value(access.Source(1 + i), channel);
+            return 0u;
+        };
+    }
+    std::string Result()
+    {
+        std::string all = interpreter_.Run();
+        for (const auto& [place, value] : memory_)
+            all += std::to_string(place) + ": " + std::to_string(value) + "\n";
+        return all;
+    }
+
+private:
+    uint32_t Value(const SIRSource& source, uint32_t channel)
+    {
+        return source.isImmediate
+                   ? source.Immediate()
+                   : interpreter_.registers[source.reg][source.elementSelected ? source.element : channel];
+    }
+
+    IRInterpreter interpreter_;
+    std::map<uint32_t, uint32_t> memory_;
+};
+
+// Returns how many reads are left.
+uint32_t CountUniformReads(const std::string& text, uint32_t channels = 8)
+{
+    const ProgramOfPath program(text, false);
+    program->path.simdMode = channels;
+    EXPECT_TRUE(Ok(program.status) && Ok(FindLifetimes(*program, {1000})) &&
+                Ok(RunPass<CUniqueNamesPass>(*program, channels)) &&
+                Ok(RunPass<CResolvePhisPass>(*program)) && Ok(RunPass<CUniformValuesPass>(*program, false)));
+    const std::string old = TestTools::ToText(program.Graph());
+    const std::string before = BufferRun(*program, channels).Result();
+    EXPECT_TRUE(Ok(RunPass<CMergeUniformReadsPass>(*program)));
+    const std::string after = TestTools::ToText(program.Graph());
+    EXPECT_EQ(BufferRun(*program, channels).Result(), before) << old << after;
+    TestTools::ExpectTrueChains(*program);
+    return Count(after, "SurfaceReadRaw");
+}
+
+TEST(MergeReads, TakeConstantOffsetsOfBuffersAtOnce)
+{
+    const std::string kReads =
+        "SurfaceReadRaw r40..43 = 16 \n %s RegisterSplit r10, r11, r20, r21 = r40..43 \n"
+        "SurfaceReadRaw r50..53 = 100 \n RegisterSplit r20, r21, r12, r13 = r50..53 \n"
+        "ScalarAddS32 r14 = r10, r11 \n ScalarAddS32 r15 = r12, r13 \n"
+        "KeepAlive = r14 \n KeepAlive = r15";
+    const auto count = [&kReads](const std::string& between) {
+        std::string text = kReads;
+        return CountUniformReads(text.replace(text.find("%s"), 2, between));
+    };
+    EXPECT_EQ(count(""), 1u);
+    EXPECT_EQ(count("SurfaceWriteRaw = 400, 1, 2, 3, 4 \n"), 2u) << "which may be anywhere";
+}
+
+TEST(MergeReads, SeeWhatOthersWriteBetween)
+{
+    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed) {
+        std::mt19937 random(seed);
+        std::istringstream lines(TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 8}));
+        std::string program;
+        for (std::string line; std::getline(lines, line);) {
+            const std::string place = std::to_string(random() % 12 * 8);
+            const size_t move = line.find("RegisterMove r1"), kept = line.find("KeepAlive = ");
+            if (move != std::string::npos)
+                line = "  SurfaceReadRaw r40..43 = " + place + "\n  RegisterSplit r" +
+                       std::to_string(10 + random() % 3) + ", r30, r" + std::to_string(13 + random() % 3) +
+                       ", r31 = r40..43";
+            else if (kept != std::string::npos && random() % 2)
+                line = "  SurfaceWriteRaw = " + place + ", " + line.substr(kept + 12) + ", 1, r10, 2";
+            program += line + "\n";
+        }
+        CountUniformReads(program);
     }
 }
 

@@ -103,6 +103,27 @@ constexpr Program kPrograms[] = {
         AddInt r1 = r1, r3
         StoreRaw u0 = r2.x, r1.wxyz
         StoreRaw u1.xy = r2.z, r3.zw)"},
+    {"constant places", R"(
+        Move r2 = r0
+        LoadRaw r1 = 16, t0
+        LoadRaw r2.xzw = 72, t0.wzyx
+        LoadRaw r3 = 100, u0
+        ShiftLeft r4 = r0, 4
+        StoreRaw u1 = r4.x, r0
+        AddInt r1 = r1, r2
+        LoadRaw r2.xy = 80, u0
+        And r5 = r0, 5
+        If.NonZero r5.x
+            LoadRaw r4 = 40, t0
+            LoadStructured r2 = 3, 4, t2
+        Else
+            LoadRaw r4.y = 24, t0
+            LoadStructured r2.z = 3, 8, t2
+        EndIf
+        LoadStructured r3.w = 3, 0, t2.y
+        AddInt r1 = r1, r4
+        ExclusiveOr r1 = r1, r3
+        AddInt r1 = r1, r2)"},
     {"structures", R"(
         LoadStructured r1 = r0.x, 8, t2
         AddInt r2 = r0, r0

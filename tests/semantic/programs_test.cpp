@@ -254,6 +254,23 @@ const Row kPrograms[] = {
         If.NonZero p0.x
             Move r1 = cb1[r4.x+1]
         EndIf)"},
+    {"neighbouring constants", R"(
+        AddFloat r0 = cb0[1].wzyx, -cb1[2]
+        And r5 = r4, 3
+        AddFloat r1 = cb1[r5.x+1], cb1[r5.x+2].wzyx
+        If.NonZero r5.y
+            AddInt r4 = r5, 1
+            AddFloat r2 = cb0[3], cb1[1].x
+            MaximumFloat r1 = cb1[r4.x+1], cb1[r5.x+4]
+        Else
+            AddFloat r2 = cb0[2], cb0[0].y
+        EndIf
+        MinimumFloat r1 = r1, cb0[0]
+        And r5 = r4, 0
+        CountedLoop r5.y = 0, 3, 1
+            AddFloat r2 = r2, cb0[r5.y+2].yyzx
+            MaximumFloat r2.zw = cb0[r5.y+5], r0
+        EndCountedLoop)"},
     {"indexed inputs", R"(
         And r4 = r4, 3
         Move r0 = v0[r4.x]

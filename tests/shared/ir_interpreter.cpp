@@ -290,10 +290,11 @@ void IRInterpreter::Compute(const CIRInstruction& ir)
     if (const OperationMeaning* meaning = KnownMeaning(ir.opcode))
         return Compute(ir, *meaning);
     const uint32_t elements = ir.DestinationCount() ? ir.Destination(0).span * kRegisterElements : 0;
-    if (memory && elements > ir.width) { // a run of registers, whoever is there
+    if (memory && elements > ir.width) { // several values, one behind the other
         Register& run = registers[ir.Destination(0).reg];
         for (uint32_t i = 0; i < std::min<uint32_t>(elements, run.size()); ++i)
-            run[i] = memory(ir, i);
+            if (Runs(ir, i % ir.width))
+                run[i] = memory(ir, i);
         return;
     }
     Values results(ir.width);

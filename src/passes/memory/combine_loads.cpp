@@ -2,7 +2,6 @@
 
 #include "ir/values/operand_queries.h"
 #include "ir/values/value_identity.h"
-#include "passes/analysis/number_accesses.h"
 
 #include <algorithm>
 #include <bit>
@@ -13,7 +12,7 @@ namespace {
 using enum IROpcode;
 
 constexpr uint32_t kMostDwords = 4; // for a lane
-constexpr uint32_t kLanes = 8;      // of a message that reads for all
+constexpr uint32_t kLanes = SLaneShares::kLanes;
 constexpr uint32_t kMostForAll = kLanes * kMostDwords;
 constexpr int32_t kDwordBytes = 4;
 constexpr uint32_t kForAll = 0; // SReadKey::further, which is the scale of other reads
@@ -27,12 +26,6 @@ bool ReadsForAllLanes(const CIRInstruction& ir)
 
 uint8_t ComponentsOf(const CIRInstruction& read) { return FindDwordAccess(read)->components; }
 
-// A split that gives each component a register of its own.
-bool TakesApart(const CIRInstruction& user, uint32_t components)
-{
-    return user.opcode == RegisterSplit && user.DestinationCount() == components;
-}
-
 } // namespace
 
 CCombineLoadsPass::CCombineLoadsPass(CIRProgram& program, LoadRound round)
@@ -42,7 +35,7 @@ CCombineLoadsPass::CCombineLoadsPass(CIRProgram& program, LoadRound round)
 
 void CCombineLoadsPass::VisitProgram()
 {
-    if (program.valid.accessVersions || Check(RunPass<CNumberAccessesPass>(program)))
+    if (NumberAccesses())
         CPass::VisitProgram();
 }
 
@@ -100,15 +93,14 @@ void CCombineLoadsPass::ReadComponents(const Group& group, std::span<uint32_t> v
         components |= own >> std::countr_zero(own) << (read.range.first - place);
     }
 
-    RefPtr<CIRInstruction> wide = CreateDwordAccess(*this, first, components);
+    const RefPtr<CIRInstruction> wide = CreateDwordAccess(*this, first, components);
     if (!Check(SuccessIf(static_cast<bool>(wide), ErrorCode::OutOfMemory)))
         return;
     wide->Source(access.addressSource) = MoveAddress(first, access, kDwordBytes * (place - start));
     combinedNarrowLoads |= ReadsForAllLanes(first);
-    const SIRDestination run = wide->Destination(0);
-    if (!InsertBefore(first, std::move(wide)))
+    if (!InsertBefore(first, wide))
         return;
-    uint32_t next = TakeApart(first, run, static_cast<uint32_t>(std::popcount(components)));
+    uint32_t next = TakeApart(*wide, static_cast<uint32_t>(std::popcount(components)));
     for (uint32_t c = 0; c < kMostDwords; ++c)
         if (components >> c & 1) {
             values[static_cast<uint32_t>(place - group.range.first) + c] = next;
@@ -121,41 +113,36 @@ void CCombineLoadsPass::ReadAcrossLanes(const Group& group, std::span<uint32_t> 
 {
     CIRInstruction& first = *group.reads[0].ir;
     const SDwordAccess access = *FindDwordAccess(first);
-    const uint32_t count = group.range.count, share = (count + kLanes - 1) / kLanes;
+    const SLaneShares shares(group.range.count);
     const int32_t start = group.reads[0].range.first - std::countr_zero(access.components);
     const SIRSource address = MoveAddress(first, access, kDwordBytes * (group.range.first - start));
 
-    const uint32_t lastPlace = count - share; // where a lane may begin: there may be nothing behind
     const SIRSource lane = Compute(first, ChannelIndex, {});
     SIRSource offset = Compute(first, ScalarMultiplyAddS32ByS16,
-                               {lane, ImmediateSource(kDwordBytes * share), ImmediateSource(0)});
-    if (lastPlace < (kLanes - 1) * share)
-        offset = Compute(first, ScalarMinimumU32, {offset, ImmediateSource(kDwordBytes * lastPlace)});
+                               {lane, ImmediateSource(kDwordBytes * shares.size), ImmediateSource(0)});
+    if (shares.lastStart < (kLanes - 1) * shares.size)
+        offset = Compute(first, ScalarMinimumU32, {offset, ImmediateSource(kDwordBytes * shares.lastStart)});
     if (access.hasWideAddress)
         offset = Compute(first, ScalarU32ToS64, {offset});
     const SIRSource own =
         Compute(first, access.hasWideAddress ? ScalarAddS64 : ScalarAddS32, {offset, address});
 
-    RefPtr<CIRInstruction> wide = CreateDwordAccess(*this, first, static_cast<uint8_t>((1 << share) - 1));
+    const RefPtr<CIRInstruction> wide =
+        CreateDwordAccess(*this, first, static_cast<uint8_t>((1 << shares.size) - 1));
     if (!Check(SuccessIf(static_cast<bool>(wide), ErrorCode::OutOfMemory)))
         return;
     wide->Source(access.addressSource) = own;
-    const SIRDestination run = wide->Destination(0);
-    if (!InsertBefore(first, std::move(wide)))
+    if (!InsertBefore(first, wide))
         return;
-    const uint32_t shares = TakeApart(first, run, share);
+    const uint32_t registers = TakeApart(*wide, shares.size);
     for (const Read& read : group.reads) {
         const uint8_t components = ComponentsOf(*read.ir);
         for (uint32_t c = std::countr_zero(components), place = read.range.first - group.range.first;
              c < kMostDwords; ++c, ++place) {
             if (!(components >> c & 1) || values[place] != 0)
                 continue;
-            const uint32_t reader = place < lastPlace ? place / share : (lastPlace + share - 1) / share;
-            SIRSource element;
-            element.reg = shares + place - std::min(reader * share, lastPlace);
-            element.span = 1;
-            element.elementSelected = true;
-            element.element = static_cast<uint8_t>(reader);
+            const uint32_t reader = shares.LaneOf(place);
+            const SIRSource element = ElementOf(registers + place - shares.StartOf(reader), reader);
             values[place] = Compute(first, ScalarMove, {element}).reg;
         }
     }
@@ -170,39 +157,6 @@ void CCombineLoadsPass::ReadInPlace(CIRInstruction& move)
                                         allReplaced)) &&
         allReplaced)
         Remove(move);
-}
-
-// The users of a read find its values in these registers.
-void CCombineLoadsPass::HandOver(CIRInstruction& read, std::span<const uint32_t> values)
-{
-    const SIRDestination result = read.Destination(0);
-    const auto count = static_cast<uint32_t>(values.size());
-    for (CIRInstruction& user : chains.UsersOf(result.reg)) {
-        if (!TakesApart(user, count))
-            continue;
-        for (uint32_t i = 0; i < count; ++i)
-            if (user.Destination(i).IsRegister() && !Rename(user.Destination(i).reg, values[i]))
-                return;
-        Remove(user);
-    }
-    if (chains.HasUses(result.reg)) {
-        uint32_t whole = values[0];
-        if (count > 1) {
-            SIRSource sources[kMostDwords];
-            for (uint32_t i = 0; i < count; ++i) {
-                sources[i].reg = values[i];
-                sources[i].span = static_cast<uint8_t>(result.span / count);
-            }
-            RefPtr<CIRInstruction> join = CreateFor(
-                read, RegisterJoin, {.registers = result.span / count, .parts = count}, {sources, count});
-            if (!join)
-                return;
-            whole = join->Destination(0).reg;
-            InsertBefore(read, std::move(join));
-        }
-        Rename(result.reg, whole);
-    }
-    Remove(read);
 }
 
 SIRSource CCombineLoadsPass::MoveAddress(CIRInstruction& read, const SDwordAccess& access, int32_t bytes)

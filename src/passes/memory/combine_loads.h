@@ -38,7 +38,6 @@ protected:
     // The address of a read, that many bytes further on.
     SIRSource MoveAddress(CIRInstruction& read, const SDwordAccess& access, int32_t bytes);
     SIRSource Compute(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources);
-    void HandOver(CIRInstruction& read, std::span<const uint32_t> values);
 
 private:
     // Both tell the register of each dword of the group that somebody reads.

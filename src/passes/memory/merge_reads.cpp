@@ -1,6 +1,7 @@
 #include "passes/memory/merge_reads.h"
 
 #include "ir/values/replacement.h"
+#include "passes/analysis/number_accesses.h"
 
 #include <algorithm>
 
@@ -21,6 +22,11 @@ SReadRange SReadRange::With(const SReadRange& other) const
 {
     const int32_t start = std::min(first, other.first);
     return {start, static_cast<uint32_t>(std::max(End(), other.End()) - start)};
+}
+
+bool CMergeReadsPass::NumberAccesses()
+{
+    return program.valid.accessVersions || Check(RunPass<CNumberAccessesPass>(program));
 }
 
 SReadKey CMergeReadsPass::KeyOf(const CIRInstruction& ir)
@@ -146,15 +152,49 @@ RefPtr<CIRInstruction> CMergeReadsPass::CreateFor(const CIRInstruction& read, IR
     return ir;
 }
 
-uint32_t CMergeReadsPass::TakeApart(CIRInstruction& read, const SIRDestination& run, uint32_t parts)
+SIRSource CMergeReadsPass::ElementOf(uint32_t reg, uint32_t element)
 {
+    SIRSource value;
+    value.reg = reg;
+    value.span = 1;
+    value.element = element;
+    value.elementSelected = true;
+    return value;
+}
+
+std::optional<SIRSource> CMergeReadsPass::ReadOnce(CIRInstruction& read, const SIRSource& value)
+{
+    if (value.isImmediate || value.elementSelected)
+        return value;
+    // Pixels may be missing from the start.
+    if (!read.MayMissChannels() && program.subject.stage != SHADER_TYPE::Pixel)
+        return ElementOf(value.reg, 0);
+    if (read.channelGroup != 0 || read.width != program.path.simdMode)
+        return {};
+    RefPtr<CIRInstruction> enabled = CreateFor(read, IROpcode::FirstEnabledChannel, {}, {});
+    if (!enabled)
+        return {};
+    SIRSource first;
+    static_cast<SIROperand&>(first) = enabled->Destination(0);
+    const SIRSource sources[] = {value, first};
+    RefPtr<CIRInstruction> chosen =
+        CreateFor(read, IROpcode::ChannelRead, {.registers = value.span}, sources);
+    if (!chosen || !InsertBefore(read, std::move(enabled)))
+        return {};
+    const uint32_t reg = chosen->Destination(0).reg;
+    return InsertBefore(read, std::move(chosen)) ? std::optional(ElementOf(reg, 0)) : std::nullopt;
+}
+
+uint32_t CMergeReadsPass::TakeApart(CIRInstruction& wide, uint32_t parts)
+{
+    const SIRDestination& run = wide.Destination(0);
     if (parts == 1)
         return run.reg;
     SIRSource whole;
     static_cast<SIROperand&>(whole) = run;
     const uint32_t registers = run.span / parts;
     RefPtr<CIRInstruction> split =
-        CreateFor(read, IROpcode::RegisterSplit, {.registers = registers, .parts = parts}, {&whole, 1});
+        CreateFor(wide, IROpcode::RegisterSplit, {.registers = registers, .parts = parts}, {&whole, 1});
     if (!split)
         return 0;
     const uint32_t first = NewRegister(run.span);
@@ -162,8 +202,44 @@ uint32_t CMergeReadsPass::TakeApart(CIRInstruction& read, const SIRDestination& 
         split->Destination(i).reg = first + i * registers;
         split->Destination(i).type = run.type;
     }
-    InsertBefore(read, std::move(split));
+    InsertAfter(wide, std::move(split));
     return first;
+}
+
+void CMergeReadsPass::HandOver(CIRInstruction& read, std::span<const uint32_t> values)
+{
+    const SIRDestination result = read.Destination(0);
+    const auto count = static_cast<uint32_t>(values.size());
+    const auto isPresent = [](const SIRDestination& part) { return part.IsRegister(); };
+    for (CIRInstruction& user : chains.UsersOf(result.reg)) {
+        const auto parts = user.Destinations();
+        if (user.opcode != IROpcode::RegisterSplit || std::ranges::count_if(parts, isPresent) != count)
+            continue;
+        const uint32_t* value = values.data();
+        for (const SIRDestination& part : parts) // those that are left out have no place in the run
+            if (part.IsRegister())
+                Rename(part.reg, *value++);
+        Remove(user);
+    }
+    uint32_t whole = values[0];
+    if (count > 1 && chains.HasUses(result.reg)) {
+        Array<SIRSource> sources;
+        if (!Check(sources.Resize(count)))
+            return;
+        for (uint32_t i = 0; i < count; ++i) {
+            sources[i].reg = values[i];
+            sources[i].span = static_cast<uint8_t>(result.span / count);
+        }
+        RefPtr<CIRInstruction> join =
+            CreateFor(read, IROpcode::RegisterJoin, {.registers = result.span / count, .parts = count},
+                      {sources.Data(), count});
+        if (!join)
+            return;
+        whole = join->Destination(0).reg;
+        InsertBefore(read, std::move(join));
+    }
+    Rename(result.reg, whole);
+    Remove(read);
 }
 
 // --- Groups

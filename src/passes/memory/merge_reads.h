@@ -19,6 +19,7 @@
 #include "passes/base/pass.h"
 #include "support/hash_map.h"
 
+#include <algorithm>
 #include <array>
 
 namespace OXA {
@@ -56,6 +57,23 @@ struct SReadRange
 // Where the value that an instruction reads comes from, if others only add constants to it. Adds these up.
 SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource& read, int32_t& added);
 
+// How the lanes of a message share out neighbouring places that all of them want. None reads behind the last
+// one, for there may be nothing.
+struct SLaneShares
+{
+    static constexpr uint32_t kLanes = 8;
+
+    explicit SLaneShares(uint32_t places) : size((places + kLanes - 1) / kLanes), lastStart(places - size) {}
+    uint32_t StartOf(uint32_t lane) const { return std::min(lane * size, lastStart); }
+    uint32_t LaneOf(uint32_t place) const
+    {
+        return place < lastStart ? place / size : (lastStart + size - 1) / size;
+    }
+
+    const uint32_t size; // places for each
+    const uint32_t lastStart;
+};
+
 class CMergeReadsPass : public CPass
 {
 public:
@@ -89,6 +107,9 @@ protected:
     // Makes one of them. Groups of one read come, too.
     virtual void Merge(const Group& group) = 0;
 
+    // For passes that read what others may write. False when that failed.
+    bool NumberAccesses();
+
     // --- For Describe.
     SIRSource FindBase(const CIRInstruction& ir, const SIRSource& read, int32_t& added) const
     {
@@ -101,8 +122,15 @@ protected:
     // An instruction on the channels of a read, with registers of its own. Empty when the pass has failed.
     RefPtr<CIRInstruction> CreateFor(const CIRInstruction& read, IROpcode opcode,
                                      const SIRArguments& arguments, std::span<const SIRSource> sources);
-    // The registers of a run, each as a value of its own: the first of them. In front of the read.
-    uint32_t TakeApart(CIRInstruction& read, const SIRDestination& run, uint32_t parts);
+    // A value that all channels share, as an element of a register. None when no channel may be left to tell
+    // it, or the pass has failed.
+    std::optional<SIRSource> ReadOnce(CIRInstruction& read, const SIRSource& value);
+    static SIRSource ElementOf(uint32_t reg, uint32_t element);
+    // The result of a wider read, which stands in its block, falls into equal parts: the first register of
+    // the first one. The others follow.
+    uint32_t TakeApart(CIRInstruction& wide, uint32_t parts);
+    // Removes a read: its users find the values that it returned side by side in these registers.
+    void HandOver(CIRInstruction& read, std::span<const uint32_t> values);
 
 private:
     struct Opened : Group

@@ -33,6 +33,16 @@ bool Splits(const CIRInstruction& user, const SIROperand& run)
                                [](const SIRDestination& part) { return part.span <= 1; });
 }
 
+// With the register of the run that each part is. Those that are left out have none.
+template <class Visit>
+void ForEachPart(const CIRInstruction& split, const Visit& visit)
+{
+    uint32_t next = 0;
+    for (const SIRDestination& part : split.Destinations())
+        if (part.IsRegister())
+            visit(part, next++);
+}
+
 } // namespace
 
 CMergeVectorReadsPass::CMergeVectorReadsPass(CIRProgram& program, VectorReads merged, uint32_t mostVectors)
@@ -75,9 +85,10 @@ std::optional<uint32_t> CMergeVectorReadsPass::CountVectors(const CIRInstruction
     uint32_t dwords = 1;
     for (const CIRInstruction& user : chains.UsersOf(result.reg)) {
         if (Splits(user, result)) {
-            for (uint32_t i = 0; i < user.DestinationCount(); ++i)
-                if (chains.HasUses(user.Destination(i).reg))
+            ForEachPart(user, [&](const SIRDestination& part, uint32_t i) {
+                if (chains.HasUses(part.reg))
                     dwords = std::max(dwords, (i + 1) * registerDwords_);
+            });
             continue;
         }
         for (const SIRSource& source : user.AllSources()) {
@@ -103,11 +114,11 @@ void CMergeVectorReadsPass::Merge(const Group& group)
         natives = 4; // which is one message
     const uint32_t registers = natives * kNativeDwords / registerDwords_;
 
-    RefPtr<CIRInstruction> wide = CreateFor(first, first.opcode,
-                                            {.registers = registers,
-                                             .usesBindingTable = !first.UsesNoBindingTable(),
-                                             .dynamicIndex = first.HasDynamicDescriptor()},
-                                            first.AllSources());
+    const RefPtr<CIRInstruction> wide = CreateFor(first, first.opcode,
+                                                  {.registers = registers,
+                                                   .usesBindingTable = !first.UsesNoBindingTable(),
+                                                   .dynamicIndex = first.HasDynamicDescriptor()},
+                                                  first.AllSources());
     if (!wide)
         return;
     static_cast<CIRTransfer&>(*wide).access = first.access;
@@ -116,25 +127,26 @@ void CMergeVectorReadsPass::Merge(const Group& group)
         .MakeImmediate(address.position->Immediate() +
                        static_cast<uint32_t>(group.range.first - group.reads[0].range.first));
     wide->Destination(0).type = first.Destination(0).type;
-    const SIRDestination run = wide->Destination(0);
-    if (!InsertBefore(first, std::move(wide)))
+    wide->noMask |= merged_ == VectorReads::AtImmediates; // any channel reads any element
+    if (!InsertBefore(first, wide))
         return;
-    const uint32_t result = TakeApart(first, run, registers);
+    const uint32_t result = TakeApart(*wide, registers);
     if (!Ok(Status()))
         return;
     for (const Read& read : group.reads)
-        HandOver(read, result, static_cast<uint32_t>(read.range.first - group.range.first) * vectorDwords_);
+        Redirect(read, result, static_cast<uint32_t>(read.range.first - group.range.first) * vectorDwords_);
 }
 
 // Its users read from the given dword of these registers on.
-void CMergeVectorReadsPass::HandOver(const Read& read, uint32_t registers, uint32_t dword)
+void CMergeVectorReadsPass::Redirect(const Read& read, uint32_t registers, uint32_t dword)
 {
     const SIRDestination& result = read.ir->Destination(0);
     for (CIRInstruction& user : chains.UsersOf(result.reg)) {
         if (Splits(user, result)) {
-            for (uint32_t i = 0; i < user.DestinationCount(); ++i)
-                if (chains.HasUses(user.Destination(i).reg))
-                    Rename(user.Destination(i).reg, registers + dword / registerDwords_ + i);
+            ForEachPart(user, [&](const SIRDestination& part, uint32_t i) {
+                if (chains.HasUses(part.reg))
+                    Rename(part.reg, registers + dword / registerDwords_ + i);
+            });
             Remove(user);
             continue;
         }

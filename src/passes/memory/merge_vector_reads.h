@@ -21,7 +21,7 @@ private:
     void Merge(const Group& group) override;
 
     std::optional<uint32_t> CountVectors(const CIRInstruction& read) const;
-    void HandOver(const Read& read, uint32_t registers, uint32_t dword);
+    void Redirect(const Read& read, uint32_t registers, uint32_t dword);
 
     const VectorReads merged_;
     const uint32_t registerDwords_; // as the program counts registers

@@ -8,26 +8,10 @@ namespace OXA {
 namespace {
 
 constexpr uint32_t kVectorDwords = 4;
+constexpr uint32_t kEightChannels = 8; // a register of them
 
 int32_t VectorOf(int32_t dword) { return dword >> 2; }
 uint32_t ComponentOf(int32_t dword) { return static_cast<uint32_t>(dword) % kVectorDwords; }
-
-SIRSource ValueIn(const SIRDestination& result)
-{
-    SIRSource value;
-    static_cast<SIROperand&>(value) = result;
-    return value;
-}
-
-SIRSource ElementOf(uint32_t reg, uint32_t element)
-{
-    SIRSource value;
-    value.reg = reg;
-    value.span = 1;
-    value.element = element;
-    value.elementSelected = true;
-    return value;
-}
 
 } // namespace
 
@@ -78,7 +62,7 @@ void CMergeScatteredReadsPass::Merge(const Group& group)
     const SIRDestination value = first.Destination(0);
     const SIRSource sources[] = {group.key.sources[0], ImmediateSource(group.key.further),
                                  group.key.sources[1]};
-    RefPtr<CIRInstruction> wide =
+    const RefPtr<CIRInstruction> wide =
         CreateFor(first, IROpcode::SamplerLoad,
                   {.registers = kVectorDwords * value.span, .dynamicIndex = first.HasDynamicDescriptor()},
                   std::span(sources).first(first.HasDynamicDescriptor() ? 3 : 2));
@@ -87,16 +71,83 @@ void CMergeScatteredReadsPass::Merge(const Group& group)
     static_cast<CIRTransfer&>(*wide).access = first.access;
     static_cast<CIRTransfer&>(*wide).access.component = 0;
     wide->Destination(0).type = value.type;
-    const SIRDestination run = wide->Destination(0);
-    if (!InsertBefore(first, std::move(wide)))
+    if (!InsertBefore(first, wide))
         return;
-    const uint32_t components = TakeApart(first, run, kVectorDwords);
+    const uint32_t components = TakeApart(*wide, kVectorDwords);
     for (const Read& read : group.reads) {
         if (!Ok(Status()))
             return;
         Rename(read.ir->Destination(0).reg,
                components + static_cast<uint32_t>(read.range.first) * value.span);
         Remove(*read.ir);
+    }
+}
+
+// --- The same, two at a time
+
+bool CPairVectorLoadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range)
+{
+    const auto& load = static_cast<const CIRTransfer&>(ir);
+    if (ir.opcode != IROpcode::SamplerLoad || ir.width != kEightChannels || ir.noMask ||
+        ir.Destination(0).IsPacked() || load.UsesNoBindingTable() || load.HasDynamicDescriptor())
+        return false;
+    const CIRInstruction* split = chains.OnlyUser(ir.Destination(0).reg);
+    if (!split || split->opcode != IROpcode::RegisterSplit || split->DestinationCount() != kVectorDwords)
+        return false;
+    const SReadAddress address = load.GetReadAddress();
+    key = KeyOf(ir);
+    key.resourceSlot = address.resourceSlot;
+    key.sources[0] = *address.offset;
+    range.first = static_cast<int32_t>(address.position->Immediate());
+    return true;
+}
+
+bool CPairVectorLoadsPass::Accepts(const Group& group, const CBasicBlock& block,
+                                   const SReadRange& range) const
+{
+    return group.reads.Size() == 1 && group.reads[0].ir->block == &block && range != group.range;
+}
+
+void CPairVectorLoadsPass::Merge(const Group& group)
+{
+    if (group.reads.Size() == 1)
+        return;
+    const uint32_t lower = group.reads[1].range.first < group.reads[0].range.first;
+    CIRInstruction& first = *group.reads[0].ir;
+    const SIRSource index = group.key.sources[0];
+    const auto insert = [&](IROpcode opcode, const SIRArguments& arguments,
+                            std::initializer_list<SIRSource> sources) {
+        SIRSource result;
+        RefPtr<CIRInstruction> ir = CreateFor(first, opcode, arguments, {sources.begin(), sources.size()});
+        if (ir) {
+            static_cast<SIROperand&>(result) = ir->Destination(0);
+            InsertBefore(first, std::move(ir));
+        }
+        return result;
+    };
+    const SIRSource higher =
+        insert(IROpcode::ScalarAddS32, {}, {index, ImmediateSource(group.range.count - 1)});
+    const SIRSource both = insert(IROpcode::RegisterJoin, {.parts = 2}, {index, higher});
+    const SIRSource sources[] = {both, ImmediateSource(static_cast<uint32_t>(group.range.first))};
+    const RefPtr<CIRInstruction> wide =
+        CreateFor(first, IROpcode::SamplerLoad, {.registers = 2 * kVectorDwords}, sources);
+    if (!wide)
+        return;
+    wide->width = 2 * kEightChannels;
+    wide->noMask = true; // the upper channels belong to nobody
+    static_cast<CIRTransfer&>(*wide).access = static_cast<const CIRTransfer&>(first).access;
+    wide->Destination(0).type = first.Destination(0).type;
+    if (!InsertBefore(first, wide))
+        return;
+    const uint32_t components = TakeApart(*wide, 2 * kVectorDwords);
+    for (uint32_t i = 0; i < 2 && Ok(Status()); ++i) {
+        CIRInstruction& load = *group.reads[i].ir;
+        CIRInstruction& split = *chains.OnlyUser(load.Destination(0).reg);
+        for (uint32_t component = 0; component < kVectorDwords; ++component)
+            if (split.Destination(component).IsRegister())
+                Rename(split.Destination(component).reg, components + 2 * component + (i != lower));
+        Remove(split);
+        Remove(load);
     }
 }
 
@@ -127,9 +178,8 @@ bool CShareScatteredReadsPass::Accepts(const Group& group, const CBasicBlock& bl
 
 void CShareScatteredReadsPass::Merge(const Group& group)
 {
-    constexpr uint32_t kRegister = 8; // channels: four for each address
     auto& first = static_cast<CIRTransfer&>(*group.reads[0].ir);
-    const std::optional<SIRSource> index = ReadIndexOnce(first, group.key.sources[0]);
+    const std::optional<SIRSource> index = ReadOnce(first, group.key.sources[0]);
     if (!index)
         return;
     const int32_t low = VectorOf(group.range.first), high = VectorOf(group.range.End() - 1);
@@ -140,7 +190,7 @@ void CShareScatteredReadsPass::Merge(const Group& group)
                   std::span(sources).first(first.HasDynamicDescriptor() ? 4 : 3));
     if (!both)
         return;
-    both->width = kRegister;
+    both->width = kEightChannels; // four for each address
     both->noMask = true;
     static_cast<CIRTransfer&>(*both).access = first.access;
     static_cast<CIRTransfer&>(*both).access.component = 0;
@@ -154,26 +204,6 @@ void CShareScatteredReadsPass::Merge(const Group& group)
                      {ElementOf(vectors, half + ComponentOf(read.range.first))}))
             return;
     }
-}
-
-// From a channel that has it.
-std::optional<SIRSource> CShareScatteredReadsPass::ReadIndexOnce(CIRInstruction& read, const SIRSource& index)
-{
-    if (index.elementSelected)
-        return index;
-    if (!read.MayMissChannels() && program.subject.stage != SHADER_TYPE::Pixel)
-        return ElementOf(index.reg, 0);
-    if (read.channelGroup != 0 || read.width != program.path.simdMode)
-        return {}; // half of the thread may have no channel left
-    RefPtr<CIRInstruction> enabled = CreateFor(read, IROpcode::FirstEnabledChannel, {}, {});
-    if (!enabled)
-        return {};
-    const SIRSource sources[] = {index, ValueIn(enabled->Destination(0))};
-    RefPtr<CIRInstruction> value = CreateFor(read, IROpcode::ChannelRead, {.registers = index.span}, sources);
-    if (!value || !InsertBefore(read, std::move(enabled)))
-        return {};
-    const uint32_t reg = value->Destination(0).reg;
-    return InsertBefore(read, std::move(value)) ? std::optional(ElementOf(reg, 0)) : std::nullopt;
 }
 
 } // namespace OXA

@@ -27,6 +27,19 @@ private:
     void Merge(const Group& group) override;
 };
 
+// Two of the messages that the pass above makes for eight channels become one for sixteen, where their
+// vectors lie a known distance apart.
+class CPairVectorLoadsPass : public CMergeReadsPass
+{
+public:
+    explicit CPairVectorLoadsPass(CIRProgram& program) : CMergeReadsPass(program, UINT32_MAX) {}
+
+private:
+    bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override;
+    bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override;
+    void Merge(const Group& group) override;
+};
+
 // Where all channels have one index, a message reads one or two vectors for all of them.
 class CShareScatteredReadsPass : public CScatteredReadsPass
 {
@@ -42,8 +55,6 @@ private:
     bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override;
     bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override;
     void Merge(const Group& group) override;
-
-    std::optional<SIRSource> ReadIndexOnce(CIRInstruction& read, const SIRSource& index);
 
     const uint32_t freedom_;
 };

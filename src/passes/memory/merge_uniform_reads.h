@@ -1,0 +1,33 @@
+// Reads buffers once for all channels, where these want the same.
+#pragma once
+
+#include "passes/memory/merge_reads.h"
+
+namespace OXA {
+
+class CIRSurfaceAccess;
+
+// Reads at neighbouring constant offsets become one, of which each channel reads a part. Others still shrink
+// to eight channels. Wants the uniformity of instructions.
+class CMergeUniformReadsPass : public CMergeReadsPass
+{
+public:
+    explicit CMergeUniformReadsPass(CIRProgram& program);
+
+private:
+    void VisitProgram() override;
+    bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override;
+    // Whoever comes later reads on with the others.
+    bool Accepts(const Group&, const CBasicBlock&, const SReadRange&) const override { return true; }
+    void Merge(const Group& group) override;
+
+    // At the given offsets, or at that of the read. Returns the first of the registers, one for each
+    // component.
+    std::optional<uint32_t> ReadOnEightChannels(CIRSurfaceAccess& read, const SIRSource* offsets,
+                                                uint8_t components);
+    SIRSource SpreadOffsets(CIRSurfaceAccess& read, int32_t firstDword, const SLaneShares& shares);
+    // One for each component that it reads.
+    void SpreadElements(CIRSurfaceAccess& read, std::span<const SIRSource> values);
+};
+
+} // namespace OXA
