@@ -116,14 +116,14 @@ void CCombineStridedLoadsPass::Merge(const Group& group)
     Array<uint32_t> values; // a run of components for each of them
     const int32_t start = group.reads[0].range.first - static_cast<int32_t>(shift);
     for (uint32_t i = 0; i < wholes; ++i) {
-        RefPtr<CIRInstruction> whole = CreateDwordAccess(*this, first, static_cast<uint8_t>(components));
+        const RefPtr<CIRInstruction> whole =
+            CreateDwordAccess(*this, first, static_cast<uint8_t>(components));
         if (!Check(SuccessIf(static_cast<bool>(whole), ErrorCode::OutOfMemory)))
             return;
         const int32_t place = group.range.first + static_cast<int32_t>(i * lanes * step);
         whole->Source(access.addressSource) =
             MoveAddress(first, access, static_cast<int32_t>(kDwordBytes) * (place - start));
-        const SIRDestination run = whole->Destination(0);
-        if (!InsertBefore(first, std::move(whole)) || !Check(values.PushBack(TakeApart(first, run, count))))
+        if (!InsertBefore(first, whole) || !Check(values.PushBack(TakeApart(*whole, count))))
             return;
     }
     for (const Read& read : group.reads) {
