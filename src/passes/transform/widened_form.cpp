@@ -216,10 +216,13 @@ bool CSaveWidenedFormPass::Save(const CIRInstruction& ir)
     if (form == Form::None || ir.width > kNarrow || std::ranges::any_of(ir.Destinations(), IsDense) ||
         std::ranges::any_of(ir.Sources(), IsDense))
         return false;
+    if (form == Form::Halves && ir.TiedSourceCount() != 0) // old values of several components
+        return false;
     if (ir.opcode == RegisterSplit) {
         if (answers_.Find(ir.Source(0).reg))
             return SaveHalves(ir);
-        if (!AnswersByComponent(DefinitionOf(ir.Source(0))))
+        const bool isCopy = ir.DestinationCount() == 1 && ir.Destination(0).span == ir.Source(0).span;
+        if (!isCopy && !AnswersByComponent(DefinitionOf(ir.Source(0))))
             return false;
     }
     const bool servesEight = form == Form::Whole && ir.Has(IRTrait::FixedWidth);
