@@ -355,6 +355,40 @@ TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
         }
 }
 
+// Of two instances one chooses a vertex while the other one is switched off.
+TEST(OpenGLGeometry, InstancesChooseVerticesInDifferentBranches)
+{
+    for (const GeometryClient::Chip& chip : kChips)
+        for (const uint32_t moreInputs : {0, 27}) { // with so many, FamA and FamB fetch them
+            SCOPED_TRACE(testing::Message() << int(chip.family) << " " << chip.revision << " " << moreInputs);
+            GeometryClient client(chip);
+            DeclareRegisters(client);
+            for (uint32_t i = 0; i < moreInputs; ++i)
+                client.program->DeclareInput(4 + i, Usage::None, Mask::XYZW);
+            client.program->DeclareInvocationID();
+            client.program->DeclareInvocationCount(2);
+            client.Declare(Primitive::TriangleAdjacency, Topology::PointList, 1);
+            client.Write(R"(
+                And r0.x = instance0, 1
+                If.NonZero r0.x
+                    Move o2 = v3@[3]
+                Else
+                    Move o2 = v3@[r0.x+1]
+                EndIf
+                Move o0 = v0@[0]
+                EmitVertex
+                EndProgram)");
+            ASSERT_TRUE(client.Compile());
+            const std::vector<Emitted> objects = client.Run();
+            for (uint32_t object = 0; object < objects.size(); ++object) {
+                ASSERT_EQ(objects[object].size(), 1u);
+                EXPECT_THAT(
+                    objects[object][0].outputs,
+                    ElementsAre(client.Input(0, 0, object), client.Input(3, object % 2 ? 3 : 1, object)));
+            }
+        }
+}
+
 // The client's planes clip, and every other triangle of a strip is turned back.
 TEST(OpenGLGeometry, VerticesGetTheirDistancesToPlanes)
 {

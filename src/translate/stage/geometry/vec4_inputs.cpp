@@ -85,6 +85,8 @@ void CGeometryShaderTranslator::JoinRotated(CIRBuilder& ir)
         return;
     CIRStep join = ir.Op(IROpcode::RegisterJoinPacked, {.parts = context_.allInputCount});
     join.Dst(context_.allInputs());
+    if (dispatch_.sharesPrimitive)
+        join.NoMask();
     const uint32_t registers = InputRegistersOfVertex();
     for (uint32_t vertex = 0; vertex < dispatch_.vertices; ++vertex) {
         uint32_t last = 0, joined = 0;
@@ -122,10 +124,15 @@ void CGeometryShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput&
     } else {
         const uint32_t vertex = ChooseNumber(op.ir, input.vertexIndex, input.vertex, dispatch_.vertices);
         if (turnedBy_) { // what would lie in front of the first one is the last one
-            const uint32_t wrapped = context_.translated.Take(1);
-            op.Op(IROpcode::Vec4AddS32).Dst(vertex).Src(vertex).Src(-IRValue(*turnedBy_));
-            op.Op(IROpcode::Vec4AddS32).Dst(wrapped).Src(vertex).Src(IRValue::Immediate(dispatch_.vertices));
-            op.Op(IROpcode::Vec4MinimumU32).Dst(vertex).Src(vertex).Src(wrapped);
+            const uint32_t wrapped = context_.translated.Take(1), vertices = dispatch_.vertices;
+            const auto step = [&](IROpcode opcode, uint32_t into, const IRValue& by) {
+                op.Op(opcode).NoMask().Dst(into).Src(vertex).Src(by);
+            };
+            step(IROpcode::Vec4AddS32, vertex, -IRValue(*turnedBy_));
+            step(IROpcode::Vec4AddS32, wrapped, IRValue::Immediate(vertices));
+            step(IROpcode::Vec4MinimumU32, vertex, wrapped);
+            // Nobody may have turned the vertices of an object that is switched off.
+            step(IROpcode::Vec4MinimumU32, vertex, IRValue::Immediate(vertices - 1));
         }
         LoadHandle(op.ir, {}, vertex);
     }
