@@ -57,6 +57,15 @@ void ExpectTurnedTriangle(RenderCoreFamily family, const SCompilerOutputCommon& 
     }
 }
 
+std::vector<Vec4> ConstantsFor(const Direct3DClient& client, const SCompilerOutputCommon& output)
+{
+    const std::vector<float> values = client.GatheredConstants(output);
+    std::vector<Vec4> rows;
+    for (size_t i = 0; i < values.size(); i += 4)
+        rows.push_back({values[i], values[i + 1], values[i + 2], values[i + 3]});
+    return rows;
+}
+
 // Where no stage reads positions, threads of FamA and FamB run a program that leaves them out.
 TEST(Direct3DGeometry, VerticesLeaveWithAndWithoutPosition)
 {
@@ -132,6 +141,52 @@ TEST(Direct3DGeometry, ProgramsWithoutPrimitivesWriteMemory)
     }
 }
 
+// They come with the thread, in a register that programs for one primitive at a time know by its halves.
+TEST(Direct3DGeometry, ProgramsReadManyConstants)
+{
+    using enum RenderCoreFamily;
+    constexpr uint32_t kConstants = 8;
+    BytecodeProgram program(ProgramType::Geometry);
+    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})},
+                {.words = {kPosition}});
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
+    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = 1 << 11});
+    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0, 15)}, {.words = {kPosition}});
+    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {1}});
+    const TokenList x = Masked(OperandType::Temp, 0, 1), value = Selected(OperandType::Temp, 0, 0);
+    program.Add(Opcode::Mov, {x, MakeOperand(OperandType::InputPrimitiveId, kOneComponent)});
+    const auto compute = [](uint32_t number) {
+        for (uint32_t i = 0; i < 3 * kConstants; ++i)
+            number = (number + 1000 + i % kConstants) ^ (1000 + i % kConstants);
+        return number;
+    };
+    for (uint32_t i = 0; i < 3 * kConstants; ++i) {
+        const TokenList constant = Immediate(1000 + i % kConstants);
+        program.Add(Opcode::IAdd, {x, value, constant}).Add(Opcode::Xor, {x, value, constant});
+    }
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15), value}).Add(Opcode::Emit).Add(Opcode::Ret);
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+        for (const uint16_t revision : {0, 5}) {
+            SCOPED_TRACE(testing::Message() << int(family) << " " << revision);
+            Direct3DClient client(family, 0, revision);
+            SCompilerOutputCommon* output = nullptr;
+            ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
+                                                               nullptr, OPTIMIZER_LEVEL::None, &output));
+            GeometryThread thread(family,
+                                  *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
+            thread.constants = ConstantsFor(client, *output);
+            const std::vector<Emitted> objects = thread.Run();
+            for (uint32_t object = 0; object < thread.objects; ++object) {
+                ASSERT_EQ(objects[object].size(), 1u);
+                EXPECT_EQ(std::bit_cast<uint32_t>(objects[object][0].outputs[0][3]),
+                          compute(thread.PrimitiveId(object)));
+            }
+            client.functions.deleteGeometryOutput(&output);
+        }
+}
+
 // A subroutine that is too long to stand in the place of both its calls. Objects with an odd number leave
 // behind the first one.
 TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
@@ -188,10 +243,7 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
                                                                nullptr, OPTIMIZER_LEVEL::Default, &output));
             GeometryThread thread(family,
                                   *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
-            const std::vector<float> constants = client.GatheredConstants(*output);
-            for (size_t i = 0; i < constants.size(); i += 4)
-                thread.constants.push_back(
-                    {constants[i], constants[i + 1], constants[i + 2], constants[i + 3]});
+            thread.constants = ConstantsFor(client, *output);
             const std::vector<Emitted> objects = thread.Run();
             for (uint32_t object = 0; object < thread.objects; ++object) {
                 ASSERT_EQ(objects[object].size(), thread.PrimitiveId(object) % 2 ? 1u : 2u);

@@ -113,10 +113,13 @@ bool CPromoteConstantsPass::Choose()
 std::optional<CPromoteConstantsPass::Choice> CPromoteConstantsPass::FindChoice(uint32_t value,
                                                                                bool mayNegate) const
 {
+    // With one object a thread, each name stands for its half alone.
+    const uint32_t elements =
+        program.path.isVec4 && program.path.simdMode == 4 ? kChannelCount : kMostConstants;
     for (const uint32_t sign : {0u, kFloatSign})
         for (uint32_t i = 0; i < chosenCount_ && (sign == 0 || mayNegate); ++i)
             if (chosen_[i].value == (value ^ sign))
-                return Choice{registers_[i / kChannelCount], static_cast<uint8_t>(i), sign != 0};
+                return Choice{registers_[i / kChannelCount], static_cast<uint8_t>(i % elements), sign != 0};
     return {};
 }
 
