@@ -127,6 +127,15 @@ TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
     program.Add(Opcode::IAdd,
                 {Masked(Temp, 0, 1), Selected(Temp, 0, 0),
                  MakeOperand(OperandType::ConstantBuffer, Select(1), {3, Index(Selected(Temp, 1, 0))})});
+    // All lanes read row 1 at an index that the program finds there.
+    const auto constant = [&](uint32_t component) {
+        return MakeOperand(OperandType::ConstantBuffer, Select(component),
+                           {3, Index(Selected(Temp, 1, 1), 1)});
+    };
+    program.Add(Opcode::Mov,
+                {Masked(Temp, 1, 2), MakeOperand(OperandType::ConstantBuffer, Select(0), {3, 0})});
+    program.Add(Opcode::IAdd, {Masked(Temp, 0, 1), Selected(Temp, 0, 0), constant(2)});
+    program.Add(Opcode::IAdd, {Masked(Temp, 0, 1), Selected(Temp, 0, 0), constant(3)});
     program.Add(Opcode::IShl, {Masked(Temp, 1, 1), lane, Immediate(2)});
     program.Add(Opcode::StoreRaw, {MakeOperand(OperandType::UnorderedAccessView, Mask(1), {1}),
                                    Selected(Temp, 1, 0), Selected(Temp, 0, 0)});
@@ -157,7 +166,7 @@ TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
         Surface written;
         written.bytes = units.memory[kOutput];
         for (uint32_t i = 0; i < kLanes; ++i)
-            EXPECT_EQ(written.Dword(i), 3 * (2 * i + 1) + 100 * (4 * i + 1)) << i;
+            EXPECT_EQ(written.Dword(i), 3 * (2 * i + 1) + 100 * (4 * i + 1) + 100 * (6 + 7)) << i;
         EXPECT_EQ(written.Dword(kLanes), kLanes * (kLanes - 1) / 2);
     }
 }

@@ -155,11 +155,40 @@ void CPairVectorLoadsPass::Merge(const Group& group)
 
 bool CShareScatteredReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range)
 {
-    const std::optional<int32_t> dword = ir.uniformity == kUniform ? FindPlace(ir, key) : std::nullopt;
+    if (ir.uniformity != kUniform)
+        return false;
+    const std::optional<int32_t> dword =
+        ir.opcode == IROpcode::AddressScatteredRead ? FindWidePlace(ir, key) : FindPlace(ir, key);
     if (!dword)
         return false;
     range.first = *dword;
     return true;
+}
+
+std::optional<int32_t> CShareScatteredReadsPass::FindWidePlace(const CIRInstruction& ir, SReadKey& key) const
+{
+    const auto find = [this](const SIRSource& source, IROpcode opcode) {
+        const CIRInstruction* definition = DefinitionOf(source);
+        return definition && definition->opcode == opcode ? definition : nullptr;
+    };
+    const CIRInstruction* sum = find(ir.Source(0), IROpcode::ScalarAddU64);
+    const CIRInstruction* buffer = sum ? find(sum->Source(0), IROpcode::ScalarPack64) : nullptr;
+    const CIRInstruction* offset = sum ? find(sum->Source(1), IROpcode::ScalarU32ToU64) : nullptr;
+    if (!buffer || !offset || !buffer->Source(0).elementSelected ||
+        !buffer->Source(1).IsRegister(buffer->Source(0).reg) ||
+        buffer->Source(1).element != buffer->Source(0).element + 1)
+        return {};
+    int32_t bytes = 0, dwords = 0, vectors = 0;
+    const SIRSource scaled = FindBase(*offset, offset->Source(0), bytes);
+    std::optional<SIRSource> index = FindShifted(scaled, 4);
+    if (const std::optional<SIRSource> inDwords = index ? std::nullopt : FindShifted(scaled, 2))
+        index = FindShifted(FindBase(*offset, *inDwords, dwords), 2);
+    if (!index || bytes % 4 != 0)
+        return {};
+    key = KeyOf(ir);
+    key.sources[0] = FindBase(*offset, *index, vectors);
+    key.sources[2] = buffer->Source(0);
+    return bytes / 4 + dwords + static_cast<int32_t>(kVectorDwords) * vectors;
 }
 
 // A message has two addresses.
@@ -183,11 +212,16 @@ void CShareScatteredReadsPass::Merge(const Group& group)
     if (!index)
         return;
     const int32_t low = VectorOf(group.range.first), high = VectorOf(group.range.End() - 1);
-    const SIRSource sources[] = {*index, ImmediateSource(static_cast<uint32_t>(low)),
-                                 ImmediateSource(static_cast<uint32_t>(high)), group.key.sources[1]};
-    RefPtr<CIRInstruction> both =
-        CreateFor(first, IROpcode::BoundPairedOffsetReadVec4, {.dynamicIndex = first.HasDynamicDescriptor()},
-                  std::span(sources).first(first.HasDynamicDescriptor() ? 4 : 3));
+    const bool isWide = first.opcode == IROpcode::AddressScatteredRead;
+    const SIRSource header; // the message makes its own
+    const SIRSource sources[] = {header, *index, ImmediateSource(static_cast<uint32_t>(low)),
+                                 ImmediateSource(static_cast<uint32_t>(high)),
+                                 isWide ? group.key.sources[2] : group.key.sources[1]};
+    const bool hasIndex = !isWide && first.HasDynamicDescriptor();
+    const RefPtr<CIRInstruction> both =
+        CreateFor(first, isWide ? IROpcode::AddressPairedOffsetReadVec4 : IROpcode::BoundPairedOffsetReadVec4,
+                  {.usesBindingTable = !isWide, .dynamicIndex = hasIndex},
+                  std::span(sources).subspan(!isWide, 3u + 2u * isWide + hasIndex));
     if (!both)
         return;
     both->width = kEightChannels; // four for each address
@@ -196,7 +230,7 @@ void CShareScatteredReadsPass::Merge(const Group& group)
     static_cast<CIRTransfer&>(*both).access.component = 0;
     static_cast<CIRTransfer&>(*both).access.pairedOffsets = true;
     const uint32_t vectors = both->Destination(0).reg;
-    if (!InsertBefore(first, std::move(both)))
+    if (!InsertBefore(first, both))
         return;
     for (const Read& read : group.reads) {
         const uint32_t half = VectorOf(read.range.first) == low ? 0 : kVectorDwords;

@@ -56,6 +56,9 @@ private:
     bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override;
     void Merge(const Group& group) override;
 
+    // The same for buffers whose address of 64 bits the payload has.
+    std::optional<int32_t> FindWidePlace(const CIRInstruction& read, SReadKey& key) const;
+
     const uint32_t freedom_;
 };
 
