@@ -159,8 +159,8 @@ private:
                 emit.Move(old, i);
     }
 
-    // The smallest first, as long as the program stays within its budget. The last call that goes takes the
-    // function with it.
+    // The smallest first, and of several the last one, as long as the program stays within its budget. The
+    // last call that goes takes the function with it.
     ErrorCode ChooseBySize()
     {
         Array<CShaderILFunction*> candidates;
@@ -180,7 +180,7 @@ private:
                     return status;
         }
         std::ranges::sort(candidates, {}, [this](const CShaderILFunction* function) {
-            return std::pair(callees_[function->Index()].size, function->Index());
+            return std::pair(callees_[function->Index()].size, ~function->Index());
         });
         for (const CShaderILFunction* function : candidates) {
             Callee& callee = callees_[function->Index()];
