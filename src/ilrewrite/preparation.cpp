@@ -291,6 +291,11 @@ ErrorCode FollowControlPoint(Preparation& p)
                : ErrorCode::Success;
 }
 
+uint32_t LastPushedRegister(const Preparation& p)
+{
+    return p.program.version == SHADER_VERSION_TYPE::V0 ? 31 : p.IsClient({OpenCL}) ? 95 : 62;
+}
+
 ErrorCode Push(Preparation& p)
 {
     if (!p.shader.CheckStageLimits())
@@ -301,7 +306,7 @@ ErrorCode Push(Preparation& p)
     const auto taken = static_cast<uint32_t>(
         std::ranges::count_if(p.program.pushedConstants.Registers(), &SPushedRegister::isUsed));
     return PushConstants(p.program, {.registers = most - std::min(most, taken),
-                                     .lastRegister = p.program.version == SHADER_VERSION_TYPE::V0 ? 31u : 62u,
+                                     .lastRegister = LastPushedRegister(p),
                                      .rows = p.IsClient({Direct3D9}) ? 512u : 256u});
 }
 

@@ -236,6 +236,21 @@ TEST(Preparation, KeepsWhatProgramsDo)
     }
 }
 
+// Behind the constants that the client declared, as far as its registers go.
+TEST(Preparation, PushesConstantsIntoFreeRegisters)
+{
+    for (const TestShaderSetup& setup :
+         {TestShaderSetup{}, {.stage = SHADER_TYPE::Compute, .client = OpenCL}}) {
+        ILShader shader("StoreRaw u1 = 0, cb1[2]\nEndProgram", setup);
+        shader.Program().constantRegisters->Declare(70);
+        EXPECT_EQ(shader.shader->SetCompileControl(static_cast<uint32_t>(CompileControl::PushConstants), 1),
+                  ErrorCode::Success);
+        EXPECT_EQ(Prepare(shader), ErrorCode::Success);
+        EXPECT_EQ(shader.Text(),
+                  Lines(setup.client == OpenCL ? "StoreRaw u1 = 0, c72" : "StoreRaw u1 = 0, cb1[2]"));
+    }
+}
+
 // The next attempt begins anew, and either fails or finds the whole program.
 TEST(Preparation, ReportsTheLackOfMemory)
 {
