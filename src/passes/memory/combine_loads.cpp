@@ -41,7 +41,7 @@ void CCombineLoadsPass::VisitProgram()
 
 bool CCombineLoadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range)
 {
-    if (ir.GetResultChannels() == 0 || !DescribeDwordAccess(*this, ir, key, range))
+    if (ir.GetResultChannels() == 0 || !DescribeDwordAccess(*this, ir, key, range, bases_))
         return false;
     if (round_ == LoadRound::Late && ReadsForAllLanes(ir) && key.further == 1)
         key.further = kForAll;

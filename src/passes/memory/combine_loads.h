@@ -46,6 +46,7 @@ private:
     void ReadInPlace(CIRInstruction& move);
 
     const LoadRound round_;
+    KnownBases bases_;
 };
 
 } // namespace OXA

@@ -22,7 +22,7 @@ void CCombineStoresPass::VisitBlock(CBasicBlock& block)
     for (CIRInstruction* ir = block.Instructions().First(); ir && Ok(Status()); ir = ir->next) {
         SReadKey key;
         Store store{ir, {}};
-        if (IsStoreWithoutGaps(*ir) && DescribeDwordAccess(*this, *ir, key, store.range)) {
+        if (IsStoreWithoutGaps(*ir) && DescribeDwordAccess(*this, *ir, key, store.range, bases_)) {
             key.accessVersion = 0; // each write has its own
             Add(store, key);
         } else {

@@ -41,6 +41,7 @@ private:
     void Combine(std::span<const Store> stores, std::span<const SIRSource> values);
 
     Array<Group> groups_; // the oldest first
+    KnownBases bases_;
 };
 
 } // namespace OXA

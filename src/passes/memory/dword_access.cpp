@@ -103,14 +103,15 @@ bool IsSum(const CIRInstruction& ir)
            !ir.Source(0).HasModifier() && !ir.Source(1).HasModifier();
 }
 
-ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_t addressSource)
+ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_t addressSource,
+                        KnownBases& known)
 {
     ByteAddress address;
     const CIRInstruction* reader = &access;
     SIRSource read = access.Source(addressSource);
     for (;;) {
         int32_t added = 0;
-        address.index = FindBase(pass, *reader, read, added);
+        address.index = FindBase(pass, *reader, read, added, &known);
         address.added += address.scale * static_cast<uint32_t>(added);
         const CIRInstruction* const definition = pass.DefinitionOf(address.index);
         if (!definition || !ReadsPlainRegister(address.index) || definition->width != access.width ||
@@ -157,7 +158,8 @@ std::optional<SDwordAccess> FindDwordAccess(const CIRInstruction& ir)
     }
 }
 
-bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& key, SReadRange& range)
+bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& key, SReadRange& range,
+                         KnownBases& known)
 {
     const std::optional<SDwordAccess> access = FindDwordAccess(ir);
     if (!access || access->components == 0 || ir.TiedSourceCount() != 0)
@@ -169,7 +171,7 @@ bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& 
     if (const SIRSource& source = ir.Source(access->addressSource); source.isImmediate)
         address.added = source.Immediate();
     else
-        address = FindAddress(pass, ir, access->addressSource);
+        address = FindAddress(pass, ir, access->addressSource, known);
     if (address.added > INT32_MAX || address.added % kDwordBytes != 0)
         return false;
     key.further = address.scale;

@@ -25,7 +25,8 @@ std::optional<SDwordAccess> FindDwordAccess(const CIRInstruction& ir);
 
 // What accesses must have in common to become one, and which dwords this one covers. False for one that stays
 // alone.
-bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& key, SReadRange& range);
+bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& key, SReadRange& range,
+                         KnownBases& known);
 
 // An access like the other one, to these components. The data are the caller's; the results have fresh names.
 // Empty without memory.

@@ -103,8 +103,15 @@ SIRSource ReadThrough(const SIRSource& source, const SIRSource& reader)
 
 } // namespace
 
-SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource& read, int32_t& added)
+SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource& read, int32_t& added,
+                   KnownBases* known)
 {
+    const auto keyOf = [](const SIRSource& source) {
+        return source.reg | uint64_t{source.element} << 32 | uint64_t{source.elementSelected} << 40 |
+               uint64_t{source.swizzle} << 48;
+    };
+    const int32_t addedBefore = added;
+    bool isNew = false;
     SIRSource base = read;
     const CIRInstruction* reader = &ir;
     while (IsPlain(base) && !base.quadReplicated) {
@@ -116,10 +123,24 @@ SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource&
         const std::optional<int32_t> constant = isSideBySide ? AddedConstant(*definition) : std::nullopt;
         if (!constant || !HasPlainResult(*definition, base) || !IsPlain(definition->Source(0)))
             break;
-        added = static_cast<int32_t>(static_cast<uint32_t>(added) + static_cast<uint32_t>(*constant));
+        const auto add = [&added](int32_t more) {
+            added = static_cast<int32_t>(static_cast<uint32_t>(added) + static_cast<uint32_t>(more));
+        };
+        if (const SKnownBase* end = known ? known->Find(keyOf(base)) : nullptr) {
+            add(end->added);
+            base = end->base;
+            break;
+        }
+        isNew = true;
+        add(*constant);
         base = ReadThrough(definition->Source(0), base);
         reader = definition;
     }
+    // Without memory the next one takes the long way.
+    if (known && isNew)
+        static_cast<void>(known->Insert(
+            keyOf(read),
+            {base, static_cast<int32_t>(static_cast<uint32_t>(added) - static_cast<uint32_t>(addedBefore))}));
     return base;
 }
 

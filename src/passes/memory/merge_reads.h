@@ -55,7 +55,15 @@ struct SReadRange
 };
 
 // Where the value that an instruction reads comes from, if others only add constants to it. Adds these up.
-SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource& read, int32_t& added);
+// Programs that count their addresses up would follow longer and longer ways: known bases end them.
+struct SKnownBase
+{
+    SIRSource base;
+    int32_t added = 0;
+};
+using KnownBases = HashMap<uint64_t, SKnownBase>; // by what is read
+SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource& read, int32_t& added,
+                   KnownBases* known = nullptr);
 
 // How the lanes of a message share out neighbouring places that all of them want. None reads behind the last
 // one, for there may be nothing.
