@@ -3,6 +3,7 @@
 #include "driver/compile_entry.h"
 #include "driver/hull_driver.h"
 #include "driver/hull_output.h"
+#include "driver/measured_kernels.h"
 #include "shader/hull_compile_state.h"
 #include "shader/hull_shader.h"
 
@@ -19,9 +20,17 @@ ErrorCode CHullShader::Compile(OPTIMIZER_LEVEL level, const SHullCompileState& s
                     SCompilerOutputHullShader_FamD>(GenerationOf(compiler->platform)) ||
         !Ok(PreparePhases()))
         return ErrorCode::Failure;
-    for (const RefPtr<CHullPhase>& phase : properties->programs)
-        phase->optimizerLevel = level;
-    const RefPtr<CHullCompileDriver> driver = CHullCompileDriver::Create(*this, state);
+    const ProfilingMode mode = profiling.mode;
+    const auto compile = [&] {
+        for (const RefPtr<CHullPhase>& phase : properties->programs) {
+            phase->optimizerLevel = level;
+            phase->profiling = profiling;
+        }
+        return CHullCompileDriver::Create(*this, state, profiling.mode == mode);
+    };
+    // On FamD clients measure all threads.
+    const RefPtr<CHullCompileDriver> driver =
+        GenerationOf(compiler->platform) == Generation::FamD ? compile() : CompileMeasured(*this, compile);
     output = driver ? static_cast<Output*>(AllocateZeroedBytes(sizeof *output)) : nullptr;
     return SuccessIf(output && Ok(FillHullOutput(*this, *driver, *output)), ErrorCode::Failure);
 }

@@ -75,7 +75,8 @@ RefPtr<CTranslationContext> CHullProgramDriver::CreateContext()
 
 RefPtr<CILTranslator> CHullProgramDriver::CreateTranslator(CTranslationContext& context)
 {
-    const STranslationSetup setup = DescribeTranslation(context, !isScalar_, kThreadChannels);
+    STranslationSetup setup = DescribeTranslation(context, !isScalar_, kThreadChannels);
+    setup.startsThread = role_.startsThread;
     if (isScalar_)
         return CScalarHullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
     return CHullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
@@ -112,6 +113,8 @@ ErrorCode CHullProgramDriver::LayoutPayloadRegisters(CTranslationContext& contex
 // has put the number of the thread.
 ErrorCode CHullProgramDriver::BeginKernel(CNativeCodeEmitter& emitter)
 {
+    if (!role_.startsThread)
+        return ErrorCode::Success;
     constexpr uint32_t kThreadElement = 2;
     constexpr SourceRegion kWhole = {8, 8, 1};
     CNativeEncoder& encoder = emitter.Encoder(AccessMode::Align1);
@@ -132,10 +135,11 @@ ErrorCode CHullProgramDriver::BeginKernel(CNativeCodeEmitter& emitter)
 
 // --- The kernel
 
-RefPtr<CHullCompileDriver> CHullCompileDriver::Create(CHullShader& shader, const SHullCompileState& state)
+RefPtr<CHullCompileDriver> CHullCompileDriver::Create(CHullShader& shader, const SHullCompileState& state,
+                                                      bool startsThread)
 {
     return CompileOnEitherPath(ChooseHullPath(shader, state), [&](bool isScalar) {
-        return Initialized(MakeRef<CHullCompileDriver>(shader, state, isScalar));
+        return Initialized(MakeRef<CHullCompileDriver>(shader, state, startsThread, isScalar));
     });
 }
 
@@ -267,6 +271,14 @@ ErrorCode CHullCompileDriver::Initialize()
     return status;
 }
 
+ErrorCode CHullCompileDriver::JoinPlainKernel(CHullCompileDriver& plain)
+{
+    CHullProgramDriver& first = *programs[0];
+    for (const RefPtr<CHullProgramDriver>& program : plain.programs)
+        first.scratchBytes = std::max(first.scratchBytes, program->scratchBytes);
+    return first.JoinPlainKernel(*plain.programs[0]);
+}
+
 ErrorCode CHullCompileDriver::AssignRoles(Array<SHullRole>& roles) const
 {
     uint32_t next[3] = {}; // threads for the programs of each kind
@@ -287,6 +299,7 @@ ErrorCode CHullCompileDriver::AssignRoles(Array<SHullRole>& roles) const
     }
     if (!Ok(status) || roles.Empty())
         return ErrorCode::Failure;
+    roles[0].startsThread = startsThread_;
     roles.Back().endsThread = true;
     // OpenGL's control points wait for each other, too.
     bool isAwaited = dispatch.threads > 1 && shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;

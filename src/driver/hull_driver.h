@@ -41,12 +41,16 @@ class CHullCompileDriver : public RefCounted
 {
 public:
     // Compiles, on the path that suits the shader. Empty when that fails. The state outlives the driver.
-    static RefPtr<CHullCompileDriver> Create(CHullShader& shader, const SHullCompileState& state);
-    CHullCompileDriver(CHullShader& shader, const SHullCompileState& state, bool isScalar)
-        : isScalar(isScalar), shader_(shader), state_(state)
+    // Threads that don't start here come from a kernel for the same state.
+    static RefPtr<CHullCompileDriver> Create(CHullShader& shader, const SHullCompileState& state,
+                                             bool startsThread);
+    CHullCompileDriver(CHullShader& shader, const SHullCompileState& state, bool startsThread, bool isScalar)
+        : isScalar(isScalar), shader_(shader), state_(state), startsThread_(startsThread)
     {
     }
     ErrorCode Initialize();
+    // See measured_kernels.h.
+    ErrorCode JoinPlainKernel(CHullCompileDriver& plain);
 
     const bool isScalar;
     SHullDispatch dispatch;
@@ -62,6 +66,7 @@ private:
 
     CHullShader& shader_;
     const SHullCompileState& state_;
+    const bool startsThread_;
 };
 
 } // namespace OXA

@@ -94,7 +94,8 @@ ErrorCode Fill(CHullShader& shader, CHullCompileDriver& driver, Record& output)
 ErrorCode FillHullOutput(CHullShader& shader, CHullCompileDriver& driver,
                          SCompilerOutputHullShader_FamA& output)
 {
-    const ErrorCode status = Fill(shader, driver, output);
+    ErrorCode status = Fill(shader, driver, output);
+    Merge(status, driver.First().CopyInstructionMaps(output.common));
     output.common.usageMask = driver.programs.Back()->usedCounters;
     output.inputControlPoints = driver.dispatch.inputPoints;
     DescribeInstanceId(shader, output, false);

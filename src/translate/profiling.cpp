@@ -139,7 +139,7 @@ void EmitProfilingStart(const STranslationSetup& setup, const IStageServices& st
 {
     const SShaderProfilingInfo* info = stage.GetProfilingInfo();
     const ModeOpcodes* mode = FindMode(info);
-    if (!mode)
+    if (!mode || !setup.startsThread)
         return;
     Profiling profiling(setup, *info, ir);
     if (mode->mode == ProfilingMode::ComputeThreads && !profiling.IsOpenCL())

@@ -39,6 +39,7 @@ struct STranslationSetup
     SShaderILState* program = nullptr;
     const SShaderInputDescriptor* bindings = nullptr;
     const SShaderProfilingInfo* profiling = nullptr; // null when the client does not measure the kernel
+    bool startsThread = true;                        // no other program of the kernel runs before this one
 
     // The counters of buffers lie in the data of the stages, where one message counts for all channels.
     bool sharesCounters = false;

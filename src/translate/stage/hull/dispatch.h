@@ -81,6 +81,7 @@ struct SHullRole
     bool waits = false;            // until the others have written what it reads
     bool isAwaited = false;        // others will read what it writes
     bool continuesOutputs = false; // see CHullPhase
+    bool startsThread = false;
     bool endsThread = false;
 
     bool IsForControlPoints() const { return kind == SHullPhase::Kind::ControlPoints; }

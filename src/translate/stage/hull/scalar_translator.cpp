@@ -165,11 +165,12 @@ ErrorCode CScalarHullShaderTranslator::EmitEpilogue(CIRBlock& block)
     frame_.Close(op);
     if (role_.IsForControlPoints() && IsOpenGL())
         FinishPatch(op);
-    EmitProfilingEnd(setup, *this, ir);
-    if (role_.endsThread)
-        EndThread(op);
-    else
+    if (!role_.endsThread) {
         KeepPayload(ir, hull_);
+        return ir.Status();
+    }
+    EmitProfilingEnd(setup, *this, ir);
+    EndThread(op);
     return ir.Status();
 }
 

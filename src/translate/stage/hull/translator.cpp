@@ -141,15 +141,16 @@ ErrorCode CHullShaderTranslator::EmitEpilogue(CIRBlock& block)
     frame_.Close(op);
     if (role_.IsForControlPoints() && IsOpenGL())
         FinishPatch(ir);
-    if (role_.endsThread && dispatch_.pullsInputs && setup.generation <= Generation::FamB)
+    if (!role_.endsThread) {
+        KeepPayload(ir, hull_);
+        return ir.Status();
+    }
+    if (dispatch_.pullsInputs && setup.generation <= Generation::FamB)
         ReleaseInputs(ir);
     EmitProfilingEnd(setup, *this, ir);
-    if (role_.endsThread)
-        ir.Op(IROpcode::Vec4StageWrite, {.sources = 1})
-            .Set(&CIRVec4StageMessage::access, {.endOfThread = true, .isInterleaved = false})
-            .Src(hull_.savedHeader());
-    else
-        KeepPayload(ir, hull_);
+    ir.Op(IROpcode::Vec4StageWrite, {.sources = 1})
+        .Set(&CIRVec4StageMessage::access, {.endOfThread = true, .isInterleaved = false})
+        .Src(hull_.savedHeader());
     return ir.Status();
 }
 
