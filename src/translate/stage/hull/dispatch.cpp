@@ -3,14 +3,27 @@
 #include "ir/classes/alu/transfer/transfer.h"
 #include "translate/ir_building.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace OXA {
+namespace {
+
+bool IsOfControlPoint(ILRegister kind)
+{
+    return kind == ILRegister::OutputControlPoint || kind == ILRegister::Output;
+}
+
+} // namespace
 
 uint32_t SPatchLayout::RowOf(const SPatchRegister& place) const
 {
-    const bool isOfPoint = place.kind == ILRegister::OutputControlPoint || place.kind == ILRegister::Output;
-    return (isOfPoint ? FirstPoint() : kFirstConstant) + place.number;
+    return (IsOfControlPoint(place.kind) ? FirstPoint() : kFirstConstant) + place.number;
+}
+
+uint32_t SHullDispatch::CountRows(ILRegister kind) const
+{
+    return std::max(IsOfControlPoint(kind) ? outputPoints * patch.RowsOfPoint() : patch.constants, 1u);
 }
 
 uint32_t WrittenComponents(const CShaderInOutDecl& outputs, uint32_t reg)

@@ -55,6 +55,8 @@ struct SHullDispatch
     bool raisesInside = false;
     bool marksSteepPatches = false;
 
+    // Of the patch's registers, and with them of the numbers that an index may choose.
+    uint32_t CountRows(ILRegister kind) const;
     uint32_t PairsOfPoint() const { return (inputs + 1) / 2; }
     // Of the payload, unless it has handles instead. Two inputs share a register where a thread has one
     // patch, and eight patches take one for each component.

@@ -14,17 +14,25 @@ constexpr uint32_t kFirstComponentBit = 16; // in the number that chooses compon
 
 } // namespace
 
+SPatchRegister CScalarHullShaderTranslator::KeepInPatch(ScalarOperation& op, const SPatchRegister& place)
+{
+    if (!place.index)
+        return place;
+    return {place.kind, 0, ChooseNumber(op, *place.index, place.number, dispatch_.CountRows(place.kind))};
+}
+
 void CScalarHullShaderTranslator::ReadPatchRegister(ScalarOperation& op, const SPatchRegister& place,
                                                     uint32_t into)
 {
-    ReadStageRow(op, hull_.outputHandle(), dispatch_.patch.RowOf(place), into, place.index);
+    const SPatchRegister kept = KeepInPatch(op, place);
+    ReadStageRow(op, hull_.outputHandle(), dispatch_.patch.RowOf(kept), into, kept.index);
 }
 
 void CScalarHullShaderTranslator::WritePatchRegister(ScalarOperation& op, const SPatchRegister& place,
                                                      uint32_t from, const IRValue& components)
 {
     if (!components.isImmediate || !PatchWrites::CanWait(*this, place))
-        return WriteRegister(op, place, from, components);
+        return WriteRegister(op, KeepInPatch(op, place), from, components);
     PatchWrites::Write& write = writes_.Of(place);
     if (write.components == 0)
         write.value = op.NewValue();

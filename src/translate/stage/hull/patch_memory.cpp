@@ -80,16 +80,28 @@ void CHullShaderTranslator::WriteRun(CIRBuilder& ir, uint32_t header, uint32_t r
     }
 }
 
+SPatchRegister CHullShaderTranslator::KeepInPatch(CIRBuilder& ir, const SPatchRegister& place)
+{
+    if (!place.index)
+        return place;
+    return {
+        place.kind, 0,
+        ChooseNumber(ir, IRValue(*place.index).Channel(0), place.number, dispatch_.CountRows(place.kind))};
+}
+
 void CHullShaderTranslator::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t into)
 {
-    ReadRow(ir, dispatch_.patch.RowOf(place), place.index, into);
+    const SPatchRegister kept = KeepInPatch(ir, place);
+    ReadRow(ir, dispatch_.patch.RowOf(kept), kept.index, into);
 }
 
 void CHullShaderTranslator::WritePatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t from,
                                                uint8_t mask)
 {
-    if (!PatchWrites::CanWait(*this, place))
-        return WriteRow(ir, dispatch_.patch.RowOf(place), place.index, mask, from);
+    if (!PatchWrites::CanWait(*this, place)) {
+        const SPatchRegister kept = KeepInPatch(ir, place);
+        return WriteRow(ir, dispatch_.patch.RowOf(kept), kept.index, mask, from);
+    }
     PatchWrites::Write& write = writes_.Of(place);
     const bool isFirst = write.components == 0;
     if (isFirst)

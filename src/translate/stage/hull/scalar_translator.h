@@ -53,7 +53,8 @@ private:
     void DeclareInputs(ErrorCode& status);
     uint32_t InputRegister(uint32_t place);
 
-    // outputs.cpp
+    // outputs.cpp: an index that the program computes chooses none of another patch.
+    SPatchRegister KeepInPatch(ScalarOperation& op, const SPatchRegister& place);
     void WriteRegister(ScalarOperation& op, const SPatchRegister& place, uint32_t from,
                        const IRValue& components);
     void FlushWrites(ScalarOperation& op);

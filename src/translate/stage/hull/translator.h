@@ -45,7 +45,8 @@ private:
     void PrepareHeader(CIRBuilder& ir);
     void LoadOutputs(CIRBuilder& ir);
 
-    // patch_memory.cpp
+    // patch_memory.cpp: an index that the program computes chooses none of another patch.
+    SPatchRegister KeepInPatch(CIRBuilder& ir, const SPatchRegister& place);
     void FlushWrites(CIRBuilder& ir);
     uint32_t HeaderFor(CIRBuilder& ir, uint32_t from, uint32_t mask, const std::optional<uint32_t>& offset);
     void WriteRun(CIRBuilder& ir, uint32_t header, uint32_t row, bool addsOffset, uint32_t first,
