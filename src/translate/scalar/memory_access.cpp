@@ -27,8 +27,7 @@ public:
     {
         const bool isTyped = FormOf(form_.address).isTyped;
         const bool servesEight = (isTyped || HasWideAddress()) && op_.context.registersPerValue > 1;
-        const bool namesPixels =
-            op_.setup.stage == SHADER_TYPE::Pixel && (isTyped || form_.action != SurfaceAction::Read);
+        const bool namesPixels = op_.setup.stage == SHADER_TYPE::Pixel && form_.action != SurfaceAction::Read;
         access_.isPredicated = predicate_ || (namesPixels && HasWideAddress());
         for (uint32_t half = 0; half < op_.HalfCount(); ++half) {
             Operands operands{.half = half,

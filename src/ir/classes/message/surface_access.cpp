@@ -61,13 +61,14 @@ uint32_t CIRSurfaceAccess::GetHeaderRegisterCount() const
            access.asksHeader || (HasPixels() && form.action != Read);
 }
 
+// Reads serve all pixels: those without a sample have neighbours that ask how values change.
 bool CIRSurfaceAccess::HasHeaderSource() const
 {
     if (GetHeaderRegisterCount() == 0)
         return false;
     if (IsVec4())
         return access.asksHeader && !FormOf(Form().address).isTyped;
-    return HasPixels() || access.asksHeader;
+    return (HasPixels() && Form().action != Read) || access.asksHeader;
 }
 
 bool CIRSurfaceAccess::MovesPixelMask() const

@@ -100,8 +100,9 @@ void PutHeader(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& pay
         }
         return;
     }
+    const bool reachesUpper = (ir.width == 16 || ir.ServesUpperPixels()) && !ir.access.isSingleLane;
     payload.LeaveHeader();
-    payload.HeaderField(kMaskElement, Immediate(ir.width == 16 && !ir.access.isSingleLane ? 0xFFFF : 0xFF));
+    payload.HeaderField(kMaskElement, Immediate(reachesUpper ? 0xFFFF : 0xFF));
 }
 
 void PutAddress(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& payload)
