@@ -21,7 +21,11 @@ ErrorCode CompileVertexStage(Shader& shader, OPTIMIZER_LEVEL level, const SVerte
     const CCompileLock lock(shader);
     if (!Ok(lock.Status()))
         return lock.Status();
+    // Each point of a patch becomes a vertex, whatever its program says. Others have to emit them.
+    if (shader.stage == SHADER_TYPE::Domain && !Ok(CloseEmptyProgram(shader)))
+        return ErrorCode::Failure;
     if (!IsRecordOf<Output, FamA, FamC, FamD>(GenerationOf(shader.compiler->platform)) ||
+        shader.program->mainProgram->GetInstructionCount() == 0 ||
         !Ok(shader.compiler->PrepareShader(shader)))
         return ErrorCode::Failure;
     shader.optimizerLevel = level;

@@ -324,6 +324,7 @@ TEST(OpenGLDomain, KernelsAreWholeOrRefused)
         client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
         client.program->DeclarePatchConstantInput(0, Usage::None, Mask::XYZW);
         client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        EXPECT_TRUE(client.Compile()) << "points pass without a program, too";
         client.Write("AddFloat o0 = v0@[1], patch0\nEndProgram");
         bool isRefused = true;
         for (uint64_t allowed = 0; isRefused && !HasFailure(); ++allowed) {

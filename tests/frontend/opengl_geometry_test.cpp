@@ -599,6 +599,7 @@ TEST(OpenGLGeometry, ProgramsWithoutVertices)
                 client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
             client.Declare(Primitive::Triangle, hasOutputs ? Topology::TriangleStrip : Topology::PointList,
                            2);
+            EXPECT_FALSE(client.Compile()) << "there is no program yet";
             client.Write(hasOutputs ? "EmitVertex\nEndProgram" : "EndProgram");
             ASSERT_TRUE(client.Compile());
             for (const Emitted& vertices : client.Run()) {
