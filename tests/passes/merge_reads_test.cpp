@@ -338,7 +338,8 @@ TEST(MergeReads, SeeWhatOthersWriteBetween)
 {
     for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed) {
         std::mt19937 random(seed);
-        std::istringstream lines(TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 8}));
+        std::istringstream lines(
+            TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 8, .operations = 12}));
         std::string program;
         for (std::string line; std::getline(lines, line);) {
             const std::string place = std::to_string(random() % 12 * 8);
@@ -390,12 +391,71 @@ TEST(MergeReads, ServeTheBlocksBehindThem)
               1u);
 }
 
+// Constants never change, but what chooses them does.
+TEST(MergeReads, ServeRandomPrograms)
+{
+    uint32_t merged = 0;
+    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed) {
+        std::mt19937 random(seed);
+        std::istringstream lines(
+            TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 8, .operations = 12}));
+        std::string program;
+        for (std::string line; std::getline(lines, line);) {
+            const size_t move = line.find("RegisterMove r1");
+            const std::string place = std::to_string(random() % 12);
+            if (move != std::string::npos && seed % 2)
+                line = "  BoundBlockRead r40 = r30, " + place + " {no-mask}\n  ScalarMove " +
+                       line.substr(move + 13, 3) + " = r40[" + std::to_string(random() % 4) + "]";
+            else if (move != std::string::npos)
+                line = "  ScalarShiftLeft r41 = r10, 2\n  ScalarAddS32 r42 = r41, " + place +
+                       "\n  BoundScatteredRead " + line.substr(move + 13, 3) + " = r42, 1";
+            program += line + "\n";
+        }
+        const ProgramOfPath read(program, false);
+        ASSERT_TRUE(Ok(read.status) && Ok(FindLifetimes(*read, {1000})) &&
+                    Ok(RunPass<CUniqueNamesPass>(*read, 8u)) && Ok(RunPass<CResolvePhisPass>(*read)));
+        const std::string before = BehaviourOf(*read);
+        const uint32_t reads = Count(TestTools::ToText(read.Graph()), "Read(");
+        ASSERT_TRUE(Ok(RunPass<CMergeVectorReadsPass>(*read, VectorReads::AtImmediates, 8u)) &&
+                    Ok(RunPass<CMergeScatteredReadsPass>(*read)) && Ok(RunPass<CPairVectorLoadsPass>(*read)));
+        const std::string after = TestTools::ToText(read.Graph());
+        EXPECT_EQ(BehaviourOf(*read), before) << program << after;
+        merged += reads - Count(after, "Read(");
+    }
+    EXPECT_GT(merged, 100u);
+}
+
+template <class Pass, class... Arguments>
+void ExpectCleanFailures(const std::string& text, bool isUniform, Arguments... arguments)
+{
+    TestTools::ForEachAllocationFailure([&] {
+        const ProgramOfPath program(text, false);
+        if (!Ok(program.status))
+            return;
+        for (CIRInstruction& ir : program.Graph().entry->Instructions())
+            ir.uniformity = isUniform ? kUniform : kVarying;
+        const ErrorCode status = RunPass<Pass>(*program, arguments...);
+        EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
+    });
+}
+
 TEST(MergeReads, FailCleanlyWithoutMemory)
 {
-    TestTools::ExpectCleanFailures<CMergeVectorReadsPass>(
+    ExpectCleanFailures<CMergeVectorReadsPass>(
         "BoundBlockRead r1 = r20, 4 \n BoundBlockRead r2 = r20, 9 \n ScalarAddS32 r4 = r1[1], r2[3] \n"
         "KeepAlive = r4",
         false, VectorReads::AtImmediates, 8u);
+    const std::string scattered =
+        "ChannelIndex r1 \n ScalarShiftLeft r3 = r1, 2 \n ScalarAddS32 r5 = r3, 6 \n"
+        "BoundScatteredRead r10 = r3, 5 \n BoundScatteredRead r11 = r5, 4 \n"
+        "KeepAlive = r10 \n KeepAlive = r11";
+    ExpectCleanFailures<CMergeScatteredReadsPass>(scattered, false);
+    ExpectCleanFailures<CShareScatteredReadsPass>(scattered, true, 5u);
+    ExpectCleanFailures<CMergeUniformReadsPass>(
+        "SurfaceReadRaw r40..43 = 16 \n SurfaceReadRaw r50..53 = 32 \n"
+        "RegisterSplit r1, r2, r3, r4 = r50..53 \n KeepAlive = r40 \n"
+        "KeepAlive = r2",
+        true);
 }
 
 } // namespace
