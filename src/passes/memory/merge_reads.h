@@ -6,8 +6,8 @@
 //         if (ir.opcode != SomeRead)
 //             return false;
 //         key = KeyOf(ir);
-//         key.sources[0] = FindBase(ir, 0, range.first); // what the constants add to it is no part of the
-//         key return true;
+//         key.sources[0] = FindBase(ir, ir.Source(0), range.first);
+//         return true;
 //     }
 //
 // The frame finds the groups. The first read of a group stands in front of all others on every way through
