@@ -28,9 +28,13 @@ TEST(TextureQueries, TellSizesOfALevel)
         uint32_t directions;
     };
     constexpr Case kCases[] = {
-        {Type::Texture1D, 1, false, {32, 0, 0, 5}, 1},  {Type::Texture1DArray, 2, true, {32, 24, 0, 5}, 1},
-        {Type::Texture2D, 2, false, {32, 12, 0, 5}, 2}, {Type::Texture2DArray, 3, true, {32, 12, 6, 5}, 2},
-        {Type::Texture3D, 3, false, {32, 12, 3, 5}, 3}, {Type::TextureCubeArray, 3, true, {32, 12, 6, 5}, 2},
+        {Type::Texture1D, 1, false, {32, 0, 0, 5}, 1},
+        {Type::Texture1DArray, 2, true, {32, 24, 0, 5}, 1},
+        {Type::Texture2D, 2, false, {32, 12, 0, 5}, 2},
+        {Type::Texture2DArray, 3, true, {32, 12, 6, 5}, 2},
+        {Type::Texture3D, 3, false, {32, 12, 3, 5}, 3},
+        {Type::TextureCubeArray, 3, true, {32, 12, 6, 5}, 2},
+        {Type::Texture2DAlternate, 2, false, {32, 12, 0, 5}, 2},
     };
     for (const Target& target : kTargets)
         for (const Case& test : kCases) {

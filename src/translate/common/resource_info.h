@@ -70,7 +70,8 @@ void TranslateResourceInfo(Operation& op)
     if (opcode == ILOpcode::ResourceInfoFloat || isReciprocal)
         op.WithComponents(kAllComponents, [&] { op.Op(IROpcode::Vec4U32ToF32).Dst(sizes).Src(sizes); });
     if (isReciprocal) { // not the number of layers
-        const auto directions = static_cast<uint8_t>((1 << (shape.isCube ? 2 : shape.Directions())) - 1);
+        const bool isPlane = shape.isCube || memory.shape == SHADER_RESOURCE_TYPE::Texture2DAlternate;
+        const auto directions = static_cast<uint8_t>((1 << (isPlane ? 2 : shape.Directions())) - 1);
         op.WithComponents(directions, [&] {
             op.Op(IROpcode::Vec4Reciprocal).Dst({sizes, directions}).Src(sizes);
         });
