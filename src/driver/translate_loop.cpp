@@ -54,6 +54,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
         result.firstGroupDimension = attempt.program->groupDimensions.chosen;
         if (!result.isGivenUp)
             status = Emit(attempt, form, result);
+        program_.promotedConstants.isSettled |= Ok(status) && !result.isGivenUp;
         if (attempt.program->HasWidenedForm())
             widened_ = attempt.program;
         break;

@@ -152,6 +152,7 @@ struct SPromotedConstants
     uint32_t firstImmediate = 0;
     uint32_t firstRegister = 0;
     uint32_t count = 0;
+    bool isSettled = false; // a kernel exists, and all others of the shader get the same payload
 };
 
 struct SShaderILState : RefCounted

@@ -83,5 +83,23 @@ TEST(ConstantPromotion, TravelsWithTheThread)
     }
 }
 
+// One that was built without them would take them for its inputs.
+TEST(ConstantPromotion, AddsNothingToThePayloadOfFinishedKernels)
+{
+    const auto shader = TestTools::TestShader::Create();
+    ASSERT_TRUE(shader);
+    shader->program->promotedConstants.isSettled = true;
+    const TestTools::ProgramOfPath program(R"(
+        ChannelIndex r1
+        Vec4Move r2 = 1.5
+        Vec4Add r3 = r1, r2
+        KeepAlive = r3)",
+                                           true, RenderCoreFamily::FamA, shader.Get());
+    program->options[CompileOption::ConstantPromotionMinimum] = 1;
+    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CPromoteConstantsPass>(*program)));
+    EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr("r3:f32 = r1, r2\n"));
+    EXPECT_EQ(shader->program->immediateConstants.Size(), 0u);
+}
+
 } // namespace
 } // namespace OXA

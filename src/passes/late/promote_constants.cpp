@@ -43,7 +43,7 @@ void CPromoteConstantsPass::VisitProgram()
         return;
     if (sender && sender->promotedConstants.count != 0)
         ChooseForPayload(*sender);
-    else if (!Choose())
+    else if ((sender && sender->promotedConstants.isSettled) || !Choose())
         return;
     if (sender)
         Check(SendWithPayload(*sender));
@@ -206,7 +206,7 @@ ErrorCode CPromoteConstantsPass::SendWithPayload(SShaderILState& shader)
     }
     if (!Ok(status))
         return status;
-    promoted = {firstImmediate, firstRegister, chosenCount_};
+    promoted = {.firstImmediate = firstImmediate, .firstRegister = firstRegister, .count = chosenCount_};
     return DeclareInPayload(firstRegister);
 }
 
