@@ -17,8 +17,11 @@ protected:
     AddressTable()
     {
         EXPECT_TRUE(Ok(CShaderInputDecl::Create(32, inputs_)));
-        for (uint32_t number : kIndexed)
+        for (uint32_t number : kIndexed) {
+            inputs_->Declare(number);
             inputs_->SetIndexed(number, true);
+        }
+        inputs_->SetIndexed(5, true); // in the range, but the program doesn't have it
     }
     ~AddressTable() override { CShaderInputDecl::Delete(inputs_); }
 

@@ -121,6 +121,9 @@ const Case kArithmetic[] = {
      {4, 5, 6, 7}},
     {{"ps_2_1", "ps_3_0"}, "setp_gt p0, v0, v1; mov r0, c1; (p0) mov r0, v0", {1, 0.5f, 0.75f, 1}},
     {{"ps_2_1", "ps_3_0"},
+     "setp_gt p0, v0, v1; (!p0) setp_ge p0, v1, c0; mov r0, c1; (p0) mov r0, v0",
+     {0.25f, 0.5f, 0.75f, 1}},
+    {{"ps_2_1", "ps_3_0"},
      "setp_gt p0, v0, v1; mov r0, c1; (!p0.x) min r0, v0, v1",
      {0.25f, 0.125f, 0.25f, 0.375f}},
     {{"ps_2_1", "ps_3_0"},
@@ -175,6 +178,7 @@ TEST_P(Direct3D9Pixel, ModifiersAndPairsOfTheFirstModels)
         // The second of a pair reads what was there before the first.
         {"mov r0, v0; mov r1, v1; mov r0.rgb, r1; + mul r0.a, r0.b, r0.a", {0.5f, 0.125f, 0.25f, 0.75f}},
         {"mov r0, v0; mul_x2 r0.rgb, r0, v1; + add r0.a, r0.r, v1.a", {0.25f, 0.125f, 0.375f, 0.625f}},
+        {"mov r0, v0; + nop; add r0, r0, v1", {0.75f, 0.625f, 1, 1}},
         {"mov r1, v0; add r0, r1_bias, v0; mov r1.rgb, v1; mul r0.a, r0.a, r1_bias.a; add r0, r0, r1_bias",
          {0, 0.125f, 0.75f, 1}},
     };
@@ -376,6 +380,12 @@ TEST_P(Direct3D9Pixel, InputsOfTheLastModelHaveNames)
            "aL, i0; add r0, r0, "
            "v[aL]; endloop; mov oC0, r0",
            {0.75f, 0.625f, 1, 1.375f});
+    // How often is the client's to say, and v2 doesn't exist.
+    client.vertices.buffers[0].at(256) = {std::bit_cast<float>(2), 0, std::bit_cast<float>(3), 0};
+    Expect(
+        "ps_3_0; dcl_color v0; dcl_color1 v1; dcl_texcoord v3; mov r0, c1; loop aL, i0; add r0, r0, v[aL]; "
+        "endloop; mov oC0, r0",
+        {1.75f, 2.75f, 5.75f, 9});
     for (const bool isFront : {true, false}) {
         client.pixels.isFrontFacing = isFront;
         const float sign = isFront ? 1.0f : -1.0f;

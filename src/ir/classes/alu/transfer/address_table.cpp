@@ -31,7 +31,9 @@ void EmitAddressTableBuild(EmitContext& code, const CIRTransfer& ir)
     for (uint32_t pair = 0; inputs && pair < 8 * registers; ++pair) {
         uint32_t addresses = unused;
         for (uint32_t half = 0; half < 2; ++half) {
-            if (!inputs->IsIndexed(2 * pair + half))
+            // The range may have registers that the program doesn't have.
+            const uint32_t reg = 2 * pair + half;
+            if (!inputs->IsDeclared(reg) || !inputs->IsIndexed(reg))
                 continue;
             if (!code.Require(source < ir.SourceCount()))
                 return;
