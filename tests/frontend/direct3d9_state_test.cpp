@@ -151,6 +151,8 @@ TEST_P(Direct3D9State, SamplersCompareAndGather)
                                   SampleLevel::Biased)},
         // Textures have 64 * 32 texels: half of one is added.
         {"texld r0, t0, s2", Ask(Gather, 2, {{P::U, 0.5078125f}, {P::V, 0.265625f}})},
+        {"texldp r0, t0, s2", Ask(Gather, 2, {{P::U, 0.1328125f}, {P::V, 0.078125f}})},
+        {"texldb r0, t0, s2", Ask(Gather, 2, {{P::U, 0.5078125f}, {P::V, 0.265625f}})},
         {"texldb r0, t0, s3", Ask(Sample, 3, {{P::U, 0.5f}, {P::V, 0.25f}})},
         {"texldb r0, t0, s0",
          Ask(Sample, 0, {{P::U, 0.5f}, {P::V, 0.25f}, {P::Bias, 4}}, SampleLevel::Biased)},

@@ -97,6 +97,12 @@ const std::vector<Case> kLater = {
     {"", "sgn oT0, v1, r0, r1", {1, -1, 1, 1}},
     {"", "mova a0.x, -v1.x; mov oT0, c[a0.x + 21]", {5, 6, 7, 8}},
     {"", "mova a0.xy, c20.zy; mov oT0, c[a0.y + 18]", {1, 2, 3, 4}},
+    {"", "mova a0.y, c20.y; m4x4 oT0, v1, c[a0.y + 18]", {21.5f, 43.5f, 8.5f, 6}},
+    {"", "mov r0, c23.x; loop aL, i5; add r0, r0, c[aL]; endloop; mov oT0, r0", {6, 8, 10, 12}},
+    {"",
+     "mov r0, c23.x; loop aL, i5; call l0; endloop; mov oT0, r0; ret; label l0; add r0, r0, c[aL]; call l1; "
+     "ret; label l1; add r0.x, r0.x, c20.x; ret",
+     {8, 8, 10, 12}},
     {"",
      "defi i0, 3, 18, 1, 0; mov r0, c23.x; loop aL, i0; add r0, r0, c[aL + 2]; endloop; mov oT0, r0",
      {5, 8.5f, 12, 13}},
@@ -144,6 +150,9 @@ const std::vector<Case> kDynamic = {
      "mov oT0, r0",
      {5, 6, 7, 8}},
     {"",
+     "setp_gt p0, v1, v2; (!p0) setp_lt p0, v1, c23.y; mov r0, c20.x; (p0) mov r0, v1; mov oT0, r0",
+     {0.5f, -2, 3, 1}},
+    {"",
      "setp_ne p0, v1, v2; mov r0, v1; callnz l0, p0.y; mov oT0, r0; ret; label l0; mov r0, v2; ret",
      {2, 0.25f, -1, 8}},
 };
@@ -180,6 +189,9 @@ TEST_P(Direct3D9Vertex, ComputesWhatTheDocumentationSays)
         {{"vs_2_0"}, {kSines[0]}},
         {{"vs_3_0"}, {kSines[1]}},
     };
+    // i5 is 2, 21, -1.
+    client.vertices.buffers[0].at(261) = {std::bit_cast<float>(2), std::bit_cast<float>(21),
+                                          std::bit_cast<float>(-1), 0};
     // b1 is set: four of them share a row behind the integers.
     for (const uint32_t row : {272u, 288u})
         client.vertices.buffers[0].at(row) = {0, 1, 0, 0};
@@ -219,6 +231,16 @@ TEST_P(Direct3D9Vertex, NamedOutputsHaveTheirPlaces)
             registers.push_back(entry.reg);
         registers.resize(6);
         EXPECT_EQ(registers, (std::vector<uint32_t>{0, 1, 2, 3, 4, 12}));
+    }
+}
+
+TEST_P(Direct3D9Vertex, EarlyModelsHaveOneMoreInput)
+{
+    client.vertices.inputs[16] = {kV2, kV2};
+    for (const std::string text : {"vs_1_1; dcl_position v0; dcl_normal1 v16; mov oPos, v0; mov oT0, v16",
+                                   "vs_1_1; mov oPos, v0; mov oT0, v16"}) {
+        ASSERT_TRUE(client.Compile(text));
+        EXPECT_EQ(Run(), kV2);
     }
 }
 

@@ -74,7 +74,8 @@ void LegacyPixelTranslator::BeginWrite(const Instruction& instruction)
         return;
     PixelTranslator::BeginWrite(instruction);
     place_ = target_;
-    if (reader_.Peek() & kRunsWithTheLast && !(instruction.token & kRunsWithTheLast)) {
+    if (reader_.Peek() & kRunsWithTheLast && reader_.PeekOpcode() != Opcode::Nop &&
+        !(instruction.token & kRunsWithTheLast)) {
         waiting_ = place_;
         waiting_->reg.saturate = false;
         place_.reg.number = kWaiting;

@@ -224,8 +224,8 @@ void PixelTranslator::Sample(const SampledTexture& texture, const Source& place,
     };
     const auto has = [&](uint32_t samplers) { return (samplers >> texture.number & 1) != 0; };
     const bool hasLevel = form == Form::Biased || form == Form::AtLevel;
-    if (has(settings_.gathers) && !hasLevel)
-        return GatherTexels(texture, place);
+    if (has(settings_.gathers) && form != Form::AtLevel)
+        return GatherTexels(texture, place, form == Form::Projected);
     if (has(settings_.compares))
         return Write(kOperations[static_cast<uint32_t>(form)].comparing,
                      {place, texture.resource, texture.sampler, place.Select(SShaderSwizzle::ZZZZ)});
@@ -236,14 +236,19 @@ void PixelTranslator::Sample(const SampledTexture& texture, const Source& place,
 }
 
 // Of the texels around a place, the one at its upper left is the first.
-void PixelTranslator::GatherTexels(const SampledTexture& texture, const Source& place)
+void PixelTranslator::GatherTexels(const SampledTexture& texture, const Source& place, bool isProjected)
 {
     constexpr SShaderSwizzle kOrder = SShaderSwizzle::Of(2, 0, 1, 3);
     Compute(IL::ResourceInfoFloat, To(kScratch),
             {Source::Immediate(0u), {ILRegister::Resource, texture.number}});
     Compute(IL::DivideFloat, To(kScratch, SShaderWriteMask::XY), {Source::Immediate(0.5f), From(kScratch)});
     Compute(IL::Move, To(kScratch, SShaderWriteMask::Z | SShaderWriteMask::W), {Source::Immediate(0u)});
-    Compute(IL::AddFloat, To(kScratch), {From(kScratch), place});
+    Source found = place;
+    if (isProjected) { // no message divides before it gathers
+        Compute(IL::DivideFloat, To(kScratch + 1), {place, place.Select(SShaderSwizzle::WWWW)});
+        found = From(kScratch + 1);
+    }
+    Compute(IL::AddFloat, To(kScratch), {From(kScratch), found});
     Compute(IL::Gather, To(kScratch),
             {From(kScratch), {ILRegister::Resource, texture.number}, texture.sampler});
     Write(IL::Move, {From(kScratch, kOrder)});

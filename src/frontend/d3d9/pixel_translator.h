@@ -63,7 +63,7 @@ protected:
 
 private:
     void DeclareNamedInput(const Instruction& instruction);
-    void GatherTexels(const SampledTexture& texture, const Source& place);
+    void GatherTexels(const SampledTexture& texture, const Source& place, bool isProjected);
     void DeclareFogInput();
 
     uint32_t inputs_ = 0; // that are declared by name

@@ -213,6 +213,8 @@ void Translator::BeginWrite(const Instruction& instruction)
 {
     const Parameter& destination = instruction.destination;
     target_ = FindTarget(destination);
+    if (target_.reg.kind == ILRegister::Predicate && instruction.Code() != Opcode::SetP)
+        return Refuse();
     target_.reg.writeMask = target_.reg.WriteMask() & destination.Mask();
     target_.reg.saturate |= destination.Saturates();
     if (destination.HasLowPrecision())
@@ -284,8 +286,24 @@ void Translator::Write(const SShaderOpcodeToken& header, Sources sources)
 {
     if (!predicate_ || OpcodeSupportsPredicate(header.opcode))
         return Emit(header, target_, sources, predicate_ ? &*predicate_ : nullptr);
+    if (target_.reg.kind == ILRegister::Predicate)
+        return WriteSomeOfPredicate(header, sources);
     Compute(header, To(kResult, target_.reg.writeMask), sources);
     Emit(ILOpcode::Move, target_, {From(kResult)}, &*predicate_);
+}
+
+// Operations write a predicate whole: channels that another one doesn't choose, or it itself, get their own
+// value again.
+void Translator::WriteSomeOfPredicate(SShaderOpcodeToken comparison, Sources sources)
+{
+    constexpr Source kZero = Source::Immediate(0.0f), kOne = Source::Immediate(1.0f);
+    const SShaderSourceRegisterToken before(ILRegister::Predicate, target_.reg.number);
+    comparison.opcode = ILOpcode::CompareSelectFloat;
+    Compute(comparison, To(kResult), {sources.begin()[0], sources.begin()[1], kOne, kZero});
+    Compute(ILOpcode::Move, To(kScratch), {kZero});
+    Emit(ILOpcode::Move, To(kScratch), {kOne}, &before);
+    Emit(ILOpcode::Move, To(kScratch), {From(kResult)}, &*predicate_);
+    Compute(Comparing(ILOpcode::CompareFloat, ILComparison::NotEqual), target_, {From(kScratch), kZero});
 }
 
 void Translator::Do(const SShaderOpcodeToken& header, Sources sources, uint32_t label)

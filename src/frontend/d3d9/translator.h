@@ -121,6 +121,7 @@ private:
     void Append(CILStep& step, Sources sources);
     void Emit(const SShaderOpcodeToken& header, const Target& target, Sources sources,
               const SShaderSourceRegisterToken* predicate);
+    void WriteSomeOfPredicate(SShaderOpcodeToken comparison, Sources sources);
 
     // --- arithmetic.cpp
     void TranslateSubtraction(const Instruction& instruction);

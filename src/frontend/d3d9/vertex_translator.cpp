@@ -9,7 +9,7 @@ namespace {
 
 using IL = ILOpcode;
 
-constexpr uint32_t kInputs = 16;
+constexpr uint32_t kInputs = 17;
 constexpr uint32_t kOutputs = 12; // of model 3
 constexpr uint32_t kSamplers = 4;
 constexpr uint32_t kClipPlanes = 6;
@@ -34,12 +34,15 @@ constexpr uint32_t kTextureCoordinates = 8, kFirstTextureCoordinate = 5;
 
 SHADER_MASK Channels(uint32_t mask) { return static_cast<SHADER_MASK>(mask); }
 
+// The last one is for a second normal, which model 3 has no place for.
+bool HasInput(Model model, uint32_t number) { return number < kInputs - (model == Vs3); }
+
 } // namespace
 
 Source VertexTranslator::FindSource(const Parameter& parameter)
 {
     const uint32_t number = parameter.Number();
-    if (parameter.Is(RegisterType::Input) && number < kInputs) {
+    if (parameter.Is(RegisterType::Input) && HasInput(reader_.GetModel(), number)) {
         inputs_ |= 1u << number;
         indexesInputs_ |= parameter.IsRelative();
         return {ILRegister::Input, number};
@@ -116,7 +119,7 @@ void VertexTranslator::Declare(const Instruction& instruction)
     const uint32_t number = reg.Number();
     DeclaredUsage declared(instruction.words[0]);
     const bool hasNamedOutputs = reader_.GetModel() == Vs3;
-    if (reg.Is(RegisterType::Input) && number < kInputs) {
+    if (reg.Is(RegisterType::Input) && HasInput(reader_.GetModel(), number)) {
         if (declared.isTransformedPosition && !hasNamedOutputs)
             declared.usage = SHADER_USAGE::Position;
         inputs_ |= 1u << number;
