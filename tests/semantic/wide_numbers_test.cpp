@@ -38,6 +38,8 @@ constexpr Operation kOperations[] = {
 
     {"AddInt64 r4 = r1, r2", false},
     {"AddInt64 r4.zw = r1, -r2.xyxy", false},
+    {"AddInt64 r4 = -r1.zwxy, r2", false},
+    {"AddInt64 r4 = -r1, -r2.zwxy", false},
     {"SubtractUInt64 r4 = r1.zwxy, r2", false},
     {"CompareInt64.Less r4.xz = r1, r2", false},
     {"CompareInt64.GreaterEqual r4.xz = r1, r2", false},
@@ -261,6 +263,15 @@ TEST(WideNumbers, AreExact)
                 WideRun(operation, family, channels).Check();
             }
         }
+}
+
+// Where halves are compared, a sign still belongs to both. Later chips have a greater number than the largest
+// one for the opposite of the least.
+TEST(WideNumbers, AreComparedWithTheirSigns)
+{
+    const Operation operation{"CompareInt64.Less r4.xz = -r1, r2.zwxy", false};
+    for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB})
+        WideRun(operation, family).Check();
 }
 
 } // namespace

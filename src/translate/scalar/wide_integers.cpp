@@ -16,36 +16,52 @@ constexpr ILComparison WithoutEqual(ILComparison comparison)
     return comparison == GreaterEqual ? Greater : comparison == LessEqual ? Less : comparison;
 }
 
+// The lower halves leave a carry for the upper ones.
+void Combine(ScalarOperation& op, uint32_t into, bool subtracts, const IRValue& a, const IRValue& b,
+             uint8_t components)
+{
+    const IROpcode opcodes[] = {
+        subtracts ? IROpcode::ScalarSubtractBorrowToFlag : IROpcode::ScalarAddCarryToFlag,
+        subtracts ? IROpcode::ScalarSubtractBorrowFromFlag : IROpcode::ScalarAddCarryFromFlag};
+    op.ForEachRegister(components, [&](uint32_t c, uint32_t half) {
+        const bool isUpper = c % 2 != 0;
+        CIRStep step = op.One(opcodes[isUpper], half);
+        step.Dst(op.RegisterOf(into, c, half));
+        for (const IRValue& value : {a, b})
+            step.Src(op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, c), half));
+        const uint32_t carry = op.context.flags(op.Flag(1), 0, half);
+        isUpper ? step.ExtraSrc(carry) : step.ExtraDst(carry);
+    });
+}
+
+// Applies the sign, which reaches from one half to the other.
+IRValue WithoutSign(ScalarOperation& op, const IRValue& value, uint8_t components)
+{
+    if (value.absolute)
+        op.Refuse();
+    if (!value.negate)
+        return value;
+    const uint32_t zero = op.NewValue(), negated = op.NewValue();
+    op.WithComponents(components, [&] {
+        op.Op(IROpcode::Vec4Move).Dst({zero, kAllComponents, IRDataType::U32}).Src(IRValue::Immediate(0u));
+    });
+    Combine(op, negated, true, zero, value, components);
+    return negated;
+}
+
 } // namespace
 
-// The lower halves leave a carry for the upper ones.
 void TranslateWideSum(ScalarOperation& op)
 {
     const uint8_t components = WideComponentsRead(op.il, IROpcode::ScalarAddS64);
     op.Fetch(2, components);
     IRValue a = op.Source(0), b = op.Source(1);
-    if (a.absolute || b.absolute || (a.negate && b.negate))
+    if (a.absolute || b.absolute)
         return op.Refuse();
-    if (a.negate)
+    if (a.negate && !b.negate) // signed ones only, which are added
         std::swap(a, b);
-    const bool subtracts = (op.il.GetHeader().opcode == ILOpcode::SubtractUInt64) != b.negate;
-    if (b.negate && !subtracts)
-        return op.Refuse();
-    const IROpcode opcodes[] = {
-        subtracts ? IROpcode::ScalarSubtractBorrowToFlag : IROpcode::ScalarAddCarryToFlag,
-        subtracts ? IROpcode::ScalarSubtractBorrowFromFlag : IROpcode::ScalarAddCarryFromFlag};
-    for (uint32_t half = 0; half < op.HalfCount(); ++half)
-        for (uint32_t c = 0; c < kChannelCount; ++c) {
-            if (!(components >> c & 1))
-                continue;
-            const bool isUpper = c % 2 != 0;
-            CIRStep step = op.One(opcodes[isUpper], half);
-            step.Dst(op.RegisterOf(op.ResultTemporary(), c, half));
-            for (const IRValue& value : {a, b})
-                step.Src(op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, c), half));
-            const uint32_t carry = op.context.flags(op.Flag(1), 0, half);
-            isUpper ? step.ExtraSrc(carry) : step.ExtraDst(carry);
-        }
+    const bool subtracts = b.negate || op.il.GetHeader().opcode == ILOpcode::SubtractUInt64;
+    Combine(op, op.ResultTemporary(), subtracts, WithoutSign(op, a, components), b, components);
     op.Store();
 }
 
@@ -55,7 +71,8 @@ void TranslateWideCompare(ScalarOperation& op)
     const ILComparison comparison = op.il.GetHeader().comparison;
     const uint8_t components = WideComponentsRead(op.il, IROpcode::ScalarAddS64);
     op.Fetch(2, components);
-    const IRValue a = op.Source(0), b = op.Source(1);
+    const IRValue a = WithoutSign(op, op.Source(0), components),
+                  b = WithoutSign(op, op.Source(1), components);
     const uint32_t lower = op.Scratch(0), equal = op.Scratch(1), upper = op.Scratch(2);
     constexpr SShaderSwizzle kLowerHalves = SShaderSwizzle::Of(0, 0, 2, 2),
                              kUpperHalves = SShaderSwizzle::Of(1, 1, 3, 3);
