@@ -109,7 +109,8 @@ bool HasUsage(const CShaderInputDecl& inputs, uint32_t reg, SHADER_USAGE usage, 
     return found;
 }
 
-void DescribeInputs(const CPixelShader& shader, const SPixelCompileState& state, Record& output)
+void DescribeInputs(const CPixelShader& shader, const SPixelPayload& payload, const SPixelCompileState& state,
+                    Record& output)
 {
     const CShaderInputDecl& inputs = *shader.program->inputs;
     for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg) {
@@ -128,7 +129,7 @@ void DescribeInputs(const CPixelShader& shader, const SPixelCompileState& state,
             output.constantAttributes |= 1u << output.attributes;
         ++output.attributes;
     }
-    output.attributes += state.fog.ReadsInput() && !inputs.IsDeclared(state.fog.input);
+    output.attributes += payload.hasFogAttribute;
     output.hasAttributes = output.attributes != 0;
     const CCompilerInput* const pipeline = shader.bindings.input.Get();
     output.hasConstants = shader.program->constantRegisters->GetCount() != 0 || state.fog.isApplied ||
@@ -161,7 +162,7 @@ ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCo
     const SPixelProperties& properties = *shader.properties;
     const SPixelUse& use = properties.use;
     DescribeDispatch(shader, driver, output);
-    DescribeInputs(shader, state, output);
+    DescribeInputs(shader, driver.payload, state, output);
     DescribeOutputs(shader, driver.payload, state, output);
     DescribeBindings(shader, state, output);
     output.needsDerivatives = use.needsDerivatives;

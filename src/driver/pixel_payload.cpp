@@ -47,9 +47,8 @@ void CPixelCompileDriver::PlaceAttributes(CTranslationContext& context, CPayload
             findings.MarkInput(reg, channels, 0);
         }
     }
-    const SPixelFog& fog = state_.fog;
-    for (uint32_t pair = 0; pair < 2 && fog.ReadsInput() && !inputs.IsDeclared(fog.input); ++pair)
-        layout.Place({PayloadKind::PixelAttribute, fog.input, 2 * pair});
+    for (uint32_t pair = 0; pair < 2 && payload.hasFogAttribute; ++pair)
+        layout.Place({PayloadKind::PixelAttribute, state_.fog.input, 2 * pair});
 }
 
 } // namespace OXA

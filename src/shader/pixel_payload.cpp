@@ -128,6 +128,7 @@ private:
         if (!fog.isApplied)
             return;
         Apply(FogInterpolation(state_, *shader_.program->inputs));
+        payload_.hasFogAttribute = fog.ReadsInput() && !shader_.program->inputs->IsDeclared(fog.input);
         if (fog.formula == SPixelFog::Formula::None)
             return;
         payload_.hasDepth |= fog.coordinate == SPixelFog::Coordinate::Depth && !payload_.writesDepth;
@@ -177,8 +178,10 @@ private:
         const bool isOpenGL = client_ == COMPILER_CLIENT_TYPE::OpenGL,
                    isFamA = generation_ == Generation::FamA;
         payload_.arePrepared = shader_.bindings.HasConstantsInRegisters();
-        const bool countsSamples = readsSampleValue_ || shader_.properties->use.readsRenderTargets ||
-                                   (isOpenGL && hasSample_ && payload_.hasCoverage) || state_.runsPerSample;
+        // Blending looks for the colour of the thread's sample.
+        const bool countsSamples =
+            readsSampleValue_ || shader_.properties->use.readsRenderTargets || state_.runsPerSample ||
+            (hasSample_ && ((isOpenGL && payload_.hasCoverage) || state_.blendEquation != 0));
         const bool values[] = {
             generation_ <= Generation::FamB && (countsSamples || state_.needsSampleInfo),
             client_ != COMPILER_CLIENT_TYPE::Direct3D9 && state_.fog.isApplied,

@@ -342,6 +342,25 @@ TEST(OpenGLPixelOutputs, FirstColorDisappearsInFog)
         }
 }
 
+// Without a colour, nobody reads its input: the thread checks how many it has.
+TEST(OpenGLPixelOutputs, FogNeedsAColor)
+{
+    PixelClient::InputState state = {};
+    state.appliesFog = true;
+    state.fogInput = 2;
+    ForEachWidth(
+        [](PixelClient& client) {
+            client.DeclareInput(2, Usage::None, Mode::Linear);
+            client.program->DeclareOutput(0, Usage::Depth, 0, Mask::X);
+            client.Write("Move o0.x = 0.5");
+        },
+        [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            EXPECT_EQ(pixels.size(), client.width);
+            EXPECT_EQ(client.output->core->attributes, 0u);
+        },
+        &state);
+}
+
 TEST(OpenGLPixelOutputs, PointsAreRound)
 {
     for (const bool isInput : {false, true}) {
@@ -368,7 +387,7 @@ TEST(OpenGLPixelOutputs, PointsAreRound)
         ForEachWidth(
             [&](PixelClient& client) {
                 WriteTwoColors(client);
-                client.DeclareInput(2, Usage::Position, Mode::LinearNoPerspective);
+                client.DeclareInput(2, Usage::Position, Mode::LinearNoPerspective, Mask::Z);
                 client.NoteAttribute(5);
                 client.inputs[5] = {Plane{0, 0, 103}, Plane{0, 0, 40.5f}, Plane{0, 0, kWidth},
                                     Plane{0, 0, kRadius}};
@@ -616,27 +635,32 @@ TEST(OpenGLPixelOutputs, ProgramsReadTargetsBack)
 
 TEST(OpenGLPixelOutputs, BlendingFindsTheColorOfItsSample)
 {
-    PixelClient::InputState state = {};
-    state.blendEquation = 2;
-    state.runsPerSample = true;
-    ForEachWidth(
-        [](PixelClient& client) {
-            client.DeclareInput(0, Usage::None, Mode::Linear);
-            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-            client.Write("Move o0 = v0");
-            client.inputs[0].fill({0.25f, 0.5f, 0.125f});
-            client.units.textures[PixelClient::kFirstTarget] = {.samples = 4};
-        },
-        [](PixelClient& client, const std::vector<PixelWrite>&) {
-            for (const PixelWrite& write : client.RunAgain()) {
-                const Vec4 source = ValueOf(client, 0, write.pixel), color = ColorOf(write),
-                           held = HeldBy(0, write.pixel, static_cast<int>(client.SampleOf(write.pixel)));
-                for (unsigned c = 0; c < 4; ++c)
-                    EXPECT_NEAR(color[c], source[c] + held[c] - source[c] * held[c], 1e-3)
-                        << "pixel " << write.pixel << ", channel " << c;
-            }
-        },
-        &state);
+    // The client or an input may want a thread for each sample.
+    for (const bool isForInput : {false, true}) {
+        PixelClient::InputState state = {};
+        state.blendEquation = 2;
+        state.runsPerSample = !isForInput;
+        ForEachWidth(
+            [&](PixelClient& client) {
+                client.DeclareInput(0, Usage::None, isForInput ? Mode::LinearSample : Mode::Linear);
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.Write("Move o0 = v0");
+                client.inputs[0].fill({0.25f, 0.5f, 0.125f});
+                client.units.textures[PixelClient::kFirstTarget] = {.samples = 4};
+            },
+            [&](PixelClient& client, const std::vector<PixelWrite>&) {
+                for (const PixelWrite& write : client.RunAgain()) {
+                    const float source =
+                        client.inputs[0][0].At(PixelClient::PositionOf(write.pixel, isForInput ? 2 : 0));
+                    const Vec4 color = ColorOf(write),
+                               held = HeldBy(0, write.pixel, static_cast<int>(client.SampleOf(write.pixel)));
+                    for (unsigned c = 0; c < 4; ++c)
+                        EXPECT_NEAR(color[c], source + held[c] - source * held[c], 1e-3)
+                            << "pixel " << write.pixel << ", channel " << c;
+                }
+            },
+            &state);
+    }
 }
 
 // --- Threads without pixels
@@ -873,6 +897,25 @@ TEST(OpenGLPixelOutputs, FurtherTargetsGetTheLeastAlpha)
                 EXPECT_EQ(ColorOf(write)[3], isFirst ? alpha : std::max(4 * alpha, 1.5f));
             }
         });
+
+    // Copies of one colour are as they are. The driver has no value for them.
+    PixelClient::InputState state = {};
+    state.renderTargets = 0b11;
+    state.blendEquation = 1;
+    ForEachWidth(
+        [](PixelClient& client) {
+            static_cast<CShaderCompiler*>(client.compiler)
+                ->flags.workarounds.Set(Workaround::AdjustsAlphaForOpenGL);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.Write("Move o0 = -1.0");
+            for (const unsigned target : {0, 1})
+                client.units.textures[PixelClient::kFirstTarget + target] = {.scale = 0};
+        },
+        [](PixelClient&, const std::vector<PixelWrite>& pixels) {
+            for (const PixelWrite& write : pixels)
+                EXPECT_EQ(ColorOf(write)[3], -1);
+        },
+        &state);
 }
 
 } // namespace

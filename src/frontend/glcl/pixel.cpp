@@ -86,6 +86,17 @@ ErrorCode BuildPhase(const SOpenGLShaderHandle& handle, const InputState* state,
     return CloseEmptyProgram(main);
 }
 
+// Round points ask where the pixel lies, also when the program reads only its depth.
+void DeclareWholePlace(CPixelShader& shader)
+{
+    const CShaderInputDecl& inputs = *shader.program->inputs;
+    for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg)
+        for (const SHADER_CHANNEL channel : kChannels)
+            if (inputs.IsDeclared(reg) && inputs.GetUsage(reg, channel) == SHADER_USAGE::Position)
+                return shader.DeclareInput(reg, SHADER_USAGE::Position, SHADER_MASK::X | SHADER_MASK::Y, 0,
+                                           inputs.GetInterpolationMode(reg));
+}
+
 ErrorCode ApplyInputState(const InputState& state, RefPtr<CPixelShader>& shader,
                           SPixelCompileState& compileState)
 {
@@ -97,6 +108,7 @@ ErrorCode ApplyInputState(const InputState& state, RefPtr<CPixelShader>& shader,
         if (RefPtr<CShader> converting = ConvertVideo(*shader, compileState.video, status))
             shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(converting.Detach()));
     if (state.readsScreenPosition) {
+        DeclareWholePlace(*shader);
         shader->DeclareInput(state.screenPositionInput, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW,
                              1);
         shader->program->extraAttributeOutput = state.screenPositionInput;

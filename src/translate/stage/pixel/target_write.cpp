@@ -111,8 +111,7 @@ void CPixelShaderTranslator::AddColors(ScalarOperation& op, const Outputs& outpu
         write.saturated |= BitOf(OutputRole::SourceAlpha);
     if (isClamped(target.number))
         write.saturated |= BitOf(OutputRole::Color);
-    if (write.values.sourceAlpha && setup.client == COMPILER_CLIENT_TYPE::OpenGL &&
-        setup.hardware.Has(Workaround::AdjustsAlphaForOpenGL)) {
+    if (write.values.sourceAlpha && payload_.HasSingle(PayloadKind::AlphaAdjustment)) {
         const uint32_t alpha = op.RegisterOf(*target.color, 3, half);
         op.One(IROpcode::ScalarMaximum, half)
             .NoMask()
