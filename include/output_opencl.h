@@ -56,7 +56,7 @@ struct SCompilerOutputComputeShaderOpenCL_FamA
     uint32_t privateMemoryBytes;
     uint32_t sharedMemoryBytes;
     uint32_t scratchBytes;
-    uint8_t foldedConstants; // into values that were taken apart afterwards
+    uint8_t samplesIntoTarget; // 0: these kernels have no render target
 };
 static_assert(sizeof(SCompilerOutputComputeShaderOpenCL_FamA) == 512);
 static_assert(offsetof(SCompilerOutputComputeShaderOpenCL_FamA, kernel) == 464);

@@ -64,9 +64,6 @@ struct SPipelineResult
     uint32_t extraRegisters = 0;   // flag registers and the like
     uint32_t pressure = 0;         // most registers alive at a time, as measured last
 
-    // Constants went into values that are split afterwards.
-    bool foldedUntyped = false;
-    bool foldedTyped = false;
     bool promotedArrays = false;     // from memory to registers
     bool wantsOtherMessages = false; // a compute access has none at this width
     bool leavesBindingTable = false; // see CLowerAccessesPass

@@ -90,7 +90,6 @@ ErrorCode Fill(CComputeShader& shader, CComputeCompileDriver& driver,
 ErrorCode Fill(CComputeShader& shader, CComputeCompileDriver& driver,
                SCompilerOutputComputeShaderOpenCL_FamA& output)
 {
-    output.foldedConstants = driver.figures.pipeline.foldedUntyped;
     ErrorCode status = Describe(shader, driver, output);
     Merge(status, FillCommonOutput(shader, driver.findings, output.common));
     if (driver.isMeasured)
