@@ -330,6 +330,16 @@ const Row kPixelPrograms[] = {
         EndIf
         DerivativeXFine r1 = r0
         DerivativeYFine r2 = r0)"},
+    {"differences that one side of a branch reads", R"(
+        AddFloat r1 = r1, c0
+        DerivativeYFine r2 = c1
+        DerivativeX r3 = r1
+        If.NonZero r4.x
+            Move r2 = r1
+            AddFloat r3 = r0, r1
+        Else
+            AddFloat r2 = r2, r3
+        EndIf)"},
     {"discarded pixels in branches and loops", R"(
         And r4 = r4, 3
         AddInt r4.x = r4.x, 1

@@ -14,18 +14,6 @@ bool ReadsOtherChannels(const CIRInstruction& user, const SIRSource& source, con
 
 } // namespace
 
-// Inputs are interpolated for whole quads, and samplers look at the neighbours.
-bool CSinkInstructionsPass::DependsOnPlane(const CIRInstruction& ir, uint32_t depth) const
-{
-    if (ir.opcode == IROpcode::ScalarPlane)
-        return true;
-    for (const SIRSource& source : ir.Sources())
-        if (const CIRInstruction* definition = depth != 0 ? DefinitionOf(source) : nullptr;
-            definition && definition->kind != IRKind::Declaration && DependsOnPlane(*definition, depth - 1))
-            return true;
-    return false;
-}
-
 // The next block towards the user, if that is no more often run and on fewer ways.
 CBasicBlock* CSinkInstructionsPass::FindTargetFor(const CIRInstruction& ir, const CBasicBlock& user) const
 {
@@ -40,7 +28,6 @@ CBasicBlock* CSinkInstructionsPass::FindTargetFor(const CIRInstruction& ir, cons
 
 CBasicBlock* CSinkInstructionsPass::FindTarget(const CIRInstruction& ir) const
 {
-    constexpr uint32_t kPlaneDepth = 3;
     CBasicBlock* target = nullptr;
     const auto isBehind = [&](const CBasicBlock* block) {
         if (!block || block == ir.block || block->graph != ir.block->graph)
@@ -54,7 +41,7 @@ CBasicBlock* CSinkInstructionsPass::FindTarget(const CIRInstruction& ir) const
         if (!destination.IsRegister())
             continue;
         for (const CIRInstruction& user : chains.UsersOf(destination.reg)) {
-            if (user.BlocksSinkingIntoUse() && DependsOnPlane(ir, kPlaneDepth))
+            if (user.BlocksSinkingIntoUse()) // looks at its neighbours, of which some may go another way
                 return nullptr;
             for (uint32_t s = 0; s < user.AllSourceCount(); ++s) {
                 const SIRSource& source = user.Source(s);
@@ -80,7 +67,8 @@ void CSinkInstructionsPass::VisitBlock(CBasicBlock& block)
     const CAccessVersions* versions = block.graph->function.accessVersions.Get();
     for (CIRInstruction *ir = block.Instructions().Last(), *previous; ir && Ok(Status()); ir = previous) {
         previous = ir->previous;
-        if (!ir->IsMovable() || ir->kind == IRKind::Declaration || ir->AllDestinationCount() == 0)
+        if (!ir->IsMovable() || ir->BlocksSinkingIntoUse() || ir->kind == IRKind::Declaration ||
+            ir->AllDestinationCount() == 0)
             continue;
         CBasicBlock* target = FindTarget(*ir);
         const uint32_t item = target && versions ? versions->ItemOf(*ir) : CAccessVersions::kUntracked;

@@ -22,7 +22,6 @@ private:
 
     CBasicBlock* FindTarget(const CIRInstruction& ir) const;
     CBasicBlock* FindTargetFor(const CIRInstruction& ir, const CBasicBlock& user) const;
-    bool DependsOnPlane(const CIRInstruction& ir, uint32_t depth) const;
 };
 
 } // namespace OXA
