@@ -21,6 +21,7 @@ struct MemoryAccess
     bool isAligned = false;              // the address is a multiple of four for certain
     bool isSingleLane = false;           // one lane acts for all: a pass summed up what they asked for
     bool isPredicated = false;
+    bool isPredicateInverse = false;
     PredicateControl predicate = PredicateControl::Normal;
 
     bool operator==(const MemoryAccess&) const = default;
@@ -65,6 +66,8 @@ public:
     uint32_t GetResourceKind() const override { return static_cast<uint32_t>(ILRegister::Pointer); }
     bool HasDynamicDescriptor() const override { return !Source(BindingSource()).isImmediate; }
     bool IsPredicated() const override { return access.isPredicated; }
+    bool GetPredicateInverse() const override { return access.isPredicateInverse; }
+    void SetPredicateInverse(bool inverse, uint32_t) override { access.isPredicateInverse = inverse; }
     void RecordFeatures(CIRFeatures& features) const override;
     void NarrowOperands() override;
     // A constant needs no register in the payload.

@@ -122,8 +122,8 @@ void TranslatePointerStore(ScalarOperation& op)
 void TranslatePointerAtomic(ScalarOperation& op)
 {
     constexpr uint8_t kOnlyX = SShaderWriteMask::X;
-    const bool isSubtraction =
-        op.row.opcode == IROpcode::MemoryAtomicAdd && op.il.GetSourceRegister(2).negate;
+    const SShaderSourceRegisterToken& data = op.il.GetSourceRegister(2);
+    const bool isSubtraction = op.row.opcode == IROpcode::MemoryAtomicAdd && data.negate && !data.absolute;
     PointerAccess access = {.opcode = isSubtraction ? IROpcode::MemoryAtomicSubtract : op.row.opcode,
                             .form = {.components = kOnlyX, .isAligned = true},
                             .address = ReadAddress(op, 1)};
