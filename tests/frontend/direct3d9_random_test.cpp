@@ -267,7 +267,8 @@ private:
 
     Step Comparison()
     {
-        text += "setp_";
+        const bool isPredicated = Below(4) == 0, isInverted = isPredicated && Below(2);
+        text += isInverted ? "(!p0) setp_" : isPredicated ? "(p0) setp_" : "setp_";
         const auto relation = Relation();
         text += " p0,";
         const Read a = Source();
@@ -277,7 +278,8 @@ private:
         return [=](State& state) {
             const Vec4 left = a(state), right = b(state);
             for (uint32_t c = 0; c < 4; ++c)
-                state.predicate[c] = relation(state, left[c], right[c]);
+                if (!isPredicated || state.predicate[c] != isInverted)
+                    state.predicate[c] = relation(state, left[c], right[c]);
         };
     }
 
