@@ -447,6 +447,47 @@ TEST(OpenCLPointers, LeadToAnyMemory)
     });
 }
 
+// Each component has a predicate of its own; an atomic operation asks that of x.
+TEST(OpenCLPointers, AskPredicates)
+{
+    for (const bool isInverse : {false, true})
+        ForEachClient([isInverse](PointerClient& client) {
+            const std::string memory = client.HasAddressSpace() ? "any0" : "u0";
+            const std::string predicate = isInverse ? "(!p0" : "(p0";
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareRawSharedMemory(0, 256, 4);
+            client.Write("AddressOf r0.xyzw = u0\n"
+                         "ShiftLeft r2.x = v0.x, 5\n" +
+                         AddOffset(client, "r2.x") + R"(
+                         And r1.xyzw = v0.xxxx, (2, 4, 8, 16)
+                         CompareInt.NotEqual p0.xyzw = r1, 0
+                         MultiplyAddUInt r3.xyzw = v0.xxxx, (1, 2, 3, 4), 100
+                         )" +
+                         predicate + ") StoreElement " + memory + ".xyzw = r0.xy, r3.xyzw, 4\n" + predicate +
+                         ".x) MemoryAtomicAdd r1.x = " + memory + ", r0.xy, 10000\n" +
+                         "Move r4.xyzw = (1, 2, 3, 4)\n" + predicate + ") LoadElement r4.xyzw = r0.xy, " +
+                         memory + ".wzyx, 4\n" + AddOffset(client, "16") +
+                         "StoreElement u0.xyzw = r0.xy, r4.xyzw, 4");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            std::vector<uint32_t> values = Numbers(8 * 64, 7);
+            client.Bind(0, values);
+            client.AddValue(0xF0000000, client.input.addressBytes); // of the group's memory
+            client.AddValue(0x10000, 4);
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < 64; ++i) {
+                const auto isOn = [&](uint32_t c) { return (i >> (c + 1) & 1) != isInverse; };
+                uint32_t* const stored = &values[8 * i];
+                for (uint32_t c = 0; c < 4; ++c)
+                    stored[c] = isOn(c) ? (c + 1) * i + 100 : stored[c];
+                stored[0] += isOn(0) ? 10000 : 0;
+                for (uint32_t c = 0; c < 4; ++c)
+                    stored[4 + c] = isOn(c) ? stored[3 - c] : c + 1;
+            }
+            EXPECT_EQ(client.Contents(0), values);
+        });
+}
+
 // A program may have a single buffer, which pointers need not lead to.
 TEST(OpenCLPointers, KnowNull)
 {
