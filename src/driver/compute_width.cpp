@@ -75,11 +75,12 @@ uint32_t CComputeCompileDriver::NeededWidth() const
 CComputeCompileDriver::WidthChoice CComputeCompileDriver::ChooseWidth() const
 {
     WidthChoice choice{NeededWidth(), 16};
+    const uint32_t least = properties_.use.needsWidth16 ? 16 : 8;
     if (compiler_.client == COMPILER_CLIENT_TYPE::OpenCL) {
         if (properties_.requiredWidth != 0)
             choice = {properties_.requiredWidth, properties_.requiredWidth};
         else
-            choice = {Synchronizes(8) ? choice.needed : 8, 32};
+            choice = {Synchronizes(8) ? choice.needed : least, 32};
     } else if (choice.needed == 32 ||
                (choice.needed == 16 && Synchronizes(16) && GroupSize() > 16 * MostThreads() * 85 / 100)) {
         choice.first = 32;
