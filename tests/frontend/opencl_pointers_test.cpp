@@ -183,6 +183,52 @@ TEST(OpenCLPointers, LeadIntoArrays)
     });
 }
 
+// Messages know one array for all lanes, with small elements. Anything else takes a sum.
+TEST(OpenCLPointers, LeadIntoOtherArraysForEachLane)
+{
+    ForEachClient([](PointerClient& client) {
+        if (client.family != RenderCoreFamily::FamD)
+            return;
+        for (const uint32_t uav : {0, 1, 2})
+            client.kernel->DeclareUAVRaw(uav, false);
+        client.kernel->DeclareRawSharedMemory(0, 512, 4);
+        client.Write(R"(
+            AddressOf r0.xyzw = u0
+            AddressOf r1.xyzw = u1
+            And r2.x = v0.x, 1
+            Move r3.xyzw = 0
+            ConditionalMove.NonZero r0.xyzw = r2.xxxx, r1.xyzw, r0.xyzw
+            LoadElementComposed r3.x = r0.xy, v0.x, 4, 8, u0
+            If.NonZero r2.x
+                AddressOf r0.xyzw = u0
+                )" + AddOffset(client, "16") +
+                     R"(
+                LoadElementComposed r3.y = r0.xy, v0.x, 4, 0, u0.xxxx
+            EndIf
+            AddressOf r1.xyzw = g0
+            ShiftLeft r4.x = v0.x, 2
+            AddInt r1.x = r1.x, r4.x
+            StoreElementComposed g0.x = r1.xy, r2.x, 256, 0, r3.x
+            LoadElementComposed r3.z = r1.xy, r2.x, 256, 0, g0.xxxx
+            LoadElementComposed r3.w = r1.xy, 1, 256, 0, g0.xxxx
+            ShiftLeft r4.x = v0.x, 4
+            StoreRaw u2.xyzw = r4.x, r3.xyzw)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.Bind(0, Numbers(68, 100));
+        client.Bind(1, Numbers(68, 5000));
+        client.mayCopyUndefined = true;
+        client.Buffer(2) = Surface::Zeros(16 * 64);
+        client.Run({1, 1, 1});
+        for (uint32_t i = 0; i < 64; ++i) {
+            const bool isOdd = i % 2 != 0;
+            const uint32_t found = (isOdd ? 5002 : 102) + i;
+            const uint32_t expected[] = {found, isOdd ? 104 + i : 0, found, isOdd ? found : 0};
+            for (uint32_t c = 0; c < 4; ++c)
+                EXPECT_EQ(client.Buffer(2).Dword(4 * i + c), expected[c]) << i << " " << c;
+        }
+    });
+}
+
 // Lanes of one thread mean different buffers.
 TEST(OpenCLPointers, LeadToAnyBuffer)
 {

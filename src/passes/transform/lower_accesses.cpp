@@ -87,15 +87,22 @@ bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
     std::optional<uint32_t> others;
     const SIRSource binding = FindBinding(access, ir, others);
     leavesBindingTable |= !binding.isImmediate || binding.Immediate() == kNoTable;
-    switch (access.Form().action) {
+    RefPtr<CIRInstruction> plain;
+    if (IsComposite(access.Form().address) && !FitsCompositeMessage(access)) {
+        plain = WithPlainAddress(access, ir);
+        if (!Check(SuccessIf(static_cast<bool>(plain), ErrorCode::OutOfMemory)))
+            return false;
+    }
+    const CIRMemoryMessage& asked = plain ? static_cast<const CIRMemoryMessage&>(*plain) : access;
+    switch (asked.Form().action) {
     case SurfaceAction::Read:
-        BuildRead(access, binding, ir);
+        BuildRead(asked, binding, ir);
         break;
     case SurfaceAction::Write:
-        BuildWrite(access, binding, ir);
+        BuildWrite(asked, binding, ir);
         break;
     default:
-        BuildOther(access, binding, ir);
+        BuildOther(asked, binding, ir);
         break;
     }
     if (others)
@@ -144,6 +151,74 @@ SIRSource CLowerAccessesPass::FindBinding(CIRMemoryMessage& access, CIRBuilder& 
         OpenTurn(labels, index, binding, access.RegistersPerValue(), *others, ir);
     }
     return binding;
+}
+
+// The message takes its base from the first lane, which must have it.
+bool CLowerAccessesPass::FitsCompositeMessage(const CIRMemoryMessage& access) const
+{
+    const SIRSource& base = access.Source(access.AddressSource());
+    const CIRInstruction* const definition = base.isImmediate ? nullptr : DefinitionOf(base);
+    const bool isShared = base.isImmediate || (definition && definition->uniformity == kUniform &&
+                                               (definition->noMask || !definition->MayMissChannels()));
+    return isShared && access.HasRoomForTerms(3 * access.access.elementBytes);
+}
+
+// The same access with the sum of the terms: base + element * stride + offset.
+RefPtr<CIRInstruction> CLowerAccessesPass::WithPlainAddress(const CIRMemoryMessage& access, CIRBuilder& ir)
+{
+    const bool isWide = access.Form().address == SurfaceAddress::CompositeAddress64;
+    const bool isRead = access.Form().action == SurfaceAction::Read;
+    const IROpcode opcode = isWide   ? isRead ? MemoryReadAddress64 : MemoryWriteAddress64
+                            : isRead ? MemoryRead
+                                     : MemoryWrite;
+    const uint32_t first = access.AddressSource(), registers = access.RegistersPerValue();
+    const auto compute = [&](IROpcode operation, uint32_t span, std::initializer_list<SIRSource> sources) {
+        SIRSource result;
+        CIRInstruction* const made = ir.Op(operation, {.registers = registers}).Get();
+        if (!made)
+            return result;
+        RunLike(*made, access);
+        std::ranges::copy(sources, made->Sources().begin());
+        made->Destination(0).reg = NewRegister(span);
+        static_cast<SIROperand&>(result) = made->Destination(0);
+        return result;
+    };
+    const SIRSource &base = access.Source(first), &element = access.Source(first + 1);
+    const SIRSource &stride = access.Source(first + 2), &offset = access.Source(first + 3);
+    SIRSource distance = offset;
+    if (element.isImmediate)
+        distance.MakeImmediate(element.Immediate() * stride.Immediate() + offset.Immediate());
+    else
+        distance = compute(ScalarMultiplyAddU32, registers, {element, stride, offset});
+    if (isWide && !element.isImmediate)
+        distance = compute(ScalarU32ToS64, 2 * registers, {distance});
+    SIRSource address = base;
+    if (base.isImmediate && element.isImmediate)
+        address.MakeImmediate(base.Immediate() + distance.Immediate());
+    else if (base.isImmediate)
+        address = compute(ScalarAddS32, registers, {distance, base});
+    else
+        address = compute(isWide ? ScalarAddS64 : ScalarAddS32, isWide ? 2 * registers : registers,
+                          {base, distance});
+
+    RefPtr<CIRInstruction> plain =
+        CreateInstruction(access.home, opcode, access.width, {.memory = &access.access});
+    if (!plain)
+        return plain;
+    auto& made = static_cast<CIRMemoryMessage&>(*plain);
+    RunLike(made, access);
+    made.accessVersion = access.accessVersion;
+    if (access.HasHeaderSource())
+        made.Source(0) = access.Source(0);
+    made.Source(made.BindingSource()) = access.Source(access.BindingSource());
+    made.Source(made.AddressSource()) = address;
+    for (uint32_t i = 0; i < access.DataCount(); ++i)
+        made.Source(made.FirstDataSource() + i) = access.Source(access.FirstDataSource() + i);
+    for (uint32_t i = 0; i < access.DestinationCount(); ++i)
+        made.Destination(i) = access.Destination(i);
+    for (uint32_t i = 0; i < access.ExtraSourceCount(); ++i)
+        made.ExtraSource(i) = access.ExtraSource(i);
+    return plain;
 }
 
 // Behind the elements of the components in front.

@@ -34,6 +34,8 @@ private:
     SValidAnalyses Keeps() const override;
 
     SIRSource FindBinding(CIRMemoryMessage& access, CIRBuilder& ir, std::optional<uint32_t>& others);
+    bool FitsCompositeMessage(const CIRMemoryMessage& access) const;
+    RefPtr<CIRInstruction> WithPlainAddress(const CIRMemoryMessage& access, CIRBuilder& ir);
     Address AddressOf(const CIRMemoryMessage& access, uint32_t component, CIRBuilder& ir);
     CIRMemoryMessage* AddMessage(const CIRMemoryMessage& access, IROpcode opcode, uint8_t components,
                                  const SIRSource& binding, const Address& address, CIRBuilder& ir);

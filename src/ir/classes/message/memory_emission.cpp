@@ -55,8 +55,7 @@ CompositeTerms PutCompositeTerms(EmitContext& code, const CIRMemoryMessage& ir, 
     const uint32_t first = ir.AddressSource();
     const SIRSource &base = ir.Source(first), &stride = ir.Source(first + 2), &offset = ir.Source(first + 3);
     const bool hasHeader = ir.HasHeaderSource();
-    const uint32_t largestStride = hasHeader ? 0x10000 : 0x80;
-    if (!code.Require(stride.isImmediate && offset.isImmediate && stride.Immediate() - 1 < largestStride))
+    if (!code.Require(ir.HasRoomForTerms(0)))
         return {};
     if (hasHeader) {
         payload.HeaderField(0, Immediate(stride.Immediate() - 1));
@@ -67,10 +66,8 @@ CompositeTerms PutCompositeTerms(EmitContext& code, const CIRMemoryMessage& ir, 
         payload.HeaderField(5, base.isImmediate ? Immediate(isWide ? 0 : base.Immediate())
                                                 : value.Element(isWide));
     }
-    // Without a header the base is an offset, too.
-    const uint64_t sum = uint64_t{offset.Immediate()} + (hasHeader ? 0 : base.Immediate());
-    code.Require((hasHeader || base.isImmediate) && sum <= UINT16_MAX);
-    return {hasHeader ? 0 : stride.Immediate() << 6, static_cast<uint16_t>(sum)};
+    return {hasHeader ? 0 : stride.Immediate() << 6,
+            static_cast<uint16_t>(offset.Immediate() + (hasHeader ? 0 : base.Immediate()))};
 }
 
 void PutAddress(EmitContext& code, const CIRMemoryMessage& ir, PayloadWriter& payload)

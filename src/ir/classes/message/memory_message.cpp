@@ -62,6 +62,19 @@ bool CIRMemoryMessage::IsSentInHalves() const
     return form.IsAtomic() || (isRead && home.generation == Generation::FamC);
 }
 
+bool CIRMemoryMessage::HasRoomForTerms(uint32_t added) const
+{
+    const uint32_t first = AddressSource();
+    const SIRSource &base = Source(first), &stride = Source(first + 2), &offset = Source(first + 3);
+    const bool hasHeader = HasHeaderSource();
+    if (!stride.isImmediate || !offset.isImmediate || !(hasHeader || base.isImmediate))
+        return false;
+    // Without a header the base is an offset, too.
+    const uint64_t sum = uint64_t{offset.Immediate()} + (hasHeader ? 0 : base.Immediate()) + added;
+    const uint32_t largestStride = hasHeader ? 0x10000 : 0x80;
+    return stride.Immediate() - 1 < largestStride && sum <= UINT16_MAX;
+}
+
 ErrorCode CIRMemoryMessage::Initialize(const SIRArguments&)
 {
     const SurfaceForm& form = Form();

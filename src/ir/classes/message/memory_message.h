@@ -46,6 +46,8 @@ public:
     uint32_t DataCount() const;
     // Some messages serve eight lanes at a time, so that wider instructions send several.
     bool IsSentInHalves() const;
+    // Whether a message has room for the terms of a composite address, and for bytes that are added to it.
+    bool HasRoomForTerms(uint32_t added) const;
     // Whether every lane's address is a multiple of four, if only these registers may hold other values.
     static constexpr uint32_t kAlignment = 4;
     bool IsAligned(const CDynamicBitSet& unaligned) const;
