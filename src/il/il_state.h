@@ -63,7 +63,8 @@ struct SProgramUse
     bool indexesOutputs = false;
     bool offsetsOutputs = false;
     bool indexesInputs = false;    // of one vertex or control point among several
-    bool indexesResources = false; // and UAVs
+    bool indexesResources = false; // and UAVs that are read
+    bool indexesWrittenUAVs = false;
     bool indexesSamplers = false;
     bool indexesConstantBuffers = false; // or the constants in them
 

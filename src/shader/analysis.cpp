@@ -155,6 +155,7 @@ private:
             (destination.hasIndirect && instruction_.GetDestinationIndirectRegister(d).hasIndirectOffset);
         RecordRegisters(destination.kind, destination.hasIndirect, hasOffset);
         use_.writesUAVs |= destination.kind == ILRegister::UAV;
+        use_.indexesWrittenUAVs |= destination.kind == ILRegister::UAV && destination.hasIndirect;
     }
 
     void RecordRegisters(ILRegister kind, bool isIndexed, bool hasOffset)
@@ -184,7 +185,8 @@ private:
             !Is(ILOpcode::AtomicMultisampleAnd, ILOpcode::AtomicMultisampleExchange))
             return;
         const uint32_t uav = instruction_.GetDestinationRegister(1).number;
-        use_.plainUAVs = use_.indexesResources ? 0 : use_.plainUAVs & ~(1u << uav % 32);
+        const bool mayBeAny = use_.indexesResources || use_.indexesWrittenUAVs;
+        use_.plainUAVs = mayBeAny ? 0 : use_.plainUAVs & ~(1u << uav % 32);
     }
 
     const CShader& shader_;

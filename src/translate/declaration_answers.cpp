@@ -107,8 +107,8 @@ const CShaderInterfaceDecl* CILTranslator::GetInterfaces() const { return setup.
 bool CILTranslator::UsesIndexedResourceAccess() const
 {
     const SProgramUse& use = setup.program->use;
-    return !setup.HasHalfRegisters() &&
-           (use.indexesResources || use.indexesSamplers || use.indexesConstantBuffers);
+    return !setup.HasHalfRegisters() && (use.indexesResources || use.indexesWrittenUAVs ||
+                                         use.indexesSamplers || use.indexesConstantBuffers);
 }
 
 bool CILTranslator::HasIndexedHighSamplers() const { return setup.program->HasIndexedHighSamplers(); }

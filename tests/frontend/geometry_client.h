@@ -33,7 +33,9 @@ public:
     GeometryClient(PLATFORM_STR platform, uint16_t revision) : family(platform.renderCore)
     {
         platform.revision = revision;
-        const SBindingTableLayout layout = PlainLayout();
+        SBindingTableLayout layout = PlainLayout();
+        for (SStageBindingLayout& stage : layout.stages)
+            stage.lastUAV = 7;
         const _SOxaAdapterInfo adapter = {};
         isCreated = CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler) &&
                     Ok(CGeometryShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&

@@ -587,6 +587,36 @@ TEST(OpenGLGeometry, ProgramsReadAndWriteBuffers)
     }
 }
 
+// A message has one index for all objects: that of one which the branch lets through.
+TEST(OpenGLGeometry, ProgramsChooseBuffersToWriteInBranches)
+{
+    constexpr uint32_t kBuffers = 4, kChosen = 2;
+    for (const GeometryClient::Chip& chip : kChips)
+        for (const std::string text : {"StoreRaw u0[r0.x].x = 0, 1", "AtomicAdd u0[r0.x] = 0, 1",
+                                       "AtomicReturnAdd r2.x, u0[r0.x] = 0, 1"}) {
+            if (chip.family == RenderCoreFamily::FamA) // whose vec4 programs write nothing
+                continue;
+            SCOPED_TRACE(testing::Message() << text << ", family " << int(chip.family));
+            GeometryClient client(chip);
+            DeclareRegisters(client);
+            client.program->DeclareTemporaryRegister(2);
+            for (uint32_t i = 0; i < kBuffers; ++i)
+                client.program->DeclareUAVRaw(i, false);
+            client.Declare(Primitive::Triangle, Topology::PointList, 1);
+            client.Write("CompareInt.Equal r1 = primitive0, 6\n" // the second object
+                         "And r0 = r1, 1\n"
+                         "If.NonZero r1.x\n"
+                         "    AddInt r0.x = r0.x, 1\n" +
+                         text + "\nEndIf\nMove o0 = r1\nEmitVertex\nEndProgram");
+            ASSERT_TRUE(client.Compile());
+            for (uint32_t i = 0; i < kBuffers; ++i)
+                client.surfaces[i] = TestTools::Surface::Zeros(4);
+            const bool hasSecond = client.Run().size() > 1;
+            for (uint32_t i = 0; i < kBuffers; ++i)
+                EXPECT_EQ(client.surfaces[i].Dword(0), hasSecond && i == kChosen) << "buffer " << i;
+        }
+}
+
 // Without outputs, and without a program that emits anything, one vertex of zeros passes; a primitive that
 // can never be complete gives none.
 TEST(OpenGLGeometry, ProgramsWithoutVertices)
