@@ -330,6 +330,10 @@ const Row kPixelPrograms[] = {
         EndIf
         DerivativeXFine r1 = r0
         DerivativeYFine r2 = r0)"},
+    {"bits of numbers that the program wants with less precision", R"(
+        AddFloat half r1 = r1, c0
+        ExclusiveOr r2 = r1, r4
+        And r3 = r2, 2147483647)"},
     {"differences that one side of a branch reads", R"(
         AddFloat r1 = r1, c0
         DerivativeYFine r2 = c1

@@ -108,12 +108,22 @@ bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
     return whole == 0 || narrow == 0;
 }
 
+// Those of a float of 32 bits, whatever the precision.
+bool CLowerPrecisionPass::ReadsBitsOfFloat(const CIRInstruction& reader, uint32_t source) const
+{
+    const bool isArithmetic = reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
+    const IRDataType read = reader.GetSourceDataType(source);
+    return isArithmetic && read != IRDataType::None && !OXA::IsFloat(read) &&
+           reader.opcode != IROpcode::ScalarMove && reader.opcode != IROpcode::ScalarSelect &&
+           floats_.Test(reader.Source(source).reg);
+}
+
 StoredForm CLowerPrecisionPass::FormFor(const CIRInstruction& reader, uint32_t source,
                                         const StoredForm& stored) const
 {
     switch (UseOfSource(reader, source)) {
     case PrecisionUse::Any:
-        return TakesFloats(reader) ? stored : StoredForm();
+        return TakesFloats(reader) && !ReadsBitsOfFloat(reader, source) ? stored : StoredForm();
     case PrecisionUse::Prescribed:
         return FormOf(reader.Source(source));
     case PrecisionUse::Carried:
@@ -240,7 +250,8 @@ IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t 
     // Messages take numbers as they are.
     const bool isArithmetic = reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
     const bool carriesFloat =
-        (read == IRDataType::None || !isArithmetic) && floats_.Test(reader.Source(source).reg);
+        ReadsBitsOfFloat(reader, source) ||
+        ((read == IRDataType::None || !isArithmetic) && floats_.Test(reader.Source(source).reg));
     return carriesFloat ? IRDataType::F32 : TypeOfValue(read);
 }
 

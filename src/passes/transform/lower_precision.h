@@ -20,6 +20,7 @@ private:
 
     void ChooseForms(const CIRInstruction& ir);
     bool MayBeDense(const CIRInstruction& ir, uint32_t result) const;
+    bool ReadsBitsOfFloat(const CIRInstruction& reader, uint32_t source) const;
     bool TakesFloats(const CIRInstruction& ir) const;
     StoredForm FormFor(const CIRInstruction& reader, uint32_t source, const StoredForm& stored) const;
 
