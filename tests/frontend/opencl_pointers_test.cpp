@@ -571,7 +571,7 @@ TEST(OpenCLPointers, KnowNull)
 class RandomAccesses
 {
 public:
-    explicit RandomAccesses(uint32_t seed) : random_(seed) {}
+    RandomAccesses(uint32_t seed, bool hasArrays) : random_(seed), hasArrays_(hasArrays) {}
 
     // Registers r2 and r3, and the bytes that r0 leads to.
     struct Lane
@@ -608,7 +608,9 @@ private:
     {
         uint32_t bytes, offset, mask;
         std::array<uint32_t, 4> order;
-        uint32_t reg; // of two
+        uint32_t reg;         // of two
+        std::string place;    // operands
+        const char* composed; // what the operation's name has behind the size
 
         std::string Mask() const { return MaskText(mask); }
         std::string Order() const
@@ -618,7 +620,10 @@ private:
                 text += "xyzw"[c];
             return text;
         }
-        const char* Size() const { return bytes == 1 ? "Byte " : bytes == 2 ? "Word " : "Element "; }
+        std::string Size() const
+        {
+            return (bytes == 1 ? "Byte" : bytes == 2 ? "Word" : "Element") + std::string(composed) + " ";
+        }
     };
     static std::string MaskText(uint32_t mask)
     {
@@ -635,19 +640,31 @@ private:
         const uint32_t bytes = 1 << Below(3);
         const uint32_t offset = bytes * Below((16 - 4 * bytes) / bytes + 1);
         GoTo(offset);
-        return {bytes, offset, 1 + Below(15), {Below(4), Below(4), Below(4), Below(4)}, Below(2)};
+        const uint32_t mask = 1 + Below(15), reg = Below(2);
+        const std::array<uint32_t, 4> order = {Below(4), Below(4), Below(4), Below(4)};
+        if (!hasArrays_ || Below(2) == 0)
+            return {bytes, offset, mask, order, reg, "r6.xy", ""};
+        // Element 0 or 1 of an array that begins before.
+        constexpr const char* kStrides[] = {"4", "128", "200"};
+        const std::string stride = kStrides[Below(3)];
+        text +=
+            "And r7.w = v0.x, 1\nMultiplyAddUInt r7.z = r7.w, " + stride + ", 8\nAddInt r6.x = r6.x, -r7.z\n";
+        return {bytes, offset, mask, order, reg, "r6.xy, r7.w, " + stride + ", 8", "Composed"};
     }
     void GoTo(uint32_t offset)
     {
         text += "Move r6.xy = r0.xy\nAddInt r6.x = r6.x, " + std::to_string(offset) + "\n";
     }
-    const char* Alignment(uint32_t offset) { return offset % 4 == 0 && Below(2) == 0 ? ", 4\n" : ", 0\n"; }
+    const char* Alignment(const Elements& e)
+    {
+        return *e.composed ? "\n" : e.offset % 4 == 0 && Below(2) == 0 ? ", 4\n" : ", 0\n";
+    }
 
     Step Load(const std::string& memory)
     {
         const Elements e = Choose();
-        text += std::string("Load") + e.Size() + "r" + std::to_string(2 + e.reg) + e.Mask() + " = r6.xy, " +
-                memory + e.Order() + Alignment(e.offset);
+        text += std::string("Load") + e.Size() + "r" + std::to_string(2 + e.reg) + e.Mask() + " = " +
+                e.place + ", " + memory + e.Order() + Alignment(e);
         return [e](Lane& lane) {
             for (uint32_t c = 0; c < 4; ++c)
                 if (e.mask >> c & 1) {
@@ -664,8 +681,8 @@ private:
         constexpr const char* kPredicates[] = {"", "(p0.xyxy) ", "(!p0.yyxx) "};
         if (predicate != 0)
             text += "And r7.xy = v0.xxxx, (1, 2, 0, 0)\nCompareInt.Equal p0.xy = r7.xyxy, 0\n";
-        text += std::string(kPredicates[predicate]) + "Store" + e.Size() + memory + e.Mask() + " = r6.xy, r" +
-                std::to_string(2 + e.reg) + e.Order() + Alignment(e.offset);
+        text += std::string(kPredicates[predicate]) + "Store" + e.Size() + memory + e.Mask() + " = " +
+                e.place + ", r" + std::to_string(2 + e.reg) + e.Order() + Alignment(e);
         return [e, predicate](Lane& lane) {
             for (uint32_t c = 0; c < 4; ++c) {
                 const uint32_t bit = lane.number >> (predicate == 1 ? c % 2 : c < 2) & 1;
@@ -730,23 +747,31 @@ private:
     }
 
     std::minstd_rand random_;
+    const bool hasArrays_;
     std::vector<Step> steps_;
 };
 
 TEST(OpenCLPointers, AccessMemoryInAllWays)
 {
-    for (uint32_t seed = 0; seed < 15 && !testing::Test::HasFailure(); ++seed)
+    for (uint32_t seed = 0; seed < 16 && !testing::Test::HasFailure(); ++seed)
         ForEachClient([seed](PointerClient& client) {
-            constexpr const char* kMemories[] = {"u0", "g0", "m0"};
-            const std::string memory = kMemories[seed % 3];
+            constexpr const char* kMemories[] = {"u0", "g0", "m0", "any0"};
+            constexpr uint64_t kPrivate = 0xE0000000, kShared = 0xF0000000;
+            const std::string memory = kMemories[seed % 4];
+            const bool isAny = memory == "any0";
+            if (isAny && !client.HasAddressSpace())
+                return;
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareUAVRaw(1, false);
             client.kernel->DeclareRawSharedMemory(0, 16 * 64, 4);
             client.kernel->DeclareRawPrivateMemory(0, 16, 4);
             client.kernel->DeclareTemporaryRegisters(8);
-            RandomAccesses accesses(seed + 1);
-            accesses.text = "ShiftLeft r1.x = v0.x, 4\nAddressOf r0.xyzw = " + memory + "\n";
-            if (memory == "u0")
+            RandomAccesses accesses(seed + 1, client.family == RenderCoreFamily::FamD && !isAny);
+            accesses.text = "ShiftLeft r1.x = v0.x, 4\nAddressOf r0.xyzw = " + (isAny ? "u0" : memory) + "\n";
+            if (isAny) // lanes differ in the memory that they mean
+                accesses.text += "AddressOf r2.xyzw = g0\nAnd r3.x = v0.x, 5\n"
+                                 "ConditionalMove.NonZero r0.xyzw = r3.xxxx, r2.xyzw, r0.xyzw\n";
+            if (isAny || memory == "u0")
                 accesses.text += AddOffset(client, "r1.x");
             else if (memory == "g0")
                 accesses.text += "AddInt r0.x = r0.x, r1.x\n";
@@ -768,6 +793,13 @@ TEST(OpenCLPointers, AccessMemoryInAllWays)
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.Bind(0, std::vector<uint32_t>(4 * 64));
             client.Buffer(1) = Surface::Zeros(48 * 64);
+            if (isAny) {
+                client.AddValue(0, client.input.addressBytes); // nobody asks for the other buffer's
+                client.AddValue(kPrivate, client.input.addressBytes);
+                client.AddValue(kShared, client.input.addressBytes);
+                client.AddValue(0x10000, 4);
+                client.AddValue(0x10000, 4);
+            }
             client.mayCopyUndefined = true;
             client.Run({1, 1, 1});
             for (uint32_t i = 0; i < 64; ++i) {

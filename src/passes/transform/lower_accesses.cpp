@@ -214,7 +214,7 @@ RefPtr<CIRInstruction> CLowerAccessesPass::WithPlainAddress(const CIRMemoryMessa
     made.Source(made.AddressSource()) = address;
     for (uint32_t i = 0; i < access.DataCount(); ++i)
         made.Source(made.FirstDataSource() + i) = access.Source(access.FirstDataSource() + i);
-    for (uint32_t i = 0; i < access.DestinationCount(); ++i)
+    for (uint32_t i = 0; i < made.DestinationCount(); ++i) // none for components that nobody reads any more
         made.Destination(i) = access.Destination(i);
     for (uint32_t i = 0; i < access.ExtraSourceCount(); ++i)
         made.ExtraSource(i) = access.ExtraSource(i);
