@@ -61,6 +61,50 @@ TEST(OpenCL, WorkItemsKnowTheirPlace)
             });
 }
 
+// The dispatch says where variables begin behind the memory whose size the kernel knows.
+TEST(OpenCL, GroupsShareVariablesOfAnySize)
+{
+    constexpr uint32_t kItems = 64, kKnownBytes = 20;
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareRawSharedMemory(0, kKnownBytes, 4);
+            client.kernel->DeclareVariableSharedMemory(1, 4);
+            client.kernel->DeclareVariableSharedMemory(2, 4);
+            client.kernel->DeclareTemporaryRegisters(4);
+            client.Write(R"(
+                ShiftLeft r2.x = v0.x, 2
+                AddressOf r0.xyzw = g1
+                AddInt r0.x = r0.x, r2.x
+                StoreElement g1.x = r0.xy, v0.x, 4
+                AddressOf r1.xyzw = g2
+                AddInt r1.x = r1.x, r2.x
+                StoreElement g2.x = r1.xy, r2.x, 4
+                LoadElement r3.x = r0.xy, g1, 4
+                LoadElement r3.y = r1.xy, g2.xxxx, 4
+                Move r3.z = r0.x
+                Move r3.w = r1.x
+                ShiftLeft r2.x = v0.x, 4
+                StoreRaw u0.xyzw = r2.x, r3.xyzw)");
+        },
+        [](KernelClient& client) {
+            client.driverValues = {{0, 4 * kItems}};
+            if (client.family >= RenderCoreFamily::FamC) // behind the buffer's address
+                client.driverValues = {{0, 0, 4 * kItems}};
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(16 * kItems);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i) {
+                const uint32_t first = kKnownBytes + 4 * i;
+                const uint32_t expected[] = {i, 4 * i, first, first + 4 * kItems};
+                for (uint32_t c = 0; c < 4; ++c)
+                    EXPECT_EQ(client.Buffer(0).Dword(4 * i + c), expected[c]) << i << " " << c;
+            }
+        });
+}
+
 // Each lane reads a texel of every row.
 TEST(OpenCL, CopiesRowsOfTextures)
 {
