@@ -490,6 +490,33 @@ TEST(Textures, AreFoundThroughIndicesAndBehindTheFirstSamplers)
         }
 }
 
+// Messages take the index of a channel that the branch lets through.
+TEST(Textures, AreFoundThroughIndicesInBranches)
+{
+    const std::string sample = "SampleLevel.2D o0 = v0, t0[r0.x+3], s0[r0.x+3], 1.0\n";
+    for (const Target& target : kTargets)
+        for (OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+            SCOPED_TRACE(testing::Message() << "family " << int(target.family) << ", channels "
+                                            << target.channels << ", level " << int(level));
+            TextureProgram program(target, k2D,
+                                   "MultiplyFloat r0 = v0, 8.0\nFloatToInt r0 = r0\n" // 1 or 2
+                                   "CompareFloat.Greater r1 = v0, 0.125\nIf.NonZero r1.x\n" +
+                                       sample + "Else\n" + sample + "EndIf");
+            SShaderILState& state = *program.compile.shader->program;
+            state.use.indexesResources = state.use.indexesSamplers = true;
+            for (uint32_t texture : {4, 5})
+                program.compile.textures[kFirstTexture + texture] = {};
+            ASSERT_EQ(program.compile.Compile(level), ErrorCode::Success);
+            program.compile.RunObjects();
+            ASSERT_EQ(program.compile.samples.size(), target.Objects());
+            for (const SampleRequest& request : program.compile.samples) {
+                const uint32_t chosen = request[SampleParameter::U] == std::bit_cast<uint32_t>(0.25f) ? 5 : 4;
+                ASSERT_EQ(request.texture, kFirstTexture + chosen);
+                ASSERT_EQ(request.sampler, chosen);
+            }
+        }
+}
+
 // Pipelines hand over pointers to their tables of samplers.
 TEST(Textures, FindTheSamplersOfPipelines)
 {

@@ -46,6 +46,8 @@ bool CIRTransfer::RequiresDistinctDestination() const
     case BoundPairedOffsetReadVec4:
     case AddressPairedOffsetReadVec4:
         return !NeedsTiedSources();
+    case ChannelRead:
+        return width == 32; // both halves lie side by side before the channel's number is read
     case UnpackByteLowest:
     case UnpackByteSecond:
     case UnpackByteThird:
