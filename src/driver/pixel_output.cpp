@@ -98,6 +98,15 @@ void DescribeBindings(const CPixelShader& shader, const SPixelCompileState& stat
         output.bindingTableGroups = table.groups;
 }
 
+// X where there is none.
+SHADER_CHANNEL FirstChannel(SHADER_MASK mask)
+{
+    for (const SHADER_CHANNEL channel : kChannels)
+        if (Contains(mask, channel))
+            return channel;
+    return SHADER_CHANNEL::X;
+}
+
 bool HasUsage(const CShaderInputDecl& inputs, uint32_t reg, SHADER_USAGE usage, uint32_t (&channels)[4])
 {
     bool found = false;
@@ -122,9 +131,9 @@ void DescribeInputs(const CPixelShader& shader, const SPixelPayload& payload, co
             output.primitiveIdAttribute = output.attributes;
             std::ranges::copy(channels, output.primitiveIdChannels);
         }
-        const SHADER_INTERPOLATION_MODE mode =
-            ResolveInterpolation(state, inputs.GetUsage(reg, SHADER_CHANNEL::X), SHADER_CHANNEL::X,
-                                 inputs.GetInterpolationMode(reg));
+        const SHADER_CHANNEL channel = FirstChannel(inputs.GetMask(reg));
+        const SHADER_INTERPOLATION_MODE mode = ResolveInterpolation(
+            state, inputs.GetUsage(reg, channel), channel, inputs.GetInterpolationMode(reg));
         if (mode == SHADER_INTERPOLATION_MODE::Constant)
             output.constantAttributes |= 1u << output.attributes;
         ++output.attributes;

@@ -44,6 +44,31 @@ TEST(OpenGLPixel, InterpolatesInputs)
     });
 }
 
+// In the hardware, too: the record tells which ones are the same for all pixels.
+TEST(OpenGLPixel, InputsWithoutModeGoByTheirUsage)
+{
+    PixelClient::InputState state = {};
+    state.colorInterpolation = Mode::Constant;
+    state.textureInterpolation = Mode::Linear;
+    const auto write = [](PixelClient& client) {
+        client.DeclareInput(0, Usage::TextureCoordinate, Mode::Default, Mask::Y | Mask::Z);
+        client.DeclareInput(1, Usage::Color, Mode::Default, Mask::Y | Mask::Z);
+        client.DeclareInput(2, Usage::None, Mode::Constant, Mask::Y);
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.Write("MultiplyAddFloat o0 = v0.y, v1.z, v2.y");
+        client.inputs = {{0, {Plane{}, Plane{1, 2, 3}}},
+                         {1, {Plane{}, Plane{}, Plane{5, 5, 2}}},
+                         {2, {Plane{}, Plane{5, 5, 8}}}};
+    };
+    const auto expect = [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+        EXPECT_EQ(client.output->core->constantAttributes, 0b110u);
+        for (const PixelWrite& pixel : pixels)
+            EXPECT_EQ(ColorOf(pixel)[0],
+                      2 * client.inputs[0][1].At(PixelClient::PositionOf(pixel.pixel, 0)) + 8);
+    };
+    ForEachKernel(write, expect, &state);
+}
+
 TEST(OpenGLPixel, KnowsWhereItIs)
 {
     const auto write = [](PixelClient& client) {
