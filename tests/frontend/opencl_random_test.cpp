@@ -100,62 +100,87 @@ private:
     uint32_t depth_ = 0;
 };
 
-TEST(OpenCLRandomKernels, DoWhatTheyMean)
+void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily family, uint32_t width)
 {
     std::vector<uint32_t> buffers[2] = {std::vector<uint32_t>(kItems), std::vector<uint32_t>(kItems)};
     for (uint32_t i = 0; i < kItems; ++i) {
         buffers[0][i] = i * 0x9E3779B9;
         buffers[1][i] = ~i * 0x85EBCA6B;
     }
-    for (uint32_t seed = 0; seed < 30 && !testing::Test::HasFailure(); ++seed) {
-        const std::vector<Statement> statements = StatementGenerator(seed).Block(2);
-        const auto family =
-            static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
-        for (const uint32_t width : {8, 16, 32}) {
-            SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
-            KernelClient client(family);
-            client.kernel->SetRequiredSimdWidth(width);
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-            client.kernel->DeclareTemporaryRegisters(16);
-            for (uint32_t uav = 0; uav < 4; ++uav)
-                client.kernel->DeclareUAVRaw(uav, false);
-            client.Write(R"(
-                AddressOf r3.xy = u0
-                AddressOf r4.xy = u1
-                AddressOf r5.xy = u2
-                ShiftLeft r6.x = v0.x, 2
-                AddInt r5.x = r5.x, r6.x
-                MultiplyAddUInt r0.x = v0.x, 40503, 12345
-                )" + Writer().Write(statements) +
-                         "StoreRaw u3.x = r6.x, r0.x");
-            ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(3) = Surface::Zeros(4 * kItems);
-            const std::vector<uint32_t> zeros(kItems);
-            const bool hasAddressSpace = family >= RenderCoreFamily::FamC;
-            client.driverValues.resize(hasAddressSpace);
-            const std::vector<uint32_t>* const contents[] = {&buffers[0], &buffers[1], &zeros};
-            for (uint32_t i = 0; i < 3; ++i) {
-                client.Buffer(i) = Surface::Buffer(*contents[i]);
-                if (hasAddressSpace) {
-                    client.driverValues[0][i] = 0x10000000 * (i + 1);
-                    client.units.memory[client.driverValues[0][i]] = client.Buffer(i).bytes;
-                }
-            }
-            client.mayCopyUndefined = true;
-            client.Run({1, 1, 1});
-            const uint64_t counts = 0x30000000;
-            if (hasAddressSpace)
-                client.Buffer(2).bytes = client.units.memory[counts];
-            for (uint32_t i = 0; i < kItems; ++i) {
-                Lane lane{i * 40503 + 12345, 0, buffers};
-                TestTools::Follow(statements, lane);
-                EXPECT_EQ(client.Buffer(3).Dword(i), lane.state) << i;
-                EXPECT_EQ(client.Buffer(2).Dword(i), lane.count) << i;
-            }
+    KernelClient client(family);
+    client.kernel->SetRequiredSimdWidth(width);
+    client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+    client.kernel->DeclareTemporaryRegisters(16);
+    for (uint32_t uav = 0; uav < 4; ++uav)
+        client.kernel->DeclareUAVRaw(uav, false);
+    client.Write(R"(
+        AddressOf r3.xy = u0
+        AddressOf r4.xy = u1
+        AddressOf r5.xy = u2
+        ShiftLeft r6.x = v0.x, 2
+        AddInt r5.x = r5.x, r6.x
+        MultiplyAddUInt r0.x = v0.x, 40503, 12345
+        )" + Writer().Write(statements) +
+                 "StoreRaw u3.x = r6.x, r0.x");
+    ASSERT_EQ(client.Compile(), ErrorCode::Success);
+    client.groupSize = {kItems, 1, 1};
+    client.Buffer(3) = Surface::Zeros(4 * kItems);
+    const std::vector<uint32_t> zeros(kItems);
+    const bool hasAddressSpace = family >= RenderCoreFamily::FamC;
+    client.driverValues.resize(hasAddressSpace);
+    const std::vector<uint32_t>* const contents[] = {&buffers[0], &buffers[1], &zeros};
+    for (uint32_t i = 0; i < 3; ++i) {
+        client.Buffer(i) = Surface::Buffer(*contents[i]);
+        if (hasAddressSpace) {
+            client.driverValues[0][i] = 0x10000000 * (i + 1);
+            client.units.memory[client.driverValues[0][i]] = client.Buffer(i).bytes;
         }
     }
+    client.mayCopyUndefined = true;
+    client.Run({1, 1, 1});
+    const uint64_t counts = 0x30000000;
+    if (hasAddressSpace)
+        client.Buffer(2).bytes = client.units.memory[counts];
+    for (uint32_t i = 0; i < kItems; ++i) {
+        Lane lane{i * 40503 + 12345, 0, buffers};
+        TestTools::Follow(statements, lane);
+        EXPECT_EQ(client.Buffer(3).Dword(i), lane.state) << i;
+        EXPECT_EQ(client.Buffer(2).Dword(i), lane.count) << i;
+    }
+}
+
+RenderCoreFamily FamilyOf(uint32_t seed)
+{
+    return static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+}
+
+TEST(OpenCLRandomKernels, DoWhatTheyMean)
+{
+    for (uint32_t seed = 0; seed < 30 && !testing::Test::HasFailure(); ++seed) {
+        const std::vector<Statement> statements = StatementGenerator(seed).Block(2);
+        for (const uint32_t width : {8, 16, 32}) {
+            SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
+            ExpectMeaning(statements, FamilyOf(seed), width);
+        }
+    }
+}
+
+// On early generations lanes that read different buffers take turns. The other arm has no part in that loop,
+// and keeps what it computes.
+TEST(OpenCLRandomKernels, TakeTurnsInOneArm)
+{
+    constexpr uint32_t kReads = 3 * 0x1234568, kCounts = 5 * 0x1234567;
+    const std::vector<Statement> statements = {
+        {.kind = Statement::kLoop,
+         .value = 4,
+         .body = {{.kind = Statement::kIf,
+                   .value = 0x20000008,
+                   .body = {{.kind = Statement::kMix, .value = kReads}},
+                   .otherwise = {{.kind = Statement::kMix, .value = kCounts}}}}}};
+    for (uint32_t family = 0; family < 4; ++family)
+        for (const uint32_t width : {8, 16, 32})
+            ExpectMeaning(statements, FamilyOf(family), width);
 }
 
 } // namespace

@@ -64,10 +64,13 @@ void OpenTurn(CLabelStacks& labels, const SIRSource& index, const SIRSource& sha
 
 void CloseTurn(CLabelStacks& labels, uint32_t flag, CIRBuilder& ir)
 {
+    uint32_t end = 0;
+    ir.Check(labels.AllocateLabel(end));
     ir.Label(labels.GetContinueLabel());
-    ir.Op(EndIf).Src(Jump(labels.GetBreakLabel()));
-    ir.Label(labels.GetBreakLabel());
+    ir.Op(EndIf).Src(Jump(end));
+    ir.Label(end);
     ir.Op(LoopEndConditional).Src(Jump(labels.GetLoopHeadLabel())).Predicate(flag);
+    ir.Label(labels.GetBreakLabel()); // what follows is no part of the loop
     ir.Check(labels.ReleaseLoopLabels());
 }
 
