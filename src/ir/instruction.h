@@ -260,7 +260,6 @@ public:
     virtual uint32_t GetHeaderRegisterCount() const;
     virtual bool UsesSplitPayload() const;
     virtual uint32_t GetBlockRegister(uint32_t part) const; // kNoMessageRegister: none
-    virtual uint32_t GetPayloadBlockRegister() const;
     virtual uint32_t GetResourceKind() const; // 6 and 19 name binding-table resources
     virtual uint32_t GetResourceIndex() const;
     virtual uint32_t GetElementBytes() const; // that a compute access moves at a time
@@ -308,7 +307,6 @@ public:
     virtual void SetPredicated(bool predicated);
     virtual bool GetPredicateInverse() const;
     virtual void SetPredicateInverse(bool inverse, uint32_t source);
-    virtual bool TracksPredicateInverse() const;
     virtual bool HasPlainPredicate() const;
 
     // Ties between sources and destinations.
@@ -329,7 +327,6 @@ public:
     virtual std::span<const uint32_t> GetJumpTable() const;
     virtual void RecordFeatures(CIRFeatures& features) const; // that only fields of the class tell
     virtual void SetJumpDistance(uint32_t instructions);      // that a return from an inlined function skips
-    virtual CIRInstruction* AsDeclarationInstruction();
 
     // --- What it does.
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter);

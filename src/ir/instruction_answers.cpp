@@ -81,7 +81,6 @@ bool CIRInstruction::IsBatchCandidate() const { return false; }
 uint32_t CIRInstruction::GetHeaderRegisterCount() const { return 0; }
 bool CIRInstruction::UsesSplitPayload() const { return false; }
 uint32_t CIRInstruction::GetBlockRegister(uint32_t) const { return 0; }
-uint32_t CIRInstruction::GetPayloadBlockRegister() const { return 0; }
 uint32_t CIRInstruction::GetResourceKind() const { return 0; }
 uint32_t CIRInstruction::GetResourceIndex() const { return 0; }
 uint32_t CIRInstruction::GetElementBytes() const { return 4; }
@@ -179,7 +178,6 @@ bool CIRInstruction::IsPredicated() const { return false; }
 void CIRInstruction::SetPredicated(bool) {}
 bool CIRInstruction::GetPredicateInverse() const { return false; }
 void CIRInstruction::SetPredicateInverse(bool, uint32_t) {}
-bool CIRInstruction::TracksPredicateInverse() const { return false; }
 bool CIRInstruction::HasPlainPredicate() const { return true; }
 
 void CIRInstruction::SetImplicitDestination(bool) {}
@@ -193,7 +191,6 @@ ErrorCode CIRInstruction::SetJumpTable(uint32_t, const uint32_t*) { return Error
 std::span<const uint32_t> CIRInstruction::GetJumpTable() const { return {}; }
 void CIRInstruction::RecordFeatures(CIRFeatures&) const {}
 void CIRInstruction::SetJumpDistance(uint32_t) {}
-CIRInstruction* CIRInstruction::AsDeclarationInstruction() { return nullptr; }
 
 // Whatever the table of values knows. Other kinds have rules of their own.
 ErrorCode CIRInstruction::Fold(SIRFolding& folding) { return FoldAlu(*this, folding); }

@@ -178,7 +178,6 @@ public:
     // The value of a register that only the stage has; nothing when the program may not use it.
     virtual std::optional<uint32_t> FindOwnRegister(ILRegister, uint32_t /*number*/) { return {}; }
     // Its y axis points the other way, and with it sample positions and derivatives.
-    virtual bool IsYAxisFlipped() const { return false; }
 };
 
 } // namespace OXA

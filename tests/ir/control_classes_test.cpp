@@ -95,7 +95,6 @@ TEST(Declaration, KnowsWhichChannelsAPayloadRegisterServes)
         for (uint32_t part = 0; part < c.footprints.size(); ++part)
             EXPECT_EQ(declaration.GetDestinationFootprint(0, part), c.footprints[part])
                 << static_cast<uint32_t>(c.kind) << ", " << part;
-        EXPECT_EQ(ir->AsDeclarationInstruction(), ir.Get());
     }
 }
 

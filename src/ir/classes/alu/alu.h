@@ -19,7 +19,6 @@ public:
     void SetPredicated(bool predicated) override { predicated_ = predicated; }
     bool GetPredicateInverse() const override { return predicateInverse_; }
     void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
-    bool TracksPredicateInverse() const override { return true; }
 
 protected:
     using CIRInstruction::CIRInstruction;

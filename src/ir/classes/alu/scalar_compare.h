@@ -35,7 +35,6 @@ public:
     void SetPredicated(bool predicated) override { predicated_ = predicated; }
     bool GetPredicateInverse() const override { return predicateInverse_; }
     void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
-    bool TracksPredicateInverse() const override { return true; }
 
     void Emit(EmitContext& code) override;
     ErrorCode Fold(SIRFolding& folding) override;

@@ -34,7 +34,6 @@ public:
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEquivalentTo(const CIRInstruction& other) const override;
     bool IsScratchDestination(uint32_t destination) const override { return destination != 0; }
-    uint32_t GetPayloadBlockRegister() const override { return Destination(1).reg; }
     bool NeedsTiedSources() const override { return true; }
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
 

@@ -31,7 +31,6 @@ public:
     bool jumpsBack = false;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    bool TracksPredicateInverse() const override { return true; }
     bool GetPredicateInverse() const override { return predicateInverse_; }
     void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
     void Emit(EmitContext& code) override;

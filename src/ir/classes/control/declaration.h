@@ -40,7 +40,6 @@ public:
     uint32_t argument = 0;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    CIRInstruction* AsDeclarationInstruction() override { return this; }
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
 };
 

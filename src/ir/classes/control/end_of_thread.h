@@ -19,7 +19,6 @@ public:
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEndOfThread() const override { return true; }
     bool IsScratchDestination(uint32_t) const override { return true; }
-    uint32_t GetPayloadBlockRegister() const override { return Destination(0).reg; }
     void Emit(EmitContext& code) override;
 };
 

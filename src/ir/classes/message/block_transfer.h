@@ -51,7 +51,6 @@ public:
     uint32_t GetHeaderRegisterCount() const override { return 1; }
     // The entry of the binding table may be any.
     uint32_t GetResourceKind() const override { return static_cast<uint32_t>(ILRegister::Pointer); }
-    uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
     // Answers fill whole registers, those of waiting channels too.
     uint32_t GetDestinationFootprint(uint32_t, uint32_t) const override { return Footprint::kWhole; }
 

@@ -64,7 +64,6 @@ public:
     void SetResultChannels(uint8_t channels) override { access.components = channels; }
 
     uint32_t GetHeaderRegisterCount() const override { return !IsGeneral() && HasHeaderSource(); }
-    uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
     uint32_t GetResourceKind() const override { return static_cast<uint32_t>(ILRegister::Pointer); }
     bool HasDynamicDescriptor() const override { return !Source(BindingSource()).isImmediate; }
     bool IsPredicated() const override { return access.isPredicated; }

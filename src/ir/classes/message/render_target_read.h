@@ -22,7 +22,6 @@ public:
 
     bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
     uint32_t GetHeaderRegisterCount() const override { return 1; }
-    uint32_t GetPayloadBlockRegister() const override { return Destination(1).reg; }
     bool NeedsTiedSources() const override { return true; }
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
 

@@ -60,7 +60,6 @@ public:
 
     bool IsScratchDestination(uint32_t) const override { return true; }
     uint32_t GetHeaderRegisterCount() const override { return access.hasHeader; }
-    uint32_t GetPayloadBlockRegister() const override { return Destination(0).reg; }
     bool NeedsTiedSources() const override { return !noMask; }
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
 

@@ -34,7 +34,6 @@ public:
         return destination != 0 || opcode == IROpcode::SampleFence;
     }
     uint32_t GetHeaderRegisterCount() const override { return 1; }
-    uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() > 1).reg; }
     uint32_t GetResourceKind() const override;
     uint32_t GetResourceIndex() const override { return subject.number; }
     uint32_t GetResourceSlot() const override { return subject.slot; }

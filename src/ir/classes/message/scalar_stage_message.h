@@ -47,7 +47,6 @@ public:
     {
         return destination + 1 == DestinationCount();
     }
-    uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
     bool NeedsTiedSources() const override { return true; }
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
     ErrorCode Fold(SIRFolding& propagation) override;

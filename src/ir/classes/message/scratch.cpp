@@ -289,13 +289,6 @@ uint32_t CIRScratch::GetBlockRegister(uint32_t part) const
     return part < DestinationCount() ? Destination(part).reg : kNoMessageRegister;
 }
 
-uint32_t CIRScratch::GetPayloadBlockRegister() const
-{
-    if (IsFill())
-        return form == ScratchForm::Halves ? Destination(1).reg : Source(0).reg;
-    return SpillsInPlace() ? 0 : Destination(0).reg;
-}
-
 uint32_t CIRScratch::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
     if (form == ScratchForm::Words || IsFill()) // a disabled channel gets its old value back

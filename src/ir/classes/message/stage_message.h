@@ -48,7 +48,6 @@ public:
         return destination + 1 == DestinationCount();
     }
     uint32_t GetHeaderRegisterCount() const override { return 1; }
-    uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
     bool NeedsTiedSources() const override { return true; }
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;

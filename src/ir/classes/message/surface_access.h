@@ -93,7 +93,6 @@ public:
     void SetResultChannels(uint8_t channels) override { access.components = channels; }
 
     uint32_t GetHeaderRegisterCount() const override;
-    uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
     uint32_t GetResourceKind() const override { return static_cast<uint32_t>(access.resource); }
     uint32_t GetResourceIndex() const override { return access.number; }
     uint32_t GetResourceSlot() const override { return access.slot; }

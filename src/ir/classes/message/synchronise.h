@@ -39,7 +39,6 @@ public:
         return opcode != IROpcode::ThreadGroupBarrierWithFlag || destination != 0;
     }
     uint32_t GetDestinationFootprint(uint32_t, uint32_t) const override { return Footprint::kWhole; }
-    uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
 
     void Emit(EmitContext& code) override;
 };

@@ -33,7 +33,6 @@ public:
     bool IsEquivalentTo(const CIRInstruction& other) const override;
     bool IsScratchDestination(uint32_t destination) const override { return destination != 0; }
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
-    uint32_t GetPayloadBlockRegister() const override { return Destination(DestinationCount() - 1).reg; }
     bool NeedsTiedSources() const override { return opcode == IROpcode::PixelEvaluateOffset; }
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
 

@@ -87,7 +87,6 @@ public:
     bool HasFixedLastSources() const override;
     uint32_t GetHeaderRegisterCount() const override;
     uint32_t GetBlockRegister(uint32_t part) const override;
-    uint32_t GetPayloadBlockRegister() const override { return GetBlockRegister(0); }
     uint32_t GetResourceKind() const override;
     uint32_t GetResourceIndex() const override { return access.resourceIndex; }
     uint32_t GetResourceSlot() const override { return access.resourceSlot; }
