@@ -177,7 +177,6 @@ public:
     virtual void ApplyColorKey(ScalarOperation&, uint32_t /*sampler*/) {}
     // The value of a register that only the stage has; nothing when the program may not use it.
     virtual std::optional<uint32_t> FindOwnRegister(ILRegister, uint32_t /*number*/) { return {}; }
-    // Its y axis points the other way, and with it sample positions and derivatives.
 };
 
 } // namespace OXA
