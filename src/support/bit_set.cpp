@@ -76,6 +76,18 @@ ErrorCode CDynamicBitSet::Resize(uint32_t size)
     return ErrorCode::Success;
 }
 
+ErrorCode CDynamicBitSet::UnionWith(const CDynamicBitSet& other, bool& added)
+{
+    if (other.size_ > size_)
+        if (const ErrorCode status = Resize(other.size_); !Ok(status))
+            return status;
+    for (uint32_t i = 0; i < WordsFor(other.size_); ++i) {
+        added |= (other.Words()[i] & ~Words()[i]) != 0;
+        Words()[i] |= other.Words()[i];
+    }
+    return ErrorCode::Success;
+}
+
 ErrorCode CDynamicBitSet::CopyFrom(const CDynamicBitSet& other)
 {
     if (!Ok(Resize(other.size_)))

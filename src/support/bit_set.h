@@ -36,6 +36,8 @@ public:
     ErrorCode ClearBit(uint32_t bit);
     ErrorCode Resize(uint32_t size);
     ErrorCode CopyFrom(const CDynamicBitSet& other);
+    // `added` becomes true when a bit is new.
+    ErrorCode UnionWith(const CDynamicBitSet& other, bool& added);
 
     void SetAll();
     void ClearAll();

@@ -49,6 +49,18 @@ std::string CallChain(uint32_t functions)
     return text;
 }
 
+// Each function calls the next one twice.
+std::string CallTree(uint32_t functions)
+{
+    std::string text = "Move r0 = v0\nCall #0\nMove o0 = r0\nReturn\n";
+    for (uint32_t i = 0; i < functions; ++i) {
+        const std::string call = i + 1 < functions ? "Call #" + std::to_string(i + 1) + "\n" : "";
+        text += "Label #" + std::to_string(i) + "\nAddFloat " + Temporary(i) + " = r0, " + Temporary(i + 1) +
+                "\n" + call + call + "Return\n";
+    }
+    return text;
+}
+
 // All of them carry all values on.
 std::string LoopsAndBranches(uint32_t pairs)
 {
@@ -91,6 +103,9 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
         EXPECT_LT(tenTimes, 80 * once) << c.what;
     }
 }
+
+// Following every path through the calls would take days.
+TEST(CompileTime, HasABoundWhereCallsMultiply) { EXPECT_LT(SecondsToCompile(CallTree(36)), 60); }
 
 } // namespace
 } // namespace OXA

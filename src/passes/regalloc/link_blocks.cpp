@@ -1,6 +1,8 @@
 #include "passes/regalloc/link_blocks.h"
 
 #include "passes/regalloc/renumbering.h"
+#include "support/bit_set.h"
+#include "support/hash_map.h"
 
 #include <algorithm>
 
@@ -93,33 +95,63 @@ void CLinkBlocksPass::Link(CBasicBlock& block, CBasicBlock& other)
     CountChange();
 }
 
-// Who waits for a call to return waits for all that the function does and calls.
+// Who waits for a call to return waits for all that the function does and calls. All blocks of a function
+// have the same ones behind their own, which liveness counts on to be fast.
 void CLinkBlocksPass::LinkCallees()
 {
+    Array<CBasicBlock*> blocks;
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        block.position = blocks.Size();
+        Check(blocks.PushBack(&block));
+    });
+    HashMap<uint64_t, CDynamicBitSet> waiting; // by function: for a call of it
+    const auto waitingFor = [&](const CIRFunction& function) {
+        return waiting.Find(reinterpret_cast<uintptr_t>(&function));
+    };
     Array<CIRFunction*> callers;
-    ForEachFunction(program, [&](CIRFunction& function) { Check(callers.PushBack(&function)); });
+    ForEachFunction(program, [&](CIRFunction& function) {
+        Check(waiting.Insert(reinterpret_cast<uintptr_t>(&function), {}));
+        Check(callers.PushBack(&function));
+    });
     while (Ok(Status()) && !callers.Empty()) {
-        for (const CBasicBlock& block : callers.PopBack()->flowGraph->Blocks()) {
-            for (const CIRInstruction& ir : block.Instructions())
-                if (CIRFunction* callee = FindCallee(program, ir);
-                    callee && AddWaiting(*callee, block.elsewhere))
+        const CIRFunction& caller = *callers.PopBack();
+        for (const CBasicBlock& block : caller.flowGraph->Blocks()) {
+            for (const CIRInstruction& ir : block.Instructions()) {
+                CIRFunction* const callee = block.holdsCall ? FindCallee(program, ir) : nullptr;
+                if (!callee || !Ok(Status()))
+                    continue;
+                CDynamicBitSet& known = *waitingFor(*callee);
+                bool added = false;
+                for (const CBasicBlock* other : block.elsewhere)
+                    if (!known.Test(other->position))
+                        added = Check(known.Set(other->position));
+                Check(known.UnionWith(*waitingFor(caller), added));
+                if (added)
                     Check(callers.PushBack(callee));
+            }
         }
     }
+
+    CDynamicBitSet own; // for a function that calls itself
+    ForEachFunction(program, [&](const CIRFunction& function) {
+        const CDynamicBitSet* const known = waitingFor(function);
+        for (CBasicBlock& block : function.flowGraph->Blocks()) {
+            own.ClearAll();
+            for (const CBasicBlock* other : block.elsewhere)
+                Check(own.Set(other->position));
+            for (uint32_t i = known ? known->FindNext(0) : 0; known && i < known->Size() && Ok(Status());
+                 i = known->FindNext(i + 1))
+                if (!own.Test(i))
+                    Check(block.elsewhere.PushBack(blocks[i]));
+        }
+    });
 }
 
-bool CLinkBlocksPass::AddWaiting(const CIRFunction& callee, const Array<CBasicBlock*>& waiting)
-{
-    bool added = false;
-    for (CBasicBlock& block : callee.flowGraph->Blocks())
-        added |= AddWaiting(block, waiting);
-    return added;
-}
-
+// True when somebody waits for the block who did not before.
 bool CLinkBlocksPass::AddWaiting(CBasicBlock& block, const Array<CBasicBlock*>& waiting)
 {
     bool added = false;
-    for (uint32_t i = 0; i < waiting.Size(); ++i) { // a function that calls itself adds to its own
+    for (uint32_t i = 0; i < waiting.Size(); ++i) { // a subroutine that calls itself adds to its own
         if (block.elsewhere.Contains(waiting[i]))
             continue;
         Check(block.elsewhere.PushBack(waiting[i]));

@@ -21,8 +21,6 @@ private:
     void Link(CBasicBlock& block, CBasicBlock& other);
     void LinkSubroutines();
     void LinkCallees();
-    // True when somebody waits for the function who did not before.
-    bool AddWaiting(const CIRFunction& callee, const Array<CBasicBlock*>& waiting);
     bool AddWaiting(CBasicBlock& block, const Array<CBasicBlock*>& waiting);
 
     Array<CBasicBlock*> code_;
