@@ -78,6 +78,35 @@ TEST(ForwardedBytes, MergeAsDwords)
     EXPECT_THAT(Merge("UnpackByteThird r4 = r3", "ScalarMove r5 = 0xffffffff"), HasSubstr("ScalarU32ToF32"));
 }
 
+// The inner merge has nothing but zeros, and stays no source of itself.
+TEST(ForwardedBytes, MergeWithZerosThatMerge)
+{
+    const std::string text = Forward(R"(
+        b0 -> b1, b4
+          ChannelIndex r1
+          ScalarMultiplyS16 r2 = r1, 0x1357
+          ScalarCompareU32 ; r9 = r1, 4 {less}
+          If = 0, 0; r9
+        b1 -> b2, b3
+          ScalarMove r10 = 0
+          ScalarCompareU32 ; r11 = r1, 2 {less}
+          If = 0, 0; r11
+        b2 -> b3
+          ScalarMove r12 = 0
+        b3 -> b5
+          Phi r13 = r10, r12
+          EndIf = 0
+        b4 -> b5
+          UnpackByteSecond r14 = r2
+        b5
+          EndIf = 0
+          Phi r15 = r13, r14
+          ScalarU32ToF32 r16 = r15
+          KeepAlive = r16)");
+    EXPECT_THAT(text, HasSubstr("ScalarU8ToF32"));
+    EXPECT_NE(text.find("Phi"), text.rfind("Phi")) << text;
+}
+
 TEST(ForwardedBytes, MergeWithoutThePayload)
 {
     const TestTools::ProgramOfPath program(R"(

@@ -85,6 +85,32 @@ TEST(HoistFromLoops, TakesWhatTheLoopDoesNotChange)
     EXPECT_THAT(tight.substr(0, tight.find("b1 loop")), Not(HasSubstr("r4, 0x40"))) << "registers are short";
 }
 
+// In front of the loop it would round otherwise.
+TEST(HoistFromLoops, LeavesWhatRoundsInItsOwnWay)
+{
+    const ProgramOfPath program(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarU32ToF32 r2 = r1
+          LoopStart
+        b1 loop 1 -> b2
+          RoundingModeTowardZero
+        b2 loop 1 -> b3
+          ScalarMultiply r3 = r2, 0.1
+          RoundingModeDefault
+        b3 loop 1 -> b4, b1
+          KeepAlive = r3
+          ScalarCompareU32 ; r20 = r1, 50 {less}
+          LoopEndConditional = L1; r20
+        b4
+          KeepAlive = r1)",
+                                false);
+    ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CNumberAccessesPass>(*program)) &&
+                Ok(RunPass<CHoistFromLoopsPass>(*program, kManyRegisters)));
+    const std::string text = TestTools::ToText(program.Graph());
+    EXPECT_LT(text.find("RoundingModeTowardZero"), text.find("ScalarMultiply")) << text;
+}
+
 TEST(ClusterSamples, BringsTheirPartsTogether)
 {
     std::string text = "ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n";

@@ -14,8 +14,8 @@ using testing::Not;
 TEST(UnreachableCode, IsRemoved)
 {
     const auto check = [](const std::string& condition, const char* kept, const char* gone) {
-        const std::string text =
-            TestTools::TextAfter<CRemoveUnreachablePass>("ChannelIndex r1 \n " + condition + R"(
+        const std::string text = TestTools::TextAfter<CRemoveUnreachablePass>(
+            TestTools::ProgramOfPath("ChannelIndex r1 \n " + condition + R"(
             If = L1, L1; r9
             ScalarAddS32 r2 = r1, 1
             KeepAlive = r2
@@ -27,7 +27,7 @@ TEST(UnreachableCode, IsRemoved)
             EndIf = L3
           L3:
             KeepAlive = r1)",
-                                                         false);
+                                     false, RenderCoreFamily::FamC));
         EXPECT_THAT(text, HasSubstr(kept)) << condition;
         EXPECT_THAT(text, HasSubstr("EndIf")) << condition;
         if (gone)
@@ -40,6 +40,10 @@ TEST(UnreachableCode, IsRemoved)
     check("ScalarCompareU32 ; r9 = 3, 0xfffffffc {less}", "r1, 0x1", "r1, 0x2");
     check("ScalarCompare ; r9 = 1.5, 1.5 {not equal}", "r1, 0x2", "r1, 0x1");
     check("ScalarCompareS32 ; r9 = r1, 4 {less}", "r1, 0x1", nullptr);
+    // The low words alone are equal.
+    check("ScalarLoadImmediate64 r4..5 = 0, 0x3ff00000 \n ScalarLoadImmediate64 r6..7 = 0, 0x40000000 \n"
+          "ScalarCompareF64 ; r9 = r4..5, r6..7 {less}",
+          "r1, 0x1", nullptr);
 }
 
 // Merges behind the code still name what it wrote.

@@ -26,7 +26,8 @@ bool CClusterSamplesPass::MoveWithSources(CIRInstruction& member, CIRInstruction
     uint32_t left = 4 * kMostMoved; // looks, for some are taken up again
     for (uint32_t i = 0; i < moved_.Size(); ++i) {
         const CIRInstruction& ir = *moved_[i];
-        const bool readsMemory = !versions || versions->ItemOf(ir) != CAccessVersions::kUntracked;
+        const bool readsMemory =
+            !versions || versions->ItemOf(ir) != CAccessVersions::kUntracked || ir.IsScratchArrayRead();
         if (ir.MustKeep() || ir.IsFlowBoundary() || ir.Has(IRTrait::VariesByPlace) || readsMemory ||
             moved_.Size() > kMostMoved || --left == 0)
             return false;

@@ -47,10 +47,16 @@ void CHoistFromLoopsPass::VisitFunction(CIRFunction& function)
     if (graph.BlockCount() == 0 || !Check(IndexBlocks(graph)))
         return;
     for (uint32_t i = 0; i < blocks_.Size() && Ok(Status()); ++i) {
+        if (blocks_[i]->isMarked && !loops_.Empty())
+            loops_.Back().isMarked = true;
         if (ClosesLoop(*blocks_[i]) && !loops_.Empty()) {
-            HoistFrom(loops_.Back(), i);
-            ends_[loops_.Back().before] = i;
+            const Loop loop = loops_.Back();
+            if (!loop.isMarked)
+                HoistFrom(loop, i);
+            ends_[loop.before] = i;
             loops_.PopBack();
+            if (loop.isMarked && !loops_.Empty())
+                loops_.Back().isMarked = true;
         }
         if (OpensLoop(*blocks_[i]))
             Check(loops_.PushBack({i}));

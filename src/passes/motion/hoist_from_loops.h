@@ -20,6 +20,7 @@ private:
     {
         uint32_t before = 0;    // the block that opens it: an index into the code
         uint32_t registers = 0; // that hoisted values take in it
+        bool isMarked = false;  // what it computes can depend on a mode that it sets
     };
 
     SValidAnalyses Keeps() const override

@@ -22,12 +22,12 @@ bool StaysWithNeighbour(const CIRInstruction& ir)
     return ir.IsMove() || ir.opcode == IROpcode::FlagCopyPerChannel || ir.opcode == IROpcode::FlagJoin;
 }
 
-// Elements of a register array are read and written where they are.
+// Elements of a register array or of one in scratch memory are read and written where they are.
 bool HasEffects(const CIRInstruction& ir)
 {
-    return ir.MustKeep() || ir.Has(IRTrait::VariesByPlace) || ir.ReadsDeclaredRegisters() ||
-           ir.kind == IRKind::IndexedArray || ir.kind == IRKind::ArrayElementRead ||
-           ir.kind == IRKind::RegisterBlockCopy;
+    return ir.MustKeep() || ir.IsScratchArrayRead() || ir.Has(IRTrait::VariesByPlace) ||
+           ir.ReadsDeclaredRegisters() || ir.kind == IRKind::IndexedArray ||
+           ir.kind == IRKind::ArrayElementRead || ir.kind == IRKind::RegisterBlockCopy;
 }
 
 } // namespace

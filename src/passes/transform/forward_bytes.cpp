@@ -34,22 +34,6 @@ bool IsPlain(const CIRInstruction& ir)
            !ir.Destination(0).IsPacked() && !ir.Destination(0).saturate;
 }
 
-// Another byte of the same dwords.
-const CIRInstruction* FindSameMerge(const CBasicBlock& block, const CIRInstruction& merge)
-{
-    for (const CIRInstruction& other : block.Phis()) {
-        const auto isSame = [&](const SIRSource& a, const SIRSource& b) {
-            return a == b ||
-                   (a.IsRegister(merge.Destination(0).reg) && b.IsRegister(other.Destination(0).reg));
-        };
-        if (other.opcode == merge.opcode && other.channelGroup == merge.channelGroup &&
-            other.secondHalf == merge.secondHalf && !other.Destination(0).IsPacked() &&
-            std::ranges::equal(merge.Sources(), other.Sources(), isSame))
-            return &other;
-    }
-    return nullptr;
-}
-
 } // namespace
 
 bool CForwardBytesPass::IsZero(uint32_t reg) const
@@ -66,6 +50,25 @@ const CForwardBytesPass::Merge* CForwardBytesPass::FindMerge(uint32_t reg) const
     const Merge* merge = std::ranges::find_if(
         merges_, [reg](const Merge& m) { return m.bytes->Destination(0).IsRegister(reg); });
     return merge == merges_.end() ? nullptr : merge;
+}
+
+// Another byte of the same dwords. Merges that are about to go can look like that where all they have is
+// zeros.
+const CIRInstruction* CForwardBytesPass::FindSameMerge(const CBasicBlock& block,
+                                                       const CIRInstruction& merge) const
+{
+    for (const CIRInstruction& other : block.Phis()) {
+        const auto isSame = [&](const SIRSource& a, const SIRSource& b) {
+            return a == b ||
+                   (a.IsRegister(merge.Destination(0).reg) && b.IsRegister(other.Destination(0).reg));
+        };
+        if (other.opcode == merge.opcode && other.channelGroup == merge.channelGroup &&
+            other.secondHalf == merge.secondHalf && !other.Destination(0).IsPacked() &&
+            std::ranges::equal(merge.Sources(), other.Sources(), isSame) &&
+            !FindMerge(other.Destination(0).reg))
+            return &other;
+    }
+    return nullptr;
 }
 
 // Whether the same byte of some dword arrives on every way, or zero.

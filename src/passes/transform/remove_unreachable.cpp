@@ -31,7 +31,7 @@ const CBasicBlock* CRemoveUnreachablePass::FindDeadSuccessor(const CBasicBlock& 
     const uint32_t behind = block.successors[0] == block.next ? 0 : 1;
     const CIRInstruction* compare = DefinitionOf(jump->ExtraSource(0));
     if (block.successors[behind] != block.next || !compare || compare->kind != IRKind::ScalarCompare ||
-        !compare->IsCompare() || compare->IsPredicated())
+        !compare->IsCompare() || compare->IsPredicated() || compare->IsWideData())
         return nullptr;
     const std::optional<uint32_t> a = GetConstantSourceValue(*compare, 0),
                                   b = GetConstantSourceValue(*compare, 1);
