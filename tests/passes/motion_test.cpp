@@ -1,4 +1,6 @@
 // Passes that move code: where it goes, and that programs still do the same.
+#include "ir/classes/message/sampling.h"
+#include "ir/classes/message/surface_access.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/number_accesses.h"
 #include "passes/motion/cluster_samples.h"
@@ -153,6 +155,30 @@ TEST(HoistLatency, SendsEarly)
     };
     EXPECT_THAT(after(kManyRegisters), HasSubstr("r2:f32 = r1\n  Sample(8)"));
     EXPECT_THAT(after(6), HasSubstr("r5:f32 = r4, r3\n  Sample(8)"));
+}
+
+TEST(HoistLatency, StaysBehindWritesToWhatItReads)
+{
+    const ProgramOfPath program(R"(
+        ChannelIndex r1
+        SurfaceWriteTyped2D = r1, r1, r1, r1, r1, r1
+        ScalarAddS32 r2 = r1, 1
+        Sample r10..13 = r1, r1
+        KeepAlive = r2
+        KeepAlive = r10..13)",
+                                false);
+    ASSERT_TRUE(Ok(program.status));
+    for (CIRInstruction& ir : program.Graph().entry->Instructions()) {
+        if (ir.kind == IRKind::SurfaceWrite)
+            static_cast<CIRSurfaceAccess&>(ir).access.resource = ILRegister::UAV;
+        else if (ir.kind == IRKind::Sample)
+            static_cast<CIRSample&>(ir).sampling.resource = ILRegister::UAV;
+    }
+    ASSERT_TRUE(Ok(FindLifetimes(*program, {.count = 20})) &&
+                Ok(RunPass<CHoistLatencyPass>(*program, kManyRegisters, false)));
+    const std::string text = TestTools::ToText(program.Graph());
+    EXPECT_LT(text.find("SurfaceWrite"), text.find("Sample(8)")) << text;
+    EXPECT_LT(text.find("Sample(8)"), text.find("ScalarAddS32")) << text;
 }
 
 template <class Pass, class... Arguments>

@@ -1,6 +1,7 @@
 #include "passes/motion/hoist_latency.h"
 
 #include "ir/message.h"
+#include "ir/values/access_versions.h"
 
 #include <algorithm>
 
@@ -85,7 +86,8 @@ uint32_t CHoistLatencyPass::CountBatch(const CIRInstruction& first) const
     return count;
 }
 
-// The last instruction in front of them that they need, or the barrier. Null: the start of the block.
+// The last instruction in front of them that they need or that writes where they read, or the barrier. Null:
+// the start of the block.
 CIRInstruction* CHoistLatencyPass::FindPlace(const CIRInstruction& first, uint32_t count,
                                              const CIRInstruction* barrier) const
 {
@@ -93,8 +95,10 @@ CIRInstruction* CHoistLatencyPass::FindPlace(const CIRInstruction& first, uint32
     const auto isNeeded = [&](const CIRInstruction& ir) {
         bool found = false;
         ForEachOf(first, count, [&](const CIRInstruction& member) {
-            found |= std::ranges::any_of(
-                member.Sources(), [&](const SIRSource& source) { return DefinitionOf(source) == &ir; });
+            found |= (ir.MustKeep() && CAccessVersions::MayMeet(ir, member)) ||
+                     std::ranges::any_of(member.Sources(), [&](const SIRSource& source) {
+                         return DefinitionOf(source) == &ir;
+                     });
         });
         return found;
     };

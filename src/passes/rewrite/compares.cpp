@@ -317,7 +317,7 @@ bool ForwardVec4Flag(CRewritePass& pass, CIRInstruction& test)
 
 // clang-format off
 constexpr RewriteRule kRules[] = {
-    {ScalarCompare,                   CompareWithoutSquare,  kBeforeLastRound, Exactness::MayRound, {SimplifyCompares}},
+    {ScalarCompare,                   CompareWithoutSquare,  kBeforeLastRound, Exactness::MayRound, {SimplifyCompares, ChangeRounding}},
     {{ScalarCompare, ScalarCompareU32}, CompareSummands,       kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
     {{ScalarCompare, ScalarCompareU32}, ForwardTestedFlag,     kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
     {{ScalarCompare, ScalarCompareS32}, CompareWithDifference, kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},

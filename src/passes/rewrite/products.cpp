@@ -426,7 +426,7 @@ bool FactorSharedOperand(CRewritePass& pass, CIRInstruction& first)
 
 // clang-format off
 constexpr RewriteRule kRules[] = {
-    {ScalarMultiplyAdd, FactorCommonMultiplier, kBeforeLastRound, Exactness::MayRound, {FactorMultipliers}},
+    {ScalarMultiplyAdd, FactorCommonMultiplier, kBeforeLastRound, Exactness::MayRound, {FactorMultipliers, ChangeRounding}},
     {{ScalarAdd, ScalarMultiply}, FactorSharedOperand, kInSecondRound, Exactness::MayRound, {FactorSharedOperands, ChangeRounding}},
     {{ScalarAdd, ScalarMultiply}, JoinInvariants, kBeforeLastRound, Exactness::MayRound, {ChangeRounding}},
     {ScalarMultiply,    CancelQuotient,         kBeforeLastRound, Exactness::MayRound, {CancelProducts, IgnoreNonFinite, ChangeRounding}},
