@@ -167,6 +167,8 @@ std::optional<Pair> FindPair(const CRewritePass& pass, CIRInstruction& outer, ui
         return {};
     for (uint32_t i = 0; i < 2; ++i)
         if (ReadsElement(inner->Source(i)) && (!shared.IsRegister() || shared == inner->Source(i))) {
+            if (inner->Source(1 - i).isImmediate && outer.opcode == ScalarMultiplyAdd)
+                return {}; // which reads no constants
             shared = inner->Source(i);
             return Pair{&outer, inner->Source(1 - i)};
         }

@@ -389,6 +389,13 @@ void CSeparateWordsPass::Separate(Value& value)
                 ir.IsPhi() ? RegisterOf(ir.Source(i), word) : WordOf(ir.Source(i), computed.from);
         if (ir.opcode == ScalarShiftLeft64 || ir.opcode == ScalarShiftRight64)
             part->Source(1) = ImmediateSource(computed.count);
+        else if (part->SourceCount() == 2 && part->Source(0).isImmediate && part->Source(1).IsRegister()) {
+            // Native instructions take constants behind registers only.
+            if (part->IsCommutative())
+                std::swap(part->Source(0), part->Source(1));
+            else if (!ir.Source(0).isImmediate)
+                part->Source(0) = RegisterOf(ir.Source(0), computed.from);
+        }
         InsertBefore(ir, std::move(part));
     }
 }
