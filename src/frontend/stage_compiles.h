@@ -29,51 +29,38 @@ struct StageRecord
     }
 };
 
-template <class Record>
-struct VertexStage : StageRecord<Record, SCompilerOutputVertexShader_FamA>
+template <class Record, class First, class ShaderClass, class CompileState = SVertexCompileState>
+struct CompiledStage : StageRecord<Record, First>
 {
-    using Shader = CVertexShader;
+    using Shader = ShaderClass;
 
     static ErrorCode Compile(Shader& shader, OPTIMIZER_LEVEL level, Record*& record)
     {
-        return shader.Compile(level, SVertexCompileState{}, record);
+        return shader.Compile(level, CompileState{}, record);
     }
+};
+
+template <class Record>
+struct VertexStage : CompiledStage<Record, SCompilerOutputVertexShader_FamA, CVertexShader>
+{
     static void Delete(Record*& record) { DeleteVertexOutput(record); }
 };
 
 template <class Record>
-struct GeometryStage : StageRecord<Record, SCompilerOutputGeometryShader_FamA>
+struct GeometryStage : CompiledStage<Record, SCompilerOutputGeometryShader_FamA, CGeometryShader>
 {
-    using Shader = CGeometryShader;
-
-    static ErrorCode Compile(Shader& shader, OPTIMIZER_LEVEL level, Record*& record)
-    {
-        return shader.Compile(level, SVertexCompileState{}, record);
-    }
     static void Delete(Record*& record) { DeleteGeometryOutput(record); }
 };
 
 template <class Record>
-struct DomainStage : StageRecord<Record, SCompilerOutputDomainShader_FamA>
+struct DomainStage : CompiledStage<Record, SCompilerOutputDomainShader_FamA, CDomainShader>
 {
-    using Shader = CDomainShader;
-
-    static ErrorCode Compile(Shader& shader, OPTIMIZER_LEVEL level, Record*& record)
-    {
-        return shader.Compile(level, SVertexCompileState{}, record);
-    }
     static void Delete(Record*& record) { DeleteDomainOutput(record); }
 };
 
 template <class Record>
-struct HullStage : StageRecord<Record, SCompilerOutputHullShader_FamA>
+struct HullStage : CompiledStage<Record, SCompilerOutputHullShader_FamA, CHullShader, SHullCompileState>
 {
-    using Shader = CHullShader;
-
-    static ErrorCode Compile(Shader& shader, OPTIMIZER_LEVEL level, Record*& record)
-    {
-        return shader.Compile(level, SHullCompileState{}, record);
-    }
     static void Delete(Record*& record) { DeleteHullOutput(record); }
 };
 

@@ -35,50 +35,12 @@ struct Lane
 };
 
 // The number is in r0.x and the address of the lane's place in r5.
-class Writer
+class Writer : public TestTools::BranchingText
 {
 public:
-    std::string Write(const std::vector<Statement>& block)
-    {
-        std::string text;
-        for (const Statement& s : block) {
-            switch (s.kind) {
-            case Statement::kMix:
-                text += Mix(s.value);
-                break;
-            case Statement::kIf:
-                text += Test("If", s) + Write(s.body);
-                text += s.otherwise.empty() ? "" : "Else\n" + Write(s.otherwise);
-                text += "EndIf\n";
-                break;
-            case Statement::kLoop: {
-                const std::string counter = "r" + std::to_string(kFirstCounter + depth_++) + ".x";
-                text += "Move " + counter + " = " + std::to_string(s.value) +
-                        "\nLoop\nBreakConditional.Zero " + counter + "\nAddInt " + counter + " = " + counter +
-                        ", -1\n" + Write(s.body) + "EndLoop\n";
-                --depth_;
-                break;
-            }
-            default: {
-                const std::string jump = s.kind == Statement::kBreak ? "Break" : "Continue";
-                text += s.value != 0 ? Test(jump + "Conditional", s) : jump + "\n";
-            }
-            }
-        }
-        return text;
-    }
+    Writer() : BranchingText("r1.x", 8) {}
 
-    static constexpr uint32_t kFirstCounter = 8;
-
-private:
-    static std::string Test(const std::string& branch, const Statement& s)
-    {
-        if (s.value == 0)
-            return "Move r1.x = 1\n" + branch + ".NonZero r1.x\n";
-        return "And r1.x = r0.x, " + std::to_string(s.value) + "\n" + branch +
-               (s.inverse ? ".Zero r1.x\n" : ".NonZero r1.x\n");
-    }
-    static std::string Mix(uint32_t value)
+    std::string Mix(uint32_t value) const override
     {
         std::string text = "MultiplyAddUInt r0.x = r0.x, 1664525, " + std::to_string(value) + "\n";
         if (value % 3 == 0)
@@ -96,8 +58,6 @@ private:
             text += "MemoryAtomicAdd r1.x = u2, r5.xy, r0.x\nAddInt r0.x = r0.x, r1.x\n";
         return text;
     }
-
-    uint32_t depth_ = 0;
 };
 
 void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily family, uint32_t width)

@@ -90,43 +90,16 @@ struct Lane
 // The state is in r0.x. Of the lane's places, r1.x is the first dword and r1.y the first byte, and r1.zw the
 // same from the picked one on. The numbers 0 to 3 are in r2, pointers to the places of g0 and u2 in r7 and
 // r8.
-class Writer
+class Writer : public TestTools::BranchingText
 {
 public:
     // OpenCL has pointers and structures. A buffer that has an address there may have no other place.
-    Writer(bool isOpenCL, bool hasAddressSpace) : isOpenCL_(isOpenCL), hasAddressSpace_(hasAddressSpace) {}
-
-    std::string Write(const std::vector<Statement>& block)
+    Writer(bool isOpenCL, bool hasAddressSpace)
+        : BranchingText("r3.x", 10), isOpenCL_(isOpenCL), hasAddressSpace_(hasAddressSpace)
     {
-        std::string text;
-        for (const Statement& s : block) {
-            switch (s.kind) {
-            case Statement::kMix:
-                text += Mix(s.value);
-                break;
-            case Statement::kIf:
-                text += Test("If", s) + Write(s.body);
-                text += s.otherwise.empty() ? "" : "Else\n" + Write(s.otherwise);
-                text += "EndIf\n";
-                break;
-            case Statement::kLoop: {
-                const std::string counter = "r" + std::to_string(kFirstCounter + depth_++) + ".x";
-                text += "Move " + counter + " = " + std::to_string(s.value) +
-                        "\nLoop\nBreakConditional.Zero " + counter + "\nAddInt " + counter + " = " + counter +
-                        ", -1\n" + Write(s.body) + "EndLoop\n";
-                --depth_;
-                break;
-            }
-            default: {
-                const std::string jump = s.kind == Statement::kBreak ? "Break" : "Continue";
-                text += s.value != 0 ? Test(jump + "Conditional", s) : jump + "\n";
-            }
-            }
-        }
-        return text;
     }
 
-    std::string Mix(uint32_t value) const
+    std::string Mix(uint32_t value) const override
     {
         std::string text = R"(
             ShiftRightLogical r1.z = r0.x, 7
@@ -135,22 +108,12 @@ public:
             ShiftLeft r1.w = r1.z, 2
             )";
         for (const Access& access : BurstOf(value))
-            text += Write(access);
+            text += WriteAccess(access);
         return text;
     }
 
 private:
-    static constexpr uint32_t kFirstCounter = 10;
-
-    static std::string Test(const std::string& branch, const Statement& s)
-    {
-        if (s.value == 0)
-            return "Move r3.x = 1\n" + branch + ".NonZero r3.x\n";
-        return "And r3.x = r0.x, " + std::to_string(s.value) + "\n" + branch +
-               (s.inverse ? ".Zero r3.x\n" : ".NonZero r3.x\n");
-    }
-
-    std::string Write(const Access& access) const
+    std::string WriteAccess(const Access& access) const
     {
         const std::string channels = std::string("xyzw").substr(0, access.count);
         const bool isPointed =
@@ -192,7 +155,6 @@ private:
     }
 
     const bool isOpenCL_, hasAddressSpace_;
-    uint32_t depth_ = 0;
 };
 
 // What the kernel finds in u0, u1 and u2. The memory of the group is the lane's before it reads it.

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 #include <random>
+#include <string>
+#include <utility>
 #include <vector>
 
 namespace OXA::TestTools {
@@ -92,5 +94,62 @@ Statement::Kind Follow(const std::vector<Statement>& block, State& state)
     }
     return Statement::kMix;
 }
+
+// The program as text, with the state in r0.x. It tests in the free component, and counts rounds in the
+// registers from the first counter on.
+class BranchingText
+{
+public:
+    BranchingText(std::string free, uint32_t firstCounter)
+        : free_(std::move(free)), firstCounter_(firstCounter)
+    {
+    }
+    virtual ~BranchingText() = default;
+
+    std::string Write(const std::vector<Statement>& block)
+    {
+        std::string text;
+        for (const Statement& s : block) {
+            switch (s.kind) {
+            case Statement::kMix:
+                text += Mix(s.value);
+                break;
+            case Statement::kIf:
+                text += Test("If", s) + Write(s.body);
+                text += s.otherwise.empty() ? "" : "Else\n" + Write(s.otherwise);
+                text += "EndIf\n";
+                break;
+            case Statement::kLoop: {
+                const std::string counter = "r" + std::to_string(firstCounter_ + depth_++) + ".x";
+                text += "Move " + counter + " = " + std::to_string(s.value) +
+                        "\nLoop\nBreakConditional.Zero " + counter + "\nAddInt " + counter + " = " + counter +
+                        ", -1\n" + Write(s.body) + "EndLoop\n";
+                --depth_;
+                break;
+            }
+            default: {
+                const std::string jump = s.kind == Statement::kBreak ? "Break" : "Continue";
+                text += s.value != 0 ? Test(jump + "Conditional", s) : jump + "\n";
+            }
+            }
+        }
+        return text;
+    }
+
+    virtual std::string Mix(uint32_t value) const = 0;
+
+private:
+    std::string Test(const std::string& branch, const Statement& s) const
+    {
+        if (s.value == 0)
+            return "Move " + free_ + " = 1\n" + branch + ".NonZero " + free_ + "\n";
+        return "And " + free_ + " = r0.x, " + std::to_string(s.value) + "\n" + branch +
+               (s.inverse ? ".Zero " : ".NonZero ") + free_ + "\n";
+    }
+
+    std::string free_;
+    uint32_t firstCounter_;
+    uint32_t depth_ = 0;
+};
 
 } // namespace OXA::TestTools
