@@ -58,6 +58,7 @@ private:
         uint32_t first;  // to try
     };
     uint32_t MostThreads() const;
+    uint32_t LeastWidth() const;
     uint32_t NeededWidth() const;
     WidthChoice ChooseWidth() const;
     bool AllowsWidth(uint32_t lanes) const;

@@ -69,18 +69,23 @@ uint32_t CComputeCompileDriver::NeededWidth() const
     }
     constexpr uint32_t kLargeGroup = 512;
     const bool isLarge = GenerationOf(compiler_.platform) == Generation::FamD && size / 8 * 8 > kLargeGroup;
-    return properties_.use.needsWidth16 || isLarge ? std::max(lanes, 16u) : lanes;
+    return std::max(lanes, isLarge ? 16u : LeastWidth());
+}
+
+// Where nothing else decides.
+uint32_t CComputeCompileDriver::LeastWidth() const
+{
+    return properties_.use.needsWidth16 || properties_.use.sharesRequests ? 16 : 8;
 }
 
 CComputeCompileDriver::WidthChoice CComputeCompileDriver::ChooseWidth() const
 {
     WidthChoice choice{NeededWidth(), 16};
-    const uint32_t least = properties_.use.needsWidth16 ? 16 : 8;
     if (compiler_.client == COMPILER_CLIENT_TYPE::OpenCL) {
         if (properties_.requiredWidth != 0)
             choice = {properties_.requiredWidth, properties_.requiredWidth};
         else
-            choice = {Synchronizes(8) ? choice.needed : least, 32};
+            choice = {Synchronizes(8) ? choice.needed : LeastWidth(), 32};
     } else if (choice.needed == 32 ||
                (choice.needed == 16 && Synchronizes(16) && GroupSize() > 16 * MostThreads() * 85 / 100)) {
         choice.first = 32;
@@ -104,8 +109,8 @@ bool CComputeCompileDriver::AllowsWidth(uint32_t lanes) const
     if (lanes == 16)
         return instructions <= 8192;
     constexpr uint32_t kMostPrivateBytes = 256;
-    return !properties_.use.excludesWidth32 && instructions <= (isOpenCL ? 2048u : 4096u) &&
-           properties_.privateBytes <= kMostPrivateBytes;
+    return !properties_.use.excludesWidth32 && !properties_.use.sharesRequests &&
+           instructions <= (isOpenCL ? 2048u : 4096u) && properties_.privateBytes <= kMostPrivateBytes;
 }
 
 } // namespace OXA

@@ -27,6 +27,7 @@ struct SComputeUse
     bool sharesResults = false;  // a barrier hands values from one hardware thread to another
     bool countsAccesses = false; // in the hidden counters of UAVs
     bool needsWidth16 = false;
+    bool sharesRequests = false;    // one for 16 lanes: threads of other widths work, but not as well
     bool accessesAnyMemory = false; // through pointers whose memory is only known at run time
     // Operations that 32 lanes in one thread can't do.
     bool excludesWidth32 = false;

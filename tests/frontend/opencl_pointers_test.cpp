@@ -229,6 +229,57 @@ TEST(OpenCLPointers, LeadIntoOtherArraysForEachLane)
     });
 }
 
+// An array may be larger than 32 bits count: neither the product nor its sum with the offset wraps.
+TEST(OpenCLPointers, ReachFarElements)
+{
+    struct Array
+    {
+        const char* terms; // behind the base
+        uint64_t distance; // of the first element
+        uint32_t step;     // bytes
+    };
+    constexpr uint32_t kLaneBytes = 4096; // where each lane has an array of its own
+    for (const bool hasOwn : {false, true})
+        for (const Array& array :
+             {Array{"r3.x, 12, 4", 0x10000000C, 12}, Array{"r3.x, r2.y, 4", 0x10000000C, 12},
+              Array{"r3.x, 12, r2.z", 0x10000000C, 12}, Array{"1073741823, 4, 8", 0x100000004, 0},
+              Array{"r3.y, 4, 4294967288", 0x1FFFFFFF4, 4}})
+            ForEachClient([&](PointerClient& client) {
+                if (client.family != RenderCoreFamily::FamD || client.input.addressBytes != 8)
+                    return;
+                SCOPED_TRACE(array.terms);
+                const uint32_t step = array.step + hasOwn * kLaneBytes;
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareUAVRaw(1, false);
+                const std::string place = std::string(hasOwn ? "r1.xy, " : "r0.xy, ") + array.terms;
+                client.Write(R"(
+                    AddressOf r0.xyzw = u0
+                    Move r1.xy = r0.xy
+                    ShiftLeft r2.x = v0.x, 12
+                    AddInt r1.x = r1.x, r2.x
+                    Move r2.yz = (0, 12, 4, 0)
+                    AddInt r3.x = v0.x, 357913942
+                    AddInt r3.y = v0.x, 1073741823
+                    LoadElementComposed r4.x = )" +
+                             place + ", u0\nAddInt r4.y = r4.x, " + std::to_string(step) +
+                             "\nStoreElementComposed u0.x = " + place + R"(, r4.y
+                    ShiftLeft r2.x = v0.x, 2
+                    StoreRaw u1.x = r2.x, r4.x)");
+                ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                std::vector<uint32_t> values = Numbers(64 * (kLaneBytes + 12) / 4, 7);
+                client.Bind(0, {});
+                const uint64_t begin = client.units.memory.begin()->first + array.distance;
+                client.units.memory[begin] = Surface::Buffer(values).bytes;
+                client.Buffer(1) = Surface::Zeros(4 * 64);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < 64; ++i) {
+                    EXPECT_EQ(client.Buffer(1).Dword(i), values[i * step / 4]) << i;
+                    values[i * step / 4] += step;
+                }
+                EXPECT_EQ(client.units.memory[begin], Surface::Buffer(values).bytes);
+            });
+}
+
 // Lanes of one thread mean different buffers.
 TEST(OpenCLPointers, LeadToAnyBuffer)
 {

@@ -187,5 +187,58 @@ TEST(OpenCLRequests, FiltersAnswerToSharedMemory)
         }
 }
 
+// Sixteen lanes share a request, which takes its place from the first of them.
+TEST(OpenCLRequests, FiltersAnswerToLanes)
+{
+    struct Filter
+    {
+        const char* name;
+        uint32_t components;
+        std::optional<uint32_t> half; // of a dword, with two texels
+    };
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t width : {0, 8, 16, 32})
+            for (const Filter& filter :
+                 {Filter{"FilterType1", 1, {}}, Filter{"FilterType1Block", 4, {}},
+                  Filter{"FilterType3Variant2", 1, 0}, Filter{"FilterType3Variant2Block", 4, 0},
+                  Filter{"FilterType3Variant1", 1, 1}, Filter{"FilterType3Variant1Block", 4, 1}}) {
+                SCOPED_TRACE(testing::Message() << filter.name << ", width " << width);
+                KernelClient client(family);
+                client.kernel->SetRequiredSimdWidth(width);
+                client.kernel->DeclareThreadGroupSize(32, 1, 1);
+                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                               SHADER_RESOURCE_RETURN_TYPE::Float);
+                client.kernel->DeclareSampler(0, {});
+                client.kernel->DeclareTemporaryRegisters(3);
+                client.Write("Move r0.x = v0.x\nMove r0.y = 7\nMove r1.xyzw = 0\n" +
+                             std::string(filter.name) + (filter.components == 1 ? " r1.x" : " r1.xyzw") +
+                             " = r0.xy, t0, s0\nShiftLeft r2.x = v0.x, 4\nStoreRaw u0.xyzw = r2.x, r1.xyzw");
+                ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                ASSERT_EQ(client.width, width == 0 ? 16 : width);
+                client.groupSize = {32, 1, 1};
+                client.Buffer(0) = Surface::Zeros(16 * 32);
+                client.Run({1, 1, 1});
+
+                const uint32_t lanes = std::min(client.width, 16u);
+                std::vector<TestTools::Response> answers;
+                for (const TestTools::Message& message : client.units.messages)
+                    if (message.target == 2) {
+                        EXPECT_EQ(message.Dword(1, 2), answers.size() * lanes);
+                        EXPECT_EQ(message.Dword(1, 3), 7u);
+                        answers.push_back(MadeUpAnswer(message));
+                    }
+                ASSERT_EQ(answers.size(), 32 / lanes);
+                for (uint32_t i = 0; i < 32 * filter.components; ++i) {
+                    const uint32_t lane = i % 32, texel = lane % lanes;
+                    const uint8_t* const row = answers[lane / lanes][i / 32].bytes.data();
+                    const uint32_t expected = filter.half ? row[texel / 2 * 4 + 2 * *filter.half + texel % 2]
+                                                          : row[2 * texel] | row[2 * texel + 1] << 8;
+                    EXPECT_EQ(client.Buffer(0).Dword(4 * lane + i / 32), expected) << i;
+                }
+            }
+}
+
 } // namespace
 } // namespace OXA

@@ -166,7 +166,62 @@ bool CLowerAccessesPass::FitsCompositeMessage(const CIRMemoryMessage& access) co
     return isShared && access.HasRoomForTerms(3 * access.access.elementBytes);
 }
 
-// The same access with the sum of the terms: base + element * stride + offset.
+// An instruction for the lanes of the access, with a register for each of its results.
+std::array<SIRSource, 2> CLowerAccessesPass::Compute(const CIRMemoryMessage& access, CIRBuilder& ir,
+                                                     IROpcode opcode,
+                                                     std::initializer_list<SIRSource> sources)
+{
+    std::array<SIRSource, 2> results;
+    CIRInstruction* const made = ir.Op(opcode, {.registers = access.RegistersPerValue()}).Get();
+    if (!made)
+        return results;
+    RunLike(*made, access);
+    std::ranges::copy(sources, made->Sources().begin());
+    for (uint32_t i = 0; i < results.size() && i < made->DestinationCount(); ++i) {
+        if (made->IsScratchDestination(i))
+            break;
+        made->Destination(i).reg = NewRegister(made->Destination(i).span);
+        static_cast<SIROperand&>(results[i]) = made->Destination(i);
+    }
+    return results;
+}
+
+// base + element * stride + offset, of which only the base can have more than 32 bits. Neither has a sign.
+SIRSource CLowerAccessesPass::SumOfTerms(const CIRMemoryMessage& access, CIRBuilder& ir)
+{
+    const uint32_t first = access.AddressSource();
+    const SIRSource &base = access.Source(first), &element = access.Source(first + 1);
+    const SIRSource &stride = access.Source(first + 2), &offset = access.Source(first + 3);
+    const auto compute = [&](IROpcode opcode, std::initializer_list<SIRSource> sources) {
+        return Compute(access, ir, opcode, sources)[0];
+    };
+    const bool isKnown = element.isImmediate && stride.isImmediate && offset.isImmediate;
+    const uint64_t distance =
+        isKnown ? uint64_t{element.Immediate()} * stride.Immediate() + offset.Immediate() : 0;
+    const SIRSource low = ImmediateSource(static_cast<uint32_t>(distance));
+    if (access.Form().address == SurfaceAddress::Composite) {
+        if (isKnown && base.isImmediate)
+            return ImmediateSource(base.Immediate() + low.Immediate());
+        const SIRSource sum = isKnown ? low : compute(ScalarMultiplyAddU32, {element, stride, offset});
+        return base.isImmediate ? compute(ScalarAddS32, {sum, base}) : compute(ScalarAddS32, {base, sum});
+    }
+    const auto widen = [&](const SIRSource& number) { return compute(ScalarU32ToU64, {number}); };
+    const SIRSource from = base.isImmediate ? widen(base) : base;
+    if (isKnown) {
+        const SIRSource high = ImmediateSource(static_cast<uint32_t>(distance >> 32));
+        return compute(ScalarAddS64,
+                       {from, distance <= INT32_MAX ? low : compute(ScalarPack64, {low, high})});
+    }
+    const std::array<SIRSource, 2> halves =
+        element.isImmediate ? Compute(access, ir, ScalarMultiplyWideU32, {stride, element})
+                            : Compute(access, ir, ScalarMultiplyWideU32, {element, stride});
+    const SIRSource sum = compute(ScalarAddS64, {from, compute(ScalarPack64, {halves[1], halves[0]})});
+    if (offset.isImmediate && offset.Immediate() == 0)
+        return sum;
+    return compute(ScalarAddS64, {sum, widen(offset)});
+}
+
+// The same access at the sum of its terms.
 RefPtr<CIRInstruction> CLowerAccessesPass::WithPlainAddress(const CIRMemoryMessage& access, CIRBuilder& ir)
 {
     const bool isWide = access.Form().address == SurfaceAddress::CompositeAddress64;
@@ -174,36 +229,7 @@ RefPtr<CIRInstruction> CLowerAccessesPass::WithPlainAddress(const CIRMemoryMessa
     const IROpcode opcode = isWide   ? isRead ? MemoryReadAddress64 : MemoryWriteAddress64
                             : isRead ? MemoryRead
                                      : MemoryWrite;
-    const uint32_t first = access.AddressSource(), registers = access.RegistersPerValue();
-    const auto compute = [&](IROpcode operation, uint32_t span, std::initializer_list<SIRSource> sources) {
-        SIRSource result;
-        CIRInstruction* const made = ir.Op(operation, {.registers = registers}).Get();
-        if (!made)
-            return result;
-        RunLike(*made, access);
-        std::ranges::copy(sources, made->Sources().begin());
-        made->Destination(0).reg = NewRegister(span);
-        static_cast<SIROperand&>(result) = made->Destination(0);
-        return result;
-    };
-    const SIRSource &base = access.Source(first), &element = access.Source(first + 1);
-    const SIRSource &stride = access.Source(first + 2), &offset = access.Source(first + 3);
-    SIRSource distance = offset;
-    if (element.isImmediate)
-        distance.MakeImmediate(element.Immediate() * stride.Immediate() + offset.Immediate());
-    else
-        distance = compute(ScalarMultiplyAddU32, registers, {element, stride, offset});
-    if (isWide && !element.isImmediate)
-        distance = compute(ScalarU32ToS64, 2 * registers, {distance});
-    SIRSource address = base;
-    if (base.isImmediate && element.isImmediate)
-        address.MakeImmediate(base.Immediate() + distance.Immediate());
-    else if (base.isImmediate)
-        address = compute(ScalarAddS32, registers, {distance, base});
-    else
-        address = compute(isWide ? ScalarAddS64 : ScalarAddS32, isWide ? 2 * registers : registers,
-                          {base, distance});
-
+    const SIRSource address = SumOfTerms(access, ir);
     RefPtr<CIRInstruction> plain =
         CreateInstruction(access.home, opcode, access.width, {.memory = &access.access});
     if (!plain)

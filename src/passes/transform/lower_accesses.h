@@ -35,6 +35,9 @@ private:
 
     SIRSource FindBinding(CIRMemoryMessage& access, CIRBuilder& ir, std::optional<uint32_t>& others);
     bool FitsCompositeMessage(const CIRMemoryMessage& access) const;
+    std::array<SIRSource, 2> Compute(const CIRMemoryMessage& access, CIRBuilder& ir, IROpcode opcode,
+                                     std::initializer_list<SIRSource> sources);
+    SIRSource SumOfTerms(const CIRMemoryMessage& access, CIRBuilder& ir);
     RefPtr<CIRInstruction> WithPlainAddress(const CIRMemoryMessage& access, CIRBuilder& ir);
     Address AddressOf(const CIRMemoryMessage& access, uint32_t component, CIRBuilder& ir);
     CIRMemoryMessage* AddMessage(const CIRMemoryMessage& access, IROpcode opcode, uint8_t components,

@@ -28,7 +28,8 @@ struct Answer
     uint32_t registers = 0;
 };
 
-Answer Ask(ScalarOperation& op)
+// The place and the values come from the first lane of that half.
+Answer Ask(ScalarOperation& op, uint32_t half)
 {
     const uint32_t texture = TextureSource(op), sources = op.SourceCount();
     if (op.setup.generation < Generation::FamC || texture == sources || op.il.GetHeader().hasPredicate) {
@@ -44,7 +45,7 @@ Answer Ask(ScalarOperation& op)
     for (uint32_t i = 1; i < texture; ++i)
         values[i - 1] = ReadMemorySource(op, i);
     const auto part = [&](const IRValue& value, uint32_t component) {
-        return op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), 0);
+        return op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
     };
     CIRStep request = op.ir.Op(op.row.opcode, 2 * kLanes);
     if (!request.Get())
@@ -67,33 +68,35 @@ void TranslateFilterToShared(ScalarOperation& op)
 {
     op.LoadDestination();
     const uint32_t begin = op.RegisterOf(op.ResultTemporary(), 0, 0);
-    const Answer answer = Ask(op);
+    const Answer answer = Ask(op, 0);
     const uint32_t values = SplitAnswer(op, answer.first, answer.registers);
     SharedRows rows(op, begin);
     for (uint32_t i = 0; i < answer.registers; ++i)
         rows.Write(i, values + i);
 }
 
-// A texel for each lane: 16 bits, or a byte, whose neighbour is above it.
+// A texel for each lane: 16 bits, or a byte, whose neighbour is above it. Sixteen lanes share a request; a
+// thread of eight has use for half of the answer.
 void TranslateFilter(ScalarOperation& op)
 {
     const bool hasWords =
         op.row.opcode == IROpcode::FilterType1 || op.row.opcode == IROpcode::FilterType1Block;
-    if (op.translator.DispatchedChannels() != 2 * kLanes)
-        return op.Refuse();
-    const Answer answer = Ask(op);
-    const uint32_t components = answer.registers / 2;
-    // Words lie side by side in the first half of the registers.
-    const uint32_t pitch = hasWords ? 1 : 2, parts = answer.registers / pitch;
-    const uint32_t values = op.context.translated.Take(answer.registers);
-    CIRStep split = op.ir.Op(IROpcode::RegisterSplit, pitch * kLanes, {.registers = pitch, .parts = parts});
-    split.NoMask().Src(answer.first);
-    for (uint32_t i = 0; i < parts; ++i)
-        split.Dst(values + i * pitch);
-    for (uint32_t i = 0; i < components; ++i)
-        op.One(hasWords ? IROpcode::ComputeWidenWord : IROpcode::UnpackByteLowest, 0)
-            .Dst(op.RegisterOf(op.ResultTemporary(), i, 0))
-            .Src(values + i * pitch);
+    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
+        const Answer answer = Ask(op, half);
+        const uint32_t components = answer.registers / 2;
+        // Words lie side by side in the first half of the registers.
+        const uint32_t pitch = hasWords ? 1 : 2, parts = answer.registers / pitch;
+        const uint32_t values = op.context.translated.Take(answer.registers);
+        CIRStep split =
+            op.ir.Op(IROpcode::RegisterSplit, pitch * kLanes, {.registers = pitch, .parts = parts});
+        split.NoMask().Src(answer.first);
+        for (uint32_t i = 0; i < parts; ++i)
+            split.Dst(values + i * pitch);
+        for (uint32_t i = 0; i < components; ++i)
+            op.One(hasWords ? IROpcode::ComputeWidenWord : IROpcode::UnpackByteLowest, half)
+                .Dst(op.RegisterOf(op.ResultTemporary(), i, half))
+                .Src(values + i * pitch);
+    }
     op.Store();
 }
 

@@ -49,10 +49,41 @@ IRValue ReadAddress(ScalarOperation& op, uint32_t source)
     return ReadMemorySource(op, source, SShaderWriteMask::XY);
 }
 
-std::optional<PointedElement> ReadElement(ScalarOperation& op)
+struct Place
 {
+    IRValue address;
+    std::optional<PointedElement> element = {};
+};
+
+// base + index * stride + begin, with all 64 bits.
+IRValue AddWideDistance(ScalarOperation& op, const IRValue& base, const IRValue& index, const IRValue& stride,
+                        const IRValue& begin)
+{
+    using enum IROpcode;
+    const uint32_t low = op.NewValue(), other = op.NewValue(), sum = op.NewValue();
+    op.WithComponents(SShaderWriteMask::X,
+                      [&] { op.Op(Vec4MultiplyWideU32).Dst(other).Dst(low).Src(index).Src(stride); });
+    op.WithComponents(SShaderWriteMask::XY, [&] {
+        const auto move = [&](uint32_t into, uint8_t component, const IRValue& value) {
+            op.Op(Vec4Move).Dst({into, component, IRDataType::U32}).Src(value);
+        };
+        move(low, SShaderWriteMask::Y, IRValue(other).Channel(0));
+        move(other, SShaderWriteMask::X, begin.Channel(0));
+        move(other, SShaderWriteMask::Y, IRValue::Immediate(0u));
+        const uint32_t distance = op.JoinedFor(low), address = op.JoinedFor(sum);
+        const IRValue product = op.Join(low), offset = op.Join(other), from = op.Join(base);
+        op.Op(ScalarAddU64).Dst(distance).Src(product).Src(offset);
+        op.Op(ScalarAddU64).Dst(address).Src(from).Src(distance);
+        op.Split(address, sum);
+    });
+    return sum;
+}
+
+Place ReadPlace(ScalarOperation& op)
+{
+    const IRValue address = ReadAddress(op, 0);
     if (!IsComposed(op))
-        return {};
+        return {address};
     if (op.setup.generation < Generation::FamD)
         op.Refuse();
     const auto isKnown = [&](uint32_t source) {
@@ -60,14 +91,16 @@ std::optional<PointedElement> ReadElement(ScalarOperation& op)
     };
     const IRValue index = ReadMemorySource(op, 1);
     if (isKnown(2) && isKnown(3))
-        return PointedElement{index, op.il.GetSourceImmediateValue(2, 0),
-                              op.il.GetSourceImmediateValue(3, 0)};
-    const uint32_t offset = op.Scratch(0);
+        return {address, PointedElement{index, op.il.GetSourceImmediateValue(2, 0),
+                                        op.il.GetSourceImmediateValue(3, 0)}};
     const IRValue stride = ReadMemorySource(op, 2), begin = ReadMemorySource(op, 3);
+    if (HasWideAddresses(op))
+        return {AddWideDistance(op, address, index, stride, begin)};
+    const uint32_t offset = op.Scratch(0);
     op.WithComponents(SShaderWriteMask::X, [&] {
         op.Op(IROpcode::ScalarMultiplyAddU32).Dst(offset).Src(index).Src(stride).Src(begin);
     });
-    return PointedElement{offset};
+    return {address, PointedElement{offset}};
 }
 
 } // namespace
@@ -77,13 +110,14 @@ void TranslatePointerLoad(ScalarOperation& op)
     const SShaderSourceRegisterToken& memory = op.il.GetSourceRegister(IsComposed(op) ? kAddressTerms : 1);
     const uint8_t bytes = BytesOf(op.il.GetHeader().opcode, op.il.GetDestinationRegister(0).precision);
     const uint32_t value = op.Scratch(1);
+    const Place place = ReadPlace(op);
     AccessMemory(op, memory.kind,
                  {.opcode = IROpcode::MemoryRead,
                   .form = {.components = ComponentsOfResult(op.il, memory.Swizzle()),
                            .elementBytes = bytes,
                            .isAligned = IsAligned(op)},
-                  .address = ReadAddress(op, 0),
-                  .element = ReadElement(op)},
+                  .address = place.address,
+                  .element = place.element},
                  value);
     StoreMemoryResult(op, value, memory.Swizzle());
 }
@@ -93,8 +127,8 @@ void TranslatePointerStore(ScalarOperation& op)
     const SShaderDestinationRegisterToken& memory = op.il.GetDestinationRegister(0);
     const uint32_t source = IsComposed(op) ? kAddressTerms : 1;
     const uint8_t bytes = BytesOf(op.il.GetHeader().opcode, op.il.GetSourceRegister(source).precision);
-    const IRValue address = ReadAddress(op, 0), data = ReadMemorySource(op, source, memory.writeMask);
-    const std::optional<PointedElement> element = ReadElement(op);
+    const Place place = ReadPlace(op);
+    const IRValue data = ReadMemorySource(op, source, memory.writeMask);
     const SShaderSwizzle flags = op.il.GetPredicateRegister().Swizzle();
     const bool hasPredicate = op.il.GetHeader().hasPredicate;
     for (uint8_t left = memory.writeMask; left != 0;) { // a message for each flag
@@ -104,8 +138,8 @@ void TranslatePointerStore(ScalarOperation& op)
                                          .elementBytes = bytes,
                                          .isAligned = IsAligned(op),
                                          .isPredicated = hasPredicate},
-                                .address = address,
-                                .element = element};
+                                .address = place.address,
+                                .element = place.element};
         if (hasPredicate)
             access.predicate = first;
         for (uint32_t c = first; c < kChannelCount; ++c)
