@@ -32,14 +32,10 @@ struct Searcher : KernelClient
                                     SHADER_RESOURCE_RETURN_TYPE::Float);
         // r3 holds places: a pair of numbers in every lane.
         Write("MultiplyAddUInt r3.xyzw = v0.x, (3, 5, 7, 11), (100, 200, 300, 400)\nMove r8.x = 64\n" +
-              search + R"(
-            Synchronise.group.shared
-            ShiftLeft r2.x = v0.x, 5
-            LoadRaw r0.xyzw = r2.x, g0
-            StoreRaw u0.xyzw = r2.x, r0.xyzw
-            AddInt r2.x = r2.x, 16
-            LoadRaw r0.xyzw = r2.x, g0
-            StoreRaw u0.xyzw = r2.x, r0.xyzw)");
+              search + "\nSynchronise.group.shared\nShiftLeft r2.x = v0.x, 4");
+        for (uint32_t copied = 0; copied < 4 * kRowDwords * kRows; copied += 16 * lanes)
+            Write("LoadRaw r0.xyzw = r2.x, g0\nStoreRaw u0.xyzw = r2.x, r0.xyzw\nAddInt r2.x = r2.x, " +
+                  std::to_string(16 * lanes));
         EXPECT_EQ(Compile(), ErrorCode::Success) << search;
         groupSize = {lanes, 1, 1};
         for (const uint32_t texture : {2, 3}) {
@@ -126,18 +122,20 @@ TEST(OpenCLSearches, KeepTheBestVectors)
 {
     for (const RenderCoreFamily family :
          {RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
-        for (const uint32_t most : {4, 8})
+        for (const auto& [lanes, most] : {std::pair(8, 4), {8, 8}, {16, 4}, {16, 8}})
             for (const uint32_t places : {1, 3, 8})
                 for (const uint32_t mode : {0, 1, 2}) {
-                    const uint32_t count = std::min(most, places);
-                    SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", " << most << " places, "
-                                                    << places << " wanted, mode " << mode);
+                    const uint32_t count = std::min<uint32_t>(most, places);
+                    SCOPED_TRACE(testing::Message()
+                                 << static_cast<int>(family) << ", " << lanes << " lanes, " << most
+                                 << " places, " << places << " wanted, mode " << mode);
                     Searcher search(
-                        family, "Move r0.xyzw = (" + std::to_string(mode) + ", 0, 0, 0)\nMove r1.xyzw = (" +
-                                    std::to_string(places) + ", 0, 0, 0)\nBestOf" +
-                                    (most == 4 ? "Four" : "Eight") +
-                                    "RequestsToShared r8.x = r0.xyzw, r1.xyzw, (16, 32, 0, 0), r3.xyzw, t0, "
-                                    "t1, s0");
+                        family,
+                        "Move r0.xyzw = (" + std::to_string(mode) + ", 0, 0, 0)\nMove r1.xyzw = (" +
+                            std::to_string(places) + ", 0, 0, 0)\nBestOf" + (most == 4 ? "Four" : "Eight") +
+                            "RequestsToShared r8.x = r0.xyzw, r1.xyzw, (16, 32, 0, 0), r3.xyzw, t0, "
+                            "t1, s0",
+                        lanes);
                     ASSERT_EQ(search.requests.size(), count);
                     for (uint32_t i = 0; i < count; ++i) {
                         const uint32_t start = search.requests[0].Dword(0, 0);
@@ -200,15 +198,18 @@ TEST(OpenCLSearches, LookAtPlacesAndNeighbours)
     };
     for (const RenderCoreFamily family :
          {RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
-        for (uint32_t operation = 0; operation < 4; ++operation)
+        for (const auto& [lanes, operation] :
+             {std::pair(8, 0u), {8, 1}, {8, 2}, {16, 0}, {16, 1}, {16, 2}, {16, 3}})
             for (const uint32_t wanted : {0, 2, 8})
                 for (const bool hasNeighbours : {false, true}) {
-                    SCOPED_TRACE(testing::Message()
-                                 << static_cast<int>(family) << ", " << wanted << " wanted, neighbours "
-                                 << hasNeighbours << ": " << kOperations[operation]);
-                    Searcher search(family, "Move r0.xyzw = (1, " + std::to_string(hasNeighbours) +
-                                                ", 0, 0)\nMove r1.xyzw = (" + std::to_string(wanted) +
-                                                ", 0, 0, 0)\n" + kOperations[operation]);
+                    SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", " << lanes << " lanes, "
+                                                    << wanted << " wanted, neighbours " << hasNeighbours
+                                                    << ": " << kOperations[operation]);
+                    Searcher search(family,
+                                    "Move r0.xyzw = (1, " + std::to_string(hasNeighbours) +
+                                        ", 0, 0)\nMove r1.xyzw = (" + std::to_string(wanted) +
+                                        ", 0, 0, 0)\n" + kOperations[operation],
+                                    lanes);
                     const uint32_t most = operation % 2 == 0 ? 8 : 4;
                     const uint32_t count = std::min(most, std::max(wanted, hasNeighbours ? 3u : 0u));
                     ASSERT_EQ(search.requests.size(), count);

@@ -21,6 +21,12 @@ using enum IROpcode;
 constexpr uint32_t kAnswer = 7, kVectors = 1, kVectorRegisters = 4, kCosts = 5; // registers
 constexpr uint32_t kRequestsTogether = 4; // sent before the first answer is read
 
+// For sixteen blocks, however many lanes the thread has.
+CIRStep Sixteen(ScalarOperation& op, IROpcode opcode, uint32_t blockRegisters = 0)
+{
+    return op.ir.Op(opcode, 16, {.registers = 2, .blockRegisters = blockRegisters});
+}
+
 class Search
 {
 public:
@@ -82,10 +88,12 @@ public:
     }
     CIRStep Ask(IROpcode opcode, uint32_t answer, uint8_t control = 0) const
     {
-        CIRStep request = op_.One(opcode, 0);
-        request.Dst(answer).Set(&CIRComputeMessage::subject,
-                                {.surfaces = {surfaces_[0], surfaces_[1]}, .control = control});
-        return request;
+        return Complete(op_.One(opcode, 0), answer, control);
+    }
+    // Tells the unit what surrounds the block, too.
+    CIRStep AskWithNeighbours(IROpcode opcode, uint32_t answer) const
+    {
+        return Complete(Sixteen(op_, opcode), answer, 0);
     }
     // Vectors between the places of pixels need another request.
     void Refine(uint32_t header, uint32_t answer)
@@ -109,17 +117,18 @@ public:
     }
 
 private:
+    CIRStep Complete(CIRStep request, uint32_t answer, uint8_t control) const
+    {
+        request.Dst(answer).Set(&CIRComputeMessage::subject,
+                                {.surfaces = {surfaces_[0], surfaces_[1]}, .control = control});
+        return request;
+    }
+
     ScalarOperation& op_;
     std::array<uint32_t, 2> surfaces_;
     uint32_t begin_ = 0;
     IRValue values_[6] = {0, 0, 0, 0, 0, 0};
 };
-
-// Blocks are lanes here.
-bool HasLanesForBlocks(const ScalarOperation& op)
-{
-    return op.setup.generation >= Generation::FamB && op.context.registersPerValue == 2;
-}
 
 // The cheapest vector of each block so far, in two halves.
 class BestVectors
@@ -136,25 +145,25 @@ public:
         join.NoMask().Dst(vectors);
         for (uint32_t i = 0; i < kVectorRegisters; ++i)
             join.Src(values + kVectors + i);
-        op_.One(ScalarUnpack64, 0).NoMask().Src(vectors).Dst(found.low).Dst(found.high);
-        op_.One(ComputeWidenWord, 0).NoMask().Dst(costs).Src(values + kCosts);
-        op_.One(ComputeReplicateByMode, 0)
+        Sixteen(op_, ScalarUnpack64).NoMask().Src(vectors).Dst(found.low).Dst(found.high);
+        Sixteen(op_, ComputeWidenWord).NoMask().Dst(costs).Src(values + kCosts);
+        Sixteen(op_, ComputeReplicateByMode)
             .Dst(found.cost)
             .ExtraDst(search.Flag())
             .Src(costs)
-            .Src(search.Part(0, 0));
+            .Src(search.Part(0, 0).Element(0));
         if (isFirst) {
             whole_ = values;
             return;
         }
-        op_.One(ScalarCompareU32, 0)
+        Sixteen(op_, ScalarCompareU32)
             .NoMask()
             .Condition(ILComparison::Less)
             .Src(found.cost)
             .Src(best_.cost)
             .ExtraDst(search.Flag());
         for (const auto part : {&Found::low, &Found::high, &Found::cost})
-            op_.One(ScalarSelect, 0)
+            Sixteen(op_, ScalarSelect)
                 .NoMask()
                 .Dst({best_.*part, kAllComponents, IRDataType::U32})
                 .Src(found.*part)
@@ -167,7 +176,7 @@ public:
     {
         const uint32_t vectors = op_.context.translated.Take(kVectorRegisters),
                        words = op_.context.translated.Take(4);
-        op_.One(ScalarPack64, 0).NoMask().Dst(vectors).Src(best_.low).Src(best_.high);
+        Sixteen(op_, ScalarPack64).NoMask().Dst(vectors).Src(best_.low).Src(best_.high);
         const uint32_t parts = SplitAnswer(op_, vectors, kVectorRegisters);
         // Costs of neighbours become a dword.
         op_.ir.Op(ScalarUnpack64, 8).NoMask().Src(best_.cost).Dst(words).Dst(words + 1);
@@ -194,7 +203,7 @@ private:
     {
         uint32_t low, high, cost;
     };
-    uint32_t Register() { return op_.context.translated.Take(op_.context.registersPerValue); }
+    uint32_t Register() { return op_.context.translated.Take(2); }
     Found Take() { return {Register(), Register(), Register()}; }
 
     ScalarOperation& op_;
@@ -275,7 +284,7 @@ void TranslateSearch(ScalarOperation& op)
 void TranslateBestSearch(ScalarOperation& op)
 {
     constexpr uint32_t kPlaces = 3, kFirstSurface = 4;
-    if (!HasLanesForBlocks(op))
+    if (op.setup.generation < Generation::FamB)
         return op.Refuse();
     Search search(op, kFirstSurface, kFirstSurface);
     const uint32_t header = search.Header(), table = search.Table();
@@ -331,7 +340,9 @@ void TranslateSearchAtPlaces(ScalarOperation& op)
     const bool hasPairs = operation == ILOpcode::FourRequestsTwoCoordinatesToShared ||
                           operation == ILOpcode::FourRequestsEightCoordinatesToShared;
     const uint32_t requests = hasPairs ? 4 : 8, firstSurface = hasPairs ? 6 : 4;
-    if (!HasLanesForBlocks(op))
+    // Some find eight places in each half of a value.
+    const bool needsSixteenLanes = operation == ILOpcode::FourRequestsEightCoordinatesToShared;
+    if (op.setup.generation < Generation::FamB || (needsSixteenLanes && op.context.registersPerValue != 2))
         return op.Refuse();
     Search search(op, firstSurface, firstSurface);
     const uint32_t surface = search.SurfaceAt(firstSurface);
@@ -351,10 +362,11 @@ void TranslateSearchAtPlaces(ScalarOperation& op)
     for (uint32_t i = 0; i < 2; ++i)
         hasPairs ? start.Src(search.Part(3, i)) : start.NoSrc();
 
-    const uint32_t registers = op.context.registersPerValue;
-    const Neighbours neighbours = {search.Take(registers), search.Take(registers), search.Take(registers)};
+    constexpr uint32_t kBlockRegisters = 2;
+    const Neighbours neighbours = {search.Take(kBlockRegisters), search.Take(kBlockRegisters),
+                                   search.Take(kBlockRegisters)};
     const auto set = [&](uint32_t reg, uint32_t number) {
-        op.One(ScalarMove, 0)
+        Sixteen(op, ScalarMove)
             .NoMask()
             .Dst({reg, kAllComponents, IRDataType::U32})
             .Src(IRValue::Immediate(number));
@@ -367,7 +379,7 @@ void TranslateSearchAtPlaces(ScalarOperation& op)
         const auto binding =
             static_cast<const CComputeShaderTranslator&>(op.stage).FindBinding(ILRegister::Resource, picture);
         const auto moved = [&](uint32_t component, uint32_t distance) {
-            const uint32_t place = search.Take(registers);
+            const uint32_t place = search.Take(op.context.registersPerValue);
             op.One(ScalarAddS32, 0)
                 .NoMask()
                 .Dst(place)
@@ -377,7 +389,7 @@ void TranslateSearchAtPlaces(ScalarOperation& op)
         };
         const uint32_t x = moved(0, ~3u), y = moved(1, ~0u);
         const auto read = [&](uint32_t into, const IRValue& firstRow, uint16_t rowBytes, uint16_t rows) {
-            op.One(BlockRead2D, 0, {.blockRegisters = registers})
+            Sixteen(op, BlockRead2D, kBlockRegisters)
                 .Set(&CIRBlockTransfer::block, {.rowBytes = rowBytes, .rows = rows, .usesReadPort = true})
                 .Dst(into)
                 .Src(x)
@@ -411,9 +423,8 @@ void TranslateSearchAtPlaces(ScalarOperation& op)
                 .Src(header)
                 .Src(op.RegisterOf(isCounted, 0, 0))
                 .Src(IRValue::Immediate(looksAround ? kLeavesOut[request] : 7));
-            const bool takesEight = operation == ILOpcode::FourRequestsEightCoordinatesToShared;
-            const IRValue eightLanes = takesEight ? search.Eighths(4 + request / 2)[request % 2] : 0;
-            CIRStep ask = search.Ask(
+            const IRValue eightLanes = needsSixteenLanes ? search.Eighths(4 + request / 2)[request % 2] : 0;
+            CIRStep ask = search.AskWithNeighbours(
                 hasOnePlace ? ComputeRequestTwoCoordinates : ComputeRequestEightCoordinates, answer);
             ask.Src(placed);
             AddPlaces(operation, search, eightLanes, ask, request);
