@@ -159,6 +159,10 @@ TEST(Rewriting, FindsSimplerArithmetic)
          "ScalarMultiplyAdd r8 = r2, r6, r4 \n KeepAlive = r7 \n KeepAlive = r8",
          "ScalarMultiply(8) r9:f32 = r3, r2\n  ScalarMultiply(8) r7:f32 = r2, r9\n  "
          "ScalarMultiplyAdd(8) r8:f32 = r4, r9, r4"},
+        {"not where only some may be short",
+         "ScalarMultiply r5 = r2, r3 \n ScalarMultiply r6 = r4, r3 \n ScalarMultiply r7:f32/word = r5, r2 \n "
+         "ScalarMultiply r8 = r6, r2 \n KeepAlive = r7/word \n KeepAlive = r8",
+         "ScalarMultiply(8) r8:f32 = r6, r2"},
         {"a division undone", "ScalarDivide r5 = r4, 3.0 \n ScalarMultiply r6 = -r5, 3.0 \n KeepAlive = r6",
          "ScalarMove(8) r6:f32 = -r4"},
         {"not of another number",
@@ -178,6 +182,15 @@ TEST(Rewriting, FindsSimplerArithmetic)
         {"not a smaller one", "ScalarMinimum r5 = r4, 1.0 \n ScalarMaximum r6 = r5, 0.5 \n KeepAlive = r6",
          "ScalarMaximum(8) r6"},
     });
+}
+
+// Instructions with three sources read elements of packed registers only on later hardware.
+TEST(Rewriting, FusesElementsWhereTheyCanBeRead)
+{
+    const char* program = "ScalarMove r5:f32/word = r4 \n ScalarMultiply r6 = r5[1]/word, r3 \n "
+                          "ScalarAdd r7 = r6, r2 \n KeepAlive = r7";
+    Check({{"", program, "ScalarAdd(8) r7:f32 = r6, r2"},
+           {"", program, "ScalarMultiplyAdd(8) r7:f32 = r5[1]/word, r3, r2", RenderCoreFamily::FamD}});
 }
 
 TEST(Rewriting, FindsSimplerIntegers)
@@ -254,8 +267,24 @@ TEST(Rewriting, JoinsWritesOfComponents)
           "Vec4Multiply(8) r4:f32 = r2.xyyx, r2");
     check("Vec4Multiply r3.xy = r2, r2 \n Vec4Add r4.zw = r2, r2, old r3.xy \n KeepAlive = r4",
           "Vec4Add(8) r4.zw");
+    check("Vec4Maximum r3 = r2, 2.0 \n Vec4Maximum r4.xy = r3.xy, 5.0 \n KeepAlive = r4.xy",
+          "Vec4Maximum(8) r4.xy:f32 = r2.xyyy, 0x40a00000");
     check("Vec4LoadPackedImmediate r3 = 0x30003000 \n Vec4Dot4 r4 = r2, r3 \n KeepAlive = r4",
           "Vec4Dot2(8) r4");
+}
+
+// They stand behind registers in native instructions, and the last component of source 0 isn't read.
+TEST(Rewriting, KeepsConstantsBehindVectors)
+{
+    const char* start = "ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n ";
+    const auto check = [start](const char* program, const char* expected) {
+        EXPECT_THAT(Fold(std::string(start) + program, RewriteRound::Second, true), HasSubstr(expected));
+    };
+    check("Vec4Dot4 r4 = r2, 1.0 \n KeepAlive = r4", "Vec4Dot4(8) r4:f32 = r2, 0x3f800000");
+    check("Vec4Dot3 r3.x = r2, 2.0 \n Vec4Add r4.x = r3.x, r2.w \n KeepAlive = r4.x",
+          "Vec4Add(8) r4.x:f32 = r3.xxxx, r2.wwww");
+    check("Vec4Dot3 r3.x = r2, r2 \n Vec4Add r4.x = r3.x, r2.w \n KeepAlive = r4.x",
+          "Vec4DotHomogeneous(8) r4.x:f32 = r2, r2");
 }
 
 // What the scalar path does to each element of a register it does once to all.
@@ -300,6 +329,23 @@ TEST(Rewriting, ExpandsPowers)
     }
 }
 
+// Multiply-adds read no constants.
+TEST(Rewriting, JoinsProductsOfElements)
+{
+    const auto products = [](const std::string& second) {
+        return Fold(std::string(kValues) +
+                        "ScalarMultiply r5 = r3[5], 2.0 \n ScalarMultiply r6 = r2[1], r5 \n "
+                        "ScalarMultiply r7 = r3[5], 3.0 \n " +
+                        second + " \n KeepAlive = r6 \n KeepAlive = r8",
+                    RewriteRound::Second);
+    };
+    EXPECT_THAT(products("ScalarMultiply r8 = r2[2], r7"),
+                HasSubstr("ScalarMultiply(8) r6:f32 = r9[1], 0x40000000\n  "
+                          "ScalarMultiply(8) r8:f32 = r9[2], 0x40400000"));
+    EXPECT_THAT(products("ScalarMultiplyAdd r8 = r2[2], r7, r4"),
+                HasSubstr("ScalarMultiplyAdd(8) r8:f32 = r2[2], r7, r4"));
+}
+
 // What a loop doesn't change comes together.
 TEST(Rewriting, JoinsInvariants)
 {
@@ -341,6 +387,14 @@ TEST(Rewriting, SimplifiesCompares)
          "\n "
          "KeepAlive = r10",
          "r9 = |r4[3]|, 0x0 {greater}"},
+        {"of an unsigned sum",
+         "ScalarAddU32 r5 = r1, 0xfffffffd \n ScalarCompareU32 ; r9 = r5, 0 {greater} \n "
+         "FlagToInteger r10 = ; r9 \n KeepAlive = r10",
+         "r9 = r1, 0x3 {not equal}"},
+        {"of one that can't be below zero",
+         "ScalarAddU32 r5 = r1, r1 \n ScalarCompareU32 ; r9 = r5, 0 {greater or equal} \n "
+         "FlagToInteger r10 = ; r9 \n KeepAlive = r10",
+         "r9 = r1, 0x0 {greater or equal}"},
         {"not of other products",
          "ScalarMultiply r5 = r4, r3 \n ScalarCompare ; r9 = r5, 0 {greater} \n FlagToInteger r10 = ; r9 \n "
          "KeepAlive = r10",
@@ -348,10 +402,45 @@ TEST(Rewriting, SimplifiesCompares)
         {"that only select",
          "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r3, r2; r9 \n KeepAlive = r10",
          "ScalarSelectByZeroCompare(8) r10:f32 = r3, r2, r4 {less}"},
+        {"beside an interpolation",
+         "ScalarCompare ; r9 = r2, 0 {equal} \n ScalarInterpolate r5 = r2, r4, r3 \n "
+         "ScalarSelect r6:f32 = r3, r5; r9 \n KeepAlive = r6",
+         "ScalarMove(8) r6:f32 = r5"},
         {"not with other numbers",
          "ScalarCompare ; r9 = 0.5, r4 {greater} \n ScalarSelect r10:f32 = r3, r2; r9 \n KeepAlive = r10",
          "ScalarSelect(8) r10"},
     });
+}
+
+TEST(Rewriting, ReadsFlagsOfFormerVectorCompares)
+{
+    const struct
+    {
+        const char* what;
+        const char* compare;
+        const char* test;
+        const char* expected;
+    } cases[] = {
+        {"all components", "Vec4CompareU32 r5; r9 = r1, r2 {less}",
+         "Vec4CompareS32 ; r10 = r5, 0 {not equal}", "If(8) = 0x0, 0x0; r9.zzzz"},
+        {"one for all", "Vec4CompareU32 r5; r9 = r1, r2 {less}", "Vec4CompareS32 ; r10 = r5.y, 0 {not equal}",
+         "If(8) = 0x0, 0x0; r9.yyyy"},
+        {"behind the write of another component",
+         "Vec4CompareU32 r4.y; r9.y = r1, r2 {less} \n Vec4AddS32 r5.x = r1, r2, old r4.y",
+         "Vec4CompareS32 ; r10 = r5.y, 0 {not equal}", "If(8) = 0x0, 0x0; r9.yyyy"},
+        {"not of a component that wasn't compared", "Vec4CompareU32 r5.y; r9.y = r1, r2 {less}",
+         "Vec4CompareS32 ; r10 = r5, 0 {not equal}", "If(8) = 0x0, 0x0; r10.zzzz"},
+        {"not where other flags stay", "Vec4CompareU32 r5; r9 = r1, r2 {less}",
+         "Vec4CompareU32 ; r8 = r1, 2 {less} \n Vec4CompareS32 ; r10.x = r5, 0; old r8.yzw {not equal}",
+         "If(8) = 0x0, 0x0; r10.zzzz"},
+    };
+    for (const auto& c : cases)
+        EXPECT_THAT(Fold("b0 -> b1, b2 \n ChannelIndex r1 \n Vec4ShiftRight r2 = r1, 1 \n " +
+                             std::string(c.compare) + "\n" + c.test +
+                             "\n If = 0, 0; r10.z \n b1 -> b2 \n KeepAlive = r1 \n b2 \n KeepAlive = r2",
+                         RewriteRound::Second, true),
+                    HasSubstr(c.expected))
+            << c.what;
 }
 
 TEST(Rewriting, FindsMovesThatChangeNothing)
@@ -393,18 +482,34 @@ TEST(Rewriting, DropsMergesOfOneValue)
 
 TEST(Rewriting, KeepsTwoNarrowConstantsInOneRegister)
 {
-    const char* moves =
-        "ScalarMove r5:f32/word = 0.5 {no-mask} \n ScalarMove r6:f32/word = 3.0 {no-mask} \n ";
-    EXPECT_THAT(Fold(std::string(kValues) + moves +
-                         "ScalarMultiplyAdd r7 = r4, r5[0]/word, r6[0]/word \n KeepAlive = r7",
-                     RewriteRound::Second),
-                HasSubstr("ScalarLoadRawImmediate(8) r8:u32 = 0x42003800 {no-mask}\n"
-                          "  ScalarMultiplyAdd(8) r7:f32 = r4, r8<0>[0]/word, r8<1>[0]/word"));
-    EXPECT_THAT(Fold(std::string(kValues) + moves +
-                         "ScalarMultiplyAdd r7 = r4, r5[0]/word, r6/word \n KeepAlive = r7",
-                     RewriteRound::Second),
-                HasSubstr("ScalarMove(8) r5"))
-        << "not what somebody reads whole";
+    const std::string moves = std::string(kValues) + "ScalarMove r5:f32/word = 0.5 {no-mask} \n "
+                                                     "ScalarMove r6:f32/word = 3.0 {no-mask} \n ";
+    const std::string integers = std::string(kValues) + "ScalarMove r5:s32/word = 5 {no-mask} \n "
+                                                        "ScalarMove r6:s32/word = 6 {no-mask} \n ";
+    const struct
+    {
+        const char* what;
+        std::string program;
+        const char* expected;
+        RenderCoreFamily family = RenderCoreFamily::FamD;
+    } cases[] = {
+        {"", moves + "ScalarMultiplyAdd r7 = r4, r5[0]/word, r6[0]/word",
+         "ScalarLoadRawImmediate(8) r8:u32 = 0x42003800 {no-mask}\n"
+         "  ScalarMultiplyAdd(8) r7:f32 = r4, r8<0>[0]/word, r8<1>[0]/word"},
+        {"not what somebody reads whole", moves + "ScalarMultiplyAdd r7 = r4, r5[0]/word, r6/word",
+         "ScalarMove(8) r5"},
+        {"not floats where they are rare", moves + "ScalarMultiply r7 = r5[0]/word, r6[0]/word",
+         "ScalarMove(8) r5", RenderCoreFamily::FamC},
+        {"integers everywhere", integers + "ScalarAddS32 r7 = r5[0]/word, r6[0]/word",
+         "ScalarLoadRawImmediate(8) r8:u32 = 0x60005 {no-mask}", RenderCoreFamily::FamC},
+        {"not where three sources can't start at the second",
+         integers + "ScalarBitExtractS32 r7 = r5[0]/word, r6[0]/word, r1", "ScalarMove(8) r5",
+         RenderCoreFamily::FamC},
+    };
+    for (const auto& c : cases)
+        EXPECT_THAT(Fold(c.program + "\n KeepAlive = r7", RewriteRound::Second, false, c.family),
+                    HasSubstr(c.expected))
+            << c.what;
 }
 
 TEST(Rewriting, ReadsBytesWhereTheyLie)

@@ -204,8 +204,8 @@ CIRInstruction* CPass::FindSourceDefinition(const CIRInstruction& ir, uint32_t s
         if (!IsFloatMove(*definition))
             break;
         const SIRSource& moved = definition->Source(0);
-        if (!moved.IsRegister() || moved.HasModifier() || definition->Destination(0).saturate ||
-            (exactMask && written != used))
+        if (!moved.IsRegister() || moved.HasModifier() || moved.quadReplicated || moved.elementSelected ||
+            definition->Destination(0).saturate || (exactMask && written != used))
             return nullptr;
         sourceSwizzle = moved.swizzle;
         mask = written;

@@ -83,17 +83,31 @@ bool IsPlainCompare(const CIRInstruction& ir)
     return ir.opcode == ScalarCompare || ir.opcode == ScalarCompareS32 || ir.opcode == ScalarCompareU32;
 }
 
-bool AsksForEquality(const CIRInstruction& compare)
+bool IsEquality(Comparison comparison)
 {
-    return compare.GetComparison() == Comparison::Equal || compare.GetComparison() == Comparison::NotEqual;
+    return comparison == Comparison::Equal || comparison == Comparison::NotEqual;
 }
 
+bool AsksForEquality(const CIRInstruction& compare) { return IsEquality(compare.GetComparison()); }
+
 // --- Sums
+
+// What a compare with 0 asks: nothing unsigned is below that.
+Comparison CompareWithZero(const CIRInstruction& compare)
+{
+    const Comparison comparison = compare.GetComparison();
+    if (compare.opcode != ScalarCompareU32)
+        return comparison;
+    return comparison == Comparison::LessEqual ? Comparison::Equal
+           : comparison == Comparison::Greater ? Comparison::NotEqual
+                                               : comparison;
+}
 
 // a + b == 0 is a == -b. Floats may be compared in other ways, too; sums of integers wrap.
 bool CompareSummands(CRewritePass& pass, CIRInstruction& compare)
 {
     const bool isFloat = compare.opcode == ScalarCompare;
+    const Comparison comparison = CompareWithZero(compare);
     const SIRSource read = compare.Source(0);
     const IROpcode add = isFloat                              ? ScalarAdd
                          : compare.opcode == ScalarCompareS32 ? ScalarAddS32
@@ -102,11 +116,13 @@ bool CompareSummands(CRewritePass& pass, CIRInstruction& compare)
     if (!sum || compare.IsPredicated() || !IsZero(pass, compare, 1) || sum->ExtraDestinationCount() != 0 ||
         pass.chains.OnlyUser(read.reg) != &compare || read.absolute ||
         (isFloat ? pass.program.options[IgnoreNonFinite] == 0 || !pass.MayRound(compare)
-                 : pass.program.isOpenCL || !AsksForEquality(compare)))
+                 : pass.program.isOpenCL || (compare.opcode == ScalarCompareS32 && !IsEquality(comparison))))
         return false;
     std::optional<SIRSource> a = ReadBehind(compare, 0, *sum, 0), b = ReadBehind(compare, 0, *sum, 1);
     if (!a || !b || !a->IsRegister())
         return false;
+    if (!isFloat && !IsEquality(comparison)) // the same for all numbers
+        return pass.SetSource(compare, 0, *a);
     SIRSource& opposite = read.negate ? *a : *b;
     if (isFloat || !opposite.isImmediate)
         opposite = Negated(opposite);
@@ -114,6 +130,7 @@ bool CompareSummands(CRewritePass& pass, CIRInstruction& compare)
         opposite.MakeImmediate(-opposite.Immediate());
     if (!isFloat) // which may take the opposite of a register
         compare.opcode = ScalarCompareS32;
+    compare.SetComparison(comparison);
     return pass.SetSource(compare, 0, *a) && pass.SetSource(compare, 1, *b);
 }
 
@@ -301,18 +318,45 @@ bool CompareWholeMask(CRewritePass& pass, CIRInstruction& test)
     return pass.SetSource(test, 0, bit->Source(0)) && pass.SetSource(test, 1, ImmediateSource(0));
 }
 
-// A vec4 test of a compare's result for each component repeats its flag.
+// --- Flags for each component
+
+// Whether a reader of a flag register could as well read one component of another.
+bool MayReadComponent(const CIRInstruction& reader, uint32_t flag)
+{
+    if (reader.kind != IRKind::ControlFlow && reader.kind != IRKind::Vec4Alu)
+        return false;
+    const uint32_t predicate = reader.SourceCount();
+    for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
+        if (reader.Source(i).IsRegister(flag) && (i != predicate || reader.TiedExtraSourceCount() != 0))
+            return false;
+    return true;
+}
+
+// A vec4 test of a compare's result repeats its flags, or one of them for all components.
 bool ForwardVec4Flag(CRewritePass& pass, CIRInstruction& test)
 {
     const SIRSource& read = test.Source(0);
-    const CIRInstruction* compare = pass.DefinitionOf(read);
     if (test.GetComparison() != Comparison::NotEqual || test.DestinationCount() != 0 ||
-        !IsZero(pass, test, 1) || !compare || compare->kind != IRKind::Vec4Compare ||
-        compare->IsPredicated() || read.HasModifier() || read.quadReplicated ||
-        !RunOnSameChannels(*compare, test) || read.swizzle != kIdentitySwizzle ||
-        compare->Destination(0).writeMask != kAllComponents)
+        test.TiedExtraSourceCount() != 0 || !IsZero(pass, test, 1) || read.HasModifier() ||
+        read.quadReplicated)
         return false;
-    return pass.Rename(test.ExtraDestination(0).reg, compare->ExtraDestination(0).reg);
+    uint8_t components = kIdentitySwizzle;
+    const CIRInstruction* compare = pass.FindSourceDefinition(test, 0, components, false);
+    if (!compare || compare->kind != IRKind::Vec4Compare || compare->IsWideData() ||
+        compare->IsPredicated() || !RunOnSameChannels(*compare, test) ||
+        compare->ExtraDestination(0).writeMask != compare->Destination(0).writeMask)
+        return false;
+    const uint32_t tested = test.ExtraDestination(0).reg, flag = compare->ExtraDestination(0).reg;
+    if (components == kIdentitySwizzle)
+        return pass.Rename(tested, flag);
+    if (components != ReplicateSwizzle(components & 3))
+        return false;
+    for (const CIRInstruction& reader : pass.chains.UsersOf(tested))
+        if (!MayReadComponent(reader, tested))
+            return false;
+    for (CIRInstruction& reader : pass.chains.UsersOf(tested))
+        reader.ExtraSource(0).swizzle = components;
+    return pass.Rename(tested, flag);
 }
 
 // clang-format off

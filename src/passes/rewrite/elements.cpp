@@ -257,13 +257,17 @@ bool IsNarrowConstant(const CRewritePass& pass, const CIRInstruction& ir)
     };
     if (ir.opcode != ScalarMove || ir.width != kElements || !ir.noMask || ir.IsPredicated() ||
         !ir.Source(0).isImmediate || ir.Destination(0).packing != Packing::Word ||
-        ir.Destination(0).saturate || ir.Destination(0).halfStride)
+        ir.Destination(0).saturate || ir.Destination(0).halfStride ||
+        (IsFloat(ir.Destination(0).type) && !pass.PrefersHalfFloats()))
         return false;
     const uint32_t reg = ir.Destination(0).reg;
-    for (const CIRInstruction& reader : pass.chains.UsersOf(reg))
+    for (const CIRInstruction& reader : pass.chains.UsersOf(reg)) {
+        if (reader.GetRegularSourceCount() == 3 && !MayFusePackedElements(pass))
+            return false;
         for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
             if (reader.Source(i).IsRegister(reg) && !readsFirstWord(reader.Source(i)))
                 return false;
+    }
     return pass.chains.HasUses(reg);
 }
 

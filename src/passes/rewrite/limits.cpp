@@ -33,8 +33,7 @@ bool JoinLimits(CRewritePass& pass, CIRInstruction& outer)
         const CIRInstruction* inner = FindOperation(pass, outer, i, outer.opcode);
         const std::optional<Vec4Constant> limit = FindConstant(pass, outer, 1 - i);
         if (!inner || !limit || inner->ExtraDestinationCount() != 0 || outer.ExtraDestinationCount() != 0 ||
-            outer.IsPredicated() || outer.Source(i).HasModifier() ||
-            outer.Source(i).swizzle != kIdentitySwizzle)
+            outer.IsPredicated() || outer.Source(i).HasModifier() || !ReadsInOrder(outer, i))
             continue;
         for (uint32_t k = 0; k < 2; ++k) {
             const std::optional<Vec4Constant> innerLimit = FindConstant(pass, *inner, k);

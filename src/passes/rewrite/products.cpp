@@ -133,6 +133,10 @@ bool FuseMultiplyAdd(CRewritePass& pass, CIRInstruction& sum)
         std::optional<SIRSource> b = ReadBehind(sum, i, *product, 1);
         if (!a || !b)
             continue;
+        const auto isPackedElement = [](const SIRSource& s) { return s.elementSelected && s.IsPacked(); };
+        const SIRSource operands[] = {*a, *b, sum.Source(1 - i)};
+        if (!MayFusePackedElements(pass) && std::ranges::any_of(operands, isPackedElement))
+            return false;
         if (read.absolute)
             for (SIRSource* factor : {&*a, &*b}) {
                 factor->absolute = true;
@@ -297,6 +301,12 @@ bool InterpolateWithOne(CRewritePass& pass, CIRInstruction& ir)
                                            : pass.Replace(ir, ScalarMultiplyAdd, {rest, other, weight}));
 }
 
+// Whether two results have the same precision: what takes part in both may then have it, too.
+bool IsAsPrecise(const SIRDestination& a, const SIRDestination& b)
+{
+    return a.packing == b.packing && a.halfPrecision == b.halfPrecision;
+}
+
 // Whether a source has the same value in every round of the loop that the instruction stands in.
 bool IsInvariant(const CRewritePass& pass, const CIRInstruction& ir, const SIRSource& source)
 {
@@ -315,7 +325,8 @@ bool JoinInvariants(CRewritePass& pass, CIRInstruction& ir)
     const SIRSource& read = ir.Source(1 - fixed);
     const CIRInstruction* inner = FindOperation(pass, ir, 1 - fixed, ir.opcode);
     if (!IsInvariant(pass, ir, ir.Source(fixed)) || !inner || inner->block != ir.block || read.absolute ||
-        inner->ExtraDestinationCount() != 0 || pass.chains.OnlyUser(read.reg) != &ir)
+        inner->ExtraDestinationCount() != 0 || pass.chains.OnlyUser(read.reg) != &ir ||
+        !IsAsPrecise(inner->Destination(0), ir.Destination(0)))
         return false;
     const uint32_t innerFixed = IsInvariant(pass, *inner, inner->Source(0)) ? 0 : 1;
     std::optional<SIRSource> constant = ReadBehind(ir, 1 - fixed, *inner, innerFixed);
@@ -358,7 +369,7 @@ std::optional<SIRSource> FindOuterOperand(const CRewritePass& pass, const CIRIns
     const uint32_t reg = ir.Destination(0).reg;
     if ((user.opcode != ir.opcode && !isFused) || user.block != ir.block || user.IsPredicated() ||
         user.ExtraDestinationCount() != 0 || !RunOnSameChannels(ir, user) || !pass.MayRound(user) ||
-        (isFused && user.Source(2).IsRegister(reg)))
+        !IsAsPrecise(ir.Destination(0), user.Destination(0)) || (isFused && user.Source(2).IsRegister(reg)))
         return {};
     const uint32_t read = user.Source(0).IsRegister(reg) ? 0 : 1;
     const SIRSource& other = user.Source(1 - read);
@@ -377,7 +388,8 @@ SharedOperands FindSharedOperands(const CRewritePass& pass, CIRInstruction& firs
         const std::optional<SIRSource> outer = user ? FindOuterOperand(pass, *ir, *user) : std::nullopt;
         if (!outer || ir->Source(shared) != found.inner || !RunOnSameChannels(*ir, first) ||
             ir->IsPredicated() || ir->Destination(0).saturate || ir->ExtraDestinationCount() != 0 ||
-            !pass.MayRound(*ir) || (found.count != 0 && *outer != found.outer))
+            !IsAsPrecise(ir->Destination(0), first.Destination(0)) || !pass.MayRound(*ir) ||
+            (found.count != 0 && *outer != found.outer))
             break;
         if (user->opcode == ScalarMultiplyAdd && ir->Source(1 - shared).isImmediate)
             break;

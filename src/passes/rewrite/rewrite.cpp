@@ -20,8 +20,8 @@ bool CRewritePass::IsOn(const RewriteRule& rule) const
 ErrorCode CRewritePass::IndexRules()
 {
     const std::span<const RewriteRule> tables[] = {
-        kElementRules, kVec4Rules,    kProductRules, kPowerRules,   kLimitRules,
-        kIntegerRules, kCompareRules, kSelectRules,  kMessageRules, kDataMoveRules,
+        kElementRules, kVec4Rules,   kProductRules, kPowerRules,   kLimitRules,
+        kIntegerRules, kSelectRules, kCompareRules, kMessageRules, kDataMoveRules,
     };
     ErrorCode status = firstRules_.Resize(kIROpcodeCount);
     // Each goes in front of those that its opcodes have.

@@ -169,6 +169,21 @@ Vec4Constant FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Consta
     return result;
 }
 
+bool ReadsInOrder(const CIRInstruction& ir, uint32_t source)
+{
+    for (uint32_t c = 0; c < 4; ++c)
+        if ((ir.Destination(0).writeMask >> c & 1) != 0 &&
+            SwizzleComponent(ir.Source(source).swizzle, c) != c)
+            return false;
+    return true;
+}
+
+bool MayFusePackedElements(const CRewritePass& pass)
+{
+    return pass.program.home.generation >= Generation::FamD ||
+           pass.program.platform.product == ProductFamily::TUL;
+}
+
 SIRSource Negated(SIRSource source)
 {
     if (source.isImmediate)

@@ -35,6 +35,12 @@ std::optional<float> FindNumber(const CRewritePass& pass, const CIRInstruction& 
 std::optional<uint32_t> FoldMinMax(IROpcode opcode, uint32_t a, uint32_t b);
 Vec4Constant FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Constant& b);
 
+// Whether each component that a vec4 instruction writes comes from the same one of the source.
+bool ReadsInOrder(const CIRInstruction& ir, uint32_t source);
+
+// Whether operations with three sources may read one element of a packed register.
+bool MayFusePackedElements(const CRewritePass& pass);
+
 // The opposite of a float operand.
 SIRSource Negated(SIRSource source);
 

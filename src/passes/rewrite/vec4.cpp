@@ -63,12 +63,12 @@ bool DropZeroTerms(CRewritePass& pass, CIRInstruction& dot)
 }
 
 // A term with a factor of one is a summand, and the homogeneous product has one in the place of its last
-// term.
+// term. That comes from its second source, so that the other can't be a constant.
 bool SumLastTerm(CRewritePass& pass, CIRInstruction& dot)
 {
     for (uint32_t source = 0; source < 2; ++source)
         for (uint8_t term = 0; term < 4; ++term) {
-            if (FindFactor(pass, dot, source, term) != 1.0f)
+            if (dot.Source(source).isImmediate || FindFactor(pass, dot, source, term) != 1.0f)
                 continue;
             uint8_t order[] = {0, 1, 2, 3};
             std::swap(order[term], order[3]);
@@ -96,7 +96,7 @@ bool AddToProducts(CRewritePass& pass, CIRInstruction& sum)
         for (uint32_t k = 0; k < 2; ++k) {
             SIRSource factor = dot->Source(k);
             addend.swizzle = factor.swizzle;
-            if (!factor.IsRegister() || factor != addend)
+            if (!factor.IsRegister() || factor != addend || !dot->Source(1 - k).IsRegister())
                 continue;
             factor.swizzle = static_cast<uint8_t>((factor.swizzle & 0x3F) | component << 6);
             return pass.Replace(sum, Vec4DotHomogeneous, {dot->Source(1 - k), factor});
@@ -118,11 +118,9 @@ bool RemoveIdleMove(CRewritePass& pass, CIRInstruction& move)
     const SIRSource& moved = move.Source(0);
     const SIRSource* old = move.TiedSourceCount() == 1 ? &move.TiedSource(0) : nullptr;
     if (!old || !old->IsRegister() || move.IsPredicated() || move.Destination(0).saturate ||
-        moved.HasModifier() || !moved.IsRegister() || move.Destination(0).type != IRDataType::F32)
+        moved.HasModifier() || !moved.IsRegister() || move.Destination(0).type != IRDataType::F32 ||
+        !ReadsInOrder(move, 0))
         return false;
-    for (uint32_t c = 0; c < 4; ++c)
-        if ((move.Destination(0).writeMask >> c & 1) != 0 && SwizzleComponent(moved.swizzle, c) != c)
-            return false;
     const CIRInstruction* before = pass.DefinitionOf(*old);
     const bool readsQuad = moved.quadReplicated && before && before->opcode == BroadcastQuad &&
                            before->Source(0).reg == moved.reg && before->Source(0).element == moved.element;
