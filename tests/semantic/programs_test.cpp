@@ -1,4 +1,5 @@
 // Small programs, one for each thing that a program may say. Those that random programs found are here too.
+#include "semantic/forced_allocator.h"
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 
@@ -357,7 +358,8 @@ const Row kPixelPrograms[] = {
         DiscardPerChannel.Equal r0, r1)"},
 };
 
-void ExpectSoundPrograms(SHADER_TYPE stage, std::span<const Row> rows)
+// On each of so many targets.
+void ExpectSoundPrograms(SHADER_TYPE stage, std::span<const Row> rows, size_t step = 1)
 {
     for (const Row& row : rows) {
         SCOPED_TRACE(row.name);
@@ -368,10 +370,12 @@ void ExpectSoundPrograms(SHADER_TYPE stage, std::span<const Row> rows)
             },
             stage);
         EXPECT_TRUE(program.IsSound()) << program.mistakes;
-        for (TestTools::CompileTarget target : TestTools::TargetsOf(stage))
+        const std::span<const TestTools::CompileTarget> targets = TestTools::TargetsOf(stage);
+        for (size_t i = static_cast<size_t>(&row - rows.data()) % step; i < targets.size(); i += step)
             for (const auto& [hasFewRegisters, arraySize] : {std::pair(false, TestTools::kArraySize),
                                                              {false, TestTools::kTooLargeForRegisters},
                                                              {true, TestTools::kArraySize}}) {
+                TestTools::CompileTarget target = targets[i];
                 target.hasFewRegisters = hasFewRegisters;
                 target.arraySize = arraySize;
                 const std::string fault = program.Fault(target);
@@ -386,6 +390,22 @@ TEST(Programs, ComputeWhatTheySayForPixels)
 {
     ExpectSoundPrograms(SHADER_TYPE::Pixel, kPrograms);
     ExpectSoundPrograms(SHADER_TYPE::Pixel, kPixelPrograms);
+}
+
+// Whoever gives them their registers.
+class AllocatedPrograms : public testing::TestWithParam<TestTools::Allocator>
+{
+};
+INSTANTIATE_TEST_SUITE_P(, AllocatedPrograms, testing::ValuesIn(TestTools::kAllocators),
+                         testing::PrintToStringParamName());
+
+TEST_P(AllocatedPrograms, ComputeWhatTheySay)
+{
+    const TestTools::ForcedAllocator forced(GetParam());
+    ExpectSoundPrograms(SHADER_TYPE::Vertex, kPrograms, 3);
+    ExpectSoundPrograms(SHADER_TYPE::Pixel, kPrograms, 3);
+    ExpectSoundPrograms(SHADER_TYPE::Pixel, kPixelPrograms);
+    forced.ExpectPlaces();
 }
 
 TEST(Programs, JumpToTheirOwnLabels)

@@ -2,6 +2,7 @@
 // that still fails, which then makes a good row of programs_test.cpp.
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
+#include "semantic/forced_allocator.h"
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 #include "shared/environment.h"
@@ -108,6 +109,22 @@ TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundKernels(200, fals
 TEST(RandomPrograms, ComputeWhatTheySayForPixelsInFewRegisters)
 {
     ExpectSoundKernels(80, true, SHADER_TYPE::Pixel);
+}
+
+// Whoever gives them their registers.
+class AllocatedRandomPrograms : public testing::TestWithParam<TestTools::Allocator>
+{
+};
+INSTANTIATE_TEST_SUITE_P(, AllocatedRandomPrograms, testing::ValuesIn(TestTools::kAllocators),
+                         testing::PrintToStringParamName());
+
+TEST_P(AllocatedRandomPrograms, ComputeWhatTheySay)
+{
+    const TestTools::ForcedAllocator forced(GetParam());
+    for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
+        for (const bool hasFewRegisters : {false, true})
+            ExpectSoundKernels(20, hasFewRegisters, stage);
+    forced.ExpectPlaces();
 }
 
 } // namespace
