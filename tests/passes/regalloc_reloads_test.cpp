@@ -18,6 +18,7 @@ TEST(RedundantReloads, BecomeMovesWhereTheValueIsAtHand)
         const char* what;
         const char* before;
         const char* after; // null: unchanged
+        uint32_t registersPerValue = 1;
     };
     constexpr const char* kSpill = "ScratchSpill(8) r8..9 = r0, r2, 0x3\n  ";
     for (const Case& c : {
@@ -42,10 +43,14 @@ TEST(RedundantReloads, BecomeMovesWhereTheValueIsAtHand)
                   nullptr},
              Case{"a flag that is still there", "FlagToInteger(8) r4 =; r1\n  NonZeroToFlag(8) -; r1 = r4\n",
                   "FlagToInteger(8) r4 =; r1\n"},
+             Case{"what the second eight channels keep of a flag changed",
+                  "FlagToInteger(16) r4..5 =; r1\n  ScalarMove(8) r5 = 0x1\n  "
+                  "NonZeroToFlag(16) -; r1 = r4..5\n",
+                  nullptr, 2},
          }) {
         SCOPED_TRACE(c.what);
         const IRProgramText program("b0\n  " + std::string(kSpill) + c.before);
-        const auto context = MakeRef<CTranslationContext>(SRegisterCounts{}, 1u);
+        const auto context = MakeRef<CTranslationContext>(SRegisterCounts{}, c.registersPerValue);
         program->context = context.Get();
         const IRProgramText expected("b0\n  " + std::string(kSpill) + (c.after ? c.after : c.before));
         EXPECT_TRUE(Ok(RunPass<CRedundantReloadsPass>(*program, 16u, 4u)));

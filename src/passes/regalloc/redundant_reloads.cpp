@@ -71,12 +71,14 @@ void CRedundantReloadsPass::VisitBlock(CBasicBlock& block)
 
 void CRedundantReloadsPass::Forget(const CIRInstruction& ir)
 {
+    const uint32_t registers = program.context->registersPerValue; // that keep a flag
     for (const SIRDestination& destination : ir.Destinations()) {
         for (uint32_t i = 0; i < destination.span; ++i)
             places_[destination.reg + i] = {};
         for (Copy& flag : kept_)
-            if (destination.Covers(flag.of))
-                flag = {};
+            for (uint32_t i = 0; i < registers; ++i)
+                if (destination.Covers(flag.of + i))
+                    flag = {};
     }
     for (uint32_t i = 0; i < ir.ExtraDestinationCount(); ++i)
         for (uint32_t part = 0; part < ir.ExtraDestination(i).span; ++part)
