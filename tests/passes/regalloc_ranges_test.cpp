@@ -53,31 +53,64 @@ TEST(LiveRanges, HaveHoles)
     EXPECT_EQ(ranges.LastOf(0), 9);
 }
 
-// An instruction reads at an even position and writes at the next one, so that a value may end where another
-// one takes its register.
+// An instruction reads before it writes, so that a value may end where another one takes its register.
 TEST(LiveRanges, TakeOverOldValuesWhereTheyEnd)
 {
-    const TestTools::IRProgramText program(R"(
-        b0
-          ChannelIndex r1
-          ChannelIndex r2
-          Vec4Move r3.x = r2, old r1.yzw
-          Vec4Move r4.y = r2, old r3.xzw
-          KeepAlive = r3
-          KeepAlive = r4)");
-    CTranslationContext context({}, 1);
-    program->context = &context;
-    CLiveRanges ranges(5, nullptr);
-    ASSERT_TRUE(Ok(program.status) && Ok(ranges.Initialize()));
-    for (uint32_t reg = 1; reg < 5; ++reg)
-        ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
-    ASSERT_TRUE(Ok(CRangeBuilder(*program, ranges, false).Run()));
-    SCompileOptions options;
-    bool changed = false;
-    ASSERT_TRUE(Ok(CCopyCoalescer(context, ranges, nullptr, options).Run(*program, changed)));
-    EXPECT_TRUE(changed);
-    EXPECT_TRUE(ranges.classes.Same(1, 3));
-    EXPECT_FALSE(ranges.classes.Same(3, 4)) << "r3 is read later";
+    struct Case
+    {
+        const char* what;
+        const char* program;
+        std::vector<std::pair<uint32_t, uint32_t>> same;
+        std::vector<std::pair<uint32_t, uint32_t>> apart;
+    };
+    for (const Case& c : {
+             Case{"components",
+                  R"(
+                 ChannelIndex r1
+                 ChannelIndex r2
+                 Vec4Move r3.x = r2, old r1.yzw
+                 Vec4Move r4.y = r2, old r3.xzw
+                 KeepAlive = r3
+                 KeepAlive = r4)",
+                  {{1, 3}},
+                  {{3, 4}}}, // read later
+             Case{"sixteen channels",
+                  R"(
+                 ChannelIndex(16) r1..2
+                 ChannelIndex(16) r3..4
+                 ScalarCompareU32(16) ; r9 = r1..2, 4 {less}
+                 ScalarAddS32(16) r5..6 = r1..2, r1..2, old r3..4; r9 {predicated}
+                 KeepAlive = r1..2
+                 KeepAlive = r5..6)",
+                  {{3, 5}, {4, 6}},
+                  {{1, 5}}},
+             Case{"whose copy is read again behind the first result",
+                  R"(
+                 ChannelIndex(16) r1..2
+                 ScalarCompareU32(16) ; r9 = r1..2, 4 {less}
+                 RegisterMove(16) r3..4 = r1..2
+                 ScalarFraction(16) r5..6 = r3..4, old r1..2; r9 {predicated}
+                 KeepAlive = r5..6)",
+                  {{1, 3}},
+                  {{1, 5}}},
+         }) {
+        SCOPED_TRACE(c.what);
+        const TestTools::IRProgramText program(c.program);
+        CTranslationContext context({}, 2);
+        program->context = &context;
+        CLiveRanges ranges(10, nullptr);
+        ASSERT_TRUE(Ok(program.status) && Ok(ranges.Initialize()) &&
+                    Ok(BuildRegisterGroups(*program, {}, ranges)));
+        ASSERT_TRUE(Ok(CRangeBuilder(*program, ranges, false).Run()));
+        SCompileOptions options;
+        options[CompileOption::CoalesceMoves] = 1;
+        bool changed = false;
+        ASSERT_TRUE(Ok(CCopyCoalescer(context, ranges, nullptr, options).Run(*program, changed)));
+        for (const auto& [a, b] : c.same)
+            EXPECT_TRUE(ranges.classes.Same(a, b)) << a << " and " << b;
+        for (const auto& [a, b] : c.apart)
+            EXPECT_FALSE(ranges.classes.Same(a, b)) << a << " and " << b;
+    }
 }
 
 } // namespace

@@ -21,7 +21,7 @@ uint32_t CLiveRanges::Prepend(uint32_t next, const Segment& segment)
     return segments_.Size() - 1;
 }
 
-void CLiveRanges::Need(uint32_t reg, int32_t position)
+void CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
 {
     Value& value = values_[classes.Find(reg)];
     if (value.alive == kNone || !segments_[value.alive].isOpen)
@@ -34,6 +34,7 @@ void CLiveRanges::Need(uint32_t reg, int32_t position)
         segment.next == kNone ? position : std::min(position, segments_[segment.next].first - 1);
     segment.first = std::min(segment.first, last);
     segment.last = std::max(segment.last, last);
+    segment.lastRead = std::max(segment.lastRead, std::min(lastRead, last));
     value.first = std::min(value.first, last);
     value.last = std::max(value.last, last);
 }
@@ -48,6 +49,7 @@ void CLiveRanges::Begin(uint32_t reg, const Segment& start)
     const Segment known = segment;
     segment = start;
     segment.last = std::max(known.last, start.first);
+    segment.lastRead = known.lastRead;
     segment.next = known.next;
 }
 
@@ -72,8 +74,9 @@ bool CLiveRanges::Clash(const Segment& segment, uint32_t reg, const Segment& oth
     const bool isLater = segment.first > other.first;
     const Segment& later = isLater ? segment : other;
     const Segment& earlier = isLater ? other : segment;
-    const bool takesOver = later.original != kNone && (later.isCopy || earlier.last <= later.first) &&
-                           classes.Same(later.original, isLater ? otherReg : reg);
+    const bool isFree = later.isCopy || (earlier.last <= later.end && earlier.lastRead < later.first);
+    const bool takesOver =
+        later.original != kNone && isFree && classes.Same(later.original, isLater ? otherReg : reg);
     return later.isWritten && !takesOver;
 }
 
@@ -140,12 +143,16 @@ uint32_t CLiveRanges::MergeSegments(uint32_t a, uint32_t b, uint32_t reg)
         source = segment.next;
         if (end != kNone && segments_[end].last + 1 >= segment.first) {
             Segment& before = segments_[end];
+            const int32_t lastRead = std::max(before.lastRead, segment.lastRead);
             if (Continues(segment, reg)) {
                 before.last = std::max(before.last, segment.last);
+                before.lastRead = lastRead;
                 continue;
             }
             segment.last = std::max(before.last, segment.last);
+            segment.lastRead = lastRead;
             before.last = segment.first - 1;
+            before.lastRead = std::min(before.lastRead, before.last);
         }
         (end == kNone ? first : segments_[end].next) = taken;
         end = taken;

@@ -19,9 +19,12 @@ public:
         int32_t first = 0;
         int32_t last = 0;
         uint32_t next = kNone; // behind it in the code
-        // The register whose value it begins with. Both may be one, although that one is still alive when
-        // this is nothing but a copy.
+        // The last read that doesn't end early when a result takes the value's place.
+        int32_t lastRead = std::numeric_limits<int32_t>::min();
+        // The register whose value it begins with. Both may be one when that one is needed no longer than up
+        // to the end of the instruction, or when this is nothing but a copy.
         uint32_t original = kNone;
+        int32_t end = 0;
         bool isWritten = false;
         bool isCopy = false;
         bool ignoresChannels = false; // writes for channels that follow another branch, too
@@ -36,8 +39,10 @@ public:
     ErrorCode Initialize() override;
 
     // --- Whoever finds the segments goes through the code from its end to its start.
-    // The register is alive here, from a place that is still to be found.
-    void Need(uint32_t reg, int32_t position);
+    // The register is alive here, from a place that is still to be found. In front of a result that takes its
+    // place it may be read for the last time.
+    void Need(uint32_t reg, int32_t position, int32_t lastRead);
+    void Need(uint32_t reg, int32_t position) { Need(reg, position, position); }
     void Begin(uint32_t reg, const Segment& start);
     // Channels that are elsewhere still need the register while these positions run.
     void Wait(uint32_t reg, int32_t first, int32_t last);

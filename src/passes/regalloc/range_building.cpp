@@ -105,6 +105,7 @@ void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start)
                 ranges_.Need(reg, position_ - 1);
             ranges_.Begin(reg, {.first = start + step,
                                 .original = TieOf(ir, tie, i, part),
+                                .end = position_ - 1,
                                 .isWritten = true,
                                 .isCopy = tie.IsCopy(),
                                 .ignoresChannels = isWhole && i >= ir.DestinationCount()});
@@ -121,21 +122,24 @@ void CRangeBuilder::VisitSource(const CIRInstruction& ir, uint32_t index, int32_
     const int32_t lastWrite = position_ - 1;
     const bool isTied =
         index >= ir.GetRegularSourceCount() && index < ir.GetRegularSourceCount() + ir.TiedSourceCount();
-    // The second eight channels read an element when the first have got their results.
-    const bool isLate = isTied || ReadsAfterWriting(ir) || ir.HasRegisterAccessRecord() ||
-                        (ir.width == 16 && source.elementSelected);
+    const bool waitsForResults = isTied || ReadsAfterWriting(ir);
+    // The second eight channels read an element when the first have got their results. Of several old values
+    // some may be copied that late, too.
+    const bool isReadAgain = isTied ? ir.TiedSourceCount() > 1
+                                    : ir.RequiresDistinctDestination() || ir.HasRegisterAccessRecord() ||
+                                          (ir.width == 16 && source.elementSelected);
     const bool isStaged =
         std::ranges::any_of(ir.Destinations(), [&source](const SIRDestination& destination) {
             return destination.span == source.span || source.span == 1;
         });
     for (uint32_t part = 0; part < source.span; ++part) {
-        int32_t position = start;
-        if (isLate)
-            position = lastWrite;
-        else if (isStaged)
-            position = source.span == 1 ? lastWrite - 1 : start + 2 * static_cast<int32_t>(part);
+        int32_t read = start;
+        if (isReadAgain)
+            read = lastWrite;
+        else if (isStaged && !isTied)
+            read = source.span == 1 ? lastWrite - 1 : start + 2 * static_cast<int32_t>(part);
         const uint32_t reg = ClassOf(source.reg + part);
-        ranges_.Need(reg, position);
+        ranges_.Need(reg, waitsForResults ? lastWrite : read, read);
         Merge(status_, live_.Insert(reg));
     }
 }
