@@ -371,7 +371,7 @@ struct SD3D12CompilerFunctions
                   const SShaderProfilingInfo*, OPTIMIZER_LEVEL, SCompilerOutputCommon**>
         compileComputeShader;
     D3D10DeleteOutput deleteComputeOutput;
-    bool (*createSystemThread)(CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode, uint32_t value,
+    bool (*createSystemThread)(CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode, uint32_t surface,
                                SSystemThreadKernelOutput** output);
     void (*deleteSystemThread)(SSystemThreadKernelOutput** output);
 };

@@ -18,6 +18,7 @@
 #include "export.h"
 #include "il_tokens.h"
 #include "output_opencl.h"
+#include "output_system_thread.h"
 
 namespace OXA {
 
@@ -68,6 +69,17 @@ OXA_EXPORT void
 DeleteCompilerOutputComputeShaderOpenCL_FamA(SCompilerOutputComputeShaderOpenCL_FamA*& output);
 OXA_EXPORT void
 DeleteCompilerOutputComputeShaderOpenCL_FamC(SCompilerOutputComputeShaderOpenCL_FamC*& output);
+
+// A kernel for the GPU's exceptions, see output_system_thread.h. FamA's record is FamC's under another name;
+// the first form has no record of OpenCL's own, and is deleted as OpenGL's.
+OXA_EXPORT ErrorCode CreateSystemThreadOpenCL_FamC(CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode,
+                                                   SSystemThreadKernelOutput*& output);
+OXA_EXPORT ErrorCode CreateSystemThreadOpenCL_FamA(SYSTEM_THREAD_MODE_ENUM mode, CShaderCompiler* compiler,
+                                                   SSystemThreadKernelOutputOpenCL_FamA*& output);
+OXA_EXPORT ErrorCode CreateSystemThreadOpenCL_FamC(SYSTEM_THREAD_MODE_ENUM mode, CShaderCompiler* compiler,
+                                                   SSystemThreadKernelOutputOpenCL_FamC*& output);
+OXA_EXPORT void DeleteSystemThreadOpenCL_FamA(SSystemThreadKernelOutputOpenCL_FamA*& output);
+OXA_EXPORT void DeleteSystemThreadOpenCL_FamC(SSystemThreadKernelOutputOpenCL_FamC*& output);
 
 // Kept for runtimes that call them: they write nothing, and succeed.
 OXA_EXPORT ErrorCode DisassembleCompilerOutputComputeShaderOpenCL_FamA(const PLATFORM_STR& platform,

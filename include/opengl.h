@@ -30,6 +30,7 @@
 #include "export.h"
 #include "input_records.h"
 #include "output_records.h"
+#include "output_system_thread.h"
 #include "stored_shaders.h"
 
 namespace OXA {
@@ -186,5 +187,11 @@ OXA_EXPORT void DeleteComputeShaderOpenGL(SCompilerOutputComputeShader_FamA*& re
 // the compile's record.
 OXA_EXPORT void UpdateSubroutinesCallBuffer(const void* offsets, uint32_t* callBuffer, uint32_t count,
                                             const uint32_t* tables);
+
+// A kernel for the GPU's exceptions. The driver installs it, and gives it the memory that the record asks
+// for.
+OXA_EXPORT int CreateSystemThread(void* compiler, SYSTEM_THREAD_MODE_ENUM mode,
+                                  SSystemThreadKernelOutput*& output);
+OXA_EXPORT void DeleteSystemThread(SSystemThreadKernelOutput*& output);
 
 } // namespace OXA

@@ -40,7 +40,7 @@ constexpr GenerationRow kDefaults[] = {
     {&SHardwareInfo::unrollBudget,            {  32768,   49152,   49152,   49152}},
     {&SHardwareInfo::pixelThreadBudget,       {   8192,   16384,   16384,   16384}},
     {&SHardwareInfo::lastBindingTableIndex,   {    253,     249,     252,     239}},
-    {&SHardwareInfo::joinsGroups,             {      0,       0,       1,       1}},
+    {&SHardwareInfo::hasSystemScratch,             {      0,       0,       1,       1}},
 };
 // clang-format on
 
@@ -209,7 +209,7 @@ void AdjustFamC(const SHardwareFlags& flags, const _SOxaAdapterInfo& adapter, co
         ApplyFirst(kLevelsFamC, flags, info);
     }
     if (flags.Has(Workaround::NoJoinedGroups))
-        info.joinsGroups = 0;
+        info.hasSystemScratch = 0;
     if (flags.Has(Workaround::EightGeometryThreads))
         info.minGeometryThreads = 8;
     if (platform.product == ProductFamily::NEB && CountsUnits(adapter)) {

@@ -80,8 +80,8 @@ struct SExecutionLimits
     uint32_t groups = 0;
     uint32_t unitsWithSaveArea = 0;
     uint32_t threadsPerUnit = 0;
-    uint32_t pooledUnits = 0; // units that share a thread group on low-power chips
-    uint32_t carried41 = 4;
+    uint32_t pooledUnits = 0;       // units that share a thread group on low-power chips
+    uint32_t freeHeaderElement = 4; // of general register 0: shaders leave it to system routines
     int32_t minJumpDistance = 0;
     int32_t maxJumpDistance = 0;
     uint32_t minScratchBytes = 1024;
@@ -93,7 +93,7 @@ struct SExecutionLimits
     uint32_t lastBindingTableIndex = 0;
     uint32_t mergedLoadSizes[4] = {3, 2, 4, 8};   // a count, then the sizes
     uint32_t mergedComponentSizes[3] = {2, 1, 4}; // likewise
-    uint32_t joinsGroups = 0;
+    uint32_t hasSystemScratch = 0;
 };
 
 struct SHardwareInfo : SExecutionLimits

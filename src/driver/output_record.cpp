@@ -171,6 +171,17 @@ ErrorCode CopyKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes)
     return SuccessIf(kernel, ErrorCode::OutOfMemory);
 }
 
+ErrorCode CopyPlainKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes)
+{
+    const void* const flat = code.Flatten();
+    kernel = flat ? AllocateBytes(code.Size()) : nullptr;
+    if (!kernel)
+        return ErrorCode::OutOfMemory;
+    std::memcpy(kernel, flat, code.Size());
+    bytes = code.Size();
+    return ErrorCode::Success;
+}
+
 uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint32_t scratchBytes,
                       uint32_t sharers)
 {

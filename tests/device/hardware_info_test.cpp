@@ -107,8 +107,8 @@ TEST(HardwareInfo, WorkaroundsReachTheLimits)
     EXPECT_EQ(Describe(kFamA).info.pushConstantBytes, 1984u);
     Gpu earlyC = kFamC;
     earlyC.revision = 0;
-    EXPECT_EQ(Describe(earlyC).info.joinsGroups, 0u);
-    EXPECT_EQ(Describe(kFamC).info.joinsGroups, 1u);
+    EXPECT_EQ(Describe(earlyC).info.hasSystemScratch, 0u);
+    EXPECT_EQ(Describe(kFamC).info.hasSystemScratch, 1u);
     EXPECT_EQ(Describe(kFamD).info.minGeometryThreads, 8u);
 }
 

@@ -1,6 +1,7 @@
 // The tables of functions that drivers get, and what stands behind them.
 #include "device/compiler.h"
 #include "driver/compute_output.h"
+#include "driver/system_routine.h"
 #include "frontend/d3d10/shader_input.h"
 #include "frontend/stage_compiles.h"
 #include "shader/compute_compile_state.h"
@@ -300,17 +301,23 @@ bool UpdateCallBuffer(const SCompilerOutputCommon* output, uint32_t count, const
            Ok(output->functionOffsets->UpdateCallBuffer(callBuffer, {tables, count}));
 }
 
-// --- System routines. There are none yet.
+// --- System routines
 
-bool CreateSystemThreadD3D10(CShaderCompiler*, SYSTEM_THREAD_MODE_ENUM, SSystemThreadKernelOutput**)
+bool CreateSystemThreadD3D12(CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode, uint32_t surface,
+                             SSystemThreadKernelOutput** output)
 {
-    return false;
+    return output && Ok(CreateSystemThreadKernel(compiler, mode, surface, *output));
 }
-bool CreateSystemThreadD3D12(CShaderCompiler*, SYSTEM_THREAD_MODE_ENUM, uint32_t, SSystemThreadKernelOutput**)
+bool CreateSystemThreadD3D10(CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode,
+                             SSystemThreadKernelOutput** output)
 {
-    return false;
+    return CreateSystemThreadD3D12(compiler, mode, kNoSaveSurface, output);
 }
-void DeleteSystemThread(SSystemThreadKernelOutput** output) { *output = nullptr; }
+void DeleteSystemThread(SSystemThreadKernelOutput** output)
+{
+    if (output)
+        DeleteSystemThreadKernel(*output);
+}
 
 // --- The tables
 

@@ -1,5 +1,6 @@
 // The table of functions that drivers of Direct3D 9 get.
 #include "device/compiler.h"
+#include "driver/system_routine.h"
 #include "frontend/d3d9/compiles.h"
 #include "frontend/d3d9/shader_object.h"
 
@@ -106,14 +107,19 @@ bool BuildSlotFlagRecord(SD3D9CompilerHandle*, const uint32_t* slotKeys, const u
     return true;
 }
 
-// --- System routines. There are none yet.
+// --- System routines
 
-int CreateSystemThread(SD3D9CompilerHandle*, SSystemThreadKernelOutput** output)
+int CreateSystemThread(SD3D9CompilerHandle* handle, SSystemThreadKernelOutput** output)
 {
-    *output = nullptr;
-    return 0;
+    return output &&
+           Ok(CreateSystemThreadKernel(handle ? handle->compiler.Get() : nullptr,
+                                       SYSTEM_THREAD_MODE_ENUM::SaveAndRestore, kNoSaveSurface, *output));
 }
-void DeleteSystemThread(SSystemThreadKernelOutput** output) { *output = nullptr; }
+void DeleteSystemThread(SSystemThreadKernelOutput** output)
+{
+    if (output)
+        DeleteSystemThreadKernel(*output);
+}
 
 constexpr SD3D9CompilerFunctions kFunctions = {
     .createCompiler = CreateCompiler,

@@ -50,18 +50,6 @@ bool FitsLayout(const CShaderCompiler& compiler)
     });
 }
 
-ErrorCode CopyKernel(CComputeCompileDriver& driver, void*& kernel, uint32_t& bytes)
-{
-    CChunkBuffer& code = driver.Code();
-    const void* const from = code.Flatten();
-    kernel = from ? AllocateZeroedBytes(code.Size()) : nullptr;
-    if (!kernel)
-        return ErrorCode::OutOfMemory;
-    std::memcpy(kernel, from, code.Size());
-    bytes = static_cast<uint32_t>(code.Size());
-    return ErrorCode::Success;
-}
-
 template <class Output>
 ErrorCode Describe(const CComputeShader& shader, CComputeCompileDriver& driver, Output& output)
 {
@@ -74,7 +62,7 @@ ErrorCode Describe(const CComputeShader& shader, CComputeCompileDriver& driver, 
     output.privateMemoryBytes = shader.properties->privateBytes;
     output.sharedMemoryBytes = shader.properties->sharedBytes;
     output.scratchBytes = driver.scratchBytes;
-    return CopyKernel(driver, output.kernel, output.kernelBytes);
+    return CopyPlainKernel(driver.Code(), output.kernel, output.kernelBytes);
 }
 
 ErrorCode Fill(CComputeShader& shader, CComputeCompileDriver& driver,

@@ -12,8 +12,8 @@ NativeThread::Store NativeThread::ArchitectureStore(unsigned reg, const Instruct
     const unsigned kind = reg & 0xF0, index = reg & 15;
     if (kind == kAddressRegister && index == 0)
         return {address_.data(), 32, 0};
-    if (kind == kAccumulator && index < 4)
-        return {accumulators_.data(), 128, 32 * index};
+    if (kind == kAccumulator && index < accumulators_.size() / 32)
+        return {accumulators_.data(), static_cast<unsigned>(accumulators_.size()), 32 * index};
     if (kind == kFlagRegister && index < 2)
         return {flags_.data(), 8, 4 * index};
     if ((kind == kChannelEnables || kind == kInstructionPointer) && index == 0) {
@@ -63,8 +63,10 @@ void NativeThread::StoreBits(const Place& place, unsigned size, uint64_t raw, co
     const unsigned kind = place.reg & 0xF0;
     if (kind == kNullRegister)
         return;
-    if (kind == kChannelEnables)
-        throw ExecutionError("write to the channel-enable register");
+    if (kind == kChannelEnables) {
+        mask_ = static_cast<uint32_t>(raw); // as system routines do; in a shader it would lose channels
+        return;
+    }
     const Store store = ArchitectureStore(place.reg, instruction);
     if (store.base + place.byte + size > store.size)
         throw ExecutionError("write beyond architecture register " + std::to_string(place.reg));

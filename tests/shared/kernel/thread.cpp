@@ -94,6 +94,7 @@ uint32_t NativeThread::Architecture(unsigned reg, unsigned dword)
 
 void NativeThread::SetArchitecture(unsigned reg, unsigned dword, uint32_t value)
 {
+    architecture_.try_emplace(reg & 0xF0); // some are there for system routines only
     const Store store = ArchitectureStore(reg, Instruction{});
     std::memcpy(store.bytes + store.base + 4 * dword, &value, 4);
 }

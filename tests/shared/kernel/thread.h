@@ -196,7 +196,7 @@ private:
     std::array<uint8_t, 32 * 128> registers_{};
     std::array<bool, 32 * 128> defined_{};
     std::array<uint8_t, 32> address_{};
-    std::array<uint8_t, 32 * 4> accumulators_{};
+    std::array<uint8_t, 32 * 10> accumulators_{};
     std::map<unsigned, uint32_t> accumulatorHigh_; // byte offset -> upper half of a 64-bit product
     std::array<uint8_t, 8> flags_{};
     std::map<unsigned, std::array<uint8_t, 32>> architecture_;
