@@ -51,7 +51,9 @@ public:
     CShaderCompiler* compiler = nullptr;
     CComputeShaderIfc* shader = nullptr;
     COpenCLKernelIfc* kernel = nullptr;
-    SCompilerInputComputeShaderOpenCL_FamC input; // of the next compile
+    // --- Of the next compile
+    SCompilerInputComputeShaderOpenCL_FamC input;
+    OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
 
     void Write(const std::string& text)
     {
@@ -65,9 +67,9 @@ public:
         DeleteOutput();
         const ErrorCode status =
             family <= RenderCoreFamily::FamB
-                ? CompileComputeShaderOpenCL_FamA(OPTIMIZER_LEVEL::Default, compiler, shader, false, false,
-                                                  false, false, false, recordA)
-                : CompileComputeShaderOpenCL_FamC(OPTIMIZER_LEVEL::Default, compiler, shader, input, recordC);
+                ? CompileComputeShaderOpenCL_FamA(level, compiler, shader, false, false, false, false, false,
+                                                  recordA)
+                : CompileComputeShaderOpenCL_FamC(level, compiler, shader, input, recordC);
         if (recordA)
             Read(*recordA);
         if (recordC) {

@@ -111,6 +111,12 @@ TEST(NarrowIntegers, KeepTheWidthOfTheirType)
              {"Int8ToUInt16 r0.x = -1", 65535},
              {"UInt8ToInt r0.x = 200", 200},
              {"CompareInt8.Less r0.x = -1, 0", -1},
+             // Bits above don't count.
+             {"Int8ToInt r0.x = 255", -1},
+             {"UInt8ToFloat r0.x = -1", std::bit_cast<int32_t>(255.0f)},
+             {"Move r1.x = 65535\nMaximumInt16 r0.x = -r1.x, 0", 1},
+             {"Move r1.x = 511\nDivideUInt8 r0.x, r2.x = r1.x, 3", 85},
+             {"Move r1.y = 384\nCompareInt8.Less r0.x = r1.y, -127", -1},
          }) {
         ILShader shader(c.operation);
         EXPECT_EQ(LowerNarrowIntegers(shader.Split()), ErrorCode::Success);

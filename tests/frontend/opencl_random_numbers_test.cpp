@@ -1,0 +1,305 @@
+// Random kernels that compute with integers of 8, 16, 32 and 64 bits, in branches and loops.
+//
+// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
+#include "frontend/kernel_client.h"
+#include "shared/branching_program.h"
+#include "shared/environment.h"
+
+#include <array>
+#include <bit>
+#include <cstring>
+#include <limits>
+
+namespace OXA {
+namespace {
+
+using TestTools::KernelClient;
+using TestTools::NumberFrom;
+using TestTools::Statement;
+using TestTools::StatementGenerator;
+using TestTools::Surface;
+
+constexpr uint32_t kItems = 32, kValues = 8, kFactor = 1664525;
+
+using U = uint64_t;
+
+// In the text, d is the destination, a to c are the sources and t is free. Capitals mean pairs of 64 bits.
+struct Operation
+{
+    const char* text;
+    U (*meaning)(U a, U b, U c);
+    bool isWide = false; // needs registers of 64 bits
+};
+
+template <class T>
+constexpr T As(U value)
+{
+    return static_cast<T>(value);
+}
+template <class To, class From>
+U Clamped(U value)
+{
+    const float number = static_cast<float>(As<From>(value));
+    const float low = std::numeric_limits<To>::min(), high = std::numeric_limits<To>::max();
+    return As<uint32_t>(static_cast<U>(static_cast<To>(std::min(std::max(number, low), high))));
+}
+template <class From>
+U Float(U value)
+{
+    return std::bit_cast<uint32_t>(static_cast<float>(As<From>(value)));
+}
+template <class T>
+U Product(U a, U b, U c = 0)
+{
+    return static_cast<U>(As<T>(As<uint32_t>(a) * As<uint32_t>(b) + As<uint32_t>(c)));
+}
+template <class T>
+U All(bool holds)
+{
+    return holds ? ~T{0} : 0;
+}
+
+// clang-format off
+constexpr Operation kOperations[] = {
+    {"AddInt8 d = a, b", [](U a, U b, U) { return U(As<int8_t>(a + b)); }},
+    {"AddUInt8 d = a, b", [](U a, U b, U) { return U(As<uint8_t>(a + b)); }},
+    {"SubtractUInt8 d = a, b", [](U a, U b, U) { return U(As<uint8_t>(a - b)); }},
+    {"AddInt16 d = a, -b", [](U a, U b, U) { return U(As<int16_t>(a - b)); }},
+    {"AddUInt16 d = a, b", [](U a, U b, U) { return U(As<uint16_t>(a + b)); }},
+    {"MultiplyAddInt8 d = a, b, c", Product<int8_t>},
+    {"MultiplyAddUInt16 d = a, b, c", Product<uint16_t>},
+    {"MultiplyInt16 d = a, b", [](U a, U b, U) { return Product<int16_t>(a, b); }},
+    {"MultiplyUInt8 d = a, b", [](U a, U b, U) { return Product<uint8_t>(a, b); }},
+    {"NegateInt8 d = a", [](U a, U, U) { return U(As<int8_t>(-a)); }},
+    {"NegateInt16 d = a", [](U a, U, U) { return U(As<int16_t>(-a)); }},
+    {"MaximumInt8 d = a, b", [](U a, U b, U) { return U(std::max(As<int8_t>(a), As<int8_t>(b))); }},
+    {"MinimumUInt8 d = a, b", [](U a, U b, U) { return U(std::min(As<uint8_t>(a), As<uint8_t>(b))); }},
+    {"MinimumInt16 d = a, b", [](U a, U b, U) { return U(std::min(As<int16_t>(a), As<int16_t>(b))); }},
+    {"MaximumUInt16 d = a, b", [](U a, U b, U) { return U(std::max(As<uint16_t>(a), As<uint16_t>(b))); }},
+    {"Or t = b, 1\nDivideInt8 d, t = a, t", [](U a, U b, U) { return U(As<int8_t>(As<int8_t>(a) / As<int8_t>(b | 1))); }},
+    {"Or t = b, 1\nDivideUInt16 t, d = a, t", [](U a, U b, U) { return U(As<uint16_t>(a) % As<uint16_t>(b | 1)); }},
+    {"Or t = b, 1\nDivideInt16 t, d = a, t", [](U a, U b, U) { return U(As<int16_t>(a) % As<int16_t>(b | 1)); }},
+    {"Or t = b, 1\nDivideUInt t, d = a, t", [](U a, U b, U) { return U(As<uint32_t>(a) % As<uint32_t>(b | 1)); }},
+    {"Or t = b, 3\nDivideInt d, t = a, t", [](U a, U b, U) { return U(As<int64_t>(As<int32_t>(a)) / As<int32_t>(b | 3)); }},
+    {"CompareInt8.Less d = a, b", [](U a, U b, U) { return All<uint32_t>(As<int8_t>(a) < As<int8_t>(b)); }},
+    {"CompareUInt8.GreaterEqual d = a, b", [](U a, U b, U) { return All<uint32_t>(As<uint8_t>(a) >= As<uint8_t>(b)); }},
+    {"CompareInt16.Greater d = a, b", [](U a, U b, U) { return All<uint32_t>(As<int16_t>(a) > As<int16_t>(b)); }},
+    {"CompareUInt16.Equal d = a, b", [](U a, U b, U) { return All<uint32_t>(As<uint16_t>(a) == As<uint16_t>(b)); }},
+    {"LeadingZeroCount8 d = a", [](U a, U, U) { return U(std::countl_zero(As<uint8_t>(a))); }},
+    {"TrailingZeroCount16 d = a", [](U a, U, U) { return U(std::countr_zero(As<uint16_t>(a))); }},
+    {"BitCount16 d = a", [](U a, U, U) { return U(std::popcount(As<uint16_t>(a))); }},
+
+    {"IntToInt8 d = a", [](U a, U, U) { return U(As<int8_t>(a)); }},
+    {"IntToUInt16 d = a", [](U a, U, U) { return U(As<uint16_t>(a)); }},
+    {"UIntToInt16 d = a", [](U a, U, U) { return U(As<int16_t>(a)); }},
+    {"Int8ToInt d = a", [](U a, U, U) { return U(As<int8_t>(a)); }},
+    {"Int8ToUInt16 d = a", [](U a, U, U) { return U(As<uint16_t>(As<int8_t>(a))); }},
+    {"UInt8ToInt16 d = a", [](U a, U, U) { return U(As<uint8_t>(a)); }},
+    {"Int16ToInt d = a", [](U a, U, U) { return U(As<int16_t>(a)); }},
+    {"Int16ToUInt8 d = a", [](U a, U, U) { return U(As<uint8_t>(a)); }},
+    {"UInt16ToUInt d = a", [](U a, U, U) { return U(As<uint16_t>(a)); }},
+    {"Int8ToFloat d = a", [](U a, U, U) { return Float<int8_t>(a); }},
+    {"UInt16ToFloat d = a", [](U a, U, U) { return Float<uint16_t>(a); }},
+    {"IntToFloat d = a", [](U a, U, U) { return Float<int32_t>(a); }},
+    {"IntToFloat t = a\nFloatToInt8 d = t", [](U a, U, U) { return Clamped<int8_t, int32_t>(a); }},
+    {"UIntToFloat t = a\nFloatToUInt16 d = t", [](U a, U, U) { return Clamped<uint16_t, uint32_t>(a); }},
+    {"IntToFloat t = a\nFloatToUInt8 d = t", [](U a, U, U) { return Clamped<uint8_t, int32_t>(a); }},
+    {"IntToFloat t = a\nFloatToInt16 d = t", [](U a, U, U) { return Clamped<int16_t, int32_t>(a); }},
+
+    {"PackBytes d = a, b, c, a", [](U a, U b, U c) { return U(As<uint8_t>(a) | As<uint8_t>(b) << 8 | As<uint8_t>(c) << 16 | U(As<uint8_t>(a)) << 24); }},
+    {"PackWords d = a, b", [](U a, U b, U) { return As<uint16_t>(a) | U(As<uint16_t>(b)) << 16; }},
+    {"ShiftRightArithmetic d = a, b", [](U a, U b, U) { return U(As<int32_t>(a) >> b % 32); }},
+    {"ShiftLeft d = a, b", [](U a, U b, U) { return a << b % 32; }},
+    {"MultiplyAddInt d = a, b, c", Product<int32_t>},
+    {"MultiplyInt d, t = a, b", [](U a, U b, U) { return U(As<int64_t>(As<int32_t>(a)) * As<int32_t>(b) >> 32); }},
+    {"MultiplyUInt d, t = a, b", [](U a, U b, U) { return As<uint32_t>(a) * U(As<uint32_t>(b)) >> 32; }},
+    {"BitFieldExtractInt d = 5, 7, a", [](U a, U, U) { return U(As<int32_t>(a << 20) >> 27); }},
+    {"ConditionalMove.NonZero d = a, b, c", [](U a, U b, U c) { return As<uint32_t>(a) != 0 ? b : c; }},
+
+    {"AddInt64 D = A, B", [](U a, U b, U) { return a + b; }},
+    {"SubtractUInt64 D = A, B", [](U a, U b, U) { return a - b; }},
+    {"CompareUInt64.Less d = A, B", [](U a, U b, U) { return All<uint32_t>(a < b); }},
+    {"CompareInt64.GreaterEqual d = A, B", [](U a, U b, U) { return All<uint32_t>(As<int64_t>(a) >= As<int64_t>(b)); }},
+    {"MaximumInt64 D = A, B", [](U a, U b, U) { return U(std::max(As<int64_t>(a), As<int64_t>(b))); }, true},
+    {"MinimumUInt64 D = A, B", [](U a, U b, U) { return std::min(a, b); }, true},
+    {"MinimumInt64 D = A, B", [](U a, U b, U) { return U(std::min(As<int64_t>(a), As<int64_t>(b))); }, true},
+    {"And64 D = A, B", [](U a, U b, U) { return a & b; }, true},
+    {"ExclusiveOr64 D = A, B", [](U a, U b, U) { return a ^ b; }, true},
+    {"Not64 D = A", [](U a, U, U) { return ~a; }, true},
+    {"ShiftLeft64 D = A, B", [](U a, U b, U) { return a << b % 64; }, true},
+    {"ShiftRightLogical64 D = A, B", [](U a, U b, U) { return a >> b % 64; }, true},
+    {"ShiftRightArithmetic64 D = A, B", [](U a, U b, U) { return U(As<int64_t>(a) >> b % 64); }, true},
+    {"IntToInt64 D = a", [](U a, U, U) { return U(As<int32_t>(a)); }, true},
+    {"UIntToInt64 D = a", [](U a, U, U) { return U(As<uint32_t>(a)); }, true},
+    {"Int8ToInt64 D = a", [](U a, U, U) { return U(As<int8_t>(a)); }, true},
+    {"UInt8ToUInt64 D = a", [](U a, U, U) { return U(As<uint8_t>(a)); }, true},
+    {"Int16ToInt64 D = a", [](U a, U, U) { return U(As<int16_t>(a)); }, true},
+    {"UInt16ToInt64 D = a", [](U a, U, U) { return U(As<uint16_t>(a)); }, true},
+    {"Int64ToInt d = A", [](U a, U, U) { return a; }, true},
+    {"Int64ToInt8 d = A\nInt8ToInt d = d", [](U a, U, U) { return U(As<int8_t>(a)); }, true},
+    {"UInt64ToUInt16 d = A\nUInt16ToUInt d = d", [](U a, U, U) { return U(As<uint16_t>(a)); }, true},
+    {"Int64ToFloat d = A", [](U a, U, U) { return Float<int64_t>(a); }, true},
+    {"UInt64ToFloat d = A", [](U a, U, U) { return Float<uint64_t>(a); }, true},
+};
+// clang-format on
+
+// What one number stands for. Constants take the place of some sources.
+struct Step
+{
+    const Operation& operation;
+    uint32_t destination;
+    uint32_t sources[3];
+    std::optional<uint32_t> constants[3];
+
+    Step(uint32_t value, bool hasWide) : operation(Choose(value, hasWide))
+    {
+        uint32_t bits = value * 0x9E3779B9;
+        const auto below = [&bits](uint32_t limit) {
+            bits = bits * kFactor + 1013904223;
+            return (bits >> 8) % limit;
+        };
+        destination = below(kValues);
+        for (uint32_t i = 0; i < 3; ++i) {
+            sources[i] = below(kValues);
+            constexpr uint32_t kConstants[] = {0, 1, 7, 0x7F, 0x80, 0xFF, 0x8000, 0xFFFF, 0x80000000, ~0u};
+            if (below(5) == 0)
+                constants[i] = kConstants[below(std::size(kConstants))];
+        }
+    }
+
+    static const Operation& Choose(uint32_t value, bool hasWide)
+    {
+        uint32_t row = value % std::size(kOperations);
+        while (kOperations[row].isWide && !hasWide)
+            row = row * 7 % std::size(kOperations) / 2;
+        return kOperations[row];
+    }
+};
+
+struct Lane
+{
+    uint32_t state;
+    bool hasWide;
+    std::array<uint32_t, kValues> values = {};
+
+    void Mix(uint32_t value)
+    {
+        const Step step(value, hasWide);
+        U sources[3];
+        const std::string_view text = step.operation.text;
+        for (uint32_t i = 0; i < 3; ++i) {
+            const bool isWide = text.find(static_cast<char>('A' + i), text.find('=')) != text.npos;
+            const uint32_t first = step.sources[i] & ~1u;
+            sources[i] = isWide ? values[first] | U{values[first + 1]} << 32 : values[step.sources[i]];
+            if (step.constants[i])
+                sources[i] = *step.constants[i] | (isWide ? U{*step.constants[i]} << 32 : 0);
+        }
+        const U result = step.operation.meaning(sources[0], sources[1], sources[2]);
+        if (text.find("D =") != text.npos) {
+            values[step.destination & ~1u] = static_cast<uint32_t>(result);
+            values[step.destination | 1] = static_cast<uint32_t>(result >> 32);
+        } else {
+            values[step.destination] = static_cast<uint32_t>(result);
+        }
+        state = state * kFactor + values[step.destination];
+    }
+    bool Has(uint32_t bits, uint32_t) const { return (state & bits) != 0; }
+};
+
+// Values are in r4 and r5.
+class Writer : public TestTools::BranchingText
+{
+public:
+    explicit Writer(bool hasWide) : BranchingText("r1.x", 8), hasWide_(hasWide) {}
+
+    std::string Mix(uint32_t value) const override
+    {
+        const Step step(value, hasWide_);
+        const auto name = [](uint32_t number, bool isWide, bool isWritten) {
+            const std::string reg = "r" + std::to_string(4 + number / 4) + ".";
+            const char* const pairs[] = {isWritten ? "xy" : "xyxy", isWritten ? "zw" : "zwzw"};
+            return reg + (isWide ? pairs[number / 2 % 2] : std::string(1, "xyzw"[number % 4]));
+        };
+        std::string text;
+        const std::string_view form = step.operation.text;
+        for (size_t i = 0; i < form.size(); ++i) {
+            const char letter = form[i], lower = static_cast<char>(letter | 32);
+            const bool isOperand = lower >= 'a' && (lower <= 'd' || lower == 't') && i != 0 &&
+                                   (form[i - 1] == ' ' || form[i - 1] == '-') &&
+                                   (i + 1 == form.size() || std::strchr(", \n", form[i + 1]));
+            const uint32_t source = lower - 'a';
+            if (!isOperand)
+                text += letter;
+            else if (lower == 't')
+                text += "r1.y";
+            else if (lower == 'd')
+                text += name(step.destination, letter == 'D', true);
+            else if (step.constants[source])
+                text += std::to_string(*step.constants[source]);
+            else
+                text += name(step.sources[source], letter != lower, false);
+        }
+        return text + "\nMultiplyAddUInt r0.x = r0.x, 1664525, " + name(step.destination, false, false) +
+               "\n";
+    }
+
+private:
+    const bool hasWide_;
+};
+
+void ExpectMeaning(const std::vector<Statement>& statements, KernelClient& client)
+{
+    const bool hasWide = client.family >= RenderCoreFamily::FamC;
+    client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+    client.kernel->DeclareTemporaryRegisters(16);
+    client.kernel->DeclareUAVRaw(0, false);
+    const std::string text = Writer(hasWide).Write(statements);
+    client.Write(R"(
+        MultiplyAddUInt r0.x = v0.x, 40503, 12345
+        ShiftLeft r2.x = v0.x, 5
+        LoadRaw r4.xyzw = r2.x, u0
+        AddInt r2.y = r2.x, 16
+        LoadRaw r5.xyzw = r2.y, u0
+        )" + text +
+                 R"(
+        StoreRaw u0.xyzw = r2.x, r4.xyzw
+        StoreRaw u0.xyzw = r2.y, r5.xyzw)");
+    ASSERT_EQ(client.Compile(), ErrorCode::Success) << text;
+    client.groupSize = {kItems, 1, 1};
+    std::vector<uint32_t> values(kItems * kValues);
+    for (uint32_t i = 0; i < values.size(); ++i)
+        values[i] = i % 3 == 0 ? i * 0x9E3779B9 : i % 3 == 1 ? i % 7 - 3 : i * 0x9E3779B9 >> 20;
+    client.Buffer(0) = Surface::Buffer(values);
+    client.mayCopyUndefined = true;
+    client.Run({1, 1, 1});
+    for (uint32_t i = 0; i < kItems; ++i) {
+        Lane lane{i * 40503 + 12345, hasWide};
+        std::copy_n(values.begin() + i * kValues, kValues, lane.values.begin());
+        TestTools::Follow(statements, lane);
+        for (uint32_t v = 0; v < kValues; ++v)
+            ASSERT_EQ(client.Buffer(0).Dword(i * kValues + v), lane.values[v])
+                << "lane " << i << ", value " << v << "\n"
+                << text;
+    }
+}
+
+TEST(OpenCLRandomNumbers, KeepTheWidthOfTheirTypes)
+{
+    const uint32_t first = NumberFrom("FIRST", 0), count = NumberFrom("PROGRAMS", 24);
+    for (uint32_t seed = first; seed < first + count && !testing::Test::HasFailure(); ++seed) {
+        const std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
+        for (const uint32_t width : {8, 16, 32}) {
+            const auto family =
+                static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+            SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.level = static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3);
+            ExpectMeaning(statements, client);
+        }
+    }
+}
+
+} // namespace
+} // namespace OXA
