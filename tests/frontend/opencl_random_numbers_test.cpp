@@ -9,6 +9,7 @@
 #include <bit>
 #include <cstring>
 #include <limits>
+#include <sstream>
 
 namespace OXA {
 namespace {
@@ -247,9 +248,20 @@ private:
     const bool hasWide_;
 };
 
-void ExpectMeaning(const std::vector<Statement>& statements, KernelClient& client)
+struct Target
 {
-    const bool hasWide = client.family >= RenderCoreFamily::FamC;
+    RenderCoreFamily family;
+    uint32_t width;
+    OPTIMIZER_LEVEL level;
+};
+
+// How the kernel fails to do what the program says; empty when it does.
+std::string FaultOf(const std::vector<Statement>& statements, const Target& target)
+{
+    const bool hasWide = target.family >= RenderCoreFamily::FamC;
+    KernelClient client(target.family);
+    client.level = target.level;
+    client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareTemporaryRegisters(16);
@@ -265,7 +277,8 @@ void ExpectMeaning(const std::vector<Statement>& statements, KernelClient& clien
                  R"(
         StoreRaw u0.xyzw = r2.x, r4.xyzw
         StoreRaw u0.xyzw = r2.y, r5.xyzw)");
-    ASSERT_EQ(client.Compile(), ErrorCode::Success) << text;
+    if (client.Compile() != ErrorCode::Success)
+        return "no kernel for\n" + text;
     client.groupSize = {kItems, 1, 1};
     std::vector<uint32_t> values(kItems * kValues);
     for (uint32_t i = 0; i < values.size(); ++i)
@@ -278,27 +291,38 @@ void ExpectMeaning(const std::vector<Statement>& statements, KernelClient& clien
         std::copy_n(values.begin() + i * kValues, kValues, lane.values.begin());
         TestTools::Follow(statements, lane);
         for (uint32_t v = 0; v < kValues; ++v)
-            ASSERT_EQ(client.Buffer(0).Dword(i * kValues + v), lane.values[v])
-                << "lane " << i << ", value " << v << "\n"
-                << text;
+            if (const uint32_t found = client.Buffer(0).Dword(i * kValues + v); found != lane.values[v]) {
+                std::ostringstream fault;
+                fault << "value " << v << " of lane " << i << " is " << found << " instead of "
+                      << lane.values[v] << " after\n"
+                      << text;
+                return fault.str();
+            }
     }
+    return "";
 }
 
 TEST(OpenCLRandomNumbers, KeepTheWidthOfTheirTypes)
 {
     const uint32_t first = NumberFrom("FIRST", 0), count = NumberFrom("PROGRAMS", 24);
-    for (uint32_t seed = first; seed < first + count && !testing::Test::HasFailure(); ++seed) {
-        const std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
+    for (uint32_t seed = first; seed < first + count && !testing::Test::HasFailure(); ++seed)
         for (const uint32_t width : {8, 16, 32}) {
             const auto family =
                 static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
-            SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
-            KernelClient client(family);
-            client.kernel->SetRequiredSimdWidth(width);
-            client.level = static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3);
-            ExpectMeaning(statements, client);
+            const Target target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3)};
+            std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
+            std::string fault = FaultOf(statements, target);
+            if (fault.empty())
+                continue;
+            Shrink(statements, [&] {
+                const std::string smaller = FaultOf(statements, target);
+                const bool isSame = !smaller.empty() && (smaller[0] == 'n') == (fault[0] == 'n');
+                fault = isSame ? smaller : fault;
+                return isSame;
+            });
+            ADD_FAILURE() << "kernel " << seed << ", generation " << static_cast<int>(family) << ", width "
+                          << width << ", level " << static_cast<int>(target.level) << ": " << fault;
         }
-    }
 }
 
 } // namespace

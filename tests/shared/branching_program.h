@@ -95,6 +95,37 @@ Statement::Kind Follow(const std::vector<Statement>& block, State& state)
     return Statement::kMix;
 }
 
+// Takes away all that can go while the program fails.
+template <class Fails>
+void Shrink(std::vector<Statement>& program, const Fails& fails)
+{
+    const auto shrink = [&](auto& self, std::vector<Statement>& block) -> void {
+        for (size_t i = 0; i < block.size();) {
+            const std::vector<Statement> before = block;
+            block.erase(block.begin() + static_cast<ptrdiff_t>(i));
+            if (fails())
+                continue;
+            for (const auto* const part : {&before[i].body, &before[i].otherwise}) {
+                block = before;
+                block.insert(block.erase(block.begin() + static_cast<ptrdiff_t>(i)), part->begin(),
+                             part->end());
+                if (!part->empty() && fails())
+                    break;
+                block = before;
+            }
+            if (block.size() != before.size())
+                continue;
+            self(self, block[i].body);
+            self(self, block[i].otherwise);
+            ++i;
+        }
+    };
+    for (size_t size = 0; size != program.size();) {
+        size = program.size();
+        shrink(shrink, program);
+    }
+}
+
 // The program as text, with the state in r0.x. It tests in the free component, and counts rounds in the
 // registers from the first counter on.
 class BranchingText

@@ -389,12 +389,14 @@ void CSeparateWordsPass::Separate(Value& value)
                 ir.IsPhi() ? RegisterOf(ir.Source(i), word) : WordOf(ir.Source(i), computed.from);
         if (ir.opcode == ScalarShiftLeft64 || ir.opcode == ScalarShiftRight64)
             part->Source(1) = ImmediateSource(computed.count);
-        else if (part->SourceCount() == 2 && part->Source(0).isImmediate && part->Source(1).IsRegister()) {
-            // Native instructions take constants behind registers only.
-            if (part->IsCommutative())
-                std::swap(part->Source(0), part->Source(1));
-            else if (!ir.Source(0).isImmediate)
+        else if (part->SourceCount() == 2 && part->Source(0).isImmediate) {
+            // Native instructions take one constant, and that behind a register.
+            if (!ir.Source(0).isImmediate && (part->Source(1).isImmediate || !part->IsCommutative()))
                 part->Source(0) = RegisterOf(ir.Source(0), computed.from);
+            else if (part->Source(1).isImmediate)
+                part->Source(1) = RegisterOf(ir.Source(1), computed.from);
+            if (part->Source(0).isImmediate && part->IsCommutative())
+                std::swap(part->Source(0), part->Source(1));
         }
         InsertBefore(ir, std::move(part));
     }
