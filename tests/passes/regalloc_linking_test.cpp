@@ -48,6 +48,25 @@ TEST(BlockLinking, FindsWhereOthersWait)
     }
 }
 
+// Though all channels of the thread leave the loop at once, its end runs for none of them.
+TEST(BlockLinking, KnowsWhatRunsForNobody)
+{
+    const IRProgramText program(R"(
+        b0 -> b1
+        b1 -> b2, b4
+          LoopBreak = 3, 4
+        b2 -> b3
+        b3 -> b1
+          Label = 3
+        b4
+          Label = 4
+    )");
+    for (CBasicBlock& block : program.Graph().Blocks())
+        block.controlLevel = kUniform;
+    EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
+    EXPECT_EQ(Waiting(program.Graph()), "b3: b4\n");
+}
+
 TEST(BlockLinking, FollowsCalls)
 {
     const IRProgramText program(R"(

@@ -9,6 +9,12 @@
 namespace OXA {
 namespace {
 
+// Has the place where execution goes on, and that where those wait who jump.
+bool LeavesRound(const CIRInstruction* last)
+{
+    return last && last->opcode >= IROpcode::LoopContinue && last->opcode <= IROpcode::LoopBreakConditional;
+}
+
 // Where a subroutine is called, or returns.
 bool LeavesOrder(const CBasicBlock& block)
 {
@@ -53,10 +59,42 @@ void CLinkBlocksPass::VisitFunction(CIRFunction& function)
                     NoteJump(i, *exit, target);
         }
     }
-    for (uint32_t waiting = 0; waiting < code_.Size(); ++waiting)
+    FindEmptyRuns();
+    for (uint32_t waiting = 0; waiting < code_.Size() && Ok(Status()); ++waiting)
         for (uint32_t i = firstBehind_[waiting]; i < waiting; ++i)
-            Link(*code_[i], *code_[waiting]);
+            if (code_[i]->controlLevel != kUniform || runsEmpty_[i])
+                Link(*code_[i], *code_[waiting]);
     LinkSubroutines();
+}
+
+// When all channels of a thread leave a loop or its round, the code between the two places of their jump runs
+// for none of them. Its instructions without a mask write all the same.
+void CLinkBlocksPass::FindEmptyRuns()
+{
+    HashMap<uint32_t, uint32_t> places; // by label
+    Array<uint32_t> begins, ends;       // of such code, by position
+    if (!Check(runsEmpty_.Resize(code_.Size())) || !Check(begins.Resize(code_.Size() + 1)) ||
+        !Check(ends.Resize(code_.Size() + 1)))
+        return;
+    for (uint32_t i = 0; i < code_.Size(); ++i)
+        for (const CIRInstruction& ir : code_[i]->Instructions())
+            if (ir.kind == IRKind::Label)
+                Check(places.Insert(ir.Source(0).Immediate(), i));
+    for (const CBasicBlock* block : code_) {
+        const CIRInstruction* const jump = block->Instructions().Last();
+        if (!LeavesRound(jump))
+            continue;
+        const uint32_t* const next = places.Find(jump->Source(0).Immediate());
+        const uint32_t* const waiting = places.Find(jump->Source(1).Immediate());
+        if (next && waiting && *next < *waiting) {
+            ++begins[*next];
+            ++ends[*waiting];
+        }
+    }
+    for (uint32_t i = 0, runs = 0; i < code_.Size(); ++i) {
+        runs += begins[i] - ends[i];
+        runsEmpty_[i] = runs != 0;
+    }
 }
 
 // Their code stands behind the rest, and runs in place of the call.
@@ -89,8 +127,6 @@ void CLinkBlocksPass::NoteJump(uint32_t from, const CBasicBlock& to, uint32_t fi
 
 void CLinkBlocksPass::Link(CBasicBlock& block, CBasicBlock& other)
 {
-    if (block.controlLevel == kUniform)
-        return;
     Check(block.elsewhere.PushBack(&other));
     CountChange();
 }

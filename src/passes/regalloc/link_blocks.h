@@ -17,6 +17,7 @@ private:
     SValidAnalyses Keeps() const override { return program.valid; }
     void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
+    void FindEmptyRuns();
     void NoteJump(uint32_t from, const CBasicBlock& to, uint32_t firstOvertaken);
     void Link(CBasicBlock& block, CBasicBlock& other);
     void LinkSubroutines();
@@ -27,6 +28,7 @@ private:
     Array<uint32_t> positions_; // in the code, by block number
     // Of each block in the code: the first one that somebody may still run while others wait here.
     Array<uint32_t> firstBehind_;
+    Array<bool> runsEmpty_; // while all channels wait elsewhere
 };
 
 } // namespace OXA
