@@ -7,24 +7,31 @@
 namespace OXA::TestTools {
 namespace {
 
-constexpr uint32_t kTriangle = 3, kTriangleStrip = 5; // as bytecode has them
+constexpr uint32_t kPoints = 1, kTriangle = 3, kTriangleStrip = 5; // as bytecode has them
 constexpr uint32_t kIfNotZero = 1 << 18;
+
+// Reads the position of a triangle's corners, and emits up to so many vertices with a position.
+BytecodeProgram Begin(uint32_t topology, uint32_t vertices)
+{
+    BytecodeProgram program(ProgramType::Geometry);
+    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})},
+                {.words = {kPosition}});
+    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
+    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = topology << 11});
+    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0, 15)}, {.words = {kPosition}});
+    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {vertices}});
+    return program;
+}
 
 // Emits the corners from the last to the first, each with input 1 of the one before it.
 BytecodeProgram TurnedTriangle()
 {
-    BytecodeProgram program(ProgramType::Geometry);
+    BytecodeProgram program = Begin(kTriangleStrip, 3);
     const auto input = [](uint32_t vertex, uint32_t reg) {
         return MakeOperand(OperandType::Input, Swizzle(), {vertex, reg});
     };
-    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})},
-                {.words = {kPosition}});
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {3u, 1u})});
-    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
-    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kTriangleStrip << 11});
-    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0, 15)}, {.words = {kPosition}});
     program.Add(Opcode::DclOutput, {Masked(OperandType::Output, 1, 15)});
-    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {3}});
     for (const uint32_t vertex : {2, 1, 0}) {
         program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15), input(vertex, 0)});
         program.Add(Opcode::Mov, {Masked(OperandType::Output, 1, 15), input((vertex + 2) % 3, 1)});
@@ -115,15 +122,9 @@ TEST(Direct3DGeometry, KernelsAreWholeOrRefused)
 TEST(Direct3DGeometry, ProgramsWithoutPrimitivesWriteMemory)
 {
     using enum RenderCoreFamily;
-    BytecodeProgram program(ProgramType::Geometry);
+    BytecodeProgram program = Begin(kTriangleStrip, 1);
     const TokenList view = Masked(OperandType::UnorderedAccessView, 0, 1);
-    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})},
-                {.words = {kPosition}});
     program.Add(Opcode::DclUavRaw, {view});
-    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
-    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kTriangleStrip << 11});
-    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0, 15)}, {.words = {kPosition}});
-    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {1}});
     program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15), Immediate(0)}).Add(Opcode::Emit);
     program.Add(Opcode::StoreRaw, {view, Immediate(4), Immediate(77)}).Add(Opcode::Ret);
     for (const RenderCoreFamily family : {FamC, FamD}) {
@@ -146,15 +147,9 @@ TEST(Direct3DGeometry, ProgramsReadManyConstants)
 {
     using enum RenderCoreFamily;
     constexpr uint32_t kConstants = 8;
-    BytecodeProgram program(ProgramType::Geometry);
-    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})},
-                {.words = {kPosition}});
+    BytecodeProgram program = Begin(kPoints, 1);
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
     program.Add(Opcode::DclTemps, {}, {.words = {1}});
-    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
-    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = 1 << 11});
-    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0, 15)}, {.words = {kPosition}});
-    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {1}});
     const TokenList x = Masked(OperandType::Temp, 0, 1), value = Selected(OperandType::Temp, 0, 0);
     program.Add(Opcode::Mov, {x, MakeOperand(OperandType::InputPrimitiveId, kOneComponent)});
     const auto compute = [](uint32_t number) {
@@ -193,16 +188,10 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
 {
     using enum RenderCoreFamily;
     constexpr uint32_t kSteps = 150;
-    BytecodeProgram program(ProgramType::Geometry);
-    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})},
-                {.words = {kPosition}});
+    BytecodeProgram program = Begin(kTriangleStrip, 6);
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
     program.Add(Opcode::DclTemps, {}, {.words = {2}});
-    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
-    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kTriangleStrip << 11});
-    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0, 15)}, {.words = {kPosition}});
     program.Add(Opcode::DclOutput, {Masked(OperandType::Output, 1, 3)});
-    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {6}});
 
     const TokenList label = MakeOperand(OperandType::Label, 0, {0});
     const auto x = [](uint32_t reg) { return Masked(OperandType::Temp, reg, 1); };
