@@ -363,7 +363,7 @@ TEST(OpenGLPixelOutputs, FogNeedsAColor)
 
 TEST(OpenGLPixelOutputs, PointsAreRound)
 {
-    for (const bool isInput : {false, true}) {
+    for (const auto& [isInput, readsDepth] : {std::pair{false, true}, {true, true}, {true, false}}) {
         PixelClient::InputState state = {};
         state.readsScreenPosition = true;
         state.screenPositionInput = 5;
@@ -387,7 +387,8 @@ TEST(OpenGLPixelOutputs, PointsAreRound)
         ForEachWidth(
             [&](PixelClient& client) {
                 WriteTwoColors(client);
-                client.DeclareInput(2, Usage::Position, Mode::LinearNoPerspective, Mask::Z);
+                if (readsDepth)
+                    client.DeclareInput(2, Usage::Position, Mode::LinearNoPerspective, Mask::Z);
                 client.NoteAttribute(5);
                 client.inputs[5] = {Plane{0, 0, 103}, Plane{0, 0, 40.5f}, Plane{0, 0, kWidth},
                                     Plane{0, 0, kRadius}};

@@ -13,6 +13,8 @@
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
 
+#include <optional>
+
 namespace OXA {
 namespace {
 
@@ -86,15 +88,21 @@ ErrorCode BuildPhase(const SOpenGLShaderHandle& handle, const InputState* state,
     return CloseEmptyProgram(main);
 }
 
-// Round points ask where the pixel lies, also when the program reads only its depth.
-void DeclareWholePlace(CPixelShader& shader)
+// Round points ask where the pixel lies, also when the program reads only its depth, or nothing of it.
+void DeclareWholePlace(CPixelShader& shader, uint32_t center)
 {
     const CShaderInputDecl& inputs = *shader.program->inputs;
-    for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg)
-        for (const SHADER_CHANNEL channel : kChannels)
-            if (inputs.IsDeclared(reg) && inputs.GetUsage(reg, channel) == SHADER_USAGE::Position)
-                return shader.DeclareInput(reg, SHADER_USAGE::Position, SHADER_MASK::X | SHADER_MASK::Y, 0,
-                                           inputs.GetInterpolationMode(reg));
+    std::optional<uint32_t> declared, free;
+    for (uint32_t reg = CPixelShader::kInputs; reg-- > 0;)
+        if (!inputs.IsDeclared(reg) && reg != center)
+            free = reg;
+        else
+            for (const SHADER_CHANNEL channel : kChannels)
+                if (inputs.IsDeclared(reg) && inputs.GetUsage(reg, channel) == SHADER_USAGE::Position)
+                    declared = reg;
+    if (const std::optional<uint32_t> place = declared ? declared : free)
+        shader.DeclareInput(*place, SHADER_USAGE::Position, SHADER_MASK::X | SHADER_MASK::Y, 0,
+                            declared ? inputs.GetInterpolationMode(*place) : Mode::LinearNoPerspective);
 }
 
 ErrorCode ApplyInputState(const InputState& state, RefPtr<CPixelShader>& shader,
@@ -108,7 +116,7 @@ ErrorCode ApplyInputState(const InputState& state, RefPtr<CPixelShader>& shader,
         if (RefPtr<CShader> converting = ConvertVideo(*shader, compileState.video, status))
             shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(converting.Detach()));
     if (state.readsScreenPosition) {
-        DeclareWholePlace(*shader);
+        DeclareWholePlace(*shader, state.screenPositionInput);
         shader->DeclareInput(state.screenPositionInput, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW,
                              1);
         shader->program->extraAttributeOutput = state.screenPositionInput;
