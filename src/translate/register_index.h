@@ -1,6 +1,7 @@
 // How an operand of the input program names a register of its kind.
 #pragma once
 
+#include "client_types.h"
 #include "il_instruction.h"
 
 namespace OXA {
@@ -41,6 +42,21 @@ private:
                 static_cast<uint32_t>(addressingOffset), !token.hasIndirect && !token.hasIndirectOffset};
     }
 };
+
+// The vertex whose input a source reads, or what an index adds to. OpenGL's programs may name points that the
+// client's patches don't have, and get the last one instead. Others are refused.
+template <class Operation>
+uint32_t NamedVertex(Operation& op, uint32_t source)
+{
+    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
+    const uint32_t vertex = token.hasAccessOffset ? op.il.GetSourceAccessOffset(source) : 0;
+    const uint32_t count = op.stage.CountVertices();
+    if (token.hasAccess || vertex < count)
+        return vertex;
+    if (count == 0 || op.translator.setup.client != COMPILER_CLIENT_TYPE::OpenGL)
+        op.Refuse();
+    return count ? count - 1 : 0;
+}
 
 // Hull: an output of a control point that the program names. Otherwise it is the object's own.
 inline bool NamesControlPoint(const CShaderInstruction& il, uint32_t source)

@@ -133,6 +133,8 @@ public:
     virtual bool FetchesInputs() const { return false; }
     virtual void FetchInput(Vec4Operation&, const SStageInput&, uint32_t into);
     virtual void FetchInput(ScalarOperation&, uint32_t input, uint32_t into);
+    // Of an input primitive, or control points of an input patch.
+    virtual uint32_t CountVertices() const { return 1; }
     // Scalar path: from an input of one vertex to the same of the next. 0 where objects have one vertex.
     virtual uint32_t GetVertexPitch() const { return 0; }
     // Scalar path: an input that is only known at run time. False where the kernel copies all inputs to a

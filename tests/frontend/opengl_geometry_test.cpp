@@ -355,6 +355,32 @@ TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
         }
 }
 
+// Programs may name a vertex that their primitives don't have, and get the last one, wherever inputs lie.
+TEST(OpenGLGeometry, TheLastVertexStandsForThoseThatAreMissing)
+{
+    for (const GeometryClient::Chip& chip : kChips)
+        for (const uint32_t moreInputs : {0, 27})
+            for (const uint32_t instances : {1, 2}) {
+                SCOPED_TRACE(testing::Message() << int(chip.family) << " " << chip.revision << " "
+                                                << moreInputs << " " << instances);
+                GeometryClient client(chip);
+                DeclareRegisters(client);
+                for (uint32_t i = 0; i < moreInputs; ++i)
+                    client.program->DeclareInput(4 + i, Usage::None, Mask::XYZW);
+                client.program->DeclareInvocationCount(instances);
+                client.Declare(Primitive::TriangleAdjacency, Topology::PointList, 1);
+                client.Write("Move o0 = v0@[5]\nMove o2 = v3@[6]\nEmitVertex\nEndProgram");
+                ASSERT_TRUE(client.Compile());
+                client.finishedThreads = instances / 2;
+                const std::vector<Emitted> objects = client.Run();
+                for (uint32_t object = 0; object < objects.size(); ++object) {
+                    ASSERT_EQ(objects[object].size(), 1u);
+                    EXPECT_THAT(objects[object][0].outputs,
+                                ElementsAre(client.Input(0, 5, object), client.Input(3, 5, object)));
+                }
+            }
+}
+
 // Of two instances one chooses a vertex while the other one is switched off.
 TEST(OpenGLGeometry, InstancesChooseVerticesInDifferentBranches)
 {

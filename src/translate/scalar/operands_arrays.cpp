@@ -5,7 +5,7 @@
 #include "ir/program/scalar_contexts.h"
 #include "translate/scalar/handlers.h"
 #include "translate/scalar/operands.h"
-#include "translate/translator.h"
+#include "translate/scalar/translator.h"
 
 #include <bit>
 
@@ -353,7 +353,7 @@ uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t component
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     const uint32_t pitch = op.stage.GetVertexPitch(), into = op.FetchedSource(source);
-    const uint32_t vertex = token.hasAccessOffset ? op.il.GetSourceAccessOffset(source) : 0;
+    const uint32_t vertex = NamedVertex(op, source);
     const uint32_t input = vertex * pitch + index.Fixed();
     if (!index.addressing && !token.hasAccess) {
         if (input >= op.context.inputs.Count())

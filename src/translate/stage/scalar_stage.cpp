@@ -102,16 +102,12 @@ uint32_t CScalarStageTranslator::ChooseNumber(ScalarOperation& op, uint32_t inde
     return chosen;
 }
 
-bool CScalarStageTranslator::FindInputOfPoint(ScalarOperation& op, uint32_t points, uint32_t& input) const
+bool CScalarStageTranslator::CheckInput(ScalarOperation& op, uint32_t input) const
 {
-    const uint32_t pitch = GetVertexPitch(), inputs = points * pitch;
-    if (inputs == 0 || (input >= inputs && setup.client != COMPILER_CLIENT_TYPE::OpenGL)) {
-        op.Refuse();
-        return false;
-    }
-    if (input >= inputs)
-        input = inputs - pitch + input % pitch;
-    return true;
+    if (input < CountVertices() * GetVertexPitch())
+        return true;
+    op.Refuse();
+    return false;
 }
 
 uint32_t CScalarStageTranslator::CountRows() const

@@ -45,9 +45,8 @@ protected:
                       const std::optional<uint32_t>& furtherRows = {});
     // A number that a register adds to, at most the last one of `count`.
     uint32_t ChooseNumber(ScalarOperation& op, uint32_t index, uint32_t number, uint32_t count);
-    // OpenGL's programs may name points that the client's patches don't have, and get the last one instead.
-    // Others are refused.
-    bool FindInputOfPoint(ScalarOperation& op, uint32_t points, uint32_t& input) const;
+    // Refuses inputs that no vertex has.
+    bool CheckInput(ScalarOperation& op, uint32_t input) const;
     void EndProgram(CIRBuilder& ir);
 
     const SVertexCompileState& state_;

@@ -3,7 +3,7 @@
 #include "translate/vec4/operands.h"
 
 #include "ir/program/vec4_contexts.h"
-#include "translate/translator.h"
+#include "translate/vec4/translator.h"
 
 #include <algorithm>
 
@@ -71,8 +71,8 @@ void FetchFromStage(Vec4Operation& op, uint32_t source)
     SStageInput input = {.kind = token.kind, .number = index.Fixed()};
     if (index.addressing)
         input.numberIndex = IRValue(MoveIndex(op, index, into)).Channel(0);
-    if (token.hasAccessOffset)
-        input.vertex = op.il.GetSourceAccessOffset(source);
+    if (token.kind == ILRegister::Input)
+        input.vertex = NamedVertex(op, source);
     if (token.hasAccess)
         input.vertexIndex = LoadVertex(op, source).Channel(0);
     op.stage.FetchInput(op, input, into);
@@ -84,11 +84,10 @@ void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number)
 {
     if (op.stage.FetchesInputs())
         op.stage.FetchInput(op, {.kind = ILRegister::Input, .number = number}, into);
-    else if (HaveHalves(op.stage)) // a program may name points that the client's patches don't have
+    else if (HaveHalves(op.stage))
         op.Op(IROpcode::BroadcastQuad)
             .Dst(into)
-            .Src(IRValue(op.context.inputs(std::min(number / 2, op.context.allInputCount - 1)))
-                     .Quad(number % 2 * 4));
+            .Src(IRValue(op.context.inputs(number / 2)).Quad(number % 2 * 4));
     else
         Move(op, into, op.context.inputs(number));
 }
@@ -100,7 +99,7 @@ void FetchInput(Vec4Operation& op, uint32_t source)
 
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
-    const uint32_t vertex = token.hasAccessOffset ? op.il.GetSourceAccessOffset(source) : 0;
+    const uint32_t vertex = NamedVertex(op, source);
     const uint32_t into = op.SourceTemporary(source);
     const bool hasHalves = HaveHalves(op.stage);
     if (!index.addressing && !token.hasAccess) {

@@ -71,7 +71,7 @@ IROpcode CScalarDomainShaderTranslator::SharedRead() const
 
 void CScalarDomainShaderTranslator::FetchInput(ScalarOperation& op, uint32_t input, uint32_t into)
 {
-    if (!FindInputOfPoint(op, patch_.points, input))
+    if (!CheckInput(op, input))
         return;
     const uint32_t point = input / patch_.inputs, number = input % patch_.inputs;
     if (!patch_.bringsPoints)

@@ -22,6 +22,7 @@ public:
     ErrorCode DeclarePayloadRegisters() override;
     ErrorCode PrepareInputRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::Domain; }
+    uint32_t CountVertices() const override { return patch_.points; }
     bool FetchesInputs() const override { return true; }
     void FetchInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
     uint32_t GetVertexPitch() const override { return patch_.inputs; }

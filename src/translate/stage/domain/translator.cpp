@@ -104,7 +104,7 @@ void CDomainShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& i
             step.Src(*rows);
         rows = point;
     } else if (!isConstant) {
-        access.offset += std::min(input.vertex, patch_.points - 1) * patch_.RowsOfPoint();
+        access.offset += input.vertex * patch_.RowsOfPoint();
     }
     if (rows)
         AddRows(op.ir, access, *rows);

@@ -18,6 +18,7 @@ public:
 
     ErrorCode DeclarePayloadRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::Domain; }
+    uint32_t CountVertices() const override { return patch_.points; }
     bool FetchesInputs() const override { return !patch_.bringsPoints; }
     void FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into) override;
     uint32_t GetInputCount() const override { return patch_.inputs; }

@@ -34,6 +34,8 @@ void CScalarGeometryShaderTranslator::ListInputRegisters(uint32_t vertex, Array<
 
 void CScalarGeometryShaderTranslator::FetchInput(ScalarOperation& op, uint32_t input, uint32_t into)
 {
+    if (!CheckInput(op, input))
+        return;
     const uint32_t vertex = input / GetVertexPitch(), place = CountInputsBefore(input % GetVertexPitch());
     if (!dispatch_.pullsInputs) {
         const uint32_t pair = geometry_.inputs(vertex * GetVertexPitch() + place / 2, 0, 0, 0);

@@ -29,6 +29,7 @@ public:
     {
         return dispatch_.sharesPrimitive ? StageStorage::Domain : StageStorage::Vertex;
     }
+    uint32_t CountVertices() const override { return dispatch_.vertices; }
     bool FetchesInputs() const override { return dispatch_.pullsInputs; }
     void FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into) override;
     uint32_t RowsOfVertex() const { return rowsOfVertex_; }

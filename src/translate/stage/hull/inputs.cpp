@@ -62,7 +62,7 @@ uint32_t CScalarHullShaderTranslator::InputRegister(uint32_t place)
 void CScalarHullShaderTranslator::FetchInput(ScalarOperation& op, uint32_t input, uint32_t into)
 {
     const uint32_t pitch = GetVertexPitch();
-    if (!FindInputOfPoint(op, dispatch_.inputPoints, input))
+    if (!CheckInput(op, input))
         return;
     if (dispatch_.pullsInputs || dispatch_.mode == Mode::TwoPatches) {
         FetchChosenInput(op, {input / pitch, input % pitch, {}, {}}, into);

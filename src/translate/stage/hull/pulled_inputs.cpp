@@ -16,7 +16,7 @@ void CHullShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& inp
         return op.Refuse();
     CIRBuilder& ir = op.ir;
     const uint32_t header = hull_.translated.Take(1);
-    CIRArrayElementRead::Handle element = {.element = std::min(input.vertex, dispatch_.inputPoints - 1)};
+    CIRArrayElementRead::Handle element = {.element = input.vertex};
     std::optional<uint32_t> point, furtherRows;
     if (input.vertexIndex) {
         element.element = 0;

@@ -25,6 +25,7 @@ public:
     ErrorCode DeclarePayloadRegisters() override;
     ErrorCode PrepareInputRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::HullPatch; }
+    uint32_t CountVertices() const override { return dispatch_.inputPoints; }
     uint32_t GetVertexPitch() const override { return 2 * dispatch_.PairsOfPoint(); }
     uint32_t GetControlPointPitch(ILRegister) const override { return dispatch_.patch.RowsOfPoint(); }
     bool FetchesInputs() const override { return true; }

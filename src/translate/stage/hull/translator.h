@@ -22,6 +22,7 @@ public:
 
     ErrorCode DeclarePayloadRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::HullPatch; }
+    uint32_t CountVertices() const override { return dispatch_.inputPoints; }
     uint32_t GetInputCount() const override { return dispatch_.inputs; }
     uint32_t GetMaxInputRegister() const override { return dispatch_.inputs ? dispatch_.inputs - 1 : 0; }
     bool IsInputDeclared(uint32_t input) const override { return input < dispatch_.inputs; }
