@@ -71,6 +71,7 @@ STranslationSetup CCompileDriver::DescribeTranslation(CTranslationContext& conte
             .program = &program_,
             .bindings = &shader_.bindings,
             .profiling = shader_.profiling.mode == ProfilingMode::None ? nullptr : &shader_.profiling,
+            .callVariant = callVariant_,
             .sharesCounters = options[CompileOption::ExpandMessagesWithDiscard] != 0 &&
                               (isVec4 || options[CompileOption::ExpandMessages] != 0) &&
                               GenerationOf(compiler_.platform) != Generation::FamA};

@@ -37,6 +37,9 @@ struct SKernelForm
     uint32_t channels = 8;         // that a thread executes at once
     bool hasHalfRegisters = false; // see RegisterLayout::Pairs
     uint32_t variant = 0;          // among the kernels of the shader
+    // Among those variants for which function tables have a distance to each method: programs of one kernel
+    // take several.
+    uint32_t callVariant = variant;
     // Others are given up when they need more registers than there are.
     bool isRequired = true;
     // The kernel for sixteen channels follows, and may start from this one's program.
@@ -116,6 +119,7 @@ private:
     uint32_t ScratchSizeFor(uint32_t bytes) const;
 
     const CShaderResourceBindings resources_;
+    uint32_t callVariant_ = 0;
     RefPtr<CNativeCodeEmitter> emitter_;
     // Steps that needed too many registers in one of the kernels. The next ones do without them, too.
     CompileOptionSet without_;

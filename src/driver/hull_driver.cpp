@@ -54,10 +54,12 @@ CHullProgramDriver::CHullProgramDriver(CHullPhase& phase, const SHullCompileStat
 {
 }
 
-ErrorCode CHullProgramDriver::Compile(CHullProgramDriver* first, bool isLast)
+ErrorCode CHullProgramDriver::Compile(CHullProgramDriver* first, bool isLast, uint32_t callVariant)
 {
-    const ErrorCode status =
-        BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0, .partOf = first, .isContinued = !isLast});
+    const ErrorCode status = BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0,
+                                          .callVariant = callVariant,
+                                          .partOf = first,
+                                          .isContinued = !isLast});
     if (!Ok(status))
         return status;
     const ErrorCode packed = program_.mainProgram->Pack();
@@ -254,18 +256,18 @@ ErrorCode CHullCompileDriver::Initialize()
         return ErrorCode::Failure;
 
     const Array<RefPtr<CHullPhase>>& phases = shader_.properties->programs;
-    // A call has one place in the kernel, which the client's table names.
-    const auto calls = [](const RefPtr<CHullPhase>& phase) { return phase->callsInterfaces; };
-    if (std::count_if(phases.begin(), phases.end(), calls) > 1)
-        return ErrorCode::Failure;
     Array<SHullRole> roles;
     ErrorCode status = AssignRoles(roles);
+    uint32_t calling = 0; // programs that call methods of the client's choice
     for (uint32_t i = 0; i < phases.Size() && Ok(status); ++i) {
         RefPtr<CHullProgramDriver> driver =
             MakeRef<CHullProgramDriver>(*phases[i], state_, dispatch, roles[i], isScalar);
         if (!driver)
             return ErrorCode::OutOfMemory;
-        status = driver->Compile(i == 0 ? nullptr : programs[0].Get(), i + 1 == phases.Size());
+        const uint32_t callVariant = phases[i]->callsInterfaces ? calling++ : 0;
+        if (callVariant >= CSubroutinePositions::kVariants)
+            return ErrorCode::Failure;
+        status = driver->Compile(i == 0 ? nullptr : programs[0].Get(), i + 1 == phases.Size(), callVariant);
         Merge(status, programs.PushBack(std::move(driver)));
     }
     return status;
@@ -282,7 +284,8 @@ ErrorCode CHullCompileDriver::JoinPlainKernel(CHullCompileDriver& plain)
 ErrorCode CHullCompileDriver::AssignRoles(Array<SHullRole>& roles) const
 {
     uint32_t next[3] = {}; // threads for the programs of each kind
-    bool seesPoints = false, seesConstants = false;
+    bool seesPoints = false;
+    PatchComponents unseen; // constants that programs wrote since all threads last met
     ErrorCode status = ErrorCode::Success;
     for (const RefPtr<CHullPhase>& phase : shader_.properties->programs) {
         SHullRole role = {.kind = phase->kind, .continuesOutputs = phase->continuesOutputs};
@@ -291,10 +294,13 @@ ErrorCode CHullCompileDriver::AssignRoles(Array<SHullRole>& roles) const
         if (!role.IsForControlPoints())
             role.thread = (role.continuesOutputs ? thread - 1 : thread++) % dispatch.threads;
         const bool needsPoints = phase->controlPoints->GetCount() != 0 && !seesPoints;
-        const bool needsConstants = phase->patchConstants->GetCount() != 0 && !seesConstants;
+        const bool needsConstants = (ComponentsOf(*phase->patchConstants) & unseen).any();
         role.waits = dispatch.threads > 1 && (needsPoints || needsConstants);
         seesPoints |= role.waits;
-        seesConstants |= role.waits && phase->kind == Kind::Join;
+        if (role.waits)
+            unseen.reset();
+        if (!role.IsForControlPoints())
+            unseen |= ComponentsOf(*phase->program->outputs);
         Merge(status, roles.PushBack(role));
     }
     if (!Ok(status) || roles.Empty())

@@ -18,7 +18,7 @@ public:
                        const SHullRole& role, bool isScalar);
 
     // The first program has the kernel, and no driver before it.
-    ErrorCode Compile(CHullProgramDriver* first, bool isLast);
+    ErrorCode Compile(CHullProgramDriver* first, bool isLast, uint32_t callVariant);
     ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
 
     uint32_t payloadStart = 0;

@@ -25,6 +25,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
 {
     SKernelFigures own;
     SKernelFigures& result = figures ? *figures : own;
+    callVariant_ = form.callVariant;
     ErrorCode status = PrepareEmitter(form);
     while (Ok(status)) {
         Attempt attempt;
@@ -108,6 +109,7 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
 {
     ErrorCode status = form.partOf ? ErrorCode::Success : BeginKernel(*emitter_);
     emitter_->Code()->BeginProgram();
+    emitter_->Code()->subroutines.variant = form.callVariant;
     if (Ok(status))
         status = attempt.program->EmitNativeCode(*emitter_);
     usedCounters = emitter_->usedCounters;

@@ -94,11 +94,14 @@ ErrorCode Compact(CNativeCodeEmitter& emitter, const FinishingSteps&)
 ErrorCode ResolveSubroutines(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
 {
     CNativeCode& code = *emitter.Code();
-    if (!steps.subroutines || !code.subroutines.HasCalls())
-        return ErrorCode::Success;
-    return code.subroutines.ResolveOffsets(*steps.subroutines, steps.variant,
-                                           {code.Bytes().Flatten(), emitter.Platform(), emitter.Limits(),
-                                            emitter.Decoder(), emitter.Encoder(AccessMode::Align1)});
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t variant = 0; variant < CSubroutinePositions::kVariants && Ok(status); ++variant)
+        if (steps.subroutines && code.subroutines.HasCalls(variant))
+            status =
+                code.subroutines.ResolveOffsets(*steps.subroutines, variant,
+                                                {code.Bytes().Flatten(), emitter.Platform(), emitter.Limits(),
+                                                 emitter.Decoder(), emitter.Encoder(AccessMode::Align1)});
+    return status;
 }
 
 ErrorCode Pad(CNativeCodeEmitter& emitter, const FinishingSteps&)

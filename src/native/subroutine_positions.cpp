@@ -69,8 +69,9 @@ private:
     Array<uint32_t> offsets_;
 };
 
-ErrorCode CSubroutinePositions::ResolveCall(const uint32_t* call, std::span<const uint32_t> bodies,
-                                            const KernelCode& kernel, BodyOffsets& offsets) const
+ErrorCode CSubroutinePositions::ResolveCall(uint32_t of, const uint32_t* call,
+                                            std::span<const uint32_t> bodies, const KernelCode& kernel,
+                                            BodyOffsets& offsets) const
 {
     ErrorCode status = ErrorCode::Success;
     if (!call) {
@@ -78,23 +79,25 @@ ErrorCode CSubroutinePositions::ResolveCall(const uint32_t* call, std::span<cons
             Merge(status, offsets.SetUnreached(body));
         return status;
     }
-    if (!std::all_of(bodies.begin(), bodies.end(), [&](uint32_t body) { return bodies_.Find(body); }))
+    const auto place = [&](uint32_t body) { return bodies_.Find(BodyKey(of, body)); };
+    if (!std::all_of(bodies.begin(), bodies.end(), place))
         return ErrorCode::Failure;
+    const auto distance = [&](uint32_t body) { return static_cast<int32_t>(*place(body) - *call); };
     // Later generations count in bytes anyway.
     const bool inBytes =
         GenerationOf(kernel.platform) == Generation::FamA &&
         std::any_of(bodies.begin(), bodies.end(), [&](uint32_t body) {
-            const int32_t units = Distance(*call, body) / kJumpUnit;
+            const int32_t units = distance(body) / kJumpUnit;
             return units < kernel.limits.minJumpDistance || units > kernel.limits.maxJumpDistance;
         });
     if (inBytes)
         status = ConvertCallToRegisterJump(kernel, *call);
     for (uint32_t body : bodies)
-        Merge(status, offsets.Set(body, Distance(*call, body), inBytes));
+        Merge(status, offsets.Set(body, distance(body), inBytes));
     return status;
 }
 
-ErrorCode CSubroutinePositions::ResolveOffsets(const SubroutineDeclarations& declarations, uint32_t variant,
+ErrorCode CSubroutinePositions::ResolveOffsets(const SubroutineDeclarations& declarations, uint32_t of,
                                                const KernelCode& kernel) const
 {
     BodyOffsets offsets(GenerationOf(kernel.platform) == Generation::FamA);
@@ -108,7 +111,8 @@ ErrorCode CSubroutinePositions::ResolveOffsets(const SubroutineDeclarations& dec
             if (!std::all_of(bodies.begin(), bodies.end(),
                              [&](uint32_t body) { return declarations.bodies.IsDeclared(body); }))
                 return ErrorCode::Failure;
-            const ErrorCode status = ResolveCall(calls_.Find(CallKey(id, method)), bodies, kernel, offsets);
+            const ErrorCode status =
+                ResolveCall(of, calls_.Find(CallKey(of, id, method)), bodies, kernel, offsets);
             if (!Ok(status))
                 return status;
         }
@@ -116,7 +120,7 @@ ErrorCode CSubroutinePositions::ResolveOffsets(const SubroutineDeclarations& dec
             const SShaderFunctionTableDeclType* table = declarations.tables.FindTable(element.tables[i]);
             if (!table)
                 return ErrorCode::Failure;
-            offsets.WriteTo(*table, variant);
+            offsets.WriteTo(*table, of);
         }
         id += std::max(element.arraySize, 1u); // an array shares one record
     }

@@ -37,20 +37,29 @@ struct KernelCode
     }
 };
 
-// The positions of one dispatch variant, in bytes from the start of the code.
+// The positions in one kernel, in bytes from the start of the code.
 class CSubroutinePositions
 {
 public:
-    bool HasCalls() const { return !calls_.Empty(); }
+    // Function tables have so many distances to each body. Every dispatch variant of a shader reads its own,
+    // and so does every program of a kernel that has several.
+    static constexpr uint32_t kVariants = 3;
+    uint32_t variant = 0; // of what is recorded next
+    bool HasCalls(uint32_t of) const { return (withCalls_ >> of & 1) != 0; }
 
     // An interface has one call site for each of its methods.
     ErrorCode RecordCall(uint32_t interfaceId, uint32_t callSite, uint32_t position)
     {
-        return calls_.Insert(CallKey(interfaceId, callSite), position);
+        withCalls_ |= 1u << variant;
+        return calls_.Insert(CallKey(variant, interfaceId, callSite), position);
     }
-    ErrorCode RecordBody(uint32_t body, uint32_t position) { return bodies_.Insert(body, position); }
+    ErrorCode RecordBody(uint32_t body, uint32_t position)
+    {
+        return bodies_.Insert(BodyKey(variant, body), position);
+    }
     void Clear()
     {
+        withCalls_ = 0;
         calls_.Clear();
         bodies_.Clear();
     }
@@ -66,29 +75,27 @@ public:
             entry.value = movedTarget(entry.value);
     }
 
-    // Writes the distances into the function tables, for this dispatch variant. Distances that a
-    // call of FamA can't hold turn the call into a jump through a register.
-    ErrorCode ResolveOffsets(const SubroutineDeclarations& declarations, uint32_t variant,
+    // Writes the distances into the function tables, for this variant. Distances that a call of FamA can't
+    // hold turn the call into a jump through a register.
+    ErrorCode ResolveOffsets(const SubroutineDeclarations& declarations, uint32_t of,
                              const KernelCode& kernel) const;
 
 private:
     class BodyOffsets;
 
     // `call` is null when the call was not emitted; `bodies` are those it may reach.
-    ErrorCode ResolveCall(const uint32_t* call, std::span<const uint32_t> bodies, const KernelCode& kernel,
-                          BodyOffsets& offsets) const;
-    int32_t Distance(uint32_t call, uint32_t body) const
-    {
-        return static_cast<int32_t>(*bodies_.Find(body) - call);
-    }
+    ErrorCode ResolveCall(uint32_t of, const uint32_t* call, std::span<const uint32_t> bodies,
+                          const KernelCode& kernel, BodyOffsets& offsets) const;
 
-    static uint64_t CallKey(uint32_t interfaceId, uint32_t callSite)
+    static uint64_t CallKey(uint32_t of, uint32_t interfaceId, uint32_t callSite)
     {
-        return (interfaceId & 0xFFFF) | uint64_t{callSite} << 16;
+        return (interfaceId & 0xFFFF) | uint64_t{callSite} << 16 | uint64_t{of} << 48;
     }
+    static uint64_t BodyKey(uint32_t of, uint32_t body) { return body | uint64_t{of} << 32; }
 
+    uint32_t withCalls_ = 0; // a bit for each variant
     HashMap<uint64_t, uint32_t> calls_;
-    HashMap<uint32_t, uint32_t> bodies_;
+    HashMap<uint64_t, uint32_t> bodies_;
 };
 
 } // namespace OXA

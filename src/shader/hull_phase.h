@@ -4,6 +4,8 @@
 
 #include "shader/shader.h"
 
+#include <bitset>
+
 namespace OXA {
 
 // As the client declared it.
@@ -30,6 +32,20 @@ struct SHullPhase : RefCounted
     // Not only at the end, so that nothing can follow in the same program.
     bool ReturnsEarly() const;
 };
+
+// A bit for each component of a patch's constants.
+using PatchComponents = std::bitset<32 * kChannelCount>;
+template <class Declaration>
+PatchComponents ComponentsOf(const Declaration& declared)
+{
+    PatchComponents components;
+    for (uint32_t i = 0; i < components.size(); ++i) {
+        const uint32_t reg = i / kChannelCount;
+        components[i] =
+            declared.IsDeclared(reg) && Contains(declared.GetMask(reg), kChannels[i % kChannelCount]);
+    }
+    return components;
+}
 
 // A shader object of its own, which has what is declared for the whole hull shader as well.
 class CHullPhase : public CShader

@@ -183,10 +183,25 @@ private:
             Merge(status, group.phases.PushBack(phase.Get()));
             Merge(status, groups.PushBack(std::move(group)));
         }
-        Merge(status, JoinGroups(groups));
+        if (Ok(status)) {
+            KeepReadersApart(groups);
+            status = JoinGroups(groups);
+        }
         for (uint32_t i = 0; i < groups.Size() && Ok(status); ++i)
             status = MakePrograms(kind, groups[i]);
         return status;
+    }
+
+    // What a program writes reaches the patch when it ends, where the phases behind it find it.
+    static void KeepReadersApart(Array<PhaseGroup>& groups)
+    {
+        for (PhaseGroup& reader : groups) {
+            const PatchComponents read = ComponentsOf(*reader.phases[0]->patchConstants);
+            for (PhaseGroup& writer : groups)
+                if (&reader != &writer && read.any() &&
+                    (read & ComponentsOf(*writer.phases[0]->program->outputs)).any())
+                    reader.isClosed = writer.isClosed = true;
+        }
     }
 
     // Each thread runs few of them; the longest decides how long all take.

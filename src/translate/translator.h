@@ -41,6 +41,9 @@ struct STranslationSetup
     const SShaderProfilingInfo* profiling = nullptr; // null when the client does not measure the kernel
     bool startsThread = true;                        // no other program of the kernel runs before this one
 
+    // The component of the client's choices that calls through interfaces read.
+    uint32_t callVariant = 0;
+
     // The counters of buffers lie in the data of the stages, where one message counts for all channels.
     bool sharesCounters = false;
 

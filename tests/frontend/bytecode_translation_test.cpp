@@ -302,7 +302,7 @@ TEST_F(BytecodeTranslation, InterfaceCallsFindTheClientsChoice)
     program.Add(Opcode::Ret);
     program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {1})}).Add(Opcode::Ret);
     EXPECT_EQ(Text(program),
-              "InterfaceCall cb15[2].x, 1 #0\nReturn\nInterfaceBodyLabel #1\nInterfaceBodyReturn\n");
+              "InterfaceCall cb15[2], 1 #0\nReturn\nInterfaceBodyLabel #1\nInterfaceBodyReturn\n");
 }
 
 TEST_F(BytecodeTranslation, WhatMakesNoSenseIsRefused)

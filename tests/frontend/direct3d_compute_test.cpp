@@ -2,6 +2,7 @@
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
+#include "frontend/interface_methods.h"
 
 namespace OXA::TestTools {
 namespace {
@@ -70,6 +71,42 @@ TEST_P(Direct3DCompute, SharesMemoryBetweenLanes)
     units.surfaces[kFirstView + 1] = Surface::Zeros(4 * kLanes * kGroups);
     RunProgram(program, kGroups);
     ExpectSharedNumbers(units.surfaces[kFirstView + 1]);
+}
+
+// Kernels of every width find their methods.
+TEST_P(Direct3DCompute, CallsTheMethodsThatTheClientBinds)
+{
+    for (const uint32_t lanes : {8, 16, 1024}) {
+        SCOPED_TRACE(testing::Message() << lanes << " lanes");
+        const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
+        BytecodeProgram program(ProgramType::Compute);
+        DeclareMethods(program);
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+        program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
+        program.Add(Opcode::DclTemps, {}, {.words = {2}});
+        program.Add(Opcode::DclThreadGroup, {}, {.words = {lanes, 1, 1}});
+        program.Add(Opcode::UToF, {Masked(Temp, 0), lane});
+        CallMethod(program);
+        program.Add(Opcode::FToU, {Masked(Temp, 0), Swizzled(Temp, 0)});
+        program.Add(Opcode::IShl, {Masked(Temp, 1, 1), lane, Immediate(2)});
+        program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {1}), Selected(Temp, 1, 0),
+                                       Selected(Temp, 0, 0)});
+        program.Add(Opcode::Ret);
+        AddMethods(program);
+        SCompilerOutputCommon* output = nullptr;
+        ASSERT_TRUE(client.functions.compileComputeShader(client.compiler, program.Tokens(), nullptr, nullptr,
+                                                          OPTIMIZER_LEVEL::Default, &output));
+        for (const uint32_t method : {0, 1}) {
+            ChooseMethod(client, SHADER_TYPE::Compute, *output, method);
+            client.PutConstantBuffers(*output, units);
+            units.surfaces[kFirstView + 1] = Surface::Zeros(4 * lanes);
+            RunThreadGroup(GetParam(), *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
+                           {}, {0, 0, 0}, units);
+            for (uint32_t i = 0; i < lanes; ++i)
+                ASSERT_EQ(units.surfaces[kFirstView + 1].Dword(i), method ? i * i : 2 * i) << i;
+        }
+        client.functions.deleteComputeOutput(&output);
+    }
 }
 
 TEST_P(Direct3DCompute, FindsMemoryWherePipelinesSay)

@@ -5,6 +5,7 @@
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
+#include "frontend/interface_methods.h"
 #include "frontend/patches.h"
 #include "native/encoder.h"
 #include "native/kernel_padding.h"
@@ -42,28 +43,6 @@ protected:
             program.Add(Opcode::DclInput, {MakeOperand(InputForkInstanceId, 0)});
         }
         program.Add(Opcode::DclTemps, {}, {.words = {2}});
-    }
-    // Two methods, of which the client chooses one. They double and square the first temporary.
-    static void DeclareMethods(BytecodeProgram& program)
-    {
-        for (const uint32_t body : {0, 1})
-            program.Add(Opcode::DclFunctionBody, {}, {.words = {body}});
-        for (const uint32_t table : {0, 1})
-            program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, table}});
-        program.Add(Opcode::DclInterface, {}, {.words = {0, 1, 1u << 16 | 2, 0, 1}});
-    }
-    static void CallMethod(BytecodeProgram& program)
-    {
-        Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | 5 << 24, 0});
-        Append(program.Words(), Element(Interface, 0, 0, 0));
-    }
-    static void AddMethods(BytecodeProgram& program)
-    {
-        const TokenList value = Swizzled(Temp, 0);
-        program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {0})});
-        program.Add(Opcode::Add, {Masked(Temp, 0), value, value}).Add(Opcode::Ret);
-        program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {1})});
-        program.Add(Opcode::Mul, {Masked(Temp, 0), value, value}).Add(Opcode::Ret);
     }
 
     ~Direct3DHull() override { client.functions.deleteHullOutput(&output); }
@@ -182,8 +161,9 @@ TEST_P(Direct3DHull, PhasesShareSubroutines)
     EXPECT_THAT(RowAt(patch, kConstants + 1), ElementsAre(4, 0, 0, 0));
 }
 
-TEST_P(Direct3DHull, OnePhaseMayCallTheMethodsThatTheClientBinds)
+TEST_P(Direct3DHull, PhasesCallTheMethodsThatTheClientBinds)
 {
+    constexpr Vec4 kValue = {1, 2, 3, 4};
     for (const bool callsTwice : {false, true}) {
         BytecodeProgram program = Begin(callsTwice ? kPoints : 0);
         DeclareMethods(program);
@@ -191,7 +171,7 @@ TEST_P(Direct3DHull, OnePhaseMayCallTheMethodsThatTheClientBinds)
             program.Add(Opcode::HsControlPointPhase);
             program.Add(Opcode::DclOutput, {Masked(Output, 0)});
             program.Add(Opcode::DclTemps, {}, {.words = {1}});
-            program.Add(Opcode::Mov, {Masked(Temp, 0), Immediate(std::array{1.0f, 2.0f, 3.0f, 4.0f})});
+            program.Add(Opcode::Mov, {Masked(Temp, 0), Immediate(kValue)});
             CallMethod(program);
             program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0)}).Add(Opcode::Ret);
         }
@@ -202,17 +182,13 @@ TEST_P(Direct3DHull, OnePhaseMayCallTheMethodsThatTheClientBinds)
         CallMethod(program);
         program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0)}).Add(Opcode::Ret);
         AddMethods(program);
-        ASSERT_EQ(Compile(program), !callsTwice);
-        const uint32_t words = 0;
-        std::vector<uint32_t> callBuffer(256);
-        for (const auto& [table, expected] : {std::pair{0u, Vec4{2, 4, 6, 8}}, {1u, Vec4{1, 4, 9, 16}}}) {
-            if (callsTwice)
-                continue;
-            ASSERT_TRUE(client.functions.updateCallBuffer[1](output, 1, &table, &words, callBuffer.data()));
-            std::vector<Vec4>& rows = client.buffers[15];
-            rows.resize(callBuffer.size() / 4);
-            std::memcpy(rows.data(), callBuffer.data(), callBuffer.size() * sizeof(uint32_t));
-            EXPECT_EQ(RowAt(Run(), kConstants), expected);
+        ASSERT_TRUE(Compile(program));
+        for (const auto& [method, expected] : {std::pair{0u, Vec4{2, 4, 6, 8}}, {1u, Vec4{1, 4, 9, 16}}}) {
+            ChooseMethod(client, SHADER_TYPE::Hull, *output, method);
+            const Rows patch = Run();
+            EXPECT_EQ(RowAt(patch, kConstants), expected);
+            for (uint32_t point = 0; callsTwice && point < kPoints; ++point)
+                EXPECT_EQ(RowAt(patch, kConstants + 2 + 2 * point), expected);
         }
     }
 }
@@ -403,6 +379,41 @@ TEST_P(Direct3DHull, JoinPhasesChooseWhatTheyRead)
                               input(i, 0)[channel] + input(i, inputs - 1)[channel] +
                                   static_cast<float>(2 * patch + i))
                         << count << " points, patch " << patch << ", constant " << i;
+    }
+}
+
+// Each of them finds what the ones before it wrote, whichever threads run them.
+TEST_P(Direct3DHull, JoinPhasesReadOneAnother)
+{
+    constexpr uint32_t kJoins = 3, kLong = 70;
+    for (const uint32_t steps : {0u, kLong}) { // of the control points, which decide how threads work
+        BytecodeProgram program = Begin(kPoints);
+        program.Add(Opcode::HsControlPointPhase);
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        program.Add(Opcode::Mov, {Masked(Output, 0), Immediate(0)});
+        for (uint32_t i = 0; i < steps; ++i)
+            program.Add(Opcode::Add, {Masked(Output, 0), Swizzled(Output, 0), Immediate(0)});
+        program.Add(Opcode::Ret);
+        BeginFork(program, 0);
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        program.Add(Opcode::Mov, {Masked(Output, 0), Immediate(std::array{1.0f, 2.0f, 3.0f, 4.0f})});
+        program.Add(Opcode::Ret);
+        for (uint32_t join = 0; join < kJoins; ++join) {
+            program.Add(Opcode::HsJoinPhase);
+            program.Add(Opcode::DclInput, {Masked(InputPatchConstant, join)});
+            program.Add(Opcode::DclOutput, {Masked(Output, join + 1)});
+            const TokenList before = Swizzled(InputPatchConstant, join);
+            for (uint32_t i = 0; i < (kJoins - join) * 10; ++i) // later ones would be done first
+                program.Add(Opcode::Add, {Masked(Output, join + 1), before, Immediate(0)});
+            program.Add(Opcode::Add, {Masked(Output, join + 1), before, before}).Add(Opcode::Ret);
+        }
+        ASSERT_TRUE(Compile(program));
+        const Rows patch = Run();
+        for (uint32_t join = 0; join < kJoins; ++join) {
+            const auto factor = static_cast<float>(2 << join);
+            EXPECT_THAT(RowAt(patch, kConstants + 1 + join),
+                        ElementsAre(factor, 2 * factor, 3 * factor, 4 * factor));
+        }
     }
 }
 

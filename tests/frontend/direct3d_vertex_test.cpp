@@ -2,6 +2,7 @@
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
+#include "frontend/interface_methods.h"
 
 namespace OXA::TestTools {
 namespace {
@@ -103,31 +104,18 @@ TEST_P(Direct3DVertex, FillsArraysAndCallsSubroutines)
 TEST_P(Direct3DVertex, CallsTheMethodsThatTheClientBinds)
 {
     BytecodeProgram program = Begin();
-    for (const uint32_t body : {0, 1})
-        program.Add(Opcode::DclFunctionBody, {}, {.words = {body}});
-    for (const uint32_t table : {0, 1})
-        program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, table}});
-    program.Add(Opcode::DclInterface, {}, {.words = {0, 1, 1u << 16 | 2, 0, 1}});
-    Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | 5 << 24, 0});
-    Append(program.Words(), Element(Interface, 0, 0, 0));
+    DeclareMethods(program);
+    program.Add(Opcode::Mov, {kR0, Swizzled(Input, 0)});
+    CallMethod(program);
     program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)}).Add(Opcode::Ret);
-    program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {0})});
-    program.Add(Opcode::Add, {kR0, Swizzled(Input, 0), Swizzled(Input, 0)}).Add(Opcode::Ret);
-    program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {1})});
-    program.Add(Opcode::Mul, {kR0, Swizzled(Input, 0), Swizzled(Input, 0)}).Add(Opcode::Ret);
+    AddMethods(program);
     ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
-
-    const uint32_t words = 0;
-    std::vector<uint32_t> callBuffer(256);
-    for (const auto& [table, expected] : {std::pair{0u, Vec4{2, 4, 6, 8}}, {1u, Vec4{1, 4, 9, 16}}}) {
-        ASSERT_TRUE(
-            client.functions.updateCallBuffer[0](client.output, 1, &table, &words, callBuffer.data()));
-        std::vector<Vec4>& rows = client.buffers[15];
-        rows.resize(callBuffer.size() / 4);
-        std::memcpy(rows.data(), callBuffer.data(), callBuffer.size() * sizeof(uint32_t));
-        EXPECT_EQ(client.Run().registers[0].at(kHeaderRows + 1), expected) << table;
+    for (const auto& [method, expected] : {std::pair{0u, Vec4{2, 4, 6, 8}}, {1u, Vec4{1, 4, 9, 16}}}) {
+        ChooseMethod(client, SHADER_TYPE::Vertex, *client.output, method);
+        EXPECT_EQ(client.Run().registers[0].at(kHeaderRows + 1), expected) << method;
     }
-    EXPECT_FALSE(client.functions.updateCallBuffer[0](client.output, 254, &words, &words, callBuffer.data()));
+    uint32_t words = 0, callBuffer[4];
+    EXPECT_FALSE(client.functions.updateCallBuffer[0](client.output, 254, &words, &words, callBuffer));
 }
 
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DVertex,

@@ -43,6 +43,7 @@ TEST(SubroutinePositions, TablesTellTheDistanceFromTheCallToEachBody)
         TestTools::Code code(family);
         Subroutines subroutines;
         CSubroutinePositions positions;
+        positions.variant = 1;
         Record(positions, 2, 42, 1);
         const auto moved = [](uint32_t position) { return position + (position > 16 ? kInstruction : 0); };
         positions.Relocate(moved, moved);

@@ -243,6 +243,7 @@ ErrorCode Translator::ConvertSource(const Instruction& instruction, uint32_t ope
         if (!slot)
             return ErrorCode::Failure;
         token.number = layout.interfaceCallSlot;
+        token.swizzle = SShaderSwizzle::XYZW; // a distance for each kernel of the shader
         source.ElementOffset(*slot + operand.indices[1].immediate);
         if (operand.indices[1].forms & OperandIndex::HasRegister)
             source.ElementRegister(operand.indices[1]);

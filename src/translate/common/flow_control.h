@@ -274,8 +274,9 @@ void TranslateReturn(Operation& op)
 template <class Operation>
 void TranslateInterfaceCall(Operation& op)
 {
-    op.FetchSource(0, SShaderWriteMask::X);
-    EmitInterfaceCall(op.stage, op.il, op.ir, op.FirstComponent(0), Operation::kIsVec4);
+    const uint32_t variant = op.translator.setup.callVariant;
+    op.FetchSource(0, static_cast<uint8_t>(1u << variant));
+    EmitInterfaceCall(op.stage, op.il, op.ir, op.Component(0, variant), Operation::kIsVec4);
 }
 template <class Operation>
 void TranslateLabeledMarker(Operation& op)

@@ -58,7 +58,7 @@ void LoadBallot(ScalarOperation& op, ILComparison comparison, uint32_t into)
 {
     const uint32_t enabled = op.Scratch(1);
     op.FetchSource(0, SShaderWriteMask::X);
-    op.Test(IROpcode::Vec4CompareU32, comparison, op.FirstComponent(0), IRValue::Immediate(0u));
+    op.Test(IROpcode::Vec4CompareU32, comparison, op.Component(0, 0), IRValue::Immediate(0u));
     ReadFlags(op, into, op.Tested(0));
     ReadEnabledLanes(op, enabled);
     op.WithComponents(SShaderWriteMask::X,

@@ -330,10 +330,10 @@ IRValue ScalarOperation::Tested(uint8_t)
     return joined;
 }
 
-IRValue ScalarOperation::FirstComponent(uint32_t source) const
+IRValue ScalarOperation::Component(uint32_t source, uint32_t number) const
 {
     const IRValue value = Source(source);
-    return context.RegisterOf(value.reg, SwizzleComponent(value.swizzle, 0), 0);
+    return context.RegisterOf(value.reg, SwizzleComponent(value.swizzle, number), 0);
 }
 
 IRTarget ScalarOperation::UnpredicatedResult(IRDataType type) const

@@ -166,7 +166,7 @@ struct ScalarOperation
     CIRStep Branch(IROpcode opcode) { return ir.Op(opcode, ir.dispatched); }
     void Test(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b);
     IRValue Tested(uint8_t);
-    IRValue FirstComponent(uint32_t source) const;
+    IRValue Component(uint32_t source, uint32_t number) const;
     void LoadSourcePredicate(uint32_t source);
     // Into a register of the program, where its predicate lets it.
     ScalarStep MoveIfPassed(const IRTarget& target);

@@ -114,7 +114,7 @@ struct Vec4Operation
     }
     IRValue Tested(uint8_t swizzle) const { return {Flag(), swizzle}; }
     // Of a source that has been fetched.
-    IRValue FirstComponent(uint32_t source) const { return Source(source).Channel(0); }
+    IRValue Component(uint32_t source, uint32_t number) const { return Source(source).Channel(number); }
 
     // Steps that hand a flag on. A flag register here has all components; where it has one, the body runs for
     // each of them.

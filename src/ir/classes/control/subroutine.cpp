@@ -198,7 +198,7 @@ void CIRSubroutine::EmitInterfaceCall(EmitContext& code) const
     NativeStep jump = code.Op(NativeOpcode::JumpToRegister, NativeType::U32, HasNarrowJumps(code) ? 1 : 0);
     jump.Quarter(channelGroup)
         .Dst(code.Architecture(ArchitectureRegister::InstructionPointer))
-        .Src(code.Source(0).Plain().As(NativeType::S32).Element(0));
+        .Src(code.Source(0).Plain().As(NativeType::S32).Element(SwizzleComponent(Source(0).swizzle, 0)));
     if (HasNarrowJumps(code))
         jump.Thread(ThreadControl::Switch);
 }
