@@ -7,6 +7,7 @@
 #include "passes/motion/hoist_from_loops.h"
 #include "passes/motion/hoist_latency.h"
 #include "passes/motion/sink_instructions.h"
+#include "passes/schedule/schedule_blocks.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -85,6 +86,30 @@ TEST(HoistFromLoops, TakesWhatTheLoopDoesNotChange)
     EXPECT_THAT(text.substr(0, text.find("b1 loop")), HasSubstr("r4, 0x40")) << "out of both";
     const std::string tight = After<CHoistFromLoopsPass>(loops, 1u);
     EXPECT_THAT(tight.substr(0, tight.find("b1 loop")), Not(HasSubstr("r4, 0x40"))) << "registers are short";
+}
+
+// The loop changes neither r1 nor what is a copy of it.
+TEST(HoistFromLoops, LooksThroughCopies)
+{
+    const std::string text = After<CHoistFromLoopsPass>(R"(
+        b0 -> b1
+          ChannelIndex r1
+          LoopStart
+        b1 loop 1 -> b2, b1
+          Phi r5 = r1, r6
+          RegisterMove r2 = r1
+          RegisterMove r3 = r2
+          RegisterMove r4 = r5
+          ScalarAddS32 r7 = r3, 7
+          ScalarAddS32 r6 = r4, 6
+          KeepAlive = r3
+          ScalarCompareU32 ; r20 = r6, r7 {less}
+          LoopEndConditional = L1; r20
+        b2
+          KeepAlive = r6)",
+                                                        kManyRegisters);
+    EXPECT_THAT(text.substr(0, text.find("b1 loop")), HasSubstr("r1, 0x7"));
+    EXPECT_THAT(text.substr(text.find("b1 loop")), HasSubstr("r4, 0x6"));
 }
 
 // In front of the loop it would round otherwise.
@@ -179,6 +204,46 @@ TEST(HoistLatency, StaysBehindWritesToWhatItReads)
     const std::string text = TestTools::ToText(program.Graph());
     EXPECT_LT(text.find("SurfaceWrite"), text.find("Sample(8)")) << text;
     EXPECT_LT(text.find("Sample(8)"), text.find("ScalarAddS32")) << text;
+}
+
+// Both passes find the read ready long before the write in front of it.
+TEST(MemoryArrays, AreReadBehindEarlierWrites)
+{
+    const std::string text = R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarU32ToF32 r2 = r1
+          Sample r30..33 = r2, r2
+          RegisterSplit r34, r35, r36, r37 = r30..33
+          LoopStart
+        b1 loop 1 -> b2, b1
+          Sample r40..43 = r2, r2
+          RegisterSplit r44, r45, r46, r47 = r40..43
+          ScalarReciprocal r3 = r2
+          ScalarReciprocal r4 = r3
+          ScalarReciprocal r5 = r4
+          ScratchScatteredWrite r90 = r1, r1, r5
+          ScratchScatteredRead r10, r91 = r1, r1
+          Sample r50..53 = r10, r10
+          RegisterSplit r54, r55, r56, r57 = r50..53
+          ScalarAdd r11 = r10, r44
+          ScalarAdd r12 = r11, r54
+          ScalarCompare ; r20 = r12, r5 {less}
+          LoopEndConditional = L1; r20
+        b2
+          KeepAlive = r12)";
+    const auto expectOrderAfter = [&text](auto run) {
+        const ProgramOfPath program(text, false);
+        ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CNumberAccessesPass>(*program)) &&
+                    Ok(FindLifetimes(*program, {.count = 100})));
+        program->valid.dominators = true;
+        EXPECT_TRUE(Ok(run(*program)));
+        const std::string after = TestTools::ToText(program.Graph());
+        EXPECT_LT(after.find("ScratchScatteredWrite"), after.find("ScratchScatteredRead")) << after;
+    };
+    expectOrderAfter([](CIRProgram& program) { return RunPass<CClusterSamplesPass>(program); });
+    expectOrderAfter(
+        [](CIRProgram& program) { return RunPass<CScheduleBlocksPass>(program, kManyRegisters); });
 }
 
 template <class Pass, class... Arguments>

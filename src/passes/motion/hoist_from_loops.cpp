@@ -1,6 +1,8 @@
 #include "passes/motion/hoist_from_loops.h"
 
 #include "ir/values/access_versions.h"
+#include "ir/values/operand_queries.h"
+#include "ir/values/value_identity.h"
 
 #include <algorithm>
 
@@ -19,6 +21,17 @@ bool ClosesLoop(const CBasicBlock& block)
 {
     const CIRInstruction* last = block.Instructions().Last();
     return last && (last->opcode == LoopEnd || last->opcode == LoopEndConditional);
+}
+
+// The value of another register as it is, in all that the copy writes.
+bool IsWholeCopy(const CIRInstruction& ir)
+{
+    if (!ir.IsMove() || ir.IsPredicated() || ir.AllSourceCount() != 1 || ir.AllDestinationCount() != 1)
+        return false;
+    const SIRSource& source = ir.Source(0);
+    const SIRDestination& copy = ir.Destination(0);
+    return ReadsPlainRegister(source) && source.span == copy.span && source.packing == copy.packing &&
+           source.halfStride == copy.halfStride && !copy.saturate;
 }
 
 } // namespace
@@ -71,13 +84,26 @@ void CHoistFromLoopsPass::HoistFrom(const Loop& loop, uint32_t last)
     }
 }
 
-bool CHoistFromLoopsPass::IsInside(const SIRSource& source, const Loop& loop, uint32_t last) const
+const CIRInstruction* CHoistFromLoopsPass::DefinitionInside(uint32_t reg, const Loop& loop,
+                                                            uint32_t last) const
 {
-    const CIRInstruction* definition = DefinitionOf(source);
+    const CIRInstruction* definition = chains.Definition(reg);
     if (!definition || !definition->block || definition->block->graph != blocks_[0]->graph)
-        return false;
+        return nullptr;
     const uint32_t place = places_[definition->block->number];
-    return place > loop.before && place <= last;
+    return place > loop.before && place <= last ? definition : nullptr;
+}
+
+// In front of the loop the reader takes what a copy in the loop was made of. None where the loop computes it.
+std::optional<uint32_t> CHoistFromLoopsPass::FindInFront(const CIRInstruction& reader, uint32_t reg,
+                                                         const Loop& loop, uint32_t last) const
+{
+    while (const CIRInstruction* copy = DefinitionInside(reg, loop, last)) {
+        if (!IsWholeCopy(*copy) || !MayShareChannels(*copy, reader))
+            return {};
+        reg = copy->Source(0).reg;
+    }
+    return reg;
 }
 
 bool CHoistFromLoopsPass::MayHoist(const CIRInstruction& ir, const Loop& loop, uint32_t last) const
@@ -86,7 +112,7 @@ bool CHoistFromLoopsPass::MayHoist(const CIRInstruction& ir, const Loop& loop, u
         ir.BlocksSinkingIntoUse() || ir.AllDestinationCount() == 0 || ir.Has(IRTrait::VariesByPlace))
         return false;
     for (const SIRSource& source : ir.AllSources())
-        if (source.IsRegister() && IsInside(source, loop, last))
+        if (source.IsRegister() && !FindInFront(ir, source.reg, loop, last))
             return false;
     // Nothing may write in the loop what is read.
     const CAccessVersions* versions = blocks_[0]->graph->function.accessVersions.Get();
@@ -107,6 +133,10 @@ void CHoistFromLoopsPass::HoistFrom(CBasicBlock& block, const Loop& loop, uint32
             registers += destination.span;
         if (loop.registers + registers > spareRegisters_)
             continue;
+        for (uint32_t i = 0; i < ir->AllSourceCount(); ++i)
+            if (const SIRSource& source = ir->Source(i); source.IsRegister())
+                if (const uint32_t reg = *FindInFront(*ir, source.reg, loop, last); reg != source.reg)
+                    SetSourceRegister(*ir, i, reg);
         if (!Check(before.InsertInstructionBefore(before.Instructions().Last(), block.TakeInstruction(*ir))))
             return;
         CountChange();

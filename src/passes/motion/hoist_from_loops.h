@@ -32,7 +32,9 @@ private:
     void HoistFrom(const Loop& loop, uint32_t last);
     void HoistFrom(CBasicBlock& block, const Loop& loop, uint32_t last);
     bool MayHoist(const CIRInstruction& ir, const Loop& loop, uint32_t last) const;
-    bool IsInside(const SIRSource& source, const Loop& loop, uint32_t last) const;
+    const CIRInstruction* DefinitionInside(uint32_t reg, const Loop& loop, uint32_t last) const;
+    std::optional<uint32_t> FindInFront(const CIRInstruction& reader, uint32_t reg, const Loop& loop,
+                                        uint32_t last) const;
 
     const uint32_t spareRegisters_;
     Array<CBasicBlock*> blocks_; // in the order of the code
