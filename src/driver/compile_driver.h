@@ -48,6 +48,7 @@ struct SKernelForm
     uint32_t renderTargets = 0;      // see SEmittedStage
     bool isPlainPixelShader = false; // see SPipelineRequest
     SThreadGroup* threadGroup = nullptr;
+    uint32_t privateBytes = 0; // see SPipelineRequest
     // A kernel may be several programs, each with a driver. The first one's has the code of all.
     CCompileDriver* partOf = nullptr;
     bool isContinued = false; // another program follows, so that nothing is finished yet

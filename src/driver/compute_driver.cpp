@@ -71,7 +71,8 @@ ErrorCode CComputeCompileDriver::Build(uint32_t lanes, bool isRequired)
                                           .variant = kernel,
                                           .isRequired = isRequired,
                                           .code = &codes_[kernel],
-                                          .threadGroup = &group},
+                                          .threadGroup = &group,
+                                          .privateBytes = properties_.privateBytes},
                                          &figures);
     const bool isSlow = !isRequired && lanes == 32 && figures.scratchRegisters != 0;
     const bool lacksMessages = lanes > 8 && figures.pipeline.wantsOtherMessages;

@@ -39,6 +39,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
                  .maySpill = form.isRequired,
                  .without = without_,
                  .threadGroup = form.threadGroup,
+                 .privateBytes = form.privateBytes,
                  .isPlainPixelShader = form.isPlainPixelShader,
                  .savesForSimd16 = form.isWidenedNext && !attempt.translator->counters.countsChannels},
                 result.pipeline);

@@ -48,6 +48,7 @@ struct SPipelineRequest
 
     // --- What stages add.
     SThreadGroup* threadGroup = nullptr;
+    uint32_t privateBytes = 0;         // that each lane has for its arrays
     bool isPlainPixelShader = false; // writes one colour, as the program computes it
     bool savesForSimd16 = false;     // that compile goes on from this one's program
 
@@ -64,7 +65,6 @@ struct SPipelineResult
     uint32_t extraRegisters = 0;   // flag registers and the like
     uint32_t pressure = 0;         // most registers alive at a time, as measured last
 
-    bool promotedArrays = false;     // from memory to registers
     bool wantsOtherMessages = false; // a compute access has none at this width
     bool leavesBindingTable = false; // see CLowerAccessesPass
 };

@@ -79,7 +79,7 @@ bool CPipelineRun::IsShortPixelShader() const
 
 bool CPipelineRun::RunStep(const SPipelineStep& step)
 {
-    if (!step.run || !step.isWanted(*this))
+    if (!step.isWanted(*this))
         return false;
     step.run(*this);
     if (request.observer && Ok(status))

@@ -10,6 +10,7 @@
 #include "passes/late/fold_compares.h"
 #include "passes/memory/combine_loads.h"
 #include "passes/memory/merge_vector_reads.h"
+#include "passes/memory/promote_arrays.h"
 #include "passes/memory/scattered_reads.h"
 #include "passes/motion/hoist_from_loops.h"
 #include "passes/motion/hoist_latency.h"
@@ -293,6 +294,16 @@ void ShareScatteredReads(CPipelineRun& run)
 {
     Merge(run.status,
           RunPass<CShareScatteredReadsPass>(run.program, run.options[CompileOption::ReadCoalescingLimit]));
+}
+
+// Each lane has an array of its own, so that a narrower kernel may have room for what this one leaves in
+// memory.
+void PromoteArrays(CPipelineRun& run)
+{
+    const SArrayRoom room{run.request.privateBytes, run.request.simdWidth, run.registers / 2};
+    CPromoteArraysPass pass(run.program, room);
+    Merge(run.status, pass.Run());
+    run.result.overBudget |= pass.wantsNarrowDispatch && !run.request.maySpill;
 }
 
 void FindPreferredDimension(CPipelineRun& run) { FindPreferredDimension(run.program); }

@@ -51,6 +51,7 @@ void CombineLoads(CPipelineRun& run);
 void MergeConstantReads(CPipelineRun& run);
 void MergeIndexedReads(CPipelineRun& run);
 void ShareScatteredReads(CPipelineRun& run);
+void PromoteArrays(CPipelineRun& run);
 
 // --- Registers.
 void FindLifetimes(CPipelineRun& run);

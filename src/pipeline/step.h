@@ -17,7 +17,7 @@ struct SPipelineStep
 
     const char* name;
     Condition isWanted;
-    Action run;         // null while no pass does it
+    Action run;
     bool belongsToLast; // only after the last step that stands for itself, if that one ran
 };
 
@@ -112,8 +112,6 @@ constexpr SPipelineStep Then(const char* name, T, SPipelineStep::Action run)
 }
 
 // --- Actions. Others take what they need from the run.
-constexpr SPipelineStep::Action NotBuilt = nullptr;
-
 template <class Pass, auto... arguments>
 void Run(CPipelineRun& run)
 {

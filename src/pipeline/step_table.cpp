@@ -1,6 +1,6 @@
 // A row says when a step runs and what it does. A row with Then belongs to the one above it, and runs only
-// when that one did. To add a pass, put Run<ThePass, arguments...> in the place of its NotBuilt; a pass
-// that must know more of the compile gets a function in pipeline_steps.h.
+// when that one did. To add a pass, add a row with Run<ThePass, arguments...>; a pass that must know more of
+// the compile gets a function in pipeline_steps.h.
 #include "pipeline/step_table.h"
 
 #include "passes/analysis/aligned_accesses.h"
@@ -233,8 +233,8 @@ constexpr SPipelineStep kBudget[] = {
 constexpr SPipelineStep kAllocation[] = {
     Step("output channels",          Pixel && FamD,                                        Run<COutputChannelsPass>),
     Step("redundant outputs",        Pixel,                                                Run<CRedundantOutputsPass>),
-    Step("chains off",               !UsesLinearScan,                                      DisableChains),
-    Step("arrays in registers",      !UsesLinearScan && On<PromoteRegisterArrays> && Has<PrivateMemoryAccess>, NotBuilt),
+    Step("arrays in registers",      !UsesLinearScan && On<PromoteRegisterArrays> && Has<PrivateMemoryAccess>, PromoteArrays),
+    Then("dead code",                LastChanged,                                          DeadCode),
     Then("may go",                   LastChanged,                                          RetryWithout<PromoteRegisterArrays>),
     Step("no spills",                WillBeRetried,                                        ForbidSpills),
     Step("chains off",               Always,                                               DisableChains),

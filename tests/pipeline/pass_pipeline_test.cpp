@@ -50,8 +50,6 @@ TEST(PassPipeline, RunsWhatBelongsToAStepOnlyWithIt)
         Then("after the change", Is<&CPipelineRun::changed>, Nothing),
         Step("unwanted", Is<&CPipelineRun::isVec4> || Has<IRFeature::Loop>, Nothing),
         Then("of the unwanted", Always, Nothing),
-        Step("missing", Always, NotBuilt),
-        Then("of the missing", Always, Nothing),
         Step("fails", Always, FailStep),
         Then("behind the failure", Always, Nothing),
         Step("too late", Always, Nothing),

@@ -1,6 +1,7 @@
 #include "passes/base/pass.h"
 
 #include "ir/classes/factories.h"
+#include "ir/flat_list.h"
 #include "ir/opcode_traits.h"
 #include "ir/values/replacement.h"
 
@@ -99,6 +100,25 @@ bool CPass::InsertAfter(CIRInstruction& place, RefPtr<CIRInstruction> added)
 bool CPass::InsertBehindPhis(CBasicBlock& block, RefPtr<CIRInstruction> added)
 {
     return Insert(block, block.FindFirstNonLeadingInstruction(true), std::move(added));
+}
+
+bool CPass::InsertBehindPhis(CBasicBlock& block, CIRBlock& code)
+{
+    return Insert(block, block.FindFirstNonLeadingInstruction(true), code);
+}
+
+bool CPass::Insert(CBasicBlock& block, CIRInstruction* place, CIRBlock& code)
+{
+    while (CIRInstruction* const first = code.instructions.First()) {
+        for (uint32_t i = 0; i < first->DestinationCount(); ++i)
+            if (first->IsScratchDestination(i))
+                first->Destination(i).reg = NewRegister(first->Destination(i).span);
+        if (place)
+            first->sourceIndex = place->sourceIndex;
+        if (!Insert(block, place, code.instructions.Remove(*first)))
+            return false;
+    }
+    return true;
 }
 
 void CPass::Remove(CIRInstruction& ir)

@@ -33,6 +33,8 @@
 
 namespace OXA {
 
+class CIRBlock;
+
 // The order in which a pass sees the blocks of a function. Those from the end begin each block at its end,
 // too.
 enum class BlockOrder : uint8_t
@@ -73,9 +75,12 @@ public:
     // The result of an operation that is put in front of its reader, on the same channels.
     SIRSource ComputeFor(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources);
     bool InsertBefore(CIRInstruction& place, RefPtr<CIRInstruction> added);
+    // What a builder made. Scratch registers get their names here.
+    bool InsertBefore(CIRInstruction& place, CIRBlock& code) { return Insert(*place.block, &place, code); }
     // The walk also comes to what is inserted behind the instruction that it visits.
     bool InsertAfter(CIRInstruction& place, RefPtr<CIRInstruction> added);
     bool InsertBehindPhis(CBasicBlock& block, RefPtr<CIRInstruction> added);
+    bool InsertBehindPhis(CBasicBlock& block, CIRBlock& code);
     // The instruction that is visited can be read until Visit is over; others are gone.
     void Remove(CIRInstruction& ir);
 
@@ -158,6 +163,7 @@ protected:
 
 private:
     bool Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> added);
+    bool Insert(CBasicBlock& block, CIRInstruction* place, CIRBlock& code);
 
     // The walk over the instructions of a block: where it goes on, and in which direction.
     CBasicBlock* block_ = nullptr;

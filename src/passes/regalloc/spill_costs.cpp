@@ -137,8 +137,11 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
         else
             NoteData(ir, i);
     }
+    const auto fix = [this](uint32_t reg) { data[reg] = ScratchData::Fixed; };
     if (ir.opcode == IROpcode::AddressTableBuild)
-        ForEachRegister(ir.AllSources(), [this](uint32_t reg) { data[reg] = ScratchData::Fixed; });
+        ForEachRegister(ir.AllSources(), fix);
+    if (ir.opcode == IROpcode::RegisterArrayWrite) // which changes its source
+        ForEachRegister(registersOf(ir.Source(0)), fix);
     if (NeedsSourcesInRegisters(ir))
         ForEachRegister(ir.AllSources(), addTo(unspillable));
     if (ir.HasTrailingSource())

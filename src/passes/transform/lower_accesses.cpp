@@ -111,7 +111,7 @@ bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
     if (others)
         CloseTurn(program.translator->labels, *others, ir);
     addsLoops |= others.has_value();
-    if (!Check(ir.Status()) || !MoveInFrontOf(access, code))
+    if (!Check(ir.Status()) || !InsertBefore(access, code))
         return false;
     Remove(access);
     return true;
@@ -376,19 +376,6 @@ void CLowerAccessesPass::BuildOther(const CIRMemoryMessage& access, const SIRSou
         made->Source(made->FirstDataSource()).MakeImmediate(0); // of the whole buffer
     for (uint32_t i = 0; isAtomic && i < std::max(made->DataCount(), 1u); ++i)
         made->Source(made->FirstDataSource() + i) = access.Source(access.FirstDataSource() + i);
-}
-
-bool CLowerAccessesPass::MoveInFrontOf(CIRInstruction& place, CIRBlock& code)
-{
-    while (CIRInstruction* const first = code.instructions.First()) {
-        for (uint32_t i = 0; i < first->DestinationCount(); ++i)
-            if (first->IsScratchDestination(i))
-                first->Destination(i).reg = NewRegister(first->Destination(i).span);
-        first->sourceIndex = place.sourceIndex;
-        if (!InsertBefore(place, code.instructions.Remove(*first)))
-            return false;
-    }
-    return true;
 }
 
 } // namespace OXA

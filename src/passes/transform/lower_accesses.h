@@ -45,7 +45,6 @@ private:
     void BuildRead(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir);
     void BuildWrite(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir);
     void BuildOther(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir);
-    bool MoveInFrontOf(CIRInstruction& place, CIRBlock& code);
 
     const bool isWideDispatch_;
 };

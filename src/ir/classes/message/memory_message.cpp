@@ -168,6 +168,8 @@ void CIRMemoryMessage::RecordFeatures(CIRFeatures& features) const
 {
     if ((IsAlignableLoad() || IsAlignableStore()) && !access.isAligned)
         features.Set(IRFeature::UnalignedAccess);
+    if (access.isPrivate)
+        features.Set(IRFeature::PrivateMemoryAccess);
 }
 
 bool CIRMemoryMessage::IsAligned(const CDynamicBitSet& unaligned) const

@@ -20,6 +20,7 @@ struct MemoryAccess
     bool hasHeader = false;              // where an opcode leaves the choice
     bool isAligned = false;              // the address is a multiple of four for certain
     bool isSingleLane = false;           // one lane acts for all: a pass summed up what they asked for
+    bool isPrivate = false;              // to arrays that each lane has for itself
     bool isPredicated = false;
     bool isPredicateInverse = false;
     PredicateControl predicate = PredicateControl::Normal;

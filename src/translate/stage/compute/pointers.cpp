@@ -98,7 +98,9 @@ void SendHalf(ScalarOperation& op, const PointerAccess& access, const PointedPla
         return value.isImmediate ? value
                                  : op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
     };
-    CIRStep step = op.One(OpcodeFor(access, place.isWide), half, {.memory = &access.form});
+    MemoryAccess form = access.form;
+    form.isPrivate = place.isPrivate;
+    CIRStep step = op.One(OpcodeFor(access, place.isWide), half, {.memory = &form});
     const auto* const message = static_cast<const CIRMemoryMessage*>(step.Get());
     if (!message)
         return;
@@ -218,7 +220,7 @@ PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& ad
     if (memory == SharedMemory || (memory == PrivateMemory && !HasWindow(op, memory))) {
         const std::optional<uint32_t> binding = StageOf(op).FindBinding(memory, 0);
         if (!HasWindow(op, memory))
-            return {binding, address, header};
+            return {binding, address, header, false, memory == PrivateMemory};
         const uint32_t distance = op.Scratch(3);
         TestWindow(op, memory, address, distance);
         return {binding, distance, header};

@@ -30,6 +30,7 @@ struct PointedPlace
     IRValue address;
     uint32_t header; // its register
     bool isWide = false;
+    bool isPrivate = false; // in memory that no other pointer leads to
 };
 PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& address, SurfaceAction action);
 
