@@ -49,6 +49,17 @@ constexpr IROpcode kOperations[] = {
     ScalarReciprocal,
     ScalarPower,
     ScalarDivide,
+    ScalarCos,
+    ScalarSin,
+    ScalarExp2,
+    ScalarLog2,
+    ScalarRsqrt,
+    // Conversions.
+    ScalarS32ToF32,
+    ScalarU32ToF32,
+    ScalarF32ToS32,
+    ScalarF32ToU32,
+    ScalarCountBits,
 };
 
 uint32_t BytesOf(const SIROperand& operand)
@@ -70,20 +81,24 @@ protected:
 
 void PackedOperands::ChoosePacking(CIRInstruction& ir)
 {
-    std::vector<SIROperand*> operands = {&ir.Destination(0)};
+    const OperationMeaning& meaning = *MeaningOf(ir.opcode);
+    std::vector<std::pair<SIROperand*, bool>> operands = {
+        {&ir.Destination(0), IsFloat(meaning.results[0].type)}};
     for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
-        operands.push_back(&ir.Source(i));
-    const bool isFloat = IsFloat(MeaningOf(ir.opcode)->results[0].type);
+        operands.emplace_back(&ir.Source(i), IsFloat(meaning.sources[i].type));
     const bool hasHalves = GetParam() >= FamC;
     constexpr Packing kPackings[] = {Packing::Dword, Packing::Word, Packing::Byte};
-    for (SIROperand* operand : operands) {
+    for (const auto& [operand, isFloat] : operands) {
         operand->packing = kPackings[harness.Next() % (isFloat ? 1 + hasHalves : 3)];
         operand->halfStride = operand->packing != Packing::Dword && harness.Chance();
     }
+    // Conversions to narrow integers clamp, so nobody asks for them.
+    if (!operands[0].second && operands[1].second)
+        ir.Destination(0).packing = Packing::Dword;
     // In vec4 form halves lie close together, on FamC only among themselves.
     const bool isSpaced = GetParam() == FamC;
-    const bool isMixed = !std::ranges::all_of(operands, [](const SIROperand* o) { return IsHalf(*o); });
-    for (SIROperand* operand : operands)
+    const bool isMixed = !std::ranges::all_of(operands, [](const auto& o) { return IsHalf(*o.first); });
+    for (const auto& [operand, isFloat] : operands)
         if (isFloat)
             operand->halfStride = IsHalf(*operand) && !(isSpaced && isMixed);
 }

@@ -133,6 +133,52 @@ TEST(AgreeOnPrecision, SettlesHowManyBitsAValueHas)
     }
 }
 
+// Not every operation takes halves beside larger floats, nor halves as constants.
+TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
+{
+    constexpr const char* kHalves =
+        "ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n "
+        "ScalarU32ToF32 r3:f32/word = r1 \n ScalarCompare ; r9 = r2, 3.0 {less} \n ";
+    SHardwareFlags later;
+    later.workarounds.Set(Workaround::HalfRuleForBlends);
+    later.workarounds.Set(Workaround::NoHalfSecondImmediate);
+    const struct
+    {
+        const char* what;
+        const char* program;
+        const char* expected;
+        SHardwareFlags hardware = {};
+        RenderCoreFamily family = RenderCoreFamily::FamD;
+    } cases[] = {
+        {"sums of both", "ScalarAdd r4:f32/word = r3/word, r2 \n KeepAlive = r4/word",
+         "ScalarAdd(8) r4:f32/word/half = r3/word/half, r2"},
+        {"functions of halves", "ScalarExp2 r4:f32/word = r3/word \n KeepAlive = r4/word",
+         "ScalarExp2(8) r4:f32/word/half = r3/word/half"},
+        {"not into a larger float", "ScalarExp2 r4 = r3/word \n KeepAlive = r4",
+         "ScalarMove(8) r10:f32 = r3/word/half\n  ScalarExp2(8) r4:f32 = r10"},
+        {"nor early",
+         "ScalarExp2 r4:f32/word = r3/word \n KeepAlive = r4/word",
+         "ScalarExp2(8) r11:f32 = r10",
+         {},
+         RenderCoreFamily::FamC},
+        {"constants", "ScalarAdd r4:f32/word = r3/word, 0.5 \n KeepAlive = r4/word",
+         "r3/word/half, 0x3f000000/word"},
+        {"of 32 bits", "ScalarAdd r4:f32/word = r3/word, 0.5 \n KeepAlive = r4/word",
+         "r3/word/half, 0x3f000000\n", later},
+        {"selected ones", "ScalarSelect r4:f32/word = r3/word, 0.5; r9 \n KeepAlive = r4/word",
+         "ScalarMove(8) r10:f32/word/half = 0x3f000000\n  "
+         "ScalarSelect(8) r4:f32/word/half = r3/word/half, r10/word/half; r9",
+         later},
+        {"selects of both", "ScalarSelect r4:f32/word = r3/word, r2; r9 \n KeepAlive = r4/word",
+         "ScalarSelect(8) r11:f32 = r10, r2; r9", later},
+    };
+    for (const auto& c : cases)
+        EXPECT_THAT(TestTools::TextAfter<CLowerPrecisionPass>(ProgramOfPath(
+                        std::string(kHalves) + c.program, false, c.family, nullptr, c.hardware)),
+                    HasSubstr(c.expected))
+            << c.what;
+}
+
 TEST(LowerPrecision, FailsCleanlyWithoutMemory)
 {
     const std::string text = "ChannelIndex r1 \n ScalarU32ToF32 r2:f32/word = r1 \n "

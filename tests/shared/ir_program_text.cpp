@@ -471,8 +471,8 @@ RefPtr<CIRInstruction> ParseInstruction(const SIRHome& home, Text text)
     return ir;
 }
 
-IRProgramText::IRProgramText(Text text, RenderCoreFamily family)
-    : program(MakeRef<CIRProgram>(PLATFORM_STR{{}, {}, family, 0, 0, 0, 0}, SHardwareFlags()))
+IRProgramText::IRProgramText(Text text, RenderCoreFamily family, const SHardwareFlags& hardware)
+    : program(MakeRef<CIRProgram>(PLATFORM_STR{{}, {}, family, 0, 0, 0, 0}, hardware))
 {
     if (!program) {
         status = ErrorCode::OutOfMemory;

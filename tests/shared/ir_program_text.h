@@ -41,7 +41,8 @@ namespace OXA::TestTools {
 class IRProgramText
 {
 public:
-    explicit IRProgramText(std::string_view text, RenderCoreFamily family = RenderCoreFamily::FamC);
+    explicit IRProgramText(std::string_view text, RenderCoreFamily family = RenderCoreFamily::FamC,
+                           const SHardwareFlags& hardware = {});
 
     CIRProgram* operator->() const { return program.Get(); }
     CIRProgram& operator*() const { return *program; }

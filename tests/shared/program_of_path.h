@@ -21,8 +21,8 @@ class ProgramOfPath : public IRProgramText
 {
 public:
     ProgramOfPath(std::string_view text, bool isVec4, RenderCoreFamily family = RenderCoreFamily::FamA,
-                  const CShader* shader = nullptr)
-        : IRProgramText(text, family)
+                  const CShader* shader = nullptr, const SHardwareFlags& hardware = {})
+        : IRProgramText(text, family, hardware)
     {
         Merge(status, Ok(status) && context ? Attach(isVec4, shader) : ErrorCode::OutOfMemory);
     }

@@ -236,10 +236,7 @@ uint32_t CPass::GetBlockLoopDepth(const CBasicBlock& block) const
 
 bool CPass::PrefersHalfFloats() const
 {
-    const Generation generation = program.home.generation;
-    if (program.isOpenCL)
-        return generation >= Generation::FamC;
-    return generation == Generation::FamD || program.platform.product == ProductFamily::TUL;
+    return program.isOpenCL ? program.home.generation >= Generation::FamC : program.home.HasPackedHalves();
 }
 
 } // namespace OXA

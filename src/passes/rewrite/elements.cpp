@@ -262,7 +262,7 @@ bool IsNarrowConstant(const CRewritePass& pass, const CIRInstruction& ir)
         return false;
     const uint32_t reg = ir.Destination(0).reg;
     for (const CIRInstruction& reader : pass.chains.UsersOf(reg)) {
-        if (reader.GetRegularSourceCount() == 3 && !MayFusePackedElements(pass))
+        if (reader.GetRegularSourceCount() == 3 && !ir.home.HasPackedHalves())
             return false;
         for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
             if (reader.Source(i).IsRegister(reg) && !readsFirstWord(reader.Source(i)))

@@ -135,7 +135,7 @@ bool FuseMultiplyAdd(CRewritePass& pass, CIRInstruction& sum)
             continue;
         const auto isPackedElement = [](const SIRSource& s) { return s.elementSelected && s.IsPacked(); };
         const SIRSource operands[] = {*a, *b, sum.Source(1 - i)};
-        if (!MayFusePackedElements(pass) && std::ranges::any_of(operands, isPackedElement))
+        if (!sum.home.HasPackedHalves() && std::ranges::any_of(operands, isPackedElement))
             return false;
         if (read.absolute)
             for (SIRSource* factor : {&*a, &*b}) {

@@ -178,12 +178,6 @@ bool ReadsInOrder(const CIRInstruction& ir, uint32_t source)
     return true;
 }
 
-bool MayFusePackedElements(const CRewritePass& pass)
-{
-    return pass.program.home.generation >= Generation::FamD ||
-           pass.program.platform.product == ProductFamily::TUL;
-}
-
 SIRSource Negated(SIRSource source)
 {
     if (source.isImmediate)

@@ -38,9 +38,6 @@ Vec4Constant FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Consta
 // Whether each component that a vec4 instruction writes comes from the same one of the source.
 bool ReadsInOrder(const CIRInstruction& ir, uint32_t source);
 
-// Whether operations with three sources may read one element of a packed register.
-bool MayFusePackedElements(const CRewritePass& pass);
-
 // The opposite of a float operand.
 SIRSource Negated(SIRSource source);
 

@@ -32,6 +32,12 @@ IRDataType TypeOfResult(const CIRInstruction& ir, uint32_t result)
     return type == IRDataType::None ? ir.GetDestinationDataType(result) : type;
 }
 
+// On some chips a select of halves needs both of them.
+bool IsBlendOfOneSize(const CIRInstruction& ir)
+{
+    return ir.opcode == IROpcode::ScalarSelect && ir.home.hardware.Has(Workaround::HalfRuleForBlends);
+}
+
 void Store(SIROperand& operand, const StoredForm& form, uint32_t width)
 {
     operand.packing = form.packing;
@@ -90,11 +96,12 @@ bool CLowerPrecisionPass::MayBeDense(const CIRInstruction& ir, uint32_t result) 
 
 // --- What instructions take
 
-// FamC has no operation on floats of both sizes.
+// Before halves are computed side by side, no operation takes floats of both sizes. Later on only some don't.
 bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
 {
-    if (ir.home.generation >= Generation::FamD || ir.kind == IRKind::Transfer ||
-        ir.opcode == IROpcode::ScalarMove)
+    const bool isMath = ir.Has(IRTrait::Math), hasHalves = ir.home.HasPackedHalves();
+    if (ir.kind == IRKind::Transfer || ir.opcode == IROpcode::ScalarMove ||
+        (hasHalves && !isMath && !IsBlendOfOneSize(ir)))
         return true;
     uint32_t whole = 0, narrow = 0;
     const auto count = [&](IRDataType type, const SIROperand& operand) {
@@ -105,7 +112,7 @@ bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
         count(ir.GetSourceDataType(i), ir.Source(i));
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
         count(TypeOfResult(ir, i), ir.Destination(i));
-    return whole == 0 || narrow == 0;
+    return narrow == 0 || (whole == 0 && (hasHalves || !isMath));
 }
 
 // Those of a float of 32 bits, whatever the precision.
@@ -138,6 +145,27 @@ StoredForm CLowerPrecisionPass::FormFor(const CIRInstruction& reader, uint32_t s
     }
 }
 
+bool CLowerPrecisionPass::GivesHalf(const CIRInstruction& ir) const
+{
+    const uint32_t result = ir.Destination(0).reg;
+    return floats_.Test(result) && forms_.Get(result).packing == Packing::Word && TakesFloats(ir);
+}
+
+// In the form of the result.
+void CLowerPrecisionPass::LoadImmediate(CIRInstruction& ir, uint32_t index)
+{
+    const uint32_t reg = NewRegister();
+    Check(forms_.SetAt(reg, forms_.Get(ir.Destination(0).reg)));
+    RefPtr<CIRInstruction> move = CreateConversion(ir, IRDataType::F32, 0, reg);
+    if (!Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)))
+        return;
+    move->Source(0) = ir.Source(index);
+    SIRSource loaded;
+    static_cast<SIROperand&>(loaded) = move->Destination(0);
+    if (InsertBefore(ir, std::move(move)))
+        SetSource(ir, index, loaded);
+}
+
 // An immediate has all its bits, and says how many of them the instruction needs.
 void CLowerPrecisionPass::SizeImmediate(CIRInstruction& ir, uint32_t index)
 {
@@ -148,6 +176,13 @@ void CLowerPrecisionPass::SizeImmediate(CIRInstruction& ir, uint32_t index)
     const auto isNarrow = [this](const SIROperand& operand) {
         return operand.IsRegister() && forms_.Get(operand.reg).packing == Packing::Word;
     };
+    if (index != 0 && ir.home.hardware.Has(Workaround::NoHalfSecondImmediate)) {
+        source.packing = Packing::Dword;
+        source.halfStride = false;
+        if (IsBlendOfOneSize(ir) && GivesHalf(ir))
+            LoadImmediate(ir, index);
+        return;
+    }
     const uint32_t value = source.Immediate();
     const bool isHalf =
         use == PrecisionUse::Any && OXA::IsFloat(ir.GetSourceDataType(index)) &&

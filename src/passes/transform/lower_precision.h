@@ -24,6 +24,8 @@ private:
     bool TakesFloats(const CIRInstruction& ir) const;
     StoredForm FormFor(const CIRInstruction& reader, uint32_t source, const StoredForm& stored) const;
 
+    bool GivesHalf(const CIRInstruction& ir) const;
+    void LoadImmediate(CIRInstruction& ir, uint32_t index);
     void SizeImmediate(CIRInstruction& ir, uint32_t index);
     void ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted);
     IRDataType TypeRead(const CIRInstruction& reader, uint32_t source) const;

@@ -11,20 +11,25 @@ namespace {
 
 using enum IROpcode;
 
-struct OpcodeRange
+struct OpcodeUse
 {
     IROpcode first;
     IROpcode last;
+    PrecisionUse result = PrecisionUse::Any;
+    PrecisionUse source = PrecisionUse::Any;
 };
 
-// Arithmetic that reads and writes narrow values wherever it does the same with dwords, by opcode.
-constexpr OpcodeRange kNarrowArithmetic[] = {
-    {ScalarMove, ScalarMove},
-    {ScalarFraction, ScalarFraction},
-    {ScalarReciprocal, ScalarRoundDown},
-    {ScalarSqrt, ScalarSqrt},
-    {ScalarNot, ScalarNot},
-    {ScalarCompare, ScalarCompareU32},
+// Operations on narrow values, by opcode. Floats that become narrow integers would be clamped.
+constexpr OpcodeUse kNarrowOperations[] = {
+    {ScalarF32ToS32, ScalarF32ToS32, PrecisionUse::Whole},
+    {ScalarS32ToF32, ScalarS32ToF32RoundToZero},
+    {ScalarF32ToU32, ScalarF32ToU32, PrecisionUse::Whole},
+    {ScalarU32ToF32, ScalarU32ToF32RoundToZero},
+    {ScalarU32ToS32, ScalarS32ToU32},
+    {ScalarMove, ScalarExp2},
+    {ScalarLog2, ScalarReciprocal},
+    {ScalarRsqrt, ScalarSqrt},
+    {ScalarNot, ScalarCompareU32},
     {ScalarAnd, ScalarAnd},
     {ScalarOr, ScalarSubtractU32},
     {ScalarMultiplyAdd, ScalarMultiplyAddS32},
@@ -32,16 +37,17 @@ constexpr OpcodeRange kNarrowArithmetic[] = {
     {ScalarSelect, ScalarSelect},
     {ScalarDivide, ScalarMaximumU32},
     {ScalarMinimum, ScalarMinimumU32},
-    {ScalarInterpolate, ScalarInterpolate},
+    {ScalarCountBits, ScalarCountBits, PrecisionUse::Whole},
 };
+constexpr OpcodeUse kWhole = {None, None, PrecisionUse::Whole, PrecisionUse::Whole};
 
-bool IsNarrowArithmetic(IROpcode opcode)
+const OpcodeUse& UseOfOperation(IROpcode opcode)
 {
-    const auto range = std::ranges::lower_bound(kNarrowArithmetic, opcode, {}, &OpcodeRange::last);
-    return range != std::end(kNarrowArithmetic) && range->first <= opcode;
+    const auto row = std::ranges::lower_bound(kNarrowOperations, opcode, {}, &OpcodeUse::last);
+    return row != std::end(kNarrowOperations) && row->first <= opcode ? *row : kWhole;
 }
 
-PrecisionUse UseOf(const CIRInstruction& ir)
+PrecisionUse UseOf(const CIRInstruction& ir, PrecisionUse OpcodeUse::*operand)
 {
     switch (ir.kind) {
     case IRKind::BlockTransfer:
@@ -55,8 +61,7 @@ PrecisionUse UseOf(const CIRInstruction& ir)
         if (ir.opcode == Phi || ir.opcode == RegisterMove || ir.opcode == BroadcastElement ||
             ir.opcode == BroadcastElementAligned)
             return PrecisionUse::Carried;
-        return IsNarrowArithmetic(ir.opcode) || ir.opcode == KeepAlive ? PrecisionUse::Any
-                                                                       : PrecisionUse::Whole;
+        return ir.opcode == KeepAlive ? PrecisionUse::Any : UseOfOperation(ir.opcode).*operand;
     }
 }
 
@@ -64,7 +69,7 @@ PrecisionUse UseOf(const CIRInstruction& ir)
 
 PrecisionUse UseOfResult(const CIRInstruction& ir)
 {
-    return ir.IsCompare() ? PrecisionUse::Whole : UseOf(ir);
+    return ir.IsCompare() ? PrecisionUse::Whole : UseOf(ir, &OpcodeUse::result);
 }
 
 PrecisionUse UseOfSource(const CIRInstruction& ir, uint32_t source)
@@ -76,7 +81,7 @@ PrecisionUse UseOfSource(const CIRInstruction& ir, uint32_t source)
     if (source >= ir.GetRegularSourceCount() && source < ir.SourceCount() && ir.TiedSourceCount() != 0)
         return PrecisionUse::Carried;
     // Some messages have a payload of halves.
-    const PrecisionUse use = UseOf(ir);
+    const PrecisionUse use = UseOf(ir, &OpcodeUse::source);
     return use == PrecisionUse::Whole && operand.halfStride ? PrecisionUse::Prescribed : use;
 }
 
