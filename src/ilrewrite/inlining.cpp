@@ -11,11 +11,16 @@ namespace {
 constexpr int64_t kCallCost = 4;         // instructions that a call takes
 constexpr int64_t kBudget = 512;         // instructions of a program that grows by its choice
 constexpr int64_t kMostCopies = 1 << 15; // instructions that are copied for a program at most
+// Long functions gain little from losing their calls, as do those that go on calling others. Where each calls
+// the next one twice, the program would double with each step, and fill all that is allowed.
+constexpr uint32_t kLongFunction = 64;
+constexpr int64_t kMostLongCopies = 2048; // instructions of such functions
 
 struct Callee
 {
     int64_t size = 0;
-    uint32_t sites = 0; // that are still to be replaced
+    uint32_t sites = 0;      // that are still to be replaced
+    bool keepsCalls = false; // of functions that would have made the program too long
 };
 
 bool IsInlinable(const CShaderILFunction& function)
@@ -93,9 +98,9 @@ private:
             });
             if (Ok(status) && isNeeded)
                 status = RewriteFunction(program_, *function,
-                                         [this](CShaderInstructionList& old, CILEmitter& emit) {
+                                         [this, function](CShaderInstructionList& old, CILEmitter& emit) {
                                              for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i)
-                                                 if (!InlineCall(*old.GetInstruction(i), emit))
+                                                 if (!InlineCall(*old.GetInstruction(i), *function, emit))
                                                      emit.Move(old, i);
                                          });
             if (!Ok(status))
@@ -118,7 +123,7 @@ private:
                    : nullptr;
     }
 
-    bool InlineCall(const CShaderInstruction& il, CILEmitter& emit)
+    bool InlineCall(const CShaderInstruction& il, const CShaderILFunction& caller, CILEmitter& emit)
     {
         CShaderILFunction* const callee = FindCallee(il);
         if (!callee)
@@ -130,9 +135,11 @@ private:
         }
         const bool isOnlyCall = callee->Calls().callSites == 1;
         const uint32_t count = body->GetInstructionCount();
-        // What was chosen by its size may have grown since.
-        if (!isOnlyCall && copies_ + count > (inlining_ == ILInlining::Budgeted ? kBudget : kMostCopies))
+        if (!isOnlyCall && !MayCopy(*callee, count)) {
+            callees_[caller.Index()].keepsCalls = true;
             return false;
+        }
+        callees_[caller.Index()].keepsCalls |= callees_[callee->Index()].keepsCalls;
         if (inlining_ == ILInlining::Budgeted)
             --callees_[callee->Index()].sites;
         for (uint32_t i = 0; emit && i < count; ++i) {
@@ -144,10 +151,22 @@ private:
             else
                 emit.Copy(*body->GetInstruction(i));
         }
-        if (!isOnlyCall)
-            copies_ += count;
-        else if (emit)
+        if (isOnlyCall && emit)
             emit.Check(RewriteFunction(program_, *callee, LeaveEmpty));
+        return true;
+    }
+
+    // Counts the instructions if they may be copied. What was chosen by its size may have grown since.
+    bool MayCopy(const CShaderILFunction& callee, uint32_t count)
+    {
+        const bool isSafe = inlining_ == ILInlining::Safe;
+        const bool isLong = isSafe && count > kLongFunction;
+        if (copies_ + count > (inlining_ == ILInlining::Budgeted ? kBudget : kMostCopies) ||
+            (isLong && longCopies_ + count > kMostLongCopies) ||
+            (isSafe && callees_[callee.Index()].keepsCalls))
+            return false;
+        copies_ += count;
+        longCopies_ += isLong ? count : 0;
         return true;
     }
 
@@ -202,8 +221,9 @@ private:
     CShaderILFunctionList& functions_;
     const ILInlining inlining_;
     Array<CShaderILFunction*> order_;
-    Array<Callee> callees_; // by the place of the function
-    int64_t copies_ = 0;    // instructions
+    Array<Callee> callees_;  // by the place of the function
+    int64_t copies_ = 0;     // instructions
+    int64_t longCopies_ = 0; // of them, those of long functions
 };
 
 } // namespace

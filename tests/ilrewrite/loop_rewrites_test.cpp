@@ -125,7 +125,12 @@ TEST(Inlining, StaysWithinBounds)
         const std::string call = i == 19 ? "" : "Call #" + std::to_string(i + 1) + "\n";
         text += "Label #" + std::to_string(i) + "\nAddInt r0.x = r0.x, 1\n" + call + call + "Return\n";
     }
-    for (ILInlining inlining : {ILInlining::All, ILInlining::Safe, ILInlining::Budgeted}) {
+    const struct
+    {
+        ILInlining inlining;
+        uint32_t most;
+    } kCases[] = {{ILInlining::All, 70000}, {ILInlining::Safe, 3000}, {ILInlining::Budgeted, 600}};
+    for (const auto& [inlining, most] : kCases) {
         ILShader shader(text);
         shader.Split();
         EXPECT_EQ(BuildCallGraph(shader), ErrorCode::Success);
@@ -135,9 +140,27 @@ TEST(Inlining, StaysWithinBounds)
         for (uint32_t f = 0; f < functions.Size(); ++f)
             if (functions.GetFunction(f)->Calls().reachable)
                 instructions += functions.GetFunction(f)->GetInstructions()->GetInstructionCount();
-        EXPECT_LT(instructions, inlining == ILInlining::Budgeted ? 600u : 70000u);
+        EXPECT_LT(instructions, most);
         EXPECT_GT(instructions, 30u);
     }
+}
+
+// Shaders as they are: every function helps some others, and the longest has a few callers.
+TEST(Inlining, TakesInAllOfAnOrdinaryShader)
+{
+    const auto repeated = [](const char* line, uint32_t times) {
+        std::string text;
+        while (times-- > 0)
+            text += line;
+        return text;
+    };
+    ILShader shader(repeated("Call #0\n", 6) + "Return\nLabel #0\n" +
+                    repeated("AddInt r0.x = r0.x, 1\n", 200) + repeated("Call #1\n", 3) +
+                    "Return\nLabel #1\n" + repeated("AddInt r1.x = r1.x, r0.x\n", 20) + "Return\n");
+    shader.Split();
+    EXPECT_EQ(BuildCallGraph(shader), ErrorCode::Success);
+    EXPECT_EQ(InlineFunctions(shader, ILInlining::Safe), ErrorCode::Success);
+    EXPECT_THAT(shader.Text(), Not(HasSubstr("Call")));
 }
 
 TEST(Inlining, LeavesCycles)

@@ -1,0 +1,214 @@
+// What a client waits for: the compile of a shader, by its stage and by the length and shape of its program.
+// The counters tell the share of each phase, the time for one instruction and the most memory that a compile
+// takes. All times are the processor's, whatever else the machine does.
+#include "device/compiler.h"
+#include "native/finishing.h"
+#include "pipeline/pass_pipeline.h"
+#include "shaders.h"
+
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace OXA {
+namespace {
+
+using Bench::Shape;
+using Bench::Stage;
+
+struct Clock
+{
+    using duration = std::chrono::nanoseconds;
+    static duration now()
+    {
+        timespec time;
+        clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+        return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+    }
+};
+
+enum Phase
+{
+    kPreparation, // rewrites of the input program
+    kTranslation, // from there to IR
+    kPasses,      // optimisation and registers
+    kEmission,    // native code
+    kFinishing,   // jumps and what else needs the whole kernel
+    kPhaseCount,
+};
+constexpr const char* kPhaseNames[kPhaseCount] = {"prepare%", "translate%", "passes%", "emit%", "finish%"};
+
+Clock::duration g_spent[kPhaseCount];
+
+template <class Work>
+auto Timed(Phase phase, Work work)
+{
+    struct Stop
+    {
+        ~Stop() { g_spent[phase] += Clock::now() - start; }
+        Phase phase;
+        Clock::duration start;
+    } stop{phase, Clock::now()};
+    return work();
+}
+
+} // namespace
+
+// The linker sends the library's calls of these five through here, so that the library itself needs no clock.
+#define REAL(symbol) asm("__real_" symbol)
+#define WRAP(symbol) asm("__wrap_" symbol)
+#define PREPARE "_ZNK3OXA15CShaderCompiler13PrepareShaderERNS_7CShaderE"
+#define TRANSLATE                                                                                            \
+    "_ZN3OXA10CIRProgram6CreateERNS_12ICompileHostERNS_13CILTranslatorERNS_19CTranslationContextE"
+#define PASSES "_ZN3OXA15RunPassPipelineERNS_10CIRProgramERKNS_16SPipelineRequestERNS_15SPipelineResultE"
+#define EMIT "_ZN3OXA10CIRProgram14EmitNativeCodeERNS_18CNativeCodeEmitterE"
+#define FINISH "_ZN3OXA10FinishCodeERNS_18CNativeCodeEmitterERKNS_14FinishingStepsE"
+
+ErrorCode RealPrepare(const CShaderCompiler*, CShader&) REAL(PREPARE);
+RefPtr<CIRProgram> RealTranslate(ICompileHost&, CILTranslator&, CTranslationContext&) REAL(TRANSLATE);
+ErrorCode RealPasses(CIRProgram&, const SPipelineRequest&, SPipelineResult&) REAL(PASSES);
+ErrorCode RealEmit(CIRProgram*, CNativeCodeEmitter&) REAL(EMIT);
+ErrorCode RealFinish(CNativeCodeEmitter&, const FinishingSteps&) REAL(FINISH);
+
+ErrorCode TimedPrepare(const CShaderCompiler*, CShader&) WRAP(PREPARE);
+RefPtr<CIRProgram> TimedTranslate(ICompileHost&, CILTranslator&, CTranslationContext&) WRAP(TRANSLATE);
+ErrorCode TimedPasses(CIRProgram&, const SPipelineRequest&, SPipelineResult&) WRAP(PASSES);
+ErrorCode TimedEmit(CIRProgram*, CNativeCodeEmitter&) WRAP(EMIT);
+ErrorCode TimedFinish(CNativeCodeEmitter&, const FinishingSteps&) WRAP(FINISH);
+
+ErrorCode TimedPrepare(const CShaderCompiler* compiler, CShader& shader)
+{
+    return Timed(kPreparation, [&] { return RealPrepare(compiler, shader); });
+}
+RefPtr<CIRProgram> TimedTranslate(ICompileHost& host, CILTranslator& translator, CTranslationContext& context)
+{
+    return Timed(kTranslation, [&] { return RealTranslate(host, translator, context); });
+}
+ErrorCode TimedPasses(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result)
+{
+    return Timed(kPasses, [&] { return RealPasses(program, request, result); });
+}
+ErrorCode TimedEmit(CIRProgram* program, CNativeCodeEmitter& emitter)
+{
+    return Timed(kEmission, [&] { return RealEmit(program, emitter); });
+}
+ErrorCode TimedFinish(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
+{
+    return Timed(kFinishing, [&] { return RealFinish(emitter, steps); });
+}
+
+namespace {
+
+double StatusInKilobytes(const char* name)
+{
+    double kilobytes = 0;
+    if (std::FILE* status = std::fopen("/proc/self/status", "r")) {
+        char line[128];
+        while (std::fgets(line, sizeof line, status))
+            if (std::strncmp(line, name, std::strlen(name)) == 0)
+                std::sscanf(line + std::strlen(name), ": %lf", &kilobytes);
+        std::fclose(status);
+    }
+    return kilobytes;
+}
+
+// In a process of its own, because a heap keeps what it once had.
+double PeakKilobytes(const Bench::ShaderSpec& spec, OPTIMIZER_LEVEL level)
+{
+    int ends[2];
+    if (pipe(ends) != 0)
+        return 0;
+    const pid_t child = fork();
+    if (child == 0) {
+        Bench::ShaderSpec small = spec;
+        small.length = 10;
+        Bench::MakeShader(small)->Compile(level);
+        const auto shader = Bench::MakeShader(spec);
+        const double before = StatusInKilobytes("VmRSS");
+        shader->Compile(level);
+        const double peak = StatusInKilobytes("VmHWM") - before;
+        const bool isSent = write(ends[1], &peak, sizeof peak) == sizeof peak;
+        _exit(isSent ? 0 : 1);
+    }
+    double peak = 0;
+    close(ends[1]);
+    const bool isReceived = child > 0 && read(ends[0], &peak, sizeof peak) == sizeof peak;
+    close(ends[0]);
+    if (child > 0)
+        waitpid(child, nullptr, 0);
+    return isReceived ? peak : 0;
+}
+
+void Compile(benchmark::State& state, Bench::ShaderSpec spec, OPTIMIZER_LEVEL level)
+{
+    spec.length = static_cast<uint32_t>(state.range(0));
+    const double peak = PeakKilobytes(spec, level);
+    const auto shader = Bench::MakeShader(spec);
+    for (Clock::duration& spent : g_spent)
+        spent = {};
+    const Clock::duration start = Clock::now();
+    for (auto _ : state)
+        if (!shader->Compile(level)) {
+            state.SkipWithError("the compile failed");
+            return;
+        }
+    const Clock::duration total = Clock::now() - start;
+    for (uint32_t phase = 0; phase < kPhaseCount; ++phase)
+        state.counters[kPhaseNames[phase]] =
+            100.0 * static_cast<double>(g_spent[phase].count()) / static_cast<double>(total.count());
+    state.counters["us/instruction"] = std::chrono::duration<double, std::micro>(total).count() /
+                                       static_cast<double>(state.iterations()) / spec.length;
+    state.counters["peakKB"] = peak;
+}
+
+// Of FamC, where vertices take the scalar path; and of FamA, where they take the other one.
+const struct
+{
+    RenderCoreFamily family;
+    const char* name;
+    std::vector<Bench::Stage> stages;
+} kGenerations[] = {
+    {RenderCoreFamily::FamA, "FamA", {Stage::Vertex}},
+    {RenderCoreFamily::FamC,
+     "FamC",
+     {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry, Stage::Pixel, Stage::Compute}},
+};
+
+// Filters choose: --benchmark_filter=Direct3D/FamC/Pixel/Loops/1000/
+const bool g_isRegistered = [] {
+    const auto add = [](const Bench::ShaderSpec& spec, const char* generation, OPTIMIZER_LEVEL level,
+                        int64_t longest) {
+        const auto nameOf = [](auto& names, auto value) { return names[static_cast<uint32_t>(value)]; };
+        const std::string name =
+            std::string(nameOf(Bench::kApiNames, spec.api)) + "/" + generation + "/" +
+            nameOf(Bench::kStageNames, spec.stage) + "/" + nameOf(Bench::kShapeNames, spec.shape) +
+            (level == OPTIMIZER_LEVEL::Default ? "" : "/level" + std::to_string(int(level)));
+        benchmark::RegisterBenchmark(name.c_str(), Compile, spec, level)
+            ->RangeMultiplier(10)
+            ->Range(100, longest)
+            ->Unit(benchmark::kMillisecond);
+    };
+    using enum Bench::Api;
+    for (const Bench::Api api : {OpenGL, Direct3D})
+        for (const auto& generation : kGenerations)
+            for (const Stage stage : generation.stages)
+                for (const Shape shape :
+                     {Shape::Straight, Shape::Branches, Shape::Loops, Shape::Textures, Shape::Arrays})
+                    add({api, stage, shape, 0, generation.family}, generation.name, OPTIMIZER_LEVEL::Default,
+                        100000);
+    const Bench::ShaderSpec vertex = {OpenGL, Stage::Vertex, Shape::Branches, 0, RenderCoreFamily::FamA};
+    add(vertex, "FamA", OPTIMIZER_LEVEL::None, 10000);
+    add(vertex, "FamA", OPTIMIZER_LEVEL::Full, 10000);
+    for (const Shape shape : {Shape::Calls, Shape::CallPairs, Shape::Functions})
+        add({OpenGL, Stage::Vertex, shape, 0, RenderCoreFamily::FamA}, "FamA", OPTIMIZER_LEVEL::Default,
+            shape == Shape::CallPairs ? 1000 : 32000);
+    return true;
+}();
+
+} // namespace
+} // namespace OXA

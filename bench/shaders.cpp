@@ -1,0 +1,601 @@
+#include "shaders.h"
+
+#include "frontend/bytecode_program.h"
+#include "frontend/direct3d_client.h"
+#include "frontend/vertex_client.h"
+
+#include <array>
+#include <span>
+#include <tuple>
+#include <vector>
+
+namespace OXA::Bench {
+namespace {
+
+using namespace TestTools;
+using enum OperandType;
+
+constexpr uint32_t kTemporaries = 12, kInputs = 4, kConstants = 8, kArraySize = 8, kPoints = 4;
+constexpr uint32_t kCondition = kTemporaries; // only bytecode compares and jumps in two steps
+
+// --- What programs consist of, whoever hands them over.
+
+enum class Verb : uint8_t
+{
+    MultiplyAdd,
+    Dot,
+    Move,
+    Sample,
+    StoreElement,
+    LoadElement,
+    If, // the first source is less than the second
+    EndIf,
+    Loop,
+    BreakIf,
+    EndLoop,
+};
+
+struct Source
+{
+    enum Kind : uint8_t
+    {
+        Temporary,
+        Constant,
+        Input,
+    } kind;
+    uint32_t number;
+};
+
+struct Statement
+{
+    Verb verb;
+    uint32_t to = 0; // temporary
+    std::vector<Source> from = {};
+};
+
+Source Temporary(uint32_t number) { return {Source::Temporary, number % kTemporaries}; }
+Source Constant(uint32_t number) { return {Source::Constant, number % kConstants}; }
+
+// Lighting-like arithmetic over a dozen values.
+Statement Compute(uint32_t number)
+{
+    const uint32_t to = number % kTemporaries;
+    const Source first = number % 11 == 3 ? Source{Source::Input, number % kInputs} : Temporary(number + 5);
+    if (number % 5 == 0)
+        return {Verb::Dot, to, {first, Constant(number)}};
+    if (number % 7 == 0)
+        return {Verb::Move, to, {first}};
+    return {Verb::MultiplyAdd, to, {first, Constant(number), Temporary(number + 7)}};
+}
+
+// Shapes repeat a pattern of so many instructions, at the end of which every construct is closed.
+constexpr uint32_t kPatternLength = 24;
+
+struct PatternStep
+{
+    uint32_t step;
+    Verb verb;
+};
+constexpr PatternStep kBranches[] = {{10, Verb::If}, {18, Verb::EndIf}};
+constexpr PatternStep kLoops[] = {
+    {5, Verb::If}, {11, Verb::EndIf}, {12, Verb::Loop}, {17, Verb::BreakIf}, {23, Verb::EndLoop}};
+constexpr PatternStep kTextures[] = {{3, Verb::Sample}, {11, Verb::Sample}, {19, Verb::Sample}};
+constexpr PatternStep kArrays[] = {{2, Verb::StoreElement},  {8, Verb::LoadElement}, {10, Verb::If},
+                                   {14, Verb::StoreElement}, {18, Verb::EndIf},      {20, Verb::LoadElement}};
+
+std::span<const PatternStep> PatternOf(Shape shape)
+{
+    switch (shape) {
+    case Shape::Branches:
+        return kBranches;
+    case Shape::Loops:
+        return kLoops;
+    case Shape::Textures:
+        return kTextures;
+    case Shape::Arrays:
+        return kArrays;
+    default:
+        return {};
+    }
+}
+
+Statement StatementAt(Shape shape, uint32_t number)
+{
+    const uint32_t to = number % kTemporaries;
+    for (const PatternStep& step : PatternOf(shape))
+        if (step.step == number % kPatternLength)
+            switch (step.verb) {
+            case Verb::If:
+            case Verb::BreakIf:
+                return {step.verb, 0, {Temporary(number), Constant(number)}};
+            case Verb::StoreElement:
+                return {step.verb, 0, {Temporary(number + 3), Temporary(number + 5)}};
+            case Verb::Sample:
+            case Verb::LoadElement:
+                return {step.verb, to, {Temporary(number + 5)}};
+            default:
+                return {step.verb};
+            }
+    return Compute(number);
+}
+
+std::vector<Statement> StatementsOf(const ShaderSpec& spec)
+{
+    std::vector<Statement> statements;
+    for (uint32_t i = 0; i < kTemporaries; ++i)
+        statements.push_back({Verb::Move, i, {{Source::Input, i % kInputs}}});
+    const uint32_t length = HasFunctions(spec.shape) ? 0 : spec.length;
+    const uint32_t whole = length - length % kPatternLength;
+    for (uint32_t i = 0; i < length; ++i)
+        statements.push_back(i < whole ? StatementAt(spec.shape, i) : Compute(i));
+    return statements;
+}
+
+// --- OpenGL
+
+std::string Numbered(const char* prefix, uint32_t number, const char* suffix = "")
+{
+    return prefix + std::to_string(number) + suffix;
+}
+
+std::string TextOf(const Source& source, Stage stage)
+{
+    switch (source.kind) {
+    case Source::Temporary:
+        return Numbered("r", source.number);
+    case Source::Constant:
+        return Numbered("c", source.number);
+    case Source::Input:
+        break;
+    }
+    switch (stage) {
+    case Stage::Hull:
+        return Numbered("v", source.number, "@[point0.x]");
+    case Stage::Domain:
+    case Stage::Geometry:
+        return Numbered("v", source.number, "@[1]");
+    case Stage::Compute:
+        return "v0";
+    default:
+        return Numbered("v", source.number);
+    }
+}
+
+std::string TextOf(const Statement& statement, Stage stage)
+{
+    const std::string to = Numbered(" r", statement.to, " = ");
+    std::array<std::string, 3> from;
+    for (size_t i = 0; i < statement.from.size(); ++i)
+        from[i] = TextOf(statement.from[i], stage);
+    switch (statement.verb) {
+    case Verb::MultiplyAdd:
+        return "MultiplyAddFloat" + to + from[0] + ", " + from[1] + ", " + from[2];
+    case Verb::Dot:
+        return "Dot4" + to + from[0] + ", " + from[1];
+    case Verb::Move:
+        return "Move" + to + from[0];
+    case Verb::Sample:
+        return stage == Stage::Pixel ? "Sample" + to + from[0] + ", t0, s0"
+                                     : "SampleLevel" + to + from[0] + ", t0, s0, " + from[0] + ".w";
+    case Verb::StoreElement:
+        return "Move x0[" + from[0] + ".x] = " + from[1];
+    case Verb::LoadElement:
+        return "Move" + to + "x0[" + from[0] + ".x]";
+    case Verb::If:
+        return "IfCompareFloat.Less " + from[0] + ".x, " + from[1] + ".y";
+    case Verb::EndIf:
+        return "EndIf";
+    case Verb::Loop:
+        return "Loop";
+    case Verb::BreakIf:
+        return "BreakCompareFloat.Less " + from[0] + ".x, " + from[1] + ".y";
+    case Verb::EndLoop:
+        return "EndLoop";
+    }
+    return {};
+}
+
+std::string Call(uint32_t function) { return Numbered("Call #", function, "\n"); }
+
+std::string FunctionsOf(const ShaderSpec& spec)
+{
+    const bool isFlat = spec.shape == Shape::Functions;
+    const uint32_t length = isFlat ? 40 : 4, count = spec.length / length;
+    std::string text;
+    for (uint32_t i = 0; i < count; ++i) {
+        text += Numbered("Label #", i, "\n");
+        for (uint32_t k = 0; k < (isFlat ? length : 1); ++k)
+            text += TextOf(Compute(i + k), spec.stage) + "\n";
+        for (uint32_t call = 0; call < (spec.shape == Shape::CallPairs ? 2 : 1) && !isFlat; ++call)
+            text += i + 1 < count ? Call(i + 1) : "";
+        text += "Return\n";
+    }
+    return text;
+}
+
+std::string ProgramText(const ShaderSpec& spec)
+{
+    std::string text;
+    for (const Statement& statement : StatementsOf(spec))
+        text += TextOf(statement, spec.stage) + "\n";
+    for (uint32_t i = 0; i < spec.length / 40 && spec.shape == Shape::Functions; ++i)
+        text += Call(i) + Call(i);
+    if (spec.shape == Shape::Calls || spec.shape == Shape::CallPairs)
+        text += Call(0);
+    if (spec.stage == Stage::Compute)
+        text += "StoreRaw u0 = v0.x, r0\nStoreRaw u0 = v0.y, r1\n";
+    else
+        text += spec.stage == Stage::Pixel ? "AddFloat o0 = r0, r1\n" : "Move o0 = r0\nMove o1 = r1\n";
+    if (spec.stage == Stage::Geometry)
+        text += "EmitVertex\n";
+    if (HasFunctions(spec.shape))
+        text += "Return\n" + FunctionsOf(spec);
+    return text + "EndProgram";
+}
+
+// Each stage has entries of its own, with the same names.
+#define OXA_BENCH_STAGE(stage, firstRecord)                                                                  \
+    struct stage##Entries                                                                                    \
+    {                                                                                                        \
+        using Builder = C##stage##ShaderIfc;                                                                 \
+        using Outputs = std::tuple<SCompilerOutput##stage##ShaderOpenGL_##firstRecord*,                      \
+                                   SCompilerOutput##stage##ShaderOpenGL_FamC*,                               \
+                                   SCompilerOutput##stage##ShaderOpenGL_FamD*>;                              \
+        static int Create(Builder* program, void* compiler, void*& shader)                                   \
+        {                                                                                                    \
+            return Create##stage##ShaderOpenGL(program, nullptr, compiler, shader);                          \
+        }                                                                                                    \
+        static void Delete(void*& shader) { Delete##stage##ShaderOpenGL(shader); }                           \
+        static int Compile(void* shader, auto*& output, auto... arguments)                                   \
+        {                                                                                                    \
+            return Compile##stage##ShaderOpenGL(shader, arguments..., nullptr, output);                      \
+        }                                                                                                    \
+        static void DeleteOutput(auto*& output) { DeleteCompilerOutput##stage##ShaderOpenGL(output); }       \
+    };
+OXA_BENCH_STAGE(Vertex, FamA)
+OXA_BENCH_STAGE(Hull, FamA)
+OXA_BENCH_STAGE(Domain, FamA)
+OXA_BENCH_STAGE(Geometry, FamA)
+OXA_BENCH_STAGE(Pixel, FamB)
+OXA_BENCH_STAGE(Compute, FamA)
+#undef OXA_BENCH_STAGE
+
+// --- What only some stages declare.
+void DeclareMore(CVertexShaderIfc&) {}
+void DeclareMore(CPixelShaderIfc&) {}
+void DeclareMore(CHullShaderIfc& program)
+{
+    program.DeclareInputControlPointCount(kPoints);
+    program.DeclareOutputControlPointCount(kPoints);
+    program.DeclareOutputControlPointID();
+}
+void DeclareMore(CDomainShaderIfc& program) { program.DeclareInputControlPointCount(kPoints); }
+void DeclareMore(CGeometryShaderIfc& program)
+{
+    program.DeclareInputPrimitive(GSHADER_INPUT_PRIMITIVE_TYPE::Triangle);
+    program.DeclareOutputTopology(PRIMITIVE_TOPOLOGY_TYPE::TriangleStrip);
+    program.DeclareMaxOutputVertexCount(3);
+}
+void DeclareMore(CComputeShaderIfc& program)
+{
+    program.DeclareThreadGroupSize(64, 1, 1);
+    program.DeclareUAVRaw(0, false);
+}
+
+template <class Entries>
+class OpenGLShader : public BenchShader
+{
+public:
+    explicit OpenGLShader(const ShaderSpec& spec) : spec_(spec)
+    {
+        const PLATFORM_STR platform = PlatformOf(spec.family);
+        SBindingTableLayout layout = PlainLayout();
+        for (SStageBindingLayout& stage : layout.stages) {
+            stage.firstUAV = 64;
+            stage.lastUAV = 71;
+            stage.lastRenderTarget = 7;
+        }
+        const _SOxaAdapterInfo adapter = {};
+        isReady_ = CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler_) &&
+                   Ok(Entries::Builder::Create(SHADER_VERSION_TYPE::V4, program_)) && Write() &&
+                   Entries::Create(program_, compiler_, shader_);
+    }
+    ~OpenGLShader() override
+    {
+        Entries::Delete(shader_);
+        s_shader* program = program_;
+        FreeShaderOpenGL(program);
+        DeleteShaderCompilerOpenGL(compiler_);
+    }
+
+    bool Compile(OPTIMIZER_LEVEL level) override
+    {
+        const auto compile = [&](auto* output) {
+            bool isCompiled = false;
+            if constexpr (std::is_same_v<Entries, PixelEntries>)
+                isCompiled = Entries::Compile(shader_, output, level, SIMD_LEVEL::All) == 1;
+            else
+                isCompiled = Entries::Compile(shader_, output, level) == 1;
+            Entries::DeleteOutput(output);
+            return isCompiled;
+        };
+        const typename Entries::Outputs outputs = {};
+        return isReady_ && (spec_.family <= RenderCoreFamily::FamB   ? compile(std::get<0>(outputs))
+                            : spec_.family == RenderCoreFamily::FamC ? compile(std::get<1>(outputs))
+                                                                     : compile(std::get<2>(outputs)));
+    }
+
+private:
+    bool Write()
+    {
+        CShaderIfc& program = *program_;
+        if (spec_.stage == Stage::Compute)
+            program.DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X | SHADER_MASK::Y | SHADER_MASK::Z);
+        for (uint32_t i = 0; i < kInputs && spec_.stage != Stage::Compute; ++i)
+            program.DeclareInput(i,
+                                 i == 0 && spec_.stage != Stage::Pixel ? SHADER_USAGE::Position
+                                                                       : SHADER_USAGE::TextureCoordinate,
+                                 i, SHADER_MASK::XYZW,
+                                 spec_.stage == Stage::Pixel ? SHADER_INTERPOLATION_MODE::Linear
+                                                             : SHADER_INTERPOLATION_MODE::Default);
+        if (spec_.stage == Stage::Pixel) {
+            program.DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
+        } else if (spec_.stage != Stage::Compute) {
+            program.DeclareOutput(0, SHADER_USAGE::Position, 0, SHADER_MASK::XYZW);
+            program.DeclareOutput(1, SHADER_USAGE::TextureCoordinate, 0, SHADER_MASK::XYZW);
+        }
+        for (uint32_t i = 0; i < kConstants; ++i)
+            program.DeclareConstantRegister(i);
+        program.DeclareTemporaryRegisters(kTemporaries);
+        if (spec_.shape == Shape::Arrays)
+            program.DeclareIndexedTemporaryArray(0, kArraySize);
+        if (spec_.shape == Shape::Textures) {
+            program.DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float);
+            program.DeclareSampler(0, {});
+        }
+        DeclareMore(*program_);
+        return Ok(AddProgram(program, ProgramText(spec_)));
+    }
+
+    const ShaderSpec spec_;
+    typename Entries::Builder* program_ = nullptr;
+    void* compiler_ = nullptr;
+    void* shader_ = nullptr;
+    bool isReady_ = false;
+};
+
+// --- Direct3D
+
+constexpr uint32_t kPlane = 3 << 11, kFloats = 0x5555, kIfNotZero = 1 << 18, kLinear = 2 << 11;
+
+constexpr ProgramType kProgramTypes[] = {ProgramType::Vertex,   ProgramType::Hull,  ProgramType::Domain,
+                                         ProgramType::Geometry, ProgramType::Pixel, ProgramType::Compute};
+
+TokenList TokensOf(const Source& source, Stage stage, uint32_t selection = Swizzle())
+{
+    switch (source.kind) {
+    case Source::Temporary:
+        return MakeOperand(Temp, selection, {source.number});
+    case Source::Constant:
+        return Element(ConstantBuffer, 0, source.number, selection);
+    case Source::Input:
+        break;
+    }
+    switch (stage) {
+    case Stage::Hull:
+        return Element(Input, Index(MakeOperand(OutputControlPointId, Select(0))), source.number, selection);
+    case Stage::Domain:
+        return Element(InputControlPoint, 1, source.number, selection);
+    case Stage::Geometry:
+        return Element(Input, 1, source.number, selection);
+    case Stage::Compute:
+        return MakeOperand(InputThreadId, Swizzle(SShaderSwizzle::XXXX));
+    default:
+        return MakeOperand(Input, selection, {source.number});
+    }
+}
+
+void Add(BytecodeProgram& program, const Statement& statement, Stage stage)
+{
+    const TokenList to = Masked(Temp, statement.to);
+    std::vector<TokenList> operands = {to};
+    for (const Source& source : statement.from)
+        operands.push_back(TokensOf(source, stage));
+    const auto element = [&] { return Index(TokensOf(statement.from[0], stage, Select(0))); };
+    const auto compare = [&] {
+        program.Add(Opcode::Lt, {Masked(Temp, kCondition, 1), operands[1], operands[2]});
+        return Selected(Temp, kCondition, 0);
+    };
+    switch (statement.verb) {
+    case Verb::MultiplyAdd:
+        program.Add(Opcode::Mad, operands);
+        break;
+    case Verb::Dot:
+        program.Add(Opcode::Dp4, operands);
+        break;
+    case Verb::Move:
+        program.Add(Opcode::Mov, operands);
+        break;
+    case Verb::Sample:
+        operands.push_back(Swizzled(Resource, 0));
+        operands.push_back(MakeOperand(Sampler, 0, {0}));
+        if (stage != Stage::Pixel)
+            operands.push_back(TokensOf(statement.from[0], stage, Select(3)));
+        program.Add(stage == Stage::Pixel ? Opcode::Sample : Opcode::SampleL, operands);
+        break;
+    case Verb::StoreElement:
+        program.Add(Opcode::Mov, {Element(IndexableTemp, 0, element(), Mask(15)), operands[2]});
+        break;
+    case Verb::LoadElement:
+        program.Add(Opcode::Mov, {to, Element(IndexableTemp, 0, element())});
+        break;
+    case Verb::If:
+        program.Add(Opcode::If, {compare()}, {kIfNotZero});
+        break;
+    case Verb::EndIf:
+        program.Add(Opcode::EndIf);
+        break;
+    case Verb::Loop:
+        program.Add(Opcode::Loop);
+        break;
+    case Verb::BreakIf:
+        program.Add(Opcode::BreakC, {compare()}, {kIfNotZero});
+        break;
+    case Verb::EndLoop:
+        program.Add(Opcode::EndLoop);
+        break;
+    }
+}
+
+void DeclareInputs(BytecodeProgram& program, Stage stage)
+{
+    for (uint32_t i = 0; i < kInputs; ++i)
+        switch (stage) {
+        case Stage::Pixel:
+            program.Add(Opcode::DclInputPs, {Masked(Input, i)}, {kLinear});
+            break;
+        case Stage::Hull:
+        case Stage::Geometry:
+            program.Add(Opcode::DclInput, {Element(Input, stage == Stage::Hull ? kPoints : 3, i, Mask(15))});
+            break;
+        case Stage::Domain:
+            program.Add(Opcode::DclInput, {Element(InputControlPoint, kPoints, i, Mask(15))});
+            break;
+        case Stage::Vertex:
+            program.Add(Opcode::DclInput, {Masked(Input, i)});
+            break;
+        case Stage::Compute:
+            break;
+        }
+}
+
+void DeclareStage(BytecodeProgram& program, Stage stage)
+{
+    constexpr uint32_t kQuad = 3, kTriangle = 3, kTriangleStrip = 5;
+    if (stage == Stage::Hull)
+        program.Add(Opcode::HsDecls);
+    if (stage == Stage::Hull || stage == Stage::Domain) {
+        program.Add(Opcode::DclInputControlPointCount, {}, {kPoints << 11});
+        program.Add(Opcode::DclTessDomain, {}, {kQuad << 11});
+    }
+    if (stage == Stage::Hull)
+        program.Add(Opcode::DclOutputControlPointCount, {}, {kPoints << 11});
+    if (stage == Stage::Geometry) {
+        program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
+        program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kTriangleStrip << 11});
+        program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {3}});
+    }
+    if (stage == Stage::Compute) {
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {0})});
+        program.Add(Opcode::DclInput, {MakeOperand(InputThreadId, Mask(1))});
+        program.Add(Opcode::DclThreadGroup, {}, {.words = {64, 1, 1}});
+    }
+}
+
+BytecodeProgram MakeBytecode(const ShaderSpec& spec)
+{
+    BytecodeProgram program(kProgramTypes[static_cast<uint32_t>(spec.stage)]);
+    DeclareStage(program, spec.stage);
+    program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 0, kConstants)});
+    if (spec.shape == Shape::Textures) {
+        program.Add(Opcode::DclSampler, {MakeOperand(Sampler, 0, {0})});
+        program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {0})}, {kPlane, {}, {kFloats}});
+    }
+    if (spec.stage == Stage::Hull) {
+        program.Add(Opcode::HsControlPointPhase);
+        program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
+    }
+    DeclareInputs(program, spec.stage);
+    const uint32_t outputs = spec.stage == Stage::Compute ? 0 : spec.stage == Stage::Pixel ? 1 : 2;
+    for (uint32_t i = 0; i < outputs; ++i)
+        if (i == 0 && spec.stage != Stage::Pixel && spec.stage != Stage::Hull)
+            program.Add(Opcode::DclOutputSiv, {Masked(Output, i)}, {.words = {kPosition}});
+        else
+            program.Add(Opcode::DclOutput, {Masked(Output, i)});
+    program.Add(Opcode::DclTemps, {}, {.words = {kTemporaries + 1}});
+    if (spec.shape == Shape::Arrays)
+        program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, kArraySize, 4}});
+
+    for (const Statement& statement : StatementsOf(spec))
+        Add(program, statement, spec.stage);
+    for (uint32_t i = 0; i < outputs; ++i)
+        program.Add(Opcode::Add, {Masked(Output, i), Swizzled(Temp, i), Swizzled(Temp, i + 1)});
+    if (spec.stage == Stage::Compute)
+        program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(15), {0}),
+                                       MakeOperand(InputThreadId, Select(0)), Swizzled(Temp, 0)});
+    if (spec.stage == Stage::Geometry)
+        program.Add(Opcode::Emit);
+    program.Add(Opcode::Ret);
+    return program;
+}
+
+class Direct3DShader : public BenchShader
+{
+public:
+    explicit Direct3DShader(const ShaderSpec& spec)
+        : stage_(spec.stage), client_(spec.family), program_(MakeBytecode(spec))
+    {
+    }
+
+    bool Compile(OPTIMIZER_LEVEL level) override
+    {
+        const SD3D10CompilerFunctions& functions = client_.functions;
+        SCompilerOutputCommon* output = nullptr;
+        const uint32_t* const tokens = program_.Tokens();
+        const auto compile = [&](auto entry, auto remove, auto... more) {
+            const bool isCompiled =
+                entry(client_.compiler, tokens, nullptr, nullptr, level, more..., &output);
+            remove(&output);
+            return isCompiled;
+        };
+        switch (stage_) {
+        case Stage::Vertex:
+            return compile(functions.compileVertexShader, functions.deleteVertexOutput, nullptr);
+        case Stage::Hull:
+            return compile(functions.compileHullShader, functions.deleteHullOutput);
+        case Stage::Domain:
+            return compile(functions.compileDomainShader, functions.deleteDomainOutput);
+        case Stage::Geometry:
+            return compile(functions.compileGeometryShader, functions.deleteGeometryOutput);
+        case Stage::Compute:
+            return compile(functions.compileComputeShader, functions.deleteComputeOutput);
+        case Stage::Pixel:
+            break;
+        }
+        SPixelOutputExtension* extension = nullptr;
+        const bool isCompiled = functions.compilePixelShader(
+            client_.compiler, tokens, nullptr, nullptr, level, SIMD_LEVEL::All, nullptr, &output, &extension);
+        functions.deletePixelOutput(&output, &extension);
+        return isCompiled;
+    }
+
+private:
+    const Stage stage_;
+    Direct3DClient client_;
+    BytecodeProgram program_;
+};
+
+} // namespace
+
+std::unique_ptr<BenchShader> MakeShader(const ShaderSpec& spec)
+{
+    if (spec.api == Api::Direct3D)
+        return HasFunctions(spec.shape) ? nullptr : std::make_unique<Direct3DShader>(spec);
+    switch (spec.stage) {
+    case Stage::Vertex:
+        return std::make_unique<OpenGLShader<VertexEntries>>(spec);
+    case Stage::Hull:
+        return std::make_unique<OpenGLShader<HullEntries>>(spec);
+    case Stage::Domain:
+        return std::make_unique<OpenGLShader<DomainEntries>>(spec);
+    case Stage::Geometry:
+        return std::make_unique<OpenGLShader<GeometryEntries>>(spec);
+    case Stage::Pixel:
+        return std::make_unique<OpenGLShader<PixelEntries>>(spec);
+    case Stage::Compute:
+        return std::make_unique<OpenGLShader<ComputeEntries>>(spec);
+    }
+    return nullptr;
+}
+
+} // namespace OXA::Bench

@@ -1,0 +1,69 @@
+// The shaders of the benchmark: programs of any length and several shapes, for every stage, as the drivers of
+// OpenGL and of Direct3D hand them over.
+//
+//     const std::unique_ptr<BenchShader> shader = MakeShader({Api::OpenGL, Stage::Pixel, Shape::Loops,
+//     1000}); if (shader && shader->Compile(OPTIMIZER_LEVEL::Default)) ...
+#pragma once
+
+#include "client_types.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace OXA::Bench {
+
+enum class Api : uint8_t
+{
+    OpenGL,
+    Direct3D,
+};
+constexpr const char* kApiNames[] = {"OpenGL", "Direct3D"};
+
+enum class Stage : uint8_t
+{
+    Vertex,
+    Hull,
+    Domain,
+    Geometry,
+    Pixel,
+    Compute,
+};
+constexpr const char* kStageNames[] = {"Vertex", "Hull", "Domain", "Geometry", "Pixel", "Compute"};
+
+enum class Shape : uint8_t
+{
+    Straight, // one block of arithmetic
+    Branches, // one every 24 instructions
+    Loops,    // and branches: a block for every six
+    Textures, // one access every eight
+    Arrays,   // which the program indexes, one access every six, with branches
+    // Of OpenGL only
+    Calls,     // every four instructions are a function, which calls the next one
+    CallPairs, // the same, twice
+    Functions, // of 40 instructions, which the main program calls twice each
+};
+constexpr const char* kShapeNames[] = {"Straight", "Branches", "Loops",     "Textures",
+                                       "Arrays",   "Calls",    "CallPairs", "Functions"};
+constexpr bool HasFunctions(Shape shape) { return shape >= Shape::Calls; }
+
+struct ShaderSpec
+{
+    Api api;
+    Stage stage;
+    Shape shape;
+    uint32_t length; // instructions of the program
+    RenderCoreFamily family = RenderCoreFamily::FamC;
+};
+
+class BenchShader
+{
+public:
+    virtual ~BenchShader() = default;
+    virtual bool Compile(OPTIMIZER_LEVEL level) = 0;
+};
+
+// Null when a client refuses the program.
+std::unique_ptr<BenchShader> MakeShader(const ShaderSpec& spec);
+
+} // namespace OXA::Bench
