@@ -49,6 +49,8 @@ public:
     {
         return RegisterOf(value, 2 * number, 2 * half);
     }
+    // For messages to arrays in scratch memory.
+    virtual uint32_t ArrayHeader() { return threadHeader(); }
     uint32_t TakeValue() { return translated.Take(4 * numberedHalves_ * registersPerValue); }
 
     // Registers that the program indexes have a copy in scratch memory. Its elements are whole registers of
@@ -182,6 +184,8 @@ public:
     ErrorCode Initialize() override;
     // The dispatch register keeps its place, too.
     bool IsReservedRegister(uint32_t reg) const override;
+    // The thread's own one has the number of its barrier where messages look for an offset.
+    uint32_t ArrayHeader() override { return arrayHeader_(); }
 
     const SComputeContextSetup setup;
 
@@ -200,6 +204,7 @@ protected:
     void SetReservedRegisters(PayloadKind kind, uint32_t reg) override;
 
 private:
+    NamedRegisters<> arrayHeader_{translated};
     uint32_t dispatchPlace_ = kUnassignedRegister;
 };
 

@@ -168,7 +168,7 @@ void ReadElement(ScalarOperation& op, const ArrayElement& element, uint32_t into
         op.One(IROpcode::ScratchScatteredRead, half)
             .Set(&CIRTransfer::access, {.writesBefore = WritesTo(op, element)})
             .Dst(op.RegisterOf(into, component, half))
-            .Src(op.context.threadHeader())
+            .Src(op.context.ArrayHeader())
             .Src(op.RegisterOf(places, 0, half))
             .Src(FirstRegister(op, element, component, half));
     });
@@ -186,7 +186,7 @@ void WriteElement(ScalarOperation& op, const ArrayElement& element, uint32_t fro
     const uint32_t places = LoadPlaces(op, element, RegistersPerElement(op));
     op.ForEachRegister(inMemory, [&](uint32_t component, uint32_t half) {
         op.One(IROpcode::ScratchScatteredWrite, half)
-            .Src(op.context.threadHeader())
+            .Src(op.context.ArrayHeader())
             .Src(op.RegisterOf(places, 0, half))
             .Src(op.RegisterOf(from, component, half))
             .Src(FirstRegister(op, element, component, half));
@@ -220,7 +220,7 @@ void ReadDwords(ScalarOperation& op, const SIndexedArray& array, uint32_t places
         op.One(IROpcode::ScratchScatteredRead, half)
             .Set(&CIRTransfer::access, {.writesBefore = op.stage.counters.indexedTemporaryWrites})
             .Dst(op.RegisterOf(into, component, half))
-            .Src(op.context.threadHeader())
+            .Src(op.context.ArrayHeader())
             .Src(op.RegisterOf(places, component, half))
             .Src(IRValue::Immediate(array.scratchOffset + op.RegisterOf(0, 0, half)));
     });
@@ -262,7 +262,7 @@ void TranslateAddressedStore(ScalarOperation& op)
     }
     op.ForEachRegister(destination.writeMask, [&](uint32_t component, uint32_t half) {
         op.One(IROpcode::ScratchScatteredWrite, half)
-            .Src(op.context.threadHeader())
+            .Src(op.context.ArrayHeader())
             .Src(op.RegisterOf(places, component, half))
             .Src(op.RegisterOf(value, component, half))
             .Src(IRValue::Immediate(array.scratchOffset + op.RegisterOf(0, 0, half)));

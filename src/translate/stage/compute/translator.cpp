@@ -115,6 +115,7 @@ ErrorCode CComputeShaderTranslator::EmitPrologue(CIRBlock& block)
         ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
     if (setup.client == COMPILER_CLIENT_TYPE::OpenCL && setup.generation >= Generation::FamC)
         ir.Op(IROpcode::ComputeMessageHeader, 8).Dst(context_.addressHeader()).Src(context_.threadHeader());
+    ir.Op(IROpcode::ComputeHeaderClearOffset, 8).Dst(context_.ArrayHeader()).Src(context_.threadHeader());
     WidenNumbers(op);
     LoadGroupCount(op);
     SetUpInputs(op);

@@ -1,0 +1,157 @@
+// What the lanes of one thread tell each other: sub-groups, as kernels call them.
+#include "frontend/kernel_client.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using TestTools::KernelClient;
+using TestTools::Surface;
+
+constexpr uint32_t kItems = 64, kResults = 16;
+
+uint32_t ValueOf(uint32_t item) { return (item + 1) * 0x9E3779B9; }
+
+// Runs a program whose lanes leave up to sixteen results in r4 to r7. They find their value in r0.x, their
+// lane in r0.y and the number of lanes in r0.z.
+template <class Expect>
+void ExpectResults(const std::string& text, uint32_t most, const Expect& expect)
+{
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Full})
+            for (uint32_t width = 8; width <= most; width *= 2) {
+                SCOPED_TRACE(testing::Message() << "generation " << static_cast<int>(family) << ", width "
+                                                << width << ", level " << static_cast<int>(level));
+                KernelClient client(family);
+                client.level = level;
+                client.kernel->SetRequiredSimdWidth(width);
+                client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareTemporaryRegisters(12);
+                client.Write(R"(
+                    ShiftLeft r1.x = v0.x, 6
+                    LoadRaw r0.x = r1.x, u0
+                    LaneIndex r0.y =
+                    LaneCount r0.z =
+                    Move r4.xyzw = 0
+                    Move r5.xyzw = 0
+                    Move r6.xyzw = 0
+                    Move r7.xyzw = 0
+                    )" + text);
+                for (uint32_t i = 0; i < 4; ++i)
+                    client.Write("StoreRaw u0.xyzw = r1.x, r" + std::to_string(4 + i) +
+                                 ".xyzw\nAddInt r1.x = r1.x, 16");
+                ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                client.groupSize = {kItems, 1, 1};
+                client.Buffer(0) = Surface::Zeros(4 * kResults * kItems);
+                std::vector<uint32_t> values(kItems * kResults);
+                for (uint32_t i = 0; i < kItems; ++i)
+                    values[i * kResults] = ValueOf(i);
+                client.Buffer(0) = Surface::Buffer(values);
+                client.mayCopyUndefined = true;
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < kItems; ++i) {
+                    std::array<uint32_t, kResults> expected = {};
+                    expect(i, width, expected);
+                    for (uint32_t r = 0; r < kResults; ++r)
+                        EXPECT_EQ(client.Buffer(0).Dword(i * kResults + r), expected[r])
+                            << "item " << i << ", result " << r;
+                }
+            }
+}
+
+TEST(OpenCLLanes, VoteAndCount)
+{
+    ExpectResults(R"(
+        Move r4.x = r0.y
+        Move r4.y = r0.z
+        And r2.x = v0.x, 5
+        LaneBallot r4.z = r2.x
+        ActiveLaneMask r4.w =
+        And r2.y = v0.x, 2
+        If.NonZero r2.y
+            LaneBallot r5.x = r2.x
+            ActiveLaneMask r5.y =
+        Else
+            LaneBallot r5.z = r2.x
+        EndIf
+        Move r3.x = v0.x
+        Loop
+            And r3.y = r3.x, 3
+            BreakConditional.Zero r3.y
+            AddInt r3.x = r3.x, 1
+            ActiveLaneMask r5.w =
+        EndLoop)",
+                  32, [](uint32_t item, uint32_t width, std::array<uint32_t, kResults>& results) {
+                      const uint32_t first = item / width * width;
+                      const auto vote = [&](auto holds) {
+                          uint32_t mask = 0;
+                          for (uint32_t lane = 0; lane < width; ++lane)
+                              mask |= uint32_t{holds(first + lane)} << lane;
+                          return mask;
+                      };
+                      results = {item % width, width, vote([](uint32_t i) { return (i & 5) != 0; }),
+                                 ~0u >> (32 - width)};
+                      if (item & 2) {
+                          results[4] = vote([](uint32_t i) { return (i & 2) && (i & 5); });
+                          results[5] = vote([](uint32_t i) { return (i & 2) != 0; });
+                      } else {
+                          results[6] = vote([](uint32_t i) { return !(i & 2) && (i & 5); });
+                      }
+                      // The last round of an item finds those that have as many.
+                      const uint32_t rounds = -item & 3;
+                      if (rounds != 0)
+                          results[7] = vote([&](uint32_t i) { return (-i & 3) >= rounds; });
+                  });
+}
+
+TEST(OpenCLLanes, ReadEachOther)
+{
+    ExpectResults(R"(
+        ExclusiveOr r2.x = r0.y, 3
+        LaneRead r4.x = r0.x, r2.x
+        LaneRead r4.y = r0.x, 5
+        LaneRead16 r4.z = r0.x, r2.x
+        LaneRead8 r4.w = r0.x, r2.x
+        Not r2.y = r0.x
+        LaneReadRelative r5.x = r0.x, r2.y, 3
+        LaneReadRelative16 r5.y = r0.x, r2.y, r0.z
+        LaneReadRelative8 r5.z = r0.x, r2.y, 0
+        LaneRead r6.xyzw = r0.xxyz, r2.x
+        Move r3.x = 1
+        Move r5.w = r0.x
+        Loop
+            CompareUInt.Less r3.y = r3.x, r0.z
+            BreakConditional.Zero r3.y
+            ExclusiveOr r3.y = r0.y, r3.x
+            LaneRead r3.z = r5.w, r3.y
+            AddInt r5.w = r5.w, r3.z
+            ShiftLeft r3.x = r3.x, 1
+        EndLoop)",
+                  16, [](uint32_t item, uint32_t width, std::array<uint32_t, kResults>& results) {
+                      const uint32_t first = item / width * width, lane = item % width;
+                      const uint32_t other = ValueOf(first + (lane ^ 3));
+                      const uint32_t next = lane + 3 < width ? ValueOf(item + 3) : ~ValueOf(item + 3 - width);
+                      uint32_t sum = 0;
+                      for (uint32_t i = 0; i < width; ++i)
+                          sum += ValueOf(first + i);
+                      results = {other,
+                                 ValueOf(first + 5),
+                                 other & 0xFFFF,
+                                 other & 0xFF,
+                                 next,
+                                 ~ValueOf(item) & 0xFFFF,
+                                 ValueOf(item) & 0xFF,
+                                 sum,
+                                 other,
+                                 other,
+                                 lane ^ 3,
+                                 width};
+                  });
+}
+
+} // namespace
+} // namespace OXA

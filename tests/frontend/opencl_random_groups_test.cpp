@@ -1,0 +1,253 @@
+// Random kernels whose items work together: they hand each other values through the memory of their group, or
+// through a buffer, and count in both. All of them go the same way through barriers.
+//
+// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
+#include "frontend/kernel_client.h"
+#include "shared/branching_program.h"
+#include "shared/environment.h"
+
+#include <algorithm>
+#include <array>
+#include <sstream>
+
+namespace OXA {
+namespace {
+
+using TestTools::KernelClient;
+using TestTools::NumberFrom;
+using TestTools::Statement;
+using TestTools::StatementGenerator;
+using TestTools::Surface;
+
+constexpr uint32_t kItems = 64, kBins = 8, kFactor = 1664525, kElements = 4;
+
+// What a number stands for, by its remainder.
+enum Step : uint32_t
+{
+    Mix,
+    Exchange,       // in the memory of the group
+    ExchangeBytes,  // there, too
+    ExchangeBuffer, // in a buffer
+    Count,          // in a bin that the state picks
+    Greatest,       // of all in a bin
+    Remember,       // in an array of the item's own
+    StepCount,
+};
+
+struct Group
+{
+    std::array<uint32_t, kItems> states;
+    std::array<std::array<uint32_t, kElements>, kItems> arrays = {};
+
+    template <class Body>
+    void ForEach(Body body)
+    {
+        for (uint32_t i = 0; i < kItems; ++i)
+            states[i] = body(i, states[i]);
+    }
+    // Where the same branch was taken by all, all follow the same statements.
+    void Run(const std::vector<Statement>& statements)
+    {
+        for (const Statement& s : statements) {
+            if (s.kind == Statement::kMix)
+                Run(s.value);
+            else if (s.kind == Statement::kLoop)
+                for (uint32_t round = 0; round < s.value; ++round)
+                    Run(s.body);
+            else if (s.kind == Statement::kIf)
+                ForEach([&](uint32_t, uint32_t state) {
+                    return state & s.value ? state * kFactor + s.form : state ^ s.value;
+                });
+        }
+    }
+    void Run(uint32_t value)
+    {
+        const std::array<uint32_t, kItems> before = states;
+        const auto other = [&](uint32_t i) { return before[(i + value / 8) % kItems]; };
+        const auto inBin = [&](uint32_t i, auto combine) {
+            uint32_t result = 0;
+            for (uint32_t j = 0; j < kItems; ++j)
+                if (before[j] % kBins == i)
+                    result = combine(result, before[j]);
+            return result;
+        };
+        switch (value % StepCount) {
+        case Exchange:
+        case ExchangeBuffer:
+            return ForEach([&](uint32_t i, uint32_t state) { return state * kFactor + other(i); });
+        case ExchangeBytes:
+            return ForEach([&](uint32_t i, uint32_t state) { return state * kFactor + (other(i) & 0xFF); });
+        case Count:
+            return ForEach([&](uint32_t i, uint32_t state) {
+                return state * kFactor + inBin(i % kBins, [](uint32_t a, uint32_t b) { return a + b; });
+            });
+        case Greatest:
+            return ForEach([&](uint32_t i, uint32_t state) {
+                return state * kFactor +
+                       inBin(i % kBins, [](uint32_t a, uint32_t b) { return std::max(a, b); });
+            });
+        case Remember:
+            return ForEach([&](uint32_t i, uint32_t state) {
+                arrays[i][state % kElements] = state;
+                return state * kFactor + arrays[i][state / 8 % kElements];
+            });
+        default:
+            return ForEach([&](uint32_t, uint32_t state) { return state * kFactor + value; });
+        }
+    }
+};
+
+// The state is in r0.x, four times the item's number in r1.x, the number itself in r1.y.
+std::string TextOf(uint32_t value)
+{
+    const std::string next = "MultiplyAddUInt r0.x = r0.x, 1664525, ",
+                      distance = std::to_string(value / 8 % kItems);
+    const std::string place = "AddInt r2.x = r1.y, " + distance + "\nAnd r2.x = r2.x, 63\n";
+    const std::string clear = R"(
+        CompareUInt.Less r2.x = r1.y, 8
+        If.NonZero r2.x
+            StoreRaw g1.x = r1.x, 0
+        EndIf
+        Synchronise.group.shared
+        And r2.x = r0.x, 7
+        ShiftLeft r2.x = r2.x, 2
+        )",
+                      read = R"(
+        Synchronise.group.shared
+        And r2.x = r1.x, 31
+        LoadRaw r2.x = r2.x, g1
+        Synchronise.group.shared
+        )";
+    switch (value % StepCount) {
+    case Exchange:
+        return "StoreRaw g0.x = r1.x, r0.x\nSynchronise.group.shared\n" + place +
+               "ShiftLeft r2.x = r2.x, 2\nLoadRaw r2.x = r2.x, g0\nSynchronise.group.shared\n" + next +
+               "r2.x\n";
+    case ExchangeBytes:
+        return "AddressOf r3.xy = g2\nAddInt r3.x = r3.x, r1.y\nStoreByte g2.x = r3.xy, r0.x, 0\n"
+               "Synchronise.group.shared\n" +
+               place +
+               "AddressOf r3.xy = g2\nAddInt r3.x = r3.x, r2.x\nLoadByte r2.x = r3.xy, g2, 0\n"
+               "Synchronise.group.shared\n" +
+               next + "r2.x\n";
+    case ExchangeBuffer:
+        return "StoreRaw u1.x = r1.x, r0.x\nSynchronise.group.uavs\n" + place +
+               "ShiftLeft r2.x = r2.x, 2\nLoadRaw r2.x = r2.x, u1\nSynchronise.group.uavs\n" + next +
+               "r2.x\n";
+    case Count:
+        return clear + "AtomicAdd g1 = r2.x, r0.x" + read + next + "r2.x\n";
+    case Greatest:
+        return clear + "AtomicMaximumUInt g1 = r2.x, r0.x" + read + next + "r2.x\n";
+    case Remember:
+        return "And r2.x = r0.x, 3\nMove x20[r2.x].x = r0.x\nShiftRightLogical r2.x = r0.x, 3\n"
+               "And r2.x = r2.x, 3\nMove r2.x = x20[r2.x].x\n" +
+               next + "r2.x\n";
+    default:
+        return next + std::to_string(value) + "\n";
+    }
+}
+
+std::string TextOf(const std::vector<Statement>& statements, uint32_t depth = 0)
+{
+    std::string text;
+    for (const Statement& s : statements) {
+        if (s.kind == Statement::kMix) {
+            text += TextOf(s.value);
+        } else if (s.kind == Statement::kLoop) {
+            const std::string counter = "r" + std::to_string(8 + depth) + ".x";
+            text += "Move " + counter + " = " + std::to_string(s.value) + "\nLoop\nBreakConditional.Zero " +
+                    counter + "\nAddInt " + counter + " = " + counter + ", -1\n" + TextOf(s.body, depth + 1) +
+                    "EndLoop\n";
+        } else if (s.kind == Statement::kIf) {
+            const std::string bits = std::to_string(s.value);
+            text += "And r2.x = r0.x, " + bits + "\nIf.NonZero r2.x\nMultiplyAddUInt r0.x = r0.x, 1664525, " +
+                    std::to_string(s.form) + "\nElse\nExclusiveOr r0.x = r0.x, " + bits + "\nEndIf\n";
+        }
+    }
+    return text;
+}
+
+struct Target
+{
+    RenderCoreFamily family;
+    uint32_t width;
+    OPTIMIZER_LEVEL level;
+};
+
+std::string FaultOf(const std::vector<Statement>& statements, const Target& target)
+{
+    KernelClient client(target.family);
+    client.level = target.level;
+    client.kernel->SetRequiredSimdWidth(target.width);
+    client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadIDInGroup, SHADER_MASK::X);
+    client.kernel->DeclareInput(1, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+    client.kernel->DeclareTemporaryRegisters(16);
+    client.kernel->DeclareIndexedTemporaryArray(20, kElements);
+    client.kernel->DeclareUAVRaw(0, false);
+    client.kernel->DeclareUAVRaw(1, false);
+    client.kernel->DeclareRawSharedMemory(0, 4 * kItems, 4);
+    client.kernel->DeclareRawSharedMemory(1, 4 * kBins, 4);
+    client.kernel->DeclareRawSharedMemory(2, kItems, 4);
+    const std::string text = TextOf(statements);
+    client.Write(R"(
+        MultiplyAddUInt r0.x = v1.x, 40503, 12345
+        ShiftLeft r1.x = v0.x, 2
+        Move r1.y = v0.x
+        Move x20[0].x = 0
+        Move x20[1].x = 0
+        Move x20[2].x = 0
+        Move x20[3].x = 0
+        )" + text +
+                 R"(
+        ShiftLeft r2.x = v1.x, 2
+        StoreRaw u0.x = r2.x, r0.x)");
+    if (client.Compile() != ErrorCode::Success)
+        return "no kernel for\n" + text;
+    client.groupSize = {kItems, 1, 1};
+    client.Buffer(0) = Surface::Zeros(8 * kItems);
+    client.Buffer(1) = Surface::Zeros(4 * kItems);
+    client.mayCopyUndefined = true;
+    client.Run({2, 1, 1});
+    for (uint32_t number = 0; number < 2; ++number) {
+        Group group;
+        for (uint32_t i = 0; i < kItems; ++i)
+            group.states[i] = (number * kItems + i) * 40503 + 12345;
+        group.Run(statements);
+        for (uint32_t i = 0; i < kItems; ++i)
+            if (const uint32_t found = client.Buffer(0).Dword(number * kItems + i);
+                found != group.states[i]) {
+                std::ostringstream fault;
+                fault << "item " << i << " has " << found << " instead of " << group.states[i] << " after\n"
+                      << text;
+                return fault.str();
+            }
+    }
+    return "";
+}
+
+TEST(OpenCLRandomGroups, WorkTogether)
+{
+    const uint32_t first = NumberFrom("FIRST", 0), count = NumberFrom("PROGRAMS", 16);
+    for (uint32_t seed = first; seed < first + count && !testing::Test::HasFailure(); ++seed)
+        for (const uint32_t width : {8, 16, 32}) {
+            const auto family =
+                static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+            const Target target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3)};
+            std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
+            std::string fault = FaultOf(statements, target);
+            if (fault.empty())
+                continue;
+            Shrink(statements, [&] {
+                const std::string smaller = FaultOf(statements, target);
+                const bool isSame = !smaller.empty() && (smaller[0] == 'n') == (fault[0] == 'n');
+                fault = isSame ? smaller : fault;
+                return isSame;
+            });
+            ADD_FAILURE() << "kernel " << seed << ", generation " << static_cast<int>(family) << ", width "
+                          << width << ", level " << static_cast<int>(target.level) << ": " << fault;
+        }
+}
+
+} // namespace
+} // namespace OXA
