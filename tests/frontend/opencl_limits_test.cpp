@@ -208,5 +208,56 @@ TEST(OpenCLLimits, CombinesFloatsAtomically)
         });
 }
 
+// What finds no register waits in memory, beside an array of each item.
+TEST(OpenCLLimits, KeepsMoreValuesThanRegisters)
+{
+    constexpr uint32_t kRows = 40;
+    ForEachKernel(
+        [&](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(kRows + 4);
+            client.kernel->DeclareIndexedTemporaryArray(100, 4);
+            std::string text = "MultiplyAddUInt r0.x = v0.x, " + std::to_string(16 * kRows) + ", 0\n";
+            const auto each = [&](const std::string& line) {
+                for (uint32_t row = 0; row < kRows; ++row) {
+                    const std::string reg = "r" + std::to_string(4 + row) + ".xyzw";
+                    text += line.substr(0, line.find('#')) + reg + line.substr(line.find('#') + 1) +
+                            "\nAddInt r0.x = r0.x, 16\n";
+                }
+                text += "AddInt r0.x = r0.x, " + std::to_string(-16 * int32_t{kRows}) + "\n";
+            };
+            each("LoadRaw # = r0.x, u0");
+            for (uint32_t i = 0; i < 4; ++i)
+                text += "Move x100[" + std::to_string(i) + "].x = r" + std::to_string(4 + i) + ".x\n";
+            text += "And r1.x = v0.x, 3\nMove r1.x = x100[r1.x].x\nSynchronise.group.shared\n";
+            for (uint32_t row = 0; row + 1 < kRows; ++row)
+                text += "AddInt r" + std::to_string(4 + row) + ".xyzw = r" + std::to_string(4 + row) +
+                        ".xyzw, r" + std::to_string(5 + row) + ".wzyx\n";
+            text += "AddInt r4.x = r4.x, r1.x\n";
+            each("StoreRaw u0.xyzw = r0.x, #");
+            client.Write(text);
+        },
+        [&](KernelClient& client) {
+            std::vector<uint32_t> values(4 * kRows * kItems);
+            for (uint32_t i = 0; i < values.size(); ++i)
+                values[i] = i * 0x9E3779B9;
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Buffer(values);
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            for (uint32_t item = 0; item < kItems; ++item) {
+                uint32_t* const own = &values[4 * kRows * item];
+                const uint32_t picked = own[item % 4 * 4];
+                for (uint32_t row = 0; row + 1 < kRows; ++row)
+                    for (uint32_t c = 0; c < 4; ++c)
+                        own[4 * row + c] += own[4 * row + 7 - c];
+                own[0] += picked;
+            }
+            EXPECT_EQ(client.Buffer(0).Dwords(), values);
+        });
+}
+
 } // namespace
 } // namespace OXA
