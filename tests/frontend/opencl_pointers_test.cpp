@@ -1,5 +1,6 @@
 // Kernels that reach memory through addresses.
 #include "frontend/kernel_client.h"
+#include "shared/environment.h"
 
 #include <array>
 #include <cstring>
@@ -804,7 +805,8 @@ private:
 
 TEST(OpenCLPointers, AccessMemoryInAllWays)
 {
-    for (uint32_t seed = 0; seed < 16 && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(16);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         ForEachClient([seed](PointerClient& client) {
             constexpr const char* kMemories[] = {"u0", "g0", "m0", "any0"};
             constexpr uint64_t kPrivate = 0xE0000000, kShared = 0xF0000000;

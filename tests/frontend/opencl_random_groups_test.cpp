@@ -1,7 +1,5 @@
 // Random kernels whose items work together: they hand each other values through the memory of their group, or
 // through a buffer, and count in both. All of them go the same way through barriers.
-//
-// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
 #include "shared/environment.h"
@@ -14,7 +12,6 @@ namespace OXA {
 namespace {
 
 using TestTools::KernelClient;
-using TestTools::NumberFrom;
 using TestTools::Statement;
 using TestTools::StatementGenerator;
 using TestTools::Surface;
@@ -228,8 +225,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const Target& targ
 
 TEST(OpenCLRandomGroups, WorkTogether)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), count = NumberFrom("PROGRAMS", 16);
-    for (uint32_t seed = first; seed < first + count && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(16);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         for (const uint32_t width : {8, 16, 32}) {
             const auto family =
                 static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);

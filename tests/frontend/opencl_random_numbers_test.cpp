@@ -1,6 +1,4 @@
 // Random kernels that compute with integers of 8, 16, 32 and 64 bits, in branches and loops.
-//
-// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
 #include "shared/environment.h"
@@ -15,7 +13,6 @@ namespace OXA {
 namespace {
 
 using TestTools::KernelClient;
-using TestTools::NumberFrom;
 using TestTools::Statement;
 using TestTools::StatementGenerator;
 using TestTools::Surface;
@@ -304,8 +301,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const Target& targ
 
 TEST(OpenCLRandomNumbers, KeepTheWidthOfTheirTypes)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), count = NumberFrom("PROGRAMS", 24);
-    for (uint32_t seed = first; seed < first + count && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(24);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         for (const uint32_t width : {8, 16, 32}) {
             const auto family =
                 static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);

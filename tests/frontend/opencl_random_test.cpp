@@ -1,6 +1,7 @@
 // Random kernels with branches and loops, whose lanes each go their own way through buffers.
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
+#include "shared/environment.h"
 
 namespace OXA {
 namespace {
@@ -117,7 +118,8 @@ RenderCoreFamily FamilyOf(uint32_t seed)
 
 TEST(OpenCLRandomKernels, DoWhatTheyMean)
 {
-    for (uint32_t seed = 0; seed < 30 && !testing::Test::HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(30);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         const std::vector<Statement> statements = StatementGenerator(seed).Block(2);
         for (const uint32_t width : {8, 16, 32}) {
             SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);

@@ -3,6 +3,7 @@
 #include "frontend/compute_client.h"
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
+#include "shared/environment.h"
 
 #include <array>
 
@@ -221,11 +222,11 @@ std::vector<Statement> StatementsOf(uint32_t seed)
     return statements;
 }
 
-constexpr uint32_t kSeeds = 24;
+const TestTools::ProgramRange kPrograms(24);
 
 TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
 {
-    for (uint32_t seed = 0; seed < kSeeds && !testing::Test::HasFailure(); ++seed) {
+    for (uint32_t seed = kPrograms.first; seed < kPrograms.end && !testing::Test::HasFailure(); ++seed) {
         const std::vector<Statement> statements = StatementsOf(seed);
         const auto family =
             static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
@@ -266,7 +267,7 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
 
 TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenGL)
 {
-    for (uint32_t seed = 0; seed < kSeeds && !testing::Test::HasFailure(); ++seed) {
+    for (uint32_t seed = kPrograms.first; seed < kPrograms.end && !testing::Test::HasFailure(); ++seed) {
         const std::vector<Statement> statements = StatementsOf(seed);
         const auto family =
             static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
