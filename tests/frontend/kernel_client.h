@@ -115,7 +115,8 @@ private:
         const uint32_t count = (lanes + width - 1) / width;
         units.surfaces[kSharedMemory] = Surface::Zeros(std::max(sharedMemoryBytes, 4u) + 1024);
         units.surfaces[kPrivateMemory] = Surface::Zeros(privateMemoryBytes * width * count);
-        ThreadGroup threads(code, static_cast<Family>(family), units.Target(), count, ~0u >> (32 - width));
+        ThreadGroup threads(code, static_cast<Family>(family), units.Target(), count, ~0u >> (32 - width),
+                            ~0u >> (32 - (lanes - (count - 1) * width)));
         for (uint32_t i = 0; i < count; ++i) {
             units.memory[kScratch + i * kScratchStep].resize(scratchBytes);
             std::vector<Register> payload = SharedRegisters();

@@ -16,7 +16,7 @@ using TestTools::Statement;
 using TestTools::StatementGenerator;
 using TestTools::Surface;
 
-constexpr uint32_t kItems = 64, kBins = 8, kFactor = 1664525, kElements = 4;
+constexpr uint32_t kItems = 50, kBins = 8, kFactor = 1664525, kElements = 4;
 
 // What a number stands for, by its remainder.
 enum Step : uint32_t
@@ -99,7 +99,7 @@ std::string TextOf(uint32_t value)
 {
     const std::string next = "MultiplyAddUInt r0.x = r0.x, 1664525, ",
                       distance = std::to_string(value / 8 % kItems);
-    const std::string place = "AddInt r2.x = r1.y, " + distance + "\nAnd r2.x = r2.x, 63\n";
+    const std::string place = "AddInt r2.x = r1.y, " + distance + "\nDivideUInt r2.y, r2.x = r2.x, 50\n";
     const std::string clear = R"(
         CompareUInt.Less r2.x = r1.y, 8
         If.NonZero r2.x

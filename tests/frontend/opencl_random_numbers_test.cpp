@@ -17,7 +17,7 @@ using TestTools::Statement;
 using TestTools::StatementGenerator;
 using TestTools::Surface;
 
-constexpr uint32_t kItems = 32, kValues = 8, kFactor = 1664525;
+constexpr uint32_t kItems = 43, kValues = 8, kFactor = 1664525;
 
 using U = uint64_t;
 

@@ -11,7 +11,7 @@ using TestTools::Statement;
 using TestTools::StatementGenerator;
 using TestTools::Surface;
 
-constexpr uint32_t kItems = 64, kFactor = 1664525;
+constexpr uint32_t kItems = 64, kGroup = 27, kGroups = 2, kFactor = 1664525;
 
 // What a lane does with its number: it mixes values in, some of which it finds in a buffer that the number
 // picks, and counts in a buffer where it has a place of its own.
@@ -70,7 +70,7 @@ void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily fa
     }
     KernelClient client(family);
     client.kernel->SetRequiredSimdWidth(width);
-    client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+    client.kernel->DeclareThreadGroupSize(kGroup, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareTemporaryRegisters(16);
     for (uint32_t uav = 0; uav < 4; ++uav)
@@ -85,7 +85,7 @@ void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily fa
         )" + Writer().Write(statements) +
                  "StoreRaw u3.x = r6.x, r0.x");
     ASSERT_EQ(client.Compile(), ErrorCode::Success);
-    client.groupSize = {kItems, 1, 1};
+    client.groupSize = {kGroup, 1, 1};
     client.Buffer(3) = Surface::Zeros(4 * kItems);
     const std::vector<uint32_t> zeros(kItems);
     const bool hasAddressSpace = family >= RenderCoreFamily::FamC;
@@ -99,11 +99,11 @@ void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily fa
         }
     }
     client.mayCopyUndefined = true;
-    client.Run({1, 1, 1});
+    client.Run({kGroups, 1, 1});
     const uint64_t counts = 0x30000000;
     if (hasAddressSpace)
         client.Buffer(2).bytes = client.units.memory[counts];
-    for (uint32_t i = 0; i < kItems; ++i) {
+    for (uint32_t i = 0; i < kGroups * kGroup; ++i) {
         Lane lane{i * 40503 + 12345, 0, buffers};
         TestTools::Follow(statements, lane);
         EXPECT_EQ(client.Buffer(3).Dword(i), lane.state) << i;

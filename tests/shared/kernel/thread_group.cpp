@@ -5,14 +5,15 @@
 namespace OXA::TestTools {
 
 ThreadGroup::ThreadGroup(std::span<const uint8_t> code, Family family, MessageHandler units, unsigned threads,
-                         uint32_t channels)
+                         uint32_t channels, uint32_t lastChannels)
 {
     for (unsigned i = 0; i < threads; ++i) {
         const auto handler = [this, units, i](const Message& message) {
             const auto response = ArriveAtBarrier(i, message);
             return response ? response : units(message);
         };
-        threads_.emplace_back(code, family, handler, channels).notifications = 0;
+        threads_.emplace_back(code, family, handler, channels & (i + 1 == threads ? lastChannels : ~0u))
+            .notifications = 0;
     }
 }
 

@@ -15,8 +15,9 @@ namespace OXA::TestTools {
 class ThreadGroup
 {
 public:
+    // The last thread may have fewer channels than the others.
     ThreadGroup(std::span<const uint8_t> code, Family family, MessageHandler units, unsigned threads,
-                uint32_t channels = 0xFF);
+                uint32_t channels = 0xFF, uint32_t lastChannels = ~0u);
     ThreadGroup(const ThreadGroup&) = delete;
 
     NativeThread& operator[](size_t thread) { return threads_[thread]; }
