@@ -65,6 +65,7 @@ struct SProgramUse
     bool indexesInputs = false;    // of one vertex or control point among several
     bool indexesResources = false; // and UAVs that are read
     bool indexesWrittenUAVs = false;
+    bool indexesWrittenSamples = false; // single ones, in such UAVs
     bool indexesSamplers = false;
     bool indexesConstantBuffers = false; // or the constants in them
 
@@ -100,6 +101,12 @@ struct SRegisterRange
     uint32_t upper = 0;
     uint32_t space = 0;
 };
+
+// Numbers of a format, and not dwords.
+constexpr bool HasTexels(SHADER_RESOURCE_RETURN_TYPE type)
+{
+    return type >= SHADER_RESOURCE_RETURN_TYPE::Float && type <= SHADER_RESOURCE_RETURN_TYPE::SignedInteger;
+}
 
 // What a program says of a resource or a UAV.
 struct SResourceProperties

@@ -181,12 +181,17 @@ private:
 
     void RecordSampleAtomics()
     {
-        if (!shader_.compiler || GenerationOf(shader_.compiler->platform) < Generation::FamD ||
-            !Is(ILOpcode::AtomicMultisampleAnd, ILOpcode::AtomicMultisampleExchange))
+        if (!shader_.compiler || GenerationOf(shader_.compiler->platform) < Generation::FamD)
             return;
-        const uint32_t uav = instruction_.GetDestinationRegister(1).number;
-        const bool mayBeAny = use_.indexesResources || use_.indexesWrittenUAVs;
-        use_.plainUAVs = mayBeAny ? 0 : use_.plainUAVs & ~(1u << uav % 32);
+        const bool isAtomic = Is(ILOpcode::AtomicMultisampleAnd, ILOpcode::AtomicMultisampleExchange);
+        const SShaderDestinationRegisterToken& uav = instruction_.GetDestinationRegister(isAtomic);
+        if (isAtomic)
+            use_.plainUAVs &= ~(1u << uav.number % 32);
+        if (isAtomic || header_.opcode == ILOpcode::StoreUavMultisample)
+            use_.indexesWrittenSamples |= uav.hasIndirect;
+        // One instruction finds the samples of all surfaces that its index reaches in the same way.
+        if (use_.plainUAVs != ~0u && (use_.indexesResources || use_.indexesWrittenSamples))
+            use_.plainUAVs = 0;
     }
 
     const CShader& shader_;

@@ -3,14 +3,6 @@
 #include "il/il_state.h"
 
 namespace OXA {
-namespace {
-
-bool IsTyped(SHADER_RESOURCE_RETURN_TYPE type)
-{
-    return type != SHADER_RESOURCE_RETURN_TYPE::None && type < SHADER_RESOURCE_RETURN_TYPE::Raw;
-}
-
-} // namespace
 
 void CoverUAVs(const CShaderResourceDecl& uavs, Generation generation, Fence& fence)
 {
@@ -21,8 +13,8 @@ void CoverUAVs(const CShaderResourceDecl& uavs, Generation generation, Fence& fe
     for (uint32_t uav = uavs.GetMinNumber(); uav <= uavs.GetMaxNumber(); ++uav) {
         if (!uavs.IsDeclared(uav))
             continue;
-        fence.coversTexels |= IsTyped(uavs.GetReturnType(uav));
-        fence.coversMemory |= !IsTyped(uavs.GetReturnType(uav));
+        fence.coversTexels |= HasTexels(uavs.GetReturnType(uav));
+        fence.coversMemory |= !HasTexels(uavs.GetReturnType(uav));
     }
 }
 

@@ -1,6 +1,5 @@
 #include "translate/memory_operand.h"
 
-#include "il/il_state.h"
 #include "translate/operand_location.h"
 #include "translate/translator.h"
 

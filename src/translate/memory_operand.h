@@ -2,6 +2,7 @@
 // and the memory of the thread group.
 #pragma once
 
+#include "il/il_state.h"
 #include "support/binding_resolution.h"
 #include "translate/ir_building.h"
 #include "translate/register_index.h"
@@ -29,11 +30,7 @@ struct MemoryOperand
     uint32_t stride = 0; // of a structure
     uint32_t base = 0;   // of the variable, in the memory of the thread group
 
-    bool HasFormat() const // texels, and not dwords
-    {
-        return data >= SHADER_RESOURCE_RETURN_TYPE::Float &&
-               data <= SHADER_RESOURCE_RETURN_TYPE::SignedInteger;
-    }
+    bool HasFormat() const { return HasTexels(data); }
     bool IsShared() const { return kind == ILRegister::SharedMemory; }
     bool HasAddress() const { return address.IsInPayload(); }
 };

@@ -72,14 +72,20 @@ TextureShape ShapeOf(SHADER_RESOURCE_TYPE type)
 }
 
 Sampling DescribeSampling(const STranslationSetup& setup, const MemoryOperand& texture,
+                          const TextureShape& shape)
+{
+    return {.resource = texture.kind,
+            .number = texture.number,
+            .slot = texture.slot,
+            .coordinates = shape.coordinates,
+            .isArray = shape.isArray,
+            .stage = setup.stage};
+}
+
+Sampling DescribeSampling(const STranslationSetup& setup, const MemoryOperand& texture,
                           const TextureShape& shape, const CShaderInstruction& il)
 {
-    Sampling sampling = {.resource = texture.kind,
-                         .number = texture.number,
-                         .slot = texture.slot,
-                         .coordinates = shape.coordinates,
-                         .isArray = shape.isArray,
-                         .stage = setup.stage};
+    Sampling sampling = DescribeSampling(setup, texture, shape);
     const int32_t offsets[] = {il.GetSourceAddressOffsetU(), il.GetSourceAddressOffsetV(),
                                il.GetSourceAddressOffsetW()};
     for (uint32_t i = 0; i < shape.offsets; ++i)

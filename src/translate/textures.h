@@ -20,7 +20,10 @@ struct TextureShape
 };
 TextureShape ShapeOf(SHADER_RESOURCE_TYPE type);
 
-// How a message names a texture of that shape, with the offsets of the instruction.
+// How a message names a texture of that shape. The second form has the offsets of the instruction, which are
+// for its texels and not for questions about the texture.
+Sampling DescribeSampling(const STranslationSetup& setup, const MemoryOperand& texture,
+                          const TextureShape& shape);
 Sampling DescribeSampling(const STranslationSetup& setup, const MemoryOperand& texture,
                           const TextureShape& shape, const CShaderInstruction& il);
 

@@ -57,31 +57,33 @@ TEST(OpenGLPixelMemory, IsReadForNeighbours)
     std::vector<uint32_t> dwords(4 * kColumns);
     for (unsigned column = 0; column < kColumns; ++column)
         dwords[4 * column] = std::bit_cast<uint32_t>(static_cast<float>(column * column));
-    const auto write = [&](PixelClient& client) {
-        client.DeclareInput(1, Usage::Position, Mode::Default);
-        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-        client.program->DeclareTemporaryRegister(0);
-        client.program->DeclareUAVTyped(0, SHADER_RESOURCE_TYPE::Texture1D, SURFACE_FORMAT::Undeclared, {},
-                                        SHADER_RESOURCE_RETURN_TYPE::Float, false);
-        client.Write(R"(
+    for (const SHADER_RESOURCE_TYPE type : {SHADER_RESOURCE_TYPE::Texture1D, SHADER_RESOURCE_TYPE::Buffer}) {
+        const auto write = [&](PixelClient& client) {
+            client.DeclareInput(1, Usage::Position, Mode::Default);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            client.program->DeclareUAVTyped(0, type, SURFACE_FORMAT::Undeclared, {},
+                                            SHADER_RESOURCE_RETURN_TYPE::Float, false);
+            client.Write(R"(
             FloatToInt r0 = v1
             AddInt r0 = r0, -100
             LoadUavTyped r0 = r0, u0
             DerivativeX o0 = r0.x)");
-        client.covered = kLeftPixels;
-        Surface& texels = client.units.surfaces[PixelClient::kFirstUAV];
-        texels = Surface::Buffer(dwords);
-        texels.extent = {kColumns};
-    };
-    const auto expect = [](const PixelClient&, const std::vector<PixelWrite>& pixels) {
-        ASSERT_FALSE(pixels.empty());
-        for (const PixelWrite& pixel : pixels) {
-            const unsigned column = PixelClient::PlaceOf(pixel.pixel)[0] - PixelClient::kFirstX;
-            EXPECT_EQ(std::bit_cast<float>(pixel.color[0]), static_cast<float>(2 * column + 1))
-                << "pixel " << pixel.pixel;
-        }
-    };
-    TestTools::ForEachKernel(write, expect);
+            client.covered = kLeftPixels;
+            Surface& texels = client.units.surfaces[PixelClient::kFirstUAV];
+            texels = Surface::Buffer(dwords);
+            texels.extent = {kColumns};
+        };
+        const auto expect = [](const PixelClient&, const std::vector<PixelWrite>& pixels) {
+            ASSERT_FALSE(pixels.empty());
+            for (const PixelWrite& pixel : pixels) {
+                const unsigned column = PixelClient::PlaceOf(pixel.pixel)[0] - PixelClient::kFirstX;
+                EXPECT_EQ(std::bit_cast<float>(pixel.color[0]), static_cast<float>(2 * column + 1))
+                    << "pixel " << pixel.pixel;
+            }
+        };
+        TestTools::ForEachKernel(write, expect);
+    }
 }
 
 } // namespace

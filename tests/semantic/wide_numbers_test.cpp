@@ -31,6 +31,9 @@ constexpr Operation kOperations[] = {
     {"ReciprocalDouble r4.xy = -r1.zwzw"},
     {"SquareRootDouble r4 = r1", true, RenderCoreFamily::FamC},
     {"SquareRootDouble r4.xy = |r1|", true, RenderCoreFamily::FamC},
+    {"ConditionalMoveDouble r4 = r3, r1, r2"},
+    {"ConditionalMoveDouble r4 = -r3.xzzz, r1, r2"},
+    {"ConditionalMoveDouble r4.zw = -|r3|, -r1, |r2|"},
     {"CompareDouble.Less r4.xy = r1, r2"},
     {"CompareDouble.Equal r4.xz = r1, -r2"},
     {"CompareDouble.GreaterEqual r4.y = r1.zwzw, r2"},
@@ -42,6 +45,7 @@ constexpr Operation kOperations[] = {
     {"AddInt64 r4 = -r1, -r2.zwxy", false},
     {"SubtractUInt64 r4 = r1.zwxy, r2", false},
     {"CompareInt64.Less r4.xz = r1, r2", false},
+    {"CompareInt64.Less r4.xz = -r1, r2.zwxy", false},
     {"CompareInt64.GreaterEqual r4.xz = r1, r2", false},
     {"CompareInt64.Equal r4.xz = r1, r2", false},
     {"CompareUInt64.NotEqual r4.xz = r1, r2", false},
@@ -51,8 +55,10 @@ constexpr Operation kOperations[] = {
     {"AddUInt64 r4 = r1, r2", false, RenderCoreFamily::FamC},
     {"MoveInt64 r4 = -r1", false, RenderCoreFamily::FamC},
     {"SelectInt64 r4 = r3, r1, r2", false, RenderCoreFamily::FamC},
+    {"SelectInt64 r4 = -r3, r1, -r2", false, RenderCoreFamily::FamC},
     {"MaximumInt64 r4 = r1, r2", false, RenderCoreFamily::FamC},
     {"MinimumInt64 r4 = r1, r2", false, RenderCoreFamily::FamC},
+    {"MinimumInt64 r4 = -r1, |r2|", false, RenderCoreFamily::FamC},
     {"MaximumUInt64 r4 = r1, r2", false, RenderCoreFamily::FamC},
     {"MinimumUInt64 r4 = r1, r2", false, RenderCoreFamily::FamC},
     {"And64 r4 = r1, r2", false, RenderCoreFamily::FamC},
@@ -71,6 +77,7 @@ constexpr Operation kOperations[] = {
     {"Int64ToInt r4.xy = r1", false, RenderCoreFamily::FamC},
     {"UInt64ToUInt r4.xy = r1", false, RenderCoreFamily::FamC},
     {"Int64ToDouble r4 = r1", false, RenderCoreFamily::FamC},
+    {"Int64ToDouble r4 = -r1", false, RenderCoreFamily::FamC},
     {"UInt64ToDouble r4 = r1", false, RenderCoreFamily::FamC},
     {"Int64ToFloat r4.xy = r1", false, RenderCoreFamily::FamC},
     {"UInt64ToFloat r4.xy = r1", false, RenderCoreFamily::FamC},
@@ -263,15 +270,6 @@ TEST(WideNumbers, AreExact)
                 WideRun(operation, family, channels).Check();
             }
         }
-}
-
-// Where halves are compared, a sign still belongs to both. Later chips have a greater number than the largest
-// one for the opposite of the least.
-TEST(WideNumbers, AreComparedWithTheirSigns)
-{
-    const Operation operation{"CompareInt64.Less r4.xz = -r1, r2.zwxy", false};
-    for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB})
-        WideRun(operation, family).Check();
 }
 
 } // namespace

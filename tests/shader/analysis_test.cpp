@@ -1,4 +1,5 @@
 #include "il/declarations_indexed_temp.h"
+#include "il/opcode_table.h"
 #include "shared/test_shader.h"
 
 #include <gtest/gtest.h>
@@ -291,6 +292,51 @@ TEST(ShaderAnalysis, AnIndexReachesSixteenSamplers)
                                             {{Temporary, 1}, {Resource, 1}, Indirect({Sampler, 0})}));
         EXPECT_TRUE(shader->program->use.indexesSamplers);
         EXPECT_EQ(shader->program->samplers->GetCount(), client == COMPILER_CLIENT_TYPE::OpenGL ? 1u : 16u);
+    }
+}
+
+// Where an index decides, all surfaces that it reaches are bound alike.
+TEST(ShaderAnalysis, ReportsSurfacesWithoutAtomicsOnSamples)
+{
+    constexpr uint32_t kAll = ~0u;
+    const Source place = {Temporary, 1};
+    const auto uav = [](uint32_t number, bool hasIndirect = false) {
+        Destination destination = {UAV, number};
+        destination.hasIndirect = hasIndirect;
+        return destination;
+    };
+    struct Step
+    {
+        ILOpcode opcode;
+        Destination changed;
+        Source read;
+    };
+    struct Case
+    {
+        const char* what;
+        std::vector<Step> steps;
+        uint32_t plain;
+    };
+    const Step atomic = {ILOpcode::AtomicMultisampleOr, uav(3), place};
+    for (const Case& c : {
+             Case{"one", {atomic}, ~8u},
+             {"one beside a buffer that an index chooses",
+              {{ILOpcode::StoreRaw, uav(1, true), place}, atomic},
+              ~8u},
+             {"one that an index chooses", {{ILOpcode::AtomicMultisampleOr, uav(3, true), place}}, 0},
+             {"a store of any", {{ILOpcode::StoreUavMultisample, uav(1, true), place}, atomic}, 0},
+             {"a load of any", {atomic, {ILOpcode::LoadUavMultisample, kTemporary, Indirect({UAV, 1})}}, 0},
+             {"a load alone", {{ILOpcode::LoadUavMultisample, kTemporary, Indirect({UAV, 1})}}, kAll},
+         }) {
+        const auto shader = MakeRef<StockedShader>(TestShaderSetup{.family = RenderCoreFamily::FamD});
+        for (const Step& step : c.steps) {
+            CShaderInstruction instruction;
+            Make(instruction, step.opcode, step.changed, {place, step.read, place});
+            if (GetOpcodeNumDestinations(step.opcode) == 2)
+                instruction.SetDestinationRegister(1, step.changed);
+            shader->RecordInstructionUsage(instruction);
+        }
+        EXPECT_EQ(shader->program->use.plainUAVs, c.plain) << c.what;
     }
 }
 

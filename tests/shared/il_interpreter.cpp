@@ -456,7 +456,9 @@ ILInterpreter::Vector ILInterpreter::Read(const CShaderInstruction& il, uint32_t
         value[c] = ReadChannel(il, source, c);
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
     const ILData data = GetOpcodeSourceDataType(il.GetHeader(), source);
-    if (Is64Bit(data))
+    const ILWideOperation* operation = FindILWideOperation(il.GetHeader().opcode);
+    const bool isCondition = operation && source < operation->narrowSources;
+    if (Is64Bit(data) && !isCondition)
         for (const uint32_t c : {0, 2}) {
             const uint64_t number = ApplyWideModifiers(token, data, value[c] | uint64_t{value[c + 1]} << 32);
             value[c] = static_cast<uint32_t>(number);

@@ -60,6 +60,16 @@ TEST(TextureQueries, TellSizesOfALevel)
         }
 }
 
+TEST(TextureQueries, KnowNoReciprocalOfABuffer)
+{
+    for (const Target& target : kTargets)
+        for (const char* opcode : {"ResourceInfoFloat", "ResourceInfoReciprocal"}) {
+            TextureProgram program(target, {Type::Buffer, 1}, std::string(opcode) + " o0 = 0, t2");
+            EXPECT_EQ(Ok(program.compile.Compile(OPTIMIZER_LEVEL::Default)), opcode[12] == 'F')
+                << opcode << ", family " << int(target.family) << ", channels " << target.channels;
+        }
+}
+
 struct SamplePlace
 {
     int x, y; // in sixteenths of a pixel, from its centre

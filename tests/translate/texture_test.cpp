@@ -398,8 +398,12 @@ TEST(Textures, AreComparedAtTheLevelOfGradients)
                                             << ", channels " << target.channels);
             TextureProgram program(target, shape, "Move r0 = " + TextOf(place) + text);
             program.compile.textures.begin()->second.size = {64, 32, 16};
+            program.Last().SetSourceAddressOffset(3, 0, 0);
             ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
             program.compile.RunObjects();
+            const SampleRequest& question = program.compile.samples.front();
+            EXPECT_EQ(question.operation, SampleOperation::Size);
+            EXPECT_EQ(question[P::OffsetU], 0u);
             const SampleRequest& request = program.compile.samples.back();
             EXPECT_EQ(request.operation, SampleOperation::Compare);
             EXPECT_EQ(request.level, kGiven);

@@ -118,8 +118,9 @@ private:
             to_.DeclareResource(reg, {record.type, record.returnType});
         });
         ForEachRecord(from_.views, [&](uint32_t reg, const SShaderIfcResourceRecord& record) {
+            // Clients declare some buffers without a format like textures.
             SResourceProperties properties = SResourceProperties::Raw();
-            if (record.type != properties.type) {
+            if (record.type != properties.type || HasTexels(record.returnType)) {
                 properties = {record.type, record.returnType};
                 properties.format = record.surfaceFormat;
                 properties.accessMode = record.accessMode;

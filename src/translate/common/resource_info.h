@@ -56,7 +56,7 @@ void TranslateResourceInfo(Operation& op)
     if (!op.ir)
         return;
     const TextureShape shape = ShapeOf(memory.shape);
-    SamplerRequest request(op, IROpcode::Vec4ResourceSize, DescribeSampling(op.setup, memory, shape, op.il));
+    SamplerRequest request(op, IROpcode::Vec4ResourceSize, DescribeSampling(op.setup, memory, shape));
     request.SetTextureIndex(LoadMemoryIndex(op, memory));
     request.Set(SamplerParameter::Level, isBuffer ? IRValue::Immediate(0u) : ReadMemorySource(op, 0));
     const uint32_t sizes = op.NewValue();
@@ -72,6 +72,8 @@ void TranslateResourceInfo(Operation& op)
     if (isReciprocal) { // not the number of layers
         const bool isPlane = shape.isCube || memory.shape == SHADER_RESOURCE_TYPE::Texture2DAlternate;
         const auto directions = static_cast<uint8_t>((1 << (isPlane ? 2 : shape.Directions())) - 1);
+        if (memory.shape == SHADER_RESOURCE_TYPE::Buffer || directions == 0)
+            op.Refuse();
         op.WithComponents(directions, [&] {
             op.Op(IROpcode::Vec4Reciprocal).Dst({sizes, directions}).Src(sizes);
         });

@@ -128,7 +128,7 @@ IRValue LevelOfGradients(Operation& op, const SampledTexture& texture, const IRV
     using enum IROpcode;
     const uint32_t size = op.NewValue(), lengths = op.NewValue();
     SamplerRequest question(op, Vec4ResourceSize,
-                            DescribeSampling(op.setup, texture.memory, texture.shape, op.il));
+                            DescribeSampling(op.setup, texture.memory, texture.shape));
     question.SetTextureIndex(texture.index);
     question.Set(SamplerParameter::Level, IRValue::Immediate(0u));
     question.Send(size);

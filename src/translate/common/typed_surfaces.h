@@ -14,7 +14,7 @@ namespace OXA {
 template <class Operation>
 void LoadSampleLayout(Operation& op, const MemoryOperand& memory, uint32_t into)
 {
-    SamplerRequest question(op, IROpcode::Vec4SampleLayout, DescribeSampling(op.setup, memory, {}, op.il));
+    SamplerRequest question(op, IROpcode::Vec4SampleLayout, DescribeSampling(op.setup, memory, {}));
     question.SetTextureIndex(LoadMemoryIndex(op, memory));
     question.Send(into);
 }

@@ -70,7 +70,35 @@ void ComputeWide(Operation& op, IROpcode opcode, std::span<const IRValue> source
               isWide ? kIdentitySwizzle : NarrowResults(op.il.GetDestinationRegister(0).writeMask));
 }
 
-// One instruction. Sources that stand before the given one have 32 bits, though the others have 64.
+// Whether more than the lowest 64 bits of a source matter.
+constexpr bool SeesWholeNumbers(IROpcode opcode)
+{
+    switch (opcode) {
+    case IROpcode::ScalarCompareS64:
+    case IROpcode::ScalarMaximumS64:
+    case IROpcode::ScalarMinimumS64:
+    case IROpcode::ScalarS64ToF32:
+    case IROpcode::ScalarS64ToF64:
+        return true;
+    default:
+        return false;
+    }
+}
+
+// Where a chip applies a sign itself, the opposite of the least number is greater than the largest one.
+template <class Operation>
+IRValue JoinSource(Operation& op, IROpcode opcode, uint32_t source)
+{
+    const IRValue joined = op.Join(op.Source(source));
+    if (!SeesWholeNumbers(opcode) || (!joined.negate && !joined.absolute))
+        return joined;
+    const uint32_t opposite = op.JoinedFor(joined.reg);
+    op.Op(IROpcode::ScalarMoveS64).Dst(opposite).Src(joined).Precise(true); // stays apart
+    return opposite;
+}
+
+// One instruction. Sources that stand before the given one are conditions of 32 bits, whose signs make no
+// difference, though the others have 64.
 template <class Operation>
 void ApplyWide(Operation& op, IROpcode opcode, uint32_t firstWide = 0)
 {
@@ -81,8 +109,10 @@ void ApplyWide(Operation& op, IROpcode opcode, uint32_t firstWide = 0)
     IRValue values[] = {0, 0, 0};
     op.WithComponents(read | kFirstWide, [&] {
         for (uint32_t i = 0; i < sources; ++i)
-            values[i] = Is64Bit(traits.sourceType) && i >= firstWide ? op.Join(op.Source(i))
-                                                                     : op.SourceFor(opcode, i);
+            if (i < firstWide)
+                values[i] = {op.Source(i).reg, op.Source(i).swizzle};
+            else
+                values[i] = Is64Bit(traits.sourceType) ? JoinSource(op, opcode, i) : op.SourceFor(opcode, i);
     });
     ComputeWide(op, opcode, {values, sources}, firstWide != 0);
 }
