@@ -269,6 +269,10 @@ constexpr ILWideOperation Wide(Op opcode, ILData gives, Meaning)
             [](const uint64_t(&s)[3], ILComparison) { return ComputeWide<T, Meaning>(s, +Meaning{}); }};
 }
 using D = double;
+using S16 = int16_t;
+using U16 = uint16_t;
+using S8 = int8_t;
+using U8 = uint8_t;
 constexpr ILWideOperation Doubles(Op opcode, auto meaning)
 {
     return Wide<D>(opcode, ILData::Double, meaning);
@@ -303,6 +307,14 @@ constexpr ILWideOperation kWideOperations[] = {
     Wide<D>(Op::DoubleToFloat, ILData::Float, [](D a) { return static_cast<F>(a); }),
     Wide<D>(Op::DoubleToUInt, ILData::UInt, [](D a) { return Convert<U>(a); }),
     Wide<D>(Op::DoubleToInt, ILData::Int, [](D a) { return Convert<S>(a); }),
+    Wide<D>(Op::DoubleToInt16, ILData::Int, [](D a) { return static_cast<S>(Convert<S16>(a)); }),
+    Wide<D>(Op::DoubleToUInt16, ILData::UInt, [](D a) { return static_cast<U>(Convert<U16>(a)); }),
+    Wide<D>(Op::DoubleToInt8, ILData::Int, [](D a) { return static_cast<S>(Convert<S8>(a)); }),
+    Wide<D>(Op::DoubleToUInt8, ILData::UInt, [](D a) { return static_cast<U>(Convert<U8>(a)); }),
+    Wide<S>(Op::Int16ToDouble, ILData::Double, [](S a) { return static_cast<D>(static_cast<S16>(a)); }),
+    Wide<S>(Op::UInt16ToDouble, ILData::Double, [](S a) { return static_cast<D>(static_cast<U16>(a)); }),
+    Wide<S>(Op::Int8ToDouble, ILData::Double, [](S a) { return static_cast<D>(static_cast<S8>(a)); }),
+    Wide<S>(Op::UInt8ToDouble, ILData::Double, [](S a) { return static_cast<D>(static_cast<U8>(a)); }),
     Wide<F>(Op::FloatToDouble, ILData::Double, [](F a) { return static_cast<D>(a); }),
     Wide<U>(Op::UIntToDouble, ILData::Double, [](U a) { return static_cast<D>(a); }),
     Wide<S>(Op::IntToDouble, ILData::Double, [](S a) { return static_cast<D>(a); }),
@@ -338,6 +350,14 @@ constexpr ILWideOperation kWideOperations[] = {
     Wide<U64>(Op::Int64ToUInt, ILData::UInt, [](U64 a) { return static_cast<U>(a); }),
     Wide<U64>(Op::UInt64ToInt, ILData::Int, [](U64 a) { return static_cast<U>(a); }),
     Wide<U64>(Op::UInt64ToUInt, ILData::UInt, [](U64 a) { return static_cast<U>(a); }),
+    Wide<S>(Op::Int16ToInt64, ILData::Int64, [](S a) { return static_cast<S64>(static_cast<S16>(a)); }),
+    Wide<S>(Op::UInt16ToInt64, ILData::Int64, [](S a) { return static_cast<S64>(static_cast<U16>(a)); }),
+    Wide<S>(Op::Int8ToInt64, ILData::Int64, [](S a) { return static_cast<S64>(static_cast<S8>(a)); }),
+    Wide<S>(Op::UInt8ToUInt64, ILData::UInt64, [](S a) { return static_cast<S64>(static_cast<U8>(a)); }),
+    Wide<U64>(Op::Int64ToInt16, ILData::Int, [](U64 a) { return static_cast<S>(static_cast<S16>(a)); }),
+    Wide<U64>(Op::Int64ToUInt16, ILData::UInt, [](U64 a) { return static_cast<S>(static_cast<U16>(a)); }),
+    Wide<U64>(Op::UInt64ToInt8, ILData::Int, [](U64 a) { return static_cast<S>(static_cast<S8>(a)); }),
+    Wide<U64>(Op::UInt64ToUInt8, ILData::UInt, [](U64 a) { return static_cast<S>(static_cast<U8>(a)); }),
     Longs(Op::Int64ToUInt64, [](U64 a) { return a; }),
     Longs(Op::UInt64ToInt64, [](U64 a) { return a; }),
     Wide<S64>(Op::Int64ToFloat, ILData::Float, [](S64 a) { return static_cast<F>(a); }),

@@ -42,6 +42,23 @@ void StoreWide(Operation& op, uint32_t result, uint8_t swizzle)
     op.Store();
 }
 
+// Results of 8 and 16 bits leave the rest of their registers as it was, but the program's integers fill theirs.
+constexpr IROpcode FillingRegister(IRDataType type)
+{
+    switch (type) {
+    case IRDataType::S16:
+        return IROpcode::ScalarS16ToS32;
+    case IRDataType::U16:
+        return IROpcode::ScalarU16ToU32;
+    case IRDataType::S8:
+        return IROpcode::ScalarS8ToS32;
+    case IRDataType::U8:
+        return IROpcode::ScalarU8ToU32;
+    default:
+        return IROpcode::None;
+    }
+}
+
 // The instruction that makes the result. Some write a flag beside it.
 template <class Operation>
 void ComputeWide(Operation& op, IROpcode opcode, std::span<const IRValue> sources, bool writesFlag = false)
@@ -66,6 +83,8 @@ void ComputeWide(Operation& op, IROpcode opcode, std::span<const IRValue> source
     }
     if (isWide)
         op.Split(result.reg, components);
+    if (const IROpcode filling = FillingRegister(traits.resultType); filling != IROpcode::None)
+        op.Op(filling).Dst({components, result.writeMask}).Src(components);
     StoreWide(op, components,
               isWide ? kIdentitySwizzle : NarrowResults(op.il.GetDestinationRegister(0).writeMask));
 }

@@ -79,6 +79,15 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::CompareInt64,            TranslateWideCompare, Ir::Vec4CompareS32},
     {Il::CompareUInt64,           TranslateWideCompare, Ir::Vec4CompareU32},
 
+    {Il::DoubleToInt16,           TranslateWide, Ir::ScalarF64ToS16},
+    {Il::DoubleToUInt16,          TranslateWide, Ir::ScalarF64ToU16},
+    {Il::UInt16ToDouble,          TranslateWide, Ir::ScalarU16ToF64},
+    {Il::Int16ToDouble,           TranslateWide, Ir::ScalarS16ToF64},
+    {Il::DoubleToInt8,            TranslateWide, Ir::ScalarF64ToS8},
+    {Il::DoubleToUInt8,           TranslateWide, Ir::ScalarF64ToU8},
+    {Il::Int8ToDouble,            TranslateWide, Ir::ScalarS8ToF64},
+    {Il::UInt8ToDouble,           TranslateWide, Ir::ScalarU8ToF64},
+
     {Il::LaneWindow,              TranslateLaneWindow, Ir::ScalarRegisterWindowMove},
     {Il::LaneCount,               TranslateLaneCount},
     {Il::LaneIndex,               TranslateLaneIndex},
