@@ -506,6 +506,78 @@ TEST(OpenCL, ComputesWithWideIntegers)
         }
 }
 
+// Small integers are read from memory with anything above their width.
+TEST(OpenCL, ComputesWithSmallIntegers)
+{
+    using S8 = int8_t;
+    using U8 = uint8_t;
+    using S16 = int16_t;
+    using U16 = uint16_t;
+    struct Case
+    {
+        const char* text;
+        int64_t (*meaning)(uint32_t a, uint32_t b);
+    };
+    constexpr Case kCases[] = {
+        {"AddInt8 r3.x = r1.x, r2.x", [](uint32_t a, uint32_t b) -> int64_t { return S8(a + b); }},
+        {"AddUInt16 r3.x = r1.x, r2.x", [](uint32_t a, uint32_t b) -> int64_t { return U16(a + b); }},
+        {"SubtractUInt8 r3.x = r1.x, r2.x", [](uint32_t a, uint32_t b) -> int64_t { return U8(a - b); }},
+        {"MultiplyInt16 r3.x = r1.x, r2.x", [](uint32_t a, uint32_t b) -> int64_t { return S16(a * b); }},
+        {"MultiplyAddUInt8 r3.x = r1.x, r2.x, r1.x",
+         [](uint32_t a, uint32_t b) -> int64_t { return U8(a * b + a); }},
+        {"DivideInt8 r3.x, r4.x = r1.x, 7", [](uint32_t a, uint32_t) -> int64_t { return S8(a) / 7; }},
+        {"DivideUInt16 r4.x, r3.x = r1.x, 9", [](uint32_t a, uint32_t) -> int64_t { return U16(a) % 9; }},
+        {"MaximumInt16 r3.x = r1.x, r2.x",
+         [](uint32_t a, uint32_t b) -> int64_t { return std::max(S16(a), S16(b)); }},
+        {"MinimumUInt8 r3.x = r1.x, r2.x",
+         [](uint32_t a, uint32_t b) -> int64_t { return std::min(U8(a), U8(b)); }},
+        {"CompareInt8.Less r3.x = r1.x, r2.x",
+         [](uint32_t a, uint32_t b) -> int64_t { return -(S8(a) < S8(b)); }},
+        {"CompareUInt16.GreaterEqual r3.x = r1.x, r2.x",
+         [](uint32_t a, uint32_t b) -> int64_t { return -(U16(a) >= U16(b)); }},
+        {"NegateInt8 r3.x = r1.x", [](uint32_t a, uint32_t) -> int64_t { return S8(-a); }},
+        {"BitCount16 r3.x = r1.x", [](uint32_t a, uint32_t) -> int64_t { return std::popcount(U16(a)); }},
+        {"Int8ToInt r3.x = r1.x", [](uint32_t a, uint32_t) -> int64_t { return S8(a); }},
+        {"Int8ToUInt16 r3.x = r1.x", [](uint32_t a, uint32_t) -> int64_t { return U16(S8(a)); }},
+        {"UInt16ToInt8 r3.x = r1.x", [](uint32_t a, uint32_t) -> int64_t { return S8(a); }},
+        {"Int16ToFloat r3.x = r1.x\nFloatToInt r3.x = r3.x",
+         [](uint32_t a, uint32_t) -> int64_t { return S16(a); }},
+        {"UInt8ToDouble r4.xy = r1.x\nDoubleToInt16 r3.x = r4.xy",
+         [](uint32_t a, uint32_t) -> int64_t { return U8(a); }},
+    };
+    constexpr uint32_t kItems = 64;
+    std::vector<uint32_t> numbers;
+    for (uint32_t i = 0; i < kItems + 5; ++i)
+        numbers.push_back(i * 0x9E3779B9);
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const Case& test : kCases) {
+            SCOPED_TRACE(testing::Message() << "family " << int(family) << ": " << test.text);
+            KernelClient client(family);
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareTemporaryRegisters(8);
+            client.Write(std::string(R"(
+                ShiftLeft r0.x = v0.x, 2
+                LoadRaw r1.x = r0.x, u0
+                AddInt r0.y = r0.x, 20
+                LoadRaw r2.x = r0.y, u0
+                )") + test.text +
+                         "\nStoreRaw u1.x = r0.x, r3.x");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Buffer(numbers);
+            client.Buffer(1) = Surface::Zeros(4 * kItems);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i)
+                EXPECT_EQ(client.Buffer(1).Dword(i),
+                          static_cast<uint32_t>(test.meaning(numbers[i], numbers[i + 5])))
+                    << std::hex << numbers[i] << " and " << numbers[i + 5];
+        }
+}
+
 // Of wide and of small numbers the compiler leaves out the bits that don't matter.
 TEST(OpenCL, KnowsWhichBitsMatter)
 {

@@ -452,12 +452,12 @@ TEST(OpenGLVertex, SurvivesTheLackOfMemory)
     EXPECT_GE(compiled, 1u);
 }
 
-// Many outputs that an index reaches suit the path of two vertices, which knows no predicates that mix their
-// components: the other one then compiles the shader.
+// Many outputs that an index reaches suit the path of two vertices, which knows no moves with a rounding
+// mode: the other one then compiles the shader.
 TEST(OpenGLVertex, OnePathTakesOverFromTheOther)
 {
     constexpr uint32_t kOutputs = 10;
-    for (const bool mixesComponents : {false, true}) {
+    for (const bool rounds : {false, true}) {
         VertexClient client(RenderCoreFamily::FamC);
         client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
         client.program->DeclareInput(1, Usage::None, Mask::XYZW);
@@ -472,17 +472,16 @@ TEST(OpenGLVertex, OnePathTakesOverFromTheOther)
             Move r0 = 0.0
             Move r1.x = v1
             CompareFloat.Less p0 = v0, (2.5, 2.5, 2.5, 2.5))");
-        client.Write(mixesComponents ? "(p0.wzyx) Move r0 = v0" : "(p0) Move r0 = v0");
+        client.Write(rounds ? "(p0.wzyx) MoveFloatTowardZero r0 = v0" : "(p0.wzyx) Move r0 = v0");
         client.Write("Move o1[r1.x] = r0");
         ASSERT_TRUE(client.Compile());
         EXPECT_EQ(static_cast<const SCompilerOutputVertexShader_FamC*>(client.output->core)->isScalar,
-                  mixesComponents);
+                  rounds);
         constexpr uint32_t kHeaderRows = 2, kIndex = 5;
         client.inputs[0].fill(Vec4{1, 2, 3, 4});
         client.inputs[1].fill(Vec4{std::bit_cast<float>(kIndex)});
         const Vertices vertices = client.Run();
-        EXPECT_EQ(vertices.registers[0].at(kHeaderRows + 1 + kIndex),
-                  (mixesComponents ? Vec4{0, 0, 3, 4} : Vec4{1, 2, 0, 0}));
+        EXPECT_EQ(vertices.registers[0].at(kHeaderRows + 1 + kIndex), (Vec4{0, 0, 3, 4}));
     }
 }
 

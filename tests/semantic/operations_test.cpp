@@ -32,6 +32,8 @@ void ExpectSoundOperations(SHADER_TYPE stage,
                 },
                 stage);
             EXPECT_EQ(program.mistakes, "");
+            if (operation.opcode == ILOpcode::DivideInt && !program.IsSound())
+                continue; // by 0, for which each generation has its own answer
             for (const TestTools::CompileTarget& target : TestTools::TargetsOf(stage)) {
                 // OpenGL has fields of 32 bits and more.
                 if (target.client == COMPILER_CLIENT_TYPE::OpenGL && UsesBitFields(operation.opcode))

@@ -38,6 +38,13 @@ const Row kPrograms[] = {
         (p0) Move r2 = r0
         (!p0.y) Move r2.xw = r1
         (p0.z) AddFloat sat r1 = r0, r1)"},
+    {"predicates in another order", R"(
+        CompareFloat.Less p0 = r0, r1
+        (p0.yxwz) Move r2 = r0
+        (!p0.xxzz) AddFloat sat r1.yzw = r0, r1
+        (p0.wzyx) CompareInt.Less p0.xyz = r4, r5
+        (p0.xxyy) MultiplyInt r5.xy, r6 = r4, r5
+        (p0) Move r0 = r1)"},
     {"conditions in registers", R"(
         CompareFloat.GreaterEqual r4 = r0, r1
         ConditionalMove.NonZero r2 = r4, r0, r1

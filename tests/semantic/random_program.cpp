@@ -238,7 +238,7 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     const ILOpcodeInfo& info = InfoOf(operation.opcode);
     std::string text;
     if (info.Has(ILOpcodeInfo::Predicable) && Chance(4))
-        text = std::string(Chance() ? "(!p0" : "(p0") + (Chance() ? Components(1) : "") + ") ";
+        text = std::string(Chance() ? "(!p0" : "(p0") + (Chance() ? Components(Chance(4) ? 4 : 1) : "") + ") ";
     text += NameOf(operation.opcode);
     if (info.Has(ILOpcodeInfo::CarriesComparison))
         text += kComparisons[Below(6)];

@@ -563,23 +563,6 @@ TEST(Vec4Arithmetic, RefusesWhatHasNoMeaning)
     on.Translate(il);
     EXPECT_EQ(on.status, ErrorCode::Failure);
 
-    // The flag of one component can't decide for another one, except for all.
-    SShaderOpcodeToken predicated = Op::Move;
-    predicated.hasPredicate = true;
-    const std::pair<SShaderSwizzle, ErrorCode> predicates[] = {{SShaderSwizzle::XYZW, ErrorCode::Success},
-                                                               {SShaderSwizzle::YYYY, ErrorCode::Success},
-                                                               {uint8_t{0xE1}, ErrorCode::Failure}};
-    for (const auto& [swizzle, expected] : predicates) {
-        TestTools::Vec4Translation translation;
-        CShaderInstruction move;
-        move.SetHeader(predicated);
-        move.SetDestinationRegister(0, {ILRegister::Temporary, 0});
-        move.SetSourceRegister(0, {ILRegister::Temporary, 1});
-        move.SetPredicateRegister({ILRegister::Predicate, 0, swizzle});
-        translation.Translate(move);
-        EXPECT_EQ(translation.status, expected);
-    }
-
     const uint32_t standard = 3;
     il.SetHeader(Op::RgbToYuv);
     il.SetSourceImmediateValue(1, 0, &standard);

@@ -56,6 +56,19 @@ Overlap FindOverlap(const CShaderInstruction& il)
     return a.Fixed() == b.Fixed() ? Overlap::Always : Overlap::None;
 }
 
+// Whether components that are written wait for flags of others. A native flag decides for its own component
+// or for all four.
+bool MixesPredicate(const CShaderInstruction& il)
+{
+    const uint8_t swizzle = il.GetPredicateRegister().swizzle;
+    for (uint32_t i = 0; i < il.GetNumDestinations() && !IsReplicatedSwizzle(swizzle); ++i)
+        for (uint32_t component = 0; component < kChannelCount; ++component)
+            if (il.GetDestinationRegister(i).Writes(component) &&
+                SwizzleComponent(swizzle, component) != component)
+                return true;
+    return false;
+}
+
 // The program has one predicate register.
 void CopyPredicate(Vec4Operation& op, const SShaderSourceRegisterToken& from, uint32_t flag)
 {
@@ -140,7 +153,8 @@ CIRStep Vec4Operation::ComputeInto(const IRTarget& target, IROpcode opcode)
     step.Dst(target).Precise(header.precise);
     if (header.hasPredicate) {
         const SShaderSourceRegisterToken& predicate = il.GetPredicateRegister();
-        step.Predicate({Flag(), predicate.Swizzle()}, predicate.negate);
+        const IRValue flags = MixesPredicate(il) ? Flag() : IRValue(Flag(), predicate.Swizzle());
+        step.Predicate(flags, predicate.negate);
     }
     return step;
 }
@@ -267,16 +281,23 @@ void Vec4Operation::SplitParts(uint32_t reg)
         split.Dst(reg + i);
 }
 
-void Vec4Operation::LoadPredicate(uint32_t flag)
+void Vec4Operation::LoadPredicate()
 {
-    // A native flag decides for its own component or for all four.
-    const uint8_t swizzle = il.GetPredicateRegister().swizzle;
-    for (uint32_t i = 0; i < il.GetNumDestinations() && !IsReplicatedSwizzle(swizzle); ++i)
-        for (uint32_t component = 0; component < 4; ++component)
-            if ((il.GetDestinationRegister(i).writeMask >> component & 1) &&
-                SwizzleComponent(swizzle, component) != component)
-                Refuse();
-    CopyPredicate(*this, il.GetPredicateRegister(), flag);
+    const SShaderSourceRegisterToken& predicate = il.GetPredicateRegister();
+    CopyPredicate(*this, predicate, 0);
+    if (!MixesPredicate(il))
+        return;
+    // Nothing brings flags into another order, but masks can be read in any.
+    const IRTarget masks(NewValue(), kAllComponents, IRDataType::S32);
+    Op(IROpcode::Vec4Move).Dst(masks).Src(IRValue::Immediate(~0u));
+    Select(masks, masks.reg, IRValue::Immediate(0u), 0);
+    Compare(IROpcode::Vec4CompareS32, ILComparison::NotEqual, {masks.reg, predicate.Swizzle()},
+            IRValue::Immediate(0u));
+}
+
+void Vec4Operation::LoadOldPredicate(uint32_t flag)
+{
+    Op(IROpcode::FlagCopy).ExtraSrc(context.predicate()).ExtraDst(Flag(flag));
 }
 
 void Vec4Operation::LoadSourcePredicate(uint32_t source)

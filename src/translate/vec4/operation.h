@@ -162,7 +162,9 @@ struct Vec4Operation
     void StorePair();
 
     // --- The program's predicate, or the one that a source names, into a flag register.
-    void LoadPredicate(uint32_t flag = 0);
+    void LoadPredicate();
+    // What the register holds before an instruction changes some of it.
+    void LoadOldPredicate(uint32_t flag = 0);
     void LoadSourcePredicate(uint32_t source);
 
     // --- Some operations take a value as one run of registers. Nothing to do where it is one register.
