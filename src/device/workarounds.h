@@ -20,12 +20,10 @@ enum class Workaround : uint16_t
 {
     // Input language and translation to IR
     PowerThroughLogarithm = 235,   // WA_07_11
-    TypedReadFixUp = 250,          // WA_07_26: typed reads land in a temporary and are copied per live lane
     NoTexelLoadOffsets = 255,      // WA_07_31
     Dot2AsDot3 = 260,              // WA_08_04
     FractionAbsolute = 261,        // WA_08_05
     FractionBelowOne = 262,        // WA_08_06
-    OffsetsInCoordinates = 266,    // WA_08_10: of the resource that the pixel prologue queried
     ConstantsThroughSampler = 292, // WA_09_04
     ArrayIndexAlsoInZ = 294,       // WA_09_06: of addresses of 1-D arrays
     GradientCompareEmulated = 320, // WA_10_00
