@@ -270,6 +270,37 @@ TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
     }
 }
 
+// Flags have a bit for each channel, so those of one branch may lie where others wait for their own.
+TEST_P(RegisterAllocation, SharesFlagsBetweenBranches)
+{
+    Allocation allocation(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarCompareU32 ; r11 = r1, 1 {less}
+          ScalarCompareU32 ; r12 = r1, 2 {less}
+          ScalarCompareU32 ; r13 = r1, 3 {less}
+          If = L1; r13
+        b1 -> b3
+          ScalarCompareU32 ; r14 = r1, 4 {less}
+          ScalarCompareU32 ; r15 = r1, 5 {less}
+          ScalarSelect r2 = r1, 6; r14
+          ScalarSelect r3 = r1, 7; r15
+          KeepAlive = r2
+          KeepAlive = r3
+          Else = L2
+        b2 -> b3
+          ScalarSelect r4 = r1, 8; r11
+          ScalarSelect r5 = r1, 9; r12
+          KeepAlive = r4
+          KeepAlive = r5
+        b3
+          EndIf = L2)",
+                          false);
+    allocation.Declare(PayloadKind::ThreadHeader, 1000);
+    EXPECT_TRUE(Allocate(allocation, {.registers = 8, .extraRegisters = 3}));
+    EXPECT_EQ(ToText(allocation.program.Graph()).find("FlagToInteger"), std::string::npos);
+}
+
 // Indexed reads find the values of an array through a table of their places.
 TEST_P(RegisterAllocation, LeavesArraysWhereTablesPoint)
 {

@@ -1,5 +1,6 @@
 // Registers whose values live from one position of the code to another.
 #include "ir/program/translation_context.h"
+#include "passes/analysis/lifetimes.h"
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/range_building.h"
 #include "shared/ir_program_text.h"
@@ -84,6 +85,15 @@ TEST(LiveRanges, TakeOverOldValuesWhereTheyEnd)
                  KeepAlive = r5..6)",
                   {{3, 5}, {4, 6}},
                   {{1, 5}}},
+             Case{"predicates",
+                  R"(
+                 ChannelIndex r1
+                 ScalarCompareU32 ; r2 = r1, 4 {less}
+                 ScalarCompareU32 r3; r4 = r1, 2; r2 {less} {predicated}
+                 ScalarSelect r5 = r1, 7; r4
+                 KeepAlive = r5)",
+                  {{2, 4}},
+                  {}},
              Case{"whose copy is read again behind the first result",
                   R"(
                  ChannelIndex(16) r1..2
@@ -111,6 +121,29 @@ TEST(LiveRanges, TakeOverOldValuesWhereTheyEnd)
         for (const auto& [a, b] : c.apart)
             EXPECT_FALSE(ranges.classes.Same(a, b)) << a << " and " << b;
     }
+}
+
+// The second round of a loop reads what the first one left.
+TEST(LiveRanges, SurroundLoopsWithoutAFirstValue)
+{
+    const TestTools::IRProgramText program(R"(
+        b0 -> b1
+          ChannelIndex r1
+        b1 loop 1 -> b1, b2
+          ScalarXor r2 = r1, 7
+          KeepAlive = r2
+          KeepAlive = r3
+          ScalarXor r3 = r1, 9
+          LoopEnd = 0
+        b2
+          KeepAlive = r1)");
+    CTranslationContext context({}, 1);
+    program->context = &context;
+    program.Graph().hasLoops = true;
+    CLiveRanges ranges(4, nullptr);
+    ASSERT_TRUE(Ok(program.status) && Ok(ranges.Initialize()) && Ok(FindLifetimes(*program, {4, true})) &&
+                Ok(CRangeBuilder(*program, ranges, false).Run()));
+    EXPECT_TRUE(ranges.Interferes(2, 3));
 }
 
 } // namespace

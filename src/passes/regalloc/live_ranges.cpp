@@ -99,7 +99,9 @@ bool CLiveRanges::Overwrites(uint32_t writer, uint32_t waiting) const
     uint32_t i = values_[waiting].waiting;
     if (i == kNone)
         return false;
-    const bool sparesChannels = footprints_ && footprints_->Agree(writer, waiting);
+    // Flags have a bit for each channel.
+    const bool sparesChannels = footprints_ && (Group(GroupOf(writer)).space == RegisterSpace::Second ||
+                                                footprints_->Agree(writer, waiting));
     for (uint32_t k = values_[writer].alive; i != kNone && k != kNone;) {
         const Segment &place = segments_[i], &written = segments_[k];
         if (place.last < written.first) {

@@ -1,6 +1,7 @@
 #include "passes/regalloc/range_building.h"
 
 #include "ir/program/translation_context.h"
+#include "ir/values/operand_edits.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/spill_code.h"
 
@@ -20,6 +21,17 @@ uint32_t StepsOf(const CIRInstruction& ir)
     return steps;
 }
 
+// Whether a source is still read when the first result is written, even if that one takes the place of its
+// old value.
+bool IsReadAgain(const CIRInstruction& ir, uint32_t index)
+{
+    if (IsSourceTiedToDestination(ir, index))
+        return ir.TiedSourceCount() > 1; // the others are copied first
+    // The second eight channels read an element when the first have got their results.
+    return index < ir.SourceCount() && (ir.RequiresDistinctDestination() || ir.HasRegisterAccessRecord() ||
+                                        (ir.width == 16 && ir.Source(index).elementSelected));
+}
+
 } // namespace
 
 ErrorCode CRangeBuilder::Run()
@@ -29,11 +41,11 @@ ErrorCode CRangeBuilder::Run()
         if (Ok(status_))
             VisitBlock(block);
     // What arrives from outside is there before the first instruction. Whatever else nobody wrote may be
-    // anything until it is read.
-    for (const uint32_t reg : live_)
-        ranges_.Begin(reg,
-                      {.first = reg < program_.context->registers.base ? position_ - 1 : ranges_.FirstOf(reg),
-                       .isWritten = true});
+    // anything until it is read, but for the rounds of a loop.
+    for (const uint32_t reg : live_) {
+        const bool isThere = reg < program_.context->registers.base || graph.hasLoops;
+        ranges_.Begin(reg, {.first = isThere ? position_ - 1 : ranges_.FirstOf(reg), .isWritten = true});
+    }
     Merge(status_, ranges_.Status());
     return status_;
 }
@@ -120,14 +132,9 @@ void CRangeBuilder::VisitSource(const CIRInstruction& ir, uint32_t index, int32_
 {
     const SIRSource& source = ir.Source(index);
     const int32_t lastWrite = position_ - 1;
-    const bool isTied =
-        index >= ir.GetRegularSourceCount() && index < ir.GetRegularSourceCount() + ir.TiedSourceCount();
-    const bool waitsForResults = isTied || ReadsAfterWriting(ir);
-    // The second eight channels read an element when the first have got their results. Of several old values
-    // some may be copied that late, too.
-    const bool isReadAgain = isTied ? ir.TiedSourceCount() > 1
-                                    : ir.RequiresDistinctDestination() || ir.HasRegisterAccessRecord() ||
-                                          (ir.width == 16 && source.elementSelected);
+    const bool waitsForResults =
+        ReadsAfterWriting(ir) || index - ir.GetRegularSourceCount() < ir.TiedSourceCount();
+    const bool isReadAgain = IsReadAgain(ir, index);
     const bool isStaged =
         std::ranges::any_of(ir.Destinations(), [&source](const SIRDestination& destination) {
             return destination.span == source.span || source.span == 1;
@@ -136,7 +143,7 @@ void CRangeBuilder::VisitSource(const CIRInstruction& ir, uint32_t index, int32_
         int32_t read = start;
         if (isReadAgain)
             read = lastWrite;
-        else if (isStaged && !isTied)
+        else if (isStaged)
             read = source.span == 1 ? lastWrite - 1 : start + 2 * static_cast<int32_t>(part);
         const uint32_t reg = ClassOf(source.reg + part);
         ranges_.Need(reg, waitsForResults ? lastWrite : read, read);
