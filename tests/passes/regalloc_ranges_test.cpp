@@ -3,12 +3,17 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/range_building.h"
+#include "passes/regalloc/range_placement.h"
 #include "shared/ir_program_text.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+#include <functional>
 
 namespace OXA {
 namespace {
+
+using testing::ElementsAre;
 
 void Live(CLiveRanges& ranges, uint32_t reg, int32_t first, int32_t last,
           uint32_t original = CLiveRanges::kNone)
@@ -121,6 +126,70 @@ TEST(LiveRanges, TakeOverOldValuesWhereTheyEnd)
         for (const auto& [a, b] : c.apart)
             EXPECT_FALSE(ranges.classes.Same(a, b)) << a << " and " << b;
     }
+}
+
+struct Placement
+{
+    Placement(const CLiveRanges& ranges, const std::function<void(SPlacingRules&)>& change)
+    {
+        const TestTools::IRProgramText program("KeepAlive = r0");
+        CTranslationContext context({}, 1);
+        program->context = &context;
+        SCompileOptions options;
+        SPlacingRules rules(*program, {.registers = 8}, options);
+        change(rules);
+        const CDynamicBitSet settled;
+        CRangePlacement placement(context, ranges, rules, settled);
+        EXPECT_TRUE(Ok(placement.Run(nullptr, nullptr, {})));
+        for (uint32_t i = 0; i < ranges.GroupCount() && placement.hasPlaces; ++i)
+            places.push_back(placement.places[ranges.Group(i).first]);
+    }
+    std::vector<uint32_t> places; // of the groups; empty when one has none
+};
+
+// Whoever reads a sampled value waits for it, and so does what takes the registers of the message.
+TEST(RangePlacement, SparesTheRegistersOfSamplesForAWhile)
+{
+    CLiveRanges ranges(6, nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()) && Ok(ranges.samples.PushBack(25)));
+    for (uint32_t reg = 0; reg < 6; ++reg) {
+        ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
+        Live(ranges, reg, 10 * static_cast<int32_t>(reg), 10 * static_cast<int32_t>(reg) + 5);
+    }
+    const auto places = [&ranges](bool rotates, bool behindSamples) {
+        return Placement(ranges,
+                         [=](SPlacingRules& rules) {
+                             rules.rotates = rotates;
+                             rules.rotatesBehindSamples = behindSamples;
+                         })
+            .places;
+    };
+    EXPECT_THAT(places(false, false), ElementsAre(0, 0, 0, 0, 0, 0));
+    EXPECT_THAT(places(true, false), ElementsAre(0, 1, 2, 3, 4, 5));
+    EXPECT_THAT(places(true, true), ElementsAre(0, 0, 0, 0, 1, 2));
+}
+
+// A pair finds no two places side by side until a value that came before it moves.
+TEST(RangePlacement, MovesWhatStandsInTheWay)
+{
+    CLiveRanges ranges(7, nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()));
+    const std::pair<int32_t, int32_t> lives[] = {{0, 9},   {1, 9},   {2, 30}, {3, 9},
+                                                 {10, 30}, {15, 20}, {15, 20}};
+    for (uint32_t reg = 0; reg < 7; ++reg)
+        Live(ranges, reg, lives[reg].first, lives[reg].second);
+    for (uint32_t reg = 0; reg < 6; ++reg)
+        ASSERT_TRUE(Ok(ranges.AddRange(reg, reg == 5 ? 2 : 1, RegisterSpace::Ordinary)));
+    const auto places = [&ranges](bool repacks) {
+        return Placement(ranges,
+                         [=](SPlacingRules& rules) {
+                             rules.registers = 4;
+                             rules.repacks = repacks;
+                         })
+            .places;
+    };
+    EXPECT_THAT(places(false), ElementsAre());
+    EXPECT_THAT(places(true), ElementsAre(0, 1, 2, 3, 3, 0));
 }
 
 // The second round of a loop reads what the first one left.

@@ -297,6 +297,8 @@ void AllocationChecker::PassAdded(const CIRInstruction& ir, Places& places)
     default:
         break;
     }
+    if (ir.kind == IRKind::Declaration) // of what nobody wrote
+        return;
     if (!ir.IsImmediateLoad())
         Fail(ir, "nobody asked for this");
     for (const auto& [value, constant] : constants_)

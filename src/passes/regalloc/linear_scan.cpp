@@ -22,6 +22,15 @@ constexpr uint32_t kMostOrders = 10; // in which groups choose their places
 
 } // namespace
 
+CLinearScanRegisterPass::CLinearScanRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
+                                                 const SCompileOptions& options)
+    : CPass(program), budget_(budget), options_(options), context_(*program.context),
+      spillsBefore_(context_.scratch.spills)
+{
+}
+
+bool CLinearScanRegisterPass::HasSpilled() const { return context_.scratch.spills != spillsBefore_; }
+
 void CLinearScanRegisterPass::VisitProgram()
 {
     program.awaitsRegisters = true;
@@ -78,26 +87,16 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
 
     SPlacingRules rules(program, budget_, options_);
     rules.movedInputs = movedInputs_;
+    rules.rotates &= isSingleBlock || alive <= budget_.registers * 3 / 4;
+    rules.rotatesBehindSamples = !isSingleBlock;
     if (rules.balancesBanks &&
         !Check(BalanceGroupBanks(program, ranges, context_.registers.base, rules.bankDivisor)))
         return Outcome::GaveUp;
-    // Runs of registers get in each other's way. Those that found no place choose theirs first. Where many
-    // found none, that hardly helps.
-    constexpr uint32_t kMostHomeless = 8;
     CSparseSet urgent;
-    for (uint32_t order = 0, homeless = 0;
-         order < kMostOrders && alive <= budget_.registers && homeless <= kMostHomeless; ++order) {
-        CRangePlacement placement(context_, ranges, rules, settled_);
-        if (!Check(placement.Run(nullptr, nullptr, urgent)))
-            return Outcome::GaveUp;
-        if (placement.hasPlaces)
-            return Apply(placement);
-        if (rules.balancesBanks)
-            rules.balancesBanks = false; // the better ones may cost registers
-        else
-            homeless = AddTo(urgent, placement.homeless);
-    }
-    rules.balancesBanks = false;
+    if (alive <= budget_.registers && FindPlaces(ranges, rules, urgent))
+        return Outcome::Placed;
+    if (!Ok(Status()))
+        return Outcome::GaveUp;
     // A single block did without them so far.
     if (isSingleBlock && !Check(FindLifetimes(program, {context_.allocated, true})))
         return Outcome::GaveUp;
@@ -109,10 +108,33 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         if (movedInputs_ != 0)
             return Outcome::MadeRoom;
     }
+    rules.balancesBanks = rules.rotates = false;
+    rules.repacks = alive <= budget_.registers * 5 / 4; // otherwise there is hardly any room
+    // Where all values fit, the colouring mostly finds places for their runs of registers.
+    rules.maySpill &= alive > budget_.registers || HasSpilled();
     const bool lacksFlags = std::ranges::any_of(
         urgent, [&](uint32_t group) { return ranges.Group(group).space == RegisterSpace::Second; });
-    return budget_.maySpill || lacksFlags || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules)
-                                                                                 : Outcome::GaveUp;
+    return rules.maySpill || lacksFlags || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules)
+                                                                               : Outcome::GaveUp;
+}
+
+// Runs of registers get in each other's way. Those that found no place choose theirs first. Where many found
+// none, that hardly helps.
+bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent)
+{
+    constexpr uint32_t kMostHomeless = 8;
+    for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
+        CRangePlacement placement(context_, ranges, rules, settled_);
+        if (!Check(placement.Run(nullptr, nullptr, urgent)))
+            return false;
+        if (placement.hasPlaces)
+            return Apply(placement);
+        if (rules.repacks)
+            homeless = AddTo(urgent, placement.homeless);
+        rules.balancesBanks = rules.rotates = false; // both may cost registers
+        rules.repacks = true;
+    }
+    return false;
 }
 
 uint32_t CLinearScanRegisterPass::AddTo(CSparseSet& urgent, const Array<uint32_t>& groups)
@@ -124,11 +146,10 @@ uint32_t CLinearScanRegisterPass::AddTo(CSparseSet& urgent, const Array<uint32_t
     return groups.Size();
 }
 
-CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Apply(const CRangePlacement& placement)
+bool CLinearScanRegisterPass::Apply(const CRangePlacement& placement)
 {
     registersUsed = placement.registersUsed;
-    Check(ApplyPlaces(program, placement.places, budget_.registers, budget_.extraRegisters));
-    return Outcome::Placed;
+    return Check(ApplyPlaces(program, placement.places, budget_.registers, budget_.extraRegisters));
 }
 
 CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ranges,
@@ -149,8 +170,10 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
         CRangePlacement placement(context_, ranges, rules, settled_);
         if (!Check(placement.Run(&costs, constants, urgent)))
             return Outcome::GaveUp;
+        if (placement.hasPlaces && placement.hasSpills)
+            return InsertSpills(ranges, costs, constants, placement);
         if (placement.hasPlaces)
-            return placement.hasSpills ? InsertSpills(ranges, costs, constants, placement) : Apply(placement);
+            return Apply(placement) ? Outcome::Placed : Outcome::GaveUp;
         AddTo(urgent, placement.homeless);
     }
     return Outcome::GaveUp;
@@ -176,7 +199,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
     return Outcome::MadeRoom;
 }
 
-// As many as begin to be alive and have not ended.
+// As many as begin to be alive and have not ended. A result that may lie where its old value is needs no
+// other register as long as that one is alive.
 uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges)
 {
     Array<int32_t> changes; // at each position, counted from the end of the code
@@ -188,7 +212,13 @@ uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges)
         const SRegisterGroup& group = ranges.Group(i);
         for (uint32_t reg = group.first; reg < group.End() && group.space == RegisterSpace::Ordinary; ++reg)
             ranges.ForEachSegment(reg, [&](const CLiveRanges::Segment& segment) {
-                change(segment.first, 1);
+                const bool isShared =
+                    segment.original != CLiveRanges::kNone && !ranges.classes.Same(segment.original, reg);
+                const int32_t first =
+                    isShared ? std::max(segment.first, ranges.LastOf(segment.original) + 1) : segment.first;
+                if (first > segment.last)
+                    return;
+                change(first, 1);
                 change(segment.last + 1, -1);
             });
     }

@@ -20,10 +20,7 @@ class CLinearScanRegisterPass : public CPass
 {
 public:
     CLinearScanRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
-                            const SCompileOptions& options)
-        : CPass(program), budget_(budget), options_(options), context_(*program.context)
-    {
-    }
+                            const SCompileOptions& options);
 
     // --- After the run.
     bool hasPlaces = false; // otherwise the registers have their numbers only
@@ -41,17 +38,20 @@ private:
     void VisitProgram() override;
     Outcome TryAllocate();
     ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
+    bool FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent);
     Outcome Spill(CLiveRanges& ranges, const SPlacingRules& rules);
     Outcome InsertSpills(const CLiveRanges& ranges, const CSpillCosts& costs,
                          const CConstantDefinitions* constants, const CRangePlacement& placement);
     uint32_t AddTo(CSparseSet& urgent, const Array<uint32_t>& groups);
-    Outcome Apply(const CRangePlacement& placement);
+    bool Apply(const CRangePlacement& placement);
     uint32_t MeasurePressure(const CLiveRanges& ranges);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
+    bool HasSpilled() const;
 
     const SRegisterBudget budget_;
     const SCompileOptions& options_;
     CTranslationContext& context_;
+    const uint32_t spillsBefore_; // of the whole program
     uint32_t round_ = 0;
     uint32_t movedInputs_ = 0; // see MoveInputs
     SStoredValues values_;

@@ -59,6 +59,8 @@ public:
             visit(segments_[i]);
     }
 
+    Array<int32_t> samples; // where they are taken, the last one first
+
     // Two registers do when one is written while the other one is needed, unless it takes that one over.
     bool Interferes(uint32_t a, uint32_t b) const override;
     void JoinGroups(uint32_t from, uint32_t into, uint32_t offset) override;

@@ -90,6 +90,8 @@ void CRangeBuilder::Visit(const CIRInstruction& ir)
         VisitDestinations(ir, start);
     for (uint32_t i = 0; i < ir.AllSourceCount(); ++i)
         VisitSource(ir, i, start);
+    if (ir.IsClusterSource())
+        Merge(status_, ranges_.samples.PushBack(start));
     position_ = start;
 }
 

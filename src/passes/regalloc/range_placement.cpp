@@ -5,6 +5,7 @@
 #include "passes/regalloc/spill_costs.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace OXA {
 
@@ -18,11 +19,20 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     Merge(status_, leaving.Resize(costs ? ranges_.registerCount : 0));
     Merge(status_, ordinary_.all.Resize(rules_.registers));
     Merge(status_, extra_.all.Resize(rules_.extraRegisters));
-    hasPlaces = Ok(status_) && PlaceFixedGroups() && Ok(SortGroups(urgent));
+    if (!Ok(status_))
+        return status_;
+    if (!PlaceFixedGroups()) {
+        // The last message, where inputs are still needed.
+        for (const uint32_t pinned : ranges_.pending)
+            if (pinned != CRegisterGroupSet::kNoGroup)
+                Merge(status_, homeless.PushBack(pinned));
+        return status_;
+    }
+    hasPlaces = Ok(SortGroups(urgent));
     for (uint32_t i = 0; i < order_.Size() && Ok(status_); ++i) {
         const SRegisterGroup& group = ranges_.Group(order_[i]);
         start_ = StartOf(group);
-        if (i >= urgent.Size())
+        if (i >= urgent.Size() && !rules_.repacks)
             reached_ = start_;
         if (!Place(group))
             Merge(status_, homeless.PushBack(order_[i]));
@@ -122,28 +132,56 @@ void CRangePlacement::Occupy(SFile& file, uint32_t reg)
     Merge(status_, place.PushBack({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}));
 }
 
+void CRangePlacement::Occupy(SFile& file, const SRegisterGroup& group)
+{
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        Occupy(file, reg);
+}
+
+void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
+{
+    for (uint32_t reg = group.first; reg < group.End(); ++reg) {
+        if (places[reg] == unplaced_)
+            continue;
+        SPlace& place = file.all[places[reg]];
+        const auto gone = std::ranges::find(place, reg, &SOccupant::reg);
+        if (gone != place.end()) {
+            std::swap(*gone, place.Back());
+            place.PopBack();
+        }
+        places[reg] = unplaced_;
+    }
+}
+
+uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, const SFile& file, uint32_t limit,
+                                    const SRegisterSearch& search)
+{
+    const uint32_t bankDivisor = group.space == RegisterSpace::Ordinary ? rules_.bankDivisor : 1;
+    return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, search, [&](uint32_t start) {
+        for (uint32_t i = 0; i < group.count; ++i)
+            if (FindConflict(file.all[start + i], group.first + i))
+                return true;
+        return false;
+    });
+}
+
 bool CRangePlacement::Place(const SRegisterGroup& group)
 {
     const bool isOrdinary = group.space == RegisterSpace::Ordinary;
     SFile& file = isOrdinary ? ordinary_ : extra_;
     // Spilled values need registers again wherever they are stored or read.
     constexpr uint32_t kSpare = 4;
-    const uint32_t spare = isOrdinary && costs_ ? kSpare : 0;
+    const uint32_t spare = isOrdinary && costs_ && !settled_.Test(group.first) ? kSpare : 0;
     const uint32_t limit = file.all.Size() - (group.count + spare <= file.all.Size() / 2 ? spare : 0);
     // Part of what arrives in the payload, and reaches behind it.
     if (group.count > limit || places[group.End() - 1] != unplaced_)
         return false;
-    const auto isBlocked = [&](uint32_t start) {
-        for (uint32_t i = 0; i < group.count; ++i)
-            if (FindConflict(file.all[start + i], group.first + i))
-                return true;
-        return false;
-    };
     const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
-    uint32_t place = PlaceAtFirst(
-        group, {limit, isOrdinary ? rules_.bankDivisor : 1, unplaced_, places},
-        {.start = old.value_or(file.start), .useBank = isOrdinary && !old && rules_.balancesBanks},
-        isBlocked);
+    uint32_t place =
+        FindPlace(group, file, limit,
+                  {.start = old.value_or(file.start), .useBank = isOrdinary && !old && rules_.balancesBanks});
+    if (place == limit && rules_.repacks && group.count > 1)
+        place = Repack(group, file, limit);
     if (place == limit) {
         if (!costs_)
             return false;
@@ -152,14 +190,82 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
             return spilled.Test(group.first);
         OXA::Place(group, places, place);
     }
-    for (uint32_t reg = group.first; reg < group.End(); ++reg)
-        Occupy(file, reg);
+    Occupy(file, group);
     if (isOrdinary) {
         registersUsed = std::max(registersUsed, place + group.count);
-        file.start = rules_.rotates ? (place + group.count) % limit : 0;
+        file.start = Rotates() ? (place + group.count) % limit : 0;
     }
     return true;
 }
+
+bool CRangePlacement::Rotates() const
+{
+    if (!rules_.rotates || !rules_.rotatesBehindSamples)
+        return rules_.rotates;
+    constexpr int32_t kLatency = 2 * 15; // so many instructions
+    const auto last = std::ranges::lower_bound(ranges_.samples, start_, std::greater());
+    return last != ranges_.samples.end() && start_ - *last <= kLatency;
+}
+
+// --- Other places
+
+// Makes room for a run of registers by finding others for those that are in the way.
+uint32_t CRangePlacement::Repack(const SRegisterGroup& group, SFile& file, uint32_t limit)
+{
+    constexpr uint32_t kMostMoves = 2000; // then there is hardly any room
+    for (uint32_t start = FirstStart(group); start + group.count <= limit && triedMoves_ < kMostMoves;
+         start += Stride(group)) {
+        SMoves others;
+        if (CollectMoves(group, file, start, others) && Move(group, file, limit, start, others))
+            return start;
+    }
+    return limit;
+}
+
+bool CRangePlacement::CollectMoves(const SRegisterGroup& group, const SFile& file, uint32_t start,
+                                   SMoves& others) const
+{
+    for (uint32_t i = 0; i < group.count; ++i)
+        for (const SOccupant& occupant : file.all[start + i]) {
+            if (!ranges_.Interferes(occupant.reg, group.first + i))
+                continue;
+            const SRegisterGroup& other = ranges_.Group(ranges_.GroupOf(occupant.reg));
+            if (others.Contains(other))
+                continue;
+            if (IsFixed(other) || other.first < context_.registers.base || others.count == SMoves::kMost)
+                return false;
+            others.all[others.count++] = {&other, places[other.first]};
+        }
+    return true;
+}
+
+// Gives all of them new places, or leaves everything as it was.
+bool CRangePlacement::Move(const SRegisterGroup& group, SFile& file, uint32_t limit, uint32_t start,
+                           const SMoves& others)
+{
+    for (uint32_t i = 0; i < others.count; ++i)
+        Leave(file, *others.all[i].group);
+    OXA::Place(group, places, start);
+    Occupy(file, group);
+    uint32_t moved = 0;
+    while (moved < others.count && FindPlace(*others.all[moved].group, file, limit, {}) != limit)
+        Occupy(file, *others.all[moved++].group);
+    triedMoves_ += moved + 1;
+    Leave(file, group);
+    if (moved == others.count) {
+        OXA::Place(group, places, start);
+        return true;
+    }
+    for (uint32_t i = 0; i < moved; ++i)
+        Leave(file, *others.all[i].group);
+    for (uint32_t i = 0; i < others.count; ++i) {
+        OXA::Place(*others.all[i].group, places, others.all[i].place);
+        Occupy(file, *others.all[i].group);
+    }
+    return false;
+}
+
+// --- Spills
 
 // What it costs to spill a group, for the time that others gain.
 float CRangePlacement::CostOf(const SRegisterGroup& group) const

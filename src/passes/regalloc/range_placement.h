@@ -7,6 +7,8 @@
 #include "support/bit_set.h"
 #include "support/sparse_set.h"
 
+#include <algorithm>
+
 namespace OXA {
 
 class CConstantDefinitions;
@@ -53,6 +55,23 @@ private:
         uint32_t start = 0; // of the next search
     };
 
+    // Groups that are in the way of another one, and their places.
+    struct SMoves
+    {
+        static constexpr uint32_t kMost = 4;
+        struct
+        {
+            const SRegisterGroup* group;
+            uint32_t place;
+        } all[kMost];
+        uint32_t count = 0;
+
+        bool Contains(const SRegisterGroup& group) const
+        {
+            return std::any_of(all, all + count, [&group](const auto& move) { return move.group == &group; });
+        }
+    };
+
     bool PlaceFixedGroups();
     bool SpillInputs(const SPlace& place, uint32_t reg);
     ErrorCode SortGroups(const CSparseSet& urgent);
@@ -61,6 +80,14 @@ private:
     // By a register that must not share the place with the given one; null when it is free.
     const SOccupant* FindConflict(const SPlace& place, uint32_t reg) const;
     void Occupy(SFile& file, uint32_t reg);
+    void Occupy(SFile& file, const SRegisterGroup& group);
+    void Leave(SFile& file, const SRegisterGroup& group);
+    uint32_t FindPlace(const SRegisterGroup& group, const SFile& file, uint32_t limit,
+                       const SRegisterSearch& search);
+    bool Rotates() const;
+    uint32_t Repack(const SRegisterGroup& group, SFile& file, uint32_t limit);
+    bool CollectMoves(const SRegisterGroup& group, const SFile& file, uint32_t start, SMoves& others) const;
+    bool Move(const SRegisterGroup& group, SFile& file, uint32_t limit, uint32_t start, const SMoves& others);
     float CostOf(const SRegisterGroup& group) const;
     bool IsFixed(const SRegisterGroup& group) const;
     uint32_t MakeRoom(const SRegisterGroup& group, SFile& file, uint32_t limit);
@@ -77,6 +104,7 @@ private:
     SFile ordinary_;
     SFile extra_;
     Array<uint32_t> order_;
+    uint32_t triedMoves_ = 0;
     int32_t start_ = std::numeric_limits<int32_t>::min();   // of the group at hand
     int32_t reached_ = std::numeric_limits<int32_t>::min(); // all that are to come start behind it
 };

@@ -29,8 +29,10 @@ struct SPlacingRules
     uint32_t extraRegisters; // flags
     uint32_t bankDivisor;    // 2: a register of the file serves two numbers
     bool balancesBanks;
-    bool rotates;  // goes on behind the last place, so that neighbouring values don't wait for one another
-    bool maySpill; // otherwise only constants leave, which are loaded again, and flags
+    bool rotates; // goes on behind the last place, so that neighbouring values don't wait for one another
+    bool rotatesBehindSamples = false; // only there, for their results come late
+    bool repacks = false; // groups in the way of a run of registers may get other places, which takes longer
+    bool maySpill;        // otherwise only constants leave, which are loaded again, and flags
     // Inputs that left their places have registers from this one on; 0 for none. See MoveInputs.
     uint32_t movedInputs = 0;
     uint32_t inputs;
