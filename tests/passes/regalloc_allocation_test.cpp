@@ -20,6 +20,7 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
 #include <random>
 
 namespace OXA {
@@ -518,6 +519,47 @@ TEST_P(RegisterAllocation, KeepsFlagsWithoutMemory)
     EXPECT_TRUE(Allocate(allocation, {.registers = 20, .extraRegisters = 2, .maySpill = false}));
     EXPECT_EQ(Behaviour(*allocation.program), before);
     EXPECT_EQ(allocation.context->scratch.spills, 0u);
+}
+
+// Flags of both halves of a dispatch that meet in a branch come back together, each for its own channels.
+TEST_P(RegisterAllocation, FlagsComeBackForTheirHalf)
+{
+    std::string text = R"(
+        ChannelIndex(16) r1..2
+        ScalarCompareU32(16) ; r10 = r1..2, 5 {less}
+        ScalarCompareU32(16) ; r11 = r1..2, 9 {less} {group 2}
+        FlagJoin(32) ; r12..13 = ; r10, r11
+)";
+    for (uint32_t i = 0; i < 6; ++i)
+        text += "ScalarCompareU32(16) ; r" + std::to_string(20 + i) + " = r1..2, " + std::to_string(i + 1) +
+                " {less}\n";
+    for (uint32_t i = 0; i < 6; ++i)
+        text += "ScalarSelect(16) r" + std::to_string(40 + 2 * i) + ".." + std::to_string(41 + 2 * i) +
+                " = r1..2, 90; r" + std::to_string(20 + i) + "\nKeepAlive(16) = r" +
+                std::to_string(40 + 2 * i) + ".." + std::to_string(41 + 2 * i) + "\n";
+    text += R"(
+        ScalarSelect(16) r60..61 = r1..2, 7; r10
+        ScalarSelect(16) r62..63 = r1..2, 8; r11 {group 2}
+        KeepAlive(16) = r60..61
+        KeepAlive(16) = r62..63
+        If(32) = L1, L1; r12..13
+      L1:
+        EndIf(32) = L2
+      L2:
+        KeepAlive(16) = r1..2)";
+    Allocation allocation(text, false, 16);
+    allocation.Declare(PayloadKind::ThreadHeader, 1000);
+    EXPECT_TRUE(Allocate(allocation, {.registers = 40, .extraRegisters = 2, .maySpill = false}));
+    std::map<uint32_t, uint32_t> groups; // by the register that keeps a flag
+    for (CBasicBlock& block : allocation.program->functions[0]->flowGraph->Blocks())
+        for (const CIRInstruction& ir : block.Instructions()) {
+            if (ir.opcode == IROpcode::FlagToInteger)
+                groups[ir.Destination(0).reg] = ir.channelGroup;
+            if (ir.opcode == IROpcode::NonZeroToFlag) {
+                EXPECT_EQ(ir.channelGroup, groups.at(ir.Source(0).reg)) << ToText(allocation.program.Graph());
+            }
+        }
+    EXPECT_FALSE(groups.empty());
 }
 
 // Every second register of the payload is needed to the end, which leaves no four side by side.

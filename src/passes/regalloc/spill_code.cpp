@@ -362,6 +362,22 @@ void CSpillCode::LoadConstant(const Run& run, const CIRInstruction& load)
     Insert(*run.user->block, run.user, std::move(copy), *run.user);
 }
 
+// Flags of both halves may be loaded together. They meet in joins and in what reads their results, which
+// belong to neither half.
+uint8_t CSpillCode::ChannelsOfFlag(const Run& run, uint32_t flag) const
+{
+    for (uint32_t first = flag + 1; first-- > run.first;) // operands may begin in front of it
+        for (uint32_t use = firstUse_[first]; use != kNone; use = uses_[use].next) {
+            const CIRInstruction& reader = *uses_[use].ir;
+            if (!reader.Source(uses_[use].source).Covers(flag))
+                continue;
+            const uint32_t half =
+                reader.opcode == IROpcode::FlagJoin ? uses_[use].source - reader.SourceCount() : flag - first;
+            return static_cast<uint8_t>((reader.channelGroup & ~1u) + 2 * half);
+        }
+    return run.user->channelGroup & ~1u;
+}
+
 void CSpillCode::LoadFlags(const Run& run)
 {
     const uint32_t registers = context_.registersPerValue;
@@ -370,17 +386,13 @@ void CSpillCode::LoadFlags(const Run& run)
         for (uint32_t use = firstUse_[run.first + i]; use != kNone; use = uses_[use].next)
             isWhole |= UsesWholeFlag(*uses_[use].ir);
     for (uint32_t i = 0; i < run.count; ++i) {
-        // The flags of both halves meet in a join, which belongs to neither.
-        const uint32_t use = firstUse_[run.first + i];
-        const bool isJoined = run.user->opcode == IROpcode::FlagJoin && use != kNone;
-        const uint32_t half = isJoined ? uses_[use].source - run.user->SourceCount() : 0;
         RefPtr<CIRInstruction> load = CreateInstruction(program_.home, IROpcode::NonZeroToFlag, 8 * registers,
                                                         {.registers = registers});
         if (load) {
             load->Source(0).reg = values_.places[run.first + i];
             load->ExtraDestination(0).reg = run.loaded + i;
             load->noMask = isWhole;
-            load->channelGroup = static_cast<uint8_t>((run.user->channelGroup & ~1u) + 2 * half);
+            load->channelGroup = ChannelsOfFlag(run, run.first + i);
         }
         Insert(*run.user->block, run.user, std::move(load), *run.user);
     }

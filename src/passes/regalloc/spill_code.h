@@ -83,6 +83,7 @@ private:
     void Load(const Run& run);
     void LoadConstant(const Run& run, const CIRInstruction& load);
     void LoadFlags(const Run& run);
+    uint8_t ChannelsOfFlag(const Run& run, uint32_t flag) const;
     void Rename(const Run& run);
 
     bool IsSpilled(uint32_t reg) const { return request_.spilled.Test(reg); }
