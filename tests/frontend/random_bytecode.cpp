@@ -1,0 +1,780 @@
+#include "frontend/random_bytecode.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace OXA::TestTools {
+namespace {
+
+using enum OperandType;
+
+constexpr uint32_t kFirstInteger = 3, kNumbers = 3; // of each sort of register
+constexpr uint32_t kLane = 6, kScratch = 7, kCounters = 8;
+constexpr float kBound = 64;
+constexpr uint32_t kDepth = 3, kFunctions = 2;
+
+float F(uint32_t bits) { return std::bit_cast<float>(bits); }
+uint32_t U(float value) { return std::bit_cast<uint32_t>(value + 0.0f); } // there is one zero
+
+struct Operation
+{
+    Opcode opcode;
+    uint32_t sources;
+    uint32_t (*compute)(uint32_t a, uint32_t b, uint32_t c);
+    bool isSigned = false;
+};
+
+template <class Compute>
+uint32_t Of(Compute compute, uint32_t a, uint32_t b, uint32_t c)
+{
+    return U(compute(F(a), F(b), F(c)));
+}
+
+const Operation kFloatOperations[] = {
+    {Opcode::Mov, 1, [](uint32_t a, uint32_t, uint32_t) { return U(F(a)); }},
+    {Opcode::Add, 2, [](uint32_t a, uint32_t b, uint32_t) { return U(F(a) + F(b)); }},
+    {Opcode::Add, 2, [](uint32_t a, uint32_t b, uint32_t) { return U(F(a) + F(b)); }},
+    {Opcode::Mul, 2, [](uint32_t a, uint32_t b, uint32_t) { return U(F(a) * F(b)); }},
+    {Opcode::Mad, 3, [](uint32_t a, uint32_t b, uint32_t c) { return U(F(a) * F(b) + F(c)); }},
+    {Opcode::Min, 2, [](uint32_t a, uint32_t b, uint32_t) { return U(std::min(F(a), F(b))); }},
+    {Opcode::Max, 2, [](uint32_t a, uint32_t b, uint32_t) { return U(std::max(F(a), F(b))); }},
+    {Opcode::Frc, 1, [](uint32_t a, uint32_t, uint32_t) { return U(F(a) - std::floor(F(a))); }},
+    {Opcode::RoundNi, 1, [](uint32_t a, uint32_t, uint32_t) { return U(std::floor(F(a))); }},
+    {Opcode::RoundPi, 1, [](uint32_t a, uint32_t, uint32_t) { return U(std::ceil(F(a))); }},
+    {Opcode::RoundZ, 1, [](uint32_t a, uint32_t, uint32_t) { return U(std::trunc(F(a))); }},
+    {Opcode::RoundNe, 1, [](uint32_t a, uint32_t, uint32_t) { return U(std::nearbyint(F(a))); }},
+};
+
+constexpr uint32_t kLeast = 1u << 31;
+int32_t S(uint32_t value) { return static_cast<int32_t>(value); }
+uint32_t LowBits(uint32_t count) { return count ? ~0u >> (32 - count) : 0; }
+
+const Operation kIntegerOperations[] = {
+    {Opcode::Mov, 1, [](uint32_t a, uint32_t, uint32_t) { return a; }},
+    {Opcode::IAdd, 2, [](uint32_t a, uint32_t b, uint32_t) { return a + b; }, true},
+    {Opcode::IAdd, 2, [](uint32_t a, uint32_t b, uint32_t) { return a + b; }, true},
+    {Opcode::IMad, 3, [](uint32_t a, uint32_t b, uint32_t c) { return a * b + c; }, true},
+    {Opcode::UMad, 3, [](uint32_t a, uint32_t b, uint32_t c) { return a * b + c; }},
+    {Opcode::IMin, 2, [](uint32_t a, uint32_t b, uint32_t) { return S(a) < S(b) ? a : b; }, true},
+    {Opcode::IMax, 2, [](uint32_t a, uint32_t b, uint32_t) { return S(a) < S(b) ? b : a; }, true},
+    {Opcode::UMin, 2, [](uint32_t a, uint32_t b, uint32_t) { return std::min(a, b); }},
+    {Opcode::UMax, 2, [](uint32_t a, uint32_t b, uint32_t) { return std::max(a, b); }},
+    {Opcode::And, 2, [](uint32_t a, uint32_t b, uint32_t) { return a & b; }},
+    {Opcode::Or, 2, [](uint32_t a, uint32_t b, uint32_t) { return a | b; }},
+    {Opcode::Xor, 2, [](uint32_t a, uint32_t b, uint32_t) { return a ^ b; }},
+    {Opcode::Not, 1, [](uint32_t a, uint32_t, uint32_t) { return ~a; }},
+    {Opcode::INeg, 1, [](uint32_t a, uint32_t, uint32_t) { return 0 - a; }},
+    {Opcode::IShl, 2, [](uint32_t a, uint32_t b, uint32_t) { return a << (b & 31); }},
+    {Opcode::UShr, 2, [](uint32_t a, uint32_t b, uint32_t) { return a >> (b & 31); }},
+    {Opcode::IShr, 2,
+     [](uint32_t a, uint32_t b, uint32_t) { return static_cast<uint32_t>(S(a) >> (b & 31)); }},
+    {Opcode::CountBits, 1,
+     [](uint32_t a, uint32_t, uint32_t) { return static_cast<uint32_t>(std::popcount(a)); }},
+    {Opcode::FirstBitLo, 1,
+     [](uint32_t a, uint32_t, uint32_t) { return a ? static_cast<uint32_t>(std::countr_zero(a)) : ~0u; }},
+    {Opcode::FirstBitHi, 1,
+     [](uint32_t a, uint32_t, uint32_t) { return a ? static_cast<uint32_t>(std::countl_zero(a)) : ~0u; }},
+    {Opcode::BfRev, 1,
+     [](uint32_t a, uint32_t, uint32_t) {
+         uint32_t turned = 0;
+         for (uint32_t i = 0; i < 32; ++i)
+             turned |= (a >> i & 1) << (31 - i);
+         return turned;
+     }},
+    {Opcode::UBfe, 3, // width, offset, value
+     [](uint32_t a, uint32_t b, uint32_t c) { return c >> (b & 31) & LowBits(a & 31); }},
+    {Opcode::IBfe, 3,
+     [](uint32_t a, uint32_t b, uint32_t c) {
+         const uint32_t width = a & 31, offset = b & 31;
+         if (width == 0)
+             return 0u;
+         if (width + offset >= 32)
+             return static_cast<uint32_t>(S(c) >> offset);
+         return static_cast<uint32_t>(S(c << (32 - width - offset)) >> (32 - width));
+     }},
+};
+
+// With two results.
+struct PairOperationRow
+{
+    Opcode opcode;
+    std::array<uint32_t, 2> (*compute)(uint32_t a, uint32_t b);
+};
+std::array<uint32_t, 2> HighAndLow(uint64_t value)
+{
+    return {static_cast<uint32_t>(value >> 32), static_cast<uint32_t>(value)};
+}
+const PairOperationRow kPairOperations[] = {
+    {Opcode::IMul,
+     [](uint32_t a, uint32_t b) { return HighAndLow(static_cast<uint64_t>(int64_t{S(a)} * S(b))); }},
+    {Opcode::UMul, [](uint32_t a, uint32_t b) { return HighAndLow(uint64_t{a} * b); }},
+    {Opcode::UDiv,
+     [](uint32_t a, uint32_t b) {
+         return b ? std::array{a / b, a % b} : std::array{~0u, ~0u};
+     }},
+    {Opcode::UAddC,
+     [](uint32_t a, uint32_t b) {
+         return std::array{a + b, uint32_t{a + b < a}};
+     }},
+    {Opcode::USubB,
+     [](uint32_t a, uint32_t b) {
+         return std::array{a - b, uint32_t{a < b}};
+     }},
+};
+
+struct Relation
+{
+    Opcode opcode;
+    bool isFloat;
+    bool (*holds)(uint32_t a, uint32_t b);
+};
+const Relation kRelations[] = {
+    {Opcode::Lt, true, [](uint32_t a, uint32_t b) { return F(a) < F(b); }},
+    {Opcode::Ge, true, [](uint32_t a, uint32_t b) { return F(a) >= F(b); }},
+    {Opcode::Eq, true, [](uint32_t a, uint32_t b) { return F(a) == F(b); }},
+    {Opcode::Ne, true, [](uint32_t a, uint32_t b) { return F(a) != F(b); }},
+    {Opcode::ILt, false, [](uint32_t a, uint32_t b) { return S(a) < S(b); }},
+    {Opcode::IGe, false, [](uint32_t a, uint32_t b) { return S(a) >= S(b); }},
+    {Opcode::IEq, false, [](uint32_t a, uint32_t b) { return a == b; }},
+    {Opcode::INe, false, [](uint32_t a, uint32_t b) { return a != b; }},
+    {Opcode::ULt, false, [](uint32_t a, uint32_t b) { return a < b; }},
+    {Opcode::UGe, false, [](uint32_t a, uint32_t b) { return a >= b; }},
+};
+
+TokenList ImmediateBits(const Dwords& values)
+{
+    TokenList tokens = {2 | static_cast<uint32_t>(Immediate32) << 12};
+    tokens.insert(tokens.end(), values.begin(), values.end());
+    return tokens;
+}
+
+constexpr uint32_t kIfNotZero = 1 << 18;
+
+template <class Visit>
+void ForEachLane(LaneMask lanes, Visit visit)
+{
+    for (uint32_t lane = 0; lane < 32; ++lane)
+        if (lanes >> lane & 1)
+            visit(lane);
+}
+
+} // namespace
+
+// Rows 0 to 3 hold floats, the others integers.
+Dwords RandomBytecode::ConstantOf(uint32_t row)
+{
+    constexpr float kFloats[4][4] = {{1, 2, -1, 0.5f}, {3, 0.25f, 0, -2}, {5, -0.5f, 4, 1}, {0, 1.5f, -3, 8}};
+    constexpr Dwords kIntegers[4] = {
+        {0, 1, 2, 3}, {7, ~0u, 31, 5}, {0x10001, 255, ~6u, 4}, {12, 1u << 31, 9, 1}};
+    if (row >= 4)
+        return kIntegers[row - 4];
+    Dwords bits;
+    for (uint32_t c = 0; c < 4; ++c)
+        bits[c] = U(kFloats[row][c]);
+    return bits;
+}
+
+void RandomBytecode::Declare(BytecodeProgram& program)
+{
+    program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 0, kRows)}, {.controls = 1 << 11});
+    program.Add(Opcode::DclSampler, {MakeOperand(Sampler, 0, {kSampler})});
+    program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {kTexture})}, {3 << 11, {}, {0x5555}});
+    program.Add(Opcode::DclTemps, {}, {.words = {kRandomTemps}});
+    program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, kRandomArray, 4}});
+}
+
+LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
+{
+    program_ = &program;
+    // Arrays begin with what nobody knows.
+    for (uint32_t i = 0; i < kRandomArray; ++i)
+        program.Add(Opcode::Mov, {Element(IndexableTemp, 0, i, Mask(15)), ImmediateBits({i, i, i, i})});
+    for (uint32_t i = 0; i < kFunctions; ++i)
+        functions_.push_back(std::make_shared<LaneStep>());
+    const LaneStep body = Block(0, statements);
+    // Most of what the program computed leaves; the rest is what its statements wrote.
+    const TokenList sum = Masked(Temp, kScratch, 7);
+    program.Add(Opcode::Xor, {sum, Swizzled(Temp, 3), Swizzled(Temp, 4)});
+    program.Add(Opcode::Xor,
+                {Masked(OperandType::Output, 1, 7), Swizzled(Temp, kScratch), Swizzled(Temp, 5)});
+    program.Add(Opcode::Add, {Masked(OperandType::Output, 0, 7), Swizzled(Temp, 0), Swizzled(Temp, 1)});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 2, 7), Swizzled(Temp, 2)});
+    setup_.writeEnd(program);
+    program.Add(Opcode::Ret);
+    isInFunction_ = true;
+    loops_ = kDepth;
+    for (uint32_t i = 0; i < kFunctions; ++i) {
+        program.Add(Opcode::Label, {MakeOperand(Label, 0, {i})});
+        *functions_[i] = Block(kDepth - 1, 1 + Below(4));
+        program.Add(Opcode::Ret);
+    }
+    return [body](LanesState& state, LaneMask lanes) {
+        for (LaneState& lane : state.lanes)
+            for (uint32_t i = 0; i < kRandomArray; ++i)
+                lane.array[i].fill(i);
+        body(state, lanes);
+        ForEachLane(lanes & ~state.returned, [&](uint32_t i) {
+            LaneState& lane = state.lanes[i];
+            for (uint32_t c = 0; c < 3; ++c) {
+                lane.outputs[0][c] = U(F(lane.temps[0][c]) + F(lane.temps[1][c]));
+                lane.outputs[1][c] = lane.temps[3][c] ^ lane.temps[4][c] ^ lane.temps[5][c];
+                lane.outputs[2][c] = lane.temps[2][c];
+            }
+        });
+    };
+}
+
+// --- Operands
+
+RandomBytecode::Source RandomBytecode::Float(bool isExact)
+{
+    const uint32_t kind = isExact ? 2 : Below(6);
+    if (kind == 0) {
+        constexpr float kValues[] = {0, 1, -1, 0.5f, 2, -3, 4, 0.25f};
+        Dwords values;
+        for (uint32_t& value : values)
+            value = U(kValues[Below(8)]);
+        return {ImmediateBits(values), [=](const LaneState&) { return values; }};
+    }
+    uint8_t swizzle = SShaderSwizzle::XYZW;
+    if (Below(2) == 0)
+        swizzle = static_cast<uint8_t>(Below(256));
+    const uint32_t modifier = Below(3) == 0 ? Below(4) : 0, number = Below(kind == 1 ? 4 : kNumbers);
+    TokenList token =
+        kind == 1 ? Element(ConstantBuffer, 0, number, Swizzle(swizzle)) : Swizzled(Temp, number, swizzle);
+    if (modifier)
+        token = Modified(token, modifier);
+    return {token, [=](const LaneState& lane) {
+                const Dwords from = kind == 1 ? ConstantOf(number) : lane.temps[number];
+                Dwords values;
+                for (uint32_t c = 0; c < 4; ++c) {
+                    const float value = F(from[swizzle >> 2 * c & 3]);
+                    const float positive = modifier & 2 ? std::abs(value) : value;
+                    values[c] = U(modifier & 1 ? -positive : positive);
+                }
+                return values;
+            }};
+}
+
+RandomBytecode::Source RandomBytecode::Integer(bool mayChoose, bool mayNegate)
+{
+    const uint32_t kind = Below(6);
+    if (kind == 0) {
+        Dwords values;
+        for (uint32_t& value : values)
+            value = Below(3) == 0 ? static_cast<uint32_t>(random_()) : Below(40) - 4;
+        return {ImmediateBits(values), [=](const LaneState&) { return values; }};
+    }
+    uint8_t swizzle = SShaderSwizzle::XYZW;
+    if (Below(2) == 0)
+        swizzle = static_cast<uint8_t>(Below(256));
+    const bool isNegated = mayNegate && Below(4) == 0;
+    if (kind == 1 && mayChoose && Below(2) == 0) { // a row that the lane chooses
+        const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4);
+        program_->Add(Opcode::And, {Masked(Temp, kScratch, 8), Selected(Temp, reg, channel), Immediate(3)});
+        return {Element(ConstantBuffer, 0, {Selected(Temp, kScratch, 3), 4}, Swizzle(swizzle)),
+                [=](const LaneState& lane) {
+                    const Dwords from = ConstantOf(4 + (lane.temps[reg][channel] & 3));
+                    Dwords values;
+                    for (uint32_t c = 0; c < 4; ++c)
+                        values[c] = from[swizzle >> 2 * c & 3];
+                    return values;
+                }};
+    }
+    const uint32_t number = kind == 1 ? 4 + Below(4) : kFirstInteger + Below(kNumbers);
+    TokenList token =
+        kind == 1 ? Element(ConstantBuffer, 0, number, Swizzle(swizzle)) : Swizzled(Temp, number, swizzle);
+    if (isNegated)
+        token = Modified(token, 1);
+    return {token, [=](const LaneState& lane) {
+                const Dwords from = kind == 1 ? ConstantOf(number) : lane.temps[number];
+                Dwords values;
+                for (uint32_t c = 0; c < 4; ++c) {
+                    const uint32_t value = from[swizzle >> 2 * c & 3];
+                    lane.isUncertain |= isNegated && value == kLeast;
+                    values[c] = isNegated ? 0 - value : value;
+                }
+                return values;
+            }};
+}
+
+TokenList RandomBytecode::Condition(std::function<bool(const LaneState&)>& isMet, uint32_t& test)
+{
+    const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4);
+    const bool wantsZero = Below(2) == 0;
+    test = wantsZero ? 0 : kIfNotZero;
+    if (Below(2) == 0) {
+        isMet = [=](const LaneState& lane) { return (lane.temps[reg][channel] == 0) == wantsZero; };
+        return Selected(Temp, reg, channel);
+    }
+    const uint32_t bits = 1u << Below(4);
+    program_->Add(Opcode::And, {Masked(Temp, kScratch, 4), Selected(Temp, reg, channel), Immediate(bits)});
+    isMet = [=](const LaneState& lane) { return ((lane.temps[reg][channel] & bits) == 0) == wantsZero; };
+    return Selected(Temp, kScratch, 2);
+}
+
+// --- Statements without others
+
+LaneStep RandomBytecode::Store(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute)
+{
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes, [&](uint32_t i) {
+            const Dwords values = compute(state.lanes[i]);
+            for (uint32_t c = 0; c < 4; ++c)
+                if (mask >> c & 1)
+                    state.lanes[i].temps[reg][c] = values[c];
+        });
+    };
+}
+
+// Floats that stay small, with few binary places.
+LaneStep RandomBytecode::Bounded(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute)
+{
+    const TokenList scratch = Masked(Temp, kScratch, mask), value = Swizzled(Temp, kScratch);
+    const auto all = [](float number) { return Immediate(std::array{number, number, number, number}); };
+    program_->Add(Opcode::Mul, {scratch, value, all(4)}).Add(Opcode::RoundNi, {scratch, value});
+    program_->Add(Opcode::Mul, {scratch, value, all(0.25f)}).Add(Opcode::Min, {scratch, value, all(kBound)});
+    program_->Add(Opcode::Max, {Masked(Temp, reg, mask), value, all(-kBound)});
+    return Store(reg, mask, [=](const LaneState& lane) {
+        Dwords values = compute(lane);
+        for (uint32_t& bits : values)
+            bits = U(std::clamp(std::floor(F(bits) * 4) * 0.25f, -kBound, kBound));
+        return values;
+    });
+}
+
+LaneStep RandomBytecode::FloatOperation()
+{
+    const Operation& operation = kFloatOperations[Below(std::size(kFloatOperations))];
+    const uint32_t mask = Below(2) ? 15 : 1 + Below(15), reg = Below(kNumbers);
+    const bool isCut = Below(6) == 0;
+    std::vector<TokenList> operands = {Masked(Temp, kScratch, mask)};
+    std::vector<Source> sources;
+    for (uint32_t i = 0; i < operation.sources; ++i) {
+        sources.push_back(Float());
+        operands.push_back(sources.back().token);
+    }
+    program_->Add(operation.opcode, operands, {.controls = isCut ? 1u << 13 : 0});
+    return Bounded(reg, mask, [=, &operation](const LaneState& lane) {
+        std::array<Dwords, 3> from{};
+        for (size_t i = 0; i < sources.size(); ++i)
+            from[i] = sources[i].read(lane);
+        Dwords values;
+        for (uint32_t c = 0; c < 4; ++c) {
+            values[c] = operation.compute(from[0][c], from[1][c], from[2][c]);
+            if (isCut)
+                values[c] = U(std::clamp(F(values[c]), 0.0f, 1.0f));
+        }
+        return values;
+    });
+}
+
+LaneStep RandomBytecode::IntegerOperation()
+{
+    const Operation& operation = kIntegerOperations[Below(std::size(kIntegerOperations))];
+    const uint32_t mask = Below(2) ? 15 : 1 + Below(15), reg = kFirstInteger + Below(kNumbers);
+    std::vector<TokenList> operands = {Masked(Temp, reg, mask)};
+    std::vector<Source> sources;
+    for (uint32_t i = 0; i < operation.sources; ++i) {
+        sources.push_back(Integer(i == 0, operation.isSigned));
+        operands.push_back(sources.back().token);
+    }
+    program_->Add(operation.opcode, operands);
+    return Store(reg, mask, [=, &operation](const LaneState& lane) {
+        std::array<Dwords, 3> from{};
+        for (size_t i = 0; i < sources.size(); ++i)
+            from[i] = sources[i].read(lane);
+        Dwords values;
+        for (uint32_t c = 0; c < 4; ++c) {
+            lane.isUncertain |= operation.opcode == Opcode::INeg && from[0][c] == kLeast;
+            values[c] = operation.compute(from[0][c], from[1][c], from[2][c]);
+        }
+        return values;
+    });
+}
+
+LaneStep RandomBytecode::PairOperation()
+{
+    const PairOperationRow& operation = kPairOperations[Below(std::size(kPairOperations))];
+    const uint32_t mask = 1 + Below(15), first = kFirstInteger + Below(kNumbers),
+                   second = kFirstInteger + (first - kFirstInteger + 1) % kNumbers;
+    const bool wantsFirst = Below(3) != 0, wantsSecond = !wantsFirst || Below(3) != 0;
+    const Source a = Integer(true), b = Integer();
+    const TokenList nothing = MakeOperand(Null, 0);
+    program_->Add(operation.opcode, {wantsFirst ? Masked(Temp, first, mask) : nothing,
+                                     wantsSecond ? Masked(Temp, second, mask) : nothing, a.token, b.token});
+    return [=, &operation](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes, [&](uint32_t i) {
+            LaneState& lane = state.lanes[i];
+            const Dwords left = a.read(lane), right = b.read(lane);
+            for (uint32_t c = 0; c < 4; ++c) {
+                const auto [one, other] = operation.compute(left[c], right[c]);
+                if (wantsFirst && mask >> c & 1)
+                    lane.temps[first][c] = one;
+                if (wantsSecond && mask >> c & 1)
+                    lane.temps[second][c] = other;
+            }
+        });
+    };
+}
+
+LaneStep RandomBytecode::DotProduct()
+{
+    const uint32_t components = 2 + Below(3), mask = 1 + Below(15), reg = Below(kNumbers);
+    constexpr Opcode kOpcodes[] = {Opcode::Dp2, Opcode::Dp3, Opcode::Dp4};
+    const Source a = Float(), b = Float();
+    program_->Add(kOpcodes[components - 2], {Masked(Temp, kScratch, mask), a.token, b.token});
+    return Bounded(reg, mask, [=](const LaneState& lane) {
+        const Dwords left = a.read(lane), right = b.read(lane);
+        float sum = 0;
+        for (uint32_t c = 0; c < components; ++c)
+            sum += F(left[c]) * F(right[c]);
+        Dwords values;
+        values.fill(U(sum));
+        return values;
+    });
+}
+
+LaneStep RandomBytecode::Comparison()
+{
+    const Relation& relation = kRelations[Below(std::size(kRelations))];
+    const uint32_t mask = 1 + Below(15), reg = kFirstInteger + Below(kNumbers);
+    const Source a = relation.isFloat ? Float() : Integer(), b = relation.isFloat ? Float() : Integer();
+    program_->Add(relation.opcode, {Masked(Temp, reg, mask), a.token, b.token});
+    return Store(reg, mask, [=, &relation](const LaneState& lane) {
+        const Dwords left = a.read(lane), right = b.read(lane);
+        Dwords values;
+        for (uint32_t c = 0; c < 4; ++c)
+            values[c] = relation.holds(left[c], right[c]) ? ~0u : 0;
+        return values;
+    });
+}
+
+LaneStep RandomBytecode::Choice()
+{
+    const bool isFloat = Below(2) == 0;
+    const uint32_t mask = 1 + Below(15), condition = kFirstInteger + Below(kNumbers),
+                   reg = isFloat ? Below(kNumbers) : kFirstInteger + Below(kNumbers);
+    const Source a = isFloat ? Float() : Integer(), b = isFloat ? Float() : Integer();
+    program_->Add(Opcode::MovC, {Masked(Temp, reg, mask), Swizzled(Temp, condition), a.token, b.token});
+    return Store(reg, mask, [=](const LaneState& lane) {
+        const Dwords left = a.read(lane), right = b.read(lane);
+        Dwords values;
+        for (uint32_t c = 0; c < 4; ++c)
+            values[c] = lane.temps[condition][c] ? left[c] : right[c];
+        return values;
+    });
+}
+
+LaneStep RandomBytecode::Conversion()
+{
+    const uint32_t mask = 1 + Below(15), reg = Below(kNumbers), integer = kFirstInteger + Below(kNumbers);
+    if (Below(2) == 0) {
+        const Source from = Float();
+        program_->Add(Opcode::FToI, {Masked(Temp, integer, mask), from.token});
+        return Store(integer, mask, [=](const LaneState& lane) {
+            Dwords values = from.read(lane);
+            for (uint32_t& value : values)
+                value = static_cast<uint32_t>(static_cast<int32_t>(F(value)));
+            return values;
+        });
+    }
+    program_->Add(Opcode::And, {Masked(Temp, kScratch, mask), Swizzled(Temp, integer), Immediate(63)});
+    program_->Add(Opcode::IToF, {Masked(Temp, reg, mask), Swizzled(Temp, kScratch)});
+    return Store(reg, mask, [=](const LaneState& lane) {
+        Dwords values = lane.temps[integer];
+        for (uint32_t& value : values)
+            value = U(static_cast<float>(value & 63));
+        return values;
+    });
+}
+
+LaneStep RandomBytecode::Derivative()
+{
+    const bool isVertical = Below(2) == 0;
+    const uint32_t mask = 1 + Below(15), reg = Below(kNumbers);
+    const Source from = Float(true);
+    program_->Add(isVertical ? Opcode::DerivRtyFine : Opcode::DerivRtxFine,
+                  {Masked(Temp, kScratch, mask), from.token});
+    const uint32_t step = isVertical ? 2 : 1;
+    const LaneStep bounded = Bounded(reg, mask, [](const LaneState& lane) { return lane.temps[kScratch]; });
+    return [=](LanesState& state, LaneMask lanes) {
+        std::array<Dwords, 32> values;
+        for (uint32_t i = 0; i < 32; ++i)
+            values[i] = from.read(state.lanes[i]);
+        for (uint32_t i = 0; i < 32; ++i)
+            for (uint32_t c = 0; c < 4; ++c)
+                state.lanes[i].temps[kScratch][c] = U(F(values[i | step][c]) - F(values[i & ~step][c]));
+        bounded(state, lanes);
+    };
+}
+
+LaneStep RandomBytecode::Sample()
+{
+    const uint32_t mask = 1 + Below(15), reg = Below(kNumbers), from = Below(kNumbers), channel = Below(4);
+    const auto level = static_cast<float>(Below(3));
+    // Zeros would differ in their sign.
+    const TokenList place = Modified(Swizzled(Temp, from, SShaderSwizzle::Of(channel, 1, 0, 0)), 2);
+    program_->Add(Opcode::SampleL, {Masked(Temp, kScratch, mask), place, Swizzled(Resource, kTexture),
+                                    MakeOperand(Sampler, 0, {kSampler}), Immediate(U(level))});
+    return Bounded(reg, mask, [=, this](const LaneState& lane) {
+        return setup_.sample(std::abs(F(lane.temps[from][channel])), std::abs(F(lane.temps[from][1])), level);
+    });
+}
+
+LaneStep RandomBytecode::Array()
+{
+    const uint32_t mask = 1 + Below(15), index = kFirstInteger + Below(kNumbers), channel = Below(4),
+                   reg = kFirstInteger + Below(kNumbers);
+    program_->Add(Opcode::And, {Masked(Temp, kScratch, 1), Selected(Temp, index, channel), Immediate(1)});
+    const uint32_t offset = Below(3);
+    const auto element = [&](uint32_t selection) {
+        return Element(IndexableTemp, 0, {Selected(Temp, kScratch, 0), offset}, selection);
+    };
+    const auto placeIn = [=](const LaneState& lane) { return (lane.temps[index][channel] & 1) + offset; };
+    if (Below(2) == 0) {
+        program_->Add(Opcode::Mov, {Masked(Temp, reg, mask), element(Swizzle())});
+        return Store(reg, mask, [=](const LaneState& lane) { return lane.array[placeIn(lane)]; });
+    }
+    program_->Add(Opcode::Mov, {element(Mask(mask)), Swizzled(Temp, reg)});
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes, [&](uint32_t i) {
+            LaneState& lane = state.lanes[i];
+            Dwords& values = lane.array[placeIn(lane)];
+            for (uint32_t c = 0; c < 4; ++c)
+                if (mask >> c & 1)
+                    values[c] = lane.temps[reg][c];
+        });
+    };
+}
+
+// Each lane has some dwords of its own. Only what leaves a pixel counts there, so nobody reads it.
+LaneStep RandomBytecode::Memory()
+{
+    const uint32_t slot = Below(kSlots), reg = kFirstInteger + Below(kNumbers), channel = Below(4);
+    const bool adds = Below(2) == 0;
+    program_->Add(Opcode::IMad, {Masked(Temp, kScratch, 2), Selected(Temp, kLane, 3), Immediate(4 * kSlots),
+                                 Immediate(4 * slot)});
+    const TokenList address = Selected(Temp, kScratch, 1), value = Selected(Temp, reg, channel);
+    if (adds)
+        program_->Add(Opcode::AtomicIAdd, {MakeOperand(UnorderedAccessView, 0, {kView}), address, value});
+    else
+        program_->Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {kView}), address, value});
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes & ~state.discarded, [&](uint32_t i) {
+            LaneState& lane = state.lanes[i];
+            uint32_t& dword = lane.memory[slot];
+            dword = lane.temps[reg][channel] + (adds ? dword : 0);
+        });
+    };
+}
+
+LaneStep RandomBytecode::Output()
+{
+    const uint32_t output = Below(kRandomOutputs), mask = 1 + Below(15);
+    const Source from = output == 1 ? Integer() : Float();
+    program_->Add(Opcode::Mov, {Masked(OperandType::Output, output, mask), from.token});
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes, [&](uint32_t i) {
+            const Dwords values = from.read(state.lanes[i]);
+            for (uint32_t c = 0; c < 4; ++c)
+                if (mask >> c & 1)
+                    state.lanes[i].outputs[output][c] = values[c];
+        });
+    };
+}
+
+// --- Statements around others
+
+LaneStep RandomBytecode::Block(uint32_t depth, uint32_t statements)
+{
+    std::vector<LaneStep> steps;
+    for (uint32_t i = 0; i < statements; ++i)
+        steps.push_back(Statement(depth));
+    return [steps](LanesState& state, LaneMask lanes) {
+        for (const LaneStep& step : steps)
+            if (const LaneMask left = state.GoingOn(lanes))
+                step(state, left);
+    };
+}
+
+LaneStep RandomBytecode::Statement(uint32_t depth)
+{
+    const uint32_t number = statements_++;
+    const size_t start = program_->Words().size();
+    const uint32_t kind = Below(depth < kDepth ? 24 : 18);
+    LaneStep step;
+    if (kind < 5)
+        step = FloatOperation();
+    else if (kind < 9)
+        step = Below(5) == 0 ? PairOperation() : Below(6) == 0 ? DotProduct() : IntegerOperation();
+    else if (kind < 11)
+        step = Comparison();
+    else if (kind == 11)
+        step = Choice();
+    else if (kind == 12)
+        step = Conversion();
+    else if (kind == 13)
+        step = depth == 0 && setup_.hasQuads && !mayBeAlone_ ? Derivative() : Sample();
+    else if (kind == 14)
+        step = Array();
+    else if (kind == 15)
+        step = setup_.hasQuads ? Memory() : Array();
+    else if (kind == 16)
+        step = Output();
+    else if (kind == 17)
+        step = Leave(depth);
+    else if (kind < 21)
+        step = !isInFunction_ && Below(4) == 0 ? Call() : If(depth + 1);
+    else if (kind == 21)
+        step = Switch(depth + 1);
+    else
+        step = Loop(depth + 1);
+    if (!leftOut_.contains(number))
+        return step;
+    program_->Words().resize(start);
+    return [](LanesState&, LaneMask) {};
+}
+
+LaneStep RandomBytecode::If(uint32_t depth)
+{
+    std::function<bool(const LaneState&)> isMet;
+    uint32_t test = 0;
+    const TokenList condition = Condition(isMet, test);
+    program_->Add(Opcode::If, {condition}, {.controls = test});
+    const LaneStep taken = Block(depth, 1 + Below(3));
+    LaneStep other = [](LanesState&, LaneMask) {};
+    if (Below(2) == 0) {
+        program_->Add(Opcode::Else);
+        other = Block(depth, 1 + Below(3));
+    }
+    program_->Add(Opcode::EndIf);
+    return [=](LanesState& state, LaneMask lanes) {
+        LaneMask met = 0;
+        ForEachLane(lanes, [&](uint32_t i) { met |= LaneMask{isMet(state.lanes[i])} << i; });
+        taken(state, met);
+        other(state, lanes & ~met);
+    };
+}
+
+LaneStep RandomBytecode::Switch(uint32_t depth)
+{
+    const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4), cases = 2 + Below(2);
+    const bool wasInSwitch = std::exchange(isInSwitch_, true), hasDefault = Below(2) == 0;
+    program_->Add(Opcode::And, {Masked(Temp, kScratch, 4), Selected(Temp, reg, channel), Immediate(3)});
+    program_->Add(Opcode::Switch, {Selected(Temp, kScratch, 2)});
+    std::vector<LaneStep> bodies;
+    for (uint32_t i = 0; i < cases; ++i) {
+        program_->Add(Opcode::Case, {Immediate(i)});
+        bodies.push_back(Block(depth, 1 + Below(2)));
+        program_->Add(Opcode::Break);
+    }
+    if (hasDefault) {
+        program_->Add(Opcode::Default);
+        bodies.push_back(Block(depth, 1));
+        program_->Add(Opcode::Break);
+    }
+    program_->Add(Opcode::EndSwitch);
+    isInSwitch_ = wasInSwitch;
+    return [=](LanesState& state, LaneMask lanes) {
+        const LaneMask outer = std::exchange(state.broken, 0);
+        std::array<LaneMask, 5> chosen{};
+        ForEachLane(lanes, [&](uint32_t i) {
+            chosen[std::min(state.lanes[i].temps[reg][channel] & 3, cases)] |= 1u << i;
+        });
+        for (size_t i = 0; i < bodies.size(); ++i)
+            bodies[i](state, chosen[i]);
+        state.broken = outer;
+    };
+}
+
+LaneStep RandomBytecode::Loop(uint32_t depth)
+{
+    const uint32_t counter = kCounters + loops_++, reg = kFirstInteger + Below(kNumbers), channel = Below(4);
+    const bool wasInSwitch = std::exchange(isInSwitch_, false), isFixed = Below(2) == 0;
+    const uint32_t rounds = 1 + Below(3);
+    const TokenList number = Selected(Temp, counter, 0), limit = Selected(Temp, counter, 1);
+    program_->Add(Opcode::Mov, {Masked(Temp, counter, 1), Immediate(0)});
+    if (isFixed)
+        program_->Add(Opcode::Mov, {Masked(Temp, counter, 2), Immediate(rounds)});
+    else
+        program_->Add(Opcode::And, {Masked(Temp, counter, 2), Selected(Temp, reg, channel), Immediate(3)});
+    program_->Add(Opcode::Loop);
+    program_->Add(Opcode::UGe, {Masked(Temp, kScratch, 1), number, limit});
+    program_->Add(Opcode::BreakC, {Selected(Temp, kScratch, 0)}, {.controls = kIfNotZero});
+    program_->Add(Opcode::IAdd, {Masked(Temp, counter, 1), number, Immediate(1)});
+    const LaneStep body = Block(depth, 1 + Below(4));
+    program_->Add(Opcode::EndLoop);
+    isInSwitch_ = wasInSwitch;
+    --loops_;
+    return [=](LanesState& state, LaneMask lanes) {
+        const LaneMask broken = state.broken, continued = state.continued;
+        state.broken = 0;
+        std::array<uint32_t, 32> limits;
+        for (uint32_t i = 0; i < 32; ++i)
+            limits[i] = isFixed ? rounds : state.lanes[i].temps[reg][channel] & 3;
+        for (uint32_t round = 0;; ++round) {
+            state.continued = 0;
+            ForEachLane(lanes, [&](uint32_t i) { state.broken |= LaneMask{round >= limits[i]} << i; });
+            if (!state.GoingOn(lanes))
+                break;
+            body(state, state.GoingOn(lanes));
+        }
+        state.broken = broken;
+        state.continued = continued;
+    };
+}
+
+// Out of a loop, a round, the program or the picture.
+LaneStep RandomBytecode::Leave(uint32_t depth)
+{
+    std::function<bool(const LaneState&)> isMet;
+    uint32_t test = 0;
+    const TokenList condition = Condition(isMet, test);
+    LaneMask LanesState::*left = nullptr;
+    const uint32_t kind = Below(4);
+    if (kind == 0 && setup_.hasQuads) {
+        program_->Add(Opcode::Discard, {condition}, {.controls = test});
+        left = &LanesState::discarded;
+    } else if (loops_ % kDepth != 0 && (kind < 3 || depth < 2)) {
+        // A break would only leave the switch.
+        const bool breaks = !isInSwitch_ && kind != 2;
+        program_->Add(breaks ? Opcode::BreakC : Opcode::ContinueC, {condition}, {.controls = test});
+        left = breaks ? &LanesState::broken : &LanesState::continued;
+    } else if (Below(3) == 0) {
+        program_->Add(Opcode::RetC, {condition}, {.controls = test});
+        left = &LanesState::returned;
+        mayBeAlone_ |= !isInFunction_;
+    } else {
+        return [](LanesState&, LaneMask) {};
+    }
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes, [&](uint32_t i) { state.*left |= LaneMask{isMet(state.lanes[i])} << i; });
+    };
+}
+
+// Those that return leave the function only.
+LaneStep RandomBytecode::Call()
+{
+    const uint32_t number = Below(kFunctions);
+    const TokenList label = MakeOperand(Label, 0, {number});
+    const std::shared_ptr<LaneStep> function = functions_[number];
+    std::function<bool(const LaneState&)> isMet = [](const LaneState&) { return true; };
+    uint32_t test = 0;
+    if (Below(2) == 0)
+        program_->Add(Opcode::Call, {label});
+    else {
+        const TokenList condition = Condition(isMet, test);
+        program_->Add(Opcode::CallC, {condition, label}, {.controls = test});
+    }
+    return [=](LanesState& state, LaneMask lanes) {
+        LaneMask called = 0;
+        ForEachLane(lanes, [&](uint32_t i) { called |= LaneMask{isMet(state.lanes[i])} << i; });
+        const LaneMask returned = state.returned;
+        (*function)(state, called);
+        state.returned = returned;
+    };
+}
+
+} // namespace OXA::TestTools

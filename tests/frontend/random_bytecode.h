@@ -1,0 +1,123 @@
+// Random programs of Direct3D 10 and 11, and what they do: each statement comes with a step of an interpreter
+// that works on all lanes at once, as threads do.
+//
+// Registers 0 to 2 hold floats, which stay exact however their operations are ordered, and registers 3 to 5
+// integers. A statement may be left out, so that a failing test can look for the smallest program that fails.
+#pragma once
+
+#include "frontend/bytecode_program.h"
+
+#include <array>
+#include <functional>
+#include <map>
+#include <memory>
+#include <random>
+#include <set>
+#include <vector>
+
+namespace OXA::TestTools {
+
+using Dwords = std::array<uint32_t, 4>;
+
+constexpr uint32_t kRandomTemps = 14, kRandomArray = 4, kRandomOutputs = 3;
+
+struct LaneState
+{
+    std::array<Dwords, kRandomTemps> temps{};
+    std::array<Dwords, kRandomArray> array{};
+    std::array<Dwords, kRandomOutputs> outputs{};
+    std::map<uint32_t, uint32_t> memory; // by address
+    // The least integer has no negative, and compilers may compute with the true number.
+    mutable bool isUncertain = false;
+};
+
+using LaneMask = uint32_t;
+struct LanesState
+{
+    std::array<LaneState, 32> lanes;
+    LaneMask broken = 0; // until the end of the innermost loop or switch
+    LaneMask continued = 0;
+    LaneMask returned = 0;
+    LaneMask discarded = 0;
+
+    LaneMask GoingOn(LaneMask lanes) const { return lanes & ~(broken | continued | returned); }
+};
+
+using LaneStep = std::function<void(LanesState&, LaneMask)>;
+
+struct RandomBytecodeSetup
+{
+    bool hasQuads = false; // lanes have neighbours, and may be discarded
+    // What an operation reads from a texture at a place and a level.
+    std::function<Dwords(float u, float v, float level)> sample;
+    // What the stage does with the outputs in the end.
+    std::function<void(BytecodeProgram&)> writeEnd = [](BytecodeProgram&) {};
+};
+
+class RandomBytecode
+{
+public:
+    RandomBytecode(uint32_t seed, const std::set<uint32_t>& leftOut, const RandomBytecodeSetup& setup)
+        : random_(seed), leftOut_(leftOut), setup_(setup)
+    {
+    }
+
+    static constexpr uint32_t kTexture = 2, kSampler = 1, kView = 1, kRows = 8;
+    static constexpr uint32_t kSlots = 4; // dwords of memory for each lane
+    static Dwords ConstantOf(uint32_t row);
+
+    // Behind the stage's own declarations.
+    void Declare(BytecodeProgram& program);
+    // Component w of temporary 6 has the number of the lane, and the others are free for the stage. Answers
+    // what the statements do.
+    LaneStep Write(BytecodeProgram& program, uint32_t statements);
+    uint32_t Statements() const { return statements_; }
+    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
+
+private:
+    struct Source
+    {
+        TokenList token;
+        std::function<Dwords(const LaneState&)> read;
+    };
+
+    Source Float(bool isExact = false);
+    // One operand of an instruction may choose a row of constants, and arithmetic may negate them.
+    Source Integer(bool mayChoose = false, bool mayNegate = false);
+    TokenList Condition(std::function<bool(const LaneState&)>& isMet, uint32_t& test);
+
+    LaneStep Block(uint32_t depth, uint32_t statements);
+    LaneStep Statement(uint32_t depth);
+    LaneStep FloatOperation();
+    LaneStep IntegerOperation();
+    LaneStep PairOperation();
+    LaneStep DotProduct();
+    LaneStep Comparison();
+    LaneStep Choice();
+    LaneStep Conversion();
+    LaneStep Derivative();
+    LaneStep Sample();
+    LaneStep Array();
+    LaneStep Memory();
+    LaneStep Output();
+    LaneStep If(uint32_t depth);
+    LaneStep Switch(uint32_t depth);
+    LaneStep Loop(uint32_t depth);
+    LaneStep Leave(uint32_t depth);
+    LaneStep Call();
+    LaneStep Store(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
+    LaneStep Bounded(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
+
+    std::mt19937 random_;
+    const std::set<uint32_t>& leftOut_;
+    const RandomBytecodeSetup& setup_;
+    BytecodeProgram* program_ = nullptr;
+    uint32_t statements_ = 0;
+    uint32_t loops_ = 0;      // around the statement
+    bool isInSwitch_ = false; // more closely than in a loop
+    bool mayBeAlone_ = false; // some lanes have returned
+    bool isInFunction_ = false;
+    std::vector<std::shared_ptr<LaneStep>> functions_; // written behind the program
+};
+
+} // namespace OXA::TestTools
