@@ -327,6 +327,28 @@ TEST_P(RegisterAllocation, LeavesArraysWhereTablesPoint)
     }
 }
 
+// Writes change an array where it lies: a copy in memory would miss them.
+TEST_P(RegisterAllocation, LeavesArraysWhereTheyAreWritten)
+{
+    std::string text = "DeclareRegisterBlock r40..43 \n ChannelIndex r1 \n";
+    for (uint32_t i = 10; i < 20; ++i)
+        text += "ScalarXor r" + std::to_string(i) + " = r1, " + std::to_string(i) + "\n";
+    text += "RegisterArrayWrite r2 = r40..43, r1, r10 \n";
+    for (uint32_t i = 10; i < 20; ++i)
+        text += "ScalarXor r" + std::to_string(i + 10) + " = r1, r" + std::to_string(i) + "\nKeepAlive = r" +
+                std::to_string(i + 10) + "\n";
+    text += "RegisterArrayWrite r3 = r40..43, r1, r1 \n RegisterArrayRead r4 = r1, r40..43 \n KeepAlive = r4";
+    Allocation allocation(text, false);
+    allocation.Declare(PayloadKind::ThreadHeader, 1000);
+    EXPECT_TRUE(Allocate(allocation, {.registers = 12, .extraRegisters = 1}));
+    EXPECT_NE(allocation.context->scratch.spills, 0u);
+    std::set<uint32_t> places;
+    for (const CIRInstruction& ir : allocation.program.Graph().entry->Instructions())
+        if (ir.opcode == IROpcode::RegisterArrayWrite || ir.opcode == IROpcode::RegisterArrayRead)
+            places.insert(ir.Source(ir.opcode == IROpcode::RegisterArrayRead).reg);
+    EXPECT_EQ(places.size(), 1u) << ToText(allocation.program.Graph());
+}
+
 // What a compute program leaves in memory. Its registers are numbered as those of the hardware.
 std::string RunOnMemory(const CIRProgram& program, RenderCoreFamily family)
 {
