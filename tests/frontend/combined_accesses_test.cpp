@@ -220,6 +220,7 @@ TEST(CombinedAccesses, ReadForNeighbours)
         {"numbers", 1, 1, {0, 4, 8, 6, 2}, {2, 2}},
         {"structures", 4, 4, {8, 0, 4, 16, 20}, {2, 2}},
         {"one of two", 2, 1, {6, 20, 2, 10, 0}, {3, 2}},
+        {"their own neighbours", 1, 1, {3, 0, 2, 1, 0}, {1, 1}},
         {"not for lanes elsewhere",
          1,
          1,

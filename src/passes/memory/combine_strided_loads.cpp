@@ -91,6 +91,24 @@ std::optional<uint32_t> CCombineStridedLoadsPass::FindStep(const SIRSource& valu
     }
 }
 
+// How many messages it takes when every lane reads for itself, which the next pass sees to.
+uint32_t CCombineStridedLoadsPass::CountWithinLanes(const Group& group)
+{
+    Array<SReadRange> ranges;
+    for (const Read& read : group.reads)
+        if (!Check(ranges.PushBack(read.range)))
+            return 0;
+    std::ranges::sort(ranges, {}, &SReadRange::first);
+    uint32_t messages = 0;
+    SReadRange message;
+    for (const SReadRange& range : ranges) {
+        const bool joins = messages != 0 && message.With(range).count <= kMostComponents;
+        message = joins ? message.With(range) : range;
+        messages += !joins;
+    }
+    return messages;
+}
+
 void CCombineStridedLoadsPass::Merge(const Group& group)
 {
     CIRInstruction& first = *group.reads[0].ir;
@@ -110,7 +128,7 @@ void CCombineStridedLoadsPass::Merge(const Group& group)
     for (const Read& read : group.reads)
         lastLane = std::max(lastLane, laneOf(read));
     const uint32_t wholes = (lastLane + 2 * lanes - 1) / lanes;
-    if (!std::ranges::all_of(group.reads, isInStep) || wholes >= group.reads.Size())
+    if (!std::ranges::all_of(group.reads, isInStep) || wholes >= CountWithinLanes(group))
         return;
 
     Array<uint32_t> values; // a run of components for each of them

@@ -19,6 +19,7 @@ private:
         return CMergeReadsPass::Accepts(group, block, range);
     }
     void Merge(const Group& group) override;
+    uint32_t CountWithinLanes(const Group& group);
 
     // By how much a value grows from each lane to the next; none where that is not always the same.
     std::optional<uint32_t> FindStep(const SIRSource& value, uint32_t depth = 0) const;
