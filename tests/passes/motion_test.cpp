@@ -71,7 +71,8 @@ TEST(HoistFromLoops, TakesWhatTheLoopDoesNotChange)
         b2 loop 2 -> b3, b2
           Phi r5 = r3, r8
           ScalarXor r6 = r4, 64
-          ScalarAddS32 r7 = r5, r6
+          ScalarXor r10 = r6, 32
+          ScalarAddS32 r7 = r5, r10
           ScalarMaximumU32 r8 = r7, r5
           ScalarCompareU32 ; r20 = r8, 50 {less}
           LoopEndConditional = L1; r20
@@ -80,12 +81,16 @@ TEST(HoistFromLoops, TakesWhatTheLoopDoesNotChange)
           ScalarCompareU32 ; r21 = r9, 90 {less}
           LoopEndConditional = L2; r21
         b4
-          KeepAlive = r9)";
+          KeepAlive = r9
+          KeepAlive = r1
+          KeepAlive = r4)";
     const std::string text = After<CHoistFromLoopsPass>(loops, kManyRegisters);
     EXPECT_THAT(text.substr(0, text.find("b1 loop")), HasSubstr("r1, 0x1"));
     EXPECT_THAT(text.substr(0, text.find("b1 loop")), HasSubstr("r4, 0x40")) << "out of both";
     const std::string tight = After<CHoistFromLoopsPass>(loops, 1u);
     EXPECT_THAT(tight.substr(0, tight.find("b1 loop")), Not(HasSubstr("r4, 0x40"))) << "registers are short";
+    const std::string enough = After<CHoistFromLoopsPass>(loops, 2u);
+    EXPECT_THAT(enough.substr(0, enough.find("b1 loop")), HasSubstr("r6, 0x20")) << "in place of r6";
 }
 
 // The loop changes neither r1 nor what is a copy of it.

@@ -121,6 +121,19 @@ bool CHoistFromLoopsPass::MayHoist(const CIRInstruction& ir, const Loop& loop, u
            versions->AtEndOf(*blocks_[loop.before], item) == versions->AtEndOf(*blocks_[last], item);
 }
 
+// What nobody else reads needs its registers in the loop no longer.
+uint32_t CHoistFromLoopsPass::CountAdded(const CIRInstruction& ir, const Loop& loop, uint32_t last) const
+{
+    uint32_t results = 0, freed = 0;
+    for (const SIRDestination& destination : ir.Destinations())
+        results += destination.span;
+    for (const SIRSource& source : ir.Sources())
+        if (source.IsRegister() && chains.OnlyUser(source.reg) == &ir &&
+            !DefinitionInside(source.reg, loop, last))
+            freed += source.span;
+    return results - std::min(results, freed);
+}
+
 void CHoistFromLoopsPass::HoistFrom(CBasicBlock& block, const Loop& loop, uint32_t last)
 {
     CBasicBlock& before = *blocks_[loop.before];
@@ -128,9 +141,7 @@ void CHoistFromLoopsPass::HoistFrom(CBasicBlock& block, const Loop& loop, uint32
         next = ir->next;
         if (!MayHoist(*ir, loop, last))
             continue;
-        uint32_t registers = 0;
-        for (const SIRDestination& destination : ir->Destinations())
-            registers += destination.span;
+        const uint32_t registers = CountAdded(*ir, loop, last);
         if (loop.registers + registers > spareRegisters_)
             continue;
         for (uint32_t i = 0; i < ir->AllSourceCount(); ++i)
