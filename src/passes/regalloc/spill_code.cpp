@@ -199,7 +199,7 @@ void CSpillCode::VisitSources(CIRInstruction& ir)
 }
 
 void CSpillCode::Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> instruction,
-                        const CIRInstruction& like)
+                        uint32_t sourceIndex)
 {
     if (!instruction) {
         Merge(status_, program_.pool.Status());
@@ -207,7 +207,7 @@ void CSpillCode::Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRIns
         return;
     }
     RenumberDestinations(*instruction, context_.registers);
-    instruction->sourceIndex = like.sourceIndex;
+    instruction->sourceIndex = sourceIndex;
     Merge(status_, block.InsertInstructionBefore(place, std::move(instruction)));
 }
 
@@ -241,7 +241,7 @@ void CSpillCode::InsertStore(CBasicBlock& block, CIRInstruction* place, const CI
                             .data = TypeOf(costs_.data[reg]),
                             .channelGroup = writer.channelGroup,
                             .noMask = WritesAllChannels(writer)};
-    Insert(block, place, CreateSpill(program_, move), writer);
+    Insert(block, place, CreateSpill(program_, move), writer.sourceIndex);
 }
 
 // Values of the payload are there before the first instruction.
@@ -264,7 +264,7 @@ void CSpillCode::StoreInputs(CBasicBlock& block)
                                 .width = data == ScratchData::WideWords ? 16u : 8u,
                                 .data = TypeOf(data),
                                 .noMask = true};
-        Insert(block, place, CreateSpill(program_, move), *block.Instructions().First());
+        Insert(block, place, CreateSpill(program_, move), place ? place->sourceIndex : kNoSourceIndex);
     }
 }
 
@@ -283,7 +283,7 @@ void CSpillCode::StoreFlag(CIRInstruction& ir, uint32_t flag)
         store->noMask = isWhole;
         store->channelGroup = isHalf ? ir.channelGroup : ir.channelGroup & ~1u;
     }
-    Insert(*ir.block, ir.next, std::move(store), ir);
+    Insert(*ir.block, ir.next, std::move(store), ir.sourceIndex);
 }
 
 // --- Loads
@@ -348,7 +348,7 @@ void CSpillCode::Load(const Run& run)
                                 .place = values_.places[first],
                                 .width = data == ScratchData::WideWords ? 16u : 8u,
                                 .data = TypeOf(data)};
-        Insert(*run.user->block, run.user, CreateFill(program_, move), *run.user);
+        Insert(*run.user->block, run.user, CreateFill(program_, move), run.user->sourceIndex);
     });
 }
 
@@ -359,7 +359,7 @@ void CSpillCode::LoadConstant(const Run& run, const CIRInstruction& load)
         copy->Destination(0).reg = run.loaded;
         copy->noMask = true; // a source may read one channel's element, enabled or not
     }
-    Insert(*run.user->block, run.user, std::move(copy), *run.user);
+    Insert(*run.user->block, run.user, std::move(copy), run.user->sourceIndex);
 }
 
 // Flags of both halves may be loaded together. They meet in joins and in what reads their results, which
@@ -394,7 +394,7 @@ void CSpillCode::LoadFlags(const Run& run)
             load->noMask = isWhole;
             load->channelGroup = ChannelsOfFlag(run, run.first + i);
         }
-        Insert(*run.user->block, run.user, std::move(load), *run.user);
+        Insert(*run.user->block, run.user, std::move(load), run.user->sourceIndex);
     }
 }
 

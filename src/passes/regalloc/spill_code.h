@@ -92,7 +92,7 @@ private:
     bool WaitsInPart(const SIRDestination& destination) const;
     const SRegisterGroup& GroupOf(uint32_t reg) const { return groups_.Group(groups_.GroupOf(reg)); }
     void Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> instruction,
-                const CIRInstruction& like);
+                uint32_t sourceIndex);
 
     CIRProgram& program_;
     CTranslationContext& context_;
