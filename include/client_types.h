@@ -117,7 +117,7 @@ struct SStageBindingLayout
     uint32_t lastUAV;
     uint32_t firstSecondaryUAV;
     uint32_t lastSecondaryUAV;
-    uint32_t baseA; // two bases of the driver's own surfaces, the profiling surface among them
+    uint32_t baseA; // two of the driver's own surfaces: records of measured threads, and how many there are
     uint32_t baseB;
     uint32_t threadGroupMemory;
     uint32_t firstRenderTarget;

@@ -1,10 +1,10 @@
 #include "driver/compile_driver.h"
 
 #include "device/compiler.h"
-#include "driver/kernel_join.h"
 #include "il/declarations_indexed_temp.h"
 #include "ir/program/translation_context.h"
 #include "native/emitter.h"
+#include "native/kernel_join.h"
 #include "shader/shader.h"
 #include "translate/translator.h"
 
@@ -30,6 +30,14 @@ ErrorCode CCompileDriver::JoinPlainKernel(CCompileDriver& plain)
 {
     scratchBytes = std::max(scratchBytes, plain.scratchBytes);
     return JoinKernels(code.Bytes(), plain.code.Bytes(), compiler_.platform);
+}
+
+ErrorCode CCompileDriver::CloseProgram()
+{
+    if (options_[CompileOption::PruneInputs])
+        program_.PruneInputs(findings.inputChannels);
+    const ErrorCode status = program_.mainProgram->Pack();
+    return Ok(status) ? program_.PackFunctions() : status;
 }
 
 SCompileSubject CCompileDriver::Subject() const

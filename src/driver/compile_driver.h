@@ -83,6 +83,9 @@ public:
     // See measured_kernels.h.
     virtual ErrorCode JoinPlainKernel(CCompileDriver& plain);
 
+    // When the last kernel is built: the program keeps only the inputs that it reads.
+    ErrorCode CloseProgram();
+
     // --- For the steps of the compile.
     SCompileSubject Subject() const override;
     CShaderILFunctionList* Functions(ILFunctionKind kind) const override;
@@ -115,6 +118,7 @@ private:
     ErrorCode PrepareEmitter(const SKernelForm& form);
     ErrorCode Translate(Attempt& attempt);
     RefPtr<CIRProgram> ProgramFor(const Attempt& attempt);
+    ErrorCode FilterThreads(const CIRProgram& program);
     ErrorCode Emit(Attempt& attempt, const SKernelForm& form, SKernelFigures& figures);
     // As the hardware counts it for each thread.
     uint32_t ScratchSizeFor(uint32_t bytes) const;

@@ -2,7 +2,7 @@
 #include "device/compiler.h"
 #include "driver/compute_driver.h"
 #include "driver/compute_output.h"
-#include "driver/kernel_join.h"
+#include "native/kernel_join.h"
 #include "shader/compute_shader.h"
 
 namespace OXA {

@@ -1,11 +1,11 @@
 #include "driver/geometry_driver.h"
 
 #include "device/compiler.h"
-#include "driver/kernel_join.h"
 #include "driver/path_choice.h"
 #include "driver/payload_layout.h"
 #include "ir/program/scalar_contexts.h"
 #include "ir/program/vec4_contexts.h"
+#include "native/kernel_join.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/stage/geometry/scalar_translator.h"
 #include "translate/stage/geometry/translator.h"

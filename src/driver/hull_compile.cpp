@@ -20,13 +20,12 @@ ErrorCode CHullShader::Compile(OPTIMIZER_LEVEL level, const SHullCompileState& s
                     SCompilerOutputHullShader_FamD>(GenerationOf(compiler->platform)) ||
         !Ok(PreparePhases()))
         return ErrorCode::Failure;
-    const ProfilingMode mode = profiling.mode;
     const auto compile = [&] {
         for (const RefPtr<CHullPhase>& phase : properties->programs) {
             phase->optimizerLevel = level;
             phase->profiling = profiling;
         }
-        return CHullCompileDriver::Create(*this, state, profiling.mode == mode);
+        return CHullCompileDriver::Create(*this, state);
     };
     // On FamD clients measure all threads.
     const RefPtr<CHullCompileDriver> driver =

@@ -115,8 +115,6 @@ ErrorCode CHullProgramDriver::LayoutPayloadRegisters(CTranslationContext& contex
 // has put the number of the thread.
 ErrorCode CHullProgramDriver::BeginKernel(CNativeCodeEmitter& emitter)
 {
-    if (!role_.startsThread)
-        return ErrorCode::Success;
     constexpr uint32_t kThreadElement = 2;
     constexpr SourceRegion kWhole = {8, 8, 1};
     CNativeEncoder& encoder = emitter.Encoder(AccessMode::Align1);
@@ -137,11 +135,10 @@ ErrorCode CHullProgramDriver::BeginKernel(CNativeCodeEmitter& emitter)
 
 // --- The kernel
 
-RefPtr<CHullCompileDriver> CHullCompileDriver::Create(CHullShader& shader, const SHullCompileState& state,
-                                                      bool startsThread)
+RefPtr<CHullCompileDriver> CHullCompileDriver::Create(CHullShader& shader, const SHullCompileState& state)
 {
     return CompileOnEitherPath(ChooseHullPath(shader, state), [&](bool isScalar) {
-        return Initialized(MakeRef<CHullCompileDriver>(shader, state, startsThread, isScalar));
+        return Initialized(MakeRef<CHullCompileDriver>(shader, state, isScalar));
     });
 }
 
@@ -305,7 +302,7 @@ ErrorCode CHullCompileDriver::AssignRoles(Array<SHullRole>& roles) const
     }
     if (!Ok(status) || roles.Empty())
         return ErrorCode::Failure;
-    roles[0].startsThread = startsThread_;
+    roles[0].startsThread = true;
     roles.Back().endsThread = true;
     // OpenGL's control points wait for each other, too.
     bool isAwaited = dispatch.threads > 1 && shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;

@@ -41,11 +41,9 @@ class CHullCompileDriver : public RefCounted
 {
 public:
     // Compiles, on the path that suits the shader. Empty when that fails. The state outlives the driver.
-    // Threads that don't start here come from a kernel for the same state.
-    static RefPtr<CHullCompileDriver> Create(CHullShader& shader, const SHullCompileState& state,
-                                             bool startsThread);
-    CHullCompileDriver(CHullShader& shader, const SHullCompileState& state, bool startsThread, bool isScalar)
-        : isScalar(isScalar), shader_(shader), state_(state), startsThread_(startsThread)
+    static RefPtr<CHullCompileDriver> Create(CHullShader& shader, const SHullCompileState& state);
+    CHullCompileDriver(CHullShader& shader, const SHullCompileState& state, bool isScalar)
+        : isScalar(isScalar), shader_(shader), state_(state)
     {
     }
     ErrorCode Initialize();
@@ -66,7 +64,6 @@ private:
 
     CHullShader& shader_;
     const SHullCompileState& state_;
-    const bool startsThread_;
 };
 
 } // namespace OXA

@@ -1,9 +1,9 @@
 // From a pixel shader to the record that its client gets.
 #include "device/compiler.h"
 #include "driver/compile_entry.h"
-#include "driver/kernel_join.h"
 #include "driver/pixel_driver.h"
 #include "driver/pixel_output.h"
+#include "native/kernel_join.h"
 #include "shader/pixel_shader.h"
 
 #include <algorithm>
@@ -53,7 +53,7 @@ ErrorCode CompileShader(CPixelShader& shader, OPTIMIZER_LEVEL level, SIMD_LEVEL 
     if (level == OPTIMIZER_LEVEL::None)
         widths = SIMD_LEVEL::Simd8Only;
     const RefPtr<CPixelCompileDriver> driver = CompileKernels(shader, state, widths);
-    if (!driver)
+    if (!driver || !Ok(driver->CloseProgram()))
         return ErrorCode::Failure;
     output = static_cast<Output*>(AllocateZeroedBytes(sizeof *output));
     if (!output)

@@ -62,12 +62,7 @@ ErrorCode CPixelCompileDriver::Initialize()
         status = Build(1, !buildsNarrow && widths_ == SIMD_LEVEL::All);
     if (Ok(status) && buildsWide && !needsWide && TriesWidth32())
         status = Build(2, false);
-    if (!Ok(status))
-        return status;
-    if (options_[CompileOption::PruneInputs])
-        program_.PruneInputs(findings.inputChannels);
-    status = program_.mainProgram->Pack();
-    return Ok(status) ? program_.PackFunctions() : status;
+    return status;
 }
 
 ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired, bool isWidenedNext)

@@ -3,6 +3,7 @@
 #include "device/compiler.h"
 #include "driver/compile_driver.h"
 #include "driver/return_places.h"
+#include "ir/classes/stage/profiling.h"
 #include "ir/program/translation_context.h"
 #include "native/emitter.h"
 #include "native/finishing.h"
@@ -38,6 +39,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
                  .simdWidth = form.simdWidth,
                  .maySpill = form.isRequired,
                  .without = without_,
+                 .reservedRegisters = shader_.profiling.ReservedRegisters(),
                  .threadGroup = form.threadGroup,
                  .privateBytes = form.privateBytes,
                  .isPlainPixelShader = form.isPlainPixelShader,
@@ -106,9 +108,27 @@ uint32_t CCompileDriver::ScratchSizeFor(uint32_t bytes) const
     return std::max(std::bit_ceil(bytes), compiler_.hardware.minScratchBytes);
 }
 
+// Those that a client doesn't want to measure leave before anything changes.
+ErrorCode CCompileDriver::FilterThreads(const CIRProgram& program)
+{
+    if (!shader_.profiling.HasPlainKernel())
+        return ErrorCode::Success;
+    const uint32_t first = emitter_->Code()->Count();
+    ErrorCode status =
+        EmitThreadFilters(*emitter_, program.home, {.info = shader_.profiling, .client = compiler_.client});
+    if (Ok(status))
+        status = emitter_->Code()->EndBlock();
+    if (Ok(status) && emitter_->sourceMap)
+        status = emitter_->sourceMap->Record(emitter_->Code()->Count() - first,
+                                             CInstructionMapRecorder::kInstrumentation);
+    return status;
+}
+
 ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKernelFigures& figures)
 {
-    ErrorCode status = form.partOf ? ErrorCode::Success : BeginKernel(*emitter_);
+    ErrorCode status = form.partOf ? ErrorCode::Success : FilterThreads(*attempt.program);
+    if (Ok(status) && !form.partOf)
+        status = BeginKernel(*emitter_);
     emitter_->Code()->BeginProgram();
     emitter_->Code()->subroutines.variant = form.callVariant;
     if (Ok(status))

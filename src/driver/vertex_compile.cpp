@@ -31,7 +31,7 @@ ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVer
         shader.optimizerLevel = level;
         shader.program->hasClipOutputs |= state.clipPlanes != 0;
         driver = CompileMeasured(shader, [&] { return CVertexCompileDriver::Create(shader, state); });
-        if (!driver)
+        if (!driver || !Ok(driver->CloseProgram()))
             return ErrorCode::Failure;
     }
     output = static_cast<Output*>(AllocateZeroedBytes(sizeof *output));

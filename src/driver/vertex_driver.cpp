@@ -29,13 +29,7 @@ RefPtr<CVertexCompileDriver> CVertexCompileDriver::Create(CShader& shader, const
 
 ErrorCode CVertexCompileDriver::Initialize()
 {
-    ErrorCode status = BuildKernel({.simdWidth = isScalar ? 8u : 0u});
-    if (!Ok(status))
-        return status;
-    if (options_[CompileOption::PruneInputs])
-        program_.PruneInputs(findings.inputChannels);
-    status = program_.mainProgram->Pack();
-    return Ok(status) ? program_.PackFunctions() : status;
+    return BuildKernel({.simdWidth = isScalar ? 8u : 0u});
 }
 
 RefPtr<CTranslationContext> CVertexCompileDriver::CreateContext()

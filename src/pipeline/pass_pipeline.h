@@ -44,7 +44,8 @@ struct SPipelineRequest
     // Values that find no register go to memory. Otherwise a program that needs too many stops before it
     // gets any.
     bool maySpill = true;
-    CompileOptionSet without = {}; // steps left out although their options are on
+    CompileOptionSet without = {};  // steps left out although their options are on
+    uint32_t reservedRegisters = 0; // of the thread: the last ones, for others than the program
 
     // --- What stages add.
     SThreadGroup* threadGroup = nullptr;

@@ -40,7 +40,8 @@ SCompileOptions RemainingOptions(const CIRProgram& program, const SPipelineReque
 CPipelineRun::CPipelineRun(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result)
     : program(program), request(request), result(result), options(RemainingOptions(program, request)),
       stage(program.subject.stage), isVec4(program.path.isVec4), simdMode(program.path.simdMode),
-      registers(request.limits.generalRegisters * (program.path.hasHalfRegisters ? 2 : 1)),
+      registers((request.limits.generalRegisters - request.reservedRegisters) *
+                (program.path.hasHalfRegisters ? 2 : 1)),
       hasSharedFunctions(HasFunctions(program, ILFunctionKind::Kind5)),
       hasTiedFunctions(hasSharedFunctions || HasTiedFunctions(program)),
       batchesMessages(program.options[CompileOption::BatchMessages] &&

@@ -1,4 +1,5 @@
 // Operations of the program that write a counter of the thread's profiling record.
+#include "native/counter_code.h"
 #include "shader/shader.h"
 
 #include <algorithm>
@@ -6,19 +7,19 @@
 namespace OXA {
 namespace {
 
-// What a client wants at an instruction, by its code in the record.
+// What a client wants at an instruction.
 struct CounterOperation
 {
-    uint32_t code;
+    CounterKind kind;
     ILOpcode operation;
     ILOpcode accumulating;
 };
 
 constexpr CounterOperation kCounterOperations[] = {
-    {1, ILOpcode::ProfileStoreTime, ILOpcode::ProfileAccumulateTime},
-    {2, ILOpcode::ProfileTimeEnd, ILOpcode::ProfileTimeEnd},
-    {128, ILOpcode::ProfileStoreChannelMask, ILOpcode::ProfileStoreChannelMask},
-    {256, ILOpcode::ProfileCount, ILOpcode::ProfileCount},
+    {CounterKind::Time, ILOpcode::ProfileStoreTime, ILOpcode::ProfileAccumulateTime},
+    {CounterKind::UpperTime, ILOpcode::ProfileTimeEnd, ILOpcode::ProfileTimeEnd},
+    {CounterKind::ChannelMask, ILOpcode::ProfileStoreChannelMask, ILOpcode::ProfileStoreChannelMask},
+    {CounterKind::Passage, ILOpcode::ProfileCount, ILOpcode::ProfileCount},
 };
 
 bool Accumulates(const SShaderProfilingInfo& info) { return info.mode == ProfilingMode::Accumulated; }
@@ -32,18 +33,14 @@ ILOpcode TimeOperation(const SShaderProfilingInfo& info)
 ILOpcode OperationOf(const SShaderProfilingInfo& info, uint32_t counter)
 {
     for (const CounterOperation& row : kCounterOperations)
-        if (row.code == info.counterKinds[counter])
+        if (row.kind == CounterKind{info.counterKinds[counter]})
             return Accumulates(info) ? row.accumulating : row.operation;
     return ILOpcode::None;
 }
 
 uint32_t CountCounters(const SShaderProfilingInfo& info)
 {
-    constexpr uint32_t kAccumulatedCounters = 20;
-    return info.CountsInstructions()
-               ? std::min(info.counterCount,
-                          Accumulates(info) ? kAccumulatedCounters : SShaderProfilingInfo::kCounters)
-               : 0;
+    return info.CountsInstructions() ? std::min(info.counterCount, CounterLayoutOf(info.mode).counters) : 0;
 }
 
 bool IsTimeOperation(const CShaderInstruction& instruction)
@@ -86,8 +83,7 @@ ErrorCode CShader::BeginSourceInstruction()
 
 bool CShader::IsNextCounterAt(uint32_t sourceInstruction) const
 {
-    return nextCounter_ < std::min(profiling.counterCount, SShaderProfilingInfo::kCounters) &&
-           profiling.positions[nextCounter_] == sourceInstruction;
+    return nextCounter_ < CountCounters(profiling) && profiling.positions[nextCounter_] == sourceInstruction;
 }
 
 ErrorCode CShader::InsertInstrumentationMarkers()

@@ -1,8 +1,8 @@
 #include "translate/profiling.h"
 
-#include "device/profiling_info.h"
 #include "il_instruction.h"
 #include "ir/program/translation_context.h"
+#include "native/counter_code.h"
 #include "translate/ir_building.h"
 #include "translate/translator.h"
 
@@ -25,6 +25,17 @@ constexpr ModeOpcodes kModes[] = {
      IROpcode::ProfilingWriteMode1Compute},
 };
 
+struct GroupOpcode
+{
+    CounterKind kind;
+    IROpcode opcode;
+};
+constexpr GroupOpcode kGroupOpcodes[] = {
+    {CounterKind::GroupX, IROpcode::ProfilingStoreValueKind16},
+    {CounterKind::GroupY, IROpcode::ProfilingStoreValueKind32},
+    {CounterKind::GroupZ, IROpcode::ProfilingStoreValueKind64},
+};
+
 const ModeOpcodes* FindMode(const SShaderProfilingInfo* info)
 {
     for (const ModeOpcodes& mode : kModes)
@@ -37,81 +48,41 @@ class Profiling
 {
 public:
     Profiling(const STranslationSetup& setup, const SShaderProfilingInfo& info, CIRBuilder& ir)
-        : setup_(setup), context_(setup.context), info_(info), ir_(ir)
+        : setup_(setup), info_(info), ir_(ir)
     {
     }
 
     bool IsOpenCL() const { return setup_.client == COMPILER_CLIENT_TYPE::OpenCL; }
 
-    // Every thread is measured, whatever its channels do.
-    CIRStep Op(IROpcode opcode, uint32_t width, uint32_t counter = 0)
+    CIRStep Op(IROpcode opcode, uint32_t width = 8, uint32_t counter = 0)
     {
-        const SProfilingSetup profiling = {info_, setup_.client, setup_.stage == SHADER_TYPE::Hull, counter};
-        CIRStep step = ir_.Op(opcode, width, {.profiling = &profiling});
-        step.NoMask();
-        return step;
-    }
-    void ReadRecord(CIRStep& step)
-    {
-        for (uint32_t i = 0; i < 3; ++i)
-            step.Src(context_.profilingRecord(i));
-    }
-    void WriteRecord(CIRStep& step)
-    {
-        for (uint32_t i = 0; i < 3; ++i)
-            step.Dst(context_.profilingRecord(i));
+        const SProfilingSetup profiling = {info_, setup_.client, counter};
+        return ir_.Op(opcode, width, {.profiling = &profiling});
     }
 
-    void Start(IROpcode opcode, uint32_t flag)
+    void Start(IROpcode opcode)
     {
-        CIRStep step = Op(opcode, 8);
+        CIRStep step = Op(opcode);
         if (opcode == IROpcode::ProfilingStartMode1Compute)
-            step.Src(context_.threadHeader());
-        if (opcode != IROpcode::ProfilingStartMode1)
-            WriteRecord(step);
-        else if (CIRInstruction* start = step.Dst(context_.profilingRecord(0)).Get())
-            start->widthPlan = WidthPlan::Keep; // the record is one for the thread, however wide it gets
-        step.ExtraDst(flag);
+            step.Src(setup_.context.threadHeader());
     }
-    void End(IROpcode opcode, uint32_t flag)
+    void End(IROpcode opcode)
     {
-        if (opcode == IROpcode::ProfilingWriteMode1) {
-            Op(opcode, 8).Src(context_.profilingRecord(0)).ExtraDst(flag);
-            return;
-        }
-        if (opcode == IROpcode::ProfilingWriteMode1Compute) {
-            CIRStep step = Op(opcode, setup_.simdMode);
-            ReadRecord(step);
-            step.ExtraDst(flag);
-            return;
-        }
-        Op(opcode, 8)
-            .Src(context_.profilingRecord(0))
-            .Src(context_.profilingRecord(1))
-            .Src(IRValue::Immediate(setup_.simdMode))
-            .Src(context_.profilingRecord(2))
-            .ExtraDst(flag);
+        CIRStep step = Op(opcode);
+        if (info_.hasHeader)
+            step.ExtraDst(setup_.context.profilingFlag());
     }
-    // Counters that start with a value of the client's record.
-    void StoreCounters()
+    // Counters that start with a value of the thread's header.
+    void StoreGroup()
     {
-        for (uint32_t counter = 0; counter < SShaderProfilingInfo::kCounters; ++counter) {
-            const uint32_t bits = info_.counterKinds[counter];
-            const IROpcode opcode = bits == 16   ? IROpcode::ProfilingStoreValueKind16
-                                    : bits == 32 ? IROpcode::ProfilingStoreValueKind32
-                                    : bits == 64 ? IROpcode::ProfilingStoreValueKind64
-                                                 : IROpcode::None;
-            if (opcode == IROpcode::None)
-                continue;
-            CIRStep step = Op(opcode, 8, counter);
-            step.Src(context_.threadHeader());
-            ReadRecord(step);
-        }
+        for (uint32_t counter = 0; counter < CounterLayoutOf(info_.mode).counters; ++counter)
+            for (const GroupOpcode& row : kGroupOpcodes)
+                if (row.kind == CounterKind{info_.counterKinds[counter]})
+                    Op(row.opcode, 8, counter).Src(setup_.context.threadHeader());
     }
 
 private:
     const STranslationSetup& setup_;
-    CTranslationContext& context_;
     const SShaderProfilingInfo& info_;
     CIRBuilder& ir_;
 };
@@ -144,9 +115,9 @@ void EmitProfilingStart(const STranslationSetup& setup, const IStageServices& st
     Profiling profiling(setup, *info, ir);
     if (mode->mode == ProfilingMode::ComputeThreads && !profiling.IsOpenCL())
         return;
-    profiling.Start(mode->start, setup.context.profilingFlag());
+    profiling.Start(mode->start);
     if (info->CountsInstructions() && profiling.IsOpenCL())
-        profiling.StoreCounters();
+        profiling.StoreGroup();
 }
 
 void EmitProfilingEnd(const STranslationSetup& setup, const IStageServices& stage, CIRBuilder& ir)
@@ -157,7 +128,7 @@ void EmitProfilingEnd(const STranslationSetup& setup, const IStageServices& stag
         return;
     Profiling profiling(setup, *info, ir);
     if (mode->mode != ProfilingMode::ComputeThreads || profiling.IsOpenCL())
-        profiling.End(mode->end, setup.context.profilingFlag());
+        profiling.End(mode->end);
 }
 
 void TranslateProfiling(const STranslationSetup& setup, const IStageServices& stage,
@@ -166,10 +137,8 @@ void TranslateProfiling(const STranslationSetup& setup, const IStageServices& st
     const SShaderProfilingInfo* info = stage.GetProfilingInfo();
     if (!info || !info->CountsInstructions())
         return;
-    Profiling profiling(setup, *info, ir);
-    CIRStep step = profiling.Op(CounterOpcode(il.GetHeader().opcode, info->mode), setup.simdMode,
-                                il.GetProfileInstructionIndex());
-    profiling.ReadRecord(step);
+    Profiling(setup, *info, ir)
+        .Op(CounterOpcode(il.GetHeader().opcode, info->mode), ir.dispatched, il.GetProfileInstructionIndex());
 }
 
 } // namespace OXA

@@ -61,6 +61,7 @@ public:
     SD3D9PixelCompileInput pixelState = {};
     OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
     SIMD_LEVEL widths = SIMD_LEVEL::All;
+    const SShaderProfilingInfo* profiling = nullptr;
 
     // Of the last one.
     SCompilerOutputCommon* output = nullptr;
@@ -83,11 +84,11 @@ public:
     }
     bool Compile()
     {
-        const int isCompiled = isPixel
-                                   ? functions.compilePixelShader(shader, level, widths, &pixelState, nullptr,
-                                                                  nullptr, &output, &info, &offsets)
-                                   : functions.compileVertexShader(shader, level, 0, &vertexState, nullptr,
-                                                                   nullptr, &output, &info, &clipPlanes);
+        const int isCompiled =
+            isPixel ? functions.compilePixelShader(shader, level, widths, &pixelState, profiling, nullptr,
+                                                   &output, &info, &offsets)
+                    : functions.compileVertexShader(shader, level, 0, &vertexState, profiling, nullptr,
+                                                    &output, &info, &clipPlanes);
         EXPECT_EQ(isCompiled == 1, output && info && (isPixel ? offsets != nullptr : clipPlanes != nullptr));
         return isCompiled == 1;
     }

@@ -27,6 +27,7 @@ constexpr uint32_t kFirstConstantBuffer = 16;
 constexpr uint32_t kFirstResource = 40;
 constexpr uint32_t kFirstView = 80;
 constexpr uint32_t kImmediateConstantSlot = 14;
+constexpr uint32_t kThreadRecords = 248, kRecordCount = 249; // of measured kernels
 
 inline SBindingTableLayout Direct3DLayout()
 {
@@ -41,6 +42,8 @@ inline SBindingTableLayout Direct3DLayout()
         stage.firstUAV = kFirstView;
         stage.lastUAV = kFirstView + 7;
         stage.lastRenderTarget = 7;
+        stage.baseA = kThreadRecords;
+        stage.baseB = kRecordCount;
         stage.threadGroupMemory = kSharedMemory;
     }
     return layout;
@@ -60,7 +63,8 @@ public:
     std::map<uint32_t, Texture> textures;
     std::vector<uint32_t> prepared; // that a pipeline of Direct3D 12 puts behind the constants
     std::map<uint64_t, std::vector<uint8_t>> memory;
-    bool hasLongBuffer = false; // Direct3D 9: rows 256 and up of buffer 0 are gathered as buffer 1
+    std::map<unsigned, Surface> surfaces; // by their place in the binding table, as the last run left them
+    bool hasLongBuffer = false;           // Direct3D 9: rows 256 and up of buffer 0 are gathered as buffer 1
 
     // The client's own constants lie in front of those of the program.
     Vertices Run(const SCompilerOutputVertexShader_FamA& record, std::vector<float> payload = {},
@@ -69,6 +73,7 @@ public:
         constexpr uint32_t kScratch = 0x5400;
         SharedUnits units;
         units.memory = memory;
+        units.surfaces = surfaces;
         units.memory[kScratch].resize(record.scratchBytes);
         PutConstantBuffers(record.common, units);
         for (const auto& [number, texture] : textures)
@@ -94,6 +99,7 @@ public:
             FillScalarVertices(thread, units, inputs, record,
                                record.payloadStart + static_cast<uint32_t>(payload.size()) / 8);
         thread.Run();
+        surfaces = units.surfaces;
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         return Vertices(units, rows.value_or(CountRows(record)));
     }

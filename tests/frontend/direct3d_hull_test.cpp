@@ -1,16 +1,11 @@
 // What hull shaders of Direct3D 11 and 12 do beside splitting patches: they call subroutines and the client's
 // methods, return early, and leave patches as they are.
-#include "device/profiling_info.h"
-#include "driver/kernel_join.h"
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/interface_methods.h"
 #include "frontend/patches.h"
-#include "native/encoder.h"
-#include "native/kernel_padding.h"
 #include "shared/allocation_failure.h"
-#include "support/chunk_buffer.h"
 
 namespace OXA::TestTools {
 namespace {
@@ -47,29 +42,23 @@ protected:
 
     ~Direct3DHull() override { client.functions.deleteHullOutput(&output); }
 
-    bool Compile(BytecodeProgram& program, const SD3D10SignatureSet* signatures = nullptr,
-                 const SShaderProfilingInfo* profiling = nullptr)
+    bool Compile(BytecodeProgram& program, const SD3D10SignatureSet* signatures = nullptr)
     {
         client.functions.deleteHullOutput(&output);
-        return client.functions.compileHullShader(client.compiler, program.Tokens(), signatures, profiling,
+        return client.functions.compileHullShader(client.compiler, program.Tokens(), signatures, nullptr,
                                                   OPTIMIZER_LEVEL::Default, &output);
     }
     const SCompilerOutputHullShader_FamA& Record() const
     {
         return *reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output);
     }
-    std::span<const uint8_t> Kernel() const
-    {
-        return {static_cast<const uint8_t*>(Record().kernel), Record().kernelBytes};
-    }
-    Rows Run() { return Run(Record()); }
-    Rows Run(const SCompilerOutputHullShader_FamA& record)
+    Rows Run()
     {
         SharedUnits units;
         client.PutConstantBuffers(*output, units);
         const ControlPoints points = {.inputs = {{Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}}, {Vec4{2}}, {Vec4{3}}},
                                       .driverConstants = RowsOf(client.GatheredConstants(*output))};
-        return RunHull(record, GetParam(), points, units)[0];
+        return RunHull(Record(), GetParam(), points, units)[0];
     }
 
     Direct3DClient client{GetParam()};
@@ -465,77 +454,6 @@ TEST_P(Direct3DHull, PhasesMayNeedMemory)
         for (uint32_t point = 0; point < kPoints; ++point)
             expect(RowAt(patches[patch], kConstants + 2 + 2 * point), input(point, patch));
     }
-}
-
-// Threads that begin as those of the first kernel and go on with the one behind it.
-void SwitchKernels(std::span<const uint8_t> first, std::span<const uint8_t> behind, RenderCoreFamily family,
-                   CChunkBuffer& code)
-{
-    const PLATFORM_STR platform = PlatformOf(family);
-    const RefPtr<CNativeEncoder> encoder = CreateAlign1Encoder(platform);
-    const auto append = [](CChunkBuffer& to, const void* bytes, size_t size) {
-        std::memcpy(to.Allocate(static_cast<uint32_t>(size)), bytes, size);
-    };
-    // At the start of a kernel, the header of the thread loses its number.
-    const std::vector<Instruction> instructions = DecodeAll(first, static_cast<Family>(family));
-    const auto changesHeader = [](const Instruction& instruction) {
-        const std::optional<Destination>& destination = instruction.destination;
-        return destination && destination->file == File::General && destination->reg == 0;
-    };
-    append(code, first.data(), std::ranges::find_if(instructions, changesHeader)->Next());
-    SNativeInstruction go = MakeKernelSwitch(*encoder, platform);
-    NativeFields::kPredicateControl.Write(go, static_cast<uint32_t>(PredicateControl::None));
-    append(code, &go, sizeof go);
-    CChunkBuffer second;
-    append(second, behind.data(), behind.size());
-    EXPECT_TRUE(Ok(AppendCodePadding(code)) && Ok(JoinKernels(code, second, platform)));
-}
-
-TEST_P(Direct3DHull, ThreadsThatAreNotMeasuredRunThePlainKernel)
-{
-    constexpr uint32_t kLong = 70; // so that a patch gets several threads
-    BytecodeProgram program = Begin(kPoints);
-    program.Add(Opcode::HsControlPointPhase);
-    program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
-    program.Add(Opcode::DclInput, {Element(Input, kPoints, 0, Mask(15))});
-    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
-    program.Add(Opcode::Mov,
-                {Masked(Output, 0), Element(Input, Index(MakeOperand(OutputControlPointId, Select(0))), 0)});
-    for (uint32_t i = 0; i < kLong; ++i)
-        program.Add(Opcode::Add, {Masked(Output, 0), Swizzled(Output, 0), Immediate(0)});
-    program.Add(Opcode::Ret);
-    for (uint32_t phase = 0; phase < kPoints; ++phase) {
-        BeginFork(program, 0);
-        program.Add(Opcode::DclInput, {Element(InputControlPoint, kPoints, 0, Mask(15))});
-        program.Add(Opcode::DclOutput, {Masked(Output, phase)});
-        program.Add(Opcode::Mov, {Masked(Temp, 0), Element(InputControlPoint, phase, 0)});
-        program.Add(Opcode::RetC, {Selected(Temp, 0, 0)}, {0 << 18}); // keeps them apart
-        program.Add(Opcode::Mov, {Masked(Output, phase), Swizzled(Temp, 0)}).Add(Opcode::Ret);
-    }
-    ASSERT_TRUE(Compile(program));
-    const Rows patch = Run();
-    for (uint32_t phase = 0; phase < kPoints; ++phase)
-        EXPECT_EQ(RowAt(patch, kConstants + phase)[0], static_cast<float>(phase + 1));
-    const uint32_t plainBytes = Record().kernelBytes;
-
-    SShaderProfilingInfo profiling = {};
-    profiling.mode = ProfilingMode::ComputeThreads;
-    profiling.filters = 1;
-    ASSERT_TRUE(Compile(program, nullptr, &profiling));
-    EXPECT_EQ(Run(), patch);
-    if (GetParam() == RenderCoreFamily::FamD) { // measures all
-        EXPECT_EQ(Record().kernelBytes, plainBytes);
-        return;
-    }
-    EXPECT_EQ(output->instructionMaps[0] != nullptr, GetParam() <= RenderCoreFamily::FamB);
-    EXPECT_EQ(Record().threads > 1, GetParam() != RenderCoreFamily::FamB); // which has one for each patch
-    ASSERT_GT(Record().kernelBytes, plainBytes);
-    CChunkBuffer code;
-    SwitchKernels(Kernel().first(plainBytes), Kernel().subspan(plainBytes), GetParam(), code);
-    SCompilerOutputHullShader_FamA switched = Record();
-    switched.kernel = code.Flatten();
-    switched.kernelBytes = code.Size();
-    EXPECT_EQ(Run(switched), patch);
 }
 
 // Without a phase for them, control points stay what they are.

@@ -33,6 +33,8 @@ inline SBindingTableLayout PlainLayout()
         stage.interfaceCallSlot = 15;
         stage.firstResource = 32;
         stage.lastResource = 63;
+        stage.baseA = 248;
+        stage.baseB = 249;
     }
     return layout;
 }

@@ -74,15 +74,15 @@ TEST(CounterMarks, CountersFillTheRecord)
             profiling.positions[profiling.counterCount] = position;
             profiling.counterKinds[profiling.counterCount++] = kind;
         }
-        // 16 bits each: only what runs, lies in the part and has a known kind.
+        // 16 bits each: only what runs, lies in the part and has a known kind. Time counts instructions.
         const std::vector<std::array<uint32_t, 8>> plain = MeasuredKernel(family).Run(profiling);
-        EXPECT_THAT(plain[0], ElementsAre(0, 0, 0, 1 << 16, 0xBEE3, 91 << 16, 96 | 97 << 16, 0));
+        EXPECT_THAT(plain[0], ElementsAre(0, 0, 0, 1 << 16, 11, 91 << 16, 96 | 97 << 16, 0));
         EXPECT_THAT(plain[1], ElementsAre(1, 0, 0, 0, 0, 0, 0, 0));
 
         // The time counts on from the one in the header.
         profiling.mode = ProfilingMode::AccumulatedMarked;
         const std::vector<std::array<uint32_t, 8>> sums = MeasuredKernel(family).Run(profiling);
-        EXPECT_THAT(sums[0], ElementsAre(0, 0xDEADBEE3, 0, 0, 0, 1, 0xDEADBEE3, 0));
+        EXPECT_THAT(sums[0], ElementsAre(0, 13, 0, 0, 0, 1, 11, 0));
         EXPECT_THAT(sums[1], ElementsAre(0, 91, 96, 97, 0, 0, 1, 0));
 
         // The distance in a register counts from the move that loads it to the branch behind that.

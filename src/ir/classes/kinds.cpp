@@ -33,6 +33,7 @@
 #include "ir/classes/message/surface_access.h"
 #include "ir/classes/message/synchronise.h"
 #include "ir/classes/stage/pixel_auxiliary.h"
+#include "ir/classes/stage/profiling.h"
 #include "ir/classes/stage/vertex_handover.h"
 
 #include <array>
@@ -81,6 +82,7 @@ constexpr KindClass kClasses[] = {
     {IRKind::Phi,               NewInstruction<CIRPhi>},
     {IRKind::IndexedArray,      NewInstruction<CIRIndexedArray>},
     {IRKind::TimeRead,          NewInstruction<CIRTimeRead>},
+    {IRKind::Profiling,         CreateProfiling},
     {IRKind::ComputeSetup,      NewInstruction<CIRComputeSetup>},
     {IRKind::ComputeMessage,    NewInstruction<CIRComputeMessage>},
     {IRKind::MemoryMessage,     NewInstruction<CIRMemoryMessage>},

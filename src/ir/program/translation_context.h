@@ -100,8 +100,7 @@ public:
     SSharedScratch sharedScratch{64}; // for the scratch destinations of all instructions
     NamedRegisters<96> constants{translated};
 
-    // The thread's profiling record, and a flag for the instructions that keep it.
-    NamedRegisters<3> profilingRecord{translated};
+    // For the end of a measured thread.
     NamedRegisters<> profilingFlag{translated};
     // While calls return through a stack, its registers; 0 otherwise.
     uint32_t returnStackSize = 0;

@@ -244,6 +244,8 @@ constexpr OperationRow<Operation> kCommonOperations[] = {
     {ILOpcode::ProfileStoreTime,      TranslateProfiling},
     {ILOpcode::ProfileAccumulateTime, TranslateProfiling},
     {ILOpcode::ProfileTimeEnd,        TranslateProfiling},
+    {ILOpcode::ProfileStoreChannelMask, TranslateProfiling},
+    {ILOpcode::ProfileCount,          TranslateProfiling},
 };
 // clang-format on
 

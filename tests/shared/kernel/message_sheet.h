@@ -19,7 +19,7 @@
 //                 bit for each channel in dword 0 of one more register. Without a response, the sample is the
 //                 colour of a pixel in the target that bits 24 to 31 of dword 2 name.
 //
-// Target 3, the gateway: function in bits 0 to 2; 4 is the barrier
+// Target 3, the gateway: function in bits 0 to 2; 4 is the barrier, and the answer to 3 is made up here
 //   header        dword 2: number of threads in bits 9 to 14, if bit 15 is set; bit 30 with flags in dword 3
 //   response      with bit 30: the number of flags that are set in all threads, in 16 bits
 //

@@ -61,7 +61,7 @@ void NativeThread::StoreBits(const Place& place, unsigned size, uint64_t raw, co
         return;
     }
     const unsigned kind = place.reg & 0xF0;
-    if (kind == kNullRegister)
+    if (kind == kNullRegister || kind == kTimeRegister) // time goes its own way
         return;
     if (kind == kChannelEnables) {
         mask_ = static_cast<uint32_t>(raw); // as system routines do; in a shader it would lose channels

@@ -96,7 +96,7 @@ Response SharedUnits::Answer(const Message& message)
     messages.push_back(message);
     switch (message.target) {
     case 3: // threads that wait for each other form a ThreadGroup
-        return Response(message.ResponseLength());
+        return message.Field(0, 2) == 3 ? MadeUpAnswer(message) : Response(message.ResponseLength());
     case 7:
         if (!message.endOfThread)
             throw ExecutionError("a message to the thread's end that doesn't end it");

@@ -40,6 +40,7 @@ NativeThread::NativeThread(std::span<const uint8_t> code, Family family, Message
 {
     for (unsigned reg : {kStateRegister, kControlRegister, kNotifyRegister, kTimeRegister})
         architecture_[reg] = {};
+    SetArchitecture(kStateRegister, 0, kStateOfThread);
 }
 
 void NativeThread::SetRegister(unsigned reg, std::span<const uint32_t> dwords)
@@ -145,6 +146,8 @@ void NativeThread::Step()
 {
     if (++steps_ > stepLimit)
         Undefined("step limit reached at " + std::to_string(pointer_));
+    SetArchitecture(kTimeRegister, 0, steps_);
+    SetArchitecture(kTimeRegister, 3, 3 * steps_);
     const Instruction& instruction = At(pointer_);
     if (const auto waiting = waiting_.find(pointer_); waiting != waiting_.end()) {
         CheckJoin(instruction);

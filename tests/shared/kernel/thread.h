@@ -1,5 +1,6 @@
 // Runs a native kernel on a model of one hardware thread: registers, flags, channel masks, the
-// address register. Undefined things throw; legal but suspicious ones are collected in notes.
+// address register. Time passes with every instruction, for the second counter three times as fast. Undefined
+// things throw; legal but suspicious ones are collected in notes.
 //
 //     NativeThread thread(code, Family::A, [&](const Message& message) { return outputs.Take(message); });
 //     thread.SetRegister(1, {1.0f, 2.0f});
@@ -14,6 +15,9 @@
 #include <unordered_map>
 
 namespace OXA::TestTools {
+
+// Who the thread is, as the first dword of its state says.
+constexpr uint32_t kStateOfThread = 0x5C7A34E1;
 
 struct ExecutionError : std::runtime_error
 {

@@ -6,6 +6,7 @@
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/program/scalar_contexts.h"
 #include "shader/pixel_payload.h"
+#include "translate/profiling.h"
 #include "translate/scalar/translator.h"
 
 namespace OXA {
@@ -125,6 +126,7 @@ void CPixelShaderTranslator::WriteNothing(ScalarOperation& op)
     const Target last = {.number = outputs.targetCount ? outputs.targets[outputs.targetCount - 1].number : 0,
                          .color = {},
                          .isLast = true};
+    EmitProfilingEnd(setup, *this, op.ir);
     for (uint32_t half = 0; half < op.HalfCount(); ++half)
         WriteTarget(op, outputs, last, half);
 }

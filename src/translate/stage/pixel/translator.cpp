@@ -85,6 +85,7 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
     if (IsInPhase()) {
         OpenPhase(op);
     } else {
+        EmitProfilingStart(setup, *this, ir);
         EmitDenormModeSetup(setup, *this, ir);
         CorrectCentroids(op);
     }
@@ -97,7 +98,6 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
     if (HasDiscard() && !IsInPhase())
         KeepPixelMask(op);
     FindEarlyDiscards();
-    EmitProfilingStart(setup, *this, ir);
     if (context_.returnStackSize && !IsInPhase())
         ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
     return ir.Status();
@@ -108,7 +108,8 @@ ErrorCode CPixelShaderTranslator::EmitEpilogue(CIRBlock& block)
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarOperation op(*scalar_, ir);
     LoadIndexedOutputs(op);
-    EmitProfilingEnd(setup, *this, ir);
+    if (!HasPhases())
+        EmitProfilingEnd(setup, *this, ir);
     TestBytes(op);
     WriteOutputs(op);
     if (IsInPhase())

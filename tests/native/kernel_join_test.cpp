@@ -1,4 +1,4 @@
-#include "driver/kernel_join.h"
+#include "native/kernel_join.h"
 
 #include "native/kernel_padding.h"
 #include "shared/emit_harness.h"

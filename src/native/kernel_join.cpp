@@ -1,4 +1,4 @@
-#include "driver/kernel_join.h"
+#include "native/kernel_join.h"
 
 #include "native/arch_register_map.h"
 #include "native/encoder.h"

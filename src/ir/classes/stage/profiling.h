@@ -1,0 +1,36 @@
+// Kind 52, Profiling: what a measured thread does for its record. The record has no operands, for it lies in
+// the last general registers, which nothing else uses: see SShaderProfilingInfo::RecordRegisters.
+#pragma once
+
+#include "device/profiling_info.h"
+#include "ir/classes/factories.h"
+
+namespace OXA {
+
+class CIRProfiling : public CIRInstruction
+{
+public:
+    CIRProfiling(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
+        : CIRInstruction(home, IRKind::Profiling, opcode, width), setup_(*arguments.profiling)
+    {
+        noMask = true; // every thread is measured, whatever its channels do
+        widthPlan = WidthPlan::Keep;
+    }
+    // Source 0 is the thread's header where an opcode takes values from it. Writing a header of the records
+    // takes a flag, the extra destination.
+    ErrorCode Initialize(const SIRArguments& arguments);
+
+    RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
+    void Emit(EmitContext& code) override;
+
+private:
+    const SProfilingSetup setup_;
+};
+
+IRCreateFunction CreateProfiling;
+
+// For the very beginning of a kernel: threads that the client's filters leave out go on with the plain kernel
+// behind it, which finds all registers as they came.
+ErrorCode EmitThreadFilters(CNativeCodeEmitter& emitter, const SIRHome& home, const SProfilingSetup& setup);
+
+} // namespace OXA
