@@ -35,6 +35,7 @@
 #include "passes/transform/combine_word_pairs.h"
 #include "passes/transform/forward_bytes.h"
 #include "passes/transform/forward_components.h"
+#include "passes/transform/half_messages.h"
 #include "passes/transform/lower_precision.h"
 #include "passes/transform/merge_word_pairs.h"
 #include "passes/transform/propagate_moves.h"
@@ -203,6 +204,7 @@ constexpr SPipelineStep kLate[] = {
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CForwardPartialWritesPass>),
     Step("compares",                 On<FoldCompares>,                                     CompareResults),
     Step("precision",                MaySeedPrecision,                                     Run<CLowerPrecisionPass>),
+    Then("messages of halves",       Always,                                               Run<CHalfMessagesPass>),
     Step("equal values in blocks",   On<ValueNumbering> && !Vec4,                          Run<CValueNumberingPass, ValueScope::Block>),
     Step("accumulator",              On<UseAccumulator> && Has<PlainAdd>,                  Run<CUseAccumulatorPass>),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),

@@ -58,6 +58,8 @@ Messages MessagesAt(const STranslationSetup& setup, const MemoryOperand& memory,
     return {};
 }
 
+} // namespace
+
 IRDataType DataOf(SHADER_RESOURCE_RETURN_TYPE data)
 {
     switch (data) {
@@ -71,8 +73,6 @@ IRDataType DataOf(SHADER_RESOURCE_RETURN_TYPE data)
         return IRDataType::U32;
     }
 }
-
-} // namespace
 
 IROpcode ReadMessageAt(const STranslationSetup& setup, const MemoryOperand& memory, SurfaceAddress address)
 {

@@ -26,6 +26,9 @@ IROpcode WriteMessageAt(const STranslationSetup& setup, const MemoryOperand& mem
 
 SurfacePath PathOf(const STranslationSetup& setup);
 
+// Of the values that a resource returns.
+IRDataType DataOf(SHADER_RESOURCE_RETURN_TYPE data);
+
 // What its messages say beside their operands.
 SurfaceAccess DescribeAccess(const STranslationSetup& setup, const CShaderInstruction& il,
                              const MemoryOperand& memory, const MemoryRequest& request);

@@ -342,6 +342,12 @@ const Row kPixelPrograms[] = {
         AddFloat half r1 = r1, c0
         ExclusiveOr r2 = r1, r4
         And r3 = r2, 2147483647)"},
+    {"such numbers in the place of integers", R"(
+        AddInt r2 = r4, r5
+        (p0) AddFloat half r2 = r1, c0
+        CompareInt.Less r3 = r4, r5
+        (!p0) MultiplyFloat half r3 = r1, r1
+        ConditionalMove.NonZero r0 = r4, r2, r3)"},
     {"differences that one side of a branch reads", R"(
         AddFloat r1 = r1, c0
         DerivativeYFine r2 = c1

@@ -417,7 +417,8 @@ Statement ProgramGenerator::Sample()
     const Operation operation{Op::Move, kind.reads};
     const ILData data = kind.reads == kFloats ? ILData::Float : ILData::Int;
     std::string text = Chance(4) ? Chance() ? "(p0) " : "(!p0.x) " : "";
-    text += std::string(kind.name) + (Chance(8) ? " sat r" : " r") + std::to_string(Below(3));
+    text += std::string(kind.name) + (Chance(8) ? " sat " : " ") + (hasHalves_ && Chance() ? "half r" : "r") +
+            std::to_string(Below(3));
     text += (Chance() ? Components(3) : "") + " = " + Source(data, operation) + ", t" +
             std::to_string(Below(ShaderProgram::kTextures)) + (Chance() ? Components(4) : "") + kind.sampler;
     for (uint32_t i = 0; i < kind.further; ++i)

@@ -101,7 +101,8 @@ TEST(RandomPrograms, ComputeWhatTheySayInHalves)
 {
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         for (const bool hasFewRegisters : {false, true})
-            ExpectSoundKernels(50, hasFewRegisters, stage, false, true);
+            for (const bool samples : {false, true})
+                ExpectSoundKernels(50, hasFewRegisters, stage, samples, true);
 }
 
 TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundKernels(200, false, SHADER_TYPE::Pixel); }

@@ -115,14 +115,17 @@ bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
     return narrow == 0 || (whole == 0 && (hasHalves || !isMath));
 }
 
-// Those of a float of 32 bits, whatever the precision.
+// Those of a float of 32 bits, whatever the precision. Copies that don't know what they copy hand on halves
+// only as they are.
 bool CLowerPrecisionPass::ReadsBitsOfFloat(const CIRInstruction& reader, uint32_t source) const
 {
     const bool isArithmetic = reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
+    const bool copies = reader.opcode == IROpcode::ScalarMove || reader.opcode == IROpcode::ScalarSelect;
     const IRDataType read = reader.GetSourceDataType(source);
-    return isArithmetic && read != IRDataType::None && !OXA::IsFloat(read) &&
-           reader.opcode != IROpcode::ScalarMove && reader.opcode != IROpcode::ScalarSelect &&
-           floats_.Test(reader.Source(source).reg);
+    const uint32_t reg = reader.Source(source).reg;
+    if (!isArithmetic || OXA::IsFloat(read) || !floats_.Test(reg))
+        return false;
+    return copies ? forms_.Get(reader.Destination(0).reg) != forms_.Get(reg) : read != IRDataType::None;
 }
 
 StoredForm CLowerPrecisionPass::FormFor(const CIRInstruction& reader, uint32_t source,

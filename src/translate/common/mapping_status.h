@@ -43,10 +43,11 @@ uint32_t AskIfMapped(Operation& op, const MemoryOperand& memory, const IRValue& 
 
 // Both results. Nobody reads the status where the program doesn't ask for it.
 template <class Operation>
-void StoreMemoryResult(Operation& op, uint32_t value, SShaderSwizzle swizzle, uint32_t isMapped)
+void StoreMemoryResult(Operation& op, uint32_t value, SShaderSwizzle swizzle, uint32_t isMapped,
+                       IRDataType type = IRDataType::U32)
 {
     if (!op.il.GetHeader().returnsMappingStatus)
-        return StoreMemoryResult(op, value, swizzle);
+        return StoreMemoryResult(op, value, swizzle, type);
     const bool saturates = op.il.GetDestinationRegister(0).saturate;
     op.Op(IROpcode::Vec4Move)
         .Dst({op.ResultTemporary(), op.il.GetDestinationRegister(0),

@@ -87,13 +87,16 @@ inline uint8_t ComponentsOfResult(const CShaderInstruction& il, SShaderSwizzle s
 }
 
 // What was read, to the first destination: each component takes the one that the memory's swizzle names. Only
-// what is saturated counts as a number: others keep their bits.
+// what is saturated counts as a number, and a float for which 16 bits are enough: others keep their bits.
 template <class Operation>
-void StoreMemoryResult(Operation& op, uint32_t value, SShaderSwizzle swizzle)
+void StoreMemoryResult(Operation& op, uint32_t value, SShaderSwizzle swizzle,
+                       IRDataType type = IRDataType::U32)
 {
-    const bool saturates = op.il.GetDestinationRegister(0).saturate;
+    const SShaderDestinationRegisterToken& result = op.il.GetDestinationRegister(0);
+    const bool isNumber =
+        result.saturate || (type == IRDataType::F32 && result.precision == ILPrecision::Bits16);
     op.Fetch(0);
-    op.Compute(IROpcode::Vec4Move, saturates ? IRDataType::F32 : IRDataType::U32).Src({value, swizzle});
+    op.Compute(IROpcode::Vec4Move, isNumber ? IRDataType::F32 : IRDataType::U32).Src({value, swizzle});
     op.Store();
 }
 

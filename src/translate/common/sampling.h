@@ -356,7 +356,8 @@ void TranslateSample(Operation& op)
                 .Dst({texel, SShaderWriteMask::Z | SShaderWriteMask::W, IRDataType::U32})
                 .Src(IRValue::Immediate(0u));
         });
-    StoreMemoryResult(op, texel, op.il.GetSourceRegister(texture.source).Swizzle(), status);
+    StoreMemoryResult(op, texel, op.il.GetSourceRegister(texture.source).Swizzle(), status,
+                      DataOf(texture.memory.data));
 }
 
 // The sampler reads no texel that is bound as two.
