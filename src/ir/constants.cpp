@@ -111,6 +111,8 @@ uint32_t HalfToFloat(uint16_t half)
     return sign | std::bit_cast<uint32_t>(std::ldexp(static_cast<float>(fraction), -24));
 }
 
+bool FitsHalf(uint32_t value) { return HalfToFloat(FloatBitsToHalf(value)) == value; }
+
 float SaturateFloat(float value) { return value > 0 ? std::min(value, 1.0f) : 0.0f; }
 
 } // namespace OXA

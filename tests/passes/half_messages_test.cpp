@@ -40,5 +40,27 @@ TEST(HalfMessages, ReturnTexels)
                 Not(HasSubstr("Sample(8) r10..13/word")));
 }
 
+TEST(HalfMessages, WriteColors)
+{
+    const auto after = [](const char* alpha, RenderCoreFamily family = RenderCoreFamily::FamD) {
+        const TestTools::ProgramOfPath program(std::string(R"(
+            ChannelIndex r1
+            ScalarU32ToF32 r2 = r1
+            ScalarMove r3:f32/word/half = r2
+            ScalarMove r4:f32 = r3/word/half
+            RenderTargetWriteNarrow r50..53 = r4, -r4, r4, )") +
+                                                   alpha,
+                                               false, family);
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CHalfMessagesPass>(*program)));
+        TestTools::ExpectTrueChains(*program);
+        return TestTools::ToText(program.Graph());
+    };
+    EXPECT_THAT(after("1.0"), HasSubstr("r3:f32/word/half = r2\n  RenderTargetWriteNarrow(8) r50..53 = "
+                                        "r3/word/half, -r3/word/half, r3/word/half, 0x3f800000\n"));
+    EXPECT_THAT(after("0.1"), HasSubstr("r4, -r4, r4, 0x3dcccccd")) << "not a constant that needs more";
+    EXPECT_THAT(after("r2"), HasSubstr("r4, -r4, r4, r2"));
+    EXPECT_THAT(after("1.0", RenderCoreFamily::FamC), HasSubstr("r4, -r4, r4, 0x3f800000"));
+}
+
 } // namespace
 } // namespace OXA

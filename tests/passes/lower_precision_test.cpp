@@ -122,6 +122,18 @@ TEST(AgreeOnPrecision, SettlesHowManyBitsAValueHas)
          "ScalarAdd r3 = r2, r2 \n ScalarAdd r4 = r3/word, r2 \n ScalarAdd r5 = r3, r2", "r4:f32 = r3, r2"},
         {"nor a float whose bits somebody looks at",
          "ScalarAdd r3:f32/word = r2, r2 \n ScalarAnd r4 = r3/word, 7", "r3:f32 = r2, r2"},
+        {"constants of narrow numbers",
+         "ScalarMove r5:f32 = 0.5 \n ScalarMultiplyAdd r3:f32/word = r2, r2, r5 \n ScalarAdd r6 = r3, r3",
+         "r3:f32/word = r2, r2, r5/word"},
+        {"not those of others",
+         "ScalarMove r5:f32 = 0.5 \n ScalarMultiplyAdd r3:f32/word = r2, r2, r5 \n ScalarAdd r4 = r2, r5 \n "
+         "ScalarAdd r6 = r3, r3",
+         "r3:f32/word = r2, r2, r5\n"},
+        {"nor others",
+         "ScalarMove r5:f32 = 0.1 \n ScalarMultiplyAdd r3:f32/word = r2, r2, r5 \n ScalarAdd r6 = r3, r3",
+         "r3:f32/word = r2, r2, r5\n"},
+        {"colours", "ScalarAdd r3:f32/word = r2, r2 \n RenderTargetWriteNarrow r50..53 = r3, r3, r3, r3",
+         "r3:f32/word = r2, r2"},
         {"nor where it saves nothing", "ScalarAdd r3:f32/word = r2, r2 \n ScalarAdd r4 = r3/word, r2",
          "r4:f32 = r3, r2", RenderCoreFamily::FamC},
     };

@@ -43,6 +43,18 @@ const Case kCases[] = {
         ScalarAddS32(8) r5:s32 = r3, r1[9] {no-mask}
         ScalarXor(16) r7..8:b32 = r1..2, r5[0]
         KeepAlive(16) = r7..8)"},
+    {"constants of 16 bits",
+     R"(ScalarMove(16) r3..4:f32/word = 0.5
+        ScalarAdd(16) r5..6:f32 = r1..2, r3..4/word
+        KeepAlive(16) = r5..6)",
+     R"(ScalarMove(8) r3:f32/word = 0x3f000000 {no-mask}
+        ScalarAdd(16) r5..6:f32 = r1..2, r3[0]/word
+        KeepAlive(16) = r5..6)"},
+    {"not for who reads them whole",
+     R"(ScalarMove(16) r3..4:f32/word = 0x3f000000
+        RegisterJoin(16) r5..8:b32 = r3..4/word, r1..2
+        KeepAlive(16) = r5..6)",
+     nullptr},
     {"what is wanted for each channel alone stays wide",
      R"(ScalarAddS32(16) r3..4:s32 = r1[2], 0x7
         RegisterJoin(16) r5..8:b32 = r3..4, r1..2

@@ -113,6 +113,23 @@ TEST(MovePropagation, ComputesWhereTheMoveWrote)
         });
 }
 
+// Messages take them as 16-bit floats.
+TEST(MovePropagation, LeavesColorsSmall)
+{
+    const auto after = [](const char* reader) {
+        const TestTools::ProgramOfPath program(
+            std::string(
+                "ChannelIndex r1 \n ScalarU32ToF32 r2:f32/word = r1 \n ScalarMove r3:f32 = r2/word \n ") +
+                reader,
+            false, RenderCoreFamily::FamD);
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CPropagateMovesPass>(*program)));
+        return TestTools::ToText(program.Graph());
+    };
+    EXPECT_THAT(after("KeepAlive = r3"), testing::HasSubstr("ScalarU32ToF32(8) r3:f32 = r1"));
+    EXPECT_THAT(after("RenderTargetWriteNarrow r50..53 = r3, r3, r3, r3"),
+                testing::HasSubstr("ScalarU32ToF32(8) r2:f32/word = r1"));
+}
+
 TEST(MovePropagation, FailsCleanlyWithoutMemory)
 {
     for (const bool isVec4 : {false, true})

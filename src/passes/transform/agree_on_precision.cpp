@@ -1,5 +1,7 @@
 #include "passes/transform/agree_on_precision.h"
 
+#include "ir/classes/message/render_target_write.h"
+#include "ir/constants.h"
 #include "ir/graph/flow_roles.h"
 #include "ir/type_codes.h"
 #include "passes/base/program_walks.h"
@@ -15,6 +17,12 @@ namespace {
 bool IsMergedAtLoopEnd(const CIRInstruction& ir)
 {
     return ir.IsPhi() && ClosesLoop(ir.block->FindFirstNonLeadingInstruction(true));
+}
+
+bool MayBeHalfColor(const CIRInstruction& ir, uint32_t source)
+{
+    return ir.kind == IRKind::RenderTargetWrite &&
+           static_cast<const CIRRenderTargetWrite&>(ir).MayBeHalf(source);
 }
 
 } // namespace
@@ -53,10 +61,27 @@ CAgreeOnPrecisionPass::Reads CAgreeOnPrecisionPass::FindReads(const SIRDestinati
                 reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
             reads.asFloat |= IsFloat(type);
             reads.asInteger |= type != IRDataType::None && !IsFloat(type) && isArithmetic;
-            reads.asNarrow |= UseOfSource(reader, i) != PrecisionUse::Whole;
+            reads.asNarrow |= UseOfSource(reader, i) != PrecisionUse::Whole || MayBeHalfColor(reader, i);
             reads.packing = std::min(reads.packing, reader.Source(i).packing);
         }
     return reads;
+}
+
+// Whether this is a constant that loses nothing in 16 bits, for numbers that have no more.
+bool CAgreeOnPrecisionPass::IsHalfConstant(const CIRInstruction& ir) const
+{
+    if (ir.opcode != IROpcode::ScalarMove || !ir.home.HasPackedHalves() || ir.IsPredicated() ||
+        !ir.Source(0).isImmediate || ir.Destination(0).type != IRDataType::F32 ||
+        ir.Destination(0).saturate || !FitsHalf(ir.Source(0).Immediate()))
+        return false;
+    const uint32_t reg = ir.Destination(0).reg;
+    for (const CIRInstruction& reader : chains.UsersOf(reg))
+        for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
+            if (reader.Source(i).IsRegister(reg) &&
+                (UseOfSource(reader, i) != PrecisionUse::Any || !IsFloat(reader.GetSourceDataType(i)) ||
+                 reader.DestinationCount() == 0 || reader.Destination(0).packing != Packing::Word))
+                return false;
+    return true;
 }
 
 bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
@@ -72,6 +97,8 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
     // All round it anyway.
     if (use == PrecisionUse::Any && reads.packing != Packing::ByteAlternate)
         packing = std::max(packing, reads.packing);
+    if (IsHalfConstant(ir))
+        packing = Packing::Word;
     // Whole floats are right, too, and their bits mean the same to everybody. Conversions cost more than
     // halves save.
     const bool costsConversion = !result.halfPrecision && (use == PrecisionUse::Whole || !reads.asNarrow);

@@ -23,6 +23,7 @@ private:
         Packing packing = Packing::ByteAlternate; // that leaves the most bits
     };
     Reads FindReads(const SIRDestination& result) const;
+    bool IsHalfConstant(const CIRInstruction& ir) const;
     // True when the value has another packing now.
     bool Agree(CIRInstruction& ir, SIRDestination& result);
     void TellReaders(const SIRDestination& result, bool isFloat);

@@ -1,6 +1,8 @@
 #include "passes/transform/half_messages.h"
 
+#include "ir/classes/message/render_target_write.h"
 #include "ir/classes/message/sampling.h"
+#include "ir/constants.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/value_identity.h"
 
@@ -10,11 +12,21 @@ namespace {
 bool IsDenseHalf(const SIROperand& operand) { return operand.packing == Packing::Word && operand.halfStride; }
 
 // Of a float, which is read as it is.
-bool ConvertsToHalf(const CIRInstruction& ir)
+bool IsConversion(const CIRInstruction& ir)
 {
     return ir.opcode == IROpcode::ScalarMove && !ir.IsPredicated() && ir.TiedSourceCount() == 0 &&
            ir.AllDestinationCount() == 1 && ir.Destination(0).type == IRDataType::F32 &&
-           IsDenseHalf(ir.Destination(0)) && !ir.Destination(0).saturate && ReadsPlainDwords(ir.Source(0));
+           !ir.Destination(0).saturate && ReadsPlainRegister(ir.Source(0));
+}
+
+bool ConvertsToHalf(const CIRInstruction& ir)
+{
+    return IsConversion(ir) && IsDenseHalf(ir.Destination(0)) && !ir.Source(0).IsPacked();
+}
+
+bool ConvertsFromHalf(const CIRInstruction& ir)
+{
+    return IsConversion(ir) && IsDenseHalf(ir.Source(0)) && !ir.Destination(0).IsPacked();
 }
 
 void MakeDenseHalf(SIROperand& operand, uint32_t registers)
@@ -28,6 +40,8 @@ void MakeDenseHalf(SIROperand& operand, uint32_t registers)
 
 bool CHalfMessagesPass::Visit(CIRInstruction& ir)
 {
+    if (ir.kind == IRKind::RenderTargetWrite)
+        return WriteHalves(static_cast<CIRRenderTargetWrite&>(ir));
     return ir.kind == IRKind::Sample && ReturnHalves(static_cast<CIRSample&>(ir));
 }
 
@@ -75,6 +89,31 @@ bool CHalfMessagesPass::ReturnHalves(CIRSample& sample)
             return false;
     }
     return true;
+}
+
+// --- Colours
+
+bool CHalfMessagesPass::WriteHalves(CIRRenderTargetWrite& write)
+{
+    bool hasHalves = false;
+    for (uint32_t i = 0; i < write.GetRegularSourceCount(); ++i) {
+        if (!write.MayBeHalf(i))
+            continue;
+        const SIRSource& color = write.Source(i);
+        const CIRInstruction* conversion = color.elementSelected ? nullptr : DefinitionOf(color);
+        if (conversion ? !ConvertsFromHalf(*conversion) || conversion->width != write.width ||
+                             conversion->channelGroup != write.channelGroup
+                       : !color.isImmediate || !FitsHalf(color.Immediate()))
+            return false;
+        hasHalves |= conversion != nullptr;
+    }
+    if (!hasHalves || write.access.hasHalves)
+        return false;
+    RefPtr<CIRInstruction> smaller = write.WithHalves();
+    for (uint32_t i = 0; smaller && i < write.GetRegularSourceCount(); ++i)
+        if (const CIRInstruction* conversion = write.MayBeHalf(i) ? DefinitionOf(write.Source(i)) : nullptr)
+            static_cast<SIROperand&>(smaller->Source(i)) = conversion->Source(0); // with the signs
+    return Replace(write, std::move(smaller));
 }
 
 } // namespace OXA

@@ -188,8 +188,7 @@ void CLowerPrecisionPass::SizeImmediate(CIRInstruction& ir, uint32_t index)
     }
     const uint32_t value = source.Immediate();
     const bool isHalf =
-        use == PrecisionUse::Any && OXA::IsFloat(ir.GetSourceDataType(index)) &&
-        HalfToFloat(FloatBitsToHalf(value)) == value &&
+        use == PrecisionUse::Any && OXA::IsFloat(ir.GetSourceDataType(index)) && FitsHalf(value) &&
         (std::ranges::any_of(ir.Sources(), isNarrow) || std::ranges::any_of(ir.Destinations(), isNarrow));
     source.packing = isHalf ? Packing::Word : Packing::Dword;
     source.halfStride = false;

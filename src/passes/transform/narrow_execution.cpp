@@ -153,7 +153,8 @@ bool CNarrowExecutionPass::IsNarrow(uint32_t reg) const
 bool CNarrowExecutionPass::MayNarrow(const CIRInstruction& ir) const
 {
     if (!HasNarrowForm(ir) || ir.ExtraSourceCount() != 0 || ir.ExtraDestinationCount() != 0 ||
-        ir.TiedSourceCount() != 0 || !std::ranges::all_of(ir.Destinations(), IsPlain))
+        ir.TiedSourceCount() != 0 ||
+        !(std::ranges::all_of(ir.Destinations(), IsPlain) || IsShortConstant(ir)))
         return false;
     for (uint32_t i = FirstValueSource(ir); i < ir.SourceCount(); ++i) {
         const SIRSource& source = ir.Source(i);
@@ -165,6 +166,20 @@ bool CNarrowExecutionPass::MayNarrow(const CIRInstruction& ir) const
         if (!ir.IsScratchDestination(i) && !IsOneValue(ir, ir.Destination(i)) &&
             !AreReadersNarrow(ir.Destination(i).reg))
             return false;
+    return true;
+}
+
+// Of 16 bits, for readers that all take it from one element.
+bool CNarrowExecutionPass::IsShortConstant(const CIRInstruction& ir) const
+{
+    if (ir.opcode != ScalarMove || !ir.Source(0).isImmediate || ir.Destination(0).packing != Packing::Word ||
+        ir.Destination(0).halfStride)
+        return false;
+    const uint32_t reg = ir.Destination(0).reg;
+    for (const CIRInstruction& reader : chains.UsersOf(reg))
+        for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
+            if (reader.Source(i).IsRegister(reg) && !ReadsFirstElement(reader, i))
+                return false;
     return true;
 }
 

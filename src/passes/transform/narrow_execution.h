@@ -29,6 +29,7 @@ private:
     bool IsNarrow(uint32_t reg) const;
     bool MayNarrow(const CIRInstruction& ir) const;
     bool PaysOff(const CIRInstruction& ir) const;
+    bool IsShortConstant(const CIRInstruction& ir) const;
     bool AreReadersNarrow(uint32_t reg) const;
     bool ReadsFirstElement(const CIRInstruction& reader, uint32_t source) const;
 

@@ -168,6 +168,18 @@ void CPropagateMovesPass::MergeIntoDefinition(CIRInstruction& move)
     Rename(merged, result.reg);
 }
 
+// Messages take colours as 16-bit floats, so that they had better stay such.
+bool CPropagateMovesPass::WidensColor(const CIRInstruction& move, const SIRDestination& half) const
+{
+    const SIRDestination& result = move.Destination(0);
+    if (half.packing != Packing::Word || result.IsPacked() || !move.home.HasPackedHalves())
+        return false;
+    for (const CIRInstruction& reader : chains.UsersOf(result.reg))
+        if (reader.kind != IRKind::RenderTargetWrite)
+            return false;
+    return true;
+}
+
 bool CPropagateMovesPass::MayMergeIntoDefinition(const CIRInstruction& move,
                                                  const CIRInstruction& definition) const
 {
@@ -179,9 +191,9 @@ bool CPropagateMovesPass::MayMergeIntoDefinition(const CIRInstruction& move,
                                                   definition.opcode != ScalarLoadImmediate64 &&
                                                   definition.opcode != ScalarMacroMultiplyAdd);
     const bool saturatesAlike = !(result.saturate || merged.saturate) || result.type == merged.type;
-    if (!RunOnSameChannels(definition, move) || !mayPack || !maySaturate || !saturatesAlike ||
-        definition.AllDestinationCount() != 1 || definition.IsPredicated() || merged.span != result.span ||
-        chains.HasMoreUsesThan(move.Source(0).reg, kMostTwins))
+    if (!RunOnSameChannels(definition, move) || !mayPack || WidensColor(move, merged) || !maySaturate ||
+        !saturatesAlike || definition.AllDestinationCount() != 1 || definition.IsPredicated() ||
+        merged.span != result.span || chains.HasMoreUsesThan(move.Source(0).reg, kMostTwins))
         return false;
     for (const CIRInstruction& user : chains.UsersOf(move.Source(0).reg))
         if (!IsSameMove(user, move))

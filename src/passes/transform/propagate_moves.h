@@ -24,6 +24,7 @@ private:
     void ReadThroughScalarMove(CIRInstruction& user, uint32_t index, CIRInstruction& move);
     void ReadThroughTypedMove(CIRInstruction& user, uint32_t index, const CIRInstruction& move);
     void MergeIntoDefinition(CIRInstruction& move);
+    bool WidensColor(const CIRInstruction& move, const SIRDestination& half) const;
     bool MayMergeIntoDefinition(const CIRInstruction& move, const CIRInstruction& definition) const;
 
     // vec4_moves.cpp

@@ -184,27 +184,47 @@ ErrorCode CIRRenderTargetWrite::Initialize(const SIRArguments&)
     return status;
 }
 
+RefPtr<CIRInstruction> CIRRenderTargetWrite::CopyAs(IROpcode form, uint32_t channels,
+                                                    const RenderTargetAccess& what) const
+{
+    RefPtr<CIRInstruction> created =
+        CreateInstruction(home, form, channels,
+                          {.registers = channels / 8, .predicated = isPredicated_, .renderTarget = &what});
+    if (!created)
+        return {};
+    auto& copy = static_cast<CIRRenderTargetWrite&>(*created);
+    RunLike(copy, *this);
+    copy.TakeOperandsOf(*this);
+    copy.endsThread = endsThread;
+    copy.isLastTarget = isLastTarget;
+    copy.isHighHalf = isHighHalf;
+    copy.goesToFirstTarget = goesToFirstTarget;
+    copy.saturated = saturated;
+    copy.predicateInverse_ = predicateInverse_;
+    return created;
+}
+
 RefPtr<CIRInstruction> CIRRenderTargetWrite::Widened() const
 {
     SRenderTargetValues values = RenderTargetValuesOf(opcode);
     if (values.form != Lanes8 || access.hasHalves)
         return {};
     values.form = Lanes16;
-    RefPtr<CIRInstruction> created =
-        CreateInstruction(home, RenderTargetWriteOf(values), 16,
-                          {.registers = 2, .predicated = isPredicated_, .renderTarget = &access});
-    if (!created)
-        return {};
-    auto& wide = static_cast<CIRRenderTargetWrite&>(*created);
-    RunLike(wide, *this);
-    wide.TakeOperandsOf(*this);
-    wide.endsThread = endsThread;
-    wide.isLastTarget = isLastTarget;
-    wide.isHighHalf = isHighHalf;
-    wide.goesToFirstTarget = goesToFirstTarget;
-    wide.saturated = saturated;
-    wide.predicateInverse_ = predicateInverse_;
-    return created;
+    return CopyAs(RenderTargetWriteOf(values), 16, access);
+}
+
+bool CIRRenderTargetWrite::MayBeHalf(uint32_t source) const
+{
+    const PayloadPlan plan(opcode, access);
+    return home.HasPackedHalves() && RenderTargetValuesOf(opcode).form != Lanes16Replicated &&
+           source < plan.Values().size() && IsColor(plan.Values()[source].role);
+}
+
+RefPtr<CIRInstruction> CIRRenderTargetWrite::WithHalves() const
+{
+    RenderTargetAccess what = access;
+    what.hasHalves = true;
+    return CopyAs(opcode, width, what);
 }
 
 SIRTie CIRRenderTargetWrite::GetTiedRegister(uint32_t, uint32_t offset) const
@@ -251,8 +271,10 @@ void PutValue(EmitContext& code, const CIRRenderTargetWrite& ir, const NativeOpe
     default:
         break;
     }
-    const bool isFloat = place.saturate || source.negate || source.absolute;
-    if (ir.access.hasHalves && IsColor(value.role))
+    const bool isHalf = ir.access.hasHalves && IsColor(value.role);
+    const bool isFloat = place.saturate || source.negate || source.absolute ||
+                         (isHalf && source.file == RegisterFile::Immediate);
+    if (isHalf)
         place = place.In(kDenseWords).At(value.element);
     code.Op(NativeOpcode::Move, isFloat ? NativeType::F32 : NativeType::U32).Dst(place).Src(source);
 }

@@ -52,6 +52,10 @@ public:
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     RefPtr<CIRInstruction> Widened() const override;
+    // Whether a source is a colour, and the message could take that as 16-bit floats.
+    bool MayBeHalf(uint32_t source) const;
+    // The same write for such colours. The sources are the caller's.
+    RefPtr<CIRInstruction> WithHalves() const;
     bool IsEndOfThread() const override { return endsThread; }
     IRDataType GetSourceDataType(uint32_t) const override { return IRDataType::Bits32; }
     bool HasMaskValue() const override { return RenderTargetValuesOf(opcode).mask; }
@@ -66,6 +70,8 @@ public:
     void Emit(EmitContext& code) override;
 
 private:
+    RefPtr<CIRInstruction> CopyAs(IROpcode form, uint32_t channels, const RenderTargetAccess& what) const;
+
     const bool isPredicated_;
     bool predicateInverse_ = false;
 };
