@@ -20,9 +20,12 @@ ErrorCode PlaceReturnAddresses(const ICompileHost& host, CTranslationContext& co
     if (main->Calls().reachesRecursion)
         context.returnStackSize = kStackRegisters * context.registersPerValue;
 
-    // Functions at the same distance from the end of all calls never run at the same time. Kernels of OpenCL
-    // have many, and let those share a place.
-    const bool shares = host.Subject().client == COMPILER_CLIENT_TYPE::OpenCL;
+    // Functions at the same distance from the end of all calls never run at the same time. Programs that have
+    // many, as kernels of OpenCL do, let those share a place.
+    constexpr uint32_t kMany = 32;
+    const bool isCalledByAll = lists[1] && lists[1]->Size() != 0;
+    const bool shares =
+        host.Subject().client == COMPILER_CLIENT_TYPE::OpenCL || (functions > kMany && !isCalledByAll);
     const uint32_t places = shares ? main->Calls().depthBelow + 1 : functions;
     const uint32_t placesInRegister = 8 / kPlaceDwords / context.registersPerValue;
     context.functionSlots = (places + placesInRegister - 1) / placesInRegister;

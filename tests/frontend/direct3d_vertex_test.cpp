@@ -100,6 +100,28 @@ TEST_P(Direct3DVertex, FillsArraysAndCallsSubroutines)
     EXPECT_EQ(RunProgram(program), (Vec4{8, 6, 4, 2}));
 }
 
+// More than are worth copying. Each changes all temporaries, which takes no registers of its own.
+TEST_P(Direct3DVertex, CallsManySubroutines)
+{
+    constexpr uint32_t kSubroutines = 250;
+    BytecodeProgram program = Begin();
+    for (uint32_t reg = 0; reg < 3; ++reg)
+        program.Add(Opcode::Mov, {Masked(Temp, reg), Swizzled(Input, 0)});
+    for (uint32_t i = 0; i < 2 * kSubroutines; ++i)
+        program.Add(Opcode::Call, {MakeOperand(Label, 0, {i / 2})});
+    program.Add(Opcode::Add, {kO1, Swizzled(Temp, 0), Swizzled(Temp, 2)}).Add(Opcode::Ret);
+    for (uint32_t i = 0; i < kSubroutines; ++i) {
+        program.Add(Opcode::Label, {MakeOperand(Label, 0, {i})});
+        for (uint32_t reg = 0; reg < 3; ++reg)
+            program.Add(Opcode::Add,
+                        {Masked(Temp, reg), Swizzled(Temp, (reg + 1) % 3), Immediate({1, 0, 0, 1})});
+        if (i + 1 < kSubroutines)
+            program.Add(Opcode::Ret);
+    }
+    constexpr float kSum = 6 * kSubroutines - 1; // two calls add 3 to each
+    EXPECT_EQ(RunProgram(program), (Vec4{2 + kSum, 4, 6, 8 + kSum}));
+}
+
 // The client binds one of two classes to an interface, without a new compile.
 TEST_P(Direct3DVertex, CallsTheMethodsThatTheClientBinds)
 {

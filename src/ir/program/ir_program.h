@@ -59,12 +59,14 @@ struct SRegisterUse
 struct SFunctionRegisters
 {
     explicit SFunctionRegisters(CObjectAllocator& pool)
-        : alwaysWritten(pool), liveIn(pool), liveOut(pool), own(pool), all(pool), outputs(pool)
+        : alwaysWritten(pool), liveIn(pool), liveOut(pool), results(pool), own(pool), all(pool),
+          outputs(pool)
     {
     }
     CTreeBitSet alwaysWritten; // on every path
     CTreeBitSet liveIn;        // read before it is written, as callers see it
     CTreeBitSet liveOut;       // after some call
+    CTreeBitSet results;       // always written, and read after some call
     SRegisterUse own;          // by the function's own instructions
     SRegisterUse all;          // and by all that it calls
     CTreeBitSet outputs;       // handed to the callers by a copy at the exit

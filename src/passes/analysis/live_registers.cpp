@@ -1,3 +1,4 @@
+#include "ir/classes/control/subroutine.h"
 #include "passes/analysis/block_worklist.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/remove_dead_code.h"
@@ -30,6 +31,10 @@ public:
         if (!Ok(status))
             return status;
         ForEachBlock(program_, [](CBasicBlock& block) { block.PurgeRemovedInstructions(); });
+        ForEachFunction(program_, [](CIRFunction& function) {
+            function.registers.results.CopyFrom(function.registers.alwaysWritten);
+            function.registers.results.IntersectWith(function.registers.liveOut);
+        });
         return FindUsedElsewhere();
     }
 
@@ -126,7 +131,9 @@ private:
         blocks_.Add(block.predecessors);
         CIRFunction& function = block.graph->function;
         if (phase_ == Phase::FunctionInputs && &block == block.graph->entry) {
-            function.registers.liveIn.CopyFrom(block.registers.liveIn);
+            // What only some callers bring along is alive with them.
+            const bool hasPhis = block.Phis().begin() != block.Phis().end();
+            function.registers.liveIn.CopyFrom(hasPhis ? block.registers.behindPhis : block.registers.liveIn);
             blocks_.Add(function.callers);
         }
     }
@@ -181,7 +188,7 @@ private:
         for (const SIRDestination& destination : ir.AllDestinations())
             registers_.Remove(live_, destination);
         if (CIRFunction* callee = FindCallee(program_, ir))
-            VisitCall(*callee);
+            VisitCall(static_cast<const CIRSubroutine&>(ir), *callee);
         AddSources(ir);
     }
 
@@ -199,13 +206,16 @@ private:
             registers_.Add(live_, source);
     }
 
-    void VisitCall(CIRFunction& callee)
+    void VisitCall(const CIRSubroutine& call, CIRFunction& callee)
     {
         SFunctionRegisters& known = callee.registers;
         if (phase_ == Phase::Lifetimes && Grow(known.liveOut, live_))
             blocks_.Add(*callee.flowGraph->exit);
         live_.SubtractWith(known.alwaysWritten);
         live_.UnionWith(known.liveIn);
+        for (const CIRPhi& phi : callee.flowGraph->entry->Phis())
+            if (call.site < phi.AllSourceCount())
+                registers_.Add(live_, phi.Source(call.site));
     }
 
     CIRProgram& program_;

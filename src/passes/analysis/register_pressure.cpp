@@ -26,13 +26,15 @@ uint32_t CPressureMeasure::Measure(const CBasicBlock& block)
 
 void CPressureMeasure::Visit(const CIRInstruction& ir)
 {
+    ForEachCallResult(program_, ir, [this](uint32_t reg) {
+        if (const CIRInstruction* definition = program_.chains.Definition(reg))
+            End(definition->Destination(definition->FindRegisterOperand(reg)));
+    });
     uint32_t named = 0;
     for (const SIRDestination& destination : ir.Destinations()) {
         named += destination.span;
-        if (destination.IsRegister() && live_.Contains(destination.reg)) {
-            live_.Remove(destination.reg);
-            atStart -= destination.span;
-        }
+        if (destination.IsRegister())
+            End(destination);
     }
     for (const SIRSource& source : ir.Sources()) {
         named += source.span;
@@ -48,6 +50,14 @@ void CPressureMeasure::Begin(const SIROperand& value)
     if (!live_.Contains(value.reg)) {
         Merge(status, live_.Insert(value.reg));
         atStart += value.span;
+    }
+}
+
+void CPressureMeasure::End(const SIROperand& value)
+{
+    if (live_.Contains(value.reg)) {
+        live_.Remove(value.reg);
+        atStart -= value.span;
     }
 }
 

@@ -37,6 +37,7 @@ public:
 private:
     void Visit(const CIRInstruction& ir);
     void Begin(const SIROperand& value);
+    void End(const SIROperand& value);
 
     const CIRProgram& program_;
     CSparseSet live_;

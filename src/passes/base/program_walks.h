@@ -52,4 +52,13 @@ inline CIRFunction* FindCallee(const CIRProgram& program, const CIRInstruction& 
     return callee && callee->flowGraph ? callee : nullptr;
 }
 
+// What the called function leaves in registers: in front of the call, these hold nothing that anybody reads.
+template <class Visit>
+void ForEachCallResult(const CIRProgram& program, const CIRInstruction& ir, Visit visit)
+{
+    if (const CIRFunction* callee = FindCallee(program, ir))
+        for (const uint32_t reg : callee->registers.results)
+            visit(reg);
+}
+
 } // namespace OXA

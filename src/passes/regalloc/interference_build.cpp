@@ -134,6 +134,7 @@ void CInterferenceBuilder::Visit(const CIRInstruction& ir)
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
         for (uint32_t part = 0; part < ir.Destination(i).span; ++part)
             (i < ir.DestinationCount() ? live_ : liveExtra_).Remove(ClassOf(ir.Destination(i).reg + part));
+    ForEachCallResult(program_, ir, [this](uint32_t reg) { LiveSetOf(reg).Remove(ClassOf(reg)); });
     InsertSources(ir);
     InsertCalleeReads(ir);
     // Some code serves sixteen channels in two parts.

@@ -90,8 +90,13 @@ void CSpillCosts::MeasureBlock(const CIRProgram& program, const UnionFind& class
         Merge(status_,
               (program.extraRegisters.TestBit(reg) ? extra_ : ordinary_).live.Insert(classes.Find(reg)));
     pressure = std::max(pressure, ordinary_.live.Size());
-    for (const CIRInstruction& ir : block.Instructions().Reversed())
+    for (const CIRInstruction& ir : block.Instructions().Reversed()) {
+        ForEachCallResult(program, ir, [&](uint32_t reg) {
+            for (SPoint* point : {&ordinary_, &extra_})
+                point->live.Remove(classes.Find(reg));
+        });
         Visit(ir, weight);
+    }
     ChargeReads(ordinary_, weight);
     ChargeReads(extra_, weight);
     if (&block == block.graph->entry)
