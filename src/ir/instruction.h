@@ -212,7 +212,7 @@ public:
     virtual bool IsMovableWhole(bool allowFlagDestination = false) const;
     virtual bool IsHoistable() const;
     virtual bool IsReorderable() const;
-    virtual bool HasMultipleResults() const;
+    bool HasMultipleResults() const;
     virtual bool IsOrdinaryComputation() const; // its sources may become one-element reads
     // Same fields of the class; the caller has compared opcode and operands.
     virtual bool IsEquivalentTo(const CIRInstruction& other) const;
@@ -224,7 +224,6 @@ public:
     bool IsCommutative() const { return Has(IRTrait::Commutative); }
     bool IsDotProduct() const { return Has(IRTrait::DotProduct); }
     bool IsMathFunction() const { return Has(IRTrait::Math); }
-    virtual bool UsesAccumulator() const;
     bool BlocksSinkingIntoUse() const { return Has(IRTrait::StopsSinking); }
     bool IsPayloadFixed() const { return Has(IRTrait::FixedPayload); }
     bool IsImmediateLoad() const; // loads a constant into a register
@@ -260,7 +259,7 @@ public:
     virtual uint32_t GetHeaderRegisterCount() const;
     virtual bool UsesSplitPayload() const;
     virtual uint32_t GetBlockRegister(uint32_t part) const; // kNoMessageRegister: none
-    virtual uint32_t GetResourceKind() const; // 6 and 19 name binding-table resources
+    virtual uint32_t GetResourceKind() const;               // 6 and 19 name binding-table resources
     virtual uint32_t GetResourceIndex() const;
     virtual uint32_t GetElementBytes() const; // that a compute access moves at a time
     virtual uint32_t GetAccessVersion() const;
@@ -279,9 +278,6 @@ public:
     virtual bool IsWidthLimited() const;
     // A destination may not share registers with a source.
     virtual bool RequiresDistinctDestination() const;
-    // The source stays the register that it is: no immediate, no other width.
-    bool IsSourceFixed(uint32_t source) const;
-    virtual bool IsPackedHalfForm() const;
     // Quarter control of a native instruction that executes the given channels as the given half.
     uint32_t QuarterControl(uint32_t nativeWidth, uint32_t half) const;
 
@@ -290,13 +286,13 @@ public:
     virtual IRDataType GetDestinationDataType(uint32_t destination) const;
     // No result: the native sequence needs the register, and it gets a fresh one.
     virtual bool IsScratchDestination(uint32_t destination) const;
-    virtual bool UsesWriteMask(uint32_t destination, bool force) const;
+    bool UsesWriteMask(uint32_t destination, bool force) const;
     virtual bool AllowsWriteMaskNarrowing(uint32_t destination, bool force) const;
     bool AllowsSourceSwizzle() const;
-    virtual bool HasSwizzleMaskConflict() const;
+    bool HasSwizzleMaskConflict() const;
     virtual bool AcceptsElementSources() const;
-    virtual bool AcceptsSourceModifiers() const;
-    virtual bool AcceptsByteSourceForFamily(uint32_t code) const;
+    bool AcceptsSourceModifiers() const;
+    bool AcceptsByteSourceForFamily(uint32_t code) const;
     virtual bool IsIndexMarked(uint32_t source) const;
     virtual bool ReadsDeclaredRegisters() const;
     // Which part of the register file a register of a destination covers.

@@ -115,8 +115,10 @@ RefPtr<CIRInstruction> CIRInstruction::Widened() const
         return {};
     if (width == 8)
         wide->width = 16;
-    for (uint32_t i = 0; i < SourceCount(); ++i)
-        if (!IsSourceFixed(i))
+    const bool keepsSources =
+        widthPlan == WidthPlan::Keep || narrowingClass == kNarrowedToOneRun || Has(IRTrait::KeepsSources);
+    for (uint32_t i = Has(IRTrait::KeepsFirstSource); i < SourceCount() && !keepsSources; ++i)
+        if (!Source(i).elementSelected)
             wide->Source(i).span *= 2;
     if (!Has(IRTrait::KeepsWidth))
         for (SIRDestination& destination : wide->Destinations())
@@ -127,7 +129,6 @@ RefPtr<CIRInstruction> CIRInstruction::Widened() const
 bool CIRInstruction::IsWideData() const { return Has(IRTrait::WideData); }
 
 bool CIRInstruction::IsWidthLimited() const { return false; }
-bool CIRInstruction::IsPackedHalfForm() const { return false; }
 
 IRDataType CIRInstruction::GetSourceDataType(uint32_t) const
 {
@@ -194,43 +195,9 @@ void CIRInstruction::SetJumpDistance(uint32_t) {}
 
 // Whatever the table of values knows. Other kinds have rules of their own.
 ErrorCode CIRInstruction::Fold(SIRFolding& folding) { return FoldAlu(*this, folding); }
-bool CIRInstruction::UsesAccumulator() const { return Has(IRTrait::UsesAccumulator); }
 bool CIRInstruction::HasRegisterAccessRecord() const { return Has(IRTrait::AccessRecord); }
 
 // --- Answers that follow from the operands.
-
-bool CIRInstruction::IsSourceFixed(uint32_t source) const
-{
-    if (source >= SourceCount() || widthPlan == WidthPlan::Keep || narrowingClass == kNarrowedToOneRun ||
-        Source(source).elementSelected)
-        return true;
-    if (kind == IRKind::ComputeSetup || kind == IRKind::MemoryMessage)
-        return false;
-    // The header closes the sources of a message; pixel outputs have their mask before it.
-    if (HasFixedLastSources() && GetHeaderRegisterCount() != 0) {
-        const bool isTarget = kind == IRKind::RenderTargetWrite || kind == IRKind::RenderTargetRead;
-        if (source + 1 + isTarget >= SourceCount())
-            return true;
-    }
-    switch (opcode) {
-    case IROpcode::ScratchScatteredWrite:
-    case IROpcode::ScratchPairedOffsetWrite:
-    case IROpcode::ScratchBlockWriteIndexed:
-    case IROpcode::AddressTableRead:
-    case IROpcode::BarycentricsAtSampleNonPerspective:
-    case IROpcode::BarycentricsAtSamplePerspective:
-    case IROpcode::ScalarPlane:
-        return source == 0;
-    case IROpcode::ChannelRead:
-        return source + 1 == AllSourceCount();
-    case IROpcode::ScalarPrefixSumMasked:
-        return source == 2;
-    case IROpcode::ScalarPrefixSumImmediateMasked:
-        return source == 1;
-    default:
-        return Has(IRTrait::KeepsSources);
-    }
-}
 
 bool CIRInstruction::RequiresDistinctDestination() const
 {

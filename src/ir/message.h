@@ -29,7 +29,7 @@ public:
     uint32_t GetPayloadElementRegister(uint32_t index) const;
     // Whether some of these payload registers do not hold their values yet, because no source
     // shares the register with them.
-    virtual bool NeedsPayloadCopy(uint32_t first, uint32_t count) const;
+    bool NeedsPayloadCopy(uint32_t first, uint32_t count) const;
 
 protected:
     using CIRInstruction::CIRInstruction;

@@ -32,7 +32,6 @@ enum class IRTrait : uint8_t
     UniformCandidate, // may become one scalar value for all channels
     NeverUniform,     // not so, although the rest of the kind may
     Math,             // runs on the extended-math unit
-    UsesAccumulator,  // destroys what the accumulator holds
 
     // What sources and destinations may be.
     LikeResult,          // the sources have the type that the creator gave the first destination
@@ -47,6 +46,7 @@ enum class IRTrait : uint8_t
     ByteSourcesOnSome,   // does so on some product families only
     DistinctDestination, // must not overwrite its sources
     KeepsSources,        // its sources stay the registers that they are
+    KeepsFirstSource,    // the first of them does
     SurvivesHalfSplit,   // may overwrite its sources though it is emitted in halves
     WritesRuns,          // a result may span several registers, each a value of its own channels
     FixedPayload,        // operands keep the packing that the message prescribes

@@ -18,7 +18,6 @@ class CShaderILFunction;
 class CShaderInstruction;
 class CShaderResourceDecl;
 class CTranslationContext;
-struct SMessageRequest;
 struct SShaderILState;
 
 // What every translator of one compile attempt works with.
@@ -75,14 +74,6 @@ public:
     virtual ErrorCode PrepareInputRegisters() { return ErrorCode::Success; }
     // Appends the IR of a function, for the main program with prologue and epilogue.
     virtual ErrorCode TranslateFunction(CShaderILFunction& function, CIRBlock& block);
-
-    // Where a thread jumps that ends before its program does.
-    static constexpr uint32_t kNoLabel = 0xFFFFFFFF;
-    virtual uint32_t GetEarlyExitLabel() const { return kNoLabel; }
-
-    // --- For passes, which know the program's translator.
-    // A read of several components in one message; the scalar path has them.
-    virtual ErrorCode BuildMessage(SMessageRequest&) { return ErrorCode::Failure; }
 
     bool IsMainFunction() const override;
     uint32_t GetCurrentFunctionId() const override;

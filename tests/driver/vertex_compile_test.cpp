@@ -2,6 +2,7 @@
 #include "driver/vertex_driver.h"
 #include "il/declarations_indexed_temp.h"
 #include "shared/allocation_failure.h"
+#include "shared/platform.h"
 #include "shared/vertex_compile.h"
 
 #include <thread>
@@ -10,6 +11,7 @@ namespace OXA {
 namespace {
 
 using testing::ElementsAre;
+using TestTools::kFamilies;
 using TestTools::Vec4;
 using TestTools::VertexCompile;
 using TestTools::Vertices;
@@ -19,8 +21,6 @@ using enum ILRegister;
 
 constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default,
                                        OPTIMIZER_LEVEL::Full};
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 
 // Hands on a position, and adds a constant to it for a texture coordinate.
 void WriteProgram(VertexCompile& vertex)

@@ -25,7 +25,6 @@ public:
             accesses_.push_back(write);
         Clear();
     }
-    void EndTiedMove() override {}
 
     // Whether each value is still there when it is read, if the operands lie where they do now.
     bool KeepsValues() const

@@ -1,6 +1,7 @@
 // Blocks of memory that a thread reads or writes as a whole.
 #include "ir/classes/message/block_transfer.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -8,11 +9,11 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kBinding = 20, kPitch = 128, kX = 8, kY = 3, kOffset = 48;
 constexpr uint64_t kAddress = 0x500000000;
 

@@ -1,6 +1,7 @@
 // What reads of constants and other buffers return.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -8,11 +9,10 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
-
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
 // How a message finds its buffer.
 enum class Way

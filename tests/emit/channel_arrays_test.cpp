@@ -1,6 +1,7 @@
 // Registers, bytes and channels that an index names, one for each channel or one for all.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -8,11 +9,11 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kSomeChannels = 0x5A3C96E7;
 constexpr uint32_t kElements = 5;
 

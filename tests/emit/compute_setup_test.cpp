@@ -1,5 +1,6 @@
 // Small computations of compute programs: places of lanes, fields of results, headers of requests.
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -7,11 +8,11 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kChannels = 0x3A5CB6DA;
 
 struct Computation : EmitHarness

@@ -2,6 +2,7 @@
 
 #include "emit/flow_kernel.h"
 #include "shared/branching_program.h"
+#include "shared/platform.h"
 
 #include <random>
 
@@ -10,14 +11,13 @@ namespace {
 
 using TestTools::Emission;
 using TestTools::FlowKernel;
+using TestTools::kFamilies;
 using TestTools::Lanes;
 using TestTools::Mixed;
 using TestTools::Statement;
 using TestTools::StatementGenerator;
 using enum IROpcode;
 using enum RenderCoreFamily;
-
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
 // --- Structured programs
 

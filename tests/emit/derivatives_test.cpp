@@ -1,16 +1,16 @@
 // How a value differs between neighbouring pixels.
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <bit>
 #include <cmath>
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
-
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
 TEST(PairDifference, IsTheSameForBothNeighbours)
 {

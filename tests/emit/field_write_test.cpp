@@ -1,14 +1,15 @@
 // Writing one field leaves the rest of the register as it was.
 #include "ir/classes/alu/field_write.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum RenderCoreFamily;
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
 constexpr SRegisterField kFields[] = {
     {2, 0, 32, 0x12345678}, {5, 8, 4, 5},       {5, 8, 4, 15},  {7, 28, 4, 0},

@@ -1,16 +1,17 @@
 // What moves between flag registers and general ones.
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gmock/gmock.h>
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 using testing::IsEmpty;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kSomeChannels = 0x5A3C96E7;
 
 // Where in the dispatch an instruction stands. The upper half of it has its flags in the odd registers.

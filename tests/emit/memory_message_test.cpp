@@ -6,6 +6,7 @@
 #include "ir/values/operand_edits.h"
 #include "shared/emit_harness.h"
 #include "shared/kernel/thread_group.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -13,11 +14,11 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kBuffer = 20, kSharedMemory = 254, kNoTable = 255;
 constexpr uint32_t kBytes = 1024, kStride = 20, kFixedOffset = 8;
 constexpr uint64_t kFarAway = 0x7'FFFF'FE00; // the buffer crosses a multiple of 4 GB

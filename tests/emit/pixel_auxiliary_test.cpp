@@ -2,6 +2,7 @@
 #include "ir/classes/stage/pixel_auxiliary.h"
 #include "ir/classes/stage/sample_positions.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -10,11 +11,11 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kChannels = 0xB6DA;
 
 template <class Body>

@@ -1,15 +1,16 @@
 // Elements of arrays that lie in registers.
 #include "ir/classes/alu/register_arrays.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
 void ExpectSame(const Registers& actual, const Registers& expected)
 {

@@ -1,18 +1,19 @@
 // What copies, broadcasts and repacking leave in the registers.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gmock/gmock.h>
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kSomeChannels = 0x5A3C96E7;
 
 struct Case

@@ -1,16 +1,16 @@
 // Joins and splits: the same values side by side or apart.
 #include "ir/values/folding.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gmock/gmock.h>
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
-
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
 struct Case
 {

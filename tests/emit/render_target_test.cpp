@@ -2,6 +2,7 @@
 #include "ir/classes/message/render_target_read.h"
 #include "ir/classes/message/render_target_write.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -10,11 +11,11 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kFirstBinding = 30, kTarget = 2, kSample = 11;
 
 struct Case

@@ -4,6 +4,7 @@
 #include "shared/emit_harness.h"
 #include "shared/folding.h"
 #include "shared/kernel/number.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -11,13 +12,13 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 using P = SampleParameter;
 using Role = SamplerParameter;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kBinding = 20, kIndex = 3, kSampler = 5, kFurtherSampler = 2;
 
 // What an opcode asks the sampler for, and the parameters that it needs for that besides coordinates.

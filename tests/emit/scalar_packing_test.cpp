@@ -175,23 +175,6 @@ TEST_P(PackedOperands, HoldNarrowValues)
         }
 }
 
-// All values of sixteen channels lie in one register each.
-TEST(PackedHalfForm, HasTwoValuesInEachDword)
-{
-    EmitHarness harness(FamC);
-    const RefPtr<CIRInstruction> ir = harness.Create(ScalarAdd, 16, {.registers = 1});
-    for (SIROperand* operand : std::initializer_list<SIROperand*>{&ir->Destination(0), &ir->Source(0)}) {
-        operand->packing = Packing::Word;
-        operand->halfStride = true;
-    }
-    EXPECT_FALSE(ir->IsPackedHalfForm());
-    ir->Source(1).packing = Packing::Word;
-    ir->Source(1).elementSelected = true;
-    EXPECT_TRUE(ir->IsPackedHalfForm());
-    ir->width = 8;
-    EXPECT_FALSE(ir->IsPackedHalfForm());
-}
-
 // Two constants share a dword, which all channels read.
 TEST(PackedHalfForm, MayBeAPartOfTheFirstDword)
 {

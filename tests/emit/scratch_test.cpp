@@ -1,6 +1,7 @@
 // A value that was spilled and filled again is the same value.
 #include "ir/classes/message/scratch.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -8,10 +9,10 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kPlace = 40;
 constexpr uint32_t kScratch = 0x5400; // where the thread's memory lies
 

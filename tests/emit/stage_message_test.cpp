@@ -1,6 +1,7 @@
 // What kernels of the vec4 path send to their stage's data and read from it.
 #include "ir/classes/message/stage_message.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gmock/gmock.h>
 
@@ -8,10 +9,10 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 using Dwords = std::vector<uint32_t>;
 
 // One IR register is a general one, or half of one.

@@ -3,6 +3,7 @@
 #include "ir/values/folding.h"
 #include "native/function_jumps.h"
 #include "shared/interface_declarations.h"
+#include "shared/platform.h"
 
 namespace OXA {
 namespace {
@@ -10,13 +11,12 @@ namespace {
 using testing::ElementsAre;
 using TestTools::Emission;
 using TestTools::FlowKernel;
+using TestTools::kFamilies;
 using TestTools::Lanes;
 using TestTools::Mixed;
 using TestTools::ParseInstruction;
 using enum IROpcode;
 using enum RenderCoreFamily;
-
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
 // How functions find back: f and g return by different elements of a register, or by the stack.
 struct Linkage

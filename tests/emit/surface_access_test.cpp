@@ -3,6 +3,7 @@
 #include "ir/classes/message/surface_access.h"
 #include "ir/values/folding.h"
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -11,11 +12,11 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kBinding = 20, kIndex = 3, kSharedMemory = 254;
 constexpr uint32_t kDwords = 512, kStride = 32;
 constexpr unsigned kWidth = 8, kHeight = 4;

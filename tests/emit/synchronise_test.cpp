@@ -3,6 +3,7 @@
 #include "ir/classes/message/synchronise.h"
 #include "shared/emit_harness.h"
 #include "shared/kernel/thread_group.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
@@ -10,11 +11,11 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr uint32_t kThreads = 3;
 
 RefPtr<CIRInstruction> CreateFence(EmitHarness& harness, const Fence& fence, uint32_t width = 8)

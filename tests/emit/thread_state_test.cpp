@@ -1,5 +1,6 @@
 // Instructions that read or change the state of the thread.
 #include "shared/emit_harness.h"
+#include "shared/platform.h"
 
 #include <gmock/gmock.h>
 
@@ -8,12 +9,11 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
 using testing::ElementsAre;
-
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
 TEST(ThreadState, TellsTheFirstEnabledChannel)
 {

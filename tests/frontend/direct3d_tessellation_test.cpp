@@ -2,6 +2,7 @@
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/patches.h"
+#include "shared/platform.h"
 
 #include "device/compiler.h"
 
@@ -10,9 +11,9 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum RenderCoreFamily;
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 
 // What a domain has beside its control points: factors in the x components of the first patch constants.
 struct Domain

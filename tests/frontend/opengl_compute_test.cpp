@@ -1,18 +1,18 @@
 // Compute shaders as OpenGL's driver meets them: from its calls to groups of threads that run.
 #include "frontend/compute_client.h"
+#include "shared/platform.h"
 
 namespace OXA {
 namespace {
 
 using TestTools::ComputeClient;
+using TestTools::kFamilies;
 using TestTools::Surface;
 using Mask = SHADER_MASK;
 using Size = ComputeClient::Size;
 using Usage = SHADER_USAGE;
 
 constexpr Mask kXYZ = Mask::X | Mask::Y | Mask::Z;
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 
 constexpr uint32_t Product(const Size& size) { return size[0] * size[1] * size[2]; }
 

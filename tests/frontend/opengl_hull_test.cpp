@@ -1,6 +1,7 @@
 // Hull shaders as OpenGL's driver meets them: one program for all control points of a patch.
 #include "frontend/patches.h"
 #include "frontend/vertex_client.h"
+#include "shared/platform.h"
 
 #include <algorithm>
 #include <set>
@@ -8,6 +9,7 @@
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using testing::ElementsAre;
 using InputState = SCompilerInputStateHullShaderOpenGL;
@@ -118,9 +120,6 @@ public:
         return RunHull(*record, family, points, units)[0];
     }
 };
-
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 
 Vec4 Numbers(uint32_t point, uint32_t reg)
 {

@@ -1,6 +1,7 @@
 // Vertex shaders as OpenGL's driver meets them: from its calls to a kernel that runs, and back to nothing.
 #include "frontend/vertex_client.h"
 #include "shared/allocation_failure.h"
+#include "shared/platform.h"
 
 #include <malloc.h>
 #include <thread>
@@ -10,6 +11,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::FloatEq;
+using TestTools::kFamilies;
 using TestTools::Vec4;
 using TestTools::VertexClient;
 using TestTools::Vertices;
@@ -17,8 +19,6 @@ using InputState = SCompilerInputStateVertexShaderOpenGL;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 constexpr uint32_t kNone = kNoDriverConstants;
 
 // Hands on a position, and adds constants to it for a texture coordinate.

@@ -19,9 +19,6 @@
 
 namespace OXA::TestTools {
 
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
-
 // An input over the primitive: x and y weigh the position between its corners.
 struct Plane
 {

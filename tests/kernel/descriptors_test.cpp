@@ -2,11 +2,13 @@
 #include "native/message_descriptor.h"
 #include "shared/emission.h"
 #include "shared/kernel/message_sheet.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 
 namespace OXA::TestTools {
 namespace {
+using TestTools::kFamilies;
 
 using enum RenderCoreFamily;
 using Read = ReadMessage;
@@ -14,7 +16,6 @@ using Write = WriteMessage;
 using Port = DataPortKind;
 using Form = PortForm;
 
-constexpr RenderCoreFamily kFamilies[] = {FamA, FamB, FamC, FamD};
 constexpr MessageShape kShape{.payload = 3, .response = 2, .header = true};
 constexpr uint32_t kBinding = 77;
 

@@ -3,7 +3,7 @@
 
 #include "native/decoder.h"
 #include "native/encoder.h"
-#include "native/platform.h"
+#include "shared/platform.h"
 
 #include <functional>
 #include <vector>

@@ -1,7 +1,7 @@
 #include "native/decoder.h"
 #include "native/encoder.h"
 #include "native/opcode_table.h"
-#include "native/platform.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 

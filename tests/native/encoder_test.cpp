@@ -1,6 +1,6 @@
 // Whole instructions against encodings worked out by hand from the field tables.
 #include "native/encoder.h"
-#include "native/platform.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 

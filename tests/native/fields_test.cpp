@@ -3,8 +3,8 @@
 // in the wrong place.
 #include "native/decoder.h"
 #include "native/encoder.h"
-#include "native/platform.h"
 #include "shared/kernel/decode.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 

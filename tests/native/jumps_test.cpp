@@ -1,10 +1,10 @@
 #include "ir/classes/control/label.h"
 #include "ir/emit/emit_helpers.h"
 
-#include "native/platform.h"
 #include "shared/emission.h"
 #include "shared/kernel/thread.h"
 #include "shared/plain_instruction.h"
+#include "shared/platform.h"
 
 namespace OXA {
 namespace {

@@ -2,7 +2,7 @@
 // the form of a value.
 #include "native/decoder.h"
 #include "native/encoder.h"
-#include "native/platform.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 

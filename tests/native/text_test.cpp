@@ -1,7 +1,7 @@
 #include "native/decoder.h"
 #include "native/encoder.h"
-#include "native/platform.h"
 #include "native/text.h"
+#include "shared/platform.h"
 
 #include <gtest/gtest.h>
 

@@ -4,6 +4,7 @@
 #include "native/function_jumps.h"
 #include "shared/branching_program.h"
 #include "shared/fake_stage.h"
+#include "shared/platform.h"
 #include "translate/vec4_translation.h"
 
 #include <gtest/gtest.h>
@@ -13,14 +14,13 @@ namespace {
 
 using TestTools::FakeStage;
 using TestTools::FlowKernel;
+using TestTools::kFamilies;
 using TestTools::Mixed;
 using TestTools::Statement;
 using TestTools::StatementGenerator;
 using TestTools::Vec4Translation;
 using Op = ILOpcode;
 
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 constexpr uint32_t kState = 0, kScratch = 1, kFirstCounter = 2; // temporaries of the program
 constexpr uint32_t kObjects = 2;
 constexpr uint32_t kFunction = 7;

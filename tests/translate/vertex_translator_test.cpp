@@ -2,6 +2,7 @@
 
 #include "shared/compile_host.h"
 #include "shared/ir_program_text.h"
+#include "shared/platform.h"
 
 #include <gmock/gmock.h>
 
@@ -14,6 +15,7 @@ using testing::ElementsAre;
 using testing::FloatEq;
 using testing::FloatNear;
 using testing::IsEmpty;
+using TestTools::kFamilies;
 using TestTools::Lines;
 using TestTools::Vec4;
 using TestTools::VertexTranslation;
@@ -23,8 +25,6 @@ using Client = COMPILER_CLIENT_TYPE;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
-constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 constexpr Vec4 kFirst = {1, -2, 3, 4};
 constexpr Vec4 kSecond = {-5, 6, 7, 8};
 

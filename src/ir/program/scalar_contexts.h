@@ -93,16 +93,6 @@ public:
     NamedRegisters<2> inputMap{translated};
     NamedRegisters<2> outputMap{translated};
 
-    // Stages that produce vertices have these four; others answer no register.
-    enum class VertexPart : uint32_t
-    {
-        Header = 0,
-        Position = 1,
-        ClipDistances = 2,
-        MoreClipDistances = 3,
-    };
-    virtual uint32_t GetVertexRegister(VertexPart, uint32_t) { return kUnassignedRegister; }
-
 private:
     const uint32_t numberedHalves_; // also while one of them is translated alone
 };
@@ -219,10 +209,6 @@ public:
     {
     }
     ErrorCode Initialize() override;
-    uint32_t GetVertexRegister(VertexPart part, uint32_t channel) override
-    {
-        return vertex(static_cast<uint32_t>(part), channel);
-    }
 
     const uint32_t inputHandleCount;
     const uint32_t patchConstantCount;

@@ -32,12 +32,9 @@ public:
     void AddDestinationRead(uint32_t operand, uint32_t first, uint32_t count);
     void AddSourceRead(uint32_t operand, uint32_t first, uint32_t count);
 
-    // The accesses since the last call belong to one native instruction, or to the copy of an old
-    // value into its destination. The collector works through them here.
+    // The accesses since the last call belong to one native instruction. The collector works through
+    // them here.
     virtual void EndInstruction() = 0;
-    virtual void EndTiedMove() = 0;
-    // Lets an instruction leave out what was recorded before.
-    virtual bool IsWriteRecorded(uint32_t, uint32_t) const { return false; }
 
     // False once an access could not be stored: the lists then prove nothing.
     bool IsComplete() const { return complete_; }

@@ -16,7 +16,6 @@ public:
     using CChannelAccessCollector::CChannelAccessCollector;
 
     void EndInstruction() override { EndStage(); }
-    void EndTiedMove() override { EndStage(); }
 
     // In order; of one native instruction the reads come first.
     Array<SChannelAccess> all;

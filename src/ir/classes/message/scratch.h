@@ -47,7 +47,6 @@ public:
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
     bool NeedsTiedSources() const override { return false; }
     bool AcceptsElementSources() const override { return false; }
-    bool UsesAccumulator() const override { return SpillsInPlace(); }
 
     // One register of 64-bit values belongs to no channel in particular.
     bool IsLoneQword() const { return data == IRDataType::Bits64 && form == ScratchForm::Whole; }

@@ -213,18 +213,6 @@ bool CIRScalarAlu::IsOrdinaryComputation() const
            std::ranges::none_of(Sources(), [](const SIRSource& source) { return source.elementScaled; });
 }
 
-bool CIRScalarAlu::IsPackedHalfForm() const
-{
-    if (width <= 8)
-        return false;
-    for (uint32_t i = 0; i < DestinationCount(); ++i)
-        if (!IsScratchDestination(i) && !(Destination(i).IsPacked() && Destination(i).halfStride))
-            return false;
-    return std::ranges::all_of(Sources(), [](const SIRSource& source) {
-        return source.IsPacked() && (source.halfStride || source.elementSelected || source.isImmediate);
-    });
-}
-
 bool CIRScalarAlu::CanCompareResult(Comparison comparison) const
 {
     // Bits are only compared for being equal.

@@ -41,7 +41,6 @@ public:
     bool IsOrdinaryComputation() const override;
     bool IsScratchDestination(uint32_t destination) const override;
     bool IsWidthLimited() const override;
-    bool IsPackedHalfForm() const override;
     bool RequiresDistinctDestination() const override;
     bool NeedsTiedSources() const override;
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;

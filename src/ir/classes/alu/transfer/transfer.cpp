@@ -63,12 +63,6 @@ bool CIRTransfer::RequiresDistinctDestination() const
     }
 }
 
-bool CIRTransfer::IsPackedHalfForm() const
-{
-    return (opcode == RegisterMove || opcode == TypedMove) && width > 8 && Destination(0).halfStride &&
-           Source(0).halfStride;
-}
-
 bool CIRTransfer::IsScratchDestination(uint32_t destination) const
 {
     switch (opcode) {

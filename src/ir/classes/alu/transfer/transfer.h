@@ -68,7 +68,6 @@ public:
     // A copy is as wide as its value.
     bool IsWideData() const override { return DestinationCount() != 0 && Is64Bit(Destination(0).type); }
     bool RequiresDistinctDestination() const override;
-    bool IsPackedHalfForm() const override;
     bool ReadsDeclaredRegisters() const override { return access.readsDeclaredRegisters; }
     bool IsScratchDestination(uint32_t destination) const override;
     IRDataType GetSourceDataType(uint32_t source) const override;
