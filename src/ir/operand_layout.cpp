@@ -8,8 +8,9 @@ namespace OXA {
 
 const SIROperandLayout* FindLayout(std::span<const SIROperandLayout> rows, IROpcode opcode)
 {
-    const auto row = std::ranges::lower_bound(rows, opcode, {}, &SIROperandLayout::last);
-    return row != rows.end() && row->first <= opcode ? &*row : nullptr;
+    const auto last = [](const SIROperandLayout& row) { return row.opcodes.last; };
+    const auto row = std::ranges::lower_bound(rows, opcode, {}, last);
+    return row != rows.end() && row->opcodes.first <= opcode ? &*row : nullptr;
 }
 
 ErrorCode CIRInstruction::LayOutOperands(std::span<const SIROperandLayout> rows, uint32_t registersPerValue,
@@ -19,7 +20,7 @@ ErrorCode CIRInstruction::LayOutOperands(std::span<const SIROperandLayout> rows,
     const uint32_t sources = TraitsOf(opcode).sources;
     if (!row && sources == 0)
         return ErrorCode::Failure;
-    const SIROperandLayout plain{opcode, opcode, {kValue}, SIRSpans::Same(sources, kValue)};
+    const SIROperandLayout plain{opcode, {kValue}, SIRSpans::Same(sources, kValue)};
     if (!row)
         row = &plain;
     const bool hasPredicate = row->predicate == PredicateSource::Always ||

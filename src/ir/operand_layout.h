@@ -67,12 +67,21 @@ enum class PredicateSource : uint8_t
     Never,
 };
 
-// One row for a run of opcodes. An operation with one result needs none when its row in ir/opcodes says the
-// number of its sources.
-struct SIROperandLayout
+// One opcode, or a run of them.
+struct IROpcodes
 {
     IROpcode first;
     IROpcode last;
+
+    constexpr IROpcodes(IROpcode only) : first(only), last(only) {}
+    constexpr IROpcodes(IROpcode first, IROpcode last) : first(first), last(last) {}
+};
+
+// An operation with one result needs none when its row in ir/opcodes says the
+// number of its sources.
+struct SIROperandLayout
+{
+    IROpcodes opcodes;
     SIRSpans destinations = {};
     SIRSpans sources = {};
     PredicateSource predicate = PredicateSource::WhenPredicated;
@@ -85,7 +94,8 @@ struct SIROperandLayout
 constexpr bool IsOrdered(std::span<const SIROperandLayout> rows)
 {
     for (size_t i = 0; i < rows.size(); ++i)
-        if (rows[i].first > rows[i].last || (i > 0 && rows[i].first <= rows[i - 1].last))
+        if (rows[i].opcodes.first > rows[i].opcodes.last ||
+            (i > 0 && rows[i].opcodes.first <= rows[i - 1].opcodes.last))
             return false;
     return true;
 }

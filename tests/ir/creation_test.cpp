@@ -18,18 +18,15 @@ using TestTools::IRHome;
 using TestTools::PlainInstruction;
 
 constexpr SIROperandLayout kRows[] = {
-    {.first = IROpcode::ScalarF32ToS32,
-     .last = IROpcode::ScalarMove,
+    {.opcodes = {IROpcode::ScalarF32ToS32, IROpcode::ScalarMove},
      .destinations = {kValue},
      .sources = {kValue}},
-    {.first = IROpcode::ScalarAdd,
-     .last = IROpcode::ScalarAdd,
+    {.opcodes = IROpcode::ScalarAdd,
      .destinations = {kValue, 2},
      .sources = {Values(2), kNoRegister},
      .extraDestinations = {1},
      .spareSources = 1},
-    {.first = IROpcode::ScalarSelect,
-     .last = IROpcode::ScalarSelect,
+    {.opcodes = IROpcode::ScalarSelect,
      .destinations = {kValue},
      .sources = SIRSpans::Same(2, kValue),
      .predicate = PredicateSource::Always},

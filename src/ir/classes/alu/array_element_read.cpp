@@ -7,11 +7,8 @@ namespace {
 
 // The array's size belongs to the instruction, the header's to the program.
 constexpr SIROperandLayout kOperands[] = {
-    {IROpcode::ArrayElementRead, IROpcode::ArrayElementRead, {kNoRegister}, {kNoRegister, kValue}},
-    {IROpcode::ArrayElementReadIndexed,
-     IROpcode::ArrayElementReadIndexed,
-     {kNoRegister, 1},
-     {kNoRegister, kValue, 1}},
+    {IROpcode::ArrayElementRead, {kNoRegister}, {kNoRegister, kValue}},
+    {IROpcode::ArrayElementReadIndexed, {kNoRegister, 1}, {kNoRegister, kValue, 1}},
 };
 static_assert(IsOrdered(kOperands));
 

@@ -7,8 +7,8 @@ namespace OXA {
 namespace {
 
 constexpr SIROperandLayout kOperands[] = {
-    {IROpcode::FieldWriteImmediate, IROpcode::FieldWriteImmediate, {kValue}, {kValue}},
-    {IROpcode::FieldWriteRegister, IROpcode::FieldWriteRegister, {kValue}, {kValue, 1}},
+    {IROpcode::FieldWriteImmediate, {kValue}, {kValue}},
+    {IROpcode::FieldWriteRegister, {kValue}, {kValue, 1}},
 };
 static_assert(IsOrdered(kOperands));
 

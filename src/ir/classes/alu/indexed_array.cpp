@@ -8,17 +8,15 @@ namespace OXA {
 namespace {
 
 constexpr SIROperandLayout kOperands[] = {
-    {IROpcode::IndexedArrayRead, IROpcode::IndexedArrayReadHalfRegister, {1}, {kValue, 1, kNoRegister}},
-    {IROpcode::IndexedArrayReadByte, IROpcode::IndexedArrayReadByte, {1}, {kValue, 1}},
-    {IROpcode::IndexedArrayWrite,
-     IROpcode::IndexedArrayWriteHalfRegister,
+    {{IROpcode::IndexedArrayRead, IROpcode::IndexedArrayReadHalfRegister}, {1}, {kValue, 1, kNoRegister}},
+    {IROpcode::IndexedArrayReadByte, {1}, {kValue, 1}},
+    {{IROpcode::IndexedArrayWrite, IROpcode::IndexedArrayWriteHalfRegister},
      {kValue, 1},
      {kValue, 1, 1, kNoRegister}},
 };
 // A thread that serves one object writes under its channel mask and needs no spare register.
 constexpr SIROperandLayout kOperandsOfOneObject[] = {
-    {IROpcode::IndexedArrayWrite,
-     IROpcode::IndexedArrayWriteHalfRegister,
+    {{IROpcode::IndexedArrayWrite, IROpcode::IndexedArrayWriteHalfRegister},
      {kValue},
      {kValue, 1, 1, kNoRegister}},
 };

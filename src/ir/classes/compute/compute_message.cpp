@@ -29,23 +29,23 @@ struct Request
 // clang-format off
 constexpr auto kFirst = MessageTarget::SurfaceGroup, kSecond = MessageTarget::SurfaceGroupSecond;
 constexpr Request kRequests[] = {
-    {Target8TwoSurfacesMode0,       PutParameters,  kFirst,  2, 7,  2, 0},
-    {Target8ThreeSurfacesMode0,     PutParameters,  kFirst,  3, 7,  2, 0},
-    {Target8TwoSurfacesMode1,       PutParameters,  kFirst,  2, 9,  2, 1},
-    {Target8ThreeSurfacesMode1,     PutParameters,  kFirst,  3, 11, 2, 1},
-    {Target8TwoSurfacesMode2,       PutParameters,  kFirst,  2, 7,  2, 2},
-    {Target8ThreeSurfacesMode2,     PutParameters,  kFirst,  3, 7,  2, 2},
-    {Target8TwoSurfacesMode3,       PutParameters,  kFirst,  2, 9,  2, 3},
-    {Target8ThreeSurfacesMode3,     PutParameters,  kFirst,  3, 11, 2, 3},
-    {Target13TwoSurfacesType3,      PutParameters,  kSecond, 2, 7,  3},
-    {Target13ThreeSurfacesType3,    PutParameters,  kSecond, 3, 7,  3},
-    {Target13OneSurfaceType1,       PutParameters,  kSecond, 1, 7,  1},
-    {Target13TwoSurfacesType1,      PutParameters,  kSecond, 2, 7,  1},
-    {Target13ThreeSurfacesType1,    PutParameters,  kSecond, 3, 7,  1},
-    {ComputeRequest,                PutFourSums,    kFirst,  2, 6,  1},
-    {ComputeRequestInParts,         PutTwoSums,     kFirst,  2, 7,  2},
-    {ComputeRequestContinued,       PutContinued,   kSecond, 2, 7,  3},
-    {ComputeRequestTwoCoordinates,  PutCoordinates, kSecond, 2, 7,  1},
+    {Target8TwoSurfacesMode0,        PutParameters,  kFirst,  2, 7,  2, 0},
+    {Target8ThreeSurfacesMode0,      PutParameters,  kFirst,  3, 7,  2, 0},
+    {Target8TwoSurfacesMode1,        PutParameters,  kFirst,  2, 9,  2, 1},
+    {Target8ThreeSurfacesMode1,      PutParameters,  kFirst,  3, 11, 2, 1},
+    {Target8TwoSurfacesMode2,        PutParameters,  kFirst,  2, 7,  2, 2},
+    {Target8ThreeSurfacesMode2,      PutParameters,  kFirst,  3, 7,  2, 2},
+    {Target8TwoSurfacesMode3,        PutParameters,  kFirst,  2, 9,  2, 3},
+    {Target8ThreeSurfacesMode3,      PutParameters,  kFirst,  3, 11, 2, 3},
+    {Target13TwoSurfacesType3,       PutParameters,  kSecond, 2, 7,  3},
+    {Target13ThreeSurfacesType3,     PutParameters,  kSecond, 3, 7,  3},
+    {Target13OneSurfaceType1,        PutParameters,  kSecond, 1, 7,  1},
+    {Target13TwoSurfacesType1,       PutParameters,  kSecond, 2, 7,  1},
+    {Target13ThreeSurfacesType1,     PutParameters,  kSecond, 3, 7,  1},
+    {ComputeRequest,                 PutFourSums,    kFirst,  2, 6,  1},
+    {ComputeRequestInParts,          PutTwoSums,     kFirst,  2, 7,  2},
+    {ComputeRequestContinued,        PutContinued,   kSecond, 2, 7,  3},
+    {ComputeRequestTwoCoordinates,   PutCoordinates, kSecond, 2, 7,  1},
     {ComputeRequestEightCoordinates, PutCoordinates, kSecond, 2, 7, 1},
 };
 static_assert(IsSortedByOpcode(kRequests));
@@ -55,7 +55,7 @@ template <int kHeader>
 constexpr auto LayoutsWith()
 {
     const auto parameters = [](IROpcode first, IROpcode last, int response, int count) {
-        return SIROperandLayout{first, last, {response, 2 * count}, SIRSpans::Same(count, 2)};
+        return SIROperandLayout{{first, last}, {response, 2 * count}, SIRSpans::Same(count, 2)};
     };
     return std::to_array<SIROperandLayout>({
         parameters(Target8TwoSurfacesMode0, Target8ThreeSurfacesMode0, 8, 3),
@@ -66,11 +66,11 @@ constexpr auto LayoutsWith()
         parameters(Target8ThreeSurfacesMode3, Target8ThreeSurfacesMode3, 12, 5),
         parameters(Target13TwoSurfacesType3, Target13ThreeSurfacesType3, 8, 4),
         parameters(Target13OneSurfaceType1, Target13ThreeSurfacesType1, 8, 4),
-        {ComputeRequest,                 ComputeRequest,                 {6, 5}, SIRSpans::Same(5, kValue).With(0, 3)},
-        {ComputeRequestInParts,          ComputeRequestInParts,          {7, kHeader + 2}, {kHeader, 2, kValue, kValue}},
-        {ComputeRequestContinued,        ComputeRequestContinued,        {7, kHeader + 4}, {kHeader, 7}},
-        {ComputeRequestTwoCoordinates,   ComputeRequestTwoCoordinates,   {7, kHeader + 4}, SIRSpans::Same(6, kValue).With(0, kHeader)},
-        {ComputeRequestEightCoordinates, ComputeRequestEightCoordinates, {7, kHeader + 4}, SIRSpans::Same(12, kValue).With(0, kHeader)},
+        {ComputeRequest,                 {6, 5}, SIRSpans::Same(5, kValue).With(0, 3)},
+        {ComputeRequestInParts,          {7, kHeader + 2}, {kHeader, 2, kValue, kValue}},
+        {ComputeRequestContinued,        {7, kHeader + 4}, {kHeader, 7}},
+        {ComputeRequestTwoCoordinates,   {7, kHeader + 4}, SIRSpans::Same(6, kValue).With(0, kHeader)},
+        {ComputeRequestEightCoordinates, {7, kHeader + 4}, SIRSpans::Same(12, kValue).With(0, kHeader)},
     });
 }
 // clang-format on

@@ -14,21 +14,21 @@ constexpr SIRSpans kTwoLabels = SIRSpans::Same(2, kNoRegister);
 
 // clang-format off
 constexpr SIROperandLayout kOperands[] = {
-    {If,                      If,                      {}, kTwoLabels, PredicateSource::Always},
-    {Else,                    EndIf,                   {}, kOneLabel},
-    {LoopStart,               LoopStart},
-    {LoopEnd,                 LoopEnd,                 {}, kOneLabel},
-    {LoopContinue,            LoopContinue,            {}, kTwoLabels},
-    {LoopContinueConditional, LoopContinueConditional, {}, kTwoLabels, PredicateSource::Always},
-    {LoopBreak,               LoopBreak,               {}, kTwoLabels},
-    {LoopBreakConditional,    LoopBreakConditional,    {}, kTwoLabels, PredicateSource::Always},
-    {LoopEndConditional,      LoopEndConditional,      {}, kOneLabel,  PredicateSource::Always},
-    {LeaveToLabel,            LeaveToLabel,            {}, kTwoLabels},
-    {GotoConditional,         GotoConditional,         {}, kTwoLabels, PredicateSource::Always},
-    {Goto,                    Goto,                    {}, kTwoLabels},
-    {GotoJoin,                GotoJoin,                {}, kOneLabel},
-    {SubroutineEntry,         SubroutineEntry,         {}, kOneLabel},
-    {SubroutineCall,          SubroutineCall,          {}, {kNoRegister, kNoRegister, kReturnStack}},
+    {If,                      {}, kTwoLabels, PredicateSource::Always},
+    {{Else, EndIf},           {}, kOneLabel},
+    {LoopStart},
+    {LoopEnd,                 {}, kOneLabel},
+    {LoopContinue,            {}, kTwoLabels},
+    {LoopContinueConditional, {}, kTwoLabels, PredicateSource::Always},
+    {LoopBreak,               {}, kTwoLabels},
+    {LoopBreakConditional,    {}, kTwoLabels, PredicateSource::Always},
+    {LoopEndConditional,      {}, kOneLabel,  PredicateSource::Always},
+    {LeaveToLabel,            {}, kTwoLabels},
+    {GotoConditional,         {}, kTwoLabels, PredicateSource::Always},
+    {Goto,                    {}, kTwoLabels},
+    {GotoJoin,                {}, kOneLabel},
+    {SubroutineEntry,         {}, kOneLabel},
+    {SubroutineCall,          {}, {kNoRegister, kNoRegister, kReturnStack}},
 };
 // clang-format on
 static_assert(IsOrdered(kOperands));

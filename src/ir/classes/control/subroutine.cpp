@@ -11,20 +11,20 @@ using enum IROpcode;
 
 // clang-format off
 constexpr SIROperandLayout kOperands[] = {
-    {ReturnStackInitialise, ReturnStackInitialise, {},  {kReturnStack}},
-    {FunctionCall,          FunctionCall,          {},  {kNoRegister, kNoRegister, kReturnStack}},
-    {FunctionEntry,         FunctionEntry},
-    {FunctionReturn,        SubroutineReturn,      {},  {kNoRegister, kReturnStack}},
-    {InterfaceCall,         Vec4InterfaceCall,     {},  {kValue, kNoRegister, kNoRegister}},
-    {InterfaceReturn,       InterfaceReturn,       {},  {kNoRegister}},
-    {InterfaceBody,         InterfaceBody},
+    {ReturnStackInitialise,              {},  {kReturnStack}},
+    {FunctionCall,                       {},  {kNoRegister, kNoRegister, kReturnStack}},
+    {FunctionEntry},
+    {{FunctionReturn, SubroutineReturn}, {},  {kNoRegister, kReturnStack}},
+    {{InterfaceCall, Vec4InterfaceCall}, {},  {kValue, kNoRegister, kNoRegister}},
+    {InterfaceReturn,                    {},  {kNoRegister}},
+    {InterfaceBody},
 };
 // clang-format on
 static_assert(IsOrdered(kOperands));
 
 // FamB's immediate distances are short. Until it is known that one will do, the return of an
 // interface body takes it from a register.
-constexpr SIROperandLayout kOperandsOfFamB[] = {{InterfaceReturn, InterfaceReturn, {1}, {kNoRegister}}};
+constexpr SIROperandLayout kOperandsOfFamB[] = {{InterfaceReturn, {1}, {kNoRegister}}};
 
 constexpr uint32_t kLastRegister = 127;
 constexpr uint32_t kStackPointer = 7; // element of the address register

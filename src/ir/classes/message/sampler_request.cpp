@@ -50,13 +50,11 @@ constexpr Filter kFilters[] = {
 // clang-format on
 static_assert(IsSortedByOpcode(kFilters));
 
-constexpr SIROperandLayout kFence{
-    .first = SampleFence, .last = SampleFence, .destinations = {1}, .sources = {1}};
+constexpr SIROperandLayout kFence{.opcodes = SampleFence, .destinations = {1}, .sources = {1}};
 
 SIROperandLayout LayoutOf(const Filter& filter)
 {
-    SIROperandLayout layout{.first = filter.opcode,
-                            .last = filter.opcode,
+    SIROperandLayout layout{.opcodes = filter.opcode,
                             .destinations = {int{filter.results}, 2},
                             .sources = SIRSpans::Same(3 + filter.values, 1)};
     if (filter.texels != Texels::AsTheyCome)

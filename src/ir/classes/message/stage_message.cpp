@@ -11,19 +11,19 @@ namespace {
 // Destinations: what a read returns, the header as the message changed it, the payload. A write of
 // several values has no row, because it takes any number of them.
 constexpr SIROperandLayout kOperands[] = {
-    {IROpcode::Vec4StageWritePatched, IROpcode::Vec4StageWritePatched, {2}, {1, 1}},
-    {IROpcode::Vec4StageRead, IROpcode::Vec4StageRead, {1, 1}, {1}},
-    {IROpcode::Vec4StageIndirectWithResponse, IROpcode::Vec4StageIndirectWithResponse, {1, 1}, {1, 1}},
-    {IROpcode::Vec4StageIndirect, IROpcode::Vec4StageIndirect, {1}, {1, 1}},
+    {IROpcode::Vec4StageWritePatched, {2}, {1, 1}},
+    {IROpcode::Vec4StageRead, {1, 1}, {1}},
+    {IROpcode::Vec4StageIndirectWithResponse, {1, 1}, {1, 1}},
+    {IROpcode::Vec4StageIndirect, {1}, {1, 1}},
 };
 static_assert(IsOrdered(kOperands));
 
 // The same where two IR registers share a general one, and a header takes both.
 constexpr SIROperandLayout kOperandsOfPairs[] = {
-    {IROpcode::Vec4StageWritePatched, IROpcode::Vec4StageWritePatched, {2, 4}, {2, 1}},
-    {IROpcode::Vec4StageRead, IROpcode::Vec4StageRead, {2, 2, 2}, {2}},
-    {IROpcode::Vec4StageIndirectWithResponse, IROpcode::Vec4StageIndirectWithResponse, {2, 2}, {2, 1}},
-    {IROpcode::Vec4StageIndirect, IROpcode::Vec4StageIndirect, {2}, {2, 1}},
+    {IROpcode::Vec4StageWritePatched, {2, 4}, {2, 1}},
+    {IROpcode::Vec4StageRead, {2, 2, 2}, {2}},
+    {IROpcode::Vec4StageIndirectWithResponse, {2, 2}, {2, 1}},
+    {IROpcode::Vec4StageIndirect, {2}, {2, 1}},
 };
 static_assert(IsOrdered(kOperandsOfPairs));
 

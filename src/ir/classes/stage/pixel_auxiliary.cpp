@@ -13,37 +13,24 @@ using enum IROpcode;
 constexpr SIRSpan kWeights = Values(2);
 
 constexpr SIROperandLayout kOperands[] = {
-    {.first = PixelPositionX, .last = PixelPositionY, .destinations = {kValue, 1}, .sources = {1}},
-    {.first = PixelSampleOffsetX, .last = PixelSampleOffsetY, .destinations = {kValue}, .sources = {1}},
-    {.first = PixelFogLinear,
-     .last = PixelFogExponentialSquared,
+    {.opcodes = {PixelPositionX, PixelPositionY}, .destinations = {kValue, 1}, .sources = {1}},
+    {.opcodes = {PixelSampleOffsetX, PixelSampleOffsetY}, .destinations = {kValue}, .sources = {1}},
+    {.opcodes = {PixelFogLinear, PixelFogExponentialSquared},
      .destinations = {kValue},
      .sources = {kValue, 1}},
-    {.first = PixelFrontFacing, .last = PixelMaskToFlag, .sources = {1}, .extraDestinations = {1}},
-    {.first = PixelMaskOrToFlag, .last = PixelMaskOrToFlag, .sources = {1, 1}, .extraDestinations = {1}},
-    {.first = PixelSampleIndex, .last = PixelSampleIndex, .destinations = {kValue}, .sources = {1, 1}},
-    {.first = PixelEvaluateOffset,
-     .last = PixelEvaluateOffset,
-     .destinations = {kWeights, Values(2)},
-     .sources = {kValue, kValue}},
-    {.first = PixelEvaluateOffsetImmediate, .last = PixelEvaluateCentroid, .destinations = {kWeights}},
-    {.first = PixelSampleIndexFromHeader,
-     .last = PixelSampleIndexFromHeader,
-     .destinations = {kValue},
-     .sources = {1}},
-    {.first = PixelSamplePositionRead,
-     .last = PixelSamplePositionRead,
-     .destinations = {1},
-     .sources = {1, 1}},
-    {.first = PixelSamplePositionTable,
-     .last = PixelSamplePositionTable,
-     .destinations = {1},
-     .sources = {kNoRegister}},
+    {.opcodes = {PixelFrontFacing, PixelMaskToFlag}, .sources = {1}, .extraDestinations = {1}},
+    {.opcodes = PixelMaskOrToFlag, .sources = {1, 1}, .extraDestinations = {1}},
+    {.opcodes = PixelSampleIndex, .destinations = {kValue}, .sources = {1, 1}},
+    {.opcodes = PixelEvaluateOffset, .destinations = {kWeights, Values(2)}, .sources = {kValue, kValue}},
+    {.opcodes = {PixelEvaluateOffsetImmediate, PixelEvaluateCentroid}, .destinations = {kWeights}},
+    {.opcodes = PixelSampleIndexFromHeader, .destinations = {kValue}, .sources = {1}},
+    {.opcodes = PixelSamplePositionRead, .destinations = {1}, .sources = {1, 1}},
+    {.opcodes = PixelSamplePositionTable, .destinations = {1}, .sources = {kNoRegister}},
 };
 static_assert(IsOrdered(kOperands));
 
 constexpr SIROperandLayout kRunTimeSample{
-    .first = PixelEvaluateSample, .last = PixelEvaluateSample, .destinations = {kWeights}, .sources = {1}};
+    .opcodes = PixelEvaluateSample, .destinations = {kWeights}, .sources = {1}};
 
 void EmitEvaluation(EmitContext& code, const CIRPixelAuxiliary& ir)
 {

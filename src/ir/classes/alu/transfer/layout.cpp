@@ -14,52 +14,35 @@ using enum IROpcode;
 
 // Opcodes whose operands follow from the opcode alone.
 constexpr SIROperandLayout kRows[] = {
-    {.first = RegisterMove, .last = RegisterMove, .destinations = {kValue}, .sources = {kValue}},
-    {.first = FlagCopy, .last = FlagCopy, .extraSources = {1}, .extraDestinations = {1}},
-    {.first = FlagCopyPerChannel,
-     .last = FlagCopyPerChannel,
-     .destinations = {kValue},
-     .extraSources = {1},
-     .extraDestinations = {1}},
-    {.first = FlagToInteger, .last = FlagRead, .destinations = {kValue}, .extraSources = {1}},
-    {.first = FlagAndImmediate,
-     .last = FlagAndImmediate,
-     .destinations = {kValue},
-     .sources = {kValue},
-     .extraSources = {1}},
-    {.first = NonZeroToFlag,
-     .last = NonZeroToFlag,
-     .destinations = {kNoRegister},
-     .sources = {kValue},
-     .extraDestinations = {1}},
-    {.first = FlagLoadWord, .last = FlagLoadWordOrNot, .sources = {1}, .extraDestinations = {1}},
-    {.first = FlagAndWords, .last = FlagAndWords, .sources = {1, 1}, .extraDestinations = {1}},
-    {.first = ChannelIndex, .last = ChannelIndex, .destinations = {kValue}},
-    {.first = BroadcastElementAligned, .last = BroadcastQuad, .destinations = {kValue}, .sources = {1}},
-    {.first = UnpackByteLowest, .last = UnpackWordHigh, .destinations = {kValue}, .sources = {kValue}},
-    {.first = PackBytes, .last = PackBytes, .destinations = {kValue}, .sources = SIRSpans::Same(8, kValue)},
-    {.first = PackWords, .last = PackWords, .destinations = {kValue}, .sources = SIRSpans::Same(4, kValue)},
-    {.first = KeepAlive, .last = KeepAlive, .sources = {kValue}},
-    {.first = TypedMove, .last = TypedMove, .destinations = {kValue}, .sources = {kValue}},
-    {.first = EnabledChannelsToFlag, .last = EnabledChannelsToFlag, .extraDestinations = {1}},
-    {.first = SelectHalfByFirstChannel,
-     .last = SelectHalfByFirstChannel,
+    {.opcodes = RegisterMove, .destinations = {kValue}, .sources = {kValue}},
+    {.opcodes = FlagCopy, .extraSources = {1}, .extraDestinations = {1}},
+    {.opcodes = FlagCopyPerChannel, .destinations = {kValue}, .extraSources = {1}, .extraDestinations = {1}},
+    {.opcodes = {FlagToInteger, FlagRead}, .destinations = {kValue}, .extraSources = {1}},
+    {.opcodes = FlagAndImmediate, .destinations = {kValue}, .sources = {kValue}, .extraSources = {1}},
+    {.opcodes = NonZeroToFlag, .destinations = {kNoRegister}, .sources = {kValue}, .extraDestinations = {1}},
+    {.opcodes = {FlagLoadWord, FlagLoadWordOrNot}, .sources = {1}, .extraDestinations = {1}},
+    {.opcodes = FlagAndWords, .sources = {1, 1}, .extraDestinations = {1}},
+    {.opcodes = ChannelIndex, .destinations = {kValue}},
+    {.opcodes = {BroadcastElementAligned, BroadcastQuad}, .destinations = {kValue}, .sources = {1}},
+    {.opcodes = {UnpackByteLowest, UnpackWordHigh}, .destinations = {kValue}, .sources = {kValue}},
+    {.opcodes = PackBytes, .destinations = {kValue}, .sources = SIRSpans::Same(8, kValue)},
+    {.opcodes = PackWords, .destinations = {kValue}, .sources = SIRSpans::Same(4, kValue)},
+    {.opcodes = KeepAlive, .sources = {kValue}},
+    {.opcodes = TypedMove, .destinations = {kValue}, .sources = {kValue}},
+    {.opcodes = EnabledChannelsToFlag, .extraDestinations = {1}},
+    {.opcodes = SelectHalfByFirstChannel,
      .destinations = {kValue},
      .sources = {kValue},
      .extraDestinations = {1}},
-    {.first = AddressScatteredRead,
-     .last = AddressScatteredRead,
-     .destinations = {kValue},
-     .sources = {Values(2)}},
-    {.first = FirstEnabledChannel, .last = FirstEnabledChannel, .destinations = {1}},
-    {.first = ChannelRead, .last = ChannelRead, .destinations = {1}, .sources = {kValue, 1}},
-    {.first = RoundingModeTowardZero, .last = SharedMemoryStateLoad},
-    {.first = DenormModeFlush, .last = DenormModeKeep, .sources = {1}},
-    {.first = SamplePatternX, .last = SamplePatternY, .destinations = {2}},
-    {.first = ControlRegisterRead, .last = ControlRegisterRead, .destinations = {1}},
-    {.first = ControlRegisterWrite, .last = ControlRegisterWrite, .sources = {1}},
-    {.first = BarycentricsAtSampleNonPerspective,
-     .last = BarycentricsAtSamplePerspective,
+    {.opcodes = AddressScatteredRead, .destinations = {kValue}, .sources = {Values(2)}},
+    {.opcodes = FirstEnabledChannel, .destinations = {1}},
+    {.opcodes = ChannelRead, .destinations = {1}, .sources = {kValue, 1}},
+    {.opcodes = {RoundingModeTowardZero, SharedMemoryStateLoad}},
+    {.opcodes = {DenormModeFlush, DenormModeKeep}, .sources = {1}},
+    {.opcodes = {SamplePatternX, SamplePatternY}, .destinations = {2}},
+    {.opcodes = ControlRegisterRead, .destinations = {1}},
+    {.opcodes = ControlRegisterWrite, .sources = {1}},
+    {.opcodes = {BarycentricsAtSampleNonPerspective, BarycentricsAtSamplePerspective},
      .destinations = {Values(2)},
      .sources = {1}},
 };
@@ -177,7 +160,7 @@ ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
     const uint32_t step = width == 4 ? 2 : 1;
     const auto roundUp = [step](uint32_t count) { return (count + step - 1) / step * step; };
 
-    SIROperandLayout row{.first = opcode, .last = opcode};
+    SIROperandLayout row{.opcodes = opcode};
     const auto append = [](SIRSpans& spans, SIRSpan span) { spans.spans[spans.count++] = span; };
     uint32_t payload = 0;
     if (GetHeaderRegisterCount() != 0) {
@@ -244,7 +227,7 @@ ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
     if (FindRow(kMessages, opcode))
         return LayOutMessage(registers);
 
-    SIROperandLayout row{.first = opcode, .last = opcode};
+    SIROperandLayout row{.opcodes = opcode};
     switch (opcode) {
     case FlagToInteger: // 32 channels: two flag registers, and values as two halves
         if (registers != 4)

@@ -17,20 +17,19 @@ constexpr SIRSpans kThreeValues = SIRSpans::Same(3, kValue);
 constexpr SIRSpans kValueAndImmediate{kValue, kNoRegister};
 
 constexpr SIROperandLayout kLayouts[] = {
-    {Vec4LoadPackedImmediate, Vec4LoadPackedImmediate, kOneValue, {kNoRegister}},
-    {Vec4S16ToS32, Vec4U16ToF32, kOneValue, kOneValue, PredicateSource::Never},
+    {Vec4LoadPackedImmediate, kOneValue, {kNoRegister}},
+    {{Vec4S16ToS32, Vec4U16ToF32}, kOneValue, kOneValue, PredicateSource::Never},
     // The sequences work in a block of registers and set a flag.
-    {Vec4ArcCos, Vec4ArcSin, {kValue, 8}, kOneValue, PredicateSource::WhenPredicated, {}, {1}},
-    {Vec4ArcTan, Vec4ArcTan, {kValue, 7}, kOneValue, PredicateSource::WhenPredicated, {}, {1}},
-    {Vec4AddPackedImmediate, Vec4MultiplyImmediateU32, kOneValue, kValueAndImmediate},
+    {{Vec4ArcCos, Vec4ArcSin}, {kValue, 8}, kOneValue, PredicateSource::WhenPredicated, {}, {1}},
+    {Vec4ArcTan, {kValue, 7}, kOneValue, PredicateSource::WhenPredicated, {}, {1}},
+    {{Vec4AddPackedImmediate, Vec4MultiplyImmediateU32}, kOneValue, kValueAndImmediate},
     // May grow into a multiply-add.
-    {Vec4Add, Vec4Add, kOneValue, kTwoValues, PredicateSource::WhenPredicated, {}, {}, 1},
-    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, kTwoValues, kTwoValues},
-    {Vec4Select, Vec4Select, kOneValue, kTwoValues, PredicateSource::Always},
-    {Vec4SelectPackedImmediate, Vec4SelectPackedImmediate, kOneValue, kValueAndImmediate,
-     PredicateSource::Always},
-    {Vec4BitInsert, Vec4BitInsert, kOneValue, SIRSpans::Same(4, kValue)},
-    {Vec4AddCarry, Vec4SubtractBorrow, kTwoValues, kTwoValues},
+    {Vec4Add, kOneValue, kTwoValues, PredicateSource::WhenPredicated, {}, {}, 1},
+    {{Vec4MultiplyWideS32, Vec4MultiplyWideU32}, kTwoValues, kTwoValues},
+    {Vec4Select, kOneValue, kTwoValues, PredicateSource::Always},
+    {Vec4SelectPackedImmediate, kOneValue, kValueAndImmediate, PredicateSource::Always},
+    {Vec4BitInsert, kOneValue, SIRSpans::Same(4, kValue)},
+    {{Vec4AddCarry, Vec4SubtractBorrow}, kTwoValues, kTwoValues},
 };
 static_assert(IsOrdered(kLayouts));
 
@@ -38,8 +37,8 @@ static_assert(IsOrdered(kLayouts));
 // accumulator: two registers more, so that one of them has the half that is needed.
 constexpr SIRSpans kResultsAndBounce{kValue, kValue, 2};
 constexpr SIROperandLayout kHalfRegisterLayouts[] = {
-    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, kResultsAndBounce, kTwoValues},
-    {Vec4AddCarry, Vec4SubtractBorrow, kResultsAndBounce, kTwoValues},
+    {{Vec4MultiplyWideS32, Vec4MultiplyWideU32}, kResultsAndBounce, kTwoValues},
+    {{Vec4AddCarry, Vec4SubtractBorrow}, kResultsAndBounce, kTwoValues},
 };
 static_assert(IsOrdered(kHalfRegisterLayouts));
 
@@ -89,18 +88,18 @@ namespace {
 
 // The last two registers are for copies of the factors.
 constexpr SIROperandLayout kLayoutsOfFamC[] = {
-    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, SIRSpans::Same(4, kValue), kTwoValues},
-    {Vec4MultiplyAddS32, Vec4MultiplyAddU32, kThreeValues, kThreeValues},
+    {{Vec4MultiplyWideS32, Vec4MultiplyWideU32}, SIRSpans::Same(4, kValue), kTwoValues},
+    {{Vec4MultiplyAddS32, Vec4MultiplyAddU32}, kThreeValues, kThreeValues},
 };
 static_assert(IsOrdered(kLayoutsOfFamC));
 constexpr SIROperandLayout kHalfRegisterLayoutsOfFamC[] = {
-    {Vec4MultiplyWideS32, Vec4MultiplyWideU32, {kValue, kValue, 2, kValue, kValue}, kTwoValues},
-    {Vec4MultiplyAddS32, Vec4MultiplyAddU32, kThreeValues, kThreeValues},
+    {{Vec4MultiplyWideS32, Vec4MultiplyWideU32}, {kValue, kValue, 2, kValue, kValue}, kTwoValues},
+    {{Vec4MultiplyAddS32, Vec4MultiplyAddU32}, kThreeValues, kThreeValues},
 };
 static_assert(IsOrdered(kHalfRegisterLayoutsOfFamC));
 
 constexpr SIROperandLayout kConversionsInCopy[] = {
-    {Vec4F32ToF16, Vec4F16ToF32, kTwoValues, kOneValue},
+    {{Vec4F32ToF16, Vec4F16ToF32}, kTwoValues, kOneValue},
 };
 
 } // namespace

@@ -15,8 +15,7 @@ constexpr SIRSpans ValuesAndModes(uint32_t values)
 }
 constexpr SIROperandLayout Layout(IROpcode opcode, uint32_t values)
 {
-    return {opcode, opcode, ValuesAndModes(values), SIRSpans::Same(4, kValue), PredicateSource::Never,
-            {},     {1}};
+    return {opcode, ValuesAndModes(values), SIRSpans::Same(4, kValue), PredicateSource::Never, {}, {1}};
 }
 
 constexpr SIROperandLayout kLayouts[] = {

@@ -20,19 +20,19 @@ constexpr SIRSpans kThreeValues = SIRSpans::Same(3, kValue);
 constexpr auto kNever = PredicateSource::Never;
 
 constexpr SIROperandLayout kLayouts[] = {
-    {ScalarConditionalMoveF64, ScalarConditionalMoveF64, kOneValue, kThreeValues, kNever, {}, {1}},
-    {ScalarMinimumF64, ScalarMaximumF64, kOneValue, kTwoValues, kNever},
-    {ScalarSelectF64, ScalarSelectF64, kOneValue, kTwoValues, PredicateSource::Always},
-    {ScalarLoadImmediate64, ScalarLoadImmediate64, kOneValue, {kNoRegister, kNoRegister}},
-    {ScalarConditionalMoveS64, ScalarConditionalMoveS64, kOneValue, kThreeValues, kNever, {}, {1}},
-    {ScalarMaximumS64, ScalarMinimumS64, kOneValue, kTwoValues, kNever},
-    {ScalarMaximumU64, ScalarMinimumU64, kOneValue, kTwoValues, kNever},
+    {ScalarConditionalMoveF64, kOneValue, kThreeValues, kNever, {}, {1}},
+    {{ScalarMinimumF64, ScalarMaximumF64}, kOneValue, kTwoValues, kNever},
+    {ScalarSelectF64, kOneValue, kTwoValues, PredicateSource::Always},
+    {ScalarLoadImmediate64, kOneValue, {kNoRegister, kNoRegister}},
+    {ScalarConditionalMoveS64, kOneValue, kThreeValues, kNever, {}, {1}},
+    {{ScalarMaximumS64, ScalarMinimumS64}, kOneValue, kTwoValues, kNever},
+    {{ScalarMaximumU64, ScalarMinimumU64}, kOneValue, kTwoValues, kNever},
 };
 static_assert(IsOrdered(kLayouts));
 
 constexpr SIROperandLayout kLayoutsWithScratch[] = {
-    {ScalarF64ToF32, ScalarU8ToF64, kTwoValues, kOneValue},
-    {ScalarS32ToS64, ScalarU64ToF32, kTwoValues, kOneValue},
+    {{ScalarF64ToF32, ScalarU8ToF64}, kTwoValues, kOneValue},
+    {{ScalarS32ToS64, ScalarU64ToF32}, kTwoValues, kOneValue},
 };
 static_assert(IsOrdered(kLayoutsWithScratch));
 

@@ -14,17 +14,11 @@ constexpr SIRSpans kOneValue{kValue};
 constexpr SIRSpans kTwoValues = SIRSpans::Same(2, kValue);
 
 constexpr SIROperandLayout kLayouts[] = {
-    {Vec4ConditionalMoveF64,
-     Vec4ConditionalMoveF64,
-     kOneValue,
-     SIRSpans::Same(3, kValue),
-     PredicateSource::Never,
-     {},
-     {1}},
-    {Vec4SelectF64, Vec4SelectF64, kOneValue, kTwoValues, PredicateSource::Always},
+    {Vec4ConditionalMoveF64, kOneValue, SIRSpans::Same(3, kValue), PredicateSource::Never, {}, {1}},
+    {Vec4SelectF64, kOneValue, kTwoValues, PredicateSource::Always},
     // Conversions pass through the second destination.
-    {Vec4F64ToF32, Vec4S32ToF64, kTwoValues, kOneValue},
-    {Vec4U32ToS64, Vec4U32ToU64, kTwoValues, kOneValue},
+    {{Vec4F64ToF32, Vec4S32ToF64}, kTwoValues, kOneValue},
+    {{Vec4U32ToS64, Vec4U32ToU64}, kTwoValues, kOneValue},
 };
 static_assert(IsOrdered(kLayouts));
 
@@ -127,8 +121,8 @@ constexpr AluEmission kEmissions[] = {
     {Vec4F32ToF64, EmitWidening, N::Move, F64, F32},
     {Vec4U32ToF64, EmitWidening, N::Move, F64, U32},
     {Vec4S32ToF64, EmitWidening, N::Move, F64, S32},
-    {Vec4AddS64, EmitIntegerAdd, N::Add, S64},
-    {Vec4AddU64, EmitIntegerAdd, N::Add, U64},
+    {Vec4AddS64,   EmitIntegerAdd, N::Add, S64},
+    {Vec4AddU64,   EmitIntegerAdd, N::Add, U64},
     {Vec4U32ToS64, EmitIntegerWidening, N::Move, S64, U32},
     {Vec4U32ToU64, EmitIntegerWidening, N::Move, U64, U32},
 };
