@@ -117,8 +117,8 @@ RefPtr<CIRInstruction> CIRInstruction::Widened() const
         wide->width = 16;
     const bool keepsSources =
         widthPlan == WidthPlan::Keep || narrowingClass == kNarrowedToOneRun || Has(IRTrait::KeepsSources);
-    for (uint32_t i = Has(IRTrait::KeepsFirstSource); i < SourceCount() && !keepsSources; ++i)
-        if (!Source(i).elementSelected)
+    for (uint32_t i = 0; i < SourceCount() && !keepsSources; ++i)
+        if (!Source(i).elementSelected && i != TraitsOf(opcode).keptSource)
             wide->Source(i).span *= 2;
     if (!Has(IRTrait::KeepsWidth))
         for (SIRDestination& destination : wide->Destinations())

@@ -14,6 +14,7 @@ struct Property
     IRDataType sourceType = IRDataType::None;
     IRDataType resultType = IRDataType::None;
     uint8_t sources = 0;
+    uint8_t keptSource = SIROpcodeTraits::kNoKeptSource;
 
     constexpr Property(IRTrait trait) : traits(BitOf(trait)) {}
     constexpr Property(IRDataType source, IRDataType result) : sourceType(source), resultType(result) {}
@@ -23,6 +24,12 @@ constexpr Property Sources(uint8_t count)
 {
     Property property{IRDataType::None, IRDataType::None};
     property.sources = count;
+    return property;
+}
+constexpr Property KeepsSource(uint8_t index)
+{
+    Property property{IRDataType::None, IRDataType::None};
+    property.keptSource = index;
     return property;
 }
 constexpr Property From(IRDataType type) { return {type, IRDataType::None}; }
@@ -116,6 +123,7 @@ constexpr SIROpcodeTraits Row(const char* name, IRKind kind, std::initializer_li
         if (property.resultType != IRDataType::None)
             row.resultType = property.resultType;
         row.sources += property.sources;
+        row.keptSource = std::min(row.keptSource, property.keptSource);
     }
     uint64_t inherited = KindTraits(kind);
     if (row.Has(IRTrait::Movable))

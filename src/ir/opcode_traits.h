@@ -46,7 +46,6 @@ enum class IRTrait : uint8_t
     ByteSourcesOnSome,   // does so on some product families only
     DistinctDestination, // must not overwrite its sources
     KeepsSources,        // its sources stay the registers that they are
-    KeepsFirstSource,    // the first of them does
     SurvivesHalfSplit,   // may overwrite its sources though it is emitted in halves
     WritesRuns,          // a result may span several registers, each a value of its own channels
     FixedPayload,        // operands keep the packing that the message prescribes
@@ -79,8 +78,11 @@ struct SIROpcodeTraits
     IRDataType sourceType = IRDataType::None;
     IRDataType resultType = IRDataType::None;
     uint64_t traits = 0; // those of the kind included
-    uint8_t sources =
-        0; // of an operation with one result that spans what a value takes; 0: see the kind's layouts
+    // Of an operation with one result that spans what a value takes; 0: see the kind's layouts.
+    uint8_t sources = 0;
+    // One that stays the register that it is when code is rebuilt at another width. Others see KeepsSources.
+    uint8_t keptSource = kNoKeptSource;
+    static constexpr uint8_t kNoKeptSource = 0xFF;
 
     constexpr bool Has(IRTrait trait) const { return (traits & BitOf(trait)) != 0; }
 };

@@ -16,7 +16,12 @@ using enum IROpcode;
 
 constexpr SIROperandLayout kLayouts[] = {
     // Behind the values stands the header whose copy the destination becomes.
-    {{ScalarCompareIntoMask, ScalarCompareIntoMaskU32}, {1}, {kValue, 1}, PredicateSource::Never, {}, {1}},
+    {{ScalarCompareIntoMask, ScalarCompareIntoMaskU32},
+     {1},
+     {kValue, kValue, 1},
+     PredicateSource::Never,
+     {},
+     {1}},
     {ScalarMoveMask, {1}, {kValue, 1}, PredicateSource::Never},
     {ScalarCompareF16Pair, {kValue}, {kValue, kValue}, PredicateSource::Never, {}, {1}},
     {ScalarClearExecutingInMask, {1}, {1}, PredicateSource::Never, {}, {1}},

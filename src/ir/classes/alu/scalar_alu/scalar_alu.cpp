@@ -28,7 +28,7 @@ constexpr SIROperandLayout kLayouts[] = {
     {ScalarMultiplyAddS32, kTwoValues, kThreeValues},
     {ScalarMultiplyAddU32, kTwoValues, kThreeValues},
     {ScalarSelect, kOneValue, kTwoValues, PredicateSource::Always},
-    {ScalarRegisterWindowMove, kOneValue, {kValue, kNoRegister}, PredicateSource::Never},
+    {ScalarRegisterWindowMove, kOneValue, {kValue, kValue, kNoRegister}, PredicateSource::Never},
     {ScalarAddCarryToFlag, kOneValue, kTwoValues, PredicateSource::Never, {}, {1}},
     {ScalarAddCarryFromFlag, kOneValue, kTwoValues, PredicateSource::Always},
     {ScalarSubtractBorrowToFlag, kOneValue, kTwoValues, PredicateSource::Never, {}, {1}},
