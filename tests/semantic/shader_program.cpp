@@ -4,12 +4,12 @@
 #include "il/declarations_indexed_temp.h"
 #include "il/program.h"
 #include "semantic/random_program.h"
+#include "shared/failures.h"
 #include "shared/il_text.h"
 #include "shared/scalar_compile.h"
 #include "shared/vec4_harness.h"
 #include "shared/vertex_compile.h"
 
-#include <gtest/gtest-spi.h>
 #include <set>
 
 namespace OXA::TestTools {
@@ -21,25 +21,6 @@ using Vector = ILInterpreter::Vector;
 constexpr uint32_t kFirstBuffer = 8; // in the binding table
 constexpr uint32_t kFirstTexture = 32;
 constexpr uint32_t kFewRegisters = 30;
-
-// What fails in a test, as text.
-std::string FailuresOf(const std::function<void()>& test)
-{
-    testing::TestPartResultArray failures;
-    std::string text;
-    {
-        const testing::ScopedFakeTestPartResultReporter reporter(
-            testing::ScopedFakeTestPartResultReporter::INTERCEPT_ONLY_CURRENT_THREAD, &failures);
-        try {
-            test();
-        } catch (const std::exception& error) {
-            text = std::string(error.what()) + "\n";
-        }
-    }
-    for (int i = 0; i < failures.size(); ++i)
-        text += failures.GetTestPartResult(i).message() + std::string("\n");
-    return text;
-}
 
 constexpr uint32_t kRenderTargets = 8;
 

@@ -1,0 +1,251 @@
+// Random programs that read, write and change memory, on both paths: buffers of each kind, texels and single
+// samples. Each object has places of its own. A failure shows the smallest program that still fails, which
+// then makes a good row of memory_test.cpp.
+//
+// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
+#include "semantic/memory_program.h"
+#include "semantic/statement.h"
+#include "shared/environment.h"
+#include "shared/failures.h"
+
+#include <random>
+
+namespace OXA::TestTools {
+namespace {
+
+// Values are in r4 to r7.
+constexpr char kBegin[] = R"(
+    ShiftLeft r2 = r0, 4
+    And r3 = r0, (1, 2, 4, 5)
+    CompareInt.Equal p0 = r3, 0
+    And r8 = r0, (7, 8, 16, 0)
+    ShiftRightLogical r8 = r8, (0, 3, 4, 0)
+    And r9 = r0, (3, 4, 8, 0)
+    ShiftRightLogical r9 = r9, (0, 2, 3, 0)
+    ShiftRightLogical r10 = r0, 4
+    And r12 = r0, 0
+    And r13 = r0, (7, 24, 0, 0)
+    ShiftRightLogical r13 = r13, (0, 3, 0, 0)
+    MultiplyAddInt r4 = r0, (77, 1234567, 3, 99999), 5
+    MultiplyAddInt r5 = r0, 16777619, (1, 2, 3, 4)
+    ExclusiveOr r6 = r4.yzwx, r5
+    Move r7 = r0
+)";
+constexpr char kEnd[] = R"(
+    ExclusiveOr r1 = r4, r5.yzwx
+    AddInt r1 = r1, r6
+    ExclusiveOr r1 = r1, r7.wzyx)";
+
+struct TexelPlace
+{
+    const char* name;
+    const char* place;
+    const char* sample = nullptr;
+};
+constexpr TexelPlace kTexels[] = {
+    {"u3", "r0"}, {"u4", "r13"}, {"u5", "r8"}, {"u6", "r8", ", r10.x"}, {"u7", "r9", ", r10.y"}};
+
+// Vertices have no memory of a group, and on FamA they write none.
+enum class Reach
+{
+    Constants,
+    Buffers,
+    Group,
+};
+Reach ReachOf(RenderCoreFamily family, uint32_t channels)
+{
+    return channels != NumberedObjects::kVertices ? Reach::Group
+           : family == RenderCoreFamily::FamA     ? Reach::Constants
+                                                  : Reach::Buffers;
+}
+
+class Generator
+{
+public:
+    Generator(uint32_t seed, Reach reach) : random_(seed), reach_(reach) {}
+
+    std::vector<Statement> Block(uint32_t depth, uint32_t length)
+    {
+        std::vector<Statement> block;
+        while (block.size() < length)
+            block.push_back(Next(depth));
+        return block;
+    }
+
+private:
+    uint32_t Below(uint32_t count) { return random_() % count; }
+    bool Chance(uint32_t in = 2) { return Below(in) == 0; }
+    template <size_t N>
+    std::string OneOf(const char* const (&texts)[N])
+    {
+        return texts[Below(N)];
+    }
+
+    std::string Value() { return "r" + std::to_string(4 + Below(4)); }
+    std::string Component() { return std::string(".") + "xyzw"[Below(4)]; }
+    // Of memory that has some dwords there.
+    std::string Swizzle(uint32_t dwords = 4)
+    {
+        std::string text = ".";
+        for (uint32_t i = 0; i < 4; ++i)
+            text += "xyzw"[Below(dwords)];
+        return dwords == 4 && Chance() ? "" : text;
+    }
+    std::string Result()
+    {
+        std::string mask;
+        for (uint32_t c = 0; c < 4; ++c)
+            if (Chance())
+                mask += "xyzw"[c];
+        return Value() + (mask.empty() ? "" : "." + mask);
+    }
+    std::string Written(uint32_t dwords) { return "." + std::string("xyzw").substr(0, 1 + Below(dwords)); }
+    std::string Predicate()
+    {
+        return Chance(4) ? std::string(Chance() ? "(p0" : "(!p0") + (Chance() ? Component() : "") + ") " : "";
+    }
+    std::string Buffer(const std::string& name) { return name == "u1" && Chance(4) ? "u0[r12.x+1]" : name; }
+
+    Statement Next(uint32_t depth)
+    {
+        const uint32_t kind = Below(depth == 0 ? 9 : 11);
+        switch (kind >= 5 && kind <= 8 && reach_ == Reach::Constants ? 2 : kind) {
+        case 0:
+        case 1:
+            return {OneOf({"AddInt ", "ExclusiveOr ", "And ", "MaximumInt "}) + Result() + " = " + Value() +
+                    Swizzle() + ", " + Value() + Swizzle()};
+        case 2:
+        case 3:
+            return Raw();
+        case 4:
+            return Structured();
+        case 5:
+        case 6:
+            return Texel();
+        case 7:
+            return Atomic();
+        case 8:
+            return {OneOf({"Synchronise.allUavs", "Synchronise.fence"})};
+        case 9:
+            return {"Loop",
+                    Block(depth - 1, 1 + Below(3)),
+                    {},
+                    {},
+                    "BreakConditional.NonZero r3" + Component() + "\nBreak\nEndLoop"};
+        default:
+            return {"If.NonZero r3" + Component(), Block(depth - 1, 1 + Below(3)), "Else",
+                    Block(depth - 1, Below(3)), "EndIf"};
+        }
+    }
+
+    Statement Raw()
+    {
+        const uint32_t first = Below(4); // dword of the object's four
+        std::string place = "r2" + Component(), before;
+        if (first != 0) {
+            before = "AddInt r11 = r2, " + std::to_string(4 * first) + "\n";
+            place = "r11" + Component();
+        }
+        const bool isShared = reach_ == Reach::Group && Chance(4);
+        if (reach_ == Reach::Constants)
+            return {before + Predicate() + "LoadRaw " + Result() + " = " + place + ", " +
+                    OneOf({"t0", "t1"}) + Swizzle(4 - first)};
+        if (Chance())
+            return {before + Predicate() + "StoreRaw " + (isShared ? "g0" : Buffer(OneOf({"u0", "u1"}))) +
+                    Written(4 - first) + " = " + place + ", " + Value() + Swizzle()};
+        return {before + Predicate() + "LoadRaw " + Result() + " = " + place + ", " +
+                (isShared ? "g0" : Buffer(OneOf({"u0", "u1", "t0", "t1", "cb0"}))) + Swizzle(4 - first)};
+    }
+
+    Statement Structured()
+    {
+        const bool isWritten = reach_ != Reach::Constants && Chance(),
+                   isResource = reach_ == Reach::Constants || (!isWritten && Chance());
+        const uint32_t dwords = isResource ? 6 : 5, first = Below(dwords),
+                       left = std::min(dwords - first, 4u);
+        const std::string place = " = r0" + Component() + ", " + std::to_string(4 * first) + ", ";
+        if (isWritten)
+            return {Predicate() + "StoreStructured u2" + Written(left) + place + Value() + Swizzle()};
+        return {Predicate() + "LoadStructured " + Result() + place + (isResource ? "t2" : "u2") +
+                Swizzle(left)};
+    }
+
+    Statement Texel()
+    {
+        const TexelPlace& surface = kTexels[Below(std::size(kTexels))];
+        const std::string kind = surface.sample ? "UavMultisample " : "UavTyped ",
+                          place = std::string(" = ") + surface.place + ", ",
+                          sample = surface.sample ? surface.sample : "";
+        if (Chance())
+            return {(Chance() ? "" : "(p0" + Component() + ") ") + "Store" + kind + surface.name + place +
+                    Value() + Swizzle() + sample};
+        return {Predicate() + "Load" + kind + Result() + place + surface.name + Swizzle() + sample};
+    }
+
+    Statement Atomic()
+    {
+        std::string place = " = r2, ", memory = OneOf({"u0", "u1", "u2", "u3", "u4", "u5"}), before;
+        if (memory == "u2") {
+            before = "Move r11 = r0\nMove r11.y = " + std::to_string(4 * Below(5)) + "\n";
+            place = " = r11, ";
+        } else if (memory > "u2") {
+            place = memory == "u3" ? " = r0, " : memory == "u4" ? " = r13, " : " = r8, ";
+        }
+        const std::string operand = Value() + Component();
+        if (Chance())
+            return {before + Predicate() +
+                    OneOf({"AtomicAnd ", "AtomicOr ", "AtomicExclusiveOr ", "AtomicAdd ", "AtomicMaximumInt ",
+                           "AtomicMinimumUInt "}) +
+                    memory + place + operand};
+        if (Chance(4))
+            return {before + Predicate() + "AtomicReturnCompareExchange " + Value() + Component() + ", " +
+                    memory + place + operand + ", " + Value() + Component()};
+        return {before + Predicate() +
+                OneOf({"AtomicReturnAdd ", "AtomicReturnExchange ", "AtomicReturnMinimumInt ",
+                       "AtomicReturnOr ", "AtomicReturnMaximumUInt "}) +
+                Value() + Component() + ", " + memory + place + operand};
+    }
+
+    std::mt19937 random_;
+    const Reach reach_;
+};
+
+struct Target
+{
+    RenderCoreFamily family;
+    uint32_t channels;
+    OPTIMIZER_LEVEL level;
+};
+
+std::string FaultOf(const std::vector<Statement>& statements, const Target& target)
+{
+    const std::string text = kBegin + ToText(statements) + kEnd;
+    const std::string fault = FailuresOf([&] {
+        ExpectMemory({"random", text.c_str()}, target.family, target.channels, target.level);
+    });
+    return fault.empty() ? "" : text + "\n" + fault;
+}
+
+TEST(RandomMemoryPrograms, DoWhatTheySay)
+{
+    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 60);
+    uint32_t failures = 0;
+    for (uint32_t seed = first; seed < last && failures < 3; ++seed)
+        for (const RenderCoreFamily family :
+             {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+            for (const uint32_t channels : {NumberedObjects::kVertices, 8u, 16u, 32u}) {
+                const Target target{family, channels, static_cast<OPTIMIZER_LEVEL>(seed % 3)};
+                std::vector<Statement> statements = Generator(seed, ReachOf(family, channels)).Block(2, 8);
+                if (FaultOf(statements, target).empty())
+                    continue;
+                Shrink(statements, [&] { return !FaultOf(statements, target).empty(); });
+                ADD_FAILURE() << "program " << seed << ", family " << int(family) << ", channels " << channels
+                              << "\n"
+                              << FaultOf(statements, target).substr(0, 3000);
+                ++failures;
+                break;
+            }
+}
+
+} // namespace
+} // namespace OXA::TestTools
