@@ -207,12 +207,16 @@ private:
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
             isDirect ? wide.DstOf(il, d) : wide.Dst(Write(d));
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
-            SShaderSourceRegisterToken extended = Read(kSources + s);
-            extended.negate = il.GetSourceRegister(s).negate;
-            extended.absolute = il.GetSourceRegister(s).absolute;
-            isMasked                               ? wide.Src(Read(0))
-            : IsExtended(il, s, operation.sources) ? wide.SrcOf(il, s)
-                                                   : wide.Src(extended);
+            if (isMasked) {
+                wide.Src(Read(0));
+            } else if (IsExtended(il, s, operation.sources)) {
+                wide.SrcOf(il, s);
+            } else {
+                SShaderSourceRegisterToken extended = Read(kSources + s);
+                extended.negate = il.GetSourceRegister(s).negate;
+                extended.absolute = il.GetSourceRegister(s).absolute;
+                wide.Src(extended);
+            }
         }
         if (isDirect)
             wide.PredicateOf(il);
