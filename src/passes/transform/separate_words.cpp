@@ -387,9 +387,17 @@ void CSeparateWordsPass::Separate(Value& value)
         for (uint32_t i = 0; i < ir.SourceCount(); ++i)
             part->Source(i) =
                 ir.IsPhi() ? RegisterOf(ir.Source(i), word) : WordOf(ir.Source(i), computed.from);
-        if (ir.opcode == ScalarShiftLeft64 || ir.opcode == ScalarShiftRight64)
+        const bool isKnown = part->Source(0).isImmediate;
+        if (const bool isShift = ir.opcode == ScalarShiftLeft64 || ir.opcode == ScalarShiftRight64;
+            isShift && isKnown) {
+            const uint32_t bits = part->Source(0).Immediate();
+            part = Compute(value, ScalarMove, result.reg);
+            if (part)
+                part->Source(0) = ImmediateSource(
+                    computed.opcode == ScalarShiftLeft ? bits << computed.count : bits >> computed.count);
+        } else if (isShift) {
             part->Source(1) = ImmediateSource(computed.count);
-        else if (part->SourceCount() == 2 && part->Source(0).isImmediate) {
+        } else if (part->SourceCount() == 2 && isKnown) {
             // Native instructions take one constant, and that behind a register.
             if (!ir.Source(0).isImmediate && (part->Source(1).isImmediate || !part->IsCommutative()))
                 part->Source(0) = RegisterOf(ir.Source(0), computed.from);
