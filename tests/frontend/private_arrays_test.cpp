@@ -146,6 +146,7 @@ TEST(PrivateArrays, HoldWhatEachLaneWrites)
         for (const uint32_t width : {8, 16, 32}) {
             SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
             KernelClient client(family);
+            client.level = static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3);
             client.kernel->SetRequiredSimdWidth(width);
             client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
             client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
