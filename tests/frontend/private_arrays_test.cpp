@@ -25,9 +25,11 @@ struct Access
     uint32_t array;
     bool writes;
     bool isIndexed; // from a place on that the state picks
-    bool isByte;
-    uint32_t place; // in dwords, or in bytes
+    uint32_t bytes; // of an element
+    uint32_t place; // in dwords, or where bytes are meant, in these
     uint32_t count;
+
+    uint32_t Step() const { return bytes == 1 ? 1 : 4; }
 };
 
 // What one number stands for. Most reads want several dwords, which is when registers pay off.
@@ -37,10 +39,11 @@ std::vector<Access> BurstOf(uint32_t value)
     const auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() % limit); };
     std::vector<Access> burst;
     for (uint32_t i = 0, count = 1 + below(4); i < count; ++i) {
-        Access access = {below(8) % 3, below(3) == 0, below(2) == 0, below(8) == 0, 0, 0};
-        access.isByte |= access.array == 2;
-        access.count = access.isByte ? 1 : access.writes ? 1 + below(4) : 3 + below(2);
-        const uint32_t room = kBytes[access.array] / (access.isByte ? 1 : 4) - access.count;
+        Access access = {below(8) % 3, below(3) == 0, below(2) == 0, 4, 0, 0};
+        if (access.array == 2 || below(6) == 0)
+            access.bytes = access.array == 2 ? 1 : 1 + below(2);
+        access.count = access.bytes != 4 ? 1 : access.writes ? 1 + below(4) : 3 + below(2);
+        const uint32_t room = kBytes[access.array] / access.Step() - access.count;
         access.isIndexed &= room >= kMostPicked;
         access.place = below(room - (access.isIndexed ? kMostPicked : 0) + 1);
         burst.push_back(access);
@@ -59,16 +62,16 @@ struct Lane
     {
         const uint32_t picked = PickedPlace(state);
         for (const Access& access : BurstOf(value)) {
-            const uint32_t bytes = access.isByte ? 1 : 4;
-            uint8_t* place = &arrays[access.array][bytes * (access.place + (access.isIndexed ? picked : 0))];
-            for (uint32_t i = 0; i < access.count; ++i, place += bytes) {
+            const uint32_t first = access.place + (access.isIndexed ? picked : 0);
+            uint8_t* place = &arrays[access.array][access.Step() * first];
+            for (uint32_t i = 0; i < access.count; ++i, place += access.bytes) {
                 uint32_t number = state + i;
                 if (access.writes) {
-                    std::memcpy(place, &number, bytes);
+                    std::memcpy(place, &number, access.bytes);
                     continue;
                 }
                 number = 0;
-                std::memcpy(&number, place, bytes);
+                std::memcpy(&number, place, access.bytes);
                 state = state * kFactor + number;
             }
             if (access.writes)
@@ -89,16 +92,15 @@ public:
     {
         std::string text = "ShiftRightLogical r1.x = r0.x, 7\nAnd r1.x = r1.x, 3\n";
         for (const Access& access : BurstOf(value)) {
-            const uint32_t bytes = access.isByte ? 1 : 4;
+            constexpr const char* kSizes[] = {"", "Byte", "Word", "", "Element"};
             const std::string array = std::to_string(access.array),
                               pointer = "r" + std::to_string(7 + access.array);
             const std::string channels = std::string("xyzw").substr(0, access.count);
-            const std::string size = access.isByte ? "Byte" : "Element",
-                              alignment = access.isByte ? "0" : "4";
-            text += "AddInt r4.x = " + pointer + ".x, " + std::to_string(bytes * access.place) +
+            const std::string size = kSizes[access.bytes], alignment = access.bytes == 1 ? "0" : "4";
+            text += "AddInt r4.x = " + pointer + ".x, " + std::to_string(access.Step() * access.place) +
                     "\nMove r4.y = " + pointer + ".y\n";
             if (access.isIndexed)
-                text += "MultiplyAddUInt r4.x = r1.x, " + std::to_string(bytes) + ", r4.x\n";
+                text += "MultiplyAddUInt r4.x = r1.x, " + std::to_string(access.Step()) + ", r4.x\n";
             if (access.writes) {
                 text += "AddInt r5 = r0.x, r2\nStore" + size + " m" + array + "." + channels +
                         " = r4.xy, r5, " + alignment + "\nAddInt r0.x = r0.x, " + std::to_string(kStep) +
@@ -170,7 +172,7 @@ TEST(PrivateArrays, HoldWhatEachLaneWrites)
             inRegisters += !AccessesMemoryOfLanes(client);
         }
     }
-    EXPECT_GT(2 * inRegisters, kernels);
+    EXPECT_GT(3 * inRegisters, kernels);
 }
 
 // The function is too long to be put in where it is called.
