@@ -35,7 +35,6 @@
 #include "passes/transform/combine_word_pairs.h"
 #include "passes/transform/forward_bytes.h"
 #include "passes/transform/forward_components.h"
-#include "passes/transform/half_messages.h"
 #include "passes/transform/lower_precision.h"
 #include "passes/transform/merge_word_pairs.h"
 #include "passes/transform/propagate_moves.h"
@@ -45,6 +44,7 @@
 #include "passes/transform/sink_planes.h"
 #include "passes/transform/small_numbers.h"
 #include "passes/transform/split_wide.h"
+#include "passes/transform/use_halves.h"
 #include "passes/transform/value_numbering.h"
 #include "passes/transform/widened_form.h"
 #include "pipeline/pipeline_steps.h"
@@ -204,7 +204,7 @@ constexpr SPipelineStep kLate[] = {
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CForwardPartialWritesPass>),
     Step("compares",                 On<FoldCompares>,                                     CompareResults),
     Step("precision",                MaySeedPrecision,                                     Run<CLowerPrecisionPass>),
-    Then("messages of halves",       Always,                                               Run<CHalfMessagesPass>),
+    Then("use of halves",            Always,                                               Run<CUseHalvesPass>),
     Step("equal values in blocks",   On<ValueNumbering> && !Vec4,                          Run<CValueNumberingPass, ValueScope::Block>),
     Step("accumulator",              On<UseAccumulator> && Has<PlainAdd>,                  Run<CUseAccumulatorPass>),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),

@@ -28,12 +28,14 @@ struct IRValue
     bool isImmediate = false;
     bool elementSelected = false;
     bool quadReplicated = false;
-    uint8_t element = 0; // the first that is read
+    bool mayBeHalf = false; // the program wants 16 bits of a float, if it is one
+    uint8_t element = 0;    // the first that is read
 
     constexpr IRValue(uint32_t reg, uint8_t swizzle = kIdentitySwizzle) : reg(reg), swizzle(swizzle) {}
     // A register that holds a source of the input program, read as the program reads that source.
     constexpr IRValue(uint32_t reg, const SShaderSourceRegisterToken& source)
-        : reg(reg), swizzle(source.Swizzle()), negate(source.negate), absolute(source.absolute)
+        : reg(reg), swizzle(source.Swizzle()), negate(source.negate), absolute(source.absolute),
+          mayBeHalf(source.precision == ILPrecision::Bits16)
     {
     }
     static constexpr IRValue Immediate(uint32_t bits)

@@ -90,7 +90,7 @@ TEST_F(BytecodeTranslation, OperationsKeepTheirMeaning)
         {Opcode::SampleL, {kR0, kR1, t3, s1, r2x}, {}, "SampleLevel r0 = r1, t3, s1.x, r2.x"},
         {Opcode::LdFeedback, {kR0, MakeOperand(Null, 0), kR1, t3}, {}, "LoadTexel r0 = r1, t3"},
         {Opcode::LdFeedback, {kR0, Masked(Temp, 2, 1), kR1, t3}, {}, "LoadTexel.status r0, r2.x = r1, t3"},
-        {Opcode::Mov, {kR0, Modified(kR1, 0, 5)}, {}, "MoveUInt r0 = r1"},
+        {Opcode::Mov, {kR0, Modified(kR1, 0, 5)}, {}, "MoveUInt r0 = half r1"},
         {Opcode::Mov, {kR0, Modified(kR1, 0, 3)}, {}, "Move r0 = r1"},
         {Opcode::Sync, {}, {1 << 14}, ""},
         {Opcode::Nop, {}, {}, ""},

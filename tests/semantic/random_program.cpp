@@ -230,7 +230,9 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
                                               : operation.low < 0 && data != ILData::None;
     if (hasSign && Chance(4))
         source = "|" + source + "|";
-    return hasSign && Chance(4) ? "-" + source : source;
+    if (hasSign && Chance(4))
+        source = "-" + source;
+    return hasHalves_ && data == ILData::Float && Chance(3) ? "half " + source : source;
 }
 
 std::string ProgramGenerator::Instruction(const Operation& operation)

@@ -475,6 +475,19 @@ bool ILInterpreter::Runs(const CShaderInstruction& il, uint32_t channel) const
     return (Load({predicate.kind, predicate.number})[predicate.Selector(channel)] != 0) != predicate.negate;
 }
 
+namespace {
+
+// Kernels may round others to 16 bits, and small ones to zero.
+bool IsHalf(uint32_t value)
+{
+    constexpr float kSmallestHalf = 0x1p-14f;
+    const auto number = std::bit_cast<float>(value);
+    return HalfToFloat(FloatBitsToHalf(value)) == value &&
+           (number == 0 || std::fabs(number) >= kSmallestHalf);
+}
+
+} // namespace
+
 void ILInterpreter::Write(const CShaderInstruction& il, uint32_t destination, const Vector& value,
                           bool isFloat, bool isWide)
 {
@@ -492,11 +505,7 @@ void ILInterpreter::Write(const CShaderInstruction& il, uint32_t destination, co
             written[c] = std::bit_cast<uint32_t>(number > 0 ? std::fmin(number, 1.0f) : 0.0f);
         if (isFloat && !keepsSignOfZero && number == 0)
             written[c] = 0;
-        // A kernel may round it to 16 bits, and its small numbers to zero.
-        constexpr float kSmallestHalf = 0x1p-14f;
-        const bool isHalf = HalfToFloat(FloatBitsToHalf(written[c])) == written[c] &&
-                            (number == 0 || std::fabs(number) >= kSmallestHalf);
-        if (token.precision == ILPrecision::Bits16 && !isHalf)
+        if (token.precision == ILPrecision::Bits16 && !IsHalf(written[c]))
             NoteRounding();
     }
     registers[reg] = written;
@@ -701,8 +710,12 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
     const SShaderOpcodeToken& header = il.GetHeader();
     std::feclearexcept(FE_ALL_EXCEPT);
     std::vector<Vector> sources;
-    for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s)
+    for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s) {
         sources.push_back(Read(il, s));
+        if (il.GetSourceRegister(s).precision == ILPrecision::Bits16 &&
+            !std::ranges::all_of(sources.back(), IsHalf))
+            NoteRounding();
+    }
 
     const auto noteRounding = [this] {
         if (std::fetestexcept(FE_INEXACT | FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW))

@@ -306,6 +306,8 @@ private:
     {
         SShaderSourceRegisterToken token;
         const char* begin = at_;
+        if (Skip("half "))
+            token.precision = ILPrecision::Bits16;
         token.negate = Skip("-");
         token.absolute = Skip("|");
         if (!ReadRegister(token)) {
@@ -421,7 +423,7 @@ std::string SourceText(const CShaderInstruction& il, uint32_t s)
                        SwizzleText(token.Swizzle());
     if (token.absolute)
         text = "|" + text + "|";
-    return (token.negate ? "-" : "") + text;
+    return (token.precision == ILPrecision::Bits16 ? "half " : "") + ((token.negate ? "-" : "") + text);
 }
 
 std::string DestinationText(const CShaderInstruction& il, uint32_t d)

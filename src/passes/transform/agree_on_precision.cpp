@@ -31,6 +31,9 @@ void CAgreeOnPrecisionPass::VisitProgram()
 {
     if (!Check(FindFloats(program, floats_)))
         return;
+    for (const CIRInstruction& payload : program.declarations)
+        for (const SIRDestination& result : payload.Destinations())
+            TellReaders(result, FindReads(result).asFloat);
     ForEachBlock(program, [this](CBasicBlock& block) {
         for (CIRInstruction& ir : block.Instructions())
             Check(waiting_.PushBack(&ir));

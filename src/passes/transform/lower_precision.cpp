@@ -99,7 +99,8 @@ bool CLowerPrecisionPass::MayBeDense(const CIRInstruction& ir, uint32_t result) 
 // Before halves are computed side by side, no operation takes floats of both sizes. Later on only some don't.
 bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
 {
-    const bool isMath = ir.Has(IRTrait::Math), hasHalves = ir.home.HasPackedHalves();
+    const bool isMath = ir.Has(IRTrait::Math) || ir.opcode == IROpcode::ScalarPlane;
+    const bool hasHalves = ir.home.HasPackedHalves();
     if (ir.kind == IRKind::Transfer || ir.opcode == IROpcode::ScalarMove ||
         (hasHalves && !isMath && !IsBlendOfOneSize(ir)))
         return true;

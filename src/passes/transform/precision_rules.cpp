@@ -38,6 +38,7 @@ constexpr OpcodeUse kNarrowOperations[] = {
     {ScalarDivide, ScalarMaximumU32},
     {ScalarMinimum, ScalarMinimumU32},
     {ScalarCountBits, ScalarCountBits, PrecisionUse::Whole},
+    {ScalarPlane, ScalarPlane, PrecisionUse::Any, PrecisionUse::Whole},
 };
 constexpr OpcodeUse kWhole = {None, None, PrecisionUse::Whole, PrecisionUse::Whole};
 

@@ -98,6 +98,11 @@ void ScalarStep::Make(uint32_t component, uint32_t value, uint32_t half)
             read.swizzle = kIdentitySwizzle;
         }
         step.Src(read);
+        const bool isFloat = ir->kind == IRKind::ScalarAlu || ir->kind == IRKind::ScalarCompare
+                                 ? IsFloat(ir->GetSourceDataType(i))
+                                 : false;
+        if (read.mayBeHalf && isFloat && !read.isImmediate && !read.elementSelected)
+            ir->Source(i).packing = Packing::Word;
     }
     if (flagRead_) {
         if (predicateInverse_)

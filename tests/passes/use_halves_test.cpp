@@ -1,5 +1,5 @@
-// Texels that become halves come as such.
-#include "passes/transform/half_messages.h"
+// What becomes a half is one from the start.
+#include "passes/transform/use_halves.h"
 #include "shared/program_of_path.h"
 
 #include <gmock/gmock.h>
@@ -18,12 +18,12 @@ std::string After(const std::string& readers, RenderCoreFamily family = RenderCo
         "ScalarMove r30:f32/word/half = r20 \n" +
             readers,
         false, family);
-    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CHalfMessagesPass>(*program)));
+    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CUseHalvesPass>(*program)));
     TestTools::ExpectTrueChains(*program);
     return TestTools::ToText(program.Graph());
 }
 
-TEST(HalfMessages, ReturnTexels)
+TEST(UseHalves, ReturnTexels)
 {
     const char* halves = "ScalarMove r31:f32/word/half = r21 \n KeepAlive = r31/word/half \n "
                          "KeepAlive = r30/word/half";
@@ -40,7 +40,7 @@ TEST(HalfMessages, ReturnTexels)
                 Not(HasSubstr("Sample(8) r10..13/word")));
 }
 
-TEST(HalfMessages, WriteColors)
+TEST(UseHalves, WriteColors)
 {
     const auto after = [](const char* alpha, RenderCoreFamily family = RenderCoreFamily::FamD) {
         const TestTools::ProgramOfPath program(std::string(R"(
@@ -51,7 +51,7 @@ TEST(HalfMessages, WriteColors)
             RenderTargetWriteNarrow r50..53 = r4, -r4, r4, )") +
                                                    alpha,
                                                false, family);
-        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CHalfMessagesPass>(*program)));
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CUseHalvesPass>(*program)));
         TestTools::ExpectTrueChains(*program);
         return TestTools::ToText(program.Graph());
     };
@@ -60,6 +60,41 @@ TEST(HalfMessages, WriteColors)
     EXPECT_THAT(after("0.1"), HasSubstr("r4, -r4, r4, 0x3dcccccd")) << "not a constant that needs more";
     EXPECT_THAT(after("r2"), HasSubstr("r4, -r4, r4, r2"));
     EXPECT_THAT(after("1.0", RenderCoreFamily::FamC), HasSubstr("r4, -r4, r4, 0x3f800000"));
+}
+
+// Once the positions are halves, each input takes a native instruction less.
+TEST(UseHalves, InterpolateInputs)
+{
+    const auto after = [](uint32_t inputs) {
+        std::string text;
+        for (uint32_t i = 0; i < inputs; ++i) {
+            const std::string plane = "r" + std::to_string(20 + 2 * i), half = "r" + std::to_string(60 + i);
+            text += "ScalarPlane(16) " + plane + ".." + std::to_string(21 + 2 * i) + ":f32 = r" +
+                    std::to_string(10 + i % 5) + "[" + std::to_string(i / 5 * 4) +
+                    "], r4..7 \n ScalarMove(16) " + half + ":f32/word/half = " + plane + ".." +
+                    std::to_string(21 + 2 * i) + " \n KeepAlive(16) = " + half + "/word/half \n ";
+        }
+        const TestTools::ProgramOfPath program(text, false, RenderCoreFamily::FamD);
+        program->path.simdMode = 16;
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CUseHalvesPass>(*program)));
+        TestTools::ExpectTrueChains(*program);
+        return TestTools::ToText(program.Graph());
+    };
+    const std::string halves = after(10);
+    EXPECT_THAT(halves, HasSubstr("r4..7 {no-mask}\n  RegisterJoinConvert(16)"));
+    EXPECT_THAT(halves, HasSubstr("[4]/word/half, "));
+    EXPECT_THAT(halves, Not(HasSubstr("ScalarMove")));
+    EXPECT_THAT(after(8), Not(HasSubstr("RegisterJoinConvert"))) << "too few of them";
+}
+
+TEST(UseHalves, FailCleanlyWithoutMemory)
+{
+    TestTools::ExpectCleanFailuresOn<CUseHalvesPass>(
+        RenderCoreFamily::FamD,
+        "ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n Sample r10..13 = r2, r2 \n "
+        "RegisterSplit r20, -, -, - = r10..13 \n ScalarMove r30:f32/word/half = r20 \n "
+        "ScalarMove r4:f32 = r30/word/half \n RenderTargetWriteNarrow r50..53 = r4, r4, r4, r4",
+        false);
 }
 
 } // namespace
