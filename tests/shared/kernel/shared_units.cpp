@@ -15,8 +15,9 @@ Surface Surface::Zeros(size_t bytes)
 
 Surface Surface::Buffer(const std::vector<uint32_t>& dwords)
 {
-    Surface surface = Zeros(4 * dwords.size());
-    std::memcpy(surface.bytes.data(), dwords.data(), surface.bytes.size());
+    Surface surface;
+    const auto* bytes = reinterpret_cast<const uint8_t*>(dwords.data()); // null without any
+    surface.bytes.assign(bytes, bytes + 4 * dwords.size());
     return surface;
 }
 
