@@ -98,6 +98,7 @@ private:
         }
         if (const uint32_t* array = FindArrayAccessedAsMemory(il)) {
             arrays_.SetExcluded(*array);
+            arrays_.AddChannelMask(*array, SHADER_MASK::XYZW); // any may be meant
             KeepSize(*array);
         }
     }

@@ -1,4 +1,4 @@
-// Geometry shaders sample textures whatever a thread works on: one primitive, two or eight.
+// Geometry shaders reach textures and arrays whatever a thread works on: one primitive, two or eight.
 #include "frontend/geometry_client.h"
 
 namespace OXA::TestTools {
@@ -60,6 +60,49 @@ TEST(OpenGLGeometry, SampleTextures)
                 objects[object][0].outputs,
                 ElementsAre(Vec4{answer(level, 1), answer(level, 0), answer(level, 2), answer(level, 3)},
                             Vec4{answer(gradient, 0) + primitive, answer(gradient, 1), 16, 32}))
+                << "object " << object;
+        }
+    }
+}
+
+// Every component has an address of its own.
+TEST(OpenGLGeometry, FindElementsByTheirBytes)
+{
+    for (const GeometryClient::Chip& chip : kChips) {
+        SCOPED_TRACE(testing::Message()
+                     << "generation " << static_cast<int>(chip.family) << ", revision " << chip.revision);
+        GeometryClient client(chip);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        client.program->DeclareOutput(2, Usage::TextureCoordinate, 0, Mask::XYZW);
+        client.program->DeclarePrimitiveID();
+        for (uint32_t i = 0; i < 4; ++i)
+            client.program->DeclareTemporaryRegister(i);
+        for (uint32_t array : {0, 1})
+            client.program->DeclareIndexedTemporaryArray(array, 3);
+        client.Declare(GSHADER_INPUT_PRIMITIVE_TYPE::Triangle, PRIMITIVE_TOPOLOGY_TYPE::PointList, 1);
+        client.Write(R"(
+            And r0 = primitive0, 0
+            AddInt r1 = r0, (16, 20, 24, 28)
+            AddInt r2 = r0, (36, 4, 0, 40)
+            Move x1[0] = v0@[2]
+            Move x1[1] = v0@[2]
+            Move x1[2] = v0@[2]
+            StoreIndexedTemporary x1 = r1, v0@[0]
+            StoreIndexedTemporary x1.xw = r2, v0@[1]
+            LoadIndexedTemporary o0 = r1.wzyx, x1
+            LoadIndexedTemporary r3 = r2, x1
+            Move o2 = r3
+            EmitVertex
+            EndProgram)");
+        ASSERT_TRUE(client.Compile());
+        const std::vector<Emitted> objects = client.Run();
+        for (uint32_t object = 0; object < objects.size(); ++object) {
+            const Vec4 a = client.Input(0, 0, object), b = client.Input(0, 1, object),
+                       c = client.Input(0, 2, object);
+            ASSERT_EQ(objects[object].size(), 1u);
+            EXPECT_THAT(objects[object][0].outputs,
+                        ElementsAre(Vec4{a[3], a[2], a[1], a[0]}, Vec4{b[0], c[1], c[0], b[3]}))
                 << "object " << object;
         }
     }

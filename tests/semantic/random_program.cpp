@@ -240,7 +240,8 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     const ILOpcodeInfo& info = InfoOf(operation.opcode);
     std::string text;
     if (info.Has(ILOpcodeInfo::Predicable) && Chance(4))
-        text = std::string(Chance() ? "(!p0" : "(p0") + (Chance() ? Components(Chance(4) ? 4 : 1) : "") + ") ";
+        text =
+            std::string(Chance() ? "(!p0" : "(p0") + (Chance() ? Components(Chance(4) ? 4 : 1) : "") + ") ";
     text += NameOf(operation.opcode);
     if (info.Has(ILOpcodeInfo::CarriesComparison))
         text += kComparisons[Below(6)];
@@ -316,6 +317,15 @@ Statement ProgramGenerator::Access()
     const std::string value = Temporary(isFloat ? kFloats : kIntegers);
     const Kind& kind = kKinds[Below(mayWrite ? 2 : 4)];
     const uint32_t first = isFloat ? kind.firstOfFloats : kind.firstOfIntegers, place = Below(3);
+    if (*kind.name == 'x' && Chance(4)) { // every component has an address of its own
+        const std::string array = "x" + std::to_string(first), components = Chance() ? Components(3) : "";
+        const std::string before = "And " + kIndex + " = " + Temporary(kIntegers) + ", 3\nShiftLeft " +
+                                   kIndex + " = " + kIndex + ", 4\nAddInt " + kIndex + " = " + kIndex +
+                                   Components(1) + ", (0, 4, 8, 12)\n" + (Chance(4) ? "(p0) " : "");
+        return {before +
+                (mayWrite ? "StoreIndexedTemporary " + array + components + " = " + kIndex + ", " + value
+                          : "LoadIndexedTemporary " + value + components + " = " + kIndex + ", " + array)};
+    }
     const bool isRegister = *kind.name == 'o' || *kind.name == 'v';
     std::string before, element = kind.name + std::to_string(isRegister ? first + place : first);
     if (Chance()) {

@@ -3,6 +3,7 @@
 #include "frontend/pixel_client.h"
 #include "il/declarations_indexed_temp.h"
 #include "il/program.h"
+#include "ilrewrite/registers.h"
 #include "semantic/random_program.h"
 #include "shared/failures.h"
 #include "shared/il_text.h"
@@ -52,6 +53,8 @@ struct RegisterSets
                 Add(il.GetSourceRegister(s));
                 Add(il.GetSourceIndirectRegister(s));
             }
+            if (const uint32_t* array = FindArrayAccessedAsMemory(il))
+                arrays.insert(*array);
         }
     }
     const std::set<uint32_t>& operator[](ILRegister kind) const { return plain[static_cast<uint32_t>(kind)]; }

@@ -19,8 +19,8 @@ IRValue InPlaceOfOthers(IRValue value, uint8_t mask)
     return value.Swizzled(swizzle);
 }
 
-// Source 0, which has been fetched, from bytes of the array to dwords of scratch memory, where each element
-// of one object has that of the other beside it.
+// Source 0, which has been fetched, from bytes of the array to dwords of scratch memory. There each element
+// of one object has that of the other beside it, if the kernel has two.
 uint32_t LoadDwordAddresses(Vec4Operation& op, uint8_t mask, const SIndexedArray& array)
 {
     const uint32_t address = op.Scratch(1), part = op.Scratch(0);
@@ -31,6 +31,8 @@ uint32_t LoadDwordAddresses(Vec4Operation& op, uint8_t mask, const SIndexedArray
             InPlaceOfOthers(op.SourceFor(IROpcode::Vec4ShiftRight, 0), mask), IRValue::Immediate(2u));
     compute(IROpcode::Vec4MinimumU32, address, address,
             IRValue::Immediate(kChannelCount * array.registers - 1)); // nothing belongs to it behind that
+    if (op.setup.HasHalfRegisters())
+        return address;
     compute(IROpcode::Vec4And, part, address, IRValue::Immediate(3u));
     compute(IROpcode::Vec4ShiftLeft, address, address, IRValue::Immediate(1u));
     compute(IROpcode::Vec4AddS32, address, address, -IRValue(part));
@@ -40,24 +42,25 @@ uint32_t LoadDwordAddresses(Vec4Operation& op, uint8_t mask, const SIndexedArray
     return address;
 }
 
-// Arrays whose addresses are known only at run time stay in memory. Kernels of one object have none: the
-// messages serve two objects at once.
+// Arrays whose addresses are known only at run time stay in memory.
 SIndexedArray FindArray(Vec4Operation& op, uint32_t array)
 {
     const SIndexedArray found = op.context.arrays.Get(array);
-    if (found.registers == 0 || found.isInRegisters || op.setup.HasHalfRegisters())
+    if (found.registers == 0 || found.isInRegisters)
         op.Refuse();
     return found;
 }
 
 void ReadElements(Vec4Operation& op, uint32_t into, uint32_t addresses, const SIndexedArray& array)
 {
-    op.Op(IROpcode::ScratchScatteredRead)
+    op.JoinParts(addresses);
+    op.Op(IROpcode::ScratchScatteredRead, {.registers = op.RegistersPerValue()})
         .Set(&CIRTransfer::access, {.writesBefore = op.stage.counters.indexedTemporaryWrites})
         .Dst(into)
         .Src(op.context.threadHeader())
         .Src(addresses)
         .Src(IRValue::Immediate(array.scratchOffset));
+    op.SplitParts(into);
 }
 
 } // namespace
@@ -94,7 +97,9 @@ void TranslateAddressedStore(Vec4Operation& op)
         .Src(op.Source(1));
     if (mask != kAllComponents)
         op.Op(IROpcode::Vec4Move).Dst(value).Src(InPlaceOfOthers(value, mask));
-    op.Op(IROpcode::ScratchScatteredWrite)
+    op.JoinParts(addresses);
+    op.JoinParts(value);
+    op.Op(IROpcode::ScratchScatteredWrite, {.registers = op.RegistersPerValue()})
         .Src(op.context.threadHeader())
         .Src(addresses)
         .Src(value)

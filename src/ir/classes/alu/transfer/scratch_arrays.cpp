@@ -10,12 +10,22 @@ uint32_t ThreadMemory(const EmitContext& code)
     return code.emitter.GetGeneration() <= Generation::FamB ? 255 : 253;
 }
 
+// A thread that serves one vertex does everything twice.
+bool ServesOne(const EmitContext& code) { return code.ir.width == 4; }
+
 // --- One value for each channel
 
 // The offset counts registers, the message dwords.
 void PutOffsets(EmitContext& code, PayloadWriter& payload)
 {
     const uint32_t registers = code.ir.Source(code.ir.SourceCount() - 1).Immediate();
+    if (ServesOne(code)) {
+        code.SetUp(NativeOpcode::Add, NativeType::S32, 8)
+            .Dst(payload.Take())
+            .Src(code.Source(1).Plain().Rows(0, 4, 1))
+            .Src(Immediate(4 * registers));
+        return;
+    }
     code.Op(NativeOpcode::Add, NativeType::S32, MessageChannels(code.ir))
         .Dst(payload.Take(MessageChannels(code.ir) / 8))
         .Src(1)
@@ -29,9 +39,6 @@ uint32_t LanesOf(const CIRInstruction& ir)
 }
 
 // --- A vec4 for each of two vertices, 16 bytes apart
-
-// A thread that serves one vertex does everything twice.
-bool ServesOne(const EmitContext& code) { return code.ir.width == 4; }
 
 void PutVertexPlaces(EmitContext& code, PayloadWriter& payload, bool isIndexed)
 {
@@ -56,8 +63,9 @@ void PutVertexPlaces(EmitContext& code, PayloadWriter& payload, bool isIndexed)
 
 void EmitScratchScatteredRead(EmitContext& code, const CIRTransfer& ir)
 {
-    const uint32_t registers = ir.Destination(0).span;
-    if (!code.Require(ir.width >= 8 && MessageChannels(ir) == 8 * registers))
+    const uint32_t registers = ServesOne(code) ? 1 : ir.Destination(0).span;
+    const uint32_t channels = ServesOne(code) ? 8 : MessageChannels(ir);
+    if (!code.Require(channels == 8 * registers))
         return;
     PayloadWriter payload(code, ir);
     payload.LeaveHeader();
@@ -66,21 +74,26 @@ void EmitScratchScatteredRead(EmitContext& code, const CIRTransfer& ir)
     const uint32_t descriptor =
         code.Descriptors().BuildReadDescriptor(payload.Shape(registers), DataPortKind::Memory,
                                                ReadMessage::Scattered, LanesOf(ir), ThreadMemory(code));
-    payload.Send(ir.GetDataPort(), descriptor, MessageChannels(ir)).Dst(0);
+    payload.Send(ir.GetDataPort(), descriptor, channels).NoMask(ir.noMask || ServesOne(code)).Dst(0);
 }
 
 void EmitScratchScatteredWrite(EmitContext& code, const CIRTransfer& ir)
 {
-    if (!code.Require(ir.width >= 8))
-        return;
+    const bool allChannels = ir.noMask || ServesOne(code);
     PayloadWriter payload(code, ir);
     payload.LeaveHeader();
     PutOffsets(code, payload);
-    payload.Add(code.Source(2));
+    if (ServesOne(code))
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 8)
+            .Dst(payload.Take())
+            .Src(code.Source(2).Plain().Rows(0, 4, 1));
+    else
+        payload.Add(code.Source(2));
     payload.Header(code.Source(0));
     const uint32_t descriptor = code.Descriptors().BuildWriteDescriptor(
         payload.Shape(), DataPortKind::Memory, WriteMessage::Scattered, LanesOf(ir), ThreadMemory(code));
-    payload.Send(DataPortKind::Memory, descriptor, MessageChannels(ir));
+    payload.Send(DataPortKind::Memory, descriptor, ServesOne(code) ? 8 : MessageChannels(ir))
+        .NoMask(allChannels);
 }
 
 void EmitScratchVertexRead(EmitContext& code, const CIRTransfer& ir)
