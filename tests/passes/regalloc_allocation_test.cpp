@@ -786,6 +786,31 @@ TEST(LinearScan, SpillsHardlyAnyProgramThatFits)
     EXPECT_LE(spilled, 10u);
 }
 
+// The colouring then decides for itself what has to leave.
+TEST(LinearScan, TakesSpillsBackWhenItGivesUp)
+{
+    constexpr SRegisterBudget kBudget{.registers = 10, .extraRegisters = 4};
+    uint32_t reverted = 0;
+    for (uint32_t seed = 0; seed < 100 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        Allocation allocation(WidePrograms(seed).Run(), false);
+        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        AllocationChecker checker(*allocation.program);
+        allocation.Prepare();
+        CLinearScanRegisterPass pass(*allocation.program, kBudget, allocation.options);
+        EXPECT_TRUE(Ok(pass.Run()));
+        if (pass.hasPlaces)
+            continue;
+        ++reverted;
+        EXPECT_EQ(allocation.context->scratch.spills, 0u);
+        EXPECT_EQ(ToText(allocation.program.Graph()).find("Scratch"), std::string::npos);
+        CGraphColoringRegisterPass coloring(*allocation.program, kBudget, allocation.options);
+        EXPECT_TRUE(Ok(coloring.Run()));
+        checker.Check(*allocation.program, {kBudget.registers, kBudget.extraRegisters});
+    }
+    EXPECT_NE(reverted, 0u);
+}
+
 // Where its places don't suffice, it leaves a program that can still be coloured.
 TEST(SingleBlockAllocation, KeepsValuesApart)
 {

@@ -12,6 +12,7 @@
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_code.h"
 #include "passes/regalloc/spill_costs.h"
+#include "passes/regalloc/spill_reversal.h"
 
 #include <algorithm>
 
@@ -47,6 +48,10 @@ void CLinearScanRegisterPass::VisitProgram()
     hasPlaces = outcome == Outcome::Placed && Ok(Status());
     if (hasPlaces && round_ > 1)
         Check(RunPass<CRedundantReloadsPass>(program, budget_.registers, budget_.extraRegisters));
+    if (!hasPlaces && HasSpilled() && Ok(Status())) {
+        context_.scratch.spills = spillsBefore_;
+        Check(RunPass<CRevertSpillsPass>(program, context_.scratch.Total()));
+    }
     program.valid.liveness = false;
 }
 

@@ -8,13 +8,7 @@
 namespace OXA {
 namespace {
 
-uint32_t PlaceOf(const CIRInstruction& ir) { return ir.Source(ir.SourceCount() - 1).Immediate(); }
-
-// 16-bit values of 16 channels take two places a register.
-uint32_t PlacesPerRegister(const CIRInstruction& ir)
-{
-    return static_cast<const CIRScratch&>(ir).form == ScratchForm::WideWords ? 2 : 1;
-}
+const CIRScratch& Scratch(const CIRInstruction& ir) { return static_cast<const CIRScratch&>(ir); }
 
 // Whether the loaded registers are only read by enabled channels, each its own value. Looks as far as loads
 // usually serve.
@@ -90,7 +84,7 @@ void CRedundantReloadsPass::Forget(const CIRInstruction& ir)
 uint32_t CRedundantReloadsPass::FindHolder(const CIRInstruction& fill) const
 {
     const SIRDestination& loaded = fill.Destination(0);
-    const uint32_t place = PlaceOf(fill), step = PlacesPerRegister(fill);
+    const uint32_t place = Scratch(fill).Place(), step = Scratch(fill).PlacesPerRegister();
     const bool mayBePart = IsReadPerChannel(fill, loaded.reg, loaded.span) && step == 1 &&
                            !loaded.halfStride && !fill.IsWideData();
     for (uint32_t first = 0; first + loaded.span <= registers_; ++first) {
@@ -109,7 +103,7 @@ void CRedundantReloadsPass::VisitFill(CIRInstruction& fill)
 {
     const uint32_t holder = FindHolder(fill);
     const SIRDestination loaded = fill.Destination(0);
-    const uint32_t place = PlaceOf(fill), step = PlacesPerRegister(fill);
+    const uint32_t place = Scratch(fill).Place(), step = Scratch(fill).PlacesPerRegister();
     const bool isWhole = holder == kNothing || places_[holder].isWhole;
     if (holder != loaded.reg)
         Forget(fill);
@@ -137,7 +131,7 @@ void CRedundantReloadsPass::MoveInstead(CIRInstruction& fill, uint32_t holder)
 void CRedundantReloadsPass::VisitSpill(const CIRInstruction& spill)
 {
     const SIRSource& stored = spill.Source(1);
-    const uint32_t place = PlaceOf(spill), step = PlacesPerRegister(spill);
+    const uint32_t place = Scratch(spill).Place(), step = Scratch(spill).PlacesPerRegister();
     for (Copy& copy : places_)
         if (copy.of - place < stored.span * step)
             copy = {};

@@ -52,6 +52,10 @@ public:
     bool IsLoneQword() const { return data == IRDataType::Bits64 && form == ScratchForm::Whole; }
     bool SpillsInPlace() const { return IsSpill() && DestinationCount() == 0; }
 
+    // Of the first register that moves; the others follow at these distances.
+    uint32_t Place() const { return Source(SourceCount() - 1).Immediate(); }
+    uint32_t PlacesPerRegister() const { return form == ScratchForm::WideWords ? 2 : 1; }
+
     void Emit(EmitContext& code) override;
 };
 
