@@ -192,6 +192,21 @@ TEST(RangePlacement, MovesWhatStandsInTheWay)
     EXPECT_THAT(places(true), ElementsAre(0, 1, 2, 3, 3, 0));
 }
 
+// A run begins where most of its copies have nothing to do.
+TEST(RangePlacement, FindsCopiedValuesInTheirPlaces)
+{
+    CLiveRanges ranges(7, nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()));
+    for (uint32_t reg = 0; reg < 4; ++reg) {
+        ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
+        Live(ranges, reg, static_cast<int32_t>(reg), 10);
+    }
+    ASSERT_TRUE(Ok(ranges.AddRange(4, 3, RegisterSpace::Ordinary)));
+    for (const auto& [reg, original] : {std::pair(4u, 3u), {5u, 2u}, {6u, 3u}})
+        Live(ranges, reg, 11, 20, original);
+    EXPECT_THAT(Placement(ranges, [](SPlacingRules&) {}).places, ElementsAre(0, 1, 2, 3, 1));
+}
+
 // The second round of a loop reads what the first one left.
 TEST(LiveRanges, SurroundLoopsWithoutAFirstValue)
 {

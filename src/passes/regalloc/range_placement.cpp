@@ -153,16 +153,45 @@ void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
     }
 }
 
+bool CRangePlacement::IsFree(const SRegisterGroup& group, const SFile& file, uint32_t start) const
+{
+    for (uint32_t i = 0; i < group.count; ++i)
+        if (FindConflict(file.all[start + i], group.first + i))
+            return false;
+    return true;
+}
+
 uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, const SFile& file, uint32_t limit,
                                     const SRegisterSearch& search)
 {
     const uint32_t bankDivisor = group.space == RegisterSpace::Ordinary ? rules_.bankDivisor : 1;
-    return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, search, [&](uint32_t start) {
-        for (uint32_t i = 0; i < group.count; ++i)
-            if (FindConflict(file.all[start + i], group.first + i))
-                return true;
-        return false;
-    });
+    return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, search,
+                        [&](uint32_t start) { return !IsFree(group, file, start); });
+}
+
+// Where most of its registers find the values that they begin with, which then need no copies.
+uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const SFile& file, uint32_t limit)
+{
+    const auto wanted = [&](uint32_t i) {
+        const uint32_t original = ranges_.OriginalOf(group.first + i);
+        return original != CLiveRanges::kNone && places[original] != unplaced_ ? places[original] - i : limit;
+    };
+    uint32_t best = limit, mostCopies = 0;
+    for (uint32_t i = 0; i < group.count; ++i) {
+        const uint32_t start = wanted(i);
+        if (start > limit - group.count || (start - FirstStart(group)) % Stride(group) != 0)
+            continue;
+        uint32_t copies = 0;
+        for (uint32_t k = i; k < group.count; ++k)
+            copies += wanted(k) == start;
+        if (copies > mostCopies && IsFree(group, file, start)) {
+            mostCopies = copies;
+            best = start;
+        }
+    }
+    if (best != limit)
+        OXA::Place(group, places, best);
+    return best;
 }
 
 bool CRangePlacement::Place(const SRegisterGroup& group)
@@ -177,9 +206,11 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
     if (group.count > limit || places[group.End() - 1] != unplaced_)
         return false;
     const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
-    uint32_t place =
-        FindPlace(group, file, limit,
-                  {.start = old.value_or(file.start), .useBank = isOrdinary && !old && rules_.balancesBanks});
+    uint32_t place = old ? limit : PlaceWithOriginals(group, file, limit);
+    if (place == limit)
+        place = FindPlace(
+            group, file, limit,
+            {.start = old.value_or(file.start), .useBank = isOrdinary && !old && rules_.balancesBanks});
     if (place == limit && rules_.repacks && group.count > 1)
         place = Repack(group, file, limit);
     if (place == limit) {

@@ -84,6 +84,8 @@ private:
     void Leave(SFile& file, const SRegisterGroup& group);
     uint32_t FindPlace(const SRegisterGroup& group, const SFile& file, uint32_t limit,
                        const SRegisterSearch& search);
+    bool IsFree(const SRegisterGroup& group, const SFile& file, uint32_t start) const;
+    uint32_t PlaceWithOriginals(const SRegisterGroup& group, const SFile& file, uint32_t limit);
     bool Rotates() const;
     uint32_t Repack(const SRegisterGroup& group, SFile& file, uint32_t limit);
     bool CollectMoves(const SRegisterGroup& group, const SFile& file, uint32_t start, SMoves& others) const;
