@@ -52,12 +52,11 @@ public:
     // is never alive begins behind its end.
     int32_t FirstOf(uint32_t reg) const { return values_[classes.Find(reg)].first; }
     int32_t LastOf(uint32_t reg) const { return values_[classes.Find(reg)].last; }
-    // The register whose value it begins with, if both may be one.
-    uint32_t OriginalOf(uint32_t reg) const
+    // Null when it is never alive.
+    const Segment* FirstSegment(uint32_t reg) const
     {
         const uint32_t first = values_[classes.Find(reg)].alive;
-        const uint32_t original = first == kNone ? kNone : segments_[first].original;
-        return original == kNone ? kNone : classes.Find(original);
+        return first == kNone ? nullptr : &segments_[first];
     }
     template <class Visit>
     void ForEachSegment(uint32_t reg, Visit visit) const

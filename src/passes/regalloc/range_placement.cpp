@@ -17,8 +17,11 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     status_ = places.Resize(ranges_.registerCount);
     Merge(status_, spilled.Resize(ranges_.registerCount));
     Merge(status_, leaving.Resize(costs ? ranges_.registerCount : 0));
-    Merge(status_, ordinary_.all.Resize(rules_.registers));
-    Merge(status_, extra_.all.Resize(rules_.extraRegisters));
+    for (const auto& [file, registers] :
+         {std::pair(&ordinary_, rules_.registers), {&extra_, rules_.extraRegisters}}) {
+        Merge(status_, file->all.Resize(registers));
+        Merge(status_, file->last.Resize(registers));
+    }
     if (!Ok(status_))
         return status_;
     if (!PlaceFixedGroups()) {
@@ -130,6 +133,8 @@ void CRangePlacement::Occupy(SFile& file, uint32_t reg)
             place[kept++] = occupant;
     Merge(status_, place.Resize(kept));
     Merge(status_, place.PushBack({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}));
+    const CLiveRanges::Segment* const value = ranges_.FirstSegment(reg);
+    file.last[places[reg]] = value ? SOccupant{reg, value->first, value->last} : SOccupant{};
 }
 
 void CRangePlacement::Occupy(SFile& file, const SRegisterGroup& group)
@@ -149,6 +154,7 @@ void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
             std::swap(*gone, place.Back());
             place.PopBack();
         }
+        file.last[places[reg]] = {};
         places[reg] = unplaced_;
     }
 }
@@ -165,16 +171,25 @@ uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, const SFile& fi
                                     const SRegisterSearch& search)
 {
     const uint32_t bankDivisor = group.space == RegisterSpace::Ordinary ? rules_.bankDivisor : 1;
-    return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, search,
-                        [&](uint32_t start) { return !IsFree(group, file, start); });
+    // A new value lies nowhere where another one is alive, which spares a closer look at most places.
+    const CLiveRanges::Segment* const value = ranges_.FirstSegment(group.first);
+    const bool isNew = value && value->isWritten && value->original == CLiveRanges::kNone;
+    return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, search, [&](uint32_t start) {
+        const SOccupant& last = file.last[start];
+        return (isNew && value->first > last.first && value->first <= last.last) ||
+               !IsFree(group, file, start);
+    });
 }
 
 // Where most of its registers find the values that they begin with, which then need no copies.
 uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const SFile& file, uint32_t limit)
 {
     const auto wanted = [&](uint32_t i) {
-        const uint32_t original = ranges_.OriginalOf(group.first + i);
-        return original != CLiveRanges::kNone && places[original] != unplaced_ ? places[original] - i : limit;
+        const CLiveRanges::Segment* value = ranges_.FirstSegment(group.first + i);
+        if (!value || value->original == CLiveRanges::kNone)
+            return limit;
+        const uint32_t place = places[ranges_.classes.Find(value->original)];
+        return place != unplaced_ ? place - i : limit;
     };
     uint32_t best = limit, mostCopies = 0;
     for (uint32_t i = 0; i < group.count; ++i) {
@@ -376,6 +391,7 @@ void CRangePlacement::Spill(const SRegisterGroup& group, SFile& file)
             std::swap(*gone, place.Back());
             place.PopBack();
         }
+        file.last[places[reg]] = {};
         places[reg] = unplaced_;
     }
 }

@@ -44,15 +44,16 @@ private:
     // The registers that have this place, as far as they are still needed.
     struct SOccupant
     {
-        uint32_t reg;
-        int32_t first; // where it begins and ends to be needed
-        int32_t last;
+        uint32_t reg = 0;
+        int32_t first = 0; // where it begins and ends to be needed
+        int32_t last = 0;
     };
     using SPlace = Array<SOccupant>;
     struct SFile
     {
         Array<SPlace> all;
-        uint32_t start = 0; // of the next search
+        Array<SOccupant> last; // by place: who came last, while it has its first value
+        uint32_t start = 0;    // of the next search
     };
 
     // Groups that are in the way of another one, and their places.
