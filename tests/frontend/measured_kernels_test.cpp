@@ -454,9 +454,9 @@ TEST_P(MeasuredKernels, CountWhatTheirThreadsDo)
         CounterKind kind;
     };
     constexpr Counter kCounters[] = {
-        {0, CounterKind::GroupX},     {0, CounterKind::GroupY},      {0, CounterKind::GroupZ},
-        {4, CounterKind::Passage},    {9, CounterKind::ChannelMask}, {11, CounterKind::Time},
-        {11, CounterKind::UpperTime},
+        {0, CounterKind::GroupX},  {0, CounterKind::GroupY},      {0, CounterKind::GroupZ},
+        {4, CounterKind::Passage}, {9, CounterKind::ChannelMask}, {13, CounterKind::Passage},
+        {15, CounterKind::Time},   {15, CounterKind::UpperTime},
     };
     for (const ProfilingMode mode : {ProfilingMode::None, ProfilingMode::Threads, ProfilingMode::Counters,
                                      ProfilingMode::Accumulated, ProfilingMode::ComputeThreads}) {
@@ -484,7 +484,11 @@ TEST_P(MeasuredKernels, CountWhatTheirThreadsDo)
             If.NonZero r0.z
             StoreRaw u0.x = r0.y, r0.x
             EndIf
-            MoveInt r1.x = 0)");
+            CompareInt.Less r0.w = 1000, v0.x
+            If.NonZero r0.w
+            MoveInt r0.y = 0
+            EndIf
+            StoreRaw u0.x = r0.y, r0.x)");
         SShaderProfilingInfo records[] = {info, info};
         records[1].kernelName = "this";
         records[0].mode = ProfilingMode::Threads;
@@ -497,7 +501,7 @@ TEST_P(MeasuredKernels, CountWhatTheirThreadsDo)
         client.units.surfaces[kRecordCount] = Surface::Zeros(16);
         client.Run(groups);
         for (uint32_t i = 0; i < kLanes; ++i)
-            EXPECT_EQ(client.Buffer(0).Dword(i), i % 2 * kPasses);
+            EXPECT_EQ(client.Buffer(0).Dword(i), kPasses);
 
         const uint32_t threads = kLanes / client.width;
         const uint32_t count = client.units.surfaces[kRecordCount].Dword(0);
@@ -516,10 +520,10 @@ TEST_P(MeasuredKernels, CountWhatTheirThreadsDo)
                     return isShort ? record[3 + counter / 2] >> counter % 2 * 16 & 0xFFFF
                                    : record[4 + counter];
                 };
-                EXPECT_THAT((std::array{at(0), at(1), at(2), at(3), at(4)}),
-                            testing::ElementsAre(x, 0, z, kPasses, isShort ? mask & 0xFFFF : mask));
-                EXPECT_GT(at(5), 0u);
-                EXPECT_GT(at(6), at(5));
+                EXPECT_THAT((std::array{at(0), at(1), at(2), at(3), at(4), at(5)}),
+                            testing::ElementsAre(x, 0, z, kPasses, isShort ? mask & 0xFFFF : mask, 0));
+                EXPECT_GT(at(6), 0u);
+                EXPECT_GT(at(7), at(6));
             }
         }
     }

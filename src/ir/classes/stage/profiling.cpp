@@ -35,23 +35,38 @@ struct Field
     NativeType type = NativeType::U32; // that all elements are counted in
 };
 
-constexpr Field kThreadsStart[] = {{4, From::Time, 0, 2}, {0, From::RecordNumber}};
+// clang-format off
+constexpr Field kThreadsStart[] = {
+    {4, From::Time, 0, 2},
+    {0, From::RecordNumber},
+};
 constexpr Field kThreadsEnd[] = {
-    {0, From::Record, 4, 2}, {4, From::Time, 0, 2},
-    {2, From::Width},        {11, From::Time, 8, 1, NativeType::U8}, // whether the counter stopped in between
-    {3, From::Tag},          {6, From::State, 2},
-    {7, From::State, 0},
+    {0,  From::Record, 4, 2},
+    {4,  From::Time, 0, 2},
+    {2,  From::Width},
+    {11, From::Time, 8, 1, NativeType::U8}, // whether the counter stopped in between
+    {3,  From::Tag},
+    {6,  From::State, 2},
+    {7,  From::State, 0},
 };
 
-constexpr Field kCountersStart[] = {{0, From::RecordNumber}, {1, From::Time}};
+constexpr Field kCountersStart[] = {
+    {0, From::RecordNumber},
+    {1, From::Time},
+};
 constexpr Field kCountersEnd[] = {
     {0, From::Identification},
-    {4, From::Time, 0, 1, NativeType::U16},
+    {4, From::Time,  0, 1, NativeType::U16},
     {5, From::State, 0, 1, NativeType::U16},
 };
 
+// Times add up from dwords 1 and 3 on: see CCounterCode.
 constexpr Field kAccumulatedStart[] = {
-    {0, From::RecordNumber}, {2, From::Time}, {1, From::Record, 2}, {3, From::Time, 3}};
+    {0, From::RecordNumber},
+    {2, From::Time},
+    {1, From::Record, 2},
+    {3, From::Time, 3},
+};
 constexpr Field kAccumulatedEnd[] = {
     {0, From::Identification},
     {2, From::State, 0, 1, NativeType::U16},
@@ -59,13 +74,20 @@ constexpr Field kAccumulatedEnd[] = {
     {3, From::Time},
 };
 
-constexpr Field kComputeStart[] = {{3, From::Header, 1},
-                                   {4, From::Header, 6},
-                                   {5, From::Header, 7},
-                                   {1, From::Time},
-                                   {0, From::RecordNumber}};
+constexpr Field kComputeStart[] = {
+    {3, From::Header, 1},
+    {4, From::Header, 6},
+    {5, From::Header, 7},
+    {1, From::Time},
+    {0, From::RecordNumber},
+};
 constexpr Field kComputeEnd[] = {
-    {0, From::Identification}, {2, From::Time}, {6, From::State, 2}, {7, From::State, 0}};
+    {0, From::Identification},
+    {2, From::Time},
+    {6, From::State, 2},
+    {7, From::State, 0},
+};
+// clang-format on
 
 struct RecordStep
 {
