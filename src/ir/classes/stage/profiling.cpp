@@ -158,8 +158,8 @@ public:
             Mark(ProfilingMark::kStart);
     }
 
-    // Each message writes one register, channel by channel. Threads wait for nothing, so the first one ever
-    // writes the header that some clients want.
+    // Each message writes one register, channel by channel. Where the client wants a header in front of all
+    // records, the thread with the first one writes that, too.
     void End(std::span<const Field> fields)
     {
         constexpr uint32_t kDwords = 8; // of a register
