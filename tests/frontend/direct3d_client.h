@@ -49,6 +49,15 @@ inline SBindingTableLayout Direct3DLayout()
     return layout;
 }
 
+// What measured kernels write, where there are some records already.
+inline void PutThreadRecords(std::map<unsigned, Surface>& surfaces, uint32_t records = 0)
+{
+    constexpr uint32_t kRoom = 1000; // dwords
+    surfaces[kThreadRecords] = Surface::Structured(std::vector<uint32_t>(kRoom), 4);
+    surfaces[kThreadRecords].counter = records;
+    surfaces[kRecordCount] = Surface::Buffer({records, 0, 0, 0});
+}
+
 // Threads of vertex kernels, as their records say, and what kernels of any stage find in buffers.
 class Direct3DThreads
 {
@@ -173,11 +182,12 @@ public:
     CShaderCompiler* compiler = nullptr;
     SCompilerOutputCommon* output = nullptr; // of a vertex shader
 
-    bool CompileVertexShader(const uint32_t* program, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
+    bool CompileVertexShader(const uint32_t* program, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default,
+                             const SShaderProfilingInfo* profiling = nullptr)
     {
         functions.deleteVertexOutput(&output);
         const bool isCompiled =
-            functions.compileVertexShader(compiler, program, nullptr, nullptr, level, nullptr, &output);
+            functions.compileVertexShader(compiler, program, nullptr, profiling, level, nullptr, &output);
         EXPECT_EQ(isCompiled, output != nullptr);
         return isCompiled;
     }

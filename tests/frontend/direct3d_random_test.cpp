@@ -3,6 +3,7 @@
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "device/compiler.h"
+#include "device/profiling_info.h"
 #include "frontend/d3d10/translator.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/geometry_thread.h"
@@ -38,14 +39,28 @@ struct Target
     OPTIMIZER_LEVEL level;
     SIMD_LEVEL widths = SIMD_LEVEL::All; // pixels
     uint16_t revision = 5;               // the first chips run some programs for one object at a time
+    ProfilingMode measured = ProfilingMode::None;
 };
-constexpr Target kTargets[] = {{RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},
-                               {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 0},
-                               {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::NoSimd8},
-                               {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full},
-                               {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default},
-                               {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Default},
-                               {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::NoSimd8}};
+constexpr Target kTargets[] = {
+    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},
+    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 0},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::NoSimd8},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full},
+    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default},
+    {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Default},
+    {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::NoSimd8},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, ProfilingMode::Accumulated},
+    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, ProfilingMode::Counters}};
+
+// Takes the time at many instructions.
+SShaderProfilingInfo ProfilingFor(const Target& target)
+{
+    SShaderProfilingInfo info = {};
+    info.mode = target.measured;
+    for (uint32_t& position : info.positions)
+        position = 2 * info.counterCount++;
+    return info;
+}
 
 Dwords SampleOf(float u, float v, float level)
 {
@@ -119,8 +134,10 @@ struct Pixels
         SCompilerOutputCommon* output = nullptr;
         SPixelOutputExtension* extension = nullptr;
         const SD3D10PixelByteTest* byteTest = nullptr;
-        if (!client.functions.compilePixelShader(client.compiler, program.bytecode.Tokens(), nullptr, nullptr,
-                                                 target.level, target.widths, &byteTest, &output, &extension))
+        const SShaderProfilingInfo profiling = ProfilingFor(target);
+        if (!client.functions.compilePixelShader(client.compiler, program.bytecode.Tokens(), nullptr,
+                                                 &profiling, target.level, target.widths, &byteTest, &output,
+                                                 &extension))
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
         std::ostringstream fault;
@@ -172,6 +189,7 @@ private:
         threads.covered = kCovered;
         threads.units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
         client.PutConstantBuffers(record.common, threads.units);
+        PutThreadRecords(threads.units.surfaces);
         Surface& memory = threads.units.surfaces[kFirstView + RandomBytecode::kView];
         memory = Surface::Zeros(32 * 4 * RandomBytecode::kSlots);
         const auto pixels = threads.Run(record, kernel, RowsOf(client.GatheredConstants(record.common)));
@@ -252,7 +270,9 @@ struct VerticesOfPrograms
         FillBuffers(client);
         client.inputs[0] = kInputs;
         client.textures[RandomBytecode::kTexture] = kTextureOfPrograms;
-        if (!client.CompileVertexShader(program.bytecode.Tokens(), target.level))
+        PutThreadRecords(client.surfaces);
+        const SShaderProfilingInfo profiling = ProfilingFor(target);
+        if (!client.CompileVertexShader(program.bytecode.Tokens(), target.level, &profiling))
             return "doesn't compile";
         const Vertices vertices = client.Run();
         std::ostringstream fault;
@@ -298,8 +318,9 @@ struct Triangles
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
+        const SShaderProfilingInfo profiling = ProfilingFor(target);
         if (!client.functions.compileGeometryShader(client.compiler, program.bytecode.Tokens(), nullptr,
-                                                    nullptr, target.level, &output))
+                                                    &profiling, target.level, &output))
             return "doesn't compile";
         GeometryThread thread(target.family,
                               *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
@@ -308,6 +329,7 @@ struct Triangles
         SharedUnits buffers;
         client.PutConstantBuffers(*output, buffers);
         thread.surfaces = buffers.surfaces;
+        PutThreadRecords(thread.surfaces);
         const std::vector<Emitted> objects = thread.Run();
         std::ostringstream fault;
         for (uint32_t i = 0; i < objects.size(); ++i) {

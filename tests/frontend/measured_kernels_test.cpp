@@ -26,10 +26,7 @@ struct Launch
     Launch(RenderCoreFamily family, const SShaderProfilingInfo* profiling)
         : client(family), profiling(profiling)
     {
-        // With room for some more.
-        surfaces[kThreadRecords] = Surface::Structured(std::vector<uint32_t>(1000), 4);
-        surfaces[kThreadRecords].counter = kOldRecords;
-        surfaces[kRecordCount] = Surface::Buffer({kOldRecords, 0, 0, 0});
+        PutThreadRecords(surfaces, kOldRecords);
     }
 
     Direct3DClient client;
@@ -432,8 +429,7 @@ TEST_P(MeasuredKernels, PutAHeaderInFront)
                 SShaderProfilingInfo info = Measure(mode);
                 info.hasHeader = 1;
                 Launch launch(GetParam(), &info);
-                launch.surfaces[kThreadRecords].counter = before;
-                launch.surfaces[kRecordCount] = Surface::Buffer({before, 0, 0, 0});
+                PutThreadRecords(launch.surfaces, before);
                 stage.run(launch);
                 const std::vector<uint32_t> records = launch.surfaces[kThreadRecords].Dwords();
                 const size_t size = DwordsOf(mode);
@@ -497,8 +493,7 @@ TEST_P(MeasuredKernels, CountWhatTheirThreadsDo)
 
         client.groupSize = {kLanes, 1, 1};
         client.Buffer(0) = Surface::Zeros(4 * kLanes);
-        client.units.surfaces[kThreadRecords] = Surface::Structured(std::vector<uint32_t>(4000), 4);
-        client.units.surfaces[kRecordCount] = Surface::Zeros(16);
+        PutThreadRecords(client.units.surfaces);
         client.Run(groups);
         for (uint32_t i = 0; i < kLanes; ++i)
             EXPECT_EQ(client.Buffer(0).Dword(i), kPasses);
