@@ -1,0 +1,254 @@
+// Random programs as compute kernels, whose items find their temporaries in a buffer and leave them there.
+#include "device/compiler.h"
+#include "frontend/kernel_client.h"
+#include "il/program.h"
+#include "semantic/random_program.h"
+#include "semantic/shader_program.h"
+#include "shared/environment.h"
+#include "shared/il_text.h"
+#include "shared/vec4_harness.h"
+
+#include <regex>
+#include <set>
+
+namespace OXA {
+namespace {
+
+using TestTools::ILInterpreter;
+using TestTools::KernelClient;
+using TestTools::ProgramGenerator;
+using TestTools::Statement;
+using TestTools::Surface;
+using Vector = ILInterpreter::Vector;
+
+constexpr uint32_t kItems = 37, kObjects = 5; // of which some have the same values
+constexpr uint32_t kFewRegisters = 40;        // for eight lanes
+constexpr uint32_t kInputs = 40, kOutputs = 60, kPlace = 90;
+
+// Kernels have neither inputs nor outputs of that kind.
+std::string WithoutStages(std::string text)
+{
+    const auto replace = [&text](char kind, uint32_t first) {
+        const std::regex reg(std::string("\\b") + kind + "([0-9]+)\\b");
+        std::string replaced;
+        std::smatch match;
+        while (std::regex_search(text, match, reg)) {
+            replaced += match.prefix().str() + "r" + std::to_string(first + std::stoul(match[1]));
+            text = match.suffix();
+        }
+        text = replaced + text;
+    };
+    replace('v', kInputs);
+    replace('o', kOutputs);
+    return text;
+}
+
+class Kernel
+{
+public:
+    explicit Kernel(const std::vector<Statement>& statements, uint32_t seed)
+        : text_(WithoutStages(ToText(statements))), seed_(seed)
+    {
+        const size_t end = std::min(text_.find("Label #"), text_.size());
+        main_ = text_.substr(0, end);
+        if (!main_.ends_with('\n'))
+            main_ += '\n';
+        functions_ = text_.substr(end);
+        isPossible_ &= TestTools::FailuresOf([&] { Interpret(); }).empty();
+    }
+    // What nobody can say or no kernel has.
+    bool IsPossible() const { return isPossible_; }
+    std::optional<uint32_t> inexactLine;
+
+    std::string Fault(RenderCoreFamily family, uint32_t width, OPTIMIZER_LEVEL level) const
+    {
+        std::string fault;
+        const std::string failures = TestTools::FailuresOf([&] { fault = Run(family, width, level); });
+        return failures.empty() ? fault : "what fails is\n" + failures + text_;
+    }
+
+private:
+    void Interpret()
+    {
+        const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+        TestTools::ParseIL(main_ + (functions_.empty() ? "" : "Return\n" + functions_), *program);
+        for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
+            const CShaderInstruction& il = *program->GetInstruction(i);
+            for (uint32_t d = 0; d < il.GetNumDestinations(); ++d) {
+                Add(il.GetDestinationRegister(d));
+                Add(il.GetDestinationIndirectRegister(d));
+            }
+            for (uint32_t s = 0; s < il.GetNumSources(); ++s) {
+                Add(il.GetSourceRegister(s));
+                Add(il.GetSourceIndirectRegister(s));
+            }
+            usesPredicate_ |= il.GetHeader().hasPredicate;
+        }
+        for (uint32_t object = 0; object < kObjects; ++object) {
+            ILInterpreter interpreter(*program);
+            for (const auto& reg : registers_)
+                interpreter.registers[reg] = ValueOf(reg, object);
+            if (usesPredicate_)
+                interpreter.registers[{ILRegister::Predicate, 0}] = {};
+            interpreter.Run();
+            if (interpreter.inexact)
+                inexactLine =
+                    *interpreter.inexact - (*interpreter.inexact >= std::ranges::count(main_, '\n'));
+            for (const auto& reg : registers_)
+                if (reg.kind == ILRegister::Temporary)
+                    results_[object].push_back(interpreter.registers[reg]);
+        }
+    }
+
+    std::string Run(RenderCoreFamily family, uint32_t width, OPTIMIZER_LEVEL level) const
+    {
+        KernelClient client(family);
+        client.level = level;
+        client.kernel->SetRequiredSimdWidth(width);
+        if (seed_ / 12 % 2 != 0) // most values go through memory
+            client.compiler->hardware.generalRegisters = kFewRegisters * std::min(width, 16u) / 8;
+        client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+        client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareTemporaryRegister(kPlace);
+        std::map<uint32_t, std::vector<uint32_t>> buffers;
+        for (const auto& reg : registers_) {
+            if (reg.kind == ILRegister::Constant) {
+                client.kernel->DeclareConstantRegister(reg.number);
+                client.constants[reg.number] = std::bit_cast<TestTools::Vec4>(ValueOf(reg, 0));
+            } else if (reg.kind == ILRegister::ConstantBuffer) {
+                if (reg.element == 0)
+                    client.kernel->DeclareConstantBuffer(reg.number);
+                for (const uint32_t value : ValueOf(reg, 0))
+                    buffers[reg.number].push_back(value);
+            } else if (reg.element == 0) {
+                client.kernel->DeclareTemporaryRegister(reg.number);
+            } else if (reg.element == 1) {
+                client.kernel->DeclareIndexedTemporaryArray(reg.number, TestTools::kArraySize);
+            }
+        }
+        client.Write(Whole());
+        if (client.Compile() != ErrorCode::Success)
+            return "no kernel for\n" + text_;
+        client.groupSize = {kItems, 1, 1};
+        const uint32_t firstBuffer = TestTools::PlainLayout()[SHADER_TYPE::Compute].firstConstantBuffer;
+        for (const auto& [number, contents] : buffers)
+            client.units.surfaces[firstBuffer + number] = Surface::Buffer(contents);
+        client.driverValues.resize(client.driverRegisters - 1); // nobody asks for addresses
+        std::vector<uint32_t> values;
+        for (uint32_t item = 0; item < kItems; ++item)
+            for (const auto& reg : registers_)
+                if (reg.kind == ILRegister::Temporary)
+                    for (const uint32_t value : ValueOf(reg, item % kObjects))
+                        values.push_back(value);
+        client.Buffer(0) = Surface::Buffer(values);
+        client.mayCopyUndefined = true;
+        client.Run({1, 1, 1});
+        uint32_t place = 0;
+        for (uint32_t item = 0; item < kItems; ++item)
+            for (uint32_t i = 0; i < results_[0].size(); ++i)
+                for (uint32_t c = 0; c < kChannelCount; ++c) {
+                    const uint32_t found = client.Buffer(0).Dword(place++),
+                                   expected = results_[item % kObjects][i][c];
+                    if (TestTools::FloatsApart(found, expected) != 0)
+                        return "register " + std::to_string(i) + "." + "xyzw"[c] + " of item " +
+                               std::to_string(item) + " is " + std::to_string(found) + " instead of " +
+                               std::to_string(expected) + " after\n" + text_;
+                }
+        return "";
+    }
+
+    template <class Token>
+    void Add(const Token& token)
+    {
+        const bool isArray =
+            token.kind == ILRegister::Temporary && (token.hasIndirect || token.hasIndirectOffset);
+        isPossible_ &= !isArray || token.number < kInputs;
+        if (isArray) {
+            for (uint32_t i = 0; i < TestTools::kArraySize; ++i)
+                registers_.insert({token.kind, token.number, 1 + i});
+        } else if (token.kind == ILRegister::Temporary || token.kind == ILRegister::Constant) {
+            registers_.insert({token.kind, token.number});
+        } else if (token.kind == ILRegister::Predicate) {
+            usesPredicate_ = true;
+        } else if (token.kind == ILRegister::ConstantBuffer) {
+            for (uint32_t i = 0; i <= TestTools::ShaderProgram::kBufferSize; ++i)
+                registers_.insert({token.kind, token.number, i});
+        }
+    }
+    Vector ValueOf(const ILInterpreter::Register& reg, uint32_t object) const
+    {
+        object = reg.kind == ILRegister::Temporary ? object : 0;
+        ILInterpreter::Register like = reg;
+        like.number = reg.number >= kOutputs  ? reg.number - kOutputs
+                      : reg.number >= kInputs ? reg.number - kInputs
+                                              : reg.number;
+        return TestTools::RandomValues(TestTools::kOperations[0], like,
+                                       {seed_ + reg.number + reg.element, object});
+    }
+    std::string Whole() const
+    {
+        std::string before, after;
+        const std::string place = "r" + std::to_string(kPlace) + ".x";
+        uint32_t count = 0;
+        const auto next = "AddInt " + place + " = " + place + ", 16\n";
+        for (const auto& reg : registers_)
+            if (reg.kind == ILRegister::Temporary) {
+                const std::string number = std::to_string(reg.number);
+                const std::string name = reg.element == 0
+                                             ? "r" + number
+                                             : "x" + number + "[" + std::to_string(reg.element - 1) + "]";
+                before += "LoadRaw " + name + " = " + place + ", u0\n" + next;
+                after += "StoreRaw u0 = " + place + ", " + name + "\n" + next;
+                ++count;
+            }
+        const std::string start =
+            "MultiplyAddUInt " + place + " = v0.x, " + std::to_string(16 * count) + ", 0\n";
+        return start + before + (usesPredicate_ ? "CompareInt.Less p0 = 1, 0\n" : "") + main_ + start +
+               after + (functions_.empty() ? "" : "Return\n" + functions_);
+    }
+
+    const std::string text_;
+    std::string main_, functions_;
+    const uint32_t seed_;
+    std::set<ILInterpreter::Register> registers_;
+    std::vector<Vector> results_[kObjects];
+    bool usesPredicate_ = false;
+    bool isPossible_ = true;
+};
+
+TEST(RandomKernels, ComputeWhatTheySay)
+{
+    const TestTools::ProgramRange programs(100);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+        std::vector<Statement> statements = ProgramGenerator(seed).Program();
+        while (std::optional<uint32_t> line = Kernel(statements, seed).inexactLine)
+            if (!RemoveLine(statements, *line))
+                break;
+        const Kernel kernel(statements, seed);
+        if (!kernel.IsPossible() || kernel.inexactLine)
+            continue;
+        const auto family =
+            static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+        const auto level = static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3);
+        for (const uint32_t width : {8, 16, 32}) {
+            std::string fault = kernel.Fault(family, width, level);
+            if (fault.empty())
+                continue;
+            Shrink(statements, [&] {
+                const Kernel smaller(statements, seed);
+                const std::string found =
+                    smaller.inexactLine || !smaller.IsPossible() ? "" : smaller.Fault(family, width, level);
+                const bool isSame = !found.empty() && (found[0] == 'n') == (fault[0] == 'n');
+                fault = isSame ? found : fault;
+                return isSame;
+            });
+            ADD_FAILURE() << "kernel " << seed << ", generation " << static_cast<int>(family) << ", width "
+                          << width << ", level " << static_cast<int>(level) << ": " << fault;
+            break;
+        }
+    }
+}
+
+} // namespace
+} // namespace OXA
