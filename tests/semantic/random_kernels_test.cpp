@@ -1,5 +1,6 @@
 // Random programs as compute kernels, whose items find their temporaries in a buffer and leave them there.
 #include "device/compiler.h"
+#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "il/program.h"
 #include "semantic/random_program.h"
@@ -107,6 +108,13 @@ private:
         client.kernel->SetRequiredSimdWidth(width);
         if (seed_ / 12 % 2 != 0) // most values go through memory
             client.compiler->hardware.generalRegisters = kFewRegisters * std::min(width, 16u) / 8;
+        const auto set = [&client](CompileControl control, uint32_t value) {
+            CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
+            EXPECT_TRUE(Ok(shader.SetCompileControl(static_cast<uint32_t>(control), value)));
+        };
+        const bool keepsFlow = seed_ / 24 % 2 != 0; // the kernel has the program's loops and calls
+        set(CompileControl::InlineFunctions, !keepsFlow);
+        set(CompileControl::UnrollLoops, !keepsFlow);
         client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
         client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
         client.kernel->DeclareUAVRaw(0, false);
@@ -248,6 +256,31 @@ TEST(RandomKernels, ComputeWhatTheySay)
             break;
         }
     }
+}
+
+// Flags that wait in registers come back for the half of the dispatch that reads them.
+TEST(RandomKernels, FindTheirFlagsAgain)
+{
+    const std::vector<Statement> program = {{R"(
+        And r11 = r5, 3
+        Switch r11.w
+        Case 0
+        CompareFloat.Less p0.zw = r0, r2
+        Default
+        Break
+        Case 2
+        UIntToDouble r8 = r5
+        Break
+        EndSwitch
+        If.Zero p0.y
+        DivideUInt r5, r6 = 15, r4
+        EndIf
+        (!p0) ExclusiveOr r4 = c4, c5)"}};
+    constexpr uint32_t kSeed = 151047; // few registers
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Full})
+            EXPECT_EQ(Kernel(program, kSeed).Fault(family, 32, level), "");
 }
 
 } // namespace
