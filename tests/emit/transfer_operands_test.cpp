@@ -150,6 +150,17 @@ TEST(TransferOperands, TellWhatMessagesRead)
     EXPECT_FALSE(address(*block).memory || address(*block).index);
 }
 
+// Their results reach into the channels of others, with a mask or without.
+TEST(TransferOperands, WriteForAllWhatOneChannelHas)
+{
+    const IRHome home;
+    for (const IROpcode opcode : {FirstEnabledChannel, ChannelRead}) {
+        const auto ir = CreateInstruction(home, opcode, 8, {});
+        ir->noMask = false;
+        EXPECT_EQ(ir->GetDestinationFootprint(0, 0), Footprint::kWhole);
+    }
+}
+
 TEST(TransferOperands, TellWhichChannelsASplitWrites)
 {
     const IRHome home;

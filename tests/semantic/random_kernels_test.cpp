@@ -7,6 +7,7 @@
 #include "semantic/shader_program.h"
 #include "shared/environment.h"
 #include "shared/il_text.h"
+#include "shared/kernel/decode.h"
 #include "shared/vec4_harness.h"
 
 #include <regex>
@@ -161,7 +162,8 @@ private:
                     if (TestTools::FloatsApart(found, expected) != 0)
                         return "register " + std::to_string(i) + "." + "xyzw"[c] + " of item " +
                                std::to_string(item) + " is " + std::to_string(found) + " instead of " +
-                               std::to_string(expected) + " after\n" + text_;
+                               std::to_string(expected) + " after\n" + text_ + "\n" +
+                               TestTools::Disassemble(client.code, static_cast<TestTools::Family>(family));
                 }
         return "";
     }

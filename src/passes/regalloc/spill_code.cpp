@@ -31,9 +31,10 @@ uint32_t PlacesOf(ScratchData data) { return data == ScratchData::WideWords ? 2 
 bool WritesAllChannels(const CIRInstruction& ir)
 {
     using enum IROpcode;
-    constexpr IROpcode kBlockReads[] = {BoundBlockRead, BoundBlockReadPrologue, BoundBlockReadIndexed,
-                                        AddressBlockRead, AddressBlockReadIndexed};
-    return ir.noMask || std::ranges::find(kBlockReads, ir.opcode) != std::end(kBlockReads);
+    constexpr IROpcode kAlways[] = {BoundBlockRead,   BoundBlockReadPrologue,  BoundBlockReadIndexed,
+                                    AddressBlockRead, AddressBlockReadIndexed, FirstEnabledChannel,
+                                    ChannelRead};
+    return ir.noMask || std::ranges::find(kAlways, ir.opcode) != std::end(kAlways);
 }
 
 // Calls visit(first, count, type) for each run that moves as one kind of data.

@@ -112,6 +112,8 @@ uint32_t CIRTransfer::GetDestinationFootprint(uint32_t destination, uint32_t par
         if (width == 16 && DestinationCount() == 2)
             return Footprint::kQuarter + 2 * destination + (part & 1);
         return root;
+    case FirstEnabledChannel: // which look at all channels, whichever run them
+    case ChannelRead:
     case FlagLoadWord:
     case FlagLoadWordOrNot:
     case KeepAlive:
