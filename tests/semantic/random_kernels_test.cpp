@@ -231,7 +231,7 @@ TEST(RandomKernels, ComputeWhatTheySay)
 {
     const TestTools::ProgramRange programs(100);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
-        std::vector<Statement> statements = ProgramGenerator(seed).Program();
+        std::vector<Statement> statements = ProgramGenerator(seed, seed % 5 == 0).Program();
         while (std::optional<uint32_t> line = Kernel(statements, seed).inexactLine)
             if (!RemoveLine(statements, *line))
                 break;
@@ -283,6 +283,16 @@ TEST(RandomKernels, FindTheirFlagsAgain)
          {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
         for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Full})
             EXPECT_EQ(Kernel(program, kSeed).Fault(family, 32, level), "");
+}
+
+// Halves may be copied into whole registers for some channels only.
+TEST(RandomKernels, CopyHalvesForSomeChannels)
+{
+    for (const char* text : {"(!p0) MoveFloat half r0 = r2", "(!p0.y) CrossProduct half r0 = 0.5, r2"})
+        for (const RenderCoreFamily family :
+             {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+            for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Full})
+                EXPECT_EQ(Kernel({{text}}, 1).Fault(family, 8, level), "");
 }
 
 } // namespace

@@ -72,7 +72,11 @@ std::optional<Vec4Constant> FindScalarConstant(const CIRInstruction& ir, uint32_
     const std::optional<SIRConstant> constant = FindSourceConstant(operand, type, constants);
     if (!constant || Is64Bit(type))
         return std::nullopt;
-    return Vec4Constant{1, {Extended(constant->value, type, operand.packing)}};
+    // Who reads the bits of a float gets all 32 of them, whatever its precision.
+    const bool readsBitsOfFloat = operand.IsRegister() && constant->isFloat && !IsFloat(type);
+    const uint32_t value =
+        readsBitsOfFloat ? Extended(constant->value, IRDataType::F32, operand.packing) : constant->value;
+    return Vec4Constant{1, {Extended(value, type, readsBitsOfFloat ? Packing::Dword : operand.packing)}};
 }
 
 } // namespace OXA
