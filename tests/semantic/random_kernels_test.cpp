@@ -6,11 +6,12 @@
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 #include "shared/environment.h"
+#include "shared/failures.h"
 #include "shared/il_text.h"
 #include "shared/kernel/decode.h"
 #include "shared/vec4_harness.h"
 
-#include <regex>
+#include <cctype>
 #include <set>
 
 namespace OXA {
@@ -28,21 +29,23 @@ constexpr uint32_t kFewRegisters = 40;        // for eight lanes
 constexpr uint32_t kInputs = 40, kOutputs = 60, kPlace = 90;
 
 // Kernels have neither inputs nor outputs of that kind.
-std::string WithoutStages(std::string text)
+std::string WithoutStages(const std::string& text)
 {
-    const auto replace = [&text](char kind, uint32_t first) {
-        const std::regex reg(std::string("\\b") + kind + "([0-9]+)\\b");
-        std::string replaced;
-        std::smatch match;
-        while (std::regex_search(text, match, reg)) {
-            replaced += match.prefix().str() + "r" + std::to_string(first + std::stoul(match[1]));
-            text = match.suffix();
-        }
-        text = replaced + text;
-    };
-    replace('v', kInputs);
-    replace('o', kOutputs);
-    return text;
+    const auto isPartOfWord = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; };
+    std::string replaced;
+    for (size_t at = 0, end; at < text.size(); at = end) {
+        end = at;
+        while (end < text.size() && isPartOfWord(text[end]))
+            ++end;
+        const std::string word = text.substr(at, end - at);
+        const bool isInput = word.starts_with('v'), isOutput = word.starts_with('o');
+        if ((isInput || isOutput) && word.size() > 1 &&
+            word.find_first_not_of("0123456789", 1) == std::string::npos)
+            replaced += "r" + std::to_string((isInput ? kInputs : kOutputs) + std::stoul(word.substr(1)));
+        else
+            replaced += end != at ? word : std::string(1, text[end++]);
+    }
+    return replaced;
 }
 
 class Kernel

@@ -285,24 +285,6 @@ void SetControls(CShader& shader, const CompileTarget& target)
 
 } // namespace
 
-std::string FailuresOf(const std::function<void()>& test)
-{
-    testing::TestPartResultArray failures;
-    std::string text;
-    {
-        const testing::ScopedFakeTestPartResultReporter reporter(
-            testing::ScopedFakeTestPartResultReporter::INTERCEPT_ONLY_CURRENT_THREAD, &failures);
-        try {
-            test();
-        } catch (const std::exception& error) {
-            text = std::string(error.what()) + "\n";
-        }
-    }
-    for (int i = 0; i < failures.size(); ++i)
-        text += failures.GetTestPartResult(i).message() + std::string("\n");
-    return text;
-}
-
 ShaderProgram::ShaderProgram(const std::string& text, const Fill& fill, SHADER_TYPE stage)
     : isPixel_(stage == SHADER_TYPE::Pixel), objects_(isPixel_ ? 4 : 2)
 {

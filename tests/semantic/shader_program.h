@@ -23,9 +23,6 @@ namespace OXA::TestTools {
 class PixelClient;
 class ProgramCompile;
 
-// What fails in a test, as text.
-std::string FailuresOf(const std::function<void()>& test);
-
 // Of each array's elements, these have values that a program knows.
 constexpr uint32_t kArraySize = 4;
 constexpr uint32_t kTooLargeForRegisters = 100;
