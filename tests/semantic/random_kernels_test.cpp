@@ -3,6 +3,7 @@
 #include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "il/program.h"
+#include "ilrewrite/registers.h"
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 #include "shared/environment.h"
@@ -87,6 +88,8 @@ private:
                 Add(il.GetSourceRegister(s));
                 Add(il.GetSourceIndirectRegister(s));
             }
+            if (const uint32_t* array = FindArrayAccessedAsMemory(il))
+                AddArray(*array);
             usesPredicate_ |= il.GetHeader().hasPredicate;
         }
         for (uint32_t object = 0; object < kObjects; ++object) {
@@ -176,10 +179,8 @@ private:
     {
         const bool isArray =
             token.kind == ILRegister::Temporary && (token.hasIndirect || token.hasIndirectOffset);
-        isPossible_ &= !isArray || token.number < kInputs;
         if (isArray) {
-            for (uint32_t i = 0; i < TestTools::kArraySize; ++i)
-                registers_.insert({token.kind, token.number, 1 + i});
+            AddArray(token.number);
         } else if (token.kind == ILRegister::Temporary || token.kind == ILRegister::Constant) {
             registers_.insert({token.kind, token.number});
         } else if (token.kind == ILRegister::Predicate) {
@@ -188,6 +189,12 @@ private:
             for (uint32_t i = 0; i <= TestTools::ShaderProgram::kBufferSize; ++i)
                 registers_.insert({token.kind, token.number, i});
         }
+    }
+    void AddArray(uint32_t number)
+    {
+        isPossible_ &= number < kInputs;
+        for (uint32_t i = 0; i < TestTools::kArraySize; ++i)
+            registers_.insert({ILRegister::Temporary, number, 1 + i});
     }
     Vector ValueOf(const ILInterpreter::Register& reg, uint32_t object) const
     {
