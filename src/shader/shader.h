@@ -18,6 +18,8 @@
 
 namespace OXA {
 
+class ByteReader;
+class ByteWriter;
 class CShaderCompiler;
 
 class CShader : public RefCounted
@@ -75,6 +77,12 @@ public:
     virtual ErrorCode BeginSourceInstruction();
     // For programs that come complete: positions count their instructions.
     ErrorCode InsertInstrumentationMarkers();
+
+    // --- shader_stream.cpp: the stored form of vertex, geometry and pixel shaders that nobody has compiled
+    // yet. A writer without room counts the bytes.
+    ErrorCode Store(ByteWriter& bytes) const;
+    // Into a shader of the same stage and version that declares nothing yet. What fails leaves a part behind.
+    ErrorCode Restore(ByteReader& bytes);
 
     // --- validation.cpp, analysis.cpp: the first and the last step of the program's preparation.
     // Checks every instruction and notes in the program what it uses.

@@ -26,9 +26,17 @@ public:
     void Write(const T& value)
     {
         static_assert(std::is_trivially_copyable_v<T>);
-        if (needed_ <= capacity_ && sizeof(T) <= capacity_ - needed_)
-            std::memcpy(buffer_ + needed_, &value, sizeof(T));
-        needed_ += sizeof(T);
+        if (void* const place = Claim(sizeof(T)))
+            std::memcpy(place, &value, sizeof(T));
+    }
+
+    // For whoever writes them on their own; null where there is no room for all.
+    void* Claim(size_t bytes)
+    {
+        void* const place =
+            needed_ <= capacity_ && bytes <= capacity_ - needed_ ? buffer_ + needed_ : nullptr;
+        needed_ += bytes;
+        return place;
     }
 
     size_t Needed() const { return needed_; }
@@ -67,6 +75,13 @@ public:
     }
 
     size_t Left() const { return left_; }
+    const uint8_t* Rest() const { return at_; }
+    // What somebody has read on their own.
+    void Skip(size_t bytes)
+    {
+        at_ += bytes;
+        left_ -= bytes;
+    }
     // Whether everything asked for was there.
     bool IsWhole() const { return whole_; }
 
