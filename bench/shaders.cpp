@@ -4,7 +4,11 @@
 #include "frontend/direct3d_client.h"
 #include "frontend/vertex_client.h"
 
+#include <algorithm>
 #include <array>
+#include <cstring>
+#include <fstream>
+#include <iterator>
 #include <span>
 #include <tuple>
 #include <vector>
@@ -532,8 +536,8 @@ BytecodeProgram MakeBytecode(const ShaderSpec& spec)
 class Direct3DShader : public BenchShader
 {
 public:
-    explicit Direct3DShader(const ShaderSpec& spec)
-        : stage_(spec.stage), client_(spec.family), program_(MakeBytecode(spec))
+    Direct3DShader(Stage stage, RenderCoreFamily family, TokenList tokens)
+        : stage_(stage), client_(family), tokens_(std::move(tokens))
     {
     }
 
@@ -541,7 +545,7 @@ public:
     {
         const SD3D10CompilerFunctions& functions = client_.functions;
         SCompilerOutputCommon* output = nullptr;
-        const uint32_t* const tokens = program_.Tokens();
+        const uint32_t* const tokens = tokens_.data();
         const auto compile = [&](auto entry, auto remove, auto... more) {
             const bool isCompiled =
                 entry(client_.compiler, tokens, nullptr, nullptr, level, more..., &output);
@@ -572,15 +576,20 @@ public:
 private:
     const Stage stage_;
     Direct3DClient client_;
-    BytecodeProgram program_;
+    const TokenList tokens_;
 };
 
 } // namespace
 
 std::unique_ptr<BenchShader> MakeShader(const ShaderSpec& spec)
 {
-    if (spec.api == Api::Direct3D)
-        return HasFunctions(spec.shape) ? nullptr : std::make_unique<Direct3DShader>(spec);
+    if (spec.api == Api::Direct3D) {
+        if (HasFunctions(spec.shape))
+            return nullptr;
+        BytecodeProgram program = MakeBytecode(spec);
+        program.Tokens(); // notes the length
+        return std::make_unique<Direct3DShader>(spec.stage, spec.family, program.Words());
+    }
     switch (spec.stage) {
     case Stage::Vertex:
         return std::make_unique<OpenGLShader<VertexEntries>>(spec);
@@ -594,6 +603,28 @@ std::unique_ptr<BenchShader> MakeShader(const ShaderSpec& spec)
         return std::make_unique<OpenGLShader<PixelEntries>>(spec);
     case Stage::Compute:
         return std::make_unique<OpenGLShader<ComputeEntries>>(spec);
+    }
+    return nullptr;
+}
+
+std::unique_ptr<BenchShader> LoadShader(const std::string& file, RenderCoreFamily family)
+{
+    std::ifstream stream(file, std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
+    for (const char* chunk : {"SHDR", "SHEX"}) {
+        const size_t start = bytes.find(chunk);
+        uint32_t size = 0;
+        if (start == std::string::npos || start + 8 > bytes.size())
+            continue;
+        std::memcpy(&size, &bytes[start + 4], sizeof size);
+        if (size < 8 || size > bytes.size() - start - 8)
+            continue;
+        TokenList tokens(size / sizeof(uint32_t));
+        std::memcpy(tokens.data(), &bytes[start + 8], tokens.size() * sizeof(uint32_t));
+        const auto* const type = std::ranges::find(kProgramTypes, static_cast<ProgramType>(tokens[0] >> 16));
+        if (type != std::end(kProgramTypes))
+            return std::make_unique<Direct3DShader>(static_cast<Stage>(type - kProgramTypes), family,
+                                                    std::move(tokens));
     }
     return nullptr;
 }

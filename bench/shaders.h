@@ -63,7 +63,9 @@ public:
     virtual bool Compile(OPTIMIZER_LEVEL level) = 0;
 };
 
-// Null when a client refuses the program.
+// Null for a shape that the client doesn't have.
 std::unique_ptr<BenchShader> MakeShader(const ShaderSpec& spec);
+// Bytecode in its container, as the compiler of Direct3D 10 and 11 writes it. Null for other files.
+std::unique_ptr<BenchShader> LoadShader(const std::string& file, RenderCoreFamily family);
 
 } // namespace OXA::Bench

@@ -29,11 +29,13 @@ struct SThreadGroup
     bool swapsXAndY = false;
 };
 
-// Sees the program after every step that ran. For tests and for looking into a compile.
+// Sees the program after every step that ran, and may leave steps out. For tests and for looking into a
+// compile.
 class IPipelineObserver
 {
 public:
     virtual ~IPipelineObserver() = default;
+    virtual bool MayRun(const char*) { return true; }
     virtual void AfterStep(const char* step, const CIRProgram& program) = 0;
 };
 
@@ -49,7 +51,7 @@ struct SPipelineRequest
 
     // --- What stages add.
     SThreadGroup* threadGroup = nullptr;
-    uint32_t privateBytes = 0;         // that each lane has for its arrays
+    uint32_t privateBytes = 0;       // that each lane has for its arrays
     bool isPlainPixelShader = false; // writes one colour, as the program computes it
     bool savesForSimd16 = false;     // that compile goes on from this one's program
 

@@ -80,7 +80,7 @@ bool CPipelineRun::IsShortPixelShader() const
 
 bool CPipelineRun::RunStep(const SPipelineStep& step)
 {
-    if (!step.isWanted(*this))
+    if (!step.isWanted(*this) || (request.observer && !request.observer->MayRun(step.name)))
         return false;
     step.run(*this);
     if (request.observer && Ok(status))

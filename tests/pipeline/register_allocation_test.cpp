@@ -13,7 +13,12 @@ namespace {
 
 using testing::ElementsAre;
 
-struct Graph : CInterferenceGraph
+struct GraphMemory // outlives the graph
+{
+    CObjectAllocator pool;
+};
+
+struct Graph : GraphMemory, CInterferenceGraph
 {
     explicit Graph(uint32_t registers) : CInterferenceGraph(pool, registers)
     {
@@ -47,7 +52,6 @@ struct Graph : CInterferenceGraph
     }
 
     static constexpr uint32_t kUnplaced = 1000;
-    CObjectAllocator pool;
     Array<uint32_t> places;
 };
 

@@ -2,39 +2,44 @@
 #pragma once
 
 #include "support/arrays.h"
-#include "support/tree_bit_set_array.h"
+#include "support/object_pool.h"
 
 #include <bit>
 
 namespace OXA {
 
-// A plain square of bits is fastest. It grows with the square of the program, so long programs have trees.
+// Registers that are alive at the same time have numbers close to each other, but for a few that live long.
+// So the square of all bits is cut into small ones, of which only those exist that have edges. The space that
+// they take grows with the program, not with its square.
 class InterferenceRows
 {
 public:
+    InterferenceRows() = default;
+    InterferenceRows(const InterferenceRows&) = delete;
+    InterferenceRows& operator=(const InterferenceRows&) = delete;
+    ~InterferenceRows() { Free(); }
+
     // No edges; whatever there was is gone.
     ErrorCode Reset(CObjectAllocator& pool, uint32_t registers);
     void Clear();
 
     bool Test(uint32_t reg, uint32_t other) const
     {
-        return IsSquare() ? (Words(reg)[other / 64] >> (other % 64) & 1) != 0 : trees_[reg].TestBit(other);
+        const Square* square = Find(reg, other);
+        return square && (square->rows[reg % kSide] >> (other % kSide) & 1) != 0;
     }
     // Whether the register has neighbours from a number up to below another.
     bool TestRange(uint32_t reg, uint32_t from, uint32_t to) const;
+    // Without memory the pool says so, and the edge is left out.
     void Add(uint32_t reg, uint32_t other)
     {
-        if (IsSquare())
-            Words(reg)[other / 64] |= uint64_t{1} << (other % 64);
-        else
-            trees_[reg].SetBit(other);
+        if (Square* square = FindOrAdd(reg, other))
+            square->rows[reg % kSide] |= uint64_t{1} << (other % kSide);
     }
     void Remove(uint32_t reg, uint32_t other)
     {
-        if (IsSquare())
-            Words(reg)[other / 64] &= ~(uint64_t{1} << (other % 64));
-        else
-            trees_[reg].ClearBit(other);
+        if (Square* square = Find(reg, other))
+            square->rows[reg % kSide] &= ~(uint64_t{1} << (other % kSide));
     }
 
     // Every register becomes a neighbour of those in its row.
@@ -47,27 +52,69 @@ public:
     template <class Visit>
     void ForEachFrom(uint32_t reg, uint32_t from, Visit visit) const
     {
-        if (!IsSquare()) {
-            trees_[reg].ForEachFrom(from, visit);
-            return;
-        }
-        const uint64_t* words = Words(reg);
-        uint64_t mask = ~uint64_t{0} << (from % 64);
-        for (uint32_t i = from / 64; i < wordsPerRow_; ++i, mask = ~uint64_t{0})
-            for (uint64_t word = words[i] & mask; word != 0; word &= word - 1)
-                visit(i * 64 + static_cast<uint32_t>(std::countr_zero(word)));
+        ForEachSquareFrom(reg, from, [&](const Square& square, uint32_t first) {
+            uint64_t word = square.rows[reg % kSide];
+            if (first < from)
+                word &= ~uint64_t{0} << (from - first);
+            for (; word != 0; word &= word - 1)
+                visit(first + static_cast<uint32_t>(std::countr_zero(word)));
+        });
     }
 
 private:
-    static constexpr uint32_t kMostInSquare = 8192; // 8 MB
+    static constexpr uint32_t kSide = 64; // of a square in bits, and of a table in squares
+    static constexpr uint32_t kTableSide = kSide * kSide;
 
-    bool IsSquare() const { return trees_.Size() == 0; }
-    uint64_t* Words(uint32_t reg) const { return square_.Data() + size_t{reg} * wordsPerRow_; }
+    struct Square
+    {
+        uint64_t rows[kSide];
+    };
+    struct Table
+    {
+        uint64_t present[kSide]; // by row of squares
+        Square* squares[kSide][kSide];
+    };
 
+    Table*& TableOf(uint32_t reg, uint32_t other) const
+    {
+        return tables_[reg / kTableSide * tablesPerRow_ + other / kTableSide];
+    }
+    Square* Find(uint32_t reg, uint32_t other) const
+    {
+        const Table* table = TableOf(reg, other);
+        return table ? table->squares[reg / kSide % kSide][other / kSide % kSide] : nullptr;
+    }
+    Square* FindOrAdd(uint32_t reg, uint32_t other)
+    {
+        Square* square = Find(reg, other);
+        return square ? square : AddSquare(reg, other);
+    }
+    Square* AddSquare(uint32_t reg, uint32_t other);
+
+    // With the first number that each square has.
+    template <class Visit>
+    void ForEachSquareFrom(uint32_t reg, uint32_t from, Visit visit) const
+    {
+        const uint32_t row = reg / kSide % kSide;
+        for (uint32_t i = from / kTableSide; i < tablesPerRow_; ++i) {
+            const Table* table = TableOf(reg, i * kTableSide);
+            if (!table)
+                continue;
+            uint64_t present = table->present[row];
+            if (i == from / kTableSide)
+                present &= ~uint64_t{0} << (from / kSide % kSide);
+            for (; present != 0; present &= present - 1) {
+                const auto column = static_cast<uint32_t>(std::countr_zero(present));
+                visit(*table->squares[row][column], i * kTableSide + column * kSide);
+            }
+        }
+    }
+    void Free();
+
+    CObjectAllocator* pool_ = nullptr;
     uint32_t registers_ = 0;
-    uint32_t wordsPerRow_ = 0;
-    Array<uint64_t> square_;
-    CTreeBitSetArray trees_;
+    uint32_t tablesPerRow_ = 0;
+    Array<Table*> tables_;
 };
 
 } // namespace OXA
