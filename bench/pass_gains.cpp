@@ -1,7 +1,7 @@
 // What each pass gains for the time that it takes: how many instructions, registers and cycles more the
 // benchmark's shaders have without it.
 //
-//     bench_pass_gains [--length 300] [--family 3] [FILE ...]
+//     bench_pass_gains [--length 300] [--family 3] [--stage Pixel] [--shape Loops] [FILE ...]
 //
 // Files are shaders as the compiler of Direct3D leaves them, and take the place of the benchmark's own.
 // Cycles are those of the latency model, as if every block ran once.
@@ -158,15 +158,25 @@ namespace {
 using Bench::BenchShader;
 using Shaders = std::vector<std::unique_ptr<BenchShader>>;
 
-Shaders MakeShaders(uint32_t length, RenderCoreFamily family)
+struct Choice
+{
+    uint32_t length = 300;
+    RenderCoreFamily family = RenderCoreFamily::FamC;
+    std::string stage = {}, shape = {}; // all when empty
+};
+
+Shaders MakeShaders(const Choice& choice)
 {
     using namespace Bench;
+    const auto isWanted = [](const std::string& wanted, const char* name) {
+        return wanted.empty() || wanted == name;
+    };
     Shaders shaders;
-    for (const Stage stage :
-         {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry, Stage::Pixel, Stage::Compute})
-        for (const Shape shape :
-             {Shape::Straight, Shape::Branches, Shape::Loops, Shape::Textures, Shape::Arrays})
-            shaders.push_back(MakeShader({Api::OpenGL, stage, shape, length, family}));
+    for (uint32_t stage = 0; stage < std::size(kStageNames); ++stage)
+        for (uint32_t shape = 0; !HasFunctions(static_cast<Shape>(shape)); ++shape)
+            if (isWanted(choice.stage, kStageNames[stage]) && isWanted(choice.shape, kShapeNames[shape]))
+                shaders.push_back(MakeShader({Api::OpenGL, static_cast<Stage>(stage),
+                                              static_cast<Shape>(shape), choice.length, choice.family}));
     return shaders;
 }
 
@@ -243,22 +253,25 @@ int Run(const Shaders& shaders)
 int main(int count, char** arguments)
 {
     using namespace OXA;
-    uint32_t length = 300;
-    auto family = RenderCoreFamily::FamC;
+    Choice choice;
     std::vector<std::string> files;
     for (int i = 1; i < count; ++i) {
         const std::string argument = arguments[i];
         if (argument == "--length" && i + 1 < count)
-            length = static_cast<uint32_t>(std::atoi(arguments[++i]));
+            choice.length = static_cast<uint32_t>(std::atoi(arguments[++i]));
+        else if (argument == "--stage" && i + 1 < count)
+            choice.stage = arguments[++i];
+        else if (argument == "--shape" && i + 1 < count)
+            choice.shape = arguments[++i];
         else if (argument == "--family" && i + 1 < count)
-            family = static_cast<RenderCoreFamily>(static_cast<int>(RenderCoreFamily::FamA) +
-                                                   std::atoi(arguments[++i]) - 1);
+            choice.family = static_cast<RenderCoreFamily>(static_cast<int>(RenderCoreFamily::FamA) +
+                                                          std::atoi(arguments[++i]) - 1);
         else
             files.push_back(argument);
     }
     Shaders shaders;
     for (const std::string& file : files)
-        if (auto shader = Bench::LoadShader(file, family))
+        if (auto shader = Bench::LoadShader(file, choice.family))
             shaders.push_back(std::move(shader));
-    return Run(files.empty() ? MakeShaders(length, family) : std::move(shaders));
+    return Run(files.empty() ? MakeShaders(choice) : std::move(shaders));
 }

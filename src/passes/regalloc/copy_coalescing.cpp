@@ -20,7 +20,7 @@ enum CopyForm : uint8_t
 
 ErrorCode CCopyCoalescer::Run(const CIRProgram& program, bool& changed)
 {
-    changed = false;
+    joined = 0;
     ForEachBlock(program, [&](CBasicBlock& block) {
         if (isFirstWalk_ && !options_[CompileOption::CoalesceMessagesFreely])
             taken_.Clear();
@@ -28,12 +28,13 @@ ErrorCode CCopyCoalescer::Run(const CIRProgram& program, bool& changed)
             if (!Ok(status_))
                 return;
             if (ir.NeedsTiedSources() && !ir.IsCopyWithinClass(&groups_.classes))
-                changed |= Coalesce(ir) != 0;
+                joined += Coalesce(ir);
             if (IsIdle(ir))
                 block.RemoveInstruction(ir);
         }
     });
     isFirstWalk_ = false;
+    changed = joined != 0;
     return status_;
 }
 

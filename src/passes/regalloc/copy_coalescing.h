@@ -22,6 +22,7 @@ public:
     // One walk over the program. Copies that became idle are removed. True in changed when registers
     // became one.
     ErrorCode Run(const CIRProgram& program, bool& changed);
+    uint32_t joined = 0; // by the last walk
 
 private:
     bool IsIdle(const CIRInstruction& ir) const;

@@ -48,6 +48,7 @@ ErrorCode CGraphColoringRegisterPass::BuildInterferences(CInterferenceGraph& gra
 {
     // Copies that become idle make room for others, but soon there is little left to gain.
     constexpr uint32_t kMostWalks = 8;
+    const uint32_t few = graph.registerCount / 256;
     const SGroupRules rules{isVec4_, hasHalfRegisters_, budget_.simdWidth > 16};
     ErrorCode status = graph.Initialize();
     if (Ok(status))
@@ -66,6 +67,7 @@ ErrorCode CGraphColoringRegisterPass::BuildInterferences(CInterferenceGraph& gra
         changed = false;
         if (Ok(status) && round_ == 0 && IsOn(CompileOption::CoalesceCopies))
             status = coalescer.Run(program, changed);
+        changed &= coalescer.joined > few;
     }
     if (Ok(status))
         ForEachRegisterOperand(

@@ -6,6 +6,7 @@
 #include "support/bit_set.h"
 #include "support/sparse_set.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace OXA {
@@ -19,7 +20,7 @@ public:
     ErrorCode Initialize() override;
 
     // Most neighbours are found many times, so only one of the two gets to know the other at once.
-    void AddNeighbour(uint32_t reg, uint32_t other) { rows_.Add(reg, other); }
+    void AddNeighbour(uint32_t reg, uint32_t other) { rows_.Add(std::max(reg, other), std::min(reg, other)); }
     void CompleteInterferences() { rows_.CompletePairs(); }
     void ClearInterferences() { rows_.Clear(); }
     bool Interferes(uint32_t a, uint32_t b) const override;

@@ -75,11 +75,13 @@ void InterferenceRows::CompletePairs()
 {
     for (uint32_t reg = 0; reg < registers_; reg += kSide)
         ForEachSquareFrom(reg, 0, [&](const Square& square, uint32_t other) {
+            Square* opposite = other <= reg ? FindOrAdd(other, reg) : nullptr;
+            if (!opposite)
+                return;
             Square turned = square;
             Transpose(turned.rows);
-            if (Square* opposite = FindOrAdd(other, reg))
-                for (uint32_t i = 0; i < kSide; ++i)
-                    opposite->rows[i] |= turned.rows[i];
+            for (uint32_t i = 0; i < kSide; ++i)
+                opposite->rows[i] |= turned.rows[i];
         });
 }
 

@@ -42,7 +42,7 @@ public:
             square->rows[reg % kSide] &= ~(uint64_t{1} << (other % kSide));
     }
 
-    // Every register becomes a neighbour of those in its row.
+    // Every register becomes a neighbour of those below its number that are in its row.
     void CompletePairs();
 
     // The neighbours of one register become those of another.
