@@ -50,6 +50,15 @@ public:
         parameters_.push_back(parameter);
         bindings_.push_back({kind, count, firstRegister, space, entry});
     }
+    // All of space 0, from 0 on. The payload has where their states lie in memory.
+    void BindSamplers(uint32_t count)
+    {
+        ranges_.push_back({D3D12RangeType::Samplers, count, 0, 0, 0});
+        SD3D12RootParameter parameter = {
+            .type = SD3D12RootParameter::Type::DescriptorTable, .table = {}, .visibility = 0};
+        parameter.table = {1, &ranges_.back()};
+        parameters_.push_back(parameter);
+    }
     // By an address that the client puts into the payload.
     void BindAddress(SD3D12RootParameter::Type type, uint32_t reg)
     {

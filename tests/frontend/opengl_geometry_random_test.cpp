@@ -1,6 +1,9 @@
 // Random geometry programs. What each object emits, with its cuts, its streams and what the hardware reads of
 // every vertex, follows from the program's statements.
+//
+// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "frontend/geometry_client.h"
+#include "shared/environment.h"
 
 #include <random>
 
@@ -406,8 +409,9 @@ void RunProgram(uint32_t seed)
 
 TEST(OpenGLGeometryRandom, ObjectsEmitWhatTheirProgramSays)
 {
-    constexpr uint32_t kPrograms = 300;
-    for (uint32_t seed = 0; seed < kPrograms && !HasFailure(); ++seed)
+    const uint32_t first = TestTools::NumberFrom("FIRST", 0);
+    const uint32_t last = first + TestTools::NumberFrom("PROGRAMS", 300);
+    for (uint32_t seed = first; seed < last && !HasFailure(); ++seed)
         RunProgram(seed);
 }
 

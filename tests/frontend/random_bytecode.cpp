@@ -10,7 +10,7 @@ namespace {
 using enum OperandType;
 
 constexpr uint32_t kFirstInteger = 3, kNumbers = 3; // of each sort of register
-constexpr uint32_t kLane = 6, kScratch = 7, kCounters = 8;
+constexpr uint32_t kLane = 6, kScratch = 7, kCounters = 8, kFirstHalf = 12, kHalves = 2;
 constexpr float kBound = 64;
 constexpr uint32_t kDepth = 3, kFunctions = 2;
 
@@ -95,6 +95,16 @@ const Operation kIntegerOperations[] = {
      }},
 };
 
+// Two numbers of up to 64, in quarters, give one that 16 bits hold.
+const Operation kHalfOperations[] = {
+    {Opcode::Mov, 1, [](uint32_t a, uint32_t, uint32_t) { return U(F(a)); }},
+    {Opcode::Add, 2, [](uint32_t a, uint32_t b, uint32_t) { return U(F(a) + F(b)); }},
+    {Opcode::Min, 2, [](uint32_t a, uint32_t b, uint32_t) { return U(std::min(F(a), F(b))); }},
+    {Opcode::Max, 2, [](uint32_t a, uint32_t b, uint32_t) { return U(std::max(F(a), F(b))); }},
+    {Opcode::Frc, 1, [](uint32_t a, uint32_t, uint32_t) { return U(F(a) - std::floor(F(a))); }},
+    {Opcode::RoundNi, 1, [](uint32_t a, uint32_t, uint32_t) { return U(std::floor(F(a))); }},
+};
+
 // With two results.
 struct PairOperationRow
 {
@@ -149,7 +159,7 @@ TokenList ImmediateBits(const Dwords& values)
     return tokens;
 }
 
-constexpr uint32_t kIfNotZero = 1 << 18;
+constexpr uint32_t kIfNotZero = 1 << 18, kHalfPrecision = 1;
 
 template <class Visit>
 void ForEachLane(LaneMask lanes, Visit visit)
@@ -175,11 +185,15 @@ Dwords RandomBytecode::ConstantOf(uint32_t row)
     return bits;
 }
 
-void RandomBytecode::Declare(BytecodeProgram& program)
+void RandomBytecode::DeclareResources(BytecodeProgram& program)
 {
     program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 0, kRows)}, {.controls = 1 << 11});
     program.Add(Opcode::DclSampler, {MakeOperand(Sampler, 0, {kSampler})});
     program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {kTexture})}, {3 << 11, {}, {0x5555}});
+}
+
+void RandomBytecode::DeclareTemporaries(BytecodeProgram& program)
+{
     program.Add(Opcode::DclTemps, {}, {.words = {kRandomTemps}});
     program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, kRandomArray, 4}});
 }
@@ -190,29 +204,37 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     // Arrays begin with what nobody knows.
     for (uint32_t i = 0; i < kRandomArray; ++i)
         program.Add(Opcode::Mov, {Element(IndexableTemp, 0, i, Mask(15)), ImmediateBits({i, i, i, i})});
+    for (uint32_t i = 0; i < kHalves; ++i)
+        program.Add(Opcode::Mov,
+                    {Modified(Masked(Temp, kFirstHalf + i), 0, kHalfPrecision), Swizzled(Temp, i)});
     for (uint32_t i = 0; i < kFunctions; ++i)
         functions_.push_back(std::make_shared<LaneStep>());
     const LaneStep body = Block(0, statements);
     // Most of what the program computed leaves; the rest is what its statements wrote.
     const TokenList sum = Masked(Temp, kScratch, 7);
-    program.Add(Opcode::Xor, {sum, Swizzled(Temp, 3), Swizzled(Temp, 4)});
-    program.Add(Opcode::Xor,
-                {Masked(OperandType::Output, 1, 7), Swizzled(Temp, kScratch), Swizzled(Temp, 5)});
-    program.Add(Opcode::Add, {Masked(OperandType::Output, 0, 7), Swizzled(Temp, 0), Swizzled(Temp, 1)});
-    program.Add(Opcode::Mov, {Masked(OperandType::Output, 2, 7), Swizzled(Temp, 2)});
+    program.Add(Opcode::Add, {OutputAt(0, 7), Swizzled(Temp, 0), Swizzled(Temp, 1)});
+    if (setup_.outputs > 1) {
+        program.Add(Opcode::Xor, {sum, Swizzled(Temp, 3), Swizzled(Temp, 4)});
+        program.Add(Opcode::Xor, {OutputAt(1, 7), Swizzled(Temp, kScratch), Swizzled(Temp, 5)});
+    }
+    if (setup_.outputs > 2)
+        program.Add(Opcode::Mov, {OutputAt(2, 7), Swizzled(Temp, 2)});
     setup_.writeEnd(program);
     program.Add(Opcode::Ret);
     isInFunction_ = true;
     loops_ = kDepth;
-    for (uint32_t i = 0; i < kFunctions; ++i) {
+    for (uint32_t i = 0; i < kFunctions && setup_.hasFunctions; ++i) {
         program.Add(Opcode::Label, {MakeOperand(Label, 0, {i})});
         *functions_[i] = Block(kDepth - 1, 1 + Below(4));
         program.Add(Opcode::Ret);
     }
     return [body](LanesState& state, LaneMask lanes) {
-        for (LaneState& lane : state.lanes)
+        for (LaneState& lane : state.lanes) {
             for (uint32_t i = 0; i < kRandomArray; ++i)
                 lane.array[i].fill(i);
+            for (uint32_t i = 0; i < kHalves; ++i)
+                lane.temps[kFirstHalf + i] = lane.temps[i];
+        }
         body(state, lanes);
         ForEachLane(lanes & ~state.returned, [&](uint32_t i) {
             LaneState& lane = state.lanes[i];
@@ -226,6 +248,12 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
 }
 
 // --- Operands
+
+TokenList RandomBytecode::OutputAt(uint32_t number, uint32_t mask) const
+{
+    return setup_.hasOutputs ? Masked(OperandType::Output, setup_.firstOutput + number, mask)
+                             : Masked(Temp, kOutputTemps + number, mask);
+}
 
 RandomBytecode::Source RandomBytecode::Float(bool isExact)
 {
@@ -391,6 +419,49 @@ LaneStep RandomBytecode::IntegerOperation()
             values[c] = operation.compute(from[0][c], from[1][c], from[2][c]);
         }
         return values;
+    });
+}
+
+LaneStep RandomBytecode::HalfOperation()
+{
+    const uint32_t mask = 1 + Below(15), half = kFirstHalf + Below(kHalves), reg = Below(kNumbers);
+    const TokenList into = Modified(Masked(Temp, half, mask), 0, kHalfPrecision);
+    const uint32_t kind = Below(4);
+    if (kind == 0) { // there, or back
+        program_->Add(Opcode::Mov, {into, Swizzled(Temp, reg)});
+        return Store(half, mask, [=](const LaneState& lane) { return lane.temps[reg]; });
+    }
+    if (kind == 1) {
+        program_->Add(Opcode::Mov,
+                      {Masked(Temp, reg, mask), Modified(Swizzled(Temp, half), 0, kHalfPrecision)});
+        return Store(reg, mask, [=](const LaneState& lane) { return lane.temps[half]; });
+    }
+    const Operation& operation = kHalfOperations[Below(std::size(kHalfOperations))];
+    std::array<uint8_t, 2> swizzles;
+    std::array<uint32_t, 2> from, modifiers;
+    std::vector<TokenList> operands = {into};
+    for (uint32_t i = 0; i < operation.sources; ++i) {
+        swizzles[i] = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
+        from[i] = kFirstHalf + Below(kHalves);
+        modifiers[i] = Below(3) == 0 ? Below(4) : 0;
+        operands.push_back(Modified(Swizzled(Temp, from[i], swizzles[i]), modifiers[i], kHalfPrecision));
+    }
+    program_->Add(operation.opcode, operands);
+    const auto all = [](float number) { return Immediate(std::array{number, number, number, number}); };
+    const TokenList result = Modified(Swizzled(Temp, half), 0, kHalfPrecision);
+    program_->Add(Opcode::Min, {into, result, all(kBound)}).Add(Opcode::Max, {into, result, all(-kBound)});
+    return Store(half, mask, [=, &operation](const LaneState& lane) {
+        std::array<Dwords, 2> values{};
+        for (uint32_t i = 0; i < operation.sources; ++i)
+            for (uint32_t c = 0; c < 4; ++c) {
+                const float value = F(lane.temps[from[i]][swizzles[i] >> 2 * c & 3]);
+                const float positive = modifiers[i] & 2 ? std::abs(value) : value;
+                values[i][c] = U(modifiers[i] & 1 ? -positive : positive);
+            }
+        Dwords results;
+        for (uint32_t c = 0; c < 4; ++c)
+            results[c] = U(std::clamp(F(operation.compute(values[0][c], values[1][c], 0)), -kBound, kBound));
+        return results;
     });
 }
 
@@ -572,9 +643,9 @@ LaneStep RandomBytecode::Memory()
 
 LaneStep RandomBytecode::Output()
 {
-    const uint32_t output = Below(kRandomOutputs), mask = 1 + Below(15);
+    const uint32_t output = Below(setup_.outputs), mask = 1 + Below(15);
     const Source from = output == 1 ? Integer() : Float();
-    program_->Add(Opcode::Mov, {Masked(OperandType::Output, output, mask), from.token});
+    program_->Add(Opcode::Mov, {OutputAt(output, mask), from.token});
     return [=](LanesState& state, LaneMask lanes) {
         ForEachLane(lanes, [&](uint32_t i) {
             const Dwords values = from.read(state.lanes[i]);
@@ -601,12 +672,12 @@ LaneStep RandomBytecode::Block(uint32_t depth, uint32_t statements)
 
 LaneStep RandomBytecode::Statement(uint32_t depth)
 {
-    const uint32_t number = statements_++;
+    const uint32_t number = setup_.firstStatement + statements_++;
     const size_t start = program_->Words().size();
     const uint32_t kind = Below(depth < kDepth ? 24 : 18);
     LaneStep step;
     if (kind < 5)
-        step = FloatOperation();
+        step = Below(4) == 0 ? HalfOperation() : FloatOperation();
     else if (kind < 9)
         step = Below(5) == 0 ? PairOperation() : Below(6) == 0 ? DotProduct() : IntegerOperation();
     else if (kind < 11)
@@ -620,13 +691,13 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     else if (kind == 14)
         step = Array();
     else if (kind == 15)
-        step = setup_.hasQuads ? Memory() : Array();
+        step = setup_.hasMemory ? Memory() : Array();
     else if (kind == 16)
         step = Output();
     else if (kind == 17)
         step = Leave(depth);
     else if (kind < 21)
-        step = !isInFunction_ && Below(4) == 0 ? Call() : If(depth + 1);
+        step = setup_.hasFunctions && !isInFunction_ && Below(4) == 0 ? Call() : If(depth + 1);
     else if (kind == 21)
         step = Switch(depth + 1);
     else

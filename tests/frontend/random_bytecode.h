@@ -1,8 +1,9 @@
 // Random programs of Direct3D 10 and 11, and what they do: each statement comes with a step of an interpreter
 // that works on all lanes at once, as threads do.
 //
-// Registers 0 to 2 hold floats, which stay exact however their operations are ordered, and registers 3 to 5
-// integers. A statement may be left out, so that a failing test can look for the smallest program that fails.
+// Registers 0 to 2 hold floats, which stay exact however their operations are ordered, registers 3 to 5
+// integers, and registers 12 and 13 floats that 16 bits hold. A statement may be left out, so that a failing
+// test can look for the smallest program that fails.
 #pragma once
 
 #include "frontend/bytecode_program.h"
@@ -19,7 +20,7 @@ namespace OXA::TestTools {
 
 using Dwords = std::array<uint32_t, 4>;
 
-constexpr uint32_t kRandomTemps = 14, kRandomArray = 4, kRandomOutputs = 3;
+constexpr uint32_t kRandomTemps = 17, kRandomArray = 4, kRandomOutputs = 3;
 
 struct LaneState
 {
@@ -47,7 +48,12 @@ using LaneStep = std::function<void(LanesState&, LaneMask)>;
 
 struct RandomBytecodeSetup
 {
-    bool hasQuads = false; // lanes have neighbours, and may be discarded
+    bool hasQuads = false;  // lanes have neighbours, and may be discarded
+    bool hasMemory = false; // a view with some dwords for each lane
+    bool hasFunctions = true;
+    uint32_t firstStatement = 0; // of a program with several parts
+    uint32_t firstOutput = 0, outputs = kRandomOutputs;
+    bool hasOutputs = true; // others keep them in temporaries, from kOutputTemps on
     // What an operation reads from a texture at a place and a level.
     std::function<Dwords(float u, float v, float level)> sample;
     // What the stage does with the outputs in the end.
@@ -62,16 +68,19 @@ public:
     {
     }
 
-    static constexpr uint32_t kTexture = 2, kSampler = 1, kView = 1, kRows = 8;
+    static constexpr uint32_t kTexture = 2, kSampler = 2, kView = 1, kRows = 8;
     static constexpr uint32_t kSlots = 4; // dwords of memory for each lane
+    static constexpr uint32_t kOutputTemps = 14;
     static Dwords ConstantOf(uint32_t row);
 
-    // Behind the stage's own declarations.
-    void Declare(BytecodeProgram& program);
+    // Behind the stage's own declarations; the latter for each part of a program.
+    static void DeclareResources(BytecodeProgram& program);
+    static void DeclareTemporaries(BytecodeProgram& program);
     // Component w of temporary 6 has the number of the lane, and the others are free for the stage. Answers
     // what the statements do.
     LaneStep Write(BytecodeProgram& program, uint32_t statements);
-    uint32_t Statements() const { return statements_; }
+    // The number behind the last one.
+    uint32_t Statements() const { return setup_.firstStatement + statements_; }
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
 
 private:
@@ -82,6 +91,7 @@ private:
     };
 
     Source Float(bool isExact = false);
+    TokenList OutputAt(uint32_t number, uint32_t mask) const;
     // One operand of an instruction may choose a row of constants, and arithmetic may negate them.
     Source Integer(bool mayChoose = false, bool mayNegate = false);
     TokenList Condition(std::function<bool(const LaneState&)>& isMet, uint32_t& test);
@@ -90,6 +100,7 @@ private:
     LaneStep Statement(uint32_t depth);
     LaneStep FloatOperation();
     LaneStep IntegerOperation();
+    LaneStep HalfOperation();
     LaneStep PairOperation();
     LaneStep DotProduct();
     LaneStep Comparison();
