@@ -162,6 +162,57 @@ const std::vector<Operation> kOperations = {
     {Op::Power, kFloats, 100, 0.5f},
 };
 
+const std::vector<Operation> kLongSums = {{Op::AddInt64, kIntegers},
+                                          {Op::SubtractUInt64, kIntegers},
+                                          {Op::CompareInt64, kIntegers},
+                                          {Op::CompareUInt64, kIntegers}};
+const std::vector<Operation> kLongOperations = {
+    {Op::AddInt64, kIntegers},
+    {Op::SubtractUInt64, kIntegers},
+    {Op::AddUInt64, kIntegers},
+    {Op::MoveInt64, kIntegers},
+    {Op::SelectInt64, kIntegers},
+    {Op::MaximumInt64, kIntegers},
+    {Op::MinimumInt64, kIntegers},
+    {Op::MaximumUInt64, kIntegers},
+    {Op::MinimumUInt64, kIntegers},
+    {Op::And64, kIntegers},
+    {Op::Or64, kIntegers},
+    {Op::ExclusiveOr64, kIntegers},
+    {Op::Not64, kIntegers},
+    {Op::ShiftLeft64, kIntegers},
+    {Op::ShiftRightLogical64, kIntegers},
+    {Op::CompareInt64, kIntegers},
+    {Op::ShiftRightArithmetic64, kIntegers},
+    {Op::CompareUInt64, kIntegers},
+    {Op::IntToInt64, kIntegers},
+    {Op::UIntToInt64, kIntegers},
+    {Op::IntToUInt64, kIntegers},
+    {Op::UIntToUInt64, kIntegers},
+    {Op::Int16ToInt64, kIntegers},
+    {Op::UInt16ToInt64, kIntegers},
+    {Op::Int8ToInt64, kIntegers},
+    {Op::UInt8ToUInt64, kIntegers},
+    {Op::Int64ToInt, kIntegers},
+    {Op::Int64ToUInt, kIntegers},
+    {Op::UInt64ToInt, kIntegers},
+    {Op::UInt64ToUInt, kIntegers},
+    {Op::Int64ToInt16, kIntegers},
+    {Op::Int64ToUInt16, kIntegers},
+    {Op::UInt64ToInt8, kIntegers},
+    {Op::UInt64ToUInt8, kIntegers},
+    {Op::Int64ToUInt64, kIntegers},
+    {Op::UInt64ToInt64, kIntegers},
+    {Op::FloatToInt64, kIntegers},
+    {Op::FloatToUInt64, kIntegers},
+    {Op::DoubleToInt64, kIntegers},
+    {Op::DoubleToUInt64, kIntegers},
+    {Op::Int64ToFloat, kFloats},
+    {Op::UInt64ToFloat, kFloats},
+    {Op::Int64ToDouble, kDoubles},
+    {Op::UInt64ToDouble, kDoubles},
+};
+
 ILInterpreter::Vector RandomValues(const Operation& operation, const ILInterpreter::Register& reg,
                                    const std::array<uint32_t, 2>& seeds)
 {
@@ -226,8 +277,9 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
         source = "cb" + other + "[" + std::to_string(Below(ShaderProgram::kBufferSize)) + "]";
     if (Chance())
         source += !Is64Bit(data) ? Components(4) : Chance() ? ".zwxy" : Chance() ? ".xyxy" : ".zwzw";
-    const bool hasSign = numbers == kIntegers ? data == ILData::Int || data == ILData::Int64
-                                              : operation.low < 0 && data != ILData::None;
+    const bool isLong = data == ILData::Int64 && source[0] != 'c'; // constants have none there
+    const bool hasSign =
+        numbers == kIntegers ? data == ILData::Int || isLong : operation.low < 0 && data != ILData::None;
     if (hasSign && Chance(4))
         source = "|" + source + "|";
     if (hasSign && Chance(4))
@@ -248,17 +300,21 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     if (info.Has(ILOpcodeInfo::NeedsTest))
         text += kTests[Below(2)];
     const bool mayWritePredicate = WritesPredicate(operation.opcode);
+    const ILWideOperation* wide = FindILWideOperation(operation.opcode);
+    const bool givesPairs = wide && Is64Bit(wide->gives);
+    const bool comparesLongs = operation.opcode == Op::CompareInt64 || operation.opcode == Op::CompareUInt64;
     const uint32_t first = Below(3), base = FirstRegisterOf(operation.gives);
     for (uint32_t i = 0; i < info.destinations; ++i) {
         text += i == 0 ? " " : ", ";
         text += operation.gives != kIntegers && Chance(8) ? "sat " : "";
         text += hasHalves_ && operation.gives == kFloats && Chance() ? "half " : "";
         text += mayWritePredicate && Chance() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
-        if (Chance())
-            text += operation.gives == kDoubles ? WideComponents() : Components(3);
+        if (comparesLongs) // generations differ in what they write for both of two values
+            text += Chance() ? ".xz" : Chance() ? ".x" : ".y";
+        else if (Chance())
+            text += givesPairs ? WideComponents() : Components(3);
     }
     text += " = ";
-    const ILWideOperation* wide = FindILWideOperation(operation.opcode);
     for (uint32_t i = 0; i < info.sources; ++i)
         text += (i == 0 ? "" : ", ") +
                 Source(wide && i < wide->narrowSources ? ILData::UInt : info.data[i], operation);
@@ -288,9 +344,12 @@ Statement ProgramGenerator::Operate()
 {
     if (discards_ && Chance(16))
         return {Condition("Discard")};
+    const std::vector<Operation>& operations = longs_ == Longs::None || Chance() ? kOperations
+                                               : longs_ == Longs::Sums           ? kLongSums
+                                                                                 : kLongOperations;
     const Operation* operation;
     do
-        operation = &kOperations[Below(static_cast<uint32_t>(kOperations.size()))];
+        operation = &operations[Below(static_cast<uint32_t>(operations.size()))];
     while (operation->steps != 0);
     return {Instruction(*operation)};
 }

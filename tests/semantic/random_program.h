@@ -30,10 +30,21 @@ struct Operation
 };
 extern const std::vector<Operation> kOperations;
 
+// Integers of 64 bits, on the scalar path.
+enum class Longs : uint8_t
+{
+    None,
+    Sums, // and comparisons: all that the first generations have
+    All,
+};
+
 class ProgramGenerator
 {
 public:
-    explicit ProgramGenerator(uint32_t seed, bool hasHalves = false) : random_(seed), hasHalves_(hasHalves) {}
+    explicit ProgramGenerator(uint32_t seed, bool hasHalves = false, Longs longs = Longs::None)
+        : random_(seed), hasHalves_(hasHalves), longs_(longs)
+    {
+    }
 
     std::vector<Statement> Program();
     // Pixels that look at their neighbours, or of which some are discarded.
@@ -64,6 +75,7 @@ private:
 
     std::mt19937 random_;
     const bool hasHalves_; // 16 bits are enough for some floats
+    const Longs longs_;
     uint32_t depth_ = 0;
     uint32_t firstCounter_ = 12; // of the loops in this function, one for each depth
     bool hasArrays_ = false;

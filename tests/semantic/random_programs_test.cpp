@@ -13,6 +13,7 @@ namespace OXA {
 namespace {
 
 using TestTools::ILInterpreter;
+using TestTools::Longs;
 using TestTools::NumberFrom;
 using TestTools::ProgramGenerator;
 using TestTools::ShaderProgram;
@@ -62,19 +63,32 @@ std::string FaultOfSmallest(std::vector<Statement> statements, const Origin& ori
     return fault;
 }
 
-void ExpectSoundKernels(uint32_t programs, bool hasFewRegisters, SHADER_TYPE stage = SHADER_TYPE::Vertex,
-                        bool samples = false, bool hasHalves = false)
+struct Contents
+{
+    bool hasFewRegisters = false;
+    SHADER_TYPE stage = SHADER_TYPE::Vertex;
+    bool samples = false;
+    bool hasHalves = false;
+    Longs longs = Longs::None;
+};
+
+void ExpectSoundKernels(uint32_t programs, const Contents& contents)
 {
     const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
     for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
-        ProgramGenerator generator(seed, hasHalves);
-        std::vector<Statement> statements = samples                       ? generator.SamplingProgram()
-                                            : stage == SHADER_TYPE::Pixel ? generator.PixelProgram()
-                                                                          : generator.Program();
-        const Origin origin{seed, stage};
+        ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
+        const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
+        std::vector<Statement> statements = contents.samples ? generator.SamplingProgram()
+                                            : isPixel        ? generator.PixelProgram()
+                                                             : generator.Program();
+        const Origin origin{seed, contents.stage};
         const ShaderProgram program = WithoutRounding(statements, origin);
-        for (TestTools::CompileTarget target : TestTools::TargetsOf(stage)) {
-            target.hasFewRegisters = hasFewRegisters;
+        for (TestTools::CompileTarget target : TestTools::TargetsOf(contents.stage)) {
+            const bool isScalar = isPixel || target.channels != 0,
+                       isLate = target.family >= RenderCoreFamily::FamC;
+            if (contents.longs != Longs::None && !(isScalar && (isLate || contents.longs == Longs::Sums)))
+                continue;
+            target.hasFewRegisters = contents.hasFewRegisters;
             target.arraySize = seed % 2 ? TestTools::kTooLargeForRegisters : TestTools::kArraySize;
             if (!program.Fault(target).empty()) {
                 ADD_FAILURE() << "program " << seed << "\n" << FaultOfSmallest(statements, origin, target);
@@ -85,16 +99,16 @@ void ExpectSoundKernels(uint32_t programs, bool hasFewRegisters, SHADER_TYPE sta
     }
 }
 
-TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(200, false); }
+TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(200, {}); }
 
 // Most of their values go through memory.
-TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(80, true); }
+TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(80, {.hasFewRegisters = true}); }
 
 TEST(RandomPrograms, ComputeWhatTheySayFromTextures)
 {
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         for (const bool hasFewRegisters : {false, true})
-            ExpectSoundKernels(40, hasFewRegisters, stage, true);
+            ExpectSoundKernels(40, {hasFewRegisters, stage, true});
 }
 
 TEST(RandomPrograms, ComputeWhatTheySayInHalves)
@@ -102,14 +116,22 @@ TEST(RandomPrograms, ComputeWhatTheySayInHalves)
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         for (const bool hasFewRegisters : {false, true})
             for (const bool samples : {false, true})
-                ExpectSoundKernels(50, hasFewRegisters, stage, samples, true);
+                ExpectSoundKernels(50, {hasFewRegisters, stage, samples, true});
 }
 
-TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundKernels(200, false, SHADER_TYPE::Pixel); }
+TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundKernels(200, {.stage = SHADER_TYPE::Pixel}); }
 
 TEST(RandomPrograms, ComputeWhatTheySayForPixelsInFewRegisters)
 {
-    ExpectSoundKernels(80, true, SHADER_TYPE::Pixel);
+    ExpectSoundKernels(80, {true, SHADER_TYPE::Pixel});
+}
+
+TEST(RandomPrograms, ComputeWhatTheySayWithLongIntegers)
+{
+    for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
+        for (const bool hasFewRegisters : {false, true})
+            for (const Longs longs : {Longs::Sums, Longs::All})
+                ExpectSoundKernels(30, {hasFewRegisters, stage, false, false, longs});
 }
 
 // Whoever gives them their registers.
@@ -124,7 +146,7 @@ TEST_P(AllocatedRandomPrograms, ComputeWhatTheySay)
     const TestTools::ForcedAllocator forced(GetParam());
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         for (const bool hasFewRegisters : {false, true})
-            ExpectSoundKernels(20, hasFewRegisters, stage);
+            ExpectSoundKernels(20, {hasFewRegisters, stage});
     forced.ExpectPlaces();
 }
 

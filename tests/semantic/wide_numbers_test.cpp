@@ -43,6 +43,7 @@ constexpr Operation kOperations[] = {
     {"AddInt64 r4.zw = r1, -r2.xyxy", false},
     {"AddInt64 r4 = -r1.zwxy, r2", false},
     {"AddInt64 r4 = -r1, -r2.zwxy", false},
+    {"AddInt64 r4 = |r1|, -|r2.zwxy|", false},
     {"SubtractUInt64 r4 = r1.zwxy, r2", false},
     {"CompareInt64.Less r4.xz = r1, r2", false},
     {"CompareInt64.Less r4.xz = -r1, r2.zwxy", false},

@@ -34,19 +34,35 @@ void Combine(ScalarOperation& op, uint32_t into, bool subtracts, const IRValue& 
     });
 }
 
+constexpr SShaderSwizzle kLowerHalves = SShaderSwizzle::Of(0, 0, 2, 2),
+                         kUpperHalves = SShaderSwizzle::Of(1, 1, 3, 3);
+
 // Applies the sign, which reaches from one half to the other.
 IRValue WithoutSign(ScalarOperation& op, const IRValue& value, uint8_t components)
 {
-    if (value.absolute)
-        op.Refuse();
-    if (!value.negate)
+    using enum IROpcode;
+    if (!value.negate && !value.absolute)
         return value;
-    const uint32_t zero = op.NewValue(), negated = op.NewValue();
+    const IRValue plain(value.reg, value.swizzle);
+    const uint32_t result = op.NewValue(), sign = op.NewValue(), flipped = op.NewValue();
+    if (!value.absolute) {
+        op.WithComponents(components, [&] {
+            op.Op(Vec4Move).Dst({sign, kAllComponents, IRDataType::U32}).Src(IRValue::Immediate(0u));
+        });
+        Combine(op, result, true, sign, plain, components);
+        return result;
+    }
+    // With all bits flipped, a negative number is one less than its opposite.
     op.WithComponents(components, [&] {
-        op.Op(IROpcode::Vec4Move).Dst({zero, kAllComponents, IRDataType::U32}).Src(IRValue::Immediate(0u));
+        op.Op(Vec4Move).Dst({flipped, kAllComponents, IRDataType::U32}).Src(plain);
+        op.Op(Vec4ShiftRightSigned).Dst(sign).Src({flipped, kUpperHalves}).Src(IRValue::Immediate(31u));
+        op.Op(Vec4Xor).Dst(flipped).Src(flipped).Src(sign);
     });
-    Combine(op, negated, true, zero, value, components);
-    return negated;
+    if (value.negate)
+        Combine(op, result, true, sign, flipped, components);
+    else
+        Combine(op, result, true, flipped, sign, components);
+    return result;
 }
 
 } // namespace
@@ -56,8 +72,9 @@ void TranslateWideSum(ScalarOperation& op)
     const uint8_t components = WideComponentsRead(op.il, IROpcode::ScalarAddS64);
     op.Fetch(2, components);
     IRValue a = op.Source(0), b = op.Source(1);
-    if (a.absolute || b.absolute)
-        return op.Refuse();
+    for (IRValue* value : {&a, &b})
+        if (value->absolute)
+            *value = WithoutSign(op, *value, components);
     if (a.negate && !b.negate) // signed ones only, which are added
         std::swap(a, b);
     const bool subtracts = b.negate || op.il.GetHeader().opcode == ILOpcode::SubtractUInt64;
@@ -74,8 +91,6 @@ void TranslateWideCompare(ScalarOperation& op)
     const IRValue a = WithoutSign(op, op.Source(0), components),
                   b = WithoutSign(op, op.Source(1), components);
     const uint32_t lower = op.Scratch(0), equal = op.Scratch(1), upper = op.Scratch(2);
-    constexpr SShaderSwizzle kLowerHalves = SShaderSwizzle::Of(0, 0, 2, 2),
-                             kUpperHalves = SShaderSwizzle::Of(1, 1, 3, 3);
     op.WithComponents(components, [&] {
         op.CompareInto(lower, IROpcode::Vec4CompareU32, comparison, a, b, 1);
         op.CompareInto(equal, IROpcode::Vec4CompareU32, Equal, a, b, 1);
