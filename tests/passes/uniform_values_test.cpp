@@ -79,6 +79,30 @@ TEST(UniformValues, AreTheSameInAllChannelsOfRandomPrograms)
     EXPECT_GT(marked, 1000u);
 }
 
+// Some channels come to b3 at once, the others by way of b1, and then they all go round.
+TEST(UniformValues, DifferWhereLoopsAreEnteredInTwoPlaces)
+{
+    const IRProgramText program(R"(
+        b0 -> b1, b3
+          ChannelIndex r1
+          ScalarMove r2 = 7
+          ScalarCompareU32 ; r3 = r1, 3 {less}
+          LoopBreakConditional = 0, 0; r3
+        b1 loop 1 -> b2
+          KeepAlive = r1
+        b2 loop 1 -> b3
+          ScalarMove r4 = 9
+        b3 loop 1 -> b4, b1
+          Phi r5 = r2, r4
+          KeepAlive = r5
+          ScalarCompareU32 ; r6 = r1, 5 {less}
+          LoopBreakConditional = 0, 0; r6
+        b4)");
+    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    EXPECT_EQ(program->chains.Definition(5)->narrowingClass, 0);
+}
+
 TEST(UniformValues, MayBeComputedOnceWhereLoopsEndOneAfterTheOther)
 {
     uint32_t marked = 0;

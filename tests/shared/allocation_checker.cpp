@@ -48,6 +48,28 @@ AllocationChecker::AllocationChecker(const CIRProgram& program)
     for (const Operand& declared : payload_)
         for (uint32_t part = 0; part < declared.span; ++part)
             defined_.insert({declared.reg, part});
+    while (FindCopiedConstants())
+        ;
+}
+
+// Whoever copies a constant, or merges it with itself, has it, too.
+bool AllocationChecker::FindCopiedConstants()
+{
+    const size_t known = constants_.size();
+    for (const auto& [block, instructions] : blocks_)
+        for (const Instruction& copy : instructions) {
+            if (!copy.ir->IsPhi() && !copy.ir->IsMove())
+                continue;
+            const auto constantOf = [this](const Operand& operand) {
+                const auto constant = constants_.find({operand.reg, 0});
+                return constant == constants_.end() ? std::nullopt : std::optional(constant->second);
+            };
+            const auto first = constantOf(copy.sources[0]);
+            if (first && std::ranges::all_of(
+                             copy.sources, [&](const Operand& source) { return constantOf(source) == first; }))
+                constants_[{copy.destinations[0].reg, 0}] = *first;
+        }
+    return constants_.size() != known;
 }
 
 void AllocationChecker::Fail(const CIRInstruction& ir, const std::string& why)
@@ -157,7 +179,8 @@ void AllocationChecker::Follow(const CBasicBlock& block, Places& places)
 
 void AllocationChecker::PassRemoved(const Instruction& before, Places& places) const
 {
-    if (before.ir->IsPhi())
+    // A constant that is loaded again is still the same.
+    if (before.ir->IsPhi() || before.ir->IsImmediateLoad())
         return;
     Forget(places, before.destinations);
     for (const auto& [from, to] : CopiesOf(before))

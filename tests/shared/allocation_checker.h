@@ -71,6 +71,7 @@ private:
     void PassRemoved(const Instruction& before, Places& places) const;
     void PassAdded(const CIRInstruction& ir, Places& places);
     void CheckSharing(const CIRInstruction& ir);
+    bool FindCopiedConstants();
     void Fail(const CIRInstruction& ir, const std::string& why);
 
     static void Copy(Places& places, const Value& from, const Value& to);

@@ -104,7 +104,9 @@ bool CUniformValuesPass::Holds(Level level, const CBasicBlock& block) const
     const uint32_t depth = GetBlockLoopDepth(block);
     if (level <= block.dominators.order)
         return CFlowGraph::Dominates(from, block) && IsInSameLoop(block, from);
-    // The block comes first, so its loop must bring it there.
+    // The block comes first, so its loop must bring it there. Other ways into the loop would mix its rounds.
+    if (!CFlowGraph::Dominates(block, from))
+        return false;
     return std::ranges::all_of(block.predecessors, [&](const CBasicBlock* before) {
         const uint32_t depthBefore = GetBlockLoopDepth(*before);
         if (before->dominators.order <= block.dominators.order)
