@@ -97,18 +97,11 @@ enum class Workaround : uint16_t
     SetsMessageExpansion = 290,        // WA_09_02: compile option 39
     MergesComponentReads = 293,        // WA_09_05
     ForcesMessageExpansion = 365,      // WA_11_13: compile option 38
-    NoHalfSelectModifiers = 372,       // WA_11_20
-    HalfSamplingForFloatsOnly = 373,   // WA_11_21
-    HalfRuleForAccumulators = 380,     // WA_11_28
     NoPackedAtSimd16 = 387,            // WA_12_03
     OnlyPackedAtSimd16 = 388,          // WA_12_04
     NoHalfSecondImmediate = 390,       // WA_12_06
     NoSelectByZeroCompare = 391,       // WA_12_07
     NoHullGeometryControl12 = 407,     // WA_12_23
-    NoHalfSamplingWithAttribute = 453, // WA_14_05
-    HalfLogarithm = 1192,              // WA_37_08
-    HalfPower = 1193,                  // WA_37_09
-    HalfDivide = 1194,                 // WA_37_10
     HalfRuleForBlends = 1195,          // WA_37_11
     LimitsNestedUnrolling = 1347,      // WA_42_03
 
