@@ -295,10 +295,11 @@ TEST(RandomKernels, FindTheirFlagsAgain)
             EXPECT_EQ(Kernel(program, kSeed).Fault(family, 32, level), "");
 }
 
-// Halves may be copied into whole registers for some channels only.
-TEST(RandomKernels, CopyHalvesForSomeChannels)
+// Halves may be copied into whole registers for some channels only, and read from what is no float yet.
+TEST(RandomKernels, KeepHalvesWhereTypesChange)
 {
-    for (const char* text : {"(!p0) MoveFloat half r0 = r2", "(!p0.y) CrossProduct half r0 = 0.5, r2"})
+    for (const char* text : {"(!p0) MoveFloat half r0 = r2", "(!p0.y) CrossProduct half r0 = 0.5, r2",
+                             "MinimumFloat half r1 = half r1, r2", "AddFloat r2 = half r1, r40"})
         for (const RenderCoreFamily family :
              {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
             for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Full})
