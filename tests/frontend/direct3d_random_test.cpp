@@ -84,11 +84,38 @@ SShaderProfilingInfo ProfilingFor(const Target& target)
     return info;
 }
 
-Dwords SampleOf(float u, float v, float level)
+Dwords SampleOf(const TextureAccess& access)
 {
-    SampleRequest request{SampleOperation::Sample, SampleLevel::Given,
-                          kFirstResource + RandomBytecode::kTexture, RandomBytecode::kSampler};
-    request.Set(SampleParameter::U, u).Set(SampleParameter::V, v).Set(SampleParameter::Level, level);
+    using enum SampleParameter;
+    constexpr uint32_t kTexture = kFirstResource + RandomBytecode::kTexture;
+    SampleRequest request{SampleOperation::Sample, SampleLevel::Implicit, kTexture, RandomBytecode::kSampler};
+    request.Set(U, access.u).Set(V, access.v);
+    switch (access.opcode) {
+    case Opcode::SampleL:
+        request.level = SampleLevel::Given;
+        request.Set(Level, access.value);
+        break;
+    case Opcode::SampleB:
+        request.level = SampleLevel::Biased;
+        request.Set(Bias, access.value);
+        break;
+    case Opcode::SampleD:
+        request.level = SampleLevel::Gradients;
+        for (const SampleParameter gradient : {DuDx, DuDy, DvDx, DvDy})
+            request.Set(gradient, access.value);
+        break;
+    case Opcode::Gather4:
+        request.operation = SampleOperation::Gather;
+        request.gatheredChannel = access.channel;
+        break;
+    case Opcode::Ld:
+        request = {SampleOperation::Load, SampleLevel::Given, kTexture, 0};
+        request.Set(U, static_cast<int>(access.u)).Set(V, static_cast<int>(access.v));
+        request.Set(Level, static_cast<int>(access.value));
+        break;
+    default:
+        break;
+    }
     Dwords values;
     for (uint32_t c = 0; c < 4; ++c)
         values[c] = request.Component(c);

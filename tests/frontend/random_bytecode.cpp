@@ -581,16 +581,43 @@ LaneStep RandomBytecode::Derivative()
     };
 }
 
-LaneStep RandomBytecode::Sample()
+// Levels follow from the neighbours, unless the program gives them.
+LaneStep RandomBytecode::Sample(bool hasNeighbours)
 {
+    constexpr Opcode kOpcodes[] = {Opcode::SampleL, Opcode::SampleD, Opcode::Sample, Opcode::SampleB,
+                                   Opcode::Gather4};
     const uint32_t mask = 1 + Below(15), reg = Below(kNumbers), from = Below(kNumbers), channel = Below(4);
-    const auto level = static_cast<float>(Below(3));
+    TextureAccess access = {kOpcodes[Below(hasNeighbours ? 5 : 2)], 0, 0, static_cast<float>(Below(3)),
+                            Below(4)};
     // Zeros would differ in their sign.
     const TokenList place = Modified(Swizzled(Temp, from, SShaderSwizzle::Of(channel, 1, 0, 0)), 2);
-    program_->Add(Opcode::SampleL, {Masked(Temp, kScratch, mask), place, Swizzled(Resource, kTexture),
-                                    MakeOperand(Sampler, 0, {kSampler}), Immediate(U(level))});
+    const TokenList value = Immediate(std::array{access.value, access.value, access.value, access.value});
+    std::vector<TokenList> operands = {
+        Masked(Temp, kScratch, mask), place, Swizzled(Resource, kTexture),
+        MakeOperand(Sampler, access.opcode == Opcode::Gather4 ? Select(access.channel) : 0, {kSampler})};
+    if (access.opcode == Opcode::SampleL || access.opcode == Opcode::SampleB)
+        operands.push_back(Immediate(U(access.value)));
+    if (access.opcode == Opcode::SampleD)
+        operands.insert(operands.end(), {value, value});
+    program_->Add(access.opcode, operands);
     return Bounded(reg, mask, [=, this](const LaneState& lane) {
-        return setup_.sample(std::abs(F(lane.temps[from][channel])), std::abs(F(lane.temps[from][1])), level);
+        TextureAccess at = access;
+        at.u = std::abs(F(lane.temps[from][channel]));
+        at.v = std::abs(F(lane.temps[from][1]));
+        return setup_.sample(at);
+    });
+}
+
+LaneStep RandomBytecode::LoadTexel()
+{
+    const uint32_t mask = 1 + Below(15), reg = Below(kNumbers), from = kFirstInteger + Below(kNumbers);
+    const Dwords limits = {31, 15, 0, 3}; // of the place, and the level
+    program_->Add(Opcode::And, {Masked(Temp, kScratch), Swizzled(Temp, from), ImmediateBits(limits)});
+    program_->Add(Opcode::Ld,
+                  {Masked(Temp, kScratch, mask), Swizzled(Temp, kScratch), Swizzled(Resource, kTexture)});
+    return Bounded(reg, mask, [=, this](const LaneState& lane) {
+        const auto number = [&](uint32_t c) { return static_cast<float>(lane.temps[from][c] & limits[c]); };
+        return setup_.sample({Opcode::Ld, number(0), number(1), number(3), 0});
     });
 }
 
@@ -675,6 +702,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     const uint32_t number = setup_.firstStatement + statements_++;
     const size_t start = program_->Words().size();
     const uint32_t kind = Below(depth < kDepth ? 24 : 18);
+    const bool hasNeighbours = depth == 0 && setup_.hasQuads && !mayBeAlone_;
     LaneStep step;
     if (kind < 5)
         step = Below(4) == 0 ? HalfOperation() : FloatOperation();
@@ -687,7 +715,9 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     else if (kind == 12)
         step = Conversion();
     else if (kind == 13)
-        step = depth == 0 && setup_.hasQuads && !mayBeAlone_ ? Derivative() : Sample();
+        step = Below(4) == 0                    ? LoadTexel()
+               : hasNeighbours && Below(2) == 0 ? Derivative()
+                                                : Sample(hasNeighbours);
     else if (kind == 14)
         step = Array();
     else if (kind == 15)

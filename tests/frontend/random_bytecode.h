@@ -46,6 +46,14 @@ struct LanesState
 
 using LaneStep = std::function<void(LanesState&, LaneMask)>;
 
+struct TextureAccess
+{
+    Bytecode::Opcode opcode;
+    float u, v;       // or whole numbers
+    float value;      // level, bias, or all gradients
+    uint32_t channel; // that is gathered
+};
+
 struct RandomBytecodeSetup
 {
     bool hasQuads = false;  // lanes have neighbours, and may be discarded
@@ -54,8 +62,7 @@ struct RandomBytecodeSetup
     uint32_t firstStatement = 0; // of a program with several parts
     uint32_t firstOutput = 0, outputs = kRandomOutputs;
     bool hasOutputs = true; // others keep them in temporaries, from kOutputTemps on
-    // What an operation reads from a texture at a place and a level.
-    std::function<Dwords(float u, float v, float level)> sample;
+    std::function<Dwords(const TextureAccess&)> sample;
     // What the stage does with the outputs in the end.
     std::function<void(BytecodeProgram&)> writeEnd = [](BytecodeProgram&) {};
 };
@@ -107,7 +114,8 @@ private:
     LaneStep Choice();
     LaneStep Conversion();
     LaneStep Derivative();
-    LaneStep Sample();
+    LaneStep Sample(bool hasNeighbours);
+    LaneStep LoadTexel();
     LaneStep Array();
     LaneStep Memory();
     LaneStep Output();
