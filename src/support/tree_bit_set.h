@@ -2,7 +2,9 @@
 #pragma once
 
 #include "support/object_pool.h"
+#include "support/set_word.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 
@@ -58,6 +60,16 @@ public:
                 if (const uint32_t found = (bit & ~63u) + static_cast<uint32_t>(std::countr_zero(word));
                     found < size_)
                     visit(found);
+    }
+
+    // The words that have members, in their order.
+    template <class Visit>
+    void ForEachWord(Visit visit) const
+    {
+        for (uint32_t bit = FindNextSetIndex(0); bit < size_; bit = FindNextSetIndex((bit | 63) + 1)) {
+            const uint32_t past = std::max(size_, bit | 63) - size_; // whose bits may be any
+            visit(SetWord{bit / 64, WordOf(bit) << past >> past});
+        }
     }
 
     // Visits the set bits in ascending order; the set may change meanwhile.

@@ -24,7 +24,8 @@ using TestTools::IRProgramText;
 constexpr SOperandRegisters kRegisters{1000};
 
 using Registers = std::set<uint32_t>;
-Registers ToSet(const CTreeBitSet& set)
+template <class Set>
+Registers ToSet(const Set& set)
 {
     Registers registers;
     for (const uint32_t reg : set)

@@ -1,5 +1,5 @@
 #include "support/bit_set.h"
-#include "support/tree_bit_set.h"
+#include "support/word_set.h"
 
 #include "shared/allocation_failure.h"
 
@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 #include <vector>
 
 namespace OXA {
@@ -226,6 +227,60 @@ TEST(TreeBitSetMemory, RunningOutShowsInThePool)
             EXPECT_LT(bit, b.Size());
         EXPECT_TRUE(!Ok(pool.Status()) || *b.begin() == 7);
     });
+}
+
+// Members come and go, and what is kept on the way stays as it was.
+TEST(WorkingSet, KeepsCopiesOfItsMembers)
+{
+    std::mt19937 random(3);
+    CObjectAllocator pool;
+    WorkingSet set;
+    ASSERT_TRUE(Ok(set.Resize(1000)));
+    WordSet kept(pool), before(pool);
+    CTreeBitSet removed(pool, 5000);
+    std::set<uint32_t> expected, expectedBefore;
+    for (uint32_t step = 0; step < 3000; ++step) {
+        const uint32_t bit = random() % (step % 100 < 50 ? 100 : 5000);
+        switch (random() % 16) {
+        case 0:
+            set.ClearAll();
+            expected.clear();
+            break;
+        case 1:
+            set.UnionWith(before);
+            expected.insert(expectedBefore.begin(), expectedBefore.end());
+            break;
+        case 2:
+            removed.ClearAll();
+            removed.SetRange(bit, bit + 100);
+            set.SubtractWith(removed);
+            expected.erase(expected.lower_bound(bit), expected.lower_bound(bit + 100));
+            break;
+        case 3:
+            set.Sort();
+            before.CopyFrom(set);
+            expectedBefore = expected;
+            break;
+        default:
+            if (random() % 3 == 0) {
+                set.ClearBit(bit);
+                expected.erase(bit);
+            } else {
+                set.SetBit(bit);
+                expected.insert(bit);
+            }
+        }
+        set.Sort();
+        kept.CopyFrom(set);
+        std::vector<uint32_t> members;
+        for (const uint32_t member : kept)
+            members.push_back(member);
+        ASSERT_THAT(members, testing::ElementsAreArray(expected));
+        ASSERT_EQ(kept.TestBit(bit), expected.contains(bit));
+        ASSERT_TRUE(set == kept);
+        ASSERT_EQ(set == before, expected == expectedBefore);
+    }
+    EXPECT_TRUE(Ok(set.Status()) && Ok(pool.Status()));
 }
 
 } // namespace

@@ -4,7 +4,7 @@
 #include "ir/classes/control/phi.h"
 #include "ir/linked_list.h"
 #include "support/arrays.h"
-#include "support/tree_bit_set.h"
+#include "support/word_set.h"
 
 namespace OXA {
 
@@ -63,10 +63,10 @@ struct SBlockRegisters
         : liveIn(pool), liveOut(pool), behindPhis(pool), usedElsewhere(pool), writtenAtExit(pool)
     {
     }
-    CTreeBitSet liveIn; // with whatever the block's phis read
-    CTreeBitSet liveOut;
-    CTreeBitSet behindPhis;    // alive there, without the results of the merges; empty in other blocks
-    CTreeBitSet usedElsewhere; // alive in the blocks in CBasicBlock::elsewhere
+    WordSet liveIn; // with whatever the block's phis read
+    WordSet liveOut;
+    WordSet behindPhis;        // alive there, without the results of the merges; empty in other blocks
+    WordSet usedElsewhere;     // alive in the blocks in CBasicBlock::elsewhere
     CTreeBitSet writtenAtExit; // on every path from the function's entry
 };
 

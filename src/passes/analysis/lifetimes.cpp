@@ -72,7 +72,7 @@ ErrorCode DeclareEntryRegisters(CIRProgram& program, uint32_t payloadRegisters)
     for (CBasicBlock& block : main.flowGraph->Blocks()) {
         if (!block.predecessors.Empty())
             continue;
-        CTreeBitSet& live = block.registers.liveIn;
+        WordSet& live = block.registers.liveIn;
         const bool hasPayload = &block == main.flowGraph->entry;
         for (const uint32_t reg : live) {
             const bool isFlag = program.extraRegisters.TestBit(reg);

@@ -15,7 +15,7 @@ class CLiveRegisters
 {
 public:
     CLiveRegisters(CIRProgram& program, const SOperandRegisters& registers)
-        : program_(program), registers_(registers), live_(program.pool, registers.count)
+        : program_(program), registers_(registers)
     {
     }
 
@@ -23,8 +23,8 @@ public:
     {
         // What callers must keep alive for a function does not depend on what they read of its results.
         // Without that, a value that one caller keeps across the call would seem alive in all others.
-        ErrorCode status = ErrorCode::Success;
-        if (program_.functions.Size() > 1)
+        ErrorCode status = live_.Resize(registers_.count);
+        if (program_.functions.Size() > 1 && Ok(status))
             status = Solve(Phase::FunctionInputs);
         if (Ok(status))
             status = Solve(Phase::Lifetimes);
@@ -64,7 +64,8 @@ private:
             auto known = static_cast<uint32_t>(differs.first - places.rbegin());
             for (; known < places.size(); ++known) {
                 ofLast[known + 1].CopyFrom(ofLast[known]);
-                ofLast[known + 1].UnionWith(places[places.size() - 1 - known]->registers.liveIn);
+                for (const uint32_t reg : places[places.size() - 1 - known]->registers.liveIn)
+                    ofLast[known + 1].SetBit(reg);
             }
             block.registers.usedElsewhere.CopyFrom(ofLast[known]);
             before = places;
@@ -85,6 +86,7 @@ private:
                 break;
             Visit(*block);
             status = program_.pool.Status();
+            Merge(status, live_.Status());
         }
         return status;
     }
@@ -104,8 +106,8 @@ private:
     void Reset(CBasicBlock& block)
     {
         SBlockRegisters& known = block.registers;
-        for (CTreeBitSet* set : {&known.liveIn, &known.liveOut, &known.behindPhis, &known.usedElsewhere})
-            registers_.Reset(*set);
+        for (WordSet* set : {&known.liveIn, &known.liveOut, &known.behindPhis, &known.usedElsewhere})
+            set->Reset(registers_.count);
         // Until somebody turns out to read them. Predecessors ask.
         for (CIRPhi& phi : block.Phis())
             phi.removed = true;
@@ -120,6 +122,7 @@ private:
     void Visit(CBasicBlock& block)
     {
         FindLiveOut(block);
+        live_.Sort();
         block.registers.liveOut.CopyFrom(live_);
         for (CIRInstruction& ir : block.Instructions().Reversed())
             if (!ir.IsPhi())
@@ -127,13 +130,16 @@ private:
         const bool readsMore = VisitPhis(block);
         if (block.registers.liveIn == live_ && !readsMore)
             return;
-        block.registers.liveIn.Swap(live_);
+        live_.Sort();
+        block.registers.liveIn.CopyFrom(live_);
         blocks_.Add(block.predecessors);
         CIRFunction& function = block.graph->function;
         if (phase_ == Phase::FunctionInputs && &block == block.graph->entry) {
             // What only some callers bring along is alive with them.
             const bool hasPhis = block.Phis().begin() != block.Phis().end();
-            function.registers.liveIn.CopyFrom(hasPhis ? block.registers.behindPhis : block.registers.liveIn);
+            registers_.Reset(function.registers.liveIn);
+            for (const uint32_t reg : hasPhis ? block.registers.behindPhis : block.registers.liveIn)
+                function.registers.liveIn.SetBit(reg);
             blocks_.Add(function.callers);
         }
     }
@@ -173,6 +179,7 @@ private:
         for (const CIRPhi& phi : heads)
             registers_.Remove(live_, phi.Destination(0));
         readsMore |= !(live_ == block.registers.behindPhis);
+        live_.Sort();
         block.registers.behindPhis.CopyFrom(live_);
         for (const CIRPhi& phi : heads)
             if (!phi.removed)
@@ -220,7 +227,7 @@ private:
 
     CIRProgram& program_;
     const SOperandRegisters& registers_;
-    CTreeBitSet live_;
+    WorkingSet live_;
     CBlockWorklist blocks_;
     Phase phase_ = Phase::Lifetimes;
 };

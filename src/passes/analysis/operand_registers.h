@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ir/operand.h"
-#include "support/tree_bit_set.h"
+#include "support/word_set.h"
 
 namespace OXA {
 
@@ -20,15 +20,18 @@ struct SOperandRegisters
         for (uint32_t i = 0; i < registers; ++i)
             visit(operand.reg + i);
     }
-    void Add(CTreeBitSet& set, const SIROperand& operand) const
+    template <class Set>
+    void Add(Set& set, const SIROperand& operand) const
     {
         ForEach(operand, [&set](uint32_t reg) { set.SetBit(reg); });
     }
-    void Remove(CTreeBitSet& set, const SIROperand& operand) const
+    template <class Set>
+    void Remove(Set& set, const SIROperand& operand) const
     {
         ForEach(operand, [&set](uint32_t reg) { set.ClearBit(reg); });
     }
-    bool Meets(const CTreeBitSet& set, const SIROperand& operand) const
+    template <class Set>
+    bool Meets(const Set& set, const SIROperand& operand) const
     {
         bool found = false;
         ForEach(operand, [&](uint32_t reg) { found |= set.TestBit(reg); });
@@ -53,6 +56,15 @@ inline bool Grow(CTreeBitSet& set, const CTreeBitSet& more)
         }
     }
     return false;
+}
+inline bool Grow(CTreeBitSet& set, const WorkingSet& more)
+{
+    bool isNew = false;
+    more.ForEachWord([&](const SetWord& word) {
+        for (uint64_t bits = word.bits; bits != 0; bits &= bits - 1)
+            isNew |= !set.TestAndSet(word.index * 64 + static_cast<uint32_t>(std::countr_zero(bits)));
+    });
+    return isNew;
 }
 
 } // namespace OXA

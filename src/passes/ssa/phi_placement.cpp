@@ -69,7 +69,7 @@ private:
         frontiers_.ForEach(block, [&](CBasicBlock& join) {
             CTreeBitSet needed(program_.pool);
             needed.CopyFrom(written_[block.number]);
-            needed.IntersectWith(join.registers.liveIn);
+            KeepMembersOf(join.registers.liveIn, needed);
             if (!Grow(merged_[join.number], needed))
                 return;
             written_[join.number].UnionWith(needed);
@@ -132,7 +132,7 @@ ErrorCode ConnectFunctions(CIRProgram& program)
         inputs.UnionWith(known.all.readExtra);
 
         CBasicBlock& entry = *function.flowGraph->entry;
-        inputs.IntersectWith(entry.registers.liveIn);
+        KeepMembersOf(entry.registers.liveIn, inputs);
         inputs.IntersectWith(shared);
         outputs.IntersectWith(known.liveOut);
         outputs.IntersectWith(shared);
