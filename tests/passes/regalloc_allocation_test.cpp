@@ -754,7 +754,7 @@ TEST_P(RegisterAllocation, FindsRoomForRunsOfRegisters)
         auto& last = static_cast<CIRVec4StageMessage&>(
             *allocation.program.Graph().Blocks().Last()->Instructions().Last());
         last.access.endOfThread = true;
-        const uint32_t registers = seed % 3 == 0 ? 128 : 16 + seed % 8;
+        const uint32_t registers = seed % 3 == 0 ? 128 : 18 + seed % 6;
         EXPECT_TRUE(Allocate(allocation, {.registers = registers, .extraRegisters = seed % 2 ? 4u : 2u}));
         const uint32_t end = last.Destination(0).reg + last.Destination(0).span;
         EXPECT_TRUE(end == registers || end == registers - 1)

@@ -115,8 +115,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     }
     rules.balancesBanks = rules.rotates = false;
     rules.repacks = alive <= budget_.registers * 5 / 4; // otherwise there is hardly any room
-    // Where all values fit, the colouring mostly finds places for their runs of registers.
-    rules.maySpill &= alive > budget_.registers || HasSpilled();
+    // Where all values fit, or nearly so, the colouring finds more places for runs of registers.
+    rules.maySpill &= alive > budget_.registers * 9 / 8 || HasSpilled();
     const bool lacksFlags = std::ranges::any_of(
         urgent, [&](uint32_t group) { return ranges.Group(group).space == RegisterSpace::Second; });
     return rules.maySpill || lacksFlags || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules)

@@ -383,17 +383,8 @@ void CRangePlacement::Spill(const SRegisterGroup& group, SFile& file)
     for (uint32_t reg = group.first; reg < group.End(); ++reg) {
         Merge(status_, spilled.Set(reg));
         leaving[reg] = static_cast<uint32_t>(1 - start_);
-        if (places[reg] == unplaced_)
-            continue;
-        SPlace& place = file.all[places[reg]];
-        const auto gone = std::ranges::find(place, reg, &SOccupant::reg);
-        if (gone != place.end()) {
-            std::swap(*gone, place.Back());
-            place.PopBack();
-        }
-        file.last[places[reg]] = {};
-        places[reg] = unplaced_;
     }
+    Leave(file, group);
 }
 
 } // namespace OXA
