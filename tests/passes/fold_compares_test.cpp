@@ -1,6 +1,7 @@
 // Compares with zero become part of the operation that computes the value.
 #include "passes/late/fold_compares.h"
 #include "passes/random_arithmetic.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 
 #include <gmock/gmock.h>
@@ -37,7 +38,8 @@ TEST(FoldCompares, IntoTheProducer)
 
 TEST(FoldCompares, KeepsWhatRandomArithmeticComputes)
 {
-    for (uint32_t seed = 0; seed < 1000 && !testing::Test::HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(1000);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         TestTools::TextAfter<CFoldComparesPass>(TestTools::RandomArithmetic(seed).Program(8), false, false);
         TestTools::TextAfter<CFoldComparesPass>(TestTools::RandomIntegers(seed).Program(8), false, false);
     }

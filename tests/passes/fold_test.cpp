@@ -1,5 +1,6 @@
 // Instructions that read constants become simpler, and what programs do stays.
 #include "passes/transform/fold.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -12,7 +13,8 @@ std::string Propagate(const std::string& text) { return TestTools::TextAfter<CFo
 
 TEST(Folding, KeepsWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 300 && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(300);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         Propagate(TestTools::RandomIRProgram(seed, {.isVec4 = true, .length = 10 + seed % 50}));
 }
 

@@ -1,5 +1,6 @@
 // Conversions that read bytes where they are.
 #include "passes/transform/forward_bytes.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -129,7 +130,8 @@ TEST(ForwardedBytes, MergeWithoutThePayload)
 
 TEST(ForwardedBytes, KeepWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(400);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         Forward(TestTools::RandomIRProgram(seed, {.length = 40, .hasBytes = true}));
 }
 

@@ -1,5 +1,6 @@
 // Copies of single elements, and those who read them.
 #include "passes/transform/forward_components.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -17,7 +18,8 @@ std::string Forward(const std::string& text, bool isVec4)
 
 TEST(ComponentForwarding, KeepsWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 200 && !testing::Test::HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(200);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         const bool isVec4 = seed % 2;
         Forward(TestTools::RandomIRProgram(
                     seed, {.isVec4 = isVec4, .length = 10 + seed % 50, .hasBroadcasts = true}),

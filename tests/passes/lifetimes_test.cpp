@@ -5,6 +5,7 @@
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/random_flow.h"
 #include "shared/allocation_failure.h"
+#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
@@ -98,7 +99,8 @@ void ExpectExact(const std::string& text)
 
 TEST(Lifetimes, AreWhatASlowSearchFinds)
 {
-    for (uint32_t seed = 0; seed < 200 && !testing::Test::HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(200);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         ExpectExact(TestTools::RandomFlowProgram(seed, {.blocks = 3 + seed % 10}));
         ExpectExact(TestTools::RandomIRProgram(seed, {.length = 40}));

@@ -2,6 +2,7 @@
 #include "passes/random_arithmetic.h"
 #include "passes/transform/agree_on_precision.h"
 #include "passes/transform/lower_precision.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -93,7 +94,8 @@ void ExpectSameBehaviour(const std::string& text, uint32_t seed, bool isFloat)
 
 TEST(LowerPrecision, KeepsWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 2000 && !HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(2000);
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
         ExpectSameBehaviour(TestTools::RandomArithmetic(seed).Program(4 + seed % 12), seed, true);
         ExpectSameBehaviour(TestTools::RandomIntegers(seed).Program(4 + seed % 12), seed, false);
         ExpectSameBehaviour(

@@ -10,6 +10,7 @@
 #include "passes/random_flow.h"
 #include "passes/ssa/resolve_phis.h"
 #include "passes/ssa/unique_names.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 
 #include <bit>
@@ -336,7 +337,8 @@ TEST(MergeReads, TakeConstantOffsetsOfBuffersAtOnce)
 
 TEST(MergeReads, SeeWhatOthersWriteBetween)
 {
-    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(400);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         std::mt19937 random(seed);
         std::istringstream lines(
             TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 8, .operations = 12}));
@@ -395,7 +397,8 @@ TEST(MergeReads, ServeTheBlocksBehindThem)
 TEST(MergeReads, ServeRandomPrograms)
 {
     uint32_t merged = 0;
-    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(400);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         std::mt19937 random(seed);
         std::istringstream lines(
             TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 8, .operations = 12}));

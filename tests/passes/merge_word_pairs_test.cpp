@@ -1,5 +1,6 @@
 // Pairs of words that merge as whole values.
 #include "passes/transform/merge_word_pairs.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -82,7 +83,8 @@ TEST(MergedWordPairs, GoRoundLoops)
 
 TEST(MergedWordPairs, KeepWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(400);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         MergeWords(TestTools::RandomIRProgram(seed, {.length = 40, .hasWideValues = true}));
 }
 

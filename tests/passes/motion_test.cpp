@@ -8,6 +8,7 @@
 #include "passes/motion/hoist_latency.h"
 #include "passes/motion/sink_instructions.h"
 #include "passes/schedule/schedule_blocks.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -255,7 +256,8 @@ template <class Pass, class... Arguments>
 void ExpectTheSameOfRandomPrograms(Arguments... arguments)
 {
     uint32_t changed = 0;
-    for (uint32_t seed = 0; seed < 1500 && !testing::Test::HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(1500);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         const bool isVec4 = seed % 4 == 3;
         const ProgramOfPath program(
             TestTools::RandomIRProgram(

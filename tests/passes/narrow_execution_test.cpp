@@ -1,6 +1,7 @@
 // What is the same for all channels is computed once, and nobody sees a difference.
 #include "passes/analysis/uniform_values.h"
 #include "passes/transform/narrow_execution.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -98,7 +99,8 @@ TEST(NarrowExecution, ComputesOneValueForAllChannels)
 TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
 {
     uint32_t narrow = 0;
-    for (uint32_t seed = 0; seed < 3000 && !HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(3000);
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
         const bool isWide = seed % 2 != 0;
         const ProgramOfPath program(
             TestTools::RandomIRProgram(

@@ -1,5 +1,6 @@
 // Moves disappear, and what programs do stays.
 #include "passes/transform/propagate_moves.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -15,7 +16,8 @@ std::string Propagate(const std::string& text, bool isVec4)
 
 TEST(MovePropagation, KeepsWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(400);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         const bool isVec4 = seed % 2;
         Propagate(TestTools::RandomIRProgram(seed, {.isVec4 = isVec4,
                                                     .length = 10 + seed % 50,

@@ -1,5 +1,6 @@
 // Code behind conditions that are known goes.
 #include "passes/transform/remove_unreachable.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -68,7 +69,8 @@ TEST(UnreachableCode, StaysDeclaredForMerges)
 
 TEST(UnreachableCode, KeepsWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 200 && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(200);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         TestTools::TextAfter<CRemoveUnreachablePass>(TestTools::RandomIRProgram(seed, {.length = 30}), false);
 }
 

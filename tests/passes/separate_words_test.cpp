@@ -1,5 +1,6 @@
 // Words of 64-bit values that need not be together.
 #include "passes/transform/separate_words.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -130,7 +131,8 @@ TEST(SeparateWords, EachOptionAllowsSome)
 
 TEST(SeparateWords, KeepsWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(400);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         Separate(TestTools::RandomIRProgram(seed, {.length = 40, .hasWideValues = true}),
                  seed % 4 ? WordRound::All : WordRound::Unread);
 }

@@ -1,5 +1,6 @@
 // Masks and conversions that change nothing.
 #include "passes/transform/small_numbers.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -46,7 +47,8 @@ TEST(SmallNumbers, NeedNoMasks)
 
 TEST(SmallNumbers, KeepWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(400);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         Simplify(TestTools::RandomIRProgram(
             seed, {.length = 40, .hasWideValues = seed % 2 == 0, .hasBytes = true}));
 }

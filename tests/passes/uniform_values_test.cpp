@@ -6,6 +6,7 @@
 #include "passes/random_flow.h"
 #include "passes/ssa/resolve_phis.h"
 #include "passes/ssa/unique_names.h"
+#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
@@ -62,7 +63,8 @@ uint32_t ExpectOneWillDo(const CIRProgram& program)
 TEST(UniformValues, AreTheSameInAllChannelsOfRandomPrograms)
 {
     uint32_t uniform = 0, marked = 0;
-    for (uint32_t seed = 0; seed < 2000 && !HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(2000);
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
         const std::string text = TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 12});
         const IRProgramText program(text);
         CTranslationContext context({}, 1);
@@ -106,7 +108,8 @@ TEST(UniformValues, DifferWhereLoopsAreEnteredInTwoPlaces)
 TEST(UniformValues, MayBeComputedOnceWhereLoopsEndOneAfterTheOther)
 {
     uint32_t marked = 0;
-    for (uint32_t seed = 0; seed < 2000 && !HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(2000);
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
         const IRProgramText program(
             TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50, .partsInLoops = true}));
         ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));

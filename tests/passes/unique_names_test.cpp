@@ -9,6 +9,7 @@
 #include "passes/ssa/unique_names.h"
 #include "shared/allocation_failure.h"
 #include "shared/compile_host.h"
+#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
@@ -98,7 +99,8 @@ void ExpectSameProgram(const std::string& text)
 
 TEST(UniqueNames, KeepWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 300 && !testing::Test::HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(300);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         ExpectSameProgram(TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 14}));
         ExpectSameProgram(TestTools::RandomIRProgram(

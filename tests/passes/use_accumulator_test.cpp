@@ -1,6 +1,7 @@
 // Sums that only the next additions read need no register.
 #include "passes/late/use_accumulator.h"
 #include "passes/random_arithmetic.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 
 namespace OXA {
@@ -41,7 +42,8 @@ TEST(Accumulator, HoldsSumsForAdditions)
 
 TEST(Accumulator, KeepsWhatRandomArithmeticComputes)
 {
-    for (uint32_t seed = 0; seed < 2000 && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(2000);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         Kept(TestTools::RandomArithmetic(seed).Program(8).substr(sizeof("ChannelIndex r1")));
 }
 

@@ -1,6 +1,7 @@
 // Equal values are computed once.
 #include "passes/analysis/number_accesses.h"
 #include "passes/transform/value_numbering.h"
+#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 
@@ -20,7 +21,8 @@ std::string Number(const std::string& text, bool isVec4 = false, ValueScope scop
 
 TEST(ValueNumbering, KeepsWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 300 && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(300);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         Number(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1, .length = 10 + seed % 50}),
                seed % 2, seed % 8 < 2 ? ValueScope::Block : ValueScope::Program);
 }

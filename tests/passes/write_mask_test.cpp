@@ -2,6 +2,7 @@
 #include "passes/late/partial_writes.h"
 #include "passes/late/trim_write_masks.h"
 #include "shared/allocation_failure.h"
+#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
@@ -35,7 +36,8 @@ TYPED_TEST_SUITE(WriteMaskPass, Passes);
 
 TYPED_TEST(WriteMaskPass, KeepsWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 200 && !testing::Test::HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(200);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         After<TypeParam>(RandomIRProgram(seed, {.isVec4 = true, .length = 10 + seed % 50}));
 }
 

@@ -2,6 +2,7 @@
 #include "passes/random_arithmetic.h"
 #include "pipeline/pass_pipeline.h"
 #include "shared/allocation_failure.h"
+#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/random_ir.h"
 #include "shared/translated_program.h"
@@ -40,7 +41,8 @@ private:
 TEST(WholePipeline, KeepsWhatProgramsDo)
 {
     uint32_t scanned = 0;
-    for (uint32_t seed = 0; seed < 200 && !HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(200);
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
         const bool isVec4 = seed % 2 == 1, hasWideValues = seed % 8 == 0;
         const std::string text = TestTools::RandomIRProgram(seed, {.isVec4 = isVec4,
                                                                    .length = 10 + seed % 60,
@@ -97,7 +99,8 @@ private:
 TEST(WholePipeline, KeepsNarrowValues)
 {
     uint32_t checked = 0;
-    for (uint32_t seed = 0; seed < 400 && !HasFailure(); ++seed) {
+    const TestTools::ProgramRange programs(400);
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
         const bool isFloat = seed % 2 != 0;
         const std::string text =
             isFloat ? TestTools::RandomArithmetic(seed).Program(4 + seed % 20)

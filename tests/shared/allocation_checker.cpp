@@ -65,8 +65,9 @@ bool AllocationChecker::FindCopiedConstants()
                 return constant == constants_.end() ? std::nullopt : std::optional(constant->second);
             };
             const auto first = constantOf(copy.sources[0]);
-            if (first && std::ranges::all_of(
-                             copy.sources, [&](const Operand& source) { return constantOf(source) == first; }))
+            if (first && std::ranges::all_of(copy.sources, [&](const Operand& source) {
+                    return constantOf(source) == first;
+                }))
                 constants_[{copy.destinations[0].reg, 0}] = *first;
         }
     return constants_.size() != known;

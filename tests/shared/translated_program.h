@@ -27,6 +27,9 @@ public:
             for (const CIRInstruction& ir : block.Instructions())
                 for (const SIRDestination& destination : ir.AllDestinations())
                     context->translated.used = std::max(context->translated.used, destination.reg + 1);
+        // Messages to memory have it.
+        context->DeclareSpecialRegister(status, {PayloadKind::ThreadHeader, 0, 0}, context->threadHeader(),
+                                        1);
     }
 
     CompileHost host;
