@@ -11,6 +11,7 @@
 #include "direct3d10.h"
 #include "frontend/compute_threads.h"
 #include "frontend/gathered_constants.h"
+#include "frontend/thread_records.h"
 #include "shared/platform.h"
 #include "shared/vertices.h"
 
@@ -27,7 +28,6 @@ constexpr uint32_t kFirstConstantBuffer = 16;
 constexpr uint32_t kFirstResource = 40;
 constexpr uint32_t kFirstView = 80;
 constexpr uint32_t kImmediateConstantSlot = 14;
-constexpr uint32_t kThreadRecords = 248, kRecordCount = 249; // of measured kernels
 
 inline SBindingTableLayout Direct3DLayout()
 {
@@ -42,20 +42,10 @@ inline SBindingTableLayout Direct3DLayout()
         stage.firstUAV = kFirstView;
         stage.lastUAV = kFirstView + 7;
         stage.lastRenderTarget = 7;
-        stage.baseA = kThreadRecords;
-        stage.baseB = kRecordCount;
+        PlaceThreadRecords(stage);
         stage.threadGroupMemory = kSharedMemory;
     }
     return layout;
-}
-
-// What measured kernels write, where there are some records already.
-inline void PutThreadRecords(std::map<unsigned, Surface>& surfaces, uint32_t records = 0)
-{
-    constexpr uint32_t kRoom = 1000; // dwords
-    surfaces[kThreadRecords] = Surface::Structured(std::vector<uint32_t>(kRoom), 4);
-    surfaces[kThreadRecords].counter = records;
-    surfaces[kRecordCount] = Surface::Buffer({records, 0, 0, 0});
 }
 
 // Threads of vertex kernels, as their records say, and what kernels of any stage find in buffers.

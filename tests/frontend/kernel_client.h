@@ -10,6 +10,7 @@
 //     client.Run({4, 1, 1});
 #pragma once
 
+#include "device/profiling_info.h"
 #include "frontend/vertex_client.h"
 #include "opencl.h"
 #include "opencl_kernel.h"
@@ -61,6 +62,22 @@ public:
         ParseIL(text, *program);
         for (uint32_t i = 0; i < program->GetInstructionCount(); ++i)
             EXPECT_EQ(kernel->AddInstruction(*program->GetInstruction(i), 0, 0), ErrorCode::Success);
+    }
+    // With counters all over the program.
+    void Measure(ProfilingMode mode)
+    {
+        constexpr CounterKind kKinds[] = {CounterKind::Passage, CounterKind::ChannelMask, CounterKind::Time,
+                                          CounterKind::GroupX};
+        SShaderProfilingInfo profiling = {};
+        profiling.mode = mode;
+        profiling.kernelName = "measured";
+        for (uint32_t i = 0; i < SShaderProfilingInfo::kCounters; ++i) {
+            profiling.positions[i] = 3 * i;
+            profiling.counterKinds[i] = static_cast<uint32_t>(kKinds[i % std::size(kKinds)]);
+        }
+        profiling.counterCount = SShaderProfilingInfo::kCounters;
+        kernel->SetProfiling(profiling.kernelName, 1, &profiling);
+        PutThreadRecords(units.surfaces);
     }
     ErrorCode Compile()
     {

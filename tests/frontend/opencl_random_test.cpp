@@ -61,7 +61,8 @@ public:
     }
 };
 
-void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily family, uint32_t width)
+void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily family, uint32_t width,
+                   ProfilingMode measured = ProfilingMode::None)
 {
     std::vector<uint32_t> buffers[2] = {std::vector<uint32_t>(kItems), std::vector<uint32_t>(kItems)};
     for (uint32_t i = 0; i < kItems; ++i) {
@@ -70,6 +71,7 @@ void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily fa
     }
     KernelClient client(family);
     client.kernel->SetRequiredSimdWidth(width);
+    client.Measure(measured);
     client.kernel->DeclareThreadGroupSize(kGroup, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareTemporaryRegisters(16);
@@ -100,6 +102,7 @@ void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily fa
     }
     client.mayCopyUndefined = true;
     client.Run({kGroups, 1, 1});
+    EXPECT_EQ(client.units.surfaces[TestTools::kRecordCount].Dword(0) != 0, measured != ProfilingMode::None);
     const uint64_t counts = 0x30000000;
     if (hasAddressSpace)
         client.Buffer(2).bytes = client.units.memory[counts];
@@ -123,7 +126,9 @@ TEST(OpenCLRandomKernels, DoWhatTheyMean)
         const std::vector<Statement> statements = StatementGenerator(seed).Block(2);
         for (const uint32_t width : {8, 16, 32}) {
             SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
-            ExpectMeaning(statements, FamilyOf(seed), width);
+            constexpr ProfilingMode kModes[] = {ProfilingMode::None, ProfilingMode::Counters,
+                                                ProfilingMode::Accumulated};
+            ExpectMeaning(statements, FamilyOf(seed), width, kModes[seed % std::size(kModes)]);
         }
     }
 }

@@ -11,6 +11,7 @@
 #pragma once
 
 #include "frontend/gathered_constants.h"
+#include "frontend/thread_records.h"
 #include "opengl.h"
 #include "shared/il_text.h"
 #include "shared/platform.h"
@@ -33,8 +34,7 @@ inline SBindingTableLayout PlainLayout()
         stage.interfaceCallSlot = 15;
         stage.firstResource = 32;
         stage.lastResource = 63;
-        stage.baseA = 248;
-        stage.baseB = 249;
+        PlaceThreadRecords(stage);
     }
     return layout;
 }
