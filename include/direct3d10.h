@@ -38,7 +38,7 @@
 namespace OXA {
 
 class CShaderCompiler;
-struct SShaderProfilingInfo; // what to measure; null for nothing
+struct SShaderProfilingInfo; // what to measure, see profiling_info.h; null for nothing
 struct SSystemThreadKernelOutput;
 
 // --- Signatures: what the runtime knows of a shader's inputs and outputs.

@@ -40,7 +40,7 @@ namespace OXA {
 
 class CD3D9Shader;
 struct SD3D9CompilerHandle;
-struct SShaderProfilingInfo; // what to measure; null for nothing
+struct SShaderProfilingInfo; // what to measure, see profiling_info.h; null for nothing
 struct SSystemThreadKernelOutput;
 
 // A constant that the program defines.

@@ -2,8 +2,8 @@
 // measuring, behind the first one.
 #pragma once
 
-#include "device/profiling_info.h"
 #include "driver/compile_driver.h"
+#include "profiling_info.h"
 #include "shader/shader.h"
 
 namespace OXA {

@@ -5,6 +5,7 @@
 #include "driver/return_places.h"
 #include "ir/classes/stage/profiling.h"
 #include "ir/program/translation_context.h"
+#include "native/counter_code.h"
 #include "native/emitter.h"
 #include "native/finishing.h"
 #include "shader/shader.h"
@@ -39,7 +40,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
                  .simdWidth = form.simdWidth,
                  .maySpill = form.isRequired,
                  .without = without_,
-                 .reservedRegisters = shader_.profiling.ReservedRegisters(),
+                 .reservedRegisters = CountReservedRegisters(shader_.profiling),
                  .threadGroup = form.threadGroup,
                  .privateBytes = form.privateBytes,
                  .isPlainPixelShader = form.isPlainPixelShader,

@@ -4,6 +4,17 @@
 
 namespace OXA {
 
+uint32_t CountRecordRegisters(const SShaderProfilingInfo& info)
+{
+    constexpr uint8_t kOfMode[] = {0, 1, 2, 2, 3, 3, 0, 0, 1};
+    return info.IsActive() ? kOfMode[static_cast<uint32_t>(info.mode)] : 0;
+}
+
+uint32_t CountReservedRegisters(const SShaderProfilingInfo& info)
+{
+    return info.IsActive() ? CountRecordRegisters(info) + kRecordMessageRegisters : 0;
+}
+
 const SCounterLayout& CounterLayoutOf(ProfilingMode mode)
 {
     static constexpr SCounterLayout kPlain{NativeType::U16, 26, 6, 16, {2, 12, 14}};

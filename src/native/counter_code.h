@@ -1,12 +1,18 @@
 // The counters of a measured thread: where they lie in its record, and the instructions that write them.
 #pragma once
 
-#include "device/profiling_info.h"
 #include "native/emitter.h"
+#include "profiling_info.h"
 
 #include <span>
 
 namespace OXA {
+
+// A thread keeps its record in the last general registers, whichever program of its kernel runs. Those in
+// front of them are for the messages that write it.
+constexpr uint32_t kRecordMessageRegisters = 2;
+uint32_t CountRecordRegisters(const SShaderProfilingInfo& info);
+uint32_t CountReservedRegisters(const SShaderProfilingInfo& info); // both; 0 where nothing is measured
 
 // Counters of 16 bits, or of 32 bits that add up. They fill the record from behind its header on.
 struct SCounterLayout

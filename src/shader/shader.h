@@ -9,10 +9,10 @@
 // A compile takes the object's lock, lets the compiler object prepare the program and hands it to a driver.
 #pragma once
 
-#include "device/profiling_info.h"
 #include "il/debug_location_info.h"
 #include "il/il_state.h"
 #include "output_common.h"
+#include "profiling_info.h"
 #include "shader/compile_defaults.h"
 #include "support/system.h"
 

@@ -1,6 +1,7 @@
 #include "translate/profiling.h"
 
 #include "il_instruction.h"
+#include "ir/classes/stage/profiling.h"
 #include "ir/program/translation_context.h"
 #include "native/counter_code.h"
 #include "translate/ir_building.h"

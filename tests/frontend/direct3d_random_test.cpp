@@ -3,7 +3,6 @@
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "device/compiler.h"
-#include "device/profiling_info.h"
 #include "frontend/d3d10/translator.h"
 #include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
@@ -11,6 +10,7 @@
 #include "frontend/patches.h"
 #include "frontend/pixel_threads.h"
 #include "frontend/random_bytecode.h"
+#include "profiling_info.h"
 #include "shader/compute_shader.h"
 #include "shader/geometry_shader.h"
 #include "shader/hull_shader.h"

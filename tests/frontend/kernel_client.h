@@ -10,10 +10,10 @@
 //     client.Run({4, 1, 1});
 #pragma once
 
-#include "device/profiling_info.h"
 #include "frontend/vertex_client.h"
 #include "opencl.h"
 #include "opencl_kernel.h"
+#include "profiling_info.h"
 #include "shared/kernel/thread_group.h"
 
 namespace OXA::TestTools {

@@ -1,6 +1,5 @@
 // Clients have kernels of any stage measured. They compute the same as plain ones, and each thread leaves a
 // record of what the model of its hardware saw.
-#include "device/profiling_info.h"
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d12_client.h"
 #include "frontend/direct3d9_client.h"
@@ -9,6 +8,7 @@
 #include "frontend/kernel_client.h"
 #include "frontend/patches.h"
 #include "frontend/pixel_threads.h"
+#include "profiling_info.h"
 
 namespace OXA::TestTools {
 namespace {

@@ -1,9 +1,9 @@
 #include "native/counter_marks.h"
 
-#include "device/profiling_info.h"
 #include "native/code.h"
 #include "native/finishing.h"
 #include "native/function_jumps.h"
+#include "profiling_info.h"
 #include "shared/emission.h"
 #include "shared/kernel/thread.h"
 

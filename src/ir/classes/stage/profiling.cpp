@@ -138,11 +138,11 @@ class ProfilingCode
 {
 public:
     ProfilingCode(EmitContext& code, const SProfilingSetup& setup)
-        : code_(code), setup_(setup), registers_(setup.info.RecordRegisters()),
-          first_(code.emitter.Limits().generalRegisters - setup.info.ReservedRegisters())
+        : code_(code), setup_(setup), registers_(CountRecordRegisters(setup.info)),
+          first_(code.emitter.Limits().generalRegisters - CountReservedRegisters(setup.info))
     {
         for (uint32_t i = 0; i < record_.size(); ++i)
-            record_[i] = first_ + SShaderProfilingInfo::kMessageRegisters + i;
+            record_[i] = first_ + kRecordMessageRegisters + i;
     }
 
     void Start(std::span<const Field> fields)

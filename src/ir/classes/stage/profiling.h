@@ -1,11 +1,19 @@
 // Kind 52, Profiling: what a measured thread does for its record. The record has no operands, for it lies in
-// the last general registers, which nothing else uses: see SShaderProfilingInfo::RecordRegisters.
+// the last general registers, which nothing else uses: see native/counter_code.h.
 #pragma once
 
-#include "device/profiling_info.h"
 #include "ir/classes/factories.h"
+#include "profiling_info.h"
 
 namespace OXA {
+
+// What an instruction needs to know beside its opcode.
+struct SProfilingSetup
+{
+    const SShaderProfilingInfo& info; // outlives the instruction
+    COMPILER_CLIENT_TYPE client;
+    uint32_t counter = 0; // that it updates
+};
 
 class CIRProfiling : public CIRInstruction
 {

@@ -1,8 +1,19 @@
-// How a client has a kernel measured: each thread keeps a record in registers and writes it out at
-// its end.
+// How a client has kernels measured. Each thread keeps a record, and writes it when it ends.
+//
+// The client binds two surfaces of its own: baseA and baseB of SStageBindingLayout, or driverSurfaces of
+// SPipelineLayoutDesc. The first one takes the records, a structured buffer of dwords. Its hidden counter
+// numbers them; on FamA and in OpenCL, the first dword of the second surface does.
+//
+// A record by its dwords:
+//
+//     Threads          0 to 1 start, 2 channels, 3 tag >> 4, 4 to 5 end, 6 and 7 state of the thread
+//     Counters         0 identification, 1 start, 2 end and state (16 bits each), then 26 counters of 16 bits
+//     Accumulated      0 identification, 1 state, 2 start, 3 end, then 20 counters of 32 bits
+//     ComputeThreads   0 identification, 1 start, 2 end, 3 to 5 the thread's group, 6 and 7 state; OpenCL
+//     only
+//
+// The identification is the tag, with twice the thread's channels in its low byte.
 #pragma once
-
-#include "client_types.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -14,7 +25,7 @@ enum class ProfilingMode : uint32_t
     None = 0,
     Threads = 1,        // when each thread ran
     Counters = 2,       // and what instructions of the program count
-    CountersMarked = 3, // with marks for a simulator in place of the counted values
+    CountersMarked = 3, // the same at native instructions, by their number in the kernel
     Accumulated = 4,    // as 2, with times that add up
     AccumulatedMarked = 5,
     ComputeThreads = 8,
@@ -40,17 +51,16 @@ struct SShaderProfilingInfo
     ProfilingMode mode;
     uint32_t tag; // marks the written records
     uint32_t counterCount;
-    // The instruction of the client's program at which a counter is written.
-    uint32_t positions[kCounters];
-    uint32_t counterKinds[kCounters]; // CounterKind, as far as the compiler knows it
-    // Low byte: only threads that pass the filters are measured. The others run a second kernel without all
-    // this.
+    uint32_t positions[kCounters];    // of the instructions at which the counters are written
+    uint32_t counterKinds[kCounters]; // CounterKind; Direct3D's shaders take the time whatever it says
+    // Low byte: only threads that pass the filters are measured, by fields of their state. The others run a
+    // second kernel without all this.
     uint32_t filters;
-    uint32_t stateHighField; // low 16 bits
-    uint32_t stateMask;
-    uint32_t stateLowField; // low 16 bits
+    uint32_t stateHighField; // low 16 bits: the largest value of bits 12 to 15
+    uint32_t stateMask;      // a bit for each value of bits 8 to 11
+    uint32_t stateLowField;  // low 16 bits: the largest value of bits 0 to 2
     uint32_t carried59;
-    uint32_t hasHeader; // a header stands in front of the written records
+    uint32_t hasHeader; // in front of the written records, in the room of one
     uint32_t carried61[3];
     const char* kernelName; // whose kernel it is for
 
@@ -61,7 +71,7 @@ struct SShaderProfilingInfo
                mode == ProfilingMode::ComputeThreads;
     }
     // Whether threads that are not measured run a kernel of their own.
-    bool HasPlainKernel() const { return IsActive() && filters != 0; }
+    bool HasPlainKernel() const { return IsActive() && (filters & 0xFF) != 0; }
     // Whether operations of the program that write counters have an effect.
     bool CountsInstructions() const
     {
@@ -72,27 +82,9 @@ struct SShaderProfilingInfo
     {
         return mode == ProfilingMode::CountersMarked || mode == ProfilingMode::AccumulatedMarked;
     }
-
-    // A thread keeps its record in the last general registers, whichever program of its kernel runs. Those in
-    // front of them are for the messages that write it.
-    static constexpr uint32_t kMessageRegisters = 2;
-    uint32_t RecordRegisters() const
-    {
-        constexpr uint8_t kOfMode[] = {0, 1, 2, 2, 3, 3, 0, 0, 1};
-        return IsActive() ? kOfMode[static_cast<uint32_t>(mode)] : 0;
-    }
-    uint32_t ReservedRegisters() const { return IsActive() ? RecordRegisters() + kMessageRegisters : 0; }
 };
 static_assert(sizeof(SShaderProfilingInfo) == 264);
 static_assert(offsetof(SShaderProfilingInfo, filters) == 55 * sizeof(uint32_t));
 static_assert(offsetof(SShaderProfilingInfo, kernelName) == 64 * sizeof(uint32_t));
-
-// What a profiling instruction needs to know beside its opcode.
-struct SProfilingSetup
-{
-    const SShaderProfilingInfo& info; // outlives the instruction
-    COMPILER_CLIENT_TYPE client;
-    uint32_t counter = 0; // that it updates
-};
 
 } // namespace OXA
