@@ -76,8 +76,11 @@ void ForEachDword(const Memory& memory, Samples samples, const Visit& visit)
 class MemoryRun
 {
 public:
-    MemoryRun(const MemoryProgram& program, RenderCoreFamily family, uint32_t channels)
-        : compile_(family, channels), program_(program)
+    MemoryRun(const MemoryProgram& program, RenderCoreFamily family, uint32_t channels,
+              COMPILER_CLIENT_TYPE client)
+        : compile_(family, channels, client), program_(program),
+          bindsPlain_(client == COMPILER_CLIENT_TYPE::Direct3D10 && family == RenderCoreFamily::FamD &&
+                      compile_.AreVertices())
     {
         for (const Memory& memory : kMemories)
             memories_.push_back(memory);
@@ -128,10 +131,7 @@ private:
             dwords[dword] = expected_[reg][component] = (dword + 1) * FirstDword(memory);
         });
         Surface& surface = compile_->surfaces[memory.binding];
-        // There the client binds structures as plain buffers. Messages of the other path tell by their
-        // length.
-        const bool isPlain = compile_.AreVertices() && compile_->family == RenderCoreFamily::FamD;
-        surface = Surface::Structured(dwords, isPlain ? 0 : memory.stride);
+        surface = Surface::Structured(dwords, bindsPlain_ ? 0 : memory.stride);
         if (!memory.HasFormat()) {
             surface.counter = FirstDword(memory);
             if (memory.kind == ILRegister::UAV)
@@ -215,6 +215,7 @@ private:
 
     NumberedObjects compile_;
     const MemoryProgram& program_;
+    const bool bindsPlain_; // structures. Messages of the scalar path tell by their length
     std::vector<Memory> memories_;
     std::map<Register, ILInterpreter::Vector> expected_;
 };
@@ -222,9 +223,9 @@ private:
 } // namespace
 
 void ExpectMemory(const MemoryProgram& program, RenderCoreFamily family, uint32_t channels,
-                  OPTIMIZER_LEVEL level)
+                  OPTIMIZER_LEVEL level, COMPILER_CLIENT_TYPE client)
 {
-    MemoryRun(program, family, channels).Check(level);
+    MemoryRun(program, family, channels, client).Check(level);
 }
 
 } // namespace OXA::TestTools

@@ -215,13 +215,14 @@ struct Target
     RenderCoreFamily family;
     uint32_t channels;
     OPTIMIZER_LEVEL level;
+    COMPILER_CLIENT_TYPE client;
 };
 
 std::string FaultOf(const std::vector<Statement>& statements, const Target& target)
 {
     const std::string text = kBegin + ToText(statements) + kEnd;
     const std::string fault = FailuresOf([&] {
-        ExpectMemory({"random", text.c_str()}, target.family, target.channels, target.level);
+        ExpectMemory({"random", text.c_str()}, target.family, target.channels, target.level, target.client);
     });
     return fault.empty() ? "" : text + "\n" + fault;
 }
@@ -234,7 +235,9 @@ TEST(RandomMemoryPrograms, DoWhatTheySay)
         for (const RenderCoreFamily family :
              {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
             for (const uint32_t channels : {NumberedObjects::kVertices, 8u, 16u, 32u}) {
-                const Target target{family, channels, static_cast<OPTIMIZER_LEVEL>(seed % 3)};
+                const Target target{family, channels, static_cast<OPTIMIZER_LEVEL>(seed % 3),
+                                    seed % 2 ? COMPILER_CLIENT_TYPE::OpenGL
+                                             : COMPILER_CLIENT_TYPE::Direct3D10};
                 std::vector<Statement> statements = Generator(seed, ReachOf(family, channels)).Block(2, 8);
                 if (FaultOf(statements, target).empty())
                     continue;
