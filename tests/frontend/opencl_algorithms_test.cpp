@@ -1,6 +1,8 @@
 // What kernels are written for: threads that share memory and wait for each other, and images.
 #include "frontend/kernel_client.h"
 
+#include <algorithm>
+
 namespace OXA {
 namespace {
 
@@ -129,6 +131,168 @@ TEST(OpenCLAlgorithms, PrefixSum)
             for (uint32_t i = 1; i < kItems; ++i)
                 values[i] += values[i - 1];
             EXPECT_EQ(client.Buffer(0).Dwords(), values);
+        });
+}
+
+// Neighbours at growing distances change places until all stand in order.
+TEST(OpenCLAlgorithms, BitonicSort)
+{
+    constexpr uint32_t kItems = 64;
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadIDInGroup, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareRawSharedMemory(0, 4 * kItems, 4);
+            client.kernel->DeclareTemporaryRegisters(7);
+            client.Write(R"(
+                ShiftLeft r0.x = v0.x, 2
+                LoadRaw r1.x = r0.x, u0
+                StoreRaw g0.x = r0.x, r1.x
+                Synchronise.group.shared
+                Move r2.x = 2
+                Loop
+                    CompareUInt.GreaterEqual r3.x = 64, r2.x
+                    BreakConditional.Zero r3.x
+                    ShiftRightLogical r2.y = r2.x, 1
+                    Loop
+                        BreakConditional.Zero r2.y
+                        ExclusiveOr r4.x = v0.x, r2.y
+                        CompareUInt.Less r3.x = v0.x, r4.x
+                        If.NonZero r3.x
+                            ShiftLeft r4.y = r4.x, 2
+                            LoadRaw r5.x = r0.x, g0
+                            LoadRaw r5.y = r4.y, g0.xxxx
+                            And r4.z = v0.x, r2.x
+                            CompareUInt.Less r6.x = r5.y, r5.x
+                            CompareUInt.NotEqual r6.y = r4.z, 0
+                            ExclusiveOr r6.x = r6.x, r6.y
+                            If.NonZero r6.x
+                                StoreRaw g0.x = r0.x, r5.y
+                                StoreRaw g0.x = r4.y, r5.x
+                            EndIf
+                        EndIf
+                        Synchronise.group.shared
+                        ShiftRightLogical r2.y = r2.y, 1
+                    EndLoop
+                    ShiftLeft r2.x = r2.x, 1
+                EndLoop
+                LoadRaw r1.x = r0.x, g0
+                StoreRaw u0.x = r0.x, r1.x)");
+        },
+        [](KernelClient& client) {
+            std::vector<uint32_t> values(kItems);
+            for (uint32_t i = 0; i < kItems; ++i)
+                values[i] = i * 0x9E3779B9u;
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Buffer(values);
+            client.Run({1, 1, 1});
+            std::ranges::sort(values);
+            EXPECT_EQ(client.Buffer(0).Dwords(), values);
+        });
+}
+
+// Each group counts for itself first.
+TEST(OpenCLAlgorithms, Histogram)
+{
+    constexpr uint32_t kItems = 48, kGroups = 3, kBins = 16, kBytesPerItem = 4;
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareInput(1, Usage::ThreadIDInGroup, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareRawSharedMemory(0, 4 * kBins, 4);
+            client.kernel->DeclareTemporaryRegisters(5);
+            client.Write(R"(
+                ShiftLeft r0.x = v0.x, 2
+                ShiftLeft r0.y = v1.x, 2
+                CompareUInt.Less r1.x = v1.x, 16
+                If.NonZero r1.x
+                    StoreRaw g0.x = r0.y, 0
+                EndIf
+                Synchronise.group.shared
+                LoadRaw r2.x = r0.x, u0
+                Move r3.x = 0
+                Loop
+                    CompareUInt.Less r4.x = r3.x, 32
+                    BreakConditional.Zero r4.x
+                    ShiftRightLogical r4.x = r2.x, r3.x
+                    And r4.x = r4.x, 15
+                    ShiftLeft r4.x = r4.x, 2
+                    AtomicAdd g0 = r4.x, 1
+                    AddInt r3.x = r3.x, 8
+                EndLoop
+                Synchronise.group.shared
+                If.NonZero r1.x
+                    LoadRaw r2.x = r0.y, g0
+                    AtomicAdd u1 = r0.y, r2.x
+                EndIf)");
+        },
+        [](KernelClient& client) {
+            std::vector<uint32_t> values(kItems * kGroups), bins(kBins);
+            for (uint32_t i = 0; i < values.size(); ++i) {
+                values[i] = i * 0x9E3779B9u;
+                for (uint32_t byte = 0; byte < kBytesPerItem; ++byte)
+                    ++bins[values[i] >> 8 * byte & 15];
+            }
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Buffer(values);
+            client.Buffer(1) = Surface::Zeros(4 * kBins);
+            client.Run({kGroups, 1, 1});
+            EXPECT_EQ(client.Buffer(1).Dwords(), bins);
+        });
+}
+
+// Items leave the loop one after the other.
+TEST(OpenCLAlgorithms, Mandelbrot)
+{
+    constexpr uint32_t kItems = 64, kSteps = 50;
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(5);
+            client.Write(R"(
+                And r0.x = v0.x, 7
+                ShiftRightLogical r0.y = v0.x, 3
+                UIntToFloat r0.xy = r0.xy
+                MultiplyAddFloat r0.xy = r0.xy, 0.375, (-2.0, -1.25, 0, 0)
+                Move r1 = 0
+                Loop
+                    CompareUInt.GreaterEqual r2.x = r1.z, 50
+                    BreakConditional.NonZero r2.x
+                    MultiplyFloat r3.xy = r1.xy, r1.xy
+                    AddFloat r3.z = r3.x, r3.y
+                    CompareFloat.Less r2.x = 4.0, r3.z
+                    BreakConditional.NonZero r2.x
+                    MultiplyFloat r4.x = r1.x, r1.y
+                    AddFloat r4.x = r4.x, r4.x
+                    AddFloat r1.y = r4.x, r0.y
+                    AddFloat r3.x = r3.x, -r3.y
+                    AddFloat r1.x = r3.x, r0.x
+                    AddInt r1.z = r1.z, 1
+                EndLoop
+                ShiftLeft r2.x = v0.x, 2
+                StoreRaw u0.x = r2.x, r1.z)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(4 * kItems);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i) {
+                const double a = i % 8 * 0.375 - 2, b = i / 8 * 0.375 - 1.25;
+                double x = 0, y = 0;
+                uint32_t steps = 0;
+                for (; steps < kSteps && x * x + y * y <= 4; ++steps) {
+                    const double next = x * x - y * y + a;
+                    y = 2 * x * y + b;
+                    x = next;
+                }
+                EXPECT_EQ(client.Buffer(0).Dword(i), steps) << i;
+            }
         });
 }
 
