@@ -299,6 +299,7 @@ TEST(RandomKernels, FindTheirFlagsAgain)
 TEST(RandomKernels, KeepHalvesWhereTypesChange)
 {
     for (const char* text : {"(!p0) MoveFloat half r0 = r2", "(!p0.y) CrossProduct half r0 = 0.5, r2",
+                             "(!p0.zyy) Move r1 = r2\nDot4 half r1 = half r1, r40",
                              "MinimumFloat half r1 = half r1, r2", "AddFloat r2 = half r1, r40"})
         for (const RenderCoreFamily family :
              {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})

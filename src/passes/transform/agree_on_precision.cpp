@@ -97,9 +97,9 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
             if (const CIRInstruction* definition = DefinitionOf(source))
                 packing = std::min(
                     packing, definition->Destination(definition->FindRegisterOperand(source.reg)).packing);
-    // All round it anyway. Bits that are read as a float can't be rounded before.
-    const bool isRounded = floats_.Test(result.reg) || !reads.asFloat;
-    if (use == PrecisionUse::Any && reads.packing != Packing::ByteAlternate && isRounded)
+    // All round it anyway. What moves bits can't round a float.
+    const bool mayRound = !reads.asFloat || IsFloat(result.type) || IsFloat(ir.GetDestinationDataType(0));
+    if (use == PrecisionUse::Any && reads.packing != Packing::ByteAlternate && mayRound)
         packing = std::max(packing, reads.packing);
     if (IsHalfConstant(ir))
         packing = Packing::Word;
