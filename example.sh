@@ -1,11 +1,13 @@
 #!/usr/bin/env bash
-# Builds the library and two small clients of it, and runs them: see examples/vertex_shader.cpp and
-# examples/direct3d9_shader.cpp.
+# Builds the library and a small client of it for each API, and runs them: see examples/.
 set -euo pipefail
 cd "$(dirname "$0")"
 tools/packages.sh
 
+examples=$(cd examples && ls ./*.cpp | sed 's|^./||; s|.cpp$||')
 cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=Release >/dev/null
-cmake --build build/release --target example_vertex_shader example_direct3d9_shader
-build/release/examples/example_vertex_shader
-build/release/examples/example_direct3d9_shader
+cmake --build build/release --target $(printf 'example_%s ' $examples)
+for example in $examples; do
+  echo "--- $example"
+  "build/release/examples/example_$example"
+done
