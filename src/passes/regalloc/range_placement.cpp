@@ -67,7 +67,6 @@ bool CRangePlacement::PlaceFixedGroups()
                 return false;
             Occupy(ordinary_, reg);
         }
-        registersUsed = rules_.registers;
     }
     return true;
 }
@@ -135,6 +134,8 @@ void CRangePlacement::Occupy(SFile& file, uint32_t reg)
     Merge(status_, place.PushBack({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}));
     const CLiveRanges::Segment* const value = ranges_.FirstSegment(reg);
     file.last[places[reg]] = value ? SOccupant{reg, value->first, value->last} : SOccupant{};
+    if (&file == &ordinary_)
+        registersUsed = std::max(registersUsed, places[reg] + 1);
 }
 
 void CRangePlacement::Occupy(SFile& file, const SRegisterGroup& group)
@@ -237,10 +238,8 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
         OXA::Place(group, places, place);
     }
     Occupy(file, group);
-    if (isOrdinary) {
-        registersUsed = std::max(registersUsed, place + group.count);
+    if (isOrdinary)
         file.start = Rotates() ? (place + group.count) % limit : 0;
-    }
     return true;
 }
 
