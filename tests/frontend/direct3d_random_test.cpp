@@ -564,7 +564,7 @@ struct Groups
         const std::vector<float> constants = client.GatheredConstants(*output);
         const auto bytes = std::as_bytes(std::span(constants));
         std::vector<uint8_t> shared(bytes.size());
-        std::memcpy(shared.data(), bytes.data(), bytes.size());
+        std::ranges::transform(bytes, shared.begin(), std::to_integer<uint8_t>);
         RunThreadGroup(target.family, record, shared, {0, 0, 0}, units, 0, true);
 
         std::ostringstream fault;
