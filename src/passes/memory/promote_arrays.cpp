@@ -7,7 +7,6 @@
 #include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"
 #include "passes/base/program_walks.h"
-#include "passes/memory/merge_reads.h"
 #include "translate/ir_building.h"
 
 #include <algorithm>
@@ -140,11 +139,11 @@ bool CPromoteArraysPass::Visit(CIRInstruction& instruction)
 
 // Constants need no addition. Only from values of this block: others may share a register with what a merge
 // makes of them.
-SIRSource CPromoteArraysPass::FindBase(const CIRMemoryMessage& access, uint32_t& added) const
+SIRSource CPromoteArraysPass::FindBase(const CIRMemoryMessage& access, uint32_t& added)
 {
     const SIRSource& address = access.Source(access.AddressSource());
     int32_t bytes = 0;
-    const SIRSource base = OXA::FindBase(*this, access, address, bytes);
+    const SIRSource base = OXA::FindBase(*this, access, address, bytes, &bases_);
     const CIRInstruction* const definition = DefinitionOf(base);
     const bool isNear = definition && definition->block == access.block && !definition->IsPhi() &&
                         !definition->IsMove() && ReadsPlainDwords(base);

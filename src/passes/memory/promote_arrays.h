@@ -2,7 +2,7 @@
 // copies of all lanes then lie there as they did in the memory of their thread.
 #pragma once
 
-#include "passes/base/pass.h"
+#include "passes/memory/merge_reads.h"
 #include "support/hash_map.h"
 
 namespace OXA {
@@ -41,7 +41,7 @@ private:
 
     bool PaysOff() const;
     bool MayMove(const CIRMemoryMessage& access) const;
-    SIRSource FindBase(const CIRMemoryMessage& access, uint32_t& added) const;
+    SIRSource FindBase(const CIRMemoryMessage& access, uint32_t& added);
     Distance* FindDistance(const CIRMemoryMessage& access, const SIRSource& base, CIRBuilder& ir);
     void Read(const CIRMemoryMessage& access, const Distance& distance, uint32_t added, CIRBuilder& ir);
     void Write(const CIRMemoryMessage& access, Distance& distance, uint32_t added, CIRBuilder& ir);
@@ -51,6 +51,7 @@ private:
     uint32_t array_ = 0;     // the first register
     uint32_t registers_ = 0; // and how many there are
     uint32_t start_ = 0;     // holds the address where the thread's arrays begin, in the function at hand
+    KnownBases bases_;
     HashMap<uint32_t, Distance> distances_; // in the block at hand, by the register that they come from
 };
 

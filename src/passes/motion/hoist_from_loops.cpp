@@ -98,12 +98,16 @@ const CIRInstruction* CHoistFromLoopsPass::DefinitionInside(uint32_t reg, const 
 std::optional<uint32_t> CHoistFromLoopsPass::FindInFront(const CIRInstruction& reader, uint32_t reg,
                                                          const Loop& loop, uint32_t last) const
 {
-    while (const CIRInstruction* copy = DefinitionInside(reg, loop, last)) {
+    constexpr uint32_t kMostCopies = 16;
+    for (uint32_t copies = 0; copies <= kMostCopies; ++copies) {
+        const CIRInstruction* copy = DefinitionInside(reg, loop, last);
+        if (!copy)
+            return reg;
         if (!IsWholeCopy(*copy) || !MayShareChannels(*copy, reader))
             return {};
         reg = copy->Source(0).reg;
     }
-    return reg;
+    return {};
 }
 
 bool CHoistFromLoopsPass::MayHoist(const CIRInstruction& ir, const Loop& loop, uint32_t last) const
