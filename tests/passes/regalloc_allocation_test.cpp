@@ -745,7 +745,9 @@ private:
 
 TEST_P(RegisterAllocation, FindsRoomForRunsOfRegisters)
 {
-    for (uint32_t seed = 0; seed < 200; ++seed) {
+    for (uint32_t program = 0; program <= 200; ++program) {
+        // In the last one a flag leaves twice, and nobody read it behind the first place.
+        const uint32_t seed = program < 200 ? program : 1574;
         SCOPED_TRACE(seed);
         const std::string text = WidePrograms(seed).Run();
         const bool isVec4 = seed % 4 == 0; // which aligns pairs

@@ -174,12 +174,12 @@ void CSpillCode::VisitDestinations(CIRInstruction& ir)
         return;
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
         const SIRDestination& destination = ir.Destination(i);
-        if (!destination.IsRegister() || !IsSpilled(destination.reg) || values_.stored.Test(destination.reg))
+        if (!destination.IsRegister() || !IsSpilled(destination.reg))
             continue;
         if (i >= ir.DestinationCount())
             for (uint32_t part = 0; part < destination.span; ++part)
                 StoreFlag(ir, destination.reg + part);
-        else if (!ir.IsScratchDestination(i))
+        else if (!ir.IsScratchDestination(i) && !values_.stored.Test(destination.reg))
             Store(ir, destination);
     }
 }
@@ -276,10 +276,15 @@ void CSpillCode::StoreFlag(CIRInstruction& ir, uint32_t flag)
     const uint32_t registers = context_.registersPerValue;
     const bool isHalf = registers == 2 && ir.width <= 8 && !isWhole;
     const uint32_t width = isHalf ? 8 : std::max<uint32_t>(registers * 8, ir.width);
+    const uint32_t place = values_.places[flag] + (isHalf && ir.channelGroup % 2 != 0);
+    // A flag that leaves earlier than before is stored already, unless nobody read what was stored.
+    for (const CIRInstruction* at = ir.next; at && at->opcode == IROpcode::FlagToInteger; at = at->next)
+        if (at->Destination(0).reg == place)
+            return;
     RefPtr<CIRInstruction> store = CreateInstruction(program_.home, IROpcode::FlagToInteger, width,
                                                      {.registers = isHalf ? 1 : registers});
     if (store) {
-        store->Destination(0).reg = values_.places[flag] + (isHalf && ir.channelGroup % 2 != 0);
+        store->Destination(0).reg = place;
         store->ExtraSource(0).reg = flag;
         store->noMask = isWhole;
         store->channelGroup = isHalf ? ir.channelGroup : ir.channelGroup & ~1u;
