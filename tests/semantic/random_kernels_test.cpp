@@ -270,6 +270,21 @@ TEST(RandomKernels, ComputeWhatTheySay)
     }
 }
 
+// The last thread may have no upper half, and nothing there says where to read.
+TEST(RandomKernels, ReadWhatExists)
+{
+    const std::vector<Statement> program = {{R"(
+        TrailingZeroCount r4 = r45
+        DivideInt r4, r5 = c4, c5
+        CountedLoop r13.x = 0, 4, 1
+        And r10 = r4, 1
+        Move r4 = cb4[r10.y+1]
+        EndCountedLoop
+        MultiplyAddFloat half r0 = r40, r1, r0)"}};
+    constexpr uint32_t kSeed = 10001095;
+    EXPECT_EQ(Kernel(program, kSeed).Fault(RenderCoreFamily::FamD, 32, OPTIMIZER_LEVEL::Default), "");
+}
+
 // Flags that wait in registers come back for the half of the dispatch that reads them.
 TEST(RandomKernels, FindTheirFlagsAgain)
 {

@@ -159,10 +159,18 @@ bool CShareScatteredReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SRead
         return false;
     const std::optional<int32_t> dword =
         ir.opcode == IROpcode::AddressScatteredRead ? FindWidePlace(ir, key) : FindPlace(ir, key);
-    if (!dword)
+    const auto isThere = [&](const SIRSource& source) { return IsThereWithoutChannels(source); };
+    if (!dword || (ir.channelGroup != 0 && !std::ranges::all_of(key.sources, isThere)))
         return false;
     range.first = *dword;
     return true;
+}
+
+// All upper channels of a thread may be away: then nobody computes what they would read.
+bool CShareScatteredReadsPass::IsThereWithoutChannels(const SIRSource& source) const
+{
+    const CIRInstruction* definition = DefinitionOf(source);
+    return !definition || !definition->block || definition->noMask;
 }
 
 std::optional<int32_t> CShareScatteredReadsPass::FindWidePlace(const CIRInstruction& ir, SReadKey& key) const

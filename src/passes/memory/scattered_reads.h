@@ -57,6 +57,7 @@ private:
     void Merge(const Group& group) override;
 
     // The same for buffers whose address of 64 bits the payload has.
+    bool IsThereWithoutChannels(const SIRSource& source) const;
     std::optional<int32_t> FindWidePlace(const CIRInstruction& read, SReadKey& key) const;
 
     const uint32_t freedom_;
