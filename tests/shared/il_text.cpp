@@ -54,6 +54,7 @@ constexpr Name<SHADER_RESOURCE_TYPE> kTypes[] = {
 
 // "cb" before "c", "stencil" before "s", "pair" before "p".
 constexpr Name<ILRegister> kRegisters[] = {
+    {ILRegister::CycleCounter, "cycles"},
     {ILRegister::CoverageMask, "coverage"},
     {ILRegister::StencilReference, "stencil"},
     {ILRegister::PairedValue, "pair"},

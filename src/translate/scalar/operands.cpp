@@ -38,11 +38,13 @@ std::optional<uint32_t> FindRegister(ScalarOperation& op, ILRegister kind, uint3
     case ILRegister::StencilReference:
     case ILRegister::PairedValue:
         return op.stage.FindOwnRegister(kind, number);
-    // Direct3D declares each of them as an input, in this order.
+    // Direct3D declares each of them as an input, in this order. OpenCL's inputs may have any.
     case ILRegister::ThreadID:
     case ILRegister::ThreadGroupID:
     case ILRegister::ThreadIDInGroup:
     case ILRegister::ThreadIndexInGroup:
+        if (op.setup.client == COMPILER_CLIENT_TYPE::OpenCL)
+            return {};
         return op.context.inputs(static_cast<uint32_t>(kind) - static_cast<uint32_t>(ILRegister::ThreadID), 0,
                                  0, 0);
     default:
@@ -55,11 +57,13 @@ bool IsInStageData(const ScalarOperation& op, ILRegister kind)
     return kind == ILRegister::Input && op.stage.FetchesInputs();
 }
 
+// One read for all components: they are parts of one number.
 void ReadCycleCounter(ScalarOperation& op, uint32_t into, uint8_t components)
 {
-    op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
-        op.One(IROpcode::TimeRead, half).Dst(op.RegisterOf(into, component, half));
-    });
+    const uint32_t time = op.context.translated.Take(1);
+    op.ir.Op(IROpcode::TimeRead, {.registers = 1}).Dst(time);
+    LoadShared(op, into, components, IROpcode::BroadcastElement,
+               [&](uint32_t component) { return IRValue(time).Element(component); });
 }
 
 void ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into, uint8_t components)

@@ -1,0 +1,44 @@
+// What programs read that the thread has once, or numbers for each object.
+#include "shared/il_text.h"
+#include "translate/scalar_execution.h"
+#include "translate/texture_program.h"
+
+namespace OXA::TestTools {
+namespace {
+
+// All objects see the same time. Its second component counts what overflows from the first.
+TEST(ThreadValues, HaveBothHalvesOfTheTime)
+{
+    for (const Target& target : kTargets) {
+        SCOPED_TRACE(testing::Message()
+                     << "family " << int(target.family) << ", channels " << target.channels);
+        TextureProgram program(target, k2D, "Move o0 = 7\nMove o0.xyz = cycles0.yxyy");
+        program.compile.shader->program->allowsCycleCounter = true;
+        ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+        const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
+        const uint32_t time = objects[0][0][1];
+        EXPECT_NE(time, 0u);
+        for (uint32_t object = 0; object < target.Objects(); ++object)
+            EXPECT_EQ(objects[object][0], (std::array<uint32_t, 4>{0, time, 0, 7})) << "object " << object;
+    }
+}
+
+// Kernels of OpenCL declare these numbers as inputs, in whatever order they like.
+TEST(ThreadValues, HaveNoRegistersOfTheirOwnInOpenCL)
+{
+    for (const COMPILER_CLIENT_TYPE client : {COMPILER_CLIENT_TYPE::Direct3D10, COMPILER_CLIENT_TYPE::OpenCL})
+        for (const ILRegister kind : {ILRegister::ThreadID, ILRegister::ThreadGroupID,
+                                      ILRegister::ThreadIDInGroup, ILRegister::ThreadIndexInGroup}) {
+            ScalarExecution run(RenderCoreFamily::FamC);
+            run.ChangeSetup([client](STranslationSetup& setup) { setup.client = client; });
+            CShaderInstruction il;
+            il.SetHeader(ILOpcode::Move);
+            il.SetDestinationRegister(0, {ILRegister::Temporary, 1});
+            il.SetSourceRegister(0, {kind, 0});
+            EXPECT_EQ(Ok(run.translator->TranslateInstruction(il, *MakeRef<CIRBlock>(run.home))),
+                      client != COMPILER_CLIENT_TYPE::OpenCL);
+        }
+}
+
+} // namespace
+} // namespace OXA::TestTools
