@@ -92,6 +92,15 @@ const Row kPrograms[] = {
         RepeatLoop
             AddInt r5 = r5, -1
         EndRepeatLoop.Zero r5.x)"},
+    {"counted loops take their numbers from the first component that a source names", R"(
+        And r6 = r4, 3
+        AddInt r6 = r6, (1, 2, 3, 4)
+        CountedLoop r5.y = r6, 12, r6.zwxy
+            AddInt r4 = r4, r5.y
+        EndCountedLoop
+        CountedLoop r5.z = 0, r6, 1
+            AddInt r4 = r4, r5.z
+        EndCountedLoop)"},
     {"repeat loops with a continue", R"(
         And r4 = r4, 3
         AddInt r4 = r4, 1

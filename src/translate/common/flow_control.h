@@ -223,8 +223,9 @@ void TranslateWhileLoopBegin(Operation& op)
         .Predicate(condition.flag, !condition.inverse);
 }
 
-// Destination 0 counts from source 0 in steps of source 2 as long as it is below source 1. It takes a
-// step at the head of each round, where a continue arrives as well, so it starts one step early.
+// Destination 0 counts from source 0 in steps of source 2 as long as it is below source 1: each is one
+// number, whatever components the counter has. It takes a step at the head of each round, where a continue
+// arrives as well, so it starts one step early.
 template <class Operation>
 void TranslateCountedLoopBegin(Operation& op)
 {
@@ -233,21 +234,22 @@ void TranslateCountedLoopBegin(Operation& op)
     if (op.il.GetHeader().hasPredicate)
         op.Refuse();
     const IRValue counter(count, mask ? ReplicateSwizzle(std::bit_width(mask) - 1u) : kIdentitySwizzle);
+    const auto fetch = [&](uint32_t source) {
+        op.FetchSource(source, SShaderWriteMask::X);
+        return op.Source(source).Channel(0);
+    };
     const auto step = [&](const IRValue& from, const IRValue& by) {
         op.Op(IROpcode::Vec4AddS32).Dst({count, mask}).Src(from).Src(by);
         op.Store();
     };
-    op.FetchSource(0, mask);
-    op.FetchSource(2, mask);
+    const IRValue start = fetch(0), stepBack = -fetch(2);
     op.PrepareDestination();
-    step(op.Source(0), -op.Source(2));
+    step(start, stepBack);
 
     EmitLoopBegin(op, op.il.GetIsSinglePassLoop());
     op.LoadDestination();
-    op.FetchSource(1, kAllComponents);
-    op.FetchSource(2, mask);
-    step(counter, op.Source(2));
-    const IRValue limit = op.SourceFor(IROpcode::Vec4CompareS32, 1);
+    const IRValue limit = fetch(1);
+    step(counter, fetch(2));
     op.Test(IROpcode::Vec4CompareS32, ILComparison::Less, counter, limit);
     const IRValue flag = op.Tested(counter.swizzle);
     JumpOut(op, IROpcode::LoopBreakConditional, op.stage.labels.GetBreakLabel()).Predicate(flag, true);
