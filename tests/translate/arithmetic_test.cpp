@@ -531,6 +531,62 @@ TEST(ScalarArithmetic, KeepsColorsBetweenZeroAndOne)
         EXPECT_EQ(std::bit_cast<float>(run.Temporary(after, 1, 0, c)), 1) << c;
 }
 
+// Integers stay within the range of their type.
+TEST(ScalarArithmetic, SaturatesIntegers)
+{
+    using L = int64_t;
+    struct Row
+    {
+        ILOpcode opcode;
+        L (*exact)(U a, U b);
+        bool isSigned;
+    };
+    const Row kRows[] = {
+        {Op::AddInt, [](U a, U b) { return L{S(a)} + S(b); }, true},
+        {Op::AddUInt, [](U a, U b) { return L{a} + b; }, false},
+        {Op::SubtractUInt, [](U a, U b) { return L{a} - b; }, false},
+        {Op::AddCarryUInt, [](U a, U b) { return L{a} + b; }, false},
+        {Op::SubtractBorrowUInt, [](U a, U b) { return L{a} - b; }, false},
+        {Op::NegateInt, [](U a, U) { return -L{S(a)}; }, true},
+        {Op::IntToUInt, [](U a, U) { return L{S(a)}; }, false},
+        {Op::UIntToInt, [](U a, U) { return L{a}; }, true},
+        {Op::MoveInt, [](U a, U) { return L{S(a)}; }, true},
+        {Op::MoveUInt, [](U a, U) { return L{a}; }, false},
+        {Op::MaximumUInt, [](U a, U b) { return L{std::max(a, b)}; }, false},
+        {Op::MaximumInt, [](U a, U b) { return L{std::max(S(a), S(b))}; }, true},
+    };
+    constexpr U kValues[] = {0, 1, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0x90000000, 0x60000000, 5};
+    for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamD}) {
+        ScalarExecution run(family);
+        for (const Row& row : kRows) {
+            CShaderInstruction il;
+            il.SetHeader(row.opcode);
+            SShaderDestinationRegisterToken result(ILRegister::Temporary, 2);
+            result.saturate = true;
+            il.SetDestinationRegister(0, result);
+            il.SetDestinationRegister(1, {ILRegister::Null, 0});
+            for (uint32_t i = 0; i < GetOpcodeNumSources(il.GetHeader()); ++i)
+                il.SetSourceRegister(i, {ILRegister::Temporary, i});
+            for (uint32_t round = 0; round < 2; ++round) {
+                for (uint32_t i = 0; i < 32; ++i) {
+                    run.Temporary(run.machine.registers, 0, i / 4, i % 4) = kValues[i / 4];
+                    run.Temporary(run.machine.registers, 1, i / 4, i % 4) = kValues[4 * round + i % 4];
+                }
+                const Registers after = run.Run(il);
+                SCOPED_TRACE(testing::PrintToString(run.text));
+                for (uint32_t i = 0; i < 32; ++i) {
+                    const L exact = row.exact(kValues[i / 4], kValues[4 * round + i % 4]);
+                    const L low = row.isSigned ? INT32_MIN : 0, high = row.isSigned ? INT32_MAX : UINT32_MAX;
+                    EXPECT_EQ(run.Temporary(after, 2, i / 4, i % 4),
+                              static_cast<U>(std::clamp(exact, low, high)))
+                        << "operation " << static_cast<U>(row.opcode) << " of " << kValues[i / 4] << " and "
+                        << kValues[4 * round + i % 4];
+                }
+            }
+        }
+    }
+}
+
 // The native instruction copies denormals.
 TEST(ScalarArithmetic, FlushesMaximaForOpenCL)
 {

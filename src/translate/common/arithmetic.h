@@ -122,15 +122,20 @@ void TranslateHalfConversion(Operation& op)
 template <class Operation>
 void TranslateTwoResultIntegerOp(Operation& op)
 {
-    op.FetchPair(2);
-    const IRValue a = op.SourceFor(op.row.opcode, 0);
-    const IRValue b = op.SourceFor(op.row.opcode, 1);
     const bool isBorrow = op.row.opcode == IROpcode::Vec4SubtractBorrow;
     const bool hasCarry = isBorrow || op.row.opcode == IROpcode::Vec4AddCarry;
-    if (hasCarry && !op.IsWanted(1)) // no need of the accumulator
-        op.ComputeInto(op.PairTarget(0), IROpcode::Vec4AddS32).Src(a).Src(isBorrow ? -b : b);
+    const bool isPlain = hasCarry && !op.IsWanted(1); // no need of the accumulator
+    const IROpcode opcode = !isPlain             ? op.row.opcode
+                            : Operation::kIsVec4 ? IROpcode::Vec4AddS32
+                            : isBorrow           ? IROpcode::ScalarSubtractU32
+                                                 : IROpcode::ScalarAddU32;
+    op.FetchPair(2);
+    const IRValue a = op.SourceFor(opcode, 0);
+    const IRValue b = op.SourceFor(opcode, 1);
+    if (isPlain)
+        op.ComputeInto(op.PairTarget(0), opcode).Src(a).Src(isBorrow && Operation::kIsVec4 ? -b : b);
     else
-        op.ComputeInto(op.PairTarget(0), op.row.opcode).Dst(op.PairTarget(1)).Src(a).Src(b);
+        op.ComputeInto(op.PairTarget(0), opcode).Dst(op.PairTarget(1)).Src(a).Src(b);
     op.StorePair();
 }
 

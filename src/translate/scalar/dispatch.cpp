@@ -36,6 +36,7 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::UIntToFloatTowardZero,   TranslateRoundedConversion, Ir::ScalarU32ToF32RoundToZero},
     {Il::UIntToInt,               TranslateOperation, Ir::ScalarU32ToS32},
     {Il::AddUInt,                 TranslateOperation, Ir::ScalarAddU32},
+    {Il::SubtractUInt,            TranslateOperation, Ir::ScalarSubtractU32},
     {Il::RgbToYuv,                TranslateColorSpaceConversion},
     {Il::YuvToRgb,                TranslateColorSpaceConversion},
 
