@@ -101,6 +101,17 @@ const Row kPrograms[] = {
         CountedLoop r5.z = 0, r6, 1
             AddInt r4 = r4, r5.z
         EndCountedLoop)"},
+    {"results that nobody wants", R"(
+        CompareInt.Less p0 = r4, r5
+        (p0) AddFloat null = r0, r1
+        Move null = r0
+        MultiplyInt null, r4.x = r4, r5
+        MultiplyInt null, null = r4, r5
+        (!p0) CompareInt.Less null = r4, r5
+        ConditionalMove.Zero null = r4, r5, r6
+        Dot3 null = r0, r1
+        AddDouble null = r7, r8
+        MoveDouble null = r8)"},
     {"repeat loops with a continue", R"(
         And r4 = r4, 3
         AddInt r4 = r4, 1

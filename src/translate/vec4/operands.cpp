@@ -157,6 +157,9 @@ void Vec4Operation::PrepareDestination(uint32_t destination)
             return ReadPatchOutput(*this, index, into);
         Op(IROpcode::DeclareRegister).Dst(into);
         return;
+    case ILRegister::Null:
+        Op(IROpcode::DeclareRegister).Dst(into);
+        return;
     default:
         return Refuse();
     }
@@ -178,6 +181,8 @@ void Vec4Operation::Store(uint32_t destination, uint8_t mask)
         if (token.number != 0)
             Refuse();
         Op(IROpcode::FlagCopy).ExtraSrc(Flag()).ExtraDst(context.predicate());
+        return;
+    case ILRegister::Null:
         return;
     default:
         return Refuse();
