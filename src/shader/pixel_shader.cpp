@@ -21,6 +21,8 @@ constexpr OperationsWithUse kOperations[] = {
     {SampleCompareBias, SampleCompareBias, &SPixelUse::needsDerivatives},
     {SampleCompareProjected, SampleBiasProjected, &SPixelUse::needsDerivatives},
     {SampleCompareBiasProjected, SampleCompareBiasProjected, &SPixelUse::needsDerivatives},
+    {SampleInstrumented, SampleInstrumented, &SPixelUse::needsDerivatives},
+    {SampleInstrumented, SampleInstrumented, &SPixelUse::discards},
     {LevelOfDetail, LevelOfDetail, &SPixelUse::needsDerivatives},
     {DerivativeXCoarse, DerivativeYFine, &SPixelUse::needsDerivatives},
     {DiscardCompareFloat, DiscardPerChannel, &SPixelUse::discards},

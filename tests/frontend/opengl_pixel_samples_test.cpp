@@ -8,6 +8,7 @@
 namespace OXA {
 namespace {
 
+using TestTools::ForEachKernel;
 using TestTools::InterpolationRequest;
 using TestTools::PixelClient;
 using TestTools::PixelWrite;
@@ -264,6 +265,39 @@ TEST(OpenGLPixelSamples, HaveTheColorsOfVideo)
         };
         ForEachPixel(write, expect, &state);
     }
+}
+
+// The sampler compares the colour, here that of the coordinate, with one of its state.
+TEST(OpenGLPixelSamples, KeepTheirPixelForItsColor)
+{
+    constexpr unsigned kTexture = 32; // in the binding table
+    const auto colorOf = [](PixelClient& client, unsigned pixel) {
+        return client.inputs[0][0].At(PixelClient::PositionOf(pixel, 0));
+    };
+    const auto write = [&](PixelClient& client) {
+        client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                        SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.program->DeclareSampler(3, {});
+        client.DeclareInput(0, SHADER_USAGE::None, SHADER_INTERPOLATION_MODE::Linear);
+        for (uint32_t target : {0, 1})
+            client.program->DeclareOutput(target, SHADER_USAGE::Color, target, SHADER_MASK::XYZW);
+        client.Write("SampleInstrumented o0 = v0, t0, s3\nMove o1 = 1.0");
+        client.inputs[0] = {Plane{1, -1, 0}, Plane{1, 0, 0}, Plane{}, Plane{}};
+        client.units.textures[kTexture].keyed = std::bit_cast<uint32_t>(colorOf(client, 3));
+    };
+    ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+        EXPECT_TRUE(client.output->core->discards);
+        uint32_t written = 0, expected = 0, last = 0;
+        for (const PixelWrite& pixel : pixels) {
+            if (pixel.binding != PixelClient::kFirstTarget)
+                written |= 1u << pixel.pixel;
+            last = std::max(last, pixel.pixel);
+        }
+        for (unsigned i = 0; i <= (last | 7); ++i)
+            if (colorOf(client, i) == colorOf(client, 3))
+                expected |= 1u << i;
+        EXPECT_EQ(written, expected);
+    });
 }
 
 // The last generation's samplers hand it to the target themselves.

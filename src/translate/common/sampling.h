@@ -127,8 +127,7 @@ IRValue LevelOfGradients(Operation& op, const SampledTexture& texture, const IRV
 {
     using enum IROpcode;
     const uint32_t size = op.NewValue(), lengths = op.NewValue();
-    SamplerRequest question(op, Vec4ResourceSize,
-                            DescribeSampling(op.setup, texture.memory, texture.shape));
+    SamplerRequest question(op, Vec4ResourceSize, DescribeSampling(op.setup, texture.memory, texture.shape));
     question.SetTextureIndex(texture.index);
     question.Set(SamplerParameter::Level, IRValue::Immediate(0u));
     question.Send(size);
@@ -330,8 +329,7 @@ void TranslateSample(Operation& op)
     if (op.stage.HasReplaceableComparisons())
         message = ReplaceableForm(message);
     const uint32_t sampler = op.il.GetSourceRegister(GetOpcodeSamplerSourceIndex(header)).number;
-    const bool isKeyed = message == IROpcode::Sample && op.stage.HasColorKey(sampler);
-    if (isKeyed)
+    if (message == IROpcode::Sample && op.stage.HasColorKey(sampler))
         message = IROpcode::SampleInstrumented;
     SampleSources sources(op, operands, sampling);
     if (Operation::kIsVec4 && LoadsTexel(header.opcode) &&
@@ -348,7 +346,7 @@ void TranslateSample(Operation& op)
         request.ReturnStatus(status);
     request.Send(texel);
     if constexpr (!Operation::kIsVec4)
-        if (isKeyed)
+        if (message == IROpcode::SampleInstrumented)
             op.stage.ApplyColorKey(op, sampler);
     if (header.opcode == ILOpcode::LevelOfDetail) // two numbers
         op.WithComponents(SShaderWriteMask::Z | SShaderWriteMask::W, [&] {

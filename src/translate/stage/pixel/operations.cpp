@@ -1,5 +1,9 @@
 #include "translate/stage/pixel/operations.h"
 
+#include "ir/program/scalar_contexts.h"
+#include "translate/common/sampling.h"
+#include "translate/scalar/sampler_request.h"
+
 #include <span>
 
 namespace OXA {
@@ -12,6 +16,7 @@ constexpr ScalarRow kRows[] = {
     {ILOpcode::DiscardCompareUInt,       TranslateDiscardOnCompare, IROpcode::Vec4CompareU32},
     {ILOpcode::Discard,                  TranslateDiscard},
     {ILOpcode::DiscardPerChannel,        TranslateDiscardPerChannel},
+    {ILOpcode::SampleInstrumented,       TranslateSample, IROpcode::SampleInstrumented},
     {ILOpcode::ReadRenderTarget,         TranslateTargetRead},
     {ILOpcode::ReadRenderTargetSample,   TranslateTargetRead},
     {ILOpcode::EvaluateAtOffset,         TranslateEvaluation},

@@ -53,7 +53,9 @@ bool CPixelShaderTranslator::HasColorKey(uint32_t sampler) const
 void CPixelShaderTranslator::ApplyColorKey(ScalarOperation& op, uint32_t sampler)
 {
     const IRTarget lacksColor(op.Scratch(1), SShaderWriteMask::X, IRDataType::U32);
-    const uint32_t wanted = state_.colorKeys[sampler] == ColorKey::Discards;
+    // The program's own operation keeps pixels of that colour, whatever the state says.
+    const bool isOwn = op.il.GetHeader().opcode == ILOpcode::SampleInstrumented;
+    const uint32_t wanted = !isOwn && state_.colorKeys[sampler] == ColorKey::Discards;
     op.WithComponents(SShaderWriteMask::X, [&] {
         op.Op(IROpcode::Vec4Move).Dst(lacksColor).Src(IRValue::Immediate(1u));
         op.Select(lacksColor, lacksColor.reg, IRValue::Immediate(0u), op.Flag());
