@@ -13,13 +13,10 @@ namespace {
 
 // No index reaches what lies in the payload.
 std::optional<uint32_t> FindPayloadDword(const IStageServices& stage, const RegisterIndex& index,
-                                         const SRootConstants& constants, SShaderSwizzle swizzle)
+                                         const SRootConstants& constants, uint32_t lastComponent)
 {
-    uint32_t last = 0;
-    for (uint32_t channel = 0; channel < kChannelCount; ++channel)
-        last = std::max(last, swizzle[channel]);
     if (index.addressing || !stage.GetInputDescriptor().HasConstantsInRegisters() ||
-        uint64_t{index.offset} * kChannelCount + last >= constants.count)
+        uint64_t{index.offset} * kChannelCount + lastComponent >= constants.count)
         return {};
     return constants.block * CCompilerInput::kBlockDwords + constants.dword + index.offset * kChannelCount;
 }
@@ -33,7 +30,7 @@ bool ConstantOperand::HasWideAddress(const STranslationSetup& setup) const
 
 ConstantOperand FindConstantOperand(CIRBuilder& ir, const STranslationSetup& setup,
                                     const IStageServices& stage, const CShaderInstruction& il,
-                                    uint32_t source)
+                                    uint32_t source, uint32_t lastComponent)
 {
     SRegisterBinding location;
     if (!ir.Check(GetSourceOperandLocation(stage, il, source, location)))
@@ -47,7 +44,7 @@ ConstantOperand FindConstantOperand(CIRBuilder& ir, const STranslationSetup& set
     const CCompilerInput* input = stage.GetInputDescriptor().input.Get();
     if (const SRootConstants* constants =
             input ? input->FindRootConstants(location.number, location.space) : nullptr) {
-        constant.payloadDword = FindPayloadDword(stage, index, *constants, token.Swizzle());
+        constant.payloadDword = FindPayloadDword(stage, index, *constants, lastComponent);
         if (!constant.payloadDword)
             ir.Refuse();
     } else if (setup.client == COMPILER_CLIENT_TYPE::Direct3D12) {

@@ -28,10 +28,10 @@ struct ConstantOperand
 };
 
 // Fails for a buffer that is not declared, and for a constant of the payload that no index can reach or that
-// the client did not write.
+// the client did not write. It may write fewer than a whole vector: the last component counts that is read.
 ConstantOperand FindConstantOperand(CIRBuilder& ir, const STranslationSetup& setup,
                                     const IStageServices& stage, const CShaderInstruction& il,
-                                    uint32_t source);
+                                    uint32_t source, uint32_t lastComponent);
 
 // The read, with its sources. Some begin at an element that a register has.
 CIRStep ReadConstants(CIRBuilder& ir, CTranslationContext& context, IROpcode opcode, uint32_t into,

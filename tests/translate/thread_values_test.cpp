@@ -23,6 +23,35 @@ TEST(ThreadValues, HaveBothHalvesOfTheTime)
     }
 }
 
+// A pipeline may write fewer than a whole vector of them.
+TEST(ThreadValues, HaveTheConstantsThatAPipelineWrites)
+{
+    for (const Target& target : kTargets) {
+        if (target.IsVec4())
+            continue;
+        SCOPED_TRACE(testing::Message()
+                     << "family " << int(target.family) << ", channels " << target.channels);
+        for (const std::string components : {"xy", "xyz"}) {
+            const auto compile =
+                CompileOnPath(target.family, target.channels, COMPILER_CLIENT_TYPE::Direct3D12);
+            SShaderILState& program = *compile->shader->program;
+            program.DeclareOutput(0, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW);
+            program.DeclareConstantBuffer(2);
+            ParseIL("Move o0 = 7\nMove o0." + components + " = cb2[1]", *program.mainProgram);
+            const auto input = MakeRef<CCompilerInput>();
+            input->constantsInRegisters = true;
+            input->rootConstantBlocks = 1;
+            ASSERT_TRUE(Ok(input->rootConstants.PushBack({.reg = 2, .count = 6, .block = 0, .dword = 1})));
+            compile->shader->bindings = {.input = input};
+            ASSERT_EQ(Ok(compile->Compile(OPTIMIZER_LEVEL::Default)), components == "xy");
+            if (!compile->IsCompiled())
+                continue;
+            compile->descriptors = {{0, 1, 2, 3, 4, 5, 6, 8}};
+            EXPECT_EQ(compile->RunObjects().back()[0], (std::array<uint32_t, 4>{5, 6, 7, 7}));
+        }
+    }
+}
+
 // Kernels of OpenCL declare these numbers as inputs, in whatever order they like.
 TEST(ThreadValues, HaveNoRegistersOfTheirOwnInOpenCL)
 {

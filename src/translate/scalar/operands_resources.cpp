@@ -6,6 +6,8 @@
 #include "translate/scalar/operands.h"
 #include "translate/translator.h"
 
+#include <bit>
+
 namespace OXA {
 namespace {
 
@@ -70,7 +72,8 @@ void ReadAtWideAddress(ScalarOperation& op, const ConstantOperand& constant, con
 void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components)
 {
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
-    ConstantOperand constant = FindConstantOperand(op.ir, op.setup, op.stage, op.il, source);
+    ConstantOperand constant =
+        FindConstantOperand(op.ir, op.setup, op.stage, op.il, source, std::bit_width(components | 1u) - 1u);
     if (!op.ir)
         return;
     if (constant.payloadDword)

@@ -66,7 +66,9 @@ void FetchConstantBuffer(Vec4Operation& op, uint32_t source)
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     const uint32_t into = op.SourceTemporary(source);
-    ConstantOperand constant = FindConstantOperand(op.ir, op.setup, op.stage, op.il, source);
+    const SShaderSwizzle swizzle = token.Swizzle();
+    ConstantOperand constant = FindConstantOperand(
+        op.ir, op.setup, op.stage, op.il, source, std::max({swizzle[0], swizzle[1], swizzle[2], swizzle[3]}));
     if (!op.ir)
         return;
     if (constant.payloadDword) {
