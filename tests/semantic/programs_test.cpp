@@ -112,6 +112,11 @@ const Row kPrograms[] = {
         Dot3 null = r0, r1
         AddDouble null = r7, r8
         MoveDouble null = r8)"},
+    {"the first component of a counter decides", R"(
+        CountedLoop r5.yz = 2, 9, 1
+            AddInt r4 = r4, r5.y
+            AddInt r5.z = r5.z, 2
+        EndCountedLoop)"},
     {"repeat loops with a continue", R"(
         And r4 = r4, 3
         AddInt r4 = r4, 1

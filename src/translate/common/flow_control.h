@@ -224,8 +224,8 @@ void TranslateWhileLoopBegin(Operation& op)
 }
 
 // Destination 0 counts from source 0 in steps of source 2 as long as it is below source 1: each is one
-// number, whatever components the counter has. It takes a step at the head of each round, where a continue
-// arrives as well, so it starts one step early.
+// number. Components of the counter count each for itself, and the first one decides. It takes a step at the
+// head of each round, where a continue arrives as well, so it starts one step early.
 template <class Operation>
 void TranslateCountedLoopBegin(Operation& op)
 {
@@ -233,7 +233,7 @@ void TranslateCountedLoopBegin(Operation& op)
     const uint32_t count = op.ResultTemporary();
     if (op.il.GetHeader().hasPredicate)
         op.Refuse();
-    const IRValue counter(count, mask ? ReplicateSwizzle(std::bit_width(mask) - 1u) : kIdentitySwizzle);
+    const IRValue counter = IRValue(count).Channel(mask ? std::countr_zero(mask) : 0);
     const auto fetch = [&](uint32_t source) {
         op.FetchSource(source, SShaderWriteMask::X);
         return op.Source(source).Channel(0);
@@ -249,7 +249,7 @@ void TranslateCountedLoopBegin(Operation& op)
     EmitLoopBegin(op, op.il.GetIsSinglePassLoop());
     op.LoadDestination();
     const IRValue limit = fetch(1);
-    step(counter, fetch(2));
+    step(count, fetch(2));
     op.Test(IROpcode::Vec4CompareS32, ILComparison::Less, counter, limit);
     const IRValue flag = op.Tested(counter.swizzle);
     JumpOut(op, IROpcode::LoopBreakConditional, op.stage.labels.GetBreakLabel()).Predicate(flag, true);
