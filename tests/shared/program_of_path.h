@@ -94,7 +94,11 @@ std::string TextAfter(const ProgramOfPath& program, Arguments... arguments)
 {
     const std::string old = ToText(program.Graph());
     const std::string before = Behaviour(*program);
-    EXPECT_TRUE(Ok(program.status) && Ok(RunPass<Pass>(*program, arguments...)));
+    {
+        Pass pass(*program, arguments...);
+        EXPECT_TRUE(Ok(program.status) && Ok(pass.Run()));
+        EXPECT_LT(pass.Changes(), 1000u) << "finds its own results again and again: " << old;
+    }
     std::string text = ToText(program.Graph());
     EXPECT_EQ(Behaviour(*program), before) << old << text;
     ExpectTrueChains(*program);

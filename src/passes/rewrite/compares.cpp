@@ -347,6 +347,8 @@ bool ForwardVec4Flag(CRewritePass& pass, CIRInstruction& test)
         compare->ExtraDestination(0).writeMask != compare->Destination(0).writeMask)
         return false;
     const uint32_t tested = test.ExtraDestination(0).reg, flag = compare->ExtraDestination(0).reg;
+    if (!pass.chains.HasUses(tested)) // found before
+        return false;
     if (components == kIdentitySwizzle)
         return pass.Rename(tested, flag);
     if (components != ReplicateSwizzle(components & 3))
