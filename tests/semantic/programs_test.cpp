@@ -1,5 +1,6 @@
 // Small programs, one for each thing that a program may say. Those that random programs found are here too.
 #include "semantic/forced_allocator.h"
+#include "semantic/numbered_objects.h"
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 
@@ -444,6 +445,25 @@ TEST_P(AllocatedPrograms, ComputeWhatTheySay)
     ExpectSoundPrograms(SHADER_TYPE::Pixel, kPrograms, 3);
     ExpectSoundPrograms(SHADER_TYPE::Pixel, kPixelPrograms);
     forced.ExpectPlaces();
+}
+
+// The native instruction can't repeat a pair that is the same for all channels.
+TEST(Programs, MultiplyPairsOfHalvesByConstants)
+{
+    for (RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (uint32_t channels : {8, 16, 32})
+            for (OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+                SCOPED_TRACE(testing::Message() << "family " << int(family) << ", channels " << channels);
+                TestTools::NumberedObjects compile(family, channels);
+                compile.Write(R"(
+                    And r0 = r0, 1
+                    MultiplyAddInt r0 = r0, 1024, 1073757184
+                    MultiplyAddHalfPair o0 = r0, -1006617600, r0)"); // (1 or 2, 2) times (1, -4)
+                ASSERT_EQ(compile->Compile(level), ErrorCode::Success);
+                uint32_t number = 0;
+                for (const TestTools::ObjectOutputs& object : compile.RunObjects(channels))
+                    EXPECT_EQ(object[0][0], number++ % 2 ? 0xC6004400 : 0xC6004000); // (2 or 4, -6)
+            }
 }
 
 TEST(Programs, JumpToTheirOwnLabels)

@@ -587,6 +587,69 @@ TEST(ScalarArithmetic, SaturatesIntegers)
     }
 }
 
+// Signs are those of both halves.
+TEST(ScalarArithmetic, ComputesWithPairsOfHalves)
+{
+    struct Row
+    {
+        ILOpcode opcode;
+        float (*meaning)(float a, float b, float c);
+    };
+    const Row kRows[] = {
+        {Op::AddHalfPair, [](float a, float b, float) { return a + b; }},
+        {Op::MultiplyHalfPair, [](float a, float b, float) { return a * b; }},
+        {Op::MultiplyAddHalfPair, [](float a, float b, float c) { return a * b + c; }},
+        {Op::CompareHalfPair, [](float a, float b, float) { return a < b ? NAN : 0.0f; }}, // all ones
+    };
+    const auto valueOf = [](U pair, uint32_t half) {
+        return std::bit_cast<float>(HalfToFloat(static_cast<uint16_t>(pair >> 16 * half)));
+    };
+    for (RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (uint32_t simdMode : {8, 16}) {
+            ScalarExecution run(family, simdMode);
+            std::mt19937 random;
+            for (uint32_t i = 0; i < 3 * 4 * simdMode; ++i) {
+                const auto half = [&] {
+                    return U{FloatBitsToHalf(std::bit_cast<U>(static_cast<int>(random() >> 8) % 9 - 4.0f))};
+                };
+                run.Temporary(run.machine.registers, i % 3, i / 12, i / 3 % 4) = half() | half() << 16;
+            }
+            for (const Row& row : kRows)
+                for (uint32_t signs = 0; signs < 64; ++signs) {
+                    SShaderOpcodeToken header(row.opcode);
+                    header.comparison = ILComparison::Less;
+                    CShaderInstruction il;
+                    il.SetHeader(header);
+                    SShaderDestinationRegisterToken destination(ILRegister::Temporary, 3);
+                    destination.saturate = row.opcode != Op::CompareHalfPair && signs % 3 == 0;
+                    il.SetDestinationRegister(0, destination);
+                    for (uint32_t i = 0; i < GetOpcodeNumSources(header); ++i) {
+                        SShaderSourceRegisterToken source(ILRegister::Temporary, i);
+                        source.negate = signs >> 2 * i & 1;
+                        source.absolute = signs >> 2 * i & 2;
+                        il.SetSourceRegister(i, source);
+                    }
+                    const Registers after = run.Run(il);
+                    SCOPED_TRACE(testing::PrintToString(run.text));
+                    for (uint32_t i = 0; i < 8 * simdMode && !HasFailure(); ++i) {
+                        float s[3];
+                        for (uint32_t k = 0; k < 3; ++k) {
+                            s[k] = valueOf(run.Temporary(after, k, i / 8, i / 2 % 4), i % 2);
+                            s[k] = signs >> 2 * k & 2 ? std::fabs(s[k]) : s[k];
+                            s[k] = signs >> 2 * k & 1 ? -s[k] : s[k];
+                        }
+                        float expected = row.meaning(s[0], s[1], s[2]);
+                        if (destination.saturate)
+                            expected = SaturateFloat(expected);
+                        const float result = valueOf(run.Temporary(after, 3, i / 8, i / 2 % 4), i % 2);
+                        EXPECT_TRUE(result == expected || (std::isnan(result) && std::isnan(expected)))
+                            << result << " instead of " << expected << " from " << s[0] << ", " << s[1]
+                            << " and " << s[2];
+                    }
+                }
+        }
+}
+
 // The native instruction copies denormals.
 TEST(ScalarArithmetic, FlushesMaximaForOpenCL)
 {

@@ -17,6 +17,9 @@ ScalarHandler TranslateTypedMove;
 ScalarHandler TranslateRoundedConversion;
 ScalarHandler TranslateRoundedMove;
 
+// half_pairs.cpp
+ScalarHandler TranslateHalfPairs;
+
 // vectors.cpp
 ScalarHandler TranslateDotProduct;
 ScalarHandler TranslateNormalize;
