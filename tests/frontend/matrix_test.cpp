@@ -1,16 +1,18 @@
 // The matrix: a small shader for each client and stage, which every generation, optimizer level and dispatch
 // width has to compile and run. A row tells how; what the library refuses on purpose is a row of exceptions.
+#include "frontend/bytecode_program.h"
 #include "frontend/compute_client.h"
 #include "frontend/d3d9/shader_object.h"
+#include "frontend/direct3d12_client.h"
 #include "frontend/direct3d9_client.h"
 #include "frontend/geometry_client.h"
 #include "frontend/kernel_client.h"
 #include "frontend/pixel_client.h"
+#include "frontend/tessellation_clients.h"
 
 namespace OXA::TestTools {
 namespace {
 
-using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
 struct Target
@@ -38,13 +40,85 @@ constexpr uint32_t kFewUnits = 5;
 // Groups that must run at once take as wide a kernel as they need.
 constexpr uint32_t LanesFor(uint32_t width) { return width == 32 ? 1024 : width; }
 
+// --- What several clients expect of a stage
+
+// Control points pass through the hull, and the surface begins at the second one.
+constexpr uint32_t kControlPoints = 3, kFirstPointRow = 2, kRowsOfPoint = 2;
+Vec4 ControlPoint(uint32_t point)
+{
+    const auto first = static_cast<float>(100 * point);
+    return {first + 1, first + 2, first + 3, first + 4};
+}
+
+Outcome JudgeHull(const SCompilerOutputHullShader_FamA& record, const Target& target)
+{
+    ControlPoints points;
+    for (uint32_t i = 0; i < kControlPoints; ++i)
+        points.inputs.push_back({ControlPoint(i)});
+    SharedUnits units;
+    const Rows patch = RunHull(record, target.family, points, units)[0];
+    bool isRight = record.outputControlPoints == kControlPoints;
+    for (uint32_t i = 0; i < kControlPoints; ++i)
+        isRight &= RowAt(patch, kFirstPointRow + kRowsOfPoint * i) == ControlPoint(i);
+    return Judge(isRight);
+}
+
+Outcome JudgeDomain(const SCompilerOutputDomainShader_FamA& record, const Target& target)
+{
+    Rows patch(kFirstPointRow + kRowsOfPoint * kControlPoints);
+    for (uint32_t i = 0; i < kControlPoints; ++i)
+        patch[kFirstPointRow + kRowsOfPoint * i] = std::bit_cast<StageRow>(ControlPoint(i));
+    std::vector<Vec4> places;
+    for (uint32_t i = 0; i < 8; ++i)
+        places.push_back({static_cast<float>(i), 0.5f, 0, 0});
+    const std::vector<Rows> vertices = RunDomain(record, target.family, patch, places);
+    bool isRight = CountPatchPairs(record, target.family) != 0;
+    for (uint32_t i = 0; i < vertices.size(); ++i)
+        for (uint32_t c = 0; c < 4; ++c)
+            isRight &= RowAt(vertices[i], 1)[c] == ControlPoint(1)[c] * places[i][0];
+    return Judge(isRight);
+}
+
+// Emits the second corner.
+Outcome JudgeGeometry(const SCompilerOutputGeometryShader_FamA& record, const std::vector<Emitted>& objects,
+                      const auto& inputs)
+{
+    bool isRight = record.outputCount == 1 && !objects.empty();
+    for (uint32_t i = 0; i < objects.size(); ++i)
+        isRight &= objects[i].size() == 1 && objects[i][0].outputs[0] == inputs.Input(0, 1, i);
+    return Judge(isRight);
+}
+
+const std::array<Plane, 4> kPlanes = {Plane{1, 2, 3}, Plane{4, 5, 6}, Plane{7, 8, 9}, Plane{0, 0, 1}};
+Outcome JudgePixels(const SCompilerOutputPixelShader_FamA& record, const std::vector<PixelWrite>& pixels,
+                    const Target& target)
+{
+    bool isRight = record.attributes == 1 && pixels.size() == target.width;
+    for (const PixelWrite& write : pixels)
+        for (uint32_t c = 0; c < 4; ++c)
+            isRight &=
+                ColorOf(write)[c] == kPlanes[c].At(PixelThreads::PositionOf(write.pixel, 0)) + kAdded[c];
+    return Judge(isRight);
+}
+
+// Each item of two groups has written its number.
+Outcome JudgeItems(const SCompilerOutputComputeShader_FamA& record, const Surface& numbers,
+                   const Target& target)
+{
+    const uint32_t lanes = LanesFor(target.width);
+    bool isRight = 8u << record.simdWidth == target.width && record.threads == lanes / target.width;
+    for (uint32_t i = 0; i < 2 * lanes; ++i)
+        isRight &= numbers.Dword(i) == i;
+    return Judge(isRight);
+}
+
 // --- OpenGL
 
 Outcome OpenGLVertex(const Target& target)
 {
     VertexClient client(target.family);
-    client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
-    client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+    client.program->DeclareInput(0, Usage::Position, SHADER_MASK::XYZW);
+    client.program->DeclareOutput(0, Usage::Position, 0, SHADER_MASK::XYZW);
     client.program->DeclareConstantRegister(1);
     client.Write("AddFloat o0 = v0, c1");
     if (!client.Compile(nullptr, target.level))
@@ -59,24 +133,20 @@ Outcome OpenGLVertex(const Target& target)
 Outcome OpenGLGeometry(const Target& target)
 {
     GeometryClient client(target.family);
-    client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
-    client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+    client.program->DeclareInput(0, Usage::Position, SHADER_MASK::XYZW);
+    client.program->DeclareOutput(0, Usage::Position, 0, SHADER_MASK::XYZW);
     client.Declare(GSHADER_INPUT_PRIMITIVE_TYPE::Triangle, PRIMITIVE_TOPOLOGY_TYPE::TriangleStrip, 3);
     client.Write("Move o0 = v0@[1]\nEmitVertex");
     if (!client.Compile(nullptr, target.level))
         return Outcome::Refused;
-    const std::vector<Emitted> objects = client.Run();
-    bool isRight = client.output->core->outputCount == 1 && !objects.empty();
-    for (uint32_t i = 0; i < objects.size(); ++i)
-        isRight &= objects[i].size() == 1 && objects[i][0].outputs[0] == client.Input(0, 1, i);
-    return Judge(isRight);
+    return JudgeGeometry(*client.output->core, client.Run(), client);
 }
 
 Outcome OpenGLPixel(const Target& target)
 {
     PixelClient client(target.family);
     client.DeclareInput(0, Usage::TextureCoordinate, SHADER_INTERPOLATION_MODE::Linear);
-    client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+    client.program->DeclareOutput(0, Usage::Color, 0, SHADER_MASK::XYZW);
     client.program->DeclareConstantRegister(1);
     client.Write("AddFloat o0 = v0, c1");
     static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = kFewUnits;
@@ -84,14 +154,8 @@ Outcome OpenGLPixel(const Target& target)
     if (!client.Compile(nullptr, target.level) || !client.HasKernel(kernel))
         return Outcome::Refused;
     client.constants[1] = kAdded;
-    client.inputs[0][2] = {.x = 2, .y = 1, .constant = 3};
-    const std::vector<PixelWrite> pixels = client.Run(kernel);
-    bool isRight = client.output->core->attributes == 1 && pixels.size() == target.width;
-    for (const PixelWrite& write : pixels) {
-        const float z = client.inputs[0][2].At(PixelClient::PositionOf(write.pixel, 0));
-        isRight &= ColorOf(write) == Vec4{10, 20, 30 + z, 40};
-    }
-    return Judge(isRight);
+    client.inputs[0] = kPlanes;
+    return JudgePixels(*client.output->core, client.Run(kernel), target);
 }
 
 Outcome OpenGLCompute(const Target& target)
@@ -106,10 +170,29 @@ Outcome OpenGLCompute(const Target& target)
         return Outcome::Refused;
     client.Buffer(0) = Surface::Zeros(2 * lanes * sizeof(uint32_t));
     client.Run({2, 1, 1});
-    bool isRight = client.Width() == target.width && client.output->core->threads == lanes / target.width;
-    for (uint32_t i = 0; i < 2 * lanes; ++i)
-        isRight &= client.Buffer(0).Dword(i) == i;
-    return Judge(isRight);
+    return JudgeItems(*client.output->core, client.Buffer(0), target);
+}
+
+Outcome OpenGLHull(const Target& target)
+{
+    HullClient client(target.family);
+    client.program->DeclareInputControlPointCount(kControlPoints);
+    client.program->DeclareOutputControlPointCount(kControlPoints);
+    client.program->DeclareOutputControlPointID();
+    client.program->DeclareInput(0, Usage::None, SHADER_MASK::XYZW);
+    client.program->DeclareOutput(0, Usage::None, 0, SHADER_MASK::XYZW);
+    client.Write("Move o0 = v0@[point0.x]\nEndProgram");
+    return client.Compile(nullptr, target.level) ? JudgeHull(*client.record, target) : Outcome::Refused;
+}
+
+Outcome OpenGLDomain(const Target& target)
+{
+    DomainClient client(target.family);
+    client.program->DeclareInputControlPointCount(kControlPoints);
+    client.program->DeclareInput(0, Usage::None, SHADER_MASK::XYZW);
+    client.program->DeclareOutput(0, Usage::Position, 0, SHADER_MASK::XYZW);
+    client.Write("MultiplyFloat o0 = v0@[1], domain0.x\nEndProgram");
+    return client.Compile(nullptr, target.level) ? JudgeDomain(*client.record, target) : Outcome::Refused;
 }
 
 // --- OpenCL
@@ -120,7 +203,7 @@ Outcome OpenCLKernel(const Target& target)
     KernelClient client(target.family);
     client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-    client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+    client.kernel->DeclareInput(0, Usage::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareTemporaryRegisters(1);
     client.Write("ShiftLeft r0.x = v0.x, 2\nStoreRaw u0.x = r0.x, v0.x");
@@ -170,6 +253,224 @@ Outcome Direct3D9Pixel(const Target& target)
     return Judge(isRight);
 }
 
+// --- Direct3D 10 to 12
+
+// Both tables take the same bytecode. Drivers of Direct3D 12 tell with each compile where its pipeline binds
+// what: here, where the others have it.
+template <class Client>
+class BytecodeClient : public Client
+{
+public:
+    explicit BytecodeClient(const Target& target)
+        : Client(target.family), threads(target.family), target_(target)
+    {
+        this->compiler->hardware.executionUnits = kFewUnits;
+        threads.buffers[0] = {Vec4{}, kAdded};
+        if constexpr (kHasPipeline) {
+            using Kind = SPipelineBinding::Kind;
+            this->BindRenderTargets(1, 0);
+            this->Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 0, 1, kFirstConstantBuffer);
+            this->Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, 0, 1, kFirstView);
+        }
+    }
+    static constexpr bool kHasPipeline = std::is_same_v<Client, Direct3D12Client>;
+
+    Direct3DThreads threads;
+    SCompilerOutputCommon* record = nullptr;
+
+    bool Compile(auto function, BytecodeProgram& program, auto... others)
+    {
+        program.Add(Opcode::Ret);
+        if constexpr (kHasPipeline)
+            return function(this->compiler, program.Tokens(), this->Pipeline(), nullptr, nullptr,
+                            target_.level, others...);
+        else
+            return function(this->compiler, program.Tokens(), nullptr, nullptr, target_.level, others...);
+    }
+    template <class Record>
+    const Record& RecordAs() const
+    {
+        return *reinterpret_cast<const Record*>(record);
+    }
+
+private:
+    const Target target_;
+};
+
+// Adds the second row of a buffer to input 0.
+void AddConstant(BytecodeProgram& program, uint32_t output)
+{
+    program.Add(Opcode::Add, {Masked(OperandType::Output, output), Swizzled(OperandType::Input, 0),
+                              Element(OperandType::ConstantBuffer, 0, 1)});
+}
+const TokenList kBuffer = Element(OperandType::ConstantBuffer, 0, 2);
+
+template <class Client>
+Outcome Direct3DVertex(const Target& target)
+{
+    BytecodeClient<Client> client(target);
+    BytecodeProgram program(ProgramType::Vertex);
+    program.Add(Opcode::DclConstantBuffer, {kBuffer});
+    program.Add(Opcode::DclInput, {Masked(OperandType::Input, 0)});
+    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0)}, {.words = {kPosition}});
+    AddConstant(program, 0);
+    bool isCompiled = false;
+    if constexpr (client.kHasPipeline)
+        isCompiled = client.Compile(client.functions.compileVertexShader, program, &client.record);
+    else
+        isCompiled = client.Compile(client.functions.compileVertexShader, program, nullptr, &client.record);
+    if (!isCompiled)
+        return Outcome::Refused;
+    client.threads.inputs[0] = kVertices;
+    const Vertices vertices =
+        client.threads.Run(client.template RecordAs<SCompilerOutputVertexShader_FamA>());
+    const bool isRight = client.record->declaredInputs == 1 && vertices.registers[0].back() == kSums[0] &&
+                         vertices.registers[1].back() == kSums[1];
+    client.functions.deleteVertexOutput(&client.record);
+    return Judge(isRight);
+}
+
+template <class Client>
+Outcome Direct3DHull(const Target& target)
+{
+    BytecodeClient<Client> client(target);
+    const TokenList id = MakeOperand(OperandType::OutputControlPointId, Select(0));
+    BytecodeProgram program(ProgramType::Hull);
+    program.Add(Opcode::HsDecls);
+    program.Add(Opcode::DclInputControlPointCount, {}, {kControlPoints << 11});
+    program.Add(Opcode::DclOutputControlPointCount, {}, {kControlPoints << 11});
+    program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+    program.Add(Opcode::HsControlPointPhase);
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::OutputControlPointId, 0)});
+    program.Add(Opcode::DclInput, {Element(OperandType::Input, kControlPoints, 0, Mask(15))});
+    program.Add(Opcode::DclOutput, {Masked(OperandType::Output, 0)});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0), Element(OperandType::Input, Index(id), 0)});
+    if (!client.Compile(client.functions.compileHullShader, program, &client.record))
+        return Outcome::Refused;
+    const Outcome outcome = JudgeHull(client.template RecordAs<SCompilerOutputHullShader_FamA>(), target);
+    client.functions.deleteHullOutput(&client.record);
+    return outcome;
+}
+
+template <class Client>
+Outcome Direct3DDomain(const Target& target)
+{
+    BytecodeClient<Client> client(target);
+    BytecodeProgram program(ProgramType::Domain);
+    program.Add(Opcode::DclInputControlPointCount, {}, {kControlPoints << 11});
+    program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputDomainPoint, Mask(0b0111))});
+    program.Add(Opcode::DclInput, {Element(OperandType::InputControlPoint, kControlPoints, 0, Mask(15))});
+    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0)}, {.words = {kPosition}});
+    program.Add(Opcode::Mul, {Masked(OperandType::Output, 0), Element(OperandType::InputControlPoint, 1, 0),
+                              MakeOperand(OperandType::InputDomainPoint, Swizzle(SShaderSwizzle::XXXX))});
+    if (!client.Compile(client.functions.compileDomainShader, program, &client.record))
+        return Outcome::Refused;
+    const Outcome outcome = JudgeDomain(client.template RecordAs<SCompilerOutputDomainShader_FamA>(), target);
+    client.functions.deleteDomainOutput(&client.record);
+    return outcome;
+}
+
+template <class Client>
+Outcome Direct3DGeometry(const Target& target)
+{
+    constexpr uint32_t kTriangle = 3, kTriangleStrip = 5; // as bytecode has them
+    BytecodeClient<Client> client(target);
+    BytecodeProgram program(ProgramType::Geometry);
+    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})},
+                {.words = {kPosition}});
+    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
+    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kTriangleStrip << 11});
+    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0)}, {.words = {kPosition}});
+    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {3}});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0), Element(OperandType::Input, 1, 0)});
+    program.Add(Opcode::Emit);
+    if (!client.Compile(client.functions.compileGeometryShader, program, &client.record))
+        return Outcome::Refused;
+    GeometryThread thread(target.family, client.template RecordAs<SCompilerOutputGeometryShader_FamA>(), 3);
+    const Outcome outcome = JudgeGeometry(thread.record, thread.Run(), thread);
+    client.functions.deleteGeometryOutput(&client.record);
+    return outcome;
+}
+
+template <class Client>
+Outcome Direct3DPixel(const Target& target)
+{
+    BytecodeClient<Client> client(target);
+    BytecodeProgram program(ProgramType::Pixel);
+    program.Add(Opcode::DclConstantBuffer, {kBuffer});
+    program.Add(Opcode::DclInputPs, {Masked(OperandType::Input, 0)}, {2 << 11}); // linear
+    program.Add(Opcode::DclOutput, {Masked(OperandType::Output, 0)});
+    AddConstant(program, 0);
+    SPixelOutputExtension* extension = nullptr;
+    bool isCompiled = false;
+    if constexpr (client.kHasPipeline) {
+        isCompiled = client.Compile(client.functions.compilePixelShader, program, SIMD_LEVEL::All,
+                                    &client.record, &extension);
+    } else {
+        const SD3D10PixelByteTest* byteTest = nullptr;
+        isCompiled = client.Compile(client.functions.compilePixelShader, program, SIMD_LEVEL::All, &byteTest,
+                                    &client.record, &extension);
+    }
+    if (!isCompiled)
+        return Outcome::Refused;
+    const auto& record = client.template RecordAs<SCompilerOutputPixelShader_FamA>();
+    Outcome outcome = Outcome::Refused;
+    if (const uint32_t kernel = target.width / 16; record.code.isPresent[kernel]) {
+        PixelThreads threads(target.family);
+        threads.NoteAttribute(0);
+        client.threads.PutConstantBuffers(*client.record, threads.units);
+        threads.inputs[0] = kPlanes;
+        outcome = JudgePixels(
+            record, threads.Run(record, kernel, RowsOf(client.threads.GatheredConstants(*client.record))),
+            target);
+    }
+    client.functions.deletePixelOutput(&client.record, &extension);
+    return outcome;
+}
+
+template <class Client>
+Outcome Direct3DCompute(const Target& target)
+{
+    constexpr uint32_t kBarrier = 0b0011 << 11; // of the threads, and their memory
+    const uint32_t lanes = LanesFor(target.width);
+    const TokenList item = MakeOperand(OperandType::InputThreadId, Select(0));
+    BytecodeClient<Client> client(target);
+    BytecodeProgram program(ProgramType::Compute);
+    program.Add(Opcode::DclUavRaw, {MakeOperand(OperandType::UnorderedAccessView, 0, {0})});
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputThreadId, Mask(1))});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::DclThreadGroup, {}, {.words = {lanes, 1, 1}});
+    program.Add(Opcode::IShl, {Masked(OperandType::Temp, 0, 1), item, Immediate(2)});
+    program.Add(Opcode::Sync, {}, {kBarrier});
+    program.Add(Opcode::StoreRaw, {MakeOperand(OperandType::UnorderedAccessView, Mask(1), {0}),
+                                   Selected(OperandType::Temp, 0, 0), item});
+    if (!client.Compile(client.functions.compileComputeShader, program, &client.record))
+        return Outcome::Refused;
+    const auto& record = client.template RecordAs<SCompilerOutputComputeShader_FamA>();
+    SharedUnits units;
+    units.surfaces[kFirstView] = Surface::Zeros(2 * lanes * sizeof(uint32_t));
+    // Pipelines bring a register of their own.
+    const std::vector<uint8_t> prepared(client.kHasPipeline ? 32 : 0);
+    for (uint32_t group = 0; group < 2; ++group)
+        RunThreadGroup(target.family, record, prepared, {group, 0, 0}, units, client.kHasPipeline);
+    const Outcome outcome = JudgeItems(record, units.surfaces[kFirstView], target);
+    client.functions.deleteComputeOutput(&client.record);
+    return outcome;
+}
+
+// Its table stays empty for generations that it isn't for.
+template <Outcome (*run)(const Target&)>
+Outcome IfServed(const Target& target)
+{
+    SD3D12CompilerFunctions functions = {};
+    SOpenCompilerArgs arguments = {};
+    arguments.renderCore = target.family;
+    arguments.functions = &functions;
+    OpenCompiler12(&arguments);
+    return functions.createCompiler ? run(target) : Outcome::Refused;
+}
+
 // --- All of them
 
 struct Row
@@ -181,10 +482,27 @@ struct Row
 const std::vector<uint32_t> kOneWidth = {0}, kAllWidths = {8, 16, 32};
 
 const Row kRows[] = {
-    {"OpenGL vertex", kOneWidth, OpenGLVertex},       {"OpenGL geometry", kOneWidth, OpenGLGeometry},
-    {"OpenGL pixel", kAllWidths, OpenGLPixel},        {"OpenGL compute", kAllWidths, OpenGLCompute},
-    {"OpenCL kernel", kAllWidths, OpenCLKernel},      {"Direct3D 9 vertex", kOneWidth, Direct3D9Vertex},
+    {"OpenGL vertex", kOneWidth, OpenGLVertex},
+    {"OpenGL hull", kOneWidth, OpenGLHull},
+    {"OpenGL domain", kOneWidth, OpenGLDomain},
+    {"OpenGL geometry", kOneWidth, OpenGLGeometry},
+    {"OpenGL pixel", kAllWidths, OpenGLPixel},
+    {"OpenGL compute", kAllWidths, OpenGLCompute},
+    {"OpenCL kernel", kAllWidths, OpenCLKernel},
+    {"Direct3D 9 vertex", kOneWidth, Direct3D9Vertex},
     {"Direct3D 9 pixel", kAllWidths, Direct3D9Pixel},
+    {"Direct3D 10 vertex", kOneWidth, Direct3DVertex<Direct3DClient>},
+    {"Direct3D 10 hull", kOneWidth, Direct3DHull<Direct3DClient>},
+    {"Direct3D 10 domain", kOneWidth, Direct3DDomain<Direct3DClient>},
+    {"Direct3D 10 geometry", kOneWidth, Direct3DGeometry<Direct3DClient>},
+    {"Direct3D 10 pixel", kAllWidths, Direct3DPixel<Direct3DClient>},
+    {"Direct3D 10 compute", kAllWidths, Direct3DCompute<Direct3DClient>},
+    {"Direct3D 12 vertex", kOneWidth, IfServed<Direct3DVertex<Direct3D12Client>>},
+    {"Direct3D 12 hull", kOneWidth, IfServed<Direct3DHull<Direct3D12Client>>},
+    {"Direct3D 12 domain", kOneWidth, IfServed<Direct3DDomain<Direct3D12Client>>},
+    {"Direct3D 12 geometry", kOneWidth, IfServed<Direct3DGeometry<Direct3D12Client>>},
+    {"Direct3D 12 pixel", kAllWidths, IfServed<Direct3DPixel<Direct3D12Client>>},
+    {"Direct3D 12 compute", kAllWidths, IfServed<Direct3DCompute<Direct3D12Client>>},
 };
 
 struct Exception
@@ -193,6 +511,11 @@ struct Exception
     bool (*holds)(std::string_view row, const Target&);
 };
 const Exception kExceptions[] = {
+    {"two generations have no drivers of Direct3D 12",
+     [](std::string_view row, const Target& target) {
+         return row.starts_with("Direct3D 12") &&
+                (target.family == RenderCoreFamily::FamA || target.family == RenderCoreFamily::FamD);
+     }},
     {"pixels that aren't optimised run in the narrowest kernel only",
      [](std::string_view row, const Target& target) {
          return row.ends_with("pixel") && target.level == OPTIMIZER_LEVEL::None && target.width > 8;

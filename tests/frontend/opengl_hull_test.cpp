@@ -1,11 +1,9 @@
 // Hull shaders as OpenGL's driver meets them: one program for all control points of a patch.
-#include "frontend/patches.h"
-#include "frontend/vertex_client.h"
+#include "frontend/tessellation_clients.h"
 #include "shared/platform.h"
 
 #include <algorithm>
 #include <set>
-#include <tuple>
 
 namespace OXA::TestTools {
 namespace {
@@ -15,111 +13,6 @@ using testing::ElementsAre;
 using InputState = SCompilerInputStateHullShaderOpenGL;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
-
-struct HullStage
-{
-    using Builder = CHullShaderIfc;
-    using Record = SCompilerOutputHullShader_FamA;
-    using Outputs = std::tuple<SCompilerOutputHullShaderOpenGL_FamA*, SCompilerOutputHullShaderOpenGL_FamC*,
-                               SCompilerOutputHullShaderOpenGL_FamD*>;
-    static int Create(Builder* program, void* compiler, void*& shader)
-    {
-        return CreateHullShaderOpenGL(program, nullptr, compiler, shader);
-    }
-    static void Delete(void*& shader) { DeleteHullShaderOpenGL(shader); }
-    static int Compile(void* shader, const InputState* state, auto*& output)
-    {
-        return CompileHullShaderOpenGL(shader, OPTIMIZER_LEVEL::Default, state, output);
-    }
-    static void DeleteOutput(auto*& output) { DeleteCompilerOutputHullShaderOpenGL(output); }
-};
-
-struct DomainStage
-{
-    using Builder = CDomainShaderIfc;
-    using Record = SCompilerOutputDomainShader_FamA;
-    using Outputs =
-        std::tuple<SCompilerOutputDomainShaderOpenGL_FamA*, SCompilerOutputDomainShaderOpenGL_FamC*,
-                   SCompilerOutputDomainShaderOpenGL_FamD*>;
-    static int Create(Builder* program, void* compiler, void*& shader)
-    {
-        return CreateDomainShaderOpenGL(program, nullptr, compiler, shader);
-    }
-    static void Delete(void*& shader) { DeleteDomainShaderOpenGL(shader); }
-    static int Compile(void* shader, const InputState*, auto*& output)
-    {
-        return CompileDomainShaderOpenGL(shader, OPTIMIZER_LEVEL::Default, nullptr, output);
-    }
-    static void DeleteOutput(auto*& output) { DeleteCompilerOutputDomainShaderOpenGL(output); }
-};
-
-template <class Stage>
-class StageClient
-{
-public:
-    explicit StageClient(RenderCoreFamily family) : family(family)
-    {
-        const PLATFORM_STR platform = PlatformOf(family);
-        const SBindingTableLayout layout = PlainLayout();
-        const _SOxaAdapterInfo adapter = {};
-        EXPECT_TRUE(CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler_) &&
-                    Ok(Stage::Builder::Create(SHADER_VERSION_TYPE::V4, program)) &&
-                    Stage::Create(program, compiler_, shader_));
-    }
-    ~StageClient()
-    {
-        DeleteOutputs();
-        Stage::Delete(shader_);
-        s_shader* builder = program;
-        FreeShaderOpenGL(builder);
-        DeleteShaderCompilerOpenGL(compiler_);
-    }
-    StageClient(const StageClient&) = delete;
-
-    const RenderCoreFamily family;
-    typename Stage::Builder* program = nullptr;
-    const typename Stage::Record* record = nullptr;
-
-    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
-    bool Compile(const InputState* state = nullptr)
-    {
-        DeleteOutputs();
-        const auto compile = [&](auto*& output) {
-            const bool isCompiled = Stage::Compile(shader_, state, output) == 1;
-            EXPECT_EQ(isCompiled, output != nullptr);
-            record = output ? output->core : nullptr;
-            return isCompiled;
-        };
-        return family <= RenderCoreFamily::FamB   ? compile(std::get<0>(outputs_))
-               : family == RenderCoreFamily::FamC ? compile(std::get<1>(outputs_))
-                                                  : compile(std::get<2>(outputs_));
-    }
-
-private:
-    void DeleteOutputs()
-    {
-        record = nullptr;
-        std::apply([](auto*&... outputs) { (Stage::DeleteOutput(outputs), ...); }, outputs_);
-    }
-
-    void* compiler_ = nullptr;
-    void* shader_ = nullptr;
-    typename Stage::Outputs outputs_ = {};
-};
-
-using DomainClient = StageClient<DomainStage>;
-
-class HullClient : public StageClient<HullStage>
-{
-public:
-    using StageClient::StageClient;
-
-    Rows Run(const ControlPoints& points)
-    {
-        SharedUnits units;
-        return RunHull(*record, family, points, units)[0];
-    }
-};
 
 Vec4 Numbers(uint32_t point, uint32_t reg)
 {
