@@ -37,16 +37,17 @@ std::string_view PlatformCode(ProductFamily product)
     }
 }
 
-// Resources are kernels without padding. A name is the platform's code, an underscore, and a bit for each
-// revision that the kernel serves, in hexadecimal digits: NEB_0006.
+// Resources are kernels without padding. A name is the platform's code or the start of it, an underscore, and
+// a bit for each revision that the kernel serves, in hexadecimal digits: NEB_0006.
 bool Serves(std::string_view name, const PLATFORM_STR& platform)
 {
-    const std::string_view code = PlatformCode(platform.product);
-    if (code.empty() || !name.starts_with(code) || name.substr(code.size(), 1) != "_")
+    const size_t length = name.find('_');
+    if (length == 0 || length == name.npos ||
+        !PlatformCode(platform.product).starts_with(name.substr(0, length)))
         return false;
     const char* const end = name.data() + name.size();
     uint32_t revisions = 0;
-    const auto [last, error] = std::from_chars(name.data() + code.size() + 1, end, revisions, 16);
+    const auto [last, error] = std::from_chars(name.data() + length + 1, end, revisions, 16);
     return error == std::errc() && last == end && (revisions >> platform.revision % 32 & 1) != 0;
 }
 
@@ -126,13 +127,13 @@ ErrorCode BuildSystemRoutine(const CShaderCompiler& compiler, SYSTEM_THREAD_MODE
     return Ok(status) ? AppendCodePadding(routine.code.Bytes()) : status;
 }
 
-uint32_t FindSaveSurface(const CShaderCompiler& compiler)
+ErrorCode FindSaveSurface(const CShaderCompiler& compiler, uint32_t& surface)
 {
     const auto& stages = compiler.layout.stages;
-    const uint32_t surface = stages[0].systemRoutine;
+    surface = stages[0].systemRoutine;
     const bool agree = std::ranges::all_of(
         stages, [&](const SStageBindingLayout& stage) { return stage.systemRoutine == surface; });
-    return compiler.hasLayout && agree ? surface : kNoSaveSurface;
+    return SuccessIf(compiler.hasLayout && agree, ErrorCode::Failure);
 }
 
 ErrorCode CreateSystemThreadKernel(const CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode,
@@ -146,8 +147,8 @@ ErrorCode CreateSystemThreadKernel(const CShaderCompiler* compiler, SYSTEM_THREA
         return ErrorCode::Failure;
     if (!hasGenerated)
         surface = kNoSaveSurface;
-    else if (surface == kNoSaveSurface)
-        surface = FindSaveSurface(*compiler);
+    else if (surface == kNoSaveSurface && !Ok(FindSaveSurface(*compiler, surface)))
+        return ErrorCode::Failure;
     const SHardwareInfo& hardware = compiler->hardware;
     if (hasGenerated && surface > hardware.lastBindingTableIndex)
         return ErrorCode::Failure;

@@ -26,8 +26,8 @@ struct SSystemRoutine
 ErrorCode BuildSystemRoutine(const CShaderCompiler& compiler, SYSTEM_THREAD_MODE_ENUM mode, uint32_t surface,
                              std::span<const SResource> resources, SSystemRoutine& routine);
 
-// The entry of the binding table that all stages keep for it; none unless they agree.
-uint32_t FindSaveSurface(const CShaderCompiler& compiler);
+// The entry of the binding table that all stages keep for it, which may be none. Fails unless they agree.
+ErrorCode FindSaveSurface(const CShaderCompiler& compiler, uint32_t& surface);
 
 // Without a surface, the generated part uses the one of the compiler's layout. What fails leaves nothing.
 ErrorCode CreateSystemThreadKernel(const CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode,

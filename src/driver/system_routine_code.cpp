@@ -21,7 +21,8 @@ constexpr uint32_t kSystemMode = 0x2;
 constexpr uint32_t kRaised = 0x80000000;
 constexpr uint32_t kLeave = 0x8000;
 constexpr uint32_t kSeenExceptions = 0xffffff; // of element 1: those above them are over
-constexpr uint32_t kServedByPrebuilt = 0x300;  // of the upper half of element 1
+constexpr uint32_t kSeenWithoutSurface = 0xfffffff;
+constexpr uint32_t kServedByPrebuilt = 0x300; // of the upper half of element 1
 
 struct SSavedRegister
 {
@@ -215,7 +216,7 @@ void CSystemRoutineWriter::SaveGeneralRegisters()
     LocateArea(headerOffset);
     Move(1, offset, Base());
     // Restored with the header, it clears the exception at the end.
-    Move(1, Base(), Immediate(kSeenExceptions));
+    Move(1, Base(), Immediate(area_.hasSurface ? kSeenExceptions : kSeenWithoutSurface));
     Move(8, GeneralRegister(kStaging), GeneralRegister(kThreadHeader));
     WriteBlock(kHeader, 1, 0, headerOffset);
 

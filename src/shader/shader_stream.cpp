@@ -276,6 +276,11 @@ void CodeFacts(Stream& stream, SShaderILState& state)
     for (OXA_FLOAT_DENORM_MODE& mode : state.denormModes)
         Code(stream, mode);
     Code(stream, state.extraAttributeOutput);
+    Code(stream, state.hasClipOutputs);
+    for (uint32_t& registers : state.consumedOutputs)
+        Code(stream, registers);
+    Code(stream, state.keptOutputs);
+    Code(stream, state.internalOutputs);
     const Array<uint32_t> constants =
         CodeNumbers(stream, state.immediateConstants.Data(), state.immediateConstants.Size());
     if (Stream::kReads && Ok(stream.status))

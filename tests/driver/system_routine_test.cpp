@@ -3,6 +3,7 @@
 #include "device/compiler.h"
 #include "opencl.h"
 #include "opengl.h"
+#include "shared/allocation_failure.h"
 #include "shared/kernel/shared_units.h"
 #include "shared/platform.h"
 
@@ -113,6 +114,8 @@ TEST(SystemRoutine, ShowsTheDriverWhatAThreadHoldsAndRestoresIt)
             return value;
         };
 
+        program.thread.SetArchitecture(InterruptedThread::kControl, 1, 0xFF000011);
+
         // The driver looks at the area while the thread waits, and may change what it finds.
         bool hasWaited = false;
         constexpr unsigned kChanged = 9;
@@ -143,6 +146,8 @@ TEST(SystemRoutine, ShowsTheDriverWhatAThreadHoldsAndRestoresIt)
             program.ExpectRegister(reg, program.thread.Register(reg));
         EXPECT_EQ(program.thread.Flag(0), 0x1234u);
         EXPECT_EQ(program.thread.Flag(1), 0x5678u);
+        EXPECT_EQ(program.thread.Architecture(InterruptedThread::kControl, 1),
+                  surface == kSurface ? 0x11u : 0x0F000011u); // exceptions that are over
         EXPECT_EQ(program.thread.Architecture(InterruptedThread::kAddress, 2), 0x102u);
         EXPECT_EQ(program.thread.Architecture(InterruptedThread::kAccumulator, 5), 0x3f800005u);
     }
@@ -151,12 +156,13 @@ TEST(SystemRoutine, ShowsTheDriverWhatAThreadHoldsAndRestoresIt)
 TEST(SystemRoutine, TakesThePrebuiltPartOfThePlatformAndItsRevision)
 {
     // Each kernel is one instruction that tells it from the others.
-    alignas(16) unsigned char contents[6][16] = {{1}, {2}, {3}, {4}, {5}, {6}};
+    alignas(16) unsigned char contents[7][16] = {{1}, {2}, {3}, {4}, {5}, {6}, {7}};
     const SResource resources[] = {{"ELSE", "NEB_FFFF", contents[0]}, {"PESR", "NEB_000G", contents[0]},
                                    {"PESR", "NEB_", contents[0]},     {"PESR", "NEBULA_FFFF", contents[0]},
                                    {"PESR", "NEB_0001", contents[1]}, {"PESR", "NEB_0006", contents[2]},
                                    {"PESR", "NEB_0008", contents[3]}, {"PESR", "NEB_FFF0", contents[4]},
-                                   {"PESR", "TUL_FFFF", contents[5]}};
+                                   {"PESR", "TUL_FFFF", contents[5]}, {"PESR", "_FFFF", contents[0]},
+                                   {"PESR", "KR_FFFF", contents[6]}};
     const auto find = [&](ProductFamily product, RenderCoreFamily family, uint16_t revision) -> int {
         PLATFORM_STR platform = TestTools::PlatformOf(family);
         platform.product = product;
@@ -177,6 +183,7 @@ TEST(SystemRoutine, TakesThePrebuiltPartOfThePlatformAndItsRevision)
         EXPECT_EQ(find(ProductFamily::NEB, RenderCoreFamily::FamC, revision), kernel) << revision;
     EXPECT_EQ(find(ProductFamily::TUL, RenderCoreFamily::FamD, 3), 6);
     EXPECT_EQ(find(ProductFamily::OSK, RenderCoreFamily::FamD, 3), -1);
+    EXPECT_EQ(find(ProductFamily::KRT, RenderCoreFamily::FamB, 3), 7) << "a name may be short";
 }
 
 // With both parts the exception decides, and each finds the program's flags.
@@ -237,6 +244,17 @@ TEST(SystemRoutine, ReachesEveryClientWithTheMemoryItNeeds)
     EXPECT_EQ(record->savedBytesOfThread, 6144u);
     DeleteSystemThreadOpenCL_FamC(record);
 
+    // OpenCL's runtime tells apart why it has none.
+    const auto codeOf = [](ErrorCode status) { return static_cast<uint32_t>(status); };
+    EXPECT_EQ(codeOf(CreateSystemThreadOpenCL_FamC(PrebuiltKernel, compiler.Get(), record)), 6u);
+    EXPECT_EQ(record, nullptr);
+    EXPECT_EQ(codeOf(CreateSystemThreadOpenCL_FamC(PrebuiltKernel, nullptr, record)), 2u);
+    TestTools::ForEachAllocationFailure([&] {
+        const ErrorCode status = CreateSystemThreadOpenCL_FamC(compiler.Get(), SaveAndRestore, output);
+        EXPECT_EQ(codeOf(status), output ? 1u : 2u);
+        DeleteSystemThread(output);
+    });
+
     // The library has no prebuilt kernel, and a mode without a part asks for nothing.
     EXPECT_EQ(CreateSystemThread(compiler.Get(), PrebuiltKernel, output), 0);
     EXPECT_EQ(CreateSystemThread(compiler.Get(), SYSTEM_THREAD_MODE_ENUM{}, output), 0);
@@ -250,6 +268,14 @@ TEST(SystemRoutine, ReachesEveryClientWithTheMemoryItNeeds)
                                              hardware.lastBindingTableIndex + 1, output)));
     EXPECT_TRUE(Ok(CreateSystemThreadKernel(compiler.Get(), SaveAndRestore, kSurface, output)));
     DeleteSystemThread(output);
+
+    // They may also agree on none, where the thread's header says where to save it.
+    for (SStageBindingLayout& stage : layout.stages)
+        stage.systemRoutine = kNoSaveSurface;
+    const auto without = CompilerFor(TestTools::PlatformOf(RenderCoreFamily::FamC), &layout);
+    EXPECT_TRUE(Ok(CreateSystemThreadOpenCL_FamC(SaveAndRestore, without.Get(), record)));
+    DeleteSystemThreadOpenCL_FamC(record);
+    EXPECT_EQ(CreateSystemThread(without.Get(), SaveAndRestore, output), 0);
 }
 
 } // namespace

@@ -54,6 +54,9 @@ RefPtr<TestShader> MakeShader()
     program.DeclareFunctionTable(0, 2, bodies);
     program.DeclareInterface(1, 2, 2, 1, tables);
     program.ReserveInterfaceData();
+    program.consumedOutputs[1] = 0xFFFFFFFB;
+    program.keptOutputs = 1;
+    program.hasClipOutputs = true;
     program.denormModes[1] = OXA_FLOAT_DENORM_MODE::Keep;
     const uint32_t constants[] = {1, 2, 3, 4};
     EXPECT_TRUE(Ok(program.AppendImmediateConstants(4, constants)));
@@ -74,6 +77,9 @@ TEST(ShaderStream, RestoresWhatAShaderDeclaresAndItsProgram)
     EXPECT_EQ(TextOf(*program.mainProgram), TextOf(*from->program->mainProgram));
     EXPECT_EQ(program.vertexId.channels, SHADER_MASK::Y | SHADER_MASK::Z);
     EXPECT_TRUE(program.hasInvariantOutput);
+    EXPECT_EQ(program.consumedOutputs[1], 0xFFFFFFFB);
+    EXPECT_EQ(program.keptOutputs, 1u);
+    EXPECT_TRUE(program.hasClipOutputs);
     EXPECT_EQ(program.temporaries->GetMinNumber(), 3u);
     EXPECT_EQ(program.uavs->GetResourceStride(7), 12u);
     EXPECT_EQ(program.samplers->GetUBound(5), 8u);

@@ -20,18 +20,18 @@ template <class Output>
 ErrorCode Create(SYSTEM_THREAD_MODE_ENUM mode, const CShaderCompiler* compiler, Output*& output)
 {
     output = nullptr;
-    const uint32_t surface = compiler ? FindSaveSurface(*compiler) : kNoSaveSurface;
-    if (surface == kNoSaveSurface)
+    uint32_t surface;
+    if (!compiler || !Ok(FindSaveSurface(*compiler, surface)))
         return ErrorCode::Failure;
     SSystemRoutine routine;
-    ErrorCode status = BuildSystemRoutine(*compiler, mode, surface, EmbeddedResources(), routine);
-    if (!Ok(status))
-        return status;
+    // The runtime knows a routine that could not be made by both bits.
+    if (!Ok(BuildSystemRoutine(*compiler, mode, surface, EmbeddedResources(), routine)))
+        return Fail(ErrorCode::OutOfMemory, ErrorCode::Failure);
     output = static_cast<Output*>(AllocateZeroedBytes(sizeof *output));
     if (!output)
         return ErrorCode::OutOfMemory;
     output->savedBytesOfThread = routine.threadBytes;
-    status = CopyPlainKernel(routine.code.Bytes(), output->kernel, output->kernelBytes);
+    ErrorCode status = CopyPlainKernel(routine.code.Bytes(), output->kernel, output->kernelBytes);
     if (!Ok(status))
         Delete(output);
     return status;
@@ -49,7 +49,7 @@ void DeleteSystemThread(SSystemThreadKernelOutput*& output) { DeleteSystemThread
 ErrorCode CreateSystemThreadOpenCL_FamC(CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode,
                                         SSystemThreadKernelOutput*& output)
 {
-    return CreateSystemThreadKernel(compiler, mode, kNoSaveSurface, output);
+    return SuccessIf(CreateSystemThread(compiler, mode, output) != 0, ErrorCode::Failure);
 }
 ErrorCode CreateSystemThreadOpenCL_FamA(SYSTEM_THREAD_MODE_ENUM mode, CShaderCompiler* compiler,
                                         SSystemThreadKernelOutputOpenCL_FamA*& output)
