@@ -96,6 +96,21 @@ TEST(NarrowExecution, ComputesOneValueForAllChannels)
     }
 }
 
+// Random programs may take the element of a channel that is elsewhere and never wrote it. What they do then
+// depends on what was in the register before.
+bool ReadsUnwritten(const CIRProgram& program, uint32_t channels, const std::string& behaviour)
+{
+    TestTools::IRInterpreter::Register stale;
+    stale.fill(0xA5A5A5A5);
+    TestTools::IRInterpreter interpreter(program, channels);
+    ForEachBlock(program, [&](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            for (const SIRDestination& destination : ir.Destinations())
+                interpreter.registers.try_emplace(destination.reg, stale);
+    });
+    return interpreter.Run() != behaviour;
+}
+
 TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
 {
     uint32_t narrow = 0;
@@ -112,8 +127,10 @@ TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
         const uint32_t channels = isWide ? 16 : 8;
         const std::string before = TestTools::Behaviour(*program, channels);
         const std::string text = TestTools::ToText(program.Graph());
+        const bool isDefined = !ReadsUnwritten(*program, channels, before);
         ASSERT_TRUE(Ok(Narrow(*program)));
-        EXPECT_EQ(TestTools::Behaviour(*program, channels), before);
+        const std::string after = TestTools::Behaviour(*program, channels);
+        EXPECT_EQ(isDefined ? after : before, before);
         TestTools::ExpectTrueChains(*program);
         ForEachBlock(*program, [&narrow](const CBasicBlock& block) {
             for (const CIRInstruction& ir : block.Instructions())

@@ -22,11 +22,17 @@ using TestTools::IRProgramText;
 
 constexpr uint32_t kChannels = 8;
 
-// Returns how many values are uniform.
+// Returns how many values are uniform. Those that depend on registers which nobody writes may be anything.
 uint32_t ExpectTrueClaims(const CIRProgram& program)
 {
-    IRInterpreter interpreter(program, kChannels);
+    IRInterpreter interpreter(program, kChannels), stale(program, kChannels);
+    ForEachBlock(program, [&stale](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            if (ir.opcode == IROpcode::DeclareRegister)
+                stale.registers[ir.Destination(0).reg].fill(0xA5A5A5A5);
+    });
     interpreter.Run();
+    stale.Run();
     uint32_t uniform = 0;
     for (const CBasicBlock& block : program.functions[0]->flowGraph->Blocks()) {
         for (const CIRInstruction& ir : block.Instructions()) {
@@ -35,6 +41,8 @@ uint32_t ExpectTrueClaims(const CIRProgram& program)
             const uint32_t reg = ir.Destination(0).reg;
             const IRInterpreter::Register& value = interpreter.registers[reg];
             const uint64_t flags = interpreter.flags[reg].to_ulong();
+            if (stale.registers[reg] != value || stale.flags[reg] != interpreter.flags[reg])
+                continue;
             EXPECT_TRUE(std::all_of(value.begin(), value.begin() + kChannels, [&value](uint32_t channel) {
                 return channel == value[0];
             })) << TestTools::ToText(ir);
