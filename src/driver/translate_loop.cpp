@@ -27,7 +27,9 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
 {
     SKernelFigures own;
     SKernelFigures& result = figures ? *figures : own;
-    callVariant_ = form.callVariant;
+    // The plain kernel behind a measured one has distances of its own.
+    const bool isPlainOfTwo = shader_.profiling.filters != 0 && !shader_.profiling.IsActive();
+    callVariant_ = (form.callVariant + isPlainOfTwo) % CSubroutinePositions::kVariants;
     ErrorCode status = PrepareEmitter(form);
     while (Ok(status)) {
         Attempt attempt;
@@ -131,7 +133,7 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
     if (Ok(status) && !form.partOf)
         status = BeginKernel(*emitter_);
     emitter_->Code()->BeginProgram();
-    emitter_->Code()->subroutines.variant = form.callVariant;
+    emitter_->Code()->subroutines.variant = callVariant_;
     if (Ok(status))
         status = attempt.program->EmitNativeCode(*emitter_);
     usedCounters = emitter_->usedCounters;

@@ -5,10 +5,13 @@
 #include "frontend/direct3d9_client.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/geometry_thread.h"
+#include "frontend/interface_methods.h"
 #include "frontend/kernel_client.h"
 #include "frontend/patches.h"
 #include "frontend/pixel_threads.h"
 #include "profiling_info.h"
+
+#include <numeric>
 
 namespace OXA::TestTools {
 namespace {
@@ -218,19 +221,27 @@ void RunPrimitives(Launch& run)
     run.client.functions.deleteGeometryOutput(&output);
 }
 
+template <bool callsMethod>
 void RunLanes(Launch& run)
 {
     constexpr uint32_t kLanes = 64;
     const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
     BytecodeProgram program(ProgramType::Compute);
+    if (callsMethod)
+        DeclareMethods(program);
     program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {0})});
     program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
-    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::DclTemps, {}, {.words = {2}});
     program.Add(Opcode::DclThreadGroup, {}, {.words = {kLanes, 1, 1}});
-    program.Add(Opcode::IShl, {Masked(Temp, 0, 1), lane, Immediate(2)});
+    program.Add(Opcode::IShl, {Masked(Temp, 1, 1), lane, Immediate(2)});
+    program.Add(Opcode::UToF, {Masked(Temp, 0), lane});
+    if (callsMethod)
+        CallMethod(program);
     program.Add(Opcode::StoreRaw,
-                {MakeOperand(UnorderedAccessView, Mask(1), {0}), Selected(Temp, 0, 0), lane});
+                {MakeOperand(UnorderedAccessView, Mask(1), {0}), Selected(Temp, 1, 0), Selected(Temp, 0, 0)});
     program.Add(Opcode::Ret);
+    if (callsMethod)
+        AddMethods(program);
     SCompilerOutputCommon* output = nullptr;
     ASSERT_TRUE(run.client.functions.compileComputeShader(run.client.compiler, program.Tokens(), nullptr,
                                                           run.profiling, OPTIMIZER_LEVEL::Default, &output));
@@ -238,6 +249,10 @@ void RunLanes(Launch& run)
     SharedUnits units;
     units.surfaces = run.surfaces;
     units.surfaces[kFirstView] = Surface::Zeros(4 * kLanes);
+    if (callsMethod) {
+        ChooseMethod(run.client, SHADER_TYPE::Compute, *output, 1);
+        run.client.PutConstantBuffers(*output, units);
+    }
     RunThreadGroup(run.client.family, record, {}, {0, 0, 0}, units);
     run.Add(units.surfaces[kFirstView].Dwords());
     run.width = 8u << record.simdWidth;
@@ -250,10 +265,11 @@ struct Stage
     const char* name;
     void (*run)(Launch& run);
 };
-constexpr Stage kStages[] = {{"vertex", RunVertices}, {"vertex of Direct3D 9", RunVertices9},
-                             {"pixel", RunPixels},    {"hull", RunPatches},
-                             {"domain", RunPlaces},   {"geometry", RunPrimitives},
-                             {"compute", RunLanes}};
+constexpr Stage kStages[] = {
+    {"vertex", RunVertices},      {"vertex of Direct3D 9", RunVertices9},
+    {"pixel", RunPixels},         {"hull", RunPatches},
+    {"domain", RunPlaces},        {"geometry", RunPrimitives},
+    {"compute", RunLanes<false>}, {"compute with a method of the client", RunLanes<true>}};
 
 // --- Records
 
@@ -404,6 +420,8 @@ TEST_P(MeasuredKernels, FilterThreads)
             info.stateHighField = filters.high;
             info.stateMask = filters.mask;
             info.stateLowField = filters.low;
+            info.counterCount = 8; // some are between the call of a method and the methods
+            std::iota(info.positions, info.positions + info.counterCount, 0);
             Launch launch(GetParam(), &info);
             stage.run(launch);
             EXPECT_EQ(launch.results, plain.results);
