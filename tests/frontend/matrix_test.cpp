@@ -9,17 +9,35 @@
 #include "frontend/kernel_client.h"
 #include "frontend/pixel_client.h"
 #include "frontend/tessellation_clients.h"
+#include "shared/allocation_failure.h"
 
 namespace OXA::TestTools {
 namespace {
 
 using Usage = SHADER_USAGE;
 
+struct MemoryLimit
+{
+    uint64_t allowed = 0; // allocations of the compile, of which the next one is refused
+    bool isReached = false;
+};
+
 struct Target
 {
     RenderCoreFamily family;
     OPTIMIZER_LEVEL level;
     uint32_t width; // 0 where the stage leaves no choice
+    MemoryLimit* limit = nullptr;
+
+    bool Compiles(const auto& compile) const
+    {
+        if (!limit)
+            return compile();
+        const FailAllocation failure(limit->allowed);
+        const bool isCompiled = compile();
+        limit->isReached = failure.Happened();
+        return isCompiled;
+    }
 };
 
 enum class Outcome
@@ -121,7 +139,7 @@ Outcome OpenGLVertex(const Target& target)
     client.program->DeclareOutput(0, Usage::Position, 0, SHADER_MASK::XYZW);
     client.program->DeclareConstantRegister(1);
     client.Write("AddFloat o0 = v0, c1");
-    if (!client.Compile(nullptr, target.level))
+    if (!target.Compiles([&] { return client.Compile(nullptr, target.level); }))
         return Outcome::Refused;
     client.inputs[0] = kVertices;
     client.constants[1] = kAdded;
@@ -137,7 +155,7 @@ Outcome OpenGLGeometry(const Target& target)
     client.program->DeclareOutput(0, Usage::Position, 0, SHADER_MASK::XYZW);
     client.Declare(GSHADER_INPUT_PRIMITIVE_TYPE::Triangle, PRIMITIVE_TOPOLOGY_TYPE::TriangleStrip, 3);
     client.Write("Move o0 = v0@[1]\nEmitVertex");
-    if (!client.Compile(nullptr, target.level))
+    if (!target.Compiles([&] { return client.Compile(nullptr, target.level); }))
         return Outcome::Refused;
     return JudgeGeometry(*client.output->core, client.Run(), client);
 }
@@ -151,7 +169,7 @@ Outcome OpenGLPixel(const Target& target)
     client.Write("AddFloat o0 = v0, c1");
     static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = kFewUnits;
     const uint32_t kernel = target.width / 16;
-    if (!client.Compile(nullptr, target.level) || !client.HasKernel(kernel))
+    if (!target.Compiles([&] { return client.Compile(nullptr, target.level); }) || !client.HasKernel(kernel))
         return Outcome::Refused;
     client.constants[1] = kAdded;
     client.inputs[0] = kPlanes;
@@ -166,7 +184,7 @@ Outcome OpenGLCompute(const Target& target)
     client.program->DeclareUAVRaw(0, false);
     client.program->DeclareTemporaryRegister(0);
     client.Write("ShiftLeft r0.x = v0.x, 2\nSynchronise.group\nStoreRaw u0.x = r0.x, v0.x");
-    if (!client.Compile(nullptr, target.level))
+    if (!target.Compiles([&] { return client.Compile(nullptr, target.level); }))
         return Outcome::Refused;
     client.Buffer(0) = Surface::Zeros(2 * lanes * sizeof(uint32_t));
     client.Run({2, 1, 1});
@@ -182,7 +200,9 @@ Outcome OpenGLHull(const Target& target)
     client.program->DeclareInput(0, Usage::None, SHADER_MASK::XYZW);
     client.program->DeclareOutput(0, Usage::None, 0, SHADER_MASK::XYZW);
     client.Write("Move o0 = v0@[point0.x]\nEndProgram");
-    return client.Compile(nullptr, target.level) ? JudgeHull(*client.record, target) : Outcome::Refused;
+    return target.Compiles([&] { return client.Compile(nullptr, target.level); })
+               ? JudgeHull(*client.record, target)
+               : Outcome::Refused;
 }
 
 Outcome OpenGLDomain(const Target& target)
@@ -192,7 +212,9 @@ Outcome OpenGLDomain(const Target& target)
     client.program->DeclareInput(0, Usage::None, SHADER_MASK::XYZW);
     client.program->DeclareOutput(0, Usage::Position, 0, SHADER_MASK::XYZW);
     client.Write("MultiplyFloat o0 = v0@[1], domain0.x\nEndProgram");
-    return client.Compile(nullptr, target.level) ? JudgeDomain(*client.record, target) : Outcome::Refused;
+    return target.Compiles([&] { return client.Compile(nullptr, target.level); })
+               ? JudgeDomain(*client.record, target)
+               : Outcome::Refused;
 }
 
 // --- OpenCL
@@ -208,7 +230,7 @@ Outcome OpenCLKernel(const Target& target)
     client.kernel->DeclareTemporaryRegisters(1);
     client.Write("ShiftLeft r0.x = v0.x, 2\nStoreRaw u0.x = r0.x, v0.x");
     client.level = target.level;
-    if (client.Compile() != ErrorCode::Success)
+    if (!target.Compiles([&] { return Ok(client.Compile()); }))
         return Outcome::Refused;
     client.groupSize = {kItems, 1, 1};
     client.Buffer(0) = Surface::Zeros(2 * kItems * sizeof(uint32_t));
@@ -225,7 +247,8 @@ Outcome Direct3D9Vertex(const Target& target)
 {
     Direct3D9Client client(target.family);
     client.level = target.level;
-    if (!client.Compile("vs_2_0; dcl_position v0; mov oPos, v0; add oT0, v0, c1"))
+    if (!target.Compiles(
+            [&] { return client.Compile("vs_2_0; dcl_position v0; mov oPos, v0; add oT0, v0, c1"); }))
         return Outcome::Refused;
     client.vertices.inputs[0] = kVertices;
     client.vertices.buffers[0] = {Vec4{}, kAdded};
@@ -241,7 +264,8 @@ Outcome Direct3D9Pixel(const Target& target)
     client.level = target.level;
     client.compiler->compiler->hardware.executionUnits = kFewUnits;
     const uint32_t kernel = target.width / 16;
-    if (!client.Compile("ps_2_0; dcl t0; add r0, t0, c1; mov oC0, r0") || !client.HasKernel(kernel))
+    if (!target.Compiles([&] { return client.Compile("ps_2_0; dcl t0; add r0, t0, c1; mov oC0, r0"); }) ||
+        !client.HasKernel(kernel))
         return Outcome::Refused;
     client.vertices.buffers[0] = {Vec4{}, kAdded};
     for (uint32_t c = 0; c < 4; ++c)
@@ -281,11 +305,13 @@ public:
     bool Compile(auto function, BytecodeProgram& program, auto... others)
     {
         program.Add(Opcode::Ret);
-        if constexpr (kHasPipeline)
-            return function(this->compiler, program.Tokens(), this->Pipeline(), nullptr, nullptr,
-                            target_.level, others...);
-        else
-            return function(this->compiler, program.Tokens(), nullptr, nullptr, target_.level, others...);
+        return target_.Compiles([&] {
+            if constexpr (kHasPipeline)
+                return function(this->compiler, program.Tokens(), this->Pipeline(), nullptr, nullptr,
+                                target_.level, others...);
+            else
+                return function(this->compiler, program.Tokens(), nullptr, nullptr, target_.level, others...);
+        });
     }
     template <class Record>
     const Record& RecordAs() const
@@ -540,6 +566,26 @@ TEST(Matrix, EveryCombinationCompilesAndRuns)
                     else
                         EXPECT_EQ(outcome, Outcome::Right);
                 }
+}
+
+// Each allocation of a compile is refused once. Some only save time or space; without the others the client
+// gets no kernel, and nothing stays behind. All clients have these generations, which work on vertices in
+// different ways.
+TEST(Matrix, CompilesAreWholeOrRefused)
+{
+    for (const Row& row : kRows)
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC}) {
+            const uint32_t pages = ThreadPagesInUse();
+            MemoryLimit limit = {.isReached = true};
+            for (; limit.isReached && !HasFailure(); ++limit.allowed) {
+                SCOPED_TRACE(testing::Message() << row.name << ", generation " << static_cast<int>(family)
+                                                << ", allocation " << limit.allowed);
+                const Outcome outcome =
+                    row.run({family, OPTIMIZER_LEVEL::Default, row.widths.front(), &limit});
+                EXPECT_TRUE(outcome == Outcome::Right || (outcome == Outcome::Refused && limit.isReached));
+                EXPECT_EQ(ThreadPagesInUse(), pages);
+            }
+        }
 }
 
 } // namespace
