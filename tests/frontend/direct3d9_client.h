@@ -2,11 +2,11 @@
 // say:
 //
 //     Direct3D9Client client(RenderCoreFamily::FamA);
-//     ASSERT_TRUE(client.CompileVertex("vs_1_1; dcl_position v0; mov oPos, v0"));
+//     ASSERT_TRUE(client.Compile("vs_1_1; dcl_position v0; mov oPos, v0; mov oT0, v0"));
 //     client.vertices.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
-//     EXPECT_EQ(client.RunVertices().registers[0].at(client.FirstRow()), (Vec4{1, 2, 3, 4}));
+//     EXPECT_EQ(client.RunVertices().registers[0].at(client.FirstRow() + 1), (Vec4{1, 2, 3, 4}));
 //
-//     ASSERT_TRUE(client.CompilePixel("ps_2_0; dcl t0; mov oC0, t0"));
+//     ASSERT_TRUE(client.Compile("ps_2_0; dcl t0; mov oC0, t0"));
 //     client.pixels.inputs[5] = ...;                                   // t0
 //     for (const PixelWrite& pixel : client.RunPixels(0)) ...           // the kernel for 8 pixels
 #pragma once
