@@ -135,6 +135,7 @@ void RunPixels(Launch& run)
 }
 
 // Long control points take several threads, and phases for the patch have programs of their own.
+template <bool callsMethod>
 void RunPatches(Launch& run)
 {
     constexpr uint32_t kLong = 70;
@@ -143,6 +144,8 @@ void RunPatches(Launch& run)
     program.Add(Opcode::DclInputControlPointCount, {}, {kPoints << 11});
     program.Add(Opcode::DclOutputControlPointCount, {}, {kPoints << 11});
     program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+    if (callsMethod)
+        DeclareMethods(program);
     program.Add(Opcode::HsControlPointPhase);
     program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
     program.Add(Opcode::DclInput, {Element(Input, kPoints, 0, Mask(15))});
@@ -158,8 +161,12 @@ void RunPatches(Launch& run)
         program.Add(Opcode::DclTemps, {}, {.words = {1}});
         program.Add(Opcode::Mov, {Masked(Temp, 0), Element(InputControlPoint, phase, 0)});
         program.Add(Opcode::RetC, {Selected(Temp, 0, 0)}, {0 << 18}); // keeps them apart
+        if (callsMethod)
+            CallMethod(program);
         program.Add(Opcode::Mov, {Masked(Output, phase), Swizzled(Temp, 0)}).Add(Opcode::Ret);
     }
+    if (callsMethod)
+        AddMethods(program);
     SCompilerOutputCommon* output = nullptr;
     ASSERT_TRUE(run.client.functions.compileHullShader(run.client.compiler, program.Tokens(), nullptr,
                                                        run.profiling, OPTIMIZER_LEVEL::Default, &output));
@@ -167,8 +174,14 @@ void RunPatches(Launch& run)
               run.profiling != nullptr && run.client.family <= RenderCoreFamily::FamB);
     SharedUnits units;
     units.surfaces = run.surfaces;
+    if (callsMethod) {
+        ChooseMethod(run.client, SHADER_TYPE::Hull, *output, 1);
+        run.client.PutConstantBuffers(*output, units);
+    }
     run.AddRows(RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output), run.client.family,
-                        {.inputs = {{Vec4{1, 2, 3, 4}}, {Vec4{5, 6, 7, 8}}, {Vec4{9, 8, 7, 6}}}}, units));
+                        {.inputs = {{Vec4{1, 2, 3, 4}}, {Vec4{5, 6, 7, 8}}, {Vec4{9, 8, 7, 6}}},
+                         .driverConstants = RowsOf(run.client.GatheredConstants(*output))},
+                        units));
     run.surfaces = units.surfaces;
     run.client.functions.deleteHullOutput(&output);
 }
@@ -265,11 +278,15 @@ struct Stage
     const char* name;
     void (*run)(Launch& run);
 };
-constexpr Stage kStages[] = {
-    {"vertex", RunVertices},      {"vertex of Direct3D 9", RunVertices9},
-    {"pixel", RunPixels},         {"hull", RunPatches},
-    {"domain", RunPlaces},        {"geometry", RunPrimitives},
-    {"compute", RunLanes<false>}, {"compute with a method of the client", RunLanes<true>}};
+constexpr Stage kStages[] = {{"vertex", RunVertices},
+                             {"vertex of Direct3D 9", RunVertices9},
+                             {"pixel", RunPixels},
+                             {"hull", RunPatches<false>},
+                             {"hull with a method of the client", RunPatches<true>},
+                             {"domain", RunPlaces},
+                             {"geometry", RunPrimitives},
+                             {"compute", RunLanes<false>},
+                             {"compute with a method of the client", RunLanes<true>}};
 
 // --- Records
 
@@ -426,7 +443,8 @@ TEST_P(MeasuredKernels, FilterThreads)
             stage.run(launch);
             EXPECT_EQ(launch.results, plain.results);
             const bool measuresAll =
-                GetParam() == RenderCoreFamily::FamD && (stage.run == RunPatches || stage.run == RunPlaces);
+                stage.run == RunPatches<true> || (GetParam() == RenderCoreFamily::FamD &&
+                                                  (stage.run == RunPatches<false> || stage.run == RunPlaces));
             EXPECT_EQ(launch.CountRecords() != 0, filters.areMeasured || measuresAll);
         }
     }
