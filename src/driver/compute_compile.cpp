@@ -1,5 +1,6 @@
 // From a compute shader to the record that its client gets.
 #include "device/compiler.h"
+#include "driver/compile_entry.h"
 #include "driver/compute_driver.h"
 #include "driver/compute_output.h"
 #include "native/kernel_join.h"
@@ -24,7 +25,7 @@ namespace {
 ErrorCode CompileShader(CComputeShader& shader, OPTIMIZER_LEVEL level, const SComputeCompileState& state,
                         SCompilerOutputComputeShader_FamA*& output)
 {
-    if (!shader.compiler)
+    if (!shader.compiler || !Ok(CloseEmptyProgram(shader)))
         return ErrorCode::Failure;
     const ErrorCode status = shader.compiler->PrepareShader(shader);
     if (!Ok(status))

@@ -180,6 +180,15 @@ TEST(OpenGLCompute, DescribesTheDispatch)
         }
 }
 
+TEST(OpenGLCompute, MayDoNothing)
+{
+    ForEachClient(
+        {20, 1, 1}, [](ComputeClient&) {},
+        [](ComputeClient& client) {
+            client.Run({2, 1, 1});
+        });
+}
+
 // A group that can't be dispatched is refused, and so is memory that no group has.
 TEST(OpenGLCompute, RefusesWhatNoGroupHas)
 {
