@@ -1,6 +1,5 @@
 // Domain shaders as OpenGL's driver meets them: threads that work on two points of a patch, or on eight.
-#include "frontend/patches.h"
-#include "frontend/vertex_client.h"
+#include "frontend/tessellation_clients.h"
 #include "output_domain.h"
 #include "shared/allocation_failure.h"
 
@@ -12,51 +11,17 @@ using InputState = SCompilerInputStateDomainShaderOpenGL;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
-class DomainClient
+class DomainThreads : public DomainClient
 {
 public:
-    explicit DomainClient(RenderCoreFamily family) : family(family)
-    {
-        const PLATFORM_STR platform = PlatformOf(family);
-        const SBindingTableLayout layout = PlainLayout();
-        const _SOxaAdapterInfo adapter = {};
-        EXPECT_TRUE(CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler_) &&
-                    Ok(CDomainShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
-                    CreateDomainShaderOpenGL(program, nullptr, compiler_, shader_));
-    }
-    ~DomainClient()
-    {
-        DeleteOutput();
-        DeleteDomainShaderOpenGL(shader_);
-        s_shader* builder = program;
-        FreeShaderOpenGL(builder);
-        DeleteShaderCompilerOpenGL(compiler_);
-    }
-    DomainClient(const DomainClient&) = delete;
+    using DomainClient::DomainClient;
 
-    const RenderCoreFamily family;
     bool isScalar = false;
     uint32_t points = 0; // that a thread works on
-    CDomainShaderIfc* program = nullptr;
-    const SCompilerOutputDomainShader_FamA* record = nullptr;
 
-    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
     bool Compile(const InputState* state = nullptr)
     {
-        DeleteOutput();
-        const auto compile = [&](auto*& output) {
-            const bool isCompiled =
-                CompileDomainShaderOpenGL(shader_, OPTIMIZER_LEVEL::Default, state, output) == 1;
-            EXPECT_EQ(isCompiled, output != nullptr);
-            if (output) {
-                record = output->core;
-                driverConstantBytes_ = output->driverConstantBytes;
-            }
-            return isCompiled;
-        };
-        const bool isCompiled = family <= RenderCoreFamily::FamB   ? compile(outputAB_)
-                                : family == RenderCoreFamily::FamC ? compile(outputC_)
-                                                                   : compile(outputD_);
+        const bool isCompiled = DomainClient::Compile(state);
         isScalar = isCompiled && family >= RenderCoreFamily::FamC &&
                    static_cast<const SCompilerOutputDomainShader_FamC*>(record)->dispatchMode != 0;
         points = isScalar ? 8 : 2;
@@ -118,7 +83,7 @@ public:
             thread.SetFloats(next++, {places[0].data(), 8});
         }
         EXPECT_EQ(next, record->payloadStart + runsSecondKernel);
-        planes.resize(driverConstantBytes_ / sizeof(Vec4));
+        planes.resize(driverConstantBytes / sizeof(Vec4));
         for (size_t i = 0; i < planes.size(); i += 2)
             thread.SetFloats(next++, {planes[i].data(), 8});
         const std::vector<Vec4> gathered = GatheredConstants(record->common, buffers);
@@ -180,20 +145,6 @@ private:
         const auto value = static_cast<float>(first);
         return {value + 1, value + 2, value + 3, value + 4};
     }
-    void DeleteOutput()
-    {
-        record = nullptr;
-        DeleteCompilerOutputDomainShaderOpenGL(outputAB_);
-        DeleteCompilerOutputDomainShaderOpenGL(outputC_);
-        DeleteCompilerOutputDomainShaderOpenGL(outputD_);
-    }
-
-    void* compiler_ = nullptr;
-    void* shader_ = nullptr;
-    uint32_t driverConstantBytes_ = 0;
-    SCompilerOutputDomainShaderOpenGL_FamA* outputAB_ = nullptr;
-    SCompilerOutputDomainShaderOpenGL_FamC* outputC_ = nullptr;
-    SCompilerOutputDomainShaderOpenGL_FamD* outputD_ = nullptr;
 };
 
 Vec4 Sum(const Vec4& a, const Vec4& b) { return {a[0] + b[0], a[1] + b[1], a[2] + b[2], a[3] + b[3]}; }
@@ -204,7 +155,7 @@ TEST(OpenGLDomain, PointsBecomeVertices)
     constexpr uint32_t kPoints = 4;
     for (const RenderCoreFamily family :
          {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
-        DomainClient client(family);
+        DomainThreads client(family);
         client.program->DeclareInputControlPointCount(kPoints);
         client.program->DeclarePrimitiveID();
         client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
@@ -263,7 +214,7 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
          {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
         for (const auto& test : kCases) {
             SCOPED_TRACE(testing::Message() << int(family) << " points " << test.points);
-            DomainClient client(family);
+            DomainThreads client(family);
             client.program->DeclareInputControlPointCount(test.points);
             client.program->DeclarePrimitiveID();
             client.program->DeclareTemporaryRegister(0);
@@ -319,7 +270,7 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
 TEST(OpenGLDomain, KernelsAreWholeOrRefused)
 {
     for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamD}) {
-        DomainClient client(family);
+        DomainThreads client(family);
         client.program->DeclareInputControlPointCount(2);
         client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
         client.program->DeclarePatchConstantInput(0, Usage::None, Mask::XYZW);

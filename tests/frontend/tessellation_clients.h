@@ -17,6 +17,7 @@ namespace OXA::TestTools {
 
 struct HullStage
 {
+    using InputState = SCompilerInputStateHullShaderOpenGL;
     using Builder = CHullShaderIfc;
     using Record = SCompilerOutputHullShader_FamA;
     using Outputs = std::tuple<SCompilerOutputHullShaderOpenGL_FamA*, SCompilerOutputHullShaderOpenGL_FamC*,
@@ -26,8 +27,7 @@ struct HullStage
         return CreateHullShaderOpenGL(program, nullptr, compiler, shader);
     }
     static void Delete(void*& shader) { DeleteHullShaderOpenGL(shader); }
-    static int Compile(void* shader, const SCompilerInputStateHullShaderOpenGL* state, OPTIMIZER_LEVEL level,
-                       auto*& output)
+    static int Compile(void* shader, const InputState* state, OPTIMIZER_LEVEL level, auto*& output)
     {
         return CompileHullShaderOpenGL(shader, level, state, output);
     }
@@ -36,6 +36,7 @@ struct HullStage
 
 struct DomainStage
 {
+    using InputState = SCompilerInputStateDomainShaderOpenGL;
     using Builder = CDomainShaderIfc;
     using Record = SCompilerOutputDomainShader_FamA;
     using Outputs =
@@ -46,9 +47,9 @@ struct DomainStage
         return CreateDomainShaderOpenGL(program, nullptr, compiler, shader);
     }
     static void Delete(void*& shader) { DeleteDomainShaderOpenGL(shader); }
-    static int Compile(void* shader, const void*, OPTIMIZER_LEVEL level, auto*& output)
+    static int Compile(void* shader, const InputState* state, OPTIMIZER_LEVEL level, auto*& output)
     {
-        return CompileDomainShaderOpenGL(shader, level, nullptr, output);
+        return CompileDomainShaderOpenGL(shader, level, state, output);
     }
     static void DeleteOutput(auto*& output) { DeleteCompilerOutputDomainShaderOpenGL(output); }
 };
@@ -79,9 +80,10 @@ public:
     const RenderCoreFamily family;
     typename Stage::Builder* program = nullptr;
     const typename Stage::Record* record = nullptr;
+    uint32_t driverConstantBytes = 0;
 
     void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
-    bool Compile(const SCompilerInputStateHullShaderOpenGL* state = nullptr,
+    bool Compile(const typename Stage::InputState* state = nullptr,
                  OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
     {
         DeleteOutputs();
@@ -89,6 +91,7 @@ public:
             const bool isCompiled = Stage::Compile(shader_, state, level, output) == 1;
             EXPECT_EQ(isCompiled, output != nullptr);
             record = output ? output->core : nullptr;
+            driverConstantBytes = output ? output->driverConstantBytes : 0;
             return isCompiled;
         };
         return family <= RenderCoreFamily::FamB   ? compile(std::get<0>(outputs_))
