@@ -768,6 +768,62 @@ TEST_P(RegisterAllocation, FindsRoomForRunsOfRegisters)
     }
 }
 
+// The payload fills the file and stays in its place. A value goes where its middle was, and when the inputs
+// on both sides have ended, three registers are free on each. Then a run of four is written.
+TEST(LinearScan, MovesValuesAsideForRunsOfRegisters)
+{
+    struct Case
+    {
+        const char* value;
+        const char* definition;
+        uint32_t registers; // that it takes
+        bool hasPlaces;     // otherwise too many would have to move
+        const char* user = "";
+    };
+    constexpr Case kCases[] = {
+        {"r10", "ScalarXor r10 = r112, r113", 1, true},
+        {"r10..11", "RegisterJoin r10..11 = r113, r112", 2, true},
+        // The table itself may move.
+        {"r10", "ScalarXor r10 = r112, r113\nAddressTableBuild r30 = r10, r112, r113 {no-mask}", 2, true,
+         "AddressTableRead r31 = r112, r30, r112, r10, r112, r113\nKeepAlive = r31\n"},
+        {"r10..12", "RegisterJoin r10..12 = r113, r112, r113", 3, false},
+    };
+    constexpr uint32_t kInputs = 16;
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.definition);
+        const uint32_t behind = 104 + test.registers;
+        std::string text = std::string("KeepAlive = r100..115\n") + test.definition + "\n";
+        for (const uint32_t first : {101u, behind})
+            for (uint32_t reg = first; reg < first + 3; ++reg)
+                text += "KeepAlive = r" + std::to_string(reg) + "\n";
+        text +=
+            std::string("RegisterJoin r20..23 = r112, r113, r112, r113\nKeepAlive = r20..23\nKeepAlive = ") +
+            test.value + "\nKeepAlive = r100\nKeepAlive = r" + std::to_string(behind + 3) + "..115\n";
+        text.insert(text.rfind("KeepAlive = r100"), test.user);
+        const auto run = [&text](uint32_t registers, bool hasPlaces) {
+            Allocation allocation(text, false);
+            allocation.Declare(PayloadKind::ThreadHeader, 100);
+            for (uint32_t i = 1; i < kInputs; ++i) // any others
+                allocation.Declare(
+                    static_cast<PayloadKind>(static_cast<uint32_t>(PayloadKind::PixelHeader) + i), 100 + i);
+            allocation.Run({.registers = registers, .extraRegisters = 1, .maySpill = false},
+                           Allocator::LinearScan);
+            EXPECT_EQ(allocation.isScanned, hasPlaces) << ToText(allocation.program.Graph());
+            uint32_t place = 0; // that the table has
+            for (const CIRInstruction& ir : allocation.program.Graph().entry->Instructions()) {
+                if (ir.opcode == IROpcode::AddressTableBuild)
+                    place = ir.Source(0).reg;
+                EXPECT_TRUE(ir.opcode != IROpcode::AddressTableRead || ir.Source(3).reg == place)
+                    << ToText(allocation.program.Graph());
+            }
+            const bool isRun = hasPlaces && place == 0; // tables are compared above
+            return isRun ? Behaviour(*allocation.program) : "";
+        };
+        const std::string wanted = run(128, true);
+        EXPECT_EQ(run(kInputs, test.hasPlaces), test.hasPlaces ? wanted : "");
+    }
+}
+
 // Runs of registers get in each other's way, but most programs that fit find their places.
 TEST(LinearScan, SpillsHardlyAnyProgramThatFits)
 {

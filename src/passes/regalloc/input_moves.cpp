@@ -38,6 +38,19 @@ bool IsInTheWay(const CRegisterGroupSet& groups, const SRegisterGroup& input,
 
 } // namespace
 
+ErrorCode CopyRegister(CIRProgram& program, CBasicBlock& block, CIRInstruction* place, uint32_t to,
+                       uint32_t from)
+{
+    const uint32_t width = program.path.hasHalfRegisters ? 4 : 8;
+    RefPtr<CIRInstruction> move = CreateInstruction(program.home, IROpcode::RegisterMove, width, {});
+    if (!move)
+        return ErrorCode::OutOfMemory;
+    move->Source(0).reg = from;
+    move->Destination(0).reg = to;
+    move->noMask = true;
+    return block.InsertInstructionBefore(place, std::move(move));
+}
+
 uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<const uint32_t> homeless,
                     ErrorCode& status)
 {
@@ -65,22 +78,13 @@ uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::s
     });
     CBasicBlock& entry = *program.functions[0]->flowGraph->entry;
     CIRInstruction* const place = entry.FindFirstNonLeadingInstruction(false);
-    const uint32_t width = program.path.hasHalfRegisters ? 4 : 8;
     for (const uint32_t live : entry.registers.liveIn) {
         const uint32_t reg = groups.classes.Find(live);
         if (reg >= inputs || !moved.Test(reg))
             continue;
-        RefPtr<CIRInstruction> move = CreateInstruction(program.home, IROpcode::RegisterMove, width, {});
-        if (!move) {
-            status = ErrorCode::OutOfMemory;
-            return 0;
-        }
-        move->Source(0).reg = reg;
-        move->Destination(0).reg = first + reg;
-        move->noMask = true;
-        Merge(status, entry.InsertInstructionBefore(place, std::move(move)));
+        Merge(status, CopyRegister(program, entry, place, first + reg, reg));
     }
-    return first;
+    return Ok(status) ? first : 0;
 }
 
 } // namespace OXA

@@ -8,7 +8,13 @@
 
 namespace OXA {
 
+class CBasicBlock;
+class CIRInstruction;
 class CIRProgram;
+
+// All of it, whichever channels run.
+ErrorCode CopyRegister(CIRProgram& program, CBasicBlock& block, CIRInstruction* place, uint32_t to,
+                       uint32_t from);
 
 // Moves inputs that lie in the way of these groups to registers that an allocator may choose: each to the
 // register that lies as far behind the returned one as the input behind register 0. The live registers are to

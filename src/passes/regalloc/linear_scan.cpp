@@ -13,6 +13,7 @@
 #include "passes/regalloc/spill_code.h"
 #include "passes/regalloc/spill_costs.h"
 #include "passes/regalloc/spill_reversal.h"
+#include "passes/regalloc/value_moves.h"
 
 #include <algorithm>
 
@@ -92,8 +93,13 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
 
     SPlacingRules rules(program, budget_, options_);
     rules.movedInputs = movedInputs_;
+    rules.newPlaces = &newPlaces_;
     rules.rotates &= isSingleBlock || alive <= budget_.registers * 3 / 4;
     rules.rotatesBehindSamples = !isSingleBlock;
+    if (movingRounds_ != 0) { // otherwise the values meet others than those that they made room for
+        rules.balancesBanks = rules.rotates = false;
+        rules.repacks = true;
+    }
     if (rules.balancesBanks &&
         !Check(BalanceGroupBanks(program, ranges, context_.registers.base, rules.bankDivisor)))
         return Outcome::GaveUp;
@@ -114,6 +120,11 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
             return Outcome::MadeRoom;
     }
     rules.balancesBanks = rules.rotates = false;
+    if (alive <= budget_.registers && !HasSpilled()) {
+        const Outcome outcome = MoveValues(ranges, rules);
+        if (outcome != Outcome::GaveUp || !Ok(Status()))
+            return outcome;
+    }
     rules.repacks = alive <= budget_.registers * 5 / 4; // otherwise there is hardly any room
     // Where all values fit, or nearly so, the colouring finds more places for runs of registers.
     rules.maySpill &= alive > budget_.registers * 9 / 8 || HasSpilled();
@@ -140,6 +151,31 @@ bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRule
         rules.repacks = true;
     }
     return false;
+}
+
+// Makes room for the first group that finds no place in the order of the code.
+CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::MoveValues(const CLiveRanges& ranges,
+                                                                     SPlacingRules rules)
+{
+    constexpr uint32_t kMostMovingRounds = 8;
+    if (movingRounds_ == kMostMovingRounds)
+        return Outcome::GaveUp;
+    ++movingRounds_;
+    rules.repacks = true;
+    CRangePlacement placement(context_, ranges, rules, settled_);
+    placement.stopsEarly = true;
+    if (!Check(placement.Run(nullptr, nullptr, {})))
+        return Outcome::GaveUp;
+    if (placement.hasPlaces)
+        return Apply(placement) ? Outcome::Placed : Outcome::GaveUp;
+    if (placement.homeless.Empty()) // the payload is too long
+        return Outcome::GaveUp;
+    const SRegisterGroup& group = ranges.Group(placement.homeless[0]);
+    ErrorCode status = Status();
+    const bool hasMoved =
+        group.space == RegisterSpace::Ordinary &&
+        CValueMoves(program, ranges, placement.places, budget_.registers).MakeRoom(group, newPlaces_, status);
+    return Check(status) && hasMoved ? Outcome::MadeRoom : Outcome::GaveUp;
 }
 
 uint32_t CLinearScanRegisterPass::AddTo(CSparseSet& urgent, const Array<uint32_t>& groups)

@@ -39,6 +39,7 @@ private:
     Outcome TryAllocate();
     ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
     bool FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent);
+    Outcome MoveValues(const CLiveRanges& ranges, SPlacingRules rules);
     Outcome Spill(CLiveRanges& ranges, const SPlacingRules& rules);
     Outcome InsertSpills(const CLiveRanges& ranges, const CSpillCosts& costs,
                          const CConstantDefinitions* constants, const CRangePlacement& placement);
@@ -53,7 +54,9 @@ private:
     CTranslationContext& context_;
     const uint32_t spillsBefore_; // of the whole program
     uint32_t round_ = 0;
-    uint32_t movedInputs_ = 0; // see MoveInputs
+    uint32_t movedInputs_ = 0;  // see MoveInputs
+    Array<uint32_t> newPlaces_; // see SPlacingRules
+    uint32_t movingRounds_ = 0;
     SStoredValues values_;
     CDynamicBitSet spilledOnce_; // registers that may still be read in front of the place where they left
     CDynamicBitSet settled_;     // registers that spilling gains nothing from any more

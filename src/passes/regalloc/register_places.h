@@ -36,10 +36,14 @@ struct SPlacingRules
     // Inputs that left their places have registers from this one on; 0 for none. See MoveInputs.
     uint32_t movedInputs = 0;
     uint32_t inputs;
+    // By register, counted from 1: where values go that make room. See CValueMoves.
+    const Array<uint32_t>* newPlaces = nullptr;
 
     // Where to look for a place first. Inputs had best stay, which saves their copies.
     std::optional<uint32_t> OldPlaceOf(const SRegisterGroup& group) const
     {
+        if (const uint32_t chosen = newPlaces ? newPlaces->Get(group.first) : 0)
+            return chosen - 1;
         const uint32_t place = group.first - movedInputs;
         return movedInputs != 0 && place < inputs ? std::optional(place) : std::nullopt;
     }

@@ -35,6 +35,14 @@ void ForEachRegister(std::span<const Operand> operands, Visit visit)
 
 } // namespace
 
+std::span<const SIRSource> FindFixedSources(const CIRInstruction& ir)
+{
+    if (ir.opcode == IROpcode::AddressTableBuild)
+        return ir.AllSources();
+    return ir.opcode == IROpcode::RegisterArrayWrite ? std::span(&ir.Source(0), 1)
+                                                     : std::span<const SIRSource>();
+}
+
 bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live)
 {
     return std::ranges::any_of(sources, [&live](const SIRSource& source) {
@@ -142,11 +150,7 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
         else
             NoteData(ir, i);
     }
-    const auto fix = [this](uint32_t reg) { data[reg] = ScratchData::Fixed; };
-    if (ir.opcode == IROpcode::AddressTableBuild)
-        ForEachRegister(ir.AllSources(), fix);
-    if (ir.opcode == IROpcode::RegisterArrayWrite) // which changes its source
-        ForEachRegister(registersOf(ir.Source(0)), fix);
+    ForEachRegister(FindFixedSources(ir), [this](uint32_t reg) { data[reg] = ScratchData::Fixed; });
     if (NeedsSourcesInRegisters(ir))
         ForEachRegister(ir.AllSources(), addTo(unspillable));
     if (ir.HasTrailingSource())

@@ -34,6 +34,10 @@ enum class ScratchData : uint8_t
 // place busy from here on.
 bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live);
 
+// Sources whose registers others look for at their places: a table points there, or the instruction changes
+// them.
+std::span<const SIRSource> FindFixedSources(const CIRInstruction& ir);
+
 class CSpillCosts
 {
 public:
