@@ -249,7 +249,7 @@ bool CRangePlacement::Rotates() const
         return rules_.rotates;
     constexpr int32_t kLatency = 2 * 15; // so many instructions
     const auto last = std::ranges::lower_bound(ranges_.samples, start_, std::greater());
-    return last != ranges_.samples.end() && start_ - *last <= kLatency;
+    return last != ranges_.samples.end() && int64_t{start_} - *last <= kLatency;
 }
 
 // --- Other places
