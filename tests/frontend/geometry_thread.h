@@ -48,19 +48,20 @@ public:
     }
     static uint32_t PrimitiveId(uint32_t object) { return 5 + object; }
 
+    std::span<const uint8_t> Code() const
+    {
+        if (IsLater())
+            return {static_cast<const uint8_t*>(Later().code), Later().codeBytes};
+        return runsFirstProgram ? std::span(static_cast<const uint8_t*>(record.kernel), record.prefixBytes)
+                                : std::span(static_cast<const uint8_t*>(record.mainKernel), record.mainBytes);
+    }
+
     std::vector<Emitted> Run()
     {
         SharedUnits units;
         units.textures = textures;
         units.surfaces = surfaces;
-        const std::span<const uint8_t> code = {static_cast<const uint8_t*>(IsLater() ? Later().code
-                                                                           : runsFirstProgram
-                                                                               ? record.kernel
-                                                                               : record.mainKernel),
-                                               IsLater()          ? Later().codeBytes
-                                               : runsFirstProgram ? record.prefixBytes
-                                                                  : record.mainBytes};
-        NativeThread thread(code, static_cast<Family>(family_), units.Target());
+        NativeThread thread(Code(), static_cast<Family>(family_), units.Target());
         FillRegisters(thread);
         constexpr uint32_t kScratch = 0x15400;
         units.memory[kScratch].resize(record.scratchBytes);

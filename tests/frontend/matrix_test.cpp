@@ -11,6 +11,10 @@
 #include "frontend/tessellation_clients.h"
 #include "shared/allocation_failure.h"
 
+#include <latch>
+#include <mutex>
+#include <thread>
+
 namespace OXA::TestTools {
 namespace {
 
@@ -22,12 +26,48 @@ struct MemoryLimit
     bool isReached = false;
 };
 
+// The compiler of the first thread serves all of them, and they begin to compile together.
+class SharedCompiler
+{
+public:
+    explicit SharedCompiler(uint32_t threads) : latch_(threads) {}
+
+    CShaderCompiler* Meet(CShaderCompiler* own)
+    {
+        {
+            const std::lock_guard guard(mutex_);
+            if (!compiler_)
+                compiler_ = RefPtr<CShaderCompiler>(own);
+        }
+        latch_.arrive_and_wait();
+        return compiler_.Get();
+    }
+
+private:
+    std::mutex mutex_;
+    std::latch latch_;
+    RefPtr<CShaderCompiler> compiler_;
+};
+
 struct Target
 {
     RenderCoreFamily family;
     OPTIMIZER_LEVEL level;
     uint32_t width; // 0 where the stage leaves no choice
     MemoryLimit* limit = nullptr;
+    SharedCompiler* shared = nullptr;
+    std::vector<uint8_t>* kernel = nullptr; // gets what is judged
+
+    CShaderCompiler* CompilerFor(CShaderCompiler* own) const { return shared ? shared->Meet(own) : own; }
+    void Keep(std::span<const uint8_t> code) const
+    {
+        if (kernel)
+            kernel->assign(code.begin(), code.end());
+    }
+    void KeepKernel(const auto& record) const
+    {
+        Keep({static_cast<const uint8_t*>(record.kernel), record.kernelBytes});
+    }
 
     bool Compiles(const auto& compile) const
     {
@@ -70,6 +110,7 @@ Vec4 ControlPoint(uint32_t point)
 
 Outcome JudgeHull(const SCompilerOutputHullShader_FamA& record, const Target& target)
 {
+    target.KeepKernel(record);
     ControlPoints points;
     for (uint32_t i = 0; i < kControlPoints; ++i)
         points.inputs.push_back({ControlPoint(i)});
@@ -83,6 +124,7 @@ Outcome JudgeHull(const SCompilerOutputHullShader_FamA& record, const Target& ta
 
 Outcome JudgeDomain(const SCompilerOutputDomainShader_FamA& record, const Target& target)
 {
+    target.KeepKernel(record);
     Rows patch(kFirstPointRow + kRowsOfPoint * kControlPoints);
     for (uint32_t i = 0; i < kControlPoints; ++i)
         patch[kFirstPointRow + kRowsOfPoint * i] = std::bit_cast<StageRow>(ControlPoint(i));
@@ -99,8 +141,9 @@ Outcome JudgeDomain(const SCompilerOutputDomainShader_FamA& record, const Target
 
 // Emits the second corner.
 Outcome JudgeGeometry(const SCompilerOutputGeometryShader_FamA& record, const std::vector<Emitted>& objects,
-                      const auto& inputs)
+                      const auto& inputs, const Target& target)
 {
+    target.Keep(GeometryThread(target.family, record, 3).Code());
     bool isRight = record.outputCount == 1 && !objects.empty();
     for (uint32_t i = 0; i < objects.size(); ++i)
         isRight &= objects[i].size() == 1 && objects[i][0].outputs[0] == inputs.Input(0, 1, i);
@@ -111,6 +154,7 @@ const std::array<Plane, 4> kPlanes = {Plane{1, 2, 3}, Plane{4, 5, 6}, Plane{7, 8
 Outcome JudgePixels(const SCompilerOutputPixelShader_FamA& record, const std::vector<PixelWrite>& pixels,
                     const Target& target)
 {
+    target.Keep(PixelThreads::KernelOf(record, target.width / 16));
     bool isRight = record.attributes == 1 && pixels.size() == target.width;
     for (const PixelWrite& write : pixels)
         for (uint32_t c = 0; c < 4; ++c)
@@ -123,6 +167,7 @@ Outcome JudgePixels(const SCompilerOutputPixelShader_FamA& record, const std::ve
 Outcome JudgeItems(const SCompilerOutputComputeShader_FamA& record, const Surface& numbers,
                    const Target& target)
 {
+    target.KeepKernel(record);
     const uint32_t lanes = LanesFor(target.width);
     bool isRight = 8u << record.simdWidth == target.width && record.threads == lanes / target.width;
     for (uint32_t i = 0; i < 2 * lanes; ++i)
@@ -132,6 +177,18 @@ Outcome JudgeItems(const SCompilerOutputComputeShader_FamA& record, const Surfac
 
 // --- OpenGL
 
+// Shaders keep the compiler that they were created for.
+template <class State>
+void ShareCompiler(auto& client, const Target& target, void (*deleteShader)(void*&),
+                   int (*create)(s_shader*, const State*, void*, void*&))
+{
+    if (!target.shared)
+        return;
+    deleteShader(client.shader);
+    CShaderCompiler* const compiler = target.CompilerFor(static_cast<CShaderCompiler*>(client.compiler));
+    EXPECT_EQ(create(client.program, nullptr, compiler, client.shader), 1);
+}
+
 Outcome OpenGLVertex(const Target& target)
 {
     VertexClient client(target.family);
@@ -139,10 +196,12 @@ Outcome OpenGLVertex(const Target& target)
     client.program->DeclareOutput(0, Usage::Position, 0, SHADER_MASK::XYZW);
     client.program->DeclareConstantRegister(1);
     client.Write("AddFloat o0 = v0, c1");
+    ShareCompiler(client, target, DeleteVertexShaderOpenGL, CreateVertexShaderOpenGL);
     if (!target.Compiles([&] { return client.Compile(nullptr, target.level); }))
         return Outcome::Refused;
     client.inputs[0] = kVertices;
     client.constants[1] = kAdded;
+    target.KeepKernel(*client.output->core);
     const Vertices vertices = client.Run();
     return Judge(client.output->core->common.declaredInputs == 1 &&
                  vertices.registers[0].back() == kSums[0] && vertices.registers[1].back() == kSums[1]);
@@ -155,9 +214,10 @@ Outcome OpenGLGeometry(const Target& target)
     client.program->DeclareOutput(0, Usage::Position, 0, SHADER_MASK::XYZW);
     client.Declare(GSHADER_INPUT_PRIMITIVE_TYPE::Triangle, PRIMITIVE_TOPOLOGY_TYPE::TriangleStrip, 3);
     client.Write("Move o0 = v0@[1]\nEmitVertex");
+    ShareCompiler(client, target, DeleteGeometryShaderOpenGL, CreateGeometryShaderOpenGL);
     if (!target.Compiles([&] { return client.Compile(nullptr, target.level); }))
         return Outcome::Refused;
-    return JudgeGeometry(*client.output->core, client.Run(), client);
+    return JudgeGeometry(*client.output->core, client.Run(), client, target);
 }
 
 Outcome OpenGLPixel(const Target& target)
@@ -169,6 +229,7 @@ Outcome OpenGLPixel(const Target& target)
     client.Write("AddFloat o0 = v0, c1");
     static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = kFewUnits;
     const uint32_t kernel = target.width / 16;
+    ShareCompiler(client, target, DeletePixelShaderOpenGL, CreatePixelShaderOpenGL);
     if (!target.Compiles([&] { return client.Compile(nullptr, target.level); }) || !client.HasKernel(kernel))
         return Outcome::Refused;
     client.constants[1] = kAdded;
@@ -184,6 +245,7 @@ Outcome OpenGLCompute(const Target& target)
     client.program->DeclareUAVRaw(0, false);
     client.program->DeclareTemporaryRegister(0);
     client.Write("ShiftLeft r0.x = v0.x, 2\nSynchronise.group\nStoreRaw u0.x = r0.x, v0.x");
+    ShareCompiler(client, target, DeleteComputeShaderOpenGL, CreateComputeShaderOpenGL);
     if (!target.Compiles([&] { return client.Compile(nullptr, target.level); }))
         return Outcome::Refused;
     client.Buffer(0) = Surface::Zeros(2 * lanes * sizeof(uint32_t));
@@ -200,6 +262,7 @@ Outcome OpenGLHull(const Target& target)
     client.program->DeclareInput(0, Usage::None, SHADER_MASK::XYZW);
     client.program->DeclareOutput(0, Usage::None, 0, SHADER_MASK::XYZW);
     client.Write("Move o0 = v0@[point0.x]\nEndProgram");
+    ShareCompiler(client, target, DeleteHullShaderOpenGL, CreateHullShaderOpenGL);
     return target.Compiles([&] { return client.Compile(nullptr, target.level); })
                ? JudgeHull(*client.record, target)
                : Outcome::Refused;
@@ -212,6 +275,7 @@ Outcome OpenGLDomain(const Target& target)
     client.program->DeclareInput(0, Usage::None, SHADER_MASK::XYZW);
     client.program->DeclareOutput(0, Usage::Position, 0, SHADER_MASK::XYZW);
     client.Write("MultiplyFloat o0 = v0@[1], domain0.x\nEndProgram");
+    ShareCompiler(client, target, DeleteDomainShaderOpenGL, CreateDomainShaderOpenGL);
     return target.Compiles([&] { return client.Compile(nullptr, target.level); })
                ? JudgeDomain(*client.record, target)
                : Outcome::Refused;
@@ -230,8 +294,12 @@ Outcome OpenCLKernel(const Target& target)
     client.kernel->DeclareTemporaryRegisters(1);
     client.Write("ShiftLeft r0.x = v0.x, 2\nStoreRaw u0.x = r0.x, v0.x");
     client.level = target.level;
-    if (!target.Compiles([&] { return Ok(client.Compile()); }))
+    CShaderCompiler* const own = std::exchange(client.compiler, target.CompilerFor(client.compiler));
+    const bool isCompiled = target.Compiles([&] { return Ok(client.Compile()); });
+    client.compiler = own;
+    if (!isCompiled)
         return Outcome::Refused;
+    target.Keep(client.code);
     client.groupSize = {kItems, 1, 1};
     client.Buffer(0) = Surface::Zeros(2 * kItems * sizeof(uint32_t));
     client.Run({2, 1, 1});
@@ -243,13 +311,24 @@ Outcome OpenCLKernel(const Target& target)
 
 // --- Direct3D 9
 
+bool Compile(Direct3D9Client& client, const Target& target, const char* text)
+{
+    RefPtr<CShaderCompiler>& compiler = client.compiler->compiler;
+    CShaderCompiler* const own = compiler.Detach();
+    compiler = RefPtr<CShaderCompiler>::Adopt(target.CompilerFor(own));
+    const bool isCompiled = target.Compiles([&] { return client.Compile(text); });
+    (void)compiler.Detach(); // the count is for one thread
+    compiler = RefPtr<CShaderCompiler>::Adopt(own);
+    return isCompiled;
+}
+
 Outcome Direct3D9Vertex(const Target& target)
 {
     Direct3D9Client client(target.family);
     client.level = target.level;
-    if (!target.Compiles(
-            [&] { return client.Compile("vs_2_0; dcl_position v0; mov oPos, v0; add oT0, v0, c1"); }))
+    if (!Compile(client, target, "vs_2_0; dcl_position v0; mov oPos, v0; add oT0, v0, c1"))
         return Outcome::Refused;
+    target.KeepKernel(client.VertexRecord());
     client.vertices.inputs[0] = kVertices;
     client.vertices.buffers[0] = {Vec4{}, kAdded};
     const Vertices vertices = client.RunVertices();
@@ -264,9 +343,9 @@ Outcome Direct3D9Pixel(const Target& target)
     client.level = target.level;
     client.compiler->compiler->hardware.executionUnits = kFewUnits;
     const uint32_t kernel = target.width / 16;
-    if (!target.Compiles([&] { return client.Compile("ps_2_0; dcl t0; add r0, t0, c1; mov oC0, r0"); }) ||
-        !client.HasKernel(kernel))
+    if (!Compile(client, target, "ps_2_0; dcl t0; add r0, t0, c1; mov oC0, r0") || !client.HasKernel(kernel))
         return Outcome::Refused;
+    target.Keep(PixelThreads::KernelOf(client.PixelRecord(), kernel));
     client.vertices.buffers[0] = {Vec4{}, kAdded};
     for (uint32_t c = 0; c < 4; ++c)
         client.pixels.inputs[5][c] = {.constant = kVertices[0][c]};
@@ -305,12 +384,13 @@ public:
     bool Compile(auto function, BytecodeProgram& program, auto... others)
     {
         program.Add(Opcode::Ret);
+        CShaderCompiler* const compiler = target_.CompilerFor(this->compiler);
         return target_.Compiles([&] {
             if constexpr (kHasPipeline)
-                return function(this->compiler, program.Tokens(), this->Pipeline(), nullptr, nullptr,
-                                target_.level, others...);
+                return function(compiler, program.Tokens(), this->Pipeline(), nullptr, nullptr, target_.level,
+                                others...);
             else
-                return function(this->compiler, program.Tokens(), nullptr, nullptr, target_.level, others...);
+                return function(compiler, program.Tokens(), nullptr, nullptr, target_.level, others...);
         });
     }
     template <class Record>
@@ -347,6 +427,7 @@ Outcome Direct3DVertex(const Target& target)
         isCompiled = client.Compile(client.functions.compileVertexShader, program, nullptr, &client.record);
     if (!isCompiled)
         return Outcome::Refused;
+    target.KeepKernel(client.template RecordAs<SCompilerOutputVertexShader_FamA>());
     client.threads.inputs[0] = kVertices;
     const Vertices vertices =
         client.threads.Run(client.template RecordAs<SCompilerOutputVertexShader_FamA>());
@@ -414,7 +495,7 @@ Outcome Direct3DGeometry(const Target& target)
     if (!client.Compile(client.functions.compileGeometryShader, program, &client.record))
         return Outcome::Refused;
     GeometryThread thread(target.family, client.template RecordAs<SCompilerOutputGeometryShader_FamA>(), 3);
-    const Outcome outcome = JudgeGeometry(thread.record, thread.Run(), thread);
+    const Outcome outcome = JudgeGeometry(thread.record, thread.Run(), thread, target);
     client.functions.deleteGeometryOutput(&client.record);
     return outcome;
 }
@@ -566,6 +647,42 @@ TEST(Matrix, EveryCombinationCompilesAndRuns)
                     else
                         EXPECT_EQ(outcome, Outcome::Right);
                 }
+}
+
+// Drivers have one compiler for a device, and compile on as many threads as the application has. The threads
+// go first, so that they also meet in what the library prepares once.
+TEST(Matrix, ThreadsShareACompiler)
+{
+    constexpr uint32_t kThreads = 4;
+    for (const Row& row : kRows)
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC})
+            for (const uint32_t width : row.widths) {
+                SCOPED_TRACE(testing::Message() << row.name << ", generation " << static_cast<int>(family)
+                                                << ", width " << width);
+                SharedCompiler compiler(kThreads);
+                std::array<std::vector<uint8_t>, kThreads> kernels;
+                std::vector<std::thread> threads;
+                for (std::vector<uint8_t>& kernel : kernels)
+                    threads.emplace_back([&] {
+                        const Target target = {.family = family,
+                                               .level = OPTIMIZER_LEVEL::Default,
+                                               .width = width,
+                                               .shared = &compiler,
+                                               .kernel = &kernel};
+                        EXPECT_EQ(row.run(target), Outcome::Right);
+                    });
+                for (std::thread& thread : threads)
+                    thread.join();
+
+                std::vector<uint8_t> alone;
+                EXPECT_EQ(row.run({.family = family,
+                                   .level = OPTIMIZER_LEVEL::Default,
+                                   .width = width,
+                                   .kernel = &alone}),
+                          Outcome::Right);
+                EXPECT_FALSE(alone.empty());
+                EXPECT_THAT(kernels, testing::Each(alone));
+            }
 }
 
 // Each allocation of a compile is refused once. Some only save time or space; without the others the client

@@ -63,22 +63,24 @@ public:
         const PLATFORM_STR platform = PlatformOf(family);
         const SBindingTableLayout layout = PlainLayout();
         const _SOxaAdapterInfo adapter = {};
-        EXPECT_TRUE(CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler_) &&
+        EXPECT_TRUE(CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler) &&
                     Ok(Stage::Builder::Create(SHADER_VERSION_TYPE::V4, program)) &&
-                    Stage::Create(program, compiler_, shader_));
+                    Stage::Create(program, compiler, shader));
     }
     ~StageClient()
     {
         DeleteOutputs();
-        Stage::Delete(shader_);
+        Stage::Delete(shader);
         s_shader* builder = program;
         FreeShaderOpenGL(builder);
-        DeleteShaderCompilerOpenGL(compiler_);
+        DeleteShaderCompilerOpenGL(compiler);
     }
     StageClient(const StageClient&) = delete;
 
     const RenderCoreFamily family;
+    void* compiler = nullptr;
     typename Stage::Builder* program = nullptr;
+    void* shader = nullptr;
     const typename Stage::Record* record = nullptr;
     uint32_t driverConstantBytes = 0;
 
@@ -88,7 +90,7 @@ public:
     {
         DeleteOutputs();
         const auto compile = [&](auto*& output) {
-            const bool isCompiled = Stage::Compile(shader_, state, level, output) == 1;
+            const bool isCompiled = Stage::Compile(shader, state, level, output) == 1;
             EXPECT_EQ(isCompiled, output != nullptr);
             record = output ? output->core : nullptr;
             driverConstantBytes = output ? output->driverConstantBytes : 0;
@@ -106,8 +108,6 @@ private:
         std::apply([](auto*&... outputs) { (Stage::DeleteOutput(outputs), ...); }, outputs_);
     }
 
-    void* compiler_ = nullptr;
-    void* shader_ = nullptr;
     typename Stage::Outputs outputs_ = {};
 };
 
