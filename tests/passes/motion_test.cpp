@@ -94,6 +94,29 @@ TEST(HoistFromLoops, TakesWhatTheLoopDoesNotChange)
     EXPECT_THAT(enough.substr(0, enough.find("b1 loop")), HasSubstr("r6, 0x20")) << "in place of r6";
 }
 
+TEST(HoistFromLoops, StopsWhereNoRegisterIsLeft)
+{
+    const std::string text = After<CHoistFromLoopsPass>(R"(
+        b0 -> b1
+          ChannelIndex r1
+          LoopStart
+        b1 loop 1 -> b2, b1
+          ScalarAddS32 r2 = r1, 2
+          ScalarAddS32 r3 = r1, 3
+          ScalarAddS32 r4 = r1, 4
+          KeepAlive = r2
+          KeepAlive = r3
+          KeepAlive = r4
+          ScalarCompareU32 ; r20 = r1, 0 {less}
+          LoopEndConditional = L1; r20
+        b2
+          KeepAlive = r1)",
+                                                        2u);
+    const std::string before = text.substr(0, text.find("b1 loop"));
+    EXPECT_THAT(before, HasSubstr("r1, 0x3"));
+    EXPECT_THAT(before, Not(HasSubstr("r1, 0x4")));
+}
+
 // The loop changes neither r1 nor what is a copy of it.
 TEST(HoistFromLoops, LooksThroughCopies)
 {

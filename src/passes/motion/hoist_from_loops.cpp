@@ -63,12 +63,13 @@ void CHoistFromLoopsPass::VisitFunction(CIRFunction& function)
         if (blocks_[i]->isMarked && !loops_.Empty())
             loops_.Back().isMarked = true;
         if (ClosesLoop(*blocks_[i]) && !loops_.Empty()) {
-            const Loop loop = loops_.Back();
-            if (!loop.isMarked)
+            const Loop& loop = loops_.Back(); // whose registers are counted on the way
+            const bool isMarked = loop.isMarked;
+            if (!isMarked)
                 HoistFrom(loop, i);
             ends_[loop.before] = i;
             loops_.PopBack();
-            if (loop.isMarked && !loops_.Empty())
+            if (isMarked && !loops_.Empty())
                 loops_.Back().isMarked = true;
         }
         if (OpensLoop(*blocks_[i]))
@@ -125,12 +126,15 @@ bool CHoistFromLoopsPass::MayHoist(const CIRInstruction& ir, const Loop& loop, u
            versions->AtEndOf(*blocks_[loop.before], item) == versions->AtEndOf(*blocks_[last], item);
 }
 
-// What nobody else reads needs its registers in the loop no longer.
+// What nobody else reads needs its registers in the loop no longer. What an inner loop handed out is counted.
 uint32_t CHoistFromLoopsPass::CountAdded(const CIRInstruction& ir, const Loop& loop, uint32_t last) const
 {
     uint32_t results = 0, freed = 0;
-    for (const SIRDestination& destination : ir.Destinations())
+    for (const SIRDestination& destination : ir.Destinations()) {
+        if (hoisted_.Test(destination.reg))
+            return 0;
         results += destination.span;
+    }
     for (const SIRSource& source : ir.Sources())
         if (source.IsRegister() && chains.OnlyUser(source.reg) == &ir &&
             !DefinitionInside(source.reg, loop, last))
@@ -155,6 +159,9 @@ void CHoistFromLoopsPass::HoistFrom(CBasicBlock& block, const Loop& loop, uint32
         if (!Check(before.InsertInstructionBefore(before.Instructions().Last(), block.TakeInstruction(*ir))))
             return;
         CountChange();
+        for (const SIRDestination& destination : ir->Destinations())
+            if (destination.IsRegister())
+                Check(hoisted_.Set(destination.reg));
         for (uint32_t i = 0; i < loops_.Size(); ++i)
             loops_[i].registers += registers;
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "passes/base/pass.h"
+#include "support/bit_set.h"
 
 namespace OXA {
 
@@ -42,6 +43,7 @@ private:
     Array<uint32_t> places_;     // in that order, by number
     Array<uint32_t> ends_;       // of loops that are done, by the block that opens them; 0: none
     Array<Loop> loops_;          // those around the block at hand
+    CDynamicBitSet hoisted_;     // results that the loops around them count already
 };
 
 } // namespace OXA
