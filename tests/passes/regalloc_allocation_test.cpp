@@ -168,6 +168,23 @@ TEST_P(RegisterAllocation, KeepsWhatProgramsDo)
     }
 }
 
+// Where channels leave a loop, the others go on and write registers in which those have a value.
+TEST_P(RegisterAllocation, KeepsWideValuesOfChannelsThatLeft)
+{
+    for (uint32_t seed = 0; seed < 200 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        const std::string text = TestTools::RandomIRProgram(
+            seed, {.length = 10 + seed % 20, .partsInLoops = true, .hasWideValues = true});
+        Allocation allocation(text, false);
+        // So that values lie as close together as they may.
+        allocation.options[CompileOption::RotateRegisters] = 0;
+        const std::string before = Behaviour(*allocation.program);
+        allocation.Declare(PayloadKind::ThreadHeader, 1000);
+        EXPECT_TRUE(Allocate(allocation, {.registers = 20, .extraRegisters = 4, .maySpill = false}));
+        EXPECT_EQ(Behaviour(*allocation.program), before);
+    }
+}
+
 // Also where two values change places in every round: the copies of a merge share a register.
 TEST_P(RegisterAllocation, KeepsWhatScheduledProgramsDo)
 {

@@ -454,9 +454,11 @@ void IRInterpreter::WriteWide(const CIRInstruction& ir, uint32_t destination,
                               const std::vector<OperationResult>& results)
 {
     Register& reg = registers[ir.Destination(destination).reg];
-    if (ir.TiedSourceCount() > destination) // the predicate may leave all of it
-        reg = Register(registers[ir.TiedSource(destination).reg]);
+    const bool hasOldValue = ir.TiedSourceCount() > destination; // the predicate may leave all of it
+    const Register old = hasOldValue ? registers[ir.TiedSource(destination).reg] : Register();
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
+        if (hasOldValue && IsHere(ir, channel))
+            std::copy_n(old.begin() + 2 * channel, 2, reg.begin() + 2 * channel);
         if (!Runs(ir, channel))
             continue;
         reg[2 * channel] = static_cast<uint32_t>(results[channel].values[destination]);

@@ -10,6 +10,8 @@ namespace {
 
 constexpr uint32_t kAllWritten = 15;
 constexpr uint32_t kFirstValues = 6;
+// Copies name it, as each channel has its value in two neighbouring elements.
+constexpr const char* kWideType = ":s64";
 
 class Generator
 {
@@ -98,7 +100,7 @@ private:
     void MergeWide(uint32_t a, uint32_t b)
     {
         if (options_.hasWideValues && options_.hasUniqueNames)
-            Line("Phi " + DefineWide() + " = " + WideName(a) + ", " + WideName(b));
+            Line("Phi " + DefineWide() + kWideType + " = " + WideName(a) + ", " + WideName(b));
     }
     uint32_t LatestWide() const { return options_.hasWideValues ? wideValues_.back() : 0; }
     void Merge(uint32_t a, uint32_t b)
@@ -180,7 +182,7 @@ void Generator::WideOperation()
         sources += ", " + (Below(4) ? AnyWide() : constant());
     const std::string result = DefineWide();
     if (operation == "MoveS64" && Below(2))
-        return Line("RegisterMove " + result + " = " + sources);
+        return Line("RegisterMove " + result + kWideType + " = " + sources);
     if (!operation.starts_with("M") && Below(8) == 0) // where the flag says no, an old value stays
         sources += ", old " + (options_.hasUniqueNames ? WideName(wideValues_.front()) : result) + "; " +
                    Name(flag_) + " {predicated}";
@@ -318,7 +320,7 @@ void Generator::Loop(uint32_t length, uint32_t depth)
     std::string merges = "  Phi " + Name(start + 1) + " = " + Name(start) + ", " + Name(next) + "\n  Phi " +
                          Name(start + 2) + " = " + Name(initial) + ", " + Name(Latest(0)) + "\n";
     if (options_.hasWideValues)
-        merges += "  Phi " + WideName(wideMerge) + " = " + WideName(initialWide) + ", " +
+        merges += "  Phi " + WideName(wideMerge) + kWideType + " = " + WideName(initialWide) + ", " +
                   WideName(LatestWide()) + "\n";
     blocks_[header].text.insert(mergeAt, merges);
     CloseLoop(header, Name(next));
