@@ -79,6 +79,8 @@ Sampling DescribeSampling(const STranslationSetup& setup, const MemoryOperand& t
             .slot = texture.slot,
             .coordinates = shape.coordinates,
             .isArray = shape.isArray,
+            .returnsIntegers = texture.data == SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger ||
+                               texture.data == SHADER_RESOURCE_RETURN_TYPE::SignedInteger,
             .stage = setup.stage};
 }
 

@@ -1,4 +1,5 @@
 // What becomes a half is one from the start.
+#include "ir/classes/message/sampling.h"
 #include "passes/transform/use_halves.h"
 #include "shared/program_of_path.h"
 
@@ -10,7 +11,8 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-std::string After(const std::string& readers, RenderCoreFamily family = RenderCoreFamily::FamD)
+std::string After(const std::string& readers, RenderCoreFamily family = RenderCoreFamily::FamD,
+                  bool returnsIntegers = false)
 {
     const TestTools::ProgramOfPath program(
         "ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n "
@@ -18,6 +20,9 @@ std::string After(const std::string& readers, RenderCoreFamily family = RenderCo
         "ScalarMove r30:f32/word/half = r20 \n" +
             readers,
         false, family);
+    for (CIRInstruction& ir : program.Graph().Blocks().First()->Instructions())
+        if (ir.kind == IRKind::Sample)
+            static_cast<CIRSample&>(ir).sampling.returnsIntegers = returnsIntegers;
     EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CUseHalvesPass>(*program)));
     TestTools::ExpectTrueChains(*program);
     return TestTools::ToText(program.Graph());
@@ -32,6 +37,8 @@ TEST(UseHalves, ReturnTexels)
                                          "r10..13/word/half\n"
                                          "  KeepAlive(8) = r21/word/half\n  KeepAlive(8) = r20/word/half"));
     EXPECT_THAT(After(halves, RenderCoreFamily::FamC), Not(HasSubstr("Sample(8) r10..13/word")));
+    EXPECT_THAT(After(halves, RenderCoreFamily::FamD, true), Not(HasSubstr("Sample(8) r10..13/word")))
+        << "integers that hold the bits of floats";
     EXPECT_THAT(After("KeepAlive = r30/word/half \n KeepAlive = r21"),
                 Not(HasSubstr("Sample(8) r10..13/word")))
         << "somebody wants all bits";

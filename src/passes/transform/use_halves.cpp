@@ -107,8 +107,8 @@ bool CUseHalvesPass::ReturnHalves(CIRSample& sample)
 {
     SIRDestination& texel = sample.Destination(0);
     if (!sample.home.HasPackedHalves() || sample.GetResultChannels() == 0 || sample.IsPredicated() ||
-        sample.sampling.status != Sampling::Status::None || !texel.IsRegister() || sample.ReturnsHalves() ||
-        !HasOnlyHalves(sample))
+        sample.sampling.status != Sampling::Status::None || sample.sampling.returnsIntegers ||
+        !texel.IsRegister() || sample.ReturnsHalves() || !HasOnlyHalves(sample))
         return false;
     MakeDenseHalf(texel, 1);
     texel.span = static_cast<uint8_t>(sample.ResponseRegisters());

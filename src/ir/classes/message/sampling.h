@@ -33,6 +33,7 @@ struct Sampling
 
     uint8_t coordinates = 2; // with the layer of an array
     bool isArray = false;
+    bool returnsIntegers = false; // which may be the bits of floats
     bool hasClamp = false;
     std::array<int8_t, 3> offsets = {0, 0, 0}; // in texels
     std::optional<uint8_t> gatheredComponent = {};
