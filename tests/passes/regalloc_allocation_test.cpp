@@ -861,14 +861,15 @@ TEST(LinearScan, SpillsHardlyAnyProgramThatFits)
     EXPECT_LE(spilled, 10u);
 }
 
-// The colouring then decides for itself what has to leave.
-TEST(LinearScan, TakesSpillsBackWhenItGivesUp)
+// The colouring then decides for itself what has to leave, and which copies to join.
+TEST(LinearScan, LeavesNoTraceWhenItGivesUp)
 {
     constexpr SRegisterBudget kBudget{.registers = 10, .extraRegisters = 4};
     uint32_t reverted = 0;
     for (uint32_t seed = 0; seed < 100 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
-        Allocation allocation(WidePrograms(seed).Run(), false);
+        const std::string text = WidePrograms(seed).Run();
+        Allocation allocation(text, false);
         allocation.Declare(PayloadKind::ThreadHeader, 0);
         AllocationChecker checker(*allocation.program);
         allocation.Prepare();
@@ -882,6 +883,11 @@ TEST(LinearScan, TakesSpillsBackWhenItGivesUp)
         CGraphColoringRegisterPass coloring(*allocation.program, kBudget, allocation.options);
         EXPECT_TRUE(Ok(coloring.Run()));
         checker.Check(*allocation.program, {kBudget.registers, kBudget.extraRegisters});
+
+        Allocation alone(text, false);
+        alone.Declare(PayloadKind::ThreadHeader, 0);
+        EXPECT_TRUE(alone.Run(kBudget, Allocator::GraphColoring));
+        EXPECT_EQ(ToText(allocation.program.Graph()), ToText(alone.program.Graph()));
     }
     EXPECT_NE(reverted, 0u);
 }

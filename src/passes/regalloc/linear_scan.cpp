@@ -2,6 +2,7 @@
 
 #include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
+#include "passes/base/program_walks.h"
 #include "passes/regalloc/bank_balancing.h"
 #include "passes/regalloc/constant_definitions.h"
 #include "passes/regalloc/copy_coalescing.h"
@@ -12,10 +13,10 @@
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_code.h"
 #include "passes/regalloc/spill_costs.h"
-#include "passes/regalloc/spill_reversal.h"
 #include "passes/regalloc/value_moves.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -41,6 +42,7 @@ void CLinearScanRegisterPass::VisitProgram()
     CountChange();
     if (!Check(RenumberRegisters(program)) || program.functions.Size() != 1)
         return;
+    NoteNames();
     // Every round leaves fewer values that live long.
     constexpr uint32_t kMostRounds = 20;
     Outcome outcome = Outcome::MadeRoom;
@@ -49,11 +51,47 @@ void CLinearScanRegisterPass::VisitProgram()
     hasPlaces = outcome == Outcome::Placed && Ok(Status());
     if (hasPlaces && round_ > 1)
         Check(RunPass<CRedundantReloadsPass>(program, budget_.registers, budget_.extraRegisters));
-    if (!hasPlaces && HasSpilled() && Ok(Status())) {
-        context_.scratch.spills = spillsBefore_;
-        Check(RunPass<CRevertSpillsPass>(program, context_.scratch.Total()));
-    }
+    if (!hasPlaces && Ok(Status()))
+        TakeBack();
     program.valid.liveness = false;
+}
+
+void CLinearScanRegisterPass::NoteNames()
+{
+    ForEachBlock(program, [this](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions()) {
+            Check(instructions_.PushBack(RefPtr<CIRInstruction>(&ir)));
+            ForEachRegisterOperand(ir, [this](SIROperand& operand) { Check(names_.PushBack(operand.reg)); });
+        }
+        Check(instructions_.PushBack(nullptr));
+    });
+}
+
+// The next allocator chooses anew which copies to join and which values have to leave.
+void CLinearScanRegisterPass::TakeBack()
+{
+    context_.scratch.spills = spillsBefore_;
+    const uint32_t* name = names_.begin();
+    RefPtr<CIRInstruction>* next = instructions_.begin();
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        CIRInstruction* at = block.Instructions().First();
+        const auto removeUpTo = [&](const CIRInstruction* end) {
+            while (at != end)
+                block.RemoveInstruction(*std::exchange(at, at->next));
+        };
+        for (; *next; ++next) {
+            CIRInstruction& ir = **next;
+            ForEachRegisterOperand(ir, [&name](SIROperand& operand) { operand.reg = *name++; });
+            if (ir.block) {
+                removeUpTo(&ir);
+                at = ir.next;
+            } else { // an idle copy
+                Check(block.InsertInstructionBefore(at, std::move(*next)));
+            }
+        }
+        removeUpTo(nullptr);
+        ++next;
+    });
 }
 
 ErrorCode CLinearScanRegisterPass::FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges)

@@ -36,6 +36,8 @@ private:
     };
 
     void VisitProgram() override;
+    void NoteNames();
+    void TakeBack();
     Outcome TryAllocate();
     ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
     bool FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent);
@@ -54,8 +56,11 @@ private:
     CTranslationContext& context_;
     const uint32_t spillsBefore_; // of the whole program
     uint32_t round_ = 0;
-    uint32_t movedInputs_ = 0;  // see MoveInputs
-    Array<uint32_t> newPlaces_; // see SPlacingRules
+    // What the program was before copies were joined and values left their registers.
+    Array<RefPtr<CIRInstruction>> instructions_; // null behind the last one of each block
+    Array<uint32_t> names_;                      // by register operand
+    uint32_t movedInputs_ = 0;                   // see MoveInputs
+    Array<uint32_t> newPlaces_;                  // see SPlacingRules
     uint32_t movingRounds_ = 0;
     SStoredValues values_;
     CDynamicBitSet spilledOnce_; // registers that may still be read in front of the place where they left
