@@ -1,8 +1,7 @@
 // Random kernels whose items work together: they hand each other values through the memory of their group, or
 // through a buffer, and count in both. All of them go the same way through barriers.
 #include "frontend/kernel_client.h"
-#include "shared/branching_program.h"
-#include "shared/environment.h"
+#include "frontend/random_kernels.h"
 
 #include <algorithm>
 #include <array>
@@ -13,7 +12,6 @@ namespace {
 
 using TestTools::KernelClient;
 using TestTools::Statement;
-using TestTools::StatementGenerator;
 using TestTools::Surface;
 
 constexpr uint32_t kItems = 50, kBins = 8, kFactor = 1664525, kElements = 4;
@@ -164,14 +162,7 @@ std::string TextOf(const std::vector<Statement>& statements, uint32_t depth = 0)
     return text;
 }
 
-struct Target
-{
-    RenderCoreFamily family;
-    uint32_t width;
-    OPTIMIZER_LEVEL level;
-};
-
-std::string FaultOf(const std::vector<Statement>& statements, const Target& target)
+std::string FaultOf(const std::vector<Statement>& statements, const TestTools::KernelTarget& target)
 {
     KernelClient client(target.family);
     client.level = target.level;
@@ -223,28 +214,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const Target& targ
     return "";
 }
 
-TEST(OpenCLRandomGroups, WorkTogether)
-{
-    const TestTools::ProgramRange programs(16);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        for (const uint32_t width : {8, 16, 32}) {
-            const auto family =
-                static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
-            const Target target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3)};
-            std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
-            std::string fault = FaultOf(statements, target);
-            if (fault.empty())
-                continue;
-            Shrink(statements, [&] {
-                const std::string smaller = FaultOf(statements, target);
-                const bool isSame = !smaller.empty() && (smaller[0] == 'n') == (fault[0] == 'n');
-                fault = isSame ? smaller : fault;
-                return isSame;
-            });
-            ADD_FAILURE() << "kernel " << seed << ", generation " << static_cast<int>(family) << ", width "
-                          << width << ", level " << static_cast<int>(target.level) << ": " << fault;
-        }
-}
+TEST(OpenCLRandomGroups, WorkTogether) { TestTools::ExpectRandomKernelsToWork(16, FaultOf); }
 
 } // namespace
 } // namespace OXA

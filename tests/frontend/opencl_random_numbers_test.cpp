@@ -1,7 +1,6 @@
 // Random kernels that compute with integers of 8, 16, 32 and 64 bits, in branches and loops.
 #include "frontend/kernel_client.h"
-#include "shared/branching_program.h"
-#include "shared/environment.h"
+#include "frontend/random_kernels.h"
 
 #include <array>
 #include <bit>
@@ -14,7 +13,6 @@ namespace {
 
 using TestTools::KernelClient;
 using TestTools::Statement;
-using TestTools::StatementGenerator;
 using TestTools::Surface;
 
 constexpr uint32_t kItems = 43, kValues = 8, kFactor = 1664525;
@@ -245,15 +243,8 @@ private:
     const bool hasWide_;
 };
 
-struct Target
-{
-    RenderCoreFamily family;
-    uint32_t width;
-    OPTIMIZER_LEVEL level;
-};
-
 // How the kernel fails to do what the program says; empty when it does.
-std::string FaultOf(const std::vector<Statement>& statements, const Target& target)
+std::string FaultOf(const std::vector<Statement>& statements, const TestTools::KernelTarget& target)
 {
     const bool hasWide = target.family >= RenderCoreFamily::FamC;
     KernelClient client(target.family);
@@ -299,28 +290,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const Target& targ
     return "";
 }
 
-TEST(OpenCLRandomNumbers, KeepTheWidthOfTheirTypes)
-{
-    const TestTools::ProgramRange programs(24);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        for (const uint32_t width : {8, 16, 32}) {
-            const auto family =
-                static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
-            const Target target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3)};
-            std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
-            std::string fault = FaultOf(statements, target);
-            if (fault.empty())
-                continue;
-            Shrink(statements, [&] {
-                const std::string smaller = FaultOf(statements, target);
-                const bool isSame = !smaller.empty() && (smaller[0] == 'n') == (fault[0] == 'n');
-                fault = isSame ? smaller : fault;
-                return isSame;
-            });
-            ADD_FAILURE() << "kernel " << seed << ", generation " << static_cast<int>(family) << ", width "
-                          << width << ", level " << static_cast<int>(target.level) << ": " << fault;
-        }
-}
+TEST(OpenCLRandomNumbers, KeepTheWidthOfTheirTypes) { TestTools::ExpectRandomKernelsToWork(24, FaultOf); }
 
 } // namespace
 } // namespace OXA

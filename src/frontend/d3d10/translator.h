@@ -70,7 +70,6 @@ protected:
     bool isInFunctionBody_ = false;
 
 private:
-    bool IsArrayOfRanges(OperandType type) const;
     SRegisterRange RangeOf(const Instruction& instruction) const;
     void FillHoles();
 

@@ -33,7 +33,6 @@ private:
     CSparseSet& LiveSetOf(uint32_t reg);
 
     void VisitBlock(const CIRFunction& function, const CBasicBlock& block);
-    void ConnectInputs();
     void Visit(const CIRInstruction& ir);
 
     void Insert(CSparseSet& live, const SIROperand& operand);

@@ -1,0 +1,48 @@
+// Random kernels of OpenCL on all generations, widths and levels. A failing one is shown at its smallest.
+#pragma once
+
+#include "client_types.h"
+#include "shared/branching_program.h"
+#include "shared/environment.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+namespace OXA::TestTools {
+
+struct KernelTarget
+{
+    RenderCoreFamily family;
+    uint32_t width;
+    OPTIMIZER_LEVEL level;
+};
+
+// `faultOf(statements, target)` tells how the kernel fails to do what the program says; empty when it does.
+// One that begins with an n says that there is no kernel, and only shrinks to others of that sort.
+template <class FaultOf>
+void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultOf)
+{
+    const ProgramRange programs(usual);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+        for (const uint32_t width : {8, 16, 32}) {
+            const auto family =
+                static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+            const KernelTarget target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3)};
+            std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
+            std::string fault = faultOf(statements, target);
+            if (fault.empty())
+                continue;
+            Shrink(statements, [&] {
+                const std::string smaller = faultOf(statements, target);
+                const bool isSame = !smaller.empty() && (smaller[0] == 'n') == (fault[0] == 'n');
+                fault = isSame ? smaller : fault;
+                return isSame;
+            });
+            ADD_FAILURE() << "kernel " << seed << ", generation " << static_cast<int>(family) << ", width "
+                          << width << ", level " << static_cast<int>(target.level) << ": " << fault;
+        }
+}
+
+} // namespace OXA::TestTools
