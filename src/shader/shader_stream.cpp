@@ -164,11 +164,14 @@ void CodeStageDeclarations(Stream& stream, SShaderILState& state)
 template <class Stream>
 void CodeTemporaries(Stream& stream, SShaderILState& state)
 {
-    const bool hasTemporaries = stream(state.temporaries->GetCount() != 0);
-    if (hasTemporaries)
-        for (uint32_t reg : {state.temporaries->GetMinNumber(), state.temporaries->GetMaxNumber()})
-            if (reg = stream(reg); reg < CShaderFiniteDecl::kMostRegisters)
+    if (stream(state.temporaries->GetCount() != 0))
+        for (uint32_t reg : {state.temporaries->GetMinNumber(), state.temporaries->GetMaxNumber()}) {
+            reg = stream(reg);
+            if (reg >= CShaderFiniteDecl::kMostRegisters)
+                stream.status = ErrorCode::Failure;
+            else if constexpr (Stream::kReads)
                 state.temporaries->Declare(reg);
+        }
 
     CShaderIndexedTempDecl& arrays = *state.indexedTemporaries;
     CodeRegisters(stream, arrays, [&](uint32_t reg) {
@@ -235,7 +238,10 @@ Array<uint32_t> CodeNumbers(Stream& stream, const uint32_t* numbers, uint32_t co
 template <class Stream>
 void CodeInterfaces(Stream& stream, SShaderILState& state)
 {
-    CodeRegisters(stream, *state.functionBodies, [&](uint32_t body) { state.functionBodies->Declare(body); });
+    CodeRegisters(stream, *state.functionBodies, [&](uint32_t body) {
+        if constexpr (Stream::kReads)
+            state.functionBodies->Declare(body);
+    });
     CodeRegisters(stream, *state.functionTables, [&](uint32_t table) {
         const SShaderFunctionTableDeclType* record = state.functionTables->FindTable(table);
         const Array<uint32_t> bodies =
