@@ -33,10 +33,13 @@ inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputCompute
     const uint32_t width = 8u << core.simdWidth;
     ThreadGroup threads({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
                         static_cast<Family>(family), units.Target(), core.threads, ~0u >> (32 - width));
+    // FamD has twice as many barriers.
+    const uint32_t barrier = family == RenderCoreFamily::FamD ? 0x85000000 : 0x05000000;
+    threads.barrier = barrier;
     size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
     for (uint32_t i = 0; i < core.threads; ++i) {
         units.memory[kScratch + i * 0x100000].resize(core.scratchBytes);
-        threads[i].SetRegister(0, std::vector<uint32_t>{0x11, group[0], 0x5000000, 0, 0,
+        threads[i].SetRegister(0, std::vector<uint32_t>{0x11, group[0], barrier, 0, 0,
                                                         kScratch + i * 0x100000, group[1], group[2]});
         // Some bring everything in one piece, which the driver has filled.
         if (family == RenderCoreFamily::FamA)

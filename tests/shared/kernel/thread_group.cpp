@@ -24,6 +24,9 @@ std::optional<Response> ThreadGroup::ArriveAtBarrier(unsigned thread, const Mess
     if (message.target != kGateway || message.Field(0, 2) != kBarrier)
         return std::nullopt;
     const uint32_t control = message.Dword(0, 2);
+    constexpr uint32_t kNumber = 0x8F000000;
+    if (barrier && (control & kNumber) != *barrier)
+        throw ExecutionError("a message to the barrier of another group");
     if (control & kHasThreads && (control >> 9 & 63) != threads_.size())
         throw ExecutionError("a barrier for " + std::to_string(control >> 9 & 63) +
                              " threads in a group of " + std::to_string(threads_.size()));

@@ -21,6 +21,8 @@ public:
     ThreadGroup(const ThreadGroup&) = delete;
 
     NativeThread& operator[](size_t thread) { return threads_[thread]; }
+    // Of the group, as the threads' headers have it in dword 2. Without one, no message is asked for it.
+    std::optional<uint32_t> barrier;
     // To the end of all threads. Fails when some wait at a barrier that others never reach.
     void Run();
 

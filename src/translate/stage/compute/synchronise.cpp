@@ -11,8 +11,11 @@
 namespace OXA {
 namespace {
 
-// Of the thread's header: which barrier is that of its group.
-constexpr uint32_t kBarrierNumber = 0x0F000000;
+// Of the thread's header: which barrier is that of its group. FamD has twice as many.
+uint32_t BarrierNumberField(Generation generation)
+{
+    return generation >= Generation::FamD ? 0x8F000000 : 0x0F000000;
+}
 
 } // namespace
 
@@ -36,7 +39,7 @@ void TranslateSynchronise(ScalarOperation& op)
         .NoMask()
         .Dst(message)
         .Src(op.context.threadHeader())
-        .Src(IRValue::Immediate(kBarrierNumber));
+        .Src(IRValue::Immediate(BarrierNumberField(op.setup.generation)));
     op.ir.Op(IROpcode::MemoryFence, 8).NoMask().Src(message).Set(&CIRSynchronise::fence, fence);
     if (reachesSampler)
         op.ir.Op(IROpcode::SampleFence, 8).Src(op.context.threadHeader());
@@ -46,7 +49,6 @@ void TranslateSynchronise(ScalarOperation& op)
 void TranslateSynchroniseWithResult(ScalarOperation& op)
 {
     constexpr uint32_t kCountsNonZero = 13, kMostLanes = 0xFFFF;
-    constexpr uint32_t kBarrierFields = kBarrierNumber | 0x80000000;
     const bool countsNonZero = op.il.GetHeader().scope == kCountsNonZero;
     const uint32_t votes = op.Scratch(0), lanes = op.translator.DispatchedChannels();
     LoadBallot(op, countsNonZero ? ILComparison::NotEqual : ILComparison::Equal, votes);
@@ -68,7 +70,7 @@ void TranslateSynchroniseWithResult(ScalarOperation& op)
         .NoMask()
         .Dst(message)
         .Src(op.context.threadHeader())
-        .Src(IRValue::Immediate(kBarrierFields));
+        .Src(IRValue::Immediate(BarrierNumberField(op.setup.generation)));
     CIRStep barrier = op.ir.Op(IROpcode::ThreadGroupBarrierWithFlag, lanes);
     barrier.Dst(count).Src(message).ExtraSrc(flags).Set(&CIRSynchronise::fence, Fence{.awaitsGroup = true});
     if (CIRInstruction* ir = barrier.Get())
