@@ -66,4 +66,13 @@ SResourceBinding ResolveRegisterLocation(const STranslationSetup& setup, const I
     return found;
 }
 
+std::optional<uint32_t> FindImmediate(const CShaderInstruction& il, uint32_t source, uint32_t component)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    if (token.kind != ILRegister::Immediate || token.negate || token.absolute)
+        return std::nullopt;
+    // An immediate of one value is the same for all components.
+    return il.GetSourceImmediateValue(source, token.number == 1 ? 0 : token.Selector(component));
+}
+
 } // namespace OXA

@@ -1,7 +1,9 @@
-// Where the resources of the program's operands are bound, as translators need to know it.
+// What the program's operands name, as translators need to know it: where resources are bound, and constants.
 #pragma once
 
 #include "translate/translator.h"
+
+#include <optional>
 
 namespace OXA {
 
@@ -14,5 +16,8 @@ ErrorCode GetSourceOperandLocation(const IStageServices& stage, const CShaderIns
 // Nothing is found for registers that are no resources.
 SResourceBinding ResolveRegisterLocation(const STranslationSetup& setup, const IStageServices& stage,
                                          const SRegisterBinding& location);
+
+// What a component of source i is for all objects. None for registers, and for immediates with a sign.
+std::optional<uint32_t> FindImmediate(const CShaderInstruction& il, uint32_t source, uint32_t component);
 
 } // namespace OXA

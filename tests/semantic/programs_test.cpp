@@ -34,6 +34,11 @@ const Row kPrograms[] = {
         AddFloat r0 = c0, c1.wzyx
         AddFloat r1 = c3, c2.x
         AddInt r4 = c4, (1, 2, -3, 0))"},
+    {"constant bit fields", R"(
+        BitFieldExtractUInt r4 = (8, 0, 12, 5), (0, 7, 20, 30), r5
+        BitFieldExtractInt r5 = (8, 0, 12, 5), (0, 7, 20, 30), r6
+        BitFieldExtractUInt r6.xy = 9, 0, r4.zw
+        BitFieldExtractInt r6.zw = 31, 24, r5.yx)"},
     {"predicates", R"(
         CompareFloat.Less p0 = r0, r1
         (p0) Move r2 = r0

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "translate/common/arithmetic.h"
+#include "translate/operand_location.h"
 #include "translate/translator.h"
 
 namespace OXA {
@@ -19,9 +20,20 @@ void TranslateTrailingZeroCount(Operation& op)
 
 // The hardware looks at five bits of the width. OpenGL allows a field of 32 bits.
 template <class Operation>
+bool MayHaveAllBits(const Operation& op)
+{
+    if (op.setup.client != COMPILER_CLIENT_TYPE::OpenGL)
+        return false;
+    for (uint32_t c = 0; c < kChannelCount; ++c)
+        if (op.il.GetDestinationRegister(0).Writes(c) && FindImmediate(op.il, 0, c).value_or(32) >= 32)
+            return true;
+    return false;
+}
+
+template <class Operation>
 void TranslateBitFieldExtract(Operation& op)
 {
-    if (op.setup.client != COMPILER_CLIENT_TYPE::OpenGL) {
+    if (!MayHaveAllBits(op)) {
         TranslateOperation(op);
         return;
     }
@@ -49,7 +61,7 @@ void TranslateBitFieldExtract(Operation& op)
 template <class Operation>
 void TranslateBitFieldInsert(Operation& op)
 {
-    if (op.setup.client != COMPILER_CLIENT_TYPE::OpenGL) {
+    if (!MayHaveAllBits(op)) {
         TranslateOperation(op);
         return;
     }

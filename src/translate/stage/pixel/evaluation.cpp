@@ -5,6 +5,7 @@
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
 #include "translate/common/memory_access.h"
+#include "translate/operand_location.h"
 #include "translate/stage/pixel/operations.h"
 #include "translate/stage/pixel/translator.h"
 #include "translate/stage/pixel/weights.h"
@@ -13,13 +14,6 @@ namespace OXA {
 namespace {
 
 constexpr uint32_t kNibble = 15;
-
-// An immediate of one value is the same for all components.
-uint32_t ImmediateOf(const CShaderInstruction& il, uint32_t source, uint32_t component)
-{
-    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    return il.GetSourceImmediateValue(source, token.number == 1 ? 0 : token.Selector(component));
-}
 
 // Offsets are sixteenths of a pixel: four bits with a sign, of which there is one number less above 0.
 uint32_t TurnedOffset(uint32_t offset) { return offset == 8 ? 7 : -offset & kNibble; }
@@ -87,8 +81,9 @@ private:
 void AskAtOffset(ScalarOperation& op, Weights& weights)
 {
     const bool isTurned = op.stage.CountsLinesFromBelow();
-    if (op.il.GetSourceRegister(1).kind == ILRegister::Immediate) {
-        const uint32_t x = ImmediateOf(op.il, 1, 0) & kNibble, y = ImmediateOf(op.il, 1, 1) & kNibble;
+    const std::optional<uint32_t> right = FindImmediate(op.il, 1, 0), down = FindImmediate(op.il, 1, 1);
+    if (right && down) {
+        const uint32_t x = *right & kNibble, y = *down & kNibble;
         return weights.Ask(IROpcode::PixelEvaluateOffsetImmediate, x | (isTurned ? TurnedOffset(y) : y) << 4);
     }
     constexpr uint32_t kAbove = 28;
@@ -111,8 +106,8 @@ void AskAtOffset(ScalarOperation& op, Weights& weights)
 
 void AskAtSample(ScalarOperation& op, Weights& weights)
 {
-    if (op.il.GetSourceRegister(1).kind == ILRegister::Immediate)
-        return weights.Ask(IROpcode::PixelEvaluateSample, (ImmediateOf(op.il, 1, 0) & kNibble) << 4);
+    if (const std::optional<uint32_t> number = FindImmediate(op.il, 1, 0))
+        return weights.Ask(IROpcode::PixelEvaluateSample, (*number & kNibble) << 4);
     const uint32_t sample = op.Scratch(1);
     op.WithComponents(SShaderWriteMask::X, [&] {
         op.FetchSource(1);

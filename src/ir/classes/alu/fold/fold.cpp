@@ -224,6 +224,9 @@ ErrorCode Simplify(AluFolding& folding)
         return SimplifyInterpolate(folding);
     case Vec4BitInsert:
         return SimplifyBitInsert(folding);
+    case Vec4BitExtractU32:
+    case Vec4BitExtractS32:
+        return SimplifyBitExtract(folding);
     default:
         return folding.SourceCount() == 2 ? SimplifyTwoSources(folding) : ErrorCode::Success;
     }

@@ -104,5 +104,6 @@ ErrorCode SimplifyMultiplyAdd(AluFolding& folding); // three_sources.cpp
 ErrorCode SimplifyIntegerMultiplyAdd(AluFolding& folding);
 ErrorCode SimplifyInterpolate(AluFolding& folding);
 ErrorCode SimplifyBitInsert(AluFolding& folding);
+ErrorCode SimplifyBitExtract(AluFolding& folding);
 
 } // namespace OXA

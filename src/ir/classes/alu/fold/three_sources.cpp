@@ -1,4 +1,4 @@
-// Multiply-add, interpolation and bit-field insert of which some sources are known constants.
+// Multiply-add, interpolation and bit fields of which some sources are known constants.
 #include "ir/classes/alu/fold/fold.h"
 #include "ir/values/value_fold.h"
 
@@ -118,6 +118,22 @@ ErrorCode SimplifyBitInsert(AluFolding& folding)
 {
     const std::optional<uint32_t> offset = folding.UniformConstant(1);
     return offset ? folding.MakeImmediate(1, *offset) : ErrorCode::Success;
+}
+
+// Fields at an end of the value need no registers for their width and offset.
+ErrorCode SimplifyBitExtract(AluFolding& folding)
+{
+    const std::optional<uint32_t> width = folding.UniformConstant(0), offset = folding.UniformConstant(1);
+    if (width && *width % 32 == 0)
+        return folding.BecomeConstant(0);
+    if (!width || !offset)
+        return ErrorCode::Success;
+    const bool isSigned = folding.operation == Vec4BitExtractS32;
+    const uint32_t bits = *width % 32, first = *offset % 32;
+    if (bits + first >= 32)
+        return folding.BecomeOperationOnConstant(isSigned ? Vec4ShiftRightSigned : Vec4ShiftRight, 2, first);
+    return first == 0 && !isSigned ? folding.BecomeOperationOnConstant(Vec4And, 2, (1u << bits) - 1)
+                                   : ErrorCode::Success;
 }
 
 } // namespace OXA

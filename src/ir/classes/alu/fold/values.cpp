@@ -164,6 +164,18 @@ std::optional<uint32_t> ToExactHalf(const FoldArguments& arguments)
     return HalfToFloat(half) == value && !arguments.saturates ? std::optional<uint32_t>(half) : std::nullopt;
 }
 
+// A field that reaches the end of the value ends there.
+template <class Integer>
+Integer ExtractBits(U width, U offset, Integer value)
+{
+    width &= 31;
+    offset &= 31;
+    if (width == 0)
+        return 0;
+    const U above = 32 - std::min(width + offset, 32u);
+    return static_cast<Integer>(static_cast<U>(value) << above) >> (above + offset);
+}
+
 struct ValueRow
 {
     IROpcode opcode;
@@ -238,6 +250,8 @@ constexpr ValueRow kValues[] = {
     {Vec4FirstBitHighSigned, Each<[](S a) { return FirstBit(a < 0 ? ~a : a); }>},
     {Vec4ShiftLeftAlternate, Each<[](U a, U b) { return a << (b & 31); }>},
     {Vec4ShiftRightSignedAlternate, Each<ShiftRight<S>>},
+    {Vec4BitExtractU32, Each<ExtractBits<U>>},
+    {Vec4BitExtractS32, Each<ExtractBits<S>>},
     {Vec4CountBits, Each<[](U a) -> U { return std::popcount(a); }>},
     {Vec4ReverseBits, Each<ReverseBits>},
     {Vec4BitInsert, Each<InsertBits>},
