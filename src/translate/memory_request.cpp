@@ -27,6 +27,7 @@ constexpr MemoryMessages kMessages[] = {
     {ILRegister::Resource, Structured, {SurfaceReadResourceStructured}, {Vec4SurfaceReadResourceStructured}},
     {ILRegister::ConstantBuffer, Raw,  {SurfaceReadRaw}, {Vec4SurfaceReadRaw}},
     {ILRegister::SharedMemory, Shared, {SurfaceReadShared, SurfaceWriteShared}},
+    {ILRegister::SharedMemory, SharedStrided, {SurfaceReadSharedStrided, SurfaceWriteSharedStrided}},
     {ILRegister::UAV, Raw,             {SurfaceReadRaw, SurfaceWriteRaw}, {Vec4SurfaceReadRaw, Vec4SurfaceWriteRaw}},
     {ILRegister::UAV, Structured,      {SurfaceReadStructured, SurfaceWriteStructured}, {Vec4SurfaceReadStructured, Vec4SurfaceWriteStructured}},
     {ILRegister::Resource, Address64,  {SurfaceReadResourceAddress64}, {Vec4SurfaceReadResourceAddress64}},
@@ -99,7 +100,9 @@ SurfaceAccess DescribeAccess(const STranslationSetup& setup, const CShaderInstru
             .hasIndex = memory.index.has_value(),
             .stage = setup.stage,
             .asksHeader = memory.HasAddress(),
-            .isChecked = il.GetHeader().scope == ILScope::Ordered};
+            .isChecked = il.GetHeader().scope == ILScope::Ordered,
+            .stride = request.stride,
+            .offset = request.offset};
 }
 
 } // namespace OXA

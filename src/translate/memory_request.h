@@ -18,6 +18,10 @@ struct MemoryRequest
     IRValue sources[kMost] = {0, 0, 0, 0, 0, 0, 0, 0};
     uint32_t sourceCount = 0;
     void Add(const IRValue& value) { sources[sourceCount++] = value; }
+
+    // SurfaceAddress::SharedStrided
+    uint8_t stride = 1;
+    uint16_t offset = 0;
 };
 
 // None where the memory has no such access.

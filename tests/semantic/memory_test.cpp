@@ -69,6 +69,22 @@ constexpr MemoryProgram kPrograms[] = {
         StoreStructured g0.xy = r0.x, 8, r1
         StoreStructured g0.x = r0.x, 0, r0)",
      20},
+    {"parts of an array of the group, one after the other", R"(
+        Move r2 = r0
+        LoadStructured r1.x = r0.x, 8, g0.x
+        LoadStructured r1.y = r0.x, 12, g0.x
+        LoadStructured r2.zw = r0.x, 16, g0.xxxy
+        AddInt r1 = r1, r2
+        StoreStructured g0.x = r0.x, 12, r1.w
+        StoreStructured g0.x = r0.x, 4, r1.y
+        StoreStructured g0.xy = r0.x, 16, r0.x
+        StoreStructured g0.x = r0.x, 8, r2.z
+        LoadStructured r1.z = r0.x, 4, g0.x)",
+     24},
+    {"an array of the group whose elements are large", R"(
+        And r2 = r0, 7
+        LoadStructured r1.yz = r2.x, 60, g0.xxy)",
+     68},
     {"an array of the group whose elements are a power of two", R"(
         LoadStructured r1.xyz = r0.x, 4, g0
         StoreStructured g0 = r0.x, 0, r1)",
@@ -441,6 +457,18 @@ TEST(MemoryPrograms, FindBuffersOfRanges)
                 EXPECT_EQ(compile->surfaces[kPlace + 2].Dword(i), 4 * i);
             }
         }
+}
+
+// Where these know how to find small structures.
+TEST(MemoryPrograms, LeaveAddressesInTheGroupToMessages)
+{
+    NumberedObjects compile(RenderCoreFamily::FamD, 16);
+    compile.Program().DeclareSharedMemory(0, 20);
+    compile.Program().temporaries->Declare(1);
+    compile.Write(
+        "LoadStructured r1.x = r0.x, 8, g0.x\nStoreStructured g0.x = r0.x, 12, r1.x\nMove o0 = r1.x");
+    ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+    EXPECT_EQ(Disassemble(compile->Kernel(), Family::D).find("multiply"), std::string::npos);
 }
 
 // No thread alone can tell whether it waited.

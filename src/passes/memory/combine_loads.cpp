@@ -96,7 +96,8 @@ void CCombineLoadsPass::ReadComponents(const Group& group, std::span<uint32_t> v
     const RefPtr<CIRInstruction> wide = CreateDwordAccess(*this, first, components);
     if (!Check(SuccessIf(static_cast<bool>(wide), ErrorCode::OutOfMemory)))
         return;
-    wide->Source(access.addressSource) = MoveAddress(first, access, kDwordBytes * (place - start));
+    const int32_t bytes = kDwordBytes * (place - start);
+    SetPlace(*wide, MoveAddress(first, access, bytes), access.offset + static_cast<uint32_t>(bytes));
     combinedNarrowLoads |= ReadsForAllLanes(first);
     if (!InsertBefore(first, wide))
         return;
@@ -162,7 +163,7 @@ void CCombineLoadsPass::ReadInPlace(CIRInstruction& move)
 SIRSource CCombineLoadsPass::MoveAddress(CIRInstruction& read, const SDwordAccess& access, int32_t bytes)
 {
     const SIRSource& address = read.Source(access.addressSource);
-    if (bytes == 0)
+    if (bytes == 0 || access.stride != 0)
         return address;
     if (address.isImmediate)
         return ImmediateSource(address.Immediate() + static_cast<uint32_t>(bytes));

@@ -107,12 +107,12 @@ void CCombineStoresPass::Combine(std::span<const Store> stores, std::span<const 
     CIRInstruction& last = *stores.back().ir;
     const CIRInstruction& lowest =
         *std::ranges::min_element(stores, {}, [](const Store& store) { return store.range.first; })->ir;
-    const SDwordAccess access = *FindDwordAccess(last);
+    const SDwordAccess access = *FindDwordAccess(last), begin = *FindDwordAccess(lowest);
     RefPtr<CIRInstruction> wide =
         CreateDwordAccess(*this, last, static_cast<uint8_t>((1 << values.size()) - 1));
     if (!Check(SuccessIf(static_cast<bool>(wide), ErrorCode::OutOfMemory)))
         return;
-    wide->Source(access.addressSource) = lowest.Source(access.addressSource);
+    SetPlace(*wide, lowest.Source(begin.addressSource), begin.offset);
     std::ranges::copy(values, wide->Sources().begin() + access.firstData);
     if (InsertBefore(last, std::move(wide)))
         for (const Store& store : stores)

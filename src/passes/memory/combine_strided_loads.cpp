@@ -30,7 +30,7 @@ bool CCombineStridedLoadsPass::Describe(CIRInstruction& ir, SReadKey& key, SRead
         return false;
     const SDwordAccess access = *FindDwordAccess(ir);
     // They read behind the last place that the program asks for, where only a binding says that nothing is.
-    if (access.hasWideAddress || ir.GetHeaderRegisterCount() != 0)
+    if (access.hasWideAddress || access.stride != 0 || ir.GetHeaderRegisterCount() != 0)
         return false;
     const std::optional<uint32_t> step = FindStep(ir.Source(access.addressSource));
     if (!step || *step == 0 || *step % kDwordBytes != 0 || *step / kDwordBytes > kMostComponents)

@@ -25,7 +25,7 @@ std::optional<SDwordAccess> FindSurfaceAccess(const CIRSurfaceAccess& ir)
 {
     const SurfaceForm& form = ir.Form();
     const bool countsBytes = form.address == Raw || form.address == Structured || form.address == Shared ||
-                             form.address == Address64;
+                             form.address == SharedStrided || form.address == Address64;
     if (!MovesDwords(form) || !countsBytes || ir.access.isPredicated || ir.access.isSingleLane ||
         ir.access.isChecked || ir.access.waits)
         return {};
@@ -33,6 +33,8 @@ std::optional<SDwordAccess> FindSurfaceAccess(const CIRSurfaceAccess& ir)
                         .registersPerValue = static_cast<uint8_t>(ir.RegistersPerValue()),
                         .addressSource = form.address == Structured,
                         .hasWideAddress = form.address == Address64,
+                        .stride = form.address == SharedStrided ? ir.access.stride : 0u,
+                        .offset = ir.access.offset,
                         .firstData = ir.FirstDataSource(),
                         .dataCount = ir.DataCount()};
 }
@@ -168,10 +170,16 @@ bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& 
     key.resourceSlot = static_cast<const CIRMessage&>(ir).GetResourceSlot();
 
     ByteAddress address;
-    if (const SIRSource& source = ir.Source(access->addressSource); source.isImmediate)
+    const SIRSource& source = ir.Source(access->addressSource);
+    if (access->stride != 0) { // only other parts of the same structure are neighbours
+        address.index = source;
+        address.scale = access->stride;
+        address.added = access->offset;
+    } else if (source.isImmediate) {
         address.added = source.Immediate();
-    else
+    } else {
         address = FindAddress(pass, ir, access->addressSource, known);
+    }
     if (address.added > INT32_MAX || address.added % kDwordBytes != 0)
         return false;
     key.further = address.scale;
@@ -223,6 +231,14 @@ RefPtr<CIRInstruction> CreateDwordAccess(const CPass& pass, const CIRInstruction
     for (SIRDestination& destination : made->Destinations())
         destination.reg = pass.NewRegister(destination.span);
     return made;
+}
+
+void SetPlace(CIRInstruction& access, const SIRSource& address, uint32_t offset)
+{
+    const SDwordAccess found = *FindDwordAccess(access);
+    access.Source(found.addressSource) = address;
+    if (found.stride != 0)
+        static_cast<CIRSurfaceAccess&>(access).access.offset = static_cast<uint16_t>(offset);
 }
 
 } // namespace OXA

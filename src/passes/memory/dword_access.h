@@ -15,6 +15,9 @@ struct SDwordAccess
     uint8_t registersPerValue = 1;
     uint32_t addressSource = 0; // the one that counts bytes
     bool hasWideAddress = false;
+    // Where the address names a structure, its bytes and the place in it.
+    uint32_t stride = 0;
+    uint32_t offset = 0;
     uint32_t firstData = 0; // behind all that names the place
     uint32_t dataCount = 0; // of a write
 
@@ -31,5 +34,7 @@ bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& 
 // An access like the other one, to these components. The data are the caller's; the results have fresh names.
 // Empty without memory.
 RefPtr<CIRInstruction> CreateDwordAccess(const CPass& pass, const CIRInstruction& like, uint8_t components);
+// The offset matters in a structure only.
+void SetPlace(CIRInstruction& access, const SIRSource& address, uint32_t offset);
 
 } // namespace OXA

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "translate/common/mapping_status.h"
+#include "translate/operand_location.h"
 #include "translate/translator.h"
 
 namespace OXA {
@@ -106,6 +107,22 @@ BufferPlace ReadBufferPlace(Operation& op)
     return NamesStructure(op.il) ? BufferPlace{ReadMemorySource(op, 1), first} : BufferPlace{first, {}};
 }
 
+// FamD's messages find constant parts of small structures in the memory of the thread group by themselves.
+template <class Operation>
+SurfaceAddress AddPlaceOfAccess(Operation& op, const MemoryOperand& memory, MemoryRequest& request,
+                                const BufferPlace& place)
+{
+    constexpr uint32_t kMostStride = 62, kMostOffset = UINT16_MAX - 1;
+    const std::optional<uint32_t> part = FindImmediate(op.il, 1, 0);
+    if (!memory.IsShared() || !place.structure || !part || op.setup.generation < Generation::FamD ||
+        memory.stride == 0 || memory.stride > kMostStride || uint64_t{memory.base} + *part > kMostOffset)
+        return AddBufferPlace(op, memory, request, place.offset, place.structure);
+    request.Add(*place.structure);
+    request.stride = static_cast<uint8_t>(memory.stride);
+    request.offset = static_cast<uint16_t>(memory.base + *part);
+    return SurfaceAddress::SharedStrided;
+}
+
 template <class Operation>
 void TranslateBufferLoad(Operation& op)
 {
@@ -114,13 +131,14 @@ void TranslateBufferLoad(Operation& op)
     const MemoryOperand memory =
         FindMemorySource(op.ir, op.setup, op.stage, op.il, buffer, MemoryPlace::Anywhere);
     MemoryRequest request{.components = ComponentsOfResult(op.il, swizzle)};
-    const auto [offset, structure] = ReadBufferPlace(op);
-    request.opcode = ReadMessageAt(op.setup, memory, AddBufferPlace(op, memory, request, offset, structure));
+    const BufferPlace place = ReadBufferPlace(op);
+    request.opcode = ReadMessageAt(op.setup, memory, AddPlaceOfAccess(op, memory, request, place));
     const uint32_t dwords = op.NewValue();
     ReadMemory(op, memory, request, dwords);
     const uint32_t isMapped =
         op.il.GetHeader().returnsMappingStatus
-            ? AskIfMapped(op, memory, AddressInBuffer(op, memory, offset, structure), request.components)
+            ? AskIfMapped(op, memory, AddressInBuffer(op, memory, place.offset, place.structure),
+                          request.components)
             : 0;
     StoreMemoryResult(op, dwords, swizzle, isMapped);
 }
@@ -131,8 +149,8 @@ void TranslateBufferStore(Operation& op)
     const MemoryOperand memory =
         FindMemoryDestination(op.ir, op.setup, op.stage, op.il, 0, MemoryPlace::Anywhere);
     MemoryRequest request{.components = op.il.GetDestinationRegister(0).WriteMask()};
-    const auto [offset, structure] = ReadBufferPlace(op);
-    request.opcode = WriteMessageAt(op.setup, memory, AddBufferPlace(op, memory, request, offset, structure));
+    const BufferPlace place = ReadBufferPlace(op);
+    request.opcode = WriteMessageAt(op.setup, memory, AddPlaceOfAccess(op, memory, request, place));
     WriteMemory(op, memory, request, ReadMemorySource(op, 1 + NamesStructure(op.il), request.components));
 }
 

@@ -46,9 +46,9 @@ struct SurfaceAccess
     ConditionModifier condition = ConditionModifier::None; // between the reference and the byte
     bool writesPassed = true;                              // or those that fail
 
-    // SharedStrided: what every channel adds to its offset, and the elements it accesses.
-    uint8_t offset = 0;
-    uint8_t elements = 1;
+    // SharedStrided: the bytes of an element, and where in it the access begins.
+    uint8_t stride = 1;
+    uint16_t offset = 0;
 
     bool operator==(const SurfaceAccess&) const = default;
 };

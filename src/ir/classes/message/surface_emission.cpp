@@ -41,9 +41,9 @@ uint32_t ControlOf(const CIRSurfaceAccess& ir)
         const uint32_t components =
             ir.IsVec4() && form.action == Read ? ir.Destination(0).writeMask : ir.access.components;
         const uint32_t leftOut = isWholeTexel ? 0 : ~components & kAllComponents;
-        const uint32_t count =
-            form.address == SurfaceAddress::SharedStrided ? uint32_t{ir.access.elements} << 6 : 0;
-        return leftOut | LanesOf(ir) | count;
+        const uint32_t stride =
+            form.address == SurfaceAddress::SharedStrided ? uint32_t{ir.access.stride} << 6 : 0;
+        return leftOut | LanesOf(ir) | stride;
     }
     return form.operation | LanesOf(ir) | (form.returns ? kAtomicReturns : 0);
 }

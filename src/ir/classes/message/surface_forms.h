@@ -42,7 +42,7 @@ enum class SurfaceAddress : uint8_t
     Typed3DExtra,
     Multisample2D, // five places, zeros behind the given ones
     Multisample2DArray,
-    SharedStrided, // byte offset from an immediate one, several elements apart; FamD
+    SharedStrided, // element of the thread group's memory, whose place in it is constant; FamD
     Address64,     // without a binding
     Composite,     // base, element, stride of an element, byte offset within it; FamD
     CompositeAddress64,
