@@ -176,10 +176,10 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
             ReadPatchConstant(op, index, into);
             break;
         case ILRegister::DomainPoint:
-            op.ForEachRegister(components & SShaderWriteMask::XYZ, [&](uint32_t component, uint32_t half) {
+            op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
                 op.One(IROpcode::RegisterMove, half)
                     .Dst(op.RegisterOf(into, component, half))
-                    .Src(op.context.domainPoint(component));
+                    .Src(op.context.domainPoint(component % 3)); // w is x
             });
             break;
         default:
