@@ -108,6 +108,22 @@ void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& gr
     }
 }
 
+void HalveLogic(CIRProgram& program)
+{
+    constexpr uint32_t kShortProgram = 1000;
+    constexpr auto isWide = [](IRDataType type) { return Is64Bit(type) && !IsFloat(type); };
+    uint32_t instructions = 0;
+    uint32_t wide = 0;
+    ForEachBlock(program, [&](const CBasicBlock& block) {
+        instructions += block.Instructions().Count();
+        for (const CIRInstruction& ir : block.Instructions())
+            wide += ir.DestinationCount() > 0 && ir.SourceCount() > 0 && isWide(ir.Destination(0).type) &&
+                    isWide(ir.GetSourceDataType(0));
+    });
+    if (instructions > kShortProgram && wide > instructions / 4.0f * 3)
+        ForEachBlock(program, [](CBasicBlock& block) { block.halvesWideLogic = true; });
+}
+
 void MarkInputsRead(const CIRProgram& program)
 {
     auto& context = static_cast<CPixelTranslationContext&>(*program.context);

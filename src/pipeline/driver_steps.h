@@ -14,6 +14,10 @@ void FindPreferredDimension(CIRProgram& program);
 // another, so that they access memory side by side.
 void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& group);
 
+// Long programs that mostly work on 64-bit integers are faster when the logic on these is emitted as two
+// halves.
+void HalveLogic(CIRProgram& program);
+
 // Notes which channels of its inputs a pixel shader still reads.
 void MarkInputsRead(const CIRProgram& program);
 

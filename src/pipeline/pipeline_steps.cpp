@@ -314,6 +314,8 @@ void ArrangeThreadGroup(CPipelineRun& run)
         ArrangeThreadGroup(run.program, run.simdMode, *run.request.threadGroup);
 }
 
+void HalveLogic(CPipelineRun& run) { HalveLogic(run.program); }
+
 void MarkInputsRead(CPipelineRun& run)
 {
     if (run.program.context)

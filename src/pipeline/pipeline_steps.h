@@ -72,5 +72,6 @@ inline void ForbidSpills(CPipelineRun& run) { run.maySpill = false; }
 void FindPreferredDimension(CPipelineRun& run);
 void ArrangeThreadGroup(CPipelineRun& run);
 void MarkInputsRead(CPipelineRun& run);
+void HalveLogic(CPipelineRun& run);
 
 } // namespace OXA

@@ -246,6 +246,7 @@ constexpr SPipelineStep kAllocation[] = {
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               Run<CCleanJumpsPass>),
     Step("joins of loops",           Has<ControlFlow>,                                     Run<CJoinLoopsPass>),
     Step("batches",                  Has<BatchCandidate> && Is<&R::batchesMessages>,       Run<CMarkBatchesPass>),
+    Step("halves of wide logic",     Compute && On<HalveWideLogic>,                        HalveLogic),
 };
 // clang-format on
 

@@ -31,7 +31,7 @@ enum class Family
 };
 // These have one bit, for compiles that a condition on them excludes.
 constexpr Property kIsFixed = {21, 1}; // no rewrite may change the program's rounding
-constexpr Property kIsSmallChip = {22, 1};
+constexpr Property kHasFastWideIntegers = {22, 1};
 constexpr Property kNeverForcesExpansion = {23, 1};
 constexpr Property kNeverSetsExpansion = {24, 1};
 constexpr Property kCannotPush = {25, 1};
@@ -100,7 +100,7 @@ constexpr When kFromFamB = kFamB | kFromFamC;
 constexpr When kNotFamD = kFamAB | kFamC | kNext;
 
 constexpr When kMayRefactor(kIsFixed);
-constexpr When kBigChip(kIsSmallChip);
+constexpr When kSlowWideIntegers(kHasFastWideIntegers);
 constexpr When kForcesExpansion(kNeverForcesExpansion);
 constexpr When kSetsExpansion(kNeverSetsExpansion);
 constexpr When kMayPush(kCannotPush);
@@ -198,7 +198,7 @@ constexpr Row<CompileOption> kRows[] = {
     {PackImmediateMoves, kOptimized},
     {FoldRawMoves, kOptimized},
     {SeedPrecision, kFromFamC},
-    {FloatDominatedHint, kBigChip & kOpenCL},
+    {HalveWideLogic, kSlowWideIntegers & kOpenCL},
     {RejectCostlyLoops, kOpenCL},
     {RejectManyClusters, kOpenCL},
     {IgnoreZeroSign, kGraphics & kMayRefactor},
@@ -321,14 +321,14 @@ Family FamilyOf(RenderCoreFamily family)
 uint32_t Describe(const SCompileProperties& compile)
 {
     const ProductFamily product = compile.platform.product;
-    const bool isBigChip = product == ProductFamily::TUL || product == ProductFamily::LIM;
+    const bool isSlow = product == ProductFamily::TUL || product == ProductFamily::LIM;
     const auto lacks = [&compile](Property property, Workaround workaround) {
         return compile.flags.Has(workaround) ? 0 : Bit(property, 0);
     };
     return Bit(kLevel, compile.level) | Bit(kPath, compile.isVec4 ? Path::Vec4 : Path::Scalar) |
            Bit(kClient, compile.client) | Bit(kStage, compile.stage) |
            Bit(kFamily, FamilyOf(compile.platform.renderCore)) |
-           (compile.forbidsRefactoring ? Bit(kIsFixed, 0) : 0) | (isBigChip ? 0 : Bit(kIsSmallChip, 0)) |
+           (compile.forbidsRefactoring ? Bit(kIsFixed, 0) : 0) | (isSlow ? 0 : Bit(kHasFastWideIntegers, 0)) |
            lacks(kNeverForcesExpansion, Workaround::ForcesMessageExpansion) |
            lacks(kNeverSetsExpansion, Workaround::SetsMessageExpansion) |
            (compile.flags.Has(Workaround::NoHullGeometryControl12) ? Bit(kCannotPush, 0) : 0);

@@ -90,7 +90,7 @@ TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
     constexpr uint32_t kRounds = 24;
     const IRProgramText branch("b0");
     branch.Block(0).depths.branch = 1;
-    branch.Block(0).splitsWideLogic = true;
+    branch.Block(0).halvesWideLogic = true;
     for (const IROpcode opcode : JudgedOperations())
         for (const uint32_t width : {4u, 8u, 16u, 32u}) {
             if (IsVec4(TraitsOf(opcode).kind) ? width > 8 : width < 8)

@@ -184,18 +184,5 @@ TEST(IRProgram, JumpsOverTheFunctionsOfAHullKernel)
     }
 }
 
-TEST(IRProgram, SplitsWideLogicWhereMostOfALongProgramIsWide)
-{
-    const auto program = [](uint32_t wide, uint32_t narrow) {
-        std::string text;
-        for (uint32_t i = 0; i < wide + narrow; ++i)
-            text += i < wide ? "ScalarAddS64 r1:s64 = r2, r3\n" : "ScalarAddS32 r1:s32 = r2, r3\n";
-        return IRProgramText(text);
-    };
-    EXPECT_FALSE(program(1000, 0)->IsWideIntegerDominated());
-    EXPECT_FALSE(program(900, 300)->IsWideIntegerDominated());
-    EXPECT_TRUE(program(901, 300)->IsWideIntegerDominated());
-}
-
 } // namespace
 } // namespace OXA

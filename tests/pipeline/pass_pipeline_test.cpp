@@ -248,5 +248,30 @@ TEST(PassPipeline, NotesWhichInputsAPixelShaderReads)
     EXPECT_EQ(context->inputChannelsRead[6], 0);
 }
 
+TEST(PassPipeline, HalvesLogicWhereMostOfALongKernelIsWide)
+{
+    struct Case
+    {
+        uint32_t wide;
+        uint32_t narrow;
+        bool mayHalve;
+        bool halves;
+    };
+    for (const Case& c : {Case{1000, 0, true, false},
+                          {900, 300, true, false},
+                          {901, 300, true, true},
+                          {901, 300, false, false}}) {
+        std::string text;
+        for (uint32_t i = 0; i < c.wide + c.narrow; ++i)
+            text += i < c.wide ? "ScalarAddS64 r1:s64 = r2, r3\n" : "ScalarAddS32 r1:s32 = r2, r3\n";
+        Pipeline pipeline(text.c_str());
+        pipeline.program->subject.stage = SHADER_TYPE::Compute;
+        pipeline.program->options[CompileOption::HalveWideLogic] = c.mayHalve;
+        pipeline.Start().Run(kAllocationSteps.last(1));
+        EXPECT_EQ(pipeline.program.Block(0).halvesWideLogic, c.halves)
+            << c.wide << " of " << c.wide + c.narrow;
+    }
+}
+
 } // namespace
 } // namespace OXA

@@ -100,7 +100,7 @@ public:
     int32_t controlLevel = kVarying;
     // Where those may wait meanwhile. Their values stay in the register file.
     Array<CBasicBlock*> elsewhere;
-    bool splitsWideLogic = false; // emits logic on 64-bit integers as two halves
+    bool halvesWideLogic = false; // emits logic on 64-bit integers as two halves
     // What the region tree found: it also sees loops that are made of gotos.
     uint32_t regionLoopDepth = 0;
 

@@ -87,7 +87,7 @@ enum class CompileOption : uint8_t
     PackImmediateMoves = 74,
     FoldRawMoves = 75,
     SeedPrecision = 76,
-    FloatDominatedHint = 77,
+    HalveWideLogic = 77,
     // A SIMD32 kernel is given up when ...
     RejectCostlyLoops = 78,
     RejectManyClusters = 79,

@@ -34,33 +34,6 @@ ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
     return Ok(status) && jumpsOver ? emitter.Code()->MarkLabel(end) : status;
 }
 
-bool CIRProgram::IsWideIntegerDominated() const
-{
-    constexpr uint32_t kShortProgram = 1000;
-    constexpr auto isWide = [](IRDataType type) { return Is64Bit(type) && !IsFloat(type); };
-    uint32_t instructions = 0;
-    uint32_t wide = 0;
-    for (const RefPtr<CIRFunction>& function : functions) {
-        if (!function)
-            continue;
-        for (const CBasicBlock& block : function->flowGraph->Blocks()) {
-            instructions += block.Instructions().Count();
-            for (const CIRInstruction& ir : block.Instructions())
-                wide += ir.DestinationCount() > 0 && ir.SourceCount() > 0 && isWide(ir.Destination(0).type) &&
-                        isWide(ir.GetSourceDataType(0));
-        }
-    }
-    return instructions > kShortProgram && wide > instructions / 4.0f * 3;
-}
-
-void CIRProgram::SplitWideLogic()
-{
-    for (const RefPtr<CIRFunction>& function : functions)
-        if (function)
-            for (CBasicBlock& block : function->flowGraph->Blocks())
-                block.splitsWideLogic = true;
-}
-
 uint32_t CIRProgram::FindPairResultRegister(uint32_t otherwise) const
 {
     for (uint32_t i = functions.Size(); i-- > 0;) {

@@ -59,8 +59,7 @@ struct SRegisterUse
 struct SFunctionRegisters
 {
     explicit SFunctionRegisters(CObjectAllocator& pool)
-        : alwaysWritten(pool), liveIn(pool), liveOut(pool), results(pool), own(pool), all(pool),
-          outputs(pool)
+        : alwaysWritten(pool), liveIn(pool), liveOut(pool), results(pool), own(pool), all(pool), outputs(pool)
     {
     }
     CTreeBitSet alwaysWritten; // on every path
@@ -221,10 +220,6 @@ public:
     void Reuse(CILTranslator& translator, CTranslationContext& context);
 
     // --- Figures that compute drivers ask for after the passes.
-    // Whether a long program works on 64-bit integers most of the time; it is faster when their logic
-    // is emitted as two halves.
-    bool IsWideIntegerDominated() const;
-    void SplitWideLogic();
     // One function without branches.
     bool IsSingleBlock() const
     {

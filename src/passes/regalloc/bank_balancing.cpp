@@ -148,26 +148,6 @@ ErrorCode CRegisterPairs::Build(const CFlowGraph& graph, uint32_t registerBase, 
     return status;
 }
 
-ErrorCode BalanceRegisterBanks(const CIRProgram& program, IRegisterBanks& banks, uint32_t registerBase,
-                               uint32_t registerCount)
-{
-    const auto balance = [&banks](const CRegisterPairs::Entry& entry, std::span<const uint32_t> partners,
-                                  BankChooser& chooser) {
-        uint8_t* bank = banks.BankOf(entry.reg);
-        if (!bank || *bank != kNoBank)
-            return;
-        *bank = chooser.Choose([&](uint8_t candidate) {
-            uint32_t cost = 0;
-            for (const uint32_t partner : partners)
-                if (const uint8_t* other = banks.BankOf(partner))
-                    cost += Conflict(candidate, *other);
-            return cost;
-        });
-        chooser.Use(BankAt(*bank, 1));
-    };
-    return BalanceFunctions(program, registerBase, registerCount, balance);
-}
-
 ErrorCode BalanceGroupBanks(const CIRProgram& program, CRegisterGroupSet& groups, uint32_t registerBase,
                             uint32_t bankDivisor)
 {

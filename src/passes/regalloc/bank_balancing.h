@@ -37,18 +37,7 @@ private:
     Array<uint32_t> partners_;
 };
 
-// What the linear scan knows of a register; the others stay as they are.
-class IRegisterBanks
-{
-public:
-    virtual ~IRegisterBanks() = default;
-    // The bank that the register would like to have, kNoBank so far; null for one without a range.
-    virtual uint8_t* BankOf(uint32_t reg) = 0;
-};
-
-ErrorCode BalanceRegisterBanks(const CIRProgram& program, IRegisterBanks& banks, uint32_t registerBase,
-                               uint32_t registerCount);
-// The same for groups. Those below the base have the bank where they lie.
+// Chooses the bank that each group would like to have. Those below the base have the bank where they lie.
 ErrorCode BalanceGroupBanks(const CIRProgram& program, CRegisterGroupSet& groups, uint32_t registerBase,
                             uint32_t bankDivisor);
 

@@ -159,7 +159,7 @@ void EmitSubtract(EmitContext& code, const AluEmission& row)
 // Some programs want logic on the halves of each value.
 void EmitLogic(EmitContext& code, const AluEmission& row)
 {
-    if (!code.ir.block || !code.ir.block->splitsWideLogic)
+    if (!code.ir.block || !code.ir.block->halvesWideLogic)
         return EmitWide(code, row);
     const bool swaps = code.ir.Source(0).isImmediate;
     code.ForEachHalf([&] {
