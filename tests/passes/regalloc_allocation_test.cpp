@@ -276,6 +276,24 @@ TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
                    LoopEnd = 0
                  b3
                    KeepAlive = r6)"},
+             Case{"others read it in a channel that another branch runs for", R"(
+                 b0 -> b1, b2
+                   ChannelIndex r1
+                   ScalarAddS32 r2 = r1, 5
+                   ScalarCompareU32 ; r3 = r1, 4 {less}
+                   If = L1; r3
+                 b1 -> b3
+                   ScalarAddS32 r4 = r1, 50
+                   ScalarAddS32 r5 = r4, 50
+                   ScalarAddS32 r6 = r4, r5
+                   KeepAlive = r4
+                   KeepAlive = r6
+                   Else = L2
+                 b2 -> b3
+                   BroadcastElement r7 = r2[0]
+                   KeepAlive = r7
+                 b3
+                   EndIf = L2)"},
          }) {
         SCOPED_TRACE(c.what);
         for (const uint32_t registers : {5, 6, 128}) {

@@ -3,6 +3,11 @@
 #include "passes/regalloc/renumbering.h"
 
 namespace OXA {
+namespace {
+
+bool ReadsOtherChannels(const SIRSource& source) { return source.elementSelected || source.quadReplicated; }
+
+} // namespace
 
 ErrorCode CRegisterFootprints::Record(const CIRProgram& program, uint32_t registers)
 {
@@ -25,6 +30,10 @@ ErrorCode CRegisterFootprints::Record(const CIRProgram& program, uint32_t regist
                         known = Footprint::kWhole;
                 }
             }
+            // The element may be that of a channel that writes registers in another branch.
+            for (const SIRSource& source : ir.Sources())
+                for (uint32_t part = 0; part < source.span && ReadsOtherChannels(source); ++part)
+                    footprints_[source.reg + part] |= kUntold;
         }
     });
     return ErrorCode::Success;

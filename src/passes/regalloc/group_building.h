@@ -35,7 +35,8 @@ public:
     }
 
 private:
-    // Some writes are those of messages that fill registers as they like, whatever channels run.
+    // Some writes are those of messages that fill registers as they like, whatever channels run, and some
+    // reads want the values of other channels.
     static constexpr uint8_t kUntold = 0x80;
 
     uint8_t ToldOf(uint32_t reg) const { return footprints_.Get(reg) & ~kUntold; }
