@@ -251,16 +251,18 @@ void ColorRegisters(CPipelineRun& run)
     NoteRegisters(run, pass.registersUsed, pass.pressure);
 }
 
+// Where all values of a program have room, that takes a fraction of the time that colouring its graph would.
 void ScanLinearly(CPipelineRun& run)
 {
     if (!run.program.context)
         return;
     CLinearScanRegisterPass pass(run.program, BudgetOf(run), run.options);
+    pass.onlyPlaces = run.ColorsGraph();
     Merge(run.status, pass.Run());
     if (pass.hasPlaces)
         NoteRegisters(run, pass.registersUsed, pass.pressure);
-    else
-        run.usesLinearScan = run.usesSingleBlockAllocator = false;
+    run.usesLinearScan = pass.hasPlaces;
+    run.usesSingleBlockAllocator = false;
 }
 
 void LowerAccesses(CPipelineRun& run)

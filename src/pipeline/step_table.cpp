@@ -241,7 +241,7 @@ constexpr SPipelineStep kAllocation[] = {
     Step("no spills",                WillBeRetried,                                        ForbidSpills),
     Step("chains off",               Always,                                               DisableChains),
     Step("links between blocks",     On<LinkBlocks>,                                       Run<CLinkBlocksPass>),
-    Step("linear scan",              !ColorsGraph,                                         ScanLinearly),
+    Step("linear scan",              Always,                                               ScanLinearly),
     Step("graph colouring",          ColorsGraph,                                          ColorRegisters),
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               Run<CCleanJumpsPass>),
     Step("joins of loops",           Has<ControlFlow>,                                     Run<CJoinLoopsPass>),

@@ -45,6 +45,8 @@ void WrappedConsiderSingleBlock(CPipelineRun& run)
 
 void WrappedScanLinearly(CPipelineRun& run)
 {
+    if (g_allocator != Allocator::AsUsual && run.ColorsGraph())
+        return;
     RealScanLinearly(run);
     ++g_tried;
     g_placed += !run.ColorsGraph();

@@ -132,8 +132,10 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     SPlacingRules rules(program, budget_, options_);
     rules.movedInputs = movedInputs_;
     rules.newPlaces = &newPlaces_;
-    rules.rotates &= isSingleBlock || alive <= budget_.registers * 3 / 4;
-    rules.rotatesBehindSamples = !isSingleBlock;
+    if (!isSingleBlock && !onlyPlaces) {
+        rules.rotates &= alive <= budget_.registers * 3 / 4;
+        rules.rotatesBehindSamples = true;
+    }
     if (movingRounds_ != 0) { // otherwise the values meet others than those that they made room for
         rules.balancesBanks = rules.rotates = false;
         rules.repacks = true;
@@ -144,7 +146,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     CSparseSet urgent;
     if (alive <= budget_.registers && FindPlaces(ranges, rules, urgent))
         return Outcome::Placed;
-    if (!Ok(Status()))
+    if (!Ok(Status()) || onlyPlaces)
         return Outcome::GaveUp;
     // A single block did without them so far.
     if (isSingleBlock && !Check(FindLifetimes(program, {context_.allocated, true})))

@@ -22,6 +22,9 @@ public:
     CLinearScanRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
                             const SCompileOptions& options);
 
+    // Gives up at once where not all values have places as they are.
+    bool onlyPlaces = false;
+
     // --- After the run.
     bool hasPlaces = false; // otherwise the registers have their numbers only
     uint32_t registersUsed = 0;

@@ -12,23 +12,43 @@ ErrorCode CLiveRanges::Initialize()
     return status;
 }
 
-uint32_t CLiveRanges::Prepend(uint32_t next, const Segment& segment)
+void CLiveRanges::Prepend(Segments& segments, const Segment& segment)
 {
     Merge(status_, segments_.PushBack(segment));
     if (!Ok(status_))
-        return next;
-    segments_.Back().next = next;
-    return segments_.Size() - 1;
+        return;
+    const uint32_t added = segments_.Size() - 1;
+    segments_.Back().next = segments.first;
+    (segments.first == kNone ? segments.last : segments_[segments.first].previous) = added;
+    segments.first = segments.known = added;
+}
+
+uint32_t CLiveRanges::FindFrom(Segments& segments, int32_t position) const
+{
+    uint32_t found = segments.known;
+    if (found == kNone)
+        return kNone;
+    while (segments_[found].last < position) {
+        found = segments_[found].next;
+        if (found == kNone) {
+            segments.known = segments.last;
+            return kNone;
+        }
+    }
+    for (uint32_t before = segments_[found].previous; before != kNone && segments_[before].last >= position;
+         before = segments_[found].previous)
+        found = before;
+    return segments.known = found;
 }
 
 void CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
 {
     Value& value = values_[classes.Find(reg)];
-    if (value.alive == kNone || !segments_[value.alive].isOpen)
-        value.alive = Prepend(value.alive, {.first = position, .last = position, .isOpen = true});
+    if (value.alive.first == kNone || !segments_[value.alive.first].isOpen)
+        Prepend(value.alive, {.first = position, .last = position, .isOpen = true});
     if (!Ok(status_))
         return;
-    Segment& segment = segments_[value.alive];
+    Segment& segment = segments_[value.alive.first];
     // An instruction may read late what it writes itself.
     const int32_t last =
         segment.next == kNone ? position : std::min(position, segments_[segment.next].first - 1);
@@ -42,9 +62,9 @@ void CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
 void CLiveRanges::Begin(uint32_t reg, const Segment& start)
 {
     Value& value = values_[classes.Find(reg)];
-    if (value.alive == kNone)
+    if (value.alive.first == kNone)
         return;
-    Segment& segment = segments_[value.alive];
+    Segment& segment = segments_[value.alive.first];
     value.first = std::min(value.first, start.first);
     const Segment known = segment;
     segment = start;
@@ -58,11 +78,11 @@ void CLiveRanges::Wait(uint32_t reg, int32_t first, int32_t last)
     Value& value = values_[classes.Find(reg)];
     value.first = std::min(value.first, first);
     value.last = std::max(value.last, last);
-    uint32_t& waiting = value.waiting;
-    if (waiting != kNone && segments_[waiting].first <= last + 1)
-        segments_[waiting].first = std::min(segments_[waiting].first, first);
+    Segments& waiting = value.waiting;
+    if (waiting.first != kNone && segments_[waiting.first].first <= last + 1)
+        segments_[waiting.first].first = std::min(segments_[waiting.first].first, first);
     else
-        waiting = Prepend(waiting, {.first = first, .last = last});
+        Prepend(waiting, {.first = first, .last = last});
 }
 
 // The one that begins later is written while the other one is alive. When both come from other blocks, they
@@ -82,7 +102,10 @@ bool CLiveRanges::Clash(const Segment& segment, uint32_t reg, const Segment& oth
 
 bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b) const
 {
-    for (uint32_t i = values_[a].alive, k = values_[b].alive; i != kNone && k != kNone;) {
+    Value &value = values_[a], &other = values_[b];
+    const int32_t start = std::max(value.first, other.first);
+    for (uint32_t i = FindFrom(value.alive, start), k = FindFrom(other.alive, start);
+         i != kNone && k != kNone;) {
         const Segment &x = segments_[i], &y = segments_[k];
         if (x.last >= y.first && y.last >= x.first && Clash(x, a, y, b))
             return true;
@@ -96,13 +119,13 @@ bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b) const
 
 bool CLiveRanges::Overwrites(uint32_t writer, uint32_t waiting) const
 {
-    uint32_t i = values_[waiting].waiting;
+    uint32_t i = FindFrom(values_[waiting].waiting, values_[writer].first);
     if (i == kNone)
         return false;
     // Flags have a bit for each channel.
     const bool sparesChannels = footprints_ && (Group(GroupOf(writer)).space == RegisterSpace::Second ||
                                                 footprints_->Agree(writer, waiting));
-    for (uint32_t k = values_[writer].alive; i != kNone && k != kNone;) {
+    for (uint32_t k = FindFrom(values_[writer].alive, segments_[i].first); i != kNone && k != kNone;) {
         const Segment &place = segments_[i], &written = segments_[k];
         if (place.last < written.first) {
             i = place.next;
@@ -133,34 +156,59 @@ bool CLiveRanges::Continues(const Segment& segment, uint32_t reg) const
            (segment.isCopy && segment.original != kNone && classes.Same(segment.original, reg));
 }
 
-// In the order of the code, without overlaps.
-uint32_t CLiveRanges::MergeSegments(uint32_t a, uint32_t b, uint32_t reg)
+void CLiveRanges::Append(Segments& segments, uint32_t segment)
 {
-    uint32_t first = kNone, end = kNone;
-    while (a != kNone || b != kNone) {
-        const bool takesFirst = b == kNone || (a != kNone && segments_[a].first <= segments_[b].first);
-        uint32_t& source = takesFirst ? a : b;
-        const uint32_t taken = source;
+    segments_[segment].previous = segments.last;
+    (segments.last == kNone ? segments.first : segments_[segments.last].next) = segment;
+    segments.last = segments.known = segment;
+}
+
+// In the order of the code, without overlaps. Only those are visited that lie side by side.
+CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, uint32_t reg)
+{
+    if (a.first == kNone || b.first == kNone)
+        return a.first == kNone ? b : a;
+    // What lies in front of the other one's segments stays as it is.
+    const bool beginsWithA = segments_[a.first].first <= segments_[b.first].first;
+    Segments& early = beginsWithA ? a : b;
+    const int32_t meeting = segments_[(beginsWithA ? b : a).first].first - 1;
+    const uint32_t next = FindFrom(early, meeting);
+    const uint32_t before = next == kNone ? early.last : segments_[next].previous;
+    Segments merged;
+    if (before != kNone)
+        merged = {early.first, before, before};
+    early.first = next;
+
+    while (a.first != kNone || b.first != kNone) {
+        const bool takesFirst =
+            b.first == kNone || (a.first != kNone && segments_[a.first].first <= segments_[b.first].first);
+        Segments& source = takesFirst ? a : b;
+        const uint32_t taken = source.first;
         Segment& segment = segments_[taken];
-        source = segment.next;
-        if (end != kNone && segments_[end].last + 1 >= segment.first) {
-            Segment& before = segments_[end];
-            const int32_t lastRead = std::max(before.lastRead, segment.lastRead);
+        if (merged.last != kNone && segments_[merged.last].last + 1 >= segment.first) {
+            source.first = segment.next;
+            Segment& earlier = segments_[merged.last];
+            const int32_t lastRead = std::max(earlier.lastRead, segment.lastRead);
             if (Continues(segment, reg)) {
-                before.last = std::max(before.last, segment.last);
-                before.lastRead = lastRead;
+                earlier.last = std::max(earlier.last, segment.last);
+                earlier.lastRead = lastRead;
                 continue;
             }
-            segment.last = std::max(before.last, segment.last);
+            segment.last = std::max(earlier.last, segment.last);
             segment.lastRead = lastRead;
-            before.last = segment.first - 1;
-            before.lastRead = std::min(before.lastRead, before.last);
+            earlier.last = segment.first - 1;
+            earlier.lastRead = std::min(earlier.lastRead, earlier.last);
+        } else if ((takesFirst ? b : a).first == kNone) {
+            Append(merged, taken);
+            merged.last = source.last;
+            return merged;
         }
-        (end == kNone ? first : segments_[end].next) = taken;
-        end = taken;
-        segment.next = kNone;
+        source.first = segment.next;
+        Append(merged, taken);
     }
-    return first;
+    if (merged.last != kNone)
+        segments_[merged.last].next = kNone;
+    return merged;
 }
 
 void CLiveRanges::JoinGroups(uint32_t from, uint32_t into, uint32_t offset)

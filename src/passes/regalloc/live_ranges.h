@@ -18,7 +18,8 @@ public:
     {
         int32_t first = 0;
         int32_t last = 0;
-        uint32_t next = kNone; // behind it in the code
+        uint32_t previous = kNone; // in the order of the code
+        uint32_t next = kNone;
         // The last read that doesn't end early when a result takes the value's place.
         int32_t lastRead = std::numeric_limits<int32_t>::min();
         // The register whose value it begins with. Both may be one when that one is needed no longer than up
@@ -55,13 +56,13 @@ public:
     // Null when it is never alive.
     const Segment* FirstSegment(uint32_t reg) const
     {
-        const uint32_t first = values_[classes.Find(reg)].alive;
+        const uint32_t first = values_[classes.Find(reg)].alive.first;
         return first == kNone ? nullptr : &segments_[first];
     }
     template <class Visit>
     void ForEachSegment(uint32_t reg, Visit visit) const
     {
-        for (uint32_t i = values_[classes.Find(reg)].alive; i != kNone; i = segments_[i].next)
+        for (uint32_t i = values_[classes.Find(reg)].alive.first; i != kNone; i = segments_[i].next)
             visit(segments_[i]);
     }
 
@@ -72,10 +73,19 @@ public:
     void JoinGroups(uint32_t from, uint32_t into, uint32_t offset) override;
 
 private:
+    // Segments in the order of the code. A value that is carried along a program has many, and whoever asks
+    // for them mostly goes on near the place that was asked for last.
+    struct Segments
+    {
+        uint32_t first = kNone;
+        uint32_t last = kNone;
+        uint32_t known = kNone; // where the next search begins
+    };
+
     struct Value
     {
-        uint32_t alive = kNone;   // its first segment
-        uint32_t waiting = kNone; // the same for channels that are elsewhere
+        Segments alive;
+        Segments waiting; // the same for channels that are elsewhere
         int32_t first = std::numeric_limits<int32_t>::max();
         int32_t last = std::numeric_limits<int32_t>::min();
     };
@@ -84,8 +94,11 @@ private:
     bool MeetAlive(uint32_t a, uint32_t b) const;
     bool Overwrites(uint32_t writer, uint32_t waiting) const;
     bool Continues(const Segment& segment, uint32_t reg) const;
-    uint32_t Prepend(uint32_t next, const Segment& segment);
-    uint32_t MergeSegments(uint32_t a, uint32_t b, uint32_t reg);
+    void Prepend(Segments& segments, const Segment& segment);
+    // The first segment that doesn't end in front of a position.
+    uint32_t FindFrom(Segments& segments, int32_t position) const;
+    Segments MergeSegments(Segments a, Segments b, uint32_t reg);
+    void Append(Segments& segments, uint32_t segment);
 
     CRegisterFootprints* const footprints_;
     Array<Value> values_; // by the register that stands for a class

@@ -146,7 +146,8 @@ void CRangeBuilder::VisitSource(const CIRInstruction& ir, uint32_t index, int32_
         if (isReadAgain)
             read = lastWrite;
         else if (isStaged)
-            read = source.span == 1 ? lastWrite - 1 : start + 2 * static_cast<int32_t>(part);
+            read = source.span == 1 ? lastWrite - 1
+                                    : std::min(start + 2 * static_cast<int32_t>(part), lastWrite - 1);
         const uint32_t reg = ClassOf(source.reg + part);
         ranges_.Need(reg, waitsForResults ? lastWrite : read, read);
         Merge(status_, live_.Insert(reg));
