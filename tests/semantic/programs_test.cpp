@@ -276,6 +276,11 @@ const Row kPrograms[] = {
         Move sat r1 = r1
         Move r1 = r1.x
         Return)"},
+    {"inputs that keep some of their channels beside such numbers", R"(
+        CompareInt.Less p0 = v4, v5
+        Move r2 = v2
+        (p0.z) ClampFloat r2 = half v0, r2, 0.5
+        SampleLevel half r2 = half -r2, t0, s1, 0.5)"},
     {"outputs", R"(
         Move o1.xz = r0
         If.NonZero r4.y

@@ -254,12 +254,14 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
 {
     const uint32_t value = reader.Source(source).reg;
     CIRInstruction* const definition = chains.Definition(value);
-    if (!definition || !definition->block)
+    if (!definition)
         return;
+    const bool arrives = !definition->block; // with the thread
+    CBasicBlock& home = arrives ? *program.functions[0]->flowGraph->entry : *definition->block;
     // An element may belong to a channel that went another way.
     const bool isEarly = reader.IsPhi() || reader.Source(source).elementSelected ||
-                         GetBlockLoopDepth(*reader.block) > GetBlockLoopDepth(*definition->block);
-    CBasicBlock& block = isEarly ? *definition->block : *reader.block;
+                         GetBlockLoopDepth(*reader.block) > GetBlockLoopDepth(home);
+    CBasicBlock& block = isEarly ? home : *reader.block;
 
     const IRDataType type = TypeRead(reader, source);
     const uint64_t key = uint64_t{value} << 32 | uint64_t{block.number} << 12 | uint64_t{isEarly} << 11 |
@@ -272,12 +274,14 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
     const uint32_t reg = NewRegister();
     Check(forms_.SetAt(reg, wanted));
     Check(converted_.Insert(key, reg));
-    RefPtr<CIRInstruction> move = CreateConversion(*definition, type, value, reg);
+    RefPtr<CIRInstruction> move = CreateConversion(arrives ? reader : *definition, type, value, reg);
     if (!Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)))
         return;
+    move->noMask |= arrives;
     CIRInstruction* place = &reader;
     if (isEarly)
-        place = definition->IsPhi() ? block.FindFirstNonLeadingInstruction(true) : definition->next;
+        place =
+            arrives || definition->IsPhi() ? block.FindFirstNonLeadingInstruction(true) : definition->next;
     if (Check(block.InsertInstructionBefore(place, std::move(move))))
         SetSourceRegister(reader, source, reg);
 }
