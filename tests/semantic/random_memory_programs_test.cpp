@@ -62,7 +62,10 @@ Reach ReachOf(RenderCoreFamily family, uint32_t channels)
 class Generator
 {
 public:
-    Generator(uint32_t seed, Reach reach) : random_(seed), reach_(reach) {}
+    Generator(uint32_t seed, Reach reach, uint32_t groupStride)
+        : random_(seed), reach_(reach), groupStride_(groupStride)
+    {
+    }
 
     std::vector<Statement> Block(uint32_t depth, uint32_t length)
     {
@@ -146,7 +149,7 @@ private:
             before = "AddInt r11 = r2, " + std::to_string(4 * first) + "\n";
             place = "r11" + Component();
         }
-        const bool isShared = reach_ == Reach::Group && Chance(4);
+        const bool isShared = reach_ == Reach::Group && groupStride_ == 0 && Chance(4);
         if (reach_ == Reach::Constants)
             return {before + Predicate() + "LoadRaw " + Result() + " = " + place + ", " +
                     OneOf({"t0", "t1"}) + Swizzle(4 - first)};
@@ -160,14 +163,19 @@ private:
     Statement Structured()
     {
         const bool isWritten = reach_ != Reach::Constants && Chance(),
-                   isResource = reach_ == Reach::Constants || (!isWritten && Chance());
-        const uint32_t dwords = isResource ? 6 : 5, first = Below(dwords),
-                       left = std::min(dwords - first, 4u);
-        const std::string place = " = r0" + Component() + ", " + std::to_string(4 * first) + ", ";
+                   isShared = reach_ == Reach::Group && groupStride_ != 0 && Chance(),
+                   isResource = reach_ == Reach::Constants || (!isWritten && !isShared && Chance());
+        const uint32_t dwords = isShared     ? groupStride_ / 4
+                                : isResource ? 6
+                                             : 5,
+                       first = Below(dwords), left = std::min(dwords - first, 4u);
+        const std::string memory = isShared     ? "g0"
+                                   : isResource ? "t2"
+                                                : "u2",
+                          place = " = r0" + Component() + ", " + std::to_string(4 * first) + ", ";
         if (isWritten)
-            return {Predicate() + "StoreStructured u2" + Written(left) + place + Value() + Swizzle()};
-        return {Predicate() + "LoadStructured " + Result() + place + (isResource ? "t2" : "u2") +
-                Swizzle(left)};
+            return {Predicate() + "StoreStructured " + memory + Written(left) + place + Value() + Swizzle()};
+        return {Predicate() + "LoadStructured " + Result() + place + memory + Swizzle(left)};
     }
 
     Statement Texel()
@@ -208,6 +216,7 @@ private:
 
     std::mt19937 random_;
     const Reach reach_;
+    const uint32_t groupStride_;
 };
 
 struct Target
@@ -216,13 +225,15 @@ struct Target
     uint32_t channels;
     OPTIMIZER_LEVEL level;
     COMPILER_CLIENT_TYPE client;
+    uint32_t groupStride;
 };
 
 std::string FaultOf(const std::vector<Statement>& statements, const Target& target)
 {
     const std::string text = kBegin + ToText(statements) + kEnd;
     const std::string fault = FailuresOf([&] {
-        ExpectMemory({"random", text.c_str()}, target.family, target.channels, target.level, target.client);
+        ExpectMemory({"random", text.c_str(), target.groupStride}, target.family, target.channels,
+                     target.level, target.client);
     });
     return fault.empty() ? "" : text + "\n" + fault;
 }
@@ -237,8 +248,10 @@ TEST(RandomMemoryPrograms, DoWhatTheySay)
             for (const uint32_t channels : {NumberedObjects::kVertices, 8u, 16u, 32u}) {
                 const Target target{family, channels, static_cast<OPTIMIZER_LEVEL>(seed % 3),
                                     seed % 2 ? COMPILER_CLIENT_TYPE::OpenGL
-                                             : COMPILER_CLIENT_TYPE::Direct3D10};
-                std::vector<Statement> statements = Generator(seed, ReachOf(family, channels)).Block(2, 8);
+                                             : COMPILER_CLIENT_TYPE::Direct3D10,
+                                    seed / 2 % 2 * (16 + seed / 4 % 3 * 4)};
+                std::vector<Statement> statements =
+                    Generator(seed, ReachOf(family, channels), target.groupStride).Block(2, 8);
                 if (FaultOf(statements, target).empty())
                     continue;
                 Shrink(statements, [&] { return !FaultOf(statements, target).empty(); });
