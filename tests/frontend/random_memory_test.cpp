@@ -17,11 +17,13 @@ using TestTools::StatementGenerator;
 using TestTools::Surface;
 
 constexpr uint32_t kLanes = 32, kPlaces = 16, kFactor = 1664525, kStep = 77;
+constexpr uint32_t kGroupedPlaces = 15; // small enough for messages that find parts of elements
 
 enum Memory : uint32_t
 {
     Raw,        // u0
     Structured, // u1, an element for each lane
+    Grouped,    // g1, likewise
     Shared,     // g0
     Pointed,    // u2
     Common,     // behind the lanes' places of u2; nobody writes it
@@ -56,7 +58,7 @@ std::vector<Access> BurstOf(uint32_t value)
         if (below(5) == 0)
             isIndexed = !isIndexed;
         const uint32_t dwords = below(3) == 0 ? 1 + below(4) : 1;
-        place = (place + below(4)) % (kPlaces - 6);
+        place = (place + below(4)) % (kGroupedPlaces - 6);
         burst.push_back({memory, writes && memory != Common, isIndexed && memory != Common, below(2) == 0,
                          below(3) == 0, place, dwords});
     }
@@ -113,6 +115,20 @@ public:
         return text;
     }
 
+    // Each lane's own places there.
+    std::string FillGroup() const
+    {
+        std::string text;
+        for (uint32_t i = 0; i < kPlaces; i += 4) {
+            const std::string byte = std::to_string(4 * i);
+            text += "AddInt r3.x = r1.y, " + byte + "\nStoreRaw g0 = r3.x, r2\n";
+            text += !isOpenCL_               ? "StoreRaw g1 = r3.x, r2\n"
+                    : i + 4 > kGroupedPlaces ? "StoreStructured g1.xyz = v0.x, " + byte + ", r2\n"
+                                             : "StoreStructured g1 = v0.x, " + byte + ", r2\n";
+        }
+        return text;
+    }
+
 private:
     std::string WriteAccess(const Access& access) const
     {
@@ -120,12 +136,12 @@ private:
         const bool isPointed =
             isOpenCL_ && (access.memory == Common || (access.memory >= Shared && access.isPointed) ||
                           (access.memory == Pointed && hasAddressSpace_));
-        const std::string names[] = {"u0", "u1", "g0", "u2", "u2"};
+        const std::string names[] = {"u0", "u1", "g1", "g0", "u2", "u2"};
         const std::string name = names[access.memory], place = std::to_string(access.place),
                           byte = std::to_string(4 * access.place);
         const std::string values = access.writes ? "r5" : "r6";
         std::string text = access.writes ? "AddInt r5 = r0.x, r2\n" : "", address = "r3.x", operation;
-        if (access.memory == Structured && isOpenCL_) {
+        if ((access.memory == Structured || access.memory == Grouped) && isOpenCL_) {
             operation = "Structured";
             if (access.isIndexed)
                 text += "AddInt r3.x = r1.w, -r1.y\nAddInt r3.x = r3.x, " + byte + "\n";
@@ -171,8 +187,7 @@ std::string KernelText(uint32_t seed, const std::vector<Statement>& statements, 
         Move r2.z = 2
         Move r2.w = 3
         )";
-    for (uint32_t i = 0; i < kPlaces; i += 4)
-        text += "AddInt r3.x = r1.y, " + std::to_string(4 * i) + "\nStoreRaw g0 = r3.x, r2\n";
+    text += writer.FillGroup();
     text += "MultiplyAddUInt r0.x = v0.x, 40503, " + std::to_string(seed) + "\n";
     for (const Statement& statement : statements)
         text += writer.Write({statement}) + "Synchronise.group.shared\n";
@@ -196,7 +211,7 @@ void ExpectResults(uint32_t seed, const std::vector<Statement>& statements, cons
     for (uint32_t i = 0; i < kLanes; ++i) {
         std::array<std::array<uint32_t, kPlaces>, MemoryCount> memories;
         for (uint32_t place = 0; place < kPlaces; ++place) {
-            memories[Shared][place] = place % 4;
+            memories[Shared][place] = memories[Grouped][place] = place % 4;
             memories[Common][place] = Filling(2, kLanes * kPlaces + place);
             for (uint32_t buffer = 0; buffer < kBuffers; ++buffer)
                 memories[kMemoryOfBuffer[buffer]][place] = Filling(buffer, i * kPlaces + place);
@@ -241,6 +256,7 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
                 client.kernel->DeclareUAVRaw(uav, false);
             client.kernel->DeclareUAVStructured(1, 4 * kPlaces, false);
             client.kernel->DeclareRawSharedMemory(0, 4 * kPlaces * kLanes, 4);
+            client.kernel->DeclareStructuredSharedMemory(1, 4 * kGroupedPlaces, kLanes);
             const bool hasAddressSpace = family >= RenderCoreFamily::FamC;
             client.Write("AddressOf r7.xy = g0\nAddressOf r8.xy = u2\n" +
                          KernelText(seed, statements, {true, hasAddressSpace}));
@@ -279,7 +295,8 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenGL)
             client.program->DeclareTemporaryRegisters(20);
             for (uint32_t uav = 0; uav < 4; ++uav)
                 client.program->DeclareUAVRaw(uav, false);
-            client.program->DeclareTGSMRaw(0, 4 * kPlaces * kLanes, 4);
+            for (uint32_t variable = 0; variable < 2; ++variable)
+                client.program->DeclareTGSMRaw(variable, 4 * kPlaces * kLanes, 4);
             client.Write(KernelText(seed, statements, {false, false}));
             ASSERT_TRUE(client.Compile(nullptr, level));
             client.Buffer(3) = Surface::Zeros(4 * kLanes);
