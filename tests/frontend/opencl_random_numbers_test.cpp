@@ -12,8 +12,10 @@ namespace OXA {
 namespace {
 
 using TestTools::KernelClient;
+using TestTools::Rounding;
 using TestTools::Statement;
 using TestTools::Surface;
+using TestTools::Type;
 
 constexpr uint32_t kItems = 43, kValues = 8, kFactor = 1664525;
 
@@ -43,6 +45,18 @@ template <class From>
 U Float(U value)
 {
     return std::bit_cast<uint32_t>(static_cast<float>(As<From>(value)));
+}
+// In a mode of the operation's own; those around it have the thread's.
+template <class From, Rounding kRounding>
+U RoundedFloat(U value, U, U)
+{
+    return TestTools::RoundToBits(As<From>(value), Type::F32, kRounding);
+}
+template <Rounding kRounding>
+U RoundedHalf(U value, U, U)
+{
+    const auto number = static_cast<float>(As<int32_t>(value));
+    return TestTools::RoundToBits(number, Type::F16, kRounding);
 }
 template <class T>
 U Product(U a, U b, U c = 0)
@@ -101,6 +115,17 @@ constexpr Operation kOperations[] = {
     {"UIntToFloat t = a\nFloatToUInt16 d = t", [](U a, U, U) { return Clamped<uint16_t, uint32_t>(a); }},
     {"IntToFloat t = a\nFloatToUInt8 d = t", [](U a, U, U) { return Clamped<uint8_t, int32_t>(a); }},
     {"IntToFloat t = a\nFloatToInt16 d = t", [](U a, U, U) { return Clamped<int16_t, int32_t>(a); }},
+
+    {"IntToFloatTowardZero d = a", RoundedFloat<int32_t, Rounding::ToZero>},
+    {"IntToFloatRoundMode1 d = a", RoundedFloat<int32_t, Rounding::Up>},
+    {"IntToFloatRoundMode2 d = a", RoundedFloat<int32_t, Rounding::Down>},
+    {"UIntToFloatTowardZero d = a", RoundedFloat<uint32_t, Rounding::ToZero>},
+    {"UIntToFloatRoundMode1 d = a", RoundedFloat<uint32_t, Rounding::Up>},
+    {"UIntToFloatRoundMode2 d = a", RoundedFloat<uint32_t, Rounding::Down>},
+    {"IntToFloat t = a\nFloatToHalf d = t", RoundedHalf<Rounding::Even>},
+    {"IntToFloat t = a\nFloatToHalfTowardZero d = t", RoundedHalf<Rounding::ToZero>},
+    {"IntToFloat t = a\nFloatToHalfRoundMode1 d = t", RoundedHalf<Rounding::Up>},
+    {"IntToFloat t = a\nFloatToHalfRoundMode2 d = t", RoundedHalf<Rounding::Down>},
 
     {"PackBytes d = a, b, c, a", [](U a, U b, U c) { return U(As<uint8_t>(a) | As<uint8_t>(b) << 8 | As<uint8_t>(c) << 16 | U(As<uint8_t>(a)) << 24); }},
     {"PackWords d = a, b", [](U a, U b, U) { return As<uint16_t>(a) | U(As<uint16_t>(b)) << 16; }},
