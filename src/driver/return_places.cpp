@@ -10,7 +10,7 @@ ErrorCode PlaceReturnAddresses(const ICompileHost& host, CTranslationContext& co
     constexpr uint32_t kStackRegisters = 9;
     constexpr uint32_t kPlaceDwords = 2;
     const CShaderILFunctionList* const lists[] = {host.Functions(ILFunctionKind::Main),
-                                                  host.Functions(ILFunctionKind::Kind5)};
+                                                  host.Functions(ILFunctionKind::Shared)};
     uint32_t functions = 0;
     for (const CShaderILFunctionList* list : lists)
         functions += list ? list->Size() : 0;

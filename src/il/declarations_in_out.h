@@ -43,8 +43,7 @@ public:
     void SetIndexed(uint32_t number, bool indexed);
     bool IsIndexed(uint32_t number) const;
     bool HasIndexing() const { return hasIndexing_; }
-    // Flag bit 5: the output is invariant.
-    void SetFlagBit5(uint32_t number);
+    void SetInvariant(uint32_t number);
     bool IsInvariant(uint32_t number) const;
 
     SShaderInOutDeclType GetElement(uint32_t number) const { return GetElementRef(number); }

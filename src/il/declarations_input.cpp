@@ -220,7 +220,7 @@ void CShaderInOutDecl::SetIndexed(uint32_t number, bool indexed)
 
 bool CShaderInOutDecl::IsIndexed(uint32_t number) const { return Element(number).indexed; }
 
-void CShaderInOutDecl::SetFlagBit5(uint32_t number)
+void CShaderInOutDecl::SetInvariant(uint32_t number)
 {
     if (SShaderInOutDeclType* record = ElementToWrite(number))
         record->invariant = true;

@@ -17,10 +17,10 @@ enum class ILFunctionKind : uint32_t
 {
     Main = 0,
     Subroutine = 1,
-    Kind2 = 2,
+    Forwarder = 2,     // makes one interface call, and nothing else, for all that call it
     InterfaceBody = 3, // reached through interface calls only
     Entry = 4,         // a further entry of the kernel, such as the phase of a multi-rate pixel shader
-    Kind5 = 5,         // called by its own operation, see ILOpcode::Kind5FunctionCall
+    Shared = 5,        // stands in the code of each function, see ILOpcode::Kind5FunctionCall
 };
 
 // How deep calls lead.
@@ -42,7 +42,6 @@ public:
         bool recursive = false; // lies on a cycle of calls
         bool reachesRecursion = false;
         bool reachable = false; // from the function that the analysis started with
-        bool callsKind5 = false;
         uint32_t depthBelow = 0;
         uint32_t weightedDepthBelow = 0;
         uint32_t cycleLength = 0; // from the start of the cycle up to this function

@@ -84,7 +84,7 @@ void SShaderILState::SetOutputInvariant(uint32_t reg)
 {
     if (!outputs->IsDeclared(reg))
         return;
-    outputs->SetFlagBit5(reg);
+    outputs->SetInvariant(reg);
     hasInvariantOutput = true;
 }
 

@@ -51,7 +51,7 @@ RefPtr<CShaderILFunctionList>& SShaderILState::FunctionsOf(ILFunctionKind kind)
         return functions[1];
     case ILFunctionKind::Entry:
         return functions[2];
-    case ILFunctionKind::Kind5:
+    case ILFunctionKind::Shared:
         return functions[3];
     default:
         return functions[0];

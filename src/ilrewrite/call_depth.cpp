@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint32_t kMostCalls = 32;
 
-// A call of a function that only calls on, see ILFunctionKind::Kind2, is counted there.
+// A call of a function that only calls on, see ILFunctionKind::Forwarder, is counted there.
 bool IsCounted(SShaderILState& program, const CShaderInstruction& il)
 {
     if (il.GetHeader().opcode == ILOpcode::InterfaceCall)
@@ -16,7 +16,7 @@ bool IsCounted(SShaderILState& program, const CShaderInstruction& il)
     if (il.GetHeader().opcode != ILOpcode::Call)
         return false;
     const CShaderILFunction* callee = program.FindFunction(ILFunctionKind::Subroutine, il.GetLabel());
-    return !callee || callee->Kind() != ILFunctionKind::Kind2;
+    return !callee || callee->Kind() != ILFunctionKind::Forwarder;
 }
 
 class CallCounter

@@ -57,8 +57,7 @@ ErrorCode LinkCalls(SShaderILState& program, CShaderILFunction& caller)
             return LinkInterfaceCall(program, caller, instruction);
         if (instruction.GetHeader().opcode != ILOpcode::Kind5FunctionCall)
             return ErrorCode::Success;
-        caller.Calls().callsKind5 = true;
-        return Link(caller, program.FindFunction(ILFunctionKind::Kind5, instruction.GetLabel()));
+        return Link(caller, program.FindFunction(ILFunctionKind::Shared, instruction.GetLabel()));
     });
 }
 

@@ -81,7 +81,7 @@ private:
                 continue;
             }
             CShaderILFunction* callee = callees[visit.next++];
-            if (callee->Kind() > ILFunctionKind::Kind2 || std::exchange(isFound[callee->Index()], true))
+            if (callee->Kind() > ILFunctionKind::Forwarder || std::exchange(isFound[callee->Index()], true))
                 continue;
             status = open.PushBack({callee});
         }
@@ -246,7 +246,7 @@ ErrorCode FindWhetherInlinedIsLarge(SShaderILState& program, bool& isLarge)
         const int64_t own = instructions->GetInstructionCount();
         if (&function == program.GetMainFunction())
             size += own;
-        else if (function.Kind() <= ILFunctionKind::Kind2 && function.Calls().reachable)
+        else if (function.Kind() <= ILFunctionKind::Forwarder && function.Calls().reachable)
             size += (own - kCallCost) * function.Calls().callSites;
         return ErrorCode::Success;
     });

@@ -197,7 +197,7 @@ private:
     ErrorCode CreateFunction(Site& site)
     {
         const uint32_t number = nextNumber_++;
-        site.function = CShaderILFunction::Create(program_.version, ILFunctionKind::Kind2, number,
+        site.function = CShaderILFunction::Create(program_.version, ILFunctionKind::Forwarder, number,
                                                   program_.GetMainFunction()->Locations());
         CShaderInstructionList* body = site.function ? site.function->GetInstructions() : nullptr;
         if (!body)
@@ -220,7 +220,7 @@ private:
 
     ErrorCode Visit(CShaderILFunction& function)
     {
-        if (function.Kind() == ILFunctionKind::Kind2)
+        if (function.Kind() == ILFunctionKind::Forwarder)
             return ErrorCode::Success;
         return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
             for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {

@@ -41,7 +41,7 @@ PeepholeRewriter::PeepholeRewriter(SShaderILState& shader, const SCompileControl
     : shader_(shader), controls_(controls),
       mayRound_(!isPrecise && !shader.hasInvariantOutput && !shader.forbidsRefactoring),
       keepsMovesAtReturns_(CountFunctions(shader, ILFunctionKind::Main) > 1 ||
-                           CountFunctions(shader, ILFunctionKind::Kind5) > 0)
+                           CountFunctions(shader, ILFunctionKind::Shared) > 0)
 {
 }
 

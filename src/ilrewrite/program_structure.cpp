@@ -81,7 +81,7 @@ private:
                                                   hasInterfaces ? 4096 : 1, open_);
         } else {
             status = Open(label.GetHeader().opcode == ILOpcode::Label ? ILFunctionKind::Subroutine
-                                                                      : ILFunctionKind::Kind5,
+                                                                      : ILFunctionKind::Shared,
                           label.GetLabel());
         }
         const uint32_t line = label.GetILLineNumber(shader_.locations.Get());
@@ -155,7 +155,7 @@ ErrorCode ConvertSubroutine(CShaderILFunction& function)
         } else if (header.opcode == ILOpcode::Label) {
             header.opcode = ILOpcode::Kind5FunctionLabel;
             label = il.GetLabel();
-            function.SetKind(ILFunctionKind::Kind5);
+            function.SetKind(ILFunctionKind::Shared);
         } else if (header.opcode == ILOpcode::Return && !isMain) {
             header.opcode = ILOpcode::Kind5FunctionReturn;
             il.SetLabel(label);

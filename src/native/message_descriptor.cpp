@@ -347,34 +347,31 @@ uint32_t CMessageDescriptorBuilder::BuildStageDataDescriptor(MessageShape shape,
            Flag(flags.sideEffect && !moved, 15);
 }
 
-uint32_t CMessageDescriptorBuilder::BuildTarget7Descriptor(MessageShape shape, bool flag4, bool flag1,
-                                                           bool flag0) const
+uint32_t CMessageDescriptorBuilder::BuildThreadEndDescriptor() const
 {
-    return Shape(shape) | Flag(flag4, 4) | Flag(flag1, 1) | Flag(flag0, 0);
+    return Shape({.payload = 1, .endOfThread = true}) | Flag(true, 4);
 }
 
-uint32_t CMessageDescriptorBuilder::BuildSharedFunctionDescriptor(MessageShape shape, uint32_t field13,
-                                                                  uint32_t field15, uint32_t field8,
-                                                                  uint32_t field11,
-                                                                  uint32_t bindingIndex) const
+uint32_t CMessageDescriptorBuilder::BuildSharedFunctionDescriptor(MessageShape shape, uint32_t type,
+                                                                  uint32_t mode, uint32_t control,
+                                                                  uint32_t form, uint32_t bindingIndex) const
 {
-    return Shape(shape) | Field(field13, 13, 2) | Field(field15, 15, 2) | Field(field8, 8, 3) |
-           Field(field11, 11, 2) | Field(bindingIndex, 0, 8);
+    return Shape(shape) | Field(type, 13, 2) | Field(mode, 15, 2) | Field(control, 8, 3) |
+           Field(form, 11, 2) | Field(bindingIndex, 0, 8);
 }
 
-uint32_t CMessageDescriptorBuilder::BuildFunctionDescriptor(MessageShape shape, uint32_t field15, bool flag14,
-                                                            GatewayFunction function) const
+uint32_t CMessageDescriptorBuilder::BuildGatewayDescriptor(MessageShape shape, GatewayFunction function) const
 {
-    return Shape(shape) | Field(field15, 15, 2) | Flag(flag14, 14) |
+    return Shape(shape) | Flag(shape.response == 0, 15) | Flag(function == GatewayFunction::Unnamed3, 14) |
            Field(static_cast<uint32_t>(function), 0, 3);
 }
 
 uint32_t CMessageDescriptorBuilder::BuildInterpolationDescriptor(MessageShape shape, bool upperPixels,
                                                                  bool wide, InterpolationMode mode,
-                                                                 bool flag14, uint32_t position) const
+                                                                 bool isLinear, uint32_t position) const
 {
     return Shape(shape) | Flag(upperPixels, 11) | Flag(wide, 16) | Field(static_cast<uint32_t>(mode), 12, 2) |
-           Flag(flag14, 14) | Field(position, 0, 8);
+           Flag(isLinear, 14) | Field(position, 0, 8);
 }
 
 } // namespace OXA

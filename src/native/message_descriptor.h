@@ -58,17 +58,16 @@ public:
                                       StageDataFlags flags = {}) const;
 
     // MessageTarget::ThreadEnd
-    uint32_t BuildTarget7Descriptor(MessageShape shape, bool flag4, bool flag1, bool flag0) const;
+    uint32_t BuildThreadEndDescriptor() const;
     // MessageTarget::SurfaceGroup and SurfaceGroupSecond
-    uint32_t BuildSharedFunctionDescriptor(MessageShape shape, uint32_t field13, uint32_t field15,
-                                           uint32_t field8, uint32_t field11, uint32_t bindingIndex) const;
+    uint32_t BuildSharedFunctionDescriptor(MessageShape shape, uint32_t type, uint32_t mode, uint32_t control,
+                                           uint32_t form, uint32_t bindingIndex) const;
     // MessageTarget::Gateway
-    uint32_t BuildFunctionDescriptor(MessageShape shape, uint32_t field15, bool flag14,
-                                     GatewayFunction function) const;
+    uint32_t BuildGatewayDescriptor(MessageShape shape, GatewayFunction function) const;
     // MessageTarget::InterpolationWeights. The position is the sample in bits 4 to 7, or offsets x in
     // bits 0 to 3 and y in bits 4 to 7; the other modes have none.
     uint32_t BuildInterpolationDescriptor(MessageShape shape, bool upperPixels, bool wide,
-                                          InterpolationMode mode, bool flag14, uint32_t position = 0) const;
+                                          InterpolationMode mode, bool isLinear, uint32_t position = 0) const;
 
 private:
     Generation generation_;

@@ -42,7 +42,7 @@ CPipelineRun::CPipelineRun(CIRProgram& program, const SPipelineRequest& request,
       stage(program.subject.stage), isVec4(program.path.isVec4), simdMode(program.path.simdMode),
       registers((request.limits.generalRegisters - request.reservedRegisters) *
                 (program.path.hasHalfRegisters ? 2 : 1)),
-      hasSharedFunctions(HasFunctions(program, ILFunctionKind::Kind5)),
+      hasSharedFunctions(HasFunctions(program, ILFunctionKind::Shared)),
       hasTiedFunctions(hasSharedFunctions || HasTiedFunctions(program)),
       batchesMessages(program.options[CompileOption::BatchMessages] &&
                       program.options[CompileOption::HoistLatency]),

@@ -162,7 +162,7 @@ ErrorCode CIRFunction::Translate()
         status = translator.TranslateFunction(*source, block);
 
     // These are called by an operation of their own, which finds them in every function.
-    const CShaderILFunctionList* shared = program.host->Functions(ILFunctionKind::Kind5);
+    const CShaderILFunctionList* shared = program.host->Functions(ILFunctionKind::Shared);
     for (uint32_t i = 0; shared && i < shared->Size() && Ok(status); ++i)
         if (CShaderILFunction* function = shared->GetFunction(i); function && function->Calls().reachable)
             status = translator.TranslateFunction(*function, block);

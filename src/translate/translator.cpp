@@ -9,7 +9,7 @@ namespace OXA {
 bool CILTranslator::IsMainFunction() const
 {
     return !currentFunction_ || currentFunction_->Kind() == ILFunctionKind::Entry ||
-           (currentFunction_->Kind() <= ILFunctionKind::Kind2 && currentFunction_->Index() == 0);
+           (currentFunction_->Kind() <= ILFunctionKind::Forwarder && currentFunction_->Index() == 0);
 }
 
 uint32_t CILTranslator::GetCurrentFunctionId() const

@@ -232,7 +232,7 @@ TEST(OutputDeclaration, RecordsOutputs)
     outputs->SetUsage(3, SHADER_CHANNEL::Z, SHADER_USAGE::TextureCoordinate, 16);
     outputs->SetMask(2, SHADER_MASK::X | SHADER_MASK::Y);
     outputs->SetIndexed(2, true);
-    outputs->SetFlagBit5(2);
+    outputs->SetInvariant(2);
     EXPECT_EQ(Words(outputs->GetElement(2)), (std::vector<uint32_t>{0x33, 0x0000090E, 0x00000F00}));
     EXPECT_EQ(outputs->GetSecondaryColorRegister(), 4u);
     EXPECT_EQ(outputs->GetTextureCoordinateRegister(15), 3u);

@@ -172,7 +172,7 @@ TEST(ProgramStructure, ConvertsSubroutines)
                                       --
                                       Kind5FunctionLabel #2
                                       Kind5FunctionReturn #2)"));
-    EXPECT_NE(shader.Program().FindFunction(ILFunctionKind::Kind5, 1), nullptr);
+    EXPECT_NE(shader.Program().FindFunction(ILFunctionKind::Shared, 1), nullptr);
 
     const char* const recursive = R"(Call #1
                                      Return

@@ -95,7 +95,7 @@ TEST(IRProgram, PutsSharedBodiesIntoEveryFunction)
     Compile compile;
     compile.host.AddFunction(ILFunctionKind::Main, 1);
     compile.host.AddFunction(ILFunctionKind::Subroutine, 2);
-    compile.host.AddFunction(ILFunctionKind::Kind5, 30);
+    compile.host.AddFunction(ILFunctionKind::Shared, 30);
     const auto program = compile.Translate();
     ASSERT_TRUE(program);
     EXPECT_THAT(compile.translator->order, ElementsAre(1, 30, 2, 30));

@@ -183,7 +183,7 @@ TEST(UniqueNames, NeedNoMergeOfAValueWithNothing)
         TestTools::CompileHost host;
         program->host = &host;
         if (hasSharedFunctions)
-            host.AddFunction(ILFunctionKind::Kind5, 7);
+            host.AddFunction(ILFunctionKind::Shared, 7);
         ASSERT_TRUE(Ok(program.NameUniquely()));
         EXPECT_EQ(CountMerges(*program), hasSharedFunctions ? 0u : 1u);
         const CIRInstruction& last = *program.Graph().exit->Instructions().Last();

@@ -23,7 +23,7 @@ public:
     CShaderILFunction& AddFunction(ILFunctionKind kind, uint32_t number)
     {
         // The main program and its subroutines share a list.
-        RefPtr<CShaderILFunctionList>& list = lists[std::max(kind, ILFunctionKind::Kind2)];
+        RefPtr<CShaderILFunctionList>& list = lists[std::max(kind, ILFunctionKind::Forwarder)];
         if (!list)
             list = CShaderILFunctionList::Create();
         const auto function = CShaderILFunction::Create({}, kind, number, nullptr);
@@ -41,7 +41,7 @@ public:
     SCompileSubject Subject() const override { return subject; }
     CShaderILFunctionList* Functions(ILFunctionKind kind) const override
     {
-        const auto list = lists.find(std::max(kind, ILFunctionKind::Kind2));
+        const auto list = lists.find(std::max(kind, ILFunctionKind::Forwarder));
         return list == lists.end() ? nullptr : list->second.Get();
     }
     void FillOptions(bool, SCompileOptions& filled) const override { filled = options; }

@@ -71,8 +71,8 @@ TEST(VertexTranslator, HeaderStaysAliveToTheProgramsEnd)
     ASSERT_EQ(vertex.Translate(), ErrorCode::Success);
     TestTools::CompileHost host;
     vertex.main->Calls().reachable = true;
-    host.lists[ILFunctionKind::Kind2] = CShaderILFunctionList::Create();
-    ASSERT_TRUE(Ok(host.lists[ILFunctionKind::Kind2]->AddFunction(vertex.main)));
+    host.lists[ILFunctionKind::Forwarder] = CShaderILFunctionList::Create();
+    ASSERT_TRUE(Ok(host.lists[ILFunctionKind::Forwarder]->AddFunction(vertex.main)));
     const auto program = CIRProgram::Create(host, *vertex.translator, *vertex.context);
     ASSERT_TRUE(program);
     EXPECT_THAT(TestTools::ToText(*program->functions[0]->flowGraph),

@@ -22,7 +22,7 @@ void ForEachPhi(const CIRProgram& program, Visit visit)
 bool HasSharedFunctions(const CIRProgram& program)
 {
     const CShaderILFunctionList* shared =
-        program.host ? program.host->Functions(ILFunctionKind::Kind5) : nullptr;
+        program.host ? program.host->Functions(ILFunctionKind::Shared) : nullptr;
     return shared && shared->Size() != 0;
 }
 

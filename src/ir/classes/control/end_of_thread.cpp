@@ -17,9 +17,8 @@ void CIREndOfThread::Emit(EmitContext& code)
     const NativeOperand message = code.Destination(0);
     if (Destination(0).reg != Source(0).reg)
         code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(message).Src(0);
-    const uint32_t descriptor =
-        code.Descriptors().BuildTarget7Descriptor({.payload = 1, .endOfThread = true}, true, false, false);
-    code.Send(MessageTarget::ThreadEnd, descriptor, {message.reg, 1}, NativeType::U32, 8);
+    code.Send(MessageTarget::ThreadEnd, code.Descriptors().BuildThreadEndDescriptor(), {message.reg, 1},
+              NativeType::U32, 8);
 }
 
 } // namespace OXA

@@ -11,9 +11,8 @@ constexpr uint32_t kBarrierNumber = 0x0F000000; // in dword 2 of a barrier's mes
 NativeStep SendToGateway(EmitContext& code, const NativeOperand& message, uint32_t response,
                          uint32_t channels)
 {
-    constexpr uint32_t kNoAnswer = 1;
-    const uint32_t descriptor = code.Descriptors().BuildFunctionDescriptor(
-        {1, response}, response ? 0 : kNoAnswer, false, GatewayFunction::Barrier);
+    const uint32_t descriptor =
+        code.Descriptors().BuildGatewayDescriptor({1, response}, GatewayFunction::Barrier);
     return code.Send(MessageTarget::Gateway, descriptor, {message.reg, 1}, NativeType::U32, channels);
 }
 

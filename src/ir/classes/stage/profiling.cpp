@@ -337,8 +337,8 @@ private:
             .Dst(code_.Null())
             .Src(addresses)
             .Src(Immediate(lastAddress));
-        const uint32_t request = code_.Descriptors().BuildFunctionDescriptor({.payload = 1, .response = 1}, 0,
-                                                                             true, GatewayFunction::Unnamed3);
+        const uint32_t request = code_.Descriptors().BuildGatewayDescriptor({.payload = 1, .response = 1},
+                                                                            GatewayFunction::Unnamed3);
         code_.Send(MessageTarget::Gateway, request, {first_ + 1, 1}, NativeType::U32, 1).Dst(data);
         SetUp(NativeOpcode::Move, 1).Dst(data).Src(data.At(kAnswerElement));
         SetUp(NativeOpcode::Move, 1).Dst(addresses).Src(Immediate(0));
