@@ -189,9 +189,30 @@ constexpr bool MayBeShort(NativeOpcode opcode)
 
 struct CompactedLayout
 {
+    constexpr CompactedLayout(std::span<const Lookup> lookups, std::span<const Copy> copies,
+                              bool hasImmediates)
+        : lookups(lookups), copies(copies), hasImmediates(hasImmediates)
+    {
+        for (const Lookup& lookup : lookups)
+            for (const KeyPart& part : lookup.key)
+                part.field.Write(covered, UINT32_MAX);
+        for (const Copy& copy : copies)
+            copy.field.Write(covered, UINT32_MAX);
+    }
+
+    // Whether the short form tells every bit that is set.
+    bool Covers(const SNativeInstruction& instruction) const
+    {
+        uint32_t others = 0;
+        for (uint32_t i = 0; i < std::size(instruction.word); ++i)
+            others |= instruction.word[i] & ~covered.word[i];
+        return others == 0;
+    }
+
     std::span<const Lookup> lookups;
     std::span<const Copy> copies;
     bool hasImmediates;
+    SNativeInstruction covered{};
 };
 
 namespace {
@@ -257,9 +278,11 @@ std::optional<SNativeInstruction> CInstructionCompactor::Compact(const SNativeIn
     NativeFields::kCompacted.Write(compacted, 1);
 
     // Some forms use bits that no table covers. What doesn't survive the way back stays long.
+    if (!hasImmediate)
+        return layout->Covers(instruction) ? std::optional(compacted) : std::nullopt;
     SNativeInstruction original = instruction;
     SNativeInstruction expanded = Expand(compacted);
-    if (hasImmediate && immediates.First()) {
+    if (immediates.First()) {
         constexpr NativeField kRegisterOfSource0{2, 0, 25};
         kRegisterOfSource0.Write(original, 0);
         kRegisterOfSource0.Write(expanded, 0);
@@ -297,29 +320,34 @@ ErrorCode CNativeCode::Compact(const PLATFORM_STR& platform, const SExecutionLim
         return ErrorCode::Success;
 
     const CInstructionCompactor compactor(platform);
-    if (!Ok(positions_.Resize(Count() + 1)))
+    Array<SNativeInstruction> shortForms; // of the instructions that have one
+    if (!Ok(positions_.Resize(Count() + 1)) || !Ok(shortForms.Resize(Count())))
         return ErrorCode::OutOfMemory;
     uint32_t end = 0;
     for (uint32_t i = 0; i < code.size(); ++i) {
+        const std::optional<SNativeInstruction> shortForm = compactor.Compact(code[i]);
+        shortForms[i] = shortForm.value_or(SNativeInstruction{});
         positions_[i] = end;
-        end += compactor.Compact(code[i]) ? kCompactedBytes : sizeof(SNativeInstruction);
+        end += shortForm ? kCompactedBytes : sizeof(SNativeInstruction);
     }
     positions_.Back() = end;
+    const auto isShort = [this](uint32_t i) { return positions_[i + 1] - positions_[i] == kCompactedBytes; };
 
     // Distances only become smaller, so that what was short enough for them still is.
     ErrorCode status = WriteDistances(GenerationOf(platform), limits);
+    for (const Jump& jump : jumps_)
+        if (isShort(jump.instruction) && Ok(status)) {
+            const std::optional<SNativeInstruction> shortForm = compactor.Compact(code[jump.instruction]);
+            status = SuccessIf(shortForm.has_value(), ErrorCode::Failure);
+            shortForms[jump.instruction] = shortForm.value_or(SNativeInstruction{});
+        }
     if (!Ok(status))
         return status;
     auto* const start = static_cast<std::byte*>(bytes_.Flatten());
     for (uint32_t i = 0; i < code.size(); ++i) {
-        SNativeInstruction instruction = code[i]; // what moves up may lie over it
-        const uint32_t bytes = positions_[i + 1] - positions_[i];
-        if (bytes == kCompactedBytes) {
-            const std::optional<SNativeInstruction> compacted = compactor.Compact(instruction);
-            Merge(status, SuccessIf(compacted.has_value(), ErrorCode::Failure));
-            instruction = compacted.value_or(instruction);
-        }
-        std::memcpy(start + positions_[i], &instruction, bytes);
+        const SNativeInstruction instruction = code[i]; // what moves up may lie over it
+        std::memcpy(start + positions_[i], isShort(i) ? &shortForms[i] : &instruction,
+                    positions_[i + 1] - positions_[i]);
     }
     bytes_.Truncate(end);
     constexpr uint32_t kLongBytes = sizeof(SNativeInstruction);
