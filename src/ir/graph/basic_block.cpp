@@ -105,16 +105,8 @@ ErrorCode CBasicBlock::InsertInstructionBefore(CIRInstruction* place, RefPtr<CIR
         return ErrorCode::OutOfMemory;
     CIRInstruction& added = *instruction;
     Link(place, std::move(instruction));
-    RecordFeatures(added);
+    graph->program.features.Record(added);
     return graph->program.chains.Register(added);
-}
-
-void CBasicBlock::RecordFeatures(const CIRInstruction& instruction)
-{
-    CIRFeatures& features = graph->program.features;
-    features.Record(instruction);
-    if (ImmediatePostDominator() && instruction.IsEndOfThread())
-        features.Set(IRFeature::EarlyEndOfThread);
 }
 
 CIRInstruction* CBasicBlock::InsertNew(CIRInstruction* place, RefPtr<CIRInstruction> instruction)

@@ -186,9 +186,6 @@ public:
     // The same with all that follow.
     void MoveInstructionsFrom(CIRInstruction* first);
 
-    // Tells the program what an instruction of the block brings along.
-    void RecordFeatures(const CIRInstruction& instruction);
-
     // Whether values may be reused across the block's ends.
     bool IsOutsideMarkedRegion() const;
 

@@ -1,9 +1,11 @@
 #include "ir/graph/feature_flags.h"
 
 #include "il_tokens.h"
+#include "ir/graph/basic_block.h"
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 namespace OXA {
 namespace {
@@ -119,18 +121,20 @@ bool TouchesSynchronisedMemory(const CIRInstruction& ir)
     return kind == ILRegister::UAV || kind == ILRegister::SharedMemory || kind == ILRegister::Pointer;
 }
 
+// Those behind kRulesOfComputations ask for messages and other work that goes beyond the registers.
 constexpr Rule kRules[] = {
+    {IRFeature::MaskResult, [](const CIRInstruction& ir) { return ir.HasFullSpecialDestinations(); }},
+    {IRFeature::TypedOperands, [](const CIRInstruction& ir) { return ir.HasTypedOperand(); }},
+    {IRFeature::PlainAdd, MayStayInAccumulator},
+    {IRFeature::Width8, [](const CIRInstruction& ir) { return ir.width == 8; }},
+    {IRFeature::PlainWidth16, IsPlainWidth16},
+
     {IRFeature::SurfaceRead, ReadsSurface},
     {IRFeature::SurfaceWrite, WritesSurface},
     {IRFeature::GroupedRead, [](const CIRInstruction& ir) { return ir.IsGroupedRead(); }},
     {IRFeature::LongLatency, [](const CIRInstruction& ir) { return ir.IsAlignableLoad(); }},
-    {IRFeature::MaskResult, [](const CIRInstruction& ir) { return ir.HasFullSpecialDestinations(); }},
-    {IRFeature::TypedOperands, [](const CIRInstruction& ir) { return ir.HasTypedOperand(); }},
-    {IRFeature::PlainAdd, MayStayInAccumulator},
     {IRFeature::ComponentRead, [](const CIRInstruction& ir) { return ir.IsComponentRead(); }},
     {IRFeature::Reorderable, [](const CIRInstruction& ir) { return ir.IsReorderable(); }},
-    {IRFeature::Width8, [](const CIRInstruction& ir) { return ir.width == 8; }},
-    {IRFeature::PlainWidth16, IsPlainWidth16},
     {IRFeature::RemovableRead, [](const CIRInstruction& ir) { return ir.IsBufferLoad() && !ir.MustKeep(); }},
     {IRFeature::SynchronisedMemory, TouchesSynchronisedMemory},
     {IRFeature::MaskedEndOfThread,
@@ -138,16 +142,29 @@ constexpr Rule kRules[] = {
          return ir.kind == IRKind::RenderTargetWrite && ir.IsEndOfThread() && ir.HasMaskValue();
      }},
 };
+constexpr std::span kRulesOfComputations(kRules, 5);
+
+// Most instructions: what they are known for is told without asking them.
+bool OnlyComputes(const CIRInstruction& ir)
+{
+    return ir.kind == IRKind::ScalarAlu || ir.kind == IRKind::Vec4Alu || ir.kind == IRKind::ScalarCompare ||
+           ir.kind == IRKind::Vec4Compare || ir.kind == IRKind::Phi || ir.opcode == IROpcode::RegisterMove;
+}
 
 } // namespace
 
 void CIRFeatures::Record(const CIRInstruction& instruction)
 {
     bits_ |= kByOpcode[static_cast<uint32_t>(instruction.opcode)];
-    for (const Rule& rule : kRules)
+    const bool onlyComputes = OnlyComputes(instruction);
+    for (const Rule& rule : onlyComputes ? kRulesOfComputations : std::span(kRules))
         if (!Has(rule.feature) && rule.applies(instruction))
             Set(rule.feature);
+    if (onlyComputes)
+        return;
     instruction.RecordFeatures(*this);
+    if (instruction.IsEndOfThread() && instruction.block && instruction.block->ImmediatePostDominator())
+        Set(IRFeature::EarlyEndOfThread);
 }
 
 } // namespace OXA

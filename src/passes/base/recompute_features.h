@@ -26,7 +26,7 @@ private:
         if (block.isLoopHeader)
             program.features.Set(IRFeature::Loop);
         for (const CIRInstruction& ir : block.Instructions())
-            block.RecordFeatures(ir);
+            program.features.Record(ir);
     }
 };
 
