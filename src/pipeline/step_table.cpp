@@ -90,6 +90,7 @@ constexpr SPipelineStep kMain[] = {
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("unused results",           On<TrimUnusedResults> && !Vec4 && Has<LongLatency>,   Run<CTrimResultsPass, TrimRound::First>),
     Then("dead code",                LastChanged,                                          DeadCode),
+    Step("component copies",         On<ForwardComponents> && !Vec4 && Has<Broadcast>,     ForwardCopies),
     Step("types of results",         !Vec4,                                                Run<CInferTypesPass>),
     Step("precision seeds",          MaySeedPrecision,                                     Run<CAgreeOnPrecisionPass>),
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CBypassPartialWritesPass>),
