@@ -7,9 +7,6 @@
 
 namespace OXA {
 
-template <class T>
-class Array;
-
 constexpr SHADER_CHANNEL kChannels[] = {SHADER_CHANNEL::X, SHADER_CHANNEL::Y, SHADER_CHANNEL::Z,
                                         SHADER_CHANNEL::W};
 
@@ -57,43 +54,14 @@ public:
     void SetIndexedRegisterCount(uint32_t count) { indexedRegisterCount_ = count; }
     uint32_t GetIndexedRegisterCount() const { return indexedRegisterCount_; }
 
-    // Registers that carry special usages; kNoRegister when none does.
-    bool HasPointSize() const { return hasPointSize_; }
-    uint32_t GetTextureCoordinateRegister(uint32_t usageIndex) const;              // the last one declared
-    uint32_t GetFogRegister() const { return fogRegister_; }                       // the first one
-    uint32_t GetSecondaryColorRegister() const { return secondaryColorRegister_; } // the first one
-
-    // Two lists of register numbers that pixel shaders fill. Entries beyond the lists are ignored.
-    void SetPixelInputRegister(uint32_t index, uint32_t number);
-    void SetPixelInputRegisterCount(uint32_t count);
-    uint32_t GetPixelInputRegisterCount() const { return pixelInputRegisters_.count; }
-    void SetFreeSlot(uint32_t index, uint32_t slot);
-    void SetFreeSlotCount(uint32_t count);
-
-    // The pixel input registers, then the registers 0 to 7 of the mask that are not among them.
-    ErrorCode BuildInputRegisterList(Array<uint32_t>& registers, uint8_t mask) const;
-
 protected:
     explicit CShaderInOutDecl(uint32_t maxRegisters);
 
 private:
-    template <uint32_t capacity>
-    struct NumberList
-    {
-        uint32_t numbers[capacity] = {};
-        uint32_t count = 0;
-    };
-
     bool hasIndexing_ = false;
-    bool hasPointSize_ = false;
     uint32_t maxIndexedRegister_ = 0;
     uint32_t minIndexedRegister_ = kNoRegister;
     uint32_t indexedRegisterCount_ = 0;
-    NumberList<10> pixelInputRegisters_;
-    NumberList<8> freeSlots_;
-    uint32_t textureCoordinateRegisters_[16];
-    uint32_t fogRegister_ = kNoRegister;
-    uint32_t secondaryColorRegister_ = kNoRegister;
 };
 
 } // namespace OXA

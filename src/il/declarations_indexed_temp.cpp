@@ -104,9 +104,4 @@ uint32_t CShaderIndexedTempDecl::GetMarkedCount(uint32_t row) const
     return row < kRows ? markedCounts_[row] : 0;
 }
 
-bool CShaderIndexedTempDecl::HasMarks() const
-{
-    return std::ranges::any_of(markedCounts_, [](uint32_t count) { return count != 0; });
-}
-
 } // namespace OXA

@@ -44,7 +44,6 @@ public:
     void MarkChannel(uint32_t number, uint32_t row, uint32_t channel);
     bool IsChannelMarked(uint32_t number, uint32_t row, uint32_t channel) const;
     uint32_t GetMarkedCount(uint32_t row) const;
-    bool HasMarks() const;
 
     const SShaderIndexedTempDeclType* GetRecordPointer(uint32_t number) const;
 

@@ -155,10 +155,7 @@ uint32_t CShaderInputDecl::GetNumIndexedInputRegisters() const { return indexedR
 
 // Outputs, and inputs without interpolation
 
-CShaderInOutDecl::CShaderInOutDecl(uint32_t maxRegisters) : CShaderRecordDecl(false, maxRegisters)
-{
-    std::ranges::fill(textureCoordinateRegisters_, kNoRegister);
-}
+CShaderInOutDecl::CShaderInOutDecl(uint32_t maxRegisters) : CShaderRecordDecl(false, maxRegisters) {}
 
 CShaderInOutDecl::~CShaderInOutDecl() = default;
 
@@ -181,26 +178,6 @@ void CShaderInOutDecl::SetUsage(uint32_t number, SHADER_CHANNEL channel, SHADER_
         return;
     record->usage[static_cast<uint32_t>(channel)] = static_cast<uint8_t>(usage);
     record->usageIndex[static_cast<uint32_t>(channel)] = static_cast<uint8_t>(usageIndex);
-    switch (usage) {
-    case SHADER_USAGE::PointSize:
-        hasPointSize_ = true;
-        break;
-    case SHADER_USAGE::TextureCoordinate:
-        if (usageIndex < std::size(textureCoordinateRegisters_))
-            textureCoordinateRegisters_[usageIndex] = number;
-        break;
-    case SHADER_USAGE::FogCoordinate:
-    case SHADER_USAGE::FogFactor:
-        if (fogRegister_ == kNoRegister)
-            fogRegister_ = number;
-        break;
-    case SHADER_USAGE::SecondaryColor:
-        if (secondaryColorRegister_ == kNoRegister)
-            secondaryColorRegister_ = number;
-        break;
-    default:
-        break;
-    }
 }
 
 SHADER_USAGE CShaderInOutDecl::GetUsage(uint32_t number, SHADER_CHANNEL channel) const
@@ -229,48 +206,5 @@ void CShaderInOutDecl::SetInvariant(uint32_t number)
 bool CShaderInOutDecl::IsInvariant(uint32_t number) const { return Element(number).invariant; }
 
 const SShaderInOutDeclType& CShaderInOutDecl::GetElementRef(uint32_t number) const { return Element(number); }
-
-uint32_t CShaderInOutDecl::GetTextureCoordinateRegister(uint32_t usageIndex) const
-{
-    return usageIndex < std::size(textureCoordinateRegisters_) ? textureCoordinateRegisters_[usageIndex]
-                                                               : kNoRegister;
-}
-
-void CShaderInOutDecl::SetPixelInputRegister(uint32_t index, uint32_t number)
-{
-    if (index < std::size(pixelInputRegisters_.numbers))
-        pixelInputRegisters_.numbers[index] = number;
-}
-
-void CShaderInOutDecl::SetPixelInputRegisterCount(uint32_t count)
-{
-    pixelInputRegisters_.count = std::min<uint32_t>(count, std::size(pixelInputRegisters_.numbers));
-}
-
-void CShaderInOutDecl::SetFreeSlot(uint32_t index, uint32_t slot)
-{
-    if (index < std::size(freeSlots_.numbers))
-        freeSlots_.numbers[index] = slot;
-}
-
-void CShaderInOutDecl::SetFreeSlotCount(uint32_t count)
-{
-    freeSlots_.count = std::min<uint32_t>(count, std::size(freeSlots_.numbers));
-}
-
-ErrorCode CShaderInOutDecl::BuildInputRegisterList(Array<uint32_t>& registers, uint8_t mask) const
-{
-    const auto& [numbers, count] = pixelInputRegisters_;
-    registers.Clear();
-    if (!Ok(registers.Reserve(count + std::popcount(mask))))
-        return ErrorCode::OutOfMemory;
-    ErrorCode status = ErrorCode::Success;
-    for (uint32_t index = 0; index < count; ++index)
-        Merge(status, registers.PushBack(numbers[index]));
-    for (uint32_t number = 0; number < 8; ++number)
-        if ((mask >> number & 1) != 0 && std::ranges::find(registers, number) == registers.end())
-            Merge(status, registers.PushBack(number));
-    return status;
-}
 
 } // namespace OXA

@@ -8,7 +8,7 @@ namespace OXA {
 
 CShaderILFunction::CShaderILFunction(ILFunctionKind kind, uint32_t number, uint32_t parameter,
                                      const CShaderDebugLocationInfo* locations)
-    : kind_(kind), number_(number), sharedNumber_(number), parameter_(parameter), locations_(locations)
+    : kind_(kind), number_(number), parameter_(parameter), locations_(locations)
 {
 }
 

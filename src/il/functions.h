@@ -50,13 +50,6 @@ public:
         Array<CShaderILFunction*> callees;
     };
 
-    // In the client's source text; zero when it isn't known.
-    struct SourceLocation
-    {
-        uint32_t line = 0;
-        uint32_t fileIndex = 0;
-    };
-
     // Both are empty without memory. `locations` belongs to the shader.
     static RefPtr<CShaderILFunction> Create(SHADER_VERSION_TYPE version, ILFunctionKind kind, uint32_t number,
                                             const CShaderDebugLocationInfo* locations);
@@ -74,14 +67,9 @@ public:
     uint32_t Number() const { return number_; }
     uint32_t Parameter() const { return parameter_; }
     const CShaderDebugLocationInfo* Locations() const { return locations_; }
-    SourceLocation Location() const { return location_; }
-    void SetLocation(SourceLocation location) { location_ = location; }
     // The position in its list.
     uint32_t Index() const { return index_; }
     void SetIndex(uint32_t index) { index_ = index; }
-    // Copies of an interface body remember the number of the body.
-    uint32_t SharedNumber() const { return sharedNumber_; }
-    void SetSharedNumber(uint32_t number) { sharedNumber_ = number; }
 
     // The program with its instructions as objects; null when there is no memory to unpack it.
     CShaderInstructionList* GetInstructions();
@@ -123,12 +111,10 @@ private:
 
     ILFunctionKind kind_;
     uint32_t number_;
-    uint32_t sharedNumber_;
     uint32_t parameter_;
     uint32_t index_ = 0;
     RefPtr<CShaderInstructionList> instructions_;
     const CShaderDebugLocationInfo* locations_;
-    SourceLocation location_;
     CallGraph calls_;
     Visit visit_;
 };

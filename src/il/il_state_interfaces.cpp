@@ -90,7 +90,6 @@ ErrorCode SShaderILState::CreateBodyFunctions(uint32_t body, const CShaderDebugL
             CShaderILFunction::Create(version, ILFunctionKind::InterfaceBody, number, locations);
         if (!function)
             return ErrorCode::OutOfMemory;
-        function->SetSharedNumber(body);
         return created.PushBack(std::move(function));
     };
     created.Clear();

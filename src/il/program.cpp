@@ -108,12 +108,6 @@ ErrorCode CShaderInstructionList::DetachInstruction(uint32_t index)
     return ErrorCode::Success;
 }
 
-ErrorCode CShaderInstructionList::CopyInstructionTo(uint32_t index, CShaderInstruction& target) const
-{
-    const CShaderInstruction* instruction = GetInstruction(index);
-    return instruction ? target.CopyInstruction(*instruction) : kNoInstruction;
-}
-
 ErrorCode CShaderInstructionList::SerializeInstructions()
 {
     if (instructions_.Empty())
@@ -174,23 +168,6 @@ uint64_t CShaderInstructionList::HashCode() const
         hash.Add(instruction->Hash());
     }
     return hash.Value();
-}
-
-uint32_t CShaderInstructionList::FindReadersOfRegister(uint32_t number,
-                                                       Array<CShaderInstruction*>& readers) const
-{
-    const auto reads = [number](const CShaderInstruction& instruction) {
-        for (uint32_t source = 0; source < instruction.GetNumSources(); ++source) {
-            const SShaderSourceRegisterToken& token = instruction.GetSourceRegister(source);
-            if (token.kind == ILRegister::Temporary && token.number == number)
-                return true;
-        }
-        return false;
-    };
-    for (CShaderInstruction* instruction : instructions_)
-        if (instruction && reads(*instruction) && !Ok(readers.PushBack(instruction)))
-            break;
-    return readers.Size();
 }
 
 } // namespace OXA

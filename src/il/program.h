@@ -39,8 +39,6 @@ public:
                                         CShaderInstruction*& moved);
     // Empties a slot without deleting its instruction: who took the pointer owns it.
     ErrorCode DetachInstruction(uint32_t index);
-    // Copies it into a new instruction.
-    ErrorCode CopyInstructionTo(uint32_t index, CShaderInstruction& target) const;
 
     // The number of slots, or of packed instructions when there are no objects.
     uint32_t GetInstructionCount() const
@@ -64,9 +62,6 @@ public:
 
     // The hash of the instruction objects. A program that is only packed has 0.
     uint64_t HashCode() const;
-
-    // Appends each instruction that reads a temporary register; returns the size of `readers`.
-    uint32_t FindReadersOfRegister(uint32_t number, Array<CShaderInstruction*>& readers) const;
 
 private:
     ~CShaderInstructionList() override { Clear(); }

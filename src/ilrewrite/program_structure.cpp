@@ -84,10 +84,6 @@ private:
                                                                       : ILFunctionKind::Shared,
                           label.GetLabel());
         }
-        const uint32_t line = label.GetILLineNumber(shader_.locations.Get());
-        for (const RefPtr<CShaderILFunction>& function : open_)
-            if (line != 0)
-                function->SetLocation({line, label.GetILFileIndex(shader_.locations.Get())});
         return status;
     }
 

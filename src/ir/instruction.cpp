@@ -27,7 +27,7 @@ ErrorCode CIRInstruction::AllocateOperands(const SIROperandCounts& counts)
 {
     // Room for a tied source for every destination, so that adding them cannot fail.
     const uint32_t destinations = counts.destinations + counts.extraDestinations;
-    const uint32_t sources = counts.sources + counts.extraSources + counts.spareSources + destinations;
+    const uint32_t sources = counts.sources + counts.extraSources + destinations;
     void* block = home.pool.Allocate(destinations * sizeof(SIRDestination) + sources * sizeof(SIRSource));
     if (!block)
         return ErrorCode::OutOfMemory;
@@ -87,23 +87,6 @@ ErrorCode CIRInstruction::AppendExtraDestination()
     return status;
 }
 
-ErrorCode CIRInstruction::CopySourceFrom(const CIRInstruction* other, uint32_t otherIndex, uint32_t index)
-{
-    if (!other || otherIndex >= other->AllSourceCount() || index >= AllSourceCount())
-        return ErrorCode::Failure;
-    Source(index) = other->Source(otherIndex);
-    return ErrorCode::Success;
-}
-
-ErrorCode CIRInstruction::CopyDestinationFrom(const CIRInstruction* other, uint32_t otherIndex,
-                                              uint32_t index)
-{
-    if (!other || otherIndex >= other->AllDestinationCount() || index >= AllDestinationCount())
-        return ErrorCode::Failure;
-    Destination(index) = other->Destination(otherIndex);
-    return ErrorCode::Success;
-}
-
 void CIRInstruction::TakeOperandsOf(const CIRInstruction& other)
 {
     const auto take = [](auto& operand, const auto& from) {
@@ -143,18 +126,6 @@ void CIRInstruction::SetSourceQuad(uint32_t index, uint32_t reg, uint32_t elemen
     source.element = element & 31;
     source.isImmediate = false;
     source.quadReplicated = true;
-}
-
-bool CIRInstruction::InsertSource(uint32_t index)
-{
-    if (counts_.spareSources == 0 || index > counts_.sources)
-        return false;
-    SIRSource* end = sources_ + AllSourceCount();
-    std::copy_backward(sources_ + index, end, end + 1);
-    sources_[index] = SIRSource();
-    ++counts_.sources;
-    --counts_.spareSources;
-    return true;
 }
 
 void CIRInstruction::AppendTiedSource(uint32_t span)

@@ -33,7 +33,6 @@ struct SIROperandCounts
     uint8_t destinations = 0;
     uint16_t extraSources = 0; // flag and index registers
     uint8_t extraDestinations = 0;
-    uint8_t spareSources = 0; // room for sources that a pass may insert later
 };
 
 // Names a source whose registers a destination takes over.
@@ -159,8 +158,6 @@ public:
     // A copy with operands of its own, in no list; empty without memory.
     virtual RefPtr<CIRInstruction> Clone() const = 0;
 
-    ErrorCode CopySourceFrom(const CIRInstruction* other, uint32_t otherIndex, uint32_t index);
-    ErrorCode CopyDestinationFrom(const CIRInstruction* other, uint32_t otherIndex, uint32_t index);
     // Those of an instruction that has the same for another number of channels.
     void TakeOperandsOf(const CIRInstruction& other);
     // One element of a register for all channels.
@@ -168,10 +165,6 @@ public:
     // Four consecutive elements for each group of four channels, or with broadcast one of them.
     void SetSourceQuad(uint32_t index, uint32_t reg, uint32_t element, bool broadcast);
     void SetSourceImmediate(uint32_t index, uint32_t value, CDefUseChains* chains = nullptr);
-
-    // Makes room for one more source before the regular source `index`. Only opcodes whose layout
-    // has spare sources can take it; false for others.
-    bool InsertSource(uint32_t index);
 
     // Tied sources make the old value of a register that the instruction writes only in part one
     // of its inputs.
@@ -225,7 +218,6 @@ public:
     bool IsDotProduct() const { return Has(IRTrait::DotProduct); }
     bool IsMathFunction() const { return Has(IRTrait::Math); }
     bool BlocksSinkingIntoUse() const { return Has(IRTrait::StopsSinking); }
-    bool IsPayloadFixed() const { return Has(IRTrait::FixedPayload); }
     bool IsImmediateLoad() const; // loads a constant into a register
     // Source 0 is the very value that arrives there.
     bool IsConstantDefinition() const { return opcode == IROpcode::ScalarLoadImmediate; }
@@ -242,9 +234,7 @@ public:
     bool IsSpill() const { return Has(IRTrait::Spill); }
     bool IsFill() const { return Has(IRTrait::Fill); }
     bool IsSplitStore() const { return opcode == IROpcode::FlagToInteger; }
-    bool IsSplitLoad() const { return Has(IRTrait::LoadsFlag); }
     bool IsGroupedRead() const { return Has(IRTrait::GroupedRead); }
-    bool IsElementRead() const { return Has(IRTrait::ElementRead); }
     bool IsComponentReadOpcode() const { return Has(IRTrait::ComponentRead); }
     bool IsComponentRead() const { return uniformity != kUniform && IsComponentReadOpcode(); }
     bool IsCombinableLoad() const { return opcode == IROpcode::Vec4LoadTexel; }

@@ -48,7 +48,6 @@ enum class IRTrait : uint8_t
     KeepsSources,        // its sources stay the registers that they are
     SurvivesHalfSplit,   // may overwrite its sources though it is emitted in halves
     WritesRuns,          // a result may span several registers, each a value of its own channels
-    FixedPayload,        // operands keep the packing that the message prescribes
     FixedWidth,          // cannot be rebuilt at another width
     WideData,            // computes on 64-bit channels
     KeepsWidth,          // its destinations keep their size when code is rebuilt at another width
@@ -58,14 +57,12 @@ enum class IRTrait : uint8_t
     Fill,
     ScratchArrayRead, // register arrays held in memory
     GroupedRead,      // buffer reads whose registers may be combined
-    ElementRead,      // buffer reads at a register offset
     ComponentRead,    // buffer reads at one offset a channel
     AlignableLoad,    // compute memory accesses whose offsets may be proved aligned
     AlignableStore,
     AlignableAccess,
     LoweredRead, // a compute read that a pass may rebuild
 
-    LoadsFlag,    // ordinary registers into a flag register
     AccessRecord, // reports its register accesses native instruction by native instruction
 };
 

@@ -30,7 +30,6 @@ ErrorCode CIRInstruction::LayOutOperands(std::span<const SIROperandLayout> rows,
         .destinations = row->destinations.count,
         .extraSources = static_cast<uint8_t>(row->extraSources.count + hasPredicate),
         .extraDestinations = row->extraDestinations.count,
-        .spareSources = row->spareSources,
     });
     if (!Ok(status))
         return status;

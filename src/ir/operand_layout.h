@@ -87,7 +87,6 @@ struct SIROperandLayout
     PredicateSource predicate = PredicateSource::WhenPredicated;
     SIRSpans extraSources = {}; // behind the predicate
     SIRSpans extraDestinations = {};
-    uint8_t spareSources = 0; // room for sources that a pass may insert
 };
 
 // Rows stand in ascending order; check each table with a static_assert.

@@ -109,18 +109,6 @@ constexpr NativeType ToNativeType(IRDataType type)
     return kTypes[static_cast<uint8_t>(type) & 15];
 }
 
-// Immediates have no 8-bit integers: the codes of those mean vectors there, so bytes travel as words.
-constexpr ImmediateType ToImmediateType(IRDataType type)
-{
-    constexpr ImmediateType kTypes[] = {
-        ImmediateType::U32, ImmediateType::F16, ImmediateType::F32, ImmediateType::F64, //
-        ImmediateType::S16, ImmediateType::S16, ImmediateType::S32, ImmediateType::S64, //
-        ImmediateType::U16, ImmediateType::U16, ImmediateType::U32, ImmediateType::U64, //
-        ImmediateType::U16, ImmediateType::U16, ImmediateType::U32, ImmediateType::U64, //
-    };
-    return kTypes[static_cast<uint8_t>(type) & 15];
-}
-
 // The one type that all uses of a value agree on. An untyped use leaves the class to the others;
 // after a conflict there is no type any more.
 struct MergedDataType

@@ -51,7 +51,6 @@ public:
     {
         return static_cast<DependencyControl>(Get(layout_.dependencyControl));
     }
-    bool GetBranchControl() const { return Get(layout_.branchControl); }
     bool GetAccWriteControl() const; // the bit means something else on FamD's sends
     bool GetSaturate() const { return Get(NativeFields::kSaturate); }
     PredicateControl GetPredicateControl() const

@@ -10,9 +10,6 @@ RefPtr<CNativeEncoder> CreateEncoder(const PLATFORM_STR& platform, AccessMode mo
     return generation ? MakeRef<CNativeEncoder>(*generation, mode) : nullptr;
 }
 
-// Codes that number an exact place: 0..7, and one for none.
-constexpr uint32_t kExactPlaces = 8;
-
 } // namespace
 
 RefPtr<CNativeEncoder> CreateAlign1Encoder(const PLATFORM_STR& platform)
@@ -110,30 +107,6 @@ void CNativeEncoder::SetSourceType3Src(uint32_t source, NativeType type)
         Put(isHalf, type == NativeType::F16);
     else
         Put(layout_.threeSource.sourceType, TypeCode3Src(type));
-}
-
-void CNativeEncoder::SetSource0Swizzle(uint32_t exactPlace)
-{
-    if (layout_.hasExactPlaces && exactPlace < kExactPlaces)
-        SetSrcSwizzle(0, static_cast<uint8_t>(exactPlace));
-}
-
-void CNativeEncoder::SetWriteMask(uint32_t exactPlace)
-{
-    if (layout_.hasExactPlaces && exactPlace < kExactPlaces)
-        SetDstWriteMask(exactPlace);
-}
-
-void CNativeEncoder::SetSwizzle3SrcByCode(uint32_t source, uint32_t exactPlace)
-{
-    if (exactPlace <= kExactPlaces)
-        SetSwizzle3Src(source, static_cast<uint8_t>(exactPlace));
-}
-
-void CNativeEncoder::SetWriteMask3SrcByCode(uint32_t exactPlace)
-{
-    if (exactPlace <= kExactPlaces)
-        SetWriteMask3Src(exactPlace);
 }
 
 void CNativeEncoder::BuildMovNoMask(uint32_t destination, uint32_t source, uint32_t sourceElement,

@@ -31,12 +31,6 @@ constexpr uint32_t EncodeHorizontalStride(uint32_t stride)
     return stride <= 4 ? EncodeElementCount(stride) : 0;
 }
 
-// Quarter control of one of two halves of an instruction whose channel group starts at quarter 0 or 2.
-constexpr uint32_t QuarterControlForHalf(uint32_t half, uint32_t channelGroup)
-{
-    return half <= 1 && (channelGroup == 0 || channelGroup == 2) ? half + channelGroup : 0;
-}
-
 // True when the four selectors are equal.
 constexpr bool IsReplicatedSwizzle(uint8_t swizzle) { return swizzle == (swizzle & 3) * 0x55; }
 
@@ -63,7 +57,6 @@ public:
 
     SNativeInstruction& Instruction() { return instruction_; }
     const SNativeInstruction& Instruction() const { return instruction_; }
-    bool IsFamily(RenderCoreFamily family) const { return generation_.family == family; }
 
     // Starting an instruction
     void ResetToNop() { instruction_ = layout_.nop[static_cast<size_t>(mode_)]; }
@@ -123,7 +116,6 @@ public:
         const auto index = static_cast<size_t>(port);
         return index < std::size(generation_.dataPorts) ? generation_.dataPorts[index] : MessageTarget::None;
     }
-    void SetDataPortTarget(DataPortKind port) { SetMessageTarget(TargetOf(port)); }
 
     void SetJumpTargetField(uint32_t distance) { Put(layout_.jumpTarget, distance); }
     void SetUpdateTargetField(uint32_t distance) { Put(layout_.updateTarget, distance); }
@@ -153,11 +145,6 @@ public:
         const NarrowType narrow = NarrowDataType(format, type);
         SetDestination(file, reg, elementScaled ? element : narrow.ratio * element, narrow.type);
         SetDstHorzStride(narrow.ratio);
-    }
-    void SetDestinationOperandGrf(uint32_t reg, uint32_t element, NativeType type, PackedFormat format,
-                                  bool elementScaled)
-    {
-        SetDestinationOperand(RegisterFile::General, reg, element, type, format, elementScaled);
     }
     void SetDestinationArf(uint32_t reg, uint32_t subregisterBytes)
     {
@@ -202,18 +189,6 @@ public:
         PutSource(NativeFields::kSourceRegion, source, RegionOfSize(1));
         PlaceSource(source, reg, GetDataTypeSize(type, element));
     }
-    void SetSourceOperandStrided(uint32_t source, RegisterFile file, uint32_t reg, uint32_t element,
-                                 NativeType type, PackedFormat format, bool elementScaled = false,
-                                 bool toSigned = false, bool toUnsigned = false)
-    {
-        const NarrowType narrow = NarrowDataTypeSigned(format, toSigned, toUnsigned, type);
-        SetSourceOperand(source, file, reg, elementScaled ? element : element * narrow.ratio, narrow.type);
-        PutSource(NativeFields::kSourceRegion, source, RegionOfSize(narrow.ratio));
-    }
-    void SetSrc0Register(uint32_t reg, NativeType type)
-    {
-        SetSourceOperand(0, RegisterFile::General, reg, 0, type);
-    }
     void SetSource0Arf(uint32_t reg, uint32_t subregisterBytes)
     {
         SetSourceOperand(0, RegisterFile::Architecture, reg, 0, NativeType::U32);
@@ -253,11 +228,6 @@ public:
         PutSource(NativeFields::kSourceWidth, source, EncodeRegionWidth(region.width));
         PutSource(NativeFields::kSourceHorizontalStride, source,
                   EncodeHorizontalStride(region.horizontalStride));
-    }
-    void SetSrcRegionForType(uint32_t source, SourceRegion region, PackedFormat format)
-    {
-        const uint32_t ratio = NarrowDataType(format, NativeType::S32).ratio;
-        SetSrcRegion(source, {region.verticalStride * ratio, region.width, region.horizontalStride * ratio});
     }
     void SetSrcVertStride(uint32_t source, uint32_t elements)
     {
@@ -346,13 +316,6 @@ public:
         Put(layout_.threeSource.negate[source < 3 ? source : 3], negate);
     }
     void SetFlagRegister3Src(uint32_t flag) { Put(layout_.threeSource.flagRegister, flag); }
-
-    // Steps of divisions and roots, FamC and FamD: swizzle and write mask then number the place
-    // beside each register that keeps a value's exact part. Place 8 is none; numbers above are ignored.
-    void SetSource0Swizzle(uint32_t exactPlace);
-    void SetWriteMask(uint32_t exactPlace);
-    void SetSwizzle3SrcByCode(uint32_t source, uint32_t exactPlace);
-    void SetWriteMask3SrcByCode(uint32_t exactPlace);
 
     // Whole instructions
     // A move of general registers that ignores the channel mask, with the region of its size unless

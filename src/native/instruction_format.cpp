@@ -25,7 +25,6 @@ constexpr NativeLayout kLayoutAB{
                     .subregisterWord = {}},
     .jumpsAreImmediates = false,
     .emittersMarkDependencies = false,
-    .hasExactPlaces = false,
     .nop = {{{0x0000007e, 0, 0, 0}}, {{0x0080017e, 0x200f0000, 0x000e0004, 0x000e0004}}},
     .send = {{{0x00000031, 0x00000421, 0, 0}}, {{0x00000131, 0x200f0421, 0x000e0004, 0}}},
 };
@@ -51,7 +50,6 @@ constexpr NativeLayout kLayoutCD{
                     .subregisterWord = {20, 1}},
     .jumpsAreImmediates = true,
     .emittersMarkDependencies = true,
-    .hasExactPlaces = true,
     .nop = {{{0x0000007e, 0, 0, 0}}, {{0x0000017e, 0x200f0000, 0x000e0004, 0x000e0004}}},
     .send = {{{0x00000031, 0, 0, 0}}, {{0x00000131, 0x000f0000, 0x000e0004, 0}}},
 };

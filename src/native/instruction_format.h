@@ -194,8 +194,6 @@ struct NativeLayout
     bool jumpsAreImmediates;
     // Emitters mark independent writes themselves; elsewhere only the pass over the finished code does.
     bool emittersMarkDependencies;
-    // Steps of divisions and roots keep exact values beside the registers.
-    bool hasExactPlaces;
 
     // What every instruction starts from, by AccessMode.
     SNativeInstruction nop[2];

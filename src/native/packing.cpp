@@ -32,21 +32,6 @@ constexpr HalfStep StepOfExponent(int exponent)
 
 } // namespace
 
-uint32_t RegisterCountForElements(uint32_t elementBytes, uint32_t elements, bool single, PackedFormat format,
-                                  uint32_t channels)
-{
-    if (single)
-        return 1;
-    if (elementBytes == 4 && format.halfStride) {
-        if (format.packing == Packing::Word)
-            elementBytes = 2;
-        else if (format.packing == Packing::Byte)
-            elementBytes = 1;
-    }
-    const uint32_t bytes = elementBytes * elements * std::max(channels, 1u);
-    return (bytes + kRegisterBytes - 1) / kRegisterBytes;
-}
-
 uint16_t FloatBitsToHalf(uint32_t bits)
 {
     const HalfStep step = StepOfExponent(static_cast<int>(bits >> 23 & 0xff) - 127);

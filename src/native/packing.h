@@ -71,10 +71,6 @@ constexpr NarrowType NarrowDataTypeSigned(PackedFormat format, bool toSigned, bo
     return narrow;
 }
 
-// General registers that a run of elements fills. With channels, each of them holds a whole run.
-uint32_t RegisterCountForElements(uint32_t elementBytes, uint32_t elements, bool single, PackedFormat format,
-                                  uint32_t channels);
-
 // 16-bit float of a 32-bit float's bits; the mantissa is cut off.
 uint16_t FloatBitsToHalf(uint32_t bits);
 

@@ -17,8 +17,4 @@ struct SResource
 // Sorted by type and name.
 std::span<const SResource> EmbeddedResources();
 
-// The content; empty when there is no such resource.
-std::span<const unsigned char> ReadResource(std::span<const SResource> resources, std::string_view type,
-                                            std::string_view name);
-
 } // namespace OXA

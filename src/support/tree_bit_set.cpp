@@ -130,12 +130,6 @@ void CTreeBitSet::ClearRange(uint32_t from, uint32_t to)
     Fill(root_, depth_, 0, from, std::min(to, size_), kNone);
 }
 
-void CTreeBitSet::Complement()
-{
-    Complement(root_, depth_);
-    Fill(root_, depth_, 0, size_, uint64_t{1} << SpanBits(depth_), kNone);
-}
-
 void CTreeBitSet::UnionWith(const CTreeBitSet& other)
 {
     CombineWith(other, [](Slot a, Slot b) { return a | b; });
@@ -242,16 +236,6 @@ void CTreeBitSet::Fill(Slot& slot, uint32_t level, uint64_t start, uint64_t from
             start += uint64_t{1} << SpanBits(level - 1);
         }
     }
-}
-
-void CTreeBitSet::Complement(Slot& slot, uint32_t level)
-{
-    if (level == 0 || IsUniform(slot)) {
-        slot = ~slot;
-        return;
-    }
-    for (Slot& child : NodeOf(slot).slots)
-        Complement(child, level - 1);
 }
 
 template <class Operation>

@@ -36,7 +36,6 @@ public:
     void SetRange(uint32_t from, uint32_t to);
     void ClearRange(uint32_t from, uint32_t to);
     void ClearAll() { Replace(root_, depth_, 0); }
-    void Complement();
 
     // A set smaller than the other one first grows to its size.
     void UnionWith(const CTreeBitSet& other);
@@ -110,7 +109,6 @@ private:
     void Replace(Slot& slot, uint32_t level, Slot replacement);
     void CollapseUniform(Slot& slot);
     void Fill(Slot& slot, uint32_t level, uint64_t start, uint64_t from, uint64_t to, Slot uniform);
-    void Complement(Slot& slot, uint32_t level);
     template <class Operation>
     void Combine(Slot& slot, uint32_t level, Slot other, uint32_t otherLevel, Operation operation);
     template <class Operation>

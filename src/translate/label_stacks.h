@@ -23,10 +23,6 @@ public:
     uint32_t GetContinueLabel() const { return continues_.Top(); }
     uint32_t GetBreakLabel() const { return breaks_.Top(); }
 
-    // A switch has a label for its breaks alone.
-    ErrorCode PushBreakLabel() { return Push(breaks_); }
-    ErrorCode PopBreakLabel() { return Pop(breaks_); }
-
     // Where the channels that left the innermost construct early wait for the others.
     ErrorCode PushBranchLabel() { return Push(branches_); }
     ErrorCode PopBranchLabel() { return Pop(branches_); }

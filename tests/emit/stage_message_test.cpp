@@ -30,9 +30,9 @@ public:
 
     RefPtr<CIRInstruction> CreateMessage(IROpcode opcode, uint32_t sources, const SStageAccess& access)
     {
-        auto ir = CreateStageMessage(*this, opcode, 8 / perRegister,
-                                     {.registers = perRegister, .sources = sources}, access);
-        EXPECT_TRUE(ir);
+        auto ir =
+            CreateInstruction(*this, opcode, 8 / perRegister, {.registers = perRegister, .sources = sources});
+        static_cast<CIRVec4StageMessage&>(*ir).access = access;
         AssignRegisters(*ir);
         return ir;
     }

@@ -43,16 +43,16 @@ TEST(EndOfThread, SendsItsRegister)
 TEST(TimeRead, CopiesTheCounterOverTheOldValue)
 {
     Emission emission(FamB);
-    const auto ir = CreateTimeRead(emission, 16, 2, 0b00'01'10'11);
+    const auto ir = CreateInstruction(emission, IROpcode::TimeRead, 16, {.registers = 2});
     ir->Destination(0).reg = 10;
     ir->Destination(0).writeMask = 0b0011;
     EXPECT_THAT(emission.LinesOf(*ir),
-                ElementsAre("move(8) r10.0.xy:u32, time0.0.wzyx(replicated):u32 {no-mask}"));
+                ElementsAre("move(8) r10.0.xy:u32, time0.0.xyzw(replicated):u32 {no-mask}"));
     ir->AddTiedSources();
     ir->TiedSource(0).reg = 20;
     EXPECT_THAT(emission.LinesOf(*ir),
                 ElementsAre("move(8) r10.0.zw:u32, r20.0.xyzw:u32 {no-mask}",
-                            "move(8) r10.0.xy:u32, time0.0.wzyx(replicated):u32 {no-mask}"));
+                            "move(8) r10.0.xy:u32, time0.0.xyzw(replicated):u32 {no-mask}"));
 }
 
 // A constant that all components share needs no register.

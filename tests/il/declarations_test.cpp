@@ -225,29 +225,12 @@ TEST(InputDeclaration, RecordsInputs)
 TEST(OutputDeclaration, RecordsOutputs)
 {
     const auto outputs = Make<CShaderInOutDecl>(8);
-    outputs->SetUsage(4, SHADER_CHANNEL::X, SHADER_USAGE::SecondaryColor, 0);
     outputs->SetUsage(2, SHADER_CHANNEL::X, SHADER_USAGE::SecondaryColor, 0);
     outputs->SetUsage(2, SHADER_CHANNEL::Y, SHADER_USAGE::TextureCoordinate, 15);
-    outputs->SetUsage(3, SHADER_CHANNEL::Y, SHADER_USAGE::TextureCoordinate, 15);
-    outputs->SetUsage(3, SHADER_CHANNEL::Z, SHADER_USAGE::TextureCoordinate, 16);
     outputs->SetMask(2, SHADER_MASK::X | SHADER_MASK::Y);
     outputs->SetIndexed(2, true);
     outputs->SetInvariant(2);
     EXPECT_EQ(Words(outputs->GetElement(2)), (std::vector<uint32_t>{0x33, 0x0000090E, 0x00000F00}));
-    EXPECT_EQ(outputs->GetSecondaryColorRegister(), 4u);
-    EXPECT_EQ(outputs->GetTextureCoordinateRegister(15), 3u);
-    EXPECT_EQ(outputs->GetTextureCoordinateRegister(16), CShaderInOutDecl::kNoRegister);
-    EXPECT_EQ(outputs->GetFogRegister(), CShaderInOutDecl::kNoRegister);
-
-    Array<uint32_t> registers;
-    ASSERT_EQ(outputs->BuildInputRegisterList(registers, 0), ErrorCode::Success);
-    EXPECT_TRUE(registers.Empty());
-    outputs->SetPixelInputRegister(0, 1);
-    outputs->SetPixelInputRegister(1, 3);
-    outputs->SetPixelInputRegister(10, 9);
-    outputs->SetPixelInputRegisterCount(2);
-    ASSERT_EQ(outputs->BuildInputRegisterList(registers, 0b1110), ErrorCode::Success);
-    EXPECT_EQ(std::vector<uint32_t>(registers.begin(), registers.end()), (std::vector<uint32_t>{1, 3, 2}));
 }
 
 template <class Declaration>
@@ -398,7 +381,6 @@ TEST(IndexedTemporaryDeclaration, CountsTheMarksOfItsArrays)
     arrays->SetKindFlag(0);
     arrays->MarkChannel(0, 0, 0);
     EXPECT_FALSE(arrays->GetKindFlag(0)); // no array yet
-    EXPECT_FALSE(arrays->HasMarks());
 
     arrays->Declare(5);
     arrays->SetArraySize(5, 12);
@@ -414,13 +396,12 @@ TEST(IndexedTemporaryDeclaration, CountsTheMarksOfItsArrays)
     EXPECT_EQ(Words(*arrays->GetRecordPointer(5)),
               (std::vector<uint32_t>{13, 0, 0x01000000, 0, 0, 0x00010105}));
     EXPECT_EQ(arrays->GetMarkedCount(1), 1u);
-    EXPECT_TRUE(arrays->HasMarks());
     EXPECT_TRUE(arrays->IsChannelMarked(5, 1, 3));
     EXPECT_FALSE(arrays->IsChannelMarked(5, 4, 0));
 
     arrays->SetArraySize(5, 0);
     arrays->UnDeclare(5);
-    EXPECT_FALSE(arrays->HasMarks());
+    EXPECT_EQ(arrays->GetMarkedCount(1), 0u);
     EXPECT_EQ(arrays->GetRecordPointer(5), nullptr);
 }
 

@@ -146,7 +146,6 @@ std::vector<uint32_t> NumbersOf(const SShaderILState& state, uint32_t body, uint
     const ErrorCode status = state.CreateBodyFunctions(body, nullptr, most, functions);
     EXPECT_EQ(Ok(status), !functions.Empty());
     for (const RefPtr<CShaderILFunction>& function : functions) {
-        EXPECT_EQ(function->SharedNumber(), body);
         EXPECT_EQ(function->Kind(), ILFunctionKind::InterfaceBody);
         numbers.push_back(function->Number());
     }

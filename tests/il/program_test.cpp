@@ -110,10 +110,6 @@ TEST(Program, HandsInstructionsOver)
     EXPECT_EQ(to->GetInstruction(0), second);
     for (const uint32_t missing : {1u, 3u, ~0u})
         EXPECT_EQ(to->MoveInstructionFrom(*from, missing), CShaderInstructionList::kNoInstruction);
-    CShaderInstruction copy;
-    EXPECT_EQ(from->CopyInstructionTo(1, copy), CShaderInstructionList::kNoInstruction);
-    EXPECT_EQ(from->CopyInstructionTo(2, copy), ErrorCode::Success);
-    EXPECT_EQ(copy.GetHeader().opcode, ILOpcode::Return);
     EXPECT_EQ(to->GetInstructionCount(), 1u);
 
     // A program with a hole has no stored form, and nothing half-written takes its place.
@@ -121,15 +117,6 @@ TEST(Program, HandsInstructionsOver)
     EXPECT_FALSE(from->HasPackedInstructions());
     EXPECT_FALSE(Ok(from->Pack()));
     EXPECT_NE(from->GetInstruction(2), nullptr);
-}
-
-TEST(Program, FindsReadersOfATemporary)
-{
-    const Program program = Filled();
-    Array<CShaderInstruction*> readers;
-    EXPECT_EQ(program->FindReadersOfRegister(2, readers), 0u); // input 2 is no temporary
-    EXPECT_EQ(program->FindReadersOfRegister(1, readers), 1u);
-    EXPECT_EQ(readers[0], program->GetInstruction(1));
 }
 
 TEST(Program, SurvivesEveryFailedAllocation)

@@ -24,8 +24,7 @@ constexpr SIROperandLayout kRows[] = {
     {.opcodes = IROpcode::ScalarAdd,
      .destinations = {kValue, 2},
      .sources = {Values(2), kNoRegister},
-     .extraDestinations = {1},
-     .spareSources = 1},
+     .extraDestinations = {1}},
     {.opcodes = IROpcode::ScalarSelect,
      .destinations = {kValue},
      .sources = SIRSpans::Same(2, kValue),
@@ -64,7 +63,6 @@ TEST(Creation, GivesEachOpcodeTheOperandsOfItsRow)
     EXPECT_EQ(add->Destination(0).type, IRDataType::None);
     EXPECT_EQ(add->ExtraSourceCount(), 1u);
     EXPECT_EQ(add->ExtraDestinationCount(), 1u);
-    EXPECT_TRUE(add->InsertSource(2));
 
     EXPECT_EQ(Create(home, IROpcode::ScalarMove)->ExtraSourceCount(), 0u);
     EXPECT_EQ(Create(home, IROpcode::ScalarSelect)->ExtraSourceCount(), 1u);

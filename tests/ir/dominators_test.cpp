@@ -129,28 +129,6 @@ TEST_F(Dominators, StandBeforeWhatTheyDominate)
     }
 }
 
-TEST_F(Dominators, KnowBlocksThatCameAfterTheTrees)
-{
-    program = IRProgramText(R"(
-      b0 -> b1
-      b1 -> b2, b3
-      b2 -> b3
-      b3)");
-    CBasicBlock* between = Graph().InsertBlockOnEdge(program.Block(1), program.Block(2));
-    ASSERT_TRUE(between);
-    CFlowGraph::SetImmediateDominator(*between, program.Block(1));
-    CFlowGraph::SetImmediateDominator(program.Block(2), *between);
-    EXPECT_TRUE(CFlowGraph::Dominates(*between, program.Block(2)));
-    EXPECT_TRUE(CFlowGraph::Dominates(program.Block(0), *between));
-    EXPECT_FALSE(CFlowGraph::Dominates(*between, program.Block(3)));
-    uint32_t visited = 0;
-    for (const CBasicBlock* at = Graph().entry; at; at = at->NextInDominatorTree())
-        ++visited;
-    EXPECT_EQ(visited, 5u);
-    EXPECT_EQ(program.Block(2).predecessors[0], between);
-    EXPECT_EQ(program.Block(1).successors[0], between);
-}
-
 TEST_F(Dominators, ForgetBlocksThatGo)
 {
     program = IRProgramText(R"(

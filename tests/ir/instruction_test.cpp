@@ -87,7 +87,7 @@ TEST_F(Instruction, PutsTiedSourcesBeforeTheTrailingOne)
 
 TEST_F(Instruction, ClonesWithOperandsOfItsOwn)
 {
-    const auto ir = Make(IROpcode::ScalarAdd, {.sources = 300, .destinations = 1, .spareSources = 1});
+    const auto ir = Make(IROpcode::ScalarAdd, {.sources = 300, .destinations = 1});
     ir->Source(299).reg = 5;
     ir->precise = true;
     ir->next = ir.Get();
@@ -101,9 +101,6 @@ TEST_F(Instruction, ClonesWithOperandsOfItsOwn)
     EXPECT_TRUE(copy->precise);
     EXPECT_EQ(copy->next, nullptr);
     EXPECT_EQ(copy->ReferenceCount(), 1u);
-    EXPECT_TRUE(copy->InsertSource(2)) << "room for later sources is kept";
-    EXPECT_EQ(copy->Source(300).reg, 5u);
-    EXPECT_FALSE(copy->InsertSource(2));
 }
 
 TEST_F(Instruction, SurvivesEveryFailedAllocation)
@@ -120,15 +117,6 @@ TEST_F(Instruction, SurvivesEveryFailedAllocation)
         }
         EXPECT_EQ(ir->Source(399).reg, 5u);
     });
-}
-
-TEST_F(Instruction, RefusesToCopyOperandsThatAreNotThere)
-{
-    const auto ir = Make(IROpcode::ScalarAdd, {.sources = 2, .destinations = 1, .extraSources = 1});
-    EXPECT_TRUE(Ok(ir->CopySourceFrom(ir.Get(), 0, 2)));
-    EXPECT_FALSE(Ok(ir->CopySourceFrom(ir.Get(), 0, 3)));
-    EXPECT_FALSE(Ok(ir->CopySourceFrom(nullptr, 0, 0)));
-    EXPECT_FALSE(Ok(ir->CopyDestinationFrom(ir.Get(), 1, 0)));
 }
 
 TEST_F(Instruction, FindsComponentsThatNobodyWrites)

@@ -32,18 +32,6 @@ TEST(TranslationContext, NumbersARegisterWhenSomebodyAsksFirst)
     EXPECT_EQ(context->translated.used, numbers.size()) << "an index outside a table takes no number";
 }
 
-TEST(TranslationContext, PhasesOfAPixelShaderHaveInputsOfTheirOwn)
-{
-    const auto context = CPixelTranslationContext::Create({.inputs = 2}, 1, 1);
-    context->inputs.Set(100, 0, 0, 0, 0);
-    context->SelectInputVariant(1);
-    context->inputs.Set(200, 0, 0, 0, 0);
-    context->SelectInputVariant(0);
-    EXPECT_EQ(context->inputs(0, 0, 0, 0), 100u);
-    context->SelectInputVariant(1);
-    EXPECT_EQ(context->inputs(0, 0, 0, 0), 200u);
-}
-
 // How many registers hold the handles of what arrives for a primitive.
 TEST(TranslationContext, GeometrySizesItsHandlesByTheDispatch)
 {

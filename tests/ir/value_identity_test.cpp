@@ -80,20 +80,10 @@ TEST_F(ValueIdentity, KnowsTheComponentsThatASourceSupplies)
         SCOPED_TRACE(c.instruction);
         EXPECT_EQ(GetSourceChannelsRead(*Parse(c.instruction), c.source), c.read);
     }
-    EXPECT_FALSE(TiedSourceOverlapsDestination(*Parse("Vec4Add r1.xy = r2, r3, old r1.zw")));
-    EXPECT_TRUE(TiedSourceOverlapsDestination(*Parse("Vec4Add r1.xy = r2, r3, old r1.yzw")));
 }
 
 TEST_F(ValueIdentity, EditsOperandsInPlace)
 {
-    const auto negate = [&](const char* text) {
-        const auto ir = Parse(text);
-        NegateImmediateSource(*ir, 0);
-        return ir->Source(0).Immediate();
-    };
-    EXPECT_EQ(negate("Vec4Add r1 = 1.0, r2"), 0xBF800000u);
-    EXPECT_EQ(negate("Vec4AddS32 r1 = 5, r2"), 0xFFFFFFFBu);
-
     const auto flagged = Parse("ScalarAdd r1 = r2, r3");
     ASSERT_TRUE(Ok(flagged->AppendExtraDestination()));
     flagged->ExtraDestination(0).reg = 7;

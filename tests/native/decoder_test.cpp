@@ -142,7 +142,7 @@ TEST(NativeDecoder, ReadsWhatSendsCarry)
     const auto code = Encoder(FamD);
     const auto decoder = CreateNativeDecoder(Platform(FamD));
     code->ResetToSend();
-    code->SetSrc0Register(9, Type::U32);
+    code->SetSourceOperand(0, File::General, 9, 0, Type::U32);
     code->SetSourceImmediate(1, 0x82180001, ImmediateType::U32);
     code->SetExtendedDescriptor(0xabcd);
     code->SetSrcRegType(1, Type::F32); // must leave the extended descriptor alone

@@ -100,9 +100,9 @@ const Golden kGoldens[] = {
      [](CNativeEncoder& code) {
          code.ResetToSend();
          Start(code, NativeOpcode::Send, 8);
-         code.SetDataPortTarget(DataPortKind::ReadPort);
+         code.SetMessageTarget(code.TargetOf(DataPortKind::ReadPort));
          code.SetDestination(File::General, 12, 0, Type::U32);
-         code.SetSrc0Register(5, Type::U32);
+         code.SetSourceOperand(0, File::General, 5, 0, Type::U32);
          code.SetSourceImmediate(1, 0x02180001, ImmediateType::U32);
          code.SetExtendedDescriptor(0xabcd);
      },
@@ -115,7 +115,7 @@ const Golden kGoldens[] = {
      [](CNativeEncoder& code) {
          code.ResetToSends();
          Start(code, NativeOpcode::SplitSend, 8);
-         code.SetDataPortTarget(DataPortKind::Surface);
+         code.SetMessageTarget(code.TargetOf(DataPortKind::Surface));
          code.SetDestination(File::General, 8, 0, Type::U32);
          code.SetMessageDescriptor(0x00412345);
          code.SetSplitSendPayload(20, 2, 30, 3);
@@ -159,8 +159,8 @@ TEST(NativeEncoder, EncodesWholeInstructions)
 
 TEST(NativeEncoder, ExistsForEveryGenerationWithNativeCode)
 {
-    EXPECT_TRUE(CreateAlign1Encoder(Platform(FamA))->IsFamily(FamA));
-    EXPECT_TRUE(CreateAlign16Encoder(Platform(FamD))->IsFamily(FamD));
+    EXPECT_TRUE(CreateAlign1Encoder(Platform(FamA)));
+    EXPECT_TRUE(CreateAlign16Encoder(Platform(FamD)));
     EXPECT_FALSE(CreateAlign1Encoder(Platform(Next)));
     EXPECT_FALSE(CreateAlign16Encoder(Platform(static_cast<RenderCoreFamily>(8))));
 }

@@ -29,43 +29,9 @@ protected:
         code->SetExecSize(channels);
         decoder->Decode(code->Instruction());
     }
-    std::string RegionOf(uint32_t source) const
-    {
-        return std::to_string(ElementsOf(decoder->GetSrcVertStride(source))) + ";" +
-               std::to_string(decoder->GetSrcWidth(source)) + "," +
-               std::to_string(decoder->GetSrcHorzStride(source));
-    }
-
     RefPtr<CNativeEncoder> code = CreateAlign1Encoder(Platform(FamC));
     RefPtr<CNativeDecoder> decoder = CreateNativeDecoder(Platform(FamC));
 };
-
-TEST_F(NativeOperands, RegionsFollowExecutionSizeAndPacking)
-{
-    struct Case
-    {
-        uint32_t channels;
-        PackedFormat format;
-        const char* region;
-        Type type;
-        uint32_t byte; // of element 1
-    };
-    for (const Case& c : {Case{1, {}, "0;1,0", Type::U32, 4}, Case{2, {}, "2;2,1", Type::U32, 4},
-                          Case{4, {}, "4;4,1", Type::U32, 4}, Case{16, {}, "8;8,1", Type::U32, 4},
-                          Case{8, {Packing::Word}, "16;8,2", Type::U16, 4},
-                          Case{8, {Packing::Word, true}, "8;8,1", Type::U16, 2},
-                          Case{4, {Packing::Byte}, "16;4,4", Type::U8, 4},
-                          Case{4, {Packing::Byte, true}, "8;4,2", Type::U8, 2},
-                          Case{4, {Packing::Byte, true, true}, "4;4,1", Type::U8, 1},
-                          Case{8, {Packing::Dword, true}, "8;8,1", Type::U32, 4}}) {
-        SCOPED_TRACE(testing::Message() << c.channels << " channels, region " << c.region);
-        Reset(c.channels);
-        code->SetSourceOperandStrided(1, File::General, 12, 1, Type::U32, c.format);
-        EXPECT_EQ(RegionOf(1), c.region);
-        EXPECT_EQ(decoder->GetSrcType(1), c.type);
-        EXPECT_EQ(decoder->GetSrcSubRegNumber(1), c.byte);
-    }
-}
 
 TEST_F(NativeOperands, QuartersNeedASizeThatFitsThem)
 {

@@ -62,7 +62,7 @@ TEST(NativeText, SaysWhatAnInstructionDoes)
 
     a.ResetToSends();
     a.SetExecSize(8u);
-    a.SetDataPortTarget(DataPortKind::CompositeSurface);
+    a.SetMessageTarget(a.TargetOf(DataPortKind::CompositeSurface));
     a.SetDestination(File::General, 8, 0, Type::U32);
     a.SetMessageDescriptor(0x80200000);
     a.SetSplitSendPayload(20, 2, 30, 3);

@@ -1,4 +1,5 @@
 // Programs for eight channels as those for sixteen. Whole kernels made this way run in tests/semantic.
+#include "ir/classes/message/sampler_request.h"
 #include "passes/transform/widened_form.h"
 
 #include "ir/classes/factories.h"
@@ -38,7 +39,7 @@ TEST(WidenedForm, GivesOperandsTheRegistersOfSixteenChannels)
             const auto opcode = static_cast<IROpcode>(number / 2);
             const bool isPredicated = number % 2 != 0;
             if (std::ranges::find(kKinds, TraitsOf(opcode).kind) == std::end(kKinds) ||
-                TraitsOf(opcode).Has(IRTrait::FixedWidth) || TraitsOf(opcode).Has(IRTrait::FixedPayload))
+                TraitsOf(opcode).Has(IRTrait::FixedWidth) || IsSamplerRequest(opcode))
                 continue;
             const auto create = [&](uint32_t width) {
                 return CreateInstruction(place, opcode, width,

@@ -197,9 +197,6 @@ TEST(Pass, FindsConstantsOfComponents)
     const CIRInstruction& user = program.Last();
     EXPECT_THAT(pass.GetSourceComponentConstant(user, 1, 0), Optional(std::bit_cast<uint32_t>(2.0f)));
     EXPECT_THAT(pass.GetSourceComponentConstant(user, 1, 1), Optional(std::bit_cast<uint32_t>(3.0f)));
-    EXPECT_EQ(pass.GetUniformSourceConstant(user, 1), std::nullopt);
-    program.Last().Destination(0).writeMask = 0xD; // not y
-    EXPECT_THAT(pass.GetUniformSourceConstant(user, 1), Optional(-2.0f));
 }
 
 TEST(Pass, FindsWhoComputesTheComponentsOfASource)

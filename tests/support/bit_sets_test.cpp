@@ -119,7 +119,7 @@ TEST_F(TreeBitSet, ComputesLikeVectorsOfBits)
         Bits bitsOfB(b.Size());
         Scribble(a, bitsOfA);
         Scribble(b, bitsOfB);
-        const int operation = round % 6;
+        const int operation = round % 5;
         SCOPED_TRACE(testing::Message()
                      << "operation " << operation << " on " << a.Size() << ", " << b.Size());
         if (operation < 3)
@@ -143,10 +143,6 @@ TEST_F(TreeBitSet, ComputesLikeVectorsOfBits)
             combine([](bool x, bool y) { return x && !y; });
             break;
         case 3:
-            a.Complement();
-            bitsOfA.flip();
-            break;
-        case 4:
             a.Resize(b.Size());
             bitsOfA.resize(b.Size());
             a.Resize(70000); // what lay past the end must not come back
@@ -179,7 +175,7 @@ TEST_F(TreeBitSet, UniformSubtreesNeedNoMemory)
         set.SetRange(0, 65536);
         set.SetBit(5);
         all.UnionWith(set);
-        all.Complement();
+        all.SubtractWith(set);
         EXPECT_FALSE(failure.Happened());
     }
     EXPECT_EQ(all.FindNextSetIndex(0), 65536u);

@@ -1,6 +1,5 @@
 #include "support/arrays.h"
 #include "support/hash_map.h"
-#include "support/list.h"
 #include "support/page_pool.h"
 #include "support/ref_ptr.h"
 #include "support/small_stack.h"
@@ -11,7 +10,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <list>
 #include <map>
 #include <random>
 #include <vector>
@@ -28,87 +26,6 @@ auto Values(const Container& container)
     for (const auto& value : container)
         values.push_back(value);
     return values;
-}
-
-TEST(List, BehavesLikeAStandardList)
-{
-    std::mt19937 random(1);
-    List<uint32_t> list;
-    std::list<uint32_t> expected;
-    for (int step = 0; step < 10000; ++step) {
-        const uint32_t value = random() % 100;
-        uint32_t distance = expected.empty() ? 0 : random() % expected.size();
-        auto position = list.begin();
-        auto expectedPosition = expected.begin();
-        for (; distance > 0; --distance, ++position)
-            ++expectedPosition;
-        switch (random() % 8) {
-        case 0:
-            ASSERT_TRUE(Ok(list.PushFront(value)));
-            expected.push_front(value);
-            break;
-        case 1:
-            ASSERT_TRUE(Ok(list.PushBack(value)));
-            expected.push_back(value);
-            break;
-        case 2:
-        case 3:
-            ASSERT_TRUE(Ok(list.InsertBefore(position, value)));
-            expected.insert(expectedPosition, value);
-            break;
-        case 4: {
-            const auto found = std::ranges::find(expected, value);
-            ASSERT_EQ(list.Remove(value), found != expected.end());
-            if (found != expected.end())
-                expected.erase(found);
-            break;
-        }
-        case 5: {
-            List<uint32_t> other = std::move(list);
-            ASSERT_TRUE(list.Empty() && list.begin() == list.end());
-            list = std::move(other);
-            break;
-        }
-        default:
-            if (!expected.empty()) {
-                const bool last = ++expectedPosition == expected.end();
-                expected.erase(std::prev(expectedPosition));
-                ASSERT_EQ(list.Erase(position) == list.end(), last);
-            }
-        }
-        ASSERT_EQ(list.Size(), expected.size());
-        ASSERT_EQ(Values(list), Values(expected));
-    }
-}
-
-TEST(List, PrependsTheWholeOtherListOrNothing)
-{
-    List<int> list;
-    List<int> other;
-    for (int value : {1, 2}) {
-        ASSERT_TRUE(Ok(list.PushFront(value)));
-        ASSERT_TRUE(Ok(other.PushBack(value + 10)));
-    }
-    for (uint64_t allowed : {0, 1}) {
-        TestTools::FailAllocation failure(allowed);
-        EXPECT_FALSE(Ok(list.Prepend(other)));
-        EXPECT_THAT(Values(list), ElementsAre(2, 1));
-    }
-    ASSERT_TRUE(Ok(list.Prepend(other)));
-    ASSERT_TRUE(Ok(list.Prepend(list)));
-    EXPECT_THAT(Values(list), ElementsAre(11, 12, 2, 1, 11, 12, 2, 1));
-}
-
-TEST(List, MovingEntriesNeedsNoMemory)
-{
-    List<int> list;
-    for (int i = 0; i < 40; ++i)
-        ASSERT_TRUE(Ok(list.PushBack(i)));
-    list.Clear();
-    TestTools::FailAllocation failure(0);
-    for (int i = 0; i < 33; ++i)
-        EXPECT_TRUE(Ok(list.PushBack(i)));
-    EXPECT_FALSE(Ok(list.PushBack(33)));
 }
 
 TEST(HashMap, TheNewestEntryOfAKeyHidesTheOthers)
@@ -231,32 +148,27 @@ TEST(Containers, SurviveEveryFailedAllocation)
     const uint64_t failures = TestTools::ForEachAllocationFailure([] {
         int alive = 0;
         {
-            List<RefPtr<Tracked>> list;
             HashMap<const Tracked*, RefPtr<Tracked>> map;
             Array<RefPtr<Tracked>> array;
             SmallStack<Tracked*> stack;
             CSparseSet set;
-            uint32_t inList = 0, inMap = 0, inArray = 0, inStack = 0, inSet = 0;
+            uint32_t inMap = 0, inArray = 0, inStack = 0, inSet = 0;
             for (uint32_t i = 0; i < 70; ++i) {
                 const RefPtr<Tracked> object = MakeRef<Tracked>(alive);
                 if (!object)
                     continue;
-                inList += Ok(list.PushBack(object));
                 inMap += Ok(map.Insert(object.Get(), object));
                 inArray += Ok(array.PushBack(object));
                 inStack += Ok(stack.Push(object.Get()));
                 inSet += Ok(set.Insert(i * 3));
-                if (i % 3 == 0) {
-                    inList -= list.Remove(object);
+                if (i % 3 == 0)
                     inMap -= map.Remove(object.Get());
-                }
             }
-            EXPECT_EQ(list.Size(), inList);
             EXPECT_EQ(map.Size(), inMap);
             EXPECT_EQ(array.Size(), inArray);
             EXPECT_EQ(stack.Size(), inStack);
             EXPECT_EQ(set.Size(), inSet);
-            for (const RefPtr<Tracked>& object : list)
+            for (const RefPtr<Tracked>& object : array)
                 EXPECT_EQ(&object->alive, &alive);
         }
         EXPECT_EQ(alive, 0);

@@ -10,20 +10,17 @@ std::span<const SResource> TestResources(); // the files in resources/ beside th
 
 namespace {
 
-TEST(Resources, AreListedInOrderAndReadByTypeAndName)
+TEST(Resources, AreListedInOrder)
 {
     std::string listed;
     for (const SResource& resource : TestResources())
         listed += std::string(resource.type) + "/" + std::string(resource.name) + " ";
-    EXPECT_EQ(listed, "DATA/BYTES TEXT/BYTES TEXT/GREETING ");
-
-    const auto read = [](std::string_view type, std::string_view name) {
-        const auto content = ReadResource(TestResources(), type, name);
-        return std::string(content.begin(), content.end());
+    ASSERT_EQ(listed, "DATA/BYTES TEXT/BYTES TEXT/GREETING ");
+    const auto contentOf = [](const SResource& resource) {
+        return std::string(resource.content.begin(), resource.content.end());
     };
-    EXPECT_EQ(read("TEXT", "GREETING"), "hello\n");
-    EXPECT_EQ(read("DATA", "BYTES"), std::string("\x00\xff\x01", 3));
-    EXPECT_EQ(read("DATA", "GREETING"), "");
+    EXPECT_EQ(contentOf(TestResources()[0]), std::string("\x00\xff\x01", 3));
+    EXPECT_EQ(contentOf(TestResources()[2]), "hello\n");
 }
 
 } // namespace

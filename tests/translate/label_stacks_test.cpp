@@ -16,11 +16,6 @@ TEST(LabelStacks, LoopsAndBranchesNest)
     EXPECT_EQ(labels.GetBreakLabel(), 6u);
     EXPECT_EQ(labels.GetBranchLabel(), 3u);
 
-    ASSERT_TRUE(Ok(labels.PushBreakLabel())); // a switch within the loop
-    EXPECT_EQ(labels.GetBreakLabel(), 7u);
-    EXPECT_EQ(labels.GetContinueLabel(), 5u);
-    ASSERT_TRUE(Ok(labels.PopBreakLabel()));
-
     ASSERT_TRUE(Ok(labels.ReleaseLoopLabels()));
     EXPECT_EQ(labels.GetBreakLabel(), 2u);
     ASSERT_TRUE(Ok(labels.ReleaseLoopLabels()));
@@ -55,7 +50,6 @@ TEST(LabelStacks, EveryKindOfLabelStopsAtTheLimit)
 
     CNamedLabels named;
     EXPECT_FALSE(Ok(labels.PushBranchLabel()));
-    EXPECT_FALSE(Ok(labels.PushBreakLabel()));
     EXPECT_FALSE(Ok(labels.AllocateLoopLabels()));
     EXPECT_FALSE(Ok(labels.GetFunctionLabel(1, label)));
     EXPECT_FALSE(Ok(named.GetLabel(labels, 1, true, label)));

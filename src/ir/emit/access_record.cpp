@@ -54,7 +54,7 @@ void AccessRecord::Record(uint32_t reg, bool isExtra, bool isWritten)
             Find(ir_.AllSources(), isExtra ? sources : 0, isExtra ? ir_.AllSourceCount() : sources, reg);
         read_ |= read.bits;
         if (read.bits != 0)
-            return accesses_.AddSourceRead(read.operand, read.part, 1);
+            return accesses_.Add({.operand = read.operand, .channel = read.part});
     }
     const Found result = Find(ir_.AllDestinations(), isExtra ? destinations : 0,
                               isExtra ? ir_.AllDestinationCount() : destinations, reg);
@@ -62,9 +62,10 @@ void AccessRecord::Record(uint32_t reg, bool isExtra, bool isWritten)
         return;
     // Several steps may write a part of the register each. What the first ones wrote has to stay.
     if (!isWritten || (written_ & result.bits) != 0)
-        accesses_.AddDestinationRead(result.operand, result.part, 1);
+        accesses_.Add({.operand = result.operand, .channel = result.part, .isDestination = true});
     if (isWritten) {
-        accesses_.AddDestinationWrite(result.operand, result.part, 1);
+        accesses_.Add(
+            {.operand = result.operand, .channel = result.part, .isDestination = true, .isWrite = true});
         written_ |= result.bits;
     }
 }

@@ -88,13 +88,6 @@ public:
     // By the IR instruction's flag source. Results need no such call. In vec4 form a flag of one
     // component decides for all, but not for messages; otherwise the given control holds.
     NativeStep& Predicated(PredicateControl control = PredicateControl::Normal);
-    NativeStep& Unpredicated()
-    {
-        encoder_.SetPredicateControl(PredicateControl::None);
-        encoder_.SetPredicateInverse(false);
-        return *this;
-    }
-
     NativeStep& WriteAccumulator()
     {
         encoder_.SetAccWriteControl(true);

@@ -52,11 +52,6 @@ ErrorCode CBasicBlock::ReplacePredecessor(const CBasicBlock& oldBlock, CBasicBlo
     return Replace(predecessors, oldBlock, newBlock);
 }
 
-ErrorCode CBasicBlock::ReplaceSuccessor(const CBasicBlock& oldBlock, CBasicBlock& newBlock)
-{
-    return Replace(successors, oldBlock, newBlock);
-}
-
 CBasicBlock* CBasicBlock::NextInDominatorTree() const
 {
     if (dominators.firstChild)
@@ -185,16 +180,6 @@ void CBasicBlock::PurgeRemovedInstructions()
     for (CIRInstruction& instruction : instructions_)
         if (instruction.removed)
             RemoveInstruction(instruction);
-}
-
-CIRInstruction* CBasicBlock::PurgeRemovedInstructionsFrom(CIRInstruction* first)
-{
-    while (first && first->removed) {
-        CIRInstruction* next = first->next;
-        RemoveInstruction(*first);
-        first = next;
-    }
-    return first;
 }
 
 void CBasicBlock::MoveInstructionHere(CIRInstruction& instruction)

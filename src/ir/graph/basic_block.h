@@ -94,7 +94,6 @@ public:
     bool holdsReturn = false;
     bool isMarked = false;    // holds an instruction that answers MarksBlock
     bool isTemporary = false; // exists for one width of the program only
-    bool requiresJoin = true; // until a pass finds that its channels never part
     // kUniform when all channels of the thread are here, or none. As long as nobody knows, some may have gone
     // another way.
     int32_t controlLevel = kVarying;
@@ -112,7 +111,6 @@ public:
     ErrorCode RemovePredecessor(const CBasicBlock& block);
     ErrorCode RemoveSuccessor(const CBasicBlock& block);
     ErrorCode ReplacePredecessor(const CBasicBlock& oldBlock, CBasicBlock& newBlock);
-    ErrorCode ReplaceSuccessor(const CBasicBlock& oldBlock, CBasicBlock& newBlock);
 
     SDominance dominators;
     SDominance postDominators;
@@ -120,10 +118,6 @@ public:
     CBasicBlock* ImmediateDominator() const { return ParentIn(dominators); }
     CBasicBlock* ImmediatePostDominator() const { return ParentIn(postDominators); }
     DominatedBlocks Dominated() const { return {dominators.firstChild, &CBasicBlock::dominators}; }
-    DominatedBlocks PostDominated() const
-    {
-        return {postDominators.firstChild, &CBasicBlock::postDominators};
-    }
 
     // Visits a whole tree from the entry on, dominators first; null at the end.
     CBasicBlock* NextInDominatorTree() const;
@@ -178,8 +172,6 @@ public:
     RefPtr<CIRInstruction> TakeInstruction(CIRInstruction& instruction);
     // Those that a pass marked as removed while it still walked over them.
     void PurgeRemovedInstructions();
-    // The run of them that begins here; returns what follows it.
-    CIRInstruction* PurgeRemovedInstructionsFrom(CIRInstruction* first);
 
     // To the end of this block, out of the one where it stands. It keeps its uses.
     void MoveInstructionHere(CIRInstruction& instruction);

@@ -103,25 +103,6 @@ CBasicBlock* CFlowGraph::PrependEntryBlock()
     return block;
 }
 
-CBasicBlock* CFlowGraph::InsertBlockOnEdge(CBasicBlock& from, CBasicBlock& to, bool keepEdge)
-{
-    CBasicBlock* block = CreateBlockBefore(&to, from.depths + SBlockDepths{1, 1, 0});
-    if (!block)
-        return nullptr;
-    ErrorCode status = ErrorCode::Success;
-    if (keepEdge) {
-        Merge(status, Connect(from, *block));
-        Merge(status, Connect(*block, to));
-    } else {
-        // The new block takes the places of the old edge, so that phis need no change.
-        Merge(status, block->predecessors.PushBack(&from));
-        Merge(status, block->successors.PushBack(&to));
-        Merge(status, from.ReplaceSuccessor(to, *block));
-        Merge(status, to.ReplacePredecessor(from, *block));
-    }
-    return Ok(status) ? block : nullptr;
-}
-
 RefPtr<CBasicBlock> CFlowGraph::RemoveBlock(CBasicBlock& block)
 {
     for (CIRInstruction& instruction : block.Instructions())
@@ -222,21 +203,6 @@ void CFlowGraph::ClearDominators()
     }
 }
 
-uint32_t CFlowGraph::FindPairResultRegister(uint32_t otherThan) const
-{
-    for (const CBasicBlock* block : ForwardOrder()) {
-        for (const CIRInstruction& instruction : block->Instructions()) {
-            if (instruction.kind != IRKind::Synchronise || instruction.DestinationCount() < 2 ||
-                !instruction.Destination(1).IsRegister())
-                continue;
-            if (instruction.Destination(1).reg != otherThan)
-                return instruction.Destination(1).reg;
-            break; // only the first one of a block counts
-        }
-    }
-    return otherThan;
-}
-
 bool CFlowGraph::Dominates(const CBasicBlock& a, const CBasicBlock& b)
 {
     return a.graph == b.graph && DominatesIn(&CBasicBlock::dominators, a, b);
@@ -245,12 +211,6 @@ bool CFlowGraph::Dominates(const CBasicBlock& a, const CBasicBlock& b)
 bool CFlowGraph::PostDominates(const CBasicBlock& a, const CBasicBlock& b)
 {
     return a.graph == b.graph && DominatesIn(&CBasicBlock::postDominators, a, b);
-}
-
-void CFlowGraph::SetImmediateDominator(CBasicBlock& block, CBasicBlock& dominator)
-{
-    UnlinkFromParent(&CBasicBlock::dominators, block);
-    LinkToParent(&CBasicBlock::dominators, block, dominator);
 }
 
 } // namespace OXA

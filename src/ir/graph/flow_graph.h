@@ -59,8 +59,6 @@ public:
     // At the end of the code; with a previous block also the edge from it.
     CBasicBlock* CreateBlockAfter(CBasicBlock* previous, const SBlockDepths& depths);
     CBasicBlock* PrependEntryBlock();
-    // A block between two others, in place of their edge or beside it.
-    CBasicBlock* InsertBlockOnEdge(CBasicBlock& from, CBasicBlock& to, bool keepEdge = false);
     // Copies all blocks of a function, at the end without a place. Edges lead from copy to copy, and
     // labels get numbers of their own.
     ErrorCode CopyBlocksFrom(const CFlowGraph& function, CBasicBlock* place, const SBlockDepths& around,
@@ -80,8 +78,6 @@ public:
     static ErrorCode TakeOverSuccessors(CBasicBlock& block, CBasicBlock& oldBlock);
 
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) const;
-    // The second result of a fence or barrier, if that is another register than the given one.
-    uint32_t FindPairResultRegister(uint32_t otherThan) const;
 
     // --- Orders and trees, as of their last computation.
     ErrorCode ComputeBlockOrders();
@@ -95,8 +91,6 @@ public:
     std::span<CBasicBlock* const> BackwardOrder() const { return {backward_.Data(), backward_.Size()}; }
     static bool Dominates(const CBasicBlock& a, const CBasicBlock& b);
     static bool PostDominates(const CBasicBlock& a, const CBasicBlock& b);
-    // For a block that came after the trees, and for what it now dominates.
-    static void SetImmediateDominator(CBasicBlock& block, CBasicBlock& dominator);
 
     // Built on request: regions.Build(graph).
     CRegionTree regions;

@@ -34,15 +34,4 @@ ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
     return Ok(status) && jumpsOver ? emitter.Code()->MarkLabel(end) : status;
 }
 
-uint32_t CIRProgram::FindPairResultRegister(uint32_t otherwise) const
-{
-    for (uint32_t i = functions.Size(); i-- > 0;) {
-        const uint32_t reg =
-            functions[i] ? functions[i]->flowGraph->FindPairResultRegister(otherwise) : otherwise;
-        if (reg != otherwise)
-            return reg;
-    }
-    return otherwise;
-}
-
 } // namespace OXA

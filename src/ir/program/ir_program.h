@@ -219,14 +219,11 @@ public:
     bool HasWidenedForm() const { return savedRegisterCount != 0; }
     void Reuse(CILTranslator& translator, CTranslationContext& context);
 
-    // --- Figures that compute drivers ask for after the passes.
     // One function without branches.
     bool IsSingleBlock() const
     {
         return functions.Size() == 1 && functions[0] && functions[0]->flowGraph->BlockCount() == 1;
     }
-    // The register that a function's first barrier with two results writes second.
-    uint32_t FindPairResultRegister(uint32_t otherwise) const;
 
     // For Create.
     ErrorCode Initialize();

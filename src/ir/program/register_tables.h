@@ -127,14 +127,6 @@ public:
     }
     void Forget() { std::ranges::fill(entries_, kUnassignedRegister); }
 
-    // Takes the entries that the other table, of the same shape, has assigned.
-    void TakeFrom(const RegisterTable& other)
-    {
-        for (uint32_t i = 0; i < std::min(entries_.Size(), other.entries_.Size()); ++i)
-            if (other.entries_[i] != kUnassignedRegister)
-                entries_[i] = other.entries_[i];
-    }
-
 private:
     void AssignRow(uint32_t entry)
     {

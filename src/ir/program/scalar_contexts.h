@@ -16,15 +16,7 @@ public:
     CScalarTranslationContext(const SRegisterCounts& counts, uint32_t halves, uint32_t registersPerValue);
     ErrorCode Initialize() override;
 
-    uint32_t halves;
-    // The halves may be translated one after the other; then each has the tables to itself.
-    std::optional<uint32_t> onlyHalf;
-    void TranslateOnlyHalf(uint32_t half)
-    {
-        onlyHalf = half;
-        halves = 1;
-    }
-    uint32_t MapHalf(uint32_t half) const { return onlyHalf.value_or(half); }
+    const uint32_t halves;
 
     // The program's registers: register, channel, half, part of the value. Those of one register lie side by
     // side, so that its first one names all of them: see RegisterOf.
@@ -42,7 +34,7 @@ public:
     // The register of a value's channel; the value is named by its first one.
     uint32_t RegisterOf(uint32_t value, uint32_t channel, uint32_t half) const
     {
-        return value + (channel * numberedHalves_ + half) * registersPerValue;
+        return value + (channel * halves + half) * registersPerValue;
     }
     // Two 64-bit values take the room of four channels: the register of one of them.
     uint32_t WideRegisterOf(uint32_t value, uint32_t number, uint32_t half) const
@@ -51,7 +43,7 @@ public:
     }
     // For messages to arrays in scratch memory.
     virtual uint32_t ArrayHeader() { return threadHeader(); }
-    uint32_t TakeValue() { return translated.Take(4 * numberedHalves_ * registersPerValue); }
+    uint32_t TakeValue() { return translated.Take(4 * halves * registersPerValue); }
 
     // Registers that the program indexes have a copy in scratch memory. Its elements are whole registers of
     // the program, with their components, halves and parts in the order of RegisterOf.
@@ -59,42 +51,14 @@ public:
     SIndexedArray indexedOutputs;
 
     NamedRegisters<8, 2, 2> addressRegisters{translated};
-    NamedRegisters<4, 2, 2> outputAddresses{translated};
     NamedRegisters<2, 2, 2> gathers{translated};
-    NamedRegisters<2> carries{translated};
-    NamedRegisters<8, 2> messageHeaders{translated};
-    NamedRegisters<64> responses{translated}; // of one message
-    NamedRegisters<2> laneMasks{translated};  // by mapped half
-    NamedRegisters<2> secondLaneMasks{translated};
-    NamedRegisters<2> halfStates{translated};
 
-    // 16-bit copies of the constants, for programs whose prologue makes them: sized there.
-    enum class ConstantCopy : uint32_t
-    {
-        Float,
-        Signed,
-        Unsigned,
-    };
-    RegisterTable<2> constantCopies{translated};
-    uint32_t GetConstantCopy(uint32_t constant, ConstantCopy copy)
-    {
-        return constantCopies.Count() ? constantCopies(constant, static_cast<uint32_t>(copy))
-                                      : constants(constant);
-    }
-
-    NamedRegisters<> indexRegister{translated};
-    NamedRegisters<2> indexParts{translated};
     NamedRegisters<> bindingTableBase{translated};
-    NamedRegisters<> constantBase{translated};
-    NamedRegisters<> messageHeader{translated};
 
     NamedRegisters<> primitiveId{translated};
     NamedRegisters<3> domainPoint{translated};
     NamedRegisters<2> inputMap{translated};
     NamedRegisters<2> outputMap{translated};
-
-private:
-    const uint32_t numberedHalves_; // also while one of them is translated alone
 };
 
 class CPixelTranslationContext : public CScalarTranslationContext
@@ -107,11 +71,6 @@ public:
 
     // Of the flags: pixels that the program has not discarded.
     static constexpr uint32_t kPixelMask = 13;
-
-    // Phase functions of one program see inputs of their own: each variant remembers its registers.
-    static constexpr uint32_t kInputVariants = 3;
-    void SelectInputVariant(uint32_t variant);
-    uint32_t InputVariant() const { return inputVariant_; }
 
     // The payload.
     NamedRegisters<2> pixelHeader{translated};        // half
@@ -137,12 +96,6 @@ public:
         phaseOutputs = count;
         firstPhaseOutput = translated.Take(halves * registersPerValue * 4 * count);
     }
-
-private:
-    RegisterTable<4> variants_[kInputVariants] = {RegisterTable<4>(translated, Numbering::ByRow),
-                                                  RegisterTable<4>(translated, Numbering::ByRow),
-                                                  RegisterTable<4>(translated, Numbering::ByRow)};
-    uint32_t inputVariant_ = 0;
 };
 
 // An address that a kernel of OpenCL finds in its payload: a register, and a number to add.

@@ -82,8 +82,7 @@ RefPtr<CHullTranslationContext> CHullTranslationContext::Create(const SRegisterC
 
 CScalarTranslationContext::CScalarTranslationContext(const SRegisterCounts& counts, uint32_t halves,
                                                      uint32_t registersPerValue)
-    : CTranslationContext(counts, registersPerValue), halves(std::min(halves, 2u)),
-      numberedHalves_(this->halves)
+    : CTranslationContext(counts, registersPerValue), halves(std::min(halves, 2u))
 {
 }
 
@@ -109,18 +108,7 @@ ErrorCode CPixelTranslationContext::Initialize()
 {
     ErrorCode status = CScalarTranslationContext::Initialize();
     Merge(status, inputChannels.Resize(counts.inputs, 4u));
-    for (RegisterTable<4>& variant : variants_)
-        Merge(status, variant.Resize(counts.inputs, 4u, halves, registersPerValue));
     return status;
-}
-
-void CPixelTranslationContext::SelectInputVariant(uint32_t variant)
-{
-    if (variant >= kInputVariants)
-        return;
-    variants_[inputVariant_].TakeFrom(inputs);
-    inputs.TakeFrom(variants_[variant]);
-    inputVariant_ = variant;
 }
 
 ErrorCode SBufferAddresses::Resize(uint32_t count)

@@ -65,11 +65,10 @@ struct SScratchAreas
 {
     uint32_t indexedInputs = 0;
     uint32_t indexedOutputs = 0;
-    uint32_t stageData = 0;
     uint32_t arrays = 0;
     uint32_t spills = 0;
 
-    uint32_t FirstArray() const { return indexedInputs + indexedOutputs + stageData; }
+    uint32_t FirstArray() const { return indexedInputs + indexedOutputs; }
     uint32_t FirstSpill() const { return FirstArray() + arrays; }
     uint32_t Total() const { return FirstSpill() + spills; }
 };

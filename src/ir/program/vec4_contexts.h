@@ -26,8 +26,6 @@ public:
     NamedRegisters<4, 8> resultTemporaries{translated}; // row 1 takes what messages return
     NamedRegisters<2, 8> addressRegisters{translated};
     NamedRegisters<3> flags{translated};
-    NamedRegisters<8> cubeScratch{translated};
-    NamedRegisters<2> vectors{translated};
 
     // System values.
     NamedRegisters<> primitiveId{translated};
@@ -39,7 +37,6 @@ public:
     NamedRegisters<2> inputMap{translated};
     NamedRegisters<2> outputMap{translated};
     NamedRegisters<> bindingTableBase{translated};
-    NamedRegisters<> constantBase{translated};
 
     // What the program indexes, as one run: the inputs, those outputs.
     NamedRegisters<> allInputs{translated};
@@ -52,10 +49,8 @@ public:
 
     NamedRegisters<4> clipPlanes{translated};
     NamedRegisters<> flag{translated};
-    NamedRegisters<> secondFlag{translated};
     NamedRegisters<> writeHeader{translated};
     NamedRegisters<> readHeader{translated};
-    NamedRegisters<2> readResult{translated};
 
     // What leaves of a vertex before its outputs: selections, the position, clip distances.
     NamedRegisters<4> vertexHeader{translated};
@@ -134,7 +129,6 @@ public:
     }
     static RefPtr<CDomainTranslationContext> Create(const SRegisterCounts& counts, uint32_t patchConstants);
 
-    NamedRegisters<> domainHeader{translated}; // of the payload: the domain point and the primitive
     NamedRegisters<> constant{translated};
 };
 

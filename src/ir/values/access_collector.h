@@ -23,14 +23,8 @@ public:
     explicit CChannelAccessCollector(const CIRInstruction& instruction) : instruction_(instruction) {}
     virtual ~CChannelAccessCollector() = default;
 
-    // All registers of an operand.
-    void AddDestinationWrite(uint32_t operand);
-    void AddDestinationRead(uint32_t operand);
-    void AddSourceRead(uint32_t operand);
-    // Some of them.
-    void AddDestinationWrite(uint32_t operand, uint32_t first, uint32_t count);
-    void AddDestinationRead(uint32_t operand, uint32_t first, uint32_t count);
-    void AddSourceRead(uint32_t operand, uint32_t first, uint32_t count);
+    // One register of an operand.
+    void Add(const SChannelAccess& access);
 
     // The accesses since the last call belong to one native instruction. The collector works through
     // them here.
@@ -56,8 +50,6 @@ protected:
     Accesses extra_; // flags: registers of another file
 
 private:
-    void Add(const SChannelAccess& access, uint32_t count);
-
     bool complete_ = true;
 };
 

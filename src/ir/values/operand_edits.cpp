@@ -20,24 +20,6 @@ bool IsSourceTiedToDestination(const CIRInstruction& instruction, uint32_t sourc
     return false;
 }
 
-void NegateImmediateSource(CIRInstruction& instruction, uint32_t index)
-{
-    SIRSource& source = instruction.Source(index);
-    uint32_t value = source.Immediate();
-    switch (const IRDataType type = instruction.GetSourceDataType(index)) {
-    case IRDataType::F16:
-        value = (value ^ 0x8000) & 0xFFFF;
-        break;
-    case IRDataType::F32:
-        value ^= 0x80000000;
-        break;
-    default:
-        if (IsSigned(type) || type >= IRDataType::Bits8)
-            value = -value;
-    }
-    source.MakeImmediate(value);
-}
-
 void NarrowToSimd8(CIRInstruction& instruction)
 {
     instruction.NarrowOperands();

@@ -9,9 +9,6 @@ bool HasSourceModifiers(const CIRInstruction& instruction);
 // Whether a destination may take over the registers of the source.
 bool IsSourceTiedToDestination(const CIRInstruction& instruction, uint32_t source);
 
-// Negates an immediate by the type that the instruction reads it as.
-void NegateImmediateSource(CIRInstruction& instruction, uint32_t source);
-
 // Lets an instruction for 16 channels compute one value for all of them, on 8.
 void NarrowToSimd8(CIRInstruction& instruction);
 

@@ -1,7 +1,5 @@
 #include "ir/values/operand_queries.h"
 
-#include <algorithm>
-
 namespace OXA {
 namespace {
 
@@ -68,41 +66,6 @@ uint32_t GetExtraSourceChannelsRead(const CIRInstruction& instruction, uint32_t 
     if (!instruction.AllowsSourceSwizzle())
         return kAllComponents;
     return ReadThrough(instruction, source, WrittenComponents(instruction));
-}
-
-bool TiedSourceOverlapsDestination(const CIRInstruction& instruction)
-{
-    const uint32_t written = WrittenComponents(instruction);
-    const auto overlaps = [written](const SIRSource& source) {
-        return source.IsRegister() && (source.TiedMask() & written) != 0;
-    };
-    const auto extra = instruction.AllSources().last(instruction.TiedExtraSourceCount());
-    const auto tied =
-        instruction.Sources().subspan(instruction.GetRegularSourceCount(), instruction.TiedSourceCount());
-    return std::ranges::any_of(tied, overlaps) || std::ranges::any_of(extra, overlaps);
-}
-
-bool IsAddition(const CIRInstruction& instruction)
-{
-    using enum IROpcode;
-    constexpr IROpcode kAdditions[] = {
-        Vec4Add,      Vec4AddS32,   Vec4AddF64,     Vec4AddCarry,         Vec4AddS64,
-        Vec4AddU64,   ScalarAdd,    ScalarAddS32,   ScalarAddU32,         ScalarAddS16,
-        ScalarAddU16, ScalarAddS8,  ScalarAddU8,    ScalarAddCarryToFlag, ScalarAddCarryFromFlag,
-        ScalarAddF64, ScalarAddS64, ScalarAddCarry, ScalarAddU64,
-    };
-    return std::ranges::find(kAdditions, instruction.opcode) != std::end(kAdditions);
-}
-
-bool IsMultiplication(const CIRInstruction& instruction)
-{
-    using enum IROpcode;
-    constexpr IROpcode kMultiplications[] = {
-        Vec4Multiply,     Vec4MultiplyWideS32, Vec4MultiplyWideU32,   Vec4MultiplyF64,
-        ScalarMultiply,   ScalarMultiplyS16,   ScalarMultiplyU16,     ScalarMultiplyS8,
-        ScalarMultiplyU8, ScalarMultiplyF64,   ScalarMultiplyWideS32, ScalarMultiplyWideU32,
-    };
-    return std::ranges::find(kMultiplications, instruction.opcode) != std::end(kMultiplications);
 }
 
 } // namespace OXA

@@ -1,4 +1,4 @@
-// What an instruction reads of its sources, component by component, and what sort of arithmetic it is.
+// What an instruction reads of its sources, component by component.
 #pragma once
 
 #include "ir/instruction.h"
@@ -20,11 +20,5 @@ inline bool ReadsPlainDwords(const SIRSource& source)
 {
     return ReadsPlainRegister(source) && !source.IsPacked();
 }
-
-// Whether a destination writes a component of which a tied source supplies the old value.
-bool TiedSourceOverlapsDestination(const CIRInstruction& instruction);
-
-bool IsAddition(const CIRInstruction& instruction);
-bool IsMultiplication(const CIRInstruction& instruction);
 
 } // namespace OXA

@@ -26,11 +26,4 @@ uint32_t RegisterAt(std::span<const Operand> operands, uint32_t index)
     return 0;
 }
 
-// One value for all channels among the sources that the operation itself reads.
-bool HasScalarSource(const CIRInstruction& instruction);
-// Both run on the same channels under the same rules, so that one may stand for the other.
-bool ExecuteAlike(const CIRInstruction& a, const CIRInstruction& b);
-// Components that the old value of a destination keeps. An immediate keeps none.
-void SetTiedMask(CIRInstruction& instruction, uint32_t tiedSource, uint8_t components);
-
 } // namespace OXA

@@ -109,8 +109,6 @@ public:
     // partial writes. The source's modifiers are left to the caller.
     std::optional<uint32_t> GetSourceComponentConstant(const CIRInstruction& ir, uint32_t source,
                                                        uint32_t component) const;
-    // The one number that a vec4 source reads for all written components, its modifiers applied.
-    std::optional<float> GetUniformSourceConstant(const CIRInstruction& ir, uint32_t source) const;
 
     // For a value that is no more than a byte of each channel's dword: what reads that byte where it lies.
     std::optional<SIRSource> FindByteOfDword(const CIRInstruction& reader, const SIRSource& source) const;
@@ -120,8 +118,6 @@ public:
     // exactMask it must compute no others.
     CIRInstruction* FindSourceDefinition(const CIRInstruction& ir, uint32_t source, uint8_t& swizzle,
                                          bool exactMask) const;
-    // The first one behind a chain of copies that all serve the same channels.
-    CIRInstruction* SkipCopyChain(CIRInstruction* ir, uint8_t channelGroup) const;
 
     // Whether a source may read one element instead of a whole register, or on the vec4 path four of them by
     // the given swizzle.

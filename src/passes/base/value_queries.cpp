@@ -111,24 +111,6 @@ std::optional<uint32_t> CPass::GetSourceComponentConstant(const CIRInstruction& 
     return writer->opcode == IROpcode::Vec4Move ? std::optional(value) : std::nullopt;
 }
 
-std::optional<float> CPass::GetUniformSourceConstant(const CIRInstruction& ir, uint32_t source) const
-{
-    const SIRSource& read = ir.Source(source);
-    std::optional<float> common;
-    for (uint32_t c = 0; c < 4; ++c) {
-        if (!(ir.Destination(0).writeMask >> c & 1))
-            continue;
-        const std::optional<uint32_t> bits =
-            GetSourceComponentConstant(ir, source, SwizzleComponent(read.swizzle, c));
-        const std::optional<uint32_t> value =
-            bits && !read.isImmediate ? ReadConstant(*bits, read, IRDataType::F32) : bits;
-        if (!value || (common && *common != std::bit_cast<float>(*value)))
-            return {};
-        common = std::bit_cast<float>(*value);
-    }
-    return common;
-}
-
 std::optional<SIRSource> CPass::FindByteOfDword(const CIRInstruction& reader, const SIRSource& source) const
 {
     using enum IROpcode;
@@ -212,13 +194,6 @@ CIRInstruction* CPass::FindSourceDefinition(const CIRInstruction& ir, uint32_t s
         definition = DefinitionOf(moved);
     }
     return definition && (used & ~written) == 0 && (!exactMask || written == used) ? definition : nullptr;
-}
-
-CIRInstruction* CPass::SkipCopyChain(CIRInstruction* ir, uint8_t channelGroup) const
-{
-    while (ir && ir->IsMove())
-        ir = ir->channelGroup == channelGroup ? DefinitionOf(ir->Source(0)) : nullptr;
-    return ir;
 }
 
 std::optional<uint32_t> CPass::FindThreadHeader() const

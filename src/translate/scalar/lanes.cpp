@@ -47,7 +47,7 @@ void TranslateLaneIndex(ScalarOperation& op)
     op.ForEachRegister(SShaderWriteMask::X, [&](uint32_t, uint32_t half) {
         const uint32_t lane = op.RegisterOf(index, 0, half);
         op.One(IROpcode::ChannelIndex, half).Dst(lane);
-        if (const uint32_t before = op.context.MapHalf(half) * op.setup.simdMode)
+        if (const uint32_t before = half * op.setup.simdMode)
             op.One(IROpcode::ScalarAddS32, half).Dst(lane).Src(lane).Src(IRValue::Immediate(before));
     });
     StoreShared(op, IRValue(index).Channel(0));

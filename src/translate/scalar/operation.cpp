@@ -174,10 +174,7 @@ uint32_t ScalarOperation::RegisterOf(uint32_t value, uint32_t component, uint32_
     return context.RegisterOf(value, component, half);
 }
 
-uint8_t ScalarOperation::ChannelGroup(uint32_t half) const
-{
-    return static_cast<uint8_t>(2 * context.MapHalf(half));
-}
+uint8_t ScalarOperation::ChannelGroup(uint32_t half) const { return static_cast<uint8_t>(2 * half); }
 
 std::array<uint32_t, 2> ScalarOperation::SplitEighths(uint32_t reg, uint8_t group)
 {

@@ -20,19 +20,9 @@ void CIRTimeRead::Emit(EmitContext& code)
             .Dst(code.Destination(0).Masked(old.TiedMask()))
             .Src(code.Register(old.reg));
     }
-    NativeOperand time = code.Architecture(ArchitectureRegister::TimeCounter).Rows(0, 4, 1);
-    time.swizzle = swizzle;
-    code.Vec4SetUp(NativeOpcode::Move, NativeType::U32, std::min<uint32_t>(width, 8)).Dst(0).Src(time);
-}
-
-RefPtr<CIRInstruction> CreateTimeRead(const SIRHome& home, uint32_t width, uint32_t registers,
-                                      uint8_t swizzle)
-{
-    RefPtr<CIRInstruction> read =
-        CreateInstruction(home, IROpcode::TimeRead, width, {.registers = registers});
-    if (read)
-        static_cast<CIRTimeRead*>(read.Get())->swizzle = swizzle;
-    return read;
+    code.Vec4SetUp(NativeOpcode::Move, NativeType::U32, std::min<uint32_t>(width, 8))
+        .Dst(0)
+        .Src(code.Architecture(ArchitectureRegister::TimeCounter).Rows(0, 4, 1));
 }
 
 } // namespace OXA

@@ -181,13 +181,4 @@ void CIRVec4StageMessage::Emit(EmitContext& code)
     }
 }
 
-RefPtr<CIRInstruction> CreateStageMessage(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                          const SIRArguments& arguments, const SStageAccess& access)
-{
-    RefPtr<CIRInstruction> message = CreateInstruction(home, opcode, width, arguments);
-    if (message)
-        static_cast<CIRVec4StageMessage*>(message.Get())->access = access;
-    return message;
-}
-
 } // namespace OXA

@@ -58,8 +58,4 @@ private:
     bool PatchesHeader() const;
 };
 
-// Empty when there is no memory or the message would be too long.
-RefPtr<CIRInstruction> CreateStageMessage(const SIRHome& home, IROpcode opcode, uint32_t width,
-                                          const SIRArguments& arguments, const SStageAccess& access);
-
 } // namespace OXA

@@ -105,7 +105,7 @@ IRValue OffsetOfPrivate(ScalarOperation& op, uint32_t number)
     op.ForEachRegister(kOnlyX, [&](uint32_t, uint32_t half) {
         const uint32_t reg = op.RegisterOf(lane, 0, half);
         op.One(ChannelIndex, half).Dst(reg);
-        if (const uint32_t before = op.context.MapHalf(half) * op.setup.simdMode)
+        if (const uint32_t before = half * op.setup.simdMode)
             op.One(ScalarAddS32, half).Dst(reg).Src(reg).Src(IRValue::Immediate(before));
     });
     const auto multiplyAdd = [&](const IRValue& a, uint32_t b, const IRValue& c) {

@@ -51,10 +51,10 @@ void CComputeShaderTranslator::DeclareRuntimeValues(ErrorCode& status)
 // All parts of a number get their registers in one go, so that the first names it.
 uint32_t CComputeShaderTranslator::NumberRegister(LaneNumber number, uint32_t half)
 {
-    const uint32_t mapped = context_.MapHalf(half), dimension = static_cast<uint32_t>(number);
+    const uint32_t dimension = static_cast<uint32_t>(number);
     const auto reg = [&](uint32_t part) {
-        return number == LaneNumber::Index ? context_.localIndex(mapped, part)
-                                           : context_.localId(dimension, mapped, part);
+        return number == LaneNumber::Index ? context_.localIndex(half, part)
+                                           : context_.localId(dimension, half, part);
     };
     const uint32_t first = reg(0);
     for (uint32_t part = 1; part < context_.registersPerValue; ++part)

@@ -58,7 +58,7 @@ void TranslateSynchroniseWithResult(ScalarOperation& op)
             .NoMask()
             .Dst(word)
             .Src(op.RegisterOf(votes, 0, half))
-            .Src(IRValue::Immediate(op.context.MapHalf(half) * op.setup.simdMode));
+            .Src(IRValue::Immediate(half * op.setup.simdMode));
         op.One(IROpcode::FlagLoadWord, half)
             .Src(IRValue(word).Element(0))
             .ExtraDst(op.context.flags(op.Flag(), 0, half));

@@ -104,7 +104,7 @@ void KeepPixelMask(ScalarOperation& op)
     auto& context = static_cast<CPixelTranslationContext&>(op.context);
     for (uint32_t half = 0; half < op.HalfCount(); ++half)
         op.One(IROpcode::FlagLoadWord, half)
-            .Src(IRValue(context.pixelHeader(context.MapHalf(half))).Element(kMaskWord))
+            .Src(IRValue(context.pixelHeader(half)).Element(kMaskWord))
             .ExtraDst(context.flags(kMask, 0, half));
 }
 

@@ -155,7 +155,7 @@ void CPixelShaderTranslator::SetUpFrontFacing(ScalarOperation& op, uint32_t into
     op.ForEachRegister(MaskFor(channel), [&](uint32_t, uint32_t half) {
         const IRTarget result(op.RegisterOf(into, static_cast<uint32_t>(channel), half), kAllComponents,
                               type);
-        const uint32_t flag = context_.frontFacing(context_.MapHalf(half), 0);
+        const uint32_t flag = context_.frontFacing(half, 0);
         op.One(IROpcode::PixelFrontFacing, half).Src(context_.threadHeader()).ExtraDst(flag);
         op.One(IROpcode::ScalarMove, half).Dst(result).Src(front);
         op.One(IROpcode::ScalarSelect, half).Dst(result).Src(result.reg).Src(back).ExtraSrc(flag);

@@ -27,18 +27,18 @@ bool IsPairDeclared(const CShaderInputDecl& inputs, uint32_t reg, uint32_t pair)
 
 uint32_t CPixelShaderTranslator::PayloadRegister(PayloadKind kind, uint32_t half)
 {
-    const uint32_t parts = context_.registersPerValue, mapped = context_.MapHalf(half);
+    const uint32_t parts = context_.registersPerValue;
     switch (kind) {
     case PayloadKind::PixelHeader:
-        return context_.pixelHeader(mapped);
+        return context_.pixelHeader(half);
     case PayloadKind::SourceDepth:
-        return FirstOf(context_.sourceDepth, parts, mapped);
+        return FirstOf(context_.sourceDepth, parts, half);
     case PayloadKind::SourceW:
-        return FirstOf(context_.sourceW, parts, mapped);
+        return FirstOf(context_.sourceW, parts, half);
     case PayloadKind::PositionOffset:
-        return context_.positionOffset(mapped);
+        return context_.positionOffset(half);
     case PayloadKind::SampleCoverage:
-        return FirstOf(context_.sampleCoverage, parts, mapped);
+        return FirstOf(context_.sampleCoverage, parts, half);
     default:
         break;
     }
@@ -49,7 +49,7 @@ uint32_t CPixelShaderTranslator::PayloadRegister(PayloadKind kind, uint32_t half
         return context_.singleValues(number - SPixelPayload::kFirstSingle);
     if (IsInPhase())
         return sampleWeights_[number - SPixelPayload::kFirstBarycentrics][half];
-    return FirstOf(context_.barycentrics, 2 * parts, number - SPixelPayload::kFirstBarycentrics, mapped);
+    return FirstOf(context_.barycentrics, 2 * parts, number - SPixelPayload::kFirstBarycentrics, half);
 }
 
 ErrorCode CPixelShaderTranslator::DeclarePayloadRegisters()

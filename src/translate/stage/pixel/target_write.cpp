@@ -197,7 +197,7 @@ void CPixelShaderTranslator::Send(ScalarOperation& op, const TargetWrite& write,
         message->saturated = write.saturated;
         message->isLastTarget = target.isLast;
         message->endsThread = target.isLast && half + 1 == op.HalfCount();
-        message->isHighHalf = context_.MapHalf(half) != 0;
+        message->isHighHalf = half != 0;
     }
 }
 

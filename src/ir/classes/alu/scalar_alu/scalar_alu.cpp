@@ -21,8 +21,6 @@ constexpr SIROperandLayout kLayouts[] = {
     {ScalarLoadRawImmediate, kOneValue, {kNoRegister}, PredicateSource::Never},
     // Four masks, and the header that receives them.
     {ScalarMaskWordAnd, {1}, SIRSpans::Same(5, 1), PredicateSource::Never},
-    // May grow into a multiply-add.
-    {ScalarAdd, kOneValue, kTwoValues, PredicateSource::WhenPredicated, {}, {}, 1},
     // High half, low half, scratch.
     {{ScalarMultiplyWideS32, ScalarMultiplyWideU32}, SIRSpans::Same(3, kValue), kTwoValues},
     {ScalarMultiplyAddS32, kTwoValues, kThreeValues},

@@ -23,8 +23,6 @@ constexpr SIROperandLayout kLayouts[] = {
     {{Vec4ArcCos, Vec4ArcSin}, {kValue, 8}, kOneValue, PredicateSource::WhenPredicated, {}, {1}},
     {Vec4ArcTan, {kValue, 7}, kOneValue, PredicateSource::WhenPredicated, {}, {1}},
     {{Vec4AddPackedImmediate, Vec4MultiplyImmediateU32}, kOneValue, kValueAndImmediate},
-    // May grow into a multiply-add.
-    {Vec4Add, kOneValue, kTwoValues, PredicateSource::WhenPredicated, {}, {}, 1},
     {{Vec4MultiplyWideS32, Vec4MultiplyWideU32}, kTwoValues, kTwoValues},
     {Vec4Select, kOneValue, kTwoValues, PredicateSource::Always},
     {Vec4SelectPackedImmediate, kOneValue, kValueAndImmediate, PredicateSource::Always},
