@@ -70,7 +70,7 @@ struct Allocation
     void TakePhisApart()
     {
         ForEachRegisterOperand(*program, [this](const SIROperand& operand) {
-            context->registers.used = std::max(context->registers.used, operand.reg + 1);
+            context->registers.used = std::max(context->registers.used, operand.reg + operand.span);
         });
         EXPECT_TRUE(Ok(program.EnableChains()));
         EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program)));
@@ -154,9 +154,13 @@ TEST_P(RegisterAllocation, KeepsWhatProgramsDo)
     for (uint32_t seed = 0; seed < 300; ++seed) {
         SCOPED_TRACE(seed);
         const bool isVec4 = seed % 2 == 1;
-        const std::string text = TestTools::RandomIRProgram(seed, {.isVec4 = isVec4, .length = 40});
+        const std::string text =
+            TestTools::RandomIRProgram(seed, {.isVec4 = isVec4, .length = 40, .hasBroadcasts = seed % 4 > 1});
         Allocation allocation(text, isVec4);
-        const std::string before = Behaviour(*allocation.program);
+        TestTools::IRInterpreter interpreter(*allocation.program);
+        const std::string before = interpreter.Run();
+        if (interpreter.readsAbsentChannels)
+            continue;
         allocation.Declare(PayloadKind::ThreadHeader, 1000);
         EXPECT_TRUE(
             Allocate(allocation, {.registers = seed % 3 ? 7u : 40u, .extraRegisters = seed % 5 ? 4u : 1u}));
@@ -803,8 +807,21 @@ TEST_P(RegisterAllocation, FindsRoomForRunsOfRegisters)
     }
 }
 
-// The payload fills the file and stays in its place. A value goes where its middle was, and when the inputs
-// on both sides have ended, three registers are free on each. Then a run of four is written.
+constexpr uint32_t kInputs = 16;
+
+// The payload of r100 to r115 stays in its place. Returns whether the scan finds places alone.
+bool ScanWithInputs(Allocation& allocation, uint32_t registers)
+{
+    allocation.Declare(PayloadKind::ThreadHeader, 100);
+    for (uint32_t i = 1; i < kInputs; ++i) // any others
+        allocation.Declare(static_cast<PayloadKind>(static_cast<uint32_t>(PayloadKind::PixelHeader) + i),
+                           100 + i);
+    allocation.Run({.registers = registers, .extraRegisters = 1, .maySpill = false}, Allocator::LinearScan);
+    return allocation.isScanned;
+}
+
+// The payload fills the file. A value goes where its middle was, and when the inputs on both sides have
+// ended, three registers are free on each. Then a run of four is written.
 TEST(LinearScan, MovesValuesAsideForRunsOfRegisters)
 {
     struct Case
@@ -823,7 +840,6 @@ TEST(LinearScan, MovesValuesAsideForRunsOfRegisters)
          "AddressTableRead r31 = r112, r30, r112, r10, r112, r113\nKeepAlive = r31\n"},
         {"r10..12", "RegisterJoin r10..12 = r113, r112, r113", 3, false},
     };
-    constexpr uint32_t kInputs = 16;
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.definition);
         const uint32_t behind = 104 + test.registers;
@@ -837,13 +853,7 @@ TEST(LinearScan, MovesValuesAsideForRunsOfRegisters)
         text.insert(text.rfind("KeepAlive = r100"), test.user);
         const auto run = [&text](uint32_t registers, bool hasPlaces) {
             Allocation allocation(text, false);
-            allocation.Declare(PayloadKind::ThreadHeader, 100);
-            for (uint32_t i = 1; i < kInputs; ++i) // any others
-                allocation.Declare(
-                    static_cast<PayloadKind>(static_cast<uint32_t>(PayloadKind::PixelHeader) + i), 100 + i);
-            allocation.Run({.registers = registers, .extraRegisters = 1, .maySpill = false},
-                           Allocator::LinearScan);
-            EXPECT_EQ(allocation.isScanned, hasPlaces) << ToText(allocation.program.Graph());
+            EXPECT_EQ(ScanWithInputs(allocation, registers), hasPlaces) << ToText(allocation.program.Graph());
             uint32_t place = 0; // that the table has
             for (const CIRInstruction& ir : allocation.program.Graph().entry->Instructions()) {
                 if (ir.opcode == IROpcode::AddressTableBuild)
@@ -856,6 +866,80 @@ TEST(LinearScan, MovesValuesAsideForRunsOfRegisters)
         };
         const std::string wanted = run(128, true);
         EXPECT_EQ(run(kInputs, test.hasPlaces), test.hasPlaces ? wanted : "");
+    }
+}
+
+// The same, where the value is read behind the block of the run, or has two names.
+TEST(LinearScan, MovesValuesAsideForGood)
+{
+    const std::string start = R"(
+          KeepAlive = r100..115
+          ScalarXor r10 = r112, r113
+          RegisterMove r11 = r10
+          KeepAlive = r101
+          KeepAlive = r102
+          KeepAlive = r103
+          KeepAlive = r105
+          KeepAlive = r106
+          KeepAlive = r107
+          )";
+    const std::string run = R"(
+          RegisterJoin r20..23 = r112, r113, r112, r113
+          KeepAlive = r20..23
+          )";
+    const std::string end = R"(
+          KeepAlive = r100
+          KeepAlive = r108..115)";
+    struct Case
+    {
+        const char* what;
+        std::string program;
+        uint32_t copies;
+        bool joinsCopies = true;
+    };
+    for (const Case& test : {
+             Case{"two names", start + run + "KeepAlive = r11 \n KeepAlive = r10" + end, 1, false},
+             Case{"another block", "b0 -> b1" + start + run + "\n b1 \n KeepAlive = r10" + end, 1},
+             // Those that skip the run copy it, too.
+             Case{"behind a branch",
+                  "b0 -> b1, b2" + start + "ScalarCompareU32 ; r30 = r112, r113 {less} \n If = 0, 0; r30" +
+                      "\n b1 -> b2" + run + "\n b2 \n KeepAlive = r10" + end,
+                  2},
+             // In front of the loop.
+             Case{"every round of a loop",
+                  "b0 -> b1" + start + R"(
+                      ScalarMove r40 = 0
+                      LoopStart
+                    b1 loop 1 -> b2, b1
+                      Phi r41 = r40, r42
+                      KeepAlive = r10)" +
+                      run +
+                      R"(
+                      ScalarAddS32 r42 = r41, 1
+                      ScalarCompareU32 ; r30 = r42, 3 {less}
+                      LoopEndConditional = 0; r30
+                    b2)" +
+                      end,
+                  1},
+         }) {
+        SCOPED_TRACE(test.what);
+        std::string behaviours[2];
+        uint32_t copies[2] = {};
+        for (const uint32_t registers : {128u, kInputs}) {
+            Allocation allocation(test.program, false);
+            allocation.options[CompileOption::CoalesceMoves] = test.joinsCopies;
+            EXPECT_TRUE(ScanWithInputs(allocation, registers)) << ToText(allocation.program.Graph());
+            TestTools::IRInterpreter interpreter(*allocation.program);
+            interpreter.sharesRegisters = true;
+            const bool isFull = registers == kInputs;
+            behaviours[isFull] = interpreter.Run();
+            ForEachBlock(*allocation.program, [&](const CBasicBlock& block) {
+                for (const CIRInstruction& ir : block.Instructions())
+                    copies[isFull] += ir.opcode == IROpcode::RegisterMove && !ir.IsCopyWithinClass(nullptr);
+            });
+        }
+        EXPECT_EQ(behaviours[0], behaviours[1]);
+        EXPECT_EQ(copies[0] + test.copies, copies[1]);
     }
 }
 

@@ -40,7 +40,8 @@ AllocationChecker::AllocationChecker(const CIRProgram& program)
             for (CIRInstruction& ir : block.Instructions()) {
                 blocks_[&block].push_back(Remember(ir));
                 if (ir.IsImmediateLoad())
-                    constants_[{ir.Destination(0).reg, 0}] = ir.Source(0).Immediate();
+                    for (const Operand& source : blocks_[&block].back().sources)
+                        constants_[ir.Destination(0).reg].push_back(source.reg);
                 for (const Operand& destination : blocks_[&block].back().destinations)
                     for (uint32_t part = 0; part < destination.span; ++part)
                         defined_.insert({destination.reg, part});
@@ -61,14 +62,14 @@ bool AllocationChecker::FindCopiedConstants()
             if (!copy.ir->IsPhi() && !copy.ir->IsMove())
                 continue;
             const auto constantOf = [this](const Operand& operand) {
-                const auto constant = constants_.find({operand.reg, 0});
+                const auto constant = constants_.find(operand.reg);
                 return constant == constants_.end() ? std::nullopt : std::optional(constant->second);
             };
             const auto first = constantOf(copy.sources[0]);
             if (first && std::ranges::all_of(copy.sources, [&](const Operand& source) {
-                    return constantOf(source) == first;
+                    return constantOf(source) == first || source.reg == copy.destinations[0].reg;
                 }))
-                constants_[{copy.destinations[0].reg, 0}] = *first;
+                constants_[copy.destinations[0].reg] = *first;
         }
     return constants_.size() != known;
 }
@@ -325,9 +326,12 @@ void AllocationChecker::PassAdded(const CIRInstruction& ir, Places& places)
         return;
     if (!ir.IsImmediateLoad())
         Fail(ir, "nobody asked for this");
-    for (const auto& [value, constant] : constants_)
-        if (constant == sources[0].reg)
-            places[{File::General, destinations[0].reg + value.second}].insert(value);
+    std::vector<uint32_t> loaded;
+    for (const Operand& source : sources)
+        loaded.push_back(source.reg);
+    for (const auto& [reg, constant] : constants_)
+        for (uint32_t part = 0; part < destinations[0].span && constant == loaded; ++part)
+            places[{File::General, destinations[0].reg + part}].insert({reg, part});
 }
 
 } // namespace OXA::TestTools

@@ -82,7 +82,7 @@ private:
     std::map<const CBasicBlock*, std::vector<Instruction>> blocks_;
     std::vector<Operand> payload_;
     std::set<Value> defined_;
-    std::map<Value, uint32_t> constants_;
+    std::map<uint32_t, std::vector<uint32_t>> constants_; // by the first register; their dwords
     std::map<const CBasicBlock*, Places> ends_;
     Limits limits_;
     bool reports_ = false;

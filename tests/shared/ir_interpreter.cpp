@@ -191,8 +191,36 @@ void IRInterpreter::RunBlock(const CBasicBlock& block)
         if (!ir.IsPhi())
             Execute(ir);
         Spread(ir);
+        for (const SIRDestination& destination : ir.Destinations())
+            if (sharesRegisters && destination.IsRegister() && !ir.IsPhi())
+                UpdateNeighbours(destination);
     }
     Leave(block);
+}
+
+// Each register has what those in front of it say about its place.
+void IRInterpreter::UpdateNeighbours(const SIRDestination& written)
+{
+    constexpr uint32_t kMostRegisters = sizeof(Register) / sizeof(uint32_t) / kRegisterElements;
+    const auto copy = [](const Register& from, uint32_t first, Register& to, uint32_t place, uint32_t count) {
+        std::copy_n(from.begin() + first * kRegisterElements, count * kRegisterElements,
+                    to.begin() + place * kRegisterElements);
+    };
+    Register& own = registers[written.reg];
+    const uint32_t span = std::min<uint32_t>(written.span, kMostRegisters);
+    const uint32_t first = written.reg - std::min(written.reg, kMostRegisters - 1);
+    for (auto other = registers.lower_bound(first);
+         other != registers.end() && other->first < written.reg + kMostRegisters; ++other) {
+        const uint32_t reg = other->first;
+        if (reg < written.reg) {
+            const uint32_t place = written.reg - reg;
+            copy(own, 0, other->second, place, std::min(span, kMostRegisters - place));
+        } else if (reg > written.reg && reg < written.reg + span) {
+            copy(own, reg - written.reg, other->second, 0, written.reg + span - reg);
+        } else if (reg >= written.reg + span) {
+            copy(other->second, 0, own, reg - written.reg, 1);
+        }
+    }
 }
 
 void IRInterpreter::Spread(const CIRInstruction& ir)
@@ -407,7 +435,9 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
         });
     case IROpcode::BroadcastQuad:
         return fill([&](uint32_t channel) {
-            return registers[ir.Source(0).reg][ir.Source(0).element + channel % 4];
+            const uint32_t element = ir.Source(0).element + channel % 4;
+            readsAbsentChannels |= !active_[element];
+            return registers[ir.Source(0).reg][element];
         });
     case IROpcode::Vec4LoadPackedImmediate:
         return fill([&](uint32_t channel) {
@@ -476,9 +506,12 @@ void IRInterpreter::CopyRegisters(const CIRInstruction& ir)
     }
     auto next = elements.begin();
     for (const SIRDestination& destination : ir.Destinations()) {
-        const auto count = std::min<ptrdiff_t>(destination.span * kRegisterElements, elements.end() - next);
-        std::copy_n(next, count, registers[destination.reg].begin());
-        next += count;
+        const auto count = static_cast<uint32_t>(
+            std::min<ptrdiff_t>(destination.span * kRegisterElements, elements.end() - next));
+        Register& reg = registers[destination.reg];
+        for (uint32_t i = 0; i < count; ++i, ++next)
+            if (Runs(ir, i % ir.width))
+                reg[i] = *next;
     }
 }
 
@@ -593,6 +626,8 @@ uint32_t IRInterpreter::Read(const CIRInstruction& ir, uint32_t index, uint32_t 
         element = source.element;
     else if (source.quadReplicated)
         element = source.element + component;
+    readsAbsentChannels |=
+        (source.elementSelected || source.quadReplicated) && element < threads_.size() && !active_[element];
 
     const auto reg = registers.find(isAccumulator ? kAccumulatorRegister : source.reg);
     const IRDataType type = ir.GetSourceDataType(index);

@@ -42,12 +42,18 @@ public:
     // What the program starts with. Payload registers hold different numbers by kind and index.
     std::map<uint32_t, Register> registers;
     std::map<uint32_t, Channels> flags;
-    // The results of reads, by channel, or by element where one fills a run of registers. Without it they fail
-    // the test.
+    // The results of reads, by channel, or by element where one fills a run of registers. Without it they
+    // fail the test.
     std::function<uint32_t(const CIRInstruction& read, uint32_t channel)> memory;
     // One channel computes for all of them, wherever they are, what an analysis marked as good enough for
     // that.
     bool narrows = false;
+    // Values that fill several registers may be written and read in parts, as allocators do. Otherwise each
+    // has a name of its own.
+    bool sharesRegisters = false;
+    // Whether an element was read that belongs to a channel elsewhere. Only values that are written for all
+    // channels are still there then.
+    mutable bool readsAbsentChannels = false;
 
     // Runs the main program. A line for each instruction without a result, with the values of the
     // channels that took part: "KeepAlive 00000005 - 00000007".
@@ -72,6 +78,7 @@ private:
                    const std::vector<OperationResult>& results);
     void CopyRegisters(const CIRInstruction& ir);
     void Spread(const CIRInstruction& ir);
+    void UpdateNeighbours(const SIRDestination& written);
     void MoveScratch(const CIRInstruction& ir);
     void Log(const CIRInstruction& ir);
     void Leave(const CBasicBlock& block);

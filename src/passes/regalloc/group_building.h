@@ -4,6 +4,8 @@
 #include "ir/instruction.h"
 #include "passes/regalloc/register_groups.h"
 
+#include <optional>
+
 namespace OXA {
 
 class CIRProgram;
@@ -19,6 +21,12 @@ public:
     {
         const uint8_t footprint = footprints_.Get(a);
         return footprint > Footprint::kWhole && footprint < kUntold && footprint == footprints_.Get(b);
+    }
+    // The group of eight channels that have 32 bits each in the register, and change no others.
+    std::optional<uint32_t> QuarterOf(uint32_t reg) const
+    {
+        const uint32_t quarter = footprints_.Get(reg) - Footprint::kQuarter;
+        return quarter < 4 ? std::optional(quarter) : std::nullopt;
     }
     // Whether registers of one value may become one. Those that nobody writes go with all.
     bool CanJoin(uint32_t a, uint32_t b) const

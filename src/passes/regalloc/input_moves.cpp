@@ -39,7 +39,7 @@ bool IsInTheWay(const CRegisterGroupSet& groups, const SRegisterGroup& input,
 } // namespace
 
 ErrorCode CopyRegister(CIRProgram& program, CBasicBlock& block, CIRInstruction* place, uint32_t to,
-                       uint32_t from)
+                       uint32_t from, std::optional<uint32_t> channelGroup)
 {
     const uint32_t width = program.path.hasHalfRegisters ? 4 : 8;
     RefPtr<CIRInstruction> move = CreateInstruction(program.home, IROpcode::RegisterMove, width, {});
@@ -47,7 +47,8 @@ ErrorCode CopyRegister(CIRProgram& program, CBasicBlock& block, CIRInstruction* 
         return ErrorCode::OutOfMemory;
     move->Source(0).reg = from;
     move->Destination(0).reg = to;
-    move->noMask = true;
+    move->noMask = !channelGroup;
+    move->channelGroup = static_cast<uint8_t>(channelGroup.value_or(0));
     return block.InsertInstructionBefore(place, std::move(move));
 }
 

@@ -4,6 +4,7 @@
 
 #include "passes/regalloc/register_groups.h"
 
+#include <optional>
 #include <span>
 
 namespace OXA {
@@ -12,9 +13,9 @@ class CBasicBlock;
 class CIRInstruction;
 class CIRProgram;
 
-// All of it, whichever channels run.
+// All of it, whichever channels run, or what those that do have in it of a group of eight.
 ErrorCode CopyRegister(CIRProgram& program, CBasicBlock& block, CIRInstruction* place, uint32_t to,
-                       uint32_t from);
+                       uint32_t from, std::optional<uint32_t> channelGroup = {});
 
 // Moves inputs that lie in the way of these groups to registers that an allocator may choose: each to the
 // register that lies as far behind the returned one as the input behind register 0. The live registers are to

@@ -10,14 +10,6 @@
 namespace OXA {
 namespace {
 
-// Jumps that start the next round of a loop land on its end, past whatever stands in front of that.
-bool IsBareLoopEnd(const CBasicBlock& block)
-{
-    const CIRInstruction* last = block.Instructions().Last();
-    return ClosesLoop(last) && block.FindFirstNonLeadingInstruction(true) == last &&
-           !block.HasPredecessor(block);
-}
-
 // Under the same channels, and with the same plans for other widths.
 void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
 {
@@ -31,6 +23,13 @@ void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
 }
 
 } // namespace
+
+bool IsBareLoopEnd(const CBasicBlock& block)
+{
+    const CIRInstruction* last = block.Instructions().Last();
+    return ClosesLoop(last) && block.FindFirstNonLeadingInstruction(true) == last &&
+           !block.HasPredecessor(block);
+}
 
 void CIsolatePhisPass::VisitFunction(CIRFunction& function)
 {

@@ -9,6 +9,9 @@ namespace OXA {
 
 class CIRSubroutine;
 
+// Jumps that start the next round of a loop land on its end, past whatever would stand in front of that.
+bool IsBareLoopEnd(const CBasicBlock& block);
+
 class CIsolatePhisPass : public CPass
 {
 public:

@@ -148,8 +148,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         return Outcome::Placed;
     if (!Ok(Status()) || onlyPlaces)
         return Outcome::GaveUp;
-    // A single block did without them so far.
-    if (isSingleBlock && !Check(FindLifetimes(program, {context_.allocated, true})))
+    // A single block did without them so far. Those of others still name registers that became one.
+    if ((isSingleBlock || round_ == 0) && !Check(FindLifetimes(program, {context_.allocated, true})))
         return Outcome::GaveUp;
     if (!urgent.Empty() && round_ == 0) {
         ErrorCode status = Status();
@@ -161,7 +161,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     }
     rules.balancesBanks = rules.rotates = false;
     if (alive <= budget_.registers && !HasSpilled()) {
-        const Outcome outcome = MoveValues(ranges, rules);
+        const Outcome outcome = MoveValues(ranges, footprints, rules);
         if (outcome != Outcome::GaveUp || !Ok(Status()))
             return outcome;
     }
@@ -195,6 +195,7 @@ bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRule
 
 // Makes room for the first group that finds no place in the order of the code.
 CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::MoveValues(const CLiveRanges& ranges,
+                                                                     const CRegisterFootprints* footprints,
                                                                      SPlacingRules rules)
 {
     constexpr uint32_t kMostMovingRounds = 8;
@@ -212,9 +213,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::MoveValues(const CLive
         return Outcome::GaveUp;
     const SRegisterGroup& group = ranges.Group(placement.homeless[0]);
     ErrorCode status = Status();
-    const bool hasMoved =
-        group.space == RegisterSpace::Ordinary &&
-        CValueMoves(program, ranges, placement.places, budget_.registers).MakeRoom(group, newPlaces_, status);
+    CValueMoves moves(program, ranges, footprints, placement.places, budget_.registers);
+    const bool hasMoved = group.space == RegisterSpace::Ordinary && moves.MakeRoom(group, newPlaces_, status);
     return Check(status) && hasMoved ? Outcome::MadeRoom : Outcome::GaveUp;
 }
 

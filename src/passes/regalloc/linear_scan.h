@@ -44,7 +44,7 @@ private:
     Outcome TryAllocate();
     ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
     bool FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent);
-    Outcome MoveValues(const CLiveRanges& ranges, SPlacingRules rules);
+    Outcome MoveValues(const CLiveRanges& ranges, const CRegisterFootprints* footprints, SPlacingRules rules);
     Outcome Spill(CLiveRanges& ranges, const SPlacingRules& rules);
     Outcome InsertSpills(const CLiveRanges& ranges, const CSpillCosts& costs,
                          const CConstantDefinitions* constants, const CRangePlacement& placement);

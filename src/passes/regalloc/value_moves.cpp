@@ -3,6 +3,7 @@
 #include "ir/program/translation_context.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/input_moves.h"
+#include "passes/regalloc/isolate_phis.h"
 #include "passes/regalloc/register_places.h"
 #include "passes/regalloc/spill_costs.h"
 
@@ -13,6 +14,9 @@ namespace {
 
 constexpr uint32_t kNever = std::numeric_limits<uint32_t>::max();
 
+// In the order of the code.
+int32_t PositionOf(const CIRInstruction& ir) { return -static_cast<int32_t>(ir.position); }
+
 } // namespace
 
 bool CValueMoves::MakeRoom(const SRegisterGroup& group, Array<uint32_t>& newPlaces, ErrorCode& status)
@@ -20,8 +24,11 @@ bool CValueMoves::MakeRoom(const SRegisterGroup& group, Array<uint32_t>& newPlac
     writer_ = FindWriter(group);
     if (!writer_)
         return false;
-    Merge(status, FindNeeded());
-    Merge(status, FindOccupants());
+    Merge(status, FindPinned());
+    if (Ok(status))
+        status = FindOccupants();
+    if (Ok(status))
+        status = FindRuns();
     uint32_t cheapest = kNever;
     Array<SMove> best, moves;
     for (uint32_t start = FirstStart(group); start + group.count <= registers_ && Ok(status);
@@ -47,7 +54,7 @@ CIRInstruction* CValueMoves::FindWriter(const SRegisterGroup& group)
     CIRInstruction* writer = nullptr;
     for (CBasicBlock& block : program_.functions[0]->flowGraph->Blocks())
         for (CIRInstruction& ir : block.Instructions()) {
-            if (-static_cast<int32_t>(ir.position) > start_)
+            if (PositionOf(ir) > start_)
                 break;
             block_ = &block;
             writer = &ir;
@@ -58,48 +65,30 @@ CIRInstruction* CValueMoves::FindWriter(const SRegisterGroup& group)
     return writer && std::ranges::any_of(writer->Destinations(), writes) ? writer : nullptr;
 }
 
-ErrorCode CValueMoves::FindNeeded()
+ErrorCode CValueMoves::FindPinned()
 {
-    ErrorCode status = needed_.Resize(ranges_.registerCount);
-    const auto need = [&](uint32_t reg) { Merge(status, needed_.Set(ranges_.classes.Find(reg))); };
-    for (const uint32_t reg : block_->registers.liveOut)
-        need(reg);
-    for (const uint32_t reg : block_->registers.usedElsewhere)
-        need(reg);
-    const auto needAll = [&](const SIROperand& operand) {
+    ErrorCode status = pinned_.Resize(ranges_.registerCount);
+    const auto pin = [&](const SIROperand& operand) {
         for (uint32_t part = 0; part < operand.span && operand.IsRegister(); ++part)
-            need(operand.reg + part);
+            Merge(status, pinned_.Set(ranges_.classes.Find(operand.reg + part)));
     };
-    ForEachRegisterOperand(*writer_, needAll);
+    ForEachRegisterOperand(*writer_, pin);
     ForEachBlock(program_, [&](const CBasicBlock& block) {
         for (const CIRInstruction& ir : block.Instructions())
-            std::ranges::for_each(FindFixedSources(ir), needAll);
+            std::ranges::for_each(FindFixedSources(ir), pin);
     });
     return status;
 }
 
-ErrorCode CValueMoves::FindOccupants()
+// --- What lies where when the group begins
+
+bool CValueMoves::IsAlive(uint32_t reg) const
 {
-    const ErrorCode status = file_.Resize(registers_);
-    for (uint32_t i = 0; i < ranges_.GroupCount() && Ok(status); ++i) {
-        const SRegisterGroup& group = ranges_.Group(i);
-        if (group.count == 0 || group.space != RegisterSpace::Ordinary)
-            continue;
-        const bool mayMove = MayMove(group);
-        for (uint32_t reg = group.first; reg < group.End(); ++reg) {
-            if (places_[reg] >= registers_ || ranges_.LastOf(reg) < start_)
-                continue;
-            SPlace& place = file_[places_[reg]];
-            if (ranges_.FirstOf(reg) > start_) {
-                place.reserved = std::min(place.reserved, ranges_.FirstOf(reg));
-                continue;
-            }
-            // Two that share a register would have to move together.
-            place.stays |= !mayMove || place.occupant;
-            place.occupant = &group;
-        }
-    }
-    return status;
+    bool isAlive = false;
+    ranges_.ForEachSegment(reg, [&](const CLiveRanges::Segment& segment) {
+        isAlive |= segment.first <= start_ && start_ <= segment.last;
+    });
+    return isAlive;
 }
 
 bool CValueMoves::MayMove(const SRegisterGroup& group) const
@@ -110,7 +99,7 @@ bool CValueMoves::MayMove(const SRegisterGroup& group) const
         index == ranges_.pending[0] || index == ranges_.pending[1])
         return false;
     for (uint32_t reg = group.first; reg < group.End(); ++reg)
-        if (needed_.Test(reg))
+        if (pinned_.Test(reg))
             return false;
     return true;
 }
@@ -119,79 +108,262 @@ bool CValueMoves::MayMove(const SRegisterGroup& group) const
 uint32_t CValueMoves::CostOf(const SRegisterGroup& group) const
 {
     constexpr uint32_t kFromElsewhere = 4;
-    const int32_t blockStart = -static_cast<int32_t>(block_->Instructions().First()->position);
+    const int32_t blockStart = PositionOf(*block_->Instructions().First());
     return group.count * (ranges_.FirstOf(group.first) < blockStart ? kFromElsewhere : 1);
 }
 
+ErrorCode CValueMoves::FindOccupants()
+{
+    ErrorCode status = file_.Resize(registers_);
+    for (uint32_t i = 0; i < ranges_.GroupCount() && Ok(status); ++i) {
+        const SRegisterGroup& group = ranges_.Group(i);
+        if (group.count == 0 || group.space != RegisterSpace::Ordinary || places_[group.first] >= registers_)
+            continue;
+        // Where one stays, the others don't need to come along.
+        bool comesAlong = false;
+        for (uint32_t reg = group.first; reg < group.End() && MayMove(group); ++reg)
+            comesAlong |= IsAlive(reg);
+        for (uint32_t reg = group.first; reg < group.End() && Ok(status); ++reg) {
+            SPlace& place = file_[places_[reg]];
+            status = (comesAlong || IsAlive(reg) ? place.moving : place.others).PushBack(reg);
+            place.goesOn |= comesAlong && reg + 1 < group.End();
+        }
+    }
+    return status;
+}
+
+ErrorCode CValueMoves::FindRuns()
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t place = 0; place < registers_ && Ok(status); ++place) {
+        if (file_[place].moving.Empty())
+            continue;
+        SRun run;
+        run.first = place;
+        while (file_[place].goesOn)
+            ++place;
+        run.count = place - run.first + 1;
+        uint32_t known = CRegisterGroupSet::kNoGroup;
+        ForEachRegister(run, [&](uint32_t reg, uint32_t) {
+            const uint32_t index = ranges_.GroupOf(reg);
+            if (std::exchange(known, index) == index)
+                return;
+            const SRegisterGroup& group = ranges_.Group(index);
+            run.cost += CostOf(group);
+            run.stays |= !MayMove(group);
+            run.isAligned |= group.alignment != RegisterAlignment::Any;
+        });
+        for (uint32_t i = 0; i < run.count; ++i)
+            file_[run.first + i].run = runs_.Size();
+        if (!run.stays)
+            Merge(status, FindTargets(run));
+        Merge(status, runs_.PushBack(std::move(run)));
+    }
+    return status;
+}
+
+// Where nothing else lies from the copies on.
+ErrorCode CValueMoves::FindTargets(SRun& run)
+{
+    ErrorCode status = run.targets.Resize(registers_);
+    if (!FollowValues(run, status))
+        return status;
+    run.targets.SetAll();
+    for (uint32_t place = 0; place < registers_ && Ok(status); ++place) {
+        if (run.isAligned && (place - run.first) % 2 != 0)
+            Merge(status, run.targets.ClearBit(place));
+        ForEachRegister(run, [&](uint32_t reg, uint32_t offset) {
+            const auto isInTheWay = [&](uint32_t other) {
+                return ranges_.LastOf(other) >= firstCopy_ && ranges_.Interferes(reg, other);
+            };
+            const SPlace& taken = file_[place];
+            if (place >= offset && run.targets.Test(place - offset) &&
+                (!taken.moving.Empty() || std::ranges::any_of(taken.others, isInTheWay)))
+                Merge(status, run.targets.ClearBit(place - offset));
+        });
+    }
+    for (uint32_t place = registers_ - run.count + 1; place < registers_; ++place)
+        Merge(status, run.targets.ClearBit(place));
+    return status;
+}
+
+// --- Where the values go on
+
+template <class Visit>
+void CValueMoves::ForEachRegister(const SRun& run, Visit visit) const
+{
+    for (uint32_t i = 0; i < run.count; ++i)
+        for (const uint32_t reg : file_[run.first + i].moving)
+            visit(reg, i);
+}
+
+bool CValueMoves::Arrives(const SRun& run, const CBasicBlock& block) const
+{
+    bool arrives = false;
+    ForEachRegister(run, [&](uint32_t reg, uint32_t) { arrives |= block.registers.liveIn.TestBit(reg); });
+    return arrives;
+}
+
+// Channels that wait elsewhere may have copied their values already, so that only those of the others may
+// follow. Of some registers nobody knows which part belongs to whom.
+bool CValueMoves::MayCopyAt(const SRun& run, const CBasicBlock& block) const
+{
+    bool mayCopy = true;
+    ForEachRegister(run, [&](uint32_t reg, uint32_t) {
+        mayCopy &= !footprints_ || footprints_->QuarterOf(reg) || !block.registers.usedElsewhere.TestBit(reg);
+    });
+    return mayCopy;
+}
+
+// Behind the copy in front of the writer, all blocks find the values in their new registers. So whoever else
+// leads there copies them, too, unless the way begins earlier. False when there would be no copy at all.
+bool CValueMoves::FollowValues(const SRun& run, ErrorCode& status)
+{
+    arriving_.ClearAll();
+    copies_.Clear();
+    firstCopy_ = start_;
+    Array<CBasicBlock*> blocks; // whose neighbours are still to be asked
+    const auto add = [&](CBasicBlock& block) {
+        if (arriving_.Test(block.number))
+            return;
+        Merge(status, arriving_.Set(block.number));
+        Merge(status, blocks.PushBack(&block));
+    };
+    const auto addSuccessors = [&](const CBasicBlock& block) {
+        for (CBasicBlock* successor : block.successors)
+            if (Arrives(run, *successor))
+                add(*successor);
+    };
+    if (MayCopyAt(run, *block_))
+        addSuccessors(*block_);
+    else
+        add(*block_);
+    for (uint32_t i = 0; i < blocks.Size() && Ok(status); ++i) {
+        const CBasicBlock& block = *blocks[i];
+        addSuccessors(block);
+        if (!Arrives(run, block))
+            continue;
+        for (CBasicBlock* predecessor : block.predecessors)
+            if (IsBareLoopEnd(*predecessor) || !MayCopyAt(run, *predecessor))
+                add(*predecessor);
+    }
+
+    const auto copyIn = [&](CBasicBlock& block, CIRInstruction* place) {
+        const auto isKnown = [&](const SCopyPlace& copy) { return copy.block == &block; };
+        if (!arriving_.Test(block.number) && std::ranges::none_of(copies_, isKnown))
+            Merge(status, copies_.PushBack({&block, place}));
+    };
+    copyIn(*block_, writer_);
+    for (const CBasicBlock* block : blocks) {
+        if (const CIRInstruction* first = block->Instructions().First())
+            firstCopy_ = std::min(firstCopy_, PositionOf(*first));
+        for (uint32_t i = 0; i < block->predecessors.Size() && Arrives(run, *block); ++i) {
+            CBasicBlock& predecessor = *block->predecessors[i];
+            copyIn(predecessor, predecessor.FindEndPlace());
+            if (const CIRInstruction* last = predecessor.Instructions().Last())
+                firstCopy_ = std::min(firstCopy_, PositionOf(*last));
+        }
+    }
+    return Ok(status) && !copies_.Empty();
+}
+
+// --- Choosing and moving
+
 uint32_t CValueMoves::CostOfWindow(const SRegisterGroup& group, uint32_t start) const
 {
-    uint32_t cost = 0;
-    const SRegisterGroup* last = nullptr;
+    uint32_t cost = 0, last = kNone;
     for (uint32_t i = 0; i < group.count; ++i) {
         const SPlace& place = file_[start + i];
-        if (place.stays || place.reserved <= ranges_.LastOf(group.first + i))
+        const auto isInTheWay = [&](uint32_t other) { return ranges_.Interferes(group.first + i, other); };
+        if ((place.run != kNone && runs_[place.run].stays) || std::ranges::any_of(place.others, isInTheWay))
             return kNever;
-        if (place.occupant && place.occupant != last)
-            cost += CostOf(*place.occupant);
-        last = place.occupant;
+        if (place.run != kNone && place.run != last)
+            cost += runs_[place.run].cost;
+        last = place.run;
     }
     return cost;
 }
 
+// Outside of the window, and where none of the others goes.
 bool CValueMoves::FindMoves(const SRegisterGroup& group, uint32_t start, Array<SMove>& moves,
                             ErrorCode& status) const
 {
     moves.Clear();
-    const uint32_t end = start + group.count;
-    for (uint32_t i = start; i < end; ++i) {
-        const SRegisterGroup* const occupant = file_[i].occupant;
-        if (!occupant || (!moves.Empty() && moves.Back().group == occupant))
+    for (uint32_t i = start; i < start + group.count; ++i) {
+        const uint32_t index = file_[i].run;
+        if (index == kNone || (!moves.Empty() && moves.Back().run == index))
             continue;
-        const uint32_t place = FindPlace(*occupant, start, end, moves);
-        if (place == registers_)
+        const SRun& run = runs_[index];
+        const auto meets = [&](uint32_t place, uint32_t first, uint32_t count) {
+            return place < first + count && first < place + run.count;
+        };
+        const auto isTaken = [&](uint32_t place) {
+            return meets(place, start, group.count) || std::ranges::any_of(moves, [&](const SMove& move) {
+                       return meets(place, move.place, runs_[move.run].count);
+                   });
+        };
+        uint32_t place = run.targets.FindNext(0);
+        while (place < registers_ && isTaken(place))
+            place = run.targets.FindNext(place + 1);
+        if (place >= registers_)
             return false;
-        Merge(status, moves.PushBack({occupant, place}));
+        Merge(status, moves.PushBack({index, place}));
     }
     return true;
-}
-
-// Outside of the window, and where none of the others goes.
-uint32_t CValueMoves::FindPlace(const SRegisterGroup& group, uint32_t start, uint32_t end,
-                                const Array<SMove>& moves) const
-{
-    const auto isFree = [&](uint32_t place, uint32_t reg) {
-        return (place < start || place >= end) && !file_[place].occupant &&
-               file_[place].reserved > ranges_.LastOf(reg) &&
-               std::ranges::none_of(
-                   moves, [place](const SMove& move) { return place - move.place < move.group->count; });
-    };
-    for (uint32_t place = FirstStart(group); place + group.count <= registers_; place += Stride(group)) {
-        uint32_t i = 0;
-        while (i < group.count && isFree(place + i, group.first + i))
-            ++i;
-        if (i == group.count)
-            return place;
-    }
-    return registers_;
 }
 
 ErrorCode CValueMoves::Apply(const Array<SMove>& moves, Array<uint32_t>& newPlaces)
 {
     ErrorCode status = ErrorCode::Success;
     for (const SMove& move : moves) {
-        const SRegisterGroup& group = *move.group;
-        const uint32_t first = program_.NewRegister(group.count);
-        for (CIRInstruction* ir = writer_->next; ir; ir = ir->next)
-            ForEachRegisterOperand(*ir, [&](SIROperand& operand) {
-                if (operand.reg - group.first < group.count)
-                    operand.reg += first - group.first;
-            });
-        for (uint32_t i = 0; i < group.count; ++i) {
-            Merge(status, CopyRegister(program_, *block_, writer_, first + i, group.first + i));
+        const SRun& run = runs_[move.run];
+        const uint32_t first = program_.NewRegister(run.count);
+        for (uint32_t i = 0; i < run.count; ++i)
             Merge(status, newPlaces.SetAt(first + i, move.place + i + 1));
-        }
+        if (!FollowValues(run, status))
+            return status;
+        Rename(run, first);
+        for (const SCopyPlace& copy : copies_)
+            Merge(status, CopyValues(run, first, copy));
     }
     program_.context->allocated = program_.context->registers.Bound();
+    return status;
+}
+
+void CValueMoves::Rename(const SRun& run, uint32_t to)
+{
+    const auto rename = [&](SIROperand& operand) {
+        const uint32_t place = places_.Get(operand.reg) - run.first;
+        if (place < run.count && file_[run.first + place].moving.Contains(operand.reg))
+            operand.reg = to + place;
+    };
+    for (CBasicBlock& block : program_.functions[0]->flowGraph->Blocks()) {
+        CIRInstruction* ir = arriving_.Test(block.number) ? block.Instructions().First()
+                             : &block == block_           ? writer_->next
+                                                          : nullptr;
+        for (; ir; ir = ir->next)
+            ForEachRegisterOperand(*ir, rename);
+    }
+}
+
+// Registers that share a place have the same value.
+ErrorCode CValueMoves::CopyValues(const SRun& run, uint32_t to, const SCopyPlace& at)
+{
+    const auto isNeeded = [&](uint32_t reg) {
+        if (at.instruction == writer_)
+            return IsAlive(reg);
+        return std::ranges::any_of(at.block->successors, [&](const CBasicBlock* successor) {
+            return arriving_.Test(successor->number) && successor->registers.liveIn.TestBit(reg);
+        });
+    };
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < run.count; ++i) {
+        const Array<uint32_t>& sharing = file_[run.first + i].moving;
+        const uint32_t* const reg = std::ranges::find_if(sharing, isNeeded);
+        if (reg != sharing.end())
+            Merge(status, CopyRegister(program_, *at.block, at.instruction, to + i, *reg,
+                                       footprints_ ? footprints_->QuarterOf(*reg) : std::nullopt));
+    }
     return status;
 }
 

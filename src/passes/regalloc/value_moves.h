@@ -14,10 +14,11 @@ class CIRProgram;
 class CValueMoves
 {
 public:
-    // The places are those of all groups that begin before the one that found none.
-    CValueMoves(CIRProgram& program, const CLiveRanges& ranges, const Array<uint32_t>& places,
-                uint32_t registers)
-        : program_(program), ranges_(ranges), places_(places), registers_(registers)
+    // The places are those of all groups that begin before the one that found none. Without footprints,
+    // channels never follow different branches.
+    CValueMoves(CIRProgram& program, const CLiveRanges& ranges, const CRegisterFootprints* footprints,
+                const Array<uint32_t>& places, uint32_t registers)
+        : program_(program), ranges_(ranges), footprints_(footprints), places_(places), registers_(registers)
     {
     }
 
@@ -27,38 +28,74 @@ public:
     bool MakeRoom(const SRegisterGroup& group, Array<uint32_t>& newPlaces, ErrorCode& status);
 
 private:
+    static constexpr uint32_t kNone = CLiveRanges::kNone;
+
+    // The registers that lie there.
     struct SPlace
     {
-        const SRegisterGroup* occupant = nullptr; // when the group begins
+        Array<uint32_t> moving; // their groups are alive when the new one begins
+        Array<uint32_t> others;
+        bool goesOn = false; // some of these groups lies in the next place, too
+        uint32_t run = kNone;
+    };
+    // Places that change together, for values reach across them or share them.
+    struct SRun
+    {
+        uint32_t first = 0;
+        uint32_t count = 0;
+        uint32_t cost = 0;
         bool stays = false;
-        int32_t reserved = std::numeric_limits<int32_t>::max(); // from here on
+        bool isAligned = false;
+        CDynamicBitSet targets; // where it may begin instead
     };
     struct SMove
     {
-        const SRegisterGroup* group;
+        uint32_t run;
         uint32_t place;
+    };
+    struct SCopyPlace
+    {
+        CBasicBlock* block;
+        CIRInstruction* instruction; // that follows; null at the end of the block
     };
 
     CIRInstruction* FindWriter(const SRegisterGroup& group);
+    ErrorCode FindPinned();
     ErrorCode FindOccupants();
-    ErrorCode FindNeeded();
+    ErrorCode FindRuns();
+    ErrorCode FindTargets(SRun& run);
+    bool IsAlive(uint32_t reg) const;
     bool MayMove(const SRegisterGroup& group) const;
     uint32_t CostOf(const SRegisterGroup& group) const;
+
+    template <class Visit>
+    void ForEachRegister(const SRun& run, Visit visit) const;
+    bool FollowValues(const SRun& run, ErrorCode& status);
+    bool Arrives(const SRun& run, const CBasicBlock& block) const;
+    bool MayCopyAt(const SRun& run, const CBasicBlock& block) const;
+
     uint32_t CostOfWindow(const SRegisterGroup& group, uint32_t start) const;
     bool FindMoves(const SRegisterGroup& group, uint32_t start, Array<SMove>& moves, ErrorCode& status) const;
-    uint32_t FindPlace(const SRegisterGroup& group, uint32_t start, uint32_t end,
-                       const Array<SMove>& moves) const;
     ErrorCode Apply(const Array<SMove>& moves, Array<uint32_t>& newPlaces);
+    ErrorCode CopyValues(const SRun& run, uint32_t to, const SCopyPlace& at);
+    void Rename(const SRun& run, uint32_t to);
 
     CIRProgram& program_;
     const CLiveRanges& ranges_;
+    const CRegisterFootprints* const footprints_;
     const Array<uint32_t>& places_;
     const uint32_t registers_;
     CBasicBlock* block_ = nullptr;
     CIRInstruction* writer_ = nullptr;
     int32_t start_ = 0;     // where it writes the group
-    CDynamicBitSet needed_; // registers that the writer names, others read or tables point to
+    CDynamicBitSet pinned_; // registers that the writer names, or tables point to
     Array<SPlace> file_;
+    Array<SRun> runs_;
+
+    // Of the run at hand, see FollowValues.
+    CDynamicBitSet arriving_; // blocks that find it in its new registers, by number
+    Array<SCopyPlace> copies_;
+    int32_t firstCopy_ = 0; // nothing reads the new registers in front of it
 };
 
 } // namespace OXA
