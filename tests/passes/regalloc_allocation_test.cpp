@@ -175,18 +175,24 @@ TEST_P(RegisterAllocation, KeepsWhatProgramsDo)
 // Where channels leave a loop, the others go on and write registers in which those have a value.
 TEST_P(RegisterAllocation, KeepsWideValuesOfChannelsThatLeft)
 {
+    uint32_t spills = 0;
     for (uint32_t seed = 0; seed < 200 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         const std::string text = TestTools::RandomIRProgram(
             seed, {.length = 10 + seed % 20, .partsInLoops = true, .hasWideValues = true});
         Allocation allocation(text, false);
-        // So that values lie as close together as they may.
+        // So that values lie as close together as they may, and all that leave go to memory.
         allocation.options[CompileOption::RotateRegisters] = 0;
+        allocation.options[CompileOption::SpillConstants] = 0;
         const std::string before = Behaviour(*allocation.program);
         allocation.Declare(PayloadKind::ThreadHeader, 1000);
-        EXPECT_TRUE(Allocate(allocation, {.registers = 20, .extraRegisters = 4, .maySpill = false}));
+        const bool maySpill = seed % 2 == 1;
+        EXPECT_TRUE(Allocate(allocation,
+                             {.registers = maySpill ? 12u : 20u, .extraRegisters = 4, .maySpill = maySpill}));
+        spills += allocation.context->scratch.spills;
         EXPECT_EQ(Behaviour(*allocation.program), before);
     }
+    EXPECT_NE(spills, 0u);
 }
 
 // Also where two values change places in every round: the copies of a merge share a register.
