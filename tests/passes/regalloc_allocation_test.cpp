@@ -316,6 +316,23 @@ TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
     }
 }
 
+// The hardware has read all sources when it writes, but for instructions of several steps.
+TEST_P(RegisterAllocation, PutsResultsWhereSourcesEnd)
+{
+    TestTools::Emission emission(RenderCoreFamily::FamC);
+    Allocation allocation(R"(
+        ChannelIndex r1
+        ScalarAddS32 r2 = r1, 5
+        ScalarXor r3 = r2, r1
+        ScalarMultiplyAdd r4 = r3, r3, r3
+        KeepAlive = r4)",
+                          false);
+    allocation.program->emitter = &emission.emitter;
+    allocation.Declare(PayloadKind::ThreadHeader, 1000);
+    EXPECT_TRUE(Allocate(allocation, {.registers = 2, .extraRegisters = 1, .maySpill = false}));
+    EXPECT_EQ(allocation.isScanned, GetParam() == Allocator::LinearScan);
+}
+
 // Flags have a bit for each channel, so those of one branch may lie where others wait for their own.
 TEST_P(RegisterAllocation, SharesFlagsBetweenBranches)
 {

@@ -1,6 +1,7 @@
 #include "passes/regalloc/range_building.h"
 
 #include "ir/program/translation_context.h"
+#include "ir/values/access_collector.h"
 #include "ir/values/operand_edits.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/spill_code.h"
@@ -33,6 +34,33 @@ bool IsReadAgain(const CIRInstruction& ir, uint32_t index)
 }
 
 } // namespace
+
+// In which of its native instructions an instruction reads and writes each register.
+class CAccessSteps final : public CChannelAccessCollector
+{
+public:
+    struct SStep
+    {
+        SChannelAccess access;
+        int32_t number;
+    };
+
+    using CChannelAccessCollector::CChannelAccessCollector;
+
+    void EndInstruction() override
+    {
+        for (const Accesses* accesses : {&regular_, &extra_})
+            for (const Array<SChannelAccess>* list : {&accesses->reads, &accesses->writes})
+                for (const SChannelAccess& access : *list)
+                    Merge(status, all.PushBack({access, count}));
+        ++count;
+        Clear();
+    }
+
+    Array<SStep> all;
+    int32_t count = 0;
+    ErrorCode status = ErrorCode::Success;
+};
 
 ErrorCode CRangeBuilder::Run()
 {
@@ -85,6 +113,8 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
 
 void CRangeBuilder::Visit(const CIRInstruction& ir)
 {
+    if (program_.emitter && ir.HasRegisterAccessRecord() && VisitSteps(ir))
+        return;
     const int32_t start = position_ - 2 * static_cast<int32_t>(StepsOf(ir));
     if (!ir.IsCopyWithinClass(&ranges_.classes))
         VisitDestinations(ir, start);
@@ -93,6 +123,42 @@ void CRangeBuilder::Visit(const CIRInstruction& ir)
     if (ir.IsClusterSource())
         Merge(status_, ranges_.samples.PushBack(start));
     position_ = start;
+}
+
+// Returns false when nobody can tell the steps. No such instruction has old values.
+bool CRangeBuilder::VisitSteps(const CIRInstruction& ir)
+{
+    CAccessSteps steps(ir);
+    if (!ir.RecordRegisterAccesses(*program_.emitter, steps))
+        return false;
+    Merge(status_, steps.status);
+    const int32_t start = position_ - 2 * steps.count;
+    for (const SIRDestination& destination : ir.AllDestinations())
+        for (uint32_t part = 0; part < destination.span; ++part) {
+            const uint32_t reg = ClassOf(destination.reg + part);
+            if (!live_.Contains(reg))
+                ranges_.Need(reg, position_ - 1);
+            Merge(status_, live_.Insert(reg));
+        }
+    for (const CAccessSteps::SStep& step : steps.all) {
+        const uint32_t reg = steps.FindChannelRoot(step.access, ranges_.classes);
+        if (!step.access.isWrite || !live_.Contains(reg)) // it was written before
+            continue;
+        const bool isExtra = step.access.operand >= ir.DestinationCount();
+        ranges_.Begin(reg, {.first = start + 2 * step.number + 1,
+                            .isWritten = true,
+                            .ignoresChannels = isExtra && UsesWholeFlag(ir)});
+        live_.Remove(reg);
+    }
+    for (const CAccessSteps::SStep& step : steps.all) {
+        if (step.access.isDestination)
+            continue;
+        const uint32_t reg = steps.FindChannelRoot(step.access, ranges_.classes);
+        ranges_.Need(reg, start + 2 * step.number);
+        Merge(status_, live_.Insert(reg));
+    }
+    position_ = start;
+    return true;
 }
 
 // The register from which a destination takes its value, when both may be one.

@@ -28,6 +28,7 @@ private:
     void VisitBlock(CBasicBlock& block);
     void EnterBlock(const CBasicBlock& block);
     void Visit(const CIRInstruction& ir);
+    bool VisitSteps(const CIRInstruction& ir);
     void VisitDestinations(const CIRInstruction& ir, int32_t start);
     void VisitSource(const CIRInstruction& ir, uint32_t index, int32_t start);
     uint32_t TieOf(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t part) const;
