@@ -106,6 +106,11 @@ constexpr ProductRow kProductRows[] = {
     {Workaround::Immediate64InParts,           {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::NoSelectByZeroCompare,        {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::SendWithConditionSequence,    {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::NoSignedHalvesInChoices,       {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::NoRoundedHalvesAtSimd16,       {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::LogarithmOfOneSize,            {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::PowerOfOneSize,                {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::DivisionOfOneSize,             {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::NoNarrowMultiplyHigh,         {All    , All    , All    , All    , All    , All    , All    , No     , All}},
 };
 // clang-format on

@@ -19,15 +19,15 @@ constexpr uint16_t WorkaroundBit(uint32_t word, uint32_t bit)
 enum class Workaround : uint16_t
 {
     // Input language and translation to IR
-    PowerThroughLogarithm = 235,   // WA_07_11
-    NoTexelLoadOffsets = 255,      // WA_07_31
-    Dot2AsDot3 = 260,              // WA_08_04
-    FractionAbsolute = 261,        // WA_08_05
-    FractionBelowOne = 262,        // WA_08_06
-    ConstantsThroughSampler = 292, // WA_09_04
-    ArrayIndexAlsoInZ = 294,       // WA_09_06: of addresses of 1-D arrays
-    GradientCompareEmulated = 320, // WA_10_00
-    DoubleMathExpanded = 371,      // WA_11_19: division and square root
+    PowerThroughLogarithm = 235,      // WA_07_11
+    NoTexelLoadOffsets = 255,         // WA_07_31
+    Dot2AsDot3 = 260,                 // WA_08_04
+    FractionAbsolute = 261,           // WA_08_05
+    FractionBelowOne = 262,           // WA_08_06
+    ConstantsThroughSampler = 292,    // WA_09_04
+    ArrayIndexAlsoInZ = 294,          // WA_09_06: of addresses of 1-D arrays
+    GradientCompareEmulated = 320,    // WA_10_00
+    DoubleMathExpanded = 371,         // WA_11_19: division and square root
     MultisampleLayoutsFromFour = 724, // WA_22_20
     NoMacroDivide = 1159,             // WA_36_07: nor macro square root
     NoWideMultiplyModifiers = 1221,   // WA_38_05
@@ -93,17 +93,22 @@ enum class Workaround : uint16_t
     ComputeSampleNeedsHeader = 1207,   // the same chips
 
     // Passes and compile options
-    MaximumKeepsDenormals = 134,       // WA_04_06: and minimum; matters to OpenCL
-    SetsMessageExpansion = 290,        // WA_09_02: compile option 39
-    MergesComponentReads = 293,        // WA_09_05
-    ForcesMessageExpansion = 365,      // WA_11_13: compile option 38
-    NoPackedAtSimd16 = 387,            // WA_12_03
-    OnlyPackedAtSimd16 = 388,          // WA_12_04
-    NoHalfSecondImmediate = 390,       // WA_12_06
-    NoSelectByZeroCompare = 391,       // WA_12_07
-    NoHullGeometryControl12 = 407,     // WA_12_23
-    HalfRuleForBlends = 1195,          // WA_37_11
-    LimitsNestedUnrolling = 1347,      // WA_42_03
+    MaximumKeepsDenormals = 134,   // WA_04_06: and minimum; matters to OpenCL
+    SetsMessageExpansion = 290,    // WA_09_02: compile option 39
+    MergesComponentReads = 293,    // WA_09_05
+    ForcesMessageExpansion = 365,  // WA_11_13: compile option 38
+    NoSignedHalvesInChoices = 372, // WA_11_20: in selects, minima and maxima
+    NoRoundedHalvesAtSimd16 = 380, // WA_11_28: side by side, from larger numbers
+    NoPackedAtSimd16 = 387,        // WA_12_03
+    OnlyPackedAtSimd16 = 388,      // WA_12_04
+    NoHalfSecondImmediate = 390,   // WA_12_06
+    NoSelectByZeroCompare = 391,   // WA_12_07
+    NoHullGeometryControl12 = 407, // WA_12_23
+    LogarithmOfOneSize = 1192,     // WA_37_08: halves don't mix with larger floats
+    PowerOfOneSize = 1193,         // WA_37_09
+    DivisionOfOneSize = 1194,      // WA_37_10
+    HalfRuleForBlends = 1195,      // WA_37_11
+    LimitsNestedUnrolling = 1347,  // WA_42_03
 
     // Read by the hardware description only
     SmallScratchSpace = 259,    // WA_08_03

@@ -154,6 +154,8 @@ private:
             destination.hasIndirectOffset ||
             (destination.hasIndirect && instruction_.GetDestinationIndirectRegister(d).hasIndirectOffset);
         RecordRegisters(destination.kind, destination.hasIndirect, hasOffset);
+        if (destination.kind == ILRegister::Output && destination.precision != ILPrecision::Bits16)
+            use_.wholeOutputs |= destination.hasIndirect ? ~0u : 1u << destination.number % 32;
         use_.writesUAVs |= destination.kind == ILRegister::UAV;
         use_.indexesWrittenUAVs |= destination.kind == ILRegister::UAV && destination.hasIndirect;
     }

@@ -197,7 +197,7 @@ constexpr Row<CompileOption> kRows[] = {
     {FoldFirstRoundFlag, kNotFamD},
     {PackImmediateMoves, kOptimized},
     {FoldRawMoves, kOptimized},
-    {SeedPrecision, kFromFamC},
+    {InterpolateInHalves, kFromFamC},
     {HalveWideLogic, kSlowWideIntegers & kOpenCL},
     {RejectCostlyLoops, kOpenCL},
     {RejectManyClusters, kOpenCL},

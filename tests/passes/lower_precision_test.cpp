@@ -53,9 +53,27 @@ void NarrowSome(CIRProgram& program, uint32_t seed, bool isFloat)
     });
 }
 
+// What lies side by side comes from values as small, but for floats on later chips, some of which want it of
+// sixteen channels, too.
+void ExpectDenseResultsOf(const CIRProgram& program)
+{
+    const SIRHome& home = program.home;
+    ForEachBlock(program, [&home](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions()) {
+            if (ir.kind != IRKind::ScalarAlu || !ir.Destination(0).halfStride)
+                continue;
+            const bool mayRound = ir.Destination(0).type == IRDataType::F32 && home.HasPackedHalves() &&
+                                  !(ir.width == 16 && home.hardware.Has(Workaround::NoRoundedHalvesAtSimd16));
+            for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
+                EXPECT_TRUE(mayRound || ir.Source(i).IsPacked()) << TestTools::ToText(ir);
+        }
+    });
+}
+
 // Everybody reads a value as it lies, or the low part of an integer.
 void ExpectEqualForms(const CIRProgram& program)
 {
+    ExpectDenseResultsOf(program);
     ForEachBlock(program, [&program](const CBasicBlock& block) {
         for (const CIRInstruction& ir : block.Instructions())
             for (uint32_t i = 0; i < ir.SourceCount(); ++i) {
@@ -76,7 +94,16 @@ void ExpectEqualForms(const CIRProgram& program)
 
 void ExpectSameBehaviour(const std::string& text, uint32_t seed, bool isFloat)
 {
-    const ProgramOfPath program(text, false, seed % 3 ? RenderCoreFamily::FamD : RenderCoreFamily::FamC);
+    SHardwareFlags hardware;
+    std::mt19937 random(seed);
+    for (const Workaround flag :
+         {Workaround::NoSignedHalvesInChoices, Workaround::NoRoundedHalvesAtSimd16,
+          Workaround::NoHalfSecondImmediate, Workaround::LogarithmOfOneSize, Workaround::PowerOfOneSize,
+          Workaround::DivisionOfOneSize, Workaround::HalfRuleForBlends})
+        if (random() / 8 % 2)
+            hardware.workarounds.Set(flag);
+    const ProgramOfPath program(text, false, seed % 3 ? RenderCoreFamily::FamD : RenderCoreFamily::FamC,
+                                nullptr, hardware);
     ASSERT_TRUE(Ok(program.status));
     const bool isWide = seed % 2 != 0;
     if (isWide)
@@ -156,6 +183,9 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
     SHardwareFlags later;
     later.workarounds.Set(Workaround::HalfRuleForBlends);
     later.workarounds.Set(Workaround::NoHalfSecondImmediate);
+    later.workarounds.Set(Workaround::LogarithmOfOneSize);
+    later.workarounds.Set(Workaround::NoSignedHalvesInChoices);
+    later.workarounds.Set(Workaround::NoRoundedHalvesAtSimd16);
     const struct
     {
         const char* what;
@@ -168,11 +198,21 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
          "ScalarAdd(8) r4:f32/word/half = r3/word/half, r2"},
         {"functions of halves", "ScalarExp2 r4:f32/word = r3/word \n KeepAlive = r4/word",
          "ScalarExp2(8) r4:f32/word/half = r3/word/half"},
-        {"not into a larger float", "ScalarExp2 r4 = r3/word \n KeepAlive = r4",
-         "ScalarMove(8) r10:f32 = r3/word/half\n  ScalarExp2(8) r4:f32 = r10"},
+        {"into a larger float", "ScalarExp2 r4 = r3/word \n KeepAlive = r4",
+         "ScalarExp2(8) r4:f32 = r3/word/half"},
+        {"but not all of them everywhere", "ScalarLog2 r4 = r3/word \n KeepAlive = r4",
+         "ScalarMove(8) r10:f32 = r3/word/half\n  ScalarLog2(8) r4:f32 = r10", later},
+        {"signs", "ScalarMaximum r4:f32/word = r3/word, -r3/word \n KeepAlive = r4/word",
+         "ScalarMaximum(8) r11:f32 = r10, -r10", later},
+        {"sixteen at a time",
+         "ScalarExp2(16) r5..6:f32 = r2 \n ScalarAdd(16) r7..8:f32/word = r5..6, r5..6 \n "
+         "KeepAlive(16) = r7..8/word",
+         "ScalarAdd(16) r10..11:f32/word = r5..6, r5..6\n  ScalarMove(16) r7:f32/word/half = r10..11/word",
+         later},
         {"nor early",
          "ScalarExp2 r4:f32/word = r3/word \n KeepAlive = r4/word",
-         "ScalarExp2(8) r11:f32 = r10",
+         "ScalarExp2(8) r12:f32 = r11\n  ScalarMove(8) r13:f32/word = r12\n  "
+         "ScalarMove(8) r4:f32/word/half = r13/word",
          {},
          RenderCoreFamily::FamC},
         {"constants", "ScalarAdd r4:f32/word = r3/word, 0.5 \n KeepAlive = r4/word",

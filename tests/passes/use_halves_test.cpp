@@ -1,4 +1,5 @@
 // What becomes a half is one from the start.
+#include "ir/classes/message/render_target_write.h"
 #include "ir/classes/message/sampling.h"
 #include "passes/transform/use_halves.h"
 #include "shared/program_of_path.h"
@@ -36,6 +37,10 @@ TEST(UseHalves, ReturnTexels)
                                          "  RegisterSplit(8) r20:f32/word/half, r21:f32/word/half, -, - = "
                                          "r10..13/word/half\n"
                                          "  KeepAlive(8) = r21/word/half\n  KeepAlive(8) = r20/word/half"));
+    EXPECT_THAT(After("ScalarMove r32:f32/word = r21 \n ScalarMove r31:f32/word/half = r32/word \n "
+                      "KeepAlive = r31/word/half \n KeepAlive = r30/word/half"),
+                HasSubstr("r10..13/word/half\n  KeepAlive(8) = r21/word/half\n"))
+        << "in two moves";
     EXPECT_THAT(After(halves, RenderCoreFamily::FamC), Not(HasSubstr("Sample(8) r10..13/word")));
     EXPECT_THAT(After(halves, RenderCoreFamily::FamD, true), Not(HasSubstr("Sample(8) r10..13/word")))
         << "integers that hold the bits of floats";
@@ -49,7 +54,8 @@ TEST(UseHalves, ReturnTexels)
 
 TEST(UseHalves, WriteColors)
 {
-    const auto after = [](const char* alpha, RenderCoreFamily family = RenderCoreFamily::FamD) {
+    const auto after = [](const char* alpha, RenderCoreFamily family = RenderCoreFamily::FamD,
+                          bool needsAllBits = false) {
         const TestTools::ProgramOfPath program(std::string(R"(
             ChannelIndex r1
             ScalarU32ToF32 r2 = r1
@@ -58,6 +64,9 @@ TEST(UseHalves, WriteColors)
             RenderTargetWriteNarrow r50..53 = r4, -r4, r4, )") +
                                                    alpha,
                                                false, family);
+        for (CIRInstruction& ir : program.Graph().Blocks().First()->Instructions())
+            if (ir.kind == IRKind::RenderTargetWrite)
+                static_cast<CIRRenderTargetWrite&>(ir).access.needsAllBits = needsAllBits;
         EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CUseHalvesPass>(*program)));
         TestTools::ExpectTrueChains(*program);
         return TestTools::ToText(program.Graph());
@@ -67,12 +76,14 @@ TEST(UseHalves, WriteColors)
     EXPECT_THAT(after("0.1"), HasSubstr("r4, -r4, r4, 0x3dcccccd")) << "not a constant that needs more";
     EXPECT_THAT(after("r2"), HasSubstr("r4, -r4, r4, r2"));
     EXPECT_THAT(after("1.0", RenderCoreFamily::FamC), HasSubstr("r4, -r4, r4, 0x3f800000"));
+    EXPECT_THAT(after("1.0", RenderCoreFamily::FamD, true), HasSubstr("r4, -r4, r4, 0x3f800000"))
+        << "the bits of a float for a target of integers";
 }
 
 // Once the positions are halves, each input takes a native instruction less.
 TEST(UseHalves, InterpolateInputs)
 {
-    const auto after = [](uint32_t inputs) {
+    const auto after = [](uint32_t inputs, const SHardwareFlags& hardware = {}) {
         std::string text;
         for (uint32_t i = 0; i < inputs; ++i) {
             const std::string plane = "r" + std::to_string(20 + 2 * i), half = "r" + std::to_string(60 + i);
@@ -81,8 +92,9 @@ TEST(UseHalves, InterpolateInputs)
                     "], r4..7 \n ScalarMove(16) " + half + ":f32/word/half = " + plane + ".." +
                     std::to_string(21 + 2 * i) + " \n KeepAlive(16) = " + half + "/word/half \n ";
         }
-        const TestTools::ProgramOfPath program(text, false, RenderCoreFamily::FamD);
+        const TestTools::ProgramOfPath program(text, false, RenderCoreFamily::FamD, nullptr, hardware);
         program->path.simdMode = 16;
+        program->options[CompileOption::InterpolateInHalves] = 1;
         EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CUseHalvesPass>(*program)));
         TestTools::ExpectTrueChains(*program);
         return TestTools::ToText(program.Graph());
@@ -92,6 +104,9 @@ TEST(UseHalves, InterpolateInputs)
     EXPECT_THAT(halves, HasSubstr("[4]/word/half, "));
     EXPECT_THAT(halves, Not(HasSubstr("ScalarMove")));
     EXPECT_THAT(after(8), Not(HasSubstr("RegisterJoinConvert"))) << "too few of them";
+    SHardwareFlags apart;
+    apart.workarounds.Set(Workaround::NoRoundedHalvesAtSimd16);
+    EXPECT_THAT(after(10, apart), Not(HasSubstr("RegisterJoinConvert")));
 }
 
 TEST(UseHalves, FailCleanlyWithoutMemory)

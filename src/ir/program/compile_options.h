@@ -86,7 +86,7 @@ enum class CompileOption : uint8_t
     PairSimd8Loads = 73,
     PackImmediateMoves = 74,
     FoldRawMoves = 75,
-    SeedPrecision = 76,
+    InterpolateInHalves = 76,
     HalveWideLogic = 77,
     // A SIMD32 kernel is given up when ...
     RejectCostlyLoops = 78,

@@ -47,7 +47,8 @@ bool WritesPlainColor(const CIRInstruction& ir)
         return false;
     const auto& write = static_cast<const CIRRenderTargetWrite&>(ir);
     return write.SourceCount() == kChannelCount && write.ExtraSourceCount() == 0 && write.saturated == 0 &&
-           !write.isHighHalf && write.endsThread && write.access == RenderTargetAccess{};
+           !write.isHighHalf && write.endsThread &&
+           write.access == RenderTargetAccess{.needsAllBits = write.access.needsAllBits};
 }
 
 // The write whose four sources are the four results of the split, and nothing else reads them.

@@ -3,6 +3,7 @@
 #include "ir/classes/factories.h"
 #include "ir/constants.h"
 #include "ir/type_codes.h"
+#include "ir/values/operand_edits.h"
 #include "ir/values/replacement.h"
 #include "passes/base/program_walks.h"
 
@@ -32,10 +33,50 @@ IRDataType TypeOfResult(const CIRInstruction& ir, uint32_t result)
     return type == IRDataType::None ? ir.GetDestinationDataType(result) : type;
 }
 
-// On some chips a select of halves needs both of them.
-bool IsBlendOfOneSize(const CIRInstruction& ir)
+// Operations that some chips do on floats of one size only.
+struct OneSize
 {
-    return ir.opcode == IROpcode::ScalarSelect && ir.home.hardware.Has(Workaround::HalfRuleForBlends);
+    IROpcode opcode;
+    Workaround chips;
+};
+constexpr OneSize kOneSize[] = {
+    {IROpcode::ScalarLog2, Workaround::LogarithmOfOneSize},
+    {IROpcode::ScalarPower, Workaround::PowerOfOneSize},
+    {IROpcode::ScalarDivide, Workaround::DivisionOfOneSize},
+    {IROpcode::ScalarSelect, Workaround::HalfRuleForBlends},
+};
+
+bool WantsOneSize(const CIRInstruction& ir)
+{
+    const auto applies = [&ir](const OneSize& row) {
+        return row.opcode == ir.opcode && ir.home.hardware.Has(row.chips);
+    };
+    return ir.opcode == IROpcode::ScalarPlane || std::ranges::any_of(kOneSize, applies);
+}
+
+bool WantsWholeSigns(const CIRInstruction& ir)
+{
+    const bool isChoice = ir.opcode == IROpcode::ScalarSelect || ir.opcode == IROpcode::ScalarMaximum ||
+                          ir.opcode == IROpcode::ScalarMinimum;
+    return isChoice && ir.home.hardware.Has(Workaround::NoSignedHalvesInChoices) && HasSourceModifiers(ir);
+}
+
+// Whether floats of 32 bits can be rounded on their way into a register of halves.
+bool RoundsIntoDense(const CIRInstruction& ir)
+{
+    return ir.home.HasPackedHalves() &&
+           !(ir.width == 16 && ir.home.hardware.Has(Workaround::NoRoundedHalvesAtSimd16));
+}
+
+bool ReadsOnlyNarrow(const CIRInstruction& ir)
+{
+    return std::ranges::all_of(ir.Sources().first(ir.GetRegularSourceCount()), &SIROperand::IsPacked);
+}
+
+// Others can only write such values apart.
+bool WritesDense(const CIRInstruction& ir, uint32_t result)
+{
+    return ReadsOnlyNarrow(ir) || (OXA::IsFloat(TypeOfResult(ir, result)) && RoundsIntoDense(ir));
 }
 
 void Store(SIROperand& operand, const StoredForm& form, uint32_t width)
@@ -74,7 +115,7 @@ void CLowerPrecisionPass::ChooseForms(const CIRInstruction& ir)
 }
 
 // The hardware computes with 16-bit floats side by side. Integers may lie as they like, and do so where it
-// saves a register and nobody wants them apart.
+// saves a register, costs no move and nobody wants them apart.
 bool CLowerPrecisionPass::MayBeDense(const CIRInstruction& ir, uint32_t result) const
 {
     const PrecisionUse use = UseOfResult(ir);
@@ -83,6 +124,8 @@ bool CLowerPrecisionPass::MayBeDense(const CIRInstruction& ir, uint32_t result) 
         return false;
     if (floats_.Test(ir.Destination(result).reg))
         return true;
+    if (ir.width <= kOneRun || !ComputesDense(ir))
+        return false;
     const uint32_t reg = ir.Destination(result).reg;
     for (const CIRInstruction& reader : chains.UsersOf(reg))
         for (uint32_t i = 0; i < reader.SourceCount(); ++i) {
@@ -91,7 +134,19 @@ bool CLowerPrecisionPass::MayBeDense(const CIRInstruction& ir, uint32_t result) 
                 read != PrecisionUse::Carried)
                 return false;
         }
-    return ir.width > kOneRun;
+    return true;
+}
+
+bool CLowerPrecisionPass::ComputesDense(const CIRInstruction& ir) const
+{
+    const auto computesDense = [this](const SIRSource& source) {
+        const CIRInstruction* const definition = DefinitionOf(source);
+        return definition &&
+               (UseOfResult(*definition) == PrecisionUse::Carried ||
+                (UseOfResult(*definition) == PrecisionUse::Any && ReadsOnlyNarrow(*definition)));
+    };
+    return UseOfResult(ir) == PrecisionUse::Any ? ReadsOnlyNarrow(ir)
+                                                : std::ranges::all_of(ir.Sources(), computesDense);
 }
 
 // --- What instructions take
@@ -99,21 +154,41 @@ bool CLowerPrecisionPass::MayBeDense(const CIRInstruction& ir, uint32_t result) 
 // Before halves are computed side by side, no operation takes floats of both sizes. Later on only some don't.
 bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
 {
-    const bool isMath = ir.Has(IRTrait::Math) || ir.opcode == IROpcode::ScalarPlane;
     const bool hasHalves = ir.home.HasPackedHalves();
-    if (ir.kind == IRKind::Transfer || ir.opcode == IROpcode::ScalarMove ||
-        (hasHalves && !isMath && !IsBlendOfOneSize(ir)))
+    if (ir.kind == IRKind::Transfer || ir.opcode == IROpcode::ScalarMove)
         return true;
     uint32_t whole = 0, narrow = 0;
     const auto count = [&](IRDataType type, const SIROperand& operand) {
         if (OXA::IsFloat(type) && operand.IsRegister())
             ++(forms_.Get(operand.reg).packing == Packing::Dword ? whole : narrow);
     };
-    for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
-        count(ir.GetSourceDataType(i), ir.Source(i));
+    for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i) {
+        const SIRSource& source = ir.Source(i);
+        count(ir.GetSourceDataType(i), source);
+        whole += !hasHalves && source.isImmediate && !source.IsPacked();
+    }
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
         count(TypeOfResult(ir, i), ir.Destination(i));
-    return narrow == 0 || (whole == 0 && (hasHalves || !isMath));
+    if (narrow == 0)
+        return true;
+    return !WantsWholeSigns(ir) &&
+           (hasHalves ? whole == 0 || !WantsOneSize(ir) : whole == 0 && !ir.Has(IRTrait::Math));
+}
+
+// Functions and operations on three sources leave no gaps between halves.
+bool CLowerPrecisionPass::GivesNarrow(const CIRInstruction& ir, uint32_t result) const
+{
+    switch (UseOfResult(ir)) {
+    case PrecisionUse::Whole:
+        return false;
+    case PrecisionUse::Any:
+        if (!TakesFloats(ir) || (ir.Has(IRTrait::Math) && !RoundsIntoDense(ir)))
+            return false;
+        return !forms_.Get(ir.Destination(result).reg).isDense || WritesDense(ir, result) ||
+               ir.GetRegularSourceCount() < 3;
+    default:
+        return true;
+    }
 }
 
 // Those of a float of 32 bits, whatever the precision. Copies that don't know what they copy hand on halves
@@ -166,8 +241,9 @@ void CLowerPrecisionPass::LoadImmediate(CIRInstruction& ir, uint32_t index)
     move->Source(0) = ir.Source(index);
     SIRSource loaded;
     static_cast<SIROperand&>(loaded) = move->Destination(0);
-    if (InsertBefore(ir, std::move(move)))
-        SetSource(ir, index, loaded);
+    CIRInstruction* const inserted = move.Get();
+    if (InsertBefore(ir, std::move(move)) && SetSource(ir, index, loaded))
+        WriteDense(*inserted, 0);
 }
 
 // An immediate has all its bits, and says how many of them the instruction needs.
@@ -183,7 +259,7 @@ void CLowerPrecisionPass::SizeImmediate(CIRInstruction& ir, uint32_t index)
     if (index != 0 && ir.home.hardware.Has(Workaround::NoHalfSecondImmediate)) {
         source.packing = Packing::Dword;
         source.halfStride = false;
-        if (IsBlendOfOneSize(ir) && GivesHalf(ir))
+        if (WantsOneSize(ir) && GivesHalf(ir))
             LoadImmediate(ir, index);
         return;
     }
@@ -197,10 +273,11 @@ void CLowerPrecisionPass::SizeImmediate(CIRInstruction& ir, uint32_t index)
 
 bool CLowerPrecisionPass::Visit(CIRInstruction& ir)
 {
-    for (uint32_t i = 0; i < ir.SourceCount() && Ok(Status()); ++i) {
-        SIRSource& source = ir.Source(i);
-        if (source.isImmediate)
+    for (uint32_t i = 0; i < ir.SourceCount() && Ok(Status()); ++i)
+        if (ir.Source(i).isImmediate)
             SizeImmediate(ir, i);
+    for (uint32_t i = 0; i < ir.SourceCount() && Ok(Status()); ++i) {
+        const SIRSource& source = ir.Source(i);
         if (!source.IsRegister() || source.elementScaled)
             continue;
         const StoredForm stored = forms_.Get(source.reg);
@@ -217,13 +294,13 @@ bool CLowerPrecisionPass::Visit(CIRInstruction& ir)
         const StoredForm form = result.IsRegister() ? forms_.Get(result.reg) : StoredForm();
         if (form.packing == Packing::Dword)
             continue;
-        const PrecisionUse use = UseOfResult(ir);
-        const bool computesWhole =
-            use == PrecisionUse::Whole || (use == PrecisionUse::Any && !TakesFloats(ir));
-        if (computesWhole && IsOneValue(ir, result))
-            ConvertResult(ir, i);
-        else
-            Store(ir.Destination(i), form, ir.width);
+        if (IsOneValue(ir, result) && !GivesNarrow(ir, i)) {
+            ConvertResult(ir, i, {});
+            continue;
+        }
+        Store(ir.Destination(i), form, ir.width);
+        if (UseOfResult(ir) == PrecisionUse::Any)
+            WriteDense(ir, i);
     }
     return false;
 }
@@ -282,8 +359,10 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
     if (isEarly)
         place =
             arrives || definition->IsPhi() ? block.FindFirstNonLeadingInstruction(true) : definition->next;
-    if (Check(block.InsertInstructionBefore(place, std::move(move))))
-        SetSourceRegister(reader, source, reg);
+    CIRInstruction* const inserted = move.Get();
+    if (Check(block.InsertInstructionBefore(place, std::move(move))) &&
+        SetSourceRegister(reader, source, reg))
+        WriteDense(*inserted, 0);
 }
 
 IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t source) const
@@ -297,20 +376,33 @@ IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t 
     return carriesFloat ? IRDataType::F32 : TypeOfValue(read);
 }
 
-void CLowerPrecisionPass::ConvertResult(CIRInstruction& ir, uint32_t index)
+// The instruction computes it in a form that it can give.
+void CLowerPrecisionPass::ConvertResult(CIRInstruction& ir, uint32_t index, const StoredForm& given)
 {
-    SIRDestination whole = ir.Destination(index);
-    const uint32_t value = whole.reg;
-    whole.reg = NewRegister();
-    whole.packing = Packing::Dword;
-    whole.halfStride = false;
-    whole.span = static_cast<uint8_t>(std::max(ir.width / kOneRun, 1u));
-    if (!SetDestination(ir, index, whole))
+    SIRDestination result = ir.Destination(index);
+    const uint32_t value = result.reg;
+    result.reg = NewRegister();
+    result.span = static_cast<uint8_t>(std::max(ir.width / kOneRun, 1u));
+    Store(result, given, ir.width);
+    if (!Check(forms_.SetAt(result.reg, given)) || !SetDestination(ir, index, result))
         return;
+    // Channels that keep their old value have it in the same form.
+    if (index < ir.TiedSourceCount() && ir.TiedSource(index).IsRegister()) {
+        ReadConverted(ir, ir.GetRegularSourceCount() + index, given);
+        Store(ir.TiedSource(index), given, ir.width);
+    }
     RefPtr<CIRInstruction> move =
-        CreateConversion(ir, TypeOfValue(TypeOfResult(ir, index)), whole.reg, value);
-    if (Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)))
-        InsertAfter(ir, std::move(move));
+        CreateConversion(ir, TypeOfValue(TypeOfResult(ir, index)), result.reg, value);
+    CIRInstruction* const inserted = move.Get();
+    if (Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)) && InsertAfter(ir, std::move(move)))
+        WriteDense(*inserted, 0);
+}
+
+void CLowerPrecisionPass::WriteDense(CIRInstruction& ir, uint32_t result)
+{
+    const SIRDestination& dense = ir.Destination(result);
+    if (dense.halfStride && !WritesDense(ir, result))
+        ConvertResult(ir, result, {dense.packing, false});
 }
 
 } // namespace OXA

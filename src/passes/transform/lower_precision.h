@@ -20,16 +20,19 @@ private:
 
     void ChooseForms(const CIRInstruction& ir);
     bool MayBeDense(const CIRInstruction& ir, uint32_t result) const;
+    bool ComputesDense(const CIRInstruction& ir) const;
     bool ReadsBitsOfFloat(const CIRInstruction& reader, uint32_t source) const;
     bool TakesFloats(const CIRInstruction& ir) const;
     StoredForm FormFor(const CIRInstruction& reader, uint32_t source, const StoredForm& stored) const;
 
+    bool GivesNarrow(const CIRInstruction& ir, uint32_t result) const;
     bool GivesHalf(const CIRInstruction& ir) const;
     void LoadImmediate(CIRInstruction& ir, uint32_t index);
     void SizeImmediate(CIRInstruction& ir, uint32_t index);
     void ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted);
     IRDataType TypeRead(const CIRInstruction& reader, uint32_t source) const;
-    void ConvertResult(CIRInstruction& ir, uint32_t result);
+    void ConvertResult(CIRInstruction& ir, uint32_t result, const StoredForm& given);
+    void WriteDense(CIRInstruction& ir, uint32_t result);
     RefPtr<CIRInstruction> CreateConversion(const CIRInstruction& ir, IRDataType type, uint32_t from,
                                             uint32_t to) const;
 

@@ -23,11 +23,6 @@ bool IsConversion(const CIRInstruction& ir)
            !ir.Destination(0).saturate && ReadsPlainRegister(ir.Source(0));
 }
 
-bool ConvertsToHalf(const CIRInstruction& ir)
-{
-    return IsConversion(ir) && IsDenseHalf(ir.Destination(0)) && !ir.Source(0).IsPacked();
-}
-
 bool ConvertsFromHalf(const CIRInstruction& ir)
 {
     return IsConversion(ir) && IsDenseHalf(ir.Source(0)) && !ir.Destination(0).IsPacked();
@@ -64,11 +59,27 @@ bool CUseHalvesPass::Visit(CIRInstruction& ir)
 
 // --- Conversions
 
+// The last of the moves that make a half of a value: not every chip can do it in one.
+CIRInstruction* CUseHalvesPass::FindHalf(CIRInstruction& move) const
+{
+    const SIRDestination& result = move.Destination(0);
+    if (!IsConversion(move) || move.Source(0).IsPacked())
+        return nullptr;
+    if (IsDenseHalf(result))
+        return &move;
+    for (CIRInstruction& next : chains.UsersOf(result.reg))
+        return result.packing == Packing::Word && !chains.HasMoreUsesThan(result.reg, 1) &&
+                       IsConversion(next) && IsDenseHalf(next.Destination(0)) && RunOnSameChannels(next, move)
+                   ? &next
+                   : nullptr;
+    return nullptr;
+}
+
 // Whether all who read a value make halves of it.
 bool CUseHalvesPass::FindConversions(const CIRInstruction& ir, const SIRDestination& value)
 {
     for (CIRInstruction& reader : chains.UsersOf(value.reg))
-        if (!ConvertsToHalf(reader) || !RunOnSameChannels(reader, ir) ||
+        if (reader.DestinationCount() == 0 || !FindHalf(reader) || !RunOnSameChannels(reader, ir) ||
             !Check(conversions_.PushBack(&reader)))
             return false;
     return true;
@@ -78,7 +89,10 @@ bool CUseHalvesPass::FindConversions(const CIRInstruction& ir, const SIRDestinat
 bool CUseHalvesPass::DropConversions()
 {
     for (CIRInstruction* conversion : conversions_) {
-        const uint32_t value = conversion->Source(0).reg, half = conversion->Destination(0).reg;
+        CIRInstruction* const last = FindHalf(*conversion);
+        const uint32_t value = conversion->Source(0).reg, half = last->Destination(0).reg;
+        if (last != conversion)
+            Remove(*last);
         Remove(*conversion);
         if (!Rename(half, value))
             return false;
@@ -154,7 +168,9 @@ bool CUseHalvesPass::WriteHalves(CIRRenderTargetWrite& write)
 void CUseHalvesPass::VisitProgram()
 {
     CTidyPass::VisitProgram();
-    if (program.path.simdMode != 16 || !program.home.HasPackedHalves())
+    if (program.path.simdMode != 16 || !program.home.HasPackedHalves() ||
+        !program.options[CompileOption::InterpolateInHalves] ||
+        program.home.hardware.Has(Workaround::NoRoundedHalvesAtSimd16))
         return;
     const auto arrives = [this](const SIRSource& source) {
         const CIRInstruction* definition = DefinitionOf(source);

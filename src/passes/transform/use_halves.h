@@ -21,6 +21,7 @@ private:
     void VisitProgram() override;
     bool Visit(CIRInstruction& ir) override;
 
+    CIRInstruction* FindHalf(CIRInstruction& move) const;
     bool FindConversions(const CIRInstruction& ir, const SIRDestination& value);
     bool DropConversions();
 

@@ -14,6 +14,8 @@ struct RenderTargetAccess
     // FamD: for one sample of each pixel, which a source names. An immediate leaves it to the header.
     bool isPerSample = false;
     bool hasHalves = false; // FamC and FamD: colours are 16-bit floats
+    // The program doesn't write such: a target of integers would get the bits of other numbers.
+    bool needsAllBits = false;
 
     bool operator==(const RenderTargetAccess&) const = default;
 };

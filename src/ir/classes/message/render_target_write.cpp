@@ -216,8 +216,9 @@ RefPtr<CIRInstruction> CIRRenderTargetWrite::Widened() const
 bool CIRRenderTargetWrite::MayBeHalf(uint32_t source) const
 {
     const PayloadPlan plan(opcode, access);
-    return home.HasPackedHalves() && RenderTargetValuesOf(opcode).form != Lanes16Replicated &&
-           source < plan.Values().size() && IsColor(plan.Values()[source].role);
+    return !access.needsAllBits && home.HasPackedHalves() &&
+           RenderTargetValuesOf(opcode).form != Lanes16Replicated && source < plan.Values().size() &&
+           IsColor(plan.Values()[source].role);
 }
 
 RefPtr<CIRInstruction> CIRRenderTargetWrite::WithHalves() const

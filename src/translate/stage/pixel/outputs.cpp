@@ -36,8 +36,13 @@ CPixelShaderTranslator::Outputs CPixelShaderTranslator::ListOutputs() const
     for (uint32_t reg = 0; reg < CPixelShader::kOutputs; ++reg) {
         const bool isColor = shader_.IsRenderTarget(reg);
         const bool isWritten = !HasPhases() || (writtenOutputs_ >> (isColor ? reg : first.value_or(0)) & 1);
-        if (isWritten && (isColor || (first && state_.copiedTargets >> reg & 1)))
-            outputs.targets[outputs.targetCount++] = {reg, context_.outputs(isColor ? reg : *first, 0, 0, 0)};
+        if (isWritten && (isColor || (first && state_.copiedTargets >> reg & 1))) {
+            const uint32_t color = isColor ? reg : *first;
+            outputs.targets[outputs.targetCount++] = {
+                .number = reg,
+                .color = context_.outputs(color, 0, 0, 0),
+                .needsAllBits = (setup.program->use.wholeOutputs >> color & 1) != 0};
+        }
         for (uint32_t i = 0; declared.IsDeclared(reg) && i < kChannelCount; ++i) {
             const SHADER_USAGE usage = declared.GetUsage(reg, kChannels[i]);
             if (IsDepth(usage)) {

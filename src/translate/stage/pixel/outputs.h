@@ -21,6 +21,7 @@ struct CPixelShaderTranslator::Target
     uint32_t number = 0;
     std::optional<uint32_t> color; // a value, as ScalarOperation has them
     bool isLast = false;
+    bool needsAllBits = false; // the program doesn't write 16-bit floats
 };
 
 struct CPixelShaderTranslator::Outputs

@@ -64,6 +64,10 @@ void CPixelShaderTranslator::WriteTarget(ScalarOperation& op, const Outputs& out
         write.Add(outputs.hasValues ? context_.stencil() : context_.threadHeader());
     }
 
+    write.access.needsAllBits = target.needsAllBits ||
+                                (write.values.sourceAlpha && outputs.targets[0].needsAllBits) ||
+                                (outputs.hasSecondColor && outputs.targets[1].needsAllBits);
+
     const SHardwareFlags& hardware = setup.hardware;
     const bool isDual = write.values.form == RenderTargetForm::DualSourceLow;
     write.access.target = target.number;
