@@ -96,13 +96,14 @@ TEST(NarrowExecution, ComputesOneValueForAllChannels)
     }
 }
 
-// Random programs may take the element of a channel that is elsewhere and never wrote it. What they do then
-// depends on what was in the register before.
+// Random programs may take the element of a channel that is elsewhere and never wrote it, or left the loop
+// that goes on writing the others. What they do then depends on what was in the register before.
 bool ReadsUnwritten(const CIRProgram& program, uint32_t channels, const std::string& behaviour)
 {
     TestTools::IRInterpreter::Register stale;
     stale.fill(0xA5A5A5A5);
     TestTools::IRInterpreter interpreter(program, channels);
+    interpreter.valueElsewhere = stale[0];
     ForEachBlock(program, [&](const CBasicBlock& block) {
         for (const CIRInstruction& ir : block.Instructions())
             for (const SIRDestination& destination : ir.Destinations())

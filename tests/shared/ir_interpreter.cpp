@@ -630,6 +630,12 @@ uint32_t IRInterpreter::Read(const CIRInstruction& ir, uint32_t index, uint32_t 
     readsAbsentChannels |=
         (source.elementSelected || source.quadReplicated) && element < threads_.size() && !active_[element];
 
+    if (valueElsewhere && source.elementSelected && element < threads_.size() && !active_[element]) {
+        const CIRInstruction* const definition = program_.chains.Definition(source.reg);
+        if (definition && definition->block && definition->block->depths.loop != 0)
+            return *valueElsewhere;
+    }
+
     const auto reg = registers.find(isAccumulator ? kAccumulatorRegister : source.reg);
     const IRDataType type = ir.GetSourceDataType(index);
     const bool isSigned = source.readSigned || (IsSigned(type) && !source.readUnsigned);

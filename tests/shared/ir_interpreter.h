@@ -21,6 +21,7 @@
 #include <bitset>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -54,6 +55,10 @@ public:
     // Whether an element was read that belongs to a channel elsewhere. Only values that are written for all
     // channels are still there then.
     mutable bool readsAbsentChannels = false;
+
+    // What somebody finds who asks for the element of a channel that has left the loop of the value. Without
+    // it, that channel's last one.
+    std::optional<uint32_t> valueElsewhere;
 
     // Runs the main program. A line for each instruction without a result, with the values of the
     // channels that took part: "KeepAlive 00000005 - 00000007".
