@@ -7,8 +7,6 @@
 namespace OXA {
 namespace {
 
-bool IsMove(ILOpcode opcode) { return opcode >= ILOpcode::Move && opcode <= ILOpcode::MoveFloat; }
-
 bool IsAdd(ILOpcode opcode)
 {
     return opcode == ILOpcode::AddFloat || opcode == ILOpcode::AddInt || opcode == ILOpcode::AddUInt;

@@ -83,9 +83,26 @@ struct ILOpcodeInfo
         TakesAddressSpace = 1 << 12,
         ComparesTexels = 1 << 13,
         NarrowData = 1 << 14, // works on 8 or 16 bits
+        Moves = 1 << 15,      // its source as it is, 32 bits a channel
+        Gathers = 1 << 16,    // one channel of four texels
+        Discards = 1 << 17,   // pixels
+        Orderable = 1 << 18,  // accesses memory that the header's scope may order
+        Emits = 1 << 19,      // a vertex
+        Cuts = 1 << 20,       // a strip
+        ComputesDoubles = 1 << 21,
+        ExpandsDoubles = 1 << 22 | ComputesDoubles, // has no instruction of its own
+        SteersFlow = 1 << 23,
+        StartsArm = 1 << 24 | SteersFlow, // of a switch
+        Breaks = 1 << 25 | SteersFlow,
+        Continues = 1 << 26 | SteersFlow,
+        Calls = 1 << 27 | SteersFlow,
+        StartsFunction = 1 << 28 | SteersFlow,
+        Returns = 1 << 29 | SteersFlow,
+        ReadsMatrix = 1 << 30,    // in registers that it does not name
+        UpdatesSample = 1u << 31, // of a multisampled surface
     };
 
-    constexpr bool Has(Flags flag) const { return (flags & flag) != 0; }
+    constexpr bool Has(Flags flag) const { return (flags & flag) == flag; }
 
     ILOpcode opcode;
     uint8_t destinations;
@@ -161,12 +178,6 @@ inline bool OpcodeUsesNarrowData(const SShaderOpcodeToken& token)
     return InfoOf(token).Has(ILOpcodeInfo::NarrowData);
 }
 
-// Branches, loops, calls and returns.
-constexpr bool IsFlowControl(ILOpcode opcode)
-{
-    return opcode >= ILOpcode::IfCompareFloat && opcode <= ILOpcode::Kind5FunctionReturn;
-}
-
 inline bool OpcodeSupportsPredicate(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Predicable); }
 inline bool OpcodeCarriesResourceType(ILOpcode opcode)
 {
@@ -177,5 +188,18 @@ inline bool OpcodeCarriesComparison(ILOpcode opcode)
     return InfoOf(opcode).Has(ILOpcodeInfo::CarriesComparison);
 }
 inline bool OpcodeCarriesTest(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest); }
+
+inline bool IsMove(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Moves); }
+inline bool IsGather(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Gathers); }
+inline bool EmitsVertex(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Emits); }
+inline bool CutsStrip(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Cuts); }
+// Branches, loops, calls and returns.
+inline bool IsFlowControl(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::SteersFlow); }
+inline bool IsArmLabel(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::StartsArm); }
+inline bool IsBreak(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Breaks); }
+inline bool IsContinue(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Continues); }
+inline bool IsCall(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Calls); }
+inline bool IsFunctionLabel(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::StartsFunction); }
+inline bool IsReturn(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Returns); }
 
 } // namespace OXA

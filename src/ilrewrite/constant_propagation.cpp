@@ -24,15 +24,17 @@ constexpr bool IsIn(ILOpcode opcode, ILOpcode first, ILOpcode last)
 // What an operation does to the facts.
 bool ForgetsAll(ILOpcode opcode)
 {
-    return IsIn(opcode, Op::MatrixMultiply3x2,
-                Op::MatrixMultiply4x4) || // read registers that they don't name
-           opcode == Op::Jump ||
-           IsIn(opcode, Op::Call, Op::ReturnConditional) ||
-           IsIn(opcode, Op::InterfaceCall, Op::Kind5FunctionReturn);
+    return opcode == Op::Jump || IsCall(opcode) || IsFunctionLabel(opcode) || IsReturn(opcode) ||
+           InfoOf(opcode).Has(ILOpcodeInfo::ReadsMatrix);
 }
-bool IsLabel(ILOpcode opcode) { return opcode == Op::Case || opcode == Op::Default; }
-bool EndsScope(ILOpcode opcode) { return NestingOf(opcode).closes != ILConstruct::None || IsLabel(opcode); }
-bool OpensScope(ILOpcode opcode) { return NestingOf(opcode).opens != ILConstruct::None || IsLabel(opcode); }
+bool EndsScope(ILOpcode opcode)
+{
+    return NestingOf(opcode).closes != ILConstruct::None || IsArmLabel(opcode);
+}
+bool OpensScope(ILOpcode opcode)
+{
+    return NestingOf(opcode).opens != ILConstruct::None || IsArmLabel(opcode);
+}
 bool IsIf(ILOpcode opcode) { return NestingOf(opcode).opens == ILConstruct::If; }
 
 // What the program is to read in the place of what it computed.
@@ -207,8 +209,7 @@ private:
     {
         SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(0);
         const ILOpcode opcode = il.GetHeader().opcode;
-        const bool isConstantMove =
-            IsIn(opcode, Op::Move, Op::MoveFloat) && il.GetSourceRegister(0).kind == ILRegister::Immediate;
+        const bool isConstantMove = IsMove(opcode) && il.GetSourceRegister(0).kind == ILRegister::Immediate;
         if (isConstantMove || destination.kind != ILRegister::Temporary || destination.saturate)
             return;
         uint32_t constants[kChannelCount];

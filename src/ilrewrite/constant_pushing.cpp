@@ -81,7 +81,7 @@ private:
         return ForEachInstruction(function, [&](const CShaderInstruction& il) {
             const Op opcode = il.GetHeader().opcode;
             const ILNesting nesting = NestingOf(opcode);
-            const bool isLabel = opcode == Op::Case || opcode == Op::Default;
+            const bool isLabel = IsArmLabel(opcode);
             weight *= 0.999f; // what stands further up also waits longer
             if (nesting.closes != ILConstruct::None || isLabel)
                 LeaveScope();

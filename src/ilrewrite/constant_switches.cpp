@@ -1,6 +1,7 @@
 // Switches of which only one part can run. On a constant it is the part behind the label that the constant
 // chooses, down to the break that ends it; on a register, that behind the only label.
 #include "il/nesting.h"
+#include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/rewrites.h"
 
@@ -61,12 +62,11 @@ private:
                 status = Begin(il, at, open);
             } else if (opcode == Op::EndSwitch) {
                 End(switches_[open.PopBack()], at);
-            } else if (opcode == Op::Case || opcode == Op::Default) {
+            } else if (IsArmLabel(opcode)) {
                 if (open.Empty() || open.Back() >= kBranch)
                     return ErrorCode::Failure; // belongs to no switch
                 Label(switches_[open.Back()], il, at);
-            } else if (opcode == Op::Break || opcode == Op::BreakConditional ||
-                       opcode == Op::BreakCompareFloat) {
+            } else if (IsBreak(opcode)) {
                 Break(opcode, at, open);
             } else if (nesting.All() > 0) {
                 // Breaks in loops are the loops' own.
@@ -144,7 +144,7 @@ private:
                 continue;
             }
             if (opcode != Op::Switch) {
-                if (innermost && (opcode == Op::Case || opcode == Op::Default))
+                if (innermost && IsArmLabel(opcode))
                     continue; // runs on into it
                 if (opcode == Op::EndSwitch)
                     open.PopBack();

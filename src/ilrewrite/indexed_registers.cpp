@@ -22,10 +22,7 @@ SHADER_MASK ChannelsOf(SShaderSwizzle swizzle, SShaderWriteMask read)
 // Moves read only what they write; others may look at further channels.
 SShaderWriteMask ChannelsRead(const CShaderInstruction& il)
 {
-    const ILOpcode opcode = il.GetHeader().opcode;
-    return opcode >= ILOpcode::Move && opcode <= ILOpcode::MoveFloat
-               ? il.GetDestinationRegister(0).WriteMask()
-               : SShaderWriteMask();
+    return IsMove(il.GetHeader().opcode) ? il.GetDestinationRegister(0).WriteMask() : SShaderWriteMask();
 }
 
 template <class Declaration>

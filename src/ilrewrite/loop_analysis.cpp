@@ -13,16 +13,9 @@ namespace {
 using Op = ILOpcode;
 
 bool IsRecorded(Op opcode) { return opcode == Op::Loop || opcode == Op::CountedLoop; }
-bool IsMove(Op opcode) { return opcode >= Op::Move && opcode <= Op::MoveFloat; }
 bool IsCompare(Op opcode)
 {
     return opcode == Op::CompareFloat || opcode == Op::CompareInt || opcode == Op::CompareUInt;
-}
-// Writes registers that it does not name.
-bool WritesAnything(Op opcode)
-{
-    return opcode == Op::Call || opcode == Op::CallConditional || opcode == Op::InterfaceCall ||
-           opcode == Op::Kind5FunctionCall;
 }
 
 bool IsOrder(ILComparison comparison)
@@ -349,17 +342,15 @@ private:
     void NoteJump(Op opcode, uint32_t i)
     {
         CILLoopAnalysis& loop = *current_;
-        if (WritesAnything(opcode)) {
+        if (IsCall(opcode)) { // which writes registers that it doesn't name
             if (!std::exchange(loop.hasCall, true))
                 loop.written.SetAll();
             for (CILValueRecord& record : loop.records)
                 record.isTracked = false;
             return;
         }
-        const bool isBreak =
-            opcode == Op::Break || opcode == Op::BreakConditional || opcode == Op::BreakCompareFloat;
-        const bool isContinue = opcode == Op::Continue || opcode == Op::ContinueConditional;
-        if ((!isBreak && !isContinue) || i == loop.firstExit)
+        const bool isContinue = IsContinue(opcode);
+        if ((!IsBreak(opcode) && !isContinue) || i == loop.firstExit)
             return;
         uint32_t target = open_.Size();
         while (open_[target - 1] == Construct::Branch ||
@@ -372,7 +363,7 @@ private:
             !loop.isCounted) {
             loop.isSinglePass = true;
             loop.firstExit = i;
-        } else if (isBreak) {
+        } else if (!isContinue) {
             loop.hasOtherBreak = true;
         } else {
             // It may pass by a step of the counter.

@@ -7,18 +7,7 @@
 namespace OXA {
 namespace {
 
-constexpr bool IsIn(ILOpcode opcode, ILOpcode first, ILOpcode last)
-{
-    return opcode >= first && opcode <= last;
-}
-
-bool IsMemoryAccess(ILOpcode opcode)
-{
-    using enum ILOpcode;
-    return IsIn(opcode, LoadUavTyped, LoadRaw) || IsIn(opcode, LoadStructured, AtomicReturnMinimumUInt) ||
-           IsIn(opcode, LoadUavMultisample, AtomicMultisampleExchange) ||
-           IsIn(opcode, AtomicFloatFirst, AtomicFloatCompareStore) || opcode == StoreUavTypedExtended;
-}
+bool IsMemoryAccess(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Orderable); }
 
 // What is marked already keeps its mark.
 template <class IsWanted>

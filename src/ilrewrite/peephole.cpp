@@ -80,8 +80,7 @@ void PeepholeRewriter::Run(CShaderInstructionList& program, CILEmitter& emit)
 
 bool PeepholeRewriter::IsMove(uint32_t distance) const
 {
-    return Has(distance) && At(distance).GetHeader().opcode >= ILOpcode::Move &&
-           At(distance).GetHeader().opcode <= ILOpcode::MoveFloat;
+    return Has(distance) && OXA::IsMove(At(distance).GetHeader().opcode);
 }
 
 ErrorCode PeepholeRewriter::CountReaders()

@@ -2,6 +2,7 @@
 
 #include "device/compiler.h"
 #include "il/nesting.h"
+#include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "shader/shader.h"
 
@@ -42,8 +43,7 @@ private:
             return CShaderInstructionList::kNoInstruction;
         const ILOpcode opcode = il->GetHeader().opcode;
         const bool isEnd = opcode == ILOpcode::EndProgram;
-        const bool isLabel = opcode == ILOpcode::Label || opcode == ILOpcode::InterfaceBodyLabel ||
-                             opcode == ILOpcode::Kind5FunctionLabel;
+        const bool isLabel = IsFunctionLabel(opcode);
         ErrorCode status = isEnd || isLabel ? Close() : ErrorCode::Success;
         if (isLabel && Ok(status)) {
             status = OpenAt(*il);
@@ -134,29 +134,38 @@ private:
     ILOpenConstructs constructs_;
 };
 
-bool IsOtherCall(ILOpcode opcode)
-{
-    return opcode == ILOpcode::CallConditional || opcode == ILOpcode::ReturnConditional ||
-           (opcode >= ILOpcode::InterfaceCall && opcode <= ILOpcode::InterfaceBodyReturnConditional);
-}
-
+// Those with a condition have no form for shared functions, and neither have interfaces.
 ErrorCode ConvertSubroutine(CShaderILFunction& function)
 {
     const bool isMain = function.Kind() == ILFunctionKind::Main;
     uint32_t label = 0;
     return ForEachInstruction(function, [&](CShaderInstruction& il) {
         SShaderOpcodeToken& header = il.GetHeader();
-        if (header.opcode == ILOpcode::Call) {
+        switch (header.opcode) {
+        case ILOpcode::Call:
             header.opcode = ILOpcode::Kind5FunctionCall;
-        } else if (header.opcode == ILOpcode::Label) {
+            return ErrorCode::Success;
+        case ILOpcode::Label:
             header.opcode = ILOpcode::Kind5FunctionLabel;
             label = il.GetLabel();
             function.SetKind(ILFunctionKind::Shared);
-        } else if (header.opcode == ILOpcode::Return && !isMain) {
-            header.opcode = ILOpcode::Kind5FunctionReturn;
-            il.SetLabel(label);
+            return ErrorCode::Success;
+        case ILOpcode::Return:
+            if (!isMain) {
+                header.opcode = ILOpcode::Kind5FunctionReturn;
+                il.SetLabel(label);
+            }
+            return ErrorCode::Success;
+        case ILOpcode::Kind5FunctionCall:
+        case ILOpcode::Kind5FunctionLabel:
+        case ILOpcode::Kind5FunctionReturn:
+            return ErrorCode::Success;
+        default: {
+            const bool isOther =
+                IsCall(header.opcode) || IsFunctionLabel(header.opcode) || IsReturn(header.opcode);
+            return SuccessIf(!isOther, ErrorCode::Failure);
         }
-        return SuccessIf(!IsOtherCall(header.opcode), ErrorCode::Failure);
+        }
     });
 }
 

@@ -1,6 +1,7 @@
 // Repeat loops with a continue ask their condition at the beginning of the next round. At the end, where it
 // stands, the channels that continue would pass it by.
 #include "il/nesting.h"
+#include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/rewrites.h"
 
@@ -48,8 +49,7 @@ private:
                 loop.end = at;
                 loop.isRewritten &= opcode == ILOpcode::EndRepeatLoop;
                 isNeeded_ |= loop.isRewritten;
-            } else if ((opcode == ILOpcode::Continue || opcode == ILOpcode::ContinueConditional) &&
-                       !open.Empty()) {
+            } else if (IsContinue(opcode) && !open.Empty()) {
                 loops_[open[open.Size() - 1]].isRewritten = true;
             }
             ++at;

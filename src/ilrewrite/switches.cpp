@@ -11,6 +11,7 @@
 //
 // A channel that comes to the end of a case is still active at the next label.
 #include "il/nesting.h"
+#include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/rewrites.h"
 
@@ -29,7 +30,7 @@ SShaderSourceRegisterToken Read(uint32_t temporary)
     return {ILRegister::Temporary, temporary, SShaderSwizzle::XXXX};
 }
 
-bool IsLabel(Op opcode) { return opcode == Op::Case || opcode == Op::Default || opcode == Op::EndSwitch; }
+bool EndsArm(Op opcode) { return IsArmLabel(opcode) || opcode == Op::EndSwitch; }
 
 class SwitchRewriter
 {
@@ -84,7 +85,7 @@ private:
                 return status;
             } else if (opcode == Op::EndSwitch || NestingOf(opcode).Loops() < 0) {
                 open_.PopBack();
-            } else if (opcode == Op::Continue || opcode == Op::ContinueConditional) {
+            } else if (IsContinue(opcode)) {
                 for (uint32_t i = open_.Size(); i-- > 0 && open_[i] != kNone;)
                     switches_[open_[i]].continuesLoop = true;
             } else if (Switch* current = Innermost(); current && opcode == Op::Default) {
@@ -114,14 +115,14 @@ private:
             Switch* const current = Innermost();
             emit.InPlaceOf(il);
             const bool isBeforeLabel =
-                i + 1 == old.GetInstructionCount() || IsLabel(old.GetInstruction(i + 1)->GetHeader().opcode);
+                i + 1 == old.GetInstructionCount() || EndsArm(old.GetInstruction(i + 1)->GetHeader().opcode);
             if (opcode == Op::Switch) {
                 emit.Check(open_.PushBack(next));
                 Begin(switches_[next], emit);
                 if (!isBeforeLabel) // no channel comes there
                     BeginCase(switches_[next], emit);
                 ++next;
-            } else if (current && IsLabel(opcode)) {
+            } else if (current && EndsArm(opcode)) {
                 opcode == Op::EndSwitch ? End(*current, emit) : Label(*current, il, isBeforeLabel, emit);
             } else if (current && opcode == Op::Continue) {
                 Continue(*current, emit);

@@ -13,11 +13,6 @@ namespace {
 
 constexpr uint32_t kOne = 0x3F800000; // 1.0
 
-bool IsGather(ILOpcode opcode)
-{
-    return opcode == ILOpcode::Gather || opcode == ILOpcode::GatherOffset ||
-           opcode == ILOpcode::GatherCompare || opcode == ILOpcode::GatherOffsetCompare;
-}
 bool ReadsTexture(const SShaderOpcodeToken& header)
 {
     return OpcodeUsesSampler(header) || header.opcode == ILOpcode::LoadTexel ||

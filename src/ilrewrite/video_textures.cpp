@@ -109,8 +109,8 @@ private:
     bool ReadsVideo(const CShaderInstruction& il) const
     {
         const SShaderOpcodeToken& header = il.GetHeader();
-        if (!OpcodeUsesSampler(header) || OpcodeComparesTexels(header) || header.opcode == ILOpcode::Gather ||
-            header.opcode == ILOpcode::GatherOffset || header.opcode == ILOpcode::LevelOfDetail)
+        if (!OpcodeUsesSampler(header) || OpcodeComparesTexels(header) || IsGather(header.opcode) ||
+            header.opcode == ILOpcode::LevelOfDetail)
             return false;
         return TextureOf(il).planes != Planes::One || SamplerOf(il).isConverted;
     }

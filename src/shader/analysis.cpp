@@ -29,7 +29,6 @@ public:
     }
 
 private:
-    bool Is(ILOpcode first, ILOpcode last) const { return header_.opcode >= first && header_.opcode <= last; }
     bool Has(Workaround workaround) const
     {
         return shader_.compiler && shader_.compiler->flags.Has(workaround);
@@ -48,22 +47,14 @@ private:
         use_.openBranches += NestingOf(opcode).Branches();
         use_.openLoops += NestingOf(opcode).Loops();
 
-        const bool needsExpansion = Is(ClampDouble, SignDouble);
-        if (needsExpansion || Is(MoveDouble, ConditionalMoveDouble) || Is(AddDouble, MaximumDouble) ||
-            opcode == CompareDouble) {
+        if (InfoOf(opcode).Has(ILOpcodeInfo::ComputesDoubles)) {
             use_.usesDoubles = true;
-            use_.needsDoubleExpansion |= needsExpansion;
+            use_.needsDoubleExpansion |= InfoOf(opcode).Has(ILOpcodeInfo::ExpandsDoubles);
             OXA_FLOAT_DENORM_MODE& mode =
                 program_.denormModes[static_cast<uint32_t>(OXA_FLOAT_PRECISION::Double)];
             if (mode == OXA_FLOAT_DENORM_MODE::Undeclared)
                 mode = OXA_FLOAT_DENORM_MODE::Keep;
         }
-    }
-
-    bool IsGather() const
-    {
-        return header_.opcode == ILOpcode::Gather ||
-               Is(ILOpcode::GatherCompare, ILOpcode::GatherOffsetCompare);
     }
 
     void RecordSampling()
@@ -92,7 +83,8 @@ private:
 
         // The sampler's first selector names the channel that is gathered.
         constexpr uint32_t kGreen = 1;
-        if (Has(Workaround::ReportsSampledResources) && IsGather() && sampler.Selector(0) == kGreen)
+        if (Has(Workaround::ReportsSampledResources) && IsGather(header_.opcode) &&
+            sampler.Selector(0) == kGreen)
             AddResource(use_.gatheredFromGreen, resource);
         if (Has(Workaround::ReportsResourceUse) && OpcodeComparesTexels(header_))
             AddResource(use_.compared, resource);
@@ -134,7 +126,7 @@ private:
                 DeclareSamplers();
             break;
         case ILRegister::Resource:
-            if (Has(Workaround::ReportsSampledResources) && !IsGather())
+            if (Has(Workaround::ReportsSampledResources) && !IsGather(header_.opcode))
                 AddResource(use_.notGathered, source);
             if (Has(Workaround::ReportsResourceUse) && !OpcodeComparesTexels(header_))
                 AddResource(use_.notCompared, source);
@@ -185,7 +177,7 @@ private:
     {
         if (!shader_.compiler || GenerationOf(shader_.compiler->platform) < Generation::FamD)
             return;
-        const bool isAtomic = Is(ILOpcode::AtomicMultisampleAnd, ILOpcode::AtomicMultisampleExchange);
+        const bool isAtomic = InfoOf(header_).Has(ILOpcodeInfo::UpdatesSample);
         const SShaderDestinationRegisterToken& uav = instruction_.GetDestinationRegister(isAtomic);
         if (isAtomic)
             use_.plainUAVs &= ~(1u << uav.number % 32);

@@ -1,6 +1,7 @@
 // Which vertices a geometry program emits. Where that is known before it runs, the kernel needs no counter.
 #include "device/compiler.h"
 #include "il/nesting.h"
+#include "il/opcode_table.h"
 #include "shader/geometry_shader.h"
 
 #include <algorithm>
@@ -10,11 +11,6 @@ namespace OXA {
 namespace {
 
 using Topology = PRIMITIVE_TOPOLOGY_TYPE;
-
-constexpr bool CanLeaveEarly(ILOpcode opcode)
-{
-    return opcode == ILOpcode::Return || opcode == ILOpcode::ReturnConditional;
-}
 
 class EmitAnalysis
 {
@@ -33,8 +29,8 @@ public:
             const ILOpcode opcode = instruction->GetHeader().opcode;
             depth += NestingOf(opcode).All();
             // Others go on behind it.
-            runsOnce &= !CanLeaveEarly(opcode);
-            if (opcode >= ILOpcode::CutPrimitive && opcode <= ILOpcode::EmitVertexThenCutStream)
+            runsOnce &= !IsReturn(opcode);
+            if (EmitsVertex(opcode) || CutsStrip(opcode))
                 Note(*instruction, runsOnce && depth == 0);
         }
         return ErrorCode::Success;
@@ -49,17 +45,14 @@ public:
 private:
     void Note(const CShaderInstruction& instruction, bool runsOnce)
     {
-        using enum ILOpcode;
-        const ILOpcode opcode = instruction.GetHeader().opcode;
+        const SShaderOpcodeToken& header = instruction.GetHeader();
         isCounted &= runsOnce;
-        if (opcode >= EmitVertex) {
+        if (EmitsVertex(header.opcode)) {
             ++vertices;
             cutsBetweenVertices |= cuts;
         }
-        const bool namesStream =
-            opcode == CutPrimitiveStream || opcode == EmitVertexStream || opcode == EmitVertexThenCutStream;
-        streams |= 1u << (namesStream ? instruction.GetAddressableStreamOutNo() % 4 : 0);
-        cuts |= opcode < EmitVertex || opcode > EmitVertexStream;
+        streams |= 1u << (OpcodeHasStreamOutNumber(header) ? instruction.GetAddressableStreamOutNo() % 4 : 0);
+        cuts |= CutsStrip(header.opcode);
     }
 };
 

@@ -1,6 +1,7 @@
 #include "shader/geometry_shader.h"
 
 #include "device/compiler.h"
+#include "il/opcode_table.h"
 
 #include <bit>
 #include <iterator>
@@ -9,11 +10,6 @@ namespace OXA {
 namespace {
 
 using Primitive = GSHADER_INPUT_PRIMITIVE_TYPE;
-
-bool IsEmit(ILOpcode opcode)
-{
-    return opcode >= ILOpcode::EmitVertex && opcode <= ILOpcode::EmitVertexThenCutStream;
-}
 
 } // namespace
 
@@ -90,7 +86,7 @@ ErrorCode CGeometryShader::PrepareStage()
         const CShaderInstruction* const instruction = main.GetInstruction(i);
         if (!instruction)
             return ErrorCode::Failure;
-        emits = IsEmit(instruction->GetHeader().opcode);
+        emits = EmitsVertex(instruction->GetHeader().opcode);
     }
     if (Ok(status) && !emits)
         status = EmitOneVertex();

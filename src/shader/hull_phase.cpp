@@ -1,6 +1,7 @@
 #include "shader/hull_phase.h"
 
 #include "il/declare_registers.h"
+#include "il/opcode_table.h"
 #include "shader/hull_shader.h"
 
 namespace OXA {
@@ -110,7 +111,7 @@ ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance)
         waitsForOthers |=
             opcode == ILOpcode::Synchronise && (il->GetHeader().scope & ILScope::GlobalUAVMemory) == 0;
         callsInterfaces |= opcode == ILOpcode::InterfaceCall;
-        hasCalls_ |= callsInterfaces || opcode == ILOpcode::Call || opcode == ILOpcode::CallConditional;
+        hasCalls_ |= IsCall(opcode);
         // What follows may be another phase.
         if (kind != SHullPhase::Kind::ControlPoints && opcode == ILOpcode::Return &&
             i + 1 == from.GetInstructionCount())

@@ -1,6 +1,7 @@
 #include "shader/hull_shader.h"
 
 #include "il/nesting.h"
+#include "il/opcode_table.h"
 
 namespace OXA {
 
@@ -39,7 +40,7 @@ ErrorCode CHullShader::AddInstruction(CShaderInstruction& instruction, uint32_t 
     // Each phase gets its own when they are compiled.
     if (opcode == ILOpcode::EndProgram)
         return ErrorCode::Success;
-    isInSubroutine_ |= opcode == ILOpcode::Label || opcode == ILOpcode::InterfaceBodyLabel;
+    isInSubroutine_ |= IsFunctionLabel(opcode);
     if (!isInSubroutine_)
         return CShader::AddInstruction(instruction, location, fileIndex);
     if (openConstructs_ == 0 && (opcode == ILOpcode::Return || opcode == ILOpcode::InterfaceBodyReturn))

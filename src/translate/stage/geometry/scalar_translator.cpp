@@ -1,5 +1,6 @@
 #include "translate/stage/geometry/scalar_translator.h"
 
+#include "il/opcode_table.h"
 #include "translate/payload_registers.h"
 #include "translate/scalar/operands.h"
 #include "translate/stage/vertex/scalar_path.h"
@@ -74,14 +75,14 @@ ErrorCode CScalarGeometryShaderTranslator::TranslateInstruction(const CShaderIns
     const ILOpcode opcode = il.GetHeader().opcode;
     if (IsBehindEnd() || dispatch_.emits.isDropped)
         return ErrorCode::Success;
-    if (opcode < ILOpcode::CutPrimitive || opcode > ILOpcode::EmitVertexThenCutStream)
+    if (!EmitsVertex(opcode) && !CutsStrip(opcode))
         return CScalarStageTranslator::TranslateInstruction(il, block);
 
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarVertexPath path(*scalar_, ir);
-    if (opcode >= ILOpcode::EmitVertex)
+    if (EmitsVertex(opcode))
         EmitVertex(path, il.GetAddressableStreamOutNo());
-    if (opcode != ILOpcode::EmitVertex && opcode != ILOpcode::EmitVertexStream && !IsBehindEnd())
+    if (CutsStrip(opcode) && !IsBehindEnd())
         CutStrip(path.op);
     return ir.Status();
 }

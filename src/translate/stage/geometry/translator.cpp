@@ -1,5 +1,6 @@
 #include "translate/stage/geometry/translator.h"
 
+#include "il/opcode_table.h"
 #include "ir/classes/alu/field_write.h"
 #include "translate/common/flow_control.h"
 #include "translate/payload_registers.h"
@@ -95,13 +96,13 @@ ErrorCode CGeometryShaderTranslator::TranslateInstruction(const CShaderInstructi
     const ILOpcode opcode = il.GetHeader().opcode;
     if (IsBehindEnd() || dispatch_.emits.isDropped)
         return ErrorCode::Success;
-    if (opcode < ILOpcode::CutPrimitive || opcode > ILOpcode::EmitVertexThenCutStream)
+    if (!EmitsVertex(opcode) && !CutsStrip(opcode))
         return CVec4StageTranslator::TranslateInstruction(il, block);
 
     CIRBuilder ir(block, setup.simdMode);
-    if (opcode >= ILOpcode::EmitVertex)
+    if (EmitsVertex(opcode))
         EmitVertex(ir, il.GetAddressableStreamOutNo() % 4);
-    if (opcode != ILOpcode::EmitVertex && opcode != ILOpcode::EmitVertexStream && !IsBehindEnd())
+    if (CutsStrip(opcode) && !IsBehindEnd())
         CutStrip(ir);
     return ir.Status();
 }

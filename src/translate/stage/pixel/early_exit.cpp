@@ -1,5 +1,6 @@
 // Threads end early when no pixel is left in them, where enough of the program is still to come.
 #include "il/functions.h"
+#include "il/opcode_table.h"
 #include "il/program.h"
 #include "ir/program/scalar_contexts.h"
 #include "translate/common/flow_control.h"
@@ -9,10 +10,7 @@
 namespace OXA {
 namespace {
 
-bool IsDiscard(ILOpcode opcode)
-{
-    return opcode >= ILOpcode::DiscardCompareFloat && opcode <= ILOpcode::DiscardPerChannel;
-}
+bool IsDiscard(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Discards); }
 bool IsStore(ILOpcode opcode)
 {
     return opcode == ILOpcode::StoreUavTyped || opcode == ILOpcode::StoreRaw ||
