@@ -187,6 +187,41 @@ TEST(CombinedAccesses, FindPartsOfStructuresInTheGroup)
         });
 }
 
+// Messages know strides and places up to a limit. The group has 64 KB.
+TEST(CombinedAccesses, ReachPartsOfAnyStructureInTheGroup)
+{
+    for (const uint32_t stride : {12, 60, 62, 63, 64, 68})
+        for (const uint32_t lanes : {1u, kLanes})
+            TestTools::ForEachKernel(
+                [&](KernelClient& client) {
+                    client.kernel->DeclareThreadGroupSize(lanes, 1, 1);
+                    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                    client.kernel->DeclareUAVRaw(0, false);
+                    client.kernel->DeclareRawSharedMemory(0, (0x10000 - lanes * stride) & ~3u, 4);
+                    client.kernel->DeclareStructuredSharedMemory(1, stride, lanes);
+                    client.kernel->DeclareTemporaryRegisters(4);
+                    const std::string last = std::to_string((stride - 4) & ~3u);
+                    client.Write("AddInt r2.x = v0.x, 100\n ShiftLeft r2.y = v0.x, 4\n Move r2.z = 4\n"
+                                 "CompareInt.GreaterEqual p0 = v0.x, 3\n Move r1 = 7\n"
+                                 "StoreStructured g1.x = v0.x, " +
+                                 last + ", r2.x\n StoreStructured g1.x = v0.x, 4, v0.x\n" +
+                                 "(p0) LoadStructured r1.x = v0.x, " + last +
+                                 ", g1.x\n LoadStructured r1.y = v0.x, r2.z, g1.x\n"
+                                 "LoadStructured r1.z = 0, 4, g1.x\n StoreRaw u0 = r2.y, r1");
+                },
+                [&](KernelClient& client) {
+                    client.groupSize = {lanes, 1, 1};
+                    client.Buffer(0) = Surface::Zeros(16 * lanes);
+                    client.Run({1, 1, 1});
+                    for (uint32_t i = 0; i < lanes; ++i) {
+                        const uint32_t expected[] = {i < 3 ? 7 : 100 + i, i, 0, 7};
+                        for (uint32_t c = 0; c < 4; ++c)
+                            EXPECT_EQ(client.Buffer(0).Dword(4 * i + c), expected[c])
+                                << "stride " << stride << ", lane " << i << ", result " << c;
+                    }
+                });
+}
+
 // What all lanes want is spread over the lanes of one message.
 TEST(CombinedAccesses, ReadWhatIsTheSameForAllLanes)
 {

@@ -153,5 +153,45 @@ TEST(OpenCLLanes, ReadEachOther)
                   });
 }
 
+// Which thread of its group it is, and what the hardware says of the place where it runs.
+TEST(OpenCLLanes, KnowTheirThread)
+{
+    TestTools::ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(4);
+            client.Write(R"(
+                ShiftLeft r0.x = v0.x, 5
+                AddInt r0.y = r0.x, 16
+                Move r1 = 100
+                CompareUInt.GreaterEqual p0 = v0.x, (0, 3, 0, 0)
+                ReadThreadField r1.x =
+                (p0) ReadStateBits13To14 r1.yz =
+                ReadStateBit12 r2.x =
+                ReadStateBits8To11 r2.y =
+                ReadStateBits0To2 r2.zw =
+                StoreRaw u0 = r0.x, r1
+                StoreRaw u0 = r0.y, r2)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(32 * kItems);
+            client.Run({1, 1, 1});
+            constexpr uint32_t kState = TestTools::kStateOfThread;
+            const bool isOld = client.family <= RenderCoreFamily::FamB;
+            const uint32_t high = isOld ? kState >> 13 & 3 : kState >> 14 & 3,
+                           middle = isOld ? kState >> 12 & 1 : kState >> 12 & 3;
+            for (uint32_t i = 0; i < kItems; ++i) {
+                const uint32_t expected[] = {i / client.width, i < 3 ? 100 : high, high,       100,
+                                             middle,           kState >> 8 & 15,   kState & 7, kState & 7};
+                for (uint32_t r = 0; r < std::size(expected); ++r)
+                    EXPECT_EQ(client.Buffer(0).Dword(8 * i + r), expected[r])
+                        << "item " << i << ", result " << r;
+            }
+        });
+}
+
 } // namespace
 } // namespace OXA

@@ -452,6 +452,35 @@ TEST(OpenGLVertex, SurvivesTheLackOfMemory)
     EXPECT_GE(compiled, 1u);
 }
 
+// Direct3D looks at five bits of the width.
+TEST(OpenGLVertex, BitFieldsMayHaveAllBits)
+{
+    for (RenderCoreFamily family : kFamilies)
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Full}) {
+            VertexClient client(family);
+            client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+            client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+            client.program->DeclareOutput(1, Usage::TextureCoordinate, 0, Mask::XYZW);
+            client.program->DeclareOutput(2, Usage::TextureCoordinate, 1, Mask::XYZW);
+            client.Write(R"(
+                Move o0 = v0
+                BitFieldExtractUInt o1 = (32, 31, 32, 8), (0, 1, 4, 24), v0
+                BitFieldExtractInt o2.xy = 32, (0, 4, 0, 0), v0
+                BitFieldInsert o2.zw = (0, 0, 32, 31), (0, 0, 0, 1), v0, -1)");
+            ASSERT_TRUE(client.Compile(nullptr, level));
+            constexpr uint32_t kBits = 0xC2345678;
+            client.inputs[0].fill(Vec4{std::bit_cast<float>(kBits), std::bit_cast<float>(kBits),
+                                       std::bit_cast<float>(kBits), std::bit_cast<float>(kBits)});
+            const Vertices vertices = client.Run();
+            constexpr uint32_t kExpected[2][4] = {{kBits, kBits >> 1, kBits >> 4, kBits >> 24},
+                                                  {kBits, 0xFC234567, kBits, kBits << 1 | 1}};
+            for (uint32_t i = 0; i < 2; ++i)
+                for (uint32_t c = 0; c < 4; ++c)
+                    EXPECT_EQ(std::bit_cast<uint32_t>(vertices.registers[0].at(3 + i)[c]), kExpected[i][c])
+                        << static_cast<int>(family) << " output " << i << " component " << c;
+        }
+}
+
 // Many outputs that an index reaches suit the path of two vertices, which knows no moves with a rounding
 // mode: the other one then compiles the shader.
 TEST(OpenGLVertex, OnePathTakesOverFromTheOther)

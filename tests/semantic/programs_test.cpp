@@ -39,6 +39,12 @@ const Row kPrograms[] = {
         BitFieldExtractInt r5 = (8, 0, 12, 5), (0, 7, 20, 30), r6
         BitFieldExtractUInt r6.xy = 9, 0, r4.zw
         BitFieldExtractInt r6.zw = 31, 24, r5.yx)"},
+    {"constant bit fields of some components", R"(
+        CompareFloat.Less p0 = r0, r1
+        (p0) BitFieldExtractUInt r4 = (8, 0, 12, 31), (0, 7, 20, 0), r5
+        (p0.yzwx) BitFieldExtractUInt r4.xz = 24, 24, r6
+        (p0) BitFieldExtractInt r5 = (8, 0, 12, 31), (0, 7, 20, 0), -|r6|
+        (!p0) BitFieldExtractInt r6 = 0, 7, r6)"},
     {"predicates", R"(
         CompareFloat.Less p0 = r0, r1
         (p0) Move r2 = r0
