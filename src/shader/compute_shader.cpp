@@ -2,6 +2,7 @@
 
 #include "device/compiler.h"
 #include "il/instruction_fields.h"
+#include "shader/operation_use.h"
 
 #include <algorithm>
 #include <bit>
@@ -11,14 +12,7 @@ namespace {
 
 using enum ILOpcode;
 
-struct OperationsWithUse
-{
-    ILOpcode first;
-    ILOpcode last;
-    bool SComputeUse::*use;
-};
-
-constexpr OperationsWithUse kOperations[] = {
+constexpr OperationUse<SComputeUse> kOperations[] = {
     {CounterIncrement, CounterDecrement, &SComputeUse::countsAccesses},
     {LaneWindow, LaneWindow, &SComputeUse::needsWidth16},
     {BestOfEightRequestsToShared, FourRequestsEightCoordinatesToShared, &SComputeUse::needsWidth16},
@@ -233,9 +227,7 @@ void CComputeShader::RecordInstructionUsage(const CShaderInstruction& instructio
 {
     const SShaderOpcodeToken& header = instruction.GetHeader();
     SComputeUse& use = properties->use;
-    for (const OperationsWithUse& row : kOperations)
-        if (header.opcode >= row.first && header.opcode <= row.last)
-            use.*row.use = true;
+    NoteUse(kOperations, header.opcode, use);
     use.hasBarrier |= header.opcode == Synchronise && (header.scope & ILScope::ThreadsInGroup) != 0;
     use.accessesAnyMemory |= IsPointerAccess(header.opcode) && NamesAnyMemory(instruction);
     CShader::RecordInstructionUsage(instruction);

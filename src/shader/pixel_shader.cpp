@@ -1,20 +1,14 @@
 #include "shader/pixel_shader.h"
 
 #include "il/instruction_fields.h"
+#include "shader/operation_use.h"
 
 namespace OXA {
 namespace {
 
 using enum ILOpcode;
 
-struct OperationsWithUse
-{
-    ILOpcode first;
-    ILOpcode last;
-    bool SPixelUse::*use;
-};
-
-constexpr OperationsWithUse kOperations[] = {
+constexpr OperationUse<SPixelUse> kOperations[] = {
     {DerivativeX, DerivativeY, &SPixelUse::needsDerivatives},
     {Sample, SampleBiasClamp, &SPixelUse::needsDerivatives},
     {SampleProjected, SampleCompareClamp, &SPixelUse::needsDerivatives},
@@ -97,9 +91,7 @@ void CPixelShader::RecordInstructionUsage(const CShaderInstruction& instruction)
 {
     const ILOpcode opcode = instruction.GetHeader().opcode;
     SPixelUse& use = properties->use;
-    for (const OperationsWithUse& row : kOperations)
-        if (opcode >= row.first && opcode <= row.last)
-            use.*row.use = true;
+    NoteUse(kOperations, opcode, use);
     for (uint32_t i = 0; i < ILInstructionFields::NumSources(instruction); ++i)
         use.readsCoverage |= instruction.GetSourceRegister(i).kind == ILRegister::CoverageMask;
     CShader::RecordInstructionUsage(instruction);
