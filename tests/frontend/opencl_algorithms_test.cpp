@@ -14,6 +14,17 @@ using TestTools::Surface;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
+// A row of items, with their numbers in v0 and buffers from u0 on.
+void Begin(KernelClient& client, uint32_t items, Usage number, uint32_t buffers, uint32_t temporaries)
+{
+    client.groupSize = {items, 1, 1};
+    client.kernel->DeclareThreadGroupSize(items, 1, 1);
+    client.kernel->DeclareInput(0, number, Mask::X);
+    for (uint32_t uav = 0; uav < buffers; ++uav)
+        client.kernel->DeclareUAVRaw(uav, false);
+    client.kernel->DeclareTemporaryRegisters(temporaries);
+}
+
 // Tiles of both matrices go through shared memory.
 TEST(OpenCLAlgorithms, MatrixProduct)
 {
@@ -95,11 +106,8 @@ TEST(OpenCLAlgorithms, PrefixSum)
     constexpr uint32_t kItems = 128;
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadIDInGroup, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            Begin(client, kItems, Usage::ThreadIDInGroup, 1, 5);
             client.kernel->DeclareRawSharedMemory(0, 4 * kItems, 4);
-            client.kernel->DeclareTemporaryRegisters(5);
             client.Write(R"(
                 ShiftLeft r0.x = v0.x, 2
                 LoadRaw r1.x = r0.x, u0
@@ -125,7 +133,6 @@ TEST(OpenCLAlgorithms, PrefixSum)
             std::vector<uint32_t> values(kItems);
             for (uint32_t i = 0; i < kItems; ++i)
                 values[i] = i * i + 1;
-            client.groupSize = {kItems, 1, 1};
             client.Buffer(0) = Surface::Buffer(values);
             client.Run({1, 1, 1});
             for (uint32_t i = 1; i < kItems; ++i)
@@ -140,11 +147,8 @@ TEST(OpenCLAlgorithms, BitonicSort)
     constexpr uint32_t kItems = 64;
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadIDInGroup, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            Begin(client, kItems, Usage::ThreadIDInGroup, 1, 7);
             client.kernel->DeclareRawSharedMemory(0, 4 * kItems, 4);
-            client.kernel->DeclareTemporaryRegisters(7);
             client.Write(R"(
                 ShiftLeft r0.x = v0.x, 2
                 LoadRaw r1.x = r0.x, u0
@@ -184,7 +188,6 @@ TEST(OpenCLAlgorithms, BitonicSort)
             std::vector<uint32_t> values(kItems);
             for (uint32_t i = 0; i < kItems; ++i)
                 values[i] = i * 0x9E3779B9u;
-            client.groupSize = {kItems, 1, 1};
             client.Buffer(0) = Surface::Buffer(values);
             client.Run({1, 1, 1});
             std::ranges::sort(values);
@@ -198,13 +201,9 @@ TEST(OpenCLAlgorithms, Histogram)
     constexpr uint32_t kItems = 48, kGroups = 3, kBins = 16, kBytesPerItem = 4;
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            Begin(client, kItems, Usage::ThreadID, 2, 5);
             client.kernel->DeclareInput(1, Usage::ThreadIDInGroup, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
-            client.kernel->DeclareUAVRaw(1, false);
             client.kernel->DeclareRawSharedMemory(0, 4 * kBins, 4);
-            client.kernel->DeclareTemporaryRegisters(5);
             client.Write(R"(
                 ShiftLeft r0.x = v0.x, 2
                 ShiftLeft r0.y = v1.x, 2
@@ -237,7 +236,6 @@ TEST(OpenCLAlgorithms, Histogram)
                 for (uint32_t byte = 0; byte < kBytesPerItem; ++byte)
                     ++bins[values[i] >> 8 * byte & 15];
             }
-            client.groupSize = {kItems, 1, 1};
             client.Buffer(0) = Surface::Buffer(values);
             client.Buffer(1) = Surface::Zeros(4 * kBins);
             client.Run({kGroups, 1, 1});
@@ -251,10 +249,7 @@ TEST(OpenCLAlgorithms, Mandelbrot)
     constexpr uint32_t kItems = 64, kSteps = 50;
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
-            client.kernel->DeclareTemporaryRegisters(5);
+            Begin(client, kItems, Usage::ThreadID, 1, 5);
             client.Write(R"(
                 And r0.x = v0.x, 7
                 ShiftRightLogical r0.y = v0.x, 3
@@ -279,7 +274,6 @@ TEST(OpenCLAlgorithms, Mandelbrot)
                 StoreRaw u0.x = r2.x, r1.z)");
         },
         [](KernelClient& client) {
-            client.groupSize = {kItems, 1, 1};
             client.Buffer(0) = Surface::Zeros(4 * kItems);
             client.Run({1, 1, 1});
             for (uint32_t i = 0; i < kItems; ++i) {
@@ -302,14 +296,12 @@ TEST(OpenCLAlgorithms, Images)
     const uint32_t firstResource = TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource;
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            Begin(client, kItems, Usage::ThreadID, 0, 3);
             client.kernel->DeclareResource(1, SHADER_RESOURCE_TYPE::Texture2D,
                                            SHADER_RESOURCE_RETURN_TYPE::Float);
             client.kernel->DeclareSampler(0, {});
             client.kernel->DeclareUAVTyped(0, SHADER_RESOURCE_TYPE::Texture2D,
                                            SHADER_RESOURCE_RETURN_TYPE::Float, false);
-            client.kernel->DeclareTemporaryRegisters(3);
             client.Write(R"(
                 UIntToFloat r0.x = v0.x
                 Move r0.y = 1.5
@@ -319,7 +311,6 @@ TEST(OpenCLAlgorithms, Images)
                 StoreUavTyped u0.xyzw = r0.xyyy, r1.xyzw)");
         },
         [&](KernelClient& client) {
-            client.groupSize = {kItems, 1, 1};
             client.units.textures[firstResource + 1] = {};
             client.Buffer(0) = Surface::Typed({kItems, 2});
             client.Run({1, 1, 1});
