@@ -12,64 +12,46 @@
 #pragma once
 
 #include "frontend/compute_threads.h"
-#include "frontend/vertex_client.h"
+#include "frontend/opengl_client.h"
 
 #include <cstring>
 
 namespace OXA::TestTools {
 
-class ComputeClient
+struct ComputeStage
+{
+    using InputState = SCompilerInputStateComputeShaderOpenGL;
+    using Builder = CComputeShaderIfc;
+    using Output = SComputeOutputOpenGL<SCompilerOutputComputeShader_FamA>;
+    using Records =
+        std::tuple<SCompilerOutputComputeShaderOpenGL_FamA*, SCompilerOutputComputeShaderOpenGL_FamC*,
+                   SCompilerOutputComputeShaderOpenGL_FamD*>;
+    static int Create(Builder* program, void* compiler, void*& shader)
+    {
+        return CreateComputeShaderOpenGL(program, nullptr, compiler, shader);
+    }
+    static void Delete(void*& shader) { DeleteComputeShaderOpenGL(shader); }
+    static int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, auto*& record)
+    {
+        return CompileComputeShaderOpenGL(shader, level, state, record);
+    }
+    static void DeleteRecord(auto*& record) { DeleteCompilerOutputComputeShaderOpenGL(record); }
+};
+
+class ComputeClient : public OpenGLClient<ComputeStage>
 {
 public:
-    using InputState = SCompilerInputStateComputeShaderOpenGL;
     using Size = std::array<uint32_t, 3>;
     static constexpr unsigned kFirstUAV = 64, kGroupCountBuffer = 70;
 
-    ComputeClient(RenderCoreFamily family, const Size& groupSize, uint16_t revision = 0) : family(family)
+    ComputeClient(RenderCoreFamily family, const Size& groupSize, uint16_t revision = 0)
+        : ComputeClient(PlatformOf(family), groupSize, revision)
     {
-        PLATFORM_STR platform = PlatformOf(family);
-        platform.revision = revision;
-        SBindingTableLayout layout = PlainLayout();
-        for (SStageBindingLayout& stage : layout.stages) {
-            stage.firstUAV = kFirstUAV;
-            stage.lastUAV = kFirstUAV + 7;
-            stage.threadGroupMemory = kSharedMemory;
-        }
-        const _SOxaAdapterInfo adapter = {};
-        isCreated = CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler) &&
-                    Ok(CComputeShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
-                    CreateComputeShaderOpenGL(program, nullptr, compiler, shader);
-        program->DeclareThreadGroupSize(groupSize[0], groupSize[1], groupSize[2]);
     }
-    ~ComputeClient()
-    {
-        DeleteOutput();
-        DeleteComputeShaderOpenGL(shader);
-        s_shader* builder = program;
-        FreeShaderOpenGL(builder);
-        DeleteShaderCompilerOpenGL(compiler);
-    }
-    ComputeClient(const ComputeClient&) = delete;
-
-    const RenderCoreFamily family;
-    void* compiler = nullptr;
-    CComputeShaderIfc* program = nullptr;
-    void* shader = nullptr;
-    bool isCreated = false;
-    const SComputeOutputOpenGL<SCompilerOutputComputeShader_FamA>* output = nullptr;
 
     void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK mask = SHADER_MASK::X)
     {
         program->DeclareInput(reg, usage, mask);
-    }
-    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
-    bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
-    {
-        DeleteOutput();
-        if (family <= RenderCoreFamily::FamB)
-            return CompileInto(recordAB_, state, level);
-        return family == RenderCoreFamily::FamC ? CompileInto(recordC_, state, level)
-                                                : CompileInto(recordD_, state, level);
     }
     unsigned Width() const { return 8u << output->core->simdWidth; }
 
@@ -87,6 +69,16 @@ public:
     }
 
 private:
+    ComputeClient(PLATFORM_STR platform, const Size& groupSize, uint16_t revision)
+        : OpenGLClient((platform.revision = revision, platform), PlainLayout([](SStageBindingLayout& stage) {
+                           stage.firstUAV = kFirstUAV;
+                           stage.lastUAV = kFirstUAV + 7;
+                           stage.threadGroupMemory = kSharedMemory;
+                       }))
+    {
+        program->DeclareThreadGroupSize(groupSize[0], groupSize[1], groupSize[2]);
+    }
+
     void RunGroup(const Size& group, const Size& groups)
     {
         RunThreadGroup(family, *output->core, SharedRegisters(groups), group, units, 0, mayCopyUndefined);
@@ -110,26 +102,6 @@ private:
         std::ranges::copy(std::as_bytes(std::span(values)), reinterpret_cast<std::byte*>(bytes.data()));
         return bytes;
     }
-
-    template <class Record>
-    bool CompileInto(Record*& record, const InputState* state, OPTIMIZER_LEVEL level)
-    {
-        const bool isCompiled = CompileComputeShaderOpenGL(shader, level, state, record) == 1;
-        EXPECT_EQ(isCompiled, record != nullptr);
-        output = record;
-        return isCompiled;
-    }
-    void DeleteOutput()
-    {
-        output = nullptr;
-        DeleteCompilerOutputComputeShaderOpenGL(recordAB_);
-        DeleteCompilerOutputComputeShaderOpenGL(recordC_);
-        DeleteCompilerOutputComputeShaderOpenGL(recordD_);
-    }
-
-    SCompilerOutputComputeShaderOpenGL_FamA* recordAB_ = nullptr;
-    SCompilerOutputComputeShaderOpenGL_FamC* recordC_ = nullptr;
-    SCompilerOutputComputeShaderOpenGL_FamD* recordD_ = nullptr;
 };
 
 } // namespace OXA::TestTools

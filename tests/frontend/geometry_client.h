@@ -12,16 +12,35 @@
 //     object)
 #pragma once
 
+#include "frontend/gathered_constants.h"
 #include "frontend/geometry_thread.h"
-#include "frontend/vertex_client.h"
+#include "frontend/opengl_client.h"
 
 namespace OXA::TestTools {
 
-class GeometryClient
+struct GeometryStage
+{
+    using InputState = SCompilerInputStateGeometryShaderOpenGL;
+    using Builder = CGeometryShaderIfc;
+    using Output = SMiddleStageOutputOpenGL<SCompilerOutputGeometryShader_FamA>;
+    using Records =
+        std::tuple<SCompilerOutputGeometryShaderOpenGL_FamA*, SCompilerOutputGeometryShaderOpenGL_FamC*,
+                   SCompilerOutputGeometryShaderOpenGL_FamD*>;
+    static int Create(Builder* program, void* compiler, void*& shader)
+    {
+        return CreateGeometryShaderOpenGL(program, nullptr, compiler, shader);
+    }
+    static void Delete(void*& shader) { DeleteGeometryShaderOpenGL(shader); }
+    static int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, auto*& record)
+    {
+        return CompileGeometryShaderOpenGL(shader, level, state, record);
+    }
+    static void DeleteRecord(auto*& record) { DeleteCompilerOutputGeometryShaderOpenGL(record); }
+};
+
+class GeometryClient : public OpenGLClient<GeometryStage>
 {
 public:
-    using InputState = SCompilerInputStateGeometryShaderOpenGL;
-
     // The first chips of FamA and FamB run some programs for one primitive at a time.
     struct Chip
     {
@@ -30,34 +49,13 @@ public:
     };
     explicit GeometryClient(RenderCoreFamily family) : GeometryClient(Chip{family}) {}
     explicit GeometryClient(const Chip& chip) : GeometryClient(PlatformOf(chip.family), chip.revision) {}
-    GeometryClient(PLATFORM_STR platform, uint16_t revision) : family(platform.renderCore)
+    GeometryClient(PLATFORM_STR platform, uint16_t revision)
+        : OpenGLClient((platform.revision = revision, platform),
+                       PlainLayout([](SStageBindingLayout& stage) { stage.lastUAV = 7; }))
     {
-        platform.revision = revision;
-        SBindingTableLayout layout = PlainLayout();
-        for (SStageBindingLayout& stage : layout.stages)
-            stage.lastUAV = 7;
-        const _SOxaAdapterInfo adapter = {};
-        isCreated = CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler) &&
-                    Ok(CGeometryShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
-                    CreateGeometryShaderOpenGL(program, nullptr, compiler, shader);
     }
-    ~GeometryClient()
-    {
-        DeleteOutput();
-        DeleteGeometryShaderOpenGL(shader);
-        s_shader* builder = program;
-        FreeShaderOpenGL(builder);
-        DeleteShaderCompilerOpenGL(compiler);
-    }
-    GeometryClient(const GeometryClient&) = delete;
 
-    const RenderCoreFamily family;
     bool IsScalar() const { return output->core->dispatchCode == 3; }
-    void* compiler = nullptr;
-    CGeometryShaderIfc* program = nullptr;
-    void* shader = nullptr;
-    bool isCreated = false;
-    const SMiddleStageOutputOpenGL<SCompilerOutputGeometryShader_FamA>* output = nullptr;
 
     void Declare(GSHADER_INPUT_PRIMITIVE_TYPE input, PRIMITIVE_TOPOLOGY_TYPE topology, uint32_t maxVertices)
     {
@@ -67,15 +65,6 @@ public:
         constexpr uint32_t kVertices[] = {1, 2, 3, 4, 6, 4, 3};
         const auto code = static_cast<uint32_t>(input);
         vertices_ = code < std::size(kVertices) ? kVertices[code] : code - 6;
-    }
-    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
-    bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
-    {
-        DeleteOutput();
-        if (family <= RenderCoreFamily::FamB)
-            return CompileInto(recordAB_, state, level);
-        return family == RenderCoreFamily::FamC ? CompileInto(recordC_, state, level)
-                                                : CompileInto(recordD_, state, level);
     }
 
     // --- Of the next run
@@ -110,35 +99,6 @@ public:
     }
 
 private:
-    template <class Record>
-    bool CompileInto(Record*& record, const InputState* state, OPTIMIZER_LEVEL level)
-    {
-        const bool isCompiled = CompileGeometryShaderOpenGL(shader, level, state, record) == 1;
-        EXPECT_EQ(isCompiled, record != nullptr);
-        if (!record)
-            return false;
-        view_ = {record->core,
-                 record->driverConstantBytes,
-                 record->driverConstants,
-                 record->constantRegisterBytes,
-                 record->constantRegisterPairs,
-                 record->driverConstantBlocks,
-                 record->remainingRegisterBlocks};
-        output = &view_;
-        return isCompiled;
-    }
-    void DeleteOutput()
-    {
-        output = nullptr;
-        DeleteCompilerOutputGeometryShaderOpenGL(recordAB_);
-        DeleteCompilerOutputGeometryShaderOpenGL(recordC_);
-        DeleteCompilerOutputGeometryShaderOpenGL(recordD_);
-    }
-
-    SMiddleStageOutputOpenGL<SCompilerOutputGeometryShader_FamA> view_ = {};
-    SCompilerOutputGeometryShaderOpenGL_FamA* recordAB_ = nullptr;
-    SCompilerOutputGeometryShaderOpenGL_FamC* recordC_ = nullptr;
-    SCompilerOutputGeometryShaderOpenGL_FamD* recordD_ = nullptr;
     uint32_t vertices_ = 0; // of a primitive
 };
 

@@ -264,7 +264,7 @@ Outcome OpenGLHull(const Target& target)
     client.Write("Move o0 = v0@[point0.x]\nEndProgram");
     ShareCompiler(client, target, DeleteHullShaderOpenGL, CreateHullShaderOpenGL);
     return target.Compiles([&] { return client.Compile(nullptr, target.level); })
-               ? JudgeHull(*client.record, target)
+               ? JudgeHull(*client.output->core, target)
                : Outcome::Refused;
 }
 
@@ -277,7 +277,7 @@ Outcome OpenGLDomain(const Target& target)
     client.Write("MultiplyFloat o0 = v0@[1], domain0.x\nEndProgram");
     ShareCompiler(client, target, DeleteDomainShaderOpenGL, CreateDomainShaderOpenGL);
     return target.Compiles([&] { return client.Compile(nullptr, target.level); })
-               ? JudgeDomain(*client.record, target)
+               ? JudgeDomain(*client.output->core, target)
                : Outcome::Refused;
 }
 

@@ -1,4 +1,5 @@
 // Domain shaders as OpenGL's driver meets them: threads that work on two points of a patch, or on eight.
+#include "frontend/gathered_constants.h"
 #include "frontend/tessellation_clients.h"
 #include "output_domain.h"
 #include "shared/allocation_failure.h"
@@ -23,7 +24,7 @@ public:
     {
         const bool isCompiled = DomainClient::Compile(state);
         isScalar = isCompiled && family >= RenderCoreFamily::FamC &&
-                   static_cast<const SCompilerOutputDomainShader_FamC*>(record)->dispatchMode != 0;
+                   static_cast<const SCompilerOutputDomainShader_FamC*>(output->core)->dispatchMode != 0;
         points = isScalar ? 8 : 2;
         return isCompiled;
     }
@@ -50,7 +51,7 @@ public:
     {
         constexpr uint32_t kWithSecondKernel = 2;
         return family == RenderCoreFamily::FamD &&
-               static_cast<const SCompilerOutputDomainShader_FamD*>(record)->dispatchMode ==
+               static_cast<const SCompilerOutputDomainShader_FamD*>(output->core)->dispatchMode ==
                    kWithSecondKernel;
     }
     // FamD: the other kernel, whose threads have four points of each of two patches.
@@ -61,14 +62,14 @@ public:
     std::vector<std::vector<Vec4>> Run(uint32_t controlPoints, uint32_t inputs, uint32_t constants)
     {
         SharedUnits units;
-        const auto* two = static_cast<const SCompilerOutputDomainShader_FamD*>(record);
-        const void* const kernel = runsSecondKernel ? two->secondKernel : record->kernel;
+        const auto* two = static_cast<const SCompilerOutputDomainShader_FamD*>(output->core);
+        const void* const kernel = runsSecondKernel ? two->secondKernel : output->core->kernel;
         NativeThread thread({static_cast<const uint8_t*>(kernel),
-                             runsSecondKernel ? two->secondKernelBytes : record->kernelBytes},
+                             runsSecondKernel ? two->secondKernelBytes : output->core->kernelBytes},
                             static_cast<Family>(family), units.Target());
         FillRegisters(thread);
         constexpr uint32_t kScratch = 0x15400;
-        units.memory[kScratch].resize(record->scratchBytes);
+        units.memory[kScratch].resize(output->core->scratchBytes);
         std::array<uint32_t, 8> header = {0, 0, 0, 0, 0, kScratch, 0, 0};
         header[0] = isScalar ? kPatchHandle : kFirstHandle;
         header[1] = runsSecondKernel ? kPatchHandle + 1 : isScalar ? kPrimitiveId : kFirstHandle + 1;
@@ -82,18 +83,18 @@ public:
             places[1][3] = std::bit_cast<float>(kPrimitiveId);
             thread.SetFloats(next++, {places[0].data(), 8});
         }
-        EXPECT_EQ(next, record->payloadStart + runsSecondKernel);
-        planes.resize(driverConstantBytes / sizeof(Vec4));
+        EXPECT_EQ(next, output->core->payloadStart + runsSecondKernel);
+        planes.resize(output->driverConstantBytes / sizeof(Vec4));
         for (size_t i = 0; i < planes.size(); i += 2)
             thread.SetFloats(next++, {planes[i].data(), 8});
-        const std::vector<Vec4> gathered = GatheredConstants(record->common, buffers);
+        const std::vector<Vec4> gathered = GatheredConstants(output->core->common, buffers);
         for (size_t i = 0; i < gathered.size(); i += 2)
             thread.SetFloats(next++, {gathered[i].data(), 8});
 
         std::vector<Vec4> patches[2];
         for (uint32_t patch = 0; patch < 2; ++patch) {
             std::vector<Vec4>& rows = patches[patch];
-            rows.resize(2 * record->inputReadOffset);
+            rows.resize(2 * output->core->inputReadOffset);
             const auto add = [&](uint32_t count, auto valueOf) {
                 for (uint32_t i = 0; i < (count + 1) / 2 * 2; ++i)
                     rows.push_back(valueOf(i));
@@ -105,8 +106,8 @@ public:
                 units.stageData[kPatchHandle + patch].push_back(std::bit_cast<StageRow>(row));
         }
         // Two patches have half a register each, one alone has two rows there.
-        for (uint32_t i = 0; i < 2 * CountPatchPairs(*record, family); i += runsSecondKernel ? 1 : 2) {
-            const uint32_t row = 2 * record->inputReadOffset + i;
+        for (uint32_t i = 0; i < 2 * CountPatchPairs(*output->core, family); i += runsSecondKernel ? 1 : 2) {
+            const uint32_t row = 2 * output->core->inputReadOffset + i;
             const Vec4 pair[2] = {patches[0][row], runsSecondKernel ? patches[1][row] : patches[0][row + 1]};
             thread.SetFloats(next++, {pair[0].data(), 8});
         }
@@ -114,7 +115,7 @@ public:
         EXPECT_THAT(thread.notes, testing::IsEmpty());
 
         std::vector<std::vector<Vec4>> vertices(points);
-        const uint32_t rows = record->outputCount + (record->clipDistances ? 4 : 2);
+        const uint32_t rows = output->core->outputCount + (output->core->clipDistances ? 4 : 2);
         for (uint32_t point = 0; point < points; ++point)
             for (uint32_t row = 0; row < rows; ++row)
                 vertices[point].push_back(std::bit_cast<Vec4>(units.stageData[kFirstHandle + point].at(row)));
@@ -245,7 +246,7 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
             ASSERT_TRUE(client.Compile());
             EXPECT_EQ(client.isScalar, family == RenderCoreFamily::FamD ||
                                            (family == RenderCoreFamily::FamC && !choosesOutput));
-            EXPECT_EQ(CountPatchPairs(*client.record, family),
+            EXPECT_EQ(CountPatchPairs(*client.output->core, family),
                       (test.constants + 1) / 2 + (test.isFetched ? 0 : (test.inputs + 1) / 2 * test.points));
             for (const bool runsSecond : {false, client.HasSecondKernel()}) {
                 client.runsSecondKernel = runsSecond;

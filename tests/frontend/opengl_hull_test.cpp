@@ -1,4 +1,5 @@
 // Hull shaders as OpenGL's driver meets them: one program for all control points of a patch.
+#include "frontend/gathered_constants.h"
 #include "frontend/tessellation_clients.h"
 #include "shared/platform.h"
 
@@ -105,7 +106,7 @@ TEST(OpenGLHull, ControlPointsWaitForEachOther)
                 EndProgram)");
             ASSERT_TRUE(client.Compile());
             const uint32_t together = family == RenderCoreFamily::FamD ? 8 : 2;
-            EXPECT_EQ(client.record->threads, (points + together - 1) / together);
+            EXPECT_EQ(client.output->core->threads, (points + together - 1) / together);
             const Rows patch = client.Run(MakePoints(points, 1));
             const auto output = [&](uint32_t point) {
                 Vec4 value = Numbers(point, 0);
@@ -174,11 +175,11 @@ TEST(OpenGLHull, LevelsMayComeWithThePayload)
             state.controlPoints = points;
             state.hasDefaultLevels = 1;
             ASSERT_TRUE(client.Compile(&state));
-            EXPECT_EQ(client.record->outputControlPoints, points);
+            EXPECT_EQ(client.output->core->outputControlPoints, points);
             ControlPoints controlPoints = MakePoints(points, 1);
             controlPoints.driverConstants = {{0, 0, 1, 2}, {3, 4, 5, 6}};
             for (const Vec4& row :
-                 GatheredConstants(client.record->common, {{3, {{}, {0.5f, 0.5f, 0.5f, 0.5f}}}}))
+                 GatheredConstants(client.output->core->common, {{3, {{}, {0.5f, 0.5f, 0.5f, 0.5f}}}}))
                 controlPoints.driverConstants.push_back(row);
             const Rows patch = client.Run(controlPoints);
             EXPECT_THAT(RowAt(patch, 0), ElementsAre(testing::_, testing::_, 1, 2));
@@ -240,7 +241,7 @@ TEST(OpenGLHull, FewMessagesTakeWhatThePatchHasInCommon)
             EndProgram)");
         ASSERT_TRUE(client.Compile());
         SharedUnits units;
-        const Rows patch = RunHull(*client.record, family, MakePoints(1, 1), units)[0];
+        const Rows patch = RunHull(*client.output->core, family, MakePoints(1, 1), units)[0];
         const auto isWrite = [](const Message& message) {
             return message.target == kStageData && message.Field(0, 2) != kRead;
         };
@@ -358,7 +359,7 @@ TEST(OpenGLHull, DomainsFindWhatTheHullLeaves)
                          "], domain0.y, patch5\nEndProgram");
             ASSERT_TRUE(domain.Compile());
             const std::vector<Vec4> places(8, Vec4{0.25f, 0.5f, 0.75f, 0});
-            const auto vertices = RunDomain(*domain.record, family, patch, places);
+            const auto vertices = RunDomain(*domain.output->core, family, patch, places);
             for (uint32_t channel = 0; channel < 4; ++channel)
                 EXPECT_EQ(RowAt(vertices[0], 1)[channel],
                           Numbers(points - 1, 0)[channel] * 0.5f + static_cast<float>(channel + 1));
@@ -404,9 +405,10 @@ TEST(OpenGLHull, LargePatchesAreReadFromTheDataOfTheirPoints)
                     Move o2 = v1[r0.x]@[point0.x])") +
                              (waits ? "\nSynchronise.group\nEndProgram" : "\nEndProgram"));
                 ASSERT_TRUE(client.Compile());
-                EXPECT_TRUE(client.record->fetchesInputs);
+                EXPECT_TRUE(client.output->core->fetchesInputs);
                 SharedUnits units;
-                const Rows patch = RunHull(*client.record, family, MakePoints(points, kInputs), units)[0];
+                const Rows patch =
+                    RunHull(*client.output->core, family, MakePoints(points, kInputs), units)[0];
                 EXPECT_EQ(ReleasedHandles(units), family <= RenderCoreFamily::FamB ? points : 0);
                 for (uint32_t point = 0; point < points; ++point) {
                     EXPECT_EQ(RowAt(patch, 2 + 4 * point), Numbers(point, 3));
@@ -438,11 +440,11 @@ TEST(OpenGLHull, TheLastControlPointStandsForThoseThatAreMissing)
                 InputState state = {};
                 state.controlPoints = kPoints;
                 ASSERT_TRUE(hull.Compile(&state));
-                EXPECT_EQ(hull.record->fetchesInputs, inputs != 1);
-                EXPECT_EQ(hull.record->headerPairs, hasDistances ? 2 : 1);
+                EXPECT_EQ(hull.output->core->fetchesInputs, inputs != 1);
+                EXPECT_EQ(hull.output->core->headerPairs, hasDistances ? 2 : 1);
                 const Rows patch = hull.Run(MakePoints(kPoints, inputs));
                 EXPECT_EQ(RowAt(patch, 2), Numbers(kPoints - 1, 0));
-                if (hull.record->fetchesInputs) {
+                if (hull.output->core->fetchesInputs) {
                     EXPECT_EQ(RowAt(patch, 3), Numbers(kPoints - 1, 0));
                 }
 
@@ -452,7 +454,7 @@ TEST(OpenGLHull, TheLastControlPointStandsForThoseThatAreMissing)
                 domain.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
                 domain.Write("Move o0 = v0@[" + std::to_string(kNamed) + "]\nEndProgram");
                 ASSERT_TRUE(domain.Compile());
-                EXPECT_EQ(RowAt(RunDomain(*domain.record, family, patch, std::vector<Vec4>(8))[0], 1),
+                EXPECT_EQ(RowAt(RunDomain(*domain.output->core, family, patch, std::vector<Vec4>(8))[0], 1),
                           Numbers(kPoints - 1, 0));
             }
 }
@@ -476,7 +478,8 @@ TEST(OpenGLHull, ThreadsWaitForWhatOthersWriteForThePatch)
             EndProgram)");
         ASSERT_TRUE(client.Compile());
         SharedUnits units;
-        EXPECT_EQ(RowAt(RunHull(*client.record, family, MakePoints(1, 1), units)[0], 3), (Vec4{3, 3, 3, 3}));
+        EXPECT_EQ(RowAt(RunHull(*client.output->core, family, MakePoints(1, 1), units)[0], 3),
+                  (Vec4{3, 3, 3, 3}));
         // The first thread writes a register, and must have an answer in front of the signal.
         ASSERT_GE(units.messages.size(), 2);
         EXPECT_EQ(units.messages[0].Field(20, 24), 0);

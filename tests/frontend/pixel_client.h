@@ -12,8 +12,8 @@
 
 #include "device/compiler.h"
 #include "frontend/gathered_constants.h"
+#include "frontend/opengl_client.h"
 #include "frontend/pixel_threads.h"
-#include "frontend/vertex_client.h"
 
 #include <bit>
 #include <cstring>
@@ -21,49 +21,38 @@
 
 namespace OXA::TestTools {
 
-class PixelClient : public PixelThreads
+struct PixelStage
+{
+    using InputState = SCompilerInputStatePixelShaderOpenGL;
+    using Builder = CPixelShaderIfc;
+    using Output = SPixelOutputOpenGL<SCompilerOutputPixelShader_FamA>;
+    using Records = std::tuple<SCompilerOutputPixelShaderOpenGL_FamB*, SCompilerOutputPixelShaderOpenGL_FamC*,
+                               SCompilerOutputPixelShaderOpenGL_FamD*>;
+    static int Create(Builder* program, void* compiler, void*& shader)
+    {
+        return CreatePixelShaderOpenGL(program, nullptr, compiler, shader);
+    }
+    static void Delete(void*& shader) { DeletePixelShaderOpenGL(shader); }
+    static int Compile(void* shader, OPTIMIZER_LEVEL level, SIMD_LEVEL widths, const InputState* state,
+                       auto*& record)
+    {
+        return CompilePixelShaderOpenGL(shader, level, widths, state, record);
+    }
+    static void DeleteRecord(auto*& record) { DeleteCompilerOutputPixelShaderOpenGL(record); }
+};
+
+class PixelClient : public PixelThreads, public OpenGLClient<PixelStage>
 {
 public:
-    using InputState = SCompilerInputStatePixelShaderOpenGL;
+    using PixelThreads::family;
 
     // Other clients' rules may be tried as well, though their entries are others.
     explicit PixelClient(RenderCoreFamily family, COMPILER_CLIENT_TYPE rules = COMPILER_CLIENT_TYPE::OpenGL)
-        : PixelThreads(family)
+        : PixelThreads(family), OpenGLClient(PlatformOf(family), Layout(), CompilerWith(rules, family))
     {
-        const PLATFORM_STR platform = PlatformOf(family);
-        SBindingTableLayout layout = PlainLayout();
-        for (SStageBindingLayout& stage : layout.stages) {
-            stage.firstRenderTarget = kFirstTarget;
-            stage.lastRenderTarget = kFirstTarget + 7;
-            stage.renderTargetBaseOpenGL = kFirstTarget;
-            stage.defaultIndex = kNullSurface;
-            stage.firstUAV = kFirstUAV;
-            stage.lastUAV = kFirstUAV + 7;
-        }
-        const _SOxaAdapterInfo adapter = {};
-        if (rules != COMPILER_CLIENT_TYPE::OpenGL)
-            compiler = CShaderCompiler::Create(rules, platform, adapter, &layout).Detach();
-        isCreated = (compiler || CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler)) &&
-                    Ok(CPixelShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
-                    CreatePixelShaderOpenGL(program, nullptr, compiler, shader);
     }
-    ~PixelClient()
-    {
-        DeleteOutput();
-        DeletePixelShaderOpenGL(shader);
-        s_shader* builder = program;
-        FreeShaderOpenGL(builder);
-        DeleteShaderCompilerOpenGL(compiler);
-    }
-    PixelClient(const PixelClient&) = delete;
 
     static constexpr unsigned kNullSurface = 12, kFirstUAV = 64;
-
-    void* compiler = nullptr;
-    CPixelShaderIfc* program = nullptr;
-    void* shader = nullptr;
-    bool isCreated = false;
-    const SPixelOutputOpenGL<SCompilerOutputPixelShader_FamA>* output = nullptr; // what all generations have
 
     void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_INTERPOLATION_MODE mode,
                       SHADER_MASK mask = SHADER_MASK::XYZW)
@@ -73,18 +62,17 @@ public:
             usage != SHADER_USAGE::SampleIndex && usage != SHADER_USAGE::SamplePosition)
             NoteAttribute(reg);
     }
-    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
     bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default,
                  SIMD_LEVEL widths = SIMD_LEVEL::All)
     {
-        DeleteOutput();
-        if (family <= RenderCoreFamily::FamB)
-            return CompileInto(recordAB_, state, level, widths);
-        return family == RenderCoreFamily::FamC ? CompileInto(recordC_, state, level, widths)
-                                                : CompileInto(recordD_, state, level, widths);
+        driverConstants.clear();
+        return OpenGLClient::Compile(state, level, widths);
     }
     // What only the last generation's record has; null for others.
-    const SCompilerOutputPixelShader_FamD* FamDRecord() const { return recordD_ ? recordD_->core : nullptr; }
+    const SCompilerOutputPixelShader_FamD* FamDRecord() const
+    {
+        return RecordOfFamD() ? RecordOfFamD()->core : nullptr;
+    }
     bool HasKernel(unsigned kernel) const { return output->core->code.isPresent[kernel] != 0; }
     std::span<const uint8_t> Kernel(unsigned kernel) const { return KernelOf(*output->core, kernel); }
 
@@ -96,11 +84,30 @@ public:
     std::vector<PixelWrite> RunAgain() { return Run(static_cast<unsigned>(width / 16)); }
     std::vector<PixelWrite> Run(unsigned kernel)
     {
-        writesStencil = recordD_ && recordD_->core->writesStencil;
+        writesStencil = FamDRecord() && FamDRecord()->writesStencil;
         return PixelThreads::Run(*output->core, kernel, Constants());
     }
 
 private:
+    static SBindingTableLayout Layout()
+    {
+        return PlainLayout([](SStageBindingLayout& stage) {
+            stage.firstRenderTarget = kFirstTarget;
+            stage.lastRenderTarget = kFirstTarget + 7;
+            stage.renderTargetBaseOpenGL = kFirstTarget;
+            stage.defaultIndex = kNullSurface;
+            stage.firstUAV = kFirstUAV;
+            stage.lastUAV = kFirstUAV + 7;
+        });
+    }
+    static void* CompilerWith(COMPILER_CLIENT_TYPE rules, RenderCoreFamily family)
+    {
+        const SBindingTableLayout layout = Layout();
+        return rules != COMPILER_CLIENT_TYPE::OpenGL
+                   ? CShaderCompiler::Create(rules, PlatformOf(family), {}, &layout).Detach()
+                   : nullptr;
+    }
+
     std::vector<Vec4> Constants() const
     {
         std::vector<Vec4> values = driverConstants;
@@ -126,38 +133,6 @@ private:
         if (constants.sampleMasks != kNoDriverConstants)
             std::fill_n(bytes + constants.sampleMasks, 2, hasOneSample ? 0xFF : 0);
     }
-
-    template <class Record>
-    bool CompileInto(Record*& record, const InputState* state, OPTIMIZER_LEVEL level, SIMD_LEVEL widths)
-    {
-        const bool isCompiled = CompilePixelShaderOpenGL(shader, level, widths, state, record) == 1;
-        EXPECT_EQ(isCompiled, record != nullptr);
-        if (!record)
-            return false;
-        view_ = {record->core,
-                 record->driverConstantBytes,
-                 record->driverConstants,
-                 record->constantRegisterBytes,
-                 record->constantRegisterPairs,
-                 record->driverConstantBlocks,
-                 record->remainingRegisterBlocks,
-                 record->corePixelByte};
-        output = &view_;
-        return isCompiled;
-    }
-    void DeleteOutput()
-    {
-        output = nullptr;
-        driverConstants.clear();
-        DeleteCompilerOutputPixelShaderOpenGL(recordAB_);
-        DeleteCompilerOutputPixelShaderOpenGL(recordC_);
-        DeleteCompilerOutputPixelShaderOpenGL(recordD_);
-    }
-
-    SPixelOutputOpenGL<SCompilerOutputPixelShader_FamA> view_ = {};
-    SCompilerOutputPixelShaderOpenGL_FamB* recordAB_ = nullptr;
-    SCompilerOutputPixelShaderOpenGL_FamC* recordC_ = nullptr;
-    SCompilerOutputPixelShaderOpenGL_FamD* recordD_ = nullptr;
 };
 
 // Compiles for every generation and level, and runs every kernel.

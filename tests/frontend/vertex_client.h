@@ -11,88 +11,42 @@
 #pragma once
 
 #include "frontend/gathered_constants.h"
-#include "frontend/thread_records.h"
-#include "opengl.h"
-#include "shared/il_text.h"
-#include "shared/platform.h"
-#include "shared/vertices.h"
-
-#include <gmock/gmock.h>
+#include "frontend/opengl_client.h"
 
 #include <map>
 #include <vector>
 
 namespace OXA::TestTools {
 
-inline SBindingTableLayout PlainLayout()
+struct VertexStage
 {
-    SBindingTableLayout layout = {};
-    for (SStageBindingLayout& stage : layout.stages) {
-        stage.firstConstantBuffer = 16;
-        stage.lastConstantBuffer = 31;
-        stage.immediateConstantSlot = 14;
-        stage.interfaceCallSlot = 15;
-        stage.firstResource = 32;
-        stage.lastResource = 63;
-        PlaceThreadRecords(stage);
+    using InputState = SCompilerInputStateVertexShaderOpenGL;
+    using Builder = CVertexShaderIfc;
+    using Output = SVertexOutputOpenGL<SCompilerOutputVertexShader_FamA>;
+    using Records =
+        std::tuple<SCompilerOutputVertexShaderOpenGL_FamA*, SCompilerOutputVertexShaderOpenGL_FamC*,
+                   SCompilerOutputVertexShaderOpenGL_FamD*>;
+    static int Create(Builder* program, void* compiler, void*& shader)
+    {
+        return CreateVertexShaderOpenGL(program, nullptr, compiler, shader);
     }
-    return layout;
-}
+    static void Delete(void*& shader) { DeleteVertexShaderOpenGL(shader); }
+    static int Compile(void* shader, OPTIMIZER_LEVEL level, const InputState* state, auto*& record)
+    {
+        return CompileVertexShaderOpenGL(shader, level, state, record);
+    }
+    static void DeleteRecord(auto*& record) { DeleteCompilerOutputVertexShaderOpenGL(record); }
+};
 
-inline ErrorCode AddProgram(CShaderIfc& builder, CShaderInstructionList& program)
-{
-    ErrorCode status = ErrorCode::Success;
-    for (uint32_t i = 0; i < program.GetInstructionCount() && Ok(status); ++i)
-        status = builder.AddInstruction(*program.GetInstruction(i));
-    return status;
-}
-inline ErrorCode AddProgram(CShaderIfc& builder, const std::string& text)
-{
-    const auto program = CShaderInstructionList::Create(builder.version);
-    ParseIL(text, *program);
-    return AddProgram(builder, *program);
-}
-
-class VertexClient
+class VertexClient : public OpenGLClient<VertexStage>
 {
 public:
-    using InputState = SCompilerInputStateVertexShaderOpenGL;
+    using OpenGLClient::OpenGLClient;
 
-    explicit VertexClient(RenderCoreFamily family) : family(family)
-    {
-        const PLATFORM_STR platform = PlatformOf(family);
-        const SBindingTableLayout layout = PlainLayout();
-        const _SOxaAdapterInfo adapter = {};
-        isCreated = CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler) &&
-                    Ok(CVertexShaderIfc::Create(SHADER_VERSION_TYPE::V4, program)) &&
-                    CreateVertexShaderOpenGL(program, nullptr, compiler, shader);
-    }
-    ~VertexClient()
-    {
-        DeleteOutput();
-        DeleteVertexShaderOpenGL(shader);
-        s_shader* builder = program;
-        FreeShaderOpenGL(builder);
-        DeleteShaderCompilerOpenGL(compiler);
-    }
-    VertexClient(const VertexClient&) = delete;
-
-    const RenderCoreFamily family;
-    void* compiler = nullptr;
-    CVertexShaderIfc* program = nullptr;
-    void* shader = nullptr;
-    bool isCreated = false;
-    const SVertexOutputOpenGL<SCompilerOutputVertexShader_FamA>* output =
-        nullptr; // what all generations have
-
-    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
     bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
     {
-        DeleteOutput();
-        if (family <= RenderCoreFamily::FamB)
-            return CompileInto(recordAB_, state, level);
-        return family == RenderCoreFamily::FamC ? CompileInto(recordC_, state, level)
-                                                : CompileInto(recordD_, state, level);
+        driverConstants_.clear();
+        return OpenGLClient::Compile(state, level);
     }
 
     // Of the next run. What is missing is 0.
@@ -143,42 +97,12 @@ public:
     }
 
 private:
-    template <class Record>
-    bool CompileInto(Record*& record, const InputState* state, OPTIMIZER_LEVEL level)
-    {
-        const bool isCompiled = CompileVertexShaderOpenGL(shader, level, state, record) == 1;
-        EXPECT_EQ(isCompiled, record != nullptr);
-        if (!record)
-            return false;
-        view_ = {record->core,
-                 record->driverConstantBytes,
-                 record->driverConstants,
-                 record->constantRegisterBytes,
-                 record->constantRegisterPairs,
-                 record->driverConstantBlocks,
-                 record->remainingRegisterBlocks};
-        output = &view_;
-        return isCompiled;
-    }
-    void DeleteOutput()
-    {
-        output = nullptr;
-        driverConstants_.clear();
-        DeleteCompilerOutputVertexShaderOpenGL(recordAB_);
-        DeleteCompilerOutputVertexShaderOpenGL(recordC_);
-        DeleteCompilerOutputVertexShaderOpenGL(recordD_);
-    }
-
     static std::span<const float> PairAt(const std::vector<Vec4>& payload, uint32_t i)
     {
         return {payload[i].data(), 8};
     }
 
     std::vector<Vec4> driverConstants_;
-    SVertexOutputOpenGL<SCompilerOutputVertexShader_FamA> view_ = {};
-    SCompilerOutputVertexShaderOpenGL_FamA* recordAB_ = nullptr;
-    SCompilerOutputVertexShaderOpenGL_FamC* recordC_ = nullptr;
-    SCompilerOutputVertexShaderOpenGL_FamD* recordD_ = nullptr;
 };
 
 } // namespace OXA::TestTools

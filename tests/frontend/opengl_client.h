@@ -1,0 +1,124 @@
+// A driver of OpenGL, as far as all stages are alike: it builds a program, compiles it and reads the record.
+// It knows the library only by what it exports. The clients of the stages run the kernels, too.
+#pragma once
+
+#include "frontend/thread_records.h"
+#include "opengl.h"
+#include "shared/il_text.h"
+#include "shared/platform.h"
+#include "shared/vertices.h"
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <tuple>
+
+namespace OXA::TestTools {
+
+template <class Change>
+SBindingTableLayout PlainLayout(Change change)
+{
+    SBindingTableLayout layout = {};
+    for (SStageBindingLayout& stage : layout.stages) {
+        stage.firstConstantBuffer = 16;
+        stage.lastConstantBuffer = 31;
+        stage.immediateConstantSlot = 14;
+        stage.interfaceCallSlot = 15;
+        stage.firstResource = 32;
+        stage.lastResource = 63;
+        PlaceThreadRecords(stage);
+        change(stage);
+    }
+    return layout;
+}
+inline SBindingTableLayout PlainLayout()
+{
+    return PlainLayout([](SStageBindingLayout&) {});
+}
+
+inline ErrorCode AddProgram(CShaderIfc& builder, CShaderInstructionList& program)
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 0; i < program.GetInstructionCount() && Ok(status); ++i)
+        status = builder.AddInstruction(*program.GetInstruction(i));
+    return status;
+}
+inline ErrorCode AddProgram(CShaderIfc& builder, const std::string& text)
+{
+    const auto program = CShaderInstructionList::Create(builder.version);
+    ParseIL(text, *program);
+    return AddProgram(builder, *program);
+}
+
+// A stage names its types and its entry points. There is a record for FamA and FamB, one for FamC and one for
+// FamD.
+template <class Stage>
+class OpenGLClient
+{
+public:
+    using InputState = typename Stage::InputState;
+
+    explicit OpenGLClient(RenderCoreFamily family) : OpenGLClient(PlatformOf(family), PlainLayout()) {}
+    // Another compiler than OpenGL's own may be given, which is then the client's.
+    OpenGLClient(const PLATFORM_STR& platform, const SBindingTableLayout& layout, void* given = nullptr)
+        : family(platform.renderCore), compiler(given)
+    {
+        const _SOxaAdapterInfo adapter = {};
+        isCreated = (compiler || CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler)) &&
+                    Ok(Stage::Builder::Create(SHADER_VERSION_TYPE::V4, program)) &&
+                    Stage::Create(program, compiler, shader);
+    }
+    ~OpenGLClient()
+    {
+        DeleteRecords();
+        Stage::Delete(shader);
+        s_shader* builder = program;
+        FreeShaderOpenGL(builder);
+        DeleteShaderCompilerOpenGL(compiler);
+    }
+    OpenGLClient(const OpenGLClient&) = delete;
+
+    const RenderCoreFamily family;
+    void* compiler = nullptr;
+    typename Stage::Builder* program = nullptr;
+    void* shader = nullptr;
+    bool isCreated = false;
+    const typename Stage::Output* output = nullptr; // what all generations have
+
+    void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
+    template <class... More>
+    bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default,
+                 More... more)
+    {
+        DeleteRecords();
+        const auto compile = [&](auto*& record) {
+            const bool isCompiled = Stage::Compile(shader, level, more..., state, record) == 1;
+            EXPECT_EQ(isCompiled, record != nullptr);
+            if (!record)
+                return false;
+            static_assert(sizeof view_ == sizeof *record);
+            std::memcpy(static_cast<void*>(&view_), record, sizeof view_);
+            view_.core = record->core;
+            output = &view_;
+            return isCompiled;
+        };
+        return family <= RenderCoreFamily::FamB   ? compile(std::get<0>(records_))
+               : family == RenderCoreFamily::FamC ? compile(std::get<1>(records_))
+                                                  : compile(std::get<2>(records_));
+    }
+
+protected:
+    const auto* RecordOfFamD() const { return std::get<2>(records_); }
+
+private:
+    void DeleteRecords()
+    {
+        output = nullptr;
+        std::apply([](auto*&... records) { (Stage::DeleteRecord(records), ...); }, records_);
+    }
+
+    typename Stage::Output view_ = {};
+    typename Stage::Records records_ = {};
+};
+
+} // namespace OXA::TestTools
