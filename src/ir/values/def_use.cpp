@@ -12,6 +12,7 @@ ErrorCode CDefUseChains::Reset(uint32_t registers)
     heads_.Clear();
     uses_.Clear();
     free_ = 0;
+    mayHaveUnread = true;
     ErrorCode status = definitions_.Reserve(registers);
     Merge(status, heads_.Reserve(registers));
     Merge(status, uses_.Reserve(2 * registers));
@@ -104,6 +105,7 @@ void CDefUseChains::Unlink(uint32_t index)
     const Use use = uses_[index];
     (use.previous ? uses_[use.previous].next : heads_[use.reg]) = use.next;
     (use.previousOfUser ? uses_[use.previousOfUser].nextOfUser : use.user->firstUse) = use.nextOfUser;
+    mayHaveUnread |= heads_[use.reg] == 0;
     uses_[use.next].previous = use.previous;
     uses_[use.nextOfUser].previousOfUser = use.previousOfUser;
     uses_[index] = {.next = free_};

@@ -50,6 +50,8 @@ public:
     };
 
     bool enabled = false;
+    // Some register lost its last use, or got a definition before any use, since somebody set this to false.
+    bool mayHaveUnread = true;
 
     // Forgets everything and makes room for that many registers.
     ErrorCode Reset(uint32_t registers);
@@ -59,6 +61,7 @@ public:
     uint32_t DefinitionCount() const { return definitions_.Size(); }
     ErrorCode SetDefinition(uint32_t reg, CIRInstruction* instruction)
     {
+        mayHaveUnread |= instruction && !HasUses(reg);
         return definitions_.SetAt(reg, instruction);
     }
     // False when the destination is no register or the chains are off.

@@ -15,7 +15,8 @@ void RemoveDeadCode(CBasicBlock& block);
 // Payload registers that nobody reads need no place. Of some the client wants to know in any case.
 void RemoveUnusedDeclarations(CIRProgram& program);
 
-// Both, for the whole program. Counts no changes: what other passes found out stays as true as it was.
+// Both, for the whole program, unless every value is still read as it was. Counts no changes: what other
+// passes found out stays as true as before.
 class CRemoveDeadCodePass : public CPass
 {
 public:
@@ -26,6 +27,8 @@ private:
     void VisitBlock(CBasicBlock& block) override { RemoveDeadCode(block); }
     void VisitProgram() override
     {
+        if (!std::exchange(chains.mayHaveUnread, false))
+            return;
         CPass::VisitProgram();
         RemoveUnusedDeclarations(program);
     }

@@ -244,6 +244,7 @@ void TranslateCountedLoopBegin(Operation& op)
     };
     const IRValue start = fetch(0), stepBack = -fetch(2);
     op.PrepareDestination();
+    op.KeepResult();
     step(start, stepBack);
 
     EmitLoopBegin(op, op.il.GetIsSinglePassLoop());

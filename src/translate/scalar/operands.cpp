@@ -1,5 +1,6 @@
 #include "translate/scalar/operands.h"
 
+#include "ir/flat_list.h"
 #include "ir/program/scalar_contexts.h"
 #include "translate/stage_services.h"
 #include "translate/translator.h"
@@ -89,6 +90,48 @@ void ReadPatchConstant(ScalarOperation& op, const RegisterIndex& index, uint32_t
         chosen = op.RegisterOf(number, 0, 0);
     }
     op.stage.ReadPatchConstant(op, index.Fixed(), chosen, into);
+}
+
+// Whether an instruction does no more than compute the whole value of one register.
+bool ComputesOne(const CIRInstruction& ir, uint32_t reg, uint32_t registers)
+{
+    return ir.kind == IRKind::ScalarAlu && ir.DestinationCount() == 1 && ir.ExtraDestinationCount() == 0 &&
+           ir.Destination(0).IsRegister(reg) && ir.Destination(0).span == registers && !ir.noMask &&
+           !ir.NeedsTiedSources() && !ir.RequiresDistinctDestination();
+}
+
+// Most values come from the last instructions, one for each component. These may write the register where the
+// value is to go, which saves the copies. False when one of them still reads what is there.
+bool ComputeInPlace(ScalarOperation& op, uint32_t from, uint32_t to, uint8_t components)
+{
+    const auto overlap = [](const SIRSource& source, uint32_t reg, uint32_t registers) {
+        return source.IsRegister() && source.reg < reg + registers && reg < source.reg + source.span;
+    };
+    const uint32_t registers = op.context.registersPerValue;
+    CIRInstruction* makers[8];
+    uint32_t targets[8];
+    uint32_t count = 0;
+    CIRInstruction* ir = op.ir.block.instructions.Last();
+    for (uint32_t half = op.HalfCount(); half-- > 0;)
+        for (uint32_t component = 4; component-- > 0;) {
+            if (!(components >> component & 1))
+                continue;
+            if (count == std::size(makers) || !ir || op.ir.noMask ||
+                !ComputesOne(*ir, op.RegisterOf(from, component, half), registers))
+                return false;
+            const uint32_t target = op.RegisterOf(to, component, half);
+            for (uint32_t later = 0; later < count; ++later)
+                for (const SIRSource& source : makers[later]->AllSources())
+                    if (overlap(source, target, registers) ||
+                        overlap(source, ir->Destination(0).reg, registers))
+                        return false;
+            makers[count] = ir;
+            targets[count++] = target;
+            ir = ir->previous;
+        }
+    for (uint32_t i = 0; i < count; ++i)
+        makers[i]->Destination(0).reg = targets[i];
+    return true;
 }
 
 } // namespace
@@ -222,7 +265,7 @@ void WriteScalarDestination(ScalarOperation& op, uint32_t destination, uint32_t 
         return op.Refuse();
     if (hasPredicate)
         op.MoveIfPassed({*reg, token.WriteMask()}).Src(from);
-    else
+    else if (op.KeepsResult() || !ComputeInPlace(op, from, *reg, token.writeMask))
         op.Op(IROpcode::RegisterMove).Dst({*reg, token.WriteMask()}).Src(from);
 }
 

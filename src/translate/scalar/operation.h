@@ -208,7 +208,11 @@ struct ScalarOperation
     // --- Results. Nothing needs its old value here: a channel that is not written is not stored.
     void PrepareDestination(uint32_t = 0) {}
     void LoadDestination();
+    // What computed the result may then write the register itself, so that nobody finds the result any more,
+    // unless the handler said before that it still reads it.
     void Store(uint32_t destination = 0);
+    void KeepResult() { keepsResult_ = true; }
+    bool KeepsResult() const { return keepsResult_; }
     IRTarget UnpredicatedResult(IRDataType type) const;
     void StoreFrom(const IRTarget& result);
 
@@ -237,6 +241,7 @@ private:
 
     uint8_t components_; // that steps without a mask compute
     std::optional<uint32_t> onlyHalf_;
+    bool keepsResult_ = false;
     uint32_t sources_[8] = {}; // values that were fetched
 };
 
