@@ -7,6 +7,17 @@
 #include <memory>
 
 namespace OXA {
+namespace {
+
+// With room for a tied source for every destination, so that adding them cannot fail.
+size_t BytesOf(const SIROperandCounts& counts)
+{
+    const uint32_t destinations = counts.destinations + counts.extraDestinations;
+    const uint32_t sources = counts.sources + counts.extraSources + destinations;
+    return destinations * sizeof(SIRDestination) + sources * sizeof(SIRSource);
+}
+
+} // namespace
 
 CIRInstruction::CIRInstruction(const SIRHome& home, IRKind kind, IROpcode opcode, uint32_t width)
     : home(home), opcode(opcode), kind(kind), width(static_cast<uint8_t>(width))
@@ -21,23 +32,33 @@ CIRInstruction::CIRInstruction(const CIRInstruction& other)
 {
 }
 
-CIRInstruction::~CIRInstruction() { CObjectAllocator::Free(destinations_); }
+CIRInstruction::~CIRInstruction() { FreeOperands(destinations_); }
+
+void CIRInstruction::FreeOperands(SIRDestination* block)
+{
+    if (static_cast<void*>(block) != ownOperands_)
+        CObjectAllocator::Free(block);
+}
 
 ErrorCode CIRInstruction::AllocateOperands(const SIROperandCounts& counts)
 {
-    // Room for a tied source for every destination, so that adding them cannot fail.
-    const uint32_t destinations = counts.destinations + counts.extraDestinations;
-    const uint32_t sources = counts.sources + counts.extraSources + destinations;
-    void* block = home.pool.Allocate(destinations * sizeof(SIRDestination) + sources * sizeof(SIRSource));
+    const size_t bytes = BytesOf(counts);
+    void* block = bytes <= sizeof ownOperands_ ? ownOperands_ : home.pool.Allocate(bytes);
     if (!block)
         return ErrorCode::OutOfMemory;
-    CObjectAllocator::Free(destinations_);
+    FreeOperands(destinations_);
+    PlaceOperands(block, counts);
+    return ErrorCode::Success;
+}
+
+void CIRInstruction::PlaceOperands(void* block, const SIROperandCounts& counts)
+{
+    const uint32_t destinations = counts.destinations + counts.extraDestinations;
     destinations_ = static_cast<SIRDestination*>(block);
     sources_ = reinterpret_cast<SIRSource*>(destinations_ + destinations);
     std::uninitialized_default_construct_n(destinations_, destinations);
-    std::uninitialized_default_construct_n(sources_, sources);
+    std::uninitialized_default_construct_n(sources_, BytesOf(counts) / sizeof(SIRSource) - destinations);
     counts_ = counts;
-    return ErrorCode::Success;
 }
 
 ErrorCode CIRInstruction::InitOperands(const SIROperandCounts& counts)
@@ -70,21 +91,20 @@ ErrorCode CIRInstruction::CopyOperandsFrom(const CIRInstruction& other)
 
 ErrorCode CIRInstruction::AppendExtraDestination()
 {
-    const std::span<const SIRDestination> oldDestinations = AllDestinations();
-    const std::span<const SIRSource> oldSources = AllSources();
-    SIRDestination* oldBlock = std::exchange(destinations_, nullptr);
     SIROperandCounts counts = counts_;
     ++counts.extraDestinations;
-    const ErrorCode status = AllocateOperands(counts);
-    if (!Ok(status)) {
-        destinations_ = oldBlock;
-        return status;
-    }
+    void* block = home.pool.Allocate(BytesOf(counts));
+    if (!block)
+        return ErrorCode::OutOfMemory;
+    const std::span<const SIRDestination> oldDestinations = AllDestinations();
+    const std::span<const SIRSource> oldSources = AllSources();
+    SIRDestination* const oldBlock = destinations_;
+    PlaceOperands(block, counts);
     std::ranges::copy(oldDestinations, destinations_);
     std::ranges::copy(oldSources, sources_);
     Destination(AllDestinationCount() - 1).span = 1;
-    CObjectAllocator::Free(oldBlock);
-    return status;
+    FreeOperands(oldBlock);
+    return ErrorCode::Success;
 }
 
 void CIRInstruction::TakeOperandsOf(const CIRInstruction& other)

@@ -10,6 +10,7 @@
 #include "support/status.h"
 
 #include <cassert>
+#include <cstddef>
 #include <span>
 
 namespace OXA {
@@ -352,6 +353,8 @@ protected:
 
 private:
     ErrorCode AllocateOperands(const SIROperandCounts& counts);
+    void PlaceOperands(void* block, const SIROperandCounts& counts);
+    void FreeOperands(SIRDestination* block);
     ErrorCode CopyOperandsFrom(const CIRInstruction& other);
     uint32_t CheckedSource(uint32_t index) const
     {
@@ -370,6 +373,9 @@ private:
     uint8_t tiedSources_ = 0;
     uint8_t tiedExtraSources_ = 0;
     bool trailingSource_ = false;
+    // Most instructions have few operands: these lie here, where whoever reads the instruction finds them.
+    static constexpr uint32_t kOwnOperands = 5;
+    alignas(SIRSource) std::byte ownOperands_[kOwnOperands * sizeof(SIRSource)];
 };
 
 } // namespace OXA

@@ -20,9 +20,17 @@ ErrorCode CIRInstruction::LayOutOperands(std::span<const SIROperandLayout> rows,
     const uint32_t sources = TraitsOf(opcode).sources;
     if (!row && sources == 0)
         return ErrorCode::Failure;
-    const SIROperandLayout plain{opcode, {kValue}, SIRSpans::Same(sources, kValue)};
-    if (!row)
-        row = &plain;
+    if (!row) {
+        const ErrorCode status = InitOperands(
+            {.sources = static_cast<uint16_t>(sources), .destinations = 1, .extraSources = predicated});
+        if (Ok(status)) {
+            const uint8_t value = kValue.Registers(registersPerValue);
+            Destination(0).span = value;
+            for (SIRSource& source : Sources())
+                source.span = value;
+        }
+        return status;
+    }
     const bool hasPredicate = row->predicate == PredicateSource::Always ||
                               (row->predicate == PredicateSource::WhenPredicated && predicated);
     const ErrorCode status = InitOperands({
