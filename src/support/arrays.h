@@ -52,7 +52,7 @@ public:
     ErrorCode Reserve(uint32_t capacity);
     ErrorCode Resize(uint32_t size)
     {
-        if (!Ok(Reserve(size)))
+        if (size > capacity_ && !Ok(Reserve(size)))
             return ErrorCode::OutOfMemory;
         while (size_ > size)
             entries_[--size_].~T();
@@ -70,7 +70,7 @@ public:
     }
     ErrorCode PushBack(T value)
     {
-        if (!Ok(Reserve(size_ + 1)))
+        if (size_ == capacity_ && !Ok(Reserve(size_ + 1)))
             return ErrorCode::OutOfMemory;
         new (&entries_[size_++]) T(std::move(value));
         return ErrorCode::Success;
