@@ -43,13 +43,15 @@ constexpr auto MayMergeComponentReads =
 constexpr auto MayCombineAlongGroup =
     Compute && On<CombineStridedLoads> && On<ChooseGroupDimension> && Has<SurfaceRead> &&
     When([](const R& run) { return run.program.groupDimensions.lowestMarked != SGroupDimensions::kNone; });
-constexpr auto HasSpareRegisters =
-    When([](const R& run) { return run.pressure + 10 < run.registers; });
+constexpr auto HasSpareRegisters = When([](const R& run) { return run.pressure + 10 < run.registers; });
 constexpr auto HasPromotedConstants = Is<&R::HasPromotedConstants>;
 
 constexpr auto CanMeasure = !Is<&R::hasSharedFunctions>;
 constexpr auto MovedCode = When(
     [](const R& run) { return run.RetriesWithout(SinkInstructions) || run.RetriesWithout(HoistFromLoops); });
+// Sinking alone won't double the pressure, while hoisting from loops takes what is free.
+constexpr auto RegistersSuffice = When(
+    [](const R& run) { return 2 * run.pressure < run.registers && !run.RetriesWithout(HoistFromLoops); });
 constexpr auto LowerPressure = When([](const R& run) { return run.pressure < run.previousPressure; });
 constexpr auto HigherPressure = When([](const R& run) { return run.pressure > run.previousPressure; });
 // Callers and callees that share their registers are measured together only in halves of SIMD16.

@@ -147,6 +147,17 @@ struct Rule
 constexpr Rule kRules[] = {{IsMathSequence, true}, {ArePaired, false},    {ShareDescriptor, false},
                            {IsBatched, false},     {WaitForFlags, false}, {IsConditionSequence, false}};
 
+// Most instructions begin none of these runs, whatever follows them.
+bool MayBeginRun(const SBlockCode& code, std::span<const InstructionFacts> facts, uint32_t first)
+{
+    if (facts[first].isSend || (first + 1 < facts.size() && facts[first + 1].isSend))
+        return true;
+    code.decoder.Decode(code.instructions[first]);
+    const NativeOpcode opcode = code.decoder.Opcode();
+    return opcode == Math || opcode == Move ||
+           code.decoder.GetDependencyControl() != DependencyControl::Normal;
+}
+
 void Append(SNode& node, const InstructionFacts& facts, uint32_t cycles)
 {
     ++node.count;
@@ -194,6 +205,8 @@ SNode FindNode(const SBlockCode& code, std::span<const InstructionFacts> facts, 
         AppendAccumulatorChain(node, facts, code.model);
         return node;
     }
+    if (!MayBeginRun(code, facts, first))
+        return node;
     for (const Rule& rule : kRules) {
         for (uint32_t next = first + 1; next < facts.size() && rule.continues({code, first, next}); ++next) {
             Append(node, facts[next], facts[next].cycles);

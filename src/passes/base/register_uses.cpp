@@ -47,16 +47,17 @@ ErrorCode CPass::PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newReg
     allReplaced = true;
     const bool isVec4 = program.path.isVec4;
     for (CIRInstruction& user : chains.UsersOf(oldRegister)) {
-        chains.Unregister(user);
+        bool isReplaced = false, isStillRead = false;
         for (uint32_t i = 0; i < user.AllSourceCount(); ++i) {
             SIRSource& source = user.Source(i);
             if (!source.IsRegister(oldRegister))
                 continue;
             if (!MayReadElement(user, i, element, source.swizzle)) {
-                allReplaced = false;
+                isStillRead = true;
                 continue;
             }
             CountChange();
+            isReplaced = true;
             source.reg = newRegister;
             source.span = 1;
             source.elementSelected = !isVec4;
@@ -65,8 +66,11 @@ ErrorCode CPass::PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newReg
             if (isVec4 && replicate)
                 source.swizzle = ReplicateSwizzle(element);
         }
-        if (const ErrorCode status = chains.Register(user); !Ok(status))
-            return status;
+        allReplaced &= !isStillRead;
+        if (!isStillRead)
+            chains.RemoveUse(oldRegister, user);
+        if (isReplaced && !Ok(chains.AddUse(newRegister, user)))
+            return ErrorCode::OutOfMemory;
     }
     return ErrorCode::Success;
 }
