@@ -57,11 +57,16 @@ SRegisterBudget BudgetOf(const CPipelineRun& run)
     return {run.registers, run.request.limits.allocationParameter, run.request.simdWidth, run.maySpill};
 }
 
+// Of a program that has them all.
 void NoteRegisters(CPipelineRun& run, uint32_t used, uint32_t pressure)
 {
     run.result.generalRegisters = std::max(run.registers, used); // a thread gets all of them
     run.result.extraRegisters = run.request.limits.allocationParameter;
     run.pressure = pressure;
+    // Copies that share registers were measured apart. Where nothing had to leave, another translation gains
+    // nothing.
+    if (run.request.maySpill && !run.maySpill)
+        run.result.overBudget = false;
 }
 
 // Of a list that begins with its length.
@@ -247,8 +252,9 @@ void ColorRegisters(CPipelineRun& run)
         return;
     CGraphColoringRegisterPass pass(run.program, BudgetOf(run), run.options);
     Merge(run.status, pass.Run());
+    if (!pass.overBudget)
+        NoteRegisters(run, pass.registersUsed, pass.pressure);
     run.result.overBudget |= pass.overBudget;
-    NoteRegisters(run, pass.registersUsed, pass.pressure);
 }
 
 // Where all values of a program have room, that takes a fraction of the time that colouring its graph would.
@@ -261,6 +267,8 @@ void ScanLinearly(CPipelineRun& run)
     Merge(run.status, pass.Run());
     if (pass.hasPlaces)
         NoteRegisters(run, pass.registersUsed, pass.pressure);
+    else if (pass.pressure != 0)
+        run.pressure = pass.pressure;
     run.usesLinearScan = pass.hasPlaces;
     run.usesSingleBlockAllocator = false;
 }

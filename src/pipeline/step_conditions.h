@@ -61,6 +61,10 @@ constexpr auto FitsWithoutSpills =
     When([](const R& run) { return !run.request.maySpill && !run.result.overBudget; });
 constexpr auto UsesLinearScan = Is<&R::usesLinearScan>;
 constexpr auto ColorsGraph = Is<&R::ColorsGraph>;
+// Another translation, or a narrower one, takes the place of this one.
+constexpr auto IsLost = When([](const R& run) {
+    return run.result.overBudget && !run.maySpill && run.pressure > run.registers;
+});
 constexpr auto WillBeRetried = When([](const R& run) { return run.result.retryWithout.any(); });
 constexpr auto MaySchedule =
     On<SchedulePressure> && !Simd32 && !Is<&R::usesSingleBlockAllocator> && When([](const R& run) {

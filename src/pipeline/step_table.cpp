@@ -244,7 +244,7 @@ constexpr SPipelineStep kAllocation[] = {
     Step("chains off",               Always,                                               DisableChains),
     Step("links between blocks",     On<LinkBlocks>,                                       Run<CLinkBlocksPass>),
     Step("linear scan",              Always,                                               ScanLinearly),
-    Step("graph colouring",          ColorsGraph,                                          ColorRegisters),
+    Step("graph colouring",          ColorsGraph && !IsLost,                               ColorRegisters),
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               Run<CCleanJumpsPass>),
     Step("joins of loops",           Has<ControlFlow>,                                     Run<CJoinLoopsPass>),
     Step("batches",                  Has<BatchCandidate> && Is<&R::batchesMessages>,       Run<CMarkBatchesPass>),
