@@ -507,7 +507,11 @@ TEST(RegisterFootprints, KnowWhatMessagesOverwrite)
         ChannelIndex r5
         ChannelIndex r6)");
     CRegisterFootprints footprints;
-    ASSERT_TRUE(Ok(footprints.Record(*program, 7)));
+    ASSERT_TRUE(Ok(footprints.Reset(7)));
+    ForEachBlock(*program, [&footprints](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            footprints.Record(ir);
+    });
     EXPECT_TRUE(footprints.Agree(4, 6));
     for (const uint32_t reg : {1, 2}) {
         EXPECT_FALSE(footprints.Agree(reg, 6));

@@ -273,7 +273,7 @@ TEST(BankBalancing, SeparatesWhatIsReadTogether)
         ScalarMultiplyAdd r20 = r8, r9, r1
     )");
     CRegisterPairs pairs;
-    ASSERT_TRUE(Ok(pairs.Build(program.Graph(), 10, 30)));
+    ASSERT_TRUE(Ok(pairs.Build(program.Graph(), UnionFind(), 10, 30)));
     std::vector<uint32_t> order;
     for (const CRegisterPairs::Entry& entry : pairs.Entries())
         order.push_back(entry.reg);

@@ -3,6 +3,7 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/program_walks.h"
+#include "support/bit_set.h"
 #include "support/tree_bit_set_array.h"
 
 #include <algorithm>
@@ -30,7 +31,10 @@ public:
             status = Solve(Phase::Lifetimes);
         if (!Ok(status))
             return status;
-        ForEachBlock(program_, [](CBasicBlock& block) { block.PurgeRemovedInstructions(); });
+        ForEachBlock(program_, [this](CBasicBlock& block) {
+            if (hasUnneeded_.Test(block.position))
+                block.PurgeRemovedInstructions();
+        });
         ForEachFunction(program_, [](CIRFunction& function) {
             function.registers.results.CopyFrom(function.registers.alwaysWritten);
             function.registers.results.IntersectWith(function.registers.liveOut);
@@ -87,6 +91,7 @@ private:
             Visit(*block);
             status = program_.pool.Status();
             Merge(status, live_.Status());
+            Merge(status, status_);
         }
         return status;
     }
@@ -111,12 +116,23 @@ private:
         // Until somebody turns out to read them. Predecessors ask.
         for (CIRPhi& phi : block.Phis())
             phi.removed = true;
-        for (const CIRInstruction& ir : block.Instructions()) {
-            for (uint32_t i = ir.SourceCount(); i < ir.AllSourceCount(); ++i)
-                registers_.Add(program_.extraRegisters, ir.Source(i));
-            for (uint32_t i = ir.DestinationCount(); i < ir.AllDestinationCount(); ++i)
-                registers_.Add(program_.extraRegisters, ir.Destination(i));
-        }
+    }
+
+    void NoteExtraRegisters(const CIRInstruction& ir)
+    {
+        for (uint32_t i = ir.SourceCount(); i < ir.AllSourceCount(); ++i)
+            registers_.Add(program_.extraRegisters, ir.Source(i));
+        for (uint32_t i = ir.DestinationCount(); i < ir.AllDestinationCount(); ++i)
+            registers_.Add(program_.extraRegisters, ir.Destination(i));
+    }
+
+    // Says so of its block, too.
+    bool IsUnneeded(const CIRInstruction& ir)
+    {
+        const bool isUnneeded = !IsNeeded(ir);
+        if (isUnneeded)
+            Merge(status_, hasUnneeded_.Set(ir.block->position));
+        return isUnneeded;
     }
 
     void Visit(CBasicBlock& block)
@@ -173,7 +189,7 @@ private:
         bool readsMore = false;
         for (CIRPhi& phi : heads) {
             const bool wasRemoved = phi.removed;
-            phi.removed = !IsNeeded(phi);
+            phi.removed = IsUnneeded(phi);
             readsMore |= wasRemoved && !phi.removed;
         }
         for (const CIRPhi& phi : heads)
@@ -181,17 +197,21 @@ private:
         readsMore |= !(live_ == block.registers.behindPhis);
         live_.Sort();
         block.registers.behindPhis.CopyFrom(live_);
-        for (const CIRPhi& phi : heads)
-            if (!phi.removed)
-                AddSources(phi);
+        for (const CIRPhi& phi : heads) {
+            if (phi.removed)
+                continue;
+            AddSources(phi);
+            NoteExtraRegisters(phi);
+        }
         return readsMore;
     }
 
     void Visit(CIRInstruction& ir)
     {
-        ir.removed = !IsNeeded(ir);
+        ir.removed = IsUnneeded(ir);
         if (ir.removed)
             return;
+        NoteExtraRegisters(ir);
         for (const SIRDestination& destination : ir.AllDestinations())
             registers_.Remove(live_, destination);
         if (CIRFunction* callee = FindCallee(program_, ir))
@@ -229,6 +249,8 @@ private:
     const SOperandRegisters& registers_;
     WorkingSet live_;
     CBlockWorklist blocks_;
+    CDynamicBitSet hasUnneeded_; // blocks, by position
+    ErrorCode status_ = ErrorCode::Success;
     Phase phase_ = Phase::Lifetimes;
 };
 

@@ -35,19 +35,20 @@ constexpr PairRow kPairs[] = {
 };
 
 template <class Visitor>
-void ForEachPair(const CFlowGraph& graph, uint32_t registerBase, uint32_t registerCount, Visitor visit)
+void ForEachPair(const CFlowGraph& graph, const UnionFind& classes, uint32_t registerBase,
+                 uint32_t registerCount, Visitor visit)
 {
     for (const CBasicBlock& block : graph.Blocks()) {
         for (const CIRInstruction& ir : block.Instructions()) {
             const PairRow* row = std::ranges::find(kPairs, ir.opcode, &PairRow::opcode);
             if (row == std::end(kPairs) || row->first + 1u >= ir.SourceCount())
                 continue;
-            const SIRSource& a = ir.Source(row->first);
-            const SIRSource& b = ir.Source(row->first + 1);
-            const bool areFixed = a.reg < registerBase && b.reg < registerBase;
-            if (a.IsRegister() && b.IsRegister() && a.reg != b.reg && !areFixed &&
-                std::max(a.reg, b.reg) < registerCount)
-                visit(a.reg, b.reg);
+            if (!ir.Source(row->first).IsRegister() || !ir.Source(row->first + 1).IsRegister())
+                continue;
+            const uint32_t a = classes.Find(ir.Source(row->first).reg);
+            const uint32_t b = classes.Find(ir.Source(row->first + 1).reg);
+            if (a != b && std::max(a, b) >= registerBase && std::max(a, b) < registerCount)
+                visit(a, b);
         }
     }
 }
@@ -92,7 +93,7 @@ private:
 
 // Runs on every function's pairs.
 template <class Balance>
-ErrorCode BalanceFunctions(const CIRProgram& program, uint32_t registerBase, uint32_t registerCount,
+ErrorCode BalanceFunctions(const CIRProgram& program, const CRegisterGroupSet& groups, uint32_t registerBase,
                            Balance balance)
 {
     for (uint32_t i = program.functions.Size(); i-- > 0;) {
@@ -100,7 +101,8 @@ ErrorCode BalanceFunctions(const CIRProgram& program, uint32_t registerBase, uin
         if (!function || !function->flowGraph)
             continue;
         CRegisterPairs pairs;
-        if (const ErrorCode status = pairs.Build(*function->flowGraph, registerBase, registerCount);
+        if (const ErrorCode status =
+                pairs.Build(*function->flowGraph, groups.classes, registerBase, groups.registerCount);
             !Ok(status))
             return status;
         BankChooser chooser;
@@ -112,22 +114,29 @@ ErrorCode BalanceFunctions(const CIRProgram& program, uint32_t registerBase, uin
 
 } // namespace
 
-ErrorCode CRegisterPairs::Build(const CFlowGraph& graph, uint32_t registerBase, uint32_t registerCount)
+ErrorCode CRegisterPairs::Build(const CFlowGraph& graph, const UnionFind& classes, uint32_t registerBase,
+                                uint32_t registerCount)
 {
     constexpr uint32_t kMany = 4;
     entries_.Clear();
     partners_.Clear();
+    struct SPair
+    {
+        uint32_t a, b;
+    };
+    Array<SPair> pairs;
     Array<uint32_t> counts;
-    if (!Ok(counts.Resize(registerCount)))
-        return ErrorCode::OutOfMemory;
-    ForEachPair(graph, registerBase, registerCount, [&counts](uint32_t a, uint32_t b) {
+    ErrorCode status = counts.Resize(registerCount);
+    if (!Ok(status))
+        return status;
+    ForEachPair(graph, classes, registerBase, registerCount, [&](uint32_t a, uint32_t b) {
         ++counts[a];
         ++counts[b];
+        Merge(status, pairs.PushBack({a, b}));
     });
 
     // From here on a count says where the register's next partner goes.
     uint32_t total = 0;
-    ErrorCode status = ErrorCode::Success;
     for (const bool wantsMany : {true, false}) {
         for (uint32_t reg = 0; reg < registerCount; ++reg) {
             const uint32_t count = counts[reg];
@@ -140,11 +149,12 @@ ErrorCode CRegisterPairs::Build(const CFlowGraph& graph, uint32_t registerBase, 
     for (const Entry& entry : entries_)
         counts[entry.reg] = entry.firstPartner;
     Merge(status, partners_.Resize(total));
-    if (Ok(status))
-        ForEachPair(graph, registerBase, registerCount, [&](uint32_t a, uint32_t b) {
-            partners_[counts[a]++] = b;
-            partners_[counts[b]++] = a;
-        });
+    if (!Ok(status))
+        return status;
+    for (const SPair& pair : pairs) {
+        partners_[counts[pair.a]++] = pair.b;
+        partners_[counts[pair.b]++] = pair.a;
+    }
     return status;
 }
 
@@ -177,7 +187,7 @@ ErrorCode BalanceGroupBanks(const CIRProgram& program, CRegisterGroupSet& groups
         for (uint32_t i = 0; i < group.count; ++i)
             chooser.Use(BankAt(group.bank, i));
     };
-    return BalanceFunctions(program, registerBase, groups.registerCount, balance);
+    return BalanceFunctions(program, groups, registerBase, balance);
 }
 
 } // namespace OXA

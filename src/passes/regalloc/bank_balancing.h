@@ -11,13 +11,15 @@ namespace OXA {
 class CFlowGraph;
 class CRegisterGroupSet;
 class CIRProgram;
+class UnionFind;
 
 // The registers of a function that instructions read in pairs, with their partners.
 class CRegisterPairs
 {
 public:
-    // Registers below the base lie in the payload: two of them are no pair.
-    ErrorCode Build(const CFlowGraph& graph, uint32_t registerBase, uint32_t registerCount);
+    // Registers of one class are one. Those below the base lie in the payload: two of them are no pair.
+    ErrorCode Build(const CFlowGraph& graph, const UnionFind& classes, uint32_t registerBase,
+                    uint32_t registerCount);
 
     struct Entry
     {

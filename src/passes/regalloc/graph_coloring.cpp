@@ -50,14 +50,11 @@ ErrorCode CGraphColoringRegisterPass::BuildInterferences(CInterferenceGraph& gra
     constexpr uint32_t kMostWalks = 8;
     const uint32_t few = graph.registerCount / 256;
     const SGroupRules rules{isVec4_, hasHalfRegisters_, budget_.simdWidth > 16};
+    CRegisterFootprints footprints;
+    CRegisterFootprints* const known = IsOn(CompileOption::LinkBlocks) ? &footprints : nullptr;
     ErrorCode status = graph.Initialize();
     if (Ok(status))
-        status = BuildRegisterGroups(program, rules, graph);
-    CRegisterFootprints footprints;
-    const bool tracksFootprints = IsOn(CompileOption::LinkBlocks);
-    if (tracksFootprints)
-        Merge(status, footprints.Record(program, graph.registerCount));
-    CRegisterFootprints* const known = tracksFootprints ? &footprints : nullptr;
+        status = BuildRegisterGroups(program, rules, graph, known);
 
     CCopyCoalescer coalescer(context_, graph, known, options_);
     bool changed = Ok(status);

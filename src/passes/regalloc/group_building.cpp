@@ -9,34 +9,26 @@ bool ReadsOtherChannels(const SIRSource& source) { return source.elementSelected
 
 } // namespace
 
-ErrorCode CRegisterFootprints::Record(const CIRProgram& program, uint32_t registers)
+void CRegisterFootprints::Record(const CIRInstruction& ir)
 {
-    footprints_.Clear();
-    if (!Ok(footprints_.Resize(registers)))
-        return ErrorCode::OutOfMemory;
-    ForEachBlock(program, [this](const CBasicBlock& block) {
-        for (const CIRInstruction& ir : block.Instructions()) {
-            for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
-                for (uint32_t part = 0; part < ir.Destination(i).span; ++part) {
-                    const uint32_t footprint = ir.GetDestinationFootprint(i, part);
-                    const uint32_t reg = ir.Destination(i).reg + part;
-                    uint8_t& known = footprints_[reg];
-                    // Written in two ways, a register may change in any channel.
-                    if (footprint == Footprint::kNone)
-                        known |= ir.kind == IRKind::Declaration ? 0 : kUntold;
-                    else if (ToldOf(reg) == Footprint::kNone)
-                        known |= footprint;
-                    else if (ToldOf(reg) != footprint)
-                        known = Footprint::kWhole;
-                }
-            }
-            // The element may be that of a channel that writes registers in another branch.
-            for (const SIRSource& source : ir.Sources())
-                for (uint32_t part = 0; part < source.span && ReadsOtherChannels(source); ++part)
-                    footprints_[source.reg + part] |= kUntold;
+    for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
+        for (uint32_t part = 0; part < ir.Destination(i).span; ++part) {
+            const uint32_t footprint = ir.GetDestinationFootprint(i, part);
+            const uint32_t reg = ir.Destination(i).reg + part;
+            uint8_t& known = footprints_[reg];
+            // Written in two ways, a register may change in any channel.
+            if (footprint == Footprint::kNone)
+                known |= ir.kind == IRKind::Declaration ? 0 : kUntold;
+            else if (ToldOf(reg) == Footprint::kNone)
+                known |= footprint;
+            else if (ToldOf(reg) != footprint)
+                known = Footprint::kWhole;
         }
-    });
-    return ErrorCode::Success;
+    }
+    // The element may be that of a channel that writes registers in another branch.
+    for (const SIRSource& source : ir.Sources())
+        for (uint32_t part = 0; part < source.span && ReadsOtherChannels(source); ++part)
+            footprints_[source.reg + part] |= kUntold;
 }
 
 bool ReadsAfterWriting(const CIRInstruction& ir)
@@ -91,8 +83,6 @@ public:
     // Of an instruction that ends the thread.
     void PinPayload(const CIRInstruction& ir)
     {
-        if (!ir.IsEndOfThread())
-            return;
         // The first destination of a sampling message is its result.
         for (uint32_t i = ir.IsClusterSource(); i < ir.DestinationCount(); ++i) {
             const SIRDestination& payload = ir.Destination(i);
@@ -158,20 +148,27 @@ private:
 
 } // namespace
 
-ErrorCode BuildRegisterGroups(const CIRProgram& program, const SGroupRules& rules, CRegisterGroupSet& groups)
+ErrorCode BuildRegisterGroups(const CIRProgram& program, const SGroupRules& rules, CRegisterGroupSet& groups,
+                              CRegisterFootprints* footprints)
 {
     CGroupBuilder builder(rules, groups);
-    ErrorCode status = ErrorCode::Success;
+    ErrorCode status = footprints ? footprints->Reset(groups.registerCount) : ErrorCode::Success;
+    Array<const CIRInstruction*> ends; // of threads
     ForEachBlock(program, [&](const CBasicBlock& block) {
-        for (const CIRInstruction& ir : block.Instructions())
-            Merge(status, builder.Add(ir));
+        for (const CIRInstruction& ir : block.Instructions()) {
+            if (!Ok(status))
+                return;
+            status = builder.Add(ir);
+            if (footprints)
+                footprints->Record(ir);
+            if (ir.IsEndOfThread())
+                Merge(status, ends.PushBack(&ir));
+        }
     });
     // Groups are complete now, so those of messages can become one.
     if (Ok(status))
-        ForEachBlock(program, [&](const CBasicBlock& block) {
-            for (const CIRInstruction& ir : block.Instructions())
-                builder.PinPayload(ir);
-        });
+        for (const CIRInstruction* end : ends)
+            builder.PinPayload(*end);
     return status;
 }
 

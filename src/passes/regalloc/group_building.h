@@ -15,7 +15,13 @@ class CIRProgram;
 class CRegisterFootprints
 {
 public:
-    ErrorCode Record(const CIRProgram& program, uint32_t registers);
+    // Forgets what it knows, and has room for as many registers.
+    ErrorCode Reset(uint32_t registers)
+    {
+        footprints_.Clear();
+        return footprints_.Resize(registers);
+    }
+    void Record(const CIRInstruction& ir);
 
     bool Agree(uint32_t a, uint32_t b) const
     {
@@ -66,7 +72,9 @@ struct SGroupRules
     bool alignsFlags = false; // a dispatch of 32 channels takes two flag registers at once
 };
 
-// Registers of one operand lie side by side; what ends a thread is sent from the end of the file.
-ErrorCode BuildRegisterGroups(const CIRProgram& program, const SGroupRules& rules, CRegisterGroupSet& groups);
+// Registers of one operand lie side by side; what ends a thread is sent from the end of the file. Records the
+// footprints, if they are wanted, on the way.
+ErrorCode BuildRegisterGroups(const CIRProgram& program, const SGroupRules& rules, CRegisterGroupSet& groups,
+                              CRegisterFootprints* footprints = nullptr);
 
 } // namespace OXA

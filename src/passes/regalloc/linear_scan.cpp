@@ -21,7 +21,8 @@
 namespace OXA {
 namespace {
 
-constexpr uint32_t kMostOrders = 10; // in which groups choose their places
+constexpr uint32_t kMostOrders = 10;  // in which groups choose their places
+constexpr uint32_t kMostHomeless = 8; // where more find none, another order hardly helps
 
 } // namespace
 
@@ -98,19 +99,14 @@ ErrorCode CLinearScanRegisterPass::FindRanges(CRegisterFootprints* footprints, C
 {
     const ProgramPath& path = program.path;
     ErrorCode status = ranges.Initialize();
-    if (Ok(status) && footprints)
-        status = footprints->Record(program, ranges.registerCount);
     if (Ok(status))
         status = BuildRegisterGroups(program, {path.isVec4, path.hasHalfRegisters, budget_.simdWidth > 16},
-                                     ranges);
+                                     ranges, footprints);
     if (Ok(status))
         status = CRangeBuilder(program, ranges, footprints != nullptr).Run();
     bool changed = false;
     if (Ok(status) && round_ == 0 && IsOn(CompileOption::CoalesceCopies))
         status = CCopyCoalescer(context_, ranges, footprints, options_).Run(program, changed);
-    if (Ok(status))
-        ForEachRegisterOperand(
-            program, [&ranges](SIROperand& operand) { operand.reg = ranges.classes.Find(operand.reg); });
     return status;
 }
 
@@ -148,6 +144,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         return Outcome::Placed;
     if (!Ok(Status()) || onlyPlaces)
         return Outcome::GaveUp;
+    ForEachRegisterOperand(
+        program, [&ranges](SIROperand& operand) { operand.reg = ranges.classes.Find(operand.reg); });
     // A single block did without them so far. Those of others still name registers that became one.
     if ((isSingleBlock || round_ == 0) && !Check(FindLifetimes(program, {context_.allocated, true})))
         return Outcome::GaveUp;
@@ -174,17 +172,15 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
                                                                                : Outcome::GaveUp;
 }
 
-// Runs of registers get in each other's way. Those that found no place choose theirs first. Where many found
-// none, that hardly helps.
+// Runs of registers get in each other's way. Those that found no place choose theirs first.
 bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent)
 {
-    constexpr uint32_t kMostHomeless = 8;
     for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
         CRangePlacement placement(context_, ranges, rules, settled_);
         if (!Check(placement.Run(nullptr, nullptr, urgent)))
             return false;
         if (placement.hasPlaces)
-            return Apply(placement);
+            return Apply(ranges, placement);
         if (rules.repacks)
             homeless = AddTo(urgent, placement.homeless);
         rules.balancesBanks = rules.rotates = false; // both may cost registers
@@ -208,7 +204,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::MoveValues(const CLive
     if (!Check(placement.Run(nullptr, nullptr, {})))
         return Outcome::GaveUp;
     if (placement.hasPlaces)
-        return Apply(placement) ? Outcome::Placed : Outcome::GaveUp;
+        return Apply(ranges, placement) ? Outcome::Placed : Outcome::GaveUp;
     if (placement.homeless.Empty()) // the payload is too long
         return Outcome::GaveUp;
     const SRegisterGroup& group = ranges.Group(placement.homeless[0]);
@@ -227,8 +223,10 @@ uint32_t CLinearScanRegisterPass::AddTo(CSparseSet& urgent, const Array<uint32_t
     return groups.Size();
 }
 
-bool CLinearScanRegisterPass::Apply(const CRangePlacement& placement)
+bool CLinearScanRegisterPass::Apply(const CLiveRanges& ranges, const CRangePlacement& placement)
 {
+    for (uint32_t reg = 0; reg < ranges.registerCount; ++reg)
+        placement.places[reg] = placement.places[ranges.classes.Find(reg)];
     registersUsed = placement.registersUsed;
     return Check(ApplyPlaces(program, placement.places, budget_.registers, budget_.extraRegisters));
 }
@@ -247,15 +245,15 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
     if (!Ok(Status()) || !Check(costs.Measure(program, ranges, constants, settled_, kSharesLoads)))
         return Outcome::GaveUp;
     CSparseSet urgent;
-    for (uint32_t order = 0; order < kMostOrders; ++order) {
+    for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
         CRangePlacement placement(context_, ranges, rules, settled_);
         if (!Check(placement.Run(&costs, constants, urgent)))
             return Outcome::GaveUp;
         if (placement.hasPlaces && placement.hasSpills)
             return InsertSpills(ranges, costs, constants, placement);
         if (placement.hasPlaces)
-            return Apply(placement) ? Outcome::Placed : Outcome::GaveUp;
-        AddTo(urgent, placement.homeless);
+            return Apply(ranges, placement) ? Outcome::Placed : Outcome::GaveUp;
+        homeless = AddTo(urgent, placement.homeless);
     }
     return Outcome::GaveUp;
 }

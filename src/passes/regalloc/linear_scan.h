@@ -49,7 +49,7 @@ private:
     Outcome InsertSpills(const CLiveRanges& ranges, const CSpillCosts& costs,
                          const CConstantDefinitions* constants, const CRangePlacement& placement);
     uint32_t AddTo(CSparseSet& urgent, const Array<uint32_t>& groups);
-    bool Apply(const CRangePlacement& placement);
+    bool Apply(const CLiveRanges& ranges, const CRangePlacement& placement);
     uint32_t MeasurePressure(const CLiveRanges& ranges);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
     bool HasSpilled() const;

@@ -22,17 +22,6 @@ uint32_t StepsOf(const CIRInstruction& ir)
     return steps;
 }
 
-// Whether a source is still read when the first result is written, even if that one takes the place of its
-// old value.
-bool IsReadAgain(const CIRInstruction& ir, uint32_t index)
-{
-    if (IsSourceTiedToDestination(ir, index))
-        return ir.TiedSourceCount() > 1; // the others are copied first
-    // The second eight channels read an element when the first have got their results.
-    return index < ir.SourceCount() && (ir.RequiresDistinctDestination() || ir.HasRegisterAccessRecord() ||
-                                        (ir.width == 16 && ir.Source(index).elementSelected));
-}
-
 } // namespace
 
 // In which of its native instructions an instruction reads and writes each register.
@@ -118,8 +107,7 @@ void CRangeBuilder::Visit(const CIRInstruction& ir)
     const int32_t start = position_ - 2 * static_cast<int32_t>(StepsOf(ir));
     if (!ir.IsCopyWithinClass(&ranges_.classes))
         VisitDestinations(ir, start);
-    for (uint32_t i = 0; i < ir.AllSourceCount(); ++i)
-        VisitSource(ir, i, start);
+    VisitSources(ir, start);
     if (ir.IsClusterSource())
         Merge(status_, ranges_.samples.PushBack(start));
     position_ = start;
@@ -196,27 +184,41 @@ void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start)
             live_.Remove(ClassOf(destination.reg + part));
 }
 
-void CRangeBuilder::VisitSource(const CIRInstruction& ir, uint32_t index, int32_t start)
+void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start)
 {
-    const SIRSource& source = ir.Source(index);
     const int32_t lastWrite = position_ - 1;
-    const bool waitsForResults =
-        ReadsAfterWriting(ir) || index - ir.GetRegularSourceCount() < ir.TiedSourceCount();
-    const bool isReadAgain = IsReadAgain(ir, index);
-    const bool isStaged =
-        std::ranges::any_of(ir.Destinations(), [&source](const SIRDestination& destination) {
-            return destination.span == source.span || source.span == 1;
-        });
-    for (uint32_t part = 0; part < source.span; ++part) {
-        int32_t read = start;
-        if (isReadAgain)
-            read = lastWrite;
-        else if (isStaged)
-            read = source.span == 1 ? lastWrite - 1
-                                    : std::min(start + 2 * static_cast<int32_t>(part), lastWrite - 1);
-        const uint32_t reg = ClassOf(source.reg + part);
-        ranges_.Need(reg, waitsForResults ? lastWrite : read, read);
-        Merge(status_, live_.Insert(reg));
+    const bool readsAllLate = ReadsAfterWriting(ir);
+    const bool readsAllAgain = ir.RequiresDistinctDestination() || ir.HasRegisterAccessRecord();
+    const bool hasTies = ir.NeedsTiedSources();
+    // Whether a source is still read when the first result is written, even if that one takes the place of
+    // its old value.
+    const auto isReadAgain = [&](uint32_t index) {
+        if (hasTies && IsSourceTiedToDestination(ir, index))
+            return ir.TiedSourceCount() > 1; // the others are copied first
+        // The second eight channels read an element when the first have got their results.
+        return index < ir.SourceCount() &&
+               (readsAllAgain || (ir.width == 16 && ir.Source(index).elementSelected));
+    };
+    for (uint32_t i = 0; i < ir.AllSourceCount(); ++i) {
+        const SIRSource& source = ir.Source(i);
+        if (source.span == 0)
+            continue;
+        const bool isLate = readsAllLate || i - ir.GetRegularSourceCount() < ir.TiedSourceCount();
+        const bool isAgain = isReadAgain(i);
+        const bool isStaged =
+            start != lastWrite - 1 &&
+            std::ranges::any_of(ir.Destinations(), [&source](const SIRDestination& destination) {
+                return destination.span == source.span || source.span == 1;
+            });
+        for (uint32_t part = 0; part < source.span; ++part) {
+            int32_t read = isAgain ? lastWrite : start;
+            if (isStaged && !isAgain)
+                read = source.span == 1 ? lastWrite - 1
+                                        : std::min(start + 2 * static_cast<int32_t>(part), lastWrite - 1);
+            const uint32_t reg = ClassOf(source.reg + part);
+            ranges_.Need(reg, isLate ? lastWrite : read, read);
+            Merge(status_, live_.Insert(reg));
+        }
     }
 }
 

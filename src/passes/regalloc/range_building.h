@@ -30,7 +30,7 @@ private:
     void Visit(const CIRInstruction& ir);
     bool VisitSteps(const CIRInstruction& ir);
     void VisitDestinations(const CIRInstruction& ir, int32_t start);
-    void VisitSource(const CIRInstruction& ir, uint32_t index, int32_t start);
+    void VisitSources(const CIRInstruction& ir, int32_t start);
     uint32_t TieOf(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t part) const;
 
     const CIRProgram& program_;

@@ -114,24 +114,48 @@ ErrorCode CRangePlacement::SortGroups(const CSparseSet& urgent)
     return status_;
 }
 
-const CRangePlacement::SOccupant* CRangePlacement::FindConflict(const SPlace& place, uint32_t reg) const
+void CRangePlacement::SPlace::MeasureFrom(uint32_t index)
 {
-    const int32_t first = ranges_.FirstOf(reg), last = ranges_.LastOf(reg);
-    for (const SOccupant& occupant : place)
-        if (occupant.last >= first && occupant.first <= last && ranges_.Interferes(occupant.reg, reg))
-            return &occupant;
-    return nullptr;
+    for (int32_t reach = index == 0 ? std::numeric_limits<int32_t>::min() : all_[index - 1].reach;
+         index < all_.Size(); ++index)
+        all_[index].reach = reach = std::max(reach, all_[index].last);
+}
+
+void CRangePlacement::SPlace::Add(SOccupant occupant, ErrorCode& status)
+{
+    occupant.reach = all_.Empty() ? occupant.last : std::max(occupant.last, all_.Back().reach);
+    Merge(status, all_.PushBack(occupant));
+}
+
+void CRangePlacement::SPlace::Remove(uint32_t reg)
+{
+    uint32_t index = all_.Size();
+    while (index-- > 0 && all_[index].reg != reg) {
+    }
+    if (index == UINT32_MAX)
+        return;
+    std::move(all_.begin() + index + 1, all_.end(), all_.begin() + index);
+    all_.PopBack();
+    MeasureFrom(index);
+}
+
+void CRangePlacement::SPlace::Pass(int32_t position)
+{
+    uint32_t kept = 0;
+    for (const SOccupant& occupant : all_)
+        if (occupant.last >= position)
+            all_[kept++] = occupant;
+    while (all_.Size() > kept)
+        all_.PopBack();
+    MeasureFrom(0);
 }
 
 void CRangePlacement::Occupy(SFile& file, uint32_t reg)
 {
     SPlace& place = file.all[places[reg]];
-    uint32_t kept = 0;
-    for (const SOccupant& occupant : place)
-        if (occupant.last >= reached_)
-            place[kept++] = occupant;
-    Merge(status_, place.Resize(kept));
-    Merge(status_, place.PushBack({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}));
+    if (!rules_.repacks)
+        place.Pass(reached_);
+    place.Add({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}, status_);
     const CLiveRanges::Segment* const value = ranges_.FirstSegment(reg);
     file.last[places[reg]] = value ? SOccupant{reg, value->first, value->last} : SOccupant{};
     if (&file == &ordinary_)
@@ -149,12 +173,7 @@ void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
     for (uint32_t reg = group.first; reg < group.End(); ++reg) {
         if (places[reg] == unplaced_)
             continue;
-        SPlace& place = file.all[places[reg]];
-        const auto gone = std::ranges::find(place, reg, &SOccupant::reg);
-        if (gone != place.end()) {
-            std::swap(*gone, place.Back());
-            place.PopBack();
-        }
+        file.all[places[reg]].Remove(reg);
         file.last[places[reg]] = {};
         places[reg] = unplaced_;
     }
@@ -270,17 +289,18 @@ uint32_t CRangePlacement::Repack(const SRegisterGroup& group, SFile& file, uint3
 bool CRangePlacement::CollectMoves(const SRegisterGroup& group, const SFile& file, uint32_t start,
                                    SMoves& others) const
 {
+    const auto mustStay = [&](const SOccupant& occupant) {
+        const SRegisterGroup& other = ranges_.Group(ranges_.GroupOf(occupant.reg));
+        if (others.Contains(other))
+            return false;
+        if (IsFixed(other) || other.first < context_.registers.base || others.count == SMoves::kMost)
+            return true;
+        others.all[others.count++] = {&other, places[other.first]};
+        return false;
+    };
     for (uint32_t i = 0; i < group.count; ++i)
-        for (const SOccupant& occupant : file.all[start + i]) {
-            if (!ranges_.Interferes(occupant.reg, group.first + i))
-                continue;
-            const SRegisterGroup& other = ranges_.Group(ranges_.GroupOf(occupant.reg));
-            if (others.Contains(other))
-                continue;
-            if (IsFixed(other) || other.first < context_.registers.base || others.count == SMoves::kMost)
-                return false;
-            others.all[others.count++] = {&other, places[other.first]};
-        }
+        if (FindConflict(file.all[start + i], group.first + i, mustStay))
+            return false;
     return true;
 }
 
@@ -346,9 +366,10 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
     uint32_t winner = limit;
     const auto visitOccupants = [&](uint32_t start, auto visit) {
         for (uint32_t i = 0; i < group.count; ++i)
-            for (const SOccupant& occupant : file.all[start + i])
-                if (ranges_.Interferes(occupant.reg, group.first + i))
-                    visit(ranges_.GroupOf(occupant.reg));
+            FindConflict(file.all[start + i], group.first + i, [&](const SOccupant& occupant) {
+                visit(ranges_.GroupOf(occupant.reg));
+                return false;
+            });
     };
     for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group)) {
         float cost = 0;

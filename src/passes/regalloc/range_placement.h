@@ -42,14 +42,37 @@ public:
 private:
     static constexpr float kNever = std::numeric_limits<float>::infinity();
 
-    // The registers that have this place, as far as they are still needed.
+    // The registers that have this place, as far as they are still needed. Those that came last are asked
+    // first, for they are in the way most often.
     struct SOccupant
     {
         uint32_t reg = 0;
         int32_t first = 0; // where it begins and ends to be needed
         int32_t last = 0;
+        int32_t reach = 0; // the end of the last one up to here
     };
-    using SPlace = Array<SOccupant>;
+    class SPlace
+    {
+    public:
+        void Add(SOccupant occupant, ErrorCode& status);
+        void Remove(uint32_t reg);
+        // Forgets those that end in front of a position.
+        void Pass(int32_t position);
+        // Visits those that are needed somewhere from one position to another, until one ends the search.
+        template <class Visit>
+        const SOccupant* Find(int32_t first, int32_t last, Visit isWanted) const
+        {
+            for (uint32_t i = all_.Size(); i-- > 0 && all_[i].reach >= first;)
+                if (all_[i].last >= first && all_[i].first <= last && isWanted(all_[i]))
+                    return &all_[i];
+            return nullptr;
+        }
+
+    private:
+        void MeasureFrom(uint32_t index);
+
+        Array<SOccupant> all_;
+    };
     struct SFile
     {
         Array<SPlace> all;
@@ -80,7 +103,17 @@ private:
     int32_t StartOf(const SRegisterGroup& group) const;
     bool Place(const SRegisterGroup& group);
     // By a register that must not share the place with the given one; null when it is free.
-    const SOccupant* FindConflict(const SPlace& place, uint32_t reg) const;
+    const SOccupant* FindConflict(const SPlace& place, uint32_t reg) const
+    {
+        return FindConflict(place, reg, [](const SOccupant&) { return true; });
+    }
+    template <class Visit>
+    const SOccupant* FindConflict(const SPlace& place, uint32_t reg, Visit isWanted) const
+    {
+        return place.Find(ranges_.FirstOf(reg), ranges_.LastOf(reg), [&](const SOccupant& occupant) {
+            return ranges_.Interferes(occupant.reg, reg) && isWanted(occupant);
+        });
+    }
     void Occupy(SFile& file, uint32_t reg);
     void Occupy(SFile& file, const SRegisterGroup& group);
     void Leave(SFile& file, const SRegisterGroup& group);
