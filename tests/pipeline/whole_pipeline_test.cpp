@@ -1,6 +1,6 @@
 // Random programs through the whole pass pipeline: after every step they do what they did before.
 #include "passes/random_arithmetic.h"
-#include "pipeline/pass_pipeline.h"
+#include "pipeline/pipeline_steps.h"
 #include "shared/allocation_failure.h"
 #include "shared/environment.h"
 #include "shared/ir_interpreter.h"
@@ -66,6 +66,31 @@ TEST(WholePipeline, KeepsWhatProgramsDo)
             ADD_FAILURE() << "seed " << seed << "\n" << text;
     }
     EXPECT_NE(scanned, 0u);
+}
+
+// What was measured before counts copies apart from their values.
+TEST(WholePipeline, WantsNoOtherTranslationOfWhatHasItsRegisters)
+{
+    std::string text = "ChannelIndex r1\n", uses;
+    for (uint32_t i = 2; i < 20; ++i) {
+        text += "ScalarAddS32 r" + std::to_string(i) + " = r1, " + std::to_string(i) + "\n";
+        uses += "KeepAlive = r" + std::to_string(i) + "\n";
+    }
+    for (const bool hasRoom : {true, false}) {
+        const TranslatedProgram program(text + uses, false);
+        ASSERT_TRUE(Ok(program.status));
+        SExecutionLimits limits;
+        limits.generalRegisters = hasRoom ? 32 : 16;
+        const SPipelineRequest request{.limits = limits, .simdWidth = 8};
+        SPipelineResult result;
+        CPipelineRun run(*program, request, result);
+        result.overBudget = true;
+        ForbidSpills(run);
+        ScanLinearly(run);
+        EXPECT_TRUE(Ok(run.status));
+        EXPECT_EQ(result.overBudget, !hasRoom);
+        EXPECT_EQ(run.pressure > run.registers, !hasRoom);
+    }
 }
 
 // Looks from the step on that lets everybody agree how many bits a value has.
