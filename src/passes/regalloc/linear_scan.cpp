@@ -183,7 +183,9 @@ bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRule
             return Apply(ranges, placement);
         if (rules.repacks)
             homeless = AddTo(urgent, placement.homeless);
-        rules.balancesBanks = rules.rotates = false; // both may cost registers
+        // Both may cost registers.
+        rules.balancesBanks = false;
+        rules.rotates &= onlyPlaces && !rules.repacks;
         rules.repacks = true;
     }
     return false;

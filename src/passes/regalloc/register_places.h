@@ -98,19 +98,33 @@ uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, 
     const uint32_t end = file.limit - group.count + 1;
     const uint32_t stride = Stride(group);
     const uint32_t start = stride == 1 ? search.start : (search.start & ~1u) | FirstStart(group);
-    uint32_t found = file.limit;
-    const auto searchUpTo = [&](uint32_t from, uint32_t to) {
-        for (uint32_t place = from; place < to; place += stride) {
-            if (isBlocked(place))
-                continue;
-            found = place; // of another bank only while there is no better one
-            if (bank == kNoBank || BankOf(place, file.bankDivisor) == bank)
-                return true;
-        }
-        return false;
+    const auto isWanted = [&](uint32_t place) {
+        return (bank == kNoBank || BankOf(place, file.bankDivisor) == bank) && !isBlocked(place);
     };
-    if (!searchUpTo(start, end))
-        searchUpTo(FirstStart(group), std::min(search.start, end));
+    const auto searchUpTo = [&](uint32_t from, uint32_t to) {
+        for (uint32_t place = from; place < to; place += stride)
+            if (isWanted(place))
+                return place;
+        return file.limit;
+    };
+    const uint32_t first = FirstStart(group), wrapped = std::min(search.start, end);
+    uint32_t found = searchUpTo(start, end);
+    if (found == file.limit)
+        found = searchUpTo(first, wrapped);
+    if (found == file.limit && bank != kNoBank) {
+        // Of another bank, the one that the search meets last.
+        bank = kNoBank;
+        const auto searchDownTo = [&](uint32_t from, uint32_t to) {
+            const uint32_t places = from < to ? (to - from + stride - 1) / stride : 0;
+            for (uint32_t i = places; i-- > 0;)
+                if (isWanted(from + i * stride))
+                    return from + i * stride;
+            return file.limit;
+        };
+        found = searchDownTo(first, wrapped);
+        if (found == file.limit)
+            found = searchDownTo(start, end);
+    }
     if (found != file.limit && !search.probe)
         Place(group, file.places, found);
     return found;
