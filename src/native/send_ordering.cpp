@@ -251,15 +251,13 @@ void MarkIndependentWrites(std::span<SNativeInstruction> code, const PLATFORM_ST
     };
 
     const PairFinder finder(platform, decoder);
-    WriteFacts previous = finder.Read(code[0]);
-    for (size_t i = 1; i < code.size(); ++i) {
-        const WriteFacts current = finder.Read(code[i]);
-        if (PairFinder::IsPair(previous, current)) {
+    const auto registerOf = [&](size_t i) { return NativeFields::kDestinationRegister.Read(code[i]); };
+    for (size_t i = 1; i < code.size(); ++i)
+        if (registerOf(i - 1) == registerOf(i) &&
+            PairFinder::IsPair(finder.Read(code[i - 1]), finder.Read(code[i]))) {
             mark(code[i - 1], DependencyControl::FirstOfPair);
             mark(code[i], DependencyControl::SecondOfPair);
         }
-        previous = current;
-    }
 }
 
 } // namespace OXA

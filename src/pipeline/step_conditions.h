@@ -3,6 +3,8 @@
 
 #include "pipeline/step.h"
 
+#include <algorithm>
+
 namespace OXA::Conditions {
 
 using enum CompileOption;
@@ -29,6 +31,11 @@ constexpr auto AddedRegisters = Is<&R::addedRegisters>;
 constexpr auto OptimizedBefore = Is<&R::IsOptimizedBefore>;
 constexpr auto SavesForSimd16 = When([](const R& run) { return run.request.savesForSimd16; });
 constexpr auto MayPropagateMoves = On<PropagateMoves> && (Has<Move> || Has<TypedMove>);
+constexpr auto HasWideData = When([](const R& run) {
+    return std::ranges::any_of(run.program.functions, [](const RefPtr<CIRFunction>& function) {
+        return function && function->flowGraph->hasWideData;
+    });
+});
 constexpr auto MaySeedPrecision = !Vec4 && Has<TypedOperands>;
 constexpr auto MayNarrow = On<NarrowExecution> && Has<MovesOrPhis> && OneFunction;
 constexpr auto MaySink = On<SinkInstructions> && Has<DominatorTree>;

@@ -99,7 +99,7 @@ constexpr SPipelineStep kMain[] = {
     Step("dead code",                Always,                                               DeadCode),
     Step("bytes",                    On<TrackRegisterValues>,                              ForwardBytes),
     Step("unread words",             On<IntegerWidth>,                                     Run<CSeparateWordsPass, WordRound::Unread>),
-    Step("word pairs",               On<CombineWordPairs> && On<WordPairs>,                Run<CCombineWordPairsPass>),
+    Step("word pairs",               On<CombineWordPairs> && On<WordPairs> && HasWideData, Run<CCombineWordPairsPass>),
     Then("merged word pairs",        OpenCL,                                               Run<CMergeWordPairsPass>),
     Step("separate words",           On<IntegerWidth>,                                     SeparateWords),
     Step("small numbers",            On<IntegerByteRange>,                                 Run<CSmallNumbersPass>),

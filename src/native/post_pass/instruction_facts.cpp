@@ -48,6 +48,8 @@ UnitRun ArchitectureRun(uint32_t reg, uint32_t byte, uint32_t bytes)
 
 UnitRun SourceRun(const CNativeDecoder& instruction, uint32_t source)
 {
+    if (instruction.IsThreeSource()) // whole registers, always
+        return GeneralRun(instruction.GetSrcRegNumber(source), instruction.GetSrcRegCount(source));
     const RegisterFile file = instruction.GetSrcRegFile(source);
     if (file == RegisterFile::Immediate || instruction.IsSrcIndirect(source))
         return {};
@@ -58,8 +60,8 @@ UnitRun SourceRun(const CNativeDecoder& instruction, uint32_t source)
         return ArchitectureRun(reg, byte, size * channels);
 
     uint32_t count = instruction.GetSrcRegCount(source);
-    const bool hasRegion = !instruction.IsAnySend() && !instruction.IsThreeSource() &&
-                           !instruction.IsAlign16() && instruction.Opcode() != Plane;
+    const bool hasRegion =
+        !instruction.IsAnySend() && !instruction.IsAlign16() && instruction.Opcode() != Plane;
     if (hasRegion) {
         const uint32_t width = std::min(instruction.GetSrcWidth(source), channels);
         const uint32_t last = (width - 1) * instruction.GetSrcHorzStride(source) +

@@ -221,10 +221,12 @@ private:
 
     bool IsNeeded(const CIRInstruction& ir) const
     {
-        return phase_ == Phase::FunctionInputs || HasEffects(ir) ||
-               std::ranges::any_of(ir.AllDestinations(), [this](const SIRDestination& destination) {
-                   return registers_.Meets(live_, destination);
-               });
+        return phase_ == Phase::FunctionInputs ||
+               std::ranges::any_of(ir.AllDestinations(),
+                                   [this](const SIRDestination& destination) {
+                                       return registers_.Meets(live_, destination);
+                                   }) ||
+               HasEffects(ir);
     }
 
     void AddSources(const CIRInstruction& ir)

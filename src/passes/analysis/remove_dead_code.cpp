@@ -33,7 +33,7 @@ void RemoveDeadCode(CBasicBlock& block)
         return destination.IsRegister() && chains.HasUses(destination.reg);
     };
     for (CIRInstruction& ir : block.Instructions().Reversed())
-        if (!HasEffects(ir) && std::ranges::none_of(ir.AllDestinations(), isRead))
+        if (std::ranges::none_of(ir.AllDestinations(), isRead) && !HasEffects(ir))
             block.RemoveInstruction(ir);
 }
 

@@ -56,6 +56,11 @@ bool ReadsWhole(const SIRSource& source) { return source.IsRegister() && !source
 void CNarrowExecutionPass::VisitFunction(CIRFunction& function)
 {
     CFlowGraph& graph = *function.flowGraph;
+    const auto isCandidate = [](const CIRInstruction& ir) { return ir.narrowingClass != kWide; };
+    if (std::ranges::none_of(graph.Blocks(), [&](const CBasicBlock& block) {
+            return std::ranges::any_of(block.Instructions(), isCandidate);
+        }))
+        return;
     ChooseFromLoops(graph);
     for (CBasicBlock& block : graph.Blocks())
         for (CIRInstruction& ir : block.Instructions())
