@@ -364,6 +364,37 @@ TEST_P(RegisterAllocation, SharesFlagsBetweenBranches)
     EXPECT_EQ(ToText(allocation.program.Graph()).find("FlagToInteger"), std::string::npos);
 }
 
+// But not what an instruction writes for all channels.
+TEST_P(RegisterAllocation, KeepsFlagsOfOtherBranchesFromWholeWrites)
+{
+    TestTools::Emission emission(RenderCoreFamily::FamC);
+    for (CNativeCodeEmitter* emitter : {&emission.emitter, static_cast<CNativeCodeEmitter*>(nullptr)}) {
+        Allocation allocation(R"(
+            b0 -> b1, b2
+              ChannelIndex r1
+              ScalarCompareU32 ; r11 = r1, 7 {less}
+              ScalarCompareU32 ; r12 = r1, 3 {less}
+              If = L1; r12
+            b1 -> b3
+              ScalarCompareU32 ; r13 = r1, 2 {less} {no-mask}
+              ScalarSelect r2 = r1, 6; r13
+              ScalarSelect r4 = r2, 9; r12
+              KeepAlive = r4
+              Else = L2
+            b2 -> b3
+              ScalarSelect r3 = r1, 8; r11
+              KeepAlive = r3
+            b3
+              EndIf = L2)",
+                              false);
+        const std::string before = Behaviour(*allocation.program);
+        allocation.program->emitter = emitter;
+        allocation.Declare(PayloadKind::ThreadHeader, 1000);
+        EXPECT_TRUE(Allocate(allocation, {.registers = 8, .extraRegisters = 2}));
+        EXPECT_EQ(Behaviour(*allocation.program), before) << ToText(allocation.program.Graph());
+    }
+}
+
 // Indexed reads find the values of an array through a table of their places.
 TEST_P(RegisterAllocation, LeavesArraysWhereTablesPoint)
 {

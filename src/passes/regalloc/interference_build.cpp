@@ -70,8 +70,13 @@ void CInterferenceBuilder::ConnectExcept(uint32_t reg, CSparseSet& live, uint32_
             Connect(reg, other);
 }
 
-void CInterferenceBuilder::ConnectOtherBranches(uint32_t reg)
+void CInterferenceBuilder::ConnectOtherBranches(const CIRInstruction& ir, uint32_t reg, bool isOrdinary)
 {
+    if (!isOrdinary) {
+        if (UsesWholeFlag(ir))
+            ConnectAll(reg, elsewhereExtra_);
+        return;
+    }
     for (const uint32_t other : elsewhere_)
         if (!footprints_->Agree(reg, other))
             Connect(reg, other);
@@ -197,10 +202,7 @@ void CInterferenceBuilder::ConnectDestinations(const CIRInstruction& ir)
             const uint32_t reg = ClassOf(ir.Destination(i).reg + part);
             ConnectExcept(reg, isOrdinary ? live_ : liveExtra_,
                           written < ties_.Size() ? ties_[written] : kNoTie);
-            if (footprints_ && isOrdinary)
-                ConnectOtherBranches(reg);
-            if (!isOrdinary && UsesWholeFlag(ir))
-                ConnectAll(reg, elsewhereExtra_);
+            ConnectOtherBranches(ir, reg, isOrdinary);
         }
     }
 }
@@ -220,8 +222,7 @@ void CInterferenceBuilder::ConnectStages(const CIRInstruction& ir, const CStaged
         const bool mayBeTied = access.isDestination && ir.NeedsTiedSources();
         ConnectExcept(reg, live, mayBeTied ? TieOf(ir, access.operand, access.channel) : kNoTie);
         live.Remove(reg);
-        if (footprints_ && isOrdinary)
-            ConnectOtherBranches(reg);
+        ConnectOtherBranches(ir, reg, isOrdinary);
     }
 }
 

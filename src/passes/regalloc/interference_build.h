@@ -48,7 +48,7 @@ private:
     void Connect(uint32_t a, uint32_t b);
     void ConnectAll(uint32_t reg, const CSparseSet& live);
     void ConnectExcept(uint32_t reg, CSparseSet& live, uint32_t except);
-    void ConnectOtherBranches(uint32_t reg);
+    void ConnectOtherBranches(const CIRInstruction& ir, uint32_t reg, bool isOrdinary);
 
     const CIRProgram& program_;
     CInterferenceGraph& graph_;
