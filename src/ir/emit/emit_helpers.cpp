@@ -2,6 +2,9 @@
 
 #include "ir/emit/access_record.h"
 
+#include <algorithm>
+#include <bit>
+
 namespace OXA {
 
 // Where an operand lies once its type is known. Elements are counted in that type.
@@ -89,12 +92,13 @@ NativeStep::Place NativeStep::PlaceOf(const NativeOperand& operand) const
     if (operand.hasLanes && narrow.type == type && bytes < 4)
         stride = isDense ? std::max(2 / bytes, 1u) : 4 / bytes;
 
-    const uint32_t lanesInRegister = Is64Bit(type) ? 4 : isDense ? 16 : 8;
-    const uint32_t element = operand.element * (operand.elementScaled ? 1 : stride) +
-                             operand.firstChannel % lanesInRegister * stride;
-    const uint32_t elementsInRegister = 32 / std::max(bytes, 1u);
-    return {operand.reg + operand.firstChannel / lanesInRegister + element / elementsInRegister,
-            element % elementsInRegister, narrow.type, stride};
+    // As powers of two, because this runs for every operand.
+    const uint32_t lanesInRegister = Is64Bit(type) ? 2 : isDense ? 4 : 3;
+    const uint32_t lane = operand.firstChannel & ((1u << lanesInRegister) - 1);
+    const uint32_t element = operand.element * (operand.elementScaled ? 1 : stride) + lane * stride;
+    const uint32_t elementsInRegister = 5 - std::countr_zero(std::max(bytes, 1u));
+    return {operand.reg + (operand.firstChannel >> lanesInRegister) + (element >> elementsInRegister),
+            element & ((1u << elementsInRegister) - 1), narrow.type, stride};
 }
 
 void NativeStep::RecordElements(const NativeOperand& operand, const Place& place, bool isWritten)

@@ -123,7 +123,10 @@ bool TouchesSynchronisedMemory(const CIRInstruction& ir)
 
 // Those behind kRulesOfComputations ask for messages and other work that goes beyond the registers.
 constexpr Rule kRules[] = {
-    {IRFeature::MaskResult, [](const CIRInstruction& ir) { return ir.HasFullSpecialDestinations(); }},
+    {IRFeature::MaskResult,
+     [](const CIRInstruction& ir) {
+         return ir.kind == IRKind::ScalarCompare && ir.HasFullSpecialDestinations();
+     }},
     {IRFeature::TypedOperands, [](const CIRInstruction& ir) { return ir.HasTypedOperand(); }},
     {IRFeature::PlainAdd, MayStayInAccumulator},
     {IRFeature::Width8, [](const CIRInstruction& ir) { return ir.width == 8; }},

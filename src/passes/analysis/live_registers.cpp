@@ -56,6 +56,8 @@ private:
         uint32_t most = 0;
         ForEachBlock(program_,
                      [&](const CBasicBlock& block) { most = std::max(most, block.elsewhere.Size()); });
+        if (most == 0)
+            return program_.pool.Status();
         CTreeBitSetArray ofLast;
         ErrorCode status = ofLast.Reset(program_.pool, most + 1, registers_.count);
         if (!Ok(status))

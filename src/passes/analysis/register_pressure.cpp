@@ -8,12 +8,11 @@ namespace OXA {
 
 uint32_t CPressureMeasure::Measure(const CBasicBlock& block)
 {
-    live_.Clear();
+    ++measure_;
     atStart = 0;
     for (const uint32_t reg : block.registers.liveOut)
-        if (const CIRInstruction* definition = program_.chains.Definition(reg))
-            if (!program_.extraRegisters.TestBit(reg))
-                Begin(definition->Destination(definition->FindRegisterOperand(reg)));
+        if (const uint32_t span = SpanOf(reg))
+            Begin(reg, span);
     highest_ = atEnd = atStart;
     for (const CIRInstruction& ir : block.Instructions().Reversed()) {
         if (ir.IsPhi()) // all at once, where the block begins
@@ -26,38 +25,48 @@ uint32_t CPressureMeasure::Measure(const CBasicBlock& block)
 
 void CPressureMeasure::Visit(const CIRInstruction& ir)
 {
-    ForEachCallResult(program_, ir, [this](uint32_t reg) {
-        if (const CIRInstruction* definition = program_.chains.Definition(reg))
-            End(definition->Destination(definition->FindRegisterOperand(reg)));
-    });
+    ForEachCallResult(program_, ir, [this](uint32_t reg) { End(reg, SpanOf(reg)); });
     uint32_t named = 0;
     for (const SIRDestination& destination : ir.Destinations()) {
         named += destination.span;
         if (destination.IsRegister())
-            End(destination);
+            End(destination.reg, destination.span);
     }
     for (const SIRSource& source : ir.Sources()) {
         named += source.span;
         if (source.IsRegister())
-            Begin(source);
+            Begin(source.reg, source.span);
     }
     widestInstruction = std::max(widestInstruction, named);
     highest_ = std::max(highest_, atStart);
 }
 
-void CPressureMeasure::Begin(const SIROperand& value)
+// Nothing for flags, nor where nobody gives a value.
+uint32_t CPressureMeasure::SpanOf(uint32_t reg)
 {
-    if (!live_.Contains(value.reg)) {
-        Merge(status, live_.Insert(value.reg));
-        atStart += value.span;
+    if (const uint32_t known = spans_.Get(reg))
+        return known - 1;
+    const CIRInstruction* definition = program_.chains.Definition(reg);
+    const uint32_t span = definition && !program_.extraRegisters.TestBit(reg)
+                              ? definition->Destination(definition->FindRegisterOperand(reg)).span
+                              : 0;
+    Merge(status, spans_.SetAt(reg, span + 1));
+    return span;
+}
+
+void CPressureMeasure::Begin(uint32_t reg, uint32_t span)
+{
+    if (alive_.Get(reg) != measure_) {
+        Merge(status, alive_.SetAt(reg, measure_));
+        atStart += span;
     }
 }
 
-void CPressureMeasure::End(const SIROperand& value)
+void CPressureMeasure::End(uint32_t reg, uint32_t span)
 {
-    if (live_.Contains(value.reg)) {
-        live_.Remove(value.reg);
-        atStart -= value.span;
+    if (alive_.Get(reg) == measure_) {
+        alive_[reg] = 0;
+        atStart -= span;
     }
 }
 

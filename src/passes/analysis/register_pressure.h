@@ -1,7 +1,7 @@
 // How many registers a program needs at a time.
 #pragma once
 
-#include "support/sparse_set.h"
+#include "support/arrays.h"
 #include "support/status.h"
 
 #include <cstdint>
@@ -36,11 +36,15 @@ public:
 
 private:
     void Visit(const CIRInstruction& ir);
-    void Begin(const SIROperand& value);
-    void End(const SIROperand& value);
+    uint32_t SpanOf(uint32_t reg);
+    void Begin(uint32_t reg, uint32_t span);
+    void End(uint32_t reg, uint32_t span);
 
     const CIRProgram& program_;
-    CSparseSet live_;
+    // By register: the measure in which it is alive, and the registers that it takes, counted from 1.
+    Array<uint32_t> alive_;
+    Array<uint32_t> spans_;
+    uint32_t measure_ = 0;
     uint32_t highest_ = 0;
 };
 
