@@ -23,22 +23,32 @@ void CLiveRanges::Prepend(Segments& segments, const Segment& segment)
     segments.first = segments.known = added;
 }
 
+// From the place that is known, and from the end that lies beyond: two values that are carried along the
+// whole program would otherwise lead each other from one end to the other.
 uint32_t CLiveRanges::FindFrom(Segments& segments, int32_t position) const
 {
-    uint32_t found = segments.known;
-    if (found == kNone)
+    if (segments.first == kNone || segments_[segments.last].last < position)
         return kNone;
-    while (segments_[found].last < position) {
-        found = segments_[found].next;
-        if (found == kNone) {
-            segments.known = segments.last;
-            return kNone;
+    uint32_t found = segments.known;
+    if (segments_[found].last >= position) {
+        constexpr uint32_t kNear = 16;
+        uint32_t steps = 0;
+        for (uint32_t first = segments.first;; first = segments_[first].next, ++steps) {
+            if (segments_[first].last >= position)
+                return steps < kNear ? first : segments.known = first;
+            const uint32_t before = segments_[found].previous;
+            if (segments_[before].last < position)
+                return segments.known = found;
+            found = before;
         }
     }
-    for (uint32_t before = segments_[found].previous; before != kNone && segments_[before].last >= position;
-         before = segments_[found].previous)
-        found = before;
-    return segments.known = found;
+    for (uint32_t last = segments.last;; last = segments_[last].previous) {
+        found = segments_[found].next;
+        if (segments_[found].last >= position)
+            return segments.known = found;
+        if (segments_[segments_[last].previous].last < position)
+            return segments.known = last;
+    }
 }
 
 void CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
