@@ -10,8 +10,7 @@
 //
 //     SCompilerOutputCommon* output = nullptr;                          // the record of the generation
 //     functions.compileVertexShader(compiler, bytecode, &signatures, nullptr, OPTIMIZER_LEVEL::Default,
-//     nullptr,
-//                                   &output);
+//                                   nullptr, &output);
 //     ... upload the kernel, launch it as the record says ...
 //     functions.deleteVertexOutput(&output);
 //     functions.deleteCompiler(&compiler);
@@ -28,7 +27,9 @@
 #include "export.h"
 #include "output_common.h"
 #include "output_compute.h"
+#include "output_domain.h"
 #include "output_geometry.h"
+#include "output_hull.h"
 #include "output_pixel.h"
 #include "output_vertex.h"
 
@@ -52,7 +53,7 @@ struct SD3D10SignatureElement
 };
 static_assert(sizeof(SD3D10SignatureElement) == 12);
 
-// Newer interfaces and Direct3D 12 have this form.
+// The longer form, see SOpenCompilerArgs.
 struct SD3D10SignatureElementEx : SD3D10SignatureElement
 {
     uint32_t reserved12[2];
@@ -101,7 +102,7 @@ struct SD3D10StreamOutput
 static_assert(sizeof(SD3D10StreamOutput) == 24);
 static_assert(offsetof(SD3D10StreamOutput, stride) == 20);
 
-// From interface version 0xB000A on.
+// The longer form, see SOpenCompilerArgs.
 struct SD3D10StreamOutputEx
 {
     const uint32_t* bytecode;
@@ -147,11 +148,17 @@ struct SD3D10PixelByteTest
 };
 static_assert(sizeof(SD3D10PixelByteTest) == 20);
 
-// Room for constants that the driver adds to a kernel's own: 8 bytes apart for each sort that there is.
+// Values that the driver puts in front of a kernel's constants: 32 bytes for each sort that there is.
+//
+//     0    with bringsSampleInfo in the record    as sampleInfo of SPixelDriverConstants
+//     1    with mixesCentroidAndSample            for pixels that the primitive misses: masks of those that
+//                                                 take no sample, and not their centre; the sample times 16
+//     2    on FamA with bringsCoverage            as sampleMasks of SPixelDriverConstants
+//     3    where hardware gets centroids wrong    a mask of pixels that take a covered sample instead
 struct SPixelOutputExtension
 {
-    uint32_t size;
-    uint32_t offsets[4];
+    uint32_t size;       // of all blocks, in bytes
+    uint32_t offsets[4]; // in dwords; also 0 for a sort that isn't there
 };
 static_assert(sizeof(SPixelOutputExtension) == 20);
 
@@ -212,7 +219,9 @@ struct SD3D12RootParameter
     {
         uint32_t reg;
         uint32_t space;
-        uint32_t constants; // of 32 bits; descriptors have something else here
+        // Of 32 bits. Programs that read further ones of this buffer, or index them, are refused. Descriptors
+        // have something else here.
+        uint32_t constants;
     };
 
     Type type;
@@ -380,7 +389,11 @@ static_assert(offsetof(SD3D12CompilerFunctions, createSystemThread) == 15 * 8);
 
 struct SOpenCompilerArgs
 {
-    uint32_t interfaceVersion; // of Direct3D 10 and 11
+    // Of Direct3D 10 and 11. With 0xB000F, 0xB0010, 0xB0020 (not on FamD) and 0xC0002 signatures have their
+    // longer form, except for geometry shaders without stream output. With these, 0xB000A and 0xB000B the
+    // records of stream output have theirs. All other versions use the short forms, and Direct3D 12 the
+    // longer ones.
+    uint32_t interfaceVersion;
     uint32_t reserved4[3];
     RenderCoreFamily renderCore;
     uint32_t reserved20[3];
@@ -389,7 +402,7 @@ struct SOpenCompilerArgs
 static_assert(offsetof(SOpenCompilerArgs, renderCore) == 16);
 static_assert(offsetof(SOpenCompilerArgs, functions) == 32);
 
-// For a generation that the library doesn't serve, the table stays as it was.
+// For a generation that the library doesn't serve, the table stays as it was. Direct3D 12 has FamB and FamC.
 OXA_EXPORT void OpenCompiler10(SOpenCompilerArgs* arguments);
 OXA_EXPORT void OpenCompiler12(SOpenCompilerArgs* arguments);
 

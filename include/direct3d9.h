@@ -82,12 +82,13 @@ struct SD3D9PixelCompileInput
     static constexpr uint32_t kSamplers = 16;
     static constexpr uint32_t kStages = 8;
 
-    uint32_t
-        colorKeys[kSamplers]; // texels of the key's colour discard the pixel (1 and 3), or all others do (2)
+    // Texels of the key's colour discard the pixel (1 and 3), or all others do (2).
+    uint32_t colorKeys[kSamplers];
     uint8_t ignoresLevels[kSamplers];
     uint8_t compares[kSamplers]; // the texture has depths: coordinate z is compared with them
     uint8_t gathers[kSamplers];  // four texels at a time
-    // The kernel is made for copies, see copyCachedPixelShader. The four above don't count then.
+    // The kernel is made for copies, see copyCachedPixelShader. The four above don't count then. Only one
+    // compile of a shader may ask for it.
     uint8_t isCached;
     // How inputs are interpolated: 0 flat, 1 with perspective; from 2 on the further ways of Direct3D 10.
     uint32_t colorInterpolation;

@@ -168,10 +168,10 @@ struct SCompilerInputStatePixelShaderOpenGL
     SHADER_INTERPOLATION_MODE textureInterpolation = SHADER_INTERPOLATION_MODE::None; // None: no perspective
 
     bool appliesFog = false;
-    uint32_t fogMode = 0;
-    uint32_t fogSource = 0;
-    uint32_t fogInput = 0;
-    uint32_t fogVariant = 0;
+    uint32_t fogMode = 0;    // 0: an input has the factor, 1 to 3: exponential, its square, linear
+    uint32_t fogSource = 0;  // of the distance: 0 depth, 1 w, 2 an input
+    uint32_t fogInput = 0;   // the register of that input,
+    uint32_t fogVariant = 0; // and its channel
     SHADER_INTERPOLATION_MODE fogInterpolation = SHADER_INTERPOLATION_MODE::None;
     uint32_t carriedFogWords[8] = {};
 

@@ -8,13 +8,13 @@ namespace OXA {
 
 class CVFuncOffsets;
 
-// A UAV whose format the hardware can't read, and the one to bind in its place.
+// For a UAV whose format the hardware can't read: the driver binds it once more, in another format.
 struct SUAVSubstitute
 {
-    uint8_t isValid;
-    uint8_t isWide; // 128 bits, which the kernel accesses in parts
+    uint8_t isValid; // otherwise the UAV can be read as it is
+    uint8_t isWide;  // 128 bits, which the kernel accesses in parts
     uint32_t format;
-    uint32_t binding;
+    uint32_t binding; // the UAV register that it takes
 };
 static_assert(sizeof(SUAVSubstitute) == 12);
 
@@ -29,15 +29,17 @@ struct SCompilerOutputCommon
     uint32_t interfaceSlotBytes;
     CVFuncOffsets* functionOffsets; // null unless calls choose their function at run time
     uint64_t reserved18;
-    // Constants that the driver copies into the payload. An entry names a buffer (bits 0 to 3), the channels
-    // (4 to 7) and the row (8 to 15).
+    // Constants of buffers that the driver puts into the payload, behind the constant registers of the
+    // program. An entry names a buffer (bits 0 to 3), the channels (4 to 7) and the row of 16 bytes (8 to
+    // 15). The channels follow each other without gaps; an entry without any only makes their number even.
+    // Buffers of Direct3D 9 go on in the next number after 256 rows.
     uint16_t* gathers;
     uint32_t gatherCount; // even
     uint16_t gatheredBuffers;
     uint32_t gatheredRegisters; // of 32 bytes
     uint32_t constantBufferMask;
     uint32_t uavSubstituteCount;
-    SUAVSubstitute* uavSubstitutes;
+    SUAVSubstitute* uavSubstitutes; // by UAV register
     uint32_t reserved48[4];
     // Maps of measured kernels: which instruction of the program each native one comes from.
     uint32_t* instructionMaps[3];

@@ -30,7 +30,7 @@ struct SCompilerOutputDomainShader_FamA
     uint32_t entrySizeHalf;
     uint32_t clipDistances;
     uint32_t cullDistances;
-    uint32_t domain;
+    uint32_t domain; // as TESSELLATOR_DOMAIN_TYPE numbers them; likewise the next two
     uint32_t partitioning;
     uint32_t outputPrimitive;
     uint32_t reserved230;

@@ -35,9 +35,9 @@ struct SCompilerOutputHullShader_FamA
     uint32_t hasInstanceId;      // to FamC, and so are the next two
     uint32_t instanceIdRegister;
     uint32_t instanceIdChannels; // FamC
-    uint32_t partitioning;
+    uint32_t partitioning;       // as TESSELLATOR_PARTITIONING_TYPE numbers them; likewise the next two,
     uint32_t outputPrimitive;
-    uint32_t domain;
+    uint32_t domain; // which OpenGL's programs declare for the domain shader
     float mostTessellation;
     uint32_t reserved248[2];
 };

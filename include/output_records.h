@@ -4,14 +4,18 @@
 // send along with each draw. In the kernel's constant area come, in this order:
 //
 //     the driver's own constants    driverConstantBytes, each block at its offset
-//     registers of the program      constantRegisterBytes, two registers of 16 bytes at a time: bit n of
-//                                   constantRegisterPairs stands for the registers 2n and 2n + 1
+//     registers of the program      remainingRegisterBlocks of two, for the lowest bits that are set in
+//                                   constantRegisterPairs: bit n stands for the registers 2n and 2n + 1
+//     constants of buffers          core->common.gatheredRegisters, filled as core->common.gathers says
 //
-// Blocks of the driver depend on the input state of the compile. The driver deletes a record with the
-// operation of its stage in opengl.h.
+// constantRegisterBytes and constantRegisterPairs count the last two together. Blocks of the driver depend on
+// the input state of the compile. The driver deletes a record with the operation of its stage in opengl.h.
 #pragma once
 
 #include "output_compute.h"
+#include "output_domain.h"
+#include "output_geometry.h"
+#include "output_hull.h"
 #include "output_pixel.h"
 #include "output_vertex.h"
 
@@ -19,17 +23,6 @@
 #include <cstdint>
 
 namespace OXA {
-
-// Stages whose records the library doesn't make yet.
-struct SCompilerOutputHullShader_FamA;
-struct SCompilerOutputHullShader_FamC;
-struct SCompilerOutputHullShader_FamD;
-struct SCompilerOutputDomainShader_FamA;
-struct SCompilerOutputDomainShader_FamC;
-struct SCompilerOutputDomainShader_FamD;
-struct SCompilerOutputGeometryShader_FamA;
-struct SCompilerOutputGeometryShader_FamC;
-struct SCompilerOutputGeometryShader_FamD;
 
 // An offset in bytes for a block that the kernel doesn't read.
 constexpr uint32_t kNoDriverConstants = 0xFFFFFFFF;
@@ -58,7 +51,7 @@ struct SVertexOutputOpenGL
     uint32_t constantRegisterBytes;
     uint64_t constantRegisterPairs;
     uint32_t driverConstantBlocks;    // of 32 bytes
-    uint32_t remainingRegisterBlocks; // of 32 bytes: without those that the hardware gathers, see core
+    uint32_t remainingRegisterBlocks; // of 32 bytes: without constants of buffers
 };
 
 struct SCompilerOutputVertexShaderOpenGL_FamA : SVertexOutputOpenGL<SCompilerOutputVertexShader_FamA>
@@ -124,12 +117,17 @@ static_assert(offsetof(SCompilerOutputHullShaderOpenGL_FamA, remainingRegisterBl
 // Where a pixel kernel expects what its program reads or its input state asked for.
 struct SPixelDriverConstants
 {
+    // On FamA and FamB, in threads that know their sample: a byte for each square of four pixels with the
+    // number of its sample; then where the samples lie, a nibble for each in sixteenths, x in one dword and y
+    // in the next.
     uint32_t sampleInfo[2];
     uint32_t fogColor;
-    uint32_t fogValues[4];
-    uint32_t position;       // the height of the window, for programs that count lines from the other end
-    uint32_t screenPosition; // readsScreenPosition
-    uint32_t sampleMasks;
+    uint32_t fogValues[4]; // in the order of SD3D9ConstantOffsets: offset, scale and both densities
+    uint32_t position;     // the height of the window, in programs that read the position
+    // readsScreenPosition: the squared radius of round points. In dwords 4 to 7 the width w of their edge, as
+    // w - 1/4, -w - 1/4, -w/2 - 1/16 and w/2 - 1/16.
+    uint32_t screenPosition;
+    uint32_t sampleMasks; // on FamA: a bit for each pixel that runs for one sample alone
 };
 static_assert(sizeof(SPixelDriverConstants) == 40);
 
@@ -171,7 +169,7 @@ struct SComputeOutputOpenGL
     uint32_t driverConstantBytes;
     uint32_t driverConstants[2]; // the input state says which of the two
     uint32_t constantRegisterBytes;
-    uint32_t constantRegisterPairs;
+    uint32_t constantRegisterPairs; // bit n also stands for pair n + 32
     uint32_t driverConstantBlocks;
     uint32_t remainingRegisterBlocks;
     uint32_t reserved24;

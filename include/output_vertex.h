@@ -26,12 +26,13 @@ struct SCompilerOutputVertexShader_FamA
     uint32_t entrySize;
     uint32_t outputCount;
     uint32_t entrySizeHalf;
-    // System values arrive in these channels of these inputs.
+    // System values arrive in these inputs: FamA and FamB name the register, later generations count those
+    // that are declared before it.
     uint32_t hasInstanceId;
     uint32_t hasVertexId;
     uint32_t instanceIdInput;
     uint32_t vertexIdInput;
-    uint32_t instanceIdChannels; // from FamC on
+    uint32_t instanceIdChannels; // a bit for each; from FamC on
     uint32_t vertexIdChannels;   // likewise
     uint32_t clipDistances;      // a bit for each distance of the vertex, or for each plane of the client
     uint32_t cullDistances;

@@ -9,8 +9,7 @@
 //     Threads          0 to 1 start, 2 channels, 3 tag >> 4, 4 to 5 end, 6 and 7 state of the thread
 //     Counters         0 identification, 1 start, 2 end and state (16 bits each), then 26 counters of 16 bits
 //     Accumulated      0 identification, 1 state, 2 start, 3 end, then 20 counters of 32 bits
-//     ComputeThreads   0 identification, 1 start, 2 end, 3 to 5 the thread's group, 6 and 7 state; OpenCL
-//     only
+//     ComputeThreads   of OpenCL: 0 identification, 1 start, 2 end, 3 to 5 the thread's group, 6 and 7 state
 //
 // The identification is the tag, with twice the thread's channels in its low byte.
 #pragma once
