@@ -16,11 +16,6 @@ namespace {
 
 using Op = ILOpcode;
 
-constexpr bool IsIn(ILOpcode opcode, ILOpcode first, ILOpcode last)
-{
-    return opcode >= first && opcode <= last;
-}
-
 // What an operation does to the facts.
 bool ForgetsAll(ILOpcode opcode)
 {
@@ -72,7 +67,8 @@ public:
             if (!il)
                 return CShaderInstructionList::kNoInstruction;
             // Jumps come from anywhere from here on.
-            if (IsIn(il->GetHeader().opcode, Op::JumpConditional, Op::JumpTarget))
+            const ILOpcode opcode = il->GetHeader().opcode;
+            if (opcode == Op::JumpConditional || opcode == Op::JumpTarget)
                 break;
             EnterInstruction(instructions, i);
             Visit(*il);

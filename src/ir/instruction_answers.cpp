@@ -57,11 +57,7 @@ bool CIRInstruction::IsEquivalentTo(const CIRInstruction&) const { return false;
 Comparison CIRInstruction::GetComparison() const { return Comparison::None; }
 void CIRInstruction::SetComparison(Comparison) {}
 
-bool CIRInstruction::IsImmediateLoad() const
-{
-    const bool isMove = opcode == IROpcode::ScalarMove || opcode == IROpcode::Vec4Move;
-    return Has(IRTrait::ImmediateLoad) || (isMove && Source(0).isImmediate);
-}
+bool CIRInstruction::IsImmediateLoad() const { return Has(IRTrait::ImmediateLoad) && Source(0).isImmediate; }
 
 // Under a predicate some channels keep an old value, so there is no one value for all.
 bool CIRInstruction::IsUniformCandidate() const

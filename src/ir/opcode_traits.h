@@ -28,7 +28,7 @@ enum class IRTrait : uint8_t
     FlagResult,       // its flag registers are written whole
     WholeFlags,       // reads or writes the flags of all channels, enabled or not
     DotProduct,       // reads a fixed set of components
-    ImmediateLoad,    // puts a constant into a register
+    ImmediateLoad,    // puts a constant into a register where its source is one
     UniformCandidate, // may become one scalar value for all channels
     NeverUniform,     // not so, although the rest of the kind may
     Math,             // runs on the extended-math unit
@@ -48,6 +48,7 @@ enum class IRTrait : uint8_t
     KeepsSources,        // its sources stay the registers that they are
     SurvivesHalfSplit,   // may overwrite its sources though it is emitted in halves
     WritesRuns,          // a result may span several registers, each a value of its own channels
+    FixedPayload,        // operands are packed as the message prescribes, not channel by channel
     FixedWidth,          // cannot be rebuilt at another width
     WideData,            // computes on 64-bit channels
     KeepsWidth,          // its destinations keep their size when code is rebuilt at another width
@@ -64,6 +65,7 @@ enum class IRTrait : uint8_t
     LoweredRead, // a compute read that a pass may rebuild
 
     AccessRecord, // reports its register accesses native instruction by native instruction
+    Undefined,    // names a register that no instruction has written yet
 };
 
 constexpr uint64_t BitOf(IRTrait trait) { return uint64_t{1} << static_cast<uint32_t>(trait); }

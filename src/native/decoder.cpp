@@ -1,5 +1,7 @@
 #include "native/decoder.h"
 
+#include "native/opcode_table.h"
+
 #include <iterator>
 
 namespace OXA {
@@ -74,8 +76,7 @@ bool CNativeDecoder::IsBranch() const
     if (opcode == NativeOpcode::Add)
         return GetDstRegFile() == RegisterFile::Architecture &&
                ClassOf(GetDstRegNumber()) == ArchitectureRegister::InstructionPointer;
-    return (opcode >= NativeOpcode::Jump && opcode <= NativeOpcode::Leave) ||
-           (opcode >= NativeOpcode::Call && opcode <= NativeOpcode::GotoJoin);
+    return GetOpcodeInfo(Family(), opcode).Has(kFlowControl);
 }
 
 bool CNativeDecoder::GetAccWriteControl() const

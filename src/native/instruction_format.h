@@ -225,8 +225,24 @@ constexpr bool IsSplitSend(NativeOpcode opcode)
 // Carries distances in the jump fields instead of operands.
 constexpr bool HasJumpTarget(NativeOpcode opcode)
 {
-    constexpr uint64_t kJumps = uint64_t{0b1101'0111'1011'1111} << 32; // 32..37, 39..42, 44, 46, 47
-    return static_cast<uint32_t>(opcode) < 64 && (kJumps >> static_cast<uint32_t>(opcode) & 1);
+    switch (opcode) {
+    case NativeOpcode::Jump:
+    case NativeOpcode::JumpToRegister:
+    case NativeOpcode::If:
+    case NativeOpcode::Branch:
+    case NativeOpcode::Else:
+    case NativeOpcode::EndIf:
+    case NativeOpcode::LoopEnd:
+    case NativeOpcode::LoopBreak:
+    case NativeOpcode::LoopContinue:
+    case NativeOpcode::Leave:
+    case NativeOpcode::Call:
+    case NativeOpcode::Goto:
+    case NativeOpcode::GotoJoin:
+        return true;
+    default:
+        return false;
+    }
 }
 constexpr bool IsThreeSource(NativeOpcode opcode)
 {

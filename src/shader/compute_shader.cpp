@@ -31,12 +31,6 @@ constexpr OperationUse<SComputeUse> kOperations[] = {
     {ReadBlock4Elements8Bit, WriteBlock16, &SComputeUse::excludesWidth32},
 };
 
-bool IsPointerAccess(ILOpcode opcode)
-{
-    return (opcode >= StoreByte && opcode <= LoadElementComposed) ||
-           (opcode >= MemoryAtomicAdd && opcode <= MemoryAtomicFloatCompareExchange);
-}
-
 bool NamesAnyMemory(const CShaderInstruction& instruction)
 {
     const auto isUnknown = [](ILRegister kind) {
@@ -229,7 +223,7 @@ void CComputeShader::RecordInstructionUsage(const CShaderInstruction& instructio
     SComputeUse& use = properties->use;
     NoteUse(kOperations, header.opcode, use);
     use.hasBarrier |= header.opcode == Synchronise && (header.scope & ILScope::ThreadsInGroup) != 0;
-    use.accessesAnyMemory |= IsPointerAccess(header.opcode) && NamesAnyMemory(instruction);
+    use.accessesAnyMemory |= NamesAnyMemory(instruction);
     CShader::RecordInstructionUsage(instruction);
 }
 

@@ -3,6 +3,7 @@
 
 #include "device/compiler.h"
 #include "il/declarations_functions.h"
+#include "il/opcode_table.h"
 
 namespace OXA::Bytecode {
 namespace {
@@ -44,7 +45,11 @@ ILOpcode ResourceInfoOf(uint32_t returnType)
     return kOpcodes[returnType];
 }
 
-bool IsFeedback(Opcode opcode) { return opcode >= Gather4Feedback && opcode <= SampleCClampFeedback; }
+// Its second result says which texels are mapped.
+bool ReportsMapping(const OpcodeInfo& info)
+{
+    return info.destinations == 2 && InfoOf(info.translation).Has(ILOpcodeInfo::MayReturnMapping);
+}
 
 void ReadExtendedTokens(const Instruction& instruction, CShaderInstruction& il)
 {
@@ -119,7 +124,7 @@ ErrorCode Translator::TranslateAs(const Instruction& instruction, ILOpcode opcod
         --sources;
         break;
     default:
-        if (!IsFeedback(instruction.Code()))
+        if (!ReportsMapping(info))
             break;
         header.returnsMappingStatus = instruction.operands[1].Type() != OperandType::Null;
         destinations -= !header.returnsMappingStatus;

@@ -2,6 +2,8 @@
 // the register that it writes.
 #include "frontend/d3d9/translator.h"
 
+#include "support/opcode_table.h"
+
 #include <limits>
 
 namespace OXA::Tokens {
@@ -101,9 +103,18 @@ void Translator::TranslatePartialLogarithm(const Instruction& instruction)
 void Translator::TranslateMatrixProduct(const Instruction& instruction)
 {
     using enum Opcode;
-    const Opcode opcode = instruction.Code();
-    const IL product = opcode <= M4x3 ? IL::Dot4 : IL::Dot3;
-    const uint32_t rows = opcode == M4x4 || opcode == M3x4 ? 4 : opcode == M3x2 ? 2 : 3;
+    struct Matrix
+    {
+        Opcode opcode;
+        IL product;
+        uint32_t rows;
+    };
+    static constexpr Matrix kMatrices[] = {
+        {M4x4, IL::Dot4, 4}, {M4x3, IL::Dot4, 3}, {M3x4, IL::Dot3, 4},
+        {M3x3, IL::Dot3, 3}, {M3x2, IL::Dot3, 2},
+    };
+    static_assert(IsSortedByOpcode(kMatrices));
+    const auto& [opcode, product, rows] = *FindRow(kMatrices, instruction.Code());
     const Source vector = Read(instruction, 0);
     Parameter row = instruction.sources[1];
     if (row.Number() + rows > kConstantsOfType[0])

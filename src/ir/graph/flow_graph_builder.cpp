@@ -231,10 +231,15 @@ ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
         --depths_.loop;
         depths_.branchInLoop = depths_.branch - loops_.Top().branchDepth;
         return status;
+    case FlowRole::LeavesLoop:
+        flow.singlePass = loops_.Top().singlePass;
+        return OpenBlock(block);
+    case FlowRole::Goto:
+    case FlowRole::JoinsGotos:
+        graph_.hasGotos = true;
+        return OpenBlock(block);
+    case FlowRole::StartsRound:
     case FlowRole::EndsBlock:
-        if (flow.opcode == IROpcode::LoopBreak || flow.opcode == IROpcode::LoopBreakConditional)
-            flow.singlePass = loops_.Top().singlePass;
-        graph_.hasGotos |= IsGoto(flow.opcode);
         return OpenBlock(block);
     case FlowRole::None:
         break;

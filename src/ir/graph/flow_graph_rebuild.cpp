@@ -60,9 +60,16 @@ ErrorCode BlockSplitter::Note(CIRInstruction& flow, bool isLast)
     if (isLast) // its edges are there already
         return ErrorCode::Success;
     branchOpened_ = role == FlowRole::OpensBranch;
-    const bool mayStandInside =
-        role != FlowRole::SwitchesArm && (role != FlowRole::EndsBlock || flow.opcode == IROpcode::GotoJoin);
-    return mayStandInside ? jumps_.AddJump(flow) : ErrorCode::Failure;
+    switch (role) {
+    case FlowRole::SwitchesArm:
+    case FlowRole::StartsRound:
+    case FlowRole::LeavesLoop:
+    case FlowRole::Goto:
+    case FlowRole::EndsBlock:
+        return ErrorCode::Failure; // they stand at a block's end only
+    default:
+        return jumps_.AddJump(flow);
+    }
 }
 
 ErrorCode BlockSplitter::Split(CBasicBlock& block)

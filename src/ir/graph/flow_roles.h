@@ -15,7 +15,11 @@ enum class FlowRole : uint8_t
     ClosesBranch,
     OpensLoop,
     ClosesLoop,
-    EndsBlock, // jumps, calls and subroutine entries
+    StartsRound, // of the loop
+    LeavesLoop,  // or a switch
+    Goto,        // between any two places
+    JoinsGotos,  // where their channels meet again
+    EndsBlock,   // calls, subroutine entries and other jumps
 };
 
 struct SFlowRole
@@ -47,14 +51,14 @@ constexpr auto kRoles = [] {
     set(IROpcode::LoopStart,               {OpensLoop,    0, 0, 0});
     set(IROpcode::LoopEnd,                 {ClosesLoop,   1, 0, 1, kJumpsAlways});
     set(IROpcode::LoopEndConditional,      {ClosesLoop,   1, 0, 1});
-    set(IROpcode::LoopContinue,            {EndsBlock,    1, 1, 2, kJumpsAlways});
-    set(IROpcode::LoopContinueConditional, {EndsBlock,    1, 1, 2});
-    set(IROpcode::LoopBreak,               {EndsBlock,    1, 1, 2, kJumpsAlways});
-    set(IROpcode::LoopBreakConditional,    {EndsBlock,    1, 1, 2});
+    set(IROpcode::LoopContinue,            {StartsRound,  1, 1, 2, kJumpsAlways});
+    set(IROpcode::LoopContinueConditional, {StartsRound,  1, 1, 2});
+    set(IROpcode::LoopBreak,               {LeavesLoop,   1, 1, 2, kJumpsAlways});
+    set(IROpcode::LoopBreakConditional,    {LeavesLoop,   1, 1, 2});
     set(IROpcode::LeaveToLabel,            {EndsBlock,    1, 1, 2});
-    set(IROpcode::GotoConditional,         {EndsBlock,    2, 0, 2});
-    set(IROpcode::Goto,                    {EndsBlock,    2, 0, 2});
-    set(IROpcode::GotoJoin,                {EndsBlock,    1, 0, 1});
+    set(IROpcode::GotoConditional,         {Goto,         2, 0, 2});
+    set(IROpcode::Goto,                    {Goto,         2, 0, 2});
+    set(IROpcode::GotoJoin,                {JoinsGotos,   1, 0, 1});
     set(IROpcode::SubroutineEntry,         {EndsBlock,    0, 0, 1});
     set(IROpcode::SubroutineCall,          {EndsBlock,    1, 0, 1});
     // clang-format on
@@ -72,12 +76,18 @@ constexpr SFlowRole FlowRoleOf(IROpcode opcode)
 // Jumps between any two places, and the places where their channels meet again.
 constexpr bool IsGoto(IROpcode opcode)
 {
-    return opcode >= IROpcode::GotoConditional && opcode <= IROpcode::GotoJoin;
+    const FlowRole role = FlowRoleOf(opcode).role;
+    return role == FlowRole::Goto || role == FlowRole::JoinsGotos;
+}
+
+inline FlowRole RoleOf(const CIRInstruction* instruction)
+{
+    return instruction ? FlowRoleOf(instruction->opcode).role : FlowRole::None;
 }
 
 inline bool ClosesLoop(const CIRInstruction* instruction)
 {
-    return instruction && FlowRoleOf(instruction->opcode).role == FlowRole::ClosesLoop;
+    return RoleOf(instruction) == FlowRole::ClosesLoop;
 }
 
 inline bool FallsThrough(const CIRInstruction& instruction)

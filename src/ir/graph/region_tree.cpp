@@ -1,6 +1,7 @@
 #include "ir/graph/region_tree.h"
 
 #include "ir/graph/flow_graph.h"
+#include "ir/graph/flow_roles.h"
 
 #include <algorithm>
 
@@ -167,13 +168,12 @@ void CRegionBuilder::AddEdges(CBasicBlock& block)
 {
     Node& node = *nodeOf_[block.number];
     const CIRInstruction* last = block.Instructions().Last();
-    const IROpcode opcode = last ? last->opcode : IROpcode{};
-    const bool leavesLoop = opcode == IROpcode::LoopBreak || opcode == IROpcode::LoopBreakConditional;
-    const bool startsRound = opcode == IROpcode::LoopContinue || opcode == IROpcode::LoopContinueConditional;
+    const FlowRole role = RoleOf(last);
+    const bool leavesLoop = role == FlowRole::LeavesLoop;
     for (uint32_t i = 0; i < block.successors.Size(); ++i) {
         CBasicBlock& successor = *block.successors[i];
         Node& target = *nodeOf_[successor.number];
-        const bool isJump = (leavesLoop || startsRound) && i + 1 == block.successors.Size();
+        const bool isJump = (leavesLoop || role == FlowRole::StartsRound) && i + 1 == block.successors.Size();
         if (!isJump) {
             Merge(status_, node.successors.PushBack(&target));
             Merge(status_, target.predecessors.PushBack(&node));

@@ -217,8 +217,7 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
     case IRKind::MemoryMessage:
         return ir.MustKeep(); // atomic operations answer one channel after the other
     case IRKind::Sample:
-        return ir.opcode >= FilterType1ToShared && ir.opcode <= FilterType6SecondToShared &&
-               program.home.generation >= Generation::FamC;
+        return ir.Has(IRTrait::FixedPayload) && program.home.generation >= Generation::FamC;
     default:
         break;
     }

@@ -1,6 +1,7 @@
 #include "passes/late/fold_compares.h"
 
 #include "ir/classes/alu/scalar_alu/scalar_alu.h"
+#include "ir/classes/alu/scalar_compare.h"
 #include "ir/type_codes.h"
 #include "ir/values/replacement.h"
 
@@ -27,8 +28,7 @@ bool IsNarrowed(const CIRInstruction& ir)
 std::optional<CFoldComparesPass::ZeroTest>
 CFoldComparesPass::FindZeroTest(const CIRInstruction& compare) const
 {
-    const bool isCompare = compare.opcode == ScalarCompare ||
-                           (compare.opcode >= ScalarCompareS32 && compare.opcode <= ScalarCompareU8);
+    const bool isCompare = IsPlainCompare(compare.opcode) && compare.opcode != ScalarCompareNan;
     if (!isCompare || compare.IsPredicated() || compare.ExtraDestinationCount() != 1 ||
         (compare.DestinationCount() != 0 && compare.Destination(0).IsRegister() &&
          chains.HasUses(compare.Destination(0).reg)))

@@ -1,6 +1,7 @@
 #include "passes/late/join_loops.h"
 
 #include "ir/classes/control/label.h"
+#include "ir/graph/flow_roles.h"
 
 namespace OXA {
 namespace {
@@ -21,7 +22,7 @@ void CJoinLoopsPass::VisitFunction(CIRFunction& function)
     awaited_.ClearAll();
     for (const CBasicBlock& block : function.flowGraph->Blocks()) {
         const CIRInstruction* last = block.Instructions().Last();
-        if (last && (last->opcode == LoopContinue || last->opcode == LoopContinueConditional))
+        if (RoleOf(last) == FlowRole::StartsRound)
             Check(awaited_.Set(last->Source(1).Immediate()));
     }
     if (awaited_.FindNext(0) != awaited_.Size())
@@ -31,7 +32,7 @@ void CJoinLoopsPass::VisitFunction(CIRFunction& function)
 void CJoinLoopsPass::VisitBlock(CBasicBlock& block)
 {
     CIRInstruction* end = block.Instructions().Last();
-    if (!end || (end->opcode != LoopEnd && end->opcode != LoopEndConditional))
+    if (!ClosesLoop(end))
         return;
     bool isAwaited = false;
     CIRInstruction* first = block.Instructions().First();

@@ -21,8 +21,7 @@ bool COutputChannelsPass::Visit(CIRInstruction& ir)
         const CIRInstruction* definition = DefinitionOf(ir.Source(first + i));
         if (definition && definition->kind == IRKind::RegisterSplit) // for a message of eight pixels
             definition = DefinitionOf(definition->Source(0));
-        if (definition && definition->opcode != IROpcode::DeclareRegister &&
-            definition->opcode != IROpcode::DeclareFlag)
+        if (definition && !definition->Has(IRTrait::Undefined))
             channels |= 1 << i;
     }
     program.host->NoteOutputChannels(static_cast<const CIRRenderTargetWrite&>(ir).access.target, channels);

@@ -45,8 +45,7 @@ bool CRedundantOutputsPass::HasValues(const CIRRenderTargetWrite& write) const
 {
     const auto isDefined = [this](const SIRSource& source) {
         const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
-        return source.isImmediate || (definition && definition->opcode != IROpcode::DeclareRegister &&
-                                      definition->opcode != IROpcode::DeclareFlag);
+        return source.isImmediate || (definition && !definition->Has(IRTrait::Undefined));
     };
     const bool hasAlpha = RenderTargetValuesOf(write.opcode).sourceAlpha;
     const uint32_t end = write.SourceCount() - write.access.isPerSample -

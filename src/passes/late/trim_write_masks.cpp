@@ -108,8 +108,7 @@ bool CTrimWriteMasksPass::RemoveUndefinedMerge(CIRInstruction& merge)
         if (!merge.Source(fromUser).IsRegister(user->Destination(i).reg))
             return false;
         const CIRInstruction* other = chains.Definition(merge.Source(1 - fromUser).reg);
-        const bool isUndefined =
-            other && (other->opcode == IROpcode::DeclareRegister || other->opcode == IROpcode::DeclareFlag);
+        const bool isUndefined = other && other->Has(IRTrait::Undefined);
         if (!isUndefined)
             return false;
         DropOldValue(*user, *old);

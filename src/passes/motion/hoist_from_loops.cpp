@@ -1,5 +1,6 @@
 #include "passes/motion/hoist_from_loops.h"
 
+#include "ir/graph/flow_roles.h"
 #include "ir/values/access_versions.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/value_identity.h"
@@ -17,11 +18,7 @@ bool OpensLoop(const CBasicBlock& block)
     return last && last->opcode == LoopStart;
 }
 
-bool ClosesLoop(const CBasicBlock& block)
-{
-    const CIRInstruction* last = block.Instructions().Last();
-    return last && (last->opcode == LoopEnd || last->opcode == LoopEndConditional);
-}
+bool ClosesLoop(const CBasicBlock& block) { return OXA::ClosesLoop(block.Instructions().Last()); }
 
 // The value of another register as it is, in all that the copy writes.
 bool IsWholeCopy(const CIRInstruction& ir)

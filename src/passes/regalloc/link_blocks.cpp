@@ -1,5 +1,6 @@
 #include "passes/regalloc/link_blocks.h"
 
+#include "ir/graph/flow_roles.h"
 #include "passes/regalloc/renumbering.h"
 #include "support/bit_set.h"
 #include "support/hash_map.h"
@@ -12,7 +13,8 @@ namespace {
 // Has the place where execution goes on, and that where those wait who jump.
 bool LeavesRound(const CIRInstruction* last)
 {
-    return last && last->opcode >= IROpcode::LoopContinue && last->opcode <= IROpcode::LoopBreakConditional;
+    const FlowRole role = RoleOf(last);
+    return role == FlowRole::StartsRound || role == FlowRole::LeavesLoop;
 }
 
 // Where a subroutine is called, or returns.

@@ -52,8 +52,7 @@ uint32_t CResolvePhisPass::FindOnlyValue(const CIRInstruction& phi) const
     uint32_t only = 0;
     for (const SIRSource& source : phi.AllSources()) {
         const CIRInstruction* value = chains.Definition(source.reg);
-        if (!value || value == &phi || value->opcode == IROpcode::DeclareRegister ||
-            value->opcode == IROpcode::DeclareFlag || source.reg == only)
+        if (!value || value == &phi || value->Has(IRTrait::Undefined) || source.reg == only)
             continue;
         if (only != 0)
             return 0;

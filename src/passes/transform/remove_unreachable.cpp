@@ -2,6 +2,7 @@
 
 #include "ir/classes/control/control_flow.h"
 #include "ir/constants.h"
+#include "ir/graph/flow_roles.h"
 #include "ir/type_codes.h"
 
 namespace OXA {
@@ -9,10 +10,15 @@ namespace {
 
 using enum IROpcode;
 
-bool OpensBracket(IROpcode opcode) { return opcode == If || opcode == LoopStart; }
+bool OpensBracket(IROpcode opcode)
+{
+    const FlowRole role = FlowRoleOf(opcode).role;
+    return role == FlowRole::OpensBranch || role == FlowRole::OpensLoop;
+}
 bool ClosesBracket(IROpcode opcode)
 {
-    return opcode == EndIf || opcode == LoopEnd || opcode == LoopEndConditional;
+    const FlowRole role = FlowRoleOf(opcode).role;
+    return role == FlowRole::ClosesBranch || role == FlowRole::ClosesLoop;
 }
 
 } // namespace

@@ -28,11 +28,6 @@ constexpr SIROperandLayout kLayouts[] = {
 };
 static_assert(IsOrdered(kLayouts));
 
-constexpr bool IsPlainCompare(IROpcode opcode)
-{
-    return opcode >= ScalarCompare && opcode <= ScalarCompareU8;
-}
-
 // Takes out of the mask word the channels whose flag `setFlags` sets.
 template <class SetFlags>
 void ClearInMask(EmitContext& code, uint32_t header, SetFlags setFlags)

@@ -6,6 +6,14 @@
 
 namespace OXA {
 
+// Two values a channel, of 32 bits or less.
+inline bool IsPlainCompare(IROpcode opcode)
+{
+    const SIROpcodeTraits& traits = TraitsOf(opcode);
+    return traits.Has(IRTrait::Compare) && !traits.Has(IRTrait::WideData) &&
+           opcode != IROpcode::ScalarCompareF16Pair;
+}
+
 class CIRScalarCompare : public CIRCompare
 {
 public:

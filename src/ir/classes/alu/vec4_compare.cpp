@@ -9,16 +9,11 @@ namespace {
 
 using enum IROpcode;
 
-constexpr bool IsHandled(IROpcode opcode)
-{
-    return opcode == Vec4ComparePackedImmediate || (opcode >= Vec4Compare && opcode <= Vec4CompareU32);
-}
-
 } // namespace
 
 ErrorCode CIRVec4Compare::Initialize(const SIRArguments& arguments)
 {
-    if (!IsHandled(opcode))
+    if (IsWideData())
         return ErrorCode::Failure;
     const ErrorCode status =
         InitOperands({.sources = 2, .destinations = arguments.writesRegister, .extraDestinations = 1});
@@ -41,7 +36,7 @@ SIRTie CIRVec4Compare::GetTiedSource(uint32_t destination, uint32_t offset) cons
 
 void CIRVec4Compare::Emit(EmitContext& code)
 {
-    if (!IsHandled(opcode))
+    if (IsWideData())
         return code.Fail();
     // Components that are not compared keep their flags, so the old ones have to be there first.
     if (TiedExtraSourceCount() != 0 && ExtraSource(0).IsRegister())

@@ -23,30 +23,33 @@ struct Request
     uint8_t surfaces; // side by side; with one, nothing is asked of others
     uint8_t response;
     uint8_t type;
-    uint8_t mode = 0;
+    uint8_t mode;
+    Generation first;
+    Generation last = Generation::FamD;
 };
 
 // clang-format off
 constexpr auto kFirst = MessageTarget::SurfaceGroup, kSecond = MessageTarget::SurfaceGroupSecond;
+using enum Generation;
 constexpr Request kRequests[] = {
-    {Target8TwoSurfacesMode0,        PutParameters,  kFirst,  2, 7,  2, 0},
-    {Target8ThreeSurfacesMode0,      PutParameters,  kFirst,  3, 7,  2, 0},
-    {Target8TwoSurfacesMode1,        PutParameters,  kFirst,  2, 9,  2, 1},
-    {Target8ThreeSurfacesMode1,      PutParameters,  kFirst,  3, 11, 2, 1},
-    {Target8TwoSurfacesMode2,        PutParameters,  kFirst,  2, 7,  2, 2},
-    {Target8ThreeSurfacesMode2,      PutParameters,  kFirst,  3, 7,  2, 2},
-    {Target8TwoSurfacesMode3,        PutParameters,  kFirst,  2, 9,  2, 3},
-    {Target8ThreeSurfacesMode3,      PutParameters,  kFirst,  3, 11, 2, 3},
-    {Target13TwoSurfacesType3,       PutParameters,  kSecond, 2, 7,  3},
-    {Target13ThreeSurfacesType3,     PutParameters,  kSecond, 3, 7,  3},
-    {Target13OneSurfaceType1,        PutParameters,  kSecond, 1, 7,  1},
-    {Target13TwoSurfacesType1,       PutParameters,  kSecond, 2, 7,  1},
-    {Target13ThreeSurfacesType1,     PutParameters,  kSecond, 3, 7,  1},
-    {ComputeRequest,                 PutFourSums,    kFirst,  2, 6,  1},
-    {ComputeRequestInParts,          PutTwoSums,     kFirst,  2, 7,  2},
-    {ComputeRequestContinued,        PutContinued,   kSecond, 2, 7,  3},
-    {ComputeRequestTwoCoordinates,   PutCoordinates, kSecond, 2, 7,  1},
-    {ComputeRequestEightCoordinates, PutCoordinates, kSecond, 2, 7, 1},
+    {Target8TwoSurfacesMode0,        PutParameters,  kFirst,  2, 7,  2, 0, FamC},
+    {Target8ThreeSurfacesMode0,      PutParameters,  kFirst,  3, 7,  2, 0, FamC},
+    {Target8TwoSurfacesMode1,        PutParameters,  kFirst,  2, 9,  2, 1, FamC},
+    {Target8ThreeSurfacesMode1,      PutParameters,  kFirst,  3, 11, 2, 1, FamC},
+    {Target8TwoSurfacesMode2,        PutParameters,  kFirst,  2, 7,  2, 2, FamC},
+    {Target8ThreeSurfacesMode2,      PutParameters,  kFirst,  3, 7,  2, 2, FamC},
+    {Target8TwoSurfacesMode3,        PutParameters,  kFirst,  2, 9,  2, 3, FamC},
+    {Target8ThreeSurfacesMode3,      PutParameters,  kFirst,  3, 11, 2, 3, FamC},
+    {Target13TwoSurfacesType3,       PutParameters,  kSecond, 2, 7,  3, 0, FamC},
+    {Target13ThreeSurfacesType3,     PutParameters,  kSecond, 3, 7,  3, 0, FamC},
+    {Target13OneSurfaceType1,        PutParameters,  kSecond, 1, 7,  1, 0, FamC},
+    {Target13TwoSurfacesType1,       PutParameters,  kSecond, 2, 7,  1, 0, FamC},
+    {Target13ThreeSurfacesType1,     PutParameters,  kSecond, 3, 7,  1, 0, FamC},
+    {ComputeRequest,                 PutFourSums,    kFirst,  2, 6,  1, 0, FamA, FamA},
+    {ComputeRequestInParts,          PutTwoSums,     kFirst,  2, 7,  2, 0, FamB},
+    {ComputeRequestContinued,        PutContinued,   kSecond, 2, 7,  3, 0, FamB},
+    {ComputeRequestTwoCoordinates,   PutCoordinates, kSecond, 2, 7,  1, 0, FamB},
+    {ComputeRequestEightCoordinates, PutCoordinates, kSecond, 2, 7,  1, 0, FamB},
 };
 static_assert(IsSortedByOpcode(kRequests));
 
@@ -77,13 +80,6 @@ constexpr auto LayoutsWith()
 constexpr auto kLayouts = LayoutsWith<3>();
 constexpr auto kLayoutsFamCD = LayoutsWith<4>();
 static_assert(IsOrdered(kLayouts));
-
-bool HasRequest(Generation generation, IROpcode opcode)
-{
-    if (opcode == ComputeRequest)
-        return generation == Generation::FamA;
-    return generation >= (opcode > ComputeRequest ? Generation::FamB : Generation::FamC);
-}
 
 // --- Payloads
 
@@ -195,7 +191,8 @@ void PutCoordinates(EmitContext& code, const CIRComputeMessage& ir)
 
 ErrorCode CIRComputeMessage::Initialize(const SIRArguments& arguments)
 {
-    if (!HasRequest(home.generation, opcode) || width > 16)
+    const Request* request = FindRow(kRequests, opcode);
+    if (!request || home.generation < request->first || home.generation > request->last || width > 16)
         return ErrorCode::Failure;
     const bool isNew = home.generation >= Generation::FamC;
     return LayOutOperands(isNew ? std::span<const SIROperandLayout>(kLayoutsFamCD) : kLayouts,
@@ -211,11 +208,12 @@ bool CIRComputeMessage::IsEquivalentTo(const CIRInstruction& other) const
 // Of the others the emitter changes the header.
 SIRTie CIRComputeMessage::GetTiedRegister(uint32_t destination, uint32_t offset) const
 {
-    if (destination != 1)
+    const Request* request = FindRow(kRequests, opcode);
+    if (destination != 1 || !request)
         return {};
-    if (opcode < ComputeRequest)
+    if (request->putPayload == PutParameters)
         return TieToWhole(offset / 2, offset % 2);
-    const bool isPlain = opcode >= ComputeRequestTwoCoordinates;
+    const bool isPlain = request->putPayload == PutCoordinates;
     return isPlain && offset < Source(0).span ? TieToWhole(0, offset) : SIRTie{};
 }
 

@@ -22,61 +22,63 @@ struct Row
 {
     IROpcode opcode;
     ComputeEmitter* emit;
+    Generation since = Generation::FamA;
     Lanes lanes = Lanes::All;
 };
 
+using enum Generation;
 constexpr Row kEmitters[] = {
-    {ComputeMultiplyAddWord, EmitMultiplyAddWord, Lanes::Own},
-    {ComputeWidenWord, EmitWidenWord, Lanes::Own},
+    {ComputeMultiplyAddWord, EmitMultiplyAddWord, FamA, Lanes::Own},
+    {ComputeWidenWord, EmitWidenWord, FamA, Lanes::Own},
     {ComputeHighestLaneOffset, EmitHighestLaneOffset},
     {ComputeIndirectRead, EmitIndirectRead},
-    {ComputeCompareNotEqualToFlag, EmitCompareNotEqualToFlag, Lanes::Own},
+    {ComputeCompareNotEqualToFlag, EmitCompareNotEqualToFlag, FamA, Lanes::Own},
     {ComputeMaskNineBits, EmitMaskNineBits},
     {ComputeKeepAlive, EmitNothing},
     {ComputeHeaderClearOffset, EmitHeader},
     {ComputeMessageHeader, EmitHeader},
-    {ComputeScaledIndex, EmitScaledIndex, Lanes::Own},
-    {ComputeScaledIndexWord, EmitScaledIndexWord, Lanes::Own},
+    {ComputeScaledIndex, EmitScaledIndex, FamA, Lanes::Own},
+    {ComputeScaledIndexWord, EmitScaledIndexWord, FamA, Lanes::Own},
     {ComputeRequestHeader, EmitRequestHeader},
     {ComputeRequestTable, EmitRequestTable},
-    {ComputeRequestHeaderAdjust, EmitRequestHeaderAdjust},
-    {ComputeRequestHeaderFromZero, EmitRequestHeaderFromZero},
-    {ComputeRequestHeaderSetBytes, EmitHeader},
-    {ComputeReplicateByMode, EmitReplicateByMode},
-    {ComputeBlockHeaderWords, EmitHeader},
-    {ComputeBlockHeaderByMode, EmitBlockHeaderByMode},
-    {ComputeBlockHeaderByModeTwoPairs, EmitBlockHeaderByMode},
-    {ComputeSelectFieldDword, EmitSelectFieldDword, Lanes::Own},
-    {ComputeSelectFieldWord, EmitSelectFieldWord, Lanes::Own},
-    {ComputeHeaderSetDword1Bit28, EmitHeader},
-    {ComputeHeaderSetDword3, EmitHeader},
-    {ComputeFieldByte4Nibble, EmitFieldNibble, Lanes::Own},
-    {ComputeFieldRegister1Dword0, EmitPayloadField, Lanes::Own},
-    {ComputeFieldRegister5Word0, EmitPayloadField, Lanes::Own},
-    {ComputeBlockHeaderFourRegisters, EmitHeader},
-    {ComputeBlockHeaderFourRegistersExtra, EmitHeader},
-    {ComputeHeaderSetDword0Bit2, EmitHeader},
-    {ComputeBlockHeaderCoordinates, EmitHeader},
-    {ComputeBlockHeaderSetBytes, EmitHeader},
-    {ComputeBlockHeaderSetFields, EmitHeader},
-    {ComputeBlockHeaderSetQword, EmitHeader},
-    {ComputeFieldBits4To5, EmitPayloadField, Lanes::Own},
-    {ComputeFieldWord6, EmitPayloadField, Lanes::Own},
-    {ComputeFieldQword2, EmitPayloadField, Lanes::Own},
-    {ComputeFieldRegister6Dword1, EmitPayloadField, Lanes::Own},
-    {ComputeFieldRegister6Qword1, EmitPayloadField, Lanes::Own},
-    {ComputeBlockHeaderSetRegister, EmitHeader},
-    {ComputeHeaderSetDword7Bit21, EmitHeader},
-    {ComputeHeaderSetDword1Bit29, EmitHeader},
-    {ComputeHeaderSetDword7Bit18, EmitHeader},
-    {ComputeHeaderSetDword0Bit7, EmitHeader},
-    {ComputeFieldRegister1Qwords, EmitFieldQwords, Lanes::Own},
-    {ComputeFieldRegister5Words, EmitFieldWords, Lanes::Own},
-    {ComputeFieldWord4, EmitPayloadField, Lanes::Own},
-    {ComputeFieldBits0To1, EmitPayloadField, Lanes::Own},
-    {ComputeFieldByte25, EmitPayloadField, Lanes::Own},
-    {ComputeFieldByte26, EmitPayloadField, Lanes::Own},
-    {ComputeFieldBit15, EmitPayloadField, Lanes::Own},
+    {ComputeRequestHeaderAdjust, EmitRequestHeaderAdjust, FamB},
+    {ComputeRequestHeaderFromZero, EmitRequestHeaderFromZero, FamB},
+    {ComputeRequestHeaderSetBytes, EmitHeader, FamB},
+    {ComputeReplicateByMode, EmitReplicateByMode, FamB},
+    {ComputeBlockHeaderWords, EmitHeader, FamC},
+    {ComputeBlockHeaderByMode, EmitBlockHeaderByMode, FamC},
+    {ComputeBlockHeaderByModeTwoPairs, EmitBlockHeaderByMode, FamC},
+    {ComputeSelectFieldDword, EmitSelectFieldDword, FamC, Lanes::Own},
+    {ComputeSelectFieldWord, EmitSelectFieldWord, FamC, Lanes::Own},
+    {ComputeHeaderSetDword1Bit28, EmitHeader, FamC},
+    {ComputeHeaderSetDword3, EmitHeader, FamC},
+    {ComputeFieldByte4Nibble, EmitFieldNibble, FamC, Lanes::Own},
+    {ComputeFieldRegister1Dword0, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeFieldRegister5Word0, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeBlockHeaderFourRegisters, EmitHeader, FamC},
+    {ComputeBlockHeaderFourRegistersExtra, EmitHeader, FamC},
+    {ComputeHeaderSetDword0Bit2, EmitHeader, FamC},
+    {ComputeBlockHeaderCoordinates, EmitHeader, FamC},
+    {ComputeBlockHeaderSetBytes, EmitHeader, FamC},
+    {ComputeBlockHeaderSetFields, EmitHeader, FamC},
+    {ComputeBlockHeaderSetQword, EmitHeader, FamC},
+    {ComputeFieldBits4To5, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeFieldWord6, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeFieldQword2, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeFieldRegister6Dword1, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeFieldRegister6Qword1, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeBlockHeaderSetRegister, EmitHeader, FamC},
+    {ComputeHeaderSetDword7Bit21, EmitHeader, FamC},
+    {ComputeHeaderSetDword1Bit29, EmitHeader, FamC},
+    {ComputeHeaderSetDword7Bit18, EmitHeader, FamC},
+    {ComputeHeaderSetDword0Bit7, EmitHeader, FamC},
+    {ComputeFieldRegister1Qwords, EmitFieldQwords, FamC, Lanes::Own},
+    {ComputeFieldRegister5Words, EmitFieldWords, FamC, Lanes::Own},
+    {ComputeFieldWord4, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeFieldBits0To1, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeFieldByte25, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeFieldByte26, EmitPayloadField, FamC, Lanes::Own},
+    {ComputeFieldBit15, EmitPayloadField, FamC, Lanes::Own},
 };
 static_assert(IsSortedByOpcode(kEmitters));
 
@@ -135,13 +137,6 @@ constexpr auto kLayouts = LayoutsWith<3>();
 constexpr auto kLayoutsFamCD = LayoutsWith<4>();
 static_assert(IsOrdered(kLayouts));
 
-Generation FirstGenerationOf(IROpcode opcode)
-{
-    if (opcode >= ComputeBlockHeaderWords)
-        return Generation::FamC;
-    return opcode >= ComputeRequestHeaderAdjust ? Generation::FamB : Generation::FamA;
-}
-
 } // namespace
 
 CIRComputeSetup::CIRComputeSetup(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
@@ -153,7 +148,8 @@ CIRComputeSetup::CIRComputeSetup(const SIRHome& home, IROpcode opcode, uint32_t 
 
 ErrorCode CIRComputeSetup::Initialize(const SIRArguments& arguments)
 {
-    if (home.generation < FirstGenerationOf(opcode) || width > 16)
+    const Row* row = FindRow(kEmitters, opcode);
+    if (!row || home.generation < row->since || width > 16)
         return ErrorCode::Failure;
     const bool isNew = home.generation >= Generation::FamC;
     return LayOutOperands(isNew ? std::span<const SIROperandLayout>(kLayoutsFamCD) : kLayouts,

@@ -2,6 +2,7 @@
 
 #include "ir/classes/control/subroutine.h"
 #include "ir/emit/emit_helpers.h"
+#include "ir/graph/flow_roles.h"
 #include "ir/operand_layout.h"
 
 namespace OXA {
@@ -42,8 +43,6 @@ constexpr NativeOpcode kNativeBranches[] = {
     NativeOpcode::Goto,         NativeOpcode::Goto,        NativeOpcode::GotoJoin,
 };
 static_assert(std::size(kNativeBranches) == static_cast<size_t>(GotoJoin) - static_cast<size_t>(If) + 1);
-
-bool IsGoto(IROpcode opcode) { return opcode >= GotoConditional && opcode <= GotoJoin; }
 
 // Inverted, all channels agree when the flag is set for none of them.
 PredicateControl ControlForAllChannels(uint32_t width, bool inverse)

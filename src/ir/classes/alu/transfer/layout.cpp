@@ -54,40 +54,51 @@ enum class Header : uint8_t
     Always,
 };
 
+enum class Port : uint8_t
+{
+    Buffers,
+    Scratch,
+    Surfaces,
+    Sampler,
+};
+
 // A message reads its header, the sources given here, the address of its memory if it does not go
 // through the binding table, and the run-time index into that table.
 struct MessageLayout
 {
     IROpcode opcode;
+    Port port;
     Header header;
     SIRSpans sources;
     SIRSpans payload; // behind the header
     bool hasResponse = true;
 };
 
+// clang-format off
 constexpr MessageLayout kMessages[] = {
-    {BoundScatteredRead, Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
-    {BoundPairedOffsetRead, Header::WithoutTable, {kNoRegister, kNoRegister}, {kValue}},
-    {BoundPairedOffsetReadVec4, Header::WithoutTable, {1, kNoRegister, kNoRegister}, {1}},
-    {BoundBlockRead, Header::Always, {kNoRegister}, {}},
-    {BoundBlockReadPrologue, Header::Always, {kNoRegister}, {}},
-    {BoundBlockReadIndexed, Header::Always, {kValue, kNoRegister}, {}},
-    {ScratchScatteredRead, Header::Always, {kValue, kNoRegister}, {kValue}},
-    {ScratchPairedOffsetRead, Header::Always, {kNoRegister}, {kValue}},
-    {ScratchPairedOffsetReadIndexed, Header::Always, {1, kNoRegister}, {1}},
-    {ScratchScatteredWrite, Header::Always, {kValue, kValue, kNoRegister}, {kValue, kValue}, false},
-    {ScratchPairedOffsetWriteImmediate, Header::Always, {kValue, kNoRegister}, {1, kValue}, false},
-    {ScratchPairedOffsetWrite, Header::Always, {kValue, kValue, kNoRegister}, {kValue, kValue}, false},
-    {ScratchBlockWrite, Header::Always, {kValue, kNoRegister}, {kValue}, false},
-    {ScratchBlockWriteIndexed, Header::Always, {kValue, kValue, kNoRegister}, {kValue}, false},
-    {AddressPairedOffsetRead, Header::Always, {kNoRegister, kNoRegister}, {kValue}},
-    {AddressPairedOffsetReadVec4, Header::Always, {1, kNoRegister, kNoRegister}, {1}},
-    {AddressBlockRead, Header::Always, {kNoRegister}, {}},
-    {AddressBlockReadIndexed, Header::Always, {kValue, kNoRegister}, {}},
-    {SamplerLoadVec4, Header::WithoutTable, {1, kNoRegister, kNoRegister}, {kValue}},
-    {SamplerLoad, Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
-    {BoundScatteredReadVec4, Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
+    {BoundScatteredRead,                Port::Buffers,  Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
+    {BoundPairedOffsetRead,             Port::Buffers,  Header::WithoutTable, {kNoRegister, kNoRegister}, {kValue}},
+    {BoundPairedOffsetReadVec4,         Port::Buffers,  Header::WithoutTable, {1, kNoRegister, kNoRegister}, {1}},
+    {BoundBlockRead,                    Port::Buffers,  Header::Always,       {kNoRegister}, {}},
+    {BoundBlockReadPrologue,            Port::Buffers,  Header::Always,       {kNoRegister}, {}},
+    {BoundBlockReadIndexed,             Port::Buffers,  Header::Always,       {kValue, kNoRegister}, {}},
+    {ScratchScatteredRead,              Port::Scratch,  Header::Always,       {kValue, kNoRegister}, {kValue}},
+    {ScratchPairedOffsetRead,           Port::Scratch,  Header::Always,       {kNoRegister}, {kValue}},
+    {ScratchPairedOffsetReadIndexed,    Port::Scratch,  Header::Always,       {1, kNoRegister}, {1}},
+    {ScratchScatteredWrite,             Port::Scratch,  Header::Always,       {kValue, kValue, kNoRegister}, {kValue, kValue}, false},
+    {ScratchPairedOffsetWriteImmediate, Port::Scratch,  Header::Always,       {kValue, kNoRegister}, {1, kValue}, false},
+    {ScratchPairedOffsetWrite,          Port::Scratch,  Header::Always,       {kValue, kValue, kNoRegister}, {kValue, kValue}, false},
+    {ScratchBlockWrite,                 Port::Scratch,  Header::Always,       {kValue, kNoRegister}, {kValue}, false},
+    {ScratchBlockWriteIndexed,          Port::Scratch,  Header::Always,       {kValue, kValue, kNoRegister}, {kValue}, false},
+    {AddressPairedOffsetRead,           Port::Surfaces, Header::Always,       {kNoRegister, kNoRegister}, {kValue}},
+    {AddressPairedOffsetReadVec4,       Port::Surfaces, Header::Always,       {1, kNoRegister, kNoRegister}, {1}},
+    {AddressBlockRead,                  Port::Surfaces, Header::Always,       {kNoRegister}, {}},
+    {AddressBlockReadIndexed,           Port::Surfaces, Header::Always,       {kValue, kNoRegister}, {}},
+    {SamplerLoadVec4,                   Port::Sampler,  Header::WithoutTable, {1, kNoRegister, kNoRegister}, {kValue}},
+    {SamplerLoad,                       Port::Sampler,  Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
+    {BoundScatteredReadVec4,            Port::Surfaces, Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
 };
+// clang-format on
 static_assert(IsSortedByOpcode(kMessages));
 
 // The flags that the other opcodes read are what they work on.
@@ -121,9 +132,22 @@ bool CIRTransfer::HasFixedLastSources() const
 
 uint32_t CIRTransfer::GetResourceKind() const
 {
-    const bool isScratch = opcode >= ScratchScatteredRead && opcode <= ScratchBlockWriteIndexed;
-    const bool isBuffer = (FindRow(kMessages, opcode) && !isScratch) || opcode == AddressScatteredRead;
+    const MessageLayout* message = FindRow(kMessages, opcode);
+    const bool isBuffer = message ? message->port != Port::Scratch : opcode == AddressScatteredRead;
     return static_cast<uint32_t>(isBuffer ? ILRegister::ConstantBuffer : ILRegister::None);
+}
+
+DataPortKind CIRTransfer::GetDataPort() const
+{
+    const MessageLayout* message = FindRow(kMessages, opcode);
+    const Port port = message ? message->port : Port::Surfaces;
+    if (port == Port::Surfaces)
+        return DataPortKind::Surface;
+    if (port != Port::Buffers)
+        return DataPortKind::Memory;
+    if (home.hardware.Has(Workaround::MessagesThroughDataCache))
+        return DataPortKind::ReadPort;
+    return form_.usesBindingTable ? DataPortKind::BufferReadPort : DataPortKind::Memory;
 }
 
 SReadAddress CIRTransfer::GetReadAddress() const

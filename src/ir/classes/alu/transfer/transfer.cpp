@@ -190,18 +190,6 @@ SIRTie CIRTransfer::GetTiedSource(uint32_t destination, uint32_t offset) const
     return CIRMessage::GetTiedSource(destination, offset);
 }
 
-DataPortKind CIRTransfer::GetDataPort() const
-{
-    if ((opcode >= AddressScatteredRead && opcode <= AddressBlockReadIndexed) ||
-        opcode == BoundScatteredReadVec4)
-        return DataPortKind::Surface;
-    if (opcode > BoundBlockReadIndexed)
-        return DataPortKind::Memory;
-    if (home.hardware.Has(Workaround::MessagesThroughDataCache))
-        return DataPortKind::ReadPort;
-    return form_.usesBindingTable ? DataPortKind::BufferReadPort : DataPortKind::Memory;
-}
-
 uint32_t CIRTransfer::GetBlockRegister(uint32_t part) const
 {
     return part == 0 && DestinationCount() != 0 ? Destination(DestinationCount() - 1).reg
