@@ -623,6 +623,6 @@ enum class ILOpcode : uint32_t
 };
 // clang-format on
 
-constexpr uint32_t kILOpcodeCount = 608; // None and the operations
+constexpr uint32_t kILOpcodeCount = static_cast<uint32_t>(ILOpcode::NoCounterpart); // None and the operations
 
 } // namespace OXA
