@@ -170,7 +170,7 @@ private:
         return true;
     }
 
-    // A function that nobody calls any more keeps its frame.
+    // A function that nothing calls any more keeps its frame.
     static void LeaveEmpty(CShaderInstructionList& old, CILEmitter& emit)
     {
         for (uint32_t i = 0; i < old.GetInstructionCount(); ++i)

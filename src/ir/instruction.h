@@ -48,7 +48,7 @@ struct SIRTie
     uint32_t offset = 0; // register within the source
 
     explicit operator bool() const { return code != 0; }
-    // Both may share registers, whoever reads them later. A destination that takes over only a part of an old
+    // Both may share registers, whatever reads them later. A destination that takes over only a part of an old
     // value changes it.
     bool IsCopy() const { return code != 0 && code < 0x80; }
 };

@@ -161,7 +161,7 @@ bool CIRInstruction::AcceptsSourceModifiers() const
         return home.generation > Generation::FamA &&
                !(isDivision && home.hardware.Has(Workaround::NoWideMultiplyModifiers));
     }
-    if (Has(IRTrait::LikeResult) && (kind == IRKind::ScalarAlu || kind == IRKind::Vec4Alu)) {
+    if (Has(IRTrait::SignedModifiers)) {
         const IRDataType type = Destination(0).type;
         return type == IRDataType::F32 || type == IRDataType::S32;
     }

@@ -42,6 +42,7 @@ enum class IRTrait : uint8_t
     NoComponents,        // neither, although the rest of the kind works on components
     FixedSources,        // no source may become a one-element read
     SourceModifiers,     // sources may be negated or made absolute
+    SignedModifiers,     // the same where the result is a float or has a sign
     ByteSources,         // reads packed bytes
     ByteSourcesOnSome,   // does so on some product families only
     DistinctDestination, // must not overwrite its sources

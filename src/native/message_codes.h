@@ -200,7 +200,7 @@ enum class AtomicOperation : uint8_t
     PreDecrement = 15,    // subtracts 1, returns the new value
 };
 
-// Control bit of every atomic message whose answer somebody reads.
+// Control bit of every atomic message whose answer something reads.
 constexpr uint32_t kAtomicReturns = 32;
 
 // The operations of WriteMessage::SecondAtomic.

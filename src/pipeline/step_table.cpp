@@ -106,7 +106,7 @@ constexpr SPipelineStep kMain[] = {
     Step("rewriting, first round",   On<FoldConstants>,                                    Run<CRewritePass, RewriteRound::First>),
     Then("moves",                    LastChanged && MayPropagateMoves,                     MoveValues),
     Step("merged loads, early",      On<MergeLoadsEarly> && Has<GroupedRead>,              MergeConstantReads),
-    // Loops carry some that nobody reads.
+    // Loops carry some that nothing reads.
     Step("additions with carry",     On<TraceAddCarries> && Has<AddWithCarry> && !SingleBlock, Lifetimes),
 
     Step("folding",                  On<LowerInstructions> && Has<Alu>,                    Fold),

@@ -339,7 +339,7 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
     for (CBasicBlock& block : graph_.Blocks()) {
         if (!isLost(&block) || !ClosesLoop(LastOf(block)))
             continue;
-        // A loop whose end nobody reaches is none.
+        // A loop whose end nothing reaches is none.
         for (const CBasicBlock* start : block.successors) {
             const auto header = std::ranges::find_if(start->predecessors, &CBasicBlock::isLoopHeader);
             if (header == start->predecessors.end() || isLost(*header))

@@ -196,7 +196,7 @@ public:
     uint32_t NewRegister(uint32_t count = 1);
 
     // Never the main program; null when no function has that identifier. Entries of the array may be
-    // null, too: functions that nobody uses are not translated.
+    // null, too: functions that nothing uses are not translated.
     CIRFunction* FindFunctionById(uint32_t identifier) const;
 
     // --- What passes tell each other.

@@ -56,7 +56,7 @@ public:
     // Forgets everything and makes room for that many registers.
     ErrorCode Reset(uint32_t registers);
 
-    // Null when nobody defines the register.
+    // Null when nothing defines the register.
     CIRInstruction* Definition(uint32_t reg) const { return definitions_.Get(reg); }
     uint32_t DefinitionCount() const { return definitions_.Size(); }
     ErrorCode SetDefinition(uint32_t reg, CIRInstruction* instruction)

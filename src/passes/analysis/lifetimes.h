@@ -1,5 +1,5 @@
 // Where the values of a program are alive, and which of its functions read and write what. Instructions whose
-// results nobody reads go on the way.
+// results nothing reads go on the way.
 #pragma once
 
 #include "passes/analysis/operand_registers.h"
@@ -13,7 +13,7 @@ class CIRProgram;
 // and `all`. Costs about as much as reading the program two or three times.
 ErrorCode FindLifetimes(CIRProgram& program, const SOperandRegisters& registers);
 
-// For registers that nobody defines although they are alive where a function starts: declares them there.
+// For registers that nothing defines although they are alive where a function starts: declares them there.
 // Those of the payload, below the given number, need none in the main program.
 ErrorCode DeclareEntryRegisters(CIRProgram& program, uint32_t payloadRegisters);
 

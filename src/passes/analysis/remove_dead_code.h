@@ -1,4 +1,4 @@
-// Takes out what computes values that nobody reads.
+// Takes out what computes values that nothing reads.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -12,7 +12,7 @@ bool HasEffects(const CIRInstruction& ir);
 // chains must be on.
 void RemoveDeadCode(CBasicBlock& block);
 
-// Payload registers that nobody reads need no place. Of some the client wants to know in any case.
+// Payload registers that nothing reads need no place. Of some the client wants to know in any case.
 void RemoveUnusedDeclarations(CIRProgram& program);
 
 // Both, for the whole program, unless every value is still read as it was. Counts no changes: what other

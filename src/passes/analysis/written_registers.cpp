@@ -25,7 +25,7 @@ public:
             CBasicBlock* block = blocks_.Take();
             if (!block)
                 break;
-            // Nobody calls the main program.
+            // Nothing calls the main program.
             if (!block->graph->function.isMain)
                 Visit(*block);
             status = program_.pool.Status();

@@ -95,7 +95,7 @@ public:
 
     // --- What passes ask about values. The chains must be on.
 
-    // Null when the source is no register, or nobody defines it.
+    // Null when the source is no register, or nothing defines it.
     CIRInstruction* DefinitionOf(const SIRSource& source) const
     {
         return source.IsRegister() ? chains.Definition(source.reg) : nullptr;
@@ -127,7 +127,7 @@ public:
     ErrorCode PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newRegister, uint8_t element,
                                         bool replicate, bool& allReplaced);
 
-    // Declares a fresh register in front of the place, for a source of the user that nobody gives a value.
+    // Declares a fresh register in front of the place, for a source of the user that nothing gives a value.
     // Returns its number; without memory the pass has failed.
     uint32_t DeclareUndefinedRegister(const CIRInstruction& user, uint32_t source, CBasicBlock& block,
                                       CIRInstruction* place);

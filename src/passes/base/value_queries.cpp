@@ -172,7 +172,7 @@ CIRInstruction* CPass::FindSourceDefinition(const CIRInstruction& ir, uint32_t s
         ComponentWalk walk{swizzle};
         if (!walk.Follow(sourceSwizzle, mask, written)) {
             // The components may all stand in the old value that the definition adds to. They keep
-            // their names there, so the swizzle waits for whoever computes them.
+            // their names there, so the swizzle waits for what computes them.
             ComponentWalk older{swizzle};
             if (definition->TiedSourceCount() == 0 ||
                 !older.Follow(sourceSwizzle, mask, definition->TiedSource(0).TiedMask()))

@@ -50,7 +50,7 @@ bool CRedundantOutputsPass::HasValues(const CIRRenderTargetWrite& write) const
     const bool hasAlpha = RenderTargetValuesOf(write.opcode).sourceAlpha;
     const uint32_t end = write.SourceCount() - write.access.isPerSample -
                          (write.access.hasHeader ? kTargetHeaderRegisters : 0);
-    if (end <= hasAlpha) // it never had any: somebody wants the message itself
+    if (end <= hasAlpha) // it never had any: something wants the message itself
         return true;
     return std::ranges::any_of(write.Sources().subspan(hasAlpha, end - hasAlpha), isDefined) ||
            std::ranges::any_of(write.AllSources().subspan(write.SourceCount()), isDefined);

@@ -1,4 +1,4 @@
-// Drops results of scalar instructions that nobody reads.
+// Drops results of scalar instructions that nothing reads.
 #pragma once
 
 #include "passes/base/pass.h"

@@ -33,7 +33,7 @@ uint32_t CTrimWriteMasksPass::ComponentsRead(const SIRDestination& destination, 
     return read;
 }
 
-// For a register of which nobody reads what was written to it. False when somebody reads what never got
+// For a register of which nothing reads what was written to it. False when something reads what never got
 // a value.
 bool CTrimWriteMasksPass::ReplaceByOldValue(const SIRDestination& destination, const SIRSource* old)
 {

@@ -1,11 +1,11 @@
-// Lets vec4 instructions compute only the components that somebody reads.
+// Lets vec4 instructions compute only the components that something reads.
 #pragma once
 
 #include "passes/base/pass.h"
 
 namespace OXA {
 
-// What nobody reads of an instruction it hands on from the old value of its destination, or leaves
+// What nothing reads of an instruction it hands on from the old value of its destination, or leaves
 // undefined. One that has nothing left to compute goes, and its readers take the old value.
 class CTrimWriteMasksPass : public CPass
 {

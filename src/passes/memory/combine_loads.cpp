@@ -59,7 +59,7 @@ void CCombineLoadsPass::Merge(const Group& group)
     if (group.reads.Size() < 2)
         return;
     const bool isForAll = group.key.further == kForAll;
-    uint32_t values[kMostForAll] = {}; // the registers of the dwords that somebody reads
+    uint32_t values[kMostForAll] = {}; // the registers of the dwords that something reads
     if (isForAll)
         ReadAcrossLanes(group, values);
     else

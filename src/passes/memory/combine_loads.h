@@ -40,7 +40,7 @@ protected:
     SIRSource Compute(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources);
 
 private:
-    // Both tell the register of each dword of the group that somebody reads.
+    // Both tell the register of each dword of the group that something reads.
     void ReadComponents(const Group& group, std::span<uint32_t> values);
     void ReadAcrossLanes(const Group& group, std::span<uint32_t> values);
     void ReadInPlace(CIRInstruction& move);

@@ -31,7 +31,7 @@ private:
     struct Distance
     {
         const CIRInstruction* sum = nullptr;
-        uint32_t halves[2] = {}; // of 16 channels: registers, where somebody writes
+        uint32_t halves[2] = {}; // of 16 channels: registers, where something writes
     };
 
     void VisitProgram() override;

@@ -166,7 +166,7 @@ bool CShareScatteredReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SRead
     return true;
 }
 
-// All upper channels of a thread may be away: then nobody computes what they would read.
+// All upper channels of a thread may be away: then nothing computes what they would read.
 bool CShareScatteredReadsPass::IsThereWithoutChannels(const SIRSource& source) const
 {
     const CIRInstruction* definition = DefinitionOf(source);

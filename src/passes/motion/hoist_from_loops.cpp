@@ -123,7 +123,8 @@ bool CHoistFromLoopsPass::MayHoist(const CIRInstruction& ir, const Loop& loop, u
            versions->AtEndOf(*blocks_[loop.before], item) == versions->AtEndOf(*blocks_[last], item);
 }
 
-// What nobody else reads needs its registers in the loop no longer. What an inner loop handed out is counted.
+// What nothing else reads needs its registers in the loop no longer. What an inner loop handed out is
+// counted.
 uint32_t CHoistFromLoopsPass::CountAdded(const CIRInstruction& ir, const Loop& loop, uint32_t last) const
 {
     uint32_t results = 0, freed = 0;

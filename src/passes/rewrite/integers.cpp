@@ -98,7 +98,7 @@ bool ExtractPart(CRewritePass& pass, CIRInstruction& ir, IROpcode extract, const
     return pass.Replace(ir, extract, {source});
 }
 
-// x >> 16 of which nobody reads more than a byte.
+// x >> 16 of which nothing reads more than a byte.
 bool ExtractShiftedByte(CRewritePass& pass, CIRInstruction& shift)
 {
     const uint32_t count = FindInteger(pass, shift, 1).value_or(0) & 31;

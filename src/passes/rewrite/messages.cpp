@@ -1,4 +1,4 @@
-// Messages whose answers nobody reads, or only the next message.
+// Messages whose answers nothing reads, or only the next message.
 #include "ir/classes/message/render_target_write.h"
 #include "ir/classes/message/sampling.h"
 #include "ir/classes/message/surface_access.h"

@@ -15,7 +15,7 @@ CIRInstruction* FindOperation(const CRewritePass& pass, const CIRInstruction& re
 // rule.
 std::optional<SIRSource> ReadBehind(const CIRInstruction& reader, uint32_t source,
                                     const CIRInstruction& operation, uint32_t operand);
-// The part of an operand that belongs to what somebody reads of the result. Empty where one can't say it.
+// The part of an operand that belongs to what something reads of the result. Empty where one can't say it.
 std::optional<SIRSource> SelectLike(const SIRSource& read, const SIRSource& operand, bool isVec4);
 // The same instruction, but only where the reader takes all channels as they are: it may then be changed, or
 // its operands read as they stand.

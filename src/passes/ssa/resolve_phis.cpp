@@ -125,7 +125,7 @@ void CResolvePhisPass::Spread()
     }
 }
 
-// Nobody defines any of its values.
+// Nothing defines any of its values.
 void CResolvePhisPass::DeclareResult(CIRPhi& phi)
 {
     CBasicBlock& block = *phi.block;

@@ -8,8 +8,8 @@ namespace OXA {
 
 class CIRSubroutine;
 
-// Where several values meet, a phi gives them one name. Plain copies go: whoever reads them reads the
-// original. Values that nobody defines get a declaration in front of their first use. Needs the dominator
+// Where several values meet, a phi gives them one name. Plain copies go: what reads them reads the
+// original. Values that nothing defines get a declaration in front of their first use. Needs the dominator
 // trees and, unless the program is a single block, the lifetimes of its registers.
 class CUniqueNamesPass : public CPass
 {

@@ -41,7 +41,7 @@ uint32_t AskIfMapped(Operation& op, const MemoryOperand& memory, const IRValue& 
     return mapped.reg;
 }
 
-// Both results. Nobody reads the status where the program doesn't ask for it.
+// Both results. Nothing reads the status where the program doesn't ask for it.
 template <class Operation>
 void StoreMemoryResult(Operation& op, uint32_t value, SShaderSwizzle swizzle, uint32_t isMapped,
                        IRDataType type = IRDataType::U32)

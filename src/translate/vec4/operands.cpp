@@ -152,7 +152,7 @@ void Vec4Operation::PrepareDestination(uint32_t destination)
     case ILRegister::UAV:
         return ReadTableIndex(*this, token.kind, index, into);
     case ILRegister::PatchOutput:
-        // What is not written stays in the patch, and nobody needs it here.
+        // What is not written stays in the patch, and nothing needs it here.
         if (il.GetHeader().hasPredicate)
             return ReadPatchOutput(*this, index, into);
         Op(IROpcode::DeclareRegister).Dst(into);

@@ -21,7 +21,7 @@ void StoreRegister(Vec4Operation& op, uint32_t into, uint32_t from, uint8_t mask
 void LoadAddress(Vec4Operation& op, uint32_t address, const SShaderSourceRegisterToken& from,
                  uint32_t offset);
 
-// The first component of each value, as components of one register. Those that nobody gives hold anything.
+// The first component of each value, as components of one register. Those that nothing gives hold anything.
 IRValue PutTogether(Vec4Operation& op, const std::array<std::optional<IRValue>, kChannelCount>& components);
 
 // --- operands_inputs.cpp

@@ -44,7 +44,7 @@ NativeOperand BounceRegister(const EmitContext& code, const NativeOperand& like)
     return bounce.element == like.element ? bounce : code.Register(first + 1);
 }
 
-// A result that nobody reads has no component to write.
+// A result that nothing reads has no component to write.
 NativeOperand Result(const EmitContext& code, uint32_t index)
 {
     const NativeOperand result = code.Destination(index);

@@ -123,7 +123,7 @@ void CIRMemoryMessage::LayOutRegisters()
             Source(i).span = static_cast<uint8_t>(spanOf(i));
 
     const auto channels = static_cast<uint32_t>(std::popcount(access.components));
-    // Passes drop results that nobody reads.
+    // Passes drop results that nothing reads.
     if (IsGeneral()) {
         for (uint32_t i = 0; i < DestinationCount(); ++i) {
             const bool isAsked = form.action != Read || access.components >> i & 1;

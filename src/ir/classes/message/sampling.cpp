@@ -195,7 +195,7 @@ uint32_t CIRSample::ResponseRegisters() const
     const uint32_t registers = ReturnsHalves() ? 1 : registersPerValue_;
     if (form_->returnsFirst)
         return registers;
-    // Eight channels of the older units leave gaps for what nobody wants.
+    // Eight channels of the older units leave gaps for what nothing wants.
     const bool hasGaps = home.generation < Generation::FamC && width == 8;
     const uint32_t components = hasGaps ? 4 : static_cast<uint32_t>(std::popcount(ComponentsReturned()));
     return (components + (opcode == IROpcode::SampleInstrumented)) * registers +

@@ -6,8 +6,8 @@
 //
 //     ir.Source(ir.SourceOf(SamplerParameter::Level)) = level;
 //
-// Those that nobody sets are 0. On the vec4 path source 0 holds the coordinates, and the others follow as the
-// table tells.
+// Those that nothing sets are 0. On the vec4 path source 0 holds the coordinates, and the others follow as
+// the table tells.
 #pragma once
 
 #include "ir/classes/factories.h"

@@ -13,7 +13,7 @@ struct SStageAccess
     uint32_t offset = 0;           // into the stage's data, in registers
     bool addsHeaderOffset = false; // each object's own offset, in dword 3 or 4 of the header
     bool endOfThread = false;
-    bool releasesInput = false; // a read after which nobody needs that input
+    bool releasesInput = false; // a read after which nothing needs that input
     bool isInterleaved = true;  // the values of two objects lie side by side; only while a register holds two
 
     bool operator==(const SStageAccess&) const = default;

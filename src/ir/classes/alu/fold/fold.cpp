@@ -232,7 +232,7 @@ ErrorCode Simplify(AluFolding& folding)
     }
 }
 
-// Somebody needs more of it than the result: a flag that compares it with zero, or the accumulator.
+// Something needs more of it than the result: a flag that compares it with zero, or the accumulator.
 bool HasOtherEffects(const CIRInstruction& ir)
 {
     bool readsAccumulator = false;

@@ -18,7 +18,7 @@ ErrorCode FoldAlu(CIRInstruction& ir, SIRFolding& propagation);
 
 // Whether a plain copy of the source would be the source itself, so that users can read that.
 bool IsOwnValue(const SIRSource& source, const SIRDestination& result);
-// Nobody needs the instruction any more: users of the result read the source.
+// Nothing needs the instruction any more: users of the result read the source.
 ErrorCode ForwardSource(CIRInstruction& ir, const SIRSource& source, const SIRDestination& result,
                         SIRFolding& propagation);
 
@@ -29,7 +29,7 @@ class AluFolding
 public:
     static constexpr uint32_t kMaxSources = 4;
 
-    // The destination is the only one whose value somebody needs.
+    // The destination is the only one whose value something needs.
     AluFolding(CIRInstruction& ir, SIRFolding& propagation, uint32_t destination);
 
     CIRInstruction& ir;

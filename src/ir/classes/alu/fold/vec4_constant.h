@@ -9,7 +9,7 @@ namespace OXA {
 
 struct Vec4Constant
 {
-    uint8_t mask = kAllComponents; // components that somebody reads; the others hold 0
+    uint8_t mask = kAllComponents; // components that something reads; the others hold 0
     std::array<uint32_t, 4> values{};
 
     bool Has(uint32_t component) const { return mask >> component & 1; }

@@ -42,7 +42,7 @@ void EmitRegisterArrayRead(EmitContext& code, const CIRTransfer& ir)
 }
 
 // Each channel has a place of its own, so they write one after the other. The disabled ones write to the
-// destination, which nobody reads.
+// destination, which nothing reads.
 void EmitRegisterArrayWrite(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 8))
@@ -59,7 +59,7 @@ void EmitRegisterArrayWrite(EmitContext& code, const CIRTransfer& ir)
 }
 
 // Moves for one channel each. They add the channel's place to the address, which is that of the element.
-// Channels that the predicate leaves out write to a register that nobody reads.
+// Channels that the predicate leaves out write to a register that nothing reads.
 void WriteMaskedElements(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t first = ByteAddress(code.Register(ir.Destination(0).reg)) + ir.access.arrayOffset;
