@@ -48,7 +48,7 @@ constexpr NativeOpcodeInfo kOpcodes[] = {
     {Branch, "branch", kSource0 | kFlowControl, kAll},
     {Else, "else", kDestination | kFlowControl, kAll},
     {EndIf, "end-if", kDestination | kFlowControl, kAll},
-    {Unnamed38, "op38", 0, kAll},
+    {Unnamed38, "op38", kFlowControl, kAll},
     {LoopEnd, "loop-end", kDestination | kFlowControl, kAll},
     {LoopBreak, "loop-break", kDestination | kFlowControl, kAll},
     {LoopContinue, "loop-continue", kDestination | kFlowControl, kAll},
