@@ -35,6 +35,12 @@ constexpr Revisions Only(uint32_t one) { return Samples | 1u << one; }
 // Product 21 compares whole revisions and has no such samples.
 constexpr Revisions First2 = 3;
 
+// A flag without a reader. The tables hold all that is known of a product.
+constexpr Workaround Silent(uint32_t word, uint32_t bit)
+{
+    return static_cast<Workaround>(WorkaroundBit(word, bit));
+}
+
 struct ProductRow
 {
     Workaround flag;
@@ -69,7 +75,7 @@ constexpr ProductRow kProductRows[] = {
     {Workaround::SwitchAfterFlagCompare,       {All    , All    , All    , All    , No     , No     , No     , No     , No}},
     {Workaround::HullInSingleThread,           {No     , No     , All    , No     , No     , No     , No     , No     , No}},
     {Workaround::NopAtGeometryLabel,           {All    , All    , No     , All    , No     , No     , No     , No     , No}},
-    {Workaround::MultiplyModifiersByMove,      {No     , No     , No     , No     , All    , All    , All    , All    , All}},
+    {Silent(10, 21),                           {No     , No     , No     , No     , All    , All    , All    , All    , All}},
     {Workaround::LimitsGeometryConstants,      {No     , No     , No     , No     , No     , No     , All    , All    , All}},
     {Workaround::SwitchAtCall,                 {No     , No     , No     , No     , All    , All    , All    , All    , All}},
     {Workaround::CallsEndNativeBlocks,         {No     , No     , No     , No     , All    , All    , All    , All    , All}},
@@ -87,7 +93,7 @@ constexpr ProductRow kProductRows[] = {
     {Workaround::EightGeometryThreads,         {No     , No     , No     , No     , All    , All    , All    , All    , All}},
     {Workaround::MultisampleLayoutsFromFour,   {All    , All    , All    , All    , No     , No     , No     , No     , No}},
     {Workaround::SingleObjectForPrimitiveId,   {Till(0), Till(0), No     , No     , No     , No     , No     , No     , No}},
-    {Workaround::TracksSpanningGroups,         {Till(0), Till(0), No     , No     , No     , No     , No     , No     , No}},
+    {Silent(25, 24),                           {Till(0), Till(0), No     , No     , No     , No     , No     , No     , No}},
     {Workaround::MarksWritesBeforeThreadEnd,   {No     , No     , No     , No     , All    , All    , All    , All    , All}},
     {Workaround::VertexInputNeverEmpty,        {No     , No     , No     , No     , All    , All    , All    , All    , All}},
     {Workaround::HalfRuleForBlends,            {No     , No     , No     , No     , All    , All    , All    , All    , All}},
@@ -98,7 +104,7 @@ constexpr ProductRow kProductRows[] = {
     // without only loses time.
     {Workaround::FlagWritesInHalves,           {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::BitFieldInsertInHalves,       {All    , All    , All    , All    , All    , All    , All    , No     , All}},
-    {Workaround::AccumulatorInHalves,          {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Silent(9, 13),                            {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::FloatToHalfAlign1,            {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::AccumulatorProductAlign1,     {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::NopAfterBranchToIndirect,     {All    , All    , All    , All    , All    , All    , All    , No     , All}},
@@ -137,11 +143,6 @@ constexpr WordBits kSilentProduct19[] = {
     {32, 0x007c0080}, {33, 0x04c00000}, {35, 0x00040080}, {36, 0x80037200}, {37, 0x01400000},
     {38, 0x00100008}, {39, 0xc1210043}, {40, 0xe290060c}, {41, 0x00007ec7}, {42, 0x00001000},
 };
-
-constexpr Workaround Silent(uint32_t word, uint32_t bit)
-{
-    return static_cast<Workaround>(WorkaroundBit(word, bit));
-}
 
 // Flags that also depend on what the adapter or the platform value says.
 struct Condition

@@ -49,7 +49,6 @@ enum class Workaround : uint16_t
     AdjustsFactorsForPartitioning = 330, // WA_10_10
     LimitsGeometryConstants = 343,       // WA_10_23
     HeaderForFlatBinding = 358,          // WA_11_06
-    SplitsFlatAccesses = 359,            // WA_11_07
     NoTwoKernelDomain = 375,             // WA_11_23
     ReportsDomainDispatch = 392,         // WA_12_08
     ClosesOpenStrips = 395,              // WA_12_11: with one more vertex at the geometry thread's end
@@ -58,7 +57,6 @@ enum class Workaround : uint16_t
     ReportsSampledResources = 409,       // WA_12_25
     ReportsResourceUse = 461,            // WA_14_13
     SingleObjectForPrimitiveId = 823,    // WA_25_23: geometry dispatch
-    TracksSpanningGroups = 824,          // WA_25_24: compute groups of several threads
     VertexInputNeverEmpty = 1172,        // WA_36_20
     HeaderForDiscard = 234,              // WA_07_10
     HeaderForDualSource = 326,           // WA_10_06
@@ -69,12 +67,10 @@ enum class Workaround : uint16_t
     FlagWritesInHalves = 287,          // WA_08_31
     ThreeSourcesInHalves = 296,        // WA_09_08
     BitFieldInsertInHalves = 299,      // WA_09_11
-    AccumulatorInHalves = 301,         // WA_09_13
     SwitchAfterFlagCompare = 322,      // WA_10_02: when the compare has no other result
     CompareNeedsDestination = 323,     // WA_10_03
     NopAtGeometryLabel = 335,          // WA_10_15
     FloatToHalfAlign1 = 340,           // WA_10_20
-    MultiplyModifiersByMove = 341,     // WA_10_21
     AccumulatorProductAlign1 = 342,    // WA_10_22
     SwitchAtCall = 344,                // WA_10_24
     CallsEndNativeBlocks = 345,        // WA_10_25
@@ -99,7 +95,6 @@ enum class Workaround : uint16_t
     ForcesMessageExpansion = 365,  // WA_11_13: compile option 38
     NoSignedHalvesInChoices = 372, // WA_11_20: in selects, minima and maxima
     NoRoundedHalvesAtSimd16 = 380, // WA_11_28: side by side, from larger numbers
-    NoPackedAtSimd16 = 387,        // WA_12_03
     OnlyPackedAtSimd16 = 388,      // WA_12_04
     NoHalfSecondImmediate = 390,   // WA_12_06
     NoSelectByZeroCompare = 391,   // WA_12_07
@@ -125,7 +120,6 @@ enum class Workaround : uint16_t
     BindingsFirstWhenLarge = 403,   // WA_12_19
     BindingsFirstAlways = 404,      // WA_12_20
     NopAfterMath = 413,             // WA_12_29
-    ReadsThroughDataCache = 629,    // WA_19_21
     MessagesThroughDataCache = 630, // WA_19_22
     SystemRoutineExtraArea = 649,   // WA_20_09
     TwoSamplesReportFour = 723,     // WA_22_19

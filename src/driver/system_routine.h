@@ -1,6 +1,6 @@
 // System routines: kernels that the hardware runs outside any shader, when a thread meets an exception. One
 // has up to two parts. The generated part keeps the thread's registers in memory while it waits for the
-// driver, see thread_saving.h; the prebuilt one is a resource of the library. Where there are both, the
+// driver, see system_routine_code.h; the prebuilt one is a resource of the library. Where there are both, the
 // exception decides.
 #pragma once
 

@@ -293,7 +293,7 @@ void CSystemRoutineWriter::RestoreArchitectureRegisters()
         const uint32_t staging = kStaging + saved.staging;
         if (saved.closesBlock)
             ReadBlock(kHeader, kStaging, kStagingCount, saved.offset);
-        // The rest of the control register belongs to the routine for now.
+        // The rest of the control register still belongs to the routine.
         constexpr uint32_t kRestoredControl = 2;
         if (saved.kind == Control)
             Move(1, Architecture(Control, 0, kRestoredControl), GeneralRegister(staging, kRestoredControl));

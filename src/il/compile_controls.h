@@ -16,7 +16,7 @@ enum class CompileControl : uint8_t
     RemoveDecidedBranches = 4,
     FoldConstantSwitches = 5,
     SimplifyEmptyBranches = 6,
-    MarkPixelShaders = 7,
+    Reserved7 = 7,
     LowerSwitches = 8,
     Reserved9 = 9,
     InlineFunctions = 10,

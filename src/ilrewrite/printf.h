@@ -1,3 +1,4 @@
+// Output of kernels.
 #pragma once
 
 #include "support/status.h"

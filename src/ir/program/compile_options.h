@@ -53,7 +53,6 @@ enum class CompileOption : uint8_t
     UseAccumulator = 40,
     SplitWideInstructions = 41,
     AlignAccesses = 42, // loads and stores
-    UniformBufferReads = 43,
     ForwardPartialWrites = 44,
     CombineMemoryLoads = 45,
     CombineStridedLoads = 46, // together with ChooseGroupDimension
@@ -122,7 +121,7 @@ enum class CompileOption : uint8_t
     SimplifySelects = 105,
     ReassociateMinMax = 106,
     CancelProducts = 107,
-    WidenDotProducts = 108,
+    Reserved108 = 108,
     FoldDotProducts = 109,
     Reserved110 = 110,
     FuseMultiplyAdds = 111,
