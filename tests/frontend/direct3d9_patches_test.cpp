@@ -2,7 +2,7 @@
 // in no kernel that the compiler makes today.
 #include "frontend/d3d9/sampler_patches.h"
 #include "native/code.h"
-#include "native/text.h"
+#include "shared/native_text.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 #include "ir/classes/factories.h"
 #include "ir/message.h"
 #include "ir/operand_layout.h"
-#include "ir/text.h"
+#include "shared/ir_text.h"
 
 #include "shared/ir_home.h"
 #include "shared/plain_instruction.h"

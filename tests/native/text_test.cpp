@@ -1,6 +1,6 @@
 #include "native/decoder.h"
 #include "native/encoder.h"
-#include "native/text.h"
+#include "shared/native_text.h"
 #include "shared/platform.h"
 
 #include <gtest/gtest.h>

@@ -7,8 +7,8 @@
 
 #include "ir/instruction.h"
 #include "native/emitter.h"
-#include "native/text.h"
 #include "shared/ir_home.h"
+#include "shared/native_text.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ir/program/ir_program.h"
-#include "ir/text.h"
+#include "shared/ir_text.h"
 
 #include <string>
 #include <string_view>

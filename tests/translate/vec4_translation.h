@@ -3,8 +3,8 @@
 
 #include "ir/flat_list.h"
 #include "ir/program/vec4_contexts.h"
-#include "ir/text.h"
 #include "shared/ir_home.h"
+#include "shared/ir_text.h"
 #include "translate/vec4/translator.h"
 
 #include <gtest/gtest.h>

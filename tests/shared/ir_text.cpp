@@ -1,8 +1,8 @@
-#include "ir/text.h"
+#include "shared/ir_text.h"
 
 #include "ir/instruction.h"
 #include "ir/type_codes.h"
-#include "support/text_writer.h"
+#include "shared/text_writer.h"
 
 namespace OXA {
 namespace {

@@ -1,4 +1,4 @@
-#include "support/text_writer.h"
+#include "shared/text_writer.h"
 
 #include <algorithm>
 #include <cstdarg>

@@ -1,8 +1,8 @@
-#include "native/text.h"
+#include "shared/native_text.h"
 
 #include "native/decoder.h"
 #include "native/opcode_table.h"
-#include "support/text_writer.h"
+#include "shared/text_writer.h"
 
 #include <bit>
 
