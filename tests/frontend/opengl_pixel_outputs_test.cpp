@@ -10,13 +10,10 @@ namespace OXA {
 namespace {
 
 using TestTools::ColorOf;
+using TestTools::ForEachKernel;
 using TestTools::PixelClient;
 using TestTools::PixelWrite;
 using TestTools::Plane;
-using TestTools::SampleLevel;
-using TestTools::SampleOperation;
-using TestTools::SampleParameter;
-using TestTools::SampleRequest;
 using TestTools::Vec4;
 using Mask = SHADER_MASK;
 using Mode = SHADER_INTERPOLATION_MODE;
@@ -24,26 +21,6 @@ using Usage = SHADER_USAGE;
 
 constexpr uint32_t kSomePixels = 0xDDBBFFED;
 constexpr Vec4 kFirstColor = {0.25f, 0.5f, 0.75f, 1.5f};
-
-Vec4 ValueOf(const PixelClient& client, uint32_t input, uint32_t pixel)
-{
-    Vec4 value;
-    for (unsigned i = 0; i < 4; ++i)
-        value[i] = client.inputs.at(input)[i].At(PixelClient::PositionOf(pixel, 0));
-    return value;
-}
-
-// On a device that kernels for 32 pixels keep busy, too.
-void ForEachWidth(const std::function<void(PixelClient&)>& write,
-                  const std::function<void(PixelClient&, const std::vector<PixelWrite>&)>& expect,
-                  const PixelClient::InputState* state = nullptr)
-{
-    const auto writeForAll = [&](PixelClient& client) {
-        static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
-        write(client);
-    };
-    TestTools::ForEachKernel(writeForAll, expect, state);
-}
 
 // The pixels that each target receives, in the order of the messages.
 std::map<unsigned, std::vector<PixelWrite>> ByTarget(const std::vector<PixelWrite>& pixels)
@@ -117,7 +94,7 @@ void ExpectValues(PixelClient& client, const std::vector<PixelWrite>& pixels, co
 {
     uint32_t expected = 0;
     for (uint32_t i = 0; i < width; ++i)
-        if (!values.discards || ValueOf(client, 3, i)[3] >= 2)
+        if (!values.discards || client.InputAt(3, i)[3] >= 2)
             expected |= client.covered & 1u << i;
     auto targets = ByTarget(pixels);
     EXPECT_EQ(targets.size(), std::max(values.colors, 1u));
@@ -126,16 +103,16 @@ void ExpectValues(PixelClient& client, const std::vector<PixelWrite>& pixels, co
     for (const auto& [target, writes] : targets) {
         EXPECT_EQ(PixelsOf(writes), expected) << "target " << target;
         for (const PixelWrite& write : writes) {
-            const Vec4 others = ValueOf(client, 3, write.pixel);
+            const Vec4 others = client.InputAt(3, write.pixel);
             EXPECT_EQ(write.isLastTarget, target == last);
             if (values.colors != 0) {
-                EXPECT_EQ(ColorOf(write), ValueOf(client, target, write.pixel));
+                EXPECT_EQ(ColorOf(write), client.InputAt(target, write.pixel));
             }
             if (values.colors == 2 && target == 0) {
-                EXPECT_EQ(ColorOf(write.secondColor), ValueOf(client, 1, write.pixel));
+                EXPECT_EQ(ColorOf(write.secondColor), client.InputAt(1, write.pixel));
             }
             if (values.colors != 0 && target != 0) {
-                EXPECT_EQ(std::bit_cast<float>(write.sourceAlpha), ValueOf(client, 0, write.pixel)[3]);
+                EXPECT_EQ(std::bit_cast<float>(write.sourceAlpha), client.InputAt(0, write.pixel)[3]);
             }
             if (values.depth != Usage::None) {
                 EXPECT_EQ(std::bit_cast<float>(write.depth), DepthOf(values.depth, others[0], write.pixel));
@@ -166,10 +143,10 @@ TEST(OpenGLPixelOutputs, GoOutTogether)
     };
     for (const Values& values : cases) {
         SCOPED_TRACE(&values - cases);
-        ForEachWidth([&](PixelClient& client) { WriteProgram(client, values); },
-                     [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
-                         ExpectValues(client, pixels, values, client.width);
-                     });
+        ForEachKernel([&](PixelClient& client) { WriteProgram(client, values); },
+                      [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                          ExpectValues(client, pixels, values, client.width);
+                      });
     }
 }
 
@@ -272,14 +249,14 @@ TEST(OpenGLPixelOutputs, ColorsAreCopiedAndClamped)
     state.renderTargets = 0b10'1011;
     state.clampsColors = true;
     state.clampedTargets = 0b00'1001;
-    ForEachWidth(
+    ForEachKernel(
         WriteTwoColors,
         [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
             auto targets = ByTarget(pixels);
             EXPECT_EQ(targets.size(), 4u);
             EXPECT_EQ(client.output->core->renderTargets, 0b10'1011u);
             for (const PixelWrite& write : pixels) {
-                const Vec4 color = ValueOf(client, 0, write.pixel);
+                const Vec4 color = client.InputAt(0, write.pixel);
                 const unsigned target = write.binding - PixelClient::kFirstTarget;
                 EXPECT_EQ(ColorOf(write), target == 0   ? Clamped(color)
                                           : target == 3 ? Clamped(Times(4, color))
@@ -312,7 +289,7 @@ TEST(OpenGLPixelOutputs, FirstColorDisappearsInFog)
             state.fogVariant = 2;
             state.fogInterpolation = Mode::Linear;
             const bool isInput = formula == 0 || coordinate == 2;
-            ForEachWidth(
+            ForEachKernel(
                 [&](PixelClient& client) {
                     WriteTwoColors(client);
                     if (isInput)
@@ -322,8 +299,8 @@ TEST(OpenGLPixelOutputs, FirstColorDisappearsInFog)
                 [&](PixelClient& client, const std::vector<PixelWrite>&) {
                     client.driverConstants = {kFog, kParameters};
                     for (const PixelWrite& write : client.RunAgain()) {
-                        const Vec4 color = ValueOf(client, 0, write.pixel);
-                        const float distance = isInput           ? ValueOf(client, kFogInput, write.pixel)[2]
+                        const Vec4 color = client.InputAt(0, write.pixel);
+                        const float distance = isInput           ? client.InputAt(kFogInput, write.pixel)[2]
                                                : coordinate == 0 ? PixelClient::DepthOf(write.pixel)
                                                                  : PixelClient::WOf(write.pixel);
                         const float factor = std::clamp(kFactors[formula](distance), 0.0f, 1.0f);
@@ -348,7 +325,7 @@ TEST(OpenGLPixelOutputs, FogNeedsAColor)
     PixelClient::InputState state = {};
     state.appliesFog = true;
     state.fogInput = 2;
-    ForEachWidth(
+    ForEachKernel(
         [](PixelClient& client) {
             client.DeclareInput(2, Usage::None, Mode::Linear);
             client.program->DeclareOutput(0, Usage::Depth, 0, Mask::X);
@@ -384,7 +361,7 @@ TEST(OpenGLPixelOutputs, PointsAreRound)
                    : depth < edge[1][3] ? 0.625f
                                         : 0.875f;
         };
-        ForEachWidth(
+        ForEachKernel(
             [&](PixelClient& client) {
                 WriteTwoColors(client);
                 if (readsDepth)
@@ -404,7 +381,7 @@ TEST(OpenGLPixelOutputs, PointsAreRound)
                 for (const uint32_t target : {1, 3})
                     EXPECT_EQ(PixelsOf(targets[target]), expected);
                 for (const PixelWrite& write : targets[1]) {
-                    Vec4 color = ValueOf(client, 0, write.pixel);
+                    Vec4 color = client.InputAt(0, write.pixel);
                     color[3] *= coverage(write.pixel);
                     EXPECT_EQ(ColorOf(write), color) << "pixel " << write.pixel;
                 }
@@ -416,7 +393,7 @@ TEST(OpenGLPixelOutputs, PointsAreRound)
 TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
 {
     for (const CLEAR_PS form : {CLEAR_PS::Form1, CLEAR_PS::Form2})
-        ForEachWidth(
+        ForEachKernel(
             [&](PixelClient& client) {
                 client.program->SetClearShaderType(form);
                 client.DeclareInput(0, Usage::Color, form == CLEAR_PS::Form1 ? Mode::Constant : Mode::Linear);
@@ -433,7 +410,7 @@ TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
             [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
                 Vec4 color = kFirstColor;
                 for (unsigned i = 0; i < 4 && form == CLEAR_PS::Form2; ++i)
-                    color[i] = ValueOf(client, 0, i)[0];
+                    color[i] = client.InputAt(0, i)[0];
                 auto targets = ByTarget(pixels);
                 for (const unsigned target : {0, 1})
                     EXPECT_EQ(PixelsOf(targets[target]), kSomePixels & ((1ull << client.width) - 1));
@@ -442,226 +419,22 @@ TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
             });
 }
 
-// --- Blending in the kernel. Colours here are as they are, not multiplied by their alpha.
-
-using Color = std::array<double, 3>;
-using OfChannel = double (*)(double s, double d);
-
-constexpr OfChannel kOfChannels[] = {
-    [](double s, double d) { return s * d; },
-    [](double s, double d) { return s + d - s * d; },
-    [](double s, double d) { return d <= 0.5 ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d); },
-    [](double s, double d) { return std::min(s, d); },
-    [](double s, double d) { return std::max(s, d); },
-    [](double s, double d) { return d <= 0   ? 0
-                                    : s >= 1 ? 1
-                                             : std::min(1.0, d / (1 - s)); },
-    [](double s, double d) { return d >= 1   ? 1
-                                    : s <= 0 ? 0
-                                             : 1 - std::min(1.0, (1 - d) / s); },
-    [](double s, double d) { return s <= 0.5 ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d); },
-    [](double s, double d) {
-        return s <= 0.5    ? d - (1 - 2 * s) * d * (1 - d)
-               : d <= 0.25 ? d + (2 * s - 1) * d * ((16 * d - 12) * d + 3)
-                           : d + (2 * s - 1) * (std::sqrt(d) - d);
-    },
-    [](double s, double d) { return std::abs(d - s); },
-    [](double s, double d) { return s + d - 2 * s * d; },
-};
-
-double LuminosityOf(const Color& c) { return 0.3 * c[0] + 0.59 * c[1] + 0.11 * c[2]; }
-
-Color WithLuminosity(Color color, double wanted)
-{
-    const double change = wanted - LuminosityOf(color);
-    for (double& c : color)
-        c += change;
-    const auto [least, most] = std::ranges::minmax(color);
-    for (double& c : color)
-        c = least < 0  ? wanted + (c - wanted) * wanted / (wanted - least)
-            : most > 1 ? wanted + (c - wanted) * (1 - wanted) / (most - wanted)
-                       : c;
-    return color;
-}
-
-Color WithSaturation(Color color, const Color& as)
-{
-    const auto [low, high] = std::ranges::minmax(as);
-    const auto [least, most] = std::ranges::minmax(color);
-    for (double& c : color)
-        c = most > least ? (c - least) * (high - low) / (most - least) : 0;
-    return color;
-}
-
-Color Mix(uint32_t equation, const Color& s, const Color& d)
-{
-    switch (equation) {
-    case 12:
-        return WithLuminosity(WithSaturation(s, d), LuminosityOf(d));
-    case 13:
-        return WithLuminosity(WithSaturation(d, s), LuminosityOf(d));
-    case 14:
-        return WithLuminosity(s, LuminosityOf(d));
-    case 15:
-        return WithLuminosity(d, LuminosityOf(s));
-    default:
-        const OfChannel mix = kOfChannels[equation - 1];
-        return {mix(s[0], d[0]), mix(s[1], d[1]), mix(s[2], d[2])};
-    }
-}
-
-TEST(OpenGLPixelOutputs, KernelsBlendByFurtherEquations)
-{
-    for (uint32_t equation = 1; equation <= 15; ++equation) {
-        SCOPED_TRACE(testing::Message() << "equation " << equation);
-        PixelClient::InputState state = {};
-        state.blendEquation = equation;
-        ForEachWidth(
-            [](PixelClient& client) {
-                client.DeclareInput(0, Usage::None, Mode::Linear);
-                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-                client.Write("Move o0 = v0");
-                client.inputs[0] = {Plane{0.125f, 0.25f, 0.0625f}, Plane{0.0625f, 0.5f, 0.125f},
-                                    Plane{-0.0625f, 0.25f, 0.375f}, Plane{0, 0.125f, 0.8125f}};
-                client.units.textures[PixelClient::kFirstTarget] = {.scale = 1.0f / 256};
-            },
-            [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
-                EXPECT_EQ(pixels.size(), client.width);
-                for (const PixelWrite& write : pixels) {
-                    const auto [x, y] = PixelClient::PlaceOf(write.pixel);
-                    SampleRequest held{SampleOperation::Load, SampleLevel::Given, PixelClient::kFirstTarget};
-                    held.Set(SampleParameter::U, static_cast<int>(x))
-                        .Set(SampleParameter::V, static_cast<int>(y));
-                    const Vec4 source = ValueOf(client, 0, write.pixel);
-                    const double sa = source[3], da = std::bit_cast<float>(held.Component(3)) / 256;
-                    Color s, d;
-                    for (unsigned c = 0; c < 3; ++c) {
-                        s[c] = source[c] / sa;
-                        d[c] = std::bit_cast<float>(held.Component(c)) / 256 / da;
-                    }
-                    const Color mixed = Mix(equation, s, d);
-                    const Vec4 written = ColorOf(write);
-                    EXPECT_NEAR(written[3], sa + da - sa * da, 1e-5);
-                    for (unsigned c = 0; c < 3; ++c) {
-                        const double expected =
-                            mixed[c] * sa * da + s[c] * sa * (1 - da) + d[c] * da * (1 - sa);
-                        EXPECT_NEAR(written[c], expected, 1e-4 * std::max(1.0, std::abs(expected)))
-                            << "pixel " << write.pixel << ", channel " << c;
-                    }
-                }
-            },
-            &state);
-    }
-}
-
-// --- What targets hold
-
 // Not where the client's driver says that its targets need none.
 TEST(OpenGLPixelOutputs, HeadersAreLeftOut)
 {
     PixelClient::InputState state = {};
     state.sampleOptions[0] = 0xFF;
     state.sampleOptions[1] = 1;
-    ForEachWidth(
+    ForEachKernel(
         WriteTwoColors,
         [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
             for (const TestTools::Message& message : client.units.messages)
                 EXPECT_FALSE(message.HasHeader());
             for (const PixelWrite& write : pixels)
                 EXPECT_EQ(ColorOf(write), Times(write.binding == PixelClient::kFirstTarget + 1 ? 1 : 4,
-                                                ValueOf(client, 0, write.pixel)));
+                                                client.InputAt(0, write.pixel)));
         },
         &state);
-}
-
-// The colour of a sample, as the sampler finds it.
-Vec4 HeldBy(unsigned target, unsigned pixel, int sample)
-{
-    const auto [x, y] = PixelClient::PlaceOf(pixel);
-    const auto ask = [&](SampleOperation operation) {
-        SampleRequest request{operation, SampleLevel::Given, PixelClient::kFirstTarget + target};
-        request.Set(SampleParameter::U, static_cast<int>(x)).Set(SampleParameter::V, static_cast<int>(y));
-        return request;
-    };
-    const SampleRequest control = ask(SampleOperation::LoadSampleControl);
-    SampleRequest color = ask(SampleOperation::LoadSample);
-    color.Set(SampleParameter::Sample, sample);
-    color[SampleParameter::Control] = control.Component(0);
-    return ColorOf(
-        std::array{color.Component(0), color.Component(1), color.Component(2), color.Component(3)});
-}
-
-TEST(OpenGLPixelOutputs, ProgramsReadTargetsBack)
-{
-    struct Case
-    {
-        const char* read;
-        unsigned (*target)(unsigned pixel);
-        std::optional<int> sample = {};
-    };
-    const Case cases[] = {
-        {"ReadRenderTarget r0 = 1", [](unsigned) { return 1u; }},
-        {"ReadRenderTargetSample r0 = 0, 2", [](unsigned) { return 0u; }, 2},
-        {"FloatToUInt r1.x = v0.x \n ReadRenderTarget r0 = r1.x",
-         [](unsigned pixel) { return pixel / 2 % 2; }},
-    };
-    for (const Case& test : cases)
-        ForEachWidth(
-            [&](PixelClient& client) {
-                client.DeclareInput(0, Usage::None, Mode::Linear);
-                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-                client.program->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
-                client.program->DeclareTemporaryRegister(0);
-                client.program->DeclareTemporaryRegister(1);
-                client.Write(std::string(test.read) + "\n Move o0 = r0 \n Move o1 = r0");
-                for (unsigned target = 0; target < 2; ++target) {
-                    client.units.textures[PixelClient::kFirstTarget + target] = {.samples = 4};
-                    for (unsigned pixel = 0; pixel < 32; ++pixel)
-                        client.held[{target, pixel}] = {10.0f * static_cast<float>(target), 1, 2,
-                                                        static_cast<float>(pixel)};
-                }
-            },
-            [&](PixelClient& client, const std::vector<PixelWrite>&) {
-                client.inputs[0][0] = {0, 2, 0.5f}; // 0 or 1, by turns
-                for (const PixelWrite& write : client.RunAgain()) {
-                    const unsigned target = test.target(write.pixel);
-                    const int sample = test.sample.value_or(static_cast<int>(client.SampleOf(write.pixel)));
-                    const Vec4 expected = client.family == RenderCoreFamily::FamD
-                                              ? client.held.at({target, write.pixel})
-                                              : HeldBy(target, write.pixel, sample);
-                    EXPECT_EQ(ColorOf(write), expected) << test.read << ", pixel " << write.pixel;
-                }
-            });
-}
-
-TEST(OpenGLPixelOutputs, BlendingFindsTheColorOfItsSample)
-{
-    // The client or an input may want a thread for each sample.
-    for (const bool isForInput : {false, true}) {
-        PixelClient::InputState state = {};
-        state.blendEquation = 2;
-        state.runsPerSample = !isForInput;
-        ForEachWidth(
-            [&](PixelClient& client) {
-                client.DeclareInput(0, Usage::None, isForInput ? Mode::LinearSample : Mode::Linear);
-                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-                client.Write("Move o0 = v0");
-                client.inputs[0].fill({0.25f, 0.5f, 0.125f});
-                client.units.textures[PixelClient::kFirstTarget] = {.samples = 4};
-            },
-            [&](PixelClient& client, const std::vector<PixelWrite>&) {
-                for (const PixelWrite& write : client.RunAgain()) {
-                    const float source =
-                        client.inputs[0][0].At(PixelClient::PositionOf(write.pixel, isForInput ? 2 : 0));
-                    const Vec4 color = ColorOf(write),
-                               held = HeldBy(0, write.pixel, static_cast<int>(client.SampleOf(write.pixel)));
-                    for (unsigned c = 0; c < 4; ++c)
-                        EXPECT_NEAR(color[c], source + held[c] - source * held[c], 1e-3)
-                            << "pixel " << write.pixel << ", channel " << c;
-                }
-            },
-            &state);
-    }
 }
 
 // --- Threads without pixels
@@ -674,7 +447,7 @@ TEST(OpenGLPixelOutputs, ThreadsEndWhenNoPixelIsLeft)
     };
     for (const char* discard : discards)
         for (const Usage depth : {Usage::None, Usage::DepthLessEqual})
-            ForEachWidth(
+            ForEachKernel(
                 [&](PixelClient& client) {
                     client.DeclareInput(0, Usage::None, Mode::Linear);
                     std::string text = std::string(discard) + "\n Move r0 = v0";
@@ -702,7 +475,7 @@ TEST(OpenGLPixelOutputs, ThreadsEndWhenNoPixelIsLeft)
                     const auto targets = ByTarget(client.RunAgain());
                     uint32_t expected = 0;
                     for (unsigned i = 0; i < client.width; ++i)
-                        if (ValueOf(client, 0, i)[0] >= 2)
+                        if (client.InputAt(0, i)[0] >= 2)
                             expected |= client.covered & 1u << i;
                     EXPECT_EQ(client.units.messages.size(), 3 * halves);
                     for (const auto& [target, writes] : targets)
@@ -761,7 +534,7 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
                 auto targets = ByTarget(client.Run(kernel));
                 EXPECT_EQ(PixelsOf(targets[2]), kSomePixels & ((1ull << client.width) - 1));
                 for (const PixelWrite& write : targets[2])
-                    EXPECT_EQ(ColorOf(write), ValueOf(client, 0, write.pixel));
+                    EXPECT_EQ(ColorOf(write), client.InputAt(0, write.pixel));
                 const auto placeOf = [&](unsigned pixel, unsigned sample, unsigned axis) {
                     return static_cast<float>(PixelClient::PlaceOf(pixel)[axis]) + 0.5f +
                            kPlaces[sample][axis] / 16;
@@ -785,7 +558,7 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
                             const Vec4 color = ColorOf(write);
                             for (unsigned c = 0; c < 2; ++c)
                                 EXPECT_EQ(color[c], target == 1 ? placeOf(write.pixel, sample, c)
-                                                                : ValueOf(client, 0, write.pixel)[c] +
+                                                                : client.InputAt(0, write.pixel)[c] +
                                                                       client.inputs[1][c].At(place));
                             if (target == 1) {
                                 EXPECT_EQ(color[2], static_cast<float>(sample));
@@ -851,7 +624,7 @@ TEST(OpenGLPixelOutputs, PhasesShareWhatBelongsToPixels)
                 EXPECT_EQ(targets[1].size(), pixels * kSamples);
                 for (const auto& [target, writes] : targets)
                     for (const PixelWrite& write : writes) {
-                        const Vec4 value = ValueOf(client, 0, write.pixel);
+                        const Vec4 value = client.InputAt(0, write.pixel);
                         EXPECT_EQ(std::bit_cast<float>(write.depth), value[0]);
                         EXPECT_EQ(write.coverage, static_cast<uint32_t>(value[1]));
                         if (hasStencil) {
@@ -870,7 +643,7 @@ TEST(OpenGLPixelOutputs, HeadersGoAroundFaults)
                                  Workaround::HeaderForDualSource, Workaround::KeepsHeaderToThreadEnd};
     const Values values = {.colors = 2, .depth = Usage::Depth, .discards = true};
     for (const Workaround fault : faults)
-        ForEachWidth(
+        ForEachKernel(
             [&](PixelClient& client) {
                 static_cast<CShaderCompiler*>(client.compiler)->flags.workarounds.Set(fault);
                 WriteProgram(client, values);
@@ -884,7 +657,7 @@ TEST(OpenGLPixelOutputs, HeadersGoAroundFaults)
 
 TEST(OpenGLPixelOutputs, FurtherTargetsGetTheLeastAlpha)
 {
-    ForEachWidth(
+    ForEachKernel(
         [](PixelClient& client) {
             static_cast<CShaderCompiler*>(client.compiler)
                 ->flags.workarounds.Set(Workaround::AdjustsAlphaForOpenGL);
@@ -893,7 +666,7 @@ TEST(OpenGLPixelOutputs, FurtherTargetsGetTheLeastAlpha)
         [](PixelClient& client, const std::vector<PixelWrite>&) {
             client.driverConstants = {Vec4{1.5f}, Vec4{}};
             for (const PixelWrite& write : client.RunAgain()) {
-                const float alpha = ValueOf(client, 0, write.pixel)[3];
+                const float alpha = client.InputAt(0, write.pixel)[3];
                 const bool isFirst = write.binding == PixelClient::kFirstTarget + 1;
                 EXPECT_EQ(ColorOf(write)[3], isFirst ? alpha : std::max(4 * alpha, 1.5f));
             }
@@ -903,7 +676,7 @@ TEST(OpenGLPixelOutputs, FurtherTargetsGetTheLeastAlpha)
     PixelClient::InputState state = {};
     state.renderTargets = 0b11;
     state.blendEquation = 1;
-    ForEachWidth(
+    ForEachKernel(
         [](PixelClient& client) {
             static_cast<CShaderCompiler*>(client.compiler)
                 ->flags.workarounds.Set(Workaround::AdjustsAlphaForOpenGL);

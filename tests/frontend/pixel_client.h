@@ -81,6 +81,15 @@ public:
     std::vector<Vec4> driverConstants;
     bool hasOneSample = false; // the target
 
+    // At the pixel's centre.
+    Vec4 InputAt(uint32_t input, uint32_t pixel) const
+    {
+        Vec4 value;
+        for (unsigned i = 0; i < 4; ++i)
+            value[i] = inputs.at(input)[i].At(PositionOf(pixel, 0));
+        return value;
+    }
+
     std::vector<PixelWrite> RunAgain() { return Run(static_cast<unsigned>(width / 16)); }
     std::vector<PixelWrite> Run(unsigned kernel)
     {

@@ -1,0 +1,273 @@
+// Random accesses to memory through addresses, of all kinds and sizes.
+#include "frontend/pointer_client.h"
+#include "shared/environment.h"
+
+#include <array>
+#include <cstring>
+#include <functional>
+#include <random>
+
+namespace OXA {
+namespace {
+
+using TestTools::AddOffset;
+using TestTools::ForEachClient;
+using TestTools::PointerClient;
+using TestTools::Surface;
+
+// Accesses of all kinds and sizes to the same few bytes, of which some are for certain lanes only.
+class RandomAccesses
+{
+public:
+    RandomAccesses(uint32_t seed, bool hasArrays) : random_(seed), hasArrays_(hasArrays) {}
+
+    // Registers r2 and r3, and the bytes that r0 leads to.
+    struct Lane
+    {
+        uint32_t number;
+        std::array<uint32_t, 8> values;
+        std::array<uint8_t, 16> memory;
+    };
+    std::string text;
+    void Run(Lane& lane) const
+    {
+        for (const auto& step : steps_)
+            step(lane);
+    }
+
+    void Add(const std::string& memory)
+    {
+        const uint32_t branch = Below(3) == 0 ? 1 + Below(15) : 0;
+        const uint32_t kind = Below(3);
+        text += branch != 0 ? "And r7.x = v0.x, " + std::to_string(branch) + "\nIf.NonZero r7.x\n" : "";
+        const Step step = kind == 0 ? Load(memory) : kind == 1 ? Store(memory) : Change(memory);
+        text += branch != 0 ? "EndIf\n" : "";
+        steps_.push_back([=](Lane& lane) {
+            if (branch == 0 || (lane.number & branch) != 0)
+                step(lane);
+        });
+    }
+
+private:
+    using Step = std::function<void(Lane&)>;
+
+    // Up to four elements of a size, in any order.
+    struct Elements
+    {
+        uint32_t bytes, offset, mask;
+        std::array<uint32_t, 4> order;
+        uint32_t reg;         // of two
+        std::string place;    // operands
+        const char* composed; // what the operation's name has behind the size
+
+        std::string Mask() const { return MaskText(mask); }
+        std::string Order() const
+        {
+            std::string text = ".";
+            for (const uint32_t c : order)
+                text += "xyzw"[c];
+            return text;
+        }
+        std::string Size() const
+        {
+            return (bytes == 1 ? "Byte" : bytes == 2 ? "Word" : "Element") + std::string(composed) + " ";
+        }
+    };
+    static std::string MaskText(uint32_t mask)
+    {
+        std::string text = ".";
+        for (uint32_t c = 0; c < 4; ++c)
+            if (mask >> c & 1)
+                text += "xyzw"[c];
+        return text;
+    }
+
+    uint32_t Below(uint32_t end) { return static_cast<uint32_t>(random_()) % end; }
+    Elements Choose()
+    {
+        const uint32_t bytes = 1 << Below(3);
+        const uint32_t offset = bytes * Below((16 - 4 * bytes) / bytes + 1);
+        GoTo(offset);
+        const uint32_t mask = 1 + Below(15), reg = Below(2);
+        const std::array<uint32_t, 4> order = {Below(4), Below(4), Below(4), Below(4)};
+        if (!hasArrays_ || Below(2) == 0)
+            return {bytes, offset, mask, order, reg, "r6.xy", ""};
+        // Element 0 or 1 of an array that begins before.
+        constexpr const char* kStrides[] = {"4", "128", "200"};
+        const std::string stride = kStrides[Below(3)];
+        text +=
+            "And r7.w = v0.x, 1\nMultiplyAddUInt r7.z = r7.w, " + stride + ", 8\nAddInt r6.x = r6.x, -r7.z\n";
+        return {bytes, offset, mask, order, reg, "r6.xy, r7.w, " + stride + ", 8", "Composed"};
+    }
+    void GoTo(uint32_t offset)
+    {
+        text += "Move r6.xy = r0.xy\nAddInt r6.x = r6.x, " + std::to_string(offset) + "\n";
+    }
+    const char* Alignment(const Elements& e)
+    {
+        return *e.composed ? "\n" : e.offset % 4 == 0 && Below(2) == 0 ? ", 4\n" : ", 0\n";
+    }
+
+    Step Load(const std::string& memory)
+    {
+        const Elements e = Choose();
+        text += std::string("Load") + e.Size() + "r" + std::to_string(2 + e.reg) + e.Mask() + " = " +
+                e.place + ", " + memory + e.Order() + Alignment(e);
+        return [e](Lane& lane) {
+            for (uint32_t c = 0; c < 4; ++c)
+                if (e.mask >> c & 1) {
+                    uint32_t& value = lane.values[4 * e.reg + c];
+                    value = 0;
+                    std::memcpy(&value, &lane.memory[e.offset + e.order[c] * e.bytes], e.bytes);
+                }
+        };
+    }
+    Step Store(const std::string& memory)
+    {
+        const Elements e = Choose();
+        const uint32_t predicate = Below(3);
+        constexpr const char* kPredicates[] = {"", "(p0.xyxy) ", "(!p0.yyxx) "};
+        if (predicate != 0)
+            text += "And r7.xy = v0.xxxx, (1, 2, 0, 0)\nCompareInt.Equal p0.xy = r7.xyxy, 0\n";
+        text += std::string(kPredicates[predicate]) + "Store" + e.Size() + memory + e.Mask() + " = " +
+                e.place + ", r" + std::to_string(2 + e.reg) + e.Order() + Alignment(e);
+        return [e, predicate](Lane& lane) {
+            for (uint32_t c = 0; c < 4; ++c) {
+                const uint32_t bit = lane.number >> (predicate == 1 ? c % 2 : c < 2) & 1;
+                if ((e.mask >> c & 1) && (predicate == 0 || bit == predicate - 1))
+                    std::memcpy(&lane.memory[e.offset + c * e.bytes], &lane.values[4 * e.reg + e.order[c]],
+                                e.bytes);
+            }
+        };
+    }
+    Step Change(const std::string& memory)
+    {
+        struct Operation
+        {
+            const char* name;
+            bool isSigned;
+            uint32_t (*compute)(uint32_t old, uint32_t value);
+        };
+        static constexpr auto kSigned = [](uint32_t value) { return static_cast<int32_t>(value); };
+        static constexpr Operation kOperations[] = {
+            {"Add", true, [](uint32_t a, uint32_t b) { return a + b; }},
+            {"MinimumInt", true, [](uint32_t a, uint32_t b) { return kSigned(a) < kSigned(b) ? a : b; }},
+            {"MaximumInt", true, [](uint32_t a, uint32_t b) { return kSigned(a) > kSigned(b) ? a : b; }},
+            {"MinimumUInt", false, [](uint32_t a, uint32_t b) { return std::min(a, b); }},
+            {"MaximumUInt", false, [](uint32_t a, uint32_t b) { return std::max(a, b); }},
+            {"And", false, [](uint32_t a, uint32_t b) { return a & b; }},
+            {"Or", false, [](uint32_t a, uint32_t b) { return a | b; }},
+            {"ExclusiveOr", false, [](uint32_t a, uint32_t b) { return a ^ b; }},
+            {"Exchange", false, [](uint32_t, uint32_t b) { return b; }},
+            {"CompareExchange", false, [](uint32_t, uint32_t b) { return b; }},
+        };
+        const uint32_t number = Below(3) == 0 ? 0 : Below(std::size(kOperations));
+        const Operation& operation = kOperations[number];
+        const bool compares = number + 1 == std::size(kOperations);
+        const uint32_t offset = 4 * Below(4), mask = Below(3) == 0 ? 0 : 1 + Below(15), reg = Below(2);
+        const uint32_t from = Below(8), signs = operation.isSigned ? Below(4) : 0;
+        const bool isPredicated = Below(3) == 0;
+        GoTo(offset);
+        if (compares) // lanes with an odd number look for something else
+            text +=
+                "And r7.y = v0.x, 1\nLoadElement r7.x = r6.xy, " + memory + ", 4\nAddInt r7.x = r7.x, r7.y\n";
+        if (isPredicated)
+            text += "And r7.z = v0.x, 2\nCompareInt.Equal p0.x = r7.z, 0\n(p0.x) ";
+        text += std::string("MemoryAtomic") + operation.name + " " +
+                (mask == 0 ? "null" : "r" + std::to_string(2 + reg) + MaskText(mask)) + " = " + memory +
+                ", r6.xy, " + (compares ? "r7.x, " : "") + (signs & 1 ? "-" : "") + (signs & 2 ? "|" : "") +
+                "r" + std::to_string(2 + from / 4) + MaskText(1 << from % 4) + (signs & 2 ? "|\n" : "\n");
+        return [=](Lane& lane) {
+            if (isPredicated && (lane.number & 2))
+                return;
+            uint32_t old, value = lane.values[from];
+            std::memcpy(&old, &lane.memory[offset], 4);
+            if ((signs & 2) && kSigned(value) < 0)
+                value = 0 - value;
+            if (signs & 1)
+                value = 0 - value;
+            const uint32_t now = compares && (lane.number & 1) ? old : operation.compute(old, value);
+            std::memcpy(&lane.memory[offset], &now, 4);
+            for (uint32_t c = 0; c < 4; ++c)
+                if (mask >> c & 1)
+                    lane.values[4 * reg + c] = old;
+        };
+    }
+
+    std::minstd_rand random_;
+    const bool hasArrays_;
+    std::vector<Step> steps_;
+};
+
+TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
+{
+    const TestTools::ProgramRange programs(16);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+        ForEachClient([seed](PointerClient& client) {
+            constexpr const char* kMemories[] = {"u0", "g0", "m0", "any0"};
+            constexpr uint64_t kPrivate = 0xE0000000, kShared = 0xF0000000;
+            const std::string memory = kMemories[seed % 4];
+            const bool isAny = memory == "any0";
+            if (isAny && !client.HasAddressSpace())
+                return;
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareRawSharedMemory(0, 16 * 64, 4);
+            client.kernel->DeclareRawPrivateMemory(0, 16, 4);
+            client.kernel->DeclareTemporaryRegisters(8);
+            RandomAccesses accesses(seed + 1, client.family == RenderCoreFamily::FamD && !isAny);
+            accesses.text = "ShiftLeft r1.x = v0.x, 4\nAddressOf r0.xyzw = " + (isAny ? "u0" : memory) + "\n";
+            if (isAny) // lanes differ in the memory that they mean
+                accesses.text += "AddressOf r2.xyzw = g0\nAnd r3.x = v0.x, 5\n"
+                                 "ConditionalMove.NonZero r0.xyzw = r3.xxxx, r2.xyzw, r0.xyzw\n";
+            if (isAny || memory == "u0")
+                accesses.text += AddOffset(client, "r1.x");
+            else if (memory == "g0")
+                accesses.text += "AddInt r0.x = r0.x, r1.x\n";
+            accesses.text += "MultiplyAddUInt r2.xyzw = v0.xxxx, (40503, 12345677, 1664525, 977), 1\n"
+                             "MultiplyAddUInt r3.xyzw = r2.wzyx, 69069, r2.xyzw\n"
+                             "StoreElement " +
+                             memory + ".xyzw = r0.xy, r3.xyzw, 4\n";
+            for (uint32_t i = 0; i < 5; ++i)
+                accesses.Add(memory);
+            accesses.text += "LoadElement r4.xyzw = r0.xy, " + memory + R"(, 4
+                MultiplyAddUInt r1.x = v0.x, 48, 0
+                StoreRaw u1.xyzw = r1.x, r2.xyzw
+                AddInt r1.x = r1.x, 16
+                StoreRaw u1.xyzw = r1.x, r3.xyzw
+                AddInt r1.x = r1.x, 16
+                StoreRaw u1.xyzw = r1.x, r4.xyzw)";
+            SCOPED_TRACE(accesses.text);
+            client.Write(accesses.text);
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.Bind(0, std::vector<uint32_t>(4 * 64));
+            client.Buffer(1) = Surface::Zeros(48 * 64);
+            if (isAny) {
+                client.AddValue(0, client.input.addressBytes); // nobody asks for the other buffer's
+                client.AddValue(kPrivate, client.input.addressBytes);
+                client.AddValue(kShared, client.input.addressBytes);
+                client.AddValue(0x10000, 4);
+                client.AddValue(0x10000, 4);
+            }
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < 64; ++i) {
+                constexpr uint32_t kFactors[] = {40503, 12345677, 1664525, 977};
+                RandomAccesses::Lane lane = {.number = i, .values = {}, .memory = {}};
+                for (uint32_t c = 0; c < 4; ++c)
+                    lane.values[c] = i * kFactors[c] + 1;
+                for (uint32_t c = 0; c < 4; ++c)
+                    lane.values[4 + c] = lane.values[3 - c] * 69069 + lane.values[c];
+                std::memcpy(lane.memory.data(), &lane.values[4], 16);
+                accesses.Run(lane);
+                std::array<uint32_t, 12> expected;
+                std::memcpy(expected.data(), lane.values.data(), 32);
+                std::memcpy(&expected[8], lane.memory.data(), 16);
+                for (uint32_t c = 0; c < expected.size(); ++c)
+                    ASSERT_EQ(client.Buffer(1).Dword(12 * i + c), expected[c]) << i << " " << c;
+            }
+        });
+}
+
+} // namespace
+} // namespace OXA
