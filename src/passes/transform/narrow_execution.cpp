@@ -56,16 +56,17 @@ bool ReadsWhole(const SIRSource& source) { return source.IsRegister() && !source
 void CNarrowExecutionPass::VisitFunction(CIRFunction& function)
 {
     CFlowGraph& graph = *function.flowGraph;
-    const auto isCandidate = [](const CIRInstruction& ir) { return ir.narrowingClass != kWide; };
-    if (std::ranges::none_of(graph.Blocks(), [&](const CBasicBlock& block) {
-            return std::ranges::any_of(block.Instructions(), isCandidate);
-        }))
-        return;
-    ChooseFromLoops(graph);
+    candidates_.Clear();
     for (CBasicBlock& block : graph.Blocks())
         for (CIRInstruction& ir : block.Instructions())
-            if (ir.narrowingClass == kNarrow && !MayNarrow(ir))
-                Widen(ir);
+            if (ir.narrowingClass != kWide)
+                Check(candidates_.PushBack(&ir));
+    if (candidates_.Empty())
+        return;
+    ChooseFromLoops();
+    for (CIRInstruction* ir : candidates_)
+        if (ir->narrowingClass == kNarrow && !MayNarrow(*ir))
+            Widen(*ir);
     WidenNeighbours();
     // Readers first: they may have changed their mind.
     for (CBasicBlock* block : std::views::reverse(graph.ForwardOrder()))
@@ -86,17 +87,16 @@ void CNarrowExecutionPass::VisitFunction(CIRFunction& function)
 // --- The choice
 
 // What a loop carries from round to round is worth it only where reads of memory depend on it.
-void CNarrowExecutionPass::ChooseFromLoops(const CFlowGraph& graph)
+void CNarrowExecutionPass::ChooseFromLoops()
 {
-    FindReadAddresses(graph);
-    for (CBasicBlock& block : graph.Blocks())
-        for (CIRInstruction& ir : block.Instructions())
-            if (ir.narrowingClass == kNarrowInLoop)
-                ir.narrowingClass =
-                    ir.DestinationCount() != 0 && addresses_.Test(ir.Destination(0).reg) ? kNarrow : kWide;
+    FindReadAddresses();
+    for (CIRInstruction* ir : candidates_)
+        if (ir->narrowingClass == kNarrowInLoop)
+            ir->narrowingClass =
+                ir->DestinationCount() != 0 && addresses_.Test(ir->Destination(0).reg) ? kNarrow : kWide;
 }
 
-void CNarrowExecutionPass::FindReadAddresses(const CFlowGraph& graph)
+void CNarrowExecutionPass::FindReadAddresses()
 {
     addresses_.ClearAll();
     if (!Check(addresses_.Resize(chains.DefinitionCount())))
@@ -107,13 +107,12 @@ void CNarrowExecutionPass::FindReadAddresses(const CFlowGraph& graph)
         Check(addresses_.Set(ir.Destination(0).reg));
         Check(waiting_.PushBack(&ir));
     };
-    for (CBasicBlock& block : graph.Blocks())
-        for (CIRInstruction& ir : block.Instructions()) {
-            const CIRInstruction* const split =
-                ir.opcode == RegisterSplit ? DefinitionOf(ir.Source(0)) : nullptr;
-            if (ir.narrowingClass == kNarrowInLoop && (IsRead(ir) || (split && IsRead(*split))))
-                add(ir);
-        }
+    for (CIRInstruction* ir : candidates_) {
+        const CIRInstruction* const split =
+            ir->opcode == RegisterSplit ? DefinitionOf(ir->Source(0)) : nullptr;
+        if (ir->narrowingClass == kNarrowInLoop && (IsRead(*ir) || (split && IsRead(*split))))
+            add(*ir);
+    }
     while (!waiting_.Empty() && Ok(Status())) {
         const CIRInstruction& ir = *waiting_.PopBack();
         for (const SIRSource& source : ir.AllSources()) {

@@ -20,8 +20,8 @@ public:
 private:
     void VisitFunction(CIRFunction& function) override;
 
-    void ChooseFromLoops(const CFlowGraph& graph);
-    void FindReadAddresses(const CFlowGraph& graph);
+    void ChooseFromLoops();
+    void FindReadAddresses();
     // Widens again what somebody needs at its full width.
     void Widen(CIRInstruction& ir);
     void WidenNeighbours();
@@ -37,6 +37,7 @@ private:
     void HandOver(CIRInstruction& ir, const SIRDestination& result);
     uint32_t CopyToAllChannels(CIRInstruction& ir, const SIRDestination& result);
 
+    Array<CIRInstruction*> candidates_;
     CDynamicBitSet addresses_; // of reads, by register
     Array<CIRInstruction*> waiting_;
 };
