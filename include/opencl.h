@@ -54,8 +54,8 @@ static_assert(sizeof(SCompilerInputComputeShaderOpenCL_FamC) == 20);
 static_assert(offsetof(SCompilerInputComputeShaderOpenCL_FamC, addressBytes) == 8);
 static_assert(offsetof(SCompilerInputComputeShaderOpenCL_FamC, limitsThreads) == 13);
 
-// FamA serves FamB, too, and FamC serves FamD. A kernel may be compiled any number of
-// times, but for one compiler. The record belongs to the runtime.
+// FamA serves FamB, too, and FamC serves FamD. A kernel may be compiled any number of times, but for one
+// compiler. All are optimised alike, whatever the level. The record belongs to the runtime.
 OXA_EXPORT ErrorCode CompileComputeShaderOpenCL_FamA(OPTIMIZER_LEVEL level, CShaderCompiler* compiler,
                                                      CComputeShaderIfc* shader, bool ignoresZeroSign,
                                                      bool ignoresNonFinite, bool changesRounding,
