@@ -865,6 +865,20 @@ TEST_P(RegisterAllocation, FindsRoomForRunsOfRegisters)
     }
 }
 
+// Values that are only kept alive leave their registers, too, before the allocator gives up.
+TEST(GraphColoring, EndsWhereRegistersAreShort)
+{
+    for (const auto& [seed, registers] :
+         {std::pair(40u, 13u), {69u, 13u}, {26u, 14u}, {134u, 14u}, {56u, 15u}, {79u, 15u}, {138u, 15u}}) {
+        SCOPED_TRACE(seed);
+        Allocation allocation(WidePrograms(seed).Run(), false);
+        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        static_cast<CIRVec4StageMessage&>(*allocation.program.Graph().entry->Instructions().Last())
+            .access.endOfThread = true;
+        EXPECT_TRUE(allocation.Run({.registers = registers, .extraRegisters = 4}, Allocator::GraphColoring));
+    }
+}
+
 constexpr uint32_t kInputs = 16;
 
 // The payload of r100 to r115 stays in its place. Returns whether the scan finds places alone.

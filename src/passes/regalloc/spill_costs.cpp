@@ -13,8 +13,7 @@ namespace {
 bool NeedsSourcesInRegisters(const CIRInstruction& ir)
 {
     using enum IROpcode;
-    constexpr IROpcode kOpcodes[] = {KeepAlive, SubroutineCall, FunctionCall, FunctionReturn,
-                                     SubroutineReturn};
+    constexpr IROpcode kOpcodes[] = {SubroutineCall, FunctionCall, FunctionReturn, SubroutineReturn};
     return std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes);
 }
 
@@ -64,6 +63,8 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
     Merge(status_, data.Resize(registers));
     if (!Ok(status_))
         return status_;
+    // Whoever only keeps a value alive reads nothing, so that a loaded one does as well.
+    firstToLeave_ = sharesLoads ? registers : program.context->registers.base;
     ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, groups.classes, block); });
 
     for (uint32_t i = 0; i < groups.GroupCount(); ++i) {
@@ -153,6 +154,11 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
     ForEachRegister(FindFixedSources(ir), [this](uint32_t reg) { data[reg] = ScratchData::Fixed; });
     if (NeedsSourcesInRegisters(ir))
         ForEachRegister(ir.AllSources(), addTo(unspillable));
+    if (ir.opcode == IROpcode::KeepAlive)
+        ForEachRegister(ir.AllSources(), [this](uint32_t reg) {
+            if (reg < firstToLeave_)
+                Merge(status_, unspillable.Set(reg));
+        });
     if (ir.HasTrailingSource())
         ForEachRegister(registersOf(ir.Source(ir.SourceCount() - 1)), addTo(unspillable));
 }

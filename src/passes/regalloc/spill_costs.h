@@ -44,7 +44,7 @@ public:
     // Needs the live registers of the program, and gives every group its cost. The pressure becomes that of
     // the fullest block.
     // Settled registers were spilled already. When loads are shared, so that a value stays for several
-    // instructions, some others are not worth it.
+    // instructions, some others are not worth it, and what is only kept alive stays, too.
     ErrorCode Measure(const CIRProgram& program, CRegisterGroupSet& groups,
                       const CConstantDefinitions* constants, const CDynamicBitSet& settled, bool sharesLoads);
 
@@ -70,6 +70,7 @@ private:
 
     Array<float> costs_; // by register
     CDynamicBitSet charged_;
+    uint32_t firstToLeave_ = 0; // of the registers that are only kept alive somewhere
     SPoint ordinary_;
     SPoint extra_;
     ErrorCode status_ = ErrorCode::Success;
