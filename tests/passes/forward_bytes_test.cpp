@@ -132,7 +132,8 @@ TEST(ForwardedBytes, KeepWhatRandomProgramsDo)
 {
     const TestTools::ProgramRange programs(400);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        Forward(TestTools::RandomIRProgram(seed, {.length = 40, .hasBytes = true}));
+        Forward(TestTools::RandomIRProgram(seed,
+                                           {.length = 40, .hasBytes = true, .hasPredicates = seed % 2 != 0}));
 }
 
 TEST(ForwardedBytes, SurviveFailedAllocations)

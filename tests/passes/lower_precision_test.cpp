@@ -125,9 +125,10 @@ TEST(LowerPrecision, KeepsWhatRandomProgramsDo)
     for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
         ExpectSameBehaviour(TestTools::RandomArithmetic(seed).Program(4 + seed % 12), seed, true);
         ExpectSameBehaviour(TestTools::RandomIntegers(seed).Program(4 + seed % 12), seed, false);
-        ExpectSameBehaviour(
-            TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50, .hasBroadcasts = seed % 3 == 0}),
-            seed, false);
+        ExpectSameBehaviour(TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50,
+                                                              .hasBroadcasts = seed % 3 == 0,
+                                                              .hasPredicates = seed % 5 == 0}),
+                            seed, false);
     }
 }
 

@@ -85,7 +85,8 @@ TEST(MergedWordPairs, KeepWhatRandomProgramsDo)
 {
     const TestTools::ProgramRange programs(400);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        MergeWords(TestTools::RandomIRProgram(seed, {.length = 40, .hasWideValues = true}));
+        MergeWords(TestTools::RandomIRProgram(
+            seed, {.length = 40, .hasWideValues = true, .hasPredicates = seed % 2 != 0}));
 }
 
 TEST(MergedWordPairs, SurviveFailedAllocations)

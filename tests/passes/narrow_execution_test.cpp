@@ -118,10 +118,11 @@ TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
     const TestTools::ProgramRange programs(3000);
     for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
         const bool isWide = seed % 2 != 0;
-        const ProgramOfPath program(
-            TestTools::RandomIRProgram(
-                seed, {.length = 10 + seed % 50, .hasBroadcasts = seed % 3 == 0, .partsInLoops = true}),
-            false);
+        const ProgramOfPath program(TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50,
+                                                                      .hasBroadcasts = seed % 3 == 0,
+                                                                      .partsInLoops = true,
+                                                                      .hasPredicates = seed % 5 == 0}),
+                                    false);
         ASSERT_TRUE(Ok(program.status));
         if (isWide)
             TestTools::RunOnSixteen(*program);

@@ -71,7 +71,8 @@ TEST(UnreachableCode, KeepsWhatRandomProgramsDo)
 {
     const TestTools::ProgramRange programs(200);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        TestTools::TextAfter<CRemoveUnreachablePass>(TestTools::RandomIRProgram(seed, {.length = 30}), false);
+        TestTools::TextAfter<CRemoveUnreachablePass>(
+            TestTools::RandomIRProgram(seed, {.length = 30, .hasPredicates = seed % 2 != 0}), false);
 }
 
 } // namespace

@@ -133,7 +133,8 @@ TEST(SeparateWords, KeepsWhatRandomProgramsDo)
 {
     const TestTools::ProgramRange programs(400);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        Separate(TestTools::RandomIRProgram(seed, {.length = 40, .hasWideValues = true}),
+        Separate(TestTools::RandomIRProgram(
+                     seed, {.length = 40, .hasWideValues = true, .hasPredicates = seed % 2 != 0}),
                  seed % 4 ? WordRound::All : WordRound::Unread);
 }
 

@@ -49,8 +49,10 @@ TEST(SmallNumbers, KeepWhatRandomProgramsDo)
 {
     const TestTools::ProgramRange programs(400);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        Simplify(TestTools::RandomIRProgram(
-            seed, {.length = 40, .hasWideValues = seed % 2 == 0, .hasBytes = true}));
+        Simplify(TestTools::RandomIRProgram(seed, {.length = 40,
+                                                   .hasWideValues = seed % 2 == 0,
+                                                   .hasBytes = true,
+                                                   .hasPredicates = seed % 3 == 0}));
 }
 
 TEST(SmallNumbers, SurviveFailedAllocations)

@@ -118,8 +118,8 @@ TEST(UniformValues, MayBeComputedOnceWhereLoopsEndOneAfterTheOther)
     uint32_t marked = 0;
     const TestTools::ProgramRange programs(2000);
     for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
-        const IRProgramText program(
-            TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50, .partsInLoops = true}));
+        const IRProgramText program(TestTools::RandomIRProgram(
+            seed, {.length = 10 + seed % 50, .partsInLoops = true, .hasPredicates = seed % 3 == 0}));
         ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
         ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
         marked += ExpectOneWillDo(*program);

@@ -64,6 +64,13 @@ private:
         const auto recent = static_cast<uint32_t>(std::min<size_t>(4, wideValues_.size()));
         return WideName(wideValues_[wideValues_.size() - 1 - Below(recent)]);
     }
+    std::string Predicate()
+    {
+        if (!options_.hasPredicates || Below(4) != 0)
+            return {};
+        const std::string old = Any();
+        return ", old " + old + "; " + Name(flag_) + " {predicated}";
+    }
     void WideOperation();
     void ByteOperation();
     // So that the same bytes merge, and become floats.
@@ -200,6 +207,8 @@ void Generator::ByteOperation()
         source += Below(2) ? ", 255" : ", 0xffff";
     else if (operation == "ScalarShiftRight")
         source += ", " + std::to_string(8 * Below(4));
+    if (operation.starts_with("Scalar"))
+        source += Predicate();
     Line(operation + " " + Define() + " = " + source);
 }
 
@@ -224,6 +233,7 @@ void Generator::Operation()
     if (options_.hasModifiers && takesModifiers && lastRegister != sources.npos && Below(3) == 0)
         sources.insert(lastRegister, "-");
     std::string old = Any();
+    const std::string predicate = operation == "MaximumU32" ? "" : Predicate();
     const std::string result = Define();
     if (!options_.hasUniqueNames)
         old = result;
@@ -231,7 +241,7 @@ void Generator::Operation()
         sources += ", old " + old + "." + Components(~mask);
     const std::string written = mask == kAllWritten ? "" : "." + Components(mask);
     const char* type = options_.hasModifiers && operation == "Move" ? ":s32" : "";
-    Line(Opcode(operation.c_str()) + " " + result + written + type + " = " + sources);
+    Line(Opcode(operation.c_str()) + " " + result + written + type + " = " + sources + predicate);
 }
 
 std::string Generator::Test(const std::string& value, const std::string& limit)
@@ -350,8 +360,9 @@ std::string Generator::Run()
                                                  : "ChannelIndex " + Name(names_));
     }
     const std::string first = Name(Latest(0));
-    if (options_.hasWideValues) {
+    if (options_.hasWideValues)
         Line("ScalarPack64 " + DefineWide() + " = " + Any() + ", " + Any());
+    if (options_.hasWideValues || options_.hasPredicates) {
         Test(Any(), 4);
         flag_ = names_;
     }

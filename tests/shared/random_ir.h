@@ -24,6 +24,8 @@ struct RandomIROptions
     bool hasWideValues = false;
     // Every third one extracts bytes or makes floats of them. Likewise.
     bool hasBytes = false;
+    // Some operations leave an old value where a flag says no. On the scalar path, with unique names.
+    bool hasPredicates = false;
 };
 
 std::string RandomIRProgram(uint32_t seed, const RandomIROptions& options = {});
