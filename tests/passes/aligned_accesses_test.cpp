@@ -84,8 +84,12 @@ TEST(AlignedAccesses, FollowOffsetsThroughTheProgram)
         ScalarS32ToS64 r26..27 = r3
         ScalarSubtractU64 r28..29 = r24..25, r26..27
         ScalarS64ToS32 r7, r42..43 = r28..29
-        MemoryRead r10, r11, r12, r13 = r1, 5, r7)";
-    EXPECT_EQ(Find(kWide, {kAll}), "+-");
+        MemoryRead r10, r11, r12, r13 = r1, 5, r7
+        ScalarCompareU32 ; r50 = r2, 9 {less}
+        ScalarShiftLeft64 r30..31 = r20..21, 2, old r26..27; r50 {predicated}
+        ScalarS64ToS32 r8, r44..45 = r30..31
+        MemoryRead r10, r11, r12, r13 = r1, 5, r8)";
+    EXPECT_EQ(Find(kWide, {kAll}), "+--") << "the last one may be 6";
 
     // Round a loop, the odd value comes back.
     constexpr const char* kLoop = R"(

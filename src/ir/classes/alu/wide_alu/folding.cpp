@@ -104,7 +104,8 @@ ErrorCode CIRScalarWideAlu::AddDestinationsToSet(uint32_t divisor, CDynamicBitSe
 {
     constexpr uint32_t kMostInByte = 64; // that all narrow results can be multiples of
     const bool isMultiple = std::has_single_bit(divisor) && divisor <= kMostInByte &&
-                            !Destination(0).saturate && IsMultiple(*this, divisor, registers);
+                            !Destination(0).saturate && !IsPredicated() &&
+                            IsMultiple(*this, divisor, registers);
     return isMultiple ? ErrorCode::Success
                       : CIRInstruction::AddDestinationsToSet(divisor, registers, changed);
 }
