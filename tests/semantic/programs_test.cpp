@@ -45,6 +45,12 @@ const Row kPrograms[] = {
         (p0.yzwx) BitFieldExtractUInt r4.xz = 24, 24, r6
         (p0) BitFieldExtractInt r5 = (8, 0, 12, 31), (0, 7, 20, 0), -|r6|
         (!p0) BitFieldExtractInt r6 = 0, 7, r6)"},
+    {"the least number is its own opposite", R"(
+        Or r4 = r4, 1
+        ShiftLeft r4 = r4, 31
+        NegateInt r4 = r4
+        CompareInt.Less r0 = 3, r4
+        MaximumInt r1 = r4, 3)"},
     {"predicates", R"(
         CompareFloat.Less p0 = r0, r1
         (p0) Move r2 = r0

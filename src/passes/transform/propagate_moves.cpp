@@ -30,6 +30,17 @@ bool IsSameMove(const CIRInstruction& a, const CIRInstruction& b)
            a.Destination(0).type == b.Destination(0).type;
 }
 
+// Instructions apply the sign of an integer with more bits than it has: the opposite of the least number is
+// greater than the largest one. Those whose results are as wide as their sources don't see it.
+bool TakesSignsOf(const CIRInstruction& user, IRDataType type)
+{
+    constexpr IROpcode kOfLowestBits[] = {ScalarMove,   ScalarMoveS64, ScalarAddS32, ScalarMultiplyAddS32,
+                                          ScalarAddS64, Vec4Move,      Vec4AddS32,   Vec4MultiplyAddS32,
+                                          Vec4AddS64,   Vec4AddU64};
+    return IsFloat(type) || (std::ranges::find(kOfLowestBits, user.opcode) != std::end(kOfLowestBits) &&
+                             !IsFloat(user.Destination(0).type) && !user.Destination(0).saturate);
+}
+
 // Of a value that more instructions read, some are hardly ever moves.
 constexpr uint32_t kMostTwins = 16;
 
@@ -61,7 +72,7 @@ bool CPropagateMovesPass::MergeModifiers(const CIRInstruction& user, uint32_t in
         read.absolute = false;
     const bool readsAlike = index < user.GetRegularSourceCount() && user.AcceptsSourceModifiers() &&
                             user.GetSourceDataType(index) == move.GetSourceDataType(0);
-    if (read.HasModifier() && !readsAlike)
+    if (read.HasModifier() && (!readsAlike || !TakesSignsOf(user, move.GetSourceDataType(0))))
         return false;
     read.negate = source.negate != (read.negate && !source.absolute);
     read.absolute |= source.absolute && !isNeverNegative;
