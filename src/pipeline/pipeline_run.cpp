@@ -1,5 +1,6 @@
 #include "pipeline/pipeline_run.h"
 
+#include "il/declarations_functions.h"
 #include "il/il_state.h"
 #include "pipeline/step.h"
 
@@ -67,6 +68,12 @@ bool CPipelineRun::HasPromotedConstants() const
 {
     const SShaderILState* state = program.path.shader;
     return state && state->promotedConstants.count != 0;
+}
+
+bool CPipelineRun::DeclaresInterfaces() const
+{
+    const SShaderILState* state = program.path.shader;
+    return state && state->interfaces->GetCount() != 0;
 }
 
 bool CPipelineRun::IsShortPixelShader() const

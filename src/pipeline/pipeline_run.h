@@ -40,6 +40,8 @@ public:
     bool IsOptimizedBefore() const;
     // An earlier compile of the shader put constants into the payload.
     bool HasPromotedConstants() const;
+    // Calls may go through them.
+    bool DeclaresInterfaces() const;
     // May be folded further than others.
     bool IsShortPixelShader() const;
     // Above all registers that the program names.
@@ -54,8 +56,8 @@ public:
     bool foundEqualValues = false;      // that folding made
     bool combinedLoads = false;
     bool narrowsInBranches = false; // see CNarrowExecutionPass
-    bool movedValues = false; // since the lifetimes of registers were computed
-    uint32_t pressure = 0;    // registers alive at a time, at most
+    bool movedValues = false;       // since the lifetimes of registers were computed
+    uint32_t pressure = 0;          // registers alive at a time, at most
     uint32_t previousPressure = 0;
     uint32_t widestInstruction = 0; // registers that one instruction names, at most
     bool usesLinearScan = false;

@@ -1,6 +1,5 @@
 #include "pipeline/pipeline_steps.h"
 
-#include "il/declarations_functions.h"
 #include "il/il_state.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/register_pressure.h"
@@ -73,12 +72,6 @@ void NoteRegisters(CPipelineRun& run, uint32_t used, uint32_t pressure)
 uint32_t LargestOf(std::span<const uint32_t> sizes)
 {
     return sizes[0] == 0 ? 0 : std::ranges::max(sizes.subspan(1, sizes[0]));
-}
-
-bool DeclaresInterfaces(const CPipelineRun& run)
-{
-    const SShaderILState* state = run.program.path.shader;
-    return state && state->interfaces->GetCount() != 0;
 }
 
 } // namespace
@@ -234,7 +227,7 @@ void ConsiderLinearScan(CPipelineRun& run)
         (run.request.simdWidth == 8 || !wantsNarrow) &&
         !(features.Has(IRFeature::TypedOperands) && run.request.simdWidth > 8 && run.maySpill) &&
         !(features.Has(IRFeature::EarlyEndOfThread) && features.Has(IRFeature::MaskedEndOfThread)) &&
-        !DeclaresInterfaces(run);
+        !run.DeclaresInterfaces();
     program.allowsLinearScan = run.usesLinearScan;
 }
 

@@ -83,7 +83,7 @@ constexpr SPipelineStep kSetUp[] = {
 
 constexpr SPipelineStep kMain[] = {
     Step("dead code",                Always,                                               DeadCode),
-    Step("call targets",             !Vec4,                                                Run<CUnmaskCallTargetsPass>),
+    Step("call targets",             !Vec4 && Is<&R::DeclaresInterfaces>,                  Run<CUnmaskCallTargetsPass>),
     Step("features",                 Always,                                               Run<CRecomputeFeaturesPass>),
     Then("costly passes off",        Has<RequestHeader>,                                   SwitchOff<HoistFromLoops, SchedulePressure>),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
