@@ -208,6 +208,8 @@ void IRInterpreter::UpdateNeighbours(const SIRDestination& written)
     };
     Register& own = registers[written.reg];
     const uint32_t span = std::min<uint32_t>(written.span, kMostRegisters);
+    for (uint32_t i = 1; i < span; ++i)
+        registers.try_emplace(written.reg + i); // somebody may read that one alone
     const uint32_t first = written.reg - std::min(written.reg, kMostRegisters - 1);
     for (auto other = registers.lower_bound(first);
          other != registers.end() && other->first < written.reg + kMostRegisters; ++other) {
