@@ -260,6 +260,11 @@ TEST(RegisterPressure, CountsWhatIsAliveAtATime)
         {"b0 -> b1\n ChannelIndex r1\n ChannelIndex r2\n ScalarCompareU32 ; r9 = r1, r1 {less}\n"
          "b1\n KeepAlive = r1\n KeepAlive = r2\n ScalarSelect r3 = r1, r2; r9\n KeepAlive = r3",
          2, 3},
+        // A merge's copy and the value that the other branch still reads may have one register.
+        {"b0 -> b1, b2\n ChannelIndex r1\n RegisterMove r2 = r1\n"
+         "b1 -> b2\n ScalarAddS32 r3 = r1, r1\n"
+         "b2\n Phi r4 = r2, r3\n KeepAlive = r4",
+         1, 3},
     };
     for (const Case& c : cases) {
         const IRProgramText program(c.program);

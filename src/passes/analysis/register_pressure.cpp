@@ -14,13 +14,32 @@ uint32_t CPressureMeasure::Measure(const CBasicBlock& block)
         if (const uint32_t span = SpanOf(reg))
             Begin(reg, span);
     highest_ = atEnd = atStart;
+    // Copies for the merges behind it stand at the end. Each shares its register with the value that it
+    // copies, though other blocks still need that.
+    uint32_t shared = 0;
+    bool isAtEnd = true;
     for (const CIRInstruction& ir : block.Instructions().Reversed()) {
         if (ir.IsPhi()) // all at once, where the block begins
             break;
-        if (!ir.IsCopyWithinClass(nullptr))
-            Visit(ir);
+        if (ir.IsCopyWithinClass(nullptr))
+            continue;
+        isAtEnd &= ir.IsMove() || ir.IsControlFlow();
+        if (isAtEnd)
+            shared += SharedSpan(ir);
+        Visit(ir);
+        if (isAtEnd)
+            highest_ = atStart;
     }
-    return highest_;
+    return std::max(highest_, atEnd - shared);
+}
+
+// Registers of a copy whose value lives on beside it.
+uint32_t CPressureMeasure::SharedSpan(const CIRInstruction& ir)
+{
+    if (ir.opcode != IROpcode::RegisterMove || !ir.Source(0).IsRegister() ||
+        alive_.Get(ir.Source(0).reg) != measure_ || alive_.Get(ir.Destination(0).reg) != measure_)
+        return 0;
+    return SpanOf(ir.Destination(0).reg);
 }
 
 void CPressureMeasure::Visit(const CIRInstruction& ir)

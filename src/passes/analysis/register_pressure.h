@@ -36,6 +36,7 @@ public:
 
 private:
     void Visit(const CIRInstruction& ir);
+    uint32_t SharedSpan(const CIRInstruction& ir);
     uint32_t SpanOf(uint32_t reg);
     void Begin(uint32_t reg, uint32_t span);
     void End(uint32_t reg, uint32_t span);
