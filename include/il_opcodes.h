@@ -8,6 +8,10 @@ namespace OXA {
 // Bits 0 to 9 of an instruction's first token. "Source 0" is the first source operand;
 // "header comparison" and "passes the test" refer to SShaderOpcodeToken::comparison and ::test.
 // "FamD" and its siblings name the GPU generations that can run the operation.
+//
+// Operations that sample or gather take the coordinates, offsets at run time, the texture, the sampler; then, as
+// far as their names tell of them, the bias or level or the gradients by x and by y, the reference, and the limit
+// of the level. What a comment below puts into a coordinate is no source of its own.
 // clang-format off
 enum class ILOpcode : uint32_t
 {
