@@ -4,6 +4,7 @@
 #include "shared/emit_harness.h"
 #include "shared/platform.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <bit>
@@ -193,6 +194,16 @@ TEST(RenderTargetWrite, ClearsWithOneColor)
                               harness.registers.Value(
                                   color, opcode == RenderTargetWriteClearChannel ? i : 4 * i + 3));
             }
+}
+
+// Some chips can't round whole floats into halves that lie side by side.
+TEST(RenderTargetWrite, PutsConstantsAmongHalvesAsHalves)
+{
+    TargetHarness harness({.family = FamC, .opcode = RenderTargetWriteWide, .hasHalves = true});
+    harness.ir->SetSourceImmediate(0, std::bit_cast<uint32_t>(1.5f));
+    const std::string lines = testing::PrintToString(harness.LinesOf(*harness.ir));
+    EXPECT_THAT(lines, testing::HasSubstr("0x3e00:f16"));
+    EXPECT_THAT(lines, testing::Not(testing::HasSubstr("f32")));
 }
 
 TEST(RenderTargetWrite, EndsTheThreadOfTheUpperHalf)

@@ -256,7 +256,7 @@ void PutValue(EmitContext& code, const CIRRenderTargetWrite& ir, const NativeOpe
         return;
     NativeOperand place = payload.Next(value.place);
     place.saturate = ir.saturated >> static_cast<uint32_t>(value.role) & 1;
-    const NativeOperand source = code.Source(value.source);
+    NativeOperand source = code.Source(value.source);
     switch (value.role) {
     case Mask:
         code.SetUp(NativeOpcode::Move, NativeType::U16, ir.width)
@@ -275,8 +275,12 @@ void PutValue(EmitContext& code, const CIRRenderTargetWrite& ir, const NativeOpe
     const bool isHalf = ir.access.hasHalves && IsColor(value.role);
     const bool isFloat = place.saturate || source.negate || source.absolute ||
                          (isHalf && source.file == RegisterFile::Immediate);
-    if (isHalf)
+    if (isHalf) {
         place = place.In(kDenseWords).At(value.element);
+        // Some chips can't round a whole float into packed halves.
+        if (source.file == RegisterFile::Immediate)
+            source = source.In(kDenseWords);
+    }
     code.Op(NativeOpcode::Move, isFloat ? NativeType::F32 : NativeType::U32).Dst(place).Src(source);
 }
 
