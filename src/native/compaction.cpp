@@ -163,10 +163,11 @@ private:
 };
 
 // The first entry that agrees in all that counts.
-std::optional<uint32_t> Find(const Lookup& lookup, const SNativeInstruction& instruction,
-                             const Immediates& immediates)
+constexpr std::optional<uint32_t> Find(const Lookup& lookup, const SNativeInstruction& instruction,
+                                       const Immediates& immediates)
 {
     uint64_t key = 0, mask = 0;
+#pragma GCC unroll 16
     for (const KeyPart& part : lookup.key) {
         if (!immediates.Leave(part.needs))
             continue;
@@ -189,9 +190,11 @@ constexpr bool MayBeShort(NativeOpcode opcode)
 
 struct CompactedLayout
 {
+    using Shortener = std::optional<SNativeInstruction>(const SNativeInstruction&, const Immediates&);
+
     constexpr CompactedLayout(std::span<const Lookup> lookups, std::span<const Copy> copies,
-                              bool hasImmediates)
-        : lookups(lookups), copies(copies), hasImmediates(hasImmediates)
+                              bool hasImmediates, Shortener* shorten)
+        : lookups(lookups), copies(copies), hasImmediates(hasImmediates), shorten(shorten)
     {
         for (const Lookup& lookup : lookups)
             for (const KeyPart& part : lookup.key)
@@ -212,15 +215,36 @@ struct CompactedLayout
     std::span<const Lookup> lookups;
     std::span<const Copy> copies;
     bool hasImmediates;
+    Shortener* shorten;
     SNativeInstruction covered{};
 };
 
 namespace {
 
-constexpr CompactedLayout kLayoutAB{kLookupsAB, kCopies, true};
-constexpr CompactedLayout kLayoutCD{kLookupsCD, kCopies, true};
-constexpr CompactedLayout kThreeSourceLayoutC{kThreeSourceLookupsC, kThreeSourceCopies, false};
-constexpr CompactedLayout kThreeSourceLayoutD{kThreeSourceLookupsD, kThreeSourceCopies, false};
+// Without the immediate. Every layout has a function of its own, where all fields are constants.
+template <const CompactedLayout& kLayout>
+std::optional<SNativeInstruction> Shorten(const SNativeInstruction& instruction, const Immediates& immediates)
+{
+    SNativeInstruction compacted{};
+#pragma GCC unroll 16
+    for (const Lookup& lookup : kLayout.lookups) {
+        const std::optional<uint32_t> index = Find(lookup, instruction, immediates);
+        if (!index)
+            return std::nullopt;
+        WriteParts(lookup.index, compacted, *index);
+    }
+#pragma GCC unroll 16
+    for (const Copy& copy : kLayout.copies)
+        copy.compacted.Write(compacted, copy.field.Read(instruction));
+    return compacted;
+}
+
+constexpr CompactedLayout kLayoutAB{kLookupsAB, kCopies, true, Shorten<kLayoutAB>};
+constexpr CompactedLayout kLayoutCD{kLookupsCD, kCopies, true, Shorten<kLayoutCD>};
+constexpr CompactedLayout kThreeSourceLayoutC{kThreeSourceLookupsC, kThreeSourceCopies, false,
+                                              Shorten<kThreeSourceLayoutC>};
+constexpr CompactedLayout kThreeSourceLayoutD{kThreeSourceLookupsD, kThreeSourceCopies, false,
+                                              Shorten<kThreeSourceLayoutD>};
 
 const CompactedLayout* ThreeSourceLayoutOf(const PLATFORM_STR& platform)
 {
@@ -264,30 +288,26 @@ std::optional<SNativeInstruction> CInstructionCompactor::Compact(const SNativeIn
             return std::nullopt;
     }
 
-    SNativeInstruction compacted{};
-    for (const Lookup& lookup : layout->lookups) {
-        const std::optional<uint32_t> index = Find(lookup, instruction, immediates);
-        if (!index)
-            return std::nullopt;
-        WriteParts(lookup.index, compacted, *index);
-    }
-    for (const Copy& copy : layout->copies)
-        copy.compacted.Write(compacted, copy.field.Read(instruction));
-    if (hasImmediate)
-        WriteParts(kShortImmediate, compacted, NativeFields::kImmediate.Read(instruction));
-    NativeFields::kCompacted.Write(compacted, 1);
-
-    // Some forms use bits that no table covers. What doesn't survive the way back stays long.
+    // Some forms use bits that no table covers.
+    if (!hasImmediate && !layout->Covers(instruction))
+        return std::nullopt;
+    std::optional<SNativeInstruction> compacted = layout->shorten(instruction, immediates);
+    if (!compacted)
+        return std::nullopt;
+    NativeFields::kCompacted.Write(*compacted, 1);
     if (!hasImmediate)
-        return layout->Covers(instruction) ? std::optional(compacted) : std::nullopt;
+        return compacted;
+
+    // What doesn't survive the way back stays long.
+    WriteParts(kShortImmediate, *compacted, NativeFields::kImmediate.Read(instruction));
     SNativeInstruction original = instruction;
-    SNativeInstruction expanded = Expand(compacted);
+    SNativeInstruction expanded = Expand(*compacted);
     if (immediates.First()) {
         constexpr NativeField kRegisterOfSource0{2, 0, 25};
         kRegisterOfSource0.Write(original, 0);
         kRegisterOfSource0.Write(expanded, 0);
     }
-    return original == expanded ? std::optional(compacted) : std::nullopt;
+    return original == expanded ? compacted : std::nullopt;
 }
 
 SNativeInstruction CInstructionCompactor::Expand(const SNativeInstruction& instruction) const

@@ -316,6 +316,13 @@ uint32_t CNativeDecoder::GetDstRegCount() const
 
 uint32_t CNativeDecoder::GetSrcRegCount(uint32_t source) const
 {
+    const auto countLanes = [&] {
+        const NativeType type = GetSrcType(source);
+        const bool startsLater = type == NativeType::F16 && !IsSrcReplicated(source);
+        return AdjustForType(RegistersOfChannels(), type, startsLater ? GetSrcSubRegNumber(source) : 0, true);
+    };
+    if (IsThreeSource())
+        return countLanes();
     if (source == 0 && IsAnySend())
         return GetMessageLength();
     if (source == 1 && IsSplitSend())
@@ -328,10 +335,9 @@ uint32_t CNativeDecoder::GetSrcRegCount(uint32_t source) const
         return source == 0 ? 1 : 2 * RegistersOfChannels();
 
     const uint32_t channels = GetChannels();
-    const bool isAlign16 = IsThreeSource() || IsAlign16();
     const uint32_t stride = GetSrcHorzStride(source);
     uint32_t count = RegistersOfChannels();
-    if (!isAlign16) {
+    if (!IsAlign16()) {
         if (IsScalar(source))
             count = 1;
         else if (stride > 1 && stride * channels > 8)
@@ -339,11 +345,11 @@ uint32_t CNativeDecoder::GetSrcRegCount(uint32_t source) const
     }
     if (file == RegisterFile::Architecture)
         return RegistersOfClass(GetSrcRegNumber(source), count);
+    if (IsAlign16())
+        return countLanes();
 
     const NativeType type = GetSrcType(source);
     const uint32_t size = ElementSize(type), firstByte = GetSrcSubRegNumber(source);
-    if (isAlign16)
-        return AdjustForType(count, type, IsSrcReplicated(source) ? 0 : firstByte, true);
     if (IsSrcIndirect(source))
         return count;
     if (size < 4)

@@ -28,7 +28,7 @@ struct NativeOpcodeInfo
     uint8_t generations; // a bit for each, from FamA up
 
     constexpr bool Has(NativeOpcodeTrait trait) const { return traits & trait; }
-    constexpr uint32_t SourceCount() const { return std::popcount(traits & 7u); }
+    constexpr uint32_t SourceCount() const { return std::bit_width(traits & 7u); }
 };
 
 // An opcode that the generation lacks has no operands.

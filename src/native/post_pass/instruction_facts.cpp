@@ -46,45 +46,50 @@ UnitRun ArchitectureRun(uint32_t reg, uint32_t byte, uint32_t bytes)
     return {static_cast<uint8_t>(Unit::kArchitecture + (reg >> 4)), 1};
 }
 
+// Of elements that lie in whole rows of a register file, in the align1 form.
+UnitRun RegionRun(uint32_t reg, uint32_t byte, uint32_t lastElement, uint32_t size)
+{
+    return GeneralRun(reg, (byte + (lastElement + 1) * size + kRegisterBytes - 1) / kRegisterBytes);
+}
+
 UnitRun SourceRun(const CNativeDecoder& instruction, uint32_t source)
 {
-    if (instruction.IsThreeSource()) // whole registers, always
-        return GeneralRun(instruction.GetSrcRegNumber(source), instruction.GetSrcRegCount(source));
     const RegisterFile file = instruction.GetSrcRegFile(source);
     if (file == RegisterFile::Immediate || instruction.IsSrcIndirect(source))
         return {};
-    const uint32_t reg = instruction.GetSrcRegNumber(source), byte = instruction.GetSrcSubRegNumber(source);
+    const uint32_t reg = instruction.GetSrcRegNumber(source);
+    if (instruction.IsThreeSource()) // whole registers, always
+        return GeneralRun(reg, instruction.GetSrcRegCount(source));
+    const uint32_t byte = instruction.GetSrcSubRegNumber(source);
     const uint32_t size = BytesOf(instruction, instruction.GetSrcType(source));
     const uint32_t channels = instruction.GetChannels();
     if (file == RegisterFile::Architecture)
         return ArchitectureRun(reg, byte, size * channels);
+    if (instruction.IsAnySend() || instruction.IsAlign16() || instruction.Opcode() == Plane)
+        return GeneralRun(reg, instruction.GetSrcRegCount(source));
 
-    uint32_t count = instruction.GetSrcRegCount(source);
-    const bool hasRegion =
-        !instruction.IsAnySend() && !instruction.IsAlign16() && instruction.Opcode() != Plane;
-    if (hasRegion) {
-        const uint32_t width = std::min(instruction.GetSrcWidth(source), channels);
-        const uint32_t last = (width - 1) * instruction.GetSrcHorzStride(source) +
-                              (channels - 1) / width * ElementsOf(instruction.GetSrcVertStride(source));
-        count = std::max(count, (byte + (last + 1) * size + kRegisterBytes - 1) / kRegisterBytes);
-    }
-    return GeneralRun(reg, count);
+    const uint32_t width = instruction.GetSrcWidth(source); // a power of two
+    const uint32_t lastRow = (channels - 1) >> std::countr_zero(width);
+    const uint32_t lastElement = (std::min(width, channels) - 1) * instruction.GetSrcHorzStride(source) +
+                                 lastRow * ElementsOf(instruction.GetSrcVertStride(source));
+    return RegionRun(reg, byte, lastElement, size);
 }
 
 UnitRun DestinationRun(const CNativeDecoder& instruction)
 {
     if (instruction.IsDstIndirect())
         return {};
-    const uint32_t reg = instruction.GetDstRegNumber(), byte = instruction.GetDstSubRegNumber();
-    const uint32_t size = BytesOf(instruction, instruction.GetDstType());
-    const uint32_t last = (instruction.GetChannels() - 1) * instruction.GetDstHorzStride();
-    if (instruction.GetDstRegFile() == RegisterFile::Architecture)
-        return ArchitectureRun(reg, byte, size * (last + 1));
+    const uint32_t reg = instruction.GetDstRegNumber();
+    const bool isArchitecture = instruction.GetDstRegFile() == RegisterFile::Architecture;
+    if (!isArchitecture &&
+        (instruction.IsAnySend() || instruction.IsThreeSource() || instruction.IsAlign16()))
+        return GeneralRun(reg, instruction.GetDstRegCount());
 
-    uint32_t count = instruction.GetDstRegCount();
-    if (!instruction.IsAnySend() && !instruction.IsThreeSource() && !instruction.IsAlign16())
-        count = std::max(count, (byte + (last + 1) * size + kRegisterBytes - 1) / kRegisterBytes);
-    return GeneralRun(reg, count);
+    const uint32_t byte = instruction.GetDstSubRegNumber();
+    const uint32_t size = BytesOf(instruction, instruction.GetDstType());
+    const uint32_t lastElement = (instruction.GetChannels() - 1) * instruction.GetDstHorzStride();
+    return isArchitecture ? ArchitectureRun(reg, byte, size * (lastElement + 1))
+                          : RegionRun(reg, byte, lastElement, size);
 }
 
 // The flag bits of the channels that run.
@@ -99,8 +104,6 @@ UnitRun ChannelFlags(const CNativeDecoder& instruction)
 UnitRun PredicateFlags(const CNativeDecoder& instruction)
 {
     const PredicateControl control = instruction.GetPredicateControl();
-    if (control == PredicateControl::None)
-        return {};
     // Those that ask for any or all bits look at more than the channels that run.
     return control >= PredicateControl::AnyOfEight && !instruction.IsAlign16()
                ? FlagRun(2 * instruction.GetFlagRegister(), 4)
@@ -145,9 +148,10 @@ bool IsBarrier(const CNativeDecoder& instruction, const NativeOpcodeInfo& info)
     // waits for its own flag, wherever it stands.
     const bool isSwitch =
         instruction.GetThreadControl() == ThreadControl::Switch && instruction.Opcode() != Compare;
-    if (info.traits == 0 || info.Has(kFlowControl) || instruction.IsBranch() ||
-        instruction.Opcode() == Wait || isSwitch)
+    if (info.traits == 0 || info.Has(kFlowControl) || instruction.Opcode() == Wait || isSwitch)
         return true;
+    if (instruction.IsThreeSource()) // general registers, always
+        return false;
     if (info.Has(kDestination) &&
         IsSensitive(instruction.GetDstRegFile(), instruction.GetDstRegNumber(), true))
         return true;
@@ -232,9 +236,9 @@ void ReadSend(const CNativeDecoder& instruction, const LatencyModel& model, Inst
                        message.target == MessageTarget::StageData || opcode == SendChecked ||
                        opcode == SplitSendChecked;
     if (message.readsMemory)
-        facts.reads[3] = {Unit::kMemory, 1};
+        facts.reads.Add({Unit::kMemory, 1});
     if (message.writesMemory)
-        facts.writes[1] = {Unit::kMemory, 1};
+        facts.writes.Add({Unit::kMemory, 1});
 }
 
 } // namespace
@@ -262,27 +266,30 @@ InstructionFacts ReadFacts(const CNativeDecoder& instruction, const LatencyModel
     facts.quarters = static_cast<uint8_t>(std::max(instruction.GetChannels() / 4, 1u));
     if (instruction.Opcode() == Math)
         facts.mathLatency = IsLongMath(instruction) ? model.longMath : model.math;
-    if (instruction.IsAnySend())
-        ReadSend(instruction, model, facts);
 
     for (uint32_t source = 0; source < info.SourceCount(); ++source) {
         facts.isIrregular |= instruction.IsSrcIndirect(source);
-        facts.reads[source] = SourceRun(instruction, source);
+        facts.reads.Add(SourceRun(instruction, source));
     }
     if (info.Has(kDestination)) {
         facts.isIrregular |= instruction.IsDstIndirect();
-        facts.writes[0] = DestinationRun(instruction);
+        facts.writes.Add(DestinationRun(instruction));
     }
-    facts.reads[4] = PredicateFlags(instruction);
+    if (instruction.IsAnySend())
+        ReadSend(instruction, model, facts);
+    if (instruction.GetPredicateControl() != PredicateControl::None)
+        facts.reads.Add(PredicateFlags(instruction));
     if (WritesChannelFlags(instruction))
-        facts.writes[2] = ChannelFlags(instruction);
+        facts.writes.Add(ChannelFlags(instruction));
     constexpr UnitRun kAccumulator{Unit::kAccumulator, 1};
     if (info.Has(kReadsAccumulator))
-        facts.reads[5] = kAccumulator;
+        facts.reads.Add(kAccumulator);
     if (info.Has(kWritesAccumulator) && instruction.GetAccWriteControl())
-        facts.writes[3] = kAccumulator;
-    if (instruction.Opcode() == MultiplyAddMacro || IsMathMacro(instruction))
-        facts.reads[6] = facts.writes[4] = {Unit::kExactPlaces, 1};
+        facts.writes.Add(kAccumulator);
+    if (instruction.Opcode() == MultiplyAddMacro || IsMathMacro(instruction)) {
+        facts.reads.Add({Unit::kExactPlaces, 1});
+        facts.writes.Add({Unit::kExactPlaces, 1});
+    }
     facts.isBarrier |= facts.isIrregular || IsBarrier(instruction, info);
     return facts;
 }

@@ -30,8 +30,31 @@ struct UnitRun
     }
 };
 
-template <size_t Size, class Visit>
-void ForEachUnit(const std::array<UnitRun, Size>& runs, Visit visit)
+// Some runs, and no more than there are.
+template <uint32_t kMost>
+class UnitRuns
+{
+public:
+    void Add(UnitRun run) { runs_[count_++] = run; }
+    const UnitRun* begin() const { return runs_.data(); }
+    const UnitRun* end() const { return runs_.data() + count_; }
+    // One that is missing is empty.
+    UnitRun operator[](uint32_t index) const { return runs_[index]; }
+
+    bool Contain(uint32_t unit) const
+    {
+        return std::any_of(begin(), end(), [&](UnitRun run) {
+            return run.Overlaps({static_cast<uint8_t>(unit), 1});
+        });
+    }
+
+private:
+    std::array<UnitRun, kMost> runs_{};
+    uint8_t count_ = 0;
+};
+
+template <uint32_t kMost, class Visit>
+void ForEachUnit(const UnitRuns<kMost>& runs, Visit visit)
 {
     for (const UnitRun run : runs)
         for (uint32_t unit = run.first; unit < uint32_t{run.first} + run.count; ++unit)
@@ -40,9 +63,8 @@ void ForEachUnit(const std::array<UnitRun, Size>& runs, Visit visit)
 
 struct InstructionFacts
 {
-    // The first three are the operands; what else it reads follows.
-    std::array<UnitRun, 8> reads{};
-    std::array<UnitRun, 5> writes{};
+    UnitRuns<7> reads; // the sources in order, then what else it reads
+    UnitRuns<5> writes;
     uint16_t sendLatency = 0;
     uint16_t mathLatency = 0;
     uint16_t cycles = 0; // until the next one can start
@@ -51,8 +73,8 @@ struct InstructionFacts
     bool isIrregular = false; // touches registers that only the run time knows
     bool isBarrier = false;   // nothing may cross it
 
-    bool Reads(uint32_t unit) const { return Has(reads, unit); }
-    bool Writes(uint32_t unit) const { return Has(writes, unit); }
+    bool Reads(uint32_t unit) const { return reads.Contain(unit); }
+    bool Writes(uint32_t unit) const { return writes.Contain(unit); }
     // From this instruction to a later one that needs the unit.
     uint32_t LatencyOfWrite(const LatencyModel& model, uint32_t unit) const;
     uint32_t LatencyOfRead(const LatencyModel& model, uint32_t unit) const
@@ -60,15 +82,6 @@ struct InstructionFacts
         if (unit == Unit::kMemory)
             return 0;
         return isSend ? model.readToWriteOfSend : model.readToWrite;
-    }
-
-private:
-    template <size_t Size>
-    static bool Has(const std::array<UnitRun, Size>& runs, uint32_t unit)
-    {
-        return std::ranges::any_of(runs, [&](UnitRun run) {
-            return run.Overlaps({static_cast<uint8_t>(unit), 1});
-        });
     }
 };
 
