@@ -208,7 +208,7 @@ public:
 
     const Expansion* Find(Op opcode) const
     {
-        return opcode == Op::SquareRootDouble && hasRoots_ ? nullptr : FindRow(kExpansions, opcode);
+        return opcode == Op::SquareRootDouble && hasRoots_ ? nullptr : FindRow<kExpansions>(opcode);
     }
 
     void Expand(const CShaderInstruction& il, const Expansion& expansion, CILEmitter& emit) const

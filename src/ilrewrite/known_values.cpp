@@ -171,7 +171,7 @@ SKnownResults ComputeKnownResults(const CShaderInstruction& il, const CKnownValu
     const ILOpcode opcode = il.GetHeader().opcode;
     for (uint32_t c = 0; opcode == Op::PackComponents && c < kChannelCount; ++c)
         results.facts[0][c] = ReadKnownSource(il, c, c, known);
-    if (const Folding* folding = FindRow(kFoldings, opcode))
+    if (const Folding* folding = FindRow<kFoldings>(opcode))
         for (uint32_t c = 0; c < kChannelCount; ++c)
             ComputeChannel(il, *folding, known, c, results);
     return results;

@@ -267,7 +267,7 @@ ErrorCode LowerNarrowIntegers(SShaderILState& program)
         return RewriteFunction(program, function, [&](CShaderInstructionList& old, CILEmitter& emit) {
             for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
                 CShaderInstruction& il = *old.GetInstruction(i);
-                if (const NarrowOperation* operation = FindRow(kOperations, il.GetHeader().opcode)) {
+                if (const NarrowOperation* operation = FindRow<kOperations>(il.GetHeader().opcode)) {
                     lowering.Lower(il, *operation, emit);
                 } else {
                     // Only floats change with their precision.

@@ -142,7 +142,7 @@ constexpr auto kVec4TwinOf = [] {
 
 IROpcode ScalarTwinOf(IROpcode opcode)
 {
-    const Twins* twins = FindRow(kTwins, opcode);
+    const Twins* twins = FindRow<kTwins>(opcode);
     return twins ? twins->scalar : opcode;
 }
 

@@ -114,7 +114,7 @@ void Translator::TranslateMatrixProduct(const Instruction& instruction)
         {M3x3, IL::Dot3, 3}, {M3x2, IL::Dot3, 2},
     };
     static_assert(IsSortedByOpcode(kMatrices));
-    const auto& [opcode, product, rows] = *FindRow(kMatrices, instruction.Code());
+    const auto& [opcode, product, rows] = *FindRow<kMatrices>(instruction.Code());
     const Source vector = Read(instruction, 0);
     Parameter row = instruction.sources[1];
     if (row.Number() + rows > kConstantsOfType[0])

@@ -51,7 +51,7 @@ void LegacyPixelTranslator::TranslateOfStage(const Instruction& instruction)
     static_assert(IsSortedByOpcode(kRows));
 
     const Parameter& destination = instruction.destination;
-    if (const Row* row = FindRow(kRows, instruction.Code()))
+    if (const Row* row = FindRow<kRows>(instruction.Code()))
         return (this->*row->translate)(instruction);
     if (instruction.Code() == TexDepth)
         return WriteDepthQuotient(From(destination.Number(), kXXXX), From(destination.Number(), kYYYY));

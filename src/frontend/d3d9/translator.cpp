@@ -90,7 +90,7 @@ void Translator::Translate(const Instruction& instruction)
         return;
     if (instruction.info->translation != ILOpcode::None)
         TranslateOperation(instruction);
-    else if (const Row* row = FindRow(kRows, opcode))
+    else if (const Row* row = FindRow<kRows>(opcode))
         (this->*row->translate)(instruction);
     else
         TranslateOfStage(instruction);

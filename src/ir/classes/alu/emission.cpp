@@ -168,6 +168,6 @@ static_assert(IsSortedByOpcode(kEmissions));
 
 } // namespace
 
-const AluEmission* FindSharedEmission(IROpcode opcode) { return FindRow(kEmissions, Vec4TwinOf(opcode)); }
+const AluEmission* FindSharedEmission(IROpcode opcode) { return FindRow<kEmissions>(Vec4TwinOf(opcode)); }
 
 } // namespace OXA

@@ -191,7 +191,7 @@ void PutCoordinates(EmitContext& code, const CIRComputeMessage& ir)
 
 ErrorCode CIRComputeMessage::Initialize(const SIRArguments& arguments)
 {
-    const Request* request = FindRow(kRequests, opcode);
+    const Request* request = FindRow<kRequests>(opcode);
     if (!request || home.generation < request->first || home.generation > request->last || width > 16)
         return ErrorCode::Failure;
     const bool isNew = home.generation >= Generation::FamC;
@@ -208,7 +208,7 @@ bool CIRComputeMessage::IsEquivalentTo(const CIRInstruction& other) const
 // Of the others the emitter changes the header.
 SIRTie CIRComputeMessage::GetTiedRegister(uint32_t destination, uint32_t offset) const
 {
-    const Request* request = FindRow(kRequests, opcode);
+    const Request* request = FindRow<kRequests>(opcode);
     if (destination != 1 || !request)
         return {};
     if (request->putPayload == PutParameters)
@@ -219,7 +219,7 @@ SIRTie CIRComputeMessage::GetTiedRegister(uint32_t destination, uint32_t offset)
 
 void CIRComputeMessage::Emit(EmitContext& code)
 {
-    const Request* request = FindRow(kRequests, opcode);
+    const Request* request = FindRow<kRequests>(opcode);
     if (!code.Require(request != nullptr))
         return;
     const uint32_t first = FindResource(code, ILRegister::Resource, subject.surfaces[0]).index;

@@ -142,13 +142,13 @@ static_assert(IsOrdered(kLayouts));
 CIRComputeSetup::CIRComputeSetup(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments&)
     : CIRInstruction(home, IRKind::ComputeSetup, opcode, width)
 {
-    const Row* row = FindRow(kEmitters, opcode);
+    const Row* row = FindRow<kEmitters>(opcode);
     noMask = row && row->lanes == Lanes::All;
 }
 
 ErrorCode CIRComputeSetup::Initialize(const SIRArguments& arguments)
 {
-    const Row* row = FindRow(kEmitters, opcode);
+    const Row* row = FindRow<kEmitters>(opcode);
     if (!row || home.generation < row->since || width > 16)
         return ErrorCode::Failure;
     const bool isNew = home.generation >= Generation::FamC;
@@ -174,7 +174,7 @@ SIRTie CIRComputeSetup::GetTiedSource(uint32_t destination, uint32_t offset) con
 
 void CIRComputeSetup::Emit(EmitContext& code)
 {
-    const Row* row = FindRow(kEmitters, opcode);
+    const Row* row = FindRow<kEmitters>(opcode);
     if (code.Require(row != nullptr))
         row->emit(code);
 }

@@ -93,7 +93,7 @@ void SelectField(EmitContext& code, Field single, Field pair, uint32_t pairStep,
 
 } // namespace
 
-void EmitPayloadField(EmitContext& code) { PutField(code, *FindRow(kFields, code.ir.opcode), 0); }
+void EmitPayloadField(EmitContext& code) { PutField(code, *FindRow<kFields>(code.ir.opcode), 0); }
 
 void EmitFieldNibble(EmitContext& code)
 {

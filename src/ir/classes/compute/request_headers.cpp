@@ -160,7 +160,7 @@ static_assert(IsSortedByOpcode(kHeaders));
 
 std::span<const HeaderStep> HeaderStepsOf(IROpcode opcode)
 {
-    const HeaderRow* row = FindRow(kHeaders, opcode);
+    const HeaderRow* row = FindRow<kHeaders>(opcode);
     return row ? row->steps : std::span<const HeaderStep>();
 }
 

@@ -147,7 +147,7 @@ CIRSamplerRequest::CIRSamplerRequest(const SIRHome& home, IROpcode opcode, uint3
 
 ErrorCode CIRSamplerRequest::Initialize(const SIRArguments&)
 {
-    const Filter* filter = FindRow(kFilters, opcode);
+    const Filter* filter = FindRow<kFilters>(opcode);
     if (home.generation < Generation::FamC || (!filter && opcode != SampleFence))
         return ErrorCode::Failure;
     const SIROperandLayout layout = filter ? LayoutOf(*filter) : kFence;
@@ -167,7 +167,7 @@ uint32_t CIRSamplerRequest::GetResourceKind() const
 
 void CIRSamplerRequest::Emit(EmitContext& code)
 {
-    const Filter* filter = FindRow(kFilters, opcode);
+    const Filter* filter = FindRow<kFilters>(opcode);
     if (!filter)
         return EmitFence(code);
     constexpr uint32_t kStatesEach = 4; // of a sampler, for filters
@@ -182,7 +182,7 @@ void CIRSamplerRequest::Emit(EmitContext& code)
         SpreadTexels(code, *filter);
 }
 
-bool IsSamplerRequest(IROpcode opcode) { return FindRow(kFilters, opcode) || opcode == SampleFence; }
+bool IsSamplerRequest(IROpcode opcode) { return FindRow<kFilters>(opcode) || opcode == SampleFence; }
 
 RefPtr<CIRInstruction> CreateSample(const SIRHome& home, IROpcode opcode, uint32_t width,
                                     const SIRArguments& arguments)

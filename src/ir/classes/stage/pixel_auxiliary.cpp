@@ -101,7 +101,7 @@ static_assert(IsSortedByOpcode(kEmitters));
 
 ErrorCode CIRPixelAuxiliary::Initialize(const SIRArguments& arguments)
 {
-    const Row* row = FindRow(kEmitters, opcode);
+    const Row* row = FindRow<kEmitters>(opcode);
     if (!row || home.generation < row->first)
         return ErrorCode::Failure;
     if (opcode == PixelEvaluateSample && arguments.dynamicIndex)
@@ -154,6 +154,6 @@ SIRTie CIRPixelAuxiliary::GetTiedRegister(uint32_t destination, uint32_t offset)
     return destination == 1 && registers != 0 ? TieToWhole(offset / registers, offset % registers) : SIRTie{};
 }
 
-void CIRPixelAuxiliary::Emit(EmitContext& code) { FindRow(kEmitters, opcode)->emit(code, *this); }
+void CIRPixelAuxiliary::Emit(EmitContext& code) { FindRow<kEmitters>(opcode)->emit(code, *this); }
 
 } // namespace OXA

@@ -329,7 +329,7 @@ static_assert(IsSortedByOpcode(kValues));
 
 ValueFold* FindValueFold(IROpcode operation)
 {
-    const ValueRow* row = FindRow(kValues, operation);
+    const ValueRow* row = FindRow<kValues>(operation);
     return row ? row->fold : nullptr;
 }
 

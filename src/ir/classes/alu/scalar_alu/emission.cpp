@@ -259,9 +259,9 @@ NativeOperand Negative(const NativeOperand& term)
 
 const AluEmission* FindScalarEmission(IROpcode opcode, Generation generation)
 {
-    const AluEmission* row = generation >= Generation::FamC ? FindRow(kEmissionsOfFamC, opcode) : nullptr;
+    const AluEmission* row = generation >= Generation::FamC ? FindRow<kEmissionsOfFamC>(opcode) : nullptr;
     if (!row)
-        row = FindRow(kEmissions, opcode);
+        row = FindRow<kEmissions>(opcode);
     return row ? row : FindSharedEmission(opcode);
 }
 

@@ -92,7 +92,7 @@ static_assert(IsSortedByOpcode(kEmitters));
 
 void CIRTransfer::Emit(EmitContext& code)
 {
-    const Row* row = FindRow(kEmitters, opcode);
+    const Row* row = FindRow<kEmitters>(opcode);
     if (row && home.generation >= row->first)
         row->emit(code, *this);
     else

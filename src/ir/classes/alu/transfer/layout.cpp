@@ -120,26 +120,26 @@ CIRTransfer::CIRTransfer(const SIRHome& home, IROpcode opcode, uint32_t width, c
 
 uint32_t CIRTransfer::GetHeaderRegisterCount() const
 {
-    const MessageLayout* message = FindRow(kMessages, opcode);
+    const MessageLayout* message = FindRow<kMessages>(opcode);
     return message && (message->header == Header::Always || !form_.usesBindingTable);
 }
 
 bool CIRTransfer::HasFixedLastSources() const
 {
-    return FindRow(kMessages, opcode) || opcode == AddressScatteredRead ||
+    return FindRow<kMessages>(opcode) || opcode == AddressScatteredRead ||
            opcode == BarycentricsAtSampleNonPerspective || opcode == BarycentricsAtSamplePerspective;
 }
 
 uint32_t CIRTransfer::GetResourceKind() const
 {
-    const MessageLayout* message = FindRow(kMessages, opcode);
+    const MessageLayout* message = FindRow<kMessages>(opcode);
     const bool isBuffer = message ? message->port != Port::Scratch : opcode == AddressScatteredRead;
     return static_cast<uint32_t>(isBuffer ? ILRegister::ConstantBuffer : ILRegister::None);
 }
 
 DataPortKind CIRTransfer::GetDataPort() const
 {
-    const MessageLayout* message = FindRow(kMessages, opcode);
+    const MessageLayout* message = FindRow<kMessages>(opcode);
     const Port port = message ? message->port : Port::Surfaces;
     if (port == Port::Surfaces)
         return DataPortKind::Surface;
@@ -152,7 +152,7 @@ DataPortKind CIRTransfer::GetDataPort() const
 
 SReadAddress CIRTransfer::GetReadAddress() const
 {
-    const MessageLayout* message = FindRow(kMessages, opcode);
+    const MessageLayout* message = FindRow<kMessages>(opcode);
     if (!message || !message->hasResponse)
         return {};
     const bool hasOffset = message->sources.spans[0].Registers(1) != 0;
@@ -175,7 +175,7 @@ ErrorCode CIRTransfer::LayOut(const SIROperandLayout& row, uint32_t registersPer
 
 ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
 {
-    const MessageLayout& message = *FindRow(kMessages, opcode);
+    const MessageLayout& message = *FindRow<kMessages>(opcode);
     const uint32_t response = registers;
     // Four components for each channel.
     if ((opcode == SamplerLoad || opcode == BoundScatteredReadVec4) && registers >= 4)
@@ -212,7 +212,7 @@ ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
 // Headers stay as they are, and messages count what they carry.
 RefPtr<CIRInstruction> CIRTransfer::Widened() const
 {
-    if (!FindRow(kMessages, opcode))
+    if (!FindRow<kMessages>(opcode))
         return CIRMessage::Widened();
     RefPtr<CIRInstruction> created = Clone();
     if (!created)
@@ -248,7 +248,7 @@ ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
     const SIRSpan array = static_cast<int>(arguments.arrayRegisters);
     // They look at all channels to choose one.
     noMask = opcode == FirstEnabledChannel || opcode == ChannelRead;
-    if (FindRow(kMessages, opcode))
+    if (FindRow<kMessages>(opcode))
         return LayOutMessage(registers);
 
     SIROperandLayout row{.opcodes = opcode};

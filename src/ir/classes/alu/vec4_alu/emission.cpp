@@ -71,7 +71,7 @@ static_assert(IsSortedByOpcode(kEmissions));
 
 void CIRVec4AluFamAB::Emit(EmitContext& code)
 {
-    const AluEmission* row = FindRow(kEmissions, opcode);
+    const AluEmission* row = FindRow<kEmissions>(opcode);
     if (!row)
         row = FindSharedEmission(opcode);
     if (!row)

@@ -166,6 +166,6 @@ static_assert(IsSortedByOpcode(kEmissions));
 
 } // namespace
 
-const AluEmission* FindSharedWideEmission(IROpcode opcode) { return FindRow(kEmissions, Vec4TwinOf(opcode)); }
+const AluEmission* FindSharedWideEmission(IROpcode opcode) { return FindRow<kEmissions>(Vec4TwinOf(opcode)); }
 
 } // namespace OXA

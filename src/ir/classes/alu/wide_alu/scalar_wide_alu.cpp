@@ -224,7 +224,7 @@ static_assert(IsSortedByOpcode(kEmissions));
 
 const AluEmission* FindEmission(IROpcode opcode)
 {
-    const AluEmission* row = FindRow(kEmissions, opcode);
+    const AluEmission* row = FindRow<kEmissions>(opcode);
     return row ? row : FindSharedWideEmission(opcode);
 }
 
