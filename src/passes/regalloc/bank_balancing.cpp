@@ -53,8 +53,6 @@ void ForEachPair(const CFlowGraph& graph, const UnionFind& classes, uint32_t reg
     }
 }
 
-constexpr uint32_t kBanks = 4;
-
 // How badly two banks go together. A register without a bank counts as the last one.
 uint32_t Conflict(uint32_t a, uint32_t b)
 {

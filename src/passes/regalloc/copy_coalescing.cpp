@@ -97,6 +97,8 @@ uint32_t CCopyCoalescer::CoalesceDestination(const CIRInstruction& ir, uint32_t 
         const uint32_t result = groups_.classes.Find(destination.reg + offset);
         if (isProtected && taken_.Contains(value))
             break;
+        if (value == result)
+            continue;
         uint32_t registers = tie.code & kIntoResult ? TryJoin(value, result) : 0;
         if (registers == 0 && tie.code & kIntoValue)
             registers = TryJoin(result, value);

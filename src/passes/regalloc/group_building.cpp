@@ -34,10 +34,9 @@ void CRegisterFootprints::Record(const CIRInstruction& ir)
 bool ReadsAfterWriting(const CIRInstruction& ir)
 {
     // Some begin by copying old values, others work in several steps.
-    if (ir.RequiresDistinctDestination() || ir.HasSwizzleMaskConflict())
+    if (ir.NeedsTiedSources() && (!ir.HasPartialWriteMask() || ir.IsPredicated()))
         return true;
-    const bool writesComponents = ir.HasPartialWriteMask() && !ir.IsPredicated();
-    return ir.NeedsTiedSources() && !writesComponents;
+    return ir.RequiresDistinctDestination() || ir.HasSwizzleMaskConflict();
 }
 
 bool MayTakeOver(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t offset,
@@ -47,8 +46,10 @@ bool MayTakeOver(const CIRInstruction& ir, const SIRTie& tie, uint32_t destinati
         return false;
     const uint32_t tied = ir.Source(tie.source).reg + tie.offset;
     // Read again behind the first write, it must be elsewhere. So are old values of other destinations.
-    const uint32_t firstReadAgain = ir.RequiresDistinctDestination() ? 0 : ir.GetRegularSourceCount();
-    for (uint32_t i = firstReadAgain; i < ir.SourceCount() && !tie.IsCopy(); ++i)
+    const uint32_t firstReadAgain = tie.IsCopy()                       ? ir.SourceCount()
+                                    : ir.RequiresDistinctDestination() ? 0
+                                                                       : ir.GetRegularSourceCount();
+    for (uint32_t i = firstReadAgain; i < ir.SourceCount(); ++i)
         for (uint32_t part = 0; i != tie.source && part < ir.Source(i).span; ++part)
             if (classes.Same(ir.Source(i).reg + part, tied))
                 return false;

@@ -59,6 +59,12 @@ public:
         const uint32_t first = values_[classes.Find(reg)].alive.first;
         return first == kNone ? nullptr : &segments_[first];
     }
+    // Null when the register is not alive there.
+    const Segment* SegmentAt(uint32_t reg, int32_t position) const
+    {
+        const uint32_t found = FindFrom(values_[classes.Find(reg)].alive, position);
+        return found == kNone || segments_[found].first > position ? nullptr : &segments_[found];
+    }
     template <class Visit>
     void ForEachSegment(uint32_t reg, Visit visit) const
     {

@@ -163,12 +163,12 @@ uint32_t CRangeBuilder::TieOf(const CIRInstruction& ir, const SIRTie& tie, uint3
 
 void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start)
 {
-    const bool isWhole = UsesWholeFlag(ir);
+    const bool hasTies = ir.NeedsTiedSources();
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
         for (uint32_t part = 0; part < ir.Destination(i).span; ++part) {
             const uint32_t reg = ClassOf(ir.Destination(i).reg + part);
             const int32_t step = std::min(2 * static_cast<int32_t>(part) + 1, position_ - start - 1);
-            const SIRTie tie = ir.NeedsTiedSources() ? ir.GetTiedSource(i, part) : SIRTie{};
+            const SIRTie tie = hasTies ? ir.GetTiedSource(i, part) : SIRTie{};
             if (!live_.Contains(reg))
                 ranges_.Need(reg, position_ - 1);
             ranges_.Begin(reg, {.first = start + step,
@@ -176,7 +176,7 @@ void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start)
                                 .end = position_ - 1,
                                 .isWritten = true,
                                 .isCopy = tie.IsCopy(),
-                                .ignoresChannels = isWhole && i >= ir.DestinationCount()});
+                                .ignoresChannels = i >= ir.DestinationCount() && UsesWholeFlag(ir)});
         }
     }
     for (const SIRDestination& destination : ir.AllDestinations())

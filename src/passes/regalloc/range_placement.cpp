@@ -20,7 +20,7 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     for (const auto& [file, registers] :
          {std::pair(&ordinary_, rules_.registers), {&extra_, rules_.extraRegisters}}) {
         Merge(status_, file->all.Resize(registers));
-        Merge(status_, file->last.Resize(registers));
+        Merge(status_, file->known.Resize(registers));
     }
     if (!Ok(status_))
         return status_;
@@ -157,7 +157,7 @@ void CRangePlacement::Occupy(SFile& file, uint32_t reg)
         place.Pass(reached_);
     place.Add({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}, status_);
     const CLiveRanges::Segment* const value = ranges_.FirstSegment(reg);
-    file.last[places[reg]] = value ? SOccupant{reg, value->first, value->last} : SOccupant{};
+    file.known[places[reg]] = value ? SValue{reg, value->first, value->last} : SValue{};
     if (&file == &ordinary_)
         registersUsed = std::max(registersUsed, places[reg] + 1);
 }
@@ -174,30 +174,38 @@ void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
         if (places[reg] == unplaced_)
             continue;
         file.all[places[reg]].Remove(reg);
-        file.last[places[reg]] = {};
+        file.known[places[reg]] = {};
         places[reg] = unplaced_;
     }
 }
 
-bool CRangePlacement::IsFree(const SRegisterGroup& group, const SFile& file, uint32_t start) const
+bool CRangePlacement::IsFree(const SRegisterGroup& group, const SFile& file, uint32_t start, uint32_t i) const
 {
-    for (uint32_t i = 0; i < group.count; ++i)
+    for (; i < group.count; ++i)
         if (FindConflict(file.all[start + i], group.first + i))
             return false;
     return true;
 }
 
-uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, const SFile& file, uint32_t limit,
+uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, SFile& file, uint32_t limit,
                                     const SRegisterSearch& search)
 {
     const uint32_t bankDivisor = group.space == RegisterSpace::Ordinary ? rules_.bankDivisor : 1;
-    // A new value lies nowhere where another one is alive, which spares a closer look at most places.
+    // A value lies nowhere where another one is alive, unless it begins with that one. This spares a closer
+    // look at most places.
     const CLiveRanges::Segment* const value = ranges_.FirstSegment(group.first);
-    const bool isNew = value && value->isWritten && value->original == CLiveRanges::kNone;
+    const int32_t begin = value && value->isWritten ? value->first : std::numeric_limits<int32_t>::min();
+    const uint32_t original = value ? ranges_.classes.Find(value->original) : CLiveRanges::kNone;
     return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, search, [&](uint32_t start) {
-        const SOccupant& last = file.last[start];
-        return (isNew && value->first > last.first && value->first <= last.last) ||
-               !IsFree(group, file, start);
+        SValue& known = file.known[start];
+        if (known.first < begin && begin <= known.last && known.reg != original)
+            return true;
+        const SOccupant* const other = FindConflict(file.all[start], group.first);
+        if (!other)
+            return !IsFree(group, file, start, 1);
+        if (const CLiveRanges::Segment* alive = ranges_.SegmentAt(other->reg, begin))
+            known = {other->reg, alive->first, alive->last};
+        return true;
     });
 }
 

@@ -51,6 +51,12 @@ private:
         int32_t last = 0;
         int32_t reach = 0; // the end of the last one up to here
     };
+    struct SValue
+    {
+        uint32_t reg = 0;
+        int32_t first = 0;
+        int32_t last = 0;
+    };
     class SPlace
     {
     public:
@@ -76,8 +82,8 @@ private:
     struct SFile
     {
         Array<SPlace> all;
-        Array<SOccupant> last; // by place: who came last, while it has its first value
-        uint32_t start = 0;    // of the next search
+        Array<SValue> known; // by place: a value that lies there
+        uint32_t start = 0;  // of the next search
     };
 
     // Groups that are in the way of another one, and their places.
@@ -117,9 +123,9 @@ private:
     void Occupy(SFile& file, uint32_t reg);
     void Occupy(SFile& file, const SRegisterGroup& group);
     void Leave(SFile& file, const SRegisterGroup& group);
-    uint32_t FindPlace(const SRegisterGroup& group, const SFile& file, uint32_t limit,
+    uint32_t FindPlace(const SRegisterGroup& group, SFile& file, uint32_t limit,
                        const SRegisterSearch& search);
-    bool IsFree(const SRegisterGroup& group, const SFile& file, uint32_t start) const;
+    bool IsFree(const SRegisterGroup& group, const SFile& file, uint32_t start, uint32_t i = 0) const;
     uint32_t PlaceWithOriginals(const SRegisterGroup& group, const SFile& file, uint32_t limit);
     bool Rotates() const;
     uint32_t Repack(const SRegisterGroup& group, SFile& file, uint32_t limit);

@@ -4,6 +4,8 @@
 #include "passes/regalloc/register_groups.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <optional>
 
 namespace OXA {
@@ -64,12 +66,41 @@ struct SRegisterSearch
     bool probe = false; // leaves the places as they are
 };
 
+constexpr uint32_t kBanks = 4;
+
 // The bank that a place in the register file belongs to. An instruction reads two registers at once
 // when their banks differ.
 constexpr uint32_t BankOf(uint32_t place, uint32_t bankDivisor)
 {
     const uint32_t index = bankDivisor > 1 ? place / 2 : place;
     return (index >> 5 & 2) + (index & 1);
+}
+
+// Sets of 64 places that lie side by side, the first one at a multiple of 64.
+using PlaceBits = uint64_t;
+constexpr uint32_t kPlaceBits = 64;
+
+// By the divisor, the set and the bank: the places that belong to it.
+constexpr uint32_t kBankSets = 4; // then the banks begin anew
+constexpr auto kPlacesOfBanks = [] {
+    std::array<std::array<std::array<PlaceBits, kBanks>, kBankSets>, 2> places{};
+    for (const uint32_t divisor : {1, 2})
+        for (uint32_t place = 0; place < kBankSets * kPlaceBits; ++place)
+            places[divisor - 1][place / kPlaceBits][BankOf(place, divisor)] |= PlaceBits{1}
+                                                                               << place % kPlaceBits;
+    return places;
+}();
+
+// Those of a set that lie between two places; the last one is none of them.
+constexpr PlaceBits PlacesBetween(uint32_t set, uint32_t from, uint32_t to)
+{
+    const uint32_t first = set * kPlaceBits;
+    PlaceBits places = ~PlaceBits{0};
+    if (from > first)
+        places <<= from - first;
+    if (to < first + kPlaceBits)
+        places &= ~(~PlaceBits{0} << (to - first));
+    return places;
 }
 
 // Places for a group of aligned registers are apart by two.
@@ -95,33 +126,37 @@ uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, 
     if (bank != kNoBank && group.alignment != RegisterAlignment::Any)
         bank = (bank & 2) | FirstStart(group);
 
-    const uint32_t end = file.limit - group.count + 1;
-    const uint32_t stride = Stride(group);
-    const uint32_t start = stride == 1 ? search.start : (search.start & ~1u) | FirstStart(group);
-    const auto isWanted = [&](uint32_t place) {
-        return (bank == kNoBank || BankOf(place, file.bankDivisor) == bank) && !isBlocked(place);
+    constexpr PlaceBits kEven = 0x5555555555555555;
+    const PlaceBits aligned = Stride(group) == 1 ? ~PlaceBits{0} : kEven << FirstStart(group);
+    const auto wantedOf = [&](uint32_t set, uint32_t from, uint32_t to) {
+        return PlacesBetween(set, from, to) & aligned &
+               (bank == kNoBank ? ~PlaceBits{0}
+                                : kPlacesOfBanks[file.bankDivisor - 1][set % kBankSets][bank]);
     };
     const auto searchUpTo = [&](uint32_t from, uint32_t to) {
-        for (uint32_t place = from; place < to; place += stride)
-            if (isWanted(place))
-                return place;
+        for (uint32_t set = from / kPlaceBits; set * kPlaceBits < to; ++set)
+            for (PlaceBits left = wantedOf(set, from, to); left != 0; left &= left - 1)
+                if (const uint32_t place = set * kPlaceBits + std::countr_zero(left); !isBlocked(place))
+                    return place;
         return file.limit;
     };
-    const uint32_t first = FirstStart(group), wrapped = std::min(search.start, end);
+    const uint32_t end = file.limit - group.count + 1;
+    const uint32_t start = Stride(group) == 1 ? search.start : search.start & ~1u;
+    const uint32_t wrapped = std::min(search.start, end);
     uint32_t found = searchUpTo(start, end);
     if (found == file.limit)
-        found = searchUpTo(first, wrapped);
+        found = searchUpTo(0, wrapped);
     if (found == file.limit && bank != kNoBank) {
         // Of another bank, the one that the search meets last.
         bank = kNoBank;
         const auto searchDownTo = [&](uint32_t from, uint32_t to) {
-            const uint32_t places = from < to ? (to - from + stride - 1) / stride : 0;
-            for (uint32_t i = places; i-- > 0;)
-                if (isWanted(from + i * stride))
-                    return from + i * stride;
+            for (uint32_t set = to / kPlaceBits + 1; set-- > from / kPlaceBits;)
+                for (PlaceBits left = wantedOf(set, from, to); left != 0; left ^= std::bit_floor(left))
+                    if (const uint32_t place = set * kPlaceBits + std::bit_width(left) - 1; !isBlocked(place))
+                        return place;
             return file.limit;
         };
-        found = searchDownTo(first, wrapped);
+        found = searchDownTo(0, wrapped);
         if (found == file.limit)
             found = searchDownTo(start, end);
     }
