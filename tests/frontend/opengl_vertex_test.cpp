@@ -62,6 +62,18 @@ TEST(OpenGLVertex, KernelsDoWhatTheProgramSays)
     }
 }
 
+// The next stage waits for as many vertices as there are.
+TEST(OpenGLVertex, VerticesLeaveWithoutInstructions)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        SCOPED_TRACE(static_cast<int>(family));
+        VertexClient client(family);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        ASSERT_TRUE(client.Compile());
+        EXPECT_NE(client.Run().messages, 0u);
+    }
+}
+
 TEST(OpenGLVertex, ProgramsChooseBetweenBranches)
 {
     for (RenderCoreFamily family : kFamilies) {
