@@ -53,6 +53,7 @@ enum class CompileOption : uint8_t
     UseAccumulator = 40,
     SplitWideInstructions = 41,
     AlignAccesses = 42, // loads and stores
+    ReadSharedBlocks = 43,
     ForwardPartialWrites = 44,
     CombineMemoryLoads = 45,
     CombineStridedLoads = 46, // together with ChooseGroupDimension

@@ -16,6 +16,7 @@ namespace {
 using enum IROpcode;
 
 constexpr uint32_t kNoTable = 255;
+constexpr uint32_t kGroupMemory = 254;
 
 struct Lowering
 {
@@ -156,14 +157,21 @@ SIRSource CLowerAccessesPass::FindBinding(CIRMemoryMessage& access, CIRBuilder& 
     return binding;
 }
 
-// The message takes its base from the first lane, which must have it.
+// Also in those that don't run, for messages look into the first.
+bool CLowerAccessesPass::IsTheSameInAllLanes(const SIRSource& value) const
+{
+    if (value.isImmediate)
+        return true;
+    const CIRInstruction* const definition = DefinitionOf(value);
+    return definition && definition->uniformity == kUniform &&
+           (definition->noMask || !definition->MayMissChannels());
+}
+
+// The message has one base.
 bool CLowerAccessesPass::FitsCompositeMessage(const CIRMemoryMessage& access) const
 {
-    const SIRSource& base = access.Source(access.AddressSource());
-    const CIRInstruction* const definition = base.isImmediate ? nullptr : DefinitionOf(base);
-    const bool isShared = base.isImmediate || (definition && definition->uniformity == kUniform &&
-                                               (definition->noMask || !definition->MayMissChannels()));
-    return isShared && access.HasRoomForTerms(3 * access.access.elementBytes);
+    return IsTheSameInAllLanes(access.Source(access.AddressSource())) &&
+           access.HasRoomForTerms(3 * access.access.elementBytes);
 }
 
 // An instruction for the lanes of the access, with a register for each of its results.
@@ -304,8 +312,47 @@ CIRMemoryMessage* CLowerAccessesPass::AddMessage(const CIRMemoryMessage& access,
     return made;
 }
 
+// Whether one message can bring four dwords for all lanes. The group's memory has none for blocks. Behind an
+// address without a buffer nothing but what the program reads is known to be there.
+bool CLowerAccessesPass::ReadsSharedBlock(const CIRMemoryMessage& access, const SIRSource& binding) const
+{
+    constexpr uint8_t kLast = 0b1000;
+    const SIRSource& address = access.Source(access.AddressSource());
+    return program.options[CompileOption::ReadSharedBlocks] && access.opcode == MemoryRead &&
+           IsWhole(access) && !access.IsPredicated() && !address.isImmediate &&
+           (address.elementSelected || IsTheSameInAllLanes(address)) && binding.isImmediate &&
+           binding.Immediate() != kGroupMemory &&
+           (binding.Immediate() != kNoTable || (access.access.components & kLast));
+}
+
+void CLowerAccessesPass::BuildBlockRead(const CIRMemoryMessage& access, const SIRSource& binding,
+                                        CIRBuilder& ir)
+{
+    constexpr uint32_t kDwords = 4;
+    const uint32_t block = NewRegister();
+    CIRStep read = ir.Op(MemoryReadBlockLowered, kDwords);
+    read.Dst(block);
+    if (auto* const made = static_cast<CIRMemoryMessage*>(read.Get())) {
+        made->sourceIndex = access.sourceIndex;
+        made->accessVersion = access.accessVersion;
+        made->Source(0) = access.Source(0);
+        made->Source(made->BindingSource()) = binding;
+        made->Source(made->AddressSource()) = access.Source(access.AddressSource());
+    }
+    for (uint32_t c = 0; c < access.DestinationCount(); ++c) {
+        if (!access.Destination(c).IsRegister())
+            continue;
+        CIRStep copy = ir.Op(BroadcastElement, {.registers = access.RegistersPerValue()});
+        copy.Dst(access.Destination(c).reg).Src(IRValue(block).Element(c));
+        if (CIRInstruction* const made = copy.Get())
+            RunLike(*made, access);
+    }
+}
+
 void CLowerAccessesPass::BuildRead(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir)
 {
+    if (ReadsSharedBlock(access, binding))
+        return BuildBlockRead(access, binding, ir);
     const Lowering& lowering = LoweringOf(access);
     uint8_t wanted = 0;
     for (uint32_t c = 0; c < access.DestinationCount(); ++c)

@@ -34,6 +34,7 @@ private:
     SValidAnalyses Keeps() const override;
 
     SIRSource FindBinding(CIRMemoryMessage& access, CIRBuilder& ir, std::optional<uint32_t>& others);
+    bool IsTheSameInAllLanes(const SIRSource& value) const;
     bool FitsCompositeMessage(const CIRMemoryMessage& access) const;
     std::array<SIRSource, 2> Compute(const CIRMemoryMessage& access, CIRBuilder& ir, IROpcode opcode,
                                      std::initializer_list<SIRSource> sources);
@@ -42,6 +43,8 @@ private:
     Address AddressOf(const CIRMemoryMessage& access, uint32_t component, CIRBuilder& ir);
     CIRMemoryMessage* AddMessage(const CIRMemoryMessage& access, IROpcode opcode, uint8_t components,
                                  const SIRSource& binding, const Address& address, CIRBuilder& ir);
+    bool ReadsSharedBlock(const CIRMemoryMessage& access, const SIRSource& binding) const;
+    void BuildBlockRead(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir);
     void BuildRead(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir);
     void BuildWrite(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir);
     void BuildOther(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir);
