@@ -82,6 +82,7 @@ public:
     ErrorCode CopyInstructionMaps(SCompilerOutputCommon& output) const;
     // See measured_kernels.h.
     virtual ErrorCode JoinPlainKernel(CCompileDriver& plain);
+    uint32_t CallingKernels() const { return findings.callingKernels; }
 
     // When the last kernel is built: the program keeps only the inputs that it reads.
     ErrorCode CloseProgram();

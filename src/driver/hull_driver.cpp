@@ -278,6 +278,14 @@ ErrorCode CHullCompileDriver::JoinPlainKernel(CHullCompileDriver& plain)
     return first.JoinPlainKernel(*plain.programs[0]);
 }
 
+uint32_t CHullCompileDriver::CallingKernels() const
+{
+    uint32_t calling = 0;
+    for (const RefPtr<CHullProgramDriver>& program : programs)
+        calling |= program->findings.callingKernels;
+    return calling;
+}
+
 ErrorCode CHullCompileDriver::AssignRoles(Array<SHullRole>& roles) const
 {
     uint32_t next[3] = {}; // threads for the programs of each kind

@@ -49,6 +49,7 @@ public:
     ErrorCode Initialize();
     // See measured_kernels.h.
     ErrorCode JoinPlainKernel(CHullCompileDriver& plain);
+    uint32_t CallingKernels() const;
 
     const bool isScalar;
     SHullDispatch dispatch;

@@ -77,7 +77,7 @@ ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SC
     output.constantBufferMask = program.constantBufferMask;
     output.uavSubstituteCount = shader.uavSubstitutes.Size();
     output.plainUAVs = use.plainUAVs;
-    output.hasUAVs = program.uavs->GetCount() != 0 || shader.profiling.mode != ProfilingMode::None;
+    output.hasUAVs = program.uavs->GetCount() != 0 || findings.isProfiled;
     output.hasIndexedHighSamplers = program.HasIndexedHighSamplers();
     output.sendsToDataPort = findings.sendsToDataPort;
     output.emitsFence = findings.emitsFence;

@@ -1,6 +1,7 @@
 // From a pixel shader to the record that its client gets.
 #include "device/compiler.h"
 #include "driver/compile_entry.h"
+#include "driver/measured_kernels.h"
 #include "driver/pixel_driver.h"
 #include "driver/pixel_output.h"
 #include "native/kernel_join.h"
@@ -17,8 +18,12 @@ RefPtr<CPixelCompileDriver> CompileKernels(CPixelShader& shader, const SPixelCom
                                            SIMD_LEVEL widths)
 {
     RefPtr<CPixelCompileDriver> driver = CPixelCompileDriver::Create(shader, state, widths);
-    if (!driver || !shader.profiling.HasPlainKernel())
+    if (!driver || !WantsPlainKernel(shader, driver->CallingKernels()))
         return driver;
+    // No width has a plain kernel alone. One that calls the client's methods would take the distances of
+    // others.
+    if (!driver->kernels[1].isBuilt && !driver->kernels[2].isBuilt)
+        widths = SIMD_LEVEL::Simd8Only;
     const ProfilingMode mode = std::exchange(shader.profiling.mode, ProfilingMode::None);
     const RefPtr<CPixelCompileDriver> plain = CPixelCompileDriver::Create(shader, state, widths);
     shader.profiling.mode = mode;

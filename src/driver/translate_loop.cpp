@@ -141,6 +141,8 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
     if (compiler_.client == COMPILER_CLIENT_TYPE::Direct3D12)
         findings.reportedMinimum = std::min(emitter_->highestBinding, SCompileFindings().reportedMinimum);
     findings.emitsFence |= attempt.translator->counters.hasFence;
+    findings.isProfiled |= shader_.profiling.mode != ProfilingMode::None;
+    findings.callingKernels |= uint32_t{emitter_->Code()->subroutines.HasCalls(callVariant_)} << callVariant_;
     findings.prunesInputChannels = options_[CompileOption::PruneInputChannels] != 0;
     if (!Ok(status))
         return Fail(status, ErrorCode::OutOfMemory);

@@ -115,8 +115,7 @@ TEST(OutputRecord, RepeatsWhatTheDriverBinds)
     EXPECT_EQ(OutputRecord(*shader).At(0xA0), 0u);
     EXPECT_EQ(OutputRecord(*shader).At(0x1B0), 0u);
     shader->program->samplers->Declare(16);
-    shader->profiling.mode = ProfilingMode::Threads;
-    EXPECT_EQ(OutputRecord(*shader).At(0xA0), 1u);
+    EXPECT_EQ(OutputRecord(*shader, {.isProfiled = true}).At(0xA0), 1u);
     EXPECT_EQ(OutputRecord(*shader).At(0x1B0), 1u);
 }
 

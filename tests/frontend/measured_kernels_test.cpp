@@ -43,6 +43,12 @@ struct Launch
         return surfaces.at(kThreadRecords).counter + surfaces.at(kRecordCount).Dword(0) - 2 * kOldRecords;
     }
 
+    // Those that write records want a view that the program doesn't have.
+    void CheckViews(const SCompilerOutputCommon& output) const
+    {
+        EXPECT_EQ(output.hasUAVs, profiling != nullptr);
+    }
+
     void Add(const auto& value)
     {
         const auto* bytes = reinterpret_cast<const uint8_t*>(value.data());
@@ -98,6 +104,7 @@ void RunVertices(Launch& run)
                                                              run.profiling, OPTIMIZER_LEVEL::Default, nullptr,
                                                              &run.client.output));
     }
+    run.CheckViews(*run.client.output);
     RunVertices(run, run.client, [&] { return run.client.Run(); });
 }
 
@@ -122,6 +129,7 @@ void RunPixels(Launch& run)
     ASSERT_TRUE(run.client.functions.compilePixelShader(run.client.compiler, program.Tokens(), nullptr,
                                                         run.profiling, OPTIMIZER_LEVEL::Default,
                                                         SIMD_LEVEL::NoSimd8, &byteTest, &output, &extension));
+    run.CheckViews(*output);
     PixelThreads threads(run.client.family);
     threads.NoteAttribute(0);
     threads.inputs[0] = {Plane{1, 2, 3}, Plane{4, 5, 6}, Plane{7, 8, 9}, Plane{}};
@@ -134,8 +142,9 @@ void RunPixels(Launch& run)
     run.client.functions.deletePixelOutput(&output, &extension);
 }
 
-// Long control points take several threads, and phases for the patch have programs of their own.
-template <bool callsMethod>
+// Long control points take several threads, and phases for the patch have programs of their own. The first
+// ones may call a method.
+template <uint32_t calls>
 void RunPatches(Launch& run)
 {
     constexpr uint32_t kLong = 70;
@@ -144,7 +153,7 @@ void RunPatches(Launch& run)
     program.Add(Opcode::DclInputControlPointCount, {}, {kPoints << 11});
     program.Add(Opcode::DclOutputControlPointCount, {}, {kPoints << 11});
     program.Add(Opcode::DclTessDomain, {}, {2 << 11});
-    if (callsMethod)
+    if (calls != 0)
         DeclareMethods(program);
     program.Add(Opcode::HsControlPointPhase);
     program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
@@ -154,27 +163,30 @@ void RunPatches(Launch& run)
     for (uint32_t i = 0; i < kLong; ++i)
         program.Add(Opcode::Add, {Masked(Output, 0), Swizzled(Output, 0), Immediate(0)});
     program.Add(Opcode::Ret);
-    for (uint32_t phase = 0; phase < kPoints; ++phase) {
+    for (uint32_t phase = 0, callsLeft = calls; phase < kPoints; ++phase) {
         program.Add(Opcode::HsForkPhase);
         program.Add(Opcode::DclInput, {Element(InputControlPoint, kPoints, 0, Mask(15))});
         program.Add(Opcode::DclOutput, {Masked(Output, phase)});
         program.Add(Opcode::DclTemps, {}, {.words = {1}});
         program.Add(Opcode::Mov, {Masked(Temp, 0), Element(InputControlPoint, phase, 0)});
         program.Add(Opcode::RetC, {Selected(Temp, 0, 0)}, {0 << 18}); // keeps them apart
-        if (callsMethod)
+        if (callsLeft != 0) {
             CallMethod(program);
+            --callsLeft;
+        }
         program.Add(Opcode::Mov, {Masked(Output, phase), Swizzled(Temp, 0)}).Add(Opcode::Ret);
     }
-    if (callsMethod)
+    if (calls != 0)
         AddMethods(program);
     SCompilerOutputCommon* output = nullptr;
     ASSERT_TRUE(run.client.functions.compileHullShader(run.client.compiler, program.Tokens(), nullptr,
                                                        run.profiling, OPTIMIZER_LEVEL::Default, &output));
+    run.CheckViews(*output);
     EXPECT_EQ(output->instructionMaps[0] != nullptr,
               run.profiling != nullptr && run.client.family <= RenderCoreFamily::FamB);
     SharedUnits units;
     units.surfaces = run.surfaces;
-    if (callsMethod) {
+    if (calls != 0) {
         ChooseMethod(run.client, SHADER_TYPE::Hull, *output, 1);
         run.client.PutConstantBuffers(*output, units);
     }
@@ -198,6 +210,7 @@ void RunPlaces(Launch& run)
     SCompilerOutputCommon* output = nullptr;
     ASSERT_TRUE(run.client.functions.compileDomainShader(run.client.compiler, program.Tokens(), nullptr,
                                                          run.profiling, OPTIMIZER_LEVEL::Default, &output));
+    run.CheckViews(*output);
     std::vector<Vec4> places;
     for (uint32_t i = 0; i < 8; ++i)
         places.push_back({0.125f * static_cast<float>(i), 1 - 0.125f * static_cast<float>(i)});
@@ -223,6 +236,7 @@ void RunPrimitives(Launch& run)
     SCompilerOutputCommon* output = nullptr;
     ASSERT_TRUE(run.client.functions.compileGeometryShader(run.client.compiler, program.Tokens(), nullptr,
                                                            run.profiling, OPTIMIZER_LEVEL::Default, &output));
+    run.CheckViews(*output);
     GeometryThread thread(run.client.family, *reinterpret_cast<SCompilerOutputGeometryShader_FamA*>(output),
                           kPoints);
     thread.surfaces = run.surfaces;
@@ -281,8 +295,9 @@ struct Stage
 constexpr Stage kStages[] = {{"vertex", RunVertices},
                              {"vertex of Direct3D 9", RunVertices9},
                              {"pixel", RunPixels},
-                             {"hull", RunPatches<false>},
-                             {"hull with a method of the client", RunPatches<true>},
+                             {"hull", RunPatches<0>},
+                             {"hull with a method of the client", RunPatches<1>},
+                             {"hull with a method for each phase", RunPatches<kPoints>},
                              {"domain", RunPlaces},
                              {"geometry", RunPrimitives},
                              {"compute", RunLanes<false>},
@@ -443,8 +458,9 @@ TEST_P(MeasuredKernels, FilterThreads)
             stage.run(launch);
             EXPECT_EQ(launch.results, plain.results);
             const bool measuresAll =
-                stage.run == RunPatches<true> || (GetParam() == RenderCoreFamily::FamD &&
-                                                  (stage.run == RunPatches<false> || stage.run == RunPlaces));
+                stage.run == RunPatches<kPoints> ||
+                (GetParam() == RenderCoreFamily::FamD &&
+                 (stage.run == RunPatches<0> || stage.run == RunPatches<1> || stage.run == RunPlaces));
             EXPECT_EQ(launch.CountRecords() != 0, filters.areMeasured || measuresAll);
         }
     }

@@ -94,11 +94,6 @@ RefPtr<Shader> BuildShader(const SD3D10Request& request, SHADER_TYPE stage, SHAD
     shader->clientFlag = true;
     if (!Ok(Bytecode::TranslateBytecode(request.bytecode, *shader)))
         return nullptr;
-    // Function tables have room for the calls of three kernels. Stages that may need it for themselves
-    // measure all threads.
-    if (stage != SHADER_TYPE::Vertex && stage != SHADER_TYPE::Compute &&
-        shader->program->interfaces->GetCount() != 0)
-        shader->profiling.filters = 0;
     if (bindings.input)
         bindings.input->hasConstantBlock[0] = !shader->program->immediateConstants.Empty();
     return shader;
