@@ -1,128 +1,27 @@
 // The register allocators: whatever they do, every operand finds its value, and the program does what it did.
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/stage_message.h"
-#include "ir/program/translation_context.h"
-#include "passes/analysis/lifetimes.h"
 #include "passes/regalloc/copy_coalescing.h"
-#include "passes/regalloc/graph_coloring.h"
-#include "passes/regalloc/isolate_phis.h"
-#include "passes/regalloc/linear_scan.h"
-#include "passes/regalloc/link_blocks.h"
-#include "passes/regalloc/renumbering.h"
-#include "passes/schedule/schedule_blocks.h"
-#include "shared/allocation_checker.h"
+#include "passes/register_allocation.h"
 #include "shared/allocation_failure.h"
-#include "shared/compile_host.h"
 #include "shared/emit_harness.h"
 #include "shared/ir_interpreter.h"
-#include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
 
 #include <gmock/gmock.h>
 
 #include <map>
-#include <random>
 
 namespace OXA {
 namespace {
 
+using TestTools::Allocation;
 using TestTools::AllocationChecker;
+using TestTools::Allocator;
 using TestTools::Behaviour;
 using TestTools::IRProgramText;
 using TestTools::ToText;
-
-enum class Allocator
-{
-    GraphColoring,
-    LinearScan, // and the other one where that gives up
-};
-
-struct Allocation
-{
-    Allocation(const std::string& text, bool isVec4, uint32_t simdMode = 8,
-               RenderCoreFamily family = RenderCoreFamily::FamC)
-        : program(text, family),
-          context(MakeRef<CTranslationContext>(SRegisterCounts{}, simdMode == 16 ? 2u : 1u))
-    {
-        program->context = context.Get();
-        context->Attach(program->home, program->declarations);
-        context->host = &host;
-        program->path = {.isVec4 = isVec4, .hasHalfRegisters = isVec4 && simdMode == 4, .simdMode = simdMode};
-        using enum CompileOption;
-        for (const CompileOption option :
-             {CoalesceCopies, CoalesceMoves, CoalesceTypedMoves, CoalesceSplits, CoalesceJoins, BalanceBanks,
-              RotateRegisters, LinkBlocks, SpillConstants})
-            options[option] = 1;
-    }
-    // What arrives in the thread's payload.
-    void Declare(PayloadKind kind, uint32_t reg, uint32_t span = 1)
-    {
-        ErrorCode status = ErrorCode::Success;
-        context->DeclareSpecialRegister(status, {kind, 0, 0}, reg, span);
-        EXPECT_TRUE(Ok(status));
-    }
-    // What the pipeline does ahead.
-    void Prepare()
-    {
-        TakePhisApart();
-        EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
-    }
-    void TakePhisApart()
-    {
-        ForEachRegisterOperand(*program, [this](const SIROperand& operand) {
-            context->registers.used = std::max(context->registers.used, operand.reg + operand.span);
-        });
-        EXPECT_TRUE(Ok(program.EnableChains()));
-        EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program)));
-    }
-    // Returns the number of blocks that changed.
-    uint32_t Schedule()
-    {
-        TakePhisApart();
-        areApart = true;
-        program->simdWidth = 8;
-        ForEachFunction(*program, [](CIRFunction& function) {
-            CFlowGraph& graph = *function.flowGraph;
-            EXPECT_TRUE(Ok(graph.ComputeBlockOrders()) && Ok(graph.ComputeDominatorTree()));
-        });
-        program->valid.dominators = true;
-        EXPECT_TRUE(Ok(FindLifetimes(*program, {.count = context->registers.Bound()})));
-        CScheduleBlocksPass pass(*program, 24);
-        EXPECT_TRUE(Ok(pass.Run()));
-        return pass.Changes();
-    }
-    // False when the program needs more registers and may not use memory.
-    bool Run(const SRegisterBudget& budget, Allocator allocator)
-    {
-        AllocationChecker checker(*program);
-        if (areApart)
-            EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
-        else
-            Prepare();
-        if (allocator == Allocator::LinearScan) {
-            CLinearScanRegisterPass pass(*program, budget, options);
-            EXPECT_TRUE(Ok(pass.Run()));
-            EXPECT_EQ(program->awaitsRegisters, !pass.hasPlaces);
-            isScanned = pass.hasPlaces;
-        }
-        if (!isScanned) {
-            CGraphColoringRegisterPass pass(*program, budget, options);
-            EXPECT_TRUE(Ok(pass.Run()));
-            EXPECT_EQ(program->awaitsRegisters, pass.overBudget);
-            if (pass.overBudget)
-                return false;
-        }
-        checker.Check(*program, {budget.registers, budget.extraRegisters});
-        return true;
-    }
-
-    IRProgramText program;
-    TestTools::CompileHost host;
-    RefPtr<CTranslationContext> context;
-    SCompileOptions options;
-    bool isScanned = false; // by the fast allocator
-    bool areApart = false;  // the phis
-};
+using TestTools::WidePrograms;
 
 class RegisterAllocation : public testing::TestWithParam<Allocator>
 {
@@ -302,6 +201,25 @@ TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
                  b2 -> b3
                    BroadcastElement r7 = r2[0]
                    KeepAlive = r7
+                 b3
+                   EndIf = L2)"},
+             Case{"something is computed from it for channels that another branch runs for", R"(
+                 b0 -> b1, b2
+                   ChannelIndex r1
+                   ScalarAddS32 r2 = r1, 5
+                   ScalarCompareU32 ; r3 = r1, 4 {less}
+                   If = L1; r3
+                 b1 -> b3
+                   ScalarAddS32 r4 = r1, 50
+                   ScalarAddS32 r5 = r4, 50
+                   ScalarAddS32 r6 = r4, r5
+                   KeepAlive = r4
+                   KeepAlive = r6
+                   Else = L2
+                 b2 -> b3
+                   ScalarAddS32 r7 = r2, 5 {no-mask}
+                   BroadcastElement r8 = r7[0]
+                   KeepAlive = r8
                  b3
                    EndIf = L2)"},
          }) {
@@ -737,109 +655,6 @@ TEST_P(RegisterAllocation, NeedsMemoryForComputedValuesOnly)
     }
 }
 
-// Programs of one block that name runs of registers: joins and splits, values of 16 channels, messages, old
-// values of predicated instructions, and flags that are needed much later.
-class WidePrograms
-{
-public:
-    explicit WidePrograms(uint32_t seed) : random_(seed) {}
-
-    std::string Run()
-    {
-        for (uint32_t i = 0; i < 4; ++i)
-            Line("ChannelIndex " + Define(1) + " =");
-        Line("ScalarCompareU32 ; " + Flag() + " = " + Any(1) + ", 3 {less}");
-        for (uint32_t i = 0; i < 80; ++i)
-            Operation();
-        for (uint32_t span = 1; span <= 4; ++span)
-            if (!values_[span].empty())
-                Line("KeepAlive = " + Any(span));
-        Line("Vec4StageWrite " + Define(5) + " = r0, " + Any(1) + ", " + Any(1) + ", " + Any(1) + ", " +
-             Any(1));
-        return text_;
-    }
-
-private:
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
-    void Line(const std::string& line) { text_ += line + "\n"; }
-    static std::string Name(uint32_t value, uint32_t span)
-    {
-        return "r" + std::to_string(value) + (span > 1 ? ".." + std::to_string(value + span - 1) : "");
-    }
-    std::string Define(uint32_t span)
-    {
-        names_ += 10;
-        values_[span].push_back(names_);
-        return Name(names_, span);
-    }
-    std::string Any(uint32_t span)
-    {
-        const std::vector<uint32_t>& values = values_[span];
-        return Name(
-            values[values.size() - 1 - Below(static_cast<uint32_t>(std::min<size_t>(values.size(), 9)))],
-            span);
-    }
-    std::string Flag()
-    {
-        flags_.push_back(names_ += 10);
-        return Name(names_, 1);
-    }
-    std::string AnyFlag() { return Name(flags_[Below(static_cast<uint32_t>(flags_.size()))], 1); }
-    // The operands are chosen before the result, which is none of them.
-    void Compute(const std::string& opcode, uint32_t span, const std::string& sources)
-    {
-        Line(opcode + " " + Define(span) + " = " + sources);
-    }
-
-    void Operation()
-    {
-        const uint32_t parts = 2 + Below(3);
-        switch (Below(9)) {
-        case 0: {
-            std::string sources = Any(1);
-            for (uint32_t i = 1; i < parts; ++i)
-                sources += ", " + Any(1);
-            return Compute("RegisterJoin", parts, sources);
-        }
-        case 1: {
-            if (values_[parts].empty())
-                return;
-            const std::string whole = Any(parts);
-            std::string results = Define(1);
-            for (uint32_t i = 1; i < parts; ++i)
-                results += ", " + Define(1);
-            return Line("RegisterSplit " + results + " = " + whole);
-        }
-        case 2:
-            return values_[2].empty() ? void() : Compute("ScalarXor(16)", 2, Any(2) + ", " + Any(2));
-        case 3:
-            return Compute("ScalarAddS32", 1,
-                           Any(1) + ", " + Any(1) + ", old " + Any(1) + "; " + AnyFlag() + " {predicated}");
-        case 4: {
-            const std::string sources = Any(1) + ", 7 {less}";
-            return Line("ScalarCompareU32 ; " + Flag() + " = " + sources);
-        }
-        case 5:
-            return Compute("FlagToInteger", 1, "; " + AnyFlag());
-        case 6: {
-            const std::string sources = "r0, " + Any(1) + ", " + Any(1);
-            names_ += 10;
-            return Line("Vec4StageWrite " + Name(names_, 3) + " = " + sources);
-        }
-        case 7:
-            return Compute("RegisterMove", 1, Any(1));
-        default:
-            return Compute("ScalarAddS32", 1, Any(1) + ", " + Any(1));
-        }
-    }
-
-    std::mt19937 random_;
-    std::string text_;
-    uint32_t names_ = 0;
-    std::vector<uint32_t> values_[6]; // by registers that they take
-    std::vector<uint32_t> flags_;
-};
-
 TEST_P(RegisterAllocation, FindsRoomForRunsOfRegisters)
 {
     for (uint32_t program = 0; program <= 200; ++program) {
@@ -877,244 +692,6 @@ TEST(GraphColoring, EndsWhereRegistersAreShort)
             .access.endOfThread = true;
         EXPECT_TRUE(allocation.Run({.registers = registers, .extraRegisters = 4}, Allocator::GraphColoring));
     }
-}
-
-constexpr uint32_t kInputs = 16;
-
-// The payload of r100 to r115 stays in its place. Returns whether the scan finds places alone.
-bool ScanWithInputs(Allocation& allocation, uint32_t registers)
-{
-    allocation.Declare(PayloadKind::ThreadHeader, 100);
-    for (uint32_t i = 1; i < kInputs; ++i) // any others
-        allocation.Declare(static_cast<PayloadKind>(static_cast<uint32_t>(PayloadKind::PixelHeader) + i),
-                           100 + i);
-    allocation.Run({.registers = registers, .extraRegisters = 1, .maySpill = false}, Allocator::LinearScan);
-    return allocation.isScanned;
-}
-
-// The payload fills the file. A value goes where its middle was, and when the inputs on both sides have
-// ended, three registers are free on each. Then a run of four is written.
-TEST(LinearScan, MovesValuesAsideForRunsOfRegisters)
-{
-    struct Case
-    {
-        const char* value;
-        const char* definition;
-        uint32_t registers; // that it takes
-        bool hasPlaces;     // otherwise too many would have to move
-        const char* user = "";
-    };
-    constexpr Case kCases[] = {
-        {"r10", "ScalarXor r10 = r112, r113", 1, true},
-        {"r10..11", "RegisterJoin r10..11 = r113, r112", 2, true},
-        // The table itself may move.
-        {"r10", "ScalarXor r10 = r112, r113\nAddressTableBuild r30 = r10, r112, r113 {no-mask}", 2, true,
-         "AddressTableRead r31 = r112, r30, r112, r10, r112, r113\nKeepAlive = r31\n"},
-        {"r10..12", "RegisterJoin r10..12 = r113, r112, r113", 3, false},
-    };
-    for (const Case& test : kCases) {
-        SCOPED_TRACE(test.definition);
-        const uint32_t behind = 104 + test.registers;
-        std::string text = std::string("KeepAlive = r100..115\n") + test.definition + "\n";
-        for (const uint32_t first : {101u, behind})
-            for (uint32_t reg = first; reg < first + 3; ++reg)
-                text += "KeepAlive = r" + std::to_string(reg) + "\n";
-        text +=
-            std::string("RegisterJoin r20..23 = r112, r113, r112, r113\nKeepAlive = r20..23\nKeepAlive = ") +
-            test.value + "\nKeepAlive = r100\nKeepAlive = r" + std::to_string(behind + 3) + "..115\n";
-        text.insert(text.rfind("KeepAlive = r100"), test.user);
-        const auto run = [&text](uint32_t registers, bool hasPlaces) {
-            Allocation allocation(text, false);
-            EXPECT_EQ(ScanWithInputs(allocation, registers), hasPlaces) << ToText(allocation.program.Graph());
-            uint32_t place = 0; // that the table has
-            for (const CIRInstruction& ir : allocation.program.Graph().entry->Instructions()) {
-                if (ir.opcode == IROpcode::AddressTableBuild)
-                    place = ir.Source(0).reg;
-                EXPECT_TRUE(ir.opcode != IROpcode::AddressTableRead || ir.Source(3).reg == place)
-                    << ToText(allocation.program.Graph());
-            }
-            const bool isRun = hasPlaces && place == 0; // tables are compared above
-            return isRun ? Behaviour(*allocation.program) : "";
-        };
-        const std::string wanted = run(128, true);
-        EXPECT_EQ(run(kInputs, test.hasPlaces), test.hasPlaces ? wanted : "");
-    }
-}
-
-// The same, where the value is read behind the block of the run, or has two names.
-TEST(LinearScan, MovesValuesAsideForGood)
-{
-    const std::string start = R"(
-          KeepAlive = r100..115
-          ScalarXor r10 = r112, r113
-          RegisterMove r11 = r10
-          KeepAlive = r101
-          KeepAlive = r102
-          KeepAlive = r103
-          KeepAlive = r105
-          KeepAlive = r106
-          KeepAlive = r107
-          )";
-    const std::string run = R"(
-          RegisterJoin r20..23 = r112, r113, r112, r113
-          KeepAlive = r20..23
-          )";
-    const std::string end = R"(
-          KeepAlive = r100
-          KeepAlive = r108..115)";
-    struct Case
-    {
-        const char* what;
-        std::string program;
-        uint32_t copies;
-        bool joinsCopies = true;
-    };
-    for (const Case& test : {
-             Case{"two names", start + run + "KeepAlive = r11 \n KeepAlive = r10" + end, 1, false},
-             Case{"another block", "b0 -> b1" + start + run + "\n b1 \n KeepAlive = r10" + end, 1},
-             // Those that skip the run copy it, too.
-             Case{"behind a branch",
-                  "b0 -> b1, b2" + start + "ScalarCompareU32 ; r30 = r112, r113 {less} \n If = 0, 0; r30" +
-                      "\n b1 -> b2" + run + "\n b2 \n KeepAlive = r10" + end,
-                  2},
-             // In front of the loop.
-             Case{"every round of a loop",
-                  "b0 -> b1" + start + R"(
-                      ScalarMove r40 = 0
-                      LoopStart
-                    b1 loop 1 -> b2, b1
-                      Phi r41 = r40, r42
-                      KeepAlive = r10)" +
-                      run +
-                      R"(
-                      ScalarAddS32 r42 = r41, 1
-                      ScalarCompareU32 ; r30 = r42, 3 {less}
-                      LoopEndConditional = 0; r30
-                    b2)" +
-                      end,
-                  1},
-         }) {
-        SCOPED_TRACE(test.what);
-        std::string behaviours[2];
-        uint32_t copies[2] = {};
-        for (const uint32_t registers : {128u, kInputs}) {
-            Allocation allocation(test.program, false);
-            allocation.options[CompileOption::CoalesceMoves] = test.joinsCopies;
-            EXPECT_TRUE(ScanWithInputs(allocation, registers)) << ToText(allocation.program.Graph());
-            TestTools::IRInterpreter interpreter(*allocation.program);
-            interpreter.sharesRegisters = true;
-            const bool isFull = registers == kInputs;
-            behaviours[isFull] = interpreter.Run();
-            ForEachBlock(*allocation.program, [&](const CBasicBlock& block) {
-                for (const CIRInstruction& ir : block.Instructions())
-                    copies[isFull] += ir.opcode == IROpcode::RegisterMove && !ir.IsCopyWithinClass(nullptr);
-            });
-        }
-        EXPECT_EQ(behaviours[0], behaviours[1]);
-        EXPECT_EQ(copies[0] + test.copies, copies[1]);
-    }
-}
-
-// Runs of registers get in each other's way, but most programs that fit find their places.
-TEST(LinearScan, SpillsHardlyAnyProgramThatFits)
-{
-    uint32_t spilled = 0;
-    for (uint32_t seed = 0; seed < 100; ++seed) {
-        const std::string text = WidePrograms(seed).Run();
-        const auto spills = [&](Allocator allocator, uint32_t registers) {
-            Allocation allocation(text, false, seed % 2 ? 8 : 16);
-            allocation.Declare(PayloadKind::ThreadHeader, 0);
-            EXPECT_TRUE(allocation.Run({.registers = registers, .extraRegisters = 30}, allocator));
-            return allocation.context->scratch.spills != 0;
-        };
-        uint32_t registers = 20;
-        while (spills(Allocator::GraphColoring, registers))
-            ++registers;
-        spilled += spills(Allocator::LinearScan, registers + 2);
-    }
-    EXPECT_LE(spilled, 10u);
-}
-
-// The colouring then decides for itself what has to leave, and which copies to join.
-TEST(LinearScan, LeavesNoTraceWhenItGivesUp)
-{
-    constexpr SRegisterBudget kBudget{.registers = 10, .extraRegisters = 4};
-    uint32_t reverted = 0;
-    for (uint32_t seed = 0; seed < 100 && !HasFailure(); ++seed) {
-        SCOPED_TRACE(seed);
-        const std::string text = WidePrograms(seed).Run();
-        Allocation allocation(text, false);
-        allocation.Declare(PayloadKind::ThreadHeader, 0);
-        AllocationChecker checker(*allocation.program);
-        allocation.Prepare();
-        CLinearScanRegisterPass pass(*allocation.program, kBudget, allocation.options);
-        EXPECT_TRUE(Ok(pass.Run()));
-        if (pass.hasPlaces)
-            continue;
-        ++reverted;
-        EXPECT_EQ(allocation.context->scratch.spills, 0u);
-        EXPECT_EQ(ToText(allocation.program.Graph()).find("Scratch"), std::string::npos);
-        CGraphColoringRegisterPass coloring(*allocation.program, kBudget, allocation.options);
-        EXPECT_TRUE(Ok(coloring.Run()));
-        checker.Check(*allocation.program, {kBudget.registers, kBudget.extraRegisters});
-
-        Allocation alone(text, false);
-        alone.Declare(PayloadKind::ThreadHeader, 0);
-        EXPECT_TRUE(alone.Run(kBudget, Allocator::GraphColoring));
-        EXPECT_EQ(ToText(allocation.program.Graph()), ToText(alone.program.Graph()));
-    }
-    EXPECT_NE(reverted, 0u);
-}
-
-// Where its places don't suffice, it leaves a program that can still be coloured.
-TEST(SingleBlockAllocation, KeepsValuesApart)
-{
-    uint32_t placed = 0;
-    constexpr uint32_t kPrograms = 200;
-    for (uint32_t seed = 0; seed < kPrograms && !HasFailure(); ++seed) {
-        SCOPED_TRACE(seed);
-        const std::string text = WidePrograms(seed).Run();
-        const bool isVec4 = seed % 4 == 0;
-        Allocation allocation(text, isVec4, isVec4 || seed % 2 ? 8 : 16);
-        allocation.Declare(PayloadKind::ThreadHeader, 0);
-        static_cast<CIRVec4StageMessage&>(*allocation.program.Graph().entry->Instructions().Last())
-            .access.endOfThread = true;
-        // These programs need their flags for long.
-        const SRegisterBudget budget{.registers = seed % 3 == 0 ? 24u : 128u, .extraRegisters = 30};
-        AllocationChecker checker(*allocation.program);
-        allocation.Prepare();
-        CLinearScanRegisterPass pass(*allocation.program, budget, allocation.options);
-        EXPECT_TRUE(Ok(pass.Run()));
-        placed += pass.hasPlaces;
-        if (!pass.hasPlaces) {
-            CGraphColoringRegisterPass coloring(*allocation.program, budget, allocation.options);
-            EXPECT_TRUE(Ok(coloring.Run()));
-        }
-        EXPECT_FALSE(allocation.program->awaitsRegisters);
-        checker.Check(*allocation.program, {budget.registers, budget.extraRegisters});
-        if (HasFailure())
-            ADD_FAILURE() << text << ToText(allocation.program.Graph());
-    }
-    EXPECT_GE(placed, kPrograms * 4 / 5);
-}
-
-TEST(SingleBlockAllocation, DropsCopiesOfValuesThatStay)
-{
-    Allocation allocation(R"(
-        ChannelIndex r1
-        RegisterMove r2 = r1
-        ScalarAddS32 r3 = r2, r1
-        KeepAlive = r1
-        KeepAlive = r2
-        KeepAlive = r3)",
-                          false);
-    allocation.Declare(PayloadKind::ThreadHeader, 1000);
-    allocation.Prepare();
-    CLinearScanRegisterPass pass(*allocation.program, {.registers = 8, .extraRegisters = 1},
-                                 allocation.options);
-    EXPECT_TRUE(Ok(pass.Run()) && pass.hasPlaces);
-    EXPECT_EQ(pass.pressure, 2u);
-    EXPECT_EQ(allocation.program.Graph().entry->Instructions().Count(), 5u);
 }
 
 } // namespace

@@ -25,9 +25,9 @@ void CRegisterFootprints::Record(const CIRInstruction& ir)
                 known = Footprint::kWhole;
         }
     }
-    // The element may be that of a channel that writes registers in another branch.
+    // Some may be values of channels that write registers in another branch.
     for (const SIRSource& source : ir.Sources())
-        for (uint32_t part = 0; part < source.span && ReadsOtherChannels(source); ++part)
+        for (uint32_t part = 0; part < source.span && (ir.noMask || ReadsOtherChannels(source)); ++part)
             footprints_[source.reg + part] |= kUntold;
 }
 

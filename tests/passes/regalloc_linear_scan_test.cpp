@@ -1,0 +1,257 @@
+// The fast allocator: where it finds places, and what it leaves to the colouring.
+#include "ir/classes/message/stage_message.h"
+#include "passes/register_allocation.h"
+#include "shared/ir_interpreter.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::Allocation;
+using TestTools::AllocationChecker;
+using TestTools::Allocator;
+using TestTools::Behaviour;
+using TestTools::ToText;
+using TestTools::WidePrograms;
+
+constexpr uint32_t kInputs = 16;
+
+// The payload of r100 to r115 stays in its place. Returns whether the scan finds places alone.
+bool ScanWithInputs(Allocation& allocation, uint32_t registers)
+{
+    allocation.Declare(PayloadKind::ThreadHeader, 100);
+    for (uint32_t i = 1; i < kInputs; ++i) // any others
+        allocation.Declare(static_cast<PayloadKind>(static_cast<uint32_t>(PayloadKind::PixelHeader) + i),
+                           100 + i);
+    allocation.Run({.registers = registers, .extraRegisters = 1, .maySpill = false}, Allocator::LinearScan);
+    return allocation.isScanned;
+}
+
+// The payload fills the file. A value goes where its middle was, and when the inputs on both sides have
+// ended, three registers are free on each. Then a run of four is written.
+TEST(LinearScan, MovesValuesAsideForRunsOfRegisters)
+{
+    struct Case
+    {
+        const char* value;
+        const char* definition;
+        uint32_t registers; // that it takes
+        bool hasPlaces;     // otherwise too many would have to move
+        const char* user = "";
+    };
+    constexpr Case kCases[] = {
+        {"r10", "ScalarXor r10 = r112, r113", 1, true},
+        {"r10..11", "RegisterJoin r10..11 = r113, r112", 2, true},
+        // The table itself may move.
+        {"r10", "ScalarXor r10 = r112, r113\nAddressTableBuild r30 = r10, r112, r113 {no-mask}", 2, true,
+         "AddressTableRead r31 = r112, r30, r112, r10, r112, r113\nKeepAlive = r31\n"},
+        {"r10..12", "RegisterJoin r10..12 = r113, r112, r113", 3, false},
+    };
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.definition);
+        const uint32_t behind = 104 + test.registers;
+        std::string text = std::string("KeepAlive = r100..115\n") + test.definition + "\n";
+        for (const uint32_t first : {101u, behind})
+            for (uint32_t reg = first; reg < first + 3; ++reg)
+                text += "KeepAlive = r" + std::to_string(reg) + "\n";
+        text +=
+            std::string("RegisterJoin r20..23 = r112, r113, r112, r113\nKeepAlive = r20..23\nKeepAlive = ") +
+            test.value + "\nKeepAlive = r100\nKeepAlive = r" + std::to_string(behind + 3) + "..115\n";
+        text.insert(text.rfind("KeepAlive = r100"), test.user);
+        const auto run = [&text](uint32_t registers, bool hasPlaces) {
+            Allocation allocation(text, false);
+            EXPECT_EQ(ScanWithInputs(allocation, registers), hasPlaces) << ToText(allocation.program.Graph());
+            uint32_t place = 0; // that the table has
+            for (const CIRInstruction& ir : allocation.program.Graph().entry->Instructions()) {
+                if (ir.opcode == IROpcode::AddressTableBuild)
+                    place = ir.Source(0).reg;
+                EXPECT_TRUE(ir.opcode != IROpcode::AddressTableRead || ir.Source(3).reg == place)
+                    << ToText(allocation.program.Graph());
+            }
+            const bool isRun = hasPlaces && place == 0; // tables are compared above
+            return isRun ? Behaviour(*allocation.program) : "";
+        };
+        const std::string wanted = run(128, true);
+        EXPECT_EQ(run(kInputs, test.hasPlaces), test.hasPlaces ? wanted : "");
+    }
+}
+
+// The same, where the value is read behind the block of the run, or has two names.
+TEST(LinearScan, MovesValuesAsideForGood)
+{
+    const std::string start = R"(
+          KeepAlive = r100..115
+          ScalarXor r10 = r112, r113
+          RegisterMove r11 = r10
+          KeepAlive = r101
+          KeepAlive = r102
+          KeepAlive = r103
+          KeepAlive = r105
+          KeepAlive = r106
+          KeepAlive = r107
+          )";
+    const std::string run = R"(
+          RegisterJoin r20..23 = r112, r113, r112, r113
+          KeepAlive = r20..23
+          )";
+    const std::string end = R"(
+          KeepAlive = r100
+          KeepAlive = r108..115)";
+    struct Case
+    {
+        const char* what;
+        std::string program;
+        uint32_t copies;
+        bool joinsCopies = true;
+    };
+    for (const Case& test : {
+             Case{"two names", start + run + "KeepAlive = r11 \n KeepAlive = r10" + end, 1, false},
+             Case{"another block", "b0 -> b1" + start + run + "\n b1 \n KeepAlive = r10" + end, 1},
+             // Those that skip the run copy it, too.
+             Case{"behind a branch",
+                  "b0 -> b1, b2" + start + "ScalarCompareU32 ; r30 = r112, r113 {less} \n If = 0, 0; r30" +
+                      "\n b1 -> b2" + run + "\n b2 \n KeepAlive = r10" + end,
+                  2},
+             // In front of the loop.
+             Case{"every round of a loop",
+                  "b0 -> b1" + start + R"(
+                      ScalarMove r40 = 0
+                      LoopStart
+                    b1 loop 1 -> b2, b1
+                      Phi r41 = r40, r42
+                      KeepAlive = r10)" +
+                      run +
+                      R"(
+                      ScalarAddS32 r42 = r41, 1
+                      ScalarCompareU32 ; r30 = r42, 3 {less}
+                      LoopEndConditional = 0; r30
+                    b2)" +
+                      end,
+                  1},
+         }) {
+        SCOPED_TRACE(test.what);
+        std::string behaviours[2];
+        uint32_t copies[2] = {};
+        for (const uint32_t registers : {128u, kInputs}) {
+            Allocation allocation(test.program, false);
+            allocation.options[CompileOption::CoalesceMoves] = test.joinsCopies;
+            EXPECT_TRUE(ScanWithInputs(allocation, registers)) << ToText(allocation.program.Graph());
+            TestTools::IRInterpreter interpreter(*allocation.program);
+            interpreter.sharesRegisters = true;
+            const bool isFull = registers == kInputs;
+            behaviours[isFull] = interpreter.Run();
+            ForEachBlock(*allocation.program, [&](const CBasicBlock& block) {
+                for (const CIRInstruction& ir : block.Instructions())
+                    copies[isFull] += ir.opcode == IROpcode::RegisterMove && !ir.IsCopyWithinClass(nullptr);
+            });
+        }
+        EXPECT_EQ(behaviours[0], behaviours[1]);
+        EXPECT_EQ(copies[0] + test.copies, copies[1]);
+    }
+}
+
+// Runs of registers get in each other's way, but most programs that fit find their places.
+TEST(LinearScan, SpillsHardlyAnyProgramThatFits)
+{
+    uint32_t spilled = 0;
+    for (uint32_t seed = 0; seed < 100; ++seed) {
+        const std::string text = WidePrograms(seed).Run();
+        const auto spills = [&](Allocator allocator, uint32_t registers) {
+            Allocation allocation(text, false, seed % 2 ? 8 : 16);
+            allocation.Declare(PayloadKind::ThreadHeader, 0);
+            EXPECT_TRUE(allocation.Run({.registers = registers, .extraRegisters = 30}, allocator));
+            return allocation.context->scratch.spills != 0;
+        };
+        uint32_t registers = 20;
+        while (spills(Allocator::GraphColoring, registers))
+            ++registers;
+        spilled += spills(Allocator::LinearScan, registers + 2);
+    }
+    EXPECT_LE(spilled, 10u);
+}
+
+// The colouring then decides for itself what has to leave, and which copies to join.
+TEST(LinearScan, LeavesNoTraceWhenItGivesUp)
+{
+    constexpr SRegisterBudget kBudget{.registers = 10, .extraRegisters = 4};
+    uint32_t reverted = 0;
+    for (uint32_t seed = 0; seed < 100 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        const std::string text = WidePrograms(seed).Run();
+        Allocation allocation(text, false);
+        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        AllocationChecker checker(*allocation.program);
+        allocation.Prepare();
+        CLinearScanRegisterPass pass(*allocation.program, kBudget, allocation.options);
+        EXPECT_TRUE(Ok(pass.Run()));
+        if (pass.hasPlaces)
+            continue;
+        ++reverted;
+        EXPECT_EQ(allocation.context->scratch.spills, 0u);
+        EXPECT_EQ(ToText(allocation.program.Graph()).find("Scratch"), std::string::npos);
+        CGraphColoringRegisterPass coloring(*allocation.program, kBudget, allocation.options);
+        EXPECT_TRUE(Ok(coloring.Run()));
+        checker.Check(*allocation.program, {kBudget.registers, kBudget.extraRegisters});
+
+        Allocation alone(text, false);
+        alone.Declare(PayloadKind::ThreadHeader, 0);
+        EXPECT_TRUE(alone.Run(kBudget, Allocator::GraphColoring));
+        EXPECT_EQ(ToText(allocation.program.Graph()), ToText(alone.program.Graph()));
+    }
+    EXPECT_NE(reverted, 0u);
+}
+
+// Where its places don't suffice, it leaves a program that can still be coloured.
+TEST(SingleBlockAllocation, KeepsValuesApart)
+{
+    uint32_t placed = 0;
+    constexpr uint32_t kPrograms = 200;
+    for (uint32_t seed = 0; seed < kPrograms && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        const std::string text = WidePrograms(seed).Run();
+        const bool isVec4 = seed % 4 == 0;
+        Allocation allocation(text, isVec4, isVec4 || seed % 2 ? 8 : 16);
+        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        static_cast<CIRVec4StageMessage&>(*allocation.program.Graph().entry->Instructions().Last())
+            .access.endOfThread = true;
+        // These programs need their flags for long.
+        const SRegisterBudget budget{.registers = seed % 3 == 0 ? 24u : 128u, .extraRegisters = 30};
+        AllocationChecker checker(*allocation.program);
+        allocation.Prepare();
+        CLinearScanRegisterPass pass(*allocation.program, budget, allocation.options);
+        EXPECT_TRUE(Ok(pass.Run()));
+        placed += pass.hasPlaces;
+        if (!pass.hasPlaces) {
+            CGraphColoringRegisterPass coloring(*allocation.program, budget, allocation.options);
+            EXPECT_TRUE(Ok(coloring.Run()));
+        }
+        EXPECT_FALSE(allocation.program->awaitsRegisters);
+        checker.Check(*allocation.program, {budget.registers, budget.extraRegisters});
+        if (HasFailure())
+            ADD_FAILURE() << text << ToText(allocation.program.Graph());
+    }
+    EXPECT_GE(placed, kPrograms * 4 / 5);
+}
+
+TEST(SingleBlockAllocation, DropsCopiesOfValuesThatStay)
+{
+    Allocation allocation(R"(
+        ChannelIndex r1
+        RegisterMove r2 = r1
+        ScalarAddS32 r3 = r2, r1
+        KeepAlive = r1
+        KeepAlive = r2
+        KeepAlive = r3)",
+                          false);
+    allocation.Declare(PayloadKind::ThreadHeader, 1000);
+    allocation.Prepare();
+    CLinearScanRegisterPass pass(*allocation.program, {.registers = 8, .extraRegisters = 1},
+                                 allocation.options);
+    EXPECT_TRUE(Ok(pass.Run()) && pass.hasPlaces);
+    EXPECT_EQ(pass.pressure, 2u);
+    EXPECT_EQ(allocation.program.Graph().entry->Instructions().Count(), 5u);
+}
+
+} // namespace
+} // namespace OXA
