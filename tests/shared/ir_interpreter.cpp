@@ -291,9 +291,11 @@ void IRInterpreter::Execute(const CIRInstruction& ir)
         return;
     if (Transfer(ir))
         return;
-    if (KnownMeaning(ir.opcode) || DotComponents(ir.opcode) || (memory && ir.AllDestinationCount()))
+    const bool isColor = ir.kind == IRKind::RenderTargetWrite;
+    if (KnownMeaning(ir.opcode) || DotComponents(ir.opcode) ||
+        (memory && ir.AllDestinationCount() && !isColor))
         Compute(ir);
-    else if (ir.AllDestinationCount() == 0 && !ir.IsSubroutineInstruction())
+    else if (isColor || (ir.AllDestinationCount() == 0 && !ir.IsSubroutineInstruction()))
         Log(ir);
     else
         Fail(ir, "the interpreter has no row for this operation");
@@ -639,7 +641,9 @@ uint32_t IRInterpreter::Read(const CIRInstruction& ir, uint32_t index, uint32_t 
     }
 
     const auto reg = registers.find(isAccumulator ? kAccumulatorRegister : source.reg);
-    const IRDataType type = ir.GetSourceDataType(index);
+    // Colours are taken as they are, but for their signs.
+    const IRDataType type =
+        ir.kind == IRKind::RenderTargetWrite ? IRDataType::F32 : ir.GetSourceDataType(index);
     const bool isSigned = source.readSigned || (IsSigned(type) && !source.readUnsigned);
     Packing packing = source.packing;
     uint32_t byte = element * StrideOf(source);
