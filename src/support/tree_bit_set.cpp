@@ -59,7 +59,7 @@ void CTreeBitSet::Resize(uint32_t size)
         --depth_;
     }
     if (size < size_)
-        Fill(root_, depth_, 0, size, uint64_t{1} << SpanBits(depth_), kNone);
+        ClearRange(size, size_);
     size_ = size;
 }
 

@@ -1,84 +1,60 @@
 // Kernels that have the most of something, or the least.
-#include "frontend/kernel_client.h"
+#include "frontend/pointer_client.h"
 
 namespace OXA {
 namespace {
 
+using TestTools::ForEachClient;
 using TestTools::ForEachKernel;
 using TestTools::KernelClient;
+using TestTools::PointerClient;
 using TestTools::Surface;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
 constexpr uint32_t kItems = 32;
 
-// For every width and size of an address.
-template <class Body>
-void ForEachAddress(std::initializer_list<RenderCoreFamily> families, const Body& body)
-{
-    for (const RenderCoreFamily family : families)
-        for (const uint32_t addressBytes : {4, 8})
-            for (const uint32_t width : {8, 16, 32}) {
-                if (addressBytes == 8 && family < RenderCoreFamily::FamC)
-                    continue;
-                SCOPED_TRACE(testing::Message()
-                             << "generation " << static_cast<int>(family) << ", addresses of " << addressBytes
-                             << " bytes, width " << width);
-                KernelClient client(family);
-                client.input.addressBytes = addressBytes;
-                client.kernel->SetRequiredSimdWidth(width);
-                client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-                client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-                client.kernel->DeclareTemporaryRegisters(6);
-                client.groupSize = {kItems, 1, 1};
-                body(client);
-                if (testing::Test::HasFatalFailure())
-                    return;
-            }
-}
-
 // Variables whose size the dispatch gives lie behind those that the kernel declares, whatever their numbers.
 TEST(OpenCLLimits, SharedMemoryGrowsAtDispatch)
 {
     constexpr uint32_t kBytes = 4 * kItems;
     for (const uint32_t declared : {0, 2})
-        ForEachAddress(
-            {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD},
-            [declared](KernelClient& client) {
-                client.kernel->DeclareUAVRaw(0, false);
-                std::string writes, reads;
-                for (uint32_t i = 0; i < 3; ++i) {
-                    if (i == declared)
-                        client.kernel->DeclareRawSharedMemory(i, kBytes, 4);
-                    else
-                        client.kernel->DeclareVariableSharedMemory(i, 4);
-                    const std::string variable = "g" + std::to_string(i), component(1, "xyz"[i]);
-                    const std::string address =
-                        "AddressOf r0.xy = " + variable + "\nAddInt r0.x = r0.x, r1.x\n";
-                    writes += address + "AddInt r2.x = v0.x, " + std::to_string(1000 * i) +
-                              "\nStoreElement " + variable + ".x = r0.xy, r2.x, 4\n";
-                    reads += address + "LoadElement r3." + component + " = r0.xy, " + variable + ".xxxx, 4\n";
-                }
-                client.Write("ShiftLeft r1.x = v0.x, 2\n" + writes +
-                             "Synchronise.group.shared\nExclusiveOr r1.x = r1.x, 124\n" + reads +
-                             "ShiftLeft r1.x = v0.x, 4\nStoreRaw u0.xyz = r1.x, r3.xyz");
-                ASSERT_EQ(client.Compile(), ErrorCode::Success);
-                const bool hasAddress = client.family >= RenderCoreFamily::FamC;
-                std::array<uint32_t, 8> values = {};
-                values[(hasAddress ? client.input.addressBytes / 4 : 0) + 1] = kBytes;
-                client.driverValues = {values};
-                client.Buffer(0) = Surface::Zeros(16 * kItems);
-                client.Run({1, 1, 1});
-                for (uint32_t i = 0; i < 4 * kItems; ++i)
-                    EXPECT_EQ(client.Buffer(0).Dword(i), i % 4 < 3 ? kItems - 1 - i / 4 + 1000 * (i % 4) : 0);
-            });
+        ForEachClient(kItems, [declared](PointerClient& client) {
+            client.kernel->DeclareUAVRaw(0, false);
+            std::string writes, reads;
+            for (uint32_t i = 0; i < 3; ++i) {
+                if (i == declared)
+                    client.kernel->DeclareRawSharedMemory(i, kBytes, 4);
+                else
+                    client.kernel->DeclareVariableSharedMemory(i, 4);
+                const std::string variable = "g" + std::to_string(i), component(1, "xyz"[i]);
+                const std::string address = "AddressOf r0.xy = " + variable + "\nAddInt r0.x = r0.x, r1.x\n";
+                writes += address + "AddInt r2.x = v0.x, " + std::to_string(1000 * i) + "\nStoreElement " +
+                          variable + ".x = r0.xy, r2.x, 4\n";
+                reads += address + "LoadElement r3." + component + " = r0.xy, " + variable + ".xxxx, 4\n";
+            }
+            client.Write("ShiftLeft r1.x = v0.x, 2\n" + writes +
+                         "Synchronise.group.shared\nExclusiveOr r1.x = r1.x, 124\n" + reads +
+                         "ShiftLeft r1.x = v0.x, 4\nStoreRaw u0.xyz = r1.x, r3.xyz");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            const bool hasAddress = client.family >= RenderCoreFamily::FamC;
+            std::array<uint32_t, 8> values = {};
+            values[(hasAddress ? client.input.addressBytes / 4 : 0) + 1] = kBytes;
+            client.driverValues = {values};
+            client.Buffer(0) = Surface::Zeros(16 * kItems);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < 4 * kItems; ++i)
+                EXPECT_EQ(client.Buffer(0).Dword(i), i % 4 < 3 ? kItems - 1 - i / 4 + 1000 * (i % 4) : 0);
+        });
 }
 
 // Their addresses take up to 25 registers, which every thread brings.
 TEST(OpenCLLimits, ReadsAHundredBuffers)
 {
     constexpr uint32_t kBuffers = 100;
-    ForEachAddress({RenderCoreFamily::FamC, RenderCoreFamily::FamD}, [](KernelClient& client) {
+    ForEachClient(kItems, [](PointerClient& client) {
+        if (!client.HasAddressSpace())
+            return;
         const uint32_t dwords = client.input.addressBytes / 4;
         const auto addressOf = [&](uint32_t i) {
             return 0x50000000 + i * 0x1000 + (dwords == 2 ? uint64_t{i + 1} << 32 : 0);
@@ -176,11 +152,12 @@ TEST(OpenCLLimits, SmallGroupsHaveWholeThreads)
 // Only FamD combines floats, in buffers and in the memory of the group.
 TEST(OpenCLLimits, CombinesFloatsAtomically)
 {
-    ForEachAddress(
-        {RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD}, [](KernelClient& client) {
-            client.kernel->DeclareUAVRaw(0, false);
-            client.kernel->DeclareRawSharedMemory(0, 64, 4);
-            client.Write(R"(
+    ForEachClient(kItems, [](PointerClient& client) {
+        if (client.family == RenderCoreFamily::FamA)
+            return;
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareRawSharedMemory(0, 64, 4);
+        client.Write(R"(
                            UIntToFloat r1.x = v0.x
                            AddressOf r0.xy = u0
                            MemoryAtomicFloatCode1 r2.x = u0, r0.xy, r1.x
@@ -195,17 +172,17 @@ TEST(OpenCLLimits, CombinesFloatsAtomically)
                            MemoryAtomicFloatCompareExchange r2.x = u0, r0.xy, r3.x, 1091567616
                            AddFloat r1.x = r1.x, 1084227584
                            MemoryAtomicFloatCode2 r2.x = u0, r0.xy, r1.x)");
-            const ErrorCode status = client.Compile();
-            EXPECT_EQ(Ok(status), client.family == RenderCoreFamily::FamD);
-            if (!Ok(status))
-                return;
-            const uint32_t high = client.input.addressBytes == 8 ? 5 : 0;
-            client.driverValues.push_back({0x10000000, high});
-            std::vector<uint8_t>& memory = client.units.memory[0x10000000 | uint64_t{high} << 32];
-            memory = Surface::Buffer({std::bit_cast<uint32_t>(10.0f)}).bytes;
-            client.Run({1, 1, 1});
-            EXPECT_EQ((Surface{.bytes = memory, .extent = {}}).Dword(0), std::bit_cast<uint32_t>(5.0f));
-        });
+        const ErrorCode status = client.Compile();
+        EXPECT_EQ(Ok(status), client.family == RenderCoreFamily::FamD);
+        if (!Ok(status))
+            return;
+        const uint32_t high = client.input.addressBytes == 8 ? 5 : 0;
+        client.driverValues.push_back({0x10000000, high});
+        std::vector<uint8_t>& memory = client.units.memory[0x10000000 | uint64_t{high} << 32];
+        memory = Surface::Buffer({std::bit_cast<uint32_t>(10.0f)}).bytes;
+        client.Run({1, 1, 1});
+        EXPECT_EQ((Surface{.bytes = memory, .extent = {}}).Dword(0), std::bit_cast<uint32_t>(5.0f));
+    });
 }
 
 // What finds no register waits in memory, beside an array of each item.

@@ -50,9 +50,9 @@ private:
     uint32_t dwords_ = 0;
 };
 
-// For every generation, width and size of an address.
+// For every generation, width and size of an address. Groups have one row of items.
 template <class Body>
-void ForEachClient(const Body& body)
+void ForEachClient(uint32_t items, const Body& body)
 {
     for (const RenderCoreFamily family :
          {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
@@ -67,14 +67,20 @@ void ForEachClient(const Body& body)
                 ASSERT_TRUE(client.kernel);
                 client.kernelWidth = width;
                 client.kernel->SetRequiredSimdWidth(width);
-                client.kernel->DeclareThreadGroupSize(64, 1, 1);
+                client.kernel->DeclareThreadGroupSize(items, 1, 1);
                 client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
                 client.kernel->DeclareTemporaryRegisters(6);
-                client.groupSize = {64, 1, 1};
+                client.groupSize = {items, 1, 1};
                 body(client);
                 if (testing::Test::HasFatalFailure())
                     return;
             }
+}
+
+template <class Body>
+void ForEachClient(const Body& body)
+{
+    ForEachClient(64, body);
 }
 
 // Adds an offset to the address in r0.

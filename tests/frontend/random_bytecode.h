@@ -46,6 +46,14 @@ struct LanesState
 
 using LaneStep = std::function<void(LanesState&, LaneMask)>;
 
+template <class Visit>
+void ForEachLane(LaneMask lanes, Visit visit)
+{
+    for (uint32_t lane = 0; lane < 32; ++lane)
+        if (lanes >> lane & 1)
+            visit(lane);
+}
+
 struct TextureAccess
 {
     Bytecode::Opcode opcode;
@@ -91,6 +99,11 @@ public:
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
 
 private:
+    static constexpr uint32_t kFirstInteger = 3, kNumbers = 3; // of each sort of register
+    static constexpr uint32_t kScratch = 7, kCounters = 8;
+    static constexpr uint32_t kDepth = 3, kFunctions = 2;
+    static constexpr uint32_t kIfNotZero = 1 << 18; // of a condition
+
     struct Source
     {
         TokenList token;

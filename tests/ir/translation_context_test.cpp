@@ -103,17 +103,6 @@ TEST_F(Payload, NeedsAPlaceForEveryDeclaredRegister)
     EXPECT_FALSE(Ok(context->PlaceDeclarations(nullptr)));
 }
 
-TEST_F(Payload, FindsTheRegisterOfAConstant)
-{
-    Declare({PayloadKind::ThreadHeader, 4});
-    const uint32_t pair = Declare({ConstantKindOf(SHADER_TYPE::Pixel, false), 4}); // and 5
-    const uint32_t single = Declare({ConstantKindOf(SHADER_TYPE::Vertex, true), 8});
-    EXPECT_EQ(context->FindConstantRegister(4), pair);
-    EXPECT_EQ(context->FindConstantRegister(5), pair);
-    EXPECT_EQ(context->FindConstantRegister(8), single);
-    EXPECT_FALSE(context->FindConstantRegister(9));
-}
-
 // Barycentrics of the second half are split off the same register later.
 TEST_F(Payload, TellsTheHalvesOfADispatchApart)
 {

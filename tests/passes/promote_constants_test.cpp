@@ -75,7 +75,6 @@ TEST(ConstantPromotion, TravelsWithTheThread)
         const std::string text = TestTools::ToText(program.Graph());
         EXPECT_THAT(text, HasSubstr("r3:f32 = r1, r6[0..3].xxxx\n"));
         EXPECT_THAT(text, HasSubstr("r5:f32 = r3, r6[0..3].xxxx\n"));
-        EXPECT_EQ(program.context->FindConstantRegister(4), 6u);
         EXPECT_THAT(std::span(shader->program->immediateConstants.begin(), 4),
                     testing::ElementsAre(0x3FC00000, 0, 0, 0));
         EXPECT_EQ(shader->program->immediateConstants.Size(), 4u);

@@ -49,15 +49,6 @@ constexpr ConstantKinds kConstantKinds[] = {
     {SHADER_TYPE::Compute, PayloadKind::None, PayloadKind::ComputeConstants},
 };
 
-// How many constants a declaration stands for.
-uint32_t ConstantsIn(PayloadKind kind)
-{
-    for (const ConstantKinds& row : kConstantKinds)
-        if (kind == row.vec4 || kind == row.scalar)
-            return kind == row.scalar ? 2 : 1;
-    return 0;
-}
-
 CIRPayloadDeclaration& Declared(CIRInstruction& ir) { return static_cast<CIRPayloadDeclaration&>(ir); }
 
 } // namespace
@@ -105,16 +96,6 @@ CIRPayloadDeclaration* CTranslationContext::DeclareSpecialRegister(ErrorCode& st
         declaration.channelGroup = item.index == 1 ? 2 : 0;
     declarations_->Append(std::move(created));
     return &declaration;
-}
-
-std::optional<uint32_t> CTranslationContext::FindConstantRegister(uint32_t constant) const
-{
-    for (CIRInstruction& ir : *declarations_) {
-        const CIRPayloadDeclaration& declaration = Declared(ir);
-        if (constant - declaration.index < ConstantsIn(declaration.payloadKind))
-            return declaration.Destination(0).reg;
-    }
-    return {};
 }
 
 ErrorCode CTranslationContext::LayoutPayload(CRegisterClasses* classes)

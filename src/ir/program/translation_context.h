@@ -127,8 +127,6 @@ public:
     // Null without memory; nothing happens after a failure.
     CIRPayloadDeclaration* DeclareSpecialRegister(ErrorCode& status, const SPayloadItem& item, uint32_t reg,
                                                   uint32_t span = 1);
-    // Which register of the payload carries a constant; nothing when none does.
-    std::optional<uint32_t> FindConstantRegister(uint32_t constant) const;
 
     // Set by the program, which owns the declarations and the memory.
     void Attach(const SIRHome& home, LinkedList<CIRInstruction>& declarations)

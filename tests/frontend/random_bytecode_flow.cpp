@@ -1,0 +1,203 @@
+// Statements of random programs that hold others, and those that leave them.
+#include "frontend/random_bytecode.h"
+
+#include <algorithm>
+
+namespace OXA::TestTools {
+
+using enum OperandType;
+
+LaneStep RandomBytecode::Block(uint32_t depth, uint32_t statements)
+{
+    std::vector<LaneStep> steps;
+    for (uint32_t i = 0; i < statements; ++i)
+        steps.push_back(Statement(depth));
+    return [steps](LanesState& state, LaneMask lanes) {
+        for (const LaneStep& step : steps)
+            if (const LaneMask left = state.GoingOn(lanes))
+                step(state, left);
+    };
+}
+
+LaneStep RandomBytecode::Statement(uint32_t depth)
+{
+    const uint32_t number = setup_.firstStatement + statements_++;
+    const size_t start = program_->Words().size();
+    const uint32_t kind = Below(depth < kDepth ? 24 : 18);
+    const bool hasNeighbours = depth == 0 && setup_.hasQuads && !mayBeAlone_;
+    LaneStep step;
+    if (kind < 5)
+        step = Below(4) == 0 ? HalfOperation() : FloatOperation();
+    else if (kind < 9)
+        step = Below(5) == 0 ? PairOperation() : Below(6) == 0 ? DotProduct() : IntegerOperation();
+    else if (kind < 11)
+        step = Comparison();
+    else if (kind == 11)
+        step = Choice();
+    else if (kind == 12)
+        step = Conversion();
+    else if (kind == 13)
+        step = Below(4) == 0                    ? LoadTexel()
+               : hasNeighbours && Below(2) == 0 ? Derivative()
+                                                : Sample(hasNeighbours);
+    else if (kind == 14)
+        step = Array();
+    else if (kind == 15)
+        step = setup_.hasMemory ? Memory() : Array();
+    else if (kind == 16)
+        step = Output();
+    else if (kind == 17)
+        step = Leave(depth);
+    else if (kind < 21)
+        step = setup_.hasFunctions && !isInFunction_ && Below(4) == 0 ? Call() : If(depth + 1);
+    else if (kind == 21)
+        step = Switch(depth + 1);
+    else
+        step = Loop(depth + 1);
+    if (!leftOut_.contains(number))
+        return step;
+    program_->Words().resize(start);
+    return [](LanesState&, LaneMask) {};
+}
+
+LaneStep RandomBytecode::If(uint32_t depth)
+{
+    std::function<bool(const LaneState&)> isMet;
+    uint32_t test = 0;
+    const TokenList condition = Condition(isMet, test);
+    program_->Add(Opcode::If, {condition}, {.controls = test});
+    const LaneStep taken = Block(depth, 1 + Below(3));
+    LaneStep other = [](LanesState&, LaneMask) {};
+    if (Below(2) == 0) {
+        program_->Add(Opcode::Else);
+        other = Block(depth, 1 + Below(3));
+    }
+    program_->Add(Opcode::EndIf);
+    return [=](LanesState& state, LaneMask lanes) {
+        LaneMask met = 0;
+        ForEachLane(lanes, [&](uint32_t i) { met |= LaneMask{isMet(state.lanes[i])} << i; });
+        taken(state, met);
+        other(state, lanes & ~met);
+    };
+}
+
+LaneStep RandomBytecode::Switch(uint32_t depth)
+{
+    const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4), cases = 2 + Below(2);
+    const bool wasInSwitch = std::exchange(isInSwitch_, true), hasDefault = Below(2) == 0;
+    program_->Add(Opcode::And, {Masked(Temp, kScratch, 4), Selected(Temp, reg, channel), Immediate(3)});
+    program_->Add(Opcode::Switch, {Selected(Temp, kScratch, 2)});
+    std::vector<LaneStep> bodies;
+    for (uint32_t i = 0; i < cases; ++i) {
+        program_->Add(Opcode::Case, {Immediate(i)});
+        bodies.push_back(Block(depth, 1 + Below(2)));
+        program_->Add(Opcode::Break);
+    }
+    if (hasDefault) {
+        program_->Add(Opcode::Default);
+        bodies.push_back(Block(depth, 1));
+        program_->Add(Opcode::Break);
+    }
+    program_->Add(Opcode::EndSwitch);
+    isInSwitch_ = wasInSwitch;
+    return [=](LanesState& state, LaneMask lanes) {
+        const LaneMask outer = std::exchange(state.broken, 0);
+        std::array<LaneMask, 5> chosen{};
+        ForEachLane(lanes, [&](uint32_t i) {
+            chosen[std::min(state.lanes[i].temps[reg][channel] & 3, cases)] |= 1u << i;
+        });
+        for (size_t i = 0; i < bodies.size(); ++i)
+            bodies[i](state, chosen[i]);
+        state.broken = outer;
+    };
+}
+
+LaneStep RandomBytecode::Loop(uint32_t depth)
+{
+    const uint32_t counter = kCounters + loops_++, reg = kFirstInteger + Below(kNumbers), channel = Below(4);
+    const bool wasInSwitch = std::exchange(isInSwitch_, false), isFixed = Below(2) == 0;
+    const uint32_t rounds = 1 + Below(3);
+    const TokenList number = Selected(Temp, counter, 0), limit = Selected(Temp, counter, 1);
+    program_->Add(Opcode::Mov, {Masked(Temp, counter, 1), Immediate(0)});
+    if (isFixed)
+        program_->Add(Opcode::Mov, {Masked(Temp, counter, 2), Immediate(rounds)});
+    else
+        program_->Add(Opcode::And, {Masked(Temp, counter, 2), Selected(Temp, reg, channel), Immediate(3)});
+    program_->Add(Opcode::Loop);
+    program_->Add(Opcode::UGe, {Masked(Temp, kScratch, 1), number, limit});
+    program_->Add(Opcode::BreakC, {Selected(Temp, kScratch, 0)}, {.controls = kIfNotZero});
+    program_->Add(Opcode::IAdd, {Masked(Temp, counter, 1), number, Immediate(1)});
+    const LaneStep body = Block(depth, 1 + Below(4));
+    program_->Add(Opcode::EndLoop);
+    isInSwitch_ = wasInSwitch;
+    --loops_;
+    return [=](LanesState& state, LaneMask lanes) {
+        const LaneMask broken = state.broken, continued = state.continued;
+        state.broken = 0;
+        std::array<uint32_t, 32> limits;
+        for (uint32_t i = 0; i < 32; ++i)
+            limits[i] = isFixed ? rounds : state.lanes[i].temps[reg][channel] & 3;
+        for (uint32_t round = 0;; ++round) {
+            state.continued = 0;
+            ForEachLane(lanes, [&](uint32_t i) { state.broken |= LaneMask{round >= limits[i]} << i; });
+            if (!state.GoingOn(lanes))
+                break;
+            body(state, state.GoingOn(lanes));
+        }
+        state.broken = broken;
+        state.continued = continued;
+    };
+}
+
+// Out of a loop, a round, the program or the picture.
+LaneStep RandomBytecode::Leave(uint32_t depth)
+{
+    std::function<bool(const LaneState&)> isMet;
+    uint32_t test = 0;
+    const TokenList condition = Condition(isMet, test);
+    LaneMask LanesState::*left = nullptr;
+    const uint32_t kind = Below(4);
+    if (kind == 0 && setup_.hasQuads) {
+        program_->Add(Opcode::Discard, {condition}, {.controls = test});
+        left = &LanesState::discarded;
+    } else if (loops_ % kDepth != 0 && (kind < 3 || depth < 2)) {
+        // A break would only leave the switch.
+        const bool breaks = !isInSwitch_ && kind != 2;
+        program_->Add(breaks ? Opcode::BreakC : Opcode::ContinueC, {condition}, {.controls = test});
+        left = breaks ? &LanesState::broken : &LanesState::continued;
+    } else if (Below(3) == 0) {
+        program_->Add(Opcode::RetC, {condition}, {.controls = test});
+        left = &LanesState::returned;
+        mayBeAlone_ |= !isInFunction_;
+    } else {
+        return [](LanesState&, LaneMask) {};
+    }
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes, [&](uint32_t i) { state.*left |= LaneMask{isMet(state.lanes[i])} << i; });
+    };
+}
+
+// Those that return leave the function only.
+LaneStep RandomBytecode::Call()
+{
+    const uint32_t number = Below(kFunctions);
+    const TokenList label = MakeOperand(Label, 0, {number});
+    const std::shared_ptr<LaneStep> function = functions_[number];
+    std::function<bool(const LaneState&)> isMet = [](const LaneState&) { return true; };
+    uint32_t test = 0;
+    if (Below(2) == 0)
+        program_->Add(Opcode::Call, {label});
+    else {
+        const TokenList condition = Condition(isMet, test);
+        program_->Add(Opcode::CallC, {condition, label}, {.controls = test});
+    }
+    return [=](LanesState& state, LaneMask lanes) {
+        LaneMask called = 0;
+        ForEachLane(lanes, [&](uint32_t i) { called |= LaneMask{isMet(state.lanes[i])} << i; });
+        const LaneMask returned = state.returned;
+        (*function)(state, called);
+        state.returned = returned;
+    };
+}
+
+} // namespace OXA::TestTools
