@@ -61,6 +61,19 @@ TEST(ValueNumbering, ReadsWhatWasComputedBefore)
             << c.what;
 }
 
+// Otherwise long programs would run out of registers.
+TEST(ValueNumbering, ForgetsWhatIsFarAway)
+{
+    const auto between = [](uint32_t others) {
+        std::string text = "ChannelIndex r1 \n ScalarNot r2 = r1 \n";
+        for (uint32_t i = 0; i < others; ++i)
+            text += "ScalarAddS32 r" + std::to_string(i + 4) + " = r1, " + std::to_string(i + 1) + " \n";
+        return Number(text + "ScalarNot r3 = r1 \n KeepAlive = r2 \n KeepAlive = r3");
+    };
+    EXPECT_THAT(between(500), HasSubstr("KeepAlive(8) = r2\n  KeepAlive(8) = r2"));
+    EXPECT_THAT(between(5000), HasSubstr("KeepAlive(8) = r2\n  KeepAlive(8) = r3"));
+}
+
 constexpr const char* kBranch = R"(
     b0 -> b1, b2
       ChannelIndex r1

@@ -28,7 +28,10 @@ ErrorCode CValueTable::Add(CIRInstruction& instruction, uint32_t hash)
 
 CIRInstruction* CValueTable::Find(const CIRInstruction& instruction, uint32_t hash, bool exactTypes) const
 {
-    for (uint32_t i = Bucket(hash); i != 0; i = values_[i - 1].older) {
+    // A value from farther back would keep a register all the way. Long programs have many such values, and
+    // would run out of registers for no more than one instruction each.
+    constexpr uint32_t kFarthest = 3000;
+    for (uint32_t i = Bucket(hash); i != 0 && values_.Size() - i < kFarthest; i = values_[i - 1].older) {
         const Value& value = values_[i - 1];
         if (value.hash == hash && IsSameComputation(instruction, *value.instruction,
                                                     {.exactTypes = exactTypes, .writeMasks = true}))

@@ -13,7 +13,7 @@ class CValueTable
 public:
     ErrorCode Reset(uint32_t instructions);
     ErrorCode Add(CIRInstruction& instruction, uint32_t hash);
-    // The newest one that computes the same.
+    // The newest one that computes the same, unless it is far away.
     CIRInstruction* Find(const CIRInstruction& instruction, uint32_t hash, bool exactTypes) const;
 
     uint32_t Size() const { return values_.Size(); }
