@@ -21,6 +21,8 @@ struct Callee
     int64_t size = 0;
     uint32_t sites = 0;      // that are still to be replaced
     bool keepsCalls = false; // of functions that would have made the program too long
+    bool losesCalls = false;
+    bool moves = false; // to its only call
 };
 
 bool IsInlinable(const CShaderILFunction& function)
@@ -90,19 +92,32 @@ private:
 
     ErrorCode InlineCalls()
     {
+        ErrorCode status = FindCallers();
         for (CShaderILFunction* function : order_) {
-            bool isNeeded = false;
-            ErrorCode status = ForEachInstruction(*function, [&](const CShaderInstruction& il) {
-                isNeeded |= FindCallee(il) != nullptr;
-                return ErrorCode::Success;
-            });
-            if (Ok(status) && isNeeded)
+            if (!Ok(status))
+                break;
+            const Callee& own = callees_[function->Index()];
+            if (own.losesCalls && !own.moves)
                 status = RewriteFunction(program_, *function,
                                          [this, function](CShaderInstructionList& old, CILEmitter& emit) {
-                                             for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i)
-                                                 if (!InlineCall(*old.GetInstruction(i), *function, emit))
-                                                     emit.Move(old, i);
+                                             Expand(*function, old, emit);
                                          });
+        }
+        return status;
+    }
+
+    ErrorCode FindCallers()
+    {
+        for (Callee& callee : callees_)
+            callee.moves = callee.losesCalls = false;
+        for (CShaderILFunction* function : order_) {
+            const ErrorCode status = ForEachInstruction(*function, [&](const CShaderInstruction& il) {
+                if (const CShaderILFunction* callee = FindCallee(il)) {
+                    callees_[function->Index()].losesCalls = true;
+                    callees_[callee->Index()].moves = callee->Calls().callSites == 1;
+                }
+                return ErrorCode::Success;
+            });
             if (!Ok(status))
                 return status;
         }
@@ -123,37 +138,67 @@ private:
                    : nullptr;
     }
 
-    bool InlineCall(const CShaderInstruction& il, const CShaderILFunction& caller, CILEmitter& emit)
+    // What has its only call here moves at once to where it stays, with all that moves there: in a long chain
+    // of calls, each function would otherwise carry along those below it.
+    void Expand(CShaderILFunction& function, CShaderInstructionList& old, CILEmitter& emit)
     {
-        CShaderILFunction* const callee = FindCallee(il);
-        if (!callee)
-            return false;
-        CShaderInstructionList* const body = callee->GetInstructions();
-        if (!body) {
-            emit.Check(ErrorCode::OutOfMemory);
-            return false;
-        }
-        const bool isOnlyCall = callee->Calls().callSites == 1;
-        const uint32_t count = body->GetInstructionCount();
-        if (!isOnlyCall && !MayCopy(*callee, count)) {
-            callees_[caller.Index()].keepsCalls = true;
-            return false;
-        }
-        callees_[caller.Index()].keepsCalls |= callees_[callee->Index()].keepsCalls;
-        if (inlining_ == ILInlining::Budgeted)
-            --callees_[callee->Index()].sites;
-        for (uint32_t i = 0; emit && i < count; ++i) {
-            const ILOpcode opcode = body->GetInstruction(i)->GetHeader().opcode;
-            if (opcode == ILOpcode::Label || opcode == ILOpcode::Return)
+        struct Body
+        {
+            CShaderILFunction* function;
+            CShaderInstructionList* instructions;
+            uint32_t next = 0;
+        };
+        Array<Body> open;
+        emit.Check(open.PushBack({&function, &old}));
+        while (emit && !open.Empty()) {
+            Body& body = open.Back();
+            Callee& own = callees_[body.function->Index()];
+            if (body.next == body.instructions->GetInstructionCount()) {
+                const Body done = open.PopBack();
+                if (open.Empty())
+                    break;
+                callees_[open.Back().function->Index()].keepsCalls |= own.keepsCalls;
+                emit.Check(RewriteFunction(program_, *done.function, LeaveFrame));
                 continue;
-            if (isOnlyCall)
-                emit.Move(*body, i);
-            else
-                emit.Copy(*body->GetInstruction(i));
+            }
+            const uint32_t at = body.next++;
+            const CShaderInstruction& il = *body.instructions->GetInstruction(at);
+            if (open.Size() > 1 && IsFrame(il))
+                continue;
+            CShaderILFunction* const callee = FindCallee(il);
+            CShaderInstructionList* const instructions = callee ? callee->GetInstructions() : nullptr;
+            if (callee && !instructions)
+                emit.Check(ErrorCode::OutOfMemory);
+            else if (callee && callees_[callee->Index()].moves)
+                emit.Check(open.PushBack({callee, instructions}));
+            else if (!callee || !Copy(*callee, *instructions, own, emit))
+                emit.Move(*body.instructions, at);
         }
-        if (isOnlyCall && emit)
-            emit.Check(RewriteFunction(program_, *callee, LeaveEmpty));
+    }
+
+    // Whether the function's instructions stand in the place of a call now.
+    bool Copy(const CShaderILFunction& function, const CShaderInstructionList& instructions, Callee& caller,
+              CILEmitter& emit)
+    {
+        Callee& callee = callees_[function.Index()];
+        const uint32_t count = instructions.GetInstructionCount();
+        if (!MayCopy(function, count)) {
+            caller.keepsCalls = true;
+            return false;
+        }
+        caller.keepsCalls |= callee.keepsCalls;
+        if (inlining_ == ILInlining::Budgeted)
+            --callee.sites;
+        for (uint32_t i = 0; emit && i < count; ++i)
+            if (const CShaderInstruction& il = *instructions.GetInstruction(i); !IsFrame(il))
+                emit.Copy(il);
         return true;
+    }
+
+    static bool IsFrame(const CShaderInstruction& il)
+    {
+        const ILOpcode opcode = il.GetHeader().opcode;
+        return opcode == ILOpcode::Label || opcode == ILOpcode::Return;
     }
 
     // Counts the instructions if they may be copied. What was chosen by its size may have grown since.
@@ -170,11 +215,11 @@ private:
         return true;
     }
 
-    // A function that nothing calls any more keeps its frame.
-    static void LeaveEmpty(CShaderInstructionList& old, CILEmitter& emit)
+    // Of a function that nothing calls any more.
+    static void LeaveFrame(CShaderInstructionList& old, CILEmitter& emit)
     {
         for (uint32_t i = 0; i < old.GetInstructionCount(); ++i)
-            if (old.GetInstruction(i))
+            if (const CShaderInstruction* il = old.GetInstruction(i); il && IsFrame(*il))
                 emit.Move(old, i);
     }
 
