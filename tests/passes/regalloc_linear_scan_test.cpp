@@ -1,7 +1,12 @@
 // The fast allocator: where it finds places, and what it leaves to the colouring.
 #include "ir/classes/message/stage_message.h"
+#include "passes/regalloc/range_building.h"
+#include "passes/regalloc/range_placement.h"
+#include "passes/regalloc/value_moves.h"
 #include "passes/register_allocation.h"
+#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
+#include "shared/random_ir.h"
 
 #include <gmock/gmock.h>
 
@@ -149,6 +154,59 @@ TEST(LinearScan, MovesValuesAsideForGood)
         EXPECT_EQ(behaviours[0], behaviours[1]);
         EXPECT_EQ(copies[0] + test.copies, copies[1]);
     }
+}
+
+// In front of any instruction, in branches and loops, and whoever still needs the values.
+TEST(LinearScan, MovesValuesOfRandomPrograms)
+{
+    constexpr SRegisterBudget kBudget{.registers = 60, .extraRegisters = 60};
+    const TestTools::ProgramRange programs(1000);
+    uint32_t moved = 0;
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        const std::string text = TestTools::RandomIRProgram(seed, {.length = 10 + seed % 40,
+                                                                   .hasBroadcasts = seed % 3 == 0,
+                                                                   .hasWideValues = seed % 4 == 1,
+                                                                   .hasPredicates = seed % 5 == 0});
+        Allocation allocation(text, false);
+        allocation.Declare(PayloadKind::ThreadHeader, 1000);
+        CIRProgram& program = *allocation.program;
+        CTranslationContext& context = *allocation.context;
+        TestTools::IRInterpreter interpreter(program);
+        const std::string before = interpreter.Run();
+        if (interpreter.readsAbsentChannels)
+            continue;
+        allocation.Prepare();
+        program.chains.enabled = false;
+        ASSERT_TRUE(Ok(RenumberRegisters(program)) && Ok(FindLifetimes(program, {context.allocated, true})));
+        CRegisterFootprints footprints;
+        CLiveRanges ranges(context.allocated, &footprints);
+        ASSERT_TRUE(Ok(ranges.Initialize()) && Ok(BuildRegisterGroups(program, {}, ranges, &footprints)) &&
+                    Ok(CRangeBuilder(program, ranges, true).Run()));
+        const CDynamicBitSet settled;
+        const SPlacingRules rules(program, kBudget, allocation.options);
+        CRangePlacement placement(context, ranges, rules, settled);
+        ASSERT_TRUE(Ok(placement.Run(nullptr, nullptr, {})) && placement.hasPlaces);
+
+        const SRegisterGroup& group = ranges.Group(seed * 7 % ranges.GroupCount());
+        if (group.count == 0 || group.space != RegisterSpace::Ordinary)
+            continue;
+        const int32_t start = ranges.FirstOf(group.first); // those that begin later have no place yet
+        for (uint32_t reg = 0; reg < ranges.registerCount; ++reg)
+            if (ranges.FirstOf(reg) >= start)
+                placement.places[reg] = kBudget.registers;
+        Array<uint32_t> newPlaces;
+        ErrorCode status = ErrorCode::Success;
+        moved += CValueMoves(program, ranges, &footprints, placement.places, kBudget.registers)
+                     .MakeRoom(group, newPlaces, status);
+        EXPECT_TRUE(Ok(status));
+        TestTools::IRInterpreter after(program);
+        after.sharesRegisters = true;
+        EXPECT_EQ(after.Run(), before);
+        if (HasFailure())
+            ADD_FAILURE() << text << ToText(allocation.program.Graph());
+    }
+    EXPECT_GT(moved * 4, programs.end - programs.first);
 }
 
 // Runs of registers get in each other's way, but most programs that fit find their places.

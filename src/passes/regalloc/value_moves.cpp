@@ -33,8 +33,8 @@ bool CValueMoves::MakeRoom(const SRegisterGroup& group, Array<uint32_t>& newPlac
     Array<SMove> best, moves;
     for (uint32_t start = FirstStart(group); start + group.count <= registers_ && Ok(status);
          start += Stride(group)) {
-        const uint32_t cost = CostOfWindow(group, start);
-        if (cost >= cheapest || !FindMoves(group, start, moves, status))
+        const uint32_t cost = CostOfWindow(group, start); // 0 where nobody has to move
+        if (cost == 0 || cost >= cheapest || !FindMoves(group, start, moves, status))
             continue;
         cheapest = cost;
         best.Swap(moves);
