@@ -79,7 +79,7 @@ TEST(OpenCLPointers, ReadConstants)
 TEST(OpenCLPointers, ReadBlocksForAllLanes)
 {
     constexpr uint32_t kFirst = 5 + 4 * 64;
-    const std::vector<uint32_t> values = Numbers(kFirst + 8, 100);
+    const std::vector<uint32_t> values = Numbers(kFirst + 6, 100);
     std::vector<uint32_t> expected = values;
     for (uint32_t i = 0; i < 64; ++i) {
         const uint32_t* const block = &values[kFirst];
@@ -87,19 +87,20 @@ TEST(OpenCLPointers, ReadBlocksForAllLanes)
         const uint32_t* const other = block + (isFurther ? 2 : 0);
         expected[4 * i] = block[1] + other[0] + 16 * i;
         expected[4 * i + 1] = (isFurther ? block[3] : block[0]) + other[1];
-        expected[4 * i + 2] = block[2];
+        expected[4 * i + 2] = block[2] + block[5]; // the last one
         expected[4 * i + 3] = isFurther ? block[5] : block[3];
     }
     std::vector<uint32_t> answers; // registers, for each client
     for (const uint32_t readsBlocks : {0, 1}) {
         size_t index = 0;
-        ForEachClient([&](PointerClient& client) {
-            const auto option = static_cast<uint32_t>(CompileOption::ReadSharedBlocks);
-            CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
-            ASSERT_TRUE(Ok(shader.SetCompileOption(option, readsBlocks)));
-            client.kernel->DeclareUAVRaw(0, false);
-            client.kernel->DeclareConstantRegister(0);
-            client.Write("AddressOf r0.xyzw = u0\n" + AddOffset(client, "c0.x") + R"(
+        ForEachClient(
+            [&](PointerClient& client) {
+                const auto option = static_cast<uint32_t>(CompileOption::ReadSharedBlocks);
+                CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
+                ASSERT_TRUE(Ok(shader.SetCompileOption(option, readsBlocks)));
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareConstantRegister(0);
+                client.Write("AddressOf r0.xyzw = u0\n" + AddOffset(client, "c0.x") + R"(
                          LoadElement r3.xyzw = r0.xy, u0.yxzw, 4
                          Move r1.xyzw = r0.xyzw
                          And r2.x = v0.x, 2
@@ -109,27 +110,29 @@ TEST(OpenCLPointers, ReadBlocksForAllLanes)
                          EndIf
                          LoadElement r4.xy = r1.xy, u0.xyzw, 4
                          AddInt r3.xy = r3.xy, r4.xy
+                         )" + AddOffset(client, "20") +
+                             R"(LoadElement r4.z = r0.xy, u0.xxxx, 4
+                         AddInt r3.z = r3.z, r4.z
                          AddressOf r0.xyzw = u0
                          ShiftLeft r2.x = v0.x, 4
-                         )" +
-                         AddOffset(client, "r2.x") +
-                         "AddInt r3.x = r3.x, r2.x\nStoreElement u0.xyzw = r0.xy, r3.xyzw, 4");
-            ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            client.constants[0] = {std::bit_cast<float>(4 * kFirst)};
-            client.Bind(0, values);
-            client.Run({1, 1, 1});
-            EXPECT_EQ(client.Contents(0), expected);
-            uint32_t registers = 0;
-            for (const TestTools::Message& message : client.units.messages)
-                registers += message.endOfThread ? 0 : message.ResponseLength();
-            if (!readsBlocks)
-                answers.push_back(registers);
-            else if (client.input.addressBytes == 4)
-                EXPECT_LT(registers, answers[index]);
-            else
-                EXPECT_EQ(registers, answers[index]);
-            ++index;
-        });
+                         )" + AddOffset(client, "r2.x") +
+                             "AddInt r3.x = r3.x, r2.x\nStoreElement u0.xyzw = r0.xy, r3.xyzw, 4");
+                ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                client.constants[0] = {std::bit_cast<float>(4 * kFirst)};
+                client.Bind(0, values);
+                client.Run({1, 1, 1});
+                EXPECT_EQ(client.Contents(0), expected);
+                uint32_t registers = 0;
+                for (const TestTools::Message& message : client.units.messages)
+                    registers += message.endOfThread ? 0 : message.ResponseLength();
+                if (!readsBlocks)
+                    answers.push_back(registers);
+                else if (client.input.addressBytes == 4)
+                    EXPECT_LT(registers, answers[index]);
+                else
+                    EXPECT_EQ(registers, answers[index]);
+                ++index;
+            });
     }
 }
 

@@ -312,8 +312,9 @@ CIRMemoryMessage* CLowerAccessesPass::AddMessage(const CIRMemoryMessage& access,
     return made;
 }
 
-// Whether one message can bring four dwords for all lanes. The group's memory has none for blocks. Behind an
-// address without a buffer nothing but what the program reads is known to be there.
+// Whether one message can bring four dwords for all lanes. The group's memory has none for blocks. All four
+// must be what the program reads: behind the end of a buffer is nothing, and a block that reaches there is
+// empty.
 bool CLowerAccessesPass::ReadsSharedBlock(const CIRMemoryMessage& access, const SIRSource& binding) const
 {
     constexpr uint8_t kLast = 0b1000;
@@ -321,8 +322,7 @@ bool CLowerAccessesPass::ReadsSharedBlock(const CIRMemoryMessage& access, const 
     return program.options[CompileOption::ReadSharedBlocks] && access.opcode == MemoryRead &&
            IsWhole(access) && !access.IsPredicated() && !address.isImmediate &&
            (address.elementSelected || IsTheSameInAllLanes(address)) && binding.isImmediate &&
-           binding.Immediate() != kGroupMemory &&
-           (binding.Immediate() != kNoTable || (access.access.components & kLast));
+           binding.Immediate() != kGroupMemory && (access.access.components & kLast) != 0;
 }
 
 void CLowerAccessesPass::BuildBlockRead(const CIRMemoryMessage& access, const SIRSource& binding,
