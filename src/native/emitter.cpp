@@ -115,7 +115,7 @@ ErrorCode CNativeCodeEmitter::AppendNativeInstruction(SNativeInstruction& instru
         return ErrorCode::Failure;
     decoder_->Decode(instruction);
     const NativeOpcode opcode = decoder_->Opcode();
-    if (!IsStructuredFlow(opcode) && TouchesControlRegister(*decoder_))
+    if (!decoder_->IsThreeSource() && !IsStructuredFlow(opcode) && TouchesControlRegister(*decoder_))
         NativeFields::kThreadControl.Write(instruction, static_cast<uint32_t>(ThreadControl::Switch));
     if (!NameLowerFlags(instruction, *decoder_, *native_->layout))
         return ErrorCode::Failure;

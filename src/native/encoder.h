@@ -293,8 +293,7 @@ public:
     {
         const NarrowType narrow = NarrowDataType(format, type);
         const uint32_t byteOffset = GetDataTypeSize(narrow.type, narrow.ratio * element);
-        NativeFields::kGroupRegister.Write(instruction_, source, reg);
-        NativeFields::kGroupSubregister.Write(instruction_, source, byteOffset >> 2);
+        NativeFields::kGroupDword.Write(instruction_, source, reg << 3 | ((byteOffset >> 2) & 7));
         layout_.threeSource.subregisterWord.Write(instruction_, source, byteOffset >> 1);
         SetSourceType3Src(source, narrow.type);
     }

@@ -146,6 +146,7 @@ inline constexpr ThreeSourceField kGroupReplicate{0, 1};
 inline constexpr ThreeSourceField kGroupSwizzle{1, 8};
 inline constexpr ThreeSourceField kGroupSubregister{9, 3}; // in dwords
 inline constexpr ThreeSourceField kGroupRegister{12, 8};
+inline constexpr ThreeSourceField kGroupDword{9, 11}; // the two above as one
 
 } // namespace NativeFields
 

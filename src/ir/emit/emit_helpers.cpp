@@ -84,6 +84,10 @@ NativeStep::~NativeStep()
 NativeStep::Place NativeStep::PlaceOf(const NativeOperand& operand) const
 {
     const NativeType type = TypeOf(operand);
+    const bool isWhole = operand.format.packing == Packing::Dword && !operand.format.halfStride;
+    if (isWhole && operand.firstChannel == 0 && GetDataTypeSize(type, 1) == 4) // most operands
+        return {operand.reg + operand.element / 8, operand.element % 8u, type, 1};
+
     const NarrowType narrow =
         NarrowDataTypeSigned(operand.format, operand.readSigned, operand.readUnsigned, type);
     const uint32_t bytes = GetDataTypeSize(narrow.type, 1);
@@ -250,10 +254,15 @@ void NativeStep::PutThreeSource(uint32_t source, NativeOperand operand)
     const Place place = PlaceOf(operand);
     RecordElements(operand, place, false);
     encoder_.SetSource3Src(source, place.reg, place.element, place.type);
-    encoder_.SetSourceNegate3Src(source, operand.negate);
-    encoder_.SetSourceAbs3Src(source, operand.absolute);
-    encoder_.SetSourceReplicate3Src(source, operand.isScalar);
-    encoder_.SetSwizzle3Src(source, operand.isScalar ? NativeOperand::kAllInOrder : operand.swizzle);
+    // A new instruction has none of these.
+    if (operand.negate)
+        encoder_.SetSourceNegate3Src(source, true);
+    if (operand.absolute)
+        encoder_.SetSourceAbs3Src(source, true);
+    if (operand.isScalar)
+        encoder_.SetSourceReplicate3Src(source, true);
+    else if (operand.swizzle != NativeOperand::kAllInOrder)
+        encoder_.SetSwizzle3Src(source, operand.swizzle);
 }
 
 // --- Condition and predicate

@@ -8,7 +8,7 @@ ErrorCode CIRAlu::LayOutAlu(std::span<const SIROperandLayout> layouts, const SIR
 {
     const SIROperandLayout* layout = FindLayout(layouts, opcode);
     predicated_ = arguments.predicated && (!layout || layout->predicate == PredicateSource::WhenPredicated);
-    return LayOutOperands(layouts, arguments.registers, arguments.predicated);
+    return LayOutOperands({layout, layout ? 1u : 0u}, arguments.registers, arguments.predicated);
 }
 
 } // namespace OXA

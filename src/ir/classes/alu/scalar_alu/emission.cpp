@@ -271,7 +271,7 @@ void CIRScalarAlu::Emit(EmitContext& code)
     if (!row || !code.Require(width <= 16))
         return code.Fail();
     MoveTiedSources(code);
-    code.ForEachPart(IsWidthLimited() ? 8 : 16, [&] { row->emit(code, *row); });
+    code.ForEachPart(width > 8 && IsWidthLimited() ? 8 : 16, [&] { row->emit(code, *row); });
 }
 
 } // namespace OXA

@@ -2,6 +2,7 @@
 #include "ir/classes/alu/scalar_alu/scalar_alu.h"
 
 #include <algorithm>
+#include <array>
 
 namespace OXA {
 namespace {
@@ -41,7 +42,6 @@ constexpr uint8_t kMove =
 constexpr uint8_t kLogic = kDenseResult | kPackedSources | kShortSource | kPartOfDword;
 constexpr uint8_t kMath = kPackedMath | kShortSource;
 
-// Operations without a row run whole.
 constexpr HalvesRow kRows[] = {
     {ScalarLoadImmediate, ScalarLeadingZeros, kMove},
     {ScalarMove, ScalarMove, kMove},
@@ -73,6 +73,15 @@ constexpr HalvesRow kRows[] = {
     {ScalarSelectByZeroCompare, ScalarSelectByZeroCompare, kThreeSources},
 };
 
+// By opcode. Operations without a row run whole.
+constexpr auto kReasons = [] {
+    std::array<uint8_t, kIROpcodeCount> reasons{};
+    for (const HalvesRow& row : kRows)
+        std::fill(&reasons[static_cast<size_t>(row.first)], &reasons[static_cast<size_t>(row.last)] + 1,
+                  row.reasons);
+    return reasons;
+}();
+
 // Conversions between numbers, of which integers of 8 and 16 bits never run whole.
 uint8_t ReasonsOfConversion(const SIROpcodeTraits& traits)
 {
@@ -90,8 +99,7 @@ uint8_t ReasonsOf(IROpcode opcode)
     const bool isNarrow = !IsFloat(traits.sourceType) && GetDataTypeBytes(traits.sourceType) < 4;
     if (isNarrow && !traits.Has(IRTrait::KeepsWidth))
         return kAlways;
-    const auto row = std::ranges::lower_bound(kRows, opcode, {}, &HalvesRow::last);
-    return row != std::end(kRows) && row->first <= opcode ? row->reasons : 0;
+    return kReasons[static_cast<size_t>(opcode)];
 }
 
 bool SplitsThreeSources(const CIRInstruction& ir)
