@@ -152,8 +152,8 @@ public:
     void SetIsYPositionInverted(bool isInverted);
     void SetClearShaderType(CLEAR_PS type);
 
-    // A multi-rate shader has, beside its own program, a phase that runs at another rate. The
-    // phase is a builder of its own; the shader owns it.
+    // A multi-rate shader has, beside its own program, which runs per pixel, a phase that runs per
+    // sample. The phase is a builder of its own; the shader owns it.
     ErrorCode SetIsMultiRateShader();
     bool IsMultiRateShader() const;
     void SetShadingRate(OXA_SHADING_RATE rate);
