@@ -24,7 +24,7 @@ uint32_t CIRInstruction::CountDestinationsNotSkipped() const
 bool CIRInstruction::HasPartialWriteMask() const
 {
     for (uint32_t i = 0; i < DestinationCount(); ++i)
-        if (!IsScratchDestination(i) && Destination(i).writeMask != kAllComponents)
+        if (Destination(i).writeMask != kAllComponents && !IsScratchDestination(i))
             return true;
     return false;
 }

@@ -54,19 +54,22 @@ uint32_t CLiveRanges::FindFrom(Segments& segments, int32_t position) const
 void CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
 {
     Value& value = values_[classes.Find(reg)];
-    if (value.alive.first == kNone || !segments_[value.alive.first].isOpen)
-        Prepend(value.alive, {.first = position, .last = position, .isOpen = true});
-    if (!Ok(status_))
-        return;
-    Segment& segment = segments_[value.alive.first];
+    const uint32_t known = value.alive.first;
+    const bool isOpen = known != kNone && segments_[known].isOpen;
+    const uint32_t next = isOpen ? segments_[known].next : known;
     // An instruction may read late what it writes itself.
-    const int32_t last =
-        segment.next == kNone ? position : std::min(position, segments_[segment.next].first - 1);
-    segment.first = std::min(segment.first, last);
-    segment.last = std::max(segment.last, last);
-    segment.lastRead = std::max(segment.lastRead, std::min(lastRead, last));
+    const int32_t last = next == kNone ? position : std::min(position, segments_[next].first - 1);
     value.first = std::min(value.first, last);
     value.last = std::max(value.last, last);
+    lastRead = std::min(lastRead, last);
+    if (!isOpen) {
+        Prepend(value.alive, {.first = last, .last = position, .lastRead = lastRead, .isOpen = true});
+        return;
+    }
+    Segment& segment = segments_[known];
+    segment.first = std::min(segment.first, last);
+    segment.last = std::max(segment.last, last);
+    segment.lastRead = std::max(segment.lastRead, lastRead);
 }
 
 void CLiveRanges::Begin(uint32_t reg, const Segment& start)

@@ -105,9 +105,10 @@ void CRangeBuilder::Visit(const CIRInstruction& ir)
     if (program_.emitter && ir.HasRegisterAccessRecord() && VisitSteps(ir))
         return;
     const int32_t start = position_ - 2 * static_cast<int32_t>(StepsOf(ir));
+    const bool hasTies = ir.NeedsTiedSources();
     if (!ir.IsCopyWithinClass(&ranges_.classes))
-        VisitDestinations(ir, start);
-    VisitSources(ir, start);
+        VisitDestinations(ir, start, hasTies);
+    VisitSources(ir, start, hasTies);
     if (ir.IsClusterSource())
         Merge(status_, ranges_.samples.PushBack(start));
     position_ = start;
@@ -161,9 +162,8 @@ uint32_t CRangeBuilder::TieOf(const CIRInstruction& ir, const SIRTie& tie, uint3
     return MayTakeOver(ir, tie, destination, part, ranges_.classes) ? tied : kNone;
 }
 
-void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start)
+void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start, bool hasTies)
 {
-    const bool hasTies = ir.NeedsTiedSources();
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
         for (uint32_t part = 0; part < ir.Destination(i).span; ++part) {
             const uint32_t reg = ClassOf(ir.Destination(i).reg + part);
@@ -184,12 +184,12 @@ void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start)
             live_.Remove(ClassOf(destination.reg + part));
 }
 
-void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start)
+void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies)
 {
     const int32_t lastWrite = position_ - 1;
     const bool readsAllLate = ReadsAfterWriting(ir);
-    const bool readsAllAgain = ir.RequiresDistinctDestination() || ir.HasRegisterAccessRecord();
-    const bool hasTies = ir.NeedsTiedSources();
+    const bool readsAllAgain =
+        (readsAllLate && ir.RequiresDistinctDestination()) || ir.HasRegisterAccessRecord();
     // Whether a source is still read when the first result is written, even if that one takes the place of
     // its old value.
     const auto isReadAgain = [&](uint32_t index) {

@@ -29,8 +29,8 @@ private:
     void EnterBlock(const CBasicBlock& block);
     void Visit(const CIRInstruction& ir);
     bool VisitSteps(const CIRInstruction& ir);
-    void VisitDestinations(const CIRInstruction& ir, int32_t start);
-    void VisitSources(const CIRInstruction& ir, int32_t start);
+    void VisitDestinations(const CIRInstruction& ir, int32_t start, bool hasTies);
+    void VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies);
     uint32_t TieOf(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t part) const;
 
     const CIRProgram& program_;

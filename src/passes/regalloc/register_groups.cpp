@@ -18,14 +18,10 @@ void CRegisterGroupSet::SetGroup(uint32_t first, uint32_t end, uint32_t group)
         groupOf_[reg] = group;
 }
 
-ErrorCode CRegisterGroupSet::AddRange(uint32_t first, uint32_t count, RegisterSpace space)
+ErrorCode CRegisterGroupSet::AddNewRange(uint32_t first, uint32_t count, RegisterSpace space)
 {
     if (count > registerCount || first > registerCount - count)
         return ErrorCode::Failure;
-    // Most operands name what others named before.
-    const uint32_t known = GroupOf(first);
-    if (known != kNoGroup && first + count <= groups_[known].End())
-        return ErrorCode::Success;
     uint32_t surviving = kNoGroup;
     uint32_t start = first;
     uint32_t end = first + count;

@@ -66,7 +66,13 @@ public:
     virtual void JoinGroups(uint32_t from, uint32_t into, uint32_t offset);
 
     // Makes a group of these registers. Groups that they touch become part of it.
-    ErrorCode AddRange(uint32_t first, uint32_t count, RegisterSpace space);
+    ErrorCode AddRange(uint32_t first, uint32_t count, RegisterSpace space)
+    {
+        // Most operands name what others named before.
+        const uint32_t known = GroupOf(first);
+        return known != kNoGroup && first + count <= groups_[known].End() ? ErrorCode::Success
+                                                                          : AddNewRange(first, count, space);
+    }
 
     uint32_t GroupOf(uint32_t reg) const
     {
@@ -85,6 +91,7 @@ public:
     uint32_t pending[2] = {kNoGroup, kNoGroup};
 
 private:
+    ErrorCode AddNewRange(uint32_t first, uint32_t count, RegisterSpace space);
     void SetGroup(uint32_t first, uint32_t end, uint32_t group);
 
     Array<uint32_t> groupOf_; // by the register that stands for a class
