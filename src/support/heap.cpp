@@ -1,18 +1,30 @@
 #include "support/heap.h"
 
+#include "support/kept_blocks.h"
 #include "support/system.h"
+
+#include <cstring>
 
 namespace OXA {
 
 AllocationGate g_allocationGate = nullptr;
 
-void* AllocateBytes(size_t bytes) noexcept { return AllocationAllowed() ? SystemAllocate(bytes) : nullptr; }
+void* AllocateBytes(size_t bytes) noexcept
+{
+    if (!AllocationAllowed())
+        return nullptr;
+    void* const kept = TakeKeptBlock(bytes);
+    return kept ? kept : SystemAllocate(bytes);
+}
 
 void* AllocateZeroedBytes(size_t bytes) noexcept
 {
-    return AllocationAllowed() ? SystemAllocateZeroed(bytes) : nullptr;
+    if (!AllocationAllowed())
+        return nullptr;
+    void* const kept = TakeKeptBlock(bytes);
+    return kept ? std::memset(kept, 0, bytes) : SystemAllocateZeroed(bytes);
 }
 
-void FreeBytes(void* block) noexcept { SystemFree(block); }
+void FreeBytes(void* block) noexcept { ReleaseBlock(block); }
 
 } // namespace OXA

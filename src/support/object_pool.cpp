@@ -3,6 +3,7 @@
 #include "support/heap.h"
 #include "support/poison.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace OXA {
@@ -22,11 +23,14 @@ struct SPooledBlockHeader
 struct SFixedBlockPool::Chunk
 {
     Chunk* next;
+    size_t blocks;
 };
 
 namespace {
 
-constexpr size_t kBlocksInChunk = 127;
+// Each chunk has twice the blocks of the one before, up to the most.
+constexpr size_t kBlocksInFirstChunk = 127;
+constexpr size_t kMostBlocksInChunk = 8 * kBlocksInFirstChunk;
 constexpr size_t kGranule = 8;
 constexpr size_t kLargestBlock = 1024;
 
@@ -89,13 +93,14 @@ void SFixedBlockPool::Release(void* block) noexcept
 bool SFixedBlockPool::AddChunk() noexcept
 {
     const size_t stride = sizeof(SPooledBlockHeader) + blockBytes_;
-    auto* chunk = static_cast<Chunk*>(AllocateBytes(sizeof(Chunk) + kBlocksInChunk * stride));
+    const size_t blocks = chunks_ ? std::min(2 * chunks_->blocks, kMostBlocksInChunk) : kBlocksInFirstChunk;
+    auto* chunk = static_cast<Chunk*>(AllocateBytes(sizeof(Chunk) + blocks * stride));
     if (!chunk)
         return false;
-    chunk->next = chunks_;
+    *chunk = {chunks_, blocks};
     chunks_ = chunk;
     untouched_ = reinterpret_cast<unsigned char*>(chunk + 1);
-    end_ = untouched_ + kBlocksInChunk * stride;
+    end_ = untouched_ + blocks * stride;
     return true;
 }
 

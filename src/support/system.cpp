@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <malloc.h>
 #include <sys/mman.h>
 
 namespace OXA {
@@ -11,6 +12,8 @@ void* SystemAllocate(size_t bytes) noexcept { return std::malloc(bytes); }
 void* SystemAllocateZeroed(size_t bytes) noexcept { return std::calloc(1, bytes); }
 
 void SystemFree(void* block) noexcept { std::free(block); }
+
+size_t SystemBlockBytes(void* block) noexcept { return malloc_usable_size(block); }
 
 void* AllocateSegment() noexcept
 {

@@ -1,3 +1,4 @@
+#include "support/heap.h"
 #include "support/object_pool.h"
 #include "support/page_pool.h"
 #include "support/system.h"
@@ -7,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <random>
 #include <set>
@@ -114,6 +116,48 @@ TEST(ThreadPool, TheBlockReturnedLastIsTheNextToGo)
     EXPECT_EQ(AllocateThreadBlock(32), blocks[0]);
     for (void* block : blocks)
         FreeThreadBlock(block);
+}
+
+TEST(Heap, HoldsLargeBlocksForWhoAsksNext)
+{
+    for (const size_t bytes : {20'000, 3'000'000}) {
+        void* const first = AllocateBytes(bytes);
+        ASSERT_TRUE(first);
+        std::memset(first, 0xEE, bytes);
+        FreeBytes(first);
+        void* const small = AllocateBytes(bytes / 2);
+        EXPECT_NE(small, first); // it would waste the rest
+        FreeBytes(small);
+        auto* const second = static_cast<unsigned char*>(AllocateZeroedBytes(bytes - 100));
+        EXPECT_EQ(second, first);
+        EXPECT_EQ(std::count(second, second + bytes - 100, 0), static_cast<ptrdiff_t>(bytes) - 100);
+        FreeBytes(second);
+    }
+}
+
+TEST(Heap, NoBlockHasTwoUsers)
+{
+    constexpr size_t kSizes[] = {10'000, 20'000, 25'000, 70'000, 1'000'000, 20'000'000, 40'000'000};
+    std::vector<std::thread> threads;
+    for (uint32_t seed = 0; seed < 4; ++seed)
+        threads.emplace_back([seed, &kSizes] {
+            std::mt19937 random(seed);
+            std::vector<std::pair<uint32_t*, uint32_t>> blocks(seed < 2 ? 4 : 200);
+            for (uint32_t step = 0; step < 3000; ++step) {
+                auto& [block, mark] = blocks[random() % blocks.size()];
+                if (block) {
+                    ASSERT_EQ(*block, mark);
+                }
+                FreeBytes(block);
+                const size_t most = seed < 2 ? std::size(kSizes) : 4;
+                block = static_cast<uint32_t*>(AllocateBytes(kSizes[random() % most]));
+                *block = mark = random();
+            }
+            for (auto& [block, mark] : blocks)
+                FreeBytes(block);
+        });
+    for (std::thread& thread : threads)
+        thread.join();
 }
 
 struct Part : PooledObject
