@@ -10,11 +10,15 @@ ErrorCode RunPassPipeline(CIRProgram& program, const SPipelineRequest& request, 
     program.simdWidth = request.simdWidth;
     program.awaitsRegisters = program.context != nullptr;
     CPipelineRun run(program, request, result);
-    if (!run.IsOptimizedBefore()) {
+    if (run.IsOptimizedBefore()) {
+        run.Run(kWidenedSteps);
+    } else {
         run.Run(kSetUpSteps);
         run.Run(kMainSteps);
+        run.Run(kLateSteps);
     }
-    run.Run(kLateSteps);
+    if (!run.HasMovedBefore())
+        run.Run(kMotionSteps);
     run.Run(kBudgetSteps);
     if (!result.overBudget || request.maySpill)
         run.Run(kAllocationSteps);

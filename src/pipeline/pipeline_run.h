@@ -38,6 +38,8 @@ public:
     bool IsSingleBlock() const { return program.IsSingleBlock(); }
     // The SIMD8 compile of the same shader has run the main steps.
     bool IsOptimizedBefore() const;
+    // It has also moved the code to where it stays.
+    bool HasMovedBefore() const { return IsOptimizedBefore() && program.savedCodeHasMoved; }
     // An earlier compile of the shader put constants into the payload.
     bool HasPromotedConstants() const;
     // Calls may go through them.
@@ -56,6 +58,7 @@ public:
     bool foundEqualValues = false;      // that folding made
     bool combinedLoads = false;
     bool narrowsInBranches = false; // see CNarrowExecutionPass
+    bool movesForBoth = false;      // the SIMD16 compile leaves code where this one moves it
     bool movedValues = false;       // since the lifetimes of registers were computed
     uint32_t pressure = 0;          // registers alive at a time, at most
     uint32_t previousPressure = 0;
@@ -64,6 +67,8 @@ public:
     bool usesSingleBlockAllocator = false;
     bool maySpill;
 
+    // That moved code may keep alive. The SIMD16 compile needs two for each.
+    uint32_t RegistersToFill() const { return movesForBoth ? registers / 2 : registers; }
     bool RetriesWithout(CompileOption option) const
     {
         return result.retryWithout.test(static_cast<uint32_t>(option));

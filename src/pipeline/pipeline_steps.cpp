@@ -122,6 +122,14 @@ void NameUniquely(CPipelineRun& run)
 void EnableChains(CPipelineRun& run) { run.program.chains.enabled = true; }
 void DisableChains(CPipelineRun& run) { run.program.chains.enabled = false; }
 
+void MoveForBothWidths(CPipelineRun& run) { run.movesForBoth = true; }
+
+void SaveMovedForm(CPipelineRun& run)
+{
+    Merge(run.status, RunPass<CSaveWidenedFormPass>(run.program));
+    run.program.savedCodeHasMoved = true;
+}
+
 void TakeWidenedForm(CPipelineRun& run) { Merge(run.status, RestoreWidenedForm(run.program)); }
 
 void RecountFeatures(CPipelineRun& run)
@@ -164,13 +172,15 @@ void CompareResults(CPipelineRun& run)
 
 void MoveOutOfLoops(CPipelineRun& run)
 {
-    const uint32_t spare = run.registers > run.pressure ? run.registers - run.pressure : 0;
+    const uint32_t registers = run.RegistersToFill();
+    const uint32_t spare = registers > run.pressure ? registers - run.pressure : 0;
     Merge(run.status, RunPass<CHoistFromLoopsPass>(run.program, spare));
 }
 
 void HoistLatencies(CPipelineRun& run)
 {
-    Merge(run.status, RunPass<CHoistLatencyPass>(run.program, run.registers * 3 / 4, run.batchesMessages));
+    Merge(run.status,
+          RunPass<CHoistLatencyPass>(run.program, run.RegistersToFill() * 3 / 4, run.batchesMessages));
 }
 
 void ScheduleBlocks(CPipelineRun& run)

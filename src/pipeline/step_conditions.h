@@ -28,7 +28,7 @@ constexpr auto Discards = When([](const R& run) { return run.program.path.hasDis
 constexpr auto LastChanged = Is<&R::changed>;
 constexpr auto AddedRegisters = Is<&R::addedRegisters>;
 
-constexpr auto OptimizedBefore = Is<&R::IsOptimizedBefore>;
+constexpr auto MovedBefore = Is<&R::HasMovedBefore>;
 constexpr auto SavesForSimd16 = When([](const R& run) { return run.request.savesForSimd16; });
 constexpr auto MayPropagateMoves = On<PropagateMoves> && (Has<Move> || Has<TypedMove>);
 constexpr auto HasWideData = When([](const R& run) {
@@ -38,6 +38,7 @@ constexpr auto HasWideData = When([](const R& run) {
 });
 constexpr auto MaySeedPrecision = !Vec4 && Has<TypedOperands>;
 constexpr auto MayNarrow = On<NarrowExecution> && Has<MovesOrPhis> && OneFunction;
+constexpr auto MaySplitWide = On<SplitWideInstructions> && Has<Width8> && Has<PlainWidth16>;
 constexpr auto MaySink = On<SinkInstructions> && Has<DominatorTree>;
 constexpr auto MayHoist = On<HoistFromLoops> && Has<Loop>;
 constexpr auto MayAlign = On<AlignAccesses> || On<AlignLoads> || On<AlignStores>;
@@ -51,6 +52,9 @@ constexpr auto MayCombineAlongGroup =
     Compute && On<CombineStridedLoads> && On<ChooseGroupDimension> && Has<SurfaceRead> &&
     When([](const R& run) { return run.program.groupDimensions.lowestMarked != SGroupDimensions::kNone; });
 constexpr auto HasSpareRegisters = When([](const R& run) { return run.pressure + 10 < run.registers; });
+// Values of sixteen channels take twice the registers. Dense ones have no such form.
+constexpr auto MayMoveForBoth =
+    !Has<TypedOperands> && When([](const R& run) { return 2 * run.pressure <= run.registers; });
 constexpr auto HasPromotedConstants = Is<&R::HasPromotedConstants>;
 
 constexpr auto CanMeasure = !Is<&R::hasSharedFunctions>;

@@ -149,10 +149,6 @@ constexpr SPipelineStep kMain[] = {
 
 // These depend on the width of the dispatch, and on how many registers the program needs.
 constexpr SPipelineStep kLate[] = {
-    Step("snapshot",                 SavesForSimd16,                                       Run<CSaveWidenedFormPass>),
-    Step("widened form",             OptimizedBefore,                                      TakeWidenedForm),
-    Step("features",                 OptimizedBefore,                                      RecountFeatures),
-    Then("access versions",          On<HoistFromLoops> || On<SinkInstructions>,           AccessVersions),
     Step("strided loads",            MayCombineAlongGroup,                                 Run<CCombineStridedLoadsPass>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("memory loads",             Compute && On<CombineMemoryLoads>,                    CombineLoads),
@@ -169,7 +165,7 @@ constexpr SPipelineStep kLate[] = {
     Step("dead code",                On<CombineResourceLoads> && Has<CombinableLoad>,      DeadCode),
     Step("resource loads",           On<CombineResourceLoads> && Has<CombinableLoad>,      Run<CShareTexelReadsPass>),
     Step("dead code",                Always,                                               DeadCode),
-    Step("width of instructions",    On<SplitWideInstructions> && Has<Width8> && Has<PlainWidth16>, Run<CSplitWidePass>),
+    Step("width of instructions",    MaySplitWide,                                         Run<CSplitWidePass>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
     Then("dead code",                LastChanged,                                          DeadCode),
@@ -179,6 +175,23 @@ constexpr SPipelineStep kLate[] = {
     Then("dead code",                Always,                                               DeadCode),
 
     Step("pressure",                 CanMeasure,                                           MeasurePressure),
+    Step("room for both widths",     SavesForSimd16 && MayMoveForBoth,                     MoveForBothWidths),
+    Step("snapshot",                 SavesForSimd16 && !Is<&R::movesForBoth>,              Run<CSaveWidenedFormPass>),
+};
+
+// In place of all of the above, where a kernel for eight pixels left its program for one for sixteen.
+constexpr SPipelineStep kWidened[] = {
+    Step("widened form",             Always,                                               TakeWidenedForm),
+    Step("features",                 Always,                                               RecountFeatures),
+    Step("access versions",          !MovedBefore && (On<HoistFromLoops> || On<SinkInstructions>), AccessVersions),
+    Step("width of instructions",    MaySplitWide,                                         Run<CSplitWidePass>),
+    Then("dead code",                LastChanged,                                          DeadCode),
+    Step("lifetimes",                !SingleBlock,                                         Lifetimes),
+    Step("pressure",                 !MovedBefore && CanMeasure,                           MeasurePressure),
+};
+
+// These fill the registers that are left.
+constexpr SPipelineStep kMotion[] = {
     Step("constants in the payload", On<PromoteConstants> && (HasSpareRegisters || HasPromotedConstants), Run<CPromoteConstantsPass>),
     Then("values move",              LastChanged,                                          NoteMoves),
     Step("sinking",                  MaySink,                                              Run<CSinkInstructionsPass>),
@@ -213,16 +226,17 @@ constexpr SPipelineStep kLate[] = {
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, TrimRound::Last>),
     Then("dead code",                LastChanged,                                          DeadCode),
-    Step("inputs read",              Pixel,                                                MarkInputsRead),
     Step("rewriting, last round",    On<TrackRegisterValues> && On<FoldConstants>,         Run<CRewritePass, RewriteRound::Last>),
-};
-
-constexpr SPipelineStep kBudget[] = {
-    Step("linear scan",              Always,                                               ConsiderLinearScan),
     Step("phis apart",               !SingleBlock,                                         IsolatePhis),
     Then("values move",              LastChanged,                                          NoteMoves),
     Step("lifetimes",                Is<&R::movedValues>,                                  Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
+    Step("snapshot",                 Is<&R::movesForBoth>,                                 SaveMovedForm),
+};
+
+constexpr SPipelineStep kBudget[] = {
+    Step("inputs read",              Pixel,                                                MarkInputsRead),
+    Step("linear scan",              Always,                                               ConsiderLinearScan),
     Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
     Step("pressure",                 MaySchedule && On<RequestRetries>,                    MeasurePressure),
     Step("schedule",                 MaySchedule,                                          ScheduleBlocks),
@@ -257,6 +271,8 @@ constexpr SPipelineStep kAllocation[] = {
 const std::span<const SPipelineStep> kSetUpSteps = kSetUp;
 const std::span<const SPipelineStep> kMainSteps = kMain;
 const std::span<const SPipelineStep> kLateSteps = kLate;
+const std::span<const SPipelineStep> kWidenedSteps = kWidened;
+const std::span<const SPipelineStep> kMotionSteps = kMotion;
 const std::span<const SPipelineStep> kBudgetSteps = kBudget;
 const std::span<const SPipelineStep> kAllocationSteps = kAllocation;
 

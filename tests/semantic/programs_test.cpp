@@ -417,6 +417,16 @@ const Row kPixelPrograms[] = {
             EndIf
         EndRepeatLoop.Zero r4.x
         DiscardPerChannel.Equal r0, r1)"},
+    {"a block that all pixels enter", R"(
+        And r5 = r5, 3
+        Switch r5.w
+        Default
+            Lerp r0 = r0, r1, r2
+            If.NonZero r4.x
+                Break
+            EndIf
+            Break
+        EndSwitch)"},
 };
 
 // On each of so many targets.

@@ -216,6 +216,7 @@ public:
     bool isReused = false;
     LinkedList<CIRInstruction> savedDeclarations;
     uint32_t savedRegisterCount = 0;
+    bool savedCodeHasMoved = false; // to where it stays; otherwise the SIMD16 compile moves it
     bool HasWidenedForm() const { return savedRegisterCount != 0; }
     void Reuse(CILTranslator& translator, CTranslationContext& context);
 

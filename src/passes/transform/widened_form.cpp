@@ -161,7 +161,7 @@ void CSaveWidenedFormPass::WidenSpreadValues()
 
 bool CSaveWidenedFormPass::IsSpread(const CIRInstruction& ir) const
 {
-    bool isSpread = false;
+    bool isSpread = ir.ExtraDestinationCount() != 0; // each channel has its flag
     for (const SIRDestination& result : ir.Destinations()) {
         if (!result.IsRegister())
             continue;
@@ -211,7 +211,8 @@ bool CSaveWidenedFormPass::Save(const CIRInstruction& ir)
         return ReadsWhole(source) && !shared_.Test(source.reg);
     };
     if (IsShared(ir))
-        return std::ranges::none_of(ir.Sources(), readsForAll) && Append(ir.Clone());
+        return ir.ExtraDestinationCount() == 0 && std::ranges::none_of(ir.Sources(), readsForAll) &&
+               Append(ir.Clone());
     const Form form = FormOf(ir);
     if (form == Form::None || ir.width > kNarrow || std::ranges::any_of(ir.Destinations(), IsDense) ||
         std::ranges::any_of(ir.Sources(), IsDense))
