@@ -129,7 +129,9 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     rules.movedInputs = movedInputs_;
     rules.newPlaces = &newPlaces_;
     if (!isSingleBlock && !onlyPlaces) {
-        rules.rotates &= alive <= budget_.registers * 3 / 4;
+        const bool isTight = alive > budget_.registers * 3 / 4;
+        rules.rotates &= !isTight;
+        rules.repacks = isTight; // otherwise some run of registers finds no place, and all begins anew
         rules.rotatesBehindSamples = true;
     }
     if (movingRounds_ != 0) { // otherwise the values meet others than those that they made room for
