@@ -23,7 +23,7 @@ template <class Operation>
 void Apply(Operation& op, IROpcode opcode, IRDataType type)
 {
     const uint32_t sources = op.SourceCount();
-    op.Fetch(sources, op.row.components);
+    op.FetchFor(opcode, sources, op.row.components);
     IRValue values[] = {0, 0, 0, 0};
     for (uint32_t i = 0; i < sources; ++i)
         values[i] = op.SourceFor(opcode, i);

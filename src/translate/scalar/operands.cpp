@@ -8,11 +8,11 @@
 namespace OXA {
 namespace {
 
-// A register of the payload holds two constants.
 void ReadConstant(ScalarOperation& op, uint32_t number, uint32_t into, uint8_t components)
 {
+    const IRValue constant = ConstantOf(op, number);
     LoadShared(op, into, components, IROpcode::BroadcastElement, [&](uint32_t component) {
-        return IRValue(op.context.constants(number)).Element(number % 2 * 4 + component);
+        return IRValue(constant.reg).Element(constant.element + component);
     });
 }
 
@@ -135,6 +135,12 @@ bool ComputeInPlace(ScalarOperation& op, uint32_t from, uint32_t to, uint8_t com
 }
 
 } // namespace
+
+// A register of the payload holds two constants.
+IRValue ConstantOf(const ScalarOperation& op, uint32_t number)
+{
+    return IRValue(op.context.constants(number)).Quad(number % 2 * 4);
+}
 
 IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index)
 {

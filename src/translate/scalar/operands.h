@@ -12,6 +12,8 @@ namespace OXA {
 // The value that holds the given components of a source: the program's register itself where it has one, and
 // nothing is copied.
 uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t components);
+// A constant of the program in the payload, where its components lie side by side.
+IRValue ConstantOf(const ScalarOperation& op, uint32_t number);
 // What a destination holds now, for the components that the program writes.
 void ReadScalarDestination(ScalarOperation& op, uint32_t destination, uint32_t into);
 // What the operation computed, to where the program wants it. Channels that the program's predicate leaves

@@ -91,6 +91,11 @@ void ScalarStep::Make(uint32_t component, uint32_t value, uint32_t half)
     }
     for (uint32_t i = 0; i < sourceCount_; ++i) {
         IRValue read = sources_[i];
+        if (read.quadReplicated) { // each component is one of the four
+            read = read.Element(read.element + SwizzleComponent(read.swizzle, value));
+            read.swizzle = kIdentitySwizzle;
+            read.quadReplicated = false;
+        }
         if (!read.isImmediate && !read.elementSelected) {
             read.reg = isWide && Is64Bit(ir->GetSourceDataType(i))
                            ? context.WideRegisterOf(read.reg, value, half)
@@ -230,6 +235,18 @@ void ScalarOperation::Fetch(uint32_t sources, uint8_t components)
         FetchSource(i, components_ | components);
 }
 
+void ScalarOperation::FetchFor(IROpcode opcode, uint32_t sources, uint8_t components)
+{
+    const SIROpcodeTraits& traits = TraitsOf(ScalarTwinOf(opcode));
+    const bool readsElements = traits.kind == IRKind::ScalarAlu && !traits.Has(IRTrait::FixedSources) &&
+                               !traits.Has(IRTrait::WideData) && !il.UsesPrecision();
+    for (uint32_t i = 0; i < sources; ++i)
+        if (readsElements && il.GetSourceRegister(i).kind == ILRegister::Constant)
+            sources_[i] = ConstantOf(*this, il.GetSourceRegister(i).number);
+        else
+            FetchSource(i, components_ | components);
+}
+
 void ScalarOperation::FetchSource(uint32_t source, uint8_t mask)
 {
     if (source >= std::size(sources_))
@@ -244,7 +261,10 @@ void ScalarOperation::FetchSource(uint32_t source, uint8_t mask)
 
 IRValue ScalarOperation::Source(uint32_t source) const
 {
-    return {sources_[source], il.GetSourceRegister(source)};
+    IRValue value(sources_[source].reg, il.GetSourceRegister(source));
+    value.quadReplicated = sources_[source].quadReplicated;
+    value.element = sources_[source].element;
+    return value;
 }
 
 IRValue ScalarOperation::SourceFor(IROpcode opcode, uint32_t source)

@@ -121,6 +121,8 @@ struct ScalarOperation
     uint32_t HalfCount() const;
     uint32_t SourceCount() const;
     void Fetch(uint32_t sources, uint8_t components = 0);
+    // Constants stay where they are: most instructions can read them there.
+    void FetchFor(IROpcode opcode, uint32_t sources, uint8_t components);
     void FetchSource(uint32_t source) { FetchSource(source, components_); }
     void FetchSource(uint32_t source, uint8_t mask);
     IRValue Source(uint32_t source) const;
@@ -242,7 +244,7 @@ private:
     uint8_t components_; // that steps without a mask compute
     std::optional<uint32_t> onlyHalf_;
     bool keepsResult_ = false;
-    uint32_t sources_[8] = {}; // values that were fetched
+    IRValue sources_[8] = {0, 0, 0, 0, 0, 0, 0, 0}; // values that were fetched
 };
 
 } // namespace OXA
