@@ -206,7 +206,7 @@ const bool g_isRegistered = [] {
     add(vertex, "FamA", OPTIMIZER_LEVEL::Full, 10000);
     for (const Shape shape : {Shape::Calls, Shape::CallPairs, Shape::Functions})
         add({OpenGL, Stage::Vertex, shape, 0, RenderCoreFamily::FamA}, "FamA", OPTIMIZER_LEVEL::Default,
-            shape == Shape::CallPairs ? 1000 : 32000);
+            100000);
     return true;
 }();
 

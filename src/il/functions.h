@@ -42,6 +42,7 @@ public:
         bool recursive = false; // lies on a cycle of calls
         bool reachesRecursion = false;
         bool reachable = false; // from the function that the analysis started with
+        bool mayCall = false;   // when it runs, fewer calls than allowed lead there: see GuardCallDepth
         uint32_t depthBelow = 0;
         uint32_t weightedDepthBelow = 0;
         uint32_t cycleLength = 0; // from the start of the cycle up to this function

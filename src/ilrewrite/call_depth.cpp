@@ -19,6 +19,33 @@ bool IsCounted(SShaderILState& program, const CShaderInstruction& il)
     return !callee || callee->Kind() != ILFunctionKind::Forwarder;
 }
 
+// Fills CallGraph::mayCall. On the shortest way to all other functions there are so many calls already that
+// they never make one.
+ErrorCode FindCallers(SShaderILState& program)
+{
+    Array<CShaderILFunction*> reached; // by so many calls
+    ErrorCode status = ForEachFunction(program, [&reached](CShaderILFunction& function) {
+        const bool isStart =
+            function.Kind() == ILFunctionKind::Main || function.Kind() == ILFunctionKind::Entry;
+        return isStart ? reached.PushBack(&function) : ErrorCode::Success;
+    });
+    for (uint32_t calls = 0; calls < kMostCalls && Ok(status); ++calls) {
+        Array<CShaderILFunction*> next;
+        for (uint32_t i = 0; i < reached.Size(); ++i) {
+            CShaderILFunction::CallGraph& own = reached[i]->Calls();
+            if (std::exchange(own.mayCall, true))
+                continue;
+            for (CShaderILFunction* callee : own.callees) {
+                const bool isCounted =
+                    callee->Kind() != ILFunctionKind::Forwarder && callee->Kind() != ILFunctionKind::Shared;
+                Merge(status, (isCounted ? next : reached).PushBack(callee));
+            }
+        }
+        reached = std::move(next);
+    }
+    return status;
+}
+
 class CallCounter
 {
 public:
@@ -60,17 +87,21 @@ ErrorCode GuardCallDepth(SShaderILState& program)
     if (!main->Calls().reachesRecursion && main->Calls().depthBelow < kMostCalls)
         return ErrorCode::Success;
     const CallCounter counter(DeclareNewTemporary(program));
-    return ForEachFunction(program, [&](CShaderILFunction& function) {
+    ErrorCode status = FindCallers(program);
+    if (!Ok(status))
+        return status;
+    status = ForEachFunction(program, [&](CShaderILFunction& function) {
         return RewriteFunction(program, function, [&](CShaderInstructionList& old, CILEmitter& emit) {
             if (&function == main)
                 counter.Begin(emit);
             for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i)
-                if (IsCounted(program, *old.GetInstruction(i)))
-                    counter.Guard(old, i, emit);
-                else
+                if (!IsCounted(program, *old.GetInstruction(i)))
                     emit.Move(old, i);
+                else if (function.Calls().mayCall)
+                    counter.Guard(old, i, emit);
         });
     });
+    return Ok(status) ? BuildCallGraph(program) : status;
 }
 
 } // namespace OXA

@@ -201,6 +201,27 @@ TEST(Inlining, LeavesCycles)
     EXPECT_EQ(shallow.Text(), Lines("Call #1\nReturn\n--\nLabel #1\nReturn"));
 }
 
+TEST(CallDepth, DropsCallsThatNeverRun)
+{
+    // A chain of 100 functions, into which the main program calls at two places.
+    std::string text = "Call #0\nCall #60\nReturn\n";
+    for (uint32_t i = 0; i < 100; ++i)
+        text += "Label #" + std::to_string(i) + "\nStoreRaw u1 = 0, " + std::to_string(i) + "\n" +
+                (i == 99 ? "" : "Call #" + std::to_string(i + 1) + "\n") + "Return\n";
+    ILShader shader(text);
+    shader.Split();
+    EXPECT_EQ(BuildCallGraph(shader), ErrorCode::Success);
+    EXPECT_EQ(GuardCallDepth(shader), ErrorCode::Success);
+    const std::string done = Behaviour(shader);
+    EXPECT_EQ(std::ranges::count(done, '\n') - std::ranges::count(Behaviour(ILShader("Return")), '\n'),
+              4 * 2 * 32);
+    const CShaderILFunctionList& functions = *shader.Program().functions[0];
+    uint32_t reachable = 0;
+    for (uint32_t f = 0; f < functions.Size(); ++f)
+        reachable += functions.GetFunction(f)->Calls().reachable;
+    EXPECT_EQ(reachable, 1 + 2 * 32u);
+}
+
 TEST(InterfaceCalls, LeaveFewCopiesOfTheirBodies)
 {
     const auto simplify = [](const char* program) {
