@@ -62,7 +62,7 @@ void TranslateMaximumMinimum(Operation& op)
             .Precise(true);
         return flushed;
     };
-    op.Fetch(2);
+    op.FetchFor(op.row.opcode, 2);
     const IRValue a = operand(0), b = operand(1);
     const IRTarget result = op.UnpredicatedResult(op.row.type);
     op.Op(op.row.opcode).Dst(result).Src(a).Src(b).Precise(op.il.GetHeader().precise);

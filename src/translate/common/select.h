@@ -33,7 +33,7 @@ void TranslateClamp(Operation& op)
     const IROpcode upper = op.row.type == IRDataType::F32   ? IROpcode::Vec4Minimum
                            : op.row.type == IRDataType::S32 ? IROpcode::Vec4MinimumS32
                                                             : IROpcode::Vec4MinimumU32;
-    op.Fetch(3);
+    op.FetchFor(op.row.opcode, 3);
     const IRValue value = op.SourceFor(op.row.opcode, 0), lowest = op.SourceFor(op.row.opcode, 1);
     const IRValue highest = op.SourceFor(upper, 2);
     const uint32_t bounded = op.Scratch(0);
@@ -51,7 +51,7 @@ void TranslateConditionalMove(Operation& op)
         op.Refuse();
         return;
     }
-    op.Fetch(3);
+    op.FetchFor(IROpcode::Vec4Select, 3);
     const IRTarget chosen = op.UnpredicatedResult(IRDataType::F32);
     const uint32_t taken = test == ILTest::NonZero ? 1 : 2;
     op.ForEach([&] {
@@ -64,7 +64,7 @@ void TranslateConditionalMove(Operation& op)
 template <class Operation>
 void TranslateCompareSelect(Operation& op)
 {
-    op.Fetch(4);
+    op.FetchFor(IROpcode::Vec4Select, 4);
     const IRTarget chosen = op.UnpredicatedResult(IRDataType::F32);
     const IRValue a = op.SourceFor(op.row.opcode, 0);
     const IRValue b = op.SourceFor(op.row.opcode, 1);

@@ -238,7 +238,8 @@ void ScalarOperation::Fetch(uint32_t sources, uint8_t components)
 void ScalarOperation::FetchFor(IROpcode opcode, uint32_t sources, uint8_t components)
 {
     const SIROpcodeTraits& traits = TraitsOf(ScalarTwinOf(opcode));
-    const bool readsElements = traits.kind == IRKind::ScalarAlu && !traits.Has(IRTrait::FixedSources) &&
+    const bool isArithmetic = traits.kind == IRKind::ScalarAlu || traits.kind == IRKind::ScalarCompare;
+    const bool readsElements = isArithmetic && !traits.Has(IRTrait::FixedSources) &&
                                !traits.Has(IRTrait::WideData) && !il.UsesPrecision();
     for (uint32_t i = 0; i < sources; ++i)
         if (readsElements && il.GetSourceRegister(i).kind == ILRegister::Constant)

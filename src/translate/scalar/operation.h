@@ -121,8 +121,9 @@ struct ScalarOperation
     uint32_t HalfCount() const;
     uint32_t SourceCount() const;
     void Fetch(uint32_t sources, uint8_t components = 0);
-    // Constants stay where they are: most instructions can read them there.
-    void FetchFor(IROpcode opcode, uint32_t sources, uint8_t components);
+    // The same for steps that compute with the opcode or the like. Constants stay where they are, for most
+    // instructions can read them there.
+    void FetchFor(IROpcode opcode, uint32_t sources, uint8_t components = 0);
     void FetchSource(uint32_t source) { FetchSource(source, components_); }
     void FetchSource(uint32_t source, uint8_t mask);
     IRValue Source(uint32_t source) const;

@@ -31,7 +31,7 @@ void CompareIntoPredicate(ScalarOperation& op, const IRValue& a, const IRValue& 
 
 void TranslateCompare(ScalarOperation& op)
 {
-    op.Fetch(2);
+    op.FetchFor(op.row.opcode, 2);
     const IRValue a = op.SourceFor(op.row.opcode, 0);
     const IRValue b = op.SourceFor(op.row.opcode, 1);
     if (op.il.GetDestinationRegister(0).kind == ILRegister::Predicate)

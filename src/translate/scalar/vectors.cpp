@@ -24,7 +24,7 @@ uint32_t ComponentCount(const ScalarOperation& op) { return std::popcount(op.row
 // The homogeneous one has a product less than components: the last one of source 1 counts as it is.
 void TranslateDotProduct(ScalarOperation& op)
 {
-    op.Fetch(2, op.row.components);
+    op.FetchFor(IROpcode::Vec4MultiplyAdd, 2, op.row.components);
     const IRValue a = op.Source(0), b = op.Source(1);
     const uint32_t sum = op.Scratch(0);
     const bool isHomogeneous = op.il.GetHeader().opcode == ILOpcode::DotHomogeneous;

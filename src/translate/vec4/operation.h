@@ -79,8 +79,7 @@ struct Vec4Operation
     // keeps its value, and loads the predicate into flag 0. Names the components that the operation reads
     // beside those that it writes.
     void Fetch(uint32_t sources, uint8_t components = 0);
-    // The same when nothing but one instruction of the opcode reads them.
-    void FetchFor(IROpcode, uint32_t sources, uint8_t components) { Fetch(sources, components); }
+    void FetchFor(IROpcode, uint32_t sources, uint8_t components = 0) { Fetch(sources, components); }
     // One source into its temporary. The mask matters for immediates only.
     void FetchSource(uint32_t source, uint8_t mask = kAllComponents);
     // A source that has been fetched, read as the program reads it.
