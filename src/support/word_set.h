@@ -182,6 +182,14 @@ public:
             if (words_[index] != 0)
                 visit(SetWord{index, words_[index]});
     }
+    // The members that another set lacks.
+    template <class Visit>
+    void ForEachBeside(const WorkingSet& other, Visit visit) const
+    {
+        for (const uint32_t index : used_)
+            for (uint64_t bits = words_[index] & ~other.words_.Get(index); bits != 0; bits &= bits - 1)
+                visit(index * 64 + static_cast<uint32_t>(std::countr_zero(bits)));
+    }
     bool operator==(const WordSet& other) const
     {
         uint32_t words = 0, equal = 0;

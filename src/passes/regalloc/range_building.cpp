@@ -59,10 +59,12 @@ ErrorCode CRangeBuilder::Run()
             VisitBlock(block);
     // What arrives from outside is there before the first instruction. Whatever else nobody wrote may be
     // anything until it is read, but for the rounds of a loop.
-    for (const uint32_t reg : live_) {
+    live_.ForEachBeside({}, [&](uint32_t reg) {
         const bool isThere = reg < program_.context->registers.base || graph.hasLoops;
         ranges_.Begin(reg, {.first = isThere ? position_ - 1 : ranges_.FirstOf(reg), .isWritten = true});
-    }
+    });
+    Merge(status_, live_.Status());
+    Merge(status_, arriving_.Status());
     Merge(status_, ranges_.Status());
     return status_;
 }
@@ -86,17 +88,13 @@ void CRangeBuilder::VisitBlock(CBasicBlock& block)
 // From behind: what is alive here may go on in the next block of the code, or in others only.
 void CRangeBuilder::EnterBlock(const CBasicBlock& block)
 {
-    if (&block == program_.functions[0]->flowGraph->exit && live_.Empty())
+    if (&block == program_.functions[0]->flowGraph->exit && position_ == 0)
         return;
-    arriving_.Clear();
+    arriving_.ClearAll();
     for (const uint32_t reg : block.registers.liveOut)
-        Merge(status_, arriving_.Insert(ClassOf(reg)));
-    for (const uint32_t reg : live_)
-        if (!arriving_.Contains(reg))
-            ranges_.Begin(reg, {.first = position_});
-    for (const uint32_t reg : arriving_)
-        if (!live_.Contains(reg))
-            ranges_.Need(reg, position_ - 1);
+        arriving_.SetBit(ClassOf(reg));
+    live_.ForEachBeside(arriving_, [this](uint32_t reg) { ranges_.Begin(reg, {.first = position_}); });
+    arriving_.ForEachBeside(live_, [this](uint32_t reg) { ranges_.Need(reg, position_ - 1); });
     std::swap(live_, arriving_);
 }
 
@@ -125,26 +123,26 @@ bool CRangeBuilder::VisitSteps(const CIRInstruction& ir)
     for (const SIRDestination& destination : ir.AllDestinations())
         for (uint32_t part = 0; part < destination.span; ++part) {
             const uint32_t reg = ClassOf(destination.reg + part);
-            if (!live_.Contains(reg))
+            if (!live_.TestBit(reg))
                 ranges_.Need(reg, position_ - 1);
-            Merge(status_, live_.Insert(reg));
+            live_.SetBit(reg);
         }
     for (const CAccessSteps::SStep& step : steps.all) {
         const uint32_t reg = steps.FindChannelRoot(step.access, ranges_.classes);
-        if (!step.access.isWrite || !live_.Contains(reg)) // it was written before
+        if (!step.access.isWrite || !live_.TestBit(reg)) // it was written before
             continue;
         const bool isExtra = step.access.operand >= ir.DestinationCount();
         ranges_.Begin(reg, {.first = start + 2 * step.number + 1,
                             .isWritten = true,
                             .ignoresChannels = isExtra && UsesWholeFlag(ir)});
-        live_.Remove(reg);
+        live_.ClearBit(reg);
     }
     for (const CAccessSteps::SStep& step : steps.all) {
         if (step.access.isDestination)
             continue;
         const uint32_t reg = steps.FindChannelRoot(step.access, ranges_.classes);
         ranges_.Need(reg, start + 2 * step.number);
-        Merge(status_, live_.Insert(reg));
+        live_.SetBit(reg);
     }
     position_ = start;
     return true;
@@ -157,7 +155,7 @@ uint32_t CRangeBuilder::TieOf(const CIRInstruction& ir, const SIRTie& tie, uint3
     if (!tie || !ir.Source(tie.source).IsRegister())
         return kNone;
     const uint32_t tied = ClassOf(ir.Source(tie.source).reg + tie.offset);
-    if (!tie.IsCopy() && live_.Contains(tied))
+    if (!tie.IsCopy() && live_.TestBit(tied))
         return kNone;
     return MayTakeOver(ir, tie, destination, part, ranges_.classes) ? tied : kNone;
 }
@@ -169,7 +167,7 @@ void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start, b
             const uint32_t reg = ClassOf(ir.Destination(i).reg + part);
             const int32_t step = std::min(2 * static_cast<int32_t>(part) + 1, position_ - start - 1);
             const SIRTie tie = hasTies ? ir.GetTiedSource(i, part) : SIRTie{};
-            if (!live_.Contains(reg))
+            if (!live_.TestBit(reg))
                 ranges_.Need(reg, position_ - 1);
             ranges_.Begin(reg, {.first = start + step,
                                 .original = TieOf(ir, tie, i, part),
@@ -181,7 +179,7 @@ void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start, b
     }
     for (const SIRDestination& destination : ir.AllDestinations())
         for (uint32_t part = 0; part < destination.span; ++part)
-            live_.Remove(ClassOf(destination.reg + part));
+            live_.ClearBit(ClassOf(destination.reg + part));
 }
 
 void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies)
@@ -217,7 +215,7 @@ void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool h
                                         : std::min(start + 2 * static_cast<int32_t>(part), lastWrite - 1);
             const uint32_t reg = ClassOf(source.reg + part);
             ranges_.Need(reg, isLate ? lastWrite : read, read);
-            Merge(status_, live_.Insert(reg));
+            live_.SetBit(reg);
         }
     }
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "passes/regalloc/live_ranges.h"
-#include "support/sparse_set.h"
+#include "support/word_set.h"
 
 namespace OXA {
 
@@ -39,8 +39,8 @@ private:
     ErrorCode status_ = ErrorCode::Success;
 
     int32_t position_ = 0; // behind the instruction at hand
-    CSparseSet live_;      // there, by the register that stands for a class
-    CSparseSet arriving_;
+    WorkingSet live_;      // there, by the register that stands for a class
+    WorkingSet arriving_;
 };
 
 } // namespace OXA
