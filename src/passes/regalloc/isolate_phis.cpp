@@ -38,6 +38,7 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
         for (CIRPhi& phi : block->Phis())
             if (HoldsSharedData(phi))
                 phi.SetPhiMark(true);
+    knowsLifetimes_ = program.valid.liveness;
     // More come on the way.
     Array<CIRPhi*> phis;
     for (CBasicBlock& block : function.flowGraph->Blocks())
@@ -92,6 +93,55 @@ void CIsolatePhisPass::CopyFlags(CIRInstruction& ir)
     CountChange();
 }
 
+// Whether the result of a merge may be needed in a block. That is so only where the merge dominates it.
+bool CIsolatePhisPass::MayNeed(const CIRPhi& phi, const CBasicBlock& at,
+                               WordSet SBlockRegisters::*where) const
+{
+    const uint32_t result = phi.Destination(0).reg;
+    const WordSet& alive = at.registers.*where;
+    const bool isDominated = !program.valid.dominators || CFlowGraph::Dominates(*phi.block, at);
+    return isDominated && (!knowsLifetimes_ || result >= alive.Size() || alive.TestBit(result));
+}
+
+// Whether the result of a merge may lie where its values arrive: it isn't needed any more when the next ones
+// do, and nobody reads what other channels have there.
+bool CIsolatePhisPass::MayKeepPlace(const CIRPhi& phi) const
+{
+    const uint32_t result = phi.Destination(0).reg;
+    for (const CIRInstruction& user : chains.UsersOf(result))
+        for (const SIRSource& source : user.Sources())
+            if (source.IsRegister(result) && (source.elementSelected || source.quadReplicated))
+                return false;
+    const auto isNeeded = [&](const CBasicBlock* before) {
+        return MayNeed(phi, *before, &SBlockRegisters::liveOut);
+    };
+    return std::ranges::none_of(phi.block->predecessors, [&](const CBasicBlock* before) {
+        return isNeeded(before) ||
+               (IsBareLoopEnd(*before) && std::ranges::any_of(before->predecessors, isNeeded));
+    });
+}
+
+// Whether a value may be computed in the register of the merge: nobody else reads it, and it is written for
+// the same channels as its copy would be. The result doesn't lie there meanwhile.
+bool CIsolatePhisPass::IsMadeForMerge(const CIRPhi& phi, uint32_t index, bool keepsPlace) const
+{
+    const CBasicBlock* from = phi.block->predecessors[index];
+    if (IsBareLoopEnd(*from) && from->predecessors.Size() == 1)
+        from = from->predecessors[0];
+    const uint32_t value = phi.Source(index).reg;
+    const CIRInstruction* definition = chains.Definition(value);
+    if (!definition || definition->block != from || from == phi.block || from->successors.Size() != 1 ||
+        definition->kind != IRKind::ScalarAlu || !chains.HasUseCount(value, 1) ||
+        (keepsPlace && MayNeed(phi, *from, &SBlockRegisters::liveIn)))
+        return false;
+    const SIRDestination& made = definition->Destination(0);
+    const SIRDestination& merged = phi.Destination(0);
+    return definition->AllDestinationCount() == 1 && !definition->NeedsTiedSources() && !definition->noMask &&
+           !definition->IsWideData() && definition->width == CopyWidth(phi) &&
+           definition->channelGroup == phi.channelGroup && made.span == merged.span &&
+           made.packing == merged.packing && made.halfStride == merged.halfStride;
+}
+
 void CIsolatePhisPass::Isolate(CIRPhi& phi)
 {
     CBasicBlock& block = *phi.block;
@@ -99,19 +149,24 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi)
     if (!isAtEntry &&
         !Check(SuccessIf(phi.AllSourceCount() == block.predecessors.Size(), ErrorCode::Failure)))
         return;
+    const bool isPlain = !isAtEntry && phi.opcode == IROpcode::Phi && !phi.noMask && !phi.HasPhiMark();
+    // From a loop's end, the next merges take the value elsewhere.
+    const bool keepsPlace = IsBareLoopEnd(block) || (isPlain && MayKeepPlace(phi));
+    for (uint32_t i = 0; i < phi.AllSourceCount() && !isAtEntry; ++i) {
+        SIRSource& source = phi.Source(i);
+        if (!source.IsRegister() || (isPlain && IsMadeForMerge(phi, i, keepsPlace)))
+            continue;
+        chains.EndUseOfSource(phi, i);
+        const uint32_t value = std::exchange(source.reg, program.NewRegister());
+        Check(chains.AddUse(source.reg, phi));
+        CopyAtEnd(phi, {block.predecessors[i], source.reg, value});
+    }
+    if (keepsPlace)
+        return;
     chains.Unregister(phi);
-    const bool hasCopy = !IsBareLoopEnd(block); // the next merges take the value elsewhere
-    const uint32_t result = phi.Destination(0).reg;
-    if (hasCopy)
-        phi.Destination(0).reg = program.NewRegister();
-    for (uint32_t i = 0; i < phi.AllSourceCount() && !isAtEntry; ++i)
-        if (SIRSource& source = phi.Source(i); source.IsRegister()) {
-            const uint32_t value = std::exchange(source.reg, program.NewRegister());
-            CopyAtEnd(phi, {block.predecessors[i], source.reg, value});
-        }
+    const uint32_t result = std::exchange(phi.Destination(0).reg, program.NewRegister());
     Check(chains.Register(phi));
-    if (hasCopy)
-        InsertCopy(phi, block, block.FindFirstNonLeadingInstruction(true), result, phi.Destination(0).reg);
+    InsertCopy(phi, block, block.FindFirstNonLeadingInstruction(true), result, phi.Destination(0).reg);
 }
 
 void CIsolatePhisPass::IsolateArguments(CIRSubroutine& call, const CIRFunction& callee)
@@ -172,6 +227,15 @@ void CIsolatePhisPass::CopyAtEnd(const CIRPhi& phi, const SCopy& wanted)
 void CIsolatePhisPass::MergeAtPhi(const CIRPhi& phi, const SCopy& copy)
 {
     const Array<CBasicBlock*>& predecessors = copy.block->predecessors;
+    const CIRInstruction* definition = chains.Definition(copy.from);
+    const bool isMergedHere = definition && definition->IsPhi() && definition->block == copy.block;
+    const auto arrivingFrom = [&](uint32_t i) {
+        return isMergedHere ? definition->Source(i).reg : copy.from;
+    };
+    if (predecessors.Size() == 1) {
+        Check(copies_.PushBack({predecessors[0], copy.to, arrivingFrom(0)}));
+        return;
+    }
     RefPtr<CIRInstruction> merge = CreatePhi(program.home, phi.opcode, predecessors.Size(), 0);
     if (!Check(SuccessIf(bool(merge), ErrorCode::OutOfMemory)))
         return;
@@ -182,12 +246,10 @@ void CIsolatePhisPass::MergeAtPhi(const CIRPhi& phi, const SCopy& copy)
     merge->SetPhiMark(phi.HasPhiMark());
     ServeLike(phi, *merge);
 
-    const CIRInstruction* definition = chains.Definition(copy.from);
-    const bool isMergedHere = definition && definition->IsPhi() && definition->block == copy.block;
     for (uint32_t i = 0; i < predecessors.Size(); ++i) {
         const uint32_t reg = program.NewRegister();
         merge->Source(i).reg = reg;
-        Check(copies_.PushBack({predecessors[i], reg, isMergedHere ? definition->Source(i).reg : copy.from}));
+        Check(copies_.PushBack({predecessors[i], reg, arrivingFrom(i)}));
     }
     Check(copy.block->InsertAtHead(std::move(merge)));
 }

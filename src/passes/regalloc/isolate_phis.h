@@ -1,6 +1,7 @@
 // Takes phis apart from the rest of the program: each gets registers of its own, which copies fill at
 // the ends of its predecessors and read behind it. None of them is alive while another one of the same merge
-// is, so an allocator may give them one register; most copies then become idle.
+// is, so an allocator may give them one register; most copies then become idle. There is none where a value
+// plainly meets no other one of its merge.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -30,6 +31,12 @@ private:
     bool LeavesLoopInParts(const CIRInstruction& ir) const;
     void CopyFlags(CIRInstruction& ir);
     void Isolate(CIRPhi& phi);
+
+    // --- Where copies would be idle.
+    bool MayNeed(const CIRPhi& phi, const CBasicBlock& at, WordSet SBlockRegisters::*where) const;
+    bool MayKeepPlace(const CIRPhi& phi) const;
+    bool IsMadeForMerge(const CIRPhi& phi, uint32_t source, bool keepsPlace) const;
+
     // The values that a call brings to the merges where its function starts.
     void IsolateArguments(CIRSubroutine& call, const CIRFunction& callee);
     void CopyResults(const CIRSubroutine& call, const CIRFunction& callee);
@@ -40,7 +47,8 @@ private:
     void InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t from);
 
-    Array<SCopy> copies_; // that are still to come
+    bool knowsLifetimes_ = false; // as they were before the first copy
+    Array<SCopy> copies_;         // that are still to come
 };
 
 } // namespace OXA
