@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <span>
 
 namespace OXA {
@@ -73,21 +74,6 @@ constexpr uint64_t FeaturesOf(IROpcode opcode, IRKind kind)
     return features;
 }
 
-constexpr auto kByOpcode = [] {
-    std::array<uint64_t, kIROpcodeCount> table{};
-#define IR_OPCODE(number, name, kind, ...) table[number] = FeaturesOf(IROpcode::name, IRKind::kind);
-#include "ir/opcodes/all.def"
-#undef IR_OPCODE
-    return table;
-}();
-
-// Those that depend on the instruction's operands and fields.
-struct Rule
-{
-    IRFeature feature;
-    bool (*applies)(const CIRInstruction& ir);
-};
-
 } // namespace
 
 bool MayStayInAccumulator(const CIRInstruction& ir)
@@ -121,53 +107,100 @@ bool TouchesSynchronisedMemory(const CIRInstruction& ir)
     return kind == ILRegister::UAV || kind == ILRegister::SharedMemory || kind == ILRegister::Pointer;
 }
 
-// Those behind kRulesOfComputations ask for messages and other work that goes beyond the registers.
-constexpr Rule kRules[] = {
-    {IRFeature::MaskResult,
-     [](const CIRInstruction& ir) {
-         return ir.kind == IRKind::ScalarCompare && ir.HasFullSpecialDestinations();
-     }},
-    {IRFeature::TypedOperands, [](const CIRInstruction& ir) { return ir.HasTypedOperand(); }},
-    {IRFeature::PlainAdd, MayStayInAccumulator},
-    {IRFeature::Width8, [](const CIRInstruction& ir) { return ir.width == 8; }},
-    {IRFeature::PlainWidth16, IsPlainWidth16},
+// Whether an opcode may stand for messages and other work that goes beyond the registers.
+constexpr bool LeavesRegisters(IROpcode opcode, IRKind kind)
+{
+    using enum IROpcode;
+    constexpr IRKind kComputations[] = {IRKind::ScalarAlu,   IRKind::Vec4Alu,    IRKind::ScalarCompare,
+                                        IRKind::Vec4Compare, IRKind::Phi,        IRKind::ControlFlow,
+                                        IRKind::Label,       IRKind::Declaration};
+    return std::ranges::find(kComputations, kind) == std::end(kComputations) &&
+           !IsAny(opcode,
+                  {RegisterMove, TypedMove, BroadcastElementAligned, BroadcastElement, BroadcastQuad});
+}
+constexpr bool IsAnything(IROpcode, IRKind) { return true; }
 
-    {IRFeature::SurfaceRead, ReadsSurface},
-    {IRFeature::SurfaceWrite, WritesSurface},
-    {IRFeature::GroupedRead, [](const CIRInstruction& ir) { return ir.IsGroupedRead(); }},
-    {IRFeature::LongLatency, [](const CIRInstruction& ir) { return ir.IsAlignableLoad(); }},
-    {IRFeature::ComponentRead, [](const CIRInstruction& ir) { return ir.IsComponentRead(); }},
-    {IRFeature::Reorderable, [](const CIRInstruction& ir) { return ir.IsReorderable(); }},
-    {IRFeature::RemovableRead, [](const CIRInstruction& ir) { return ir.IsBufferLoad() && !ir.MustKeep(); }},
-    {IRFeature::SynchronisedMemory, TouchesSynchronisedMemory},
-    {IRFeature::MaskedEndOfThread,
+// Features that depend on the instruction's operands and fields, and which opcodes may have them.
+struct Rule
+{
+    IRFeature feature;
+    bool (*concerns)(IROpcode opcode, IRKind kind);
+    bool (*applies)(const CIRInstruction& ir);
+};
+
+constexpr Rule kRules[] = {
+    {IRFeature::MaskResult, [](IROpcode, IRKind kind) { return kind == IRKind::ScalarCompare; },
+     [](const CIRInstruction& ir) { return ir.HasFullSpecialDestinations(); }},
+    {IRFeature::TypedOperands, IsAnything, [](const CIRInstruction& ir) { return ir.HasTypedOperand(); }},
+    {IRFeature::PlainAdd,
+     [](IROpcode opcode, IRKind) {
+         return IsAny(opcode, {IROpcode::ScalarAdd, IROpcode::ScalarMultiply});
+     },
+     MayStayInAccumulator},
+    {IRFeature::Width8, IsAnything, [](const CIRInstruction& ir) { return ir.width == 8; }},
+    {IRFeature::PlainWidth16, [](IROpcode, IRKind kind) { return kind == IRKind::ScalarAlu; },
+     IsPlainWidth16},
+
+    {IRFeature::SurfaceRead, LeavesRegisters, ReadsSurface},
+    {IRFeature::SurfaceWrite, LeavesRegisters, WritesSurface},
+    {IRFeature::GroupedRead, LeavesRegisters, [](const CIRInstruction& ir) { return ir.IsGroupedRead(); }},
+    {IRFeature::LongLatency, LeavesRegisters, [](const CIRInstruction& ir) { return ir.IsAlignableLoad(); }},
+    {IRFeature::ComponentRead, LeavesRegisters,
+     [](const CIRInstruction& ir) { return ir.IsComponentRead(); }},
+    {IRFeature::Reorderable, LeavesRegisters, [](const CIRInstruction& ir) { return ir.IsReorderable(); }},
+    {IRFeature::RemovableRead, LeavesRegisters,
+     [](const CIRInstruction& ir) { return ir.IsBufferLoad() && !ir.MustKeep(); }},
+    {IRFeature::SynchronisedMemory, LeavesRegisters, TouchesSynchronisedMemory},
+    {IRFeature::MaskedEndOfThread, [](IROpcode, IRKind kind) { return kind == IRKind::RenderTargetWrite; },
+     [](const CIRInstruction& ir) { return ir.IsEndOfThread() && ir.HasMaskValue(); }},
+    {IRFeature::EarlyEndOfThread, LeavesRegisters,
      [](const CIRInstruction& ir) {
-         return ir.kind == IRKind::RenderTargetWrite && ir.IsEndOfThread() && ir.HasMaskValue();
+         return ir.IsEndOfThread() && ir.block && ir.block->ImmediatePostDominator();
      }},
 };
-constexpr std::span kRulesOfComputations(kRules, 5);
 
-// Most instructions: what they are known for is told without asking them.
-bool OnlyComputes(const CIRInstruction& ir)
+struct OpcodeFeatures
 {
-    return ir.kind == IRKind::ScalarAlu || ir.kind == IRKind::Vec4Alu || ir.kind == IRKind::ScalarCompare ||
-           ir.kind == IRKind::Vec4Compare || ir.kind == IRKind::Phi || ir.opcode == IROpcode::RegisterMove;
-}
+    uint64_t always = 0;
+    uint64_t sometimes = 0; // those that the rules tell
+    bool leavesRegisters = false;
+
+    constexpr OpcodeFeatures() = default;
+    constexpr OpcodeFeatures(IROpcode opcode, IRKind kind)
+        : always(FeaturesOf(opcode, kind)), leavesRegisters(LeavesRegisters(opcode, kind))
+    {
+        for (const Rule& rule : kRules)
+            sometimes |= uint64_t{rule.concerns(opcode, kind)} << static_cast<uint32_t>(rule.feature);
+    }
+};
+
+constexpr auto kByOpcode = [] {
+    std::array<OpcodeFeatures, kIROpcodeCount> table{};
+#define IR_OPCODE(number, name, kind, ...) table[number] = {IROpcode::name, IRKind::kind};
+#include "ir/opcodes/all.def"
+#undef IR_OPCODE
+    return table;
+}();
+
+constexpr auto kAppliesByFeature = [] {
+    std::array<decltype(Rule::applies), 64> table{};
+    for (const Rule& rule : kRules)
+        table[static_cast<uint32_t>(rule.feature)] = rule.applies;
+    return table;
+}();
 
 } // namespace
 
 void CIRFeatures::Record(const CIRInstruction& instruction)
 {
-    bits_ |= kByOpcode[static_cast<uint32_t>(instruction.opcode)];
-    const bool onlyComputes = OnlyComputes(instruction);
-    for (const Rule& rule : onlyComputes ? kRulesOfComputations : std::span(kRules))
-        if (!Has(rule.feature) && rule.applies(instruction))
-            Set(rule.feature);
-    if (onlyComputes)
-        return;
-    instruction.RecordFeatures(*this);
-    if (instruction.IsEndOfThread() && instruction.block && instruction.block->ImmediatePostDominator())
-        Set(IRFeature::EarlyEndOfThread);
+    const OpcodeFeatures& features = kByOpcode[static_cast<uint32_t>(instruction.opcode)];
+    bits_ |= features.always;
+    for (uint64_t unknown = features.sometimes & ~bits_; unknown != 0; unknown &= unknown - 1) {
+        const auto feature = static_cast<uint32_t>(std::countr_zero(unknown));
+        bits_ |= uint64_t{kAppliesByFeature[feature](instruction)} << feature;
+    }
+    if (features.leavesRegisters)
+        instruction.RecordFeatures(*this);
 }
 
 } // namespace OXA
