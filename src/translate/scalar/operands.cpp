@@ -95,9 +95,11 @@ void ReadPatchConstant(ScalarOperation& op, const RegisterIndex& index, uint32_t
 // Whether an instruction does no more than compute the whole value of one register.
 bool ComputesOne(const CIRInstruction& ir, uint32_t reg, uint32_t registers)
 {
-    return ir.kind == IRKind::ScalarAlu && ir.DestinationCount() == 1 && ir.ExtraDestinationCount() == 0 &&
+    const bool isCopy = ir.opcode == IROpcode::RegisterMove && !ir.IsPredicated();
+    const bool isOperation = ir.kind == IRKind::ScalarAlu && !ir.NeedsTiedSources();
+    return (isCopy || isOperation) && ir.DestinationCount() == 1 && ir.ExtraDestinationCount() == 0 &&
            ir.Destination(0).IsRegister(reg) && ir.Destination(0).span == registers && !ir.noMask &&
-           !ir.NeedsTiedSources() && !ir.RequiresDistinctDestination();
+           !ir.RequiresDistinctDestination();
 }
 
 // Most values come from the last instructions, one for each component. These may write the register where the
