@@ -141,6 +141,27 @@ TEST(HoistFromLoops, LooksThroughCopies)
     EXPECT_THAT(text.substr(text.find("b1 loop")), HasSubstr("r4, 0x6"));
 }
 
+// The next round would begin with a copy of it, which is no cheaper.
+TEST(HoistFromLoops, LeavesWhatOnlyTheNextRoundReads)
+{
+    const std::string text = After<CHoistFromLoopsPass>(R"(
+        b0 -> b1
+          ChannelIndex r1
+          LoopStart
+        b1 loop 1 -> b2, b1
+          Phi r2 = r1, r4
+          ScalarAddS32 r3 = r1, 3
+          ScalarAddS32 r4 = r3, 4
+          ScalarCompareU32 ; r20 = r2, 5 {less}
+          LoopEndConditional = L1; r20
+        b2
+          KeepAlive = r2)",
+                                                        kManyRegisters);
+    const std::string before = text.substr(0, text.find("b1 loop"));
+    EXPECT_THAT(before, HasSubstr("r1, 0x3"));
+    EXPECT_THAT(before, Not(HasSubstr("r3, 0x4")));
+}
+
 // In front of the loop it would round otherwise.
 TEST(HoistFromLoops, LeavesWhatRoundsInItsOwnWay)
 {

@@ -108,10 +108,22 @@ std::optional<uint32_t> CHoistFromLoopsPass::FindInFront(const CIRInstruction& r
     return {};
 }
 
+// In its place the merge would want a copy, which takes as long.
+bool CHoistFromLoopsPass::OnlyFeedsMerges(const CIRInstruction& ir) const
+{
+    if (ir.kind != IRKind::ScalarAlu || ir.DestinationCount() != 1)
+        return false;
+    for (const CIRInstruction& user : chains.UsersOf(ir.Destination(0).reg))
+        if (!user.IsPhi())
+            return false;
+    return true;
+}
+
 bool CHoistFromLoopsPass::MayHoist(const CIRInstruction& ir, const Loop& loop, uint32_t last) const
 {
     if (!ir.IsHoistable() || !ir.IsMovable() || ir.IsPhi() || ir.kind == IRKind::Declaration ||
-        ir.BlocksSinkingIntoUse() || ir.AllDestinationCount() == 0 || ir.Has(IRTrait::VariesByPlace))
+        ir.BlocksSinkingIntoUse() || ir.AllDestinationCount() == 0 || ir.Has(IRTrait::VariesByPlace) ||
+        OnlyFeedsMerges(ir))
         return false;
     for (const SIRSource& source : ir.AllSources())
         if (source.IsRegister() && !FindInFront(ir, source.reg, loop, last))

@@ -33,6 +33,7 @@ private:
     void HoistFrom(const Loop& loop, uint32_t last);
     void HoistFrom(CBasicBlock& block, const Loop& loop, uint32_t last);
     uint32_t CountAdded(const CIRInstruction& ir, const Loop& loop, uint32_t last) const;
+    bool OnlyFeedsMerges(const CIRInstruction& ir) const;
     bool MayHoist(const CIRInstruction& ir, const Loop& loop, uint32_t last) const;
     const CIRInstruction* DefinitionInside(uint32_t reg, const Loop& loop, uint32_t last) const;
     std::optional<uint32_t> FindInFront(const CIRInstruction& reader, uint32_t reg, const Loop& loop,
