@@ -205,6 +205,7 @@ constexpr SPipelineStep kMotion[] = {
     Then("dead code",                Always,                                               DeadCode),
     Step("pressure",                 CanMeasure && MovedCode,                              MeasurePressure),
     Then("may stay",                 LowerPressure,                                        RetryWith<SinkInstructions, HoistFromLoops>),
+    Then("room for both widths",     SavesForSimd16 && MayMoveForBoth,                     MoveForBothWidths),
 
     Step("long latencies",           On<HoistLatency> && Has<Reorderable>,                 HoistLatencies),
     Then("may go",                   LastChanged,                                          RetryWithout<HoistLatency>),
