@@ -59,7 +59,6 @@ public:
     bool combinedLoads = false;
     bool narrowsInBranches = false; // see CNarrowExecutionPass
     bool movesForBoth = false;      // the SIMD16 compile leaves code where this one moves it
-    bool movedValues = false;       // since the lifetimes of registers were computed
     uint32_t pressure = 0;          // registers alive at a time, at most
     uint32_t previousPressure = 0;
     uint32_t widestInstruction = 0; // registers that one instruction names, at most

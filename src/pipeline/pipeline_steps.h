@@ -38,7 +38,6 @@ void RetryWith(CPipelineRun& run)
 {
     (run.result.retryWithout.reset(static_cast<uint32_t>(cheap)), ...);
 }
-inline void NoteMoves(CPipelineRun& run) { run.movedValues = true; }
 
 // --- Values. Tells whether branches may go one way only.
 void Fold(CPipelineRun& run);

@@ -57,6 +57,11 @@ constexpr auto MayMoveForBoth =
     !Has<TypedOperands> && When([](const R& run) { return 2 * run.pressure <= run.registers; });
 constexpr auto HasPromotedConstants = Is<&R::HasPromotedConstants>;
 
+// Not found yet, or the program has changed since. A single block has no use for lifetimes.
+constexpr auto LacksLifetimes =
+    !SingleBlock && When([](const R& run) { return !run.program.valid.liveness; });
+constexpr auto LacksPressure = When([](const R& run) { return !run.program.valid.pressure; });
+
 constexpr auto CanMeasure = !Is<&R::hasSharedFunctions>;
 constexpr auto MovedCode = When(
     [](const R& run) { return run.RetriesWithout(SinkInstructions) || run.RetriesWithout(HoistFromLoops); });

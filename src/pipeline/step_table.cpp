@@ -193,15 +193,12 @@ constexpr SPipelineStep kWidened[] = {
 // These fill the registers that are left.
 constexpr SPipelineStep kMotion[] = {
     Step("constants in the payload", On<PromoteConstants> && (HasSpareRegisters || HasPromotedConstants), Run<CPromoteConstantsPass>),
-    Then("values move",              LastChanged,                                          NoteMoves),
     Step("sinking",                  MaySink,                                              Run<CSinkInstructionsPass>),
     Then("may go",                   LastChanged,                                          RetryWithout<SinkInstructions>),
-    Then("values move",              LastChanged,                                          NoteMoves),
     Step("hoisting from loops",      MayHoist,                                             MoveOutOfLoops),
     Then("may go",                   LastChanged,                                          RetryWithout<HoistFromLoops>),
-    Then("values move",              LastChanged,                                          NoteMoves),
     Step("may stay",                 CanMeasure && RegistersSuffice,                       RetryWith<SinkInstructions>),
-    Step("lifetimes",                Is<&R::movedValues> && (MovedCode || Has<Reorderable>), Lifetimes),
+    Step("lifetimes",                LacksLifetimes && (MovedCode || Has<Reorderable>),    Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
     Step("pressure",                 CanMeasure && MovedCode,                              MeasurePressure),
     Then("may stay",                 LowerPressure,                                        RetryWith<SinkInstructions, HoistFromLoops>),
@@ -228,10 +225,6 @@ constexpr SPipelineStep kMotion[] = {
     Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, TrimRound::Last>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("rewriting, last round",    On<TrackRegisterValues> && On<FoldConstants>,         Run<CRewritePass, RewriteRound::Last>),
-    Step("phis apart",               !SingleBlock,                                         IsolatePhis),
-    Then("values move",              LastChanged,                                          NoteMoves),
-    Step("lifetimes",                Is<&R::movedValues>,                                  Lifetimes),
-    Then("dead code",                Always,                                               DeadCode),
     Step("snapshot",                 Is<&R::movesForBoth>,                                 SaveMovedForm),
 };
 
@@ -239,13 +232,18 @@ constexpr SPipelineStep kBudget[] = {
     Step("inputs read",              Pixel,                                                MarkInputsRead),
     Step("linear scan",              Always,                                               ConsiderLinearScan),
     Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
+    Step("phis apart, early",        !SingleBlock && MaySchedule,                          IsolatePhis),
+    Step("lifetimes",                LacksLifetimes,                                       Lifetimes),
+    Then("dead code",                Always,                                               DeadCode),
     Step("pressure",                 MaySchedule && On<RequestRetries>,                    MeasurePressure),
     Step("schedule",                 MaySchedule,                                          ScheduleBlocks),
     Then("pressure",                 On<RequestRetries>,                                   MeasurePressure),
     Then("may go",                   HigherPressure,                                       RetryWithout<SchedulePressure>),
-    Step("pressure",                 CanCheckBudget,                                       MeasurePressure),
-    Then("budget",                   Always,                                               CheckBudget),
-    Then("width of the dispatch",    Simd32 && FitsWithoutSpills,                          JudgeWidth),
+    Step("pressure",                 CanCheckBudget && LacksPressure,                      MeasurePressure),
+    Step("budget",                   CanCheckBudget,                                       CheckBudget),
+    // Their copies double many programs, so that whatever does without them comes before.
+    Step("phis apart",               !SingleBlock && !MaySchedule && !IsLost,              IsolatePhis),
+    Step("width of the dispatch",    CanCheckBudget && Simd32 && FitsWithoutSpills,        JudgeWidth),
     Step("links off",                !OpenCL && !Has<ControlFlow>,                         SwitchOff<LinkBlocks>),
 };
 

@@ -108,6 +108,7 @@ struct SValidAnalyses
     bool regions = false;    // the region trees
     bool liveness = false;   // SBlockRegisters and SFunctionRegisters
     bool accessVersions = false;
+    bool pressure = false; // what MeasureRegisterPressure found
 
     void KeepOnly(const SValidAnalyses& kept)
     {
@@ -115,6 +116,7 @@ struct SValidAnalyses
         regions &= kept.regions;
         liveness &= kept.liveness;
         accessVersions &= kept.accessVersions;
+        pressure &= kept.pressure;
     }
 };
 
