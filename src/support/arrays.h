@@ -6,6 +6,7 @@
 
 #include <cassert>
 #include <cstdint>
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -56,8 +57,8 @@ public:
             return ErrorCode::OutOfMemory;
         while (size_ > size)
             entries_[--size_].~T();
-        while (size_ < size)
-            new (&entries_[size_++]) T{};
+        std::uninitialized_value_construct(entries_ + size_, entries_ + size);
+        size_ = size;
         return ErrorCode::Success;
     }
     // Grows the array up to the index where needed.
@@ -117,10 +118,8 @@ ErrorCode Array<T>::Reserve(uint32_t capacity)
     auto* newEntries = static_cast<T*>(AllocateBytes(newCapacity * sizeof(T)));
     if (!newEntries)
         return ErrorCode::OutOfMemory;
-    for (uint32_t i = 0; i < size_; ++i) {
-        new (&newEntries[i]) T(std::move(entries_[i]));
-        entries_[i].~T();
-    }
+    std::uninitialized_move(begin(), end(), newEntries);
+    std::destroy(begin(), end());
     FreeBytes(entries_);
     entries_ = newEntries;
     capacity_ = newCapacity;

@@ -119,8 +119,9 @@ ErrorCode CFlowGraphBuilder::Cut()
 
 bool CFlowGraphBuilder::EndsRun(const CIRInstruction& instruction)
 {
-    const bool nextContinues = ContinuesGroup(instruction.next);
-    const bool opensGroup = instruction.EndsBlock() && nextContinues;
+    const bool endsBlock = instruction.EndsBlock();
+    const bool nextContinues = (endsBlock || inGroup_) && ContinuesGroup(instruction.next);
+    const bool opensGroup = endsBlock && nextContinues;
     inGroup_ |= opensGroup;
     const bool closesGroup = inGroup_ && !nextContinues;
     if (closesGroup) {
@@ -132,8 +133,8 @@ bool CFlowGraphBuilder::EndsRun(const CIRInstruction& instruction)
         endsBeforeReturn_ |= instruction.opcode == IROpcode::FunctionReturn;
     }
     return instruction.IsControlFlow() || instruction.IsIndirectJump() || instruction.kind == IRKind::Label ||
-           (instruction.EndsBlock() && !inGroup_) || instruction.EndsBlockAlone() || endsBlock_ ||
-           endsAfterCall_ || endsBeforeReturn_;
+           (endsBlock && !inGroup_) || instruction.EndsBlockAlone() || endsBlock_ || endsAfterCall_ ||
+           endsBeforeReturn_;
 }
 
 ErrorCode CFlowGraphBuilder::OpenBlock(CBasicBlock* previous)

@@ -23,19 +23,21 @@ ErrorCode CRewritePass::IndexRules()
         kElementRules, kVec4Rules,   kProductRules, kPowerRules,   kLimitRules,
         kIntegerRules, kSelectRules, kCompareRules, kMessageRules, kDataMoveRules,
     };
-    ErrorCode status = firstRules_.Resize(kIROpcodeCount);
+    if (!Ok(firstRules_.Resize(kIROpcodeCount)))
+        return ErrorCode::OutOfMemory;
     // Each goes in front of those that its opcodes have.
     for (const std::span<const RewriteRule>& table : tables | std::views::reverse)
         for (const RewriteRule& rule : table | std::views::reverse) {
+            if (!IsOn(rule))
+                continue;
             const auto last = static_cast<uint32_t>(rule.opcodes.last);
-            for (auto at = static_cast<uint32_t>(rule.opcodes.first); IsOn(rule) && at <= last; ++at) {
-                Merge(status, Ok(status) ? rules_.PushBack({&rule, firstRules_[at]}) : status);
-                if (!Ok(status))
-                    return status;
+            for (auto at = static_cast<uint32_t>(rule.opcodes.first); at <= last; ++at) {
+                if (!Ok(rules_.PushBack({&rule, firstRules_[at]})))
+                    return ErrorCode::OutOfMemory;
                 firstRules_[at] = rules_.Size();
             }
         }
-    return status;
+    return ErrorCode::Success;
 }
 
 // --- The walk
