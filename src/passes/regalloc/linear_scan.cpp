@@ -144,7 +144,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     CSparseSet urgent;
     if (alive <= budget_.registers && FindPlaces(ranges, rules, urgent))
         return Outcome::Placed;
-    if (!Ok(Status()) || onlyPlaces)
+    if (!Ok(Status()) || (onlyPlaces && !SpillsBest(alive)))
         return Outcome::GaveUp;
     ForEachRegisterOperand(
         program, [&ranges](SIROperand& operand) { operand.reg = ranges.classes.Find(operand.reg); });
@@ -166,12 +166,20 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
             return outcome;
     }
     rules.repacks = alive <= budget_.registers * 5 / 4; // otherwise there is hardly any room
-    // Where all values fit, or nearly so, the colouring finds more places for runs of registers.
-    rules.maySpill &= alive > budget_.registers * 9 / 8 || HasSpilled();
+    rules.maySpill &= SpillsBest(alive);
     const bool lacksFlags = std::ranges::any_of(
         urgent, [&](uint32_t group) { return ranges.Group(group).space == RegisterSpace::Second; });
     return rules.maySpill || lacksFlags || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules)
                                                                                : Outcome::GaveUp;
+}
+
+// Where all values fit, or nearly so, the colouring finds more places for runs of registers. Its time grows
+// faster than the program, though.
+bool CLinearScanRegisterPass::SpillsBest(uint32_t alive) const
+{
+    constexpr uint32_t kMany = 10000; // of a program, before they get their places
+    return budget_.maySpill &&
+           (alive > budget_.registers * 9 / 8 || HasSpilled() || context_.allocated > kMany);
 }
 
 // Runs of registers get in each other's way. Those that found no place choose theirs first.

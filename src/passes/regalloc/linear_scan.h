@@ -22,7 +22,7 @@ public:
     CLinearScanRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
                             const SCompileOptions& options);
 
-    // Gives up at once where not all values have places as they are.
+    // Gives up at once where the colouring finds places for more values.
     bool onlyPlaces = false;
 
     // --- After the run.
@@ -53,6 +53,7 @@ private:
     uint32_t MeasurePressure(const CLiveRanges& ranges);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
     bool HasSpilled() const;
+    bool SpillsBest(uint32_t alive) const;
 
     const SRegisterBudget budget_;
     const SCompileOptions& options_;
