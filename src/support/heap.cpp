@@ -1,6 +1,5 @@
 #include "support/heap.h"
 
-#include "support/kept_blocks.h"
 #include "support/system.h"
 
 #include <cstring>
@@ -24,7 +23,5 @@ void* AllocateZeroedBytes(size_t bytes) noexcept
     void* const kept = TakeKeptBlock(bytes);
     return kept ? std::memset(kept, 0, bytes) : SystemAllocateZeroed(bytes);
 }
-
-void FreeBytes(void* block) noexcept { ReleaseBlock(block); }
 
 } // namespace OXA

@@ -1,13 +1,19 @@
 // Heap memory that answers null when there is none: nothing in the library throws.
 #pragma once
 
+#include "support/kept_blocks.h"
+
 #include <cstddef>
 
 namespace OXA {
 
 void* AllocateBytes(size_t bytes) noexcept;
 void* AllocateZeroedBytes(size_t bytes) noexcept;
-void FreeBytes(void* block) noexcept;
+inline void FreeBytes(void* block) noexcept
+{
+    if (block)
+        ReleaseBlock(block);
+}
 
 // Asked before every allocation, from the heap, of a page or of a block of a pool; false makes that
 // allocation fail. Tests install one to prove that every layer reports a status and leaks nothing.

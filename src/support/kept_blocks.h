@@ -9,7 +9,7 @@ namespace OXA {
 
 // A block that the library holds and that has room for so many bytes; null when none fits.
 void* TakeKeptBlock(size_t bytes) noexcept;
-// Frees a block of the heap, or holds it for later.
+// Frees a block of the heap, or holds it for later; never null.
 void ReleaseBlock(void* block) noexcept;
 
 } // namespace OXA

@@ -10,7 +10,7 @@ namespace OXA {
 void* SystemAllocate(size_t bytes) noexcept;
 void* SystemAllocateZeroed(size_t bytes) noexcept;
 void SystemFree(void* block) noexcept;
-// The room that the block has, at least what was asked for; 0 for null.
+// The room that the block has, at least what was asked for.
 size_t SystemBlockBytes(void* block) noexcept;
 
 constexpr size_t kSegmentBytes = 0x10000;
