@@ -65,6 +65,7 @@ public:
     bool usesLinearScan = false;
     bool usesSingleBlockAllocator = false;
     bool maySpill;
+    bool isTooLong = false; // to get registers without spills
 
     // That moved code may keep alive. The SIMD16 compile needs two for each.
     uint32_t RegistersToFill() const { return movesForBoth ? registers / 2 : registers; }

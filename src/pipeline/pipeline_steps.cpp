@@ -274,6 +274,9 @@ void ScanLinearly(CPipelineRun& run)
         run.pressure = pass.pressure;
     run.usesLinearScan = pass.hasPlaces;
     run.usesSingleBlockAllocator = false;
+    // The colouring would find room for a few of them, but take longer than all the rest.
+    run.isTooLong = pass.isLong && !pass.hasPlaces && !run.maySpill;
+    run.result.overBudget |= run.isTooLong;
 }
 
 void LowerAccesses(CPipelineRun& run)

@@ -79,7 +79,7 @@ constexpr auto UsesLinearScan = Is<&R::usesLinearScan>;
 constexpr auto ColorsGraph = Is<&R::ColorsGraph>;
 // Another translation, or a narrower one, takes the place of this one.
 constexpr auto IsLost = When([](const R& run) {
-    return run.result.overBudget && !run.maySpill && run.pressure > run.registers;
+    return run.result.overBudget && !run.maySpill && (run.pressure > run.registers || run.isTooLong);
 });
 constexpr auto WillBeRetried = When([](const R& run) { return run.result.retryWithout.any(); });
 constexpr auto MaySchedule =

@@ -43,6 +43,8 @@ void CLinearScanRegisterPass::VisitProgram()
     CountChange();
     if (!Check(RenumberRegisters(program)) || program.functions.Size() != 1)
         return;
+    constexpr uint32_t kMany = 10000; // registers, before they get their places
+    isLong = context_.allocated > kMany;
     NoteNames();
     // Every round leaves fewer values that live long.
     constexpr uint32_t kMostRounds = 20;
@@ -177,9 +179,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
 // faster than the program, though.
 bool CLinearScanRegisterPass::SpillsBest(uint32_t alive) const
 {
-    constexpr uint32_t kMany = 10000; // of a program, before they get their places
-    return budget_.maySpill &&
-           (alive > budget_.registers * 9 / 8 || HasSpilled() || context_.allocated > kMany);
+    return budget_.maySpill && (alive > budget_.registers * 9 / 8 || HasSpilled() || isLong);
 }
 
 // Runs of registers get in each other's way. Those that found no place choose theirs first.

@@ -27,6 +27,7 @@ public:
 
     // --- After the run.
     bool hasPlaces = false; // otherwise the registers have their numbers only
+    bool isLong = false;    // for the colouring of its graph
     uint32_t registersUsed = 0;
     uint32_t pressure = 0; // registers alive at a time, at most
 
