@@ -36,8 +36,15 @@ ErrorCode CCompileDriver::CloseProgram()
 {
     if (options_[CompileOption::PruneInputs])
         program_.PruneInputs(findings.inputChannels);
+    return PackProgram();
+}
+
+ErrorCode CCompileDriver::PackProgram()
+{
     const ErrorCode status = program_.mainProgram->Pack();
-    return Ok(status) ? program_.PackFunctions() : status;
+    // Shaders of OpenGL are made anew for each compile.
+    const bool isKept = compiler_.client != COMPILER_CLIENT_TYPE::OpenGL;
+    return Ok(status) && isKept ? program_.PackFunctions() : status;
 }
 
 SCompileSubject CCompileDriver::Subject() const

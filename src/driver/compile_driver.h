@@ -93,6 +93,9 @@ public:
     void FillOptions(bool isVec4, SCompileOptions& options) const override;
 
 protected:
+    // The program waits for the next compile of its shader in less memory.
+    ErrorCode PackProgram();
+
     ~CCompileDriver() override;
 
     // The kernels that follow do without these steps.

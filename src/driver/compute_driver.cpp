@@ -53,8 +53,7 @@ ErrorCode CComputeCompileDriver::Initialize(uint32_t onlyWidth)
     // Threads that wait for others which never start would wait for ever.
     if (Synchronizes(width) && (GroupSize() + width - 1) / width > MostThreads())
         return ErrorCode::Failure;
-    status = program_.mainProgram->Pack();
-    return Ok(status) ? program_.PackFunctions() : status;
+    return PackProgram();
 }
 
 ErrorCode CComputeCompileDriver::Build(uint32_t lanes, bool isRequired)

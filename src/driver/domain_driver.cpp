@@ -62,9 +62,7 @@ ErrorCode CDomainCompileDriver::Initialize()
     if (Ok(status) && isScalar && GenerationOf(compiler_.platform) == Generation::FamD &&
         !compiler_.flags.Has(Workaround::NoTwoKernelDomain))
         status = BuildSecondKernel(figures);
-    if (Ok(status))
-        status = program_.mainProgram->Pack();
-    return Ok(status) ? program_.PackFunctions() : status;
+    return Ok(status) ? PackProgram() : status;
 }
 
 // It takes twice the registers for what belongs to a patch. The client does without it where they don't

@@ -79,9 +79,7 @@ ErrorCode CGeometryCompileDriver::Initialize()
     if (Ok(status) && GenerationOf(compiler_.platform) <= Generation::FamB &&
         compiler_.client != COMPILER_CLIENT_TYPE::OpenGL)
         status = BuildFirstProgram();
-    if (Ok(status))
-        status = program_.mainProgram->Pack();
-    return Ok(status) ? program_.PackFunctions() : status;
+    return Ok(status) ? PackProgram() : status;
 }
 
 void CGeometryCompileDriver::ChooseDispatch()

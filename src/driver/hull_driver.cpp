@@ -60,10 +60,7 @@ ErrorCode CHullProgramDriver::Compile(CHullProgramDriver* first, bool isLast, ui
                                           .callVariant = callVariant,
                                           .partOf = first,
                                           .isContinued = !isLast});
-    if (!Ok(status))
-        return status;
-    const ErrorCode packed = program_.mainProgram->Pack();
-    return Ok(packed) ? program_.PackFunctions() : packed;
+    return Ok(status) ? PackProgram() : status;
 }
 
 RefPtr<CTranslationContext> CHullProgramDriver::CreateContext()
