@@ -51,8 +51,6 @@ void CShaderInstruction::Init()
 void CShaderInstruction::DeallocateExtendedRegisters()
 {
     const auto release = [this](const auto& field) {
-        if (!(this->*field.moreValues)) // as in most instructions
-            return;
         FreeBytes(this->*field.moreValues);
         this->*field.moreValues = nullptr;
     };

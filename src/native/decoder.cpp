@@ -317,6 +317,8 @@ uint32_t CNativeDecoder::GetDstRegCount() const
 uint32_t CNativeDecoder::GetSrcRegCount(uint32_t source) const
 {
     const auto countLanes = [&] {
+        if (const uint32_t count = RegistersOfChannels(); count > 1 && !packsHalves_)
+            return count; // of any type
         const NativeType type = GetSrcType(source);
         const bool startsLater = type == NativeType::F16 && !IsSrcReplicated(source);
         return AdjustForType(RegistersOfChannels(), type, startsLater ? GetSrcSubRegNumber(source) : 0, true);

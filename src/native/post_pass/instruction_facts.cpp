@@ -267,7 +267,8 @@ InstructionFacts ReadFacts(const CNativeDecoder& instruction, const LatencyModel
     if (instruction.Opcode() == Math)
         facts.mathLatency = IsLongMath(instruction) ? model.longMath : model.math;
 
-    for (uint32_t source = 0; source < info.SourceCount(); ++source) {
+    const uint32_t sources = info.SourceCount();
+    for (uint32_t source = 0; source < sources; ++source) {
         facts.isIrregular |= instruction.IsSrcIndirect(source);
         facts.reads.Add(SourceRun(instruction, source));
     }

@@ -104,10 +104,11 @@ uint32_t CListScheduler::CountNeighbours(uint32_t node) const
 void CListScheduler::Place(uint32_t index)
 {
     SNode& node = nodes_[index];
-    uint32_t cycle = std::max(cycle_, node.earliest);
-    if (last_ != kNoNode)
-        cycle = std::max(cycle, nodes_[last_].issue + nodes_[last_].cycles);
-    if (cycle <= node.earliest || !FillGap(index)) {
+    const uint32_t end = last_ != kNoNode ? nodes_[last_].issue + nodes_[last_].cycles : 0;
+    const uint32_t cycle = std::max({cycle_, node.earliest, end});
+    if (lastGapEnd_ <= node.earliest || cycle <= node.earliest || !FillGap(index)) {
+        if (cycle > end)
+            lastGapEnd_ = cycle;
         node.issue = cycle_ = cycle;
         InsertBehind(index, last_);
     }

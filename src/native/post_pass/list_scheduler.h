@@ -43,6 +43,7 @@ private:
     uint32_t first_ = kNoNode;
     uint32_t last_ = kNoNode;
     uint32_t cycle_ = 0;
+    uint32_t lastGapEnd_ = 0; // behind it, each node starts when the one before it is done
     uint32_t length_ = 0;
 };
 
